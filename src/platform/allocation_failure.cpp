@@ -1,0 +1,17 @@
+#include "platform/allocation_failure.h"
+
+#include "platform/host.h"
+
+namespace platform {
+
+constinit std::atomic<int64_t> allocationsBeforeFailure = -1;
+
+void FailAllocation(uint32_t number) {
+    allocationsBeforeFailure = int64_t{number} - 1;
+}
+
+bool StopFailingAllocations() {
+    return allocationsBeforeFailure.exchange(-1) < 0;
+}
+
+} // namespace platform

@@ -1,0 +1,27 @@
+// The basic types of the platform, in the sizes that 64-bit Windows 7 gives them. `long` is 32 bits
+// there and 64 bits here, hence the fixed-width types.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#ifdef TESK_BUILDS_PLATFORM
+#define TESK_PLATFORM __attribute__((visibility("default")))
+#else
+#define TESK_PLATFORM
+#endif
+
+using BYTE = uint8_t;
+using WORD = uint16_t;
+using DWORD = uint32_t;
+using LONG = int32_t;
+using ULONG = uint32_t;
+using INT = int32_t;
+using UINT = uint32_t;
+using BOOL = int32_t;
+using SIZE_T = size_t;
+using HRESULT = int32_t;
+using HANDLE = void*;
+
+inline constexpr BOOL FALSE = 0;
+inline constexpr BOOL TRUE = 1;
