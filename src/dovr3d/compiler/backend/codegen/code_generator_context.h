@@ -1,0 +1,164 @@
+// Collects the native instructions of one kernel and turns them into its binary.
+//
+// A kernel program makes the context of its stage and attaches a stream. The low-level instructions
+// then emit into it: they build native instructions with its encoders and hand them to
+// AddInstruction, and they leave label numbers where a jump's distance will stand. The finishing
+// passes run over the stream in this order: ResolveLabels, SetDependencyControl,
+// ScheduleInstructions, CompactInstructions, BuildFunctionTables. What the stream then holds is the
+// kernel binary.
+//
+// The context owns its encoders, decoder, descriptor library and message-register allocator; the
+// stream belongs to the kernel program.
+#pragma once
+
+#include <cstdint>
+
+#include "containers/hash_table.h"
+#include "containers/indexed_array.h"
+#include "containers/object.h"
+#include "containers/stream.h"
+#include "dovr3d/compiler/backend/codegen/kernel_caps.h"
+#include "dovr3d/compiler/backend/codegen/kernel_kind.h"
+#include "dovr3d/runtime/context/adapter_access.h"
+#include "services/platform_descriptor.h"
+
+namespace Dovr3D {
+
+class CShader;
+class CVorn4EURegisterAllocator;
+class CVorn6EUInstructionDecoder;
+class CVorn6EUInstructionEncoder_Align1;
+class CVorn6EUInstructionEncoder_Align16;
+class CVorn6InstCompactBlock;
+class CVorn6MessageDescriptorKernelLibrary;
+struct SEUInstruction;
+
+class CVorn4CodeGeneratorContext : public Ktl::CObject<CAllocator> {
+public:
+    using CKernelStream = Ktl::CStream<CAllocator>;
+
+    // The plain context, for kernels without a stage of their own.
+    static uint32_t Create(const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor,
+        const SKernelCaps& caps, CVorn4CodeGeneratorContext*& out);
+    ~CVorn4CodeGeneratorContext() override;
+
+    const CAdapterFlags& GetAdapterFlags() const { return adapter_; }
+    const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
+    const SKernelCaps& GetKernelCaps() const { return caps_; }
+
+    CVorn6EUInstructionEncoder_Align1& GetAlign1Encoder() const { return *align1Encoder_; }
+    CVorn6EUInstructionEncoder_Align16& GetAlign16Encoder() const { return *align16Encoder_; }
+    CVorn6MessageDescriptorKernelLibrary& GetMessageDescriptors() const {
+        return *messageDescriptors_;
+    }
+    CVorn4EURegisterAllocator& GetRegisterAllocator() const { return *registerAllocator_; }
+
+    // ---- One compile
+
+    // Clears what an earlier compile left behind: the labels, the block ends and, for the selected
+    // set, the positions of calls and bodies.
+    void BeginKernel(CKernelStream& stream, EKernelKind kind, uint32_t simdWidth);
+    void EndKernel();
+    CKernelStream* GetStream() const { return stream_; }
+
+    uint32_t GetSimdWidth() const { return simdWidth_; }
+    // Which of the three sets of function tables the compile fills, one for each width of a shader.
+    void SetFunctionTableSet(uint32_t set);
+    uint32_t GetFunctionTableSet() const { return functionTableSet_; }
+    // Whether the kernel has already switched its control register to double precision.
+    bool HasDoublePrecisionControl() const { return hasDoublePrecisionControl_; }
+    void SetDoublePrecisionControl(bool isSet) { hasDoublePrecisionControl_ = isSet; }
+
+    // ---- While instructions emit
+
+    // Appends a copy; the instruction itself may be adjusted before.
+    uint32_t AddInstruction(SEUInstruction& instruction);
+    uint32_t AddLabel(uint32_t label);
+    uint32_t RecordBlockEnd();
+    uint32_t RecordCallSite(uint32_t interfaceIndex, uint32_t callSite);
+    uint32_t RecordFunctionBody(uint32_t body);
+    uint32_t InsertCallBeforeLastInstruction();
+
+    // ---- Finishing
+
+    uint32_t ResolveLabels();
+    uint32_t SetDependencyControl();
+    uint32_t ScheduleInstructions();
+    uint32_t CompactInstructions();
+    uint32_t BuildFunctionTables(CShader& shader);
+
+    // ---- Where a stage binds its resources. Indices of the binding table.
+
+    virtual uint32_t GetResourceBindingTableIndex(uint32_t /*resource*/) const { return 0; }
+    virtual uint32_t GetUavBindingTableIndex(uint32_t /*uav*/) const { return 0; }
+    virtual uint32_t GetUavCounterBindingTableIndex(uint32_t /*uav*/) const { return 0; }
+    virtual uint32_t GetSharedMemoryBindingTableIndex() const { return 0; }
+    virtual uint32_t GetTraceBufferBindingTableIndex(uint32_t /*buffer*/) const { return 0; }
+    virtual uint32_t GetTraceCounterBindingTableIndex(uint32_t /*buffer*/) const { return 0; }
+    virtual uint32_t GetConstantBufferBindingTableIndex(uint32_t /*buffer*/) const { return 0; }
+    virtual uint32_t GetRenderTargetBindingTableIndex(uint32_t /*target*/) const { return 0; }
+    virtual uint32_t GetScratchSurfaceBindingTableIndex() const { return 0; }
+    // The largest resource, and the largest constant buffer, that an index computed by the shader
+    // reaches.
+    virtual uint32_t GetResourceCount() const { return 0; }
+    virtual uint32_t GetBindingTableLimit() const { return 0; }
+    virtual uint32_t GetResourceAttribute(uint32_t /*resource*/) const { return 0; }
+
+    // ---- Where a register of the compiler lies in the hardware's
+
+    virtual uint32_t GetRegisterNumber(uint32_t reg) const { return reg; }
+    virtual uint32_t GetSubRegister(uint32_t /*reg*/) const { return 0; }
+    virtual uint32_t GetChannelsPerRegister() const { return 8; }
+    uint32_t GetFlagRegisterNumber(uint32_t flag) const { return flag >> 1; }
+    uint32_t GetFlagSubRegister(uint32_t flag) const { return flag & 1; }
+    virtual void SetSimd8Mode(bool) {}
+
+    virtual bool IsInputSlotUsed(uint32_t /*slot*/) const { return false; }
+    virtual uint32_t GetLastInputSlot() const { return 0; }
+
+    // ---- Compute kernels only
+
+    virtual uint32_t GetExtraSurfaceBindingTableIndex() const { return 0; }
+    virtual uint32_t GetScratchSpacePerThread() const { return 0; }
+    virtual void SetScratchSpacePerThread(uint32_t /*bytes*/) {}
+
+protected:
+    CVorn4CodeGeneratorContext(const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor,
+        const SKernelCaps& caps);
+    // Makes the encoders and their like for the generation; every creator calls it.
+    uint32_t Initialize();
+
+private:
+    static constexpr uint32_t kFunctionTableSets = 3;
+
+    // Positions, in units of eight bytes, of the calls through interfaces and of the bodies they
+    // reach.
+    struct SFunctionTableSet {
+        Ktl::CHashTable<uint64_t, uint32_t, CAllocator> callSites;
+        Ktl::CHashTable<uint32_t, uint32_t, CAllocator> bodies;
+    };
+
+    CAdapterFlags adapter_;
+    SPlatformDescriptor descriptor_;
+    SKernelCaps caps_;
+
+    CVorn6MessageDescriptorKernelLibrary* messageDescriptors_ = nullptr;
+    CVorn4EURegisterAllocator* registerAllocator_ = nullptr;
+    CVorn6EUInstructionDecoder* decoder_ = nullptr;
+    CVorn6EUInstructionEncoder_Align1* align1Encoder_ = nullptr;
+    CVorn6EUInstructionEncoder_Align16* align16Encoder_ = nullptr;
+
+    CKernelStream* stream_ = nullptr;
+    EKernelKind kind_{};
+    uint32_t simdWidth_ = 0;
+    uint32_t functionTableSet_ = 0;
+    bool hasDoublePrecisionControl_ = false;
+
+    // Label number to its offset in the stream, in bytes.
+    Ktl::CHashTable<uint32_t, uint32_t, CAllocator> labels_;
+    // The last instruction of each block, for the scheduler.
+    Ktl::CArray<uint32_t, CAllocator> blockEnds_;
+    SFunctionTableSet functionTables_[kFunctionTableSets];
+};
+
+} // namespace Dovr3D

@@ -1,0 +1,548 @@
+// The base of every low-level instruction.
+//
+// The translators make a list of these from a shader, the passes rewrite the list and give it
+// registers, and in the end each instruction emits its own native instructions. The base owns what
+// all of them share: the registers that are read and written, their swizzles, masks and immediates,
+// and a set of questions through which the passes learn what an instruction is. Each class answers
+// those that concern it; the base answers with a neutral default.
+//
+// Operands. An instruction reads *sources* and writes *destinations*, each a run of registers.
+// Before them stand *fixed* sources and destinations of one register each: a predicate's flag, a
+// comparison's flag. A write that leaves channels of its destination alone reads the old value
+// through an *added* source, which AddPartialWriteSources appends behind the others.
+//
+// A slot number counts fixed and ordinary operands together, the fixed ones first; an operand
+// number counts the ordinary ones alone. Functions named ...Slot take the first, all others the
+// second.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "containers/bit_set.h"
+#include "dovr3d/compiler/lir/instruction_kind.h"
+#include "dovr3d/compiler/lir/lir_pool.h"
+
+namespace Ktl {
+template <class Allocator>
+class CDisjointSet;
+}
+
+namespace Dovr3D {
+
+class CTemporaryRegister;
+class CVorn4CodeGeneratorContext;
+class CVorn4LIRBasicBlock;
+class CVorn4RegImmedMap;
+class CVorn4ShaderSymbolTable;
+class CVorn4SSAMappingTable;
+class CVorn6EUInstructionEncoder;
+struct SBlockContents;
+struct STranslatedDestination;
+struct STranslatedSource;
+struct SValueNumberingKeyHeader;
+
+using CRegisterSet = Ktl::CBitSet<CAllocator>;
+using CRegisterClasses = Ktl::CDisjointSet<CAllocator>;
+
+// Two bits a component, x lowest.
+inline constexpr uint8_t kIdentitySwizzle = 0xE4;
+// Bit 0 is x.
+inline constexpr uint8_t kAllChannels = 0xF;
+
+constexpr uint32_t GetSelector(uint32_t swizzle, uint32_t component) {
+    return (swizzle >> (2 * component)) & 3;
+}
+
+// What the passes and the emitters must know about an instruction as a whole.
+enum EInstructionFlags : uint32_t {
+    kPartialPrecision = 1u << 0,
+    kUpperHalf = 1u << 1,
+    kMaskControlMode2 = 1u << 2,
+    // Runs in every channel, whatever the execution mask.
+    kNoMask = 1u << 3,
+};
+
+struct SReadSlot {
+    uint32_t offset = 0; // of its first register among all registers read
+    uint32_t count = 0;
+    // Which element of its register a scalar source reads.
+    uint32_t subRegister = 0;
+    uint8_t swizzle = kIdentitySwizzle;
+    // The source reads one element and replicates it.
+    bool isScalar = false;
+    bool isScalar2 = false;
+    // Added sources only: the channels in which the old value is still needed.
+    uint8_t neededMask = kAllChannels;
+};
+
+struct SWrittenSlot {
+    uint32_t offset = 0; // of its first register among all registers written
+    uint32_t count = 0;
+    uint8_t writeMask = kAllChannels;
+    // Narrowed by liveness: the channels that somebody reads.
+    uint8_t liveMask = kAllChannels;
+
+    uint8_t GetEffectiveMask() const { return writeMask & liveMask; }
+};
+
+// What the passes keep with an instruction while they work on it. All zero at first.
+struct SPassState {
+    // An instruction that a pass has given up; removed at the next walk.
+    bool isDead = false;
+
+    // Values that are the same in all channels: whether this is one, and the block to whose region
+    // it belongs (kVarying: none).
+    static constexpr uint32_t kVarying = 0xFFFFFFFF;
+    static constexpr uint32_t kUniformCandidate = 1;
+    static constexpr uint32_t kScalarForm = 2;
+    uint32_t uniformMark = 0;
+    uint32_t uniformRegion = 0;
+    uint32_t executionMode = 0;
+    CVorn4LIRBasicBlock* block = nullptr;
+
+    // Message payloads: how many of the results went straight into a message, into which registers,
+    // how long this instruction's own message is, and which of the registers read (bit = position)
+    // already stand in their payload.
+    uint32_t writesPayload = 0;
+    uint32_t payloadRegisters[3] = {};
+    uint32_t payloadLength = 0;
+    uint64_t preloadedPayload = 0;
+
+    // Values passed on through the accumulator instead of a register.
+    bool writesAccumulator = false;
+    bool sourceIsAccumulator[3] = {};
+};
+
+class CVorn4LIRInstruction : public CObjectLocalAlloc<> {
+public:
+    ~CVorn4LIRInstruction() override;
+
+    EInstructionKind GetKind() const { return kind_; }
+    // The number within the opcode family of the instruction's class; families share numbers, so it
+    // says nothing without the kind.
+    uint32_t GetOpcode() const { return opcode_; }
+    // Channels that one instruction covers; 0 for those without a width.
+    uint32_t GetSimdWidth() const { return simdWidth_; }
+    uint32_t GetQuarter() const { return quarter_; }
+    void SetQuarter(uint32_t quarter) { quarter_ = quarter; }
+
+    uint32_t GetFlags() const { return flags_; }
+    void SetFlags(uint32_t flags) { flags_ = flags; }
+    bool IsNoMask() const { return flags_ & kNoMask; }
+
+    SPassState passState;
+
+    // ---- Sources
+
+    uint32_t GetSourceCount() const { return sourceCount_; }
+    uint32_t GetFixedSourceCount() const { return fixedSourceCount_; }
+    // How many of the last sources, and of the last fixed ones, AddPartialWriteSources added.
+    uint32_t GetAddedSourceCount() const { return addedSourceCount_; }
+    uint32_t GetAddedFixedSourceCount() const { return addedFixedSourceCount_; }
+
+    SReadSlot& Source(uint32_t source) { return readSlots_[fixedSourceCount_ + source]; }
+    const SReadSlot& Source(uint32_t source) const {
+        return readSlots_[fixedSourceCount_ + source];
+    }
+    std::span<uint32_t> SourceRegisters(uint32_t source) { return RegistersOf(Source(source)); }
+    std::span<const uint32_t> SourceRegisters(uint32_t source) const {
+        return RegistersOf(Source(source));
+    }
+    // The one register of a fixed source.
+    uint32_t& FixedSourceRegister(uint32_t source) {
+        return readRegisters_[readSlots_[source].offset];
+    }
+    uint32_t FixedSourceRegister(uint32_t source) const {
+        return readRegisters_[readSlots_[source].offset];
+    }
+
+    uint32_t GetReadSlotCount() const { return fixedSourceCount_ + sourceCount_; }
+    std::span<SReadSlot> ReadSlots() { return {readSlots_, GetReadSlotCount()}; }
+    std::span<const SReadSlot> ReadSlots() const { return {readSlots_, GetReadSlotCount()}; }
+    std::span<uint32_t> RegistersOf(const SReadSlot& slot) {
+        return {readRegisters_ + slot.offset, slot.count};
+    }
+    std::span<const uint32_t> RegistersOf(const SReadSlot& slot) const {
+        return {readRegisters_ + slot.offset, slot.count};
+    }
+    // All registers read, slot after slot.
+    std::span<uint32_t> ReadRegisters() { return {readRegisters_, readRegisterCount_}; }
+    std::span<const uint32_t> ReadRegisters() const { return {readRegisters_, readRegisterCount_}; }
+
+    // ---- Immediates. Only the first sixteen sources can be one.
+
+    static constexpr uint32_t kMostImmediateSources = 16;
+
+    bool IsImmediate(uint32_t source) const {
+        return source < kMostImmediateSources && (immediateMask_ >> source & 1);
+    }
+    uint32_t GetImmediateMask() const { return immediateMask_; }
+    uint32_t GetImmediateCount() const { return immediateCount_; }
+    uint32_t GetImmediate(uint32_t source) const { return immediates_[source]; }
+    // Stores the value and marks it valid; the source keeps its registers (compare
+    // SetSourceImmediate).
+    void SetImmediate(uint32_t source, uint32_t value);
+    // Turns the source into an immediate: its registers, modifiers and swizzle go.
+    void SetSourceImmediate(uint32_t source, uint32_t value);
+
+    // ---- Destinations
+
+    uint32_t GetDestinationCount() const { return destinationCount_; }
+    uint32_t GetFixedDestinationCount() const { return fixedDestinationCount_; }
+
+    SWrittenSlot& Destination(uint32_t destination) {
+        return writtenSlots_[fixedDestinationCount_ + destination];
+    }
+    const SWrittenSlot& Destination(uint32_t destination) const {
+        return writtenSlots_[fixedDestinationCount_ + destination];
+    }
+    std::span<uint32_t> DestinationRegisters(uint32_t destination) {
+        return RegistersOf(Destination(destination));
+    }
+    std::span<const uint32_t> DestinationRegisters(uint32_t destination) const {
+        return RegistersOf(Destination(destination));
+    }
+    uint32_t& FixedDestinationRegister(uint32_t destination) {
+        return writtenRegisters_[writtenSlots_[destination].offset];
+    }
+    uint32_t FixedDestinationRegister(uint32_t destination) const {
+        return writtenRegisters_[writtenSlots_[destination].offset];
+    }
+
+    uint32_t GetWrittenSlotCount() const { return fixedDestinationCount_ + destinationCount_; }
+    std::span<SWrittenSlot> WrittenSlots() { return {writtenSlots_, GetWrittenSlotCount()}; }
+    std::span<const SWrittenSlot> WrittenSlots() const {
+        return {writtenSlots_, GetWrittenSlotCount()};
+    }
+    std::span<uint32_t> RegistersOf(const SWrittenSlot& slot) {
+        return {writtenRegisters_ + slot.offset, slot.count};
+    }
+    std::span<const uint32_t> RegistersOf(const SWrittenSlot& slot) const {
+        return {writtenRegisters_ + slot.offset, slot.count};
+    }
+    std::span<uint32_t> WrittenRegisters() { return {writtenRegisters_, writtenRegisterCount_}; }
+    std::span<const uint32_t> WrittenRegisters() const {
+        return {writtenRegisters_, writtenRegisterCount_};
+    }
+    // One byte for each register written: whether phi isolation gave it its name at an exit.
+    std::span<uint8_t> WrittenRegisterFlags() {
+        return {writtenRegisterFlags_, writtenRegisterCount_};
+    }
+
+    // ---- Filling the operands. Results are result words; 2 when the register counts do not fit.
+
+    void SetSourceOperand(uint32_t source, const STranslatedSource& operand,
+        bool useSelectedComponent, uint32_t component);
+    void SetDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
+    void SetScalarDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
+    // The source shrinks to one register, of which it reads one element.
+    void SetScalarSource(uint32_t source, uint32_t reg, uint32_t subRegister);
+    void SetScalarSource2(uint32_t source, uint32_t reg, uint32_t subRegister);
+    void SetPredicateRegister(CTemporaryRegister& predicate);
+    void SetFixedWrittenRegister(uint32_t slot, CTemporaryRegister& flag);
+    void SetFirstSourceRegisterFromOperand(const STranslatedSource& operand);
+    void SetAddedFixedSourceRegister(uint32_t index, uint32_t reg);
+
+    uint32_t CopySource(const CVorn4LIRInstruction& other, uint32_t otherSource, uint32_t source);
+    uint32_t CopyWrittenRegisters(
+        const CVorn4LIRInstruction& other, uint32_t otherDestination, uint32_t destination);
+    uint32_t CopyWrittenToSource(
+        const CVorn4LIRInstruction& other, uint32_t otherDestination, uint32_t source);
+    uint32_t CopySourceRegister(const CVorn4LIRInstruction& other, uint32_t otherSource,
+        uint32_t otherIndex, uint32_t source, uint32_t index);
+    uint32_t CopySourceRegisterToWritten(const CVorn4LIRInstruction& other, uint32_t otherSource,
+        uint32_t otherIndex, uint32_t destination, uint32_t index);
+    uint32_t CopyWrittenRegisterToSource(const CVorn4LIRInstruction& other,
+        uint32_t otherDestination, uint32_t otherIndex, uint32_t source, uint32_t index);
+    uint32_t CopyWrittenRegister(const CVorn4LIRInstruction& other, uint32_t otherDestination,
+        uint32_t otherIndex, uint32_t destination, uint32_t index);
+
+    // ---- Editing, for the passes. Positions count within ReadRegisters and WrittenRegisters.
+
+    void RemoveReadRegister(uint32_t position);
+    void RemoveWrittenRegister(uint32_t position);
+    // Gives the source slot one more register at its end; 2 when the instruction has no room left.
+    uint32_t InsertReadRegister(uint32_t slot, uint32_t reg);
+    // Appends a read of the old value for each destination that is written in part. Works once.
+    void AddPartialWriteSources();
+
+    uint32_t AddToSSAMappingTable(CVorn4SSAMappingTable& table);
+    uint32_t RemoveFromSSAMappingTable(CVorn4SSAMappingTable& table);
+    // Marks this instruction, and all whose results it needs, to run in every channel.
+    uint32_t MarkDependencyClosure(CVorn4SSAMappingTable& table);
+
+    // New numbers for the destinations that IsFixedRegisterWrittenSlot names: from the running
+    // counter, from the table's registers, and from its lists of payload registers.
+    void RenameWrittenRegisters(CVorn4ShaderSymbolTable& symbols);
+    void NumberWrittenRegisters(CVorn4ShaderSymbolTable& symbols);
+    void AssignFirstPayloadRegisters(const CVorn4ShaderSymbolTable& symbols);
+    void AssignSecondPayloadRegisters(const CVorn4ShaderSymbolTable& symbols);
+
+    // ---- Constants seen through registers
+
+    struct SKnownValue {
+        bool isKnown = false;
+        uint32_t value = 0;
+    };
+    // The constant that the source's registers are known to hold, with the modifiers applied as the
+    // type (a native type code) wants it.
+    SKnownValue GetSourceImmediateValue(uint32_t source, uint32_t type, bool absolute, bool negate,
+        const CVorn4RegImmedMap& known) const;
+    SKnownValue GetSourceComponentImmediateValue(uint32_t source, uint32_t component, uint32_t type,
+        bool absolute, bool negate, const CVorn4RegImmedMap& known) const;
+
+    // ---- What is it?
+
+    // Must stay although nobody reads what it writes.
+    virtual bool HasSideEffects() const { return false; }
+    virtual bool IsInit() const { return false; }
+    virtual bool IsLabel() const { return false; }
+    virtual bool IsChannelSerialSample() const { return false; }
+    virtual bool IsScratchRead() const { return false; }
+    // A data movement whose registers keep their numbers when SSA names are given.
+    virtual bool GetMovementOption() const { return false; }
+    virtual bool IsMarker() const { return false; }
+    virtual bool IsPlainAssignment() const { return false; }
+    virtual bool IsUnconditionalResult() const { return false; }
+    virtual bool IsDoublePrecision() const { return false; }
+    virtual bool IsFunction() const { return false; }
+    virtual bool IsCall() const { return false; }
+    virtual bool IsVirtualCall() const { return false; }
+    virtual bool IsVirtualFunctionBody() const { return false; }
+    virtual bool IsFlowControl() const { return false; }
+    virtual bool IsPhi() const { return false; }
+    virtual bool IsCopy() const { return false; }
+    virtual bool IsJoin() const { return false; }
+    virtual bool IsSplit() const { return false; }
+    virtual bool IsMoveImmediate() const { return false; }
+    virtual bool IsInstrumentation() const { return false; }
+    virtual bool IsComparison() const { return false; }
+    virtual bool IsDiscard() const { return false; }
+    // Nothing moves across it.
+    virtual bool IsOrderingBarrier() const { return false; }
+    virtual bool IsInputLookupTable() const { return false; }
+    virtual bool IsIndirectInputLoad() const { return false; }
+    virtual bool IsDataContainer() const { return false; }
+    virtual bool IsSpill() const { return false; }
+    virtual bool IsFill() const { return false; }
+    virtual bool IsFlagToRegister() const { return false; }
+    virtual bool IsRegisterToFlag() const { return false; }
+    virtual bool IsCommutative() const { return false; }
+    virtual bool IsDotProduct() const { return false; }
+    virtual bool IsPredicated() const { return false; }
+    virtual void SetPredicated(bool) {}
+    virtual bool IsDualOrImmediateBlockConstantLoad() const { return false; }
+    virtual bool IsDualOrBlockConstantLoad() const { return false; }
+    virtual bool IsReplicateComponent() const { return false; }
+    virtual bool IsReplicateVector() const { return false; }
+    virtual bool IsBufferLoad() const { return false; }
+    virtual bool IsEndOfThread() const { return false; }
+    virtual bool IsLoadPointerMacro() const { return false; }
+    virtual bool IsStorePointerMacro() const { return false; }
+    virtual bool IsPointerMacro() const { return false; }
+    virtual bool IsIntegerMultiply() const { return false; }
+    virtual bool IsExtendedMath() const { return false; }
+    virtual bool IsPlainComputation() const;
+
+    // After registers are merged: does it move each register onto itself? Null compares the
+    // numbers.
+    bool IsSelfCopy(const CRegisterClasses* classes) const;
+
+    // ---- Modifiers
+
+    virtual void SetSourceNegate(uint32_t /*source*/, bool) {}
+    virtual bool IsSourceNegated(uint32_t /*source*/) const { return false; }
+    virtual void SetSourceAbsolute(uint32_t /*source*/, bool) {}
+    virtual bool IsSourceAbsolute(uint32_t /*source*/) const { return false; }
+    virtual void SetDestinationSaturate(uint32_t /*destination*/, bool) {}
+    virtual bool IsDestinationSaturated(uint32_t /*destination*/) const { return false; }
+    virtual void SetPredicateInverse(bool) {}
+    virtual bool IsPredicateInverted() const { return false; }
+    // Exchanges two sources with all that belongs to them.
+    virtual uint32_t SwapSources(uint32_t first, uint32_t second);
+
+    // ---- What may a pass do with it?
+
+    virtual bool AcceptsCopyPropagation() const { return true; }
+    // Whether a producer's negate or absolute may move into this instruction's sources.
+    virtual bool IsFoldTargetOpcode() const { return false; }
+    virtual bool IsFusableAddOrMultiply() const { return false; }
+    virtual bool IsFusableAdd() const { return false; }
+    // Brings the register into source 0, exchanging sources when that is allowed; false when it is
+    // not there afterwards.
+    bool MoveRegisterToFirstSource(uint32_t reg);
+    // Whether a destination must not share registers with a source.
+    virtual bool HasSourceDestinationConflict() const;
+    // Whether the destination's channel mask means channels that are left alone, and whether
+    // liveness may narrow it. `isFixed` asks about a fixed destination.
+    virtual bool UsesWriteMask(uint32_t /*destination*/, bool /*isFixed*/) const { return false; }
+    virtual bool SupportsComponentMask(uint32_t destination, bool isFixed) const {
+        return UsesWriteMask(destination, isFixed);
+    }
+    // Each destination channel reads only the same channel of its swizzled sources.
+    virtual bool IsComponentWise() const { return false; }
+    bool HasPartialWrite() const;
+    bool ReadsUnwrittenChannel() const;
+    // True when the content of the block crossed does not matter to this instruction.
+    virtual bool CanMoveAcrossBarrier(const SBlockContents&) const { return true; }
+
+    // ---- Value numbering
+
+    virtual bool IsValueNumberingCandidate() const;
+    virtual bool IsFullValueNumberingCandidate() const;
+    virtual bool HasExtraWrittenSlots() const;
+    // Describes the instruction in a key of its kind, which is zero but for the kind. Each class
+    // calls its base first. 2 when the instruction has no key or does not fit into it.
+    virtual uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const;
+
+    // ---- Unused parts
+
+    virtual bool IsAddedDestinationSourceUnused(uint32_t source, uint32_t index) const;
+    bool IsAddedFixedSourceUnused(uint32_t source) const;
+    virtual void RecordLiveWrittenRegisters(const CRegisterSet& /*live*/) {}
+    virtual uint32_t DropUnneededPartialWriteSources(
+        const CRegisterSet& live, const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table);
+
+    // ---- Messages
+
+    // The destination is part of the instruction's own machinery, such as its message's payload.
+    virtual bool IsFixedRegisterWrittenSlot(uint32_t /*destination*/) const { return false; }
+    virtual bool HasMessageHeader() const { return false; }
+    // Whether the register at this position of those written is a payload register copied from a
+    // source, and which source slot and register of it that is.
+    virtual bool AssemblesPayload(uint32_t /*writtenPosition*/) const { return false; }
+    struct SPayloadElement {
+        bool isFound = false;
+        uint32_t readSlot = 0;
+        uint32_t index = 0;
+    };
+    virtual SPayloadElement LocatePayloadElement(
+        uint32_t /*destination*/, uint32_t /*position*/) const {
+        return {};
+    }
+    virtual uint32_t GetPayloadRegister() const { return passState.payloadRegisters[0]; }
+    virtual bool NeedsPayloadCopy(uint32_t /*destination*/, uint32_t /*count*/) const {
+        return true;
+    }
+    // Which part of a register pair the destination fills (EPlacementCode).
+    virtual uint32_t GetWrittenSlotPartition(uint32_t destination) const;
+    virtual uint32_t GetMessageValue() const { return 0; }
+    virtual void SetMessageValue(uint32_t) {}
+    virtual bool GetMessageFlag() const { return false; }
+    virtual void SetMessageFlag(bool) {}
+    // The binding-table index comes from a register at run time; EmitDynamicDescriptor then loads
+    // the address register with the message's descriptor.
+    virtual bool HasDynamicSurfaceIndex() const { return false; }
+    virtual uint32_t EmitDynamicDescriptor(
+        CVorn4CodeGeneratorContext& context, uint32_t descriptor, uint32_t largestIndex);
+
+    // ---- Calls through an interface
+
+    struct SCallTargets {
+        uint32_t count = 0;
+        const uint32_t* functions = nullptr;
+    };
+    virtual uint32_t SetCallTarget(const SCallTargets&);
+    virtual uint32_t GetCallTarget(SCallTargets& targets) const;
+
+    // ---- Rewriting itself
+
+    // Folds what is known to be constant. May change the instruction, or answer another to stand in
+    // its place, with one reference for the caller.
+    virtual uint32_t Simplify(
+        CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table, CVorn4RegImmedMap& known);
+    // Adds the destinations whose value may not be a multiple of the divisor.
+    virtual void UpdateNonMultipleSet(
+        uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const;
+    virtual void SetPhiOption(bool) {}
+    virtual bool GetPhiOption() const { return false; }
+
+    // ---- Emission
+
+    virtual uint32_t EmitCode(CVorn4CodeGeneratorContext& context);
+    // The quarter control of the native instruction being built; part 1 is its second half.
+    void ApplyQuarterControl(CVorn6EUInstructionEncoder& encoder, uint32_t part) const;
+
+protected:
+    CVorn4LIRInstruction(
+        CMultiPoolAllocator& pool, EInstructionKind kind, uint32_t opcode, uint32_t simdWidth);
+
+    // Gives the instruction its operands; called once by CreateInstruction. A class first names how
+    // many there are (AllocateOperandTables), then how many registers each has, then makes room for
+    // them.
+    virtual uint32_t SetUpOperands();
+
+    struct SOperandCounts {
+        uint32_t fixedSources = 0;
+        uint32_t sources = 0;
+        uint32_t fixedDestinations = 0;
+        uint32_t destinations = 0;
+        uint32_t immediates = 0; // at least one for each source that may become an immediate
+    };
+    uint32_t AllocateOperandTables(const SOperandCounts& counts);
+    void SetSourceRegisterCount(uint32_t source, uint32_t count) { Source(source).count = count; }
+    void SetDestinationRegisterCount(uint32_t destination, uint32_t count) {
+        Destination(destination).count = count;
+    }
+    uint32_t AllocateRegisterArrays();
+
+    void SetOpcode(uint32_t opcode) { opcode_ = opcode; }
+
+    void AddDestinationRegistersToSet(uint32_t destination, CRegisterSet& set, bool& changed) const;
+    bool IsSourceKnownMultiple(
+        uint32_t source, uint32_t divisor, const CRegisterSet& nonMultiples) const;
+
+    template <class T, class... Arguments>
+    friend uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... arguments);
+
+private:
+    void InsertFixedSourceEntry();
+    void ShrinkToScalar(uint32_t source, uint32_t reg, uint32_t subRegister);
+
+    EInstructionKind kind_;
+    uint32_t opcode_;
+    uint32_t simdWidth_;
+    uint32_t quarter_ = 0;
+    uint32_t flags_ = 0;
+
+    uint32_t sourceCount_ = 0;
+    uint32_t fixedSourceCount_ = 0;
+    uint32_t destinationCount_ = 0;
+    uint32_t fixedDestinationCount_ = 0;
+    uint32_t addedSourceCount_ = 0;
+    uint32_t addedFixedSourceCount_ = 0;
+    uint32_t immediateCount_ = 0;
+    uint32_t immediateMask_ = 0;
+    uint32_t readRegisterCount_ = 0;
+    uint32_t readRegisterCapacity_ = 0;
+    uint32_t writtenRegisterCount_ = 0;
+
+    // Two blocks of the pool: the slots, with room for one added source a destination, and the
+    // registers and immediates, with room for the registers of the added sources.
+    SReadSlot* readSlots_ = nullptr;
+    SWrittenSlot* writtenSlots_ = nullptr;
+    uint32_t* readRegisters_ = nullptr;
+    uint32_t* writtenRegisters_ = nullptr;
+    uint32_t* immediates_ = nullptr;
+    uint8_t* writtenRegisterFlags_ = nullptr;
+};
+
+// How every instruction comes into the world: in a block of the pool, with one reference and with
+// its operands set up. On failure `out` is null and the result says why.
+template <class T, class... Arguments>
+uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... arguments) {
+    constexpr uint32_t kOutOfMemory = 8;
+    out = nullptr;
+    T* instruction = NewFromPool<T>(pool, std::forward<Arguments>(arguments)...);
+    if (!instruction)
+        return kOutOfMemory;
+    const uint32_t result = static_cast<CVorn4LIRInstruction*>(instruction)->SetUpOperands();
+    if (result & 1)
+        out = instruction;
+    else
+        instruction->Release();
+    return result;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,154 @@
+// One basic block of a kernel function: its instructions in order of execution, the blocks around
+// it, and what the passes have found out about it.
+//
+// The block holds one reference on each of its instructions and keeps the SSA mapping table up to
+// date when one leaves. It never touches its neighbours: the graph that owns the blocks drops them
+// together.
+#pragma once
+
+#include <cstdint>
+
+#include "containers/bit_set.h"
+#include "containers/indexed_array.h"
+#include "containers/linked_list.h"
+#include "containers/object.h"
+#include "services/platform_descriptor.h"
+
+namespace Dovr3D {
+
+class CMultiPoolAllocator;
+class CShader;
+class CVorn4LIRInstruction;
+class CVorn4SSAMappingTable;
+struct SBlockContents;
+struct SLoopElement;
+
+using CInstructionList = Ktl::CLinkedList<CVorn4LIRInstruction*, CAllocator>;
+
+class CVorn4LIRBasicBlock : public Ktl::CObject<CAllocator> {
+public:
+    using CPosition = CInstructionList::CIterator;
+    using CBlockArray = Ktl::CArray<CVorn4LIRBasicBlock*, CAllocator>;
+    using CRegisterSet = Ktl::CBitSet<CAllocator>;
+
+    static constexpr uint32_t kNotNumbered = 0xFFFFFFFF;
+
+    // How deep the block lies in conditionals and loops.
+    struct SNesting {
+        uint32_t ifDepthInLoop = 0;
+        uint32_t ifDepth = 0;
+        uint32_t loopDepth = 0;
+    };
+
+    // What all blocks of a kernel share. All of it outlives them.
+    struct SKernel {
+        CMultiPoolAllocator* pool = nullptr;
+        SPlatformDescriptor descriptor{};
+        CShader* shader = nullptr;
+        CVorn4SSAMappingTable* ssa = nullptr;
+    };
+
+    // Null when memory runs out; otherwise with one reference.
+    static CVorn4LIRBasicBlock* Create(const SKernel& kernel, uint32_t id, const SNesting& nesting);
+    // A block with the same instructions, which gain a reference each, and without edges.
+    CVorn4LIRBasicBlock* Clone(uint32_t id, uint32_t ifDepthOffset, uint32_t loopDepthOffset) const;
+    ~CVorn4LIRBasicBlock() override;
+
+    const SKernel& GetKernel() const { return kernel_; }
+    CMultiPoolAllocator& GetPool() const { return *kernel_.pool; }
+    CVorn4SSAMappingTable& GetSSAMappingTable() const { return *kernel_.ssa; }
+
+    // ---- Instructions. A failure (8, no memory) releases the instruction handed in.
+
+    CInstructionList& GetInstructions() { return instructions_; }
+    const CInstructionList& GetInstructions() const { return instructions_; }
+    // The phis among them, without a reference of their own.
+    CInstructionList& GetPhis() { return phis_; }
+
+    uint32_t AppendInstruction(CVorn4LIRInstruction* instruction);
+    // In front of the position, which stays on its node.
+    uint32_t InsertInstruction(const CPosition& position, CVorn4LIRInstruction* instruction);
+    // Behind the position, which moves on to the node behind the new instruction.
+    uint32_t InsertInstructionAfter(CPosition& position, CVorn4LIRInstruction* instruction);
+    // Takes the instruction out of the block and of the SSA mapping table and drops the block's
+    // reference.
+    void RemoveInstruction(CPosition& position);
+    void RemoveLastInstruction();
+
+    CVorn4LIRInstruction* GetLastInstruction() const;
+    // The label number that a label or jump at the end carries; 0 for an empty block.
+    uint32_t GetLastInstructionLabel() const;
+    bool EndsWithEndIf() const;
+
+    // ---- Copies between runs of registers, recorded in the SSA mapping table
+
+    enum class ECopy { Register, Flag };
+
+    uint32_t InsertCopy(ECopy copy, uint32_t simdWidth, uint32_t count, uint32_t firstDestination,
+        uint32_t firstSource, const CPosition& position, CVorn4LIRInstruction*& out);
+    uint32_t AppendCopyBeforeLast(ECopy copy, uint32_t simdWidth, uint32_t count,
+        uint32_t firstDestination, uint32_t firstSource);
+    // One register, before whatever ends the block; runs in the channels in which the source was
+    // written.
+    uint32_t InsertCopyAtEnd(ECopy copy, uint32_t simdWidth, uint32_t destination, uint32_t source);
+
+    // ---- Edges and trees; 8 when memory runs out
+
+    CBlockArray predecessors;
+    CBlockArray successors;
+    bool HasPredecessor(const CVorn4LIRBasicBlock* block) const;
+    // Both halves of one edge.
+    uint32_t AddEdgeTo(CVorn4LIRBasicBlock& successor);
+
+    CBlockArray dominatorChildren;
+    CBlockArray postDominatorChildren;
+    CVorn4LIRBasicBlock* immediateDominator = nullptr;
+    CVorn4LIRBasicBlock* immediatePostDominator = nullptr;
+    // Blocks whose unmasked writes may hurt what lives here: arms of the same conditional.
+    CBlockArray dominatorSiblings;
+    CRegisterSet dominanceFrontier; // by block id
+
+    // ---- Numbers
+
+    // Its place in the graph's array, until a block is inserted there.
+    uint32_t id;
+    // From 1 in reverse postorder, forwards and over the reversed edges.
+    uint32_t forwardOrder = kNotNumbered;
+    uint32_t reverseOrder = kNotNumbered;
+    SNesting nesting;
+
+    // ---- What the passes found
+
+    bool isLoopStart = false;
+    bool isLoopEnd = false;
+    // Starts a loop that may be left before its first pass.
+    bool isConditionalLoop = false;
+    // Holds a write that replaces nothing and must become a copy.
+    bool needsCopies = false;
+    SLoopElement* innermostLoop = nullptr;
+    uint32_t registerPressure = 0;
+    uint32_t passWord = 0;
+    SBlockContents* contents = nullptr;
+
+    // By register number.
+    struct SLiveness {
+        CRegisterSet in;
+        CRegisterSet flagsIn;
+        CRegisterSet out;
+        CRegisterSet flagsOut;
+        // Registers live on entry to a dominator sibling.
+        CRegisterSet siblings;
+    };
+    SLiveness live;
+    // Written on every path from the entry to the end of this block.
+    CRegisterSet mustWrite;
+
+private:
+    CVorn4LIRBasicBlock(const SKernel& kernel, uint32_t id, const SNesting& nesting);
+
+    SKernel kernel_;
+    CInstructionList instructions_;
+    CInstructionList phis_;
+};
+
+} // namespace Dovr3D

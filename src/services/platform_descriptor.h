@@ -1,0 +1,29 @@
+// The description of the hardware platform, as the kernel-mode driver reports it. The memory manager,
+// the hardware layer and every object of the shader compiler keep a copy.
+#pragma once
+
+#include <cstdint>
+
+namespace Dovr3D {
+
+// The values of SPlatformDescriptor::renderCoreGeneration that the driver tells apart. They are
+// ordered: what a generation brought, the later ones have too.
+inline constexpr uint32_t kGeneration5 = 6;
+inline constexpr uint32_t kGeneration5_75 = 7;
+inline constexpr uint32_t kGeneration6 = 8;
+inline constexpr uint32_t kGeneration7 = 9;
+inline constexpr uint32_t kGeneration7_5 = 10;
+
+// Copied verbatim out of the adapter-information block. The words without a name are carried for
+// those who receive the block from us.
+struct SPlatformDescriptor {
+    uint32_t productCode;
+    uint32_t word1;
+    uint32_t word2;
+    uint32_t renderCoreGeneration;
+    uint32_t word4;
+    uint32_t word5;
+};
+static_assert(sizeof(SPlatformDescriptor) == 24);
+
+} // namespace Dovr3D
