@@ -2,7 +2,7 @@
 
 namespace Dovr3D {
 
-const char* GetOpcodeName(ShaderOpcode opcode) {
+const char* GetOpcodeName(EShaderOpcode opcode) {
     static constexpr std::array<const char*, kShaderOpcodeCount> kNames = {
 #define OPCODE(number, name, mnemonic, ...) mnemonic,
 #include "dovr3d/runtime/il/opcode_list.inc"

@@ -9,7 +9,7 @@
 
 namespace Dovr3D {
 
-enum class ShaderOpcode : uint32_t {
+enum class EShaderOpcode : uint32_t {
 #define OPCODE(number, name, ...) name = number,
 #include "dovr3d/runtime/il/opcode_list.inc"
 #undef OPCODE
@@ -17,11 +17,11 @@ enum class ShaderOpcode : uint32_t {
 
 // An opcode is 9 bits wide and every table reaches that far, so that an opcode from outside needs
 // no test. From the count on they are no instruction.
-inline constexpr uint32_t kShaderOpcodeCount = static_cast<uint32_t>(ShaderOpcode::EndProgram) + 1;
+inline constexpr uint32_t kShaderOpcodeCount = static_cast<uint32_t>(EShaderOpcode::EndProgram) + 1;
 inline constexpr uint32_t kShaderOpcodeSpace = 512;
 
 // How an opcode reads the bits of a source.
-enum class SourceDataType : uint8_t {
+enum class ESourceDataType : uint8_t {
     None,
     Float,
     Signed,
@@ -33,7 +33,7 @@ enum class SourceDataType : uint8_t {
     Double,
 };
 
-enum class OpcodeProperty : uint16_t {
+enum class EOpcodeProperty : uint16_t {
     Compares = 0x1,     // the opcode token names a comparison
     Tests = 0x2,        // the opcode token says whether zero or non-zero passes
     Labelled = 0x4,     // a label number belongs to the instruction
@@ -48,22 +48,22 @@ enum class OpcodeProperty : uint16_t {
 
 struct SOpcodeInfo {
     uint8_t destinationCount;
-    uint8_t sourceCount; // 0 with OpcodeProperty::SourceCount
-    SourceDataType sourceType;
+    uint8_t sourceCount; // 0 with EOpcodeProperty::SourceCount
+    ESourceDataType sourceType;
     uint8_t minimumLevel; // lowest level of a shader that may use the opcode
     uint16_t properties;
 
-    constexpr bool Has(OpcodeProperty property) const {
+    constexpr bool Has(EOpcodeProperty property) const {
         return (properties & static_cast<uint16_t>(property)) != 0;
     }
 };
 
 inline constexpr std::array<SOpcodeInfo, kShaderOpcodeSpace> kOpcodeTable = [] {
-    using enum SourceDataType;
-    using enum OpcodeProperty;
-    constexpr auto combine = [](std::initializer_list<OpcodeProperty> properties) {
+    using enum ESourceDataType;
+    using enum EOpcodeProperty;
+    constexpr auto combine = [](std::initializer_list<EOpcodeProperty> properties) {
         uint16_t bits = 0;
-        for (OpcodeProperty property : properties)
+        for (EOpcodeProperty property : properties)
             bits |= static_cast<uint16_t>(property);
         return bits;
     };
@@ -75,59 +75,59 @@ inline constexpr std::array<SOpcodeInfo, kShaderOpcodeSpace> kOpcodeTable = [] {
     return table;
 }();
 
-constexpr const SOpcodeInfo& GetOpcodeInfo(ShaderOpcode opcode) {
+constexpr const SOpcodeInfo& GetOpcodeInfo(EShaderOpcode opcode) {
     return kOpcodeTable[static_cast<uint32_t>(opcode) % kShaderOpcodeSpace];
 }
 
-constexpr bool HasComparisonFunction(ShaderOpcode opcode) {
-    return GetOpcodeInfo(opcode).Has(OpcodeProperty::Compares);
+constexpr bool HasComparisonFunction(EShaderOpcode opcode) {
+    return GetOpcodeInfo(opcode).Has(EOpcodeProperty::Compares);
 }
-constexpr bool HasTestSelector(ShaderOpcode opcode) {
-    return GetOpcodeInfo(opcode).Has(OpcodeProperty::Tests);
+constexpr bool HasTestSelector(EShaderOpcode opcode) {
+    return GetOpcodeInfo(opcode).Has(EOpcodeProperty::Tests);
 }
-constexpr bool HasLabelIndex(ShaderOpcode opcode) {
-    return GetOpcodeInfo(opcode).Has(OpcodeProperty::Labelled);
+constexpr bool HasLabelIndex(EShaderOpcode opcode) {
+    return GetOpcodeInfo(opcode).Has(EOpcodeProperty::Labelled);
 }
-constexpr bool HasStreamIndex(ShaderOpcode opcode) {
-    return GetOpcodeInfo(opcode).Has(OpcodeProperty::Streamed);
+constexpr bool HasStreamIndex(EShaderOpcode opcode) {
+    return GetOpcodeInfo(opcode).Has(EOpcodeProperty::Streamed);
 }
-constexpr bool HasLoopFlag(ShaderOpcode opcode) {
-    return GetOpcodeInfo(opcode).Has(OpcodeProperty::LoopFlag);
+constexpr bool HasLoopFlag(EShaderOpcode opcode) {
+    return GetOpcodeInfo(opcode).Has(EOpcodeProperty::LoopFlag);
 }
-constexpr bool HasSourceCount(ShaderOpcode opcode) {
-    return GetOpcodeInfo(opcode).Has(OpcodeProperty::SourceCount);
+constexpr bool HasSourceCount(EShaderOpcode opcode) {
+    return GetOpcodeInfo(opcode).Has(EOpcodeProperty::SourceCount);
 }
-constexpr bool IsFlowControlOpcode(ShaderOpcode opcode) {
-    return GetOpcodeInfo(opcode).Has(OpcodeProperty::FlowControl);
+constexpr bool IsFlowControlOpcode(EShaderOpcode opcode) {
+    return GetOpcodeInfo(opcode).Has(EOpcodeProperty::FlowControl);
 }
-constexpr bool IsSampleOpcode(ShaderOpcode opcode) {
-    return GetOpcodeInfo(opcode).Has(OpcodeProperty::Samples);
+constexpr bool IsSampleOpcode(EShaderOpcode opcode) {
+    return GetOpcodeInfo(opcode).Has(EOpcodeProperty::Samples);
 }
-constexpr bool IsPredicableOpcode(ShaderOpcode opcode) {
-    return GetOpcodeInfo(opcode).Has(OpcodeProperty::Predicable);
+constexpr bool IsPredicableOpcode(EShaderOpcode opcode) {
+    return GetOpcodeInfo(opcode).Has(EOpcodeProperty::Predicable);
 }
 
 // The type of one source. All sources of an opcode share it but for a few atomics.
-constexpr SourceDataType GetSourceDataType(ShaderOpcode opcode, uint32_t source) {
+constexpr ESourceDataType GetSourceDataType(EShaderOpcode opcode, uint32_t source) {
     const SOpcodeInfo& info = GetOpcodeInfo(opcode);
-    if (source == 0 || !info.Has(OpcodeProperty::SignedValue))
+    if (source == 0 || !info.Has(EOpcodeProperty::SignedValue))
         return info.sourceType;
-    return source == 1 ? SourceDataType::Signed : SourceDataType::None;
+    return source == 1 ? ESourceDataType::Signed : ESourceDataType::None;
 }
 
 // The sources in which a sampling opcode takes its sampler and its resource; 0 for all others.
-constexpr uint32_t GetSamplerSlot(ShaderOpcode opcode) {
+constexpr uint32_t GetSamplerSlot(EShaderOpcode opcode) {
     if (!IsSampleOpcode(opcode))
         return 0;
     const bool offsetsFirst =
-        opcode == ShaderOpcode::GatherOffset || opcode == ShaderOpcode::GatherOffsetCompare;
+        opcode == EShaderOpcode::GatherOffset || opcode == EShaderOpcode::GatherOffsetCompare;
     return offsetsFirst ? 3 : 2;
 }
-constexpr uint32_t GetResourceSlot(ShaderOpcode opcode) {
+constexpr uint32_t GetResourceSlot(EShaderOpcode opcode) {
     return IsSampleOpcode(opcode) ? GetSamplerSlot(opcode) - 1 : 0;
 }
 
 // The mnemonic, or "" for what is no instruction.
-const char* GetOpcodeName(ShaderOpcode opcode);
+const char* GetOpcodeName(EShaderOpcode opcode);
 
 } // namespace Dovr3D

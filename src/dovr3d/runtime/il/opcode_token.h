@@ -8,7 +8,7 @@
 namespace Dovr3D {
 
 // Numbered as Direct3D 9 numbers them; the compiler's conditional modifiers are the same.
-enum class Comparison : uint32_t {
+enum class EComparison : uint32_t {
     None,
     Greater,
     Equal,
@@ -19,7 +19,7 @@ enum class Comparison : uint32_t {
 };
 
 // Which outcome of a tested value lets the condition hold.
-enum class TestSelector : uint32_t {
+enum class ETestSelector : uint32_t {
     None,
     Zero,
     NonZero,
@@ -40,24 +40,24 @@ struct SOpcodeToken {
     uint32_t bits = 0;
 
     constexpr SOpcodeToken() = default;
-    constexpr SOpcodeToken(ShaderOpcode opcode) : bits(static_cast<uint32_t>(opcode)) {}
+    constexpr SOpcodeToken(EShaderOpcode opcode) : bits(static_cast<uint32_t>(opcode)) {}
     constexpr explicit SOpcodeToken(uint32_t word) : bits(word) {}
     constexpr bool operator==(const SOpcodeToken&) const = default;
 
-    constexpr ShaderOpcode GetOpcode() const { return ShaderOpcode{bits & kOpcodeMask}; }
-    constexpr void SetOpcode(ShaderOpcode opcode) {
+    constexpr EShaderOpcode GetOpcode() const { return EShaderOpcode{bits & kOpcodeMask}; }
+    constexpr void SetOpcode(EShaderOpcode opcode) {
         Set(kOpcodeMask, static_cast<uint32_t>(opcode));
     }
-    constexpr Comparison GetComparison() const {
-        return Comparison{(bits & kComparisonMask) >> kComparisonShift};
+    constexpr EComparison GetComparison() const {
+        return EComparison{(bits & kComparisonMask) >> kComparisonShift};
     }
-    constexpr void SetComparison(Comparison comparison) {
+    constexpr void SetComparison(EComparison comparison) {
         Set(kComparisonMask, static_cast<uint32_t>(comparison) << kComparisonShift);
     }
-    constexpr TestSelector GetTestSelector() const {
-        return TestSelector{(bits & kTestMask) >> kTestShift};
+    constexpr ETestSelector GetTestSelector() const {
+        return ETestSelector{(bits & kTestMask) >> kTestShift};
     }
-    constexpr void SetTestSelector(TestSelector selector) {
+    constexpr void SetTestSelector(ETestSelector selector) {
         Set(kTestMask, static_cast<uint32_t>(selector) << kTestShift);
     }
     constexpr bool IsPartialPrecision() const { return (bits & kPartialPrecision) != 0; }
@@ -65,7 +65,7 @@ struct SOpcodeToken {
     // The instruction executes where its predicate operand holds.
     constexpr bool IsPredicated() const { return (bits & kPredicated) != 0; }
     constexpr void SetPredicated(bool on) { Set(kPredicated, on ? ~0u : 0); }
-    // What kind of synchronisation ShaderOpcode::Synchronize asks for.
+    // What kind of synchronisation EShaderOpcode::Synchronize asks for.
     constexpr uint32_t GetSubCode() const { return (bits & kSubCodeMask) >> kSubCodeShift; }
     constexpr void SetSubCode(uint32_t code) { Set(kSubCodeMask, code << kSubCodeShift); }
     // The instruction names the dimension of its resource itself: which resource it is, an index

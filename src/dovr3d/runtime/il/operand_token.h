@@ -6,7 +6,7 @@
 
 namespace Dovr3D {
 
-enum class RegisterType : uint32_t {
+enum class ERegisterType : uint32_t {
     None = 0,
     Temporary = 1,
     Input = 2,
@@ -41,25 +41,6 @@ enum class RegisterType : uint32_t {
     PixelPair = 33,
 };
 
-// One bit a component.
-inline constexpr uint32_t kMaskX = 0x1;
-inline constexpr uint32_t kMaskY = 0x2;
-inline constexpr uint32_t kMaskZ = 0x4;
-inline constexpr uint32_t kMaskW = 0x8;
-inline constexpr uint32_t kMaskAll = 0xF;
-
-// Two bits a component: which component of the register result component 0 takes, then 1, 2 and 3.
-constexpr uint32_t MakeSwizzle(uint32_t x, uint32_t y, uint32_t z, uint32_t w) {
-    return x | y << 2 | z << 4 | w << 6;
-}
-constexpr uint32_t ReplicatingSwizzle(uint32_t component) {
-    return component * MakeSwizzle(1, 1, 1, 1);
-}
-constexpr bool IsReplicatingSwizzle(uint32_t swizzle) {
-    return swizzle == ReplicatingSwizzle(swizzle & 3);
-}
-inline constexpr uint32_t kIdentitySwizzle = MakeSwizzle(0, 1, 2, 3);
-
 struct SOperandToken {
     static constexpr uint32_t kTypeMask = 0x3F;
 
@@ -71,8 +52,8 @@ struct SOperandToken {
         : number(registerNumber), bits(description) {}
     constexpr bool operator==(const SOperandToken&) const = default;
 
-    constexpr RegisterType GetType() const { return RegisterType{bits & kTypeMask}; }
-    constexpr void SetType(RegisterType type) { Set(kTypeMask, static_cast<uint32_t>(type)); }
+    constexpr ERegisterType GetType() const { return ERegisterType{bits & kTypeMask}; }
+    constexpr void SetType(ERegisterType type) { Set(kTypeMask, static_cast<uint32_t>(type)); }
 
 protected:
     constexpr bool HasAny(uint32_t mask) const { return (bits & mask) != 0; }
@@ -83,14 +64,15 @@ protected:
 // The default token writes all components of nothing.
 struct SDestinationToken : SOperandToken {
     static constexpr uint32_t kWriteMaskShift = 6;
-    static constexpr uint32_t kWriteMaskMask = kMaskAll << kWriteMaskShift;
+    static constexpr uint32_t kAllComponents = 0xF; // bit 0 is x
+    static constexpr uint32_t kWriteMaskMask = kAllComponents << kWriteMaskShift;
     static constexpr uint32_t kSaturate = 1 << 10;
     static constexpr uint32_t kRelativeIndex = 1 << 11;
     static constexpr uint32_t kIndexOffset = 1 << 12;
 
     constexpr SDestinationToken() : SOperandToken(0, kWriteMaskMask) {}
     constexpr SDestinationToken(
-        RegisterType type, uint32_t registerNumber, uint32_t writeMask = kMaskAll)
+        ERegisterType type, uint32_t registerNumber, uint32_t writeMask = kAllComponents)
         : SOperandToken(
               registerNumber, static_cast<uint32_t>(type) | writeMask << kWriteMaskShift) {}
     constexpr bool operator==(const SDestinationToken&) const = default;
@@ -115,6 +97,10 @@ static_assert(sizeof(SDestinationToken) == 8);
 // the instruction, or both. Flat register files add the first dimension to the register number; a
 // constant buffer finds its element by it.
 struct SSourceToken : SOperandToken {
+    // Two bits a component of the result, x lowest: which component of the register it takes.
+    static constexpr uint32_t kIdentitySwizzle = 0xE4;
+    static constexpr uint32_t ReplicatingSwizzle(uint32_t component) { return component * 0x55; }
+
     static constexpr uint32_t kSwizzleShift = 6;
     static constexpr uint32_t kSwizzleMask = 0xFF << kSwizzleShift;
     static constexpr uint32_t kNegate = 1 << 14;
@@ -127,15 +113,18 @@ struct SSourceToken : SOperandToken {
 
     constexpr SSourceToken() : SOperandToken(0, kIdentitySwizzle << kSwizzleShift) {}
     constexpr SSourceToken(
-        RegisterType type, uint32_t registerNumber, uint32_t swizzle = kIdentitySwizzle)
+        ERegisterType type, uint32_t registerNumber, uint32_t swizzle = kIdentitySwizzle)
         : SOperandToken(registerNumber, static_cast<uint32_t>(type) | swizzle << kSwizzleShift) {}
     constexpr bool operator==(const SSourceToken&) const = default;
 
     constexpr uint32_t GetSwizzle() const { return (bits & kSwizzleMask) >> kSwizzleShift; }
     constexpr void SetSwizzle(uint32_t swizzle) { Set(kSwizzleMask, swizzle << kSwizzleShift); }
-    // The component of the register that a component of the result takes.
     constexpr uint32_t GetSelector(uint32_t component) const {
         return GetSwizzle() >> 2 * component & 3;
+    }
+    // All components take the same one.
+    constexpr bool IsReplicating() const {
+        return GetSwizzle() == ReplicatingSwizzle(GetSelector(0));
     }
     constexpr bool IsNegated() const { return HasAny(kNegate); }
     constexpr void SetNegated(bool on) { SetFlag(kNegate, on); }

@@ -5,7 +5,7 @@
 
 namespace Dovr3D {
 
-enum class ResourceDimension : uint32_t {
+enum class EResourceDimension : uint32_t {
     None,
     Buffer,
     Texture1D,
@@ -18,14 +18,14 @@ enum class ResourceDimension : uint32_t {
 };
 
 // What a read of the resource returns. All below `Raw` are typed; the format says the rest.
-enum class ResourceReturnKind : uint32_t {
+enum class EResourceReturnKind : uint32_t {
     Typed = 0,
     Raw = 5,
     Structured = 6,
 };
 
-constexpr bool IsTyped(ResourceReturnKind kind) {
-    return kind < ResourceReturnKind::Raw;
+constexpr bool IsTyped(EResourceReturnKind kind) {
+    return kind < EResourceReturnKind::Raw;
 }
 
 } // namespace Dovr3D

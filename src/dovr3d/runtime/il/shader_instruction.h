@@ -49,11 +49,11 @@ public:
         return HasSourceCount(GetOpcode()) ? GetSourceCapacity()
                                            : GetOpcodeInfo(GetOpcode()).sourceCount;
     }
-    SourceDataType GetSourceDataType(uint32_t slot) const {
+    ESourceDataType GetSourceDataType(uint32_t slot) const {
         return Dovr3D::GetSourceDataType(GetOpcode(), slot);
     }
 
-    ShaderOpcode GetOpcode() const { return opcodeToken_.GetOpcode(); }
+    EShaderOpcode GetOpcode() const { return opcodeToken_.GetOpcode(); }
     void SetOpcodeToken(SOpcodeToken token) { opcodeToken_ = token; }
     SOpcodeToken GetOpcodeToken() const { return opcodeToken_; }
     SOpcodeToken& GetWritableOpcodeToken() { return opcodeToken_; }
@@ -168,7 +168,7 @@ public:
     uint32_t GetSourceSecondIndexOffset(uint32_t slot) const {
         return sources_.Read(slot).secondIndex.offset;
     }
-    // What kind of value a source of ShaderOpcode::Append is; never 0 there.
+    // What kind of value a source of EShaderOpcode::Append is; never 0 there.
     void SetSourceParameter(uint32_t slot, uint32_t parameter) {
         if (SSource* source = sources_.Find(slot))
             source->parameter = parameter;
@@ -196,11 +196,11 @@ public:
 
     // The dimension of a resource that an index picks when the shader runs. The opcode token says
     // whether it counts; setting it sets the token too.
-    void SetResourceDimension(ResourceDimension dimension) {
+    void SetResourceDimension(EResourceDimension dimension) {
         resourceDimension_ = dimension;
         opcodeToken_.SetHasResourceDimension(true);
     }
-    ResourceDimension GetResourceDimension() const { return resourceDimension_; }
+    EResourceDimension GetResourceDimension() const { return resourceDimension_; }
     void SetHasResourceDimension(bool on) { opcodeToken_.SetHasResourceDimension(on); }
     bool HasResourceDimension() const { return opcodeToken_.HasResourceDimension(); }
 
@@ -254,7 +254,7 @@ private:
     COperandSlots<SSource, kInlineSources> sources_;
     int32_t texelOffsets_[3]{};
     uint32_t labelIndex_ = 0;
-    ResourceDimension resourceDimension_ = ResourceDimension::None;
+    EResourceDimension resourceDimension_ = EResourceDimension::None;
     uint32_t encodedSize_ = 0;
     uint32_t streamIndex_ = 0;
     bool loopFlag_ = false;

@@ -5,7 +5,7 @@
 
 namespace Dovr3D {
 
-enum class SHADER_USAGE : uint8_t {
+enum class EShaderUsage : uint8_t {
     Unknown = 0,
     Position = 1,
     Depth = 2,
@@ -55,7 +55,7 @@ enum class SHADER_USAGE : uint8_t {
 inline constexpr uint32_t kShaderUsageCount = 48;
 
 // How a pixel shader's input changes across the triangle.
-enum class InterpolationMode : uint32_t {
+enum class EInterpolationMode : uint32_t {
     None = 0,
     Default = 1, // the pipeline state decides when the kernel is built
     Constant = 2,
