@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <type_traits>
+#include <utility>
 
 #include "services/program_allocator.h"
 
@@ -20,7 +21,11 @@ class COperandSlots {
 public:
     COperandSlots() = default;
     ~COperandSlots() { FreeMemory(overflow_); }
-    COperandSlots(const COperandSlots&) = delete;
+    COperandSlots(COperandSlots&& other) noexcept
+        : overflow_(std::exchange(other.overflow_, nullptr)),
+          capacity_(std::exchange(other.capacity_, kInlineCount)), touched_(other.touched_) {
+        std::copy_n(other.slots_, kInlineCount, slots_);
+    }
     COperandSlots& operator=(const COperandSlots&) = delete;
 
     uint32_t GetCapacity() const { return capacity_; }
@@ -43,8 +48,8 @@ public:
     // Takes over count and contents. False as above.
     bool CopyFrom(const COperandSlots& other);
 
-    // Past the capacity a default slot.
-    const Slot& Read(uint32_t index) const {
+    // For reading: past the capacity a default slot.
+    const Slot& operator[](uint32_t index) const {
         static constexpr Slot kDefault{};
         if (index >= capacity_) [[unlikely]]
             return kDefault;
@@ -61,11 +66,12 @@ public:
         return &slots_[index];
     }
 
-    // Past the capacity the first slot.
-    Slot& Write(uint32_t index) {
-        Slot* slot = Find(index);
+    // For writing: past the capacity the first slot.
+    Slot& operator[](uint32_t index) {
+        if (Slot* slot = Find(index)) [[likely]]
+            return *slot;
         touched_ = std::max(touched_, 1u);
-        return slot ? *slot : slots_[0];
+        return slots_[0];
     }
 
 private:

@@ -26,8 +26,8 @@ public:
 
     CShaderInstruction() = default;
     explicit CShaderInstruction(SOpcodeToken token) : opcodeToken_(token) {}
-    // Copying may need memory: CopyFrom says whether it got it.
-    CShaderInstruction(const CShaderInstruction&) = delete;
+    CShaderInstruction(CShaderInstruction&&) noexcept = default;
+    // Copying may need memory: CopyFrom says whether there was enough.
     CShaderInstruction& operator=(const CShaderInstruction&) = delete;
 
     // Back to the empty instruction, ready for the next one.
@@ -63,10 +63,10 @@ public:
             destination->token = token;
     }
     SDestinationToken GetDestinationOperand(uint32_t slot) const {
-        return destinations_.Read(slot).token;
+        return destinations_[slot].token;
     }
     SDestinationToken& GetWritableDestinationOperand(uint32_t slot) {
-        return destinations_.Write(slot).token;
+        return destinations_[slot].token;
     }
     // The index register of a destination that has one.
     void SetDestinationRelativeIndex(uint32_t slot, SSourceToken token) {
@@ -74,30 +74,30 @@ public:
             destination->index.relative = token;
     }
     SSourceToken GetDestinationRelativeIndex(uint32_t slot) const {
-        return destinations_.Read(slot).index.relative;
+        return destinations_[slot].index.relative;
     }
     SSourceToken& GetWritableDestinationRelativeIndex(uint32_t slot) {
-        return destinations_.Write(slot).index.relative;
+        return destinations_[slot].index.relative;
     }
     void SetDestinationRelativeIndexOffset(uint32_t slot, uint32_t offset) {
         if (SDestination* destination = destinations_.Find(slot))
             destination->index.relativeOffset = offset;
     }
     uint32_t GetDestinationRelativeIndexOffset(uint32_t slot) const {
-        return destinations_.Read(slot).index.relativeOffset;
+        return destinations_[slot].index.relativeOffset;
     }
     void SetDestinationIndexOffset(uint32_t slot, uint32_t offset) {
         if (SDestination* destination = destinations_.Find(slot))
             destination->index.offset = offset;
     }
     uint32_t GetDestinationIndexOffset(uint32_t slot) const {
-        return destinations_.Read(slot).index.offset;
+        return destinations_[slot].index.offset;
     }
     // Everything about a destination of another record.
     void CopyDestinationOperand(
         const CShaderInstruction& other, uint32_t otherSlot, uint32_t slot) {
         if (SDestination* destination = destinations_.Find(slot))
-            *destination = other.destinations_.Read(otherSlot);
+            *destination = other.destinations_[otherSlot];
     }
 
     // Counts while the opcode token says that the instruction is predicated. A negated operand
@@ -109,8 +109,8 @@ public:
         if (SSource* source = sources_.Find(slot))
             source->token = token;
     }
-    SSourceToken GetSourceOperand(uint32_t slot) const { return sources_.Read(slot).token; }
-    SSourceToken& GetWritableSourceOperand(uint32_t slot) { return sources_.Write(slot).token; }
+    SSourceToken GetSourceOperand(uint32_t slot) const { return sources_[slot].token; }
+    SSourceToken& GetWritableSourceOperand(uint32_t slot) { return sources_[slot].token; }
     // The values of an immediate operand, as bits of the opcode's source type.
     void SetSourceImmediate(uint32_t slot, uint32_t component, uint32_t value) {
         SSource* source = sources_.Find(slot);
@@ -118,7 +118,7 @@ public:
             source->immediates[component] = value;
     }
     uint32_t GetSourceImmediate(uint32_t slot, uint32_t component) const {
-        return component < 4 ? sources_.Read(slot).immediates[component] : 0;
+        return component < 4 ? sources_[slot].immediates[component] : 0;
     }
     // The first index dimension.
     void SetSourceRelativeIndex(uint32_t slot, SSourceToken token) {
@@ -126,54 +126,54 @@ public:
             source->index.relative = token;
     }
     SSourceToken GetSourceRelativeIndex(uint32_t slot) const {
-        return sources_.Read(slot).index.relative;
+        return sources_[slot].index.relative;
     }
     SSourceToken& GetWritableSourceRelativeIndex(uint32_t slot) {
-        return sources_.Write(slot).index.relative;
+        return sources_[slot].index.relative;
     }
     void SetSourceRelativeIndexOffset(uint32_t slot, uint32_t offset) {
         if (SSource* source = sources_.Find(slot))
             source->index.relativeOffset = offset;
     }
     uint32_t GetSourceRelativeIndexOffset(uint32_t slot) const {
-        return sources_.Read(slot).index.relativeOffset;
+        return sources_[slot].index.relativeOffset;
     }
     void SetSourceIndexOffset(uint32_t slot, uint32_t offset) {
         if (SSource* source = sources_.Find(slot))
             source->index.offset = offset;
     }
-    uint32_t GetSourceIndexOffset(uint32_t slot) const { return sources_.Read(slot).index.offset; }
+    uint32_t GetSourceIndexOffset(uint32_t slot) const { return sources_[slot].index.offset; }
     // The second index dimension.
     void SetSourceSecondRelativeIndex(uint32_t slot, SSourceToken token) {
         if (SSource* source = sources_.Find(slot))
             source->secondIndex.relative = token;
     }
     SSourceToken GetSourceSecondRelativeIndex(uint32_t slot) const {
-        return sources_.Read(slot).secondIndex.relative;
+        return sources_[slot].secondIndex.relative;
     }
     SSourceToken& GetWritableSourceSecondRelativeIndex(uint32_t slot) {
-        return sources_.Write(slot).secondIndex.relative;
+        return sources_[slot].secondIndex.relative;
     }
     void SetSourceSecondRelativeIndexOffset(uint32_t slot, uint32_t offset) {
         if (SSource* source = sources_.Find(slot))
             source->secondIndex.relativeOffset = offset;
     }
     uint32_t GetSourceSecondRelativeIndexOffset(uint32_t slot) const {
-        return sources_.Read(slot).secondIndex.relativeOffset;
+        return sources_[slot].secondIndex.relativeOffset;
     }
     void SetSourceSecondIndexOffset(uint32_t slot, uint32_t offset) {
         if (SSource* source = sources_.Find(slot))
             source->secondIndex.offset = offset;
     }
     uint32_t GetSourceSecondIndexOffset(uint32_t slot) const {
-        return sources_.Read(slot).secondIndex.offset;
+        return sources_[slot].secondIndex.offset;
     }
     // What kind of value a source of EShaderOpcode::Append is; never 0 there.
     void SetSourceParameter(uint32_t slot, uint32_t parameter) {
         if (SSource* source = sources_.Find(slot))
             source->parameter = parameter;
     }
-    uint32_t GetSourceParameter(uint32_t slot) const { return sources_.Read(slot).parameter; }
+    uint32_t GetSourceParameter(uint32_t slot) const { return sources_[slot].parameter; }
     // Everything about a source of another record but for its parameter.
     void CopySourceOperand(const CShaderInstruction& other, uint32_t otherSlot, uint32_t slot);
 
