@@ -2,6 +2,7 @@
 // encoder, the decoder, compaction and the scheduler all take the layout from here.
 #pragma once
 
+#include <bit>
 #include <cassert>
 #include <cstdint>
 #include <type_traits>
@@ -203,50 +204,100 @@ enum class EUSharedFunction : uint32_t {
 };
 
 // Register numbers of the architecture file. Where a kind has several registers, their index is
-// added: acc1 is kAccumulatorRegister + 1.
-inline constexpr uint32_t kNullRegister = 0;
-inline constexpr uint32_t kAddressRegister = 16;
-inline constexpr uint32_t kAccumulatorRegister = 32;
-inline constexpr uint32_t kFlagRegister = 48;
-inline constexpr uint32_t kChannelEnableRegister = 64;
-inline constexpr uint32_t kStackPointerRegister = 96;
-inline constexpr uint32_t kStateRegister = 112;
-inline constexpr uint32_t kControlRegister = 128;
-inline constexpr uint32_t kNotificationRegister = 144;
-inline constexpr uint32_t kInstructionPointerRegister = 160;
-inline constexpr uint32_t kThreadDependencyRegister = 176;
-inline constexpr uint32_t kTimestampRegister = 192;
-inline constexpr uint32_t kFlowControlRegister = 208;
-inline constexpr uint32_t kDebugRegister = 240;
-// The bits of an architecture register number that tell its kind.
-inline constexpr uint32_t kArchitectureKindMask = 0xF0;
+// added: acc1 is EURegister::kAccumulator + 1.
+namespace EURegister {
 
-// How a source walks through the registers, counted in elements: <vertical; width, horizontal>.
-struct SRegion {
+inline constexpr uint32_t kNull = 0;
+inline constexpr uint32_t kAddress = 16;
+inline constexpr uint32_t kAccumulator = 32;
+inline constexpr uint32_t kFlag = 48;
+inline constexpr uint32_t kChannelEnable = 64;
+inline constexpr uint32_t kStackPointer = 96;
+inline constexpr uint32_t kState = 112;
+inline constexpr uint32_t kControl = 128;
+inline constexpr uint32_t kNotification = 144;
+inline constexpr uint32_t kInstructionPointer = 160;
+inline constexpr uint32_t kThreadDependency = 176;
+inline constexpr uint32_t kTimestamp = 192;
+inline constexpr uint32_t kFlowControl = 208;
+inline constexpr uint32_t kDebug = 240;
+
+// The bits of the number that tell the kind.
+inline constexpr uint32_t kKindMask = 0xF0;
+
+} // namespace EURegister
+
+// The number of register `index` of a kind; 0, the null register, when there is no such kind.
+constexpr uint32_t MakeARFRegisterNumber(uint32_t kind, uint32_t index) {
+    const bool isKind = (kind & ~EURegister::kKindMask) == 0 && kind <= EURegister::kTimestamp;
+    return isKind ? kind | index : 0;
+}
+
+// The same for an index that only some kinds have; the others drop it.
+constexpr uint32_t MakeIndexedARFRegisterNumber(uint32_t kind, uint32_t index) {
+    switch (kind) {
+    case EURegister::kAccumulator:
+    case EURegister::kFlag:
+    case EURegister::kState:
+    case EURegister::kNotification:
+        return kind | index;
+    case EURegister::kAddress:
+    case EURegister::kChannelEnable:
+    case EURegister::kStackPointer:
+    case EURegister::kControl:
+    case EURegister::kInstructionPointer:
+    case EURegister::kThreadDependency:
+    case EURegister::kTimestamp:
+    case EURegister::kDebug:
+        return kind;
+    default:
+        return EURegister::kNull;
+    }
+}
+
+// Strides of 0, 1, 2, 4 ... elements have the codes 0, 1, 2, 3 ..., widths of 1, 2, 4 ... the codes
+// 0, 1, 2 .... A count without a code gets one above every field's range.
+inline constexpr uint32_t kNoCode = ~0u;
+
+constexpr uint32_t EncodeStride(uint32_t elements) {
+    return (elements & (elements - 1)) == 0 ? std::bit_width(elements) : kNoCode;
+}
+constexpr uint32_t DecodeStride(uint32_t code) {
+    return code ? 1u << (code - 1) : 0;
+}
+constexpr uint32_t EncodeWidth(uint32_t elements) {
+    return std::has_single_bit(elements) ? std::countr_zero(elements) : kNoCode;
+}
+constexpr uint32_t DecodeWidth(uint32_t code) {
+    return 1u << code;
+}
+
+// How an Align1 source walks through the registers, counted in elements.
+struct SEURegion {
     uint32_t verticalStride;
     uint32_t width;
     uint32_t horizontalStride;
+
+    // Every channel reads the same element.
+    static const SEURegion kScalar;
 };
-// Every channel reads the same element.
-inline constexpr SRegion kScalarRegion = {0, 1, 0};
+inline constexpr SEURegion SEURegion::kScalar = {0, 1, 0};
 
 // Which component (0 x, 1 y, 2 z, 3 w) feeds each of the four channels of an Align16 source.
-struct SSwizzle {
-    uint8_t x = 0;
-    uint8_t y = 1;
-    uint8_t z = 2;
-    uint8_t w = 3;
+struct SEUSwizzle {
+    uint32_t x = 0;
+    uint32_t y = 1;
+    uint32_t z = 2;
+    uint32_t w = 3;
 
     // Two bits a component, x in the lowest.
-    static constexpr SSwizzle Unpack(uint32_t bits) {
-        return {static_cast<uint8_t>(bits & 3), static_cast<uint8_t>(bits >> 2 & 3),
-            static_cast<uint8_t>(bits >> 4 & 3), static_cast<uint8_t>(bits >> 6 & 3)};
+    static constexpr SEUSwizzle Unpack(uint32_t bits) {
+        return {bits & 3, bits >> 2 & 3, bits >> 4 & 3, bits >> 6 & 3};
     }
     constexpr uint32_t Pack() const {
         assert(x < 4 && y < 4 && z < 4 && w < 4);
         return x | y << 2 | z << 4 | w << 6;
     }
-    constexpr bool operator==(const SSwizzle&) const = default;
 };
 
 // A field lies in bits first to last of one of the four words. One of them, the sub-register of
