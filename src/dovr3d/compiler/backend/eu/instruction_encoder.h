@@ -251,9 +251,11 @@ inline void CVorn6EUInstructionEncoder::SetSecondHalf(bool second) {
 
 inline void CVorn6EUInstructionEncoder::SetDataPortTarget(EUDataPort port) {
     using enum EUSharedFunction;
-    constexpr std::array kTargets6 = {SamplerCache, RenderCache, SamplerCache, ConstantCache, Null};
-    constexpr std::array kTargets7 = {DataCache, RenderCache, SamplerCache, ConstantCache, Null};
-    constexpr std::array kTargets7_5 = {
+    static constexpr std::array kTargets6 = {
+        SamplerCache, RenderCache, SamplerCache, ConstantCache, Null};
+    static constexpr std::array kTargets7 = {
+        DataCache, RenderCache, SamplerCache, ConstantCache, Null};
+    static constexpr std::array kTargets7_5 = {
         DataCache, RenderCache, SamplerCache, ConstantCache, DataCache1};
     const auto& targets = generation_ == kGeneration6   ? kTargets6
                           : generation_ == kGeneration7 ? kTargets7
@@ -311,7 +313,8 @@ inline void CVorn6EUInstructionEncoder::SetSource(
     uint32_t source, EURegisterFile file, uint32_t registerNumber, uint32_t element, EUType type) {
     assert(!IsAlign16());
     // The region of each execution size: <0;1,0>, <2;2,1>, <4;4,1>, then <8;8,1>.
-    constexpr uint32_t kRegions[8] = {0x000, 0x045, 0x069, 0x08D, 0x08D, 0x08D, 0x000, 0x000};
+    static constexpr uint32_t kRegions[8] = {
+        0x000, 0x045, 0x069, 0x08D, 0x08D, 0x08D, 0x000, 0x000};
     SetSourceRegisterFile(source, file);
     SetSourceType(source, type);
     SetOfSource(

@@ -266,7 +266,7 @@ constexpr uint32_t DecodeStride(uint32_t code) {
     return code ? 1u << (code - 1) : 0;
 }
 constexpr uint32_t EncodeWidth(uint32_t elements) {
-    return std::has_single_bit(elements) ? std::countr_zero(elements) : kNoCode;
+    return elements && (elements & (elements - 1)) == 0 ? std::countr_zero(elements) : kNoCode;
 }
 constexpr uint32_t DecodeWidth(uint32_t code) {
     return 1u << code;
