@@ -123,6 +123,11 @@ public:
     // The number within the opcode family of the instruction's class; families share numbers, so it
     // says nothing without the kind.
     uint32_t GetOpcode() const { return opcode_; }
+    // For those who know the family: Is(ECommonOpcode::COPYREG).
+    template <class Opcode>
+    bool Is(Opcode opcode) const {
+        return opcode_ == static_cast<uint32_t>(opcode);
+    }
     // Channels that one instruction covers; 0 for those without a width.
     uint32_t GetSimdWidth() const { return simdWidth_; }
     uint32_t GetQuarter() const { return quarter_; }
