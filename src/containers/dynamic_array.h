@@ -1,0 +1,141 @@
+// The growable array in which the program keeps most of its data.
+//
+// It owns its store and copies elements in and out as plain bytes; what an element points to stays
+// with the array's owner. Reading past the end gives a zeroed element, so owners may look up any
+// index without a test of their own.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <type_traits>
+
+#include "containers/object.h"
+
+namespace Ktl {
+
+template <class T, class Allocator>
+class CDynamicArray : public CObject<Allocator> {
+    static_assert(std::is_trivially_copyable_v<T>, "elements are moved as plain bytes");
+
+public:
+    // Compare GetSize() with what was asked for: it is 0 when memory ran out.
+    explicit CDynamicArray(uint32_t size = 0) { CDynamicArray::Resize(size); }
+    ~CDynamicArray() override { FreeStore(); }
+
+    CDynamicArray(const CDynamicArray&) = delete;
+    CDynamicArray& operator=(const CDynamicArray&) = delete;
+
+    // Sets the size. A store that grows is zeroed; within the capacity no element changes, so those
+    // cut off earlier show again. A size of 0 is ignored: Delete empties an array. False when
+    // memory ran out; the array is then as it was.
+    virtual bool Resize(uint32_t size);
+
+    // Replaces the store by one of exactly this many elements, at least one, that keeps what fits.
+    // False when memory ran out; the array is then as it was.
+    bool ResizeExact(uint32_t size);
+
+    void Delete() {
+        FreeStore();
+        size_ = 0;
+    }
+
+    // Grows the array when the index lies past its end. False when that fails.
+    bool SetElement(uint32_t index, const T& element) {
+        if (index >= capacity_) [[unlikely]]
+            return GrowAndSet(index, element);
+        store_[index] = element;
+        size_ = std::max(size_, index + 1);
+        return true;
+    }
+    bool Append(const T& element) { return SetElement(size_, element); }
+
+    // The reference holds until the array grows. Past the end it designates a spare element, which
+    // the next such read clears again.
+    T& GetElement(uint32_t index) { return Find(index); }
+    const T& GetElement(uint32_t index) const { return Find(index); }
+
+    bool IsValidIndex(uint32_t index) const { return index < size_; }
+    uint32_t GetSize() const { return size_; }
+    uint32_t GetMaxSize() const { return capacity_; }
+
+    T* begin() { return store_; }
+    T* end() { return store_ + size_; }
+    const T* begin() const { return store_; }
+    const T* end() const { return store_ + size_; }
+
+private:
+    static constexpr uint32_t kGrowthStep = 32;
+
+    T& Find(uint32_t index) const {
+        if (index < size_) [[likely]]
+            return store_[index];
+        std::memset(static_cast<void*>(&nullElement_), 0, sizeof(T));
+        return nullElement_;
+    }
+
+    bool GrowAndSet(uint32_t index, const T& element);
+    bool Reallocate(uint64_t capacity, uint32_t elementsKept);
+
+    // Leaves the size to the caller.
+    void FreeStore() {
+        Allocator::FreeStorage(store_);
+        store_ = nullptr;
+        capacity_ = 0;
+    }
+
+    mutable T nullElement_{};
+    T* store_ = nullptr;
+    uint32_t size_ = 0;
+    uint32_t capacity_ = 0;
+};
+
+template <class T, class Allocator>
+bool CDynamicArray<T, Allocator>::Resize(uint32_t size) {
+    if (size == 0)
+        return true;
+    if (size > capacity_) {
+        uint64_t capacity = uint64_t{capacity_} * 2;
+        if (size > capacity)
+            capacity = (uint64_t{size} + kGrowthStep - 1) / kGrowthStep * kGrowthStep;
+        if (!Reallocate(capacity, size_))
+            return false;
+    }
+    size_ = size;
+    return true;
+}
+
+template <class T, class Allocator>
+bool CDynamicArray<T, Allocator>::ResizeExact(uint32_t size) {
+    if (!Reallocate(size, std::min(capacity_, size)))
+        return false;
+    size_ = size;
+    return true;
+}
+
+template <class T, class Allocator>
+bool CDynamicArray<T, Allocator>::GrowAndSet(uint32_t index, const T& element) {
+    // The element may lie in the store that is about to go.
+    const T copy = element;
+    // Past the highest index the new size wraps to 0, which changes nothing.
+    Resize(index + 1);
+    if (index >= size_)
+        return false;
+    store_[index] = copy;
+    return true;
+}
+
+template <class T, class Allocator>
+bool CDynamicArray<T, Allocator>::Reallocate(uint64_t capacity, uint32_t elementsKept) {
+    auto* store = static_cast<T*>(Allocator::AllocateStorage(capacity * sizeof(T)));
+    if (!store)
+        return false;
+    std::copy_n(store_, elementsKept, store);
+    std::memset(static_cast<void*>(store + elementsKept), 0, (capacity - elementsKept) * sizeof(T));
+    FreeStore();
+    store_ = store;
+    capacity_ = static_cast<uint32_t>(capacity);
+    return true;
+}
+
+} // namespace Ktl

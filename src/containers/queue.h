@@ -1,0 +1,25 @@
+// The list used first in, first out.
+#pragma once
+
+#include "containers/linked_list.h"
+
+namespace Ktl {
+
+// The newest element is the list's first. An empty queue pops zero: test IsEmpty where zero is a
+// value.
+template <class T, class Allocator>
+class CQueue : public CLinkedList<T, Allocator> {
+public:
+    bool Push(T element) { return this->AddHead(element); }
+
+    T Pop() {
+        if (this->IsEmpty())
+            return T{};
+        auto oldest = --this->End();
+        const T element = *oldest;
+        this->Remove(oldest);
+        return element;
+    }
+};
+
+} // namespace Ktl
