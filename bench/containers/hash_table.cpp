@@ -126,8 +126,8 @@ void Lookup(benchmark::State& state) {
 using SShaderKey = std::array<uint64_t, 2>;
 using SInstructionKey = std::array<uint32_t, 61>;
 
-#define BENCHMARK_BOTH(work, key, count)                                                           \
-    BENCHMARK(work<COurs, key>)->Arg(count);                                                       \
+#define BENCHMARK_BOTH(work, key, count)     \
+    BENCHMARK(work<COurs, key>)->Arg(count); \
     BENCHMARK(work<CStandard, key>)->Arg(count)
 
 BENCHMARK_BOTH(Lookup, uint32_t, 50);

@@ -97,9 +97,8 @@ public:
         CHashNode* node_ = nullptr;
     };
 
-    // The requested size is rounded to one of the prime sizes. The buckets come with the first
-    // entry.
-    explicit CHashTable(uint32_t requestedSize) : bucketCount_(GetPrimeSize(requestedSize)) {}
+    // Takes the prime size that fits the requested one. The buckets come with the first entry.
+    explicit CHashTable(uint32_t requestedSize) : bucketCount_(requestedSize) {}
     ~CHashTable() override;
     CHashTable(const CHashTable&) = delete;
     CHashTable& operator=(const CHashTable&) = delete;
@@ -135,8 +134,8 @@ public:
         return SetValue(node, value) && RemoveNode(node);
     }
 
-    // Removes the designated entry and leaves the iterator at the end position, where it is
-    // refused. Whoever removes entries on a walk steps past each one first.
+    // Leaves the iterator at the end position, where it is refused: whoever removes entries on a
+    // walk steps past each one first.
     bool Remove(CIterator& position) {
         CHashNode* node = position.node_;
         position.node_ = nullptr;
@@ -153,28 +152,26 @@ public:
     bool IsEmpty() const { return count_ == 0; }
 
 private:
-    uint32_t GetBucketIndex(uint32_t hash) const { return hash % bucketCount_; }
-
     CHashNode* AddNode(const Key& key, uint32_t hash, const Value& value);
     bool RemoveNode(CHashNode* node);
 
     CHashNode* FindNode(const Key& key, uint32_t hash) const {
         if (!buckets_)
             return nullptr;
-        CHashNode* node = buckets_[GetBucketIndex(hash)];
+        CHashNode* node = buckets_[bucketCount_.GetBucket(hash)];
         while (node && !node->key_.Equals(key, hash))
             node = node->next_;
         return node;
     }
     CHashNode* FindFirst(uint32_t bucket) const {
-        for (; buckets_ && bucket < bucketCount_; ++bucket) {
+        for (; buckets_ && bucket < bucketCount_.Get(); ++bucket) {
             if (buckets_[bucket])
                 return buckets_[bucket];
         }
         return nullptr;
     }
     CHashNode* FindNext(const CHashNode& node) const {
-        return node.next_ ? node.next_ : FindFirst(GetBucketIndex(node.key_.hash_) + 1);
+        return node.next_ ? node.next_ : FindFirst(bucketCount_.GetBucket(node.key_.hash_) + 1);
     }
 
     static bool SetValue(const CHashNode* node, Value& value) {
@@ -190,7 +187,7 @@ private:
 
     // The newest entry of each bucket.
     CHashNode** buckets_ = nullptr;
-    uint32_t bucketCount_;
+    CBucketCount bucketCount_;
     uint32_t count_ = 0;
 };
 
@@ -211,8 +208,7 @@ uint32_t CHashTable<Key, Value, Allocator>::CHashKey::ComputeHash(const Key& key
             hash = (hash << 1) ^ word;
         return hash;
     } else {
-        // After as many shifts as a lane has bytes nothing is left of it: only the last lanes
-        // count.
+        // After as many shifts as a lane has bytes nothing is left of it.
         constexpr uint32_t kLaneCount = (kSize + kLaneSize - 1) / kLaneSize;
         constexpr uint32_t kFirstLane = kLaneCount - std::min(kLaneCount, kLaneSize);
         uint64_t low = 0, high = 0;
@@ -232,7 +228,7 @@ uint32_t CHashTable<Key, Value, Allocator>::CHashKey::ComputeHash(const Key& key
 
 template <class Key, class Value, class Allocator>
 CHashTable<Key, Value, Allocator>::~CHashTable() {
-    for (uint32_t bucket = 0; buckets_ && bucket < bucketCount_; ++bucket) {
+    for (uint32_t bucket = 0; buckets_ && bucket < bucketCount_.Get(); ++bucket) {
         while (CHashNode* node = buckets_[bucket]) {
             buckets_[bucket] = node->next_;
             delete node;
@@ -245,13 +241,13 @@ template <class Key, class Value, class Allocator>
 auto CHashTable<Key, Value, Allocator>::AddNode(const Key& key, uint32_t hash, const Value& value)
     -> CHashNode* {
     if (!buckets_) {
-        const uint64_t size = bucketCount_ * sizeof(*buckets_);
+        const uint64_t size = bucketCount_.Get() * sizeof(*buckets_);
         buckets_ = static_cast<CHashNode**>(Allocator::AllocateStorage(size));
         if (!buckets_)
             return nullptr;
         std::memset(buckets_, 0, size);
     }
-    CHashNode*& newest = buckets_[GetBucketIndex(hash)];
+    CHashNode*& newest = buckets_[bucketCount_.GetBucket(hash)];
     auto* node = new CHashNode(key, hash, value, newest);
     if (!node)
         return nullptr;
@@ -262,7 +258,7 @@ auto CHashTable<Key, Value, Allocator>::AddNode(const Key& key, uint32_t hash, c
 
 template <class Key, class Value, class Allocator>
 bool CHashTable<Key, Value, Allocator>::RemoveNode(CHashNode* node) {
-    CHashNode** link = &buckets_[GetBucketIndex(node->key_.hash_)];
+    CHashNode** link = &buckets_[bucketCount_.GetBucket(node->key_.hash_)];
     while (*link != node)
         link = &(*link)->next_;
     *link = node->next_;

@@ -17,4 +17,24 @@ constexpr uint32_t GetPrimeSize(uint32_t requestedSize) {
     return size;
 }
 
+// One of them, and the buckets that hashes fall into. A division by it would cost more than the
+// rest of a look-up.
+class CBucketCount {
+public:
+    explicit constexpr CBucketCount(uint32_t requestedSize) : count_(GetPrimeSize(requestedSize)) {}
+
+    constexpr uint32_t Get() const { return count_; }
+
+    // The hash modulo the count: the part of their quotient behind the point, times the count.
+    constexpr uint32_t GetBucket(uint32_t hash) const {
+        const uint64_t fraction = hash * reciprocal_;
+        return static_cast<uint32_t>(static_cast<unsigned __int128>(fraction) * count_ >> 64);
+    }
+
+private:
+    uint32_t count_;
+    // In units of 2^-64, rounded up.
+    uint64_t reciprocal_ = UINT64_MAX / count_ + 1;
+};
+
 } // namespace Ktl

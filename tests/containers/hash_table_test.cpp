@@ -64,6 +64,17 @@ TEST(HashTable, RoundsTheRequestedSizeDownToAPrime) {
         {192, 97}, {193, 193}, {6150, 3079}, {6151, 6151}, {4'000'000'000, 6151}};
     for (const auto& [requested, size] : expected)
         EXPECT_EQ(Ktl::GetPrimeSize(requested), size) << requested;
+
+    std::mt19937 random(kBucketCount);
+    for (uint32_t size : Ktl::kPrimeSizes) {
+        const Ktl::CBucketCount count(size);
+        for (uint32_t hash : {0u, size - 1, size, 0xFFFFFFFFu / size * size, 0xFFFFFFFFu})
+            EXPECT_EQ(count.GetBucket(hash), hash % size) << hash << " in " << size;
+        for (int i = 0; i < 1000; ++i) {
+            const auto hash = static_cast<uint32_t>(random());
+            ASSERT_EQ(count.GetBucket(hash), hash % size) << hash << " in " << size;
+        }
+    }
 }
 
 // Iteration order and every cache's choice of bucket follow from these.
