@@ -27,8 +27,8 @@ public:
     CDynamicArray& operator=(const CDynamicArray&) = delete;
 
     // Sets the size. A store that grows is zeroed; within the capacity no element changes, so those
-    // cut off earlier show again. A size of 0 is ignored: Delete empties an array. False when memory
-    // ran out; the array is then as it was.
+    // cut off earlier show again. A size of 0 is ignored: Delete empties an array. False when
+    // memory ran out; the array is then as it was.
     virtual bool Resize(uint32_t size);
 
     // Replaces the store by one of exactly this many elements, at least one, that keeps what fits.

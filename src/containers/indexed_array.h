@@ -8,8 +8,9 @@
 
 namespace Ktl {
 
-// GetFreeIndex hands out an index, SetElement fills the slot. Indices queued by CreateIndexQueue come
-// first. None is ever given back, so the queue is always a run of numbers and two of them hold it.
+// GetFreeIndex hands out an index, SetElement fills the slot. Indices queued by CreateIndexQueue
+// come first. None is ever given back, so the queue is always a run of numbers and two of them hold
+// it.
 template <class T, class Allocator>
 class CArray : public CDynamicArray<T, Allocator> {
     using Base = CDynamicArray<T, Allocator>;
@@ -41,8 +42,8 @@ public:
     }
     bool Append(const T& element) { return SetElement(this->GetSize(), element); }
 
-    // Queues the indices below the count. An array that has a queue keeps it: a new array has an empty
-    // one, and so has every array after a Resize.
+    // Queues the indices below the count. An array that has a queue keeps it: a new array has an
+    // empty one, and so has every array after a Resize.
     void CreateIndexQueue(uint32_t count) {
         if (hasIndexQueue_)
             return;

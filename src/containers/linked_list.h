@@ -1,8 +1,8 @@
 // The doubly linked list, and under it the queue and the stack.
 //
-// It owns its nodes, never what an element points to. Nodes that leave the list are kept for the next
-// insertions, up to 33 of them: work lists that fill and drain all the time then run without the
-// allocator.
+// It owns its nodes, never what an element points to. Nodes that leave the list are kept for the
+// next insertions, up to 33 of them: work lists that fill and drain all the time then run without
+// the allocator.
 #pragma once
 
 #include <cstddef>
@@ -145,7 +145,8 @@ public:
 
     // Moves the elements from `first` up to `last` out of their list, which may be this one, to in
     // front of the position.
-    void Splice(const CIterator& position, CLinkedList& source, CIterator first, const CIterator& last);
+    void Splice(
+        const CIterator& position, CLinkedList& source, CIterator first, const CIterator& last);
 
     // The end position and an empty iterator are refused. After the removal the iterator designates
     // no element of the list: step past it first, or remove `iterator++`.

@@ -12,10 +12,14 @@
 #endif
 
 using BYTE = uint8_t;
+using UCHAR = uint8_t;
 using WORD = uint16_t;
+using USHORT = uint16_t;
 using DWORD = uint32_t;
 using LONG = int32_t;
 using ULONG = uint32_t;
+using LONGLONG = int64_t;
+using ULONGLONG = uint64_t;
 using INT = int32_t;
 using UINT = uint32_t;
 using BOOL = int32_t;
@@ -25,3 +29,17 @@ using HANDLE = void*;
 
 inline constexpr BOOL FALSE = 0;
 inline constexpr BOOL TRUE = 1;
+
+struct LARGE_INTEGER {
+    LONGLONG QuadPart;
+};
+
+struct GUID {
+    DWORD Data1;
+    WORD Data2;
+    WORD Data3;
+    BYTE Data4[8];
+
+    friend bool operator==(const GUID&, const GUID&) = default;
+};
+static_assert(sizeof(GUID) == 16);

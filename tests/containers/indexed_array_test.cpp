@@ -1,14 +1,18 @@
 #include "containers/indexed_array.h"
 
-#include <gtest/gtest.h>
+#include <algorithm>
 
 #include "containers/allocator.h"
+#include "support/allocation_failures.h"
+#include "support/machine.h"
 
 namespace {
 
 using CNumbers = Ktl::CArray<uint32_t, Dovr3D::CAllocator>;
 
-TEST(IndexedArray, HandsOutIndicesBehindTheHighestOne) {
+class IndexedArray : public MachineTest {};
+
+TEST_F(IndexedArray, HandsOutTheIndexBehindTheHighestOne) {
     CNumbers array;
     EXPECT_EQ(array.GetFreeIndex(), 0u);
     EXPECT_EQ(array.GetFreeIndex(), 1u);
@@ -20,12 +24,14 @@ TEST(IndexedArray, HandsOutIndicesBehindTheHighestOne) {
     EXPECT_EQ(array.GetElement(8), 80u);
     EXPECT_EQ(array.GetNextIndex(), 9u);
 
+    ASSERT_TRUE(array.ResizeExact(2));
+    EXPECT_EQ(array.GetNextIndex(), 9u);
     array.Delete();
     EXPECT_EQ(array.GetSize(), 0u);
     EXPECT_EQ(array.GetFreeIndex(), 0u);
 }
 
-TEST(IndexedArray, QueuedIndicesComeFirst) {
+TEST_F(IndexedArray, QueuedIndicesComeFirst) {
     CNumbers array(4);
     array.CreateIndexQueue(3);
     EXPECT_EQ(array.GetFreeIndex(), 0u);
@@ -40,6 +46,20 @@ TEST(IndexedArray, QueuedIndicesComeFirst) {
     ASSERT_TRUE(array.SetElement(0, 1));
     array.CreateIndexQueue(3);
     EXPECT_EQ(array.GetFreeIndex(), 1u) << "growing made an empty queue";
+}
+
+TEST_F(IndexedArray, CountsNoIndexThatCouldNotBeStored) {
+    EXPECT_EQ(WithEachAllocationFailing([] {
+        CNumbers array;
+        uint32_t next = 0;
+        for (uint32_t index : {5u, 50u, 500u}) {
+            if (array.SetElement(index, index))
+                next = index + 1;
+            EXPECT_EQ(array.GetNextIndex(), next);
+            EXPECT_EQ(array.GetSize(), next);
+        }
+    }),
+        3u);
 }
 
 } // namespace

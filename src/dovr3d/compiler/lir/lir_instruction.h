@@ -22,6 +22,7 @@
 #include "containers/bit_set.h"
 #include "dovr3d/compiler/lir/instruction_kind.h"
 #include "dovr3d/compiler/lir/lir_pool.h"
+#include "services/result.h"
 
 namespace Ktl {
 template <class Allocator>
@@ -122,6 +123,11 @@ public:
     // The number within the opcode family of the instruction's class; families share numbers, so it
     // says nothing without the kind.
     uint32_t GetOpcode() const { return opcode_; }
+    // For those who know the family: Is(ECommonOpcode::COPYREG).
+    template <class Opcode>
+    bool Is(Opcode opcode) const {
+        return opcode_ == static_cast<uint32_t>(opcode);
+    }
     // Channels that one instruction covers; 0 for those without a width.
     uint32_t GetSimdWidth() const { return simdWidth_; }
     uint32_t GetQuarter() const { return quarter_; }
@@ -532,13 +538,12 @@ private:
 // its operands set up. On failure `out` is null and the result says why.
 template <class T, class... Arguments>
 uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... arguments) {
-    constexpr uint32_t kOutOfMemory = 8;
     out = nullptr;
     T* instruction = NewFromPool<T>(pool, std::forward<Arguments>(arguments)...);
     if (!instruction)
         return kOutOfMemory;
     const uint32_t result = static_cast<CVorn4LIRInstruction*>(instruction)->SetUpOperands();
-    if (result & 1)
+    if (Succeeded(result))
         out = instruction;
     else
         instruction->Release();

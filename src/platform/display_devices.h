@@ -1,0 +1,14 @@
+// Inside the platform layer: the displays as the kernel thunks reach them.
+#pragma once
+
+#include <memory>
+
+#include "platform/displays.h"
+#include "platform/host.h"
+
+namespace platform {
+
+// The display that a device context was made on; null when it was deleted.
+std::shared_ptr<const SDisplay> FindDisplay(HDC context);
+
+} // namespace platform

@@ -1,0 +1,52 @@
+// The way to the kernel-mode driver past the runtime: functions of "gdi32.dll", found by name.
+#pragma once
+
+#include "platform/displays.h"
+#include "platform/errors.h"
+#include "platform/types.h"
+
+using D3DKMT_HANDLE = UINT;
+
+struct LUID {
+    DWORD LowPart;
+    LONG HighPart;
+};
+
+struct D3DKMT_OPENADAPTERFROMHDC {
+    HDC hDc;
+    D3DKMT_HANDLE hAdapter; // answered, like what follows
+    LUID AdapterLuid;
+    UINT VidPnSourceId;
+};
+static_assert(sizeof(D3DKMT_OPENADAPTERFROMHDC) == 24);
+
+enum D3DKMT_ESCAPETYPE : UINT { D3DKMT_ESCAPE_DRIVERPRIVATE = 0 };
+
+union D3DDDI_ESCAPEFLAGS {
+    struct {
+        UINT HardwareAccess : 1;
+        UINT Reserved : 31;
+    };
+    UINT Value;
+};
+static_assert(sizeof(D3DDDI_ESCAPEFLAGS) == 4);
+
+struct D3DKMT_ESCAPE {
+    D3DKMT_HANDLE hAdapter;
+    D3DKMT_HANDLE hDevice;
+    D3DKMT_ESCAPETYPE Type;
+    D3DDDI_ESCAPEFLAGS Flags;
+    void* pPrivateDriverData; // the driver answers in the same bytes
+    UINT PrivateDriverDataSize;
+    D3DKMT_HANDLE hContext;
+};
+static_assert(sizeof(D3DKMT_ESCAPE) == 32);
+static_assert(offsetof(D3DKMT_ESCAPE, pPrivateDriverData) == 16);
+
+struct D3DKMT_CLOSEADAPTER {
+    D3DKMT_HANDLE hAdapter;
+};
+
+using PFND3DKMT_OPENADAPTERFROMHDC = NTSTATUS (*)(D3DKMT_OPENADAPTERFROMHDC*);
+using PFND3DKMT_ESCAPE = NTSTATUS (*)(const D3DKMT_ESCAPE*);
+using PFND3DKMT_CLOSEADAPTER = NTSTATUS (*)(const D3DKMT_CLOSEADAPTER*);

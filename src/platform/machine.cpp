@@ -1,0 +1,20 @@
+#include "platform/machine.h"
+
+#include "platform/handle_table.h"
+
+namespace platform {
+
+void ResetMachine() {
+    StopFailingAllocations();
+    ResetTracing();
+    Handles().CloseAll();
+    ClearRegistry();
+    RemoveDisk();
+    RemoveDisplays();
+    ResetEnvironment();
+    ResetModules();
+    RunClock();
+    TakeDebuggerOutput();
+}
+
+} // namespace platform
