@@ -35,6 +35,10 @@ struct CShaderFunction::SCallDepths {
     }
 };
 
+void CShaderFunction::ComputeCallDepths() {
+    WalkCalls(0, 0);
+}
+
 CShaderFunction::SCallDepths CShaderFunction::WalkCalls(uint32_t depth, uint32_t bodyDepth) {
     SCallGraph& graph = callGraph_;
     graph.isReachable = true;

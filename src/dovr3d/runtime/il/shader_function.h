@@ -72,7 +72,7 @@ public:
     void ResetCallGraph();
     // Called for the main program once all callees are known. Looks at each function that can be
     // reached from it.
-    void ComputeCallDepths() { WalkCalls(0, 0); }
+    void ComputeCallDepths();
 
     // Marks for the passes that resolve interface calls.
     bool IsVisited() const { return isVisited_; }
