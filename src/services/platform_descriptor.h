@@ -29,6 +29,8 @@ struct SPlatformDescriptor {
     uint32_t renderCoreGeneration = 0;
     uint32_t word4 = 0;
     uint32_t word5 = 0;
+
+    bool operator==(const SPlatformDescriptor&) const = default;
 };
 static_assert(sizeof(SPlatformDescriptor) == 24);
 
