@@ -1,5 +1,5 @@
-// The build that this library and the kernel-mode driver must share. Each record that passes between
-// them carries it.
+// The build that this library and the kernel-mode driver must share. Each record that passes
+// between them carries it.
 #pragma once
 
 #include <cstdint>

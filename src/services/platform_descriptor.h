@@ -1,5 +1,5 @@
-// The description of the hardware platform, as the kernel-mode driver reports it. The memory manager,
-// the hardware layer and every object of the shader compiler keep a copy.
+// The description of the hardware platform, as the kernel-mode driver reports it. The memory
+// manager, the hardware layer and every object of the shader compiler keep a copy.
 #pragma once
 
 #include <cstdint>

@@ -31,8 +31,7 @@ SarqStatus Fill2D(SarqTexInfo& tex, uint32_t samplesBeside, bool baseLevelOnly,
     return status;
 }
 
-// The GPU finds only the base level of a separate stencil surface by itself, so that the slices can
-// lie close together. With more levels each slice needs room for them.
+// Such slices lie close together; with further levels each needs room for its chain.
 bool HoldsOnlyBaseStencil(const SarqTexInfo& tex) {
     return (tex.flags.usage & SarqUsage::kSeparateStencil) && !tex.maxLod;
 }

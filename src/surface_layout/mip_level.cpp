@@ -34,9 +34,9 @@ uint64_t GetPitch(const SarqTexInfo& tex, uint64_t columns, const SarqRestrictio
 
 SarqStatus FillPitchAndSize(
     SarqTexInfo& tex, uint64_t pitch, uint64_t rows, const SarqRestrictions& restrictions) {
-    constexpr uint64_t kBytesReadPastEnd = 16;
+    constexpr uint64_t kSpareBytes = 16;
     if (SarqFormat::IsPackedYuv(tex.format) || tex.bitsPerPixel == 96 || tex.bitsPerPixel == 48)
-        rows += DivideRoundedUp(kBytesReadPastEnd, pitch) + 1;
+        rows += DivideRoundedUp(kSpareBytes, pitch) + 1;
     return SarqTexFillPitchAndSize(tex, pitch, RoundUp(rows, 2), restrictions);
 }
 

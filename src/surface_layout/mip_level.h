@@ -22,7 +22,7 @@ uint64_t GetRowBytes(const SarqTexInfo& tex, uint64_t columns);
 // The pitch before tiling.
 uint64_t GetPitch(const SarqTexInfo& tex, uint64_t columns, const SarqRestrictions& restrictions);
 
-// SarqTexFillPitchAndSize with the rows that the sampler reads past the end of some formats.
+// SarqTexFillPitchAndSize with the spare rows that some formats need behind the last one.
 SarqStatus FillPitchAndSize(
     SarqTexInfo& tex, uint64_t pitch, uint64_t rows, const SarqRestrictions& restrictions);
 

@@ -18,7 +18,6 @@ enum class SarqType : uint32_t {
     Kind11 = 11,
     Kind16 = 16,
     Kind20 = 20,
-    Kind26 = 26,
 };
 inline constexpr uint32_t kSarqTypeCount = 27;
 

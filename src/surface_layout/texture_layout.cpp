@@ -84,7 +84,7 @@ SarqStatus Fill(ELayout layout, SarqTexInfo& tex, SarqRestrictions& restrictions
     return SarqStatus::NotPossible;
 }
 
-// Plain pixels: two rows where the sampler of that generation reads two at a time.
+// Of plain pixels. Some adapters want two rows in place of the platform's four.
 uint32_t GetPlainVerticalAlignment(const SarqTexInfo& tex) {
     const SarqGlobalContext& context = SarqGetGlobalContext();
     const bool has96Bits = tex.bitsPerPixel == 96;

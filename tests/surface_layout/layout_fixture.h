@@ -25,7 +25,7 @@ class LayoutTest : public testing::Test {
 protected:
     LayoutTest() { SetUpPlatform(Dovr3D::kGeneration7); }
 
-    // The flag is set after all others have been cleared.
+    // Flags that a test doesn't name are clear.
     static void SetUpPlatform(uint32_t generation, const SarqSecondFlagTable& secondFlags = {},
         const SarqFirstFlagTable& firstFlags = {}) {
         Dovr3D::SPlatformDescriptor platform{};

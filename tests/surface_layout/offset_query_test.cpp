@@ -51,6 +51,13 @@ TEST_F(OffsetQueryTest, GpuStartsAtATileAndIsToldTheRest) {
     const SarqOffsetRequest odd = Ask(linear, Part(0, 2));
     EXPECT_EQ(odd.renderOffset + odd.xOffset, odd.lockOffset);
     EXPECT_EQ(odd.renderOffset % 4, 0u);
+
+    // The earliest generations start at a row of tiles.
+    SetUpPlatform(2);
+    const SarqOffsetRequest early = Ask(record, Part(0, 7));
+    EXPECT_EQ(early.renderOffset, 352u * 1024);
+    EXPECT_EQ(early.xOffset, 512u);
+    EXPECT_EQ(early.yOffset, 28u);
 }
 
 TEST_F(OffsetQueryTest, EachKindLooksAtItsOwnParts) {

@@ -104,7 +104,7 @@ TEST_F(TextureLayoutTest, PitchRowsAndSpacingAreThoseOfTheGeneration) {
                 p.maxLod = 3;
             },
             256, 8 * 64 + 2 * 32 + 16 + 8, 256 * 64},
-        {"rows read past the end", kGeneration7,
+        {"spare rows", kGeneration7,
             [](Params& p) {
                 p.format = 35;
                 p.flags.placement = kLinear;
