@@ -28,7 +28,7 @@ public:
         isThreeSource_ = IsThreeSource(Get<EUOpcode>(EUField::kOpcode));
     }
 
-    // Appends the instruction as one line of text, without its end.
+    // Appends the instruction as one line of text.
     void Disassemble(Ktl::CString<CAllocator>& text) const;
 
     // ---- Both layouts
@@ -76,12 +76,13 @@ public:
 
     bool IsThreeSourceMode() const { return isThreeSource_; }
     uint32_t GetThreeSourceFlagRegister() const {
-        return Get(
-            isVorn6_ ? EUField::kThreeSourceFlagSubRegister : EUField::kThreeSourceFlagRegister);
+        return Get(generation_ == kGeneration6 ? EUField::kThreeSourceFlagSubRegister
+                                               : EUField::kThreeSourceFlagRegister);
     }
     EURegisterFile GetThreeSourceDestinationRegisterFile() const {
-        return isVorn6_ && Get(EUField::kThreeSourceMessageDestination) ? EURegisterFile::Message
-                                                                        : EURegisterFile::General;
+        return generation_ == kGeneration6 && Get(EUField::kThreeSourceMessageDestination)
+                   ? EURegisterFile::Message
+                   : EURegisterFile::General;
     }
     uint32_t GetThreeSourceDestinationRegister() const {
         return Get(EUField::kThreeSourceDestinationRegister);
@@ -111,8 +112,7 @@ public:
     }
 
 private:
-    explicit CVorn6EUInstructionDecoder(uint32_t generation)
-        : isVorn6_(generation == kGeneration6) {}
+    explicit CVorn6EUInstructionDecoder(uint32_t generation) : generation_(generation) {}
 
     uint32_t Get(SEUField field) const { return instruction_->Get(field); }
     template <class Value>
@@ -127,7 +127,7 @@ private:
 
     const SEUInstruction* instruction_ = nullptr;
     bool isThreeSource_ = false;
-    const bool isVorn6_;
+    const uint32_t generation_;
 };
 
 } // namespace Dovr3D
