@@ -237,11 +237,6 @@ protected:
     const uint32_t generation_;
 };
 
-// Whether encoders exist for a generation.
-constexpr bool IsEncodableGeneration(uint32_t generation) {
-    return generation == kGeneration6 || generation == kGeneration7 || generation == kGeneration7_5;
-}
-
 // Inline from here on: with constant arguments these become a few masks.
 
 inline void CVorn6EUInstructionEncoder::SetSecondHalf(bool second) {

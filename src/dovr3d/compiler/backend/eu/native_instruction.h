@@ -7,7 +7,14 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "services/platform_descriptor.h"
+
 namespace Dovr3D {
+
+// Whether a generation has these instructions. Encoders, decoders and compaction serve no other.
+constexpr bool HasEUInstructions(uint32_t generation) {
+    return generation >= kGeneration6 && generation <= kGeneration7_5;
+}
 
 enum class EUOpcode : uint32_t {
     Illegal = 0,
