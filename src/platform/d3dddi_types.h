@@ -10,6 +10,11 @@
 using D3DKMT_HANDLE = UINT; // of the kernel; handles of runtime and driver are addresses
 using D3DDDI_VIDEO_PRESENT_SOURCE_ID = UINT;
 
+// A function of runtime or driver. The handle is the one that its side gave for the adapter or the
+// device.
+template <class... Arguments>
+using DdiFunction = HRESULT (*)(HANDLE handle, Arguments...);
+
 struct POINT {
     LONG x;
     LONG y;
