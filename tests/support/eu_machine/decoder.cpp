@@ -322,6 +322,11 @@ void CDecoder::DecodeSource(uint32_t source) {
         return;
     }
     if (source == 1 && in_.sources[0].file == EFile::Immediate) {
+        // A function of one variable names the null register, whose fields the immediate covers.
+        if (in_.opcode->code == EOpcode::Math && operand.file == EFile::Architecture) {
+            operand.isNull = true;
+            return;
+        }
         Refuse("source 1 stands where the immediate of source 0 is");
     }
     operand.type = EType(type);

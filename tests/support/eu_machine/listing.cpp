@@ -221,6 +221,13 @@ void CLister::ListTargets(EOpcode code) {
         text_ << " to " << int16_t(Get(field::kJumpCount));
         return;
     }
+    if (code == EOpcode::Ret) {
+        ListSource(0);
+        return;
+    }
+    if (code == EOpcode::Call) {
+        ListDestination();
+    }
     text_ << " to " << int16_t(Get(field::kNearTarget)) << ", " << int16_t(Get(field::kFarTarget));
 }
 
