@@ -280,9 +280,6 @@ constexpr uint32_t EncodeWidth(uint32_t count, uint32_t largest) {
     const bool hasCode = count && (count & (count - 1)) == 0 && count <= largest;
     return hasCode ? std::countr_zero(count) : kNoCode;
 }
-constexpr uint32_t DecodeWidth(uint32_t code) {
-    return 1u << code;
-}
 
 // How an Align1 source walks through the registers, counted in elements.
 struct SEURegion {

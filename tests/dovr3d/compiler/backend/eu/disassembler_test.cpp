@@ -59,6 +59,8 @@ TEST(Disassembler, PrintsEachKindOfOperands) {
         {kGeneration7, {{0x0000007E, 0x00000000, 0x00000000, 0x00000000}}, "      nop { Align1 }"},
         {kGeneration7, {{0x00801003, 0x00000000, 0x00000000, 0x00000000}},
             "    ERROR { Align1ERROR }"},
+        {kGeneration7, {{0x00600001, 0x21400021, 0x01E08000, 0x00000000}},
+            "      mov       (8) r10.0<1>:ud  r[a0.0,0]<ERROR;1,0>:ud  { Align1, Q1 }"},
         {kGeneration6, {{0x00600013, 0x206035AE, 0x008D0022, 0x008D0020}},
             "      max       (8) m3.0<1>:w   r1.1<8;8,1>:w   r1.0<8;8,1>:w   { Align1, Q1 }"},
         {kGeneration6, {{0x05600022, 0x00081CAC, 0x008D0060, 0x00000007}},
