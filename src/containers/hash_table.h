@@ -81,6 +81,8 @@ public:
         const CHashNode& operator*() const { return *node_; }
         const Key& GetKey() const { return node_->GetKey(); }
         const Value& GetValue() const { return node_->GetValue(); }
+        // The entry keeps its place among those with the same key.
+        void ReplaceValue(const Value& value) const { node_->value_ = value; }
 
         CIterator& operator++() {
             node_ = table_->FindNext(*node_);

@@ -1,15 +1,14 @@
 // Bytes that are written record by record and read as one block, such as the instructions of a
 // kernel.
 //
-// The stream owns its memory: the chunks written since the last join, and one block with all that
-// came before. A record never straddles two chunks, so its writer gets it in one piece.
+// The stream owns its memory: one block with what was joined, and behind that the chunks written
+// since. A record never straddles two chunks, so its writer gets it in one piece.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 
-#include "containers/buffer.h"
-#include "containers/dynamic_array.h"
 #include "containers/object.h"
 #include "services/block_copy.h"
 
@@ -19,19 +18,22 @@ template <class Allocator>
 class CStream : public CObject<Allocator> {
 public:
     CStream() = default;
-    ~CStream() override { DeleteChunks(); }
+    ~CStream() override {
+        DeleteChunks();
+        Allocator::FreeStorage(joined_);
+    }
     CStream(const CStream&) = delete;
     CStream& operator=(const CStream&) = delete;
 
     // Room for the next record, zeroed, which holds until the next GetLinearBuffer. Null, with
     // nothing added, when memory ran out.
     void* Reserve(uint32_t size) {
-        if (size > UINT32_MAX - size_)
+        // A record of no bytes has a place too, for null means failure.
+        if ((size > end_ - next_ || !next_) && !AddChunk(size))
             return nullptr;
-        if ((!chunk_ || size > chunk_->GetAvailableSize()) && !AddChunk(size))
-            return nullptr;
-        size_ += size;
-        return chunk_->Allocate(size);
+        void* record = next_;
+        next_ += size;
+        return record;
     }
 
     // Everything written so far as one block, which may be changed in place and holds until more is
@@ -40,55 +42,93 @@ public:
     uint8_t* GetLinearBuffer();
 
     // The sum of all reservations.
-    uint32_t GetSize() const { return size_; }
+    uint32_t GetSize() const { return closedSize_ + GetOpenSize(); }
 
 private:
-    using CChunk = CBuffer<Allocator>;
+    // The head of a block of memory; the records follow it.
+    struct SChunk {
+        SChunk* next;
+        // Known once the chunk is closed.
+        uint32_t size;
+
+        uint8_t* GetData() { return reinterpret_cast<uint8_t*>(this + 1); }
+    };
 
     static constexpr uint32_t kChunkSize = 4096;
-    static constexpr uint32_t kAlignment = 4;
 
-    bool AddChunk(uint32_t size);
-    void DeleteChunks() {
-        for (CChunk* chunk : chunks_)
-            delete chunk;
-        chunks_.Delete();
-        chunk_ = nullptr;
+    // What was written to the last chunk, the only open one.
+    uint32_t GetOpenSize() const {
+        return last_ ? static_cast<uint32_t>(next_ - last_->GetData()) : 0;
     }
+    void CloseChunk() {
+        if (last_)
+            last_->size = GetOpenSize();
+        closedSize_ += GetOpenSize();
+    }
+    bool AddChunk(uint32_t size);
+    void DeleteChunks();
 
-    // What was joined comes first, then the chunks in their order.
-    CChunk joined_;
-    CDynamicArray<CChunk*, Allocator> chunks_;
-    // The last of them.
-    CChunk* chunk_ = nullptr;
-    uint32_t size_ = 0;
+    // The room left in the last chunk.
+    uint8_t* next_ = nullptr;
+    uint8_t* end_ = nullptr;
+
+    SChunk* first_ = nullptr;
+    SChunk* last_ = nullptr;
+    uint8_t* joined_ = nullptr;
+    uint32_t joinedSize_ = 0;
+    // The joined block and all chunks but the last.
+    uint32_t closedSize_ = 0;
 };
 
 template <class Allocator>
 bool CStream<Allocator>::AddChunk(uint32_t size) {
-    auto* chunk = new CChunk;
-    if (!chunk || !chunk->Allocate(std::max(size, kChunkSize), kAlignment) ||
-        !chunks_.Append(chunk)) {
-        delete chunk;
+    const uint32_t chunkSize = std::max(size, kChunkSize);
+    // Sizes are told in 32 bits, that of the whole stream too.
+    if (chunkSize > UINT32_MAX - GetSize())
         return false;
-    }
-    chunk_ = chunk;
+    const uint64_t blockSize = sizeof(SChunk) + uint64_t{chunkSize};
+    auto* chunk = static_cast<SChunk*>(Allocator::AllocateStorage(blockSize));
+    if (!chunk)
+        return false;
+    std::memset(chunk, 0, blockSize);
+
+    CloseChunk();
+    (last_ ? last_->next : first_) = chunk;
+    last_ = chunk;
+    next_ = chunk->GetData();
+    end_ = next_ + chunkSize;
     return true;
 }
 
 template <class Allocator>
 uint8_t* CStream<Allocator>::GetLinearBuffer() {
-    const uint32_t joinedSize = joined_.GetSize();
-    if (size_ != joinedSize) {
-        if (!joined_.Reallocate(size_ - joinedSize, kAlignment))
-            return nullptr;
-        for (const CChunk* chunk : chunks_) {
-            const uint32_t chunkSize = chunk->GetUsedSize();
-            FastMemCopy(joined_.Allocate(chunkSize), chunk->GetData(), chunkSize);
-        }
-        DeleteChunks();
+    if (GetSize() == joinedSize_)
+        return joined_;
+    auto* joined = static_cast<uint8_t*>(Allocator::AllocateStorage(GetSize()));
+    if (!joined)
+        return nullptr;
+    CloseChunk();
+    FastMemCopy(joined, joined_, joinedSize_);
+    uint8_t* end = joined + joinedSize_;
+    for (SChunk* chunk = first_; chunk; chunk = chunk->next) {
+        FastMemCopy(end, chunk->GetData(), chunk->size);
+        end += chunk->size;
     }
-    return joined_.GetData();
+    DeleteChunks();
+    Allocator::FreeStorage(joined_);
+    joined_ = joined;
+    joinedSize_ = closedSize_;
+    return joined_;
+}
+
+template <class Allocator>
+void CStream<Allocator>::DeleteChunks() {
+    while (SChunk* chunk = first_) {
+        first_ = chunk->next;
+        Allocator::FreeStorage(chunk);
+    }
+    last_ = nullptr;
+    next_ = end_ = nullptr;
 }
 
 } // namespace Ktl

@@ -1,11 +1,10 @@
 // The way to the kernel-mode driver past the runtime: functions of "gdi32.dll", found by name.
 #pragma once
 
+#include "platform/d3dddi_types.h"
 #include "platform/displays.h"
 #include "platform/errors.h"
 #include "platform/types.h"
-
-using D3DKMT_HANDLE = UINT;
 
 struct LUID {
     DWORD LowPart;
@@ -21,15 +20,6 @@ struct D3DKMT_OPENADAPTERFROMHDC {
 static_assert(sizeof(D3DKMT_OPENADAPTERFROMHDC) == 24);
 
 enum D3DKMT_ESCAPETYPE : UINT { D3DKMT_ESCAPE_DRIVERPRIVATE = 0 };
-
-union D3DDDI_ESCAPEFLAGS {
-    struct {
-        UINT HardwareAccess : 1;
-        UINT Reserved : 31;
-    };
-    UINT Value;
-};
-static_assert(sizeof(D3DDDI_ESCAPEFLAGS) == 4);
 
 struct D3DKMT_ESCAPE {
     D3DKMT_HANDLE hAdapter;

@@ -88,6 +88,8 @@ TEST(Stream, LosesNothingWhenMemoryRunsOut) {
     });
 
     CStream stream;
+    EXPECT_NE(stream.Reserve(0), nullptr);
+    EXPECT_EQ(stream.GetLinearBuffer(), nullptr);
     ASSERT_NE(stream.Reserve(16), nullptr);
     EXPECT_EQ(stream.Reserve(UINT32_MAX - 8), nullptr) << "the total doesn't fit 32 bits";
     EXPECT_EQ(stream.GetSize(), 16u);

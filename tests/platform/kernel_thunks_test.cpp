@@ -22,7 +22,7 @@ protected:
 };
 
 NTSTATUS AddFlagToSize(const D3DKMT_ESCAPE& escape) {
-    const uint32_t reply = escape.PrivateDriverDataSize + escape.Flags.HardwareAccess;
+    const uint32_t reply = escape.PrivateDriverDataSize + escape.Flags.Value;
     std::memcpy(escape.pPrivateDriverData, &reply, sizeof reply);
     return STATUS_SUCCESS;
 }
@@ -53,7 +53,7 @@ TEST_F(KernelThunksTest, EscapesReachTheDriverOfThePrimaryDisplay) {
     uint32_t data = 0;
     D3DKMT_ESCAPE escape{};
     escape.hAdapter = opening.hAdapter;
-    escape.Flags.HardwareAccess = 1;
+    escape.Flags.Value = D3DDDI_ESCAPEFLAGS::HardwareAccess;
     escape.pPrivateDriverData = &data;
     escape.PrivateDriverDataSize = sizeof data;
     EXPECT_EQ(escape_(&escape), STATUS_SUCCESS);

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 
+#include "containers/allocator.h"
 #include "containers/bit_set.h"
 #include "containers/indexed_array.h"
 #include "containers/object.h"

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 
+#include "containers/allocator.h"
 #include "containers/bit_set.h"
 #include "containers/hash_table.h"
 #include "containers/indexed_array.h"

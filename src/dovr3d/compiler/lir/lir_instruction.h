@@ -17,17 +17,15 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
+#include "containers/allocator.h"
 #include "containers/bit_set.h"
+#include "containers/disjoint_set.h"
 #include "dovr3d/compiler/lir/instruction_kind.h"
 #include "dovr3d/compiler/lir/lir_pool.h"
 #include "services/result.h"
-
-namespace Ktl {
-template <class Allocator>
-class CDisjointSet;
-}
 
 namespace Dovr3D {
 
@@ -38,13 +36,15 @@ class CVorn4RegImmedMap;
 class CVorn4ShaderSymbolTable;
 class CVorn4SSAMappingTable;
 class CVorn6EUInstructionEncoder;
+enum class EUType : uint32_t;
 struct SBlockContents;
 struct STranslatedDestination;
 struct STranslatedSource;
 struct SValueNumberingKeyHeader;
 
 using CRegisterSet = Ktl::CBitSet<CAllocator>;
-using CRegisterClasses = Ktl::CDisjointSet<CAllocator>;
+// One for each register; those of one class share a register in the end, the class's value.
+using CRegisterClass = Ktl::CDisjointSet<uint32_t, CAllocator>;
 
 // Two bits a component, x lowest.
 inline constexpr uint8_t kIdentitySwizzle = 0xE4;
@@ -250,19 +250,20 @@ public:
     void SetFirstSourceRegisterFromOperand(const STranslatedSource& operand);
     void SetAddedFixedSourceRegister(uint32_t index, uint32_t reg);
 
+    // Scalar sources stay scalar. Neither swizzle nor modifiers nor immediates are copied.
     uint32_t CopySource(const CVorn4LIRInstruction& other, uint32_t otherSource, uint32_t source);
-    uint32_t CopyWrittenRegisters(
-        const CVorn4LIRInstruction& other, uint32_t otherDestination, uint32_t destination);
-    uint32_t CopyWrittenToSource(
-        const CVorn4LIRInstruction& other, uint32_t otherDestination, uint32_t source);
     uint32_t CopySourceRegister(const CVorn4LIRInstruction& other, uint32_t otherSource,
         uint32_t otherIndex, uint32_t source, uint32_t index);
-    uint32_t CopySourceRegisterToWritten(const CVorn4LIRInstruction& other, uint32_t otherSource,
-        uint32_t otherIndex, uint32_t destination, uint32_t index);
-    uint32_t CopyWrittenRegisterToSource(const CVorn4LIRInstruction& other,
-        uint32_t otherDestination, uint32_t otherIndex, uint32_t source, uint32_t index);
-    uint32_t CopyWrittenRegister(const CVorn4LIRInstruction& other, uint32_t otherDestination,
-        uint32_t otherIndex, uint32_t destination, uint32_t index);
+    uint32_t CopyWrittenRegisters(
+        const CVorn4LIRInstruction& other, uint32_t otherDestination, uint32_t destination) {
+        return CopyRegisters(
+            other.DestinationRegisters(otherDestination), DestinationRegisters(destination));
+    }
+    uint32_t CopyWrittenToSource(
+        const CVorn4LIRInstruction& other, uint32_t otherDestination, uint32_t source) {
+        return CopyRegisters(other.DestinationRegisters(otherDestination), SourceRegisters(source));
+    }
+    static uint32_t CopyRegisters(std::span<const uint32_t> from, std::span<uint32_t> to);
 
     // ---- Editing, for the passes. Positions count within ReadRegisters and WrittenRegisters.
 
@@ -278,25 +279,20 @@ public:
     // Marks this instruction, and all whose results it needs, to run in every channel.
     uint32_t MarkDependencyClosure(CVorn4SSAMappingTable& table);
 
-    // New numbers for the destinations that IsFixedRegisterWrittenSlot names: from the running
-    // counter, from the table's registers, and from its lists of payload registers.
+    // New numbers for the destinations that IsFixedRegisterWrittenSlot names: from the renumbering
+    // counter, fresh virtual registers, and the registers kept free for such needs.
     void RenameWrittenRegisters(CVorn4ShaderSymbolTable& symbols);
     void NumberWrittenRegisters(CVorn4ShaderSymbolTable& symbols);
-    void AssignFirstPayloadRegisters(const CVorn4ShaderSymbolTable& symbols);
-    void AssignSecondPayloadRegisters(const CVorn4ShaderSymbolTable& symbols);
+    void AssignSpareRegisters(const CVorn4ShaderSymbolTable& symbols);
 
     // ---- Constants seen through registers
 
-    struct SKnownValue {
-        bool isKnown = false;
-        uint32_t value = 0;
-    };
     // The constant that the source's registers are known to hold, with the modifiers applied as the
-    // type (a native type code) wants it.
-    SKnownValue GetSourceImmediateValue(uint32_t source, uint32_t type, bool absolute, bool negate,
-        const CVorn4RegImmedMap& known) const;
-    SKnownValue GetSourceComponentImmediateValue(uint32_t source, uint32_t component, uint32_t type,
-        bool absolute, bool negate, const CVorn4RegImmedMap& known) const;
+    // type wants it.
+    std::optional<uint32_t> GetSourceImmediateValue(uint32_t source, EUType type, bool absolute,
+        bool negate, const CVorn4RegImmedMap& known) const;
+    std::optional<uint32_t> GetSourceComponentImmediateValue(uint32_t source, uint32_t component,
+        EUType type, bool absolute, bool negate, const CVorn4RegImmedMap& known) const;
 
     // ---- What is it?
 
@@ -353,7 +349,7 @@ public:
 
     // After registers are merged: does it move each register onto itself? Null compares the
     // numbers.
-    bool IsSelfCopy(const CRegisterClasses* classes) const;
+    bool IsSelfCopy(std::span<CRegisterClass> classes) const;
 
     // ---- Modifiers
 

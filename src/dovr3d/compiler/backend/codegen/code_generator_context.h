@@ -13,6 +13,7 @@
 
 #include <cstdint>
 
+#include "containers/allocator.h"
 #include "containers/hash_table.h"
 #include "containers/indexed_array.h"
 #include "containers/object.h"

@@ -7,7 +7,7 @@ namespace Dovr3D {
 uint32_t CVorn6EUInstructionEncoder_Align16::Create(
     const SPlatformDescriptor& platform, CVorn6EUInstructionEncoder_Align16*& encoder) {
     encoder = nullptr;
-    if (!IsEncodableGeneration(platform.renderCoreGeneration))
+    if (!HasEUInstructions(platform.renderCoreGeneration))
         return kUnsupportedGeneration;
     encoder = new CVorn6EUInstructionEncoder_Align16(platform.renderCoreGeneration);
     if (!encoder)

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 
+#include "containers/allocator.h"
 #include "containers/indexed_array.h"
 #include "containers/object.h"
 #include "dovr3d/compiler/passes/graph/basic_block.h"

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 
+#include "containers/allocator.h"
 #include "containers/indexed_array.h"
 #include "containers/linked_list.h"
 #include "containers/object.h"

@@ -1,0 +1,130 @@
+// Stands for one register of a shader while its instructions are translated for the channels of a
+// pixel or compute kernel: four components, each in one or two hardware registers for each row of
+// the dispatch.
+//
+// The registers themselves stand in a symbol slot of the owner, the register scope; this object
+// names the slot, takes registers from the scope when it is written first, and gives them back when
+// it ends. A component lives either joined, as one value of all channels, or split into two halves;
+// the object notes which, and emits the instructions that change one form into the other.
+#pragma once
+
+#include <cstdint>
+
+namespace Dovr3D {
+
+class CChannelSerialRegisterScope;
+
+class CTemporaryRegister {
+public:
+    static constexpr uint32_t kNoRegister = 0xFFFFFFFF;
+    static constexpr uint32_t kNoSlot = 0xFFFFFFFF;
+
+    struct SShape {
+        uint8_t rows = 1;
+        uint8_t columns = 1;
+        uint8_t halves = 1;
+    };
+
+    // Four components in the owner's rows and halves.
+    explicit CTemporaryRegister(CChannelSerialRegisterScope& owner);
+    CTemporaryRegister(CChannelSerialRegisterScope& owner, const SShape& shape);
+    // One component in the owner's rows and halves.
+    struct SScalar {};
+    CTemporaryRegister(CChannelSerialRegisterScope& owner, SScalar);
+    // One register a row, of which every channel reads the same element.
+    struct SScalarOneHalf {};
+    CTemporaryRegister(CChannelSerialRegisterScope& owner, SScalarOneHalf);
+    // Registers that somebody else owns: SetRegister names them.
+    struct SPreassigned {
+        uint8_t halves = 1;
+    };
+    CTemporaryRegister(CChannelSerialRegisterScope& owner, const SPreassigned& preassigned);
+    ~CTemporaryRegister();
+    CTemporaryRegister(const CTemporaryRegister&) = delete;
+    CTemporaryRegister& operator=(const CTemporaryRegister&) = delete;
+
+    CChannelSerialRegisterScope& GetOwner() const { return owner_; }
+    uint32_t GetRows() const { return shape_.rows; }
+    uint32_t GetColumns() const { return shape_.columns; }
+    uint32_t GetHalves() const { return shape_.halves; }
+
+    // ---- Life
+
+    // Takes registers from the bottom of the owner's pool, or from its top.
+    void Allocate();
+    void AllocateHigh();
+    void Release();
+    bool IsAssigned() const { return assignment_ != EAssignment::None; }
+    bool IsAllocatedHigh() const { return assignment_ == EAssignment::High; }
+
+    // ---- A constant in place of registers
+
+    void SetConstant(const uint32_t (&values)[4]);
+    bool IsConstant() const { return isConstant_; }
+    // 0 past the fourth.
+    uint32_t GetComponentValue(uint32_t column) const {
+        return column < 4 ? componentValues_[column] : 0;
+    }
+
+    // ---- One element for all channels
+
+    bool IsScalar() const { return isScalar_; }
+    uint32_t GetElementOffset() const { return elementOffset_; }
+    void SetElementOffset(uint32_t element) { elementOffset_ = element; }
+
+    // ---- Registers. Indices past the shape mean its last row, column or half.
+
+    uint32_t GetRegister(
+        uint32_t row, uint32_t half, uint32_t column, uint32_t halfOffset = 0) const;
+    void SetRegister(uint32_t row, uint32_t column, uint32_t half, uint32_t reg);
+    // Where the owner's walks stand now.
+    uint32_t GetCurrentRow() const;
+    uint32_t GetCurrentColumn() const;
+    uint32_t GetRegisterAtCurrentRow(uint32_t column, uint32_t halfOffset = 0) const;
+    uint32_t GetRegisterAtCurrent(uint32_t halfOffset = 0) const;
+    // How many registers a component has for one instruction: 1 while it is split.
+    uint32_t GetEffectiveHalves(uint32_t row, uint32_t column) const;
+    uint32_t GetEffectiveHalvesAtCurrent() const;
+
+    // ---- Joined or split
+
+    bool IsNeverSplit() const { return isNeverSplit_; }
+    bool IsSplit(uint32_t row, uint32_t column) const;
+    bool IsSplitAtCurrent() const;
+    void SetSplit(uint32_t row, uint32_t column);
+    void ClearSplit(uint32_t row, uint32_t column);
+    void UpdateSplit(uint32_t row, uint32_t column);
+    // Keep the joined registers while split halves get others of their own.
+    void UseAlternateSymbol() { usesAlternateSlot_ = true; }
+    bool HasAlternateSymbol() const { return usesAlternateSlot_; }
+    // Brings the component into the form in which the owner works now; gives the map registers
+    // first when it has none.
+    void EnsureForm(uint32_t column);
+    void JoinAll();
+
+    // The predicate held here is meant inverted.
+    bool IsInverted() const { return isInverted_; }
+    void SetInverted(bool isInverted) { isInverted_ = isInverted; }
+
+private:
+    enum class EAssignment : uint8_t { None, Low, High };
+
+    void TakeSlot();
+
+    CChannelSerialRegisterScope& owner_;
+    SShape shape_;
+    uint32_t slot_ = kNoSlot;
+    uint32_t alternateSlot_ = kNoSlot;
+    uint8_t splitMask_ = 0; // bit row * 4 + column
+    EAssignment assignment_ = EAssignment::None;
+    bool ownsRegisters_ = false;
+    bool usesAlternateSlot_ = false;
+    bool isConstant_ = false;
+    bool isScalar_ = false;
+    bool isNeverSplit_ = false;
+    bool isInverted_ = false;
+    uint32_t elementOffset_ = 0;
+    uint32_t componentValues_[4] = {};
+};
+
+} // namespace Dovr3D

@@ -1,0 +1,283 @@
+// How passes change the operands of an instruction, and how it keeps the SSA mapping table true.
+
+#include <algorithm>
+
+#include "containers/queue.h"
+#include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+
+namespace Dovr3D {
+
+namespace {
+
+// Takes the register at a position out of the slot that owns it and moves the later slots down.
+template <class Slot>
+void ForgetPosition(std::span<Slot> slots, uint32_t position) {
+    for (Slot& slot : slots) {
+        if (slot.offset > position)
+            --slot.offset;
+        else if (position - slot.offset < slot.count)
+            --slot.count;
+    }
+}
+
+void RemoveAt(uint32_t* registers, uint32_t& count, uint32_t position) {
+    std::copy(registers + position + 1, registers + count, registers + position);
+    --count;
+}
+
+} // namespace
+
+void CVorn4LIRInstruction::RemoveReadRegister(uint32_t position) {
+    if (position >= readRegisterCount_)
+        return;
+    RemoveAt(readRegisters_, readRegisterCount_, position);
+    ForgetPosition(ReadSlots(), position);
+}
+
+void CVorn4LIRInstruction::RemoveWrittenRegister(uint32_t position) {
+    if (position >= writtenRegisterCount_)
+        return;
+    std::copy(writtenRegisterFlags_ + position + 1, writtenRegisterFlags_ + writtenRegisterCount_,
+        writtenRegisterFlags_ + position);
+    RemoveAt(writtenRegisters_, writtenRegisterCount_, position);
+    ForgetPosition(WrittenSlots(), position);
+}
+
+uint32_t CVorn4LIRInstruction::InsertReadRegister(uint32_t slot, uint32_t reg) {
+    if (slot >= GetReadSlotCount() || readRegisterCount_ == readRegisterCapacity_)
+        return kInvalidRequest;
+    const uint32_t position = readSlots_[slot].offset + readSlots_[slot].count;
+    std::copy_backward(readRegisters_ + position, readRegisters_ + readRegisterCount_,
+        readRegisters_ + readRegisterCount_ + 1);
+    readRegisters_[position] = reg;
+    ++readRegisterCount_;
+    ++readSlots_[slot].count;
+    // By slot, not by position: empty slots share the position of the next one.
+    for (uint32_t later = slot + 1; later < GetReadSlotCount(); ++later)
+        ++readSlots_[later].offset;
+    return kSuccess;
+}
+
+void CVorn4LIRInstruction::SetImmediate(uint32_t source, uint32_t value) {
+    if (source >= kMostImmediateSources || source >= immediateCount_)
+        return;
+    immediateMask_ |= 1u << source;
+    immediates_[source] = value;
+}
+
+void CVorn4LIRInstruction::SetSourceImmediate(uint32_t source, uint32_t value) {
+    if (IsImmediate(source))
+        return;
+    SReadSlot& slot = Source(source);
+    while (slot.count)
+        RemoveReadRegister(slot.offset);
+    slot.subRegister = 0;
+    slot.swizzle = kIdentitySwizzle;
+    slot.isScalar = slot.isScalar2 = false;
+    SetSourceAbsolute(source, false);
+    SetSourceNegate(source, false);
+    SetImmediate(source, value);
+}
+
+void CVorn4LIRInstruction::ShrinkToScalar(uint32_t source, uint32_t reg, uint32_t subRegister) {
+    SReadSlot& slot = Source(source);
+    while (slot.count > 1)
+        RemoveReadRegister(slot.offset);
+    slot.subRegister = subRegister;
+    if (slot.count)
+        readRegisters_[slot.offset] = reg;
+}
+
+void CVorn4LIRInstruction::SetScalarSource(uint32_t source, uint32_t reg, uint32_t subRegister) {
+    ShrinkToScalar(source, reg, subRegister);
+    Source(source).isScalar = true;
+}
+
+void CVorn4LIRInstruction::SetScalarSource2(uint32_t source, uint32_t reg, uint32_t subRegister) {
+    ShrinkToScalar(source, reg, subRegister);
+    Source(source).isScalar2 = true;
+}
+
+uint32_t CVorn4LIRInstruction::CopyRegisters(
+    std::span<const uint32_t> from, std::span<uint32_t> to) {
+    if (from.size() != to.size())
+        return kInvalidRequest;
+    std::copy(from.begin(), from.end(), to.begin());
+    return kSuccess;
+}
+
+uint32_t CVorn4LIRInstruction::CopySource(
+    const CVorn4LIRInstruction& other, uint32_t otherSource, uint32_t source) {
+    const SReadSlot& slot = other.Source(otherSource);
+    if (slot.isScalar)
+        SetScalarSource(source, other.SourceRegisters(otherSource)[0], slot.subRegister);
+    else if (slot.isScalar2)
+        SetScalarSource2(source, other.SourceRegisters(otherSource)[0], slot.subRegister);
+    else
+        return CopyRegisters(other.SourceRegisters(otherSource), SourceRegisters(source));
+    return kSuccess;
+}
+
+uint32_t CVorn4LIRInstruction::CopySourceRegister(const CVorn4LIRInstruction& other,
+    uint32_t otherSource, uint32_t otherIndex, uint32_t source, uint32_t index) {
+    const auto from = other.SourceRegisters(otherSource);
+    if (other.Source(otherSource).isScalar)
+        return CopySource(other, otherSource, source);
+    const auto to = SourceRegisters(source);
+    if (otherIndex >= from.size() || index >= to.size())
+        return kInvalidRequest;
+    to[index] = from[otherIndex];
+    return kSuccess;
+}
+
+void CVorn4LIRInstruction::InsertFixedSourceEntry() {
+    SReadSlot* const end = readSlots_ + GetReadSlotCount();
+    SReadSlot* const inserted = readSlots_ + fixedSourceCount_;
+    std::copy_backward(inserted, end, end + 1);
+    // The fixed sources before it hold one register each.
+    *inserted =
+        SReadSlot{.offset = inserted == readSlots_ ? 0 : inserted[-1].offset + inserted[-1].count};
+    ++fixedSourceCount_;
+    InsertReadRegister(fixedSourceCount_ - 1, 0);
+}
+
+void CVorn4LIRInstruction::AddPartialWriteSources() {
+    if (addedSourceCount_ || addedFixedSourceCount_ || !GetWrittenSlotCount())
+        return;
+    const bool isPredicated = IsPredicated();
+    const auto isPartial = [&](const SWrittenSlot& slot) {
+        return isPredicated || slot.GetEffectiveMask() != kAllChannels;
+    };
+    const auto isAdded = [&](uint32_t destination) {
+        return !IsFixedRegisterWrittenSlot(destination);
+    };
+
+    bool isNeeded = false;
+    for (uint32_t i = 0; i < fixedDestinationCount_; ++i)
+        isNeeded |= isPartial(writtenSlots_[i]);
+    for (uint32_t i = 0; i < destinationCount_; ++i)
+        isNeeded |= isAdded(i) && isPartial(Destination(i));
+    if (!isNeeded)
+        return;
+
+    const auto fill = [&](uint32_t readSlot, const SWrittenSlot& written) {
+        SReadSlot& slot = readSlots_[readSlot];
+        slot.neededMask = !slot.count    ? 0
+                          : isPredicated ? kAllChannels
+                                         : written.GetEffectiveMask() ^ kAllChannels;
+        CopyRegisters(RegistersOf(written).first(slot.count), RegistersOf(slot));
+    };
+    for (uint32_t i = 0; i < fixedDestinationCount_; ++i) {
+        InsertFixedSourceEntry();
+        ++addedFixedSourceCount_;
+        fill(fixedSourceCount_ - 1, writtenSlots_[i]);
+    }
+    for (uint32_t i = 0; i < destinationCount_; ++i) {
+        if (!isAdded(i))
+            continue;
+        readSlots_[GetReadSlotCount()] =
+            SReadSlot{.offset = readRegisterCount_, .count = Destination(i).count};
+        readRegisterCount_ += Destination(i).count;
+        ++sourceCount_;
+        ++addedSourceCount_;
+        fill(GetReadSlotCount() - 1, Destination(i));
+    }
+}
+
+uint32_t CVorn4LIRInstruction::AddToSSAMappingTable(CVorn4SSAMappingTable& table) {
+    if (!table.IsActive())
+        return kSuccess;
+    for (uint32_t reg : WrittenRegisters()) {
+        const uint32_t result = table.SetInstruction(reg, this);
+        if (!Succeeded(result))
+            return result;
+    }
+    for (uint32_t reg : ReadRegisters()) {
+        const uint32_t result = table.AddUse(reg, this);
+        if (!Succeeded(result))
+            return result;
+    }
+    return kSuccess;
+}
+
+uint32_t CVorn4LIRInstruction::RemoveFromSSAMappingTable(CVorn4SSAMappingTable& table) {
+    if (!table.IsActive())
+        return kSuccess;
+    for (uint32_t reg : ReadRegisters()) {
+        if (table.IsUse(reg, this))
+            table.RemoveUse(reg, this);
+    }
+    for (uint32_t reg : WrittenRegisters()) {
+        if (table.GetInstruction(reg) == this)
+            table.SetInstruction(reg, nullptr);
+    }
+    return kSuccess;
+}
+
+uint32_t CVorn4LIRInstruction::MarkDependencyClosure(CVorn4SSAMappingTable& table) {
+    Ktl::CQueue<uint32_t, CAllocator> pending;
+    for (CVorn4LIRInstruction* instruction = this; instruction;) {
+        if (!instruction->passState.uniformRegion && !instruction->IsNoMask()) {
+            instruction->flags_ |= kNoMask;
+            for (uint32_t reg : instruction->ReadRegisters()) {
+                if (!pending.Push(reg))
+                    return kOutOfMemory;
+            }
+        }
+        instruction = nullptr;
+        while (!instruction && !pending.IsEmpty())
+            instruction = table.GetInstruction(pending.Pop());
+    }
+    return kSuccess;
+}
+
+namespace {
+
+template <class TakeRegister>
+void NumberFixedRegisterDestinations(CVorn4LIRInstruction& instruction, TakeRegister takeRegister) {
+    for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+        if (!instruction.IsFixedRegisterWrittenSlot(i))
+            continue;
+        for (uint32_t& reg : instruction.DestinationRegisters(i))
+            reg = takeRegister();
+    }
+}
+
+} // namespace
+
+void CVorn4LIRInstruction::RenameWrittenRegisters(CVorn4ShaderSymbolTable& symbols) {
+    NumberFixedRegisterDestinations(*this, [&] { return symbols.TakeRenumberedRegister(); });
+}
+
+void CVorn4LIRInstruction::NumberWrittenRegisters(CVorn4ShaderSymbolTable& symbols) {
+    NumberFixedRegisterDestinations(*this, [&] { return symbols.TakeVirtualRegisters(); });
+}
+
+void CVorn4LIRInstruction::AssignSpareRegisters(const CVorn4ShaderSymbolTable& symbols) {
+    NumberFixedRegisterDestinations(
+        *this, [&, index = 0u]() mutable { return symbols.GetSpareRegister(index++); });
+}
+
+uint32_t CVorn4LIRInstruction::DropUnneededPartialWriteSources(
+    const CRegisterSet&, const CRegisterSet&, CVorn4SSAMappingTable& table) {
+    bool isRecorded = true;
+    const auto drop = [&](SReadSlot& slot) {
+        if (slot.neededMask || !slot.count)
+            return;
+        // The table must forget the registers while the instruction still names them.
+        if (isRecorded)
+            RemoveFromSSAMappingTable(table);
+        isRecorded = false;
+        while (slot.count)
+            RemoveReadRegister(slot.offset);
+    };
+    for (uint32_t i = 0; i < addedSourceCount_; ++i)
+        drop(Source(sourceCount_ - 1 - i));
+    for (uint32_t i = 0; i < addedFixedSourceCount_; ++i)
+        drop(readSlots_[fixedSourceCount_ - 1 - i]);
+    return isRecorded ? kSuccess : AddToSSAMappingTable(table);
+}
+
+} // namespace Dovr3D

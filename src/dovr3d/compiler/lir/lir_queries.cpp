@@ -1,0 +1,278 @@
+// What the base answers about an instruction when its class has nothing better to say.
+
+#include <algorithm>
+
+#include "dovr3d/compiler/backend/eu/instruction_encoder.h"
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/value_numbering_key.h"
+#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
+
+namespace Dovr3D {
+
+bool CVorn4LIRInstruction::IsPlainComputation() const {
+    return !(IsPredicated() || IsLabel() || IsCopy() || HasSideEffects() || IsFlowControl() ||
+             IsPhi() || IsCall() || IsInit() || fixedDestinationCount_ || IsInstrumentation());
+}
+
+bool CVorn4LIRInstruction::IsSelfCopy(std::span<CRegisterClass> classes) const {
+    if (!IsCopy() && !IsSplit() && !IsJoin())
+        return false;
+    const auto isSame = [&](uint32_t read, uint32_t written) {
+        if (read == written)
+            return true;
+        return read < classes.size() && written < classes.size() &&
+               classes[read].Find() == classes[written].Find();
+    };
+    const auto read = ReadRegisters();
+    const auto written = WrittenRegisters();
+    if (IsJoin() && fixedDestinationCount_) {
+        return read.size() >= 2 && written.size() >= 2 && read[0] == written[0] &&
+               read[1] == written[1];
+    }
+    return read.size() <= written.size() &&
+           std::equal(read.begin(), read.end(), written.begin(), isSame);
+}
+
+uint32_t CVorn4LIRInstruction::SwapSources(uint32_t, uint32_t) {
+    return kSuccess;
+}
+
+bool CVorn4LIRInstruction::MoveRegisterToFirstSource(uint32_t reg) {
+    const auto beginsWith = [&](uint32_t source) {
+        return Source(source).count && SourceRegisters(source)[0] == reg;
+    };
+    const bool* isLocked = passState.sourceIsAccumulator;
+    if (sourceCount_ == 1)
+        return !isLocked[0] && beginsWith(0);
+    if (sourceCount_ != 2 || isLocked[0] || isLocked[1])
+        return false;
+    if (beginsWith(0))
+        return !beginsWith(1);
+    return IsCommutative() && beginsWith(1) && Succeeded(SwapSources(0, 1));
+}
+
+bool CVorn4LIRInstruction::HasSourceDestinationConflict() const {
+    for (uint32_t i = 0; i < destinationCount_ && immediateCount_ > 1; ++i) {
+        if (IsFixedRegisterWrittenSlot(i))
+            return true;
+    }
+    const auto destinations = WrittenSlots().subspan(fixedDestinationCount_);
+    const auto anyDestination = [&](auto test) {
+        return std::any_of(destinations.begin(), destinations.end(), test);
+    };
+    if (anyDestination([](const SWrittenSlot& slot) { return slot.count > 1; })) {
+        for (uint32_t i = 0; i < sourceCount_; ++i) {
+            if (Source(i).isScalar)
+                return true;
+        }
+    }
+    const auto overlaps = [&](const SReadSlot& added) {
+        return added.count && anyDestination([&](const SWrittenSlot& slot) {
+            return slot.count && (slot.GetEffectiveMask() & added.neededMask);
+        });
+    };
+    const auto slots = ReadSlots();
+    const auto addedFixed =
+        slots.subspan(fixedSourceCount_ - addedFixedSourceCount_, addedFixedSourceCount_);
+    const auto added = slots.last(addedSourceCount_);
+    return std::any_of(addedFixed.begin(), addedFixed.end(), overlaps) ||
+           std::any_of(added.begin(), added.end(), overlaps);
+}
+
+bool CVorn4LIRInstruction::HasPartialWrite() const {
+    for (uint32_t i = 0; i < destinationCount_; ++i) {
+        if (!IsFixedRegisterWrittenSlot(i) && Destination(i).GetEffectiveMask() != kAllChannels)
+            return true;
+    }
+    return false;
+}
+
+bool CVorn4LIRInstruction::ReadsUnwrittenChannel() const {
+    uint32_t unwritten = 0;
+    for (uint32_t i = 0; i < destinationCount_; ++i) {
+        if (Destination(i).count)
+            unwritten |= Destination(i).GetEffectiveMask() ^ kAllChannels;
+    }
+    for (uint32_t i = 0; i < sourceCount_; ++i) {
+        for (uint32_t component = 0; component < 4; ++component) {
+            if (unwritten >> GetSelector(Source(i).swizzle, component) & 1)
+                return true;
+        }
+    }
+    return false;
+}
+
+bool CVorn4LIRInstruction::HasExtraWrittenSlots() const {
+    return fixedDestinationCount_ > 1 || (fixedDestinationCount_ == 1 && destinationCount_);
+}
+
+bool CVorn4LIRInstruction::IsValueNumberingCandidate() const {
+    return !(passState.writesPayload || HasPartialWrite() || HasExtraWrittenSlots() || IsPhi() ||
+             IsCopy() || IsJoin() || IsFlowControl() || IsFunction() || IsInit() || IsLabel() ||
+             IsOrderingBarrier() || IsInstrumentation() || HasSideEffects() ||
+             IsDualOrImmediateBlockConstantLoad() || IsInputLookupTable() || IsDataContainer() ||
+             IsScratchRead() || IsPointerMacro());
+}
+
+bool CVorn4LIRInstruction::IsFullValueNumberingCandidate() const {
+    return !HasPartialWrite() && !fixedDestinationCount_ && IsValueNumberingCandidate();
+}
+
+uint32_t CVorn4LIRInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const {
+    key.immediateCount = immediateCount_;
+    key.readSlotCount = GetReadSlotCount();
+    key.readRegisterCount = readRegisterCount_;
+    key.writtenRegisterCount = writtenRegisterCount_;
+    key.addedSourceCount = addedSourceCount_;
+    key.addedFixedSourceCount = addedFixedSourceCount_;
+    key.flags = flags_;
+    key.quarter = quarter_;
+    return kSuccess;
+}
+
+bool CVorn4LIRInstruction::IsAddedDestinationSourceUnused(uint32_t source, uint32_t) const {
+    return source < sourceCount_ && source >= sourceCount_ - addedSourceCount_ &&
+           !Source(source).neededMask;
+}
+
+bool CVorn4LIRInstruction::IsAddedFixedSourceUnused(uint32_t source) const {
+    return source < fixedSourceCount_ && source >= fixedSourceCount_ - addedFixedSourceCount_ &&
+           !readSlots_[source].neededMask;
+}
+
+uint32_t CVorn4LIRInstruction::GetWrittenSlotPartition(uint32_t destination) const {
+    // A code for each quarter; the register allocator keeps the parts of a pair apart by them.
+    constexpr uint32_t kWhole = 1;
+    constexpr uint32_t kSixteenWide = 2;
+    constexpr uint32_t kEightWide = 4;
+    constexpr uint32_t kDoublePrecision = 8;
+
+    const uint32_t count = Destination(destination).count;
+    if (IsNoMask() || !count || IsFixedRegisterWrittenSlot(destination))
+        return kWhole;
+    switch (simdWidth_) {
+    case 8:
+        if (quarter_ > 3 || (IsDoublePrecision() && count != 2))
+            return kWhole;
+        return (IsDoublePrecision() ? kDoublePrecision : kEightWide) + quarter_;
+    case 16:
+        return count == 2 && (quarter_ == 0 || quarter_ == 2) ? kSixteenWide + quarter_ / 2
+                                                              : kWhole;
+    case 32:
+        return kWhole;
+    default:
+        return kEightWide;
+    }
+}
+
+uint32_t CVorn4LIRInstruction::EmitDynamicDescriptor(
+    CVorn4CodeGeneratorContext&, uint32_t, uint32_t) {
+    return kInvalidRequest;
+}
+
+uint32_t CVorn4LIRInstruction::SetCallTarget(const SCallTargets&) {
+    return kInvalidRequest;
+}
+
+uint32_t CVorn4LIRInstruction::GetCallTarget(SCallTargets& targets) const {
+    targets = {};
+    return kInvalidRequest;
+}
+
+uint32_t CVorn4LIRInstruction::Simplify(
+    CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable&, CVorn4RegImmedMap&) {
+    replacement = nullptr;
+    return kSuccess;
+}
+
+uint32_t CVorn4LIRInstruction::EmitCode(CVorn4CodeGeneratorContext&) {
+    return kInvalidRequest;
+}
+
+void CVorn4LIRInstruction::ApplyQuarterControl(
+    CVorn6EUInstructionEncoder& encoder, uint32_t part) const {
+    if (encoder.IsPlatform(kGeneration6)) {
+        encoder.SetSecondHalf(part);
+        return;
+    }
+    const uint32_t channels = 1u << encoder.GetNativeInstruction().Get(EUField::kExecutionSize);
+    uint32_t quarter = quarter_;
+    if (part == 1 && channels == 16)
+        quarter = 2;
+    else if (part == 1 && simdWidth_ == 16 && (channels == 4 || channels == 8))
+        quarter = quarter_ == 0 ? 1 : quarter_ == 2 ? 3 : quarter_;
+    encoder.SetCompressionControl(quarter);
+}
+
+void CVorn4LIRInstruction::UpdateNonMultipleSet(
+    uint32_t, CRegisterSet& nonMultiples, bool& changed) const {
+    for (uint32_t i = 0; i < destinationCount_; ++i)
+        AddDestinationRegistersToSet(i, nonMultiples, changed);
+}
+
+void CVorn4LIRInstruction::AddDestinationRegistersToSet(
+    uint32_t destination, CRegisterSet& set, bool& changed) const {
+    if (destination >= destinationCount_)
+        return;
+    for (uint32_t reg : DestinationRegisters(destination)) {
+        changed |= !set.IsSet(reg);
+        set.SetBit(reg);
+    }
+}
+
+bool CVorn4LIRInstruction::IsSourceKnownMultiple(
+    uint32_t source, uint32_t divisor, const CRegisterSet& nonMultiples) const {
+    if (IsImmediate(source))
+        return divisor && immediates_[source] % divisor == 0;
+    if (source >= sourceCount_)
+        return false;
+    const auto registers = SourceRegisters(source);
+    return std::none_of(
+        registers.begin(), registers.end(), [&](uint32_t reg) { return nonMultiples.IsSet(reg); });
+}
+
+namespace {
+
+uint32_t ApplyModifiers(uint32_t value, EUType type, bool absolute, bool negate) {
+    constexpr uint32_t kSign = 0x80000000;
+    if (type == EUType::UD)
+        return value;
+    if (absolute && (value & kSign))
+        value = type == EUType::F ? value & ~kSign : 0u - value;
+    if (negate)
+        value = type == EUType::F ? value ^ kSign : 0u - value;
+    return value;
+}
+
+} // namespace
+
+std::optional<uint32_t> CVorn4LIRInstruction::GetSourceImmediateValue(uint32_t source, EUType type,
+    bool absolute, bool negate, const CVorn4RegImmedMap& known) const {
+    const auto registers = SourceRegisters(source);
+    const auto value = registers.empty() ? std::nullopt : known.Lookup(registers[0]);
+    // A value spread over several registers is constant only when all of them agree.
+    for (uint32_t reg : registers) {
+        if (known.Lookup(reg) != value)
+            return std::nullopt;
+    }
+    if (!value)
+        return std::nullopt;
+    return ApplyModifiers(*value, type, absolute, negate);
+}
+
+std::optional<uint32_t> CVorn4LIRInstruction::GetSourceComponentImmediateValue(uint32_t source,
+    uint32_t component, EUType type, bool absolute, bool negate,
+    const CVorn4RegImmedMap& known) const {
+    const auto registers = SourceRegisters(source);
+    const auto value =
+        registers.empty() ? std::nullopt : known.LookupComponent(registers[0], component);
+    for (uint32_t reg : registers) {
+        if (known.LookupComponent(reg, component) != value)
+            return std::nullopt;
+    }
+    if (!value)
+        return std::nullopt;
+    return ApplyModifiers(*value, type, absolute, negate);
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,102 @@
+#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+
+#include <algorithm>
+
+#include "services/result.h"
+
+namespace Dovr3D {
+
+namespace {
+
+constexpr uint32_t kCannotGrow = kOutOfMemory | kInvalidRequest;
+
+} // namespace
+
+CVorn4SSAMappingTable::CVorn4SSAMappingTable(uint32_t registerCount)
+    : writers_(registerCount), readers_(registerCount) {}
+
+CVorn4SSAMappingTable::~CVorn4SSAMappingTable() {
+    for (CReaders* readers : readers_)
+        delete readers;
+}
+
+CVorn4LIRInstruction* CVorn4SSAMappingTable::GetInstruction(uint32_t reg) const {
+    return writers_.GetElement(reg);
+}
+
+uint32_t CVorn4SSAMappingTable::SetInstruction(uint32_t reg, CVorn4LIRInstruction* writer) {
+    return writers_.SetElement(reg, writer) ? kSuccess : kCannotGrow;
+}
+
+uint32_t CVorn4SSAMappingTable::AddUse(uint32_t reg, CVorn4LIRInstruction* reader) {
+    CReaders* readers = readers_.GetElement(reg);
+    if (!readers) {
+        readers = new CReaders;
+        if (!readers || !readers_.SetElement(reg, readers)) {
+            delete readers;
+            return kOutOfMemory;
+        }
+    }
+    if (readers->Find(reader) != readers->End())
+        return kSuccess;
+    // A reader that is not recorded would let its writer die as dead code.
+    return readers->AddHead(reader) ? kSuccess : kOutOfMemory;
+}
+
+uint32_t CVorn4SSAMappingTable::RemoveUse(uint32_t reg, CVorn4LIRInstruction* reader) {
+    CReaders* readers = readers_.GetElement(reg);
+    if (!readers)
+        return kInvalidRequest;
+    readers->Remove(reader);
+    return kSuccess;
+}
+
+bool CVorn4SSAMappingTable::IsUse(uint32_t reg, const CVorn4LIRInstruction* reader) const {
+    const CReaders* readers = readers_.GetElement(reg);
+    return readers && std::find(readers->begin(), readers->end(), reader) != readers->end();
+}
+
+uint32_t CVorn4SSAMappingTable::GetUseCount(uint32_t reg) const {
+    const CReaders* readers = readers_.GetElement(reg);
+    return readers ? readers->GetCount() : 0;
+}
+
+CVorn4LIRInstruction* CVorn4SSAMappingTable::GetUse(uint32_t reg, uint32_t index) const {
+    CReaders* readers = readers_.GetElement(reg);
+    return readers && index < readers->GetCount() ? *readers->GetIterator(index) : nullptr;
+}
+
+void CVorn4SSAMappingTable::Clear() {
+    ClearUses();
+    ClearWriters();
+}
+
+void CVorn4SSAMappingTable::ClearUses() {
+    for (CReaders* readers : readers_) {
+        if (readers)
+            readers->Clear();
+    }
+}
+
+void CVorn4SSAMappingTable::ClearWriters() {
+    std::fill(writers_.begin(), writers_.end(), nullptr);
+}
+
+uint32_t CVorn4SSAMappingTable::Reset(uint32_t registerCount) {
+    const uint32_t result = ResetWriters(registerCount);
+    return Succeeded(result) ? ResetUses(registerCount) : result;
+}
+
+uint32_t CVorn4SSAMappingTable::ResetWriters(uint32_t registerCount) {
+    writers_.Delete();
+    return writers_.Resize(registerCount + 1) ? kSuccess : kCannotGrow;
+}
+
+uint32_t CVorn4SSAMappingTable::ResetUses(uint32_t registerCount) {
+    for (CReaders* readers : readers_)
+        delete readers;
+    readers_.Delete();
+    return readers_.Resize(registerCount + 1) ? kSuccess : kCannotGrow;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,277 @@
+// Display driver interface: what an adapter tells about itself, for each level of Direct3D.
+#pragma once
+
+#include "platform/d3dddi_types.h"
+
+enum D3DDDICAPS_TYPE : UINT {
+    D3DDDICAPS_DDRAW = 1,
+    D3DDDICAPS_DDRAW_MODE_SPECIFIC = 2,
+    D3DDDICAPS_GETFORMATCOUNT = 3,
+    D3DDDICAPS_GETFORMATDATA = 4,
+    D3DDDICAPS_GETMULTISAMPLEQUALITYLEVELS = 5,
+    D3DDDICAPS_GETD3DQUERYCOUNT = 6,
+    D3DDDICAPS_GETD3DQUERYDATA = 7,
+    D3DDDICAPS_GETD3D3CAPS = 8,
+    D3DDDICAPS_GETD3D5CAPS = 9,
+    D3DDDICAPS_GETD3D6CAPS = 10,
+    D3DDDICAPS_GETD3D7CAPS = 11,
+    D3DDDICAPS_GETD3D8CAPS = 12,
+    D3DDDICAPS_GETD3D9CAPS = 13,
+    D3DDDICAPS_GETDECODEGUIDCOUNT = 14,
+    D3DDDICAPS_GETDECODEGUIDS = 15,
+    D3DDDICAPS_GETDECODERTFORMATCOUNT = 16,
+    D3DDDICAPS_GETDECODERTFORMATS = 17,
+    D3DDDICAPS_GETDECODECOMPRESSEDBUFFERINFOCOUNT = 18,
+    D3DDDICAPS_GETDECODECOMPRESSEDBUFFERINFO = 19,
+    D3DDDICAPS_GETDECODECONFIGURATIONCOUNT = 20,
+    D3DDDICAPS_GETDECODECONFIGURATIONS = 21,
+    D3DDDICAPS_GETVIDEOPROCESSORDEVICEGUIDCOUNT = 22,
+    D3DDDICAPS_GETVIDEOPROCESSORDEVICEGUIDS = 23,
+    D3DDDICAPS_GETVIDEOPROCESSORRTFORMATCOUNT = 24,
+    D3DDDICAPS_GETVIDEOPROCESSORRTFORMATS = 25,
+    D3DDDICAPS_GETVIDEOPROCESSORRTSUBSTREAMFORMATCOUNT = 26,
+    D3DDDICAPS_GETVIDEOPROCESSORRTSUBSTREAMFORMATS = 27,
+    D3DDDICAPS_GETVIDEOPROCESSORCAPS = 28,
+    D3DDDICAPS_GETPROCAMPRANGE = 29,
+    D3DDDICAPS_FILTERPROPERTYRANGE = 30,
+    D3DDDICAPS_GETEXTENSIONGUIDCOUNT = 31,
+    D3DDDICAPS_GETEXTENSIONGUIDS = 32,
+    D3DDDICAPS_GETEXTENSIONCAPS = 33,
+    D3DDDICAPS_GETGAMMARAMPCAPS = 34,
+    D3DDDICAPS_CHECKOVERLAYSUPPORT = 35,
+    D3DDDICAPS_DXVAHD_GETVPDEVCAPS = 36,
+    D3DDDICAPS_DXVAHD_GETVPOUTPUTFORMATS = 37,
+    D3DDDICAPS_DXVAHD_GETVPINPUTFORMATS = 38,
+    D3DDDICAPS_DXVAHD_GETVPCAPS = 39,
+    D3DDDICAPS_DXVAHD_GETVPCUSTOMRATES = 40,
+    D3DDDICAPS_DXVAHD_GETVPFILTERRANGE = 41,
+};
+
+struct D3DDDIARG_GETCAPS {
+    D3DDDICAPS_TYPE Type;
+    const void* pInfo;
+    void* pData;
+    UINT DataSize;
+};
+static_assert(sizeof(D3DDDIARG_GETCAPS) == 32);
+
+// --- DirectDraw
+
+struct DDRAW_CAPS {
+    UINT Caps;
+    UINT Caps2;
+    UINT CKeyCaps;
+    UINT FxCaps;
+    UINT MaxVideoPorts;
+};
+static_assert(sizeof(DDRAW_CAPS) == 20);
+
+struct DDRAW_MODE_SPECIFIC_CAPS {
+    UINT Head;
+    UINT Caps;
+    UINT CKeyCaps;
+    UINT FxCaps;
+    UINT MaxVisibleOverlays;
+    UINT MinOverlayStretch;
+    UINT MaxOverlayStretch;
+};
+static_assert(sizeof(DDRAW_MODE_SPECIFIC_CAPS) == 28);
+
+// --- Formats
+
+struct FORMATOP {
+    D3DDDIFORMAT Format;
+    UINT Operations;
+    UINT FlipMsTypes;
+    UINT BltMsTypes;
+    UINT PrivateFormatBitCount;
+};
+static_assert(sizeof(FORMATOP) == 20);
+
+// --- Direct3D 3 to 7
+
+struct D3DPRIMCAPS {
+    DWORD dwSize;
+    DWORD dwMiscCaps;
+    DWORD dwRasterCaps;
+    DWORD dwZCmpCaps;
+    DWORD dwSrcBlendCaps;
+    DWORD dwDestBlendCaps;
+    DWORD dwAlphaCmpCaps;
+    DWORD dwShadeCaps;
+    DWORD dwTextureCaps;
+    DWORD dwTextureFilterCaps;
+    DWORD dwTextureBlendCaps;
+    DWORD dwTextureAddressCaps;
+    DWORD dwStippleWidth;
+    DWORD dwStippleHeight;
+};
+static_assert(sizeof(D3DPRIMCAPS) == 56);
+
+struct D3DTRANSFORMCAPS {
+    DWORD dwSize;
+    DWORD dwCaps;
+};
+
+struct D3DLIGHTINGCAPS {
+    DWORD dwSize;
+    DWORD dwCaps;
+    DWORD dwLightingModel;
+    DWORD dwNumLights;
+};
+
+struct D3DDEVICEDESC_V1 {
+    DWORD dwSize;
+    DWORD dwFlags;
+    DWORD dcmColorModel;
+    DWORD dwDevCaps;
+    D3DTRANSFORMCAPS dtcTransformCaps;
+    BOOL bClipping;
+    D3DLIGHTINGCAPS dlcLightingCaps;
+    D3DPRIMCAPS dpcLineCaps;
+    D3DPRIMCAPS dpcTriCaps;
+    DWORD dwDeviceRenderBitDepth;
+    DWORD dwDeviceZBufferBitDepth;
+    DWORD dwMaxBufferSize;
+    DWORD dwMaxVertexCount;
+};
+static_assert(sizeof(D3DDEVICEDESC_V1) == 172);
+
+struct D3DHAL_GLOBALDRIVERDATA {
+    DWORD dwSize;
+    D3DDEVICEDESC_V1 hwCaps;
+    DWORD dwNumVertices;
+    DWORD dwNumClipVertices;
+    DWORD dwNumTextureFormats;
+    const void* lpTextureFormats;
+};
+static_assert(sizeof(D3DHAL_GLOBALDRIVERDATA) == 200);
+
+struct D3DHAL_D3DEXTENDEDCAPS {
+    DWORD dwSize;
+    DWORD dwMinTextureWidth;
+    DWORD dwMaxTextureWidth;
+    DWORD dwMinTextureHeight;
+    DWORD dwMaxTextureHeight;
+    DWORD dwMinStippleWidth;
+    DWORD dwMaxStippleWidth;
+    DWORD dwMinStippleHeight;
+    DWORD dwMaxStippleHeight;
+    DWORD dwMaxTextureRepeat;
+    DWORD dwMaxTextureAspectRatio;
+    DWORD dwMaxAnisotropy;
+    float dvGuardBandLeft;
+    float dvGuardBandTop;
+    float dvGuardBandRight;
+    float dvGuardBandBottom;
+    float dvExtentsAdjust;
+    DWORD dwStencilCaps;
+    DWORD dwFVFCaps;
+    DWORD dwTextureOpCaps;
+    WORD wMaxTextureBlendStages;
+    WORD wMaxSimultaneousTextures;
+    // Direct3D 6 ends here.
+    DWORD dwMaxActiveLights;
+    float dvMaxVertexW;
+    WORD wMaxUserClipPlanes;
+    WORD wMaxVertexBlendMatrices;
+    DWORD dwVertexProcessingCaps;
+    DWORD dwReserved1;
+    DWORD dwReserved2;
+    DWORD dwReserved3;
+    DWORD dwReserved4;
+};
+static_assert(sizeof(D3DHAL_D3DEXTENDEDCAPS) == 116);
+static_assert(offsetof(D3DHAL_D3DEXTENDEDCAPS, dwMaxActiveLights) == 84);
+
+// --- Direct3D 8 and 9
+
+struct D3DVSHADERCAPS2_0 {
+    DWORD Caps;
+    INT DynamicFlowControlDepth;
+    INT NumTemps;
+    INT StaticFlowControlDepth;
+};
+
+struct D3DPSHADERCAPS2_0 {
+    DWORD Caps;
+    INT DynamicFlowControlDepth;
+    INT NumTemps;
+    INT StaticFlowControlDepth;
+    INT NumInstructionSlots;
+};
+
+struct D3DCAPS9 {
+    UINT DeviceType;
+    UINT AdapterOrdinal;
+    DWORD Caps;
+    DWORD Caps2;
+    DWORD Caps3;
+    DWORD PresentationIntervals;
+    DWORD CursorCaps;
+    DWORD DevCaps;
+    DWORD PrimitiveMiscCaps;
+    DWORD RasterCaps;
+    DWORD ZCmpCaps;
+    DWORD SrcBlendCaps;
+    DWORD DestBlendCaps;
+    DWORD AlphaCmpCaps;
+    DWORD ShadeCaps;
+    DWORD TextureCaps;
+    DWORD TextureFilterCaps;
+    DWORD CubeTextureFilterCaps;
+    DWORD VolumeTextureFilterCaps;
+    DWORD TextureAddressCaps;
+    DWORD VolumeTextureAddressCaps;
+    DWORD LineCaps;
+    DWORD MaxTextureWidth;
+    DWORD MaxTextureHeight;
+    DWORD MaxVolumeExtent;
+    DWORD MaxTextureRepeat;
+    DWORD MaxTextureAspectRatio;
+    DWORD MaxAnisotropy;
+    float MaxVertexW;
+    float GuardBandLeft;
+    float GuardBandTop;
+    float GuardBandRight;
+    float GuardBandBottom;
+    float ExtentsAdjust;
+    DWORD StencilCaps;
+    DWORD FVFCaps;
+    DWORD TextureOpCaps;
+    DWORD MaxTextureBlendStages;
+    DWORD MaxSimultaneousTextures;
+    DWORD VertexProcessingCaps;
+    DWORD MaxActiveLights;
+    DWORD MaxUserClipPlanes;
+    DWORD MaxVertexBlendMatrices;
+    DWORD MaxVertexBlendMatrixIndex;
+    float MaxPointSize;
+    DWORD MaxPrimitiveCount;
+    DWORD MaxVertexIndex;
+    DWORD MaxStreams;
+    DWORD MaxStreamStride;
+    DWORD VertexShaderVersion;
+    DWORD MaxVertexShaderConst;
+    DWORD PixelShaderVersion;
+    float PixelShader1xMaxValue;
+    // Direct3D 8 ends here.
+    DWORD DevCaps2;
+    float MaxNpatchTessellationLevel;
+    DWORD Reserved5;
+    UINT MasterAdapterOrdinal;
+    UINT AdapterOrdinalInGroup;
+    UINT NumberOfAdaptersInGroup;
+    DWORD DeclTypes;
+    DWORD NumSimultaneousRTs;
+    DWORD StretchRectFilterCaps;
+    D3DVSHADERCAPS2_0 VS20Caps;
+    D3DPSHADERCAPS2_0 PS20Caps;
+    DWORD VertexTextureFilterCaps;
+    DWORD MaxVShaderInstructionsExecuted;
+    DWORD MaxPShaderInstructionsExecuted;
+    DWORD MaxVertexShader30InstructionSlots;
+    DWORD MaxPixelShader30InstructionSlots;
+};
+static_assert(sizeof(D3DCAPS9) == 304);
+static_assert(offsetof(D3DCAPS9, DevCaps2) == 212);

@@ -1,0 +1,238 @@
+// Display driver interface: the DXVA-HD video processor.
+#pragma once
+
+#include "platform/d3dddi_types.h"
+
+// --- Capabilities
+
+struct D3DDDI_DXVAHD_VPDEVCAPS {
+    UINT DeviceType;
+    UINT DeviceCaps;
+    UINT FeatureCaps;
+    UINT FilterCaps;
+    UINT InputFormatCaps;
+    D3DDDI_POOL InputPool;
+    UINT OutputFormatCount;
+    UINT InputFormatCount;
+    UINT VideoProcessorCount;
+    UINT MaxInputStreams;
+    UINT MaxStreamStates;
+};
+static_assert(sizeof(D3DDDI_DXVAHD_VPDEVCAPS) == 44);
+
+struct D3DDDI_DXVAHD_VPCAPS {
+    GUID VPGuid;
+    UINT PastFrames;
+    UINT FutureFrames;
+    UINT ProcessorCaps;
+    UINT ITelecineCaps;
+    UINT CustomRateCount;
+};
+static_assert(sizeof(D3DDDI_DXVAHD_VPCAPS) == 36);
+
+struct D3DDDI_DXVAHD_CUSTOM_RATE_DATA {
+    D3DDDI_RATIONAL CustomRate;
+    UINT OutputFrames;
+    BOOL InputInterlaced;
+    UINT InputFramesOrFields;
+};
+static_assert(sizeof(D3DDDI_DXVAHD_CUSTOM_RATE_DATA) == 20);
+
+struct D3DDDI_DXVAHD_FILTER_RANGE_DATA {
+    INT Minimum;
+    INT Maximum;
+    INT Default;
+    float Multiplier;
+};
+static_assert(sizeof(D3DDDI_DXVAHD_FILTER_RANGE_DATA) == 16);
+
+// --- The state of a processor, each kind with its data
+
+enum DXVAHD_BLT_STATE : UINT {
+    DXVAHD_BLT_STATE_TARGET_RECT = 0,
+    DXVAHD_BLT_STATE_BACKGROUND_COLOR = 1,
+    DXVAHD_BLT_STATE_OUTPUT_COLOR_SPACE = 2,
+    DXVAHD_BLT_STATE_ALPHA_FILL = 3,
+    DXVAHD_BLT_STATE_CONSTRICTION = 4,
+    DXVAHD_BLT_STATE_PRIVATE = 1000,
+};
+
+struct DXVAHD_BLT_STATE_TARGET_RECT_DATA {
+    BOOL Enable;
+    RECT TargetRect;
+};
+static_assert(sizeof(DXVAHD_BLT_STATE_TARGET_RECT_DATA) == 20);
+
+// Red, green, blue and alpha, or Y, Cb, Cr and alpha.
+struct DXVAHD_COLOR {
+    float Components[4];
+};
+
+struct DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA {
+    BOOL YCbCr;
+    DXVAHD_COLOR BackgroundColor;
+};
+static_assert(sizeof(DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA) == 20);
+
+// Of the output, and of an input stream.
+struct DXVAHD_COLOR_SPACE {
+    enum : UINT { Matrix709 = 0x4, XvYcc = 0x8 };
+    UINT Value;
+};
+using DXVAHD_BLT_STATE_OUTPUT_COLOR_SPACE_DATA = DXVAHD_COLOR_SPACE;
+using DXVAHD_STREAM_STATE_INPUT_COLOR_SPACE_DATA = DXVAHD_COLOR_SPACE;
+
+struct DXVAHD_BLT_STATE_ALPHA_FILL_DATA {
+    UINT Mode;
+    UINT StreamNumber;
+};
+
+struct DXVAHD_BLT_STATE_CONSTRICTION_DATA {
+    BOOL Enable;
+    SIZE Size;
+};
+static_assert(sizeof(DXVAHD_BLT_STATE_CONSTRICTION_DATA) == 12);
+
+struct DXVAHD_PRIVATE_STATE {
+    GUID Guid;
+    UINT DataSize;
+    void* pData;
+};
+static_assert(sizeof(DXVAHD_PRIVATE_STATE) == 32);
+using DXVAHD_BLT_STATE_PRIVATE_DATA = DXVAHD_PRIVATE_STATE;
+using DXVAHD_STREAM_STATE_PRIVATE_DATA = DXVAHD_PRIVATE_STATE;
+
+// --- The state of an input stream, each kind with its data
+
+enum DXVAHD_STREAM_STATE : UINT {
+    DXVAHD_STREAM_STATE_D3DFORMAT = 0,
+    DXVAHD_STREAM_STATE_FRAME_FORMAT = 1,
+    DXVAHD_STREAM_STATE_INPUT_COLOR_SPACE = 2,
+    DXVAHD_STREAM_STATE_OUTPUT_RATE = 3,
+    DXVAHD_STREAM_STATE_SOURCE_RECT = 4,
+    DXVAHD_STREAM_STATE_DESTINATION_RECT = 5,
+    DXVAHD_STREAM_STATE_ALPHA = 6,
+    DXVAHD_STREAM_STATE_PALETTE = 7,
+    DXVAHD_STREAM_STATE_LUMA_KEY = 8,
+    DXVAHD_STREAM_STATE_ASPECT_RATIO = 9,
+    DXVAHD_STREAM_STATE_FILTER_BRIGHTNESS = 100,
+    DXVAHD_STREAM_STATE_FILTER_CONTRAST = 101,
+    DXVAHD_STREAM_STATE_FILTER_HUE = 102,
+    DXVAHD_STREAM_STATE_FILTER_SATURATION = 103,
+    DXVAHD_STREAM_STATE_FILTER_NOISE_REDUCTION = 104,
+    DXVAHD_STREAM_STATE_FILTER_EDGE_ENHANCEMENT = 105,
+    DXVAHD_STREAM_STATE_FILTER_ANAMORPHIC_SCALING = 106,
+    DXVAHD_STREAM_STATE_PRIVATE = 1000,
+};
+
+struct DXVAHD_STREAM_STATE_OUTPUT_RATE_DATA {
+    BOOL RepeatFrame;
+    UINT OutputRate;
+    D3DDDI_RATIONAL CustomRate;
+};
+static_assert(sizeof(DXVAHD_STREAM_STATE_OUTPUT_RATE_DATA) == 16);
+
+struct DXVAHD_STREAM_STATE_SOURCE_RECT_DATA {
+    BOOL Enable;
+    RECT SourceRect;
+};
+static_assert(sizeof(DXVAHD_STREAM_STATE_SOURCE_RECT_DATA) == 20);
+
+struct DXVAHD_STREAM_STATE_DESTINATION_RECT_DATA {
+    BOOL Enable;
+    RECT DestinationRect;
+};
+static_assert(sizeof(DXVAHD_STREAM_STATE_DESTINATION_RECT_DATA) == 20);
+
+struct DXVAHD_STREAM_STATE_ALPHA_DATA {
+    BOOL Enable;
+    float Alpha;
+};
+
+struct DXVAHD_STREAM_STATE_PALETTE_DATA {
+    UINT Count;
+    const UINT* pEntries;
+};
+static_assert(sizeof(DXVAHD_STREAM_STATE_PALETTE_DATA) == 16);
+
+struct DXVAHD_STREAM_STATE_LUMA_KEY_DATA {
+    BOOL Enable;
+    float Lower;
+    float Upper;
+};
+static_assert(sizeof(DXVAHD_STREAM_STATE_LUMA_KEY_DATA) == 12);
+
+struct DXVAHD_STREAM_STATE_ASPECT_RATIO_DATA {
+    BOOL Enable;
+    D3DDDI_RATIONAL SourceAspectRatio;
+    D3DDDI_RATIONAL DestinationAspectRatio;
+};
+static_assert(sizeof(DXVAHD_STREAM_STATE_ASPECT_RATIO_DATA) == 20);
+
+struct DXVAHD_STREAM_STATE_FILTER_DATA {
+    BOOL Enable;
+    INT Level;
+};
+
+// --- Arguments of the device functions
+
+struct D3DDDIARG_CREATEVIDEOPROCESSOR {
+    const GUID* pVPGuid;
+    HANDLE hVideoProcessor; // answered
+};
+
+struct D3DDDIARG_SETVIDEOPROCESSBLTSTATE {
+    HANDLE hVideoProcessor;
+    DXVAHD_BLT_STATE State;
+    UINT DataSize;
+    const void* pData;
+};
+static_assert(sizeof(D3DDDIARG_SETVIDEOPROCESSBLTSTATE) == 24);
+
+struct D3DDDIARG_GETVIDEOPROCESSBLTSTATEPRIVATE {
+    HANDLE hVideoProcessor;
+    DXVAHD_BLT_STATE_PRIVATE_DATA* pData;
+};
+
+struct D3DDDIARG_SETVIDEOPROCESSSTREAMSTATE {
+    HANDLE hVideoProcessor;
+    UINT StreamNumber;
+    DXVAHD_STREAM_STATE State;
+    UINT DataSize;
+    const void* pData;
+};
+static_assert(sizeof(D3DDDIARG_SETVIDEOPROCESSSTREAMSTATE) == 32);
+
+struct D3DDDIARG_GETVIDEOPROCESSSTREAMSTATEPRIVATE {
+    HANDLE hVideoProcessor;
+    UINT StreamNumber;
+    DXVAHD_STREAM_STATE_PRIVATE_DATA* pData;
+};
+static_assert(sizeof(D3DDDIARG_GETVIDEOPROCESSSTREAMSTATEPRIVATE) == 24);
+
+struct DXVAHDDDI_SURFACE {
+    HANDLE hResource;
+    UINT SubResourceIndex;
+};
+
+struct DXVAHDDDI_STREAM_DATA {
+    BOOL Enable;
+    UINT OutputIndex;
+    UINT InputFrameOrField;
+    UINT PastFrames;
+    UINT FutureFrames;
+    const DXVAHDDDI_SURFACE* pPastSurfaces;
+    DXVAHDDDI_SURFACE InputSurface;
+    const DXVAHDDDI_SURFACE* pFutureSurfaces;
+};
+static_assert(sizeof(DXVAHDDDI_STREAM_DATA) == 56);
+
+struct D3DDDIARG_VIDEOPROCESSBLTHD {
+    HANDLE hVideoProcessor;
+    HANDLE hOutputResource;
+    UINT OutputSubResourceIndex;
+    UINT OutputFrame;
+    UINT StreamCount;
+    const DXVAHDDDI_STREAM_DATA* pStreams;
+};
+static_assert(sizeof(D3DDDIARG_VIDEOPROCESSBLTHD) == 40);

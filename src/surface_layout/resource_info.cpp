@@ -1,0 +1,121 @@
+#include "surface_layout/resource_info.h"
+
+#include <algorithm>
+
+#include "services/block_copy.h"
+#include "services/build_number.h"
+#include "services/program_allocator.h"
+#include "surface_layout/arithmetic.h"
+#include "surface_layout/auxiliary_surfaces.h"
+#include "surface_layout/platform_context.h"
+#include "surface_layout/restrictions.h"
+#include "surface_layout/texture_layout.h"
+#include "surface_layout/validation.h"
+
+namespace {
+
+void CopyDescription(const SarqResCreateParams& params, SarqResInfo& info) {
+    SarqTexInfo& tex = info.tex;
+    tex.type = params.type;
+    tex.format = params.format;
+    tex.flags = params.flags;
+    tex.baseWidth = params.width;
+    tex.baseHeight = params.height;
+    tex.depth = params.depth;
+    tex.maxLod = params.maxLod;
+    tex.arraySize = params.arraySize;
+    tex.samplePattern = params.samplePattern;
+    tex.samples = std::max(params.samples, 1u);
+    tex.runtimeFormat = params.runtimeFormat;
+    info.rotated = params.rotated;
+    info.refreshRate = params.refreshRate;
+    info.runtimeFlags = params.runtimeFlags;
+    info.vidPnSourceId = params.vidPnSourceId;
+}
+
+bool LayOut(SarqResInfo& info) {
+    return SarqResValidateParams(&info) && SarqTexAlloc(info.tex) == SarqStatus::Success;
+}
+
+bool AttachSystemMemory(const SarqResCreateParams& params, SarqResInfo& info) {
+    if (params.systemMemory && params.systemMemorySize) {
+        info.systemMemoryBlock = info.systemMemory = params.systemMemory;
+        info.systemMemorySize = params.systemMemorySize;
+        return true;
+    }
+    SarqRestrictions restrictions{};
+    SarqResGetRestrictions(&info, &restrictions);
+    // Both frames of a linear stereo pair must fit, and the allocation size may count only one.
+    const uint64_t size = uint64_t{std::max(info.tex.allocationSize, info.tex.tallBufferSize)} +
+                          restrictions.baseAlignment;
+    void* block = AllocateMemory(0, size);
+    if (!block)
+        return false;
+    info.systemMemoryBlock = block;
+    info.systemMemory = reinterpret_cast<void*>(
+        Sarq::RoundUp(reinterpret_cast<uintptr_t>(block), restrictions.baseAlignment));
+    info.systemMemorySize = static_cast<uint32_t>(size);
+    info.ownsSystemMemory = 1;
+    return true;
+}
+
+bool Build(const SarqResCreateParams& params, SarqResInfo& info) {
+    CopyDescription(params, info);
+    info.clientKind = SarqGetGlobalContext().clientKind;
+    info.tex.bitsPerPixel = SarqGetFormatBitsPerPixel(params.format);
+    info.buildNumber = kDriverBuildNumber;
+    if (!SarqTexSpecialCasePreProcessing(info.tex))
+        return false;
+    const bool inSystemMemory = params.flags.placement & SarqPlacement::kSystemMemory;
+    if (!inSystemMemory && !params.layOutNow)
+        return true;
+    return LayOut(info) && (!inSystemMemory || AttachSystemMemory(params, info));
+}
+
+} // namespace
+
+SarqResInfo* SarqResCreate(const SarqResCreateParams* params) {
+    constexpr uint32_t kTiled = SarqPlacement::kTileX | SarqPlacement::kTileY;
+    if ((params->flags.placement & SarqPlacement::kSystemMemory) &&
+        (params->flags.placement & kTiled))
+        return nullptr;
+    if (!params->format || params->format >= SarqFormat::kCount)
+        return nullptr;
+    auto* info =
+        static_cast<SarqResInfo*>(AllocateMemory(kAllocateZeroFilled, sizeof(SarqResInfo)));
+    if (info && !Build(*params, *info)) {
+        SarqResFree(info);
+        return nullptr;
+    }
+    return info;
+}
+
+SarqResInfo* SarqResCopy(const SarqResInfo* info) {
+    auto* copy = static_cast<SarqResInfo*>(AllocateMemory(0, sizeof(SarqResInfo)));
+    if (!copy)
+        return nullptr;
+    FastMemCopy(copy, info, sizeof(SarqResInfo));
+    copy->ownsSystemMemory = 0;
+    return copy;
+}
+
+void SarqResFree(SarqResInfo* info) {
+    if (info && info->ownsSystemMemory)
+        FreeMemory(info->systemMemoryBlock);
+    FreeMemory(info);
+}
+
+bool SarqResEnsureLayout(SarqResInfo* info) {
+    if (info->tex.allocationSize)
+        return true;
+    SarqResInfo laidOut = *info;
+    if (!LayOut(laidOut))
+        return false;
+    info->tex = laidOut.tex;
+    return true;
+}
+
+uint32_t SarqResGetAllocationSize(const SarqResInfo* info) {
+    SarqTexInfo tex = info->tex;
+    return SarqTexAlloc(tex) == SarqStatus::TooLarge ? 0 : tex.allocationSize;
+}

@@ -1,0 +1,9 @@
+// Whether a description is one that the platform can hold.
+#pragma once
+
+#include "surface_layout/resource_info.h"
+
+bool SarqResValidateParams(const SarqResInfo* info);
+
+// True too for a surface that is never presented.
+bool SarqPlatformIsPresentableformat(const SarqResInfo* info);

@@ -1,0 +1,54 @@
+#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+
+#include <gtest/gtest.h>
+
+#include "dovr3d/compiler/passes/ssa/phi_instruction.h"
+#include "support/allocation_failures.h"
+
+namespace Dovr3D {
+namespace {
+
+TEST(SSAMappingTable, ListsEachReaderOnceAndTheNewestFirst) {
+    CLIRPool pool;
+    CVorn4PhiInstruction* phis[3];
+    for (auto*& phi : phis)
+        ASSERT_EQ(CVorn4PhiInstruction::Create(pool, {.renderCoreGeneration = kGeneration7},
+                      EPhiOpcode::Register, 2, 0, phi),
+            kSuccess);
+
+    CVorn4SSAMappingTable table(10);
+    for (auto* phi : {phis[0], phis[1], phis[2], phis[0]})
+        EXPECT_EQ(table.AddUse(1000, phi), kSuccess);
+    EXPECT_EQ(table.GetUseCount(1000), 3u);
+    EXPECT_EQ(table.GetUse(1000, 0), phis[2]);
+    EXPECT_EQ(table.GetUse(1000, 2), phis[0]);
+    EXPECT_EQ(table.GetUse(1000, 3), nullptr);
+    EXPECT_EQ(table.RemoveUse(1001, phis[0]), kInvalidRequest);
+    EXPECT_EQ(table.RemoveUse(1000, phis[1]), kSuccess);
+    EXPECT_FALSE(table.IsUse(1000, phis[1]));
+
+    EXPECT_EQ(table.GetInstruction(5000), nullptr);
+    EXPECT_EQ(table.SetInstruction(5000, phis[1]), kSuccess);
+    table.Clear();
+    EXPECT_EQ(table.GetInstruction(5000), nullptr);
+    EXPECT_EQ(table.GetUseCount(1000), 0u);
+    for (auto* phi : phis)
+        phi->Release();
+}
+
+TEST(SSAMappingTable, ReportsEveryReaderThatItCannotRecord) {
+    CLIRPool pool;
+    CVorn4PhiInstruction* phi;
+    ASSERT_EQ(CVorn4PhiInstruction::Create(
+                  pool, {.renderCoreGeneration = kGeneration6}, EPhiOpcode::Flag, 2, 0, phi),
+        kSuccess);
+    WithEachAllocationFailing([&] {
+        CVorn4SSAMappingTable table(0);
+        const uint32_t result = table.AddUse(3, phi);
+        EXPECT_EQ(Succeeded(result), table.IsUse(3, phi));
+    });
+    phi->Release();
+}
+
+} // namespace
+} // namespace Dovr3D
