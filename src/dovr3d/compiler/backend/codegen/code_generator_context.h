@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "containers/allocator.h"
 #include "containers/hash_table.h"
@@ -38,9 +39,13 @@ class CVorn4CodeGeneratorContext : public Ktl::CObject<CAllocator> {
 public:
     using CKernelStream = Ktl::CStream<CAllocator>;
 
-    // The plain context, for kernels without a stage of their own.
+    // Answers a plain context with one reference, for kernels without a stage of their own.
     static uint32_t Create(const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor,
         const SKernelCaps& caps, CVorn4CodeGeneratorContext*& out);
+    // For CreateObject: a context without its encoders cannot be used.
+    CVorn4CodeGeneratorContext(const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor,
+        const SKernelCaps& caps);
+    uint32_t Initialize();
     ~CVorn4CodeGeneratorContext() override;
 
     const CAdapterFlags& GetAdapterFlags() const { return adapter_; }
@@ -82,6 +87,8 @@ public:
 
     // ---- Finishing
 
+    // From an instruction to a label, in units of 8 bytes.
+    uint32_t GetLabelDistance(uint32_t label, uint32_t index, int32_t& distance) const;
     uint32_t ResolveLabels();
     uint32_t SetDependencyControl();
     uint32_t ScheduleInstructions();
@@ -123,21 +130,26 @@ public:
     virtual uint32_t GetScratchSpacePerThread() const { return 0; }
     virtual void SetScratchSpacePerThread(uint32_t /*bytes*/) {}
 
-protected:
-    CVorn4CodeGeneratorContext(const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor,
-        const SKernelCaps& caps);
-    // Makes the encoders and their like for the generation; every creator calls it.
-    uint32_t Initialize();
-
 private:
     static constexpr uint32_t kFunctionTableSets = 3;
 
     // Positions, in units of eight bytes, of the calls through interfaces and of the bodies they
     // reach.
     struct SFunctionTableSet {
+        SFunctionTableSet();
+
         Ktl::CHashTable<uint64_t, uint32_t, CAllocator> callSites;
         Ktl::CHashTable<uint32_t, uint32_t, CAllocator> bodies;
     };
+    static uint64_t MakeCallSiteKey(uint32_t interfaceIndex, uint32_t callSite) {
+        return uint64_t{callSite} << 16 | (interfaceIndex & 0xFFFF);
+    }
+
+    // 0 without a stream.
+    uint32_t GetInstructionCount() const;
+    // The whole stream in one piece; empty when there is none or memory ran out.
+    std::span<SEUInstruction> GetInstructions() const;
+    void SwitchAfterIndirectPayload(const SEUInstruction& send);
 
     CAdapterFlags adapter_;
     SPlatformDescriptor descriptor_;
@@ -155,7 +167,7 @@ private:
     uint32_t functionTableSet_ = 0;
     bool hasDoublePrecisionControl_ = false;
 
-    // Label number to its offset in the stream, in bytes.
+    // Label number to the index of the instruction behind it.
     Ktl::CHashTable<uint32_t, uint32_t, CAllocator> labels_;
     // The last instruction of each block, for the scheduler.
     Ktl::CArray<uint32_t, CAllocator> blockEnds_;
