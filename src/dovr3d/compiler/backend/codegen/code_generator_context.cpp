@@ -93,8 +93,9 @@ void CVorn4CodeGeneratorContext::BeginKernel(
     stream_ = &stream;
     kind_ = kind;
     simdWidth_ = simdWidth;
+    hasDoublePrecisionControl_ = false;
     RemoveAll(labels_);
-    blockEnds_.Delete();
+    ClearBlockEnds();
     SFunctionTableSet& tables = functionTables_[functionTableSet_];
     RemoveAll(tables.callSites);
     RemoveAll(tables.bodies);
