@@ -1,5 +1,4 @@
-// A growing set of small numbers, one bit each, and the addressing of its bits for bare word
-// arrays.
+// A growing set of small numbers, one bit each, and how bits are found in a bare array of words.
 //
 // The set owns its words. It holds no more of them than its bits need, since every LIR instruction
 // and every basic block carries such sets.

@@ -37,38 +37,43 @@ public:
 
     void Delete() {
         FreeStore();
-        size_ = 0;
+        size_ = ECount{};
     }
 
     // Grows the array when the index lies past its end. False when that fails.
     bool SetElement(uint32_t index, const T& element) {
-        if (index >= capacity_) [[unlikely]]
+        if (index >= GetMaxSize()) [[unlikely]]
             return GrowAndSet(index, element);
         store_[index] = element;
-        size_ = std::max(size_, index + 1);
+        if (index >= GetSize())
+            size_ = ECount{index + 1};
         return true;
     }
-    bool Append(const T& element) { return SetElement(size_, element); }
+    bool Append(const T& element) { return SetElement(GetSize(), element); }
 
     // The reference holds until the array grows. Past the end it designates a spare element, which
     // the next such read clears again.
     T& GetElement(uint32_t index) { return Find(index); }
     const T& GetElement(uint32_t index) const { return Find(index); }
 
-    bool IsValidIndex(uint32_t index) const { return index < size_; }
-    uint32_t GetSize() const { return size_; }
-    uint32_t GetMaxSize() const { return capacity_; }
+    bool IsValidIndex(uint32_t index) const { return index < GetSize(); }
+    uint32_t GetSize() const { return uint32_t(size_); }
+    uint32_t GetMaxSize() const { return uint32_t(capacity_); }
 
     T* begin() { return store_; }
-    T* end() { return store_ + size_; }
+    T* end() { return store_ + GetSize(); }
     const T* begin() const { return store_; }
-    const T* end() const { return store_ + size_; }
+    const T* end() const { return store_ + GetSize(); }
 
 private:
     static constexpr uint32_t kGrowthStep = 32;
 
+    // A type of its own, which no element has: the compiler then knows that storing an element
+    // leaves the counts alone, and keeps them in registers while a loop runs over the array.
+    enum class ECount : uint32_t {};
+
     T& Find(uint32_t index) const {
-        if (index < size_) [[likely]]
+        if (index < GetSize()) [[likely]]
             return store_[index];
         std::memset(static_cast<void*>(&nullElement_), 0, sizeof(T));
         return nullElement_;
@@ -81,35 +86,35 @@ private:
     void FreeStore() {
         Allocator::FreeStorage(store_);
         store_ = nullptr;
-        capacity_ = 0;
+        capacity_ = ECount{};
     }
 
     mutable T nullElement_{};
     T* store_ = nullptr;
-    uint32_t size_ = 0;
-    uint32_t capacity_ = 0;
+    ECount size_{};
+    ECount capacity_{};
 };
 
 template <class T, class Allocator>
 bool CDynamicArray<T, Allocator>::Resize(uint32_t size) {
     if (size == 0)
         return true;
-    if (size > capacity_) {
-        uint64_t capacity = uint64_t{capacity_} * 2;
+    if (size > GetMaxSize()) {
+        uint64_t capacity = uint64_t{GetMaxSize()} * 2;
         if (size > capacity)
             capacity = (uint64_t{size} + kGrowthStep - 1) / kGrowthStep * kGrowthStep;
-        if (!Reallocate(capacity, size_))
+        if (!Reallocate(capacity, GetSize()))
             return false;
     }
-    size_ = size;
+    size_ = ECount{size};
     return true;
 }
 
 template <class T, class Allocator>
 bool CDynamicArray<T, Allocator>::ResizeExact(uint32_t size) {
-    if (!Reallocate(size, std::min(capacity_, size)))
+    if (!Reallocate(size, std::min(GetMaxSize(), size)))
         return false;
-    size_ = size;
+    size_ = ECount{size};
     return true;
 }
 
@@ -117,9 +122,7 @@ template <class T, class Allocator>
 bool CDynamicArray<T, Allocator>::GrowAndSet(uint32_t index, const T& element) {
     // The element may lie in the store that is about to go.
     const T copy = element;
-    // Past the highest index the new size wraps to 0, which changes nothing.
-    Resize(index + 1);
-    if (index >= size_)
+    if (index == UINT32_MAX || !Resize(index + 1))
         return false;
     store_[index] = copy;
     return true;
@@ -134,7 +137,7 @@ bool CDynamicArray<T, Allocator>::Reallocate(uint64_t capacity, uint32_t element
     std::memset(static_cast<void*>(store + elementsKept), 0, (capacity - elementsKept) * sizeof(T));
     FreeStore();
     store_ = store;
-    capacity_ = static_cast<uint32_t>(capacity);
+    capacity_ = ECount(capacity);
     return true;
 }
 

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <iterator>
 #include <type_traits>
+#include <utility>
 
 #include "containers/object.h"
 
@@ -102,7 +103,8 @@ public:
 
     CLinkedList() = default;
     ~CLinkedList() override {
-        Clear();
+        for (CNode* node = sentinel_.next_; node != &sentinel_;)
+            delete std::exchange(node, node->next_);
         DeleteFreeNodes();
     }
     CLinkedList(const CLinkedList&) = delete;
@@ -143,8 +145,8 @@ public:
         return true;
     }
 
-    // Moves the elements from `first` up to `last` out of their list, which may be this one, to in
-    // front of the position.
+    // Takes the elements from `first` up to `last` out of their list and puts them in front of the
+    // position. The list may be this one; the position must not lie among them.
     void Splice(
         const CIterator& position, CLinkedList& source, CIterator first, const CIterator& last);
 

@@ -111,8 +111,7 @@ public:
     // The number of entries that there is room for: 0 when memory ran out.
     uint32_t GetCapacity() const { return sets_ ? bucketCount_.Get() * capacity_ : 0; }
 
-    // A walk over all values: from Begin, Next answers one after the other, and false behind the
-    // last.
+    // A walk over all values: Next answers one after the other, and false behind the last.
     struct SPosition {
         uint32_t bucket = 0;
         uint32_t item = 0;

@@ -1,6 +1,5 @@
 #include "platform/event_tracing.h"
 
-#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -31,7 +30,7 @@ static_assert(sizeof(SWNodeHeader) == 48);
 // A logger's handle carries its number and what the trace controller asked for.
 constexpr int kLevelShift = 16;
 constexpr int kFlagsShift = 32;
-constexpr uint64_t kLoggerNumberMask = 0xFFFF;
+constexpr uint64_t kLastLogger = 0xFFFF;
 
 struct SRegistration {
     TRACEHANDLE handle;
@@ -51,7 +50,7 @@ struct STracing {
     std::recursive_mutex control;
     std::vector<SRegistration> registrations;
     TRACEHANDLE lastRegistration = 0;
-    uint16_t lastLogger = 0;
+    uint64_t lastLogger = 0;
 
     std::mutex mutex; // for the rest, which events need
     std::vector<SSession> sessions;
@@ -89,11 +88,13 @@ TRACEHANDLE FindLogger(STracing& tracing, const GUID& provider) {
 } // namespace
 
 void StartTracing(const GUID& provider, BYTE level, uint32_t flags) {
-    StopTracing(provider);
     STracing& tracing = Tracing();
     std::lock_guard controlLock(tracing.control);
-    const TRACEHANDLE logger = uint64_t{++tracing.lastLogger} | uint64_t{level} << kLevelShift |
-                               uint64_t{flags} << kFlagsShift;
+    StopTracing(provider);
+    // From 1 on: a handle of 0 means that the provider is off.
+    tracing.lastLogger = tracing.lastLogger % kLastLogger + 1;
+    const TRACEHANDLE logger =
+        tracing.lastLogger | uint64_t{level} << kLevelShift | uint64_t{flags} << kFlagsShift;
     {
         std::lock_guard lock(tracing.mutex);
         tracing.sessions.push_back({provider, logger});
@@ -166,7 +167,7 @@ ULONG TraceEvent(TRACEHANDLE logger, EVENT_TRACE_HEADER* event) noexcept {
     platform::STracing& tracing = platform::Tracing();
     std::lock_guard lock(tracing.mutex);
     const auto isLogger = [&](const platform::SSession& session) {
-        return ((session.logger ^ logger) & platform::kLoggerNumberMask) == 0;
+        return ((session.logger ^ logger) & platform::kLastLogger) == 0;
     };
     if (std::ranges::none_of(tracing.sessions, isLogger))
         return ERROR_INVALID_HANDLE;

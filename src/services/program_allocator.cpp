@@ -1,5 +1,6 @@
 #include "services/program_allocator.h"
 
+#include <atomic>
 #include <cstring>
 
 #include "platform/heap.h"
@@ -8,12 +9,25 @@ namespace {
 
 constexpr uint64_t kLargestBlock = UINT32_MAX;
 
+// Kept, since asking for it costs as much as a small allocation. Found on first use: other static
+// objects may need memory before this file's would exist.
+constinit std::atomic<HANDLE> heap = nullptr;
+
+HANDLE GetHeap() {
+    HANDLE known = heap.load(std::memory_order_relaxed);
+    if (!known) [[unlikely]] {
+        known = GetProcessHeap();
+        heap.store(known, std::memory_order_relaxed);
+    }
+    return known;
+}
+
 } // namespace
 
 void* AllocateMemory(uint32_t flags, uint64_t size) noexcept {
     if (size > kLargestBlock)
         return nullptr;
-    return HeapAlloc(GetProcessHeap(), flags & kAllocateZeroFilled ? HEAP_ZERO_MEMORY : 0, size);
+    return HeapAlloc(GetHeap(), flags & kAllocateZeroFilled ? HEAP_ZERO_MEMORY : 0, size);
 }
 
 void* AllocateAlignedMemory(uint32_t flags, uint64_t size, uint32_t alignment) noexcept {
@@ -27,7 +41,7 @@ void* AllocateAlignedMemory(uint32_t flags, uint64_t size, uint32_t alignment) n
 
 void FreeMemory(void* block) noexcept {
     if (block)
-        HeapFree(GetProcessHeap(), 0, block);
+        HeapFree(GetHeap(), 0, block);
 }
 
 void FreeAlignedMemory(void* block) noexcept {

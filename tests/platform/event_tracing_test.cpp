@@ -18,6 +18,8 @@ struct SProvider {
     TRACEHANDLE registration = 0;
     TRACE_GUID_REGISTRATION classes[1] = {{&kEventClass, nullptr}};
 
+    ~SProvider() { UnregisterTraceGuids(registration); }
+
     ULONG Register() {
         return RegisterTraceGuidsA(
             OnControl, this, &kProvider, 1, classes, nullptr, nullptr, &registration);
@@ -80,10 +82,8 @@ TEST_F(EventTracingTest, AProviderThatIsOnAlreadyHearsOfItWhenItRegisters) {
     SProvider provider;
     ASSERT_EQ(provider.Register(), ERROR_SUCCESS);
     EXPECT_EQ(provider.Send(), ERROR_SUCCESS);
-    UnregisterTraceGuids(provider.registration);
 }
 
-// Run with a provider that is gone right after it has unregistered: a late call would be noticed.
 TEST_F(EventTracingTest, NoCallbackComesAfterTheUnregistration) {
     std::atomic<bool> done = false;
     std::thread controller([&] {
@@ -98,7 +98,7 @@ TEST_F(EventTracingTest, NoCallbackComesAfterTheUnregistration) {
         provider->Register();
         provider->Send();
         UnregisterTraceGuids(provider->registration);
-        calls += provider->calls;
+        calls += provider->calls; // and then it is gone
     }
     done = true;
     controller.join();

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "support/il_text/names.h"
+#include "support/il_text/printer.h"
 
 namespace il_text {
 
@@ -461,6 +462,15 @@ CShaderInstruction ParseInstruction(std::string_view line) {
     if (program.instructions.size() != 1)
         throw CSyntaxError("expected one instruction in '" + std::string(line) + "'");
     return std::move(program.instructions.front());
+}
+
+void AppendText(CShaderInstructionList& list, std::string_view text) {
+    for (CShaderInstruction& instruction : ParseProgram(text).instructions) {
+        if (!Succeeded(list.Append(instruction)))
+            throw std::runtime_error("refused: " + Print(instruction));
+    }
+    if (!Succeeded(list.BuildIndex()))
+        throw std::runtime_error("the list can't be indexed");
 }
 
 } // namespace il_text

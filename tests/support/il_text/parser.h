@@ -38,6 +38,7 @@
 #include <string_view>
 #include <vector>
 
+#include "dovr3d/runtime/il/instruction_list.h"
 #include "dovr3d/runtime/il/shader_instruction.h"
 #include "dovr3d/runtime/il/shader_usage.h"
 
@@ -70,5 +71,7 @@ struct SProgram {
 SProgram ParseProgram(std::string_view text);
 // For a single line.
 Dovr3D::CShaderInstruction ParseInstruction(std::string_view line);
+// Appends the instructions of a text and indexes the list. Throws when the list refuses one.
+void AppendText(Dovr3D::CShaderInstructionList& list, std::string_view text);
 
 } // namespace il_text

@@ -22,6 +22,9 @@ constexpr const char* kAlign16Predicates[] = {kError, "xyzw   ) ", "x      ) ", 
 constexpr const char* kConditions[] = {"", "z", "nz", "g", "ge", "l", "le", "r", "o", "u", "tmp"};
 constexpr const char* kExecutionSizes[] = {
     "  (1) ", "  (2) ", "  (4) ", "  (8) ", " (16) ", " (32) "};
+constexpr const char* kVerticalStrides[] = {
+    "0", "1", "2", "4", "8", "16", "32", "64", "128", "256"};
+constexpr const char* kWidths[] = {"1", "2", "4", "8", "16"};
 constexpr const char* kTypes[] = {":ud ", ":d  ", ":uw ", ":w  ", ":ub ", ":b  ", ":df  ", ":f  "};
 constexpr const char* kImmediateTypes[] = {
     ":ud ", ":d  ", ":uw ", ":w  ", kError, ":vf ", ":v  ", ":f  "};
@@ -262,14 +265,15 @@ void CLinePrinter::PrintSource(uint32_t source) {
                                            : Get(EUField::kSourceSubRegister[source]);
         PrintRegister(file, Get(EUField::kSourceRegister[source]), offset / ElementOffset(1, type));
     }
-    const uint32_t verticalStride = DecodeStride(Get(EUField::kSourceVerticalStride[source]));
+    const char* verticalStride =
+        Pick(kVerticalStrides, Get(EUField::kSourceVerticalStride[source]));
     if (isAlign16_) {
-        text_.AppendFormat("<%u>", verticalStride);
+        text_.AppendFormat("<%s>", verticalStride);
         PrintSwizzle(SEUSwizzle::Unpack(
             Get(EUField::kSourceSwizzleXY[source]) | Get(EUField::kSourceSwizzleZW[source]) << 4));
     } else {
-        text_.AppendFormat("<%u;%u,%u>", verticalStride,
-            DecodeWidth(Get(EUField::kSourceWidth[source])),
+        text_.AppendFormat("<%s;%s,%u>", verticalStride,
+            Pick(kWidths, Get(EUField::kSourceWidth[source])),
             DecodeStride(Get(EUField::kSourceHorizontalStride[source])));
     }
     text_.Append(Pick(kTypes, Get(EUField::kSourceType[source])));

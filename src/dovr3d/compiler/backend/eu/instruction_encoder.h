@@ -63,7 +63,7 @@ public:
         return generation_ == kGeneration6 ? EURegisterFile::Message : EURegisterFile::General;
     }
 
-    // --- The instruction as a whole
+    // ---- The instruction as a whole
 
     // Resets to the template that fits the opcode, then writes opcode and execution size.
     virtual void Begin(EUOpcode opcode, uint32_t channels) = 0;
@@ -73,7 +73,7 @@ public:
     void SetOpcode(EUOpcode opcode) { instruction_.Set(EUField::kOpcode, opcode); }
     // A count other than 1, 2, 4, 8, 16 and 32 changes nothing.
     void SetExecutionSize(uint32_t channels) {
-        SetIfEncodable(EUField::kExecutionSize, EncodeWidth(channels), 5);
+        SetIfEncodable(EUField::kExecutionSize, EncodeWidth(channels, kMostChannels));
     }
     // The quarter, for 16 channels the half, of the dispatch that executes. Cleared where the
     // instruction cannot have one.
@@ -100,7 +100,7 @@ public:
     }
     void SetSaturate(bool saturate) { instruction_.Set(EUField::kSaturate, saturate); }
 
-    // --- Flags
+    // ---- Flags
 
     void SetPredicateControl(EUPredicate predicate) {
         instruction_.Set(EUField::kPredicate, predicate);
@@ -121,7 +121,7 @@ public:
             instruction_.Set(EUField::kFlagSubRegister, flag);
     }
 
-    // --- Messages, mathematics, jumps
+    // ---- Messages, mathematics, jumps
 
     void SetSharedFunctionId(EUSharedFunction function) {
         assert(IsSend(GetOpcode()));
@@ -150,7 +150,7 @@ public:
                                               : offset;
     }
 
-    // --- Destination. Elements count in the size of the given type.
+    // ---- Destination. Elements count in the size of the given type.
 
     void SetDestinationRegisterFile(EURegisterFile file) {
         instruction_.Set(EUField::kDestinationRegisterFile, file);
@@ -167,7 +167,7 @@ public:
         EURegisterFile file, uint32_t registerNumber, uint32_t element, EUType type);
     // A stride other than 0, 1, 2 and 4 elements changes nothing.
     void SetDestinationHorizontalStride(uint32_t elements) {
-        SetIfEncodable(EUField::kDestinationHorizontalStride, EncodeStride(elements), 3);
+        SetIfEncodable(EUField::kDestinationHorizontalStride, EncodeStride(elements));
     }
     // Align16 writes the components whose bit is set; x is bit 0.
     void SetDestinationChannelEnables(uint32_t mask) {
@@ -178,7 +178,7 @@ public:
         SetDestinationChannelEnables(x | y << 1 | z << 2 | w << 3);
     }
 
-    // --- Sources 0 and 1; any other number changes nothing. What is set of an operand keeps its
+    // ---- Sources 0 and 1; any other number changes nothing. What is set of an operand keeps its
     // modifiers.
 
     void SetSourceRegisterFile(uint32_t source, EURegisterFile file) {
@@ -201,18 +201,21 @@ public:
     // Each count that has no code leaves its field as it is.
     void SetSourceRegion(uint32_t source, SEURegion region);
     void SetSourceVerticalStride(uint32_t source, uint32_t elements) {
+        assert(HasRoomFor(source));
         if (source < std::size(EUField::kSourceVerticalStride))
-            SetIfEncodable(EUField::kSourceVerticalStride[source], EncodeStride(elements), 9);
+            SetIfEncodable(EUField::kSourceVerticalStride[source], EncodeStride(elements));
     }
     void SetSourceSwizzle(uint32_t source, SEUSwizzle swizzle) {
-        assert(IsAlign16());
+        assert(IsAlign16() && HasRoomFor(source));
         SetOfSource(EUField::kSourceSwizzleXY, source, swizzle.Pack() & 0xF);
         SetOfSource(EUField::kSourceSwizzleZW, source, swizzle.Pack() >> 4);
     }
     void SetSourceNegate(uint32_t source, bool negate) {
+        assert(HasRoomFor(source));
         SetOfSource(EUField::kSourceNegate, source, negate);
     }
     void SetSourceAbsolute(uint32_t source, bool absolute) {
+        assert(HasRoomFor(source));
         SetOfSource(EUField::kSourceAbsolute, source, absolute);
     }
 
@@ -222,9 +225,17 @@ protected:
     EUOpcode GetOpcode() const { return instruction_.Get<EUOpcode>(EUField::kOpcode); }
     uint32_t GetChannels() const { return 1u << instruction_.Get(EUField::kExecutionSize); }
     bool IsAlign16() const { return instruction_.Get(EUField::kAccessMode); }
+    // An immediate, whichever source it is, fills the word of source 1.
+    bool HasRoomFor(uint32_t source) const {
+        return source != 1 ||
+               (instruction_.Get<EURegisterFile>(EUField::kSourceRegisterFile[0]) !=
+                       EURegisterFile::Immediate &&
+                   instruction_.Get<EURegisterFile>(EUField::kSourceRegisterFile[1]) !=
+                       EURegisterFile::Immediate);
+    }
 
-    void SetIfEncodable(SEUField field, uint32_t code, uint32_t lastCode) {
-        if (code <= lastCode)
+    void SetIfEncodable(SEUField field, uint32_t code) {
+        if (code <= field.Mask())
             instruction_.Set(field, code);
     }
     template <size_t Sources, class Value>
@@ -312,6 +323,7 @@ inline void CVorn6EUInstructionEncoder::SetSource(
         0x000, 0x045, 0x069, 0x08D, 0x08D, 0x08D, 0x000, 0x000};
     SetSourceRegisterFile(source, file);
     SetSourceType(source, type);
+    assert(HasRoomFor(source));
     SetOfSource(
         EUField::kSourceRegion, source, kRegions[instruction_.Get(EUField::kExecutionSize)]);
     SetOfSource(EUField::kSourceRegister, source, registerNumber);
@@ -353,9 +365,8 @@ inline void CVorn6EUInstructionEncoder::SetSourceRegion(uint32_t source, SEURegi
     if (source >= std::size(EUField::kSourceRegion))
         return;
     SetSourceVerticalStride(source, region.verticalStride);
-    SetIfEncodable(EUField::kSourceWidth[source], EncodeWidth(region.width), 4);
-    SetIfEncodable(
-        EUField::kSourceHorizontalStride[source], EncodeStride(region.horizontalStride), 3);
+    SetIfEncodable(EUField::kSourceWidth[source], EncodeWidth(region.width, kLargestWidth));
+    SetIfEncodable(EUField::kSourceHorizontalStride[source], EncodeStride(region.horizontalStride));
 }
 
 } // namespace Dovr3D

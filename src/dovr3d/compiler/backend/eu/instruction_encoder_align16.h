@@ -48,7 +48,7 @@ public:
     void EncodeMoveToMessage(
         const SMessageMove& move, uint32_t verticalStride, std::optional<SEUSwizzle> swizzle = {});
 
-    // --- The three-source form. Its sources are general registers, 0 to 2.
+    // ---- The three-source form. Its sources are general registers, 0 to 2.
 
     void SetThreeSourceFlagRegister(uint32_t flag) {
         if (generation_ == kGeneration6)

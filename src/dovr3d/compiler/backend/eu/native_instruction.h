@@ -262,21 +262,23 @@ constexpr uint32_t MakeIndexedARFRegisterNumber(uint32_t kind, uint32_t index) {
     }
 }
 
-// Strides of 0, 1, 2, 4 ... elements have the codes 0, 1, 2, 3 ..., widths of 1, 2, 4 ... the codes
-// 0, 1, 2 .... A count without a code gets one above every field's range.
+// Strides of 0, 1, 2, 4 ... elements have the codes 0, 1, 2, 3 ..., widths and channel counts of 1,
+// 2, 4 ... the codes 0, 1, 2 .... A count without a code gets one that no field holds.
 inline constexpr uint32_t kNoCode = ~0u;
+inline constexpr uint32_t kLargestStride = 256;
+inline constexpr uint32_t kLargestWidth = 16;
+inline constexpr uint32_t kMostChannels = 32;
 
 constexpr uint32_t EncodeStride(uint32_t elements) {
-    return (elements & (elements - 1)) == 0 ? std::bit_width(elements) : kNoCode;
+    const bool hasCode = (elements & (elements - 1)) == 0 && elements <= kLargestStride;
+    return hasCode ? std::bit_width(elements) : kNoCode;
 }
 constexpr uint32_t DecodeStride(uint32_t code) {
     return code ? 1u << (code - 1) : 0;
 }
-constexpr uint32_t EncodeWidth(uint32_t elements) {
-    return elements && (elements & (elements - 1)) == 0 ? std::countr_zero(elements) : kNoCode;
-}
-constexpr uint32_t DecodeWidth(uint32_t code) {
-    return 1u << code;
+constexpr uint32_t EncodeWidth(uint32_t count, uint32_t largest) {
+    const bool hasCode = count && (count & (count - 1)) == 0 && count <= largest;
+    return hasCode ? std::countr_zero(count) : kNoCode;
 }
 
 // How an Align1 source walks through the registers, counted in elements.

@@ -1,0 +1,82 @@
+// Arithmetic on floats and doubles as the execution unit does it.
+//
+// Denormal floats count as zeros, except that a sum with a normal number takes them as they are,
+// and every float that is not a number is the same one. Nothing is fused: a multiply-add rounds
+// twice.
+#pragma once
+
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <type_traits>
+
+namespace eu {
+
+template <class T>
+T Flush(T value) {
+    return std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(T{0}, value) : value;
+}
+
+template <class T>
+T Canonical(T value) {
+    if constexpr (std::is_same_v<T, float>) {
+        constexpr uint32_t kNotANumber = 0x7FFFFFFF;
+        return std::isnan(value) ? std::bit_cast<float>(kNotANumber) : value;
+    }
+    return value;
+}
+
+template <class T>
+T Add(T a, T b) {
+    if constexpr (std::is_same_v<T, float>) {
+        const bool hasNormal = std::isnormal(a) || std::isnormal(b);
+        return Canonical(hasNormal ? a + b : Flush(a) + Flush(b));
+    }
+    return a + b;
+}
+
+template <class T>
+T Multiply(T a, T b) {
+    if constexpr (std::is_same_v<T, float>) {
+        return Canonical(Flush(a) * Flush(b));
+    }
+    return a * b;
+}
+
+template <class T>
+T Divide(T a, T b) {
+    return Canonical(Flush(a) / Flush(b));
+}
+
+// Answer one of the two as it is. A number wins over what is none. Of −0 and +0, in this order,
+// generation 6 takes them for equal and later ones do not.
+template <class T>
+T Maximum(T a, T b, bool ordersZeros) {
+    if (std::isnan(a) || std::isnan(b)) {
+        return std::isnan(a) ? b : a;
+    }
+    const bool areZeros = a == 0 && b == 0 && std::signbit(a) && !std::signbit(b);
+    return Flush(a) >= Flush(b) && !(areZeros && ordersZeros) ? a : b;
+}
+template <class T>
+T Minimum(T a, T b, bool ordersZeros) {
+    if (std::isnan(a) || std::isnan(b)) {
+        return std::isnan(a) ? b : a;
+    }
+    const bool areZeros = a == 0 && b == 0 && std::signbit(a) && !std::signbit(b);
+    return Flush(a) < Flush(b) || (areZeros && ordersZeros) ? a : b;
+}
+
+// To the nearest whole number, halves to the even one, whatever the rounding mode.
+inline float RoundToEven(float value) {
+    const float below = std::floor(value);
+    const float rest = value - below;
+    const bool isUp = rest > 0.5f || (rest == 0.5f && std::fmod(below, 2.0f) != 0);
+    return std::copysign(isUp ? below + 1 : below, value);
+}
+
+// By the rounding mode in force.
+uint16_t ToHalf(float value);
+float FromHalf(uint16_t half);
+
+} // namespace eu
