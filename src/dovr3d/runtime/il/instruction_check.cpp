@@ -2,7 +2,6 @@
 // modifiers and indices. Nothing behind the check looks at them again.
 
 #include "dovr3d/runtime/il/shader_instruction.h"
-#include "services/result.h"
 
 namespace Dovr3D {
 
@@ -198,6 +197,11 @@ bool IsImmediateAllowed(SSourceToken token) {
 
 bool IsSourceAllowed(const CShaderInstruction& instruction, uint32_t slot) {
     const SSourceToken token = instruction.GetSourceOperand(slot);
+    // Most sources are one of the first three files, read as it is.
+    constexpr uint32_t kPlainBits = SSourceToken::kSwizzleMask | SOperandToken::kTypeMask;
+    if (token.GetType() != ERegisterType::None && token.GetType() <= ERegisterType::Output &&
+        !(token.bits & ~kPlainBits)) [[likely]]
+        return true;
     const EShaderOpcode opcode = instruction.GetOpcode();
     switch (token.GetType()) {
     case ERegisterType::Temporary:
@@ -260,7 +264,7 @@ bool IsSourceAllowed(const CShaderInstruction& instruction, uint32_t slot) {
 
 } // namespace
 
-uint32_t CShaderInstruction::Check() {
+bool CShaderInstruction::CheckRules() {
     const EShaderOpcode opcode = GetOpcode();
     bool isAllowed = true;
     if (HasComparisonFunction(opcode))
@@ -268,22 +272,23 @@ uint32_t CShaderInstruction::Check() {
     if (HasTestSelector(opcode))
         isAllowed &= opcodeToken_.GetTestSelector() != ETestSelector::None;
 
-    for (uint32_t slot = 0; slot < GetDestinationOperandCount(); ++slot)
+    const uint32_t destinationCount = GetDestinationOperandCount();
+    for (uint32_t slot = 0; slot < destinationCount; ++slot)
         isAllowed &= IsDestinationAllowed(*this, slot);
     if (opcodeToken_.IsPredicated())
         isAllowed &= IsPredicateAllowed(predicate_);
-    for (uint32_t slot = 0; slot < GetSourceOperandCount(); ++slot) {
+
+    const bool hasParameters = HasSourceCount(opcode);
+    const uint32_t sourceCount = GetSourceOperandCount();
+    for (uint32_t slot = 0; slot < sourceCount; ++slot) {
         isAllowed &= IsSourceAllowed(*this, slot);
-        if (HasSourceCount(opcode))
+        if (hasParameters)
             isAllowed &= GetSourceParameter(slot) != 0;
         // Readers of immediates take the values as they stand.
-        SSourceToken& token = sources_[slot].token;
-        if (token.GetType() == ERegisterType::Immediate)
-            token.SetSwizzle(SSourceToken::kIdentitySwizzle);
+        if (GetSourceOperand(slot).GetType() == ERegisterType::Immediate)
+            sources_[slot].token.SetSwizzle(SSourceToken::kIdentitySwizzle);
     }
-
-    encodedSize_ = MeasureEncodedSize();
-    return isAllowed ? kSuccess : kInvalidRequest;
+    return isAllowed;
 }
 
 } // namespace Dovr3D

@@ -50,7 +50,7 @@ public:
     }
 
     bool HasFailed() const { return hasFailed_; }
-    size_t GetRest() const { return rest_.size(); }
+    size_t GetRestSize() const { return rest_.size(); }
 
 private:
     std::span<const uint8_t> rest_;
@@ -112,6 +112,8 @@ void CShaderInstruction::TransferFields(Instruction& instruction, Stream& stream
                 stream.Transfer(source.immediates[component]);
             continue;
         }
+        if (!source.token.HasIndexOrOffsets()) [[likely]]
+            continue;
         if (source.token.HasSecondRelativeIndex())
             transferRelativeIndex(source.secondIndex);
         if (source.token.HasSecondIndexOffset())
@@ -138,13 +140,15 @@ void CShaderInstruction::TransferFields(Instruction& instruction, Stream& stream
     }
 }
 
-uint32_t CShaderInstruction::MeasureEncodedSize() const {
+uint32_t CShaderInstruction::Check() {
+    const bool isAllowed = CheckRules();
     CFieldCounter counter;
     counter.Transfer(opcodeToken_);
     if (HasSourceCount(GetOpcode()))
         counter.Transfer(GetSourceCapacity());
     TransferFields(*this, counter);
-    return counter.GetSize();
+    encodedSize_ = counter.GetSize();
+    return isAllowed ? kSuccess : kInvalidRequest;
 }
 
 uint32_t CShaderInstruction::Encode(uint8_t* encoded) const {
@@ -171,14 +175,17 @@ uint32_t CShaderInstruction::Decode(std::span<const uint8_t> encoded) {
         uint32_t sourceCount = 0;
         reader.Transfer(sourceCount);
         // A count that the bytes can't hold would only buy memory.
-        if (sourceCount > reader.GetRest() / kSmallestSource)
+        if (sourceCount > reader.GetRestSize() / kSmallestSource)
             return kInvalidRequest;
         const uint32_t result = AllocateOperandSlots(GetDestinationOperandCount(), sourceCount);
         if (!Succeeded(result))
             return result;
     }
     TransferFields(*this, reader);
-    return reader.HasFailed() ? kInvalidRequest : Check();
+    if (reader.HasFailed() || !CheckRules())
+        return kInvalidRequest;
+    encodedSize_ = static_cast<uint32_t>(encoded.size() - reader.GetRestSize());
+    return kSuccess;
 }
 
 } // namespace Dovr3D

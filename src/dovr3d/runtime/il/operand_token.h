@@ -139,6 +139,10 @@ struct SSourceToken : SOperandToken {
     constexpr void SetHasIndexOffset(bool on) { SetFlag(kIndexOffset, on); }
     constexpr bool HasSecondRelativeIndex() const { return HasAny(kSecondRelativeIndex); }
     constexpr void SetHasSecondRelativeIndex(bool on) { SetFlag(kSecondRelativeIndex, on); }
+    constexpr bool HasIndexOrOffsets() const {
+        return HasAny(kTexelOffsets | kRelativeIndex | kIndexOffset | kSecondRelativeIndex |
+                      kSecondIndexOffset);
+    }
     constexpr bool HasSecondIndexOffset() const { return HasAny(kSecondIndexOffset); }
     constexpr void SetHasSecondIndexOffset(bool on) { SetFlag(kSecondIndexOffset, on); }
 };

@@ -215,7 +215,7 @@ public:
     // Tests the instruction against the rules of its opcode and finds the size of its encoded form,
     // also when a rule fails. Replicating swizzles of immediates become the identity.
     uint32_t Check();
-    // In bytes, as the last check found it.
+    // In bytes, as the last check or decoding found it.
     uint32_t GetEncodedSize() const { return encodedSize_; }
 
     // Writes the encoded form: as many bytes as the last check found, at any address.
@@ -246,7 +246,8 @@ private:
 
     template <class Instruction, class Stream>
     static void TransferFields(Instruction& instruction, Stream& stream);
-    uint32_t MeasureEncodedSize() const;
+    // Goes through all operands, whatever fails, to set the swizzles of immediates.
+    bool CheckRules();
 
     SOpcodeToken opcodeToken_;
     COperandSlots<SDestination, kInlineDestinations> destinations_;

@@ -33,6 +33,19 @@ TEST(IlText, PrintsBackWhatItRead) {
         EXPECT_EQ(Print(ParseInstruction(line)), line);
 }
 
+// No mnemonic may be taken for a shorter one with a suffix.
+TEST(IlText, KnowsEveryOpcode) {
+    for (uint32_t number = 1; number < kShaderOpcodeCount; ++number) {
+        CShaderInstruction instruction(EShaderOpcode{number});
+        instruction.GetWritableOpcodeToken().SetComparison(EComparison::NotEqual);
+        instruction.GetWritableOpcodeToken().SetTestSelector(ETestSelector::Zero);
+        const std::string text = Print(instruction);
+        const CShaderInstruction read = ParseInstruction(text);
+        EXPECT_EQ(read.GetOpcodeToken(), instruction.GetOpcodeToken()) << text;
+        EXPECT_EQ(Print(read), text);
+    }
+}
+
 TEST(IlText, FillsInWhatATestLeavesOut) {
     EXPECT_EQ(Normalize(R"(
         ; the shorter, the better
