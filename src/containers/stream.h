@@ -36,6 +36,14 @@ public:
         return record;
     }
 
+    // The end of what was written, which may be changed in place and holds as long as the last
+    // record. Null when it lies in several pieces, as only more than that record can.
+    void* GetLast(uint32_t size) {
+        if (last_)
+            return size <= GetOpenSize() ? next_ - size : nullptr;
+        return size <= joinedSize_ ? joined_ + joinedSize_ - size : nullptr;
+    }
+
     // Everything written so far as one block, which may be changed in place and holds until more is
     // joined to it. Null while nothing was written, and when memory ran out; the stream is then as
     // it was.

@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "containers/allocator.h"
 #include "containers/hash_table.h"
@@ -33,14 +34,19 @@ class CVorn6EUInstructionEncoder_Align16;
 class CVorn6InstCompactBlock;
 class CVorn6MessageDescriptorKernelLibrary;
 struct SEUInstruction;
+struct SKernelCompileFlags;
 
 class CVorn4CodeGeneratorContext : public Ktl::CObject<CAllocator> {
 public:
     using CKernelStream = Ktl::CStream<CAllocator>;
 
-    // The plain context, for kernels without a stage of their own.
+    // Answers a plain context with one reference, for kernels without a stage of their own.
     static uint32_t Create(const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor,
         const SKernelCaps& caps, CVorn4CodeGeneratorContext*& out);
+    // For CreateObject: a context without its encoders cannot be used.
+    CVorn4CodeGeneratorContext(const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor,
+        const SKernelCaps& caps);
+    uint32_t Initialize();
     ~CVorn4CodeGeneratorContext() override;
 
     const CAdapterFlags& GetAdapterFlags() const { return adapter_; }
@@ -56,16 +62,18 @@ public:
 
     // ---- One compile
 
-    // Clears what an earlier compile left behind: the labels, the block ends and, for the selected
-    // set, the positions of calls and bodies.
+    // Which of the three sets of function tables the next compile fills, one for each width of a
+    // shader. A set beyond them changes nothing.
+    void SetFunctionTableSet(uint32_t set);
+    uint32_t GetFunctionTableSet() const { return functionTableSet_; }
+    // Forgets what an earlier compile left behind: the labels, the block ends, the state of the
+    // control register and, in the selected set, the positions of calls and bodies.
     void BeginKernel(CKernelStream& stream, EKernelKind kind, uint32_t simdWidth);
     void EndKernel();
     CKernelStream* GetStream() const { return stream_; }
-
+    EKernelKind GetKernelKind() const { return kind_; }
     uint32_t GetSimdWidth() const { return simdWidth_; }
-    // Which of the three sets of function tables the compile fills, one for each width of a shader.
-    void SetFunctionTableSet(uint32_t set);
-    uint32_t GetFunctionTableSet() const { return functionTableSet_; }
+
     // Whether the kernel has already switched its control register to double precision.
     bool HasDoublePrecisionControl() const { return hasDoublePrecisionControl_; }
     void SetDoublePrecisionControl(bool isSet) { hasDoublePrecisionControl_ = isSet; }
@@ -75,6 +83,7 @@ public:
     // Appends a copy; the instruction itself may be adjusted before.
     uint32_t AddInstruction(SEUInstruction& instruction);
     uint32_t AddLabel(uint32_t label);
+    // After the last instruction of each basic block; the scheduler moves nothing across.
     uint32_t RecordBlockEnd();
     uint32_t RecordCallSite(uint32_t interfaceIndex, uint32_t callSite);
     uint32_t RecordFunctionBody(uint32_t body);
@@ -82,9 +91,23 @@ public:
 
     // ---- Finishing
 
+    // The native instructions in one piece, until more are added; empty when there are none and
+    // when memory ran out.
+    std::span<SEUInstruction> GetInstructions() const;
+    // The index of each block's last instruction, in ascending order.
+    std::span<const uint32_t> GetBlockEnds() const {
+        return {blockEnds_.begin(), blockEnds_.GetSize()};
+    }
+    void ClearBlockEnds() { blockEnds_.Delete(); }
+
+    // From an instruction to a label, in units of 8 bytes.
+    uint32_t GetLabelDistance(uint32_t label, uint32_t index, int32_t& distance) const;
     uint32_t ResolveLabels();
     uint32_t SetDependencyControl();
-    uint32_t ScheduleInstructions();
+    // Stands with the scheduler. The shader may be null: it names the dumps alone. `cycleRatio`, if
+    // given, tells how good the schedule became.
+    uint32_t ScheduleInstructions(
+        const CShader* shader, const SKernelCompileFlags& flags, uint32_t* cycleRatio = nullptr);
     uint32_t CompactInstructions();
     uint32_t BuildFunctionTables(CShader& shader);
 
@@ -123,21 +146,24 @@ public:
     virtual uint32_t GetScratchSpacePerThread() const { return 0; }
     virtual void SetScratchSpacePerThread(uint32_t /*bytes*/) {}
 
-protected:
-    CVorn4CodeGeneratorContext(const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor,
-        const SKernelCaps& caps);
-    // Makes the encoders and their like for the generation; every creator calls it.
-    uint32_t Initialize();
-
 private:
     static constexpr uint32_t kFunctionTableSets = 3;
 
     // Positions, in units of eight bytes, of the calls through interfaces and of the bodies they
     // reach.
     struct SFunctionTableSet {
+        SFunctionTableSet();
+
         Ktl::CHashTable<uint64_t, uint32_t, CAllocator> callSites;
         Ktl::CHashTable<uint32_t, uint32_t, CAllocator> bodies;
     };
+    static uint64_t MakeCallSiteKey(uint32_t interfaceIndex, uint32_t callSite) {
+        return uint64_t{callSite} << 16 | (interfaceIndex & 0xFFFF);
+    }
+
+    // 0 without a stream.
+    uint32_t GetInstructionCount() const;
+    void SwitchAfterIndirectPayload(const SEUInstruction& send);
 
     CAdapterFlags adapter_;
     SPlatformDescriptor descriptor_;
@@ -155,7 +181,7 @@ private:
     uint32_t functionTableSet_ = 0;
     bool hasDoublePrecisionControl_ = false;
 
-    // Label number to its offset in the stream, in bytes.
+    // Label number to the index of the instruction behind it.
     Ktl::CHashTable<uint32_t, uint32_t, CAllocator> labels_;
     // The last instruction of each block, for the scheduler.
     Ktl::CArray<uint32_t, CAllocator> blockEnds_;

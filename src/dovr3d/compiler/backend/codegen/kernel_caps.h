@@ -13,9 +13,8 @@ struct SKernelCaps {
     uint32_t messageRegisterCount;
     uint32_t words5[8];
     uint32_t registerSize; // bytes
-    uint32_t words14[13];
-    uint32_t jumpUnit; // what "jmpi" counts in
-    int32_t smallestJump;
+    uint32_t words14[14];
+    int32_t smallestJump; // in units of 8 bytes
     int32_t largestJump;
     uint32_t words30[5];
     // Into how many constants at a time loads may be merged, smallest first.
@@ -28,7 +27,7 @@ struct SKernelCaps {
 static_assert(sizeof(SKernelCaps) == 168);
 static_assert(offsetof(SKernelCaps, generalRegisterCount) == 2 * 4);
 static_assert(offsetof(SKernelCaps, registerSize) == 13 * 4);
-static_assert(offsetof(SKernelCaps, jumpUnit) == 27 * 4);
+static_assert(offsetof(SKernelCaps, smallestJump) == 28 * 4);
 static_assert(offsetof(SKernelCaps, directBlockSizeCount) == 35 * 4);
 
 } // namespace Dovr3D

@@ -358,6 +358,9 @@ static_assert(sizeof(SEUInstruction) == 16 && std::is_trivially_copyable_v<SEUIn
 inline constexpr uint32_t kNativeInstructionSize = 16;
 inline constexpr uint32_t kCompactInstructionSize = 8;
 
+// Jumps and recorded positions count in units of the compact size.
+inline constexpr int32_t kNativeInstructionUnits = kNativeInstructionSize / kCompactInstructionSize;
+
 namespace EUField {
 
 inline constexpr SEUField kOpcode = {0, 0, 6};
@@ -412,7 +415,8 @@ inline constexpr SEUField kFlagSubRegister = {2, 25, 25};
 inline constexpr SEUField kFlagRegister = {2, 25, 26}; // register * 2 + sub-register
 
 // What the last word holds in place of source 1.
-inline constexpr SEUField kImmediate = {3, 0, 31}; // of either source; a send's descriptor
+inline constexpr SEUField kImmediate = {3, 0, 31};      // of either source; a send's descriptor
+inline constexpr SEUField kMessageLength = {3, 25, 28}; // of a send with an immediate descriptor
 inline constexpr SEUField kEndOfThread = {3, 31, 31};
 inline constexpr SEUField kJumpTarget = {3, 0, 15};
 inline constexpr SEUField kUpdateTarget = {3, 16, 31};
