@@ -817,13 +817,11 @@ TEST(EUMachine, HandsMessagesToTheTest) {
 TEST(EUMachine, StopsATestThatLooksBeyondTheMessage) {
     eu::CMachine machine(kGeneration7, 8);
     machine.SetSendHandler([](const eu::SMessage& message) { message.Get<uint32_t>(1, 0); });
+    const CWords code = {
+        0x05600031, 0x20000C20, 0x008D0080, 0x02000000, // send.5 (8) null:ud r4:ud 0x2000000
+    };
     EXPECT_THAT(
-        machine
-            .RunFragment({
-                0x05600031, 0x20000C20, 0x008D0080, 0x02000000, // send.5 (8) null r4 0x2000000
-            })
-            .message(),
-        HasSubstr("register 1 element 0 in 1 registers"));
+        machine.RunFragment(code).message(), HasSubstr("register 1 element 0 in 1 registers"));
 }
 
 TEST(EUMachine, SplitsHalvesOverMessageRegisters) {
