@@ -127,21 +127,17 @@ bool CVorn4CommonDataMovementInstruction::HasSourceDestinationConflict() const {
 }
 
 uint32_t CVorn4CommonDataMovementInstruction::GetWrittenSlotPartition(uint32_t destination) const {
-    // No part of a pair: whole messages decide for themselves where their answer lies.
-    constexpr uint32_t kNone = 0;
-    constexpr uint32_t kWhole = 1;
-
     const ECommonOpcode opcode = GetCommonOpcode();
     if (opcode == ACTIVE_CHANNEL_MASK || opcode == LOADDUALCONSTANT_SAMPLER ||
         IsBetween(opcode, LOADDUALCONSTANT_I, LOADBLOCKCONSTANT) ||
         IsBetween(opcode, READDUALSCRATCHREG_I, READBLOCKSCRATCHREG)) {
         return IsFixedRegisterWrittenSlot(destination)
                    ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination)
-                   : kNone;
+                   : kNoPlacement;
     }
     const bool hasParts =
         opcode <= BYTEUNPACK3 && opcode != MASKTOFLAG && opcode != INTERLEAVEWORDS;
-    return hasParts ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination) : kWhole;
+    return hasParts ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination) : kWholePlacement;
 }
 
 // ---- What is known of its values
