@@ -207,13 +207,15 @@ TEST(EUExecution, CompactionKeepsWhatALoopComputes) {
             uint32_t(compact.size() * sizeof(SEUInstruction)));
         ASSERT_EQ(block.Compact(), kSuccess);
         EXPECT_NE(native, compact);
-        for (const auto& code : {native, compact}) {
-            eu::CMachine machine(generation, 8);
-            machine.Set(eu::R(12), {1, 2, 3, 4, 5, 6, 7, 27});
-            machine.Fill(eu::R(15), 1.0f);
-            ASSERT_TRUE(machine.RunFragment(code));
-            EXPECT_THAT(machine.Get<float>(eu::R(14)), ElementsAre(1, 2, 8, 3, 6, 9, 17, 112));
+        eu::CMachine before(generation, 8), after(generation, 8);
+        for (eu::CMachine* machine : {&before, &after}) {
+            machine->Set(eu::R(12), {1, 2, 3, 4, 5, 6, 7, 27});
+            machine->Fill(eu::R(15), 1.0f);
         }
+        ASSERT_TRUE(before.RunFragment(native));
+        ASSERT_TRUE(after.RunFragment(compact));
+        EXPECT_THAT(before.Get<float>(eu::R(14)), ElementsAre(1, 2, 8, 3, 6, 9, 17, 112));
+        EXPECT_TRUE(before.HoldsTheSameAs(after));
     }
 }
 

@@ -1,0 +1,123 @@
+// Ifs, loops, breaks and continues.
+//
+// An instruction names labels, never distances, and keeps them among its immediates:
+//
+//     IF_F                                immediate 0: where channels go that do not enter;
+//                                         immediate 1, from generation 7 on: behind the else part
+//     IF_FCMP, IF_ICMP, IF_UCMP           0: the same
+//     IF_FCMP_I, IF_ICMP_I, IF_UCMP_I     0: what source 0 is compared with; 1: the label
+//     ELSE, ENDIF                         0: where the channels go that wait for nothing here
+//     WHILE_F, FOR_ICMP; WHILE_ICMP_I     as the ifs; the label is the loop's end
+//     ENDLOOP, ENDLOOP_F, ENDLOOP_UCMP    0: the loop's start
+//     ENDLOOP_I                           0: what source 0 is compared with; 1: the loop's start
+//     BREAK, CONTINUE, BREAK_F, CONTINUE_F   0: where the innermost if or loop ends; 1: where the
+//                                            channels go
+//
+// The forms ..._F are decided by a flag, which is fixed source 0. Immediates do not stand for
+// sources here: a source that is compared keeps its register.
+//
+// This class serves generation 6; from generation 7 on a branch compares nothing, so only the forms
+// with a flag exist.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/compiler/lir/comparison_condition.h"
+#include "dovr3d/compiler/lir/control_bases.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "services/platform_descriptor.h"
+
+namespace Dovr3D {
+
+class CVorn6CommonFlowControlInstruction : public CVorn4LIRFlowControlInstruction {
+public:
+    // A source that is compared has as many registers as given.
+    static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        ECommonOpcode opcode, uint32_t simdWidth, uint32_t registerCount,
+        CVorn6CommonFlowControlInstruction*& out);
+    // For stages whose registers hold whole vectors: sources and flag have a swizzle.
+    static uint32_t CreateAlign16(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        ECommonOpcode opcode, uint32_t simdWidth, CVorn6CommonFlowControlInstruction*& out);
+
+    struct SForm {
+        uint32_t registerCount;
+        bool isAlign16;
+    };
+    CVorn6CommonFlowControlInstruction(
+        CMultiPoolAllocator& pool, ECommonOpcode opcode, uint32_t simdWidth, const SForm& form)
+        : CVorn4LIRFlowControlInstruction(
+              pool, EInstructionKind::FlowControl, static_cast<uint32_t>(opcode), simdWidth),
+          form_(form) {}
+
+    ECommonOpcode GetCommonOpcode() const { return static_cast<ECommonOpcode>(GetOpcode()); }
+    bool IsAlign16() const { return form_.isAlign16; }
+
+    // None leaves the comparison as it is.
+    void SetConditionalModifier(EComparison comparison) {
+        if (comparison != EComparison::None)
+            comparison_ = comparison;
+    }
+    EComparison GetConditionalModifier() const { return comparison_; }
+    // The branch goes one way for all channels: it is taken when the flag is set in each of them.
+    void SetAllChannels(bool isSet) { needsAllChannels_ = isSet; }
+    bool IsAllChannels() const { return needsAllChannels_; }
+    // Loop starts: not 0 for a loop that the compiler put in, which the loop passes leave alone.
+    void SetLoopFlag(uint8_t flag) { loopFlag_ = flag; }
+    uint8_t GetLoopFlag() const { return loopFlag_; }
+    // Takes the flag from the map's first component in the operand's order; nothing when the map
+    // has no registers.
+    void SetFlagOperand(const STranslatedSource& operand);
+
+    bool IsIf() const override;
+    bool IsElse() const override { return Is(ECommonOpcode::ELSE); }
+    bool IsEndIf() const override { return Is(ECommonOpcode::ENDIF) || Is(ECommonOpcode::ENDFORK); }
+    bool IsLoopStart() const override {
+        return Is(ECommonOpcode::LOOP) || IsConditionalLoopStart();
+    }
+    bool IsLoopEnd() const override;
+    bool IsBreak() const override { return Is(ECommonOpcode::BREAK) || Is(ECommonOpcode::BREAK_F); }
+    bool IsContinue() const override {
+        return Is(ECommonOpcode::CONTINUE) || Is(ECommonOpcode::CONTINUE_F);
+    }
+    bool IsJump() const override { return Is(ECommonOpcode::JMPI); }
+    bool IsConditionalLoopStart() const override;
+    bool IsCase() const override { return Is(ECommonOpcode::CASE); }
+    bool CanFallThrough() const override;
+    // An ENDIF names a label, but no edge of the graph begins there.
+    uint32_t GetJumpTargetCount() const override;
+    uint32_t GetJumpTarget() const override;
+
+    void SetSourceNegate(uint32_t source, bool negate) override;
+    bool IsSourceNegated(uint32_t source) const override;
+    void SetSourceAbsolute(uint32_t source, bool absolute) override;
+    bool IsSourceAbsolute(uint32_t source) const override;
+    void SetPredicateInverse(bool isInverted) override { isPredicateInverted_ = isInverted; }
+    bool IsPredicateInverted() const override { return isPredicateInverted_; }
+    bool HasSourceDestinationConflict() const override { return false; }
+
+    uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
+
+protected:
+    uint32_t SetUpOperands() override;
+
+private:
+    SForm form_;
+    EComparison comparison_ = EComparison::None;
+    bool isPredicateInverted_ = false;
+    bool needsAllChannels_ = false;
+    uint8_t loopFlag_ = 0;
+    uint8_t negatedSources_ = 0; // one bit for each
+    uint8_t absoluteSources_ = 0;
+};
+
+class CVorn7CommonFlowControlInstruction final : public CVorn6CommonFlowControlInstruction {
+public:
+    using CVorn6CommonFlowControlInstruction::CVorn6CommonFlowControlInstruction;
+
+    uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
+
+protected:
+    uint32_t SetUpOperands() override;
+};
+
+} // namespace Dovr3D

@@ -1,0 +1,24 @@
+// The comparisons of the low-level instructions are those of the shader language, and one that only
+// the compiler knows.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/compiler/backend/eu/native_instruction.h"
+#include "dovr3d/runtime/il/opcode_token.h"
+
+namespace Dovr3D {
+
+// Which comparison it is, is chosen when the finished kernel is bound.
+inline constexpr EComparison kDeferredComparison{7};
+
+// None for a comparison that does not exist.
+constexpr EUCondition ToEUCondition(EComparison comparison) {
+    constexpr EUCondition kConditions[] = {EUCondition::None, EUCondition::Greater,
+        EUCondition::Zero, EUCondition::GreaterEqual, EUCondition::Less, EUCondition::NotZero,
+        EUCondition::LessEqual, EUCondition::Deferred};
+    return comparison <= kDeferredComparison ? kConditions[static_cast<uint32_t>(comparison)]
+                                             : EUCondition::None;
+}
+
+} // namespace Dovr3D
