@@ -36,17 +36,13 @@ constexpr uint32_t DecodeStride(uint32_t code) {
 
 class CDecoder {
 public:
-    CDecoder(const SWords& words, uint32_t position, uint32_t generation)
-        : words_(words), generation_(generation) {
-        in_.words = words;
-        in_.position = position;
-    }
+    CDecoder(SInstruction& in, uint32_t generation) : in_(in), generation_(generation) {}
 
-    SInstruction Decode();
+    void Decode();
 
 private:
     void DecodeChannels();
-    void DecodePredicate();
+    void DecodeFlags();
     void DecodeCompute();
     void DecodeThreeSources();
     void DecodeBranch();
@@ -54,6 +50,7 @@ private:
 
     void FindPairs();
     void DecodeDestination();
+    void ApplyWriteMask(uint32_t mask);
     void PlaceDestination(uint32_t number, uint32_t subRegister, uint32_t stride);
     void DecodeSource(uint32_t source);
     void DecodeImmediate(SOperand& operand, uint32_t type);
@@ -67,22 +64,22 @@ private:
     void CheckTypes();
     void CheckMath() const;
 
-    uint32_t Get(SField field) const { return words_[field]; }
+    uint32_t Get(SField field) const { return in_.words[field]; }
     int32_t GetDistance(SField field) const { return int16_t(Get(field)); }
     uint32_t GetUnit(const SOperand& operand) const {
         return isPaired_ ? sizeof(uint32_t) : GetSize(operand.type);
     }
 
-    const SWords words_;
+    SInstruction& in_;
     const uint32_t generation_;
-    SInstruction in_;
-    // Doubles among 32-bit operands. Generation 7 counts channels and regions in 32-bit units then,
-    // and so do the swizzles and write masks of Align16 on 7.5: lane n owns units 2n and 2n + 1.
+    // Whether lane n owns units 2n and 2n + 1 of 32 bits. So generation 7 counts the channels and
+    // regions of an instruction with doubles. On 7.5 a double is one channel and one element, but
+    // swizzles and write masks still have 32-bit components; that is how our kernels use them.
     bool isPaired_ = false;
     uint32_t unitsPerLane_ = 1;
 };
 
-SInstruction CDecoder::Decode() {
+void CDecoder::Decode() {
     const uint32_t number = Get(field::kOpcode);
     in_.opcode = FindOpcode(number);
     if (!in_.opcode) {
@@ -103,18 +100,18 @@ SInstruction CDecoder::Decode() {
     case EShape::Compute:
         FindPairs();
         DecodeChannels();
-        DecodePredicate();
+        DecodeFlags();
         DecodeCompute();
         break;
     case EShape::ThreeSources:
         FindPairs();
         DecodeChannels();
-        DecodePredicate();
+        DecodeFlags();
         DecodeThreeSources();
         break;
     case EShape::Branch:
         DecodeChannels();
-        DecodePredicate();
+        DecodeFlags();
         DecodeBranch();
         break;
     case EShape::Wait:
@@ -127,11 +124,10 @@ SInstruction CDecoder::Decode() {
         break;
     case EShape::Send:
         DecodeChannels();
-        DecodePredicate();
+        DecodeFlags();
         DecodeSend();
         break;
     }
-    return in_;
 }
 
 void CDecoder::FindPairs() {
@@ -184,7 +180,7 @@ void CDecoder::DecodeChannels() {
     in_.writableLanes = in_.GetLanes();
 }
 
-void CDecoder::DecodePredicate() {
+void CDecoder::DecodeFlags() {
     constexpr uint32_t kLastInAlign1 = 11;
     constexpr uint32_t kLastInAlign16 = 7;
     in_.predicate = uint8_t(Get(field::kPredicate));
@@ -215,8 +211,7 @@ void CDecoder::DecodePredicate() {
 }
 
 void CDecoder::DecodeCompute() {
-    uint32_t sourceCount = in_.opcode->sourceCount;
-    for (uint32_t source = 0; source < sourceCount; ++source) {
+    for (uint32_t source = 0; source < in_.opcode->sourceCount; ++source) {
         DecodeSource(source);
     }
     DecodeDestination();
@@ -483,12 +478,13 @@ void CDecoder::Place(SOperand& operand, uint32_t number) {
     operand.isAccumulator = operand.file == EFile::Architecture &&
                             (number == kAccumulator0.number || number == kAccumulator1.number);
     const uint32_t origin = CRegisterFile::GetOffset({operand.file, uint8_t(number)});
-    const uint32_t limit = operand.file == EFile::General   ? kGeneralCount
-                           : operand.file == EFile::Message ? kMessageCount
-                                                            : kArchitectureCount;
+    const uint32_t lastRegister = operand.file == EFile::General   ? kGeneralCount - 1
+                                  : operand.file == EFile::Message ? kMessageCount - 1
+                                  : operand.isAccumulator          ? kAccumulator1.number
+                                  : operand.isNull                 ? kArchitectureCount - 1
+                                                                   : number;
     for (uint32_t lane = 0; lane < in_.laneCount && lane < kMaxLanes; ++lane) {
-        const uint32_t last = number + operand.offset[lane] / kRegisterSize;
-        if (last >= limit || (operand.isAccumulator && last > kAccumulator1.number)) {
+        if (number + operand.offset[lane] / kRegisterSize > lastRegister) {
             Refuse("reaches beyond the last register");
         }
         operand.offset[lane] = uint16_t(operand.offset[lane] + origin);
@@ -521,13 +517,7 @@ void CDecoder::DecodeDestination() {
         if (to.isIndirect) {
             Refuse("indirect destination in Align16 mode");
         }
-        in_.writableLanes = 0;
-        const uint32_t mask = Get(field::kWriteMask);
-        for (uint32_t lane = 0; lane < in_.laneCount; ++lane) {
-            const uint32_t units = ((1u << unitsPerLane_) - 1)
-                                   << lane * unitsPerLane_ % kComponents;
-            in_.writableLanes |= uint32_t{(mask & units) != 0} << lane;
-        }
+        ApplyWriteMask(Get(field::kWriteMask));
         PlaceDestination(
             Get(field::kDestinationRegister), Get(field::kDestinationHalf) * kHalfRegister, 1);
         return;
@@ -548,6 +538,16 @@ void CDecoder::DecodeDestination() {
         return;
     }
     PlaceDestination(Get(field::kDestinationRegister), Get(field::kDestinationSubRegister), stride);
+}
+
+// A double is written when either of its two components is.
+void CDecoder::ApplyWriteMask(uint32_t mask) {
+    const uint32_t units = (1u << unitsPerLane_) - 1;
+    in_.writableLanes = 0;
+    for (uint32_t lane = 0; lane < in_.laneCount; ++lane) {
+        const bool isWritten = mask >> lane * unitsPerLane_ % kComponents & units;
+        in_.writableLanes |= uint32_t{isWritten} << lane;
+    }
 }
 
 void CDecoder::PlaceDestination(uint32_t number, uint32_t subRegister, uint32_t stride) {
@@ -627,12 +627,7 @@ void CDecoder::DecodeThreeSources() {
     SOperand& to = in_.destination;
     to.file = isOld && Get(field::kThreeToMessage) ? EFile::Message : EFile::General;
     to.type = isOld ? EType::F : kTypes[Get(field::kThreeDestinationType)];
-    in_.writableLanes = 0;
-    const uint32_t mask = Get(field::kThreeWriteMask);
-    for (uint32_t lane = 0; lane < in_.laneCount; ++lane) {
-        const uint32_t units = ((1u << unitsPerLane_) - 1) << lane * unitsPerLane_ % kComponents;
-        in_.writableLanes |= uint32_t{(mask & units) != 0} << lane;
-    }
+    ApplyWriteMask(Get(field::kThreeWriteMask));
     PlaceDestination(Get(field::kThreeDestinationRegister),
         Get(field::kThreeDestinationSubRegister) * sizeof(uint32_t), 1);
 }
@@ -751,8 +746,8 @@ void CDecoder::DecodeSend() {
 
 } // namespace
 
-SInstruction Decode(const SWords& words, uint32_t position, uint32_t generation) {
-    return CDecoder(words, position, generation).Decode();
+void Decode(SInstruction& in, uint32_t generation) {
+    CDecoder(in, generation).Decode();
 }
 
 } // namespace eu

@@ -5,7 +5,8 @@
 
 namespace eu {
 
-// Refuses what the generation's hardware would not execute.
-SInstruction Decode(const SWords& words, uint32_t position, uint32_t generation);
+// Fills in all that follows from the instruction's words. Refuses what the generation's hardware
+// would not execute.
+void Decode(SInstruction& in, uint32_t generation);
 
 } // namespace eu

@@ -43,6 +43,7 @@ void CKernel::DecodeAll(std::span<const uint32_t> words) {
     while (used > 0 && words[used - 1] == 0) {
         --used;
     }
+    instructions_.reserve(used / kUnitWords);
     size_t at = 0;
     while (at < used) {
         current_ = instructions_.size();
@@ -56,9 +57,9 @@ void CKernel::DecodeAll(std::span<const uint32_t> words) {
         } else {
             Refuse("the kernel ends within this instruction");
         }
-        const uint32_t position = uint32_t(at / kUnitWords);
-        instructions_.push_back({.words = native, .position = position}); // for the listing
-        instructions_.back() = Decode(native, position, generation_);
+        // It stands here before it is decoded, so that the listing has it when it is refused.
+        instructions_.push_back({.words = native, .position = uint32_t(at / kUnitWords)});
+        Decode(instructions_.back(), generation_);
         at += isCompact ? kUnitWords : kNativeWords;
     }
     length_ = uint32_t(at / kUnitWords);

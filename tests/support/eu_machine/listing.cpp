@@ -14,6 +14,12 @@ constexpr const char* kThreeSourceTypeNames[] = {":f", ":d", ":ud", ":df"};
 constexpr const char* kConditionNames[] = {"", ".z", ".nz", ".g", ".ge", ".l", ".le", ".r", ".o",
     ".u", ".tmp", ".?", ".?", ".?", ".?", ".?"};
 constexpr char kComponentNames[] = "xyzw";
+// By access mode.
+constexpr const char* kPredicateNames[2][16] = {
+    {"", "", ".anyv", ".allv", ".any2h", ".all2h", ".any4h", ".all4h", ".any8h", ".all8h",
+        ".any16h", ".all16h", ".?", ".?", ".?", ".?"},
+    {"", "", ".x", ".y", ".z", ".w", ".any4h", ".all4h", ".?", ".?", ".?", ".?", ".?", ".?", ".?",
+        ".?"}};
 
 constexpr uint32_t GetStride(uint32_t code) {
     return code ? 1u << (code - 1) : 0;
@@ -51,7 +57,7 @@ std::string CLister::List() {
     if (Get(field::kPredicate)) {
         text_ << '(' << (Get(field::kPredicateInverse) ? '-' : '+');
         listFlag();
-        text_ << " mode " << Get(field::kPredicate) << ") ";
+        text_ << kPredicateNames[Get(field::kIsAlign16)][Get(field::kPredicate)] << ") ";
     }
     if (opcode) {
         text_ << opcode->name;

@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cfenv>
+#include <sstream>
 
 #include "support/eu_machine/refusal.h"
 
@@ -43,6 +44,24 @@ uint32_t Replicate(uint32_t flags, uint32_t component) {
 }
 
 } // namespace
+
+testing::AssertionResult CMachine::HoldsTheSameAs(const CMachine& other) const {
+    constexpr uint32_t kElements = kRegisterSize / sizeof(uint32_t);
+    constexpr uint32_t kListed = 8;
+    std::ostringstream differences;
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < kGeneralCount * kElements; ++i) {
+        const uint32_t here = GetElement<uint32_t>(R(0), i);
+        const uint32_t there = other.GetElement<uint32_t>(R(0), i);
+        if (here != there && ++count <= kListed) {
+            differences << "  r" << i / kElements << '.' << i % kElements << std::hex << ": 0x"
+                        << here << " and 0x" << there << std::dec << '\n';
+        }
+    }
+    return count ? testing::AssertionFailure() << count << " elements differ:\n"
+                                               << differences.str()
+                 : testing::AssertionSuccess();
+}
 
 testing::AssertionResult CMachine::Run(SCode code, bool isFragment) {
     const CRoundingGuard guard;

@@ -110,9 +110,12 @@ public:
     T GetElement(SRegister first, size_t element) const {
         return registers_.Read<T>(CRegisterFile::GetOffset(first) + uint32_t(element * sizeof(T)));
     }
+    // All general registers, to be filled at random or compared.
     std::span<uint8_t> GetGeneralRegisters() {
         return {registers_.GetBytes(0), kGeneralCount * kRegisterSize};
     }
+    // Whether the general registers hold the same as another thread's.
+    testing::AssertionResult HoldsTheSameAs(const CMachine& other) const;
 
     // Runs a whole kernel, which must end its thread. Registers keep what earlier runs left in
     // them.

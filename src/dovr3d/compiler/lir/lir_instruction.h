@@ -496,6 +496,9 @@ protected:
     void AddDestinationRegistersToSet(uint32_t destination, CRegisterSet& set, bool& changed) const;
     bool IsSourceKnownMultiple(
         uint32_t source, uint32_t divisor, const CRegisterSet& nonMultiples) const;
+    // For Simplify of an instruction that copies each register read to the one at the same position
+    // of those written: what is known of the first holds for the second.
+    uint32_t PassOnImmediates(CVorn4RegImmedMap& known) const;
 
     template <class T, class... Arguments>
     friend uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... arguments);

@@ -192,7 +192,7 @@ uint32_t CVorn4LIRInstruction::EmitCode(CVorn4CodeGeneratorContext&) {
 void CVorn4LIRInstruction::ApplyQuarterControl(
     CVorn6EUInstructionEncoder& encoder, uint32_t part) const {
     if (encoder.IsPlatform(kGeneration6)) {
-        encoder.SetSecondHalf(part);
+        encoder.SetSecondHalf(part == 1);
         return;
     }
     const uint32_t channels = 1u << encoder.GetNativeInstruction().Get(EUField::kExecutionSize);
@@ -229,6 +229,25 @@ bool CVorn4LIRInstruction::IsSourceKnownMultiple(
     const auto registers = SourceRegisters(source);
     return std::none_of(
         registers.begin(), registers.end(), [&](uint32_t reg) { return nonMultiples.IsSet(reg); });
+}
+
+uint32_t CVorn4LIRInstruction::PassOnImmediates(CVorn4RegImmedMap& known) const {
+    const auto read = ReadRegisters();
+    const auto written = WrittenRegisters();
+    const bool isReplicated = sourceCount_ && (Source(0).isScalar || Source(0).isScalar2);
+    for (size_t i = 0; i < std::min(read.size(), written.size()); ++i) {
+        uint32_t result = kSuccess;
+        if (const auto value = known.Lookup(read[i]))
+            result = known.Insert(written[i], *value);
+        for (uint32_t component = 0; component < 4 && !isReplicated; ++component) {
+            const auto value = known.LookupComponent(read[i], component);
+            if (value && Succeeded(result))
+                result = known.InsertComponent(written[i], component, *value);
+        }
+        if (!Succeeded(result))
+            return result;
+    }
+    return kSuccess;
 }
 
 namespace {

@@ -279,6 +279,8 @@ TEST(EUMachine, SetsFlagsByConditions) {
             {0x00600040, 0x21407FBD, 0x008D01E0, 0xC0900000, 0x04600038, 0x214073BD, 0x008D0140,
                 0x008D0000, 0x09600001, 0x200003BC, 0x008D0140, 0},
             0xFFFFFF0F},
+        {"and.u.f0.0 (1) f0.0:uw f0.0:uw 0xF0:uw", kGeneration6,
+            {0x09000005, 0x26002D08, 0x00000600, 0x000000F0}, 0xFFFF00F0},
         {"cmp.ge.f0.0 (8) null:f r15:f 0x7FC00000:f", kGeneration7,
             {0x04600010, 0x20007FBC, 0x008D01E0, 0x7FC00000}, 0xFFFFFF00},
         {"cmpn.ge.f0.0 (8) null:f r15:f 0x7FC00000:f", kGeneration7,
@@ -671,6 +673,21 @@ TEST(EUMachine, ContinuesHaltsCallsAndReturns) {
     }
 }
 
+TEST(EUMachine, BranchesAllChannelsOfAWideDispatch) {
+    eu::CMachine machine(kGeneration7, 32);
+    machine.Set(kFlag0, {0x80000001});
+    ASSERT_TRUE(machine.RunFragment({
+        0x00A10022, 0x00000000, 0x00000000, 0x00060006, // (+f0.0) if (32) #3,#3
+        0x00800001, 0x21400061, 0x00000000, 0x00000001, // mov (16) r10:ud 1:ud
+        0x00802001, 0x21800061, 0x00000000, 0x00000001, // mov (16) r12:ud 1:ud {H2}
+        0x00A00025, 0x00000000, 0x00000000, 0x00000002, // endif (32) #4
+    }));
+    EXPECT_THAT(machine.Get<uint32_t>(R(10), 16),
+        ElementsAre(1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
+    EXPECT_THAT(machine.Get<uint32_t>(R(12), 16),
+        ElementsAre(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1));
+}
+
 TEST(EUMachine, JumpsByDistanceRegisterAndPointer) {
     CWords skipped(8, ~0u);
     skipped.resize(16, 2);
@@ -881,7 +898,7 @@ TEST(EUMachine, TellsWhereAKernelFailed) {
     EXPECT_STREQ(machine.Run(code).message(),
         "instruction 2: the kernel runs past its last instruction\n"
         "     0  mov (8) r10.0<1>:f  0x3f800000:f {Q1}\n"
-        "     1  (-f0.1 mode 1) add.sat (8) r10.0<1>:f  r12.0<8;8,1>:f  -r14.0<8;8,1>:f {Q1}\n");
+        "     1  (-f0.1) add.sat (8) r10.0<1>:f  r12.0<8;8,1>:f  -r14.0<8;8,1>:f {Q1}\n");
 }
 
 } // namespace

@@ -27,6 +27,9 @@
 namespace Dovr3D {
 
 class CShader;
+class CShaderFunctionBodyDecl;
+class CShaderFunctionTableDecl;
+class CShaderInterfaceDecl;
 class CVorn4EURegisterAllocator;
 class CVorn6EUInstructionDecoder;
 class CVorn6EUInstructionEncoder_Align1;
@@ -109,7 +112,14 @@ public:
     uint32_t ScheduleInstructions(
         const CShader* shader, const SKernelCompileFlags& flags, uint32_t* cycleRatio = nullptr);
     uint32_t CompactInstructions();
-    uint32_t BuildFunctionTables(CShader& shader);
+    // Into the shader's function tables, for all widths that were compiled.
+    uint32_t BuildFunctionTables(const CShaderInterfaceDecl& interfaces,
+        const CShaderFunctionTableDecl& tables, const CShaderFunctionBodyDecl& bodies) const;
+
+    // Whether a jump has room for the distance, which counts units of 8 bytes.
+    bool IsJumpInRange(int32_t distance) const {
+        return distance >= caps_.smallestJump && distance <= caps_.largestJump;
+    }
 
     // ---- Where a stage binds its resources. Indices of the binding table.
 
@@ -164,6 +174,8 @@ private:
     // 0 without a stream.
     uint32_t GetInstructionCount() const;
     void SwitchAfterIndirectPayload(const SEUInstruction& send);
+    uint32_t BuildFunctionTableSet(uint32_t set, const CShaderInterfaceDecl& interfaces,
+        const CShaderFunctionTableDecl& tables, const CShaderFunctionBodyDecl& bodies) const;
 
     CAdapterFlags adapter_;
     SPlatformDescriptor descriptor_;

@@ -64,12 +64,7 @@ private:
                     distance -= kNativeInstructionUnits;
             }
         }
-        return IsInRange(distance) ? kSuccess : kInvalidRequest;
-    }
-
-    bool IsInRange(int32_t distance) const {
-        const SKernelCaps& caps = context_.GetKernelCaps();
-        return distance >= caps.smallestJump && distance <= caps.largestJump;
+        return context_.IsJumpInRange(distance) ? kSuccess : kInvalidRequest;
     }
 
     uint32_t ResolveField(uint32_t index, SEUField field, CMeetingPoints meetingPoints = {}) {
@@ -97,7 +92,7 @@ private:
             return kSuccess;
         if (jump.Get(kSkipsOne))
             distance += kNativeInstructionUnits;
-        if (!IsInRange(distance))
+        if (!context_.IsJumpInRange(distance))
             return kInvalidRequest;
         jump.Set(EUField::kJumpTarget, static_cast<uint16_t>(distance));
         jump.Set(kSkipsOne, 0);

@@ -1,12 +1,13 @@
 #include "dovr3d/compiler/backend/eu/instruction_compaction.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <random>
 
 #include "dovr3d/compiler/backend/eu/created.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
+#include "support/eu_machine/compact_form.h"
 
 namespace Dovr3D {
 
@@ -108,21 +109,27 @@ TEST(InstructionCompaction, ExpansionRestoresTheInstruction) {
     }
 }
 
-// Every compact word means something, also those that no compiler makes.
-TEST(InstructionCompaction, CompactionRestoresTheWord) {
+// Every compact word means something, also those that no compiler makes. The machine of the tests
+// has tables of its own.
+TEST(InstructionCompaction, EveryWordMeansWhatTheMachineReads) {
     std::mt19937_64 random(kSeed);
     for (const uint32_t generation : kEUGenerations) {
         const CBasicInstCompaction compaction(generation);
         uint32_t compacted = 0;
         for (uint32_t round = 0; round < 10000; ++round) {
+            SCOPED_TRACE(testing::Message() << "seed " << kSeed << ", generation " << generation
+                                            << ", round " << round);
             const uint64_t word = (random() & ~0x7Full) | uint32_t(EUOpcode::Add) | 1u << 29;
             const SEUInstruction expanded = compaction.Expand(word);
+            ASSERT_THAT(expanded.dw,
+                testing::ElementsAreArray(
+                    eu::Expand(uint32_t(word), uint32_t(word >> 32), generation).word));
+
             uint64_t again;
             if (!compaction.Compact(expanded, again))
                 continue; // the cleared stride of an Align16 destination has no entry
             ++compacted;
-            ASSERT_EQ(ClearUnreadFields(compaction.Expand(again)), ClearUnreadFields(expanded))
-                << "seed " << kSeed << ", generation " << generation << ", round " << round;
+            ASSERT_EQ(ClearUnreadFields(compaction.Expand(again)), ClearUnreadFields(expanded));
         }
         EXPECT_GT(compacted, 5000u) << generation;
     }

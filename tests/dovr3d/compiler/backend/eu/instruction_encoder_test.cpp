@@ -127,10 +127,11 @@ TEST(InstructionEncoder, Align1SettersWriteTheirField) {
                 e.SetSourceRegion(0, {3, 4, 2});
             },
             2, 0x008A0000},
-        {"no width of 3", kGeneration7,
+        {"no width of 3 or 32", kGeneration7,
             [](Encoder& e) {
                 e.SetSourceRegion(1, {8, 8, 1});
                 e.SetSourceRegion(1, {256, 3, 3});
+                e.SetSourceRegion(1, {512, 32, 8});
             },
             3, 0x012D0000},
         {"a scalar region", kGeneration7,

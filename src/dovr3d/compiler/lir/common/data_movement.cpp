@@ -1,0 +1,274 @@
+#include "dovr3d/compiler/lir/common/data_movement.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/backend/registers/temporary_register.h"
+#include "dovr3d/compiler/lir/common/data_movement_vorn7.h"
+#include "dovr3d/compiler/lir/constant_place.h"
+#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/passes/graph/block_contents.h"
+#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
+
+namespace Dovr3D {
+
+using enum ECommonOpcode;
+
+uint32_t CVorn4CommonDataMovementInstruction::CreateWithOptions(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
+    const SDataMovementOptions& options, CVorn4CommonDataMovementInstruction*& out) {
+    out = nullptr;
+    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
+        return kOutOfMemory;
+    if (descriptor.renderCoreGeneration == kGeneration6)
+        return CreateInstruction(out, pool, opcode, simdWidth, options);
+    CVorn7CommonDataMovementInstruction* instruction;
+    const uint32_t result = CreateInstruction(instruction, pool, opcode, simdWidth, options);
+    out = instruction;
+    return result;
+}
+
+CVorn4CommonDataMovementInstruction::CVorn4CommonDataMovementInstruction(CMultiPoolAllocator& pool,
+    ECommonOpcode opcode, uint32_t simdWidth, const SDataMovementOptions& options)
+    : CVorn4LIRInstruction(
+          pool, EInstructionKind::DataMovement, static_cast<uint32_t>(opcode), simdWidth),
+      options_(options) {}
+
+// ---- What it is
+
+bool CVorn4CommonDataMovementInstruction::IsMessage() const {
+    return GetCommonOpcode() <= WRITEBLOCKSCRATCHREG || Is(READDUALINSTANCEINPUTSCRATCHREG) ||
+           Is(LOADDUALCONSTANT_SAMPLER);
+}
+
+bool CVorn4CommonDataMovementInstruction::HasSideEffects() const {
+    const ECommonOpcode opcode = GetCommonOpcode();
+    return IsBetween(opcode, WRITESCATTEREDSCRATCHREG, WRITEBLOCKSCRATCHREG) || opcode == USEREG ||
+           IsBetween(opcode, SET_RTZ, SET_RTNE);
+}
+
+bool CVorn4CommonDataMovementInstruction::IsScratchRead() const {
+    return IsBetween(GetCommonOpcode(), READSCATTEREDSCRATCHREG_FILL_I, READBLOCKSCRATCHREG) ||
+           Is(READDUALINSTANCEINPUTSCRATCHREG);
+}
+
+bool CVorn4CommonDataMovementInstruction::IsUnconditionalResult() const {
+    return !IsPredicated() && !Is(LOADDUALCONSTANT) && !Is(LOADDUALCONSTANT_SAMPLER);
+}
+
+bool CVorn4CommonDataMovementInstruction::IsSpill() const {
+    return Is(WRITEBLOCKSCRATCHREG_SPILL_I) || Is(WRITEBLOCKSCRATCHREG_SPILL_SSS_I);
+}
+
+bool CVorn4CommonDataMovementInstruction::IsFill() const {
+    return Is(READSCATTEREDSCRATCHREG_FILL_I) || Is(READSCATTEREDSCRATCHREG_FILL_SSS_I) ||
+           Is(READBLOCKSCRATCHREG_FILL_I) || Is(READBLOCKSCRATCHREG_FILL_SSS_I);
+}
+
+bool CVorn4CommonDataMovementInstruction::IsDualOrImmediateBlockConstantLoad() const {
+    return Is(LOADDUALCONSTANT) || Is(LOADBLOCKCONSTANT_I) || Is(LOADDUALCONSTANT_SAMPLER);
+}
+
+bool CVorn4CommonDataMovementInstruction::IsDualOrBlockConstantLoad() const {
+    return Is(LOADDUALCONSTANT) || Is(LOADBLOCKCONSTANT) || Is(LOADDUALCONSTANT_SAMPLER);
+}
+
+bool CVorn4CommonDataMovementInstruction::HasMessageHeader() const {
+    return GetCommonOpcode() <= WRITEBLOCKSCRATCHREG;
+}
+
+bool CVorn4CommonDataMovementInstruction::HasExtraWrittenSlots() const {
+    return Is(ACTIVE_CHANNEL_MASK) || CVorn4LIRInstruction::HasExtraWrittenSlots();
+}
+
+bool CVorn4CommonDataMovementInstruction::IsPlainComputation() const {
+    // These depend on which channels run, or change how others compute.
+    return CVorn4LIRInstruction::IsPlainComputation() && !Is(ACTIVE_CHANNEL_MASK) &&
+           !Is(GET_ACTIVE_CHANNEL) && !Is(GET_VALUE_FROM_ACTIVE_CHANNEL) &&
+           !IsBetween(GetCommonOpcode(), SET_RTZ, SET_RTNE);
+}
+
+bool CVorn4CommonDataMovementInstruction::CanMoveAcrossBarrier(
+    const SBlockContents& contents) const {
+    return !contents.writesScratch || !IsScratchRead();
+}
+
+bool CVorn4CommonDataMovementInstruction::HasSourceDestinationConflict() const {
+    switch (GetCommonOpcode()) {
+    case COPYREG:
+    case COPYFLAG:
+    case USEREG:
+        return false;
+    // Their destination is written before the last source is read.
+    case LOADSCATTEREDCONSTANT:
+    case LOADDUALCONSTANT:
+    case LOADBLOCKCONSTANT:
+    case READSCATTEREDSCRATCHREG_FILL_I:
+    case READSCATTEREDSCRATCHREG_FILL_SSS_I:
+    case READSCATTEREDSCRATCHREG:
+    case READDUALSCRATCHREG:
+    case REPLICATECOMPONENT:
+    case REPLICATEVECTOR:
+    case BYTEPACK:
+    case SHORTPACK:
+    case BYTEUNPACK0:
+    case SHORTUNPACK0:
+    case BYTEUNPACK1:
+    case SHORTUNPACK1:
+    case BYTEUNPACK2:
+    case BYTEUNPACK3:
+    case READDUALINSTANCEINPUTSCRATCHREG:
+    case LOADDUALCONSTANT_SAMPLER:
+        return true;
+    default:
+        return CVorn4LIRInstruction::HasSourceDestinationConflict();
+    }
+}
+
+uint32_t CVorn4CommonDataMovementInstruction::GetWrittenSlotPartition(uint32_t destination) const {
+    // No part of a pair: whole messages decide for themselves where their answer lies.
+    constexpr uint32_t kNone = 0;
+    constexpr uint32_t kWhole = 1;
+
+    const ECommonOpcode opcode = GetCommonOpcode();
+    if (opcode == ACTIVE_CHANNEL_MASK || opcode == LOADDUALCONSTANT_SAMPLER ||
+        IsBetween(opcode, LOADDUALCONSTANT_I, LOADBLOCKCONSTANT) ||
+        IsBetween(opcode, READDUALSCRATCHREG_I, READBLOCKSCRATCHREG)) {
+        return IsFixedRegisterWrittenSlot(destination)
+                   ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination)
+                   : kNone;
+    }
+    const bool hasParts =
+        opcode <= BYTEUNPACK3 && opcode != MASKTOFLAG && opcode != INTERLEAVEWORDS;
+    return hasParts ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination) : kWhole;
+}
+
+// ---- What is known of its values
+
+void CVorn4CommonDataMovementInstruction::UpdateNonMultipleSet(
+    uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const {
+    if (!Is(COPYREG))
+        CVorn4LIRInstruction::UpdateNonMultipleSet(divisor, nonMultiples, changed);
+    else if (!IsSourceKnownMultiple(0, divisor, nonMultiples))
+        AddDestinationRegistersToSet(0, nonMultiples, changed);
+}
+
+uint32_t CVorn4CommonDataMovementInstruction::Simplify(
+    CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable&, CVorn4RegImmedMap& known) {
+    replacement = nullptr;
+    return IsCopy() ? PassOnImmediates(known) : kSuccess;
+}
+
+uint32_t CVorn4CommonDataMovementInstruction::GetValueNumberingHashKey(
+    SValueNumberingKeyHeader& header) const {
+    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
+    if (!Succeeded(result))
+        return result;
+    auto& key = static_cast<SVorn4CommonDataMovementValueNumberingHashKey&>(header);
+    if (GetSourceCount() > key.kSources || !FillKeyField(key.readRegisters, ReadRegisters()))
+        return kInvalidRequest;
+    for (uint32_t i = 0; i < GetSourceCount(); ++i) {
+        const SReadSlot& source = Source(i);
+        key.registerCounts[i] = source.count;
+        key.subRegisters[i] = source.subRegister;
+        key.isScalar[i] = source.isScalar;
+        key.isScalar2[i] = source.isScalar2;
+        key.swizzles[i] = source.swizzle;
+    }
+    for (uint32_t i = 0; i < std::min(GetImmediateCount(), kMostImmediateSources); ++i) {
+        if (IsImmediate(i))
+            key.immediates[i] = GetImmediate(i);
+    }
+    std::copy(std::begin(parameters_), std::end(parameters_), key.writeCounts);
+    key.constantOffset = constantOffset_;
+    key.constantBuffer = constantBuffer_;
+    key.opcode = GetOpcode();
+    return kSuccess;
+}
+
+// ---- Constant accesses
+
+namespace {
+
+uint32_t MarkElements(SConstantBufferBlockDesc& description, uint32_t rowWidth, int32_t offset,
+    uint32_t constantCount) {
+    if (!rowWidth || rowWidth > SConstantBufferBlockDesc::kMostElements)
+        return kInvalidRequest;
+    const SConstantPlace place = GetConstantPlace(offset, rowWidth);
+    description.offset = offset;
+    description.row = place.block;
+    description.mask = 0;
+    description.counts.fill(0);
+    const uint32_t end = std::min(place.element + constantCount, rowWidth);
+    for (uint32_t element = place.element; element < end; ++element) {
+        description.mask |= 1u << element;
+        description.counts[element] = 1;
+    }
+    return kSuccess;
+}
+
+} // namespace
+
+uint32_t CVorn4CommonDataMovementInstruction::FillConstantAccess(
+    uint32_t rowWidth, SConstantBufferBlockDesc& out) const {
+    out = {.slot = constantBuffer_};
+    return MarkElements(out, rowWidth, static_cast<int32_t>(GetImmediate(0)), 1);
+}
+
+uint32_t CVorn4CommonDataMovementInstruction::FillConstantBlockAccess(uint32_t rowWidth,
+    uint32_t indexRegister, uint8_t swizzle, SConstantBufferBlockDesc& out) const {
+    out = {.slot = constantBuffer_,
+        .isIndirect = true,
+        .indexRegister = indexRegister,
+        .loadIndexRegister = indexRegister,
+        .indexSwizzle = swizzle};
+    return FillConstantRange(rowWidth, static_cast<int32_t>(GetImmediate(0)), out);
+}
+
+uint32_t CVorn4CommonDataMovementInstruction::FillConstantRange(
+    uint32_t rowWidth, int32_t offset, SConstantBufferBlockDesc& description) const {
+    const uint32_t count = Destination(0).count;
+    return MarkElements(description, rowWidth, offset, GetSimdWidth() == 4 ? count / 2 : count);
+}
+
+// ---- Operands
+
+void CVorn4CommonDataMovementInstruction::SetDestinationFromTemporary(
+    uint32_t destination, CTemporaryRegister& temporary) {
+    if (!temporary.IsAssigned())
+        temporary.Allocate();
+    uint32_t half = 0;
+    for (uint32_t& reg : DestinationRegisters(destination))
+        reg = temporary.GetRegisterAtCurrent(half++);
+}
+
+void CVorn4CommonDataMovementInstruction::SetSourceFromTemporary(
+    uint32_t source, CTemporaryRegister& temporary, uint32_t componentSelector) {
+    uint32_t half = 0;
+    for (uint32_t& reg : SourceRegisters(source))
+        reg = temporary.GetRegisterAtCurrentRow(componentSelector & 3, half++);
+}
+
+uint32_t CVorn4CommonDataMovementInstruction::CreateScalarVariant(
+    const SPlatformDescriptor& descriptor, CVorn4CommonDataMovementInstruction*& out) {
+    out = nullptr;
+    const uint32_t flags = (GetFlags() & ~kMaskControlMode2) | kNoMask;
+    if (GetSimdWidth() <= 8) {
+        SetFlags(flags);
+        passState.uniformMark = SPassState::kScalarForm;
+        return kSuccess;
+    }
+    // Only a movement from one register to another has such a form.
+    if (!GetSourceCount() || !Source(0).count || !GetDestinationCount() || !Destination(0).count)
+        return kInvalidRequest;
+    const uint32_t result = Create(GetPool(), descriptor, GetCommonOpcode(), 8, 1, out);
+    if (!Succeeded(result))
+        return result;
+    out->SetScalarSource(0, SourceRegisters(0)[0], 0);
+    out->DestinationRegisters(0)[0] = DestinationRegisters(0)[0];
+    out->SetQuarter(GetQuarter());
+    out->SetFlags(flags);
+    out->passState.uniformMark = SPassState::kScalarForm;
+    return kSuccess;
+}
+
+} // namespace Dovr3D

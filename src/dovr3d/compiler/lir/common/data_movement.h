@@ -1,0 +1,167 @@
+// Moves data without computing on it: loads constants, reads and writes the thread's scratch
+// memory, copies registers and flags and turns one into the other, packs, unpacks and replicates.
+//
+// The loads and the accesses to scratch memory, opcodes up to WRITEBLOCKSCRATCHREG, are messages.
+// Their sources, in this order:
+//
+//     header      a register that becomes the message's header; only where HasMessageHeader
+//     offset      forms with an offset register; WRITEBLOCKSCRATCHREG has it last
+//     value       writes
+//     base        the forms ..._SSS_I: where the thread's scratch memory begins
+//     surface     from generation 7 on, and only where HasDynamicSurfaceIndex
+//
+// Immediate 0 is the offset, or what is added to the register's: in constants, or in registers of
+// scratch memory. Destination 0 takes what a read answers.
+//
+// This class serves generation 6; data_movement_vorn7.h derives that of the later ones.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/compiler/lir/constant_buffer_block_desc.h"
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "services/platform_descriptor.h"
+
+namespace Dovr3D {
+
+enum class EUDataPort : uint32_t;
+enum class EUSharedFunction : uint32_t;
+
+// What an instruction needs to know to lay out its operands.
+struct SDataMovementOptions {
+    // Registers of one value: of the destination, of a written value, of an offset for each
+    // channel.
+    uint32_t registerCount = 1;
+    // LOADINDIRECTINPUT and INPUTLOOKUPTABLE: how many input registers can be reached, and how many
+    // registers hold their table for each register of a value.
+    uint32_t inputCount = 0;
+    uint32_t tableRegisterCount = 0;
+    // The last source tells which surface the message is for. From generation 7 on.
+    bool hasDynamicSurfaceIndex = false;
+    // WRITEBLOCKSCRATCHREG_I: room for one register more in the payload. From generation 7 on.
+    bool hasLongPayload = false;
+};
+
+class CVorn4CommonDataMovementInstruction : public CVorn4LIRInstruction {
+public:
+    static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        ECommonOpcode opcode, uint32_t simdWidth, uint32_t registerCount,
+        CVorn4CommonDataMovementInstruction*& out) {
+        return CreateWithOptions(
+            pool, descriptor, opcode, simdWidth, {.registerCount = registerCount}, out);
+    }
+    static uint32_t CreateWithOptions(CMultiPoolAllocator& pool,
+        const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
+        const SDataMovementOptions& options, CVorn4CommonDataMovementInstruction*& out);
+    CVorn4CommonDataMovementInstruction(CMultiPoolAllocator& pool, ECommonOpcode opcode,
+        uint32_t simdWidth, const SDataMovementOptions& options);
+
+    ECommonOpcode GetCommonOpcode() const { return static_cast<ECommonOpcode>(GetOpcode()); }
+    bool IsMessage() const;
+
+    // ---- Constant loads
+
+    uint32_t GetConstantBuffer() const { return constantBuffer_; }
+    void SetConstantBuffer(uint32_t buffer) { constantBuffer_ = buffer; }
+    // Scattered loads: which component of the constant.
+    uint32_t GetConstantOffset() const { return constantOffset_; }
+    void SetConstantOffset(uint32_t component) { constantOffset_ = component; }
+    // Dual loads: the halves of the register take different constants, whose offsets are immediates
+    // 0 and 1.
+    bool HasDualOffsets() const { return hasDualOffsets_; }
+    void SetDualOffsets(bool hasDualOffsets) { hasDualOffsets_ = hasDualOffsets; }
+    // Which components of the constants somebody reads.
+    uint8_t GetComponentMask() const { return componentMask_; }
+    void SetComponentMask(uint8_t mask) { componentMask_ = mask; }
+
+    // Describe what the load reads, in rows of this many constants: without an index register, with
+    // one, and as it would be with another offset. 2 for a width of 0 or beyond the record's room.
+    uint32_t FillConstantAccess(uint32_t rowWidth, SConstantBufferBlockDesc& out) const;
+    uint32_t FillConstantBlockAccess(uint32_t rowWidth, uint32_t indexRegister, uint8_t swizzle,
+        SConstantBufferBlockDesc& out) const;
+    uint32_t FillConstantRange(
+        uint32_t rowWidth, int32_t offset, SConstantBufferBlockDesc& description) const;
+
+    // ---- Scratch reads: how many writes to indexed temporaries (0), to indexed outputs (1) and
+    // for spilled values (2) the translator had made before this read.
+
+    void SetParameter0(uint32_t count) { parameters_[0] = count; }
+    void SetParameter1(uint32_t count) { parameters_[1] = count; }
+    void SetParameter2(uint32_t count) { parameters_[2] = count; }
+
+    // ---- Operands
+
+    // The destination gets registers of its own first when it has none.
+    void SetDestinationFromTemporary(uint32_t destination, CTemporaryRegister& temporary);
+    void SetSourceFromTemporary(
+        uint32_t source, CTemporaryRegister& temporary, uint32_t componentSelector);
+    void SetMovementOption(bool option) { movementOption_ = option; }
+
+    // The form that runs once for all channels: up to 8 channels the instruction itself changes and
+    // `out` is null, a wider one is answered anew with one reference.
+    uint32_t CreateScalarVariant(
+        const SPlatformDescriptor& descriptor, CVorn4CommonDataMovementInstruction*& out);
+
+    bool HasSideEffects() const override;
+    bool IsScratchRead() const override;
+    bool GetMovementOption() const override { return movementOption_; }
+    bool IsMarker() const override { return Is(ECommonOpcode::USEREG); }
+    bool IsPlainAssignment() const override { return Is(ECommonOpcode::COPYREG); }
+    bool IsUnconditionalResult() const override;
+    bool IsCopy() const override {
+        return Is(ECommonOpcode::COPYREG) || Is(ECommonOpcode::COPYFLAG);
+    }
+    bool IsInputLookupTable() const override { return Is(ECommonOpcode::INPUTLOOKUPTABLE); }
+    bool IsIndirectInputLoad() const override { return Is(ECommonOpcode::LOADINDIRECTINPUT); }
+    bool IsSpill() const override;
+    bool IsFill() const override;
+    bool IsFlagToRegister() const override { return Is(ECommonOpcode::FLAGTOREG); }
+    bool IsRegisterToFlag() const override {
+        return Is(ECommonOpcode::REGTOFLAG) || Is(ECommonOpcode::MASKTOFLAG);
+    }
+    bool IsDualOrImmediateBlockConstantLoad() const override;
+    bool IsDualOrBlockConstantLoad() const override;
+    bool IsReplicateComponent() const override { return Is(ECommonOpcode::REPLICATECOMPONENT); }
+    bool IsReplicateVector() const override { return Is(ECommonOpcode::REPLICATEVECTOR); }
+    bool HasSourceDestinationConflict() const override;
+    bool HasExtraWrittenSlots() const override;
+    bool HasMessageHeader() const override;
+    bool IsPlainComputation() const override;
+    bool CanMoveAcrossBarrier(const SBlockContents& contents) const override;
+    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    void UpdateNonMultipleSet(
+        uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const override;
+    uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
+    // Copies pass on what is known of their sources; they are never replaced.
+    uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
+        CVorn4RegImmedMap& known) override;
+    uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
+
+    // ---- What the generations do differently
+
+    // The last destination is the message's payload.
+    virtual bool HasPayloadDestination() const { return false; }
+    // Which cache serves the message's reads.
+    virtual EUDataPort GetDataPortTarget(const CVorn4CodeGeneratorContext& context) const;
+    virtual EUSharedFunction GetWriteSharedFunctionId() const;
+
+protected:
+    uint32_t SetUpOperands() override;
+
+    const SDataMovementOptions& GetOptions() const { return options_; }
+
+private:
+    // Whether the generation has the movement that is asked for.
+    bool CanExist() const;
+
+    SDataMovementOptions options_;
+    uint32_t constantBuffer_ = 0;
+    uint32_t constantOffset_ = 0;
+    uint32_t parameters_[3] = {};
+    bool movementOption_ = false;
+    bool hasDualOffsets_ = false;
+    uint8_t componentMask_ = 0xFF;
+};
+
+} // namespace Dovr3D

@@ -1,0 +1,31 @@
+// Data movement from generation 7 on. Messages have no registers of their own there: the payload is
+// built in general registers, which the instruction therefore names as its last destination.
+#pragma once
+
+#include "dovr3d/compiler/lir/common/data_movement.h"
+
+namespace Dovr3D {
+
+class CVorn7CommonDataMovementInstruction final : public CVorn4CommonDataMovementInstruction {
+public:
+    using CVorn4CommonDataMovementInstruction::CVorn4CommonDataMovementInstruction;
+
+    bool IsOrderingBarrier() const override;
+    bool HasSourceDestinationConflict() const override;
+    bool IsValueNumberingCandidate() const override;
+    bool IsFullValueNumberingCandidate() const override;
+    bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
+    bool HasDynamicSurfaceIndex() const override { return GetOptions().hasDynamicSurfaceIndex; }
+    uint32_t EmitDynamicDescriptor(
+        CVorn4CodeGeneratorContext& context, uint32_t descriptor, uint32_t largestIndex) override;
+    uint32_t GetPayloadRegister() const override;
+    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    bool HasMessageHeader() const override;
+    uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
+
+    bool HasPayloadDestination() const override { return true; }
+    EUDataPort GetDataPortTarget(const CVorn4CodeGeneratorContext& context) const override;
+    EUSharedFunction GetWriteSharedFunctionId() const override;
+};
+
+} // namespace Dovr3D

@@ -1,0 +1,70 @@
+// The key records of value numbering, one for each kind of instruction that can be numbered, in the
+// order of the kinds. Each instruction class fills its own in GetValueNumberingHashKey.
+//
+// A key is compared byte by byte and hashed over its whole length, so it has no padding, and what
+// an instruction does not fill stays zero. The hash hardly sees the front of a long key: what tells
+// instructions apart best stands at the end. An instruction that does not fit is not numbered.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <type_traits>
+
+#include "dovr3d/compiler/lir/value_numbering_key.h"
+
+namespace Dovr3D {
+
+template <class Key, size_t kSize>
+inline constexpr bool
+    IsValueNumberingKey = std::is_base_of_v<SValueNumberingKeyHeader, Key> &&
+                          sizeof(Key) == kSize&& std::has_unique_object_representations_v<Key>;
+
+// Copies a list into a field of a key; false when it does not fit.
+template <size_t kRoom>
+bool FillKeyField(uint32_t (&field)[kRoom], std::span<const uint32_t> values) {
+    if (values.size() > kRoom)
+        return false;
+    std::copy(values.begin(), values.end(), field);
+    return true;
+}
+
+struct SVorn4CommonDataMovementValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::DataMovement;
+    static constexpr uint32_t kSources = 36;
+
+    uint32_t subRegisters[kSources];
+    uint8_t isScalar[kSources];
+    uint8_t isScalar2[kSources];
+    uint8_t swizzles[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t readRegisters[118];
+    uint32_t immediates[16];
+    uint32_t writeCounts[3];
+    uint32_t constantOffset;
+    uint32_t constantBuffer;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn4CommonDataMovementValueNumberingHashKey, 992>);
+
+struct SVorn4CommonJoinValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::Join;
+
+    uint32_t registerCounts[25];
+    uint32_t readRegisters[71];
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn4CommonJoinValueNumberingHashKey, 424>);
+
+struct SVorn4CommonSplitValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::Split;
+
+    uint32_t readRegisters[36];
+    uint32_t registerCount;
+    uint32_t dropsUnusedParts;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn4CommonSplitValueNumberingHashKey, 192>);
+
+} // namespace Dovr3D

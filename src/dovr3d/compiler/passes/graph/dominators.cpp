@@ -1,0 +1,217 @@
+#include "dovr3d/compiler/passes/graph/dominators.h"
+
+#include <utility>
+
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+#include "services/result.h"
+
+namespace Dovr3D {
+
+namespace {
+
+using CBlock = CVorn4LIRBasicBlock;
+using CBlockArray = CBlock::CBlockArray;
+
+// One way through the graph: along the edges, or against them.
+struct SDirection {
+    CBlockArray CBlock::*previous;
+    CBlockArray CBlock::*next;
+    uint32_t CBlock::*order;
+    CBlock* CBlock::*dominator;
+    CBlockArray CBlock::*children;
+};
+constexpr SDirection kForward = {&CBlock::predecessors, &CBlock::successors, &CBlock::forwardOrder,
+    &CBlock::immediateDominator, &CBlock::dominatorChildren};
+constexpr SDirection kReverse = {&CBlock::successors, &CBlock::predecessors, &CBlock::reverseOrder,
+    &CBlock::immediatePostDominator, &CBlock::postDominatorChildren};
+
+// A depth-first search with a stack of its own: graphs can be deeper than the thread's stack.
+class COrderSearch {
+public:
+    COrderSearch(const CVorn4LIRControlFlowGraph& graph, const SDirection& direction,
+        CVorn4LIRControlFlowGraph::COrder& postorder)
+        : direction_(direction), postorder_(postorder), blockCount_(graph.GetBlockCount()) {
+        postorder_.Delete();
+    }
+
+    uint32_t VisitFrom(CBlock* root) {
+        if (!Enter(root))
+            return kOutOfMemory;
+        while (path_.GetSize()) {
+            SStep& step = path_.GetElement(path_.GetSize() - 1);
+            if (step.neighboursLeft) {
+                CBlock* const neighbour =
+                    (step.block->*direction_.next).GetElement(--step.neighboursLeft);
+                if (!IsVisited(neighbour) && !Enter(neighbour))
+                    return kOutOfMemory;
+                continue;
+            }
+            step.block->*direction_.order = blockCount_ - postorder_.GetSize();
+            if (!postorder_.Append(step.block->id))
+                return kOutOfMemory;
+            Leave();
+        }
+        return kSuccess;
+    }
+
+    bool IsVisited(const CBlock* block) const { return visited_.IsSet(block->id); }
+
+private:
+    struct SStep {
+        CBlock* block;
+        uint32_t neighboursLeft;
+    };
+
+    bool Enter(CBlock* block) {
+        block->*direction_.order = CBlock::kNotNumbered;
+        visited_.SetBit(block->id);
+        return IsVisited(block) && path_.Append({block, (block->*direction_.next).GetSize()});
+    }
+    void Leave() {
+        if (path_.GetSize() == 1)
+            path_.Delete();
+        else
+            path_.Resize(path_.GetSize() - 1);
+    }
+
+    const SDirection& direction_;
+    CVorn4LIRControlFlowGraph::COrder& postorder_;
+    uint32_t blockCount_;
+    CBlock::CRegisterSet visited_;
+    Ktl::CDynamicArray<SStep, CAllocator> path_;
+};
+
+bool IsNumbered(const CBlock* block, const SDirection& direction) {
+    return block->*direction.order != CBlock::kNotNumbered;
+}
+
+// The nearest block that dominates both.
+CBlock* Intersect(CBlock* first, CBlock* second, const SDirection& direction) {
+    while (first != second) {
+        while (first->*direction.order > second->*direction.order)
+            first = first->*direction.dominator;
+        while (second->*direction.order > first->*direction.order)
+            second = second->*direction.dominator;
+    }
+    return first;
+}
+
+uint32_t ComputeTree(CVorn4LIRControlFlowGraph& graph, const SDirection& direction,
+    const CVorn4LIRControlFlowGraph::COrder& postorder, CBlock* root) {
+    for (CBlock* block : graph.GetBlocks()) {
+        block->*direction.dominator = nullptr;
+        (block->*direction.children).Delete();
+    }
+    for (bool changed = true; std::exchange(changed, false);) {
+        for (uint32_t i = postorder.GetSize(); i--;) {
+            CBlock* const block = graph.FindBlockById(postorder.GetElement(i));
+            if (!block)
+                return kInvalidRequest;
+            CBlock* dominator = nullptr;
+            for (CBlock* previous : block->*direction.previous) {
+                if (previous->*direction.dominator && IsNumbered(previous, direction))
+                    dominator = dominator ? Intersect(dominator, previous, direction) : previous;
+            }
+            // On the root hang also those that no path from it reaches. Endless loops among them
+            // would otherwise dominate one another.
+            if (!dominator || block == root || !IsNumbered(block, direction))
+                dominator = root;
+            changed |= std::exchange(block->*direction.dominator, dominator) != dominator;
+        }
+    }
+    for (uint32_t i = graph.GetBlockCount(); i--;) {
+        CBlock* const block = graph.GetBlocks().GetElement(i);
+        CBlock* const dominator = block->*direction.dominator;
+        if (dominator && dominator != block && !(dominator->*direction.children).Append(block))
+            return kOutOfMemory;
+    }
+    return kSuccess;
+}
+
+CBlock* GetParent(const CBlock* block) {
+    return block->immediateDominator == block ? nullptr : block->immediateDominator;
+}
+
+bool Dominates(const CBlock* dominator, const CBlock* block) {
+    while (block && block != dominator)
+        block = GetParent(block);
+    return block;
+}
+
+} // namespace
+
+uint32_t ComputeForwardOrder(CVorn4LIRControlFlowGraph& graph) {
+    COrderSearch search(graph, kForward, graph.forwardPostorder);
+    // The entry comes last and so gets the first number.
+    for (uint32_t i = graph.GetBlockCount(); i--;) {
+        CBlock* const block = graph.GetBlocks().GetElement(i);
+        if (block->predecessors.GetSize())
+            continue;
+        if (const uint32_t result = search.VisitFrom(block); !Succeeded(result))
+            return result;
+    }
+    return kSuccess;
+}
+
+uint32_t ComputeReverseOrder(CVorn4LIRControlFlowGraph& graph) {
+    COrderSearch search(graph, kReverse, graph.reversePostorder);
+    for (CBlock* block : graph.GetBlocks()) {
+        if (block->successors.GetSize())
+            continue;
+        if (const uint32_t result = search.VisitFrom(block); !Succeeded(result))
+            return result;
+    }
+    // Endless loops reach no exit; the passes must visit them all the same.
+    for (CBlock* block : graph.GetBlocks()) {
+        if (!search.IsVisited(block) && !graph.reversePostorder.Append(block->id))
+            return kOutOfMemory;
+    }
+    return kSuccess;
+}
+
+uint32_t ComputeDominators(CVorn4LIRControlFlowGraph& graph) {
+    for (CBlock* block : graph.GetBlocks())
+        block->dominanceFrontier.Delete();
+    return ComputeTree(graph, kForward, graph.forwardPostorder, graph.entry);
+}
+
+uint32_t ComputePostDominators(CVorn4LIRControlFlowGraph& graph) {
+    return ComputeTree(graph, kReverse, graph.reversePostorder, graph.exit);
+}
+
+uint32_t ComputeDominanceFrontiers(CVorn4LIRControlFlowGraph& graph) {
+    for (CBlock* block : graph.GetBlocks()) {
+        if (block->predecessors.GetSize() < 2)
+            continue;
+        for (CBlock* runner : block->predecessors) {
+            while (runner && runner != block->immediateDominator) {
+                runner->dominanceFrontier.SetBit(block->id);
+                if (!runner->dominanceFrontier.IsSet(block->id))
+                    return kOutOfMemory;
+                runner = GetParent(runner);
+            }
+        }
+    }
+    return kSuccess;
+}
+
+uint32_t CollectDominatorSiblings(CVorn4LIRControlFlowGraph& graph) {
+    for (CBlock* block : graph.GetBlocks()) {
+        block->dominatorSiblings.Delete();
+        const CBlock* child = block;
+        for (CBlock* parent = GetParent(block); parent; parent = GetParent(parent)) {
+            for (uint32_t i = parent->dominatorChildren.GetSize(); i--;) {
+                CBlock* const sibling = parent->dominatorChildren.GetElement(i);
+                if (sibling != child && !block->dominatorSiblings.Append(sibling))
+                    return kOutOfMemory;
+            }
+            // From here up every path crosses the same blocks.
+            if (graph.exit && Dominates(parent, graph.exit))
+                break;
+            child = parent;
+        }
+    }
+    return kSuccess;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,28 @@
+// In which order the blocks of a graph run, and which of them every path must cross. The results
+// stand in the graph and its blocks until blocks or edges change; then all is computed again, in
+// the order given here. Results are result words; only a lack of memory makes them fail.
+#pragma once
+
+#include <cstdint>
+
+namespace Dovr3D {
+
+class CVorn4LIRControlFlowGraph;
+
+// Depth-first numbers along the edges and along the reversed edges. Walked from its end, a
+// postorder array visits each block before those behind it.
+uint32_t ComputeForwardOrder(CVorn4LIRControlFlowGraph& graph);
+uint32_t ComputeReverseOrder(CVorn4LIRControlFlowGraph& graph);
+
+// The immediate dominators and the tree that they form. The entry is its own dominator.
+uint32_t ComputeDominators(CVorn4LIRControlFlowGraph& graph);
+uint32_t ComputePostDominators(CVorn4LIRControlFlowGraph& graph);
+
+// Where the values of a block meet others.
+uint32_t ComputeDominanceFrontiers(CVorn4LIRControlFlowGraph& graph);
+
+// For each block those that run in the other arms of the conditionals around it: an instruction
+// that ignores the channel mask would overwrite what lives there.
+uint32_t CollectDominatorSiblings(CVorn4LIRControlFlowGraph& graph);
+
+} // namespace Dovr3D
