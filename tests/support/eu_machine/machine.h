@@ -23,6 +23,7 @@
 #include "support/eu_machine/channels.h"
 #include "support/eu_machine/generation.h"
 #include "support/eu_machine/kernel.h"
+#include "support/eu_machine/refusal.h"
 #include "support/eu_machine/register_file.h"
 
 namespace eu {
@@ -42,16 +43,23 @@ struct SMessage {
     template <class T>
     T Get(uint32_t registerNumber, uint32_t element) const {
         T value;
-        const auto from =
-            payload.subspan(registerNumber * kRegisterSize + element * sizeof(T), sizeof(T));
-        std::memcpy(&value, from.data(), sizeof(T));
+        std::memcpy(&value, &payload[Find<T>(payload, registerNumber, element)], sizeof(T));
         return value;
     }
     template <class T>
     void Respond(uint32_t registerNumber, uint32_t element, T value) const {
-        const auto to =
-            response.subspan(registerNumber * kRegisterSize + element * sizeof(T), sizeof(T));
-        std::memcpy(to.data(), &value, sizeof(T));
+        std::memcpy(&response[Find<T>(response, registerNumber, element)], &value, sizeof(T));
+    }
+
+private:
+    template <class T, class Bytes>
+    static size_t Find(Bytes bytes, uint32_t registerNumber, uint32_t element) {
+        const size_t offset = registerNumber * kRegisterSize + element * sizeof(T);
+        if (offset + sizeof(T) > bytes.size()) {
+            Refuse("the test looks for register ", registerNumber, " element ", element, " in ",
+                bytes.size() / kRegisterSize, " registers");
+        }
+        return offset;
     }
 };
 

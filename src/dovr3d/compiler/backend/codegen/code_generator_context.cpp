@@ -56,9 +56,11 @@ bool ReadsIndirectly(const SEUInstruction& instruction, uint32_t generation) {
 CVorn4CodeGeneratorContext::SFunctionTableSet::SFunctionTableSet()
     : callSites(kTableSize), bodies(kTableSize) {}
 
-CVorn4CodeGeneratorContext::CVorn4CodeGeneratorContext(
-    const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor, const SKernelCaps& caps)
-    : adapter_(adapter), descriptor_(descriptor), caps_(caps), labels_(kTableSize) {}
+CVorn4CodeGeneratorContext::CVorn4CodeGeneratorContext(const CAdapterFlags& adapter,
+    const SPlatformDescriptor& descriptor, const SKernelCaps& caps,
+    const SBindingTable& bindingTable)
+    : adapter_(adapter), descriptor_(descriptor), caps_(caps), bindingTable_(bindingTable),
+      labels_(kTableSize) {}
 
 CVorn4CodeGeneratorContext::~CVorn4CodeGeneratorContext() {
     SafeRelease(messageDescriptors_);

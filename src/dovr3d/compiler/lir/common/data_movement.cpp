@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "dovr3d/compiler/backend/codegen/code_generator_context.h"
+#include "dovr3d/compiler/backend/eu/instruction_encoder.h"
 #include "dovr3d/compiler/backend/registers/temporary_register.h"
 #include "dovr3d/compiler/lir/common/data_movement_vorn7.h"
 #include "dovr3d/compiler/lir/constant_place.h"
@@ -125,21 +127,17 @@ bool CVorn4CommonDataMovementInstruction::HasSourceDestinationConflict() const {
 }
 
 uint32_t CVorn4CommonDataMovementInstruction::GetWrittenSlotPartition(uint32_t destination) const {
-    // No part of a pair: whole messages decide for themselves where their answer lies.
-    constexpr uint32_t kNone = 0;
-    constexpr uint32_t kWhole = 1;
-
     const ECommonOpcode opcode = GetCommonOpcode();
     if (opcode == ACTIVE_CHANNEL_MASK || opcode == LOADDUALCONSTANT_SAMPLER ||
         IsBetween(opcode, LOADDUALCONSTANT_I, LOADBLOCKCONSTANT) ||
         IsBetween(opcode, READDUALSCRATCHREG_I, READBLOCKSCRATCHREG)) {
         return IsFixedRegisterWrittenSlot(destination)
                    ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination)
-                   : kNone;
+                   : kNoPlacement;
     }
     const bool hasParts =
         opcode <= BYTEUNPACK3 && opcode != MASKTOFLAG && opcode != INTERLEAVEWORDS;
-    return hasParts ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination) : kWhole;
+    return hasParts ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination) : kWholePlacement;
 }
 
 // ---- What is known of its values
@@ -183,6 +181,25 @@ uint32_t CVorn4CommonDataMovementInstruction::GetValueNumberingHashKey(
     key.constantBuffer = constantBuffer_;
     key.opcode = GetOpcode();
     return kSuccess;
+}
+
+// ---- Messages
+
+EUDataPort CVorn4CommonDataMovementInstruction::GetDataPortTarget(
+    const CVorn4CodeGeneratorContext& context) const {
+    const ECommonOpcode opcode = GetCommonOpcode();
+    if (opcode > LOADBLOCKCONSTANT)
+        return EUDataPort::RenderCache;
+    const CAdapterFlags& adapter = context.GetAdapterFlags();
+    const bool isBlock = opcode >= LOADBLOCKCONSTANT_I;
+    return adapter.IsSet(EAdapterFlag::ConstantsThroughSampler) ||
+                   (!isBlock && adapter.IsSet(EAdapterFlag::ScatteredConstantsThroughSampler))
+               ? EUDataPort::SamplerCache
+               : EUDataPort::ConstantCache;
+}
+
+EUSharedFunction CVorn4CommonDataMovementInstruction::GetWriteSharedFunctionId() const {
+    return EUSharedFunction::RenderCache;
 }
 
 // ---- Constant accesses

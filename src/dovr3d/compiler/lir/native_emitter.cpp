@@ -1,0 +1,228 @@
+#include "dovr3d/compiler/lir/native_emitter.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace Dovr3D {
+
+SNativeOperand CNativeEmitter::GetRegister(uint32_t reg, EUType type) const {
+    SNativeOperand operand = GeneralRegister(context_.GetRegisterNumber(reg));
+    operand.element = context_.GetSubRegister(reg);
+    return operand.As(type);
+}
+
+SNativeOperand CNativeEmitter::GetFlag(uint32_t flag) const {
+    SNativeOperand operand =
+        ArchitectureRegister(EURegister::kFlag | context_.GetFlagRegisterNumber(flag), EUType::UW);
+    operand.element = context_.GetFlagSubRegister(flag);
+    return operand;
+}
+
+uint32_t CNativeEmitter::GetByteAddress(uint32_t reg) const {
+    constexpr uint32_t kRegisterSize = 32;
+    return context_.GetRegisterNumber(reg) * kRegisterSize +
+           ElementOffset(context_.GetSubRegister(reg), EUType::UD);
+}
+
+SNativeOperand CNativeEmitter::GetSource(uint32_t source, uint32_t index) const {
+    const SReadSlot& slot = instruction_.Source(source);
+    if (!slot.count)
+        return Immediate(instruction_.IsImmediate(source) ? instruction_.GetImmediate(source) : 0);
+    constexpr SEURegion kVector = {0, 4, 1};
+    const auto registers = instruction_.RegistersOf(slot);
+    if (slot.isScalar)
+        return GetRegister(registers[0]).Skip(slot.subRegister).ForAllChannels();
+    if (slot.isScalar2)
+        return GetRegister(registers[0]).Skip(slot.subRegister).In(kVector);
+    return GetRegister(registers[index]).Skip(slot.subRegister);
+}
+
+void CNativeEmitter::Begin(EUOpcode opcode, const SExecution& execution) {
+    encoder_.Begin(opcode, execution.channels);
+    instruction_.ApplyQuarterControl(encoder_, execution.isSecondPart);
+    encoder_.SetMaskControl(
+        execution.mask == EMask::All || (execution.mask == EMask::Own && instruction_.IsNoMask()));
+    if (execution.condition != EUCondition::None)
+        encoder_.SetConditionalModifier(execution.condition);
+    encoder_.SetPredicateControl(execution.predicate);
+    if (execution.flag != kNoFlag)
+        encoder_.SetFlagRegister(execution.flag);
+}
+
+void CNativeEmitter::SetDestination(const SNativeOperand& operand) {
+    encoder_.SetDestination(operand.file, operand.number, operand.element, operand.type);
+    encoder_.SetDestinationHorizontalStride(operand.stride);
+}
+
+void CNativeEmitter::SetSource(uint32_t source, const SNativeOperand& operand) {
+    if (operand.IsImmediate())
+        return encoder_.SetImmediateSource(source, operand.element, operand.type);
+    if (operand.isIndirect) {
+        encoder_.SetSourceIndirect(source, operand.file, operand.number,
+            static_cast<int32_t>(operand.element), operand.type);
+    } else {
+        encoder_.SetSource(source, operand.file, operand.number, operand.element, operand.type);
+    }
+    if (operand.walk == SNativeOperand::EWalk::Region)
+        encoder_.SetSourceRegion(source, operand.region);
+    else if (operand.walk == SNativeOperand::EWalk::PerAddress)
+        encoder_.SetSourceAddressForEachChannel(source);
+}
+
+void CNativeEmitter::Add() {
+    result_ = context_.AddInstruction(encoder_.GetNativeInstruction());
+}
+
+void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
+    const SNativeOperand& destination, const SNativeOperand& source) {
+    if (HasFailed())
+        return;
+    Begin(opcode, execution);
+    SetDestination(destination);
+    SetSource(0, source);
+    Add();
+}
+
+void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
+    const SNativeOperand& destination, const SNativeOperand& source0,
+    const SNativeOperand& source1) {
+    if (HasFailed())
+        return;
+    Begin(opcode, execution);
+    SetDestination(destination);
+    SetSource(0, source0);
+    SetSource(1, source1);
+    Add();
+}
+
+void CNativeEmitter::AddValue(const SExecution& execution, const SNativeOperand& destination,
+    const SNativeOperand& source, uint32_t value) {
+    if (source.IsImmediate())
+        Move(execution, destination, Immediate(source.element + value, source.type));
+    else if (value == 0)
+        Move(execution, destination, source);
+    else
+        Emit(EUOpcode::Add, execution, destination, source, Immediate(value, EUType::D));
+}
+
+CNativeEmitter::SExecution CNativeEmitter::GetExecution(uint32_t index, uint32_t registers) const {
+    const uint32_t width = instruction_.GetSimdWidth();
+    const uint32_t perRegister = context_.GetChannelsPerRegister();
+    // What is the same for all channels has no width of its own.
+    if (width < 4)
+        return {.channels = perRegister, .mask = EMask::All};
+    return {.channels = std::min(width, perRegister * registers),
+        .isSecondPart = width > 8 ? perRegister * index % width != 0
+                                  : (instruction_.GetFlags() & kUpperHalf) != 0};
+}
+
+void CNativeEmitter::CopyRegisters(std::span<const uint32_t> to, std::span<const uint32_t> from) {
+    constexpr size_t kMost = 64;
+    const size_t count = to.size();
+    if (count != from.size() || count > kMost)
+        return Follow(kInvalidRequest);
+
+    uint64_t pending = 0;
+    for (size_t i = 0; i < count; ++i)
+        pending |= uint64_t{to[i] != from[i]} << i;
+
+    // A register is written once nobody needs its old value. Where they wait for each other in a
+    // circle, the accumulator keeps one of the values.
+    const SNativeOperand accumulator = ArchitectureRegister(EURegister::kAccumulator);
+    constexpr uint32_t kNone = 0xFFFFFFFF;
+    uint32_t kept = kNone;
+    const auto isNeeded = [&](uint32_t reg, uint64_t moves) {
+        for (; moves; moves &= moves - 1) {
+            if (from[std::countr_zero(moves)] == reg && reg != kept)
+                return true;
+        }
+        return false;
+    };
+    const bool canMovePairs = instruction_.GetSimdWidth() >= 2 * context_.GetChannelsPerRegister();
+    const auto isPair = [&](size_t i) {
+        return canMovePairs && i % 2 == 0 && (pending >> i & 3) == 3 && to[i + 1] == to[i] + 1 &&
+               from[i + 1] == from[i] + 1 && from[i] != kept && from[i + 1] != kept &&
+               !isNeeded(to[i], pending ^ uint64_t{1} << i) &&
+               !isNeeded(to[i + 1], pending ^ uint64_t{2} << i);
+    };
+
+    while (pending && !HasFailed()) {
+        const uint64_t before = pending;
+        for (size_t i = 0; i < count; ++i) {
+            const uint64_t move = uint64_t{1} << i;
+            const bool movesPair = isPair(i);
+            if (!(pending & move) || (!movesPair && isNeeded(to[i], pending ^ move)))
+                continue;
+            Move(GetExecution(static_cast<uint32_t>(i), movesPair ? 2 : 1), GetRegister(to[i]),
+                from[i] == kept ? accumulator : GetRegister(from[i]));
+            pending &= ~(movesPair ? 3 * move : move);
+        }
+        if (pending == before) {
+            kept = to[std::countr_zero(pending)];
+            Move({.channels = context_.GetChannelsPerRegister(), .mask = EMask::All}, accumulator,
+                GetRegister(kept));
+        }
+    }
+}
+
+void CNativeEmitter::Send(
+    const SExecution& execution, EUSharedFunction function, const SMessage& message) {
+    if (HasFailed())
+        return;
+    Begin(EUOpcode::Send, execution);
+    encoder_.SetSharedFunctionId(function);
+    CompleteSend(message);
+}
+
+void CNativeEmitter::SendToDataPort(
+    const SExecution& execution, EUDataPort port, const SMessage& message) {
+    if (HasFailed())
+        return;
+    Begin(EUOpcode::Send, execution);
+    encoder_.SetDataPortTarget(port);
+    CompleteSend(message);
+}
+
+void CNativeEmitter::CompleteSend(const SMessage& message) {
+    SetDestination(message.response);
+    encoder_.SetMessageSource(message.payload, message.response.type);
+    SetSource(1, message.descriptor);
+    Add();
+}
+
+void CNativeEmitter::WriteFlag(SExecution execution, uint32_t flag, const SNativeOperand& source,
+    const SNativeOperand& other) {
+    if (HasFailed())
+        return;
+    execution.condition = EUCondition::NotZero;
+    execution.flag = flag;
+    Begin(EUOpcode::Cmp, execution);
+    if (context_.GetAdapterFlags().IsSet(EAdapterFlag::SwitchOnNullCompare))
+        encoder_.SetThreadControl(EUThreadControl::Switch);
+    SetDestination(NullRegister(source.type));
+    SetSource(0, source);
+    SetSource(1, other);
+    Add();
+}
+
+void CNativeEmitter::ReadActiveChannels(SExecution execution, uint32_t flag) {
+    Move({.channels = 1, .mask = EMask::All}, GetFlag(flag), Immediate(0, EUType::UW));
+    execution.mask = EMask::Active;
+    WriteFlag(execution, flag, GetFlag(flag).ForAllChannels(), Immediate(1, EUType::UW));
+}
+
+void CNativeEmitter::ReadFlag(
+    SExecution execution, const SNativeOperand& destination, uint32_t flag) {
+    Move(execution, destination, Immediate(0));
+    execution.predicate = EUPredicate::Normal;
+    execution.flag = flag;
+    Move(execution, destination, Immediate(1));
+}
+
+SNativeOperand CNativeEmitter::LoadForChannels(uint32_t numbers) {
+    const SNativeOperand address = ArchitectureRegister(EURegister::kAddress, EUType::UW);
+    Move({.mask = EMask::All}, address, Immediate(numbers, EUType::V));
+    return address;
+}
+
+} // namespace Dovr3D
