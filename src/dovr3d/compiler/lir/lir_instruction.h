@@ -280,6 +280,8 @@ public:
 
     void RemoveReadRegister(uint32_t position);
     void RemoveWrittenRegister(uint32_t position);
+    // Takes the destination away, with its registers.
+    uint32_t RemoveWrittenSlot(uint32_t destination);
     // Gives the source slot one more register at its end; 2 when the instruction has no room left.
     uint32_t InsertReadRegister(uint32_t slot, uint32_t reg);
     // Appends a read of the old value for each destination that is written in part. Works once.

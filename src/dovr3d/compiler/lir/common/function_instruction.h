@@ -27,6 +27,9 @@
 
 namespace Dovr3D {
 
+class CVorn6EUInstructionEncoder_Align1;
+enum class EUOpcode : uint32_t;
+
 class CVorn6CommonFunctionInstruction : public CVorn4LIRFunctionInstruction {
 public:
     static constexpr uint32_t kSoftwareStack = 0xFFFFFFFF;
@@ -57,6 +60,10 @@ protected:
     uint32_t GetRegisterCount() const { return registerCount_; }
 
 private:
+    uint32_t EmitStackStart(CVorn4CodeGeneratorContext& context) const;
+    uint32_t EmitCall(CVorn4CodeGeneratorContext& context) const;
+    uint32_t EmitReturn(CVorn4CodeGeneratorContext& context) const;
+
     uint32_t registerCount_;
     uint32_t functionId_;
 };
@@ -88,8 +95,10 @@ protected:
     uint32_t SetUpOperands() override;
 
 private:
-    uint32_t EmitVirtualCall(CVorn4CodeGeneratorContext& context);
-    uint32_t EmitVirtualReturn(CVorn4CodeGeneratorContext& context);
+    CVorn6EUInstructionEncoder_Align1& BeginBranch(
+        CVorn4CodeGeneratorContext& context, EUOpcode opcode) const;
+    uint32_t EmitVirtualCall(CVorn4CodeGeneratorContext& context) const;
+    uint32_t EmitVirtualReturn(CVorn4CodeGeneratorContext& context) const;
 
     SCallTargets callTargets_;
     uint32_t returnSpan_ = 0;

@@ -1,0 +1,314 @@
+#include "dovr3d/compiler/lir/common/function_instruction.h"
+
+#include "dovr3d/compiler/backend/codegen/code_generator_context.h"
+#include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
+
+namespace Dovr3D {
+
+using enum ECommonOpcode;
+
+namespace {
+
+// Every call leaves two doublewords: where to go on, and which channels called.
+constexpr uint32_t kReturnRecordSize = 8;
+constexpr SEURegion kReturnRecord = {2, 2, 1};
+
+// Calls and returns reach the software stack through this word of the address register.
+constexpr uint32_t kStackAddress = 7;
+
+// Where in the register file something begins.
+struct SPlace {
+    uint32_t registerNumber;
+    uint32_t element; // in doublewords
+};
+
+// The pointer of the software stack is a word in its register. One channel moves it for all.
+class CStackPointer {
+public:
+    CStackPointer(CVorn4CodeGeneratorContext& context, uint32_t reg)
+        : context_(context), encoder_(context.GetAlign1Encoder()),
+          registerNumber_(context.GetRegisterNumber(reg)),
+          word_(context.GetSubRegister(reg) * kWordsOfElement) {}
+
+    uint32_t Set(uint32_t address) {
+        Begin(EUOpcode::Mov);
+        encoder_.SetDestination(EURegisterFile::General, registerNumber_, word_, EUType::UW);
+        encoder_.SetImmediateSource(0, address, EUType::UD);
+        return Add();
+    }
+    uint32_t Advance(int32_t bytes) {
+        Begin(EUOpcode::Add);
+        encoder_.SetDestination(EURegisterFile::General, registerNumber_, word_, EUType::W);
+        encoder_.SetSource(0, EURegisterFile::General, registerNumber_, word_, EUType::W);
+        encoder_.SetImmediateSource(1, static_cast<uint32_t>(bytes), EUType::W);
+        return Add();
+    }
+    uint32_t CopyToAddressRegister() {
+        Begin(EUOpcode::Mov);
+        encoder_.SetDestination(
+            EURegisterFile::Architecture, EURegister::kAddress, kStackAddress, EUType::UW);
+        encoder_.SetSource(0, EURegisterFile::General, registerNumber_, word_, EUType::UW);
+        return Add();
+    }
+
+private:
+    static constexpr uint32_t kWordsOfElement = 2;
+
+    void Begin(EUOpcode opcode) {
+        encoder_.Begin(opcode, 1);
+        encoder_.SetMaskControl(true);
+    }
+    uint32_t Add() { return context_.AddInstruction(encoder_.GetNativeInstruction()); }
+
+    CVorn4CodeGeneratorContext& context_;
+    CVorn6EUInstructionEncoder_Align1& encoder_;
+    uint32_t registerNumber_;
+    uint32_t word_;
+};
+
+} // namespace
+
+uint32_t CVorn6CommonFunctionInstruction::Create(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
+    uint32_t registerCount, uint32_t functionId, CVorn6CommonFunctionInstruction*& out) {
+    out = nullptr;
+    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
+        return kOutOfMemory;
+    if (descriptor.renderCoreGeneration == kGeneration6)
+        return CreateInstruction(out, pool, opcode, simdWidth, registerCount, functionId);
+    CVorn7CommonFunctionInstruction* instruction;
+    const uint32_t result =
+        CreateInstruction(instruction, pool, opcode, simdWidth, registerCount, functionId);
+    out = instruction;
+    return result;
+}
+
+uint32_t CVorn6CommonFunctionInstruction::SetUpOperands() {
+    uint32_t sourceCount;
+    switch (GetCommonOpcode()) {
+    case SETIPSTACK:
+        sourceCount = 1;
+        break;
+    case CALL:
+    case RET:
+        // At width 4 a register of the compiler is half of one.
+        sourceCount = GetSimdWidth() == 4 ? 18 : 9;
+        break;
+    case FUNC:
+        return kSuccess;
+    default:
+        return kInvalidRequest;
+    }
+    const uint32_t result =
+        AllocateOperandTables({.sources = sourceCount, .immediates = sourceCount});
+    if (!Succeeded(result))
+        return result;
+    for (uint32_t source = 0; source < sourceCount; ++source)
+        SetSourceRegisterCount(source, 1);
+    return AllocateRegisterArrays();
+}
+
+uint32_t CVorn6CommonFunctionInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
+    switch (GetCommonOpcode()) {
+    case SETIPSTACK:
+        return EmitStackStart(context);
+    case CALL:
+        return EmitCall(context);
+    case RET:
+        return EmitReturn(context);
+    default:
+        return kSuccess;
+    }
+}
+
+uint32_t CVorn6CommonFunctionInstruction::EmitStackStart(
+    CVorn4CodeGeneratorContext& context) const {
+    constexpr uint32_t kElementSize = 4;
+    constexpr uint32_t kRegisterElements = 8;
+    const uint32_t stack = GetImmediate(0);
+    const uint32_t element =
+        context.GetRegisterNumber(stack) * kRegisterElements + context.GetSubRegister(stack);
+    return CStackPointer(context, SourceRegisters(0)[0])
+        .Set(element * kElementSize + kReturnRecordSize);
+}
+
+uint32_t CVorn6CommonFunctionInstruction::EmitCall(CVorn4CodeGeneratorContext& context) const {
+    const uint32_t reg = SourceRegisters(0)[0];
+    const uint32_t place = GetImmediate(1);
+    if (place == kSoftwareStack) {
+        CStackPointer stackPointer(context, reg);
+        uint32_t result = stackPointer.CopyToAddressRegister();
+        if (Succeeded(result))
+            result = stackPointer.Advance(kReturnRecordSize);
+        if (!Succeeded(result))
+            return result;
+    }
+
+    CVorn6EUInstructionEncoder_Align1& encoder = context.GetAlign1Encoder();
+    encoder.Begin(EUOpcode::Call, 2);
+    if (place == kSoftwareStack)
+        encoder.SetDestinationIndirect(EURegisterFile::General, kStackAddress, 0, EUType::D);
+    else
+        encoder.SetDestination(EURegisterFile::General, reg, place, EUType::D);
+    encoder.SetSource(0, EURegisterFile::Architecture, EURegister::kNull, 0, EUType::D);
+    encoder.SetJumpTarget(GetImmediate(0));
+    return context.AddInstruction(encoder.GetNativeInstruction());
+}
+
+uint32_t CVorn6CommonFunctionInstruction::EmitReturn(CVorn4CodeGeneratorContext& context) const {
+    const uint32_t reg = SourceRegisters(0)[0];
+    const uint32_t place = GetImmediate(0);
+    CStackPointer stackPointer(context, reg);
+    if (place == kSoftwareStack) {
+        uint32_t result = stackPointer.Advance(-int32_t{kReturnRecordSize});
+        if (Succeeded(result))
+            result = stackPointer.CopyToAddressRegister();
+        if (!Succeeded(result))
+            return result;
+    }
+
+    CVorn6EUInstructionEncoder_Align1& encoder = context.GetAlign1Encoder();
+    encoder.Begin(EUOpcode::Ret, 2);
+    encoder.SetDestination(EURegisterFile::Architecture, EURegister::kNull, 0, EUType::D);
+    if (place == kSoftwareStack)
+        encoder.SetSourceIndirect(0, EURegisterFile::General, kStackAddress, 0, EUType::D);
+    else
+        encoder.SetSource(0, EURegisterFile::General, reg, place, EUType::D);
+    encoder.SetSourceRegion(0, kReturnRecord);
+    const uint32_t result = context.AddInstruction(encoder.GetNativeInstruction());
+    // The thread comes here only while some of the callers have not returned yet: their record is
+    // still needed.
+    return Succeeded(result) && place == kSoftwareStack ? stackPointer.Advance(kReturnRecordSize)
+                                                        : result;
+}
+
+// ---- Functions behind an interface
+
+uint32_t CVorn7CommonFunctionInstruction::SetUpOperands() {
+    uint32_t result;
+    switch (GetCommonOpcode()) {
+    case VFUNC_CALL:
+    case VFUNC_CALL_2:
+        result = AllocateOperandTables({.sources = 1, .immediates = 2});
+        if (Succeeded(result))
+            SetSourceRegisterCount(0, GetRegisterCount());
+        break;
+    case VFUNC_RET:
+        result = AllocateOperandTables({.destinations = 1, .immediates = 1});
+        if (Succeeded(result))
+            SetDestinationRegisterCount(0, 1);
+        break;
+    case VFUNC_BODY:
+        return kSuccess;
+    default:
+        return CVorn6CommonFunctionInstruction::SetUpOperands();
+    }
+    return Succeeded(result) ? AllocateRegisterArrays() : result;
+}
+
+bool CVorn7CommonFunctionInstruction::IsFixedRegisterWrittenSlot(uint32_t destination) const {
+    return Is(VFUNC_RET) && destination == 0 && GetDestinationCount();
+}
+
+uint32_t CVorn7CommonFunctionInstruction::SetCallTarget(const SCallTargets& targets) {
+    if (!IsVirtualCall() || !targets.functions)
+        return kInvalidRequest;
+    callTargets_ = targets;
+    return kSuccess;
+}
+
+uint32_t CVorn7CommonFunctionInstruction::GetCallTarget(SCallTargets& targets) const {
+    targets = callTargets_;
+    return IsVirtualCall() ? kSuccess : kInvalidRequest;
+}
+
+uint32_t CVorn7CommonFunctionInstruction::Simplify(
+    CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table, CVorn4RegImmedMap&) {
+    // What one low-level instruction may become, and how far a distance in the instruction reaches.
+    constexpr uint64_t kLargestInstructionSize = 48;
+    constexpr uint64_t kLargestDistance = 65535;
+
+    replacement = nullptr;
+    if (!Is(VFUNC_RET) || !GetDestinationCount() ||
+        returnSpan_ * kLargestInstructionSize >= kLargestDistance)
+        return kSuccess;
+    uint32_t result = RemoveFromSSAMappingTable(table);
+    if (Succeeded(result))
+        result = RemoveWrittenSlot(0);
+    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
+}
+
+uint32_t CVorn7CommonFunctionInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
+    switch (GetCommonOpcode()) {
+    case VFUNC_CALL:
+    case VFUNC_CALL_2:
+        return EmitVirtualCall(context);
+    case VFUNC_RET:
+        return EmitVirtualReturn(context);
+    case VFUNC_BODY:
+        return context.RecordFunctionBody(GetFunctionId());
+    default:
+        return CVorn6CommonFunctionInstruction::EmitCode(context);
+    }
+}
+
+CVorn6EUInstructionEncoder_Align1& CVorn7CommonFunctionInstruction::BeginBranch(
+    CVorn4CodeGeneratorContext& context, EUOpcode opcode) const {
+    CVorn6EUInstructionEncoder_Align1& encoder = context.GetAlign1Encoder();
+    encoder.Begin(opcode, 1);
+    encoder.SetCompressionControl(GetQuarter());
+    encoder.SetMaskControl(IsNoMask());
+    encoder.SetDestination(
+        EURegisterFile::Architecture, EURegister::kInstructionPointer, 0, EUType::UD);
+    return encoder;
+}
+
+uint32_t CVorn7CommonFunctionInstruction::EmitVirtualCall(
+    CVorn4CodeGeneratorContext& context) const {
+    if (const uint32_t result = context.RecordCallSite(GetImmediate(0), GetImmediate(1));
+        !Succeeded(result))
+        return result;
+    const uint32_t reg = SourceRegisters(0)[0];
+    CVorn6EUInstructionEncoder_Align1& encoder = BeginBranch(context, EUOpcode::Brd);
+    encoder.SetSource(0, EURegisterFile::General, context.GetRegisterNumber(reg),
+        context.GetSubRegister(reg) + Source(0).subRegister, EUType::D);
+    return context.AddInstruction(encoder.GetNativeInstruction());
+}
+
+// Either the distance lies in the branch itself, or a "mov" before it loads it into a register: one
+// number for both targets on generation 7, two from 7.5 on.
+uint32_t CVorn7CommonFunctionInstruction::EmitVirtualReturn(
+    CVorn4CodeGeneratorContext& context) const {
+    const uint32_t label = GetImmediate(0);
+    if (!GetDestinationCount()) {
+        CVorn6EUInstructionEncoder_Align1& encoder = BeginBranch(context, EUOpcode::Brc);
+        for (uint32_t source = 0; source < 2; ++source) {
+            encoder.SetSourceRegisterFile(source, EURegisterFile::Immediate);
+            encoder.SetSourceType(source, EUType::D);
+        }
+        encoder.SetJumpTarget(label);
+        encoder.SetUpdateTarget(label);
+        return context.AddInstruction(encoder.GetNativeInstruction());
+    }
+
+    const bool isPair = context.GetPlatformDescriptor().renderCoreGeneration != kGeneration7;
+    const uint32_t reg = DestinationRegisters(0)[0];
+    const uint32_t number = context.GetRegisterNumber(reg);
+    const uint32_t element = context.GetSubRegister(reg);
+    CVorn6EUInstructionEncoder_Align1& encoder = context.GetAlign1Encoder();
+    encoder.Begin(EUOpcode::Mov, isPair ? 2 : 1);
+    encoder.SetMaskControl(true);
+    encoder.SetDestination(EURegisterFile::General, number, element, EUType::UD);
+    encoder.SetImmediateSource(0, label, EUType::UD);
+    if (const uint32_t result = context.AddInstruction(encoder.GetNativeInstruction());
+        !Succeeded(result))
+        return result;
+
+    BeginBranch(context, EUOpcode::Brc);
+    encoder.SetSource(0, EURegisterFile::General, number, element, EUType::D);
+    if (isPair)
+        encoder.SetSourceRegion(0, kReturnRecord);
+    return context.AddInstruction(encoder.GetNativeInstruction());
+}
+
+} // namespace Dovr3D
