@@ -1,0 +1,25 @@
+// The shader of the vertex stage.
+#pragma once
+
+#include "dovr3d/runtime/shaders/shader.h"
+
+namespace Dovr3D {
+
+class CVertexShader : public CShader {
+public:
+    static uint32_t Create(uint32_t level, CVertexShader*& out) { return CreateObject(out, level); }
+    explicit CVertexShader(uint32_t level) : CShader(EShaderStage::Vertex, level) {}
+    uint32_t Initialize();
+
+    CVertexShader* Clone() const override;
+    uint32_t Revalidate() override;
+
+private:
+    CVertexShader(const CVertexShader&) = default;
+    friend CShader;
+
+    // Of inputs and of outputs.
+    uint32_t GetRegisterCount() const { return GetLevel() < 2 ? 18 : 34; }
+};
+
+} // namespace Dovr3D
