@@ -10,6 +10,8 @@ namespace Dovr3D {
 
 // Shared by a shader and its clones.
 struct SComputeShaderInfo {
+    static constexpr uint32_t kMemoryBlockCount = 8192;
+
     bool synchronizesThreads = false; // all threads of a group wait for each other
     bool usesCounters = false;
 
@@ -25,18 +27,19 @@ struct SComputeShaderInfo {
     bool isThreadGroupSizeDeferred = false;
     std::array<uint32_t, 3> threadGroupSize{};
 
-    // In bytes, once the declarations were checked.
+    // Memory that a group shares and memory of each thread. Where the blocks lie, and how many
+    // bytes they are together, is known once the declarations were checked.
+    CShaderResourceDecl groupMemory{kMemoryBlockCount};
+    CShaderResourceDecl threadMemory{kMemoryBlockCount};
     uint32_t groupMemorySize = 0;
     uint32_t threadMemorySize = 0;
+
+    CShaderDecl pointers;
+    CShaderDecl extraSurfaces;
 };
 
 class CComputeShader : public CShader {
 public:
-    static constexpr uint32_t kInputCount = 4;
-    static constexpr uint32_t kMemoryBlockCount = 8192;
-    static constexpr uint32_t kMaxMemorySize = 32768;
-    static constexpr uint32_t kMaxThreadsPerGroup = 1024;
-
     static uint32_t Create(uint32_t level, CComputeShader*& out) {
         return CreateObject(out, level);
     }
@@ -46,12 +49,14 @@ public:
     CComputeShader* Clone() const override;
 
     const SComputeShaderInfo& GetInfo() const;
+    SComputeShaderInfo& GetInfo();
+
     // The first of all calls to these two counts.
     void SetThreadGroupSize(uint32_t x, uint32_t y, uint32_t z);
     void DeferThreadGroupSize();
 
     void DeclareInput(uint32_t reg, EShaderUsage usage, uint32_t mask) override;
-    // Memory of the thread group, in bytes.
+    // Sizes in bytes.
     void DeclareRawGroupMemory(uint32_t reg, uint32_t size, uint32_t alignment);
     void DeclareStructuredGroupMemory(uint32_t reg, uint32_t stride, uint32_t count);
     // Its place comes with each dispatch.
@@ -63,8 +68,6 @@ public:
     const CShaderResourceDecl* GetGroupMemory() const override;
     const CShaderResourceDecl* GetThreadMemory() const override;
     bool IsPointerDeclared(uint32_t reg) const override;
-    const CShaderDecl& GetPointers() const;
-    const CShaderDecl& GetExtraSurfaces() const;
 
     void AnalyzeInstruction(const CShaderInstruction& instruction) override;
 
@@ -76,9 +79,6 @@ private:
 
     CComputeShader(const CComputeShader&) = default;
     friend CShader;
-
-    SData& GetComputeData();
-    const SData& GetComputeData() const;
 };
 
 } // namespace Dovr3D

@@ -23,7 +23,9 @@ struct SGeometryShaderInfo {
     bool writesPosition = false;
     // Writes a viewport for triangles that share vertices.
     bool writesViewportOfStrips = false;
-    // Each run emits the same vertices and cuts.
+    // An emit or a cut stands in flow control.
+    bool emitsInFlowControl = false;
+    // Every vertex is emitted whenever the shader runs; at most cuts depend on a condition.
     bool hasSimpleEmits = false;
     bool hasConditionalCallsOrReturns = false;
     bool emitsInLoopsOrSwitches = false;
@@ -49,13 +51,9 @@ public:
     CGeometryShader* Clone() const override;
 
     const SGeometryShaderInfo& GetInfo() const;
-    void SetInputPrimitive(uint32_t topology);
-    void SetOutputTopology(uint32_t topology);
-    void SetMaxOutputVertexCount(uint32_t count);
-    void SetInstanceCount(uint32_t count);
+    SGeometryShaderInfo& GetInfo();
     // Lets instructions read which instance they run in.
-    void AllowInstanceId();
-    void SetGenerated(bool on);
+    void AllowInstanceId() { GetData().hasInstanceId = true; }
 
     // A CStreamOutput, or null. The shader's record holds one reference to it.
     void SetStreamOutput(Ktl::CObject<CAllocator>* streamOutput);
@@ -65,7 +63,6 @@ public:
     bool HasRelativeInputIndexing() const override;
 
     void AnalyzeInstruction(const CShaderInstruction& instruction) override;
-    uint32_t Revalidate() override;
     uint32_t Finalize() override;
 
 private:
@@ -75,8 +72,6 @@ private:
     CGeometryShader(const CGeometryShader&) = default;
     friend CShader;
 
-    SGeometryShaderInfo& GetWritableInfo();
-    uint32_t GetInputCount() const { return GetLevel() < 2 ? 108 : 204; }
     void AnalyzeOutputs();
     uint32_t AnalyzeEmits();
 };

@@ -18,8 +18,8 @@ enum class EPixelShaderKind : uint32_t {
 };
 
 enum class EEarlyDepthMode : uint32_t {
-    Automatic,
-    WritesMemory, // its pixels have effects even where the depth test fails
+    Ordinary,
+    AlwaysExecutes, // also where the depth test fails: the shader may write memory
 };
 
 // Shared by a shader and its clones.
@@ -47,10 +47,9 @@ struct SPixelShaderInfo {
     EComparison depthComparison = EComparison::None;
 
     // Known when the shader is finalised.
-    bool readsPrimitiveId = false;
     uint32_t attributeCount = 0;     // inputs that the set-up unit computes
     uint32_t constantAttributes = 0; // those that don't change across the triangle, one bit each
-    EEarlyDepthMode earlyDepthMode = EEarlyDepthMode::Automatic;
+    EEarlyDepthMode earlyDepthMode = EEarlyDepthMode::Ordinary;
     struct SRenderTarget {
         uint32_t target;
         uint32_t reg; // the output that feeds it
@@ -94,7 +93,9 @@ public:
     // Also after the record was finalised.
     CPixelShader* CloneUnchecked() const;
 
+    // Those who make a shader around a precompiled kernel write what no instruction tells.
     const SPixelShaderInfo& GetInfo() const;
+    SPixelShaderInfo& GetInfo();
 
     // Usages that no pixel shader reads are not declared.
     void DeclareInput(uint32_t reg, EShaderUsage usage, uint32_t usageIndex, uint32_t mask,
@@ -114,12 +115,6 @@ public:
     bool GetMostOffsetSampledResource(uint32_t& reg) const;
     bool HasShadowSamples() const { return GetInfo().shadowOpcode != EShaderOpcode::None; }
 
-    void SetKind(EPixelShaderKind kind);
-    // For shaders whose precompiled kernel does what no instruction tells.
-    void SetWritesDepth(bool on);
-    void SetUsesDiscard(bool on);
-    void SetPayloadPerHalf(bool on);
-
     // The front end found samples that the hardware's shadow filter may serve. Each clone has its
     // own.
     void SetUsesShadowFilter(bool on) { usesShadowFilter_ = on; }
@@ -137,9 +132,8 @@ private:
     CPixelShader(const CPixelShader& other) : CShader(other) {}
     friend CShader;
 
-    SPixelShaderInfo& GetWritableInfo();
-    // False when no pixel shader reads the usage.
-    bool NoteInput(EShaderUsage usage, uint32_t mask, EInterpolationMode interpolation);
+    void NoteShadowSample(const CShaderInstruction& instruction);
+    void CountTexelOffsets(const CShaderInstruction& instruction);
     void FindRenderTargets();
     void CountAttributes();
 

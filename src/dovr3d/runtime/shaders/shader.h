@@ -182,16 +182,29 @@ protected:
         return false;
     }
 
+    // Of the texture that a sampling instruction reads.
+    EResourceDimension GetSampledDimension(const CShaderInstruction& instruction) const;
+
     // What a stage's Clone answers.
     template <class Shader>
     static Shader* CloneShader(const Shader& source) {
-        Shader* copy = source.IsFinalized() ? nullptr : new Shader(source);
+        return source.IsFinalized() ? nullptr : CopyShader(source);
+    }
+    // Null when memory ran out.
+    template <class Shader>
+    static Shader* CopyShader(const Shader& source) {
+        auto* copy = new Shader(source);
         if (copy)
             copy->IncRefCount();
         return copy;
     }
 
 private:
+    struct SRegisterUse;
+
+    void NoteSample(const CShaderInstruction& instruction);
+    bool IsRegisterAllowed(const SRegisterUse& use) const;
+
     EShaderStage stage_;
     uint32_t level_;
     SShaderData* data_ = nullptr;

@@ -6,6 +6,7 @@
 // the state processor.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "containers/allocator.h"
@@ -45,6 +46,9 @@ struct SShaderData : Ktl::CObject<CAllocator> {
     virtual uint32_t Initialize();
     // Closes the lists; only reading follows.
     virtual uint32_t FinalizeDeclarations();
+
+    // The lists that every stage has.
+    std::array<CShaderDecl*, 15> GetLists();
 
     // ---- Declarations
 
@@ -91,6 +95,8 @@ struct SShaderData : Ktl::CObject<CAllocator> {
     // ---- What the declarations say
 
     bool isFinalized = false;
+    // Somebody declared an input or output that the stage doesn't have. Such a shader is invalid.
+    bool exceedsRegisterFiles = false;
     bool readsPrimitiveId = false;
     bool writesClipOrCullDistances = false;
     bool writesRenderTargetSlice = false;
@@ -114,7 +120,7 @@ struct SShaderData : Ktl::CObject<CAllocator> {
     bool indexesSamplers = false;
     bool indexesConstantBuffers = false;
     // Temporaries of an array that a fixed index picks.
-    bool readsTemporaryArrays = false;
+    bool usesTemporaryArrays = false;
     // One bit a sampler.
     uint16_t cubeSamplers = 0;      // that sample cubes
     uint16_t flatSamplers = 0;      // that sample any other texture

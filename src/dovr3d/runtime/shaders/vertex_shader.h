@@ -12,14 +12,10 @@ public:
     uint32_t Initialize();
 
     CVertexShader* Clone() const override;
-    uint32_t Revalidate() override;
 
 private:
     CVertexShader(const CVertexShader&) = default;
     friend CShader;
-
-    // Of inputs and of outputs.
-    uint32_t GetRegisterCount() const { return GetLevel() < 2 ? 18 : 34; }
 };
 
 } // namespace Dovr3D
