@@ -148,17 +148,18 @@ uint32_t FindLastRegister(const CVorn4LIRControlFlowGraph& graph) {
 
 struct CKernel::SState {
     SState(std::string_view text, const SSetup& setup)
-        : setup(setup), decomposer(ParseText(text), setup) {}
+        : setup(setup), decomposer(ParseText(text), setup) {
+        if (decomposer.GetFunctions().size() > 1)
+            shader = CreateShader(decomposer.GetFunctions());
+        decomposer.SetShader(shader);
+    }
     ~SState() {
         SafeRelease(functions);
         SafeRelease(shader);
         SafeRelease(symbols);
     }
 
-    uint32_t Compile() {
-        if (decomposer.GetFunctions().size() > 1)
-            shader = CreateShader(decomposer.GetFunctions());
-        decomposer.SetShader(shader);
+    uint32_t Compile(CVorn4KernelFunctionList*& functions) {
         const uint32_t result = CVorn4KernelFunctionList::Create(
             decomposer.GetPlatformDescriptor(), shader, setup.flags, decomposer, functions);
         decomposer.RethrowMistake();
@@ -182,7 +183,7 @@ struct CKernel::SState {
 
 CKernel::CKernel(std::string_view text, const SSetup& setup)
     : state_(std::make_unique<SState>(text, setup)) {
-    Require(state_->Compile(), "CVorn4KernelFunctionList::Create");
+    Require(state_->Compile(state_->functions), "CVorn4KernelFunctionList::Create");
     uint32_t lastRegister = 0;
     state_->ForEachGraph([&](CVorn4LIRControlFlowGraph& graph) {
         lastRegister = std::max(lastRegister, FindLastRegister(graph));
@@ -203,7 +204,15 @@ CKernel::CKernel(std::string_view text, const SSetup& setup)
 CKernel::~CKernel() = default;
 
 uint32_t CKernel::TryCreate(std::string_view text, const SSetup& setup) {
-    return SState(text, setup).Compile();
+    SState state(text, setup);
+    return state.Compile(state.functions);
+}
+
+uint32_t CKernel::CompileAgain() const {
+    CVorn4KernelFunctionList* functions;
+    const uint32_t result = state_->Compile(functions);
+    SafeRelease(functions);
+    return result;
 }
 
 CVorn4KernelFunctionList& CKernel::GetFunctions() const {

@@ -64,6 +64,8 @@ public:
 
     // The result word of the same, for texts that the compiler must refuse.
     static uint32_t TryCreate(std::string_view text, const SSetup& setup = {});
+    // Has the compiler take in the same text once more, and drops what comes of it.
+    uint32_t CompileAgain() const;
 
     Dovr3D::CVorn4KernelFunctionList& GetFunctions() const;
     // Of the main program, and of the function or body with this number.
