@@ -275,7 +275,7 @@ TYPED_TEST(ShaderValidationOfEachStage, TakesAnyInstructionAndDeclaration) {
         ASSERT_TRUE(result == kSuccess || result == kInvalidRequest);
         ASSERT_EQ(shader->Finalize(), kSuccess);
     }
-    // Else the cases were none.
+    // Both must have been met often.
     EXPECT_GT(acceptedCount, kShaders * kInstructions / 50);
     EXPECT_LT(acceptedCount, kShaders * kInstructions / 2);
 }
