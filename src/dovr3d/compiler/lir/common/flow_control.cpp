@@ -156,25 +156,32 @@ CVorn6EUInstructionEncoder& CVorn6CommonFlowControlInstruction::BeginInstruction
     return encoder;
 }
 
-uint32_t CVorn6CommonFlowControlInstruction::SetPredicate(
-    CVorn6EUInstructionEncoder& encoder, bool mayNeedAllChannels) const {
-    EUPredicate predicate = EUPredicate::Normal;
+void CVorn6CommonFlowControlInstruction::SetPredicate(
+    CVorn6EUInstructionEncoder& encoder, EUPredicate ofVector) const {
+    EUPredicate predicate = ofVector;
     if (IsAlign16()) {
         constexpr EUPredicate kComponents[] = {
             EUPredicate::X, EUPredicate::Y, EUPredicate::Z, EUPredicate::W};
+        constexpr uint32_t kInAllPositions = 0x55;
         const uint32_t swizzle = ReadSlots()[0].swizzle;
         const uint32_t component = GetSelector(swizzle, 0);
-        constexpr uint32_t kInAllPositions = 0x55;
         if (swizzle == component * kInAllPositions)
             predicate = kComponents[component];
-    } else if (mayNeedAllChannels && needsAllChannels_) {
-        if (GetSimdWidth() != 8 && GetSimdWidth() != 16)
-            return kInvalidRequest;
-        predicate = GetSimdWidth() == 8 ? EUPredicate::All8H : EUPredicate::All16H;
     }
     encoder.SetFlagRegister(FixedSourceRegister(0));
     encoder.SetPredicateInverse(isPredicateInverted_);
     encoder.SetPredicateControl(predicate);
+}
+
+uint32_t CVorn6CommonFlowControlInstruction::SetBranchPredicate(
+    CVorn6EUInstructionEncoder& encoder) const {
+    EUPredicate predicate = EUPredicate::Normal;
+    if (needsAllChannels_ && !IsAlign16()) {
+        if (GetSimdWidth() != 8 && GetSimdWidth() != 16)
+            return kInvalidRequest;
+        predicate = GetSimdWidth() == 8 ? EUPredicate::All8H : EUPredicate::All16H;
+    }
+    SetPredicate(encoder, predicate);
     return kSuccess;
 }
 
@@ -235,7 +242,7 @@ uint32_t CVorn6CommonFlowControlInstruction::EmitCode(CVorn4CodeGeneratorContext
     encoder.SetJumpCount(GetImmediate(GetTargetImmediate(branch)));
     encoder.SetDestinationRegisterFile(EURegisterFile::Immediate);
     if (branch.test == ETest::Flag) {
-        if (const uint32_t result = SetPredicate(encoder, true); !Succeeded(result))
+        if (const uint32_t result = SetBranchPredicate(encoder); !Succeeded(result))
             return result;
     }
     return context.AddInstruction(encoder.GetNativeInstruction());
@@ -260,7 +267,7 @@ uint32_t CVorn6CommonFlowControlInstruction::EmitExit(
     encoder.SetJumpTarget(GetImmediate(0));
     encoder.SetUpdateTarget(GetImmediate(1));
     if (hasFlag)
-        SetPredicate(encoder, false);
+        SetPredicate(encoder, EUPredicate::Normal);
     return context.AddInstruction(encoder.GetNativeInstruction());
 }
 
@@ -296,7 +303,7 @@ uint32_t CVorn7CommonFlowControlInstruction::EmitCode(CVorn4CodeGeneratorContext
     if (branch.native == EUOpcode::If)
         encoder.SetUpdateTarget(GetImmediate(IsImmediate(1) ? 1 : 0));
     if (branch.test == ETest::Flag) {
-        if (const uint32_t result = SetPredicate(encoder, true); !Succeeded(result))
+        if (const uint32_t result = SetBranchPredicate(encoder); !Succeeded(result))
             return result;
     }
     return context.AddInstruction(encoder.GetNativeInstruction());
