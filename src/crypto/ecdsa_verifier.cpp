@@ -1,0 +1,110 @@
+#include "crypto/ecdsa_verifier.h"
+
+#include "crypto/byte_strings.h"
+
+namespace crypto {
+
+namespace {
+
+using Number = BigNumHolder<kEcNumberSize / sizeof(uint32_t)>;
+
+void SetBytes(std::span<const uint8_t, kEcNumberSize> bytes, Number& number) {
+    std::array<uint32_t, kEcNumberSize / sizeof(uint32_t)> words;
+    WordsFromBytesBE(words, bytes);
+    BigNumSetWords(false, words, number);
+}
+
+template <class Pair>
+void SetPair(const Pair& bytes, Number& first, Number& second) {
+    SetBytes(std::span(bytes).template first<kEcNumberSize>(), first);
+    SetBytes(std::span(bytes).template last<kEcNumberSize>(), second);
+}
+
+} // namespace
+
+SignatureVerifier::SignatureVerifier() {
+    EcCurveSelect(EcCurveId::P256, curve_);
+}
+
+SignatureVerdict SignatureVerifier::Verify(
+    std::span<const uint8_t> data, const EcPublicKey& key, const EcSignature& signature) {
+    if (data.empty())
+        return SignatureVerdict::MissingInput;
+    const Sha256Value digest = Sha256Digest(data);
+
+    const std::lock_guard lock(mutex_);
+    EcPointHolder point(curve_);
+    if (!ImportEcPublicKey(key, point))
+        return SignatureVerdict::KeyRefused;
+    return EcdsaVerifyDigestSignature(point, digest, signature) ? SignatureVerdict::Valid
+                                                                : SignatureVerdict::Invalid;
+}
+
+SignatureVerifier& GetSignatureVerifier() {
+    static SignatureVerifier verifier;
+    return verifier;
+}
+
+bool ImportEcPublicKey(const EcPublicKey& bytes, EcPointHolder& key) {
+    Number x, y;
+    SetPair(bytes, x, y);
+    const BigNum& p = key.Curve().parameters.p;
+    if (BigNumCompare(x, p) >= 0 || BigNumCompare(y, p) >= 0)
+        return false;
+    const EcPointHolder point(x, y, key.Curve());
+    if (point.Validate() != EcPointState::OnCurve)
+        return false;
+    key = point;
+    return true;
+}
+
+bool EcdsaVerifyDigestSignature(
+    const EcPointHolder& key, const Sha256Value& digest, const EcSignature& signature) {
+    Number e, r, s;
+    SetBytes(digest, e);
+    SetPair(signature, r, s);
+    LoadEcKeySlot(nullptr, &key.Point(), kVerificationKeySlot, key.Curve());
+    return EcdsaVerifyCore(e, r, s, key.Curve());
+}
+
+void LoadEcKeySlot(const BigNum* scalar, const EcPoint* point, int slot, EcCurve& curve) {
+    EcKeySlot& destination = curve.keySlots[slot];
+    if (scalar) {
+        BigNumCopy(*scalar, destination.scalar);
+        destination.scalar.isNegative = false;
+    }
+    if (point) {
+        // In affine form, with which calculations are fastest.
+        EcNumber x, y;
+        EcPointToAffine(&x, &y, *point, curve);
+        EcPointFromAffine(x, y, destination.point, curve);
+    }
+}
+
+bool EcdsaVerifyCore(const BigNum& e, const BigNum& r, const BigNum& s, EcCurve& curve) {
+    const BigNum& n = curve.parameters.n;
+    for (const BigNum* part : {&r, &s}) {
+        if (BigNumSignum(*part) <= 0 || BigNumCompare(*part, n) >= 0)
+            return false;
+    }
+
+    // With w = 1 / s in Montgomery form, one multiplication makes a plain product.
+    EcNumber w, u1, u2;
+    if (BigNumModInverse(s, n, w) != ArithmeticStatus::Success)
+        return false;
+    MontgomeryToForm(w, curve.order, w);
+    MontgomeryMultiply(e, w, curve.order, u1);
+    MontgomeryMultiply(r, w, curve.order, u2);
+
+    EcPoint sum;
+    const EcPoint& key = curve.keySlots[kVerificationKeySlot].point;
+    curve.operations->twinScalarMul(curve.generator, u1, key, u2, sum, curve, curve.Scratch());
+    if (EcPointIsInfinity(sum))
+        return false;
+    EcNumber x;
+    EcPointToAffine(&x, nullptr, sum, curve);
+    BigNumMod(x, n, x);
+    return BigNumCompare(x, r) == 0;
+}
+
+} // namespace crypto

@@ -1,0 +1,21 @@
+// What every signed blob is measured by.
+#pragma once
+
+#include <array>
+
+#include "crypto/ecdsa_verifier.h"
+
+namespace crypto {
+
+struct TrustedKeys {
+    // Signs the keys that sign the signers' keys.
+    EcPublicKey root;
+    // Signers' keys that are no longer accepted.
+    std::array<EcPublicKey, 1> revoked;
+};
+
+// Answers null when the driver was built without keys; nothing signed is accepted then. The source
+// file defines nothing else, so that a test can link its own keys in its place.
+const TrustedKeys* GetTrustedKeys();
+
+} // namespace crypto
