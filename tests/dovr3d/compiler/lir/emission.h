@@ -51,9 +51,9 @@ public:
     ~CEmission() { SafeRelease(context_); }
     CEmission(const CEmission&) = delete;
 
-    // What the elements of a register hold at first.
+    // What the elements of a register hold at first: four different bytes.
     static constexpr uint32_t GetInitial(uint32_t reg, uint32_t element) {
-        return 1000 * reg + element;
+        return reg << 24 | (0xF0 - element) << 16 | element << 8 | (0xFF - reg);
     }
     SPlatformDescriptor GetPlatform() const { return PlatformOf(generation_); }
     uint32_t GetWidth() const { return width_; }

@@ -9,10 +9,14 @@ namespace {
 
 using enum ECommonOpcode;
 using testing::ElementsAre;
+using testing::ElementsAreArray;
 
 constexpr uint32_t kHeader = 1;
 constexpr uint32_t kResult = 40;
 constexpr uint32_t kPayload = 100;
+constexpr uint32_t kMessageRegister = 2;
+
+constexpr uint32_t kBuffer = 2;
 
 // Makes movements whose operands are runs of registers.
 class CMovements {
@@ -40,6 +44,8 @@ public:
                 movement->RegistersOf(slot)[i] = sources[source] + i;
             ++source;
         }
+        if (!movement->HasPayloadDestination())
+            movement->passState.payloadRegisters[0] = kMessageRegister;
         for (SWrittenSlot& slot : movement->WrittenSlots()) {
             const bool isPayload = movement->HasPayloadDestination() && movement->IsMessage() &&
                                    &slot == &movement->WrittenSlots().back();
@@ -55,6 +61,17 @@ private:
     std::vector<CVorn4CommonDataMovementInstruction*> movements_;
 };
 
+// A constant's component.
+constexpr uint32_t Constant(uint32_t index, uint32_t component) {
+    return 10 * index + component;
+}
+
+void FillConstants(CEmission& emission) {
+    auto& constants = emission.memory.surfaces[CEmission::kFirstConstantBuffer + kBuffer];
+    for (uint32_t i = 0; i < 400; ++i)
+        constants.push_back(Constant(i / 4, i % 4));
+}
+
 // Runs each test on every generation at widths 8 and 16.
 class DataMovementEmission : public testing::TestWithParam<std::tuple<uint32_t, uint32_t>> {
 protected:
@@ -68,10 +85,11 @@ protected:
     void Run(std::vector<CVorn4LIRInstruction*> instructions) {
         EXPECT_TRUE(emission.Run(instructions));
     }
-    // The value in each channel.
-    std::vector<uint32_t> Get(uint32_t reg = kResult) const {
-        return emission.machine.Get<uint32_t>(eu::R(reg), width);
+    std::vector<uint32_t> Get(uint32_t reg, uint32_t registers) const {
+        return emission.machine.Get<uint32_t>(eu::R(reg), 8 * registers);
     }
+    // The value in each channel.
+    std::vector<uint32_t> Get(uint32_t reg = kResult) const { return Get(reg, count); }
     template <class Function>
     std::vector<uint32_t> PerChannel(Function function) const {
         std::vector<uint32_t> values(width);
@@ -85,12 +103,9 @@ INSTANTIATE_TEST_SUITE_P(Generations, DataMovementEmission,
     testing::Combine(
         testing::Values(kGeneration6, kGeneration7, kGeneration7_5), testing::Values(8u, 16u)));
 
-TEST_P(DataMovementEmission, LoadsScatteredConstants) {
-    constexpr uint32_t kBuffer = 2;
+TEST_P(DataMovementEmission, LoadsAConstantForEachChannel) {
     constexpr uint32_t kIndex = 20;
-    auto& constants = emission.memory.surfaces[CEmission::kFirstConstantBuffer + kBuffer];
-    for (uint32_t i = 0; i < 100; ++i)
-        constants.push_back(i / 4 * 10 + i % 4);
+    FillConstants(emission);
     for (uint32_t channel = 0; channel < width; ++channel)
         emission.machine.SetElement(eu::R(kIndex), channel, 4 * (width - channel));
 
@@ -99,7 +114,8 @@ TEST_P(DataMovementEmission, LoadsScatteredConstants) {
     indexed.SetConstantOffset(3);
     indexed.SetImmediate(0, 2);
     Run({&indexed});
-    EXPECT_EQ(Get(), PerChannel([&](uint32_t channel) { return (width - channel + 2) * 10 + 3; }));
+    EXPECT_EQ(
+        Get(), PerChannel([&](uint32_t channel) { return Constant(width - channel + 2, 3); }));
 
     if (generation != kGeneration6)
         return;
@@ -108,7 +124,218 @@ TEST_P(DataMovementEmission, LoadsScatteredConstants) {
     direct.SetConstantOffset(1);
     direct.SetImmediate(0, 7);
     Run({&direct});
-    EXPECT_THAT(Get(), testing::Each(71));
+    EXPECT_EQ(Get(), PerChannel([](uint32_t) { return Constant(7, 1); }));
+}
+
+TEST_P(DataMovementEmission, LoadsRunsOfConstantsWhoeverIsActive) {
+    constexpr uint32_t kOffset = 20;
+    FillConstants(emission);
+    emission.machine.SetElement(eu::R(kOffset), 0, 4);
+    emission.machine.SetChannels(2);
+    for (const ECommonOpcode opcode : {LOADBLOCKCONSTANT_I, LOADBLOCKCONSTANT}) {
+        for (const uint32_t registers : {1u, 2u, 3u, 4u}) {
+            auto& load = movements.Make(opcode, {.registerCount = registers}, {kOffset});
+            load.SetConstantBuffer(kBuffer);
+            load.SetImmediate(0, 5);
+            Run({&load});
+            const uint32_t first = opcode == LOADBLOCKCONSTANT ? 9 : 5;
+            std::vector<uint32_t> expected;
+            for (uint32_t i = 0; i < 8 * registers; ++i)
+                expected.push_back(Constant(first + i / 4, i % 4));
+            EXPECT_EQ(Get(kResult, registers), expected) << GetOpcodeName(opcode);
+        }
+    }
+}
+
+// Writes a value in two steps, each for a part of the channels, and reads it back in all of them.
+TEST_P(DataMovementEmission, KeepsEachChannelsValueInScratchMemory) {
+    constexpr uint32_t kFirst = 20, kSecond = 28, kBase = 36;
+    constexpr uint32_t kSlot = 5;
+    constexpr uint32_t kFirstChannels = 0x5A5A;
+    emission.memory.surfaces[eu::CDataPort::kScratch].resize(200);
+    emission.memory.surfaces[0].resize(200);
+    emission.machine.SetElement(eu::R(kBase), 0, 4); // in rows
+
+    struct SAccess {
+        ECommonOpcode opcode;
+        std::vector<uint32_t> more; // behind the value
+    };
+    const std::vector<SAccess> writes[] = {
+        {{WRITEBLOCKSCRATCHREG_SPILL_I, {}}, {WRITEBLOCKSCRATCHREG_I, {}}},
+        {{WRITEBLOCKSCRATCHREG_SPILL_SSS_I, {kBase}}}, {{WRITEBLOCKSCRATCHREG, {kBase}}}};
+    const std::vector<SAccess> reads[] = {
+        {{READBLOCKSCRATCHREG_FILL_I, {}}, {READSCATTEREDSCRATCHREG_FILL_I, {}}},
+        {{READBLOCKSCRATCHREG_FILL_SSS_I, {kBase}}, {READSCATTEREDSCRATCHREG_FILL_SSS_I, {kBase}}},
+        {{READBLOCKSCRATCHREG, {kBase}}}};
+    // A value of several components, too.
+    for (const uint32_t registers : {count, 4 * count}) {
+        for (size_t place = 0; place < std::size(writes); ++place) {
+            for (const SAccess& write : writes[place]) {
+                for (const SAccess& read : reads[place]) {
+                    SCOPED_TRACE(testing::Message() << GetOpcodeName(write.opcode) << ", "
+                                                    << GetOpcodeName(read.opcode));
+                    const auto store = [&](uint32_t value, uint32_t channels) {
+                        std::vector<uint32_t> sources = {value};
+                        sources.insert(sources.end(), write.more.begin(), write.more.end());
+                        auto& movement =
+                            movements.Make(write.opcode, {.registerCount = registers}, sources);
+                        movement.SetImmediate(0, kSlot);
+                        emission.machine.SetChannels(channels & ((1u << width) - 1));
+                        Run({&movement});
+                    };
+                    store(kFirst, kFirstChannels);
+                    store(kSecond, ~kFirstChannels);
+
+                    auto& fill =
+                        movements.Make(read.opcode, {.registerCount = registers}, read.more);
+                    fill.SetImmediate(0, kSlot);
+                    emission.machine.SetChannels((1u << width) - 1);
+                    Run({&fill});
+                    std::vector<uint32_t> expected;
+                    for (uint32_t i = 0; i < 8 * registers; ++i) {
+                        const bool isFirst = kFirstChannels >> i % width & 1;
+                        expected.push_back(
+                            CEmission::GetInitial((isFirst ? kFirst : kSecond) + i / 8, i % 8));
+                    }
+                    EXPECT_EQ(Get(kResult, registers), expected);
+                }
+            }
+        }
+    }
+}
+
+TEST_P(DataMovementEmission, ReachesScratchMemoryByAnOffsetForEachChannel) {
+    constexpr uint32_t kOffsets = 20, kValue = 24;
+    auto& scratch = emission.memory.surfaces[eu::CDataPort::kScratch];
+    scratch.resize(200);
+    for (uint32_t channel = 0; channel < width; ++channel)
+        emission.machine.SetElement(eu::R(kOffsets), channel, 2 * (width - channel));
+
+    auto& write =
+        movements.Make(WRITESCATTEREDSCRATCHREG, {.registerCount = count}, {kOffsets, kValue});
+    auto& read = movements.Make(READSCATTEREDSCRATCHREG, {.registerCount = count}, {kOffsets});
+    write.SetImmediate(0, 3);
+    read.SetImmediate(0, 3);
+    emission.machine.SetChannels(0x7E);
+    Run({&write, &read});
+    EXPECT_EQ(scratch[3 * 8 + 2 * (width - 2)], CEmission::GetInitial(kValue, 2));
+    EXPECT_EQ(scratch[3 * 8 + 2 * (width - 7)], 0u) << "a channel that is off";
+    EXPECT_EQ(Get(), PerChannel([&](uint32_t channel) {
+        const uint32_t reg = 0x7E >> channel & 1 ? kValue : kResult;
+        return CEmission::GetInitial(reg + channel / 8, channel % 8);
+    }));
+}
+
+// ---- Registers and flags
+
+TEST_P(DataMovementEmission, MovesValuesOfTheActiveChannelsAlone) {
+    constexpr uint32_t kA = 20, kB = 24, kC = 28, kD = 32;
+    constexpr uint32_t kChannels = 0x36C9;
+    const auto get = [](uint32_t value, uint32_t channel) {
+        return CEmission::GetInitial(value + channel / 8, channel % 8);
+    };
+    struct SCase {
+        ECommonOpcode opcode;
+        // Of the channel; the other bits keep what they have.
+        std::function<uint32_t(uint32_t channel)> expected;
+        uint32_t written = 0xFFFFFFFF;
+    };
+    const SCase cases[] = {
+        {COPYREG, [&](uint32_t i) { return get(kA, i); }},
+        {IRAMP_I, [&](uint32_t i) { return i; }},
+        {REPLICATECOMPONENT, [&](uint32_t) { return get(kA, 3); }},
+        {INTERLEAVEWORDS, [&](uint32_t i) { return (get(kA, i) & 0xFFFF) | get(kB, i) << 16; }},
+        {SHORTPACK, [&](uint32_t i) { return (get(kA, i) & 0xFFFF) | get(kB, i) << 16; }},
+        {BYTEPACK,
+            [&](uint32_t i) {
+                return (get(kA, i) & 0xFF) | (get(kB, i) & 0xFF) << 8 | (get(kC, i) & 0xFF) << 16 |
+                       get(kD, i) << 24;
+            }},
+        {BYTEUNPACK0, [&](uint32_t i) { return get(kA, i); }, 0xFF},
+        {BYTEUNPACK1, [&](uint32_t i) { return get(kA, i) >> 8; }, 0xFF},
+        {BYTEUNPACK2, [&](uint32_t i) { return get(kA, i) >> 16; }, 0xFF},
+        {BYTEUNPACK3, [&](uint32_t i) { return get(kA, i) >> 24; }, 0xFF},
+        {SHORTUNPACK0, [&](uint32_t i) { return get(kA, i); }, 0xFFFF},
+        {SHORTUNPACK1, [&](uint32_t i) { return get(kA, i) >> 16; }, 0xFFFF},
+    };
+    for (const SCase& test : cases) {
+        SCOPED_TRACE(GetOpcodeName(test.opcode));
+        for (uint32_t channel = 0; channel < width; ++channel)
+            emission.machine.SetElement(eu::R(kResult), channel, get(kResult, channel));
+        auto& movement = movements.Make(test.opcode, {.registerCount = count}, {kA, kB, kC, kD});
+        if (test.opcode == REPLICATECOMPONENT)
+            movement.Source(0).subRegister = 3;
+        emission.machine.SetChannels(kChannels & ((1u << width) - 1));
+        Run({&movement});
+        EXPECT_EQ(Get(), PerChannel([&](uint32_t channel) {
+            const uint32_t written = kChannels >> channel & 1 ? test.written : 0;
+            return (test.expected(channel) & written) | (get(kResult, channel) & ~written);
+        }));
+    }
+}
+
+TEST_P(DataMovementEmission, CarriesFlagsThroughRegisters) {
+    constexpr uint32_t kFlag = 0, kOther = 1;
+    constexpr uint32_t kBits = 0x5AC3, kChannels = 0x0FF6;
+    const uint32_t all = (1u << width) - 1;
+    const auto getFlag = [&](uint32_t flag) {
+        return emission.machine.GetElement<uint16_t>(eu::kFlag0, flag) & all;
+    };
+    emission.machine.SetElement<uint16_t>(eu::kFlag0, kFlag, kBits);
+    emission.machine.SetElement<uint16_t>(eu::kFlag0, kOther, 0);
+
+    auto& toRegister = movements.Make(FLAGTOREG, {.registerCount = count}, {kFlag});
+    Run({&toRegister});
+    EXPECT_EQ(Get(), PerChannel([](uint32_t channel) { return kBits >> channel & 1; }));
+
+    // Only the bits of the active channels change.
+    emission.machine.SetChannels(kChannels & all);
+    auto& toFlag = movements.Make(REGTOFLAG, {.registerCount = count}, {kResult}, kOther);
+    Run({&toFlag});
+    EXPECT_EQ(getFlag(kOther), kBits & kChannels & all);
+
+    auto& copy = movements.Make(COPYFLAG, {}, {kFlag}, kOther);
+    emission.machine.SetElement<uint16_t>(eu::kFlag0, kOther, 0xFFFF);
+    Run({&copy});
+    EXPECT_EQ(getFlag(kOther), ((kBits & kChannels) | ~kChannels) & all);
+    copy.SetFlags(kNoMask);
+    Run({&copy});
+    EXPECT_EQ(getFlag(kOther), kBits & all);
+
+    auto& active = movements.Make(ACTIVE_CHANNEL_MASK, {}, {}, kOther);
+    active.SetFlags(kNoMask);
+    Run({&active});
+    EXPECT_EQ(getFlag(kOther), kChannels & all);
+
+    // Words of a register, whatever the channels.
+    constexpr uint32_t kWords = 20;
+    const std::vector<uint16_t> words = emission.machine.Get<uint16_t>(eu::R(kWords), 16);
+    auto& mask = movements.Make(MASKTOFLAG, {}, {kWords}, kOther);
+    Run({&mask});
+    EXPECT_EQ(getFlag(kOther), ~words[14] & all);
+    auto& bits = movements.Make(REGBITSTOFLAG, {}, {kWords}, kOther);
+    bits.Source(0).subRegister = 5;
+    Run({&bits});
+    EXPECT_EQ(getFlag(kOther), words[5] & all);
+}
+
+TEST_P(DataMovementEmission, CopiesRegistersThatOverlap) {
+    const std::vector<std::vector<uint32_t>> sources = {{41, 42, 43, 44}, // down by one
+        {39, 40, 41, 42},                                                 // up by one
+        {42, 43, 40, 41},                                                 // exchanged
+        {41, 40, 43, 42}, {43, 40, 41, 42},                               // in a circle
+        {40, 41, 42, 50},                                                 // mostly in place
+        {41, 41, 40, 40}};
+    for (const auto& from : sources) {
+        SCOPED_TRACE(testing::PrintToString(from));
+        std::vector<uint32_t> expected;
+        for (uint32_t i = 0; i < 32; ++i)
+            expected.push_back(emission.machine.GetElement<uint32_t>(eu::R(from[i / 8]), i % 8));
+        auto& copy = movements.Make(COPYREG, {.registerCount = 4}, {0});
+        std::copy(from.begin(), from.end(), copy.SourceRegisters(0).begin());
+        Run({&copy});
+        EXPECT_EQ(Get(kResult, 4), expected);
+    }
 }
 
 } // namespace
