@@ -338,5 +338,218 @@ TEST_P(DataMovementEmission, CopiesRegistersThatOverlap) {
     }
 }
 
+// ---- Two vertices side by side: each half of a register has its own
+
+TEST(DualDataMovement, LoadsAConstantForEachVertex) {
+    constexpr uint32_t kIndex = 20;
+    // In component y of the index.
+    constexpr uint32_t kFirst = 3, kSecond = 6;
+    for (const uint32_t generation : kEUGenerations) {
+        CEmission emission(generation, 8);
+        CMovements movements(emission);
+        FillConstants(emission);
+        emission.machine.SetElement(eu::R(kIndex), 1, kFirst);
+        emission.machine.SetElement(eu::R(kIndex), 5, kSecond);
+
+        const auto expectConstants = [&](CVorn4CommonDataMovementInstruction& load, uint32_t lower,
+                                         uint32_t upper) {
+            load.SetConstantBuffer(kBuffer);
+            ASSERT_TRUE(emission.Run(std::vector<CVorn4LIRInstruction*>{&load}));
+            const uint32_t registers = load.Destination(0).count;
+            std::vector<uint32_t> expected;
+            for (uint32_t i = 0; i < 8 * registers; ++i)
+                expected.push_back(Constant((i % 8 < 4 ? lower : upper) + i / 8, i % 4));
+            EXPECT_EQ(emission.machine.Get<uint32_t>(eu::R(kResult), 8 * registers), expected)
+                << GetOpcodeName(load.GetCommonOpcode()) << " on " << generation;
+        };
+        for (const ECommonOpcode opcode : {LOADDUALCONSTANT, LOADDUALCONSTANT_SAMPLER}) {
+            if (opcode == LOADDUALCONSTANT_SAMPLER && generation == kGeneration6)
+                continue;
+            for (const uint32_t registers : {1u, 2u, 3u, 4u}) {
+                auto& load = movements.Make(opcode, {.registerCount = registers}, {kIndex});
+                const uint32_t index = load.HasMessageHeader();
+                load.Source(index).swizzle = 0x55;
+                load.SetImmediate(0, 2);
+                expectConstants(load, kFirst + 2, kSecond + 2);
+                load.SetFlags(kNoMask);
+                expectConstants(load, kFirst + 2, kSecond + 2);
+            }
+        }
+        // One index for both, but two offsets.
+        auto& indexed = movements.Make(LOADDUALCONSTANT, {}, {kIndex});
+        indexed.SetScalarSource(indexed.HasMessageHeader(), kIndex, 1);
+        indexed.SetDualOffsets(true);
+        indexed.SetImmediate(0, 4);
+        indexed.SetImmediate(1, 9);
+        expectConstants(indexed, kFirst + 4, kFirst + 9);
+        auto& direct = movements.Make(LOADDUALCONSTANT_I, {}, {});
+        direct.SetImmediate(0, 4);
+        direct.SetImmediate(1, 9);
+        expectConstants(direct, 4, 4);
+        direct.SetDualOffsets(true);
+        expectConstants(direct, 4, 9);
+    }
+}
+
+TEST(DualDataMovement, KeepsEachVertexsValueInScratchMemory) {
+    constexpr uint32_t kOffset = 20, kValue = 24;
+    constexpr uint32_t kSlot = 3;
+    for (const uint32_t generation : kEUGenerations) {
+        CEmission emission(generation, 8);
+        CMovements movements(emission);
+        auto& scratch = emission.memory.surfaces[eu::CDataPort::kScratch];
+        scratch.resize(100);
+        // In rows of 16 bytes: the vertices' values lie next to each other.
+        emission.machine.SetElement(eu::R(kOffset), 0, 2);
+        emission.machine.SetElement(eu::R(kOffset), 4, 8);
+
+        const auto run = [&](ECommonOpcode opcode, std::vector<uint32_t> sources) {
+            auto& movement = movements.Make(opcode, {}, std::move(sources));
+            movement.SetImmediate(0, kSlot);
+            EXPECT_TRUE(emission.Run(std::vector<CVorn4LIRInstruction*>{&movement}));
+            return emission.machine.Get<uint32_t>(eu::R(kResult));
+        };
+        const auto value = emission.machine.Get<uint32_t>(eu::R(kValue));
+        run(WRITEDUALSCRATCHREG_I, {kValue});
+        EXPECT_TRUE(std::equal(value.begin(), value.end(), &scratch[8 * kSlot]));
+        EXPECT_EQ(run(READDUALSCRATCHREG_I, {}), value);
+
+        std::fill(scratch.begin(), scratch.end(), 0);
+        run(WRITEDUALSCRATCHREG, {kOffset, kValue});
+        EXPECT_TRUE(std::equal(&value[0], &value[4], &scratch[4 * (2 * kSlot + 2)]));
+        EXPECT_TRUE(std::equal(&value[4], &value[0] + 8, &scratch[4 * (2 * kSlot + 8 + 1)]));
+        EXPECT_EQ(run(READDUALSCRATCHREG, {kOffset}), value);
+
+        if (generation == kGeneration6)
+            continue;
+        // Here the offsets say all.
+        const auto read = run(READDUALINSTANCEINPUTSCRATCHREG, {kOffset});
+        EXPECT_TRUE(std::equal(&read[0], &read[4], &scratch[4 * (kSlot + 2)]));
+        EXPECT_TRUE(std::equal(&read[4], &read[0] + 8, &scratch[4 * (kSlot + 8)]));
+    }
+}
+
+// ---- Four channels: two registers of the compiler in one of the hardware's
+
+TEST(NarrowDataMovement, MovesHalvesOfRegisters) {
+    constexpr uint32_t kNarrowHeader = 2, kValue = 60, kTarget = 80;
+    constexpr uint32_t kSlot = 7;
+    CEmission emission(kGeneration7, 4);
+    CMovements movements(emission);
+    auto& scratch = emission.memory.surfaces[eu::CDataPort::kScratch];
+    scratch.resize(100);
+    const auto get = [&](uint32_t reg) {
+        std::vector<uint32_t> elements(4);
+        for (uint32_t i = 0; i < 4; ++i)
+            elements[i] = emission.machine.GetElement<uint32_t>(eu::R(reg / 2), reg % 2 * 4 + i);
+        return elements;
+    };
+    // From and to registers that begin in either half of the hardware's.
+    for (const uint32_t count : {1u, 2u, 3u}) {
+        for (const uint32_t from : {kValue, kValue + 1}) {
+            for (const uint32_t to : {kTarget, kTarget + 1}) {
+                SCOPED_TRACE(testing::Message() << count << " from " << from << " to " << to);
+                auto& spill =
+                    movements.Make(WRITEBLOCKSCRATCHREG_SPILL_I, {.registerCount = count}, {from});
+                auto& fill =
+                    movements.Make(READBLOCKSCRATCHREG_FILL_I, {.registerCount = count}, {}, to);
+                auto& copy = movements.Make(COPYREG, {.registerCount = count}, {from}, to + 8);
+                for (auto* movement : {&spill, &fill}) {
+                    movement->SetImmediate(0, kSlot);
+                    movement->SourceRegisters(0)[0] = kNarrowHeader;
+                }
+                const auto before = get(to - 1);
+                EXPECT_TRUE(emission.Run(std::vector<CVorn4LIRInstruction*>{&spill, &fill, &copy}));
+                for (uint32_t i = 0; i < count; ++i) {
+                    EXPECT_EQ(get(to + i), get(from + i));
+                    EXPECT_EQ(get(to + 8 + i), get(from + i));
+                    EXPECT_EQ(scratch[4 * (kSlot + i)], get(from + i)[0]);
+                }
+                EXPECT_EQ(get(to - 1), before);
+            }
+        }
+    }
+}
+
+// ---- Surfaces by a computed index
+
+TEST(DynamicDataMovement, ReadsTheBufferThatARegisterNames) {
+    constexpr uint32_t kIndex = 20, kSurface = 22;
+    for (const uint32_t generation : {kGeneration7, kGeneration7_5}) {
+        CEmission emission(generation, 8);
+        CMovements movements(emission);
+        // Buffer b has 1000 * b everywhere.
+        for (uint32_t buffer = 0; buffer < CEmission::kConstantBuffers; ++buffer) {
+            emission.memory.surfaces[CEmission::kFirstConstantBuffer + buffer].assign(
+                100, 1000 * buffer);
+        }
+        emission.machine.Fill(eu::R(kIndex), 0u);
+
+        struct SCase {
+            ECommonOpcode opcode;
+            uint32_t registers; // three take two messages
+        };
+        for (const SCase test : {SCase{LOADSCATTEREDCONSTANT, 1}, SCase{LOADBLOCKCONSTANT_I, 3},
+                 SCase{LOADDUALCONSTANT, 3}, SCase{LOADDUALCONSTANT_SAMPLER, 2}}) {
+            for (const uint32_t buffer : {0u, 2u, 3u, 200u}) {
+                SCOPED_TRACE(testing::Message() << GetOpcodeName(test.opcode) << " " << buffer);
+                const SDataMovementOptions options = {
+                    .registerCount = test.registers, .hasDynamicSurfaceIndex = true};
+                std::vector<uint32_t> sources = {kIndex, kSurface};
+                if (test.opcode == LOADBLOCKCONSTANT_I)
+                    sources.erase(sources.begin());
+                auto& load = movements.Make(test.opcode, options, sources);
+                const uint32_t expected = 1000 * std::min(buffer, CEmission::kConstantBuffers - 1);
+                emission.machine.SetElement(eu::R(kSurface), 0, buffer);
+                EXPECT_TRUE(emission.Run(std::vector<CVorn4LIRInstruction*>{&load}));
+                const auto registers = 8 * test.registers;
+                EXPECT_THAT(emission.machine.Get<uint32_t>(eu::R(kResult), registers),
+                    testing::Each(expected));
+
+                emission.machine.Fill(eu::R(kResult), 1u, registers);
+                static_cast<CVorn7CommonDataMovementInstruction&>(load).SetSurfaceIndex(buffer);
+                EXPECT_TRUE(emission.Run(std::vector<CVorn4LIRInstruction*>{&load}));
+                EXPECT_THAT(emission.machine.Get<uint32_t>(eu::R(kResult), registers),
+                    testing::Each(expected));
+            }
+        }
+    }
+}
+
+// ---- Channels and rounding, from generation 7 on
+
+TEST_P(DataMovementEmission, PicksTheValueOfAnActiveChannel) {
+    if (generation == kGeneration6)
+        return;
+    constexpr uint32_t kChannel = 30;
+    emission.machine.SetElement(eu::kFlag0, 0, 0x12345678u);
+    emission.machine.SetChannels(0x50);
+    // The second value lies where an address does not reach it with an offset alone.
+    for (const uint32_t value : {4u, 24u}) {
+        auto& channel = movements.Make(GET_ACTIVE_CHANNEL, {}, {}, kChannel);
+        auto& read = movements.Make(
+            GET_VALUE_FROM_ACTIVE_CHANNEL, {.registerCount = count}, {value, kChannel});
+        read.Source(0).swizzle = 0xE5; // an element further on
+        Run({&channel, &read});
+        EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::R(kChannel), 0), 4u);
+        EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::R(kResult), 0),
+            CEmission::GetInitial(value, 5));
+    }
+    EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::kFlag0, 0), 0x12345678u);
+}
+
+TEST_P(DataMovementEmission, SetsTheRoundingMode) {
+    if (generation == kGeneration6)
+        return;
+    constexpr uint32_t kMode = 0x30;
+    const std::pair<ECommonOpcode, uint32_t> modes[] = {
+        {SET_RTZ, 0x30}, {SET_RTPI, 0x10}, {SET_RTNI, 0x20}, {SET_RTNE, 0}};
+    const auto others = emission.machine.GetElement<uint32_t>(eu::kControl, 0) & ~kMode;
+    for (const auto& [opcode, mode] : modes) {
+        Run({&movements.Make(opcode, {}, {})});
+        EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::kControl, 0), others | mode);
+    }
+}
+
 } // namespace
 } // namespace Dovr3D
