@@ -505,6 +505,8 @@ TEST(DynamicDataMovement, ReadsTheBufferThatARegisterNames) {
                 const auto registers = 8 * test.registers;
                 EXPECT_THAT(emission.machine.Get<uint32_t>(eu::R(kResult), registers),
                     testing::Each(expected));
+                const auto descriptor = emission.machine.GetElement<uint32_t>(eu::kAddress, 0);
+                EXPECT_EQ(descriptor >> 20 & 0x1F, 1u) << "the last message answers one register";
 
                 emission.machine.Fill(eu::R(kResult), 1u, registers);
                 static_cast<CVorn7CommonDataMovementInstruction&>(load).SetSurfaceIndex(buffer);
