@@ -37,6 +37,7 @@ public:
             EXPECT_EQ(CVorn7ChannelParallelCodeGeneratorContext::Create(setup, context), kSuccess);
             context_ = context;
         } else {
+            EXPECT_EQ(inputs.Initialize(), kSuccess);
             CVorn4PixelShaderCodeGeneratorContext* context;
             EXPECT_EQ(
                 CVorn4PixelShaderCodeGeneratorContext::Create(setup, inputs, context), kSuccess);

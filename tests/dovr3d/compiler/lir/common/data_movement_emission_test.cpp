@@ -9,7 +9,6 @@ namespace {
 
 using enum ECommonOpcode;
 using testing::ElementsAre;
-using testing::ElementsAreArray;
 
 constexpr uint32_t kHeader = 1;
 constexpr uint32_t kResult = 40;
@@ -335,6 +334,58 @@ TEST_P(DataMovementEmission, CopiesRegistersThatOverlap) {
         std::copy(from.begin(), from.end(), copy.SourceRegisters(0).begin());
         Run({&copy});
         EXPECT_EQ(Get(kResult, 4), expected);
+    }
+}
+
+TEST_P(DataMovementEmission, ReadsInputsByTheirNumber) {
+    if (width != 8)
+        return;
+    constexpr uint32_t kIndex = 20, kOffsets = 21, kTable = 60;
+    constexpr uint32_t kFirstInput = 50, kThirdInput = 53;
+    for (const uint32_t slot : {1u, 3u})
+        emission.inputs.SetIndexable(slot, true);
+    emission.inputs.Declare(0);
+    emission.inputs.Declare(18);
+    // Each index counts bytes of the table. What cannot be indexed reads as the first that can.
+    const uint32_t slots[] = {3, 1, 0, 3, 18, 2, 1, 1};
+    for (uint32_t channel = 0; channel < width; ++channel) {
+        emission.machine.SetElement(eu::R(kIndex), channel, 2 * slots[channel]);
+        emission.machine.SetElement(eu::R(kOffsets), channel, 4 * channel);
+    }
+    const SDataMovementOptions options = {.inputCount = 2, .tableRegisterCount = 2};
+    auto& table = movements.Make(INPUTLOOKUPTABLE, options, {kFirstInput, kThirdInput}, kTable);
+    auto& load = movements.Make(
+        LOADINDIRECTINPUT, options, {kIndex, kTable, kOffsets, kFirstInput, kThirdInput});
+    Run({&table, &load});
+    EXPECT_EQ(Get(), PerChannel([&](uint32_t channel) {
+        return CEmission::GetInitial(slots[channel] == 3 ? kThirdInput : kFirstInput, channel);
+    }));
+}
+
+TEST_P(DataMovementEmission, WritesIntoThePayloadOfALaterMessage) {
+    if (generation != kGeneration6)
+        return;
+    constexpr uint32_t kSource = 20;
+    const auto source = emission.machine.Get<uint32_t>(eu::R(kSource));
+    for (const uint32_t second : {6u, 9u}) {
+        auto& component = movements.Make(REPLICATECOMPONENT, {.registerCount = count}, {kSource});
+        component.passState.writesPayload = count;
+        component.passState.payloadRegisters[0] = 5;
+        component.passState.payloadRegisters[1] = second;
+        auto& vector = movements.Make(REPLICATEVECTOR, {.registerCount = count}, {kSource});
+        vector.passState.writesPayload = count;
+        vector.passState.payloadRegisters[0] = 12;
+        vector.passState.payloadRegisters[1] = 13;
+        const auto before = Get();
+        Run({&component, &vector});
+        EXPECT_EQ(Get(), before);
+        EXPECT_THAT(emission.machine.Get<uint32_t>(eu::M(5)), testing::Each(source[0]));
+        EXPECT_THAT(emission.machine.Get<uint32_t>(eu::M(12)),
+            ElementsAre(source[0], source[1], source[2], source[3], source[0], source[1], source[2],
+                source[3]));
+        if (width == 16) {
+            EXPECT_THAT(emission.machine.Get<uint32_t>(eu::M(second)), testing::Each(source[0]));
+        }
     }
 }
 
