@@ -6,6 +6,8 @@
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
+#include "dovr3d/compiler/backend/registers/temporary_register.h"
+#include "dovr3d/compiler/lir/translated_operand.h"
 
 namespace Dovr3D {
 
@@ -115,6 +117,15 @@ uint32_t CVorn7CommonFlowControlInstruction::SetUpOperands() {
 uint32_t CVorn7CommonFlowControlInstruction::GetFlagRegisterCount() const {
     constexpr uint32_t kChannelsOfFlag = 16;
     return GetSimdWidth() > kChannelsOfFlag ? 2 : 1;
+}
+
+void CVorn6CommonFlowControlInstruction::SetFlagOperand(const STranslatedSource& operand) {
+    const CTemporaryRegister* map = operand.registerMap;
+    if (!map || !map->IsAssigned() || !GetFixedSourceCount())
+        return;
+    uint32_t row = 0;
+    for (uint32_t& flag : RegistersOf(ReadSlots()[0]))
+        flag = map->GetRegister(row++, GetSelector(operand.swizzle, 0), 0);
 }
 
 // ---- What the graph asks
