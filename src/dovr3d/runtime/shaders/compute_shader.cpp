@@ -57,9 +57,9 @@ bool AreInputsValid(const CShaderInputDecl& inputs) {
     for (uint32_t reg = 0; reg < inputs.GetCapacity(); ++reg) {
         const SShaderInputDeclType& record = inputs.GetRecord(reg);
         for (uint32_t component = 0; component < 4; ++component) {
-            if ((record.componentMask & ~GetUsageComponents(record.usages[component])) >>
-                    component &
-                1)
+            const bool isDeclared = record.componentMask >> component & 1;
+            const bool exists = GetUsageComponents(record.usages[component]) >> component & 1;
+            if (isDeclared && !exists)
                 return false;
         }
     }

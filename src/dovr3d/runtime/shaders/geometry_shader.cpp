@@ -1,7 +1,5 @@
 #include "dovr3d/runtime/shaders/geometry_shader.h"
 
-#include <algorithm>
-
 namespace Dovr3D {
 
 struct CGeometryShader::SData final : SShaderData {

@@ -52,7 +52,7 @@ public:
     const SShaderData& GetData() const { return *data_; }
     // What the phases of a hull shader have in common: resources, samplers, constants, interfaces.
     // For every other shader it is the same record.
-    SShaderData& GetSharedData() { return const_cast<SShaderData&>(FindSharedData()); }
+    SShaderData& GetSharedData() { return FindSharedData(); }
     const SShaderData& GetSharedData() const { return FindSharedData(); }
 
     // A shader that shares this one's record. Null once the record is finalised, and when memory
@@ -171,7 +171,7 @@ protected:
     // Takes the record that the stage made, null when there was no memory for it.
     uint32_t InitializeCommon(SShaderData* data);
 
-    virtual const SShaderData& FindSharedData() const { return *data_; }
+    virtual SShaderData& FindSharedData() const { return *data_; }
     virtual uint32_t ValidateDeclarations() { return kSuccess; }
     // The registers of a patch: sources of the types PatchConstant and OutputControlPoint, and
     // PatchFactor everywhere.

@@ -88,8 +88,8 @@ struct SShaderData : Ktl::CObject<CAllocator> {
     // Where the direct constants come from.
     CShaderConstantBufferMap constantBufferMap;
     // What the interfaces are bound to, when that is known ahead: the values of the instances'
-    // data, then their function tables. Whoever sets the table keeps it alive.
-    const uint32_t* interfaceInstances = nullptr;
+    // data, then their function tables.
+    Ktl::CDynamicArray<uint32_t, CAllocator> interfaceInstances;
     uint32_t interfaceInstanceCount = 0;
 
     // ---- What the declarations say
@@ -139,7 +139,7 @@ struct SShaderData : Ktl::CObject<CAllocator> {
     // The direct constant that tells how much room a buffer has that the shader appends to.
     bool hasCapacityConstant = false;
     uint32_t capacityConstant = 0;
-    // Set when it was recomputed: the shader reads constant buffers.
+    // True until the compiler finds that no instruction does.
     bool readsConstantBuffers = true;
     // By the state-processor cache: the samplers without mip levels that the first kernel had.
     uint16_t samplersWithoutMips = 0;

@@ -4,7 +4,6 @@
 
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder.h"
-#include "dovr3d/compiler/backend/registers/temporary_register.h"
 #include "dovr3d/compiler/lir/common/data_movement_vorn7.h"
 #include "dovr3d/compiler/lir/constant_place.h"
 #include "dovr3d/compiler/lir/value_numbering_keys.h"
@@ -247,23 +246,7 @@ uint32_t CVorn4CommonDataMovementInstruction::FillConstantRange(
     return MarkElements(description, rowWidth, offset, GetSimdWidth() == 4 ? count / 2 : count);
 }
 
-// ---- Operands
-
-void CVorn4CommonDataMovementInstruction::SetDestinationFromTemporary(
-    uint32_t destination, CTemporaryRegister& temporary) {
-    if (!temporary.IsAssigned())
-        temporary.Allocate();
-    uint32_t half = 0;
-    for (uint32_t& reg : DestinationRegisters(destination))
-        reg = temporary.GetRegisterAtCurrent(half++);
-}
-
-void CVorn4CommonDataMovementInstruction::SetSourceFromTemporary(
-    uint32_t source, CTemporaryRegister& temporary, uint32_t componentSelector) {
-    uint32_t half = 0;
-    for (uint32_t& reg : SourceRegisters(source))
-        reg = temporary.GetRegisterAtCurrentRow(componentSelector & 3, half++);
-}
+// ---- The form for all channels at once
 
 uint32_t CVorn4CommonDataMovementInstruction::CreateScalarVariant(
     const SPlatformDescriptor& descriptor, CVorn4CommonDataMovementInstruction*& out) {

@@ -186,10 +186,14 @@ uint32_t CMessageEmission::GetSurface() const {
     // Stands for the thread's own scratch memory.
     constexpr uint32_t kScratchMemory = 255;
 
-    if (instruction_.HasDynamicSurfaceIndex())
+    // An index that the kernel computes counts from the first constant buffer.
+    const bool isDynamic = instruction_.HasDynamicSurfaceIndex();
+    if (ReadsConstants()) {
+        return context_.GetConstantBufferBindingTableIndex(
+            isDynamic ? 0 : instruction_.GetConstantBuffer());
+    }
+    if (isDynamic)
         return 0;
-    if (ReadsConstants())
-        return context_.GetConstantBufferBindingTableIndex(instruction_.GetConstantBuffer());
     const bool hasSurface = Is(READSCATTEREDSCRATCHREG_FILL_SSS_I) ||
                             Is(READBLOCKSCRATCHREG_FILL_SSS_I) ||
                             Is(WRITEBLOCKSCRATCHREG_SPILL_SSS_I);

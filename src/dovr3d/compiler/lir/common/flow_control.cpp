@@ -6,6 +6,8 @@
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
+#include "dovr3d/compiler/backend/registers/temporary_register.h"
+#include "dovr3d/compiler/lir/translated_operand.h"
 
 namespace Dovr3D {
 
@@ -117,6 +119,15 @@ uint32_t CVorn7CommonFlowControlInstruction::GetFlagRegisterCount() const {
     return GetSimdWidth() > kChannelsOfFlag ? 2 : 1;
 }
 
+void CVorn6CommonFlowControlInstruction::SetFlagOperand(const STranslatedSource& operand) {
+    const CTemporaryRegister* map = operand.registerMap;
+    if (!map || !map->IsAssigned() || !GetFixedSourceCount())
+        return;
+    uint32_t row = 0;
+    for (uint32_t& flag : RegistersOf(ReadSlots()[0]))
+        flag = map->GetRegister(row++, GetSelector(operand.swizzle, 0), 0);
+}
+
 // ---- What the graph asks
 
 bool CVorn6CommonFlowControlInstruction::IsIf() const {
@@ -156,25 +167,32 @@ CVorn6EUInstructionEncoder& CVorn6CommonFlowControlInstruction::BeginInstruction
     return encoder;
 }
 
-uint32_t CVorn6CommonFlowControlInstruction::SetPredicate(
-    CVorn6EUInstructionEncoder& encoder, bool mayNeedAllChannels) const {
-    EUPredicate predicate = EUPredicate::Normal;
+void CVorn6CommonFlowControlInstruction::SetPredicate(
+    CVorn6EUInstructionEncoder& encoder, EUPredicate ofVector) const {
+    EUPredicate predicate = ofVector;
     if (IsAlign16()) {
         constexpr EUPredicate kComponents[] = {
             EUPredicate::X, EUPredicate::Y, EUPredicate::Z, EUPredicate::W};
+        constexpr uint32_t kInAllPositions = 0x55;
         const uint32_t swizzle = ReadSlots()[0].swizzle;
         const uint32_t component = GetSelector(swizzle, 0);
-        constexpr uint32_t kInAllPositions = 0x55;
         if (swizzle == component * kInAllPositions)
             predicate = kComponents[component];
-    } else if (mayNeedAllChannels && needsAllChannels_) {
-        if (GetSimdWidth() != 8 && GetSimdWidth() != 16)
-            return kInvalidRequest;
-        predicate = GetSimdWidth() == 8 ? EUPredicate::All8H : EUPredicate::All16H;
     }
     encoder.SetFlagRegister(FixedSourceRegister(0));
     encoder.SetPredicateInverse(isPredicateInverted_);
     encoder.SetPredicateControl(predicate);
+}
+
+uint32_t CVorn6CommonFlowControlInstruction::SetBranchPredicate(
+    CVorn6EUInstructionEncoder& encoder) const {
+    EUPredicate predicate = EUPredicate::Normal;
+    if (needsAllChannels_ && !IsAlign16()) {
+        if (GetSimdWidth() != 8 && GetSimdWidth() != 16)
+            return kInvalidRequest;
+        predicate = GetSimdWidth() == 8 ? EUPredicate::All8H : EUPredicate::All16H;
+    }
+    SetPredicate(encoder, predicate);
     return kSuccess;
 }
 
@@ -235,7 +253,7 @@ uint32_t CVorn6CommonFlowControlInstruction::EmitCode(CVorn4CodeGeneratorContext
     encoder.SetJumpCount(GetImmediate(GetTargetImmediate(branch)));
     encoder.SetDestinationRegisterFile(EURegisterFile::Immediate);
     if (branch.test == ETest::Flag) {
-        if (const uint32_t result = SetPredicate(encoder, true); !Succeeded(result))
+        if (const uint32_t result = SetBranchPredicate(encoder); !Succeeded(result))
             return result;
     }
     return context.AddInstruction(encoder.GetNativeInstruction());
@@ -260,7 +278,7 @@ uint32_t CVorn6CommonFlowControlInstruction::EmitExit(
     encoder.SetJumpTarget(GetImmediate(0));
     encoder.SetUpdateTarget(GetImmediate(1));
     if (hasFlag)
-        SetPredicate(encoder, false);
+        SetPredicate(encoder, EUPredicate::Normal);
     return context.AddInstruction(encoder.GetNativeInstruction());
 }
 
@@ -296,7 +314,7 @@ uint32_t CVorn7CommonFlowControlInstruction::EmitCode(CVorn4CodeGeneratorContext
     if (branch.native == EUOpcode::If)
         encoder.SetUpdateTarget(GetImmediate(IsImmediate(1) ? 1 : 0));
     if (branch.test == ETest::Flag) {
-        if (const uint32_t result = SetPredicate(encoder, true); !Succeeded(result))
+        if (const uint32_t result = SetBranchPredicate(encoder); !Succeeded(result))
             return result;
     }
     return context.AddInstruction(encoder.GetNativeInstruction());

@@ -2,16 +2,15 @@
 //
 // An instruction names labels, never distances, and keeps them among its immediates:
 //
-//     IF_F                                immediate 0: where channels go that do not enter;
-//                                         immediate 1, from generation 7 on: behind the else part
-//     IF_FCMP, IF_ICMP, IF_UCMP           0: the same
-//     IF_FCMP_I, IF_ICMP_I, IF_UCMP_I     0: what source 0 is compared with; 1: the label
-//     ELSE, ENDIF                         0: where the channels go that wait for nothing here
-//     WHILE_F, FOR_ICMP; WHILE_ICMP_I     as the ifs; the label is the loop's end
-//     ENDLOOP, ENDLOOP_F, ENDLOOP_UCMP    0: the loop's start
-//     ENDLOOP_I                           0: what source 0 is compared with; 1: the loop's start
-//     BREAK, CONTINUE, BREAK_F, CONTINUE_F   0: where the innermost if or loop ends; 1: where the
-//                                            channels go
+//     IF_F, IF_FCMP, IF_ICMP, IF_UCMP   0: where the channels go that do not enter
+//     IF_F from generation 7 on         1, too: where the whole if ends
+//     ELSE                              0: where the whole if ends
+//     ENDIF                             0: where the if or loop around it ends, or what follows
+//     WHILE_F, FOR_ICMP                 0: behind the loop
+//     ENDLOOP, ENDLOOP_F, ENDLOOP_UCMP  0: the loop's start
+//     BREAK, BREAK_F                    0: where the innermost if or loop ends; 1: behind the loop
+//     CONTINUE, CONTINUE_F              0: the same; 1: the loop's last instruction
+//     forms ..._I, CASE                 0: what source 0 is compared with; 1: the label
 //
 // The forms ..._F are decided by a flag, which is fixed source 0. Immediates do not stand for
 // sources here: a source that is compared keeps its register.
@@ -118,7 +117,8 @@ protected:
     // The encoder then holds the opcode, the width and the channels that the instruction is for.
     CVorn6EUInstructionEncoder& BeginInstruction(
         CVorn4CodeGeneratorContext& context, EUOpcode opcode) const;
-    uint32_t SetPredicate(CVorn6EUInstructionEncoder& encoder, bool mayNeedAllChannels) const;
+    // 2 when the hardware cannot ask all channels together.
+    uint32_t SetBranchPredicate(CVorn6EUInstructionEncoder& encoder) const;
 
 private:
     static constexpr uint32_t kMostSources = 2;
@@ -127,6 +127,7 @@ private:
         ECommonOpcode opcode, uint32_t simdWidth, const SForm& form,
         CVorn6CommonFlowControlInstruction*& out);
 
+    void SetPredicate(CVorn6EUInstructionEncoder& encoder, EUPredicate ofVector) const;
     void SetComparedSource(const CVorn4CodeGeneratorContext& context,
         CVorn6EUInstructionEncoder& encoder, uint32_t source, EUType type) const;
     uint32_t EmitExit(CVorn4CodeGeneratorContext& context, EUOpcode opcode, bool hasFlag) const;

@@ -1,7 +1,6 @@
 #include "dovr3d/compiler/lir/common/function_instruction.h"
 
-#include "dovr3d/compiler/backend/codegen/code_generator_context.h"
-#include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
+#include "dovr3d/compiler/lir/native_emitter.h"
 
 namespace Dovr3D {
 
@@ -13,58 +12,18 @@ namespace {
 constexpr uint32_t kReturnRecordSize = 8;
 constexpr SEURegion kReturnRecord = {2, 2, 1};
 
-// Calls and returns reach the software stack through this word of the address register.
+// Calls and returns reach the software stack through this word of the address register. Its pointer
+// is a word, too, which one channel moves for all.
 constexpr uint32_t kStackAddress = 7;
+constexpr SNativeOperand kStackAddressRegister =
+    ArchitectureRegister(EURegister::kAddress, EUType::UW).Skip(kStackAddress);
+constexpr CNativeEmitter::SExecution kOneChannel = {
+    .channels = 1, .mask = CNativeEmitter::EMask::All};
 
-// Where in the register file something begins.
-struct SPlace {
-    uint32_t registerNumber;
-    uint32_t element; // in doublewords
-};
-
-// The pointer of the software stack is a word in its register. One channel moves it for all.
-class CStackPointer {
-public:
-    CStackPointer(CVorn4CodeGeneratorContext& context, uint32_t reg)
-        : context_(context), encoder_(context.GetAlign1Encoder()),
-          registerNumber_(context.GetRegisterNumber(reg)),
-          word_(context.GetSubRegister(reg) * kWordsOfElement) {}
-
-    uint32_t Set(uint32_t address) {
-        Begin(EUOpcode::Mov);
-        encoder_.SetDestination(EURegisterFile::General, registerNumber_, word_, EUType::UW);
-        encoder_.SetImmediateSource(0, address, EUType::UD);
-        return Add();
-    }
-    uint32_t Advance(int32_t bytes) {
-        Begin(EUOpcode::Add);
-        encoder_.SetDestination(EURegisterFile::General, registerNumber_, word_, EUType::W);
-        encoder_.SetSource(0, EURegisterFile::General, registerNumber_, word_, EUType::W);
-        encoder_.SetImmediateSource(1, static_cast<uint32_t>(bytes), EUType::W);
-        return Add();
-    }
-    uint32_t CopyToAddressRegister() {
-        Begin(EUOpcode::Mov);
-        encoder_.SetDestination(
-            EURegisterFile::Architecture, EURegister::kAddress, kStackAddress, EUType::UW);
-        encoder_.SetSource(0, EURegisterFile::General, registerNumber_, word_, EUType::UW);
-        return Add();
-    }
-
-private:
-    static constexpr uint32_t kWordsOfElement = 2;
-
-    void Begin(EUOpcode opcode) {
-        encoder_.Begin(opcode, 1);
-        encoder_.SetMaskControl(true);
-    }
-    uint32_t Add() { return context_.AddInstruction(encoder_.GetNativeInstruction()); }
-
-    CVorn4CodeGeneratorContext& context_;
-    CVorn6EUInstructionEncoder_Align1& encoder_;
-    uint32_t registerNumber_;
-    uint32_t word_;
-};
+void MoveStackPointer(CNativeEmitter& emitter, const SNativeOperand& pointer, int32_t bytes) {
+    const SNativeOperand word = pointer.As(EUType::W);
+    emitter.Emit(EUOpcode::Add, kOneChannel, word, word, Immediate(uint32_t(bytes), EUType::W));
+}
 
 } // namespace
 
@@ -123,63 +82,61 @@ uint32_t CVorn6CommonFunctionInstruction::EmitCode(CVorn4CodeGeneratorContext& c
 
 uint32_t CVorn6CommonFunctionInstruction::EmitStackStart(
     CVorn4CodeGeneratorContext& context) const {
-    constexpr uint32_t kElementSize = 4;
-    constexpr uint32_t kRegisterElements = 8;
-    const uint32_t stack = GetImmediate(0);
-    const uint32_t element =
-        context.GetRegisterNumber(stack) * kRegisterElements + context.GetSubRegister(stack);
-    return CStackPointer(context, SourceRegisters(0)[0])
-        .Set(element * kElementSize + kReturnRecordSize);
+    CNativeEmitter emitter(context, *this);
+    emitter.Move(kOneChannel, emitter.GetSource(0).As(EUType::UW),
+        Immediate(emitter.GetByteAddress(GetImmediate(0)) + kReturnRecordSize));
+    return emitter.GetResult();
 }
 
 uint32_t CVorn6CommonFunctionInstruction::EmitCall(CVorn4CodeGeneratorContext& context) const {
-    const uint32_t reg = SourceRegisters(0)[0];
     const uint32_t place = GetImmediate(1);
-    if (place == kSoftwareStack) {
-        CStackPointer stackPointer(context, reg);
-        uint32_t result = stackPointer.CopyToAddressRegister();
-        if (Succeeded(result))
-            result = stackPointer.Advance(kReturnRecordSize);
-        if (!Succeeded(result))
-            return result;
+    const bool hasStack = place == kSoftwareStack;
+    CNativeEmitter emitter(context, *this);
+    if (hasStack) {
+        const SNativeOperand pointer = emitter.GetSource(0).As(EUType::UW);
+        emitter.Move(kOneChannel, kStackAddressRegister, pointer);
+        MoveStackPointer(emitter, pointer, kReturnRecordSize);
+        if (emitter.HasFailed())
+            return emitter.GetResult();
     }
 
     CVorn6EUInstructionEncoder_Align1& encoder = context.GetAlign1Encoder();
     encoder.Begin(EUOpcode::Call, 2);
-    if (place == kSoftwareStack)
+    if (hasStack)
         encoder.SetDestinationIndirect(EURegisterFile::General, kStackAddress, 0, EUType::D);
     else
-        encoder.SetDestination(EURegisterFile::General, reg, place, EUType::D);
+        encoder.SetDestination(EURegisterFile::General, SourceRegisters(0)[0], place, EUType::D);
     encoder.SetSource(0, EURegisterFile::Architecture, EURegister::kNull, 0, EUType::D);
     encoder.SetJumpTarget(GetImmediate(0));
     return context.AddInstruction(encoder.GetNativeInstruction());
 }
 
 uint32_t CVorn6CommonFunctionInstruction::EmitReturn(CVorn4CodeGeneratorContext& context) const {
-    const uint32_t reg = SourceRegisters(0)[0];
     const uint32_t place = GetImmediate(0);
-    CStackPointer stackPointer(context, reg);
-    if (place == kSoftwareStack) {
-        uint32_t result = stackPointer.Advance(-int32_t{kReturnRecordSize});
-        if (Succeeded(result))
-            result = stackPointer.CopyToAddressRegister();
-        if (!Succeeded(result))
-            return result;
+    const bool hasStack = place == kSoftwareStack;
+    CNativeEmitter emitter(context, *this);
+    const SNativeOperand pointer = emitter.GetSource(0).As(EUType::UW);
+    if (hasStack) {
+        MoveStackPointer(emitter, pointer, -int32_t{kReturnRecordSize});
+        emitter.Move(kOneChannel, kStackAddressRegister, pointer);
+        if (emitter.HasFailed())
+            return emitter.GetResult();
     }
 
     CVorn6EUInstructionEncoder_Align1& encoder = context.GetAlign1Encoder();
     encoder.Begin(EUOpcode::Ret, 2);
     encoder.SetDestination(EURegisterFile::Architecture, EURegister::kNull, 0, EUType::D);
-    if (place == kSoftwareStack)
+    if (hasStack)
         encoder.SetSourceIndirect(0, EURegisterFile::General, kStackAddress, 0, EUType::D);
     else
-        encoder.SetSource(0, EURegisterFile::General, reg, place, EUType::D);
+        encoder.SetSource(0, EURegisterFile::General, SourceRegisters(0)[0], place, EUType::D);
     encoder.SetSourceRegion(0, kReturnRecord);
-    const uint32_t result = context.AddInstruction(encoder.GetNativeInstruction());
+    emitter.Follow(context.AddInstruction(encoder.GetNativeInstruction()));
     // The thread comes here only while some of the callers have not returned yet: their record is
     // still needed.
-    return Succeeded(result) && place == kSoftwareStack ? stackPointer.Advance(kReturnRecordSize)
-                                                        : result;
+    if (hasStack)
+        MoveStackPointer(emitter, pointer, kReturnRecordSize);
+    return emitter.GetResult();
 }
 
 // ---- Functions behind an interface
@@ -268,10 +225,9 @@ uint32_t CVorn7CommonFunctionInstruction::EmitVirtualCall(
     if (const uint32_t result = context.RecordCallSite(GetImmediate(0), GetImmediate(1));
         !Succeeded(result))
         return result;
-    const uint32_t reg = SourceRegisters(0)[0];
+    const SNativeOperand distance = CNativeEmitter(context, *this).GetSource(0);
     CVorn6EUInstructionEncoder_Align1& encoder = BeginBranch(context, EUOpcode::Brd);
-    encoder.SetSource(0, EURegisterFile::General, context.GetRegisterNumber(reg),
-        context.GetSubRegister(reg) + Source(0).subRegister, EUType::D);
+    encoder.SetSource(0, distance.file, distance.number, distance.element, EUType::D);
     return context.AddInstruction(encoder.GetNativeInstruction());
 }
 
@@ -292,20 +248,15 @@ uint32_t CVorn7CommonFunctionInstruction::EmitVirtualReturn(
     }
 
     const bool isPair = context.GetPlatformDescriptor().renderCoreGeneration != kGeneration7;
-    const uint32_t reg = DestinationRegisters(0)[0];
-    const uint32_t number = context.GetRegisterNumber(reg);
-    const uint32_t element = context.GetSubRegister(reg);
-    CVorn6EUInstructionEncoder_Align1& encoder = context.GetAlign1Encoder();
-    encoder.Begin(EUOpcode::Mov, isPair ? 2 : 1);
-    encoder.SetMaskControl(true);
-    encoder.SetDestination(EURegisterFile::General, number, element, EUType::UD);
-    encoder.SetImmediateSource(0, label, EUType::UD);
-    if (const uint32_t result = context.AddInstruction(encoder.GetNativeInstruction());
-        !Succeeded(result))
-        return result;
+    CNativeEmitter emitter(context, *this);
+    const SNativeOperand distance = emitter.GetDestination(0);
+    emitter.Move({.channels = isPair ? 2u : 1u, .mask = CNativeEmitter::EMask::All}, distance,
+        Immediate(label));
+    if (emitter.HasFailed())
+        return emitter.GetResult();
 
-    BeginBranch(context, EUOpcode::Brc);
-    encoder.SetSource(0, EURegisterFile::General, number, element, EUType::D);
+    CVorn6EUInstructionEncoder_Align1& encoder = BeginBranch(context, EUOpcode::Brc);
+    encoder.SetSource(0, distance.file, distance.number, distance.element, EUType::D);
     if (isPair)
         encoder.SetSourceRegion(0, kReturnRecord);
     return context.AddInstruction(encoder.GetNativeInstruction());

@@ -2,11 +2,10 @@
 //
 // A call keeps its label, and what else it needs to know, among its immediates:
 //
-//     SETIPSTACK   immediate 0: the register where the call stack begins
-//     CALL         0: the function's label; 1: kSoftwareStack, or the element of source 0 that
-//     keeps
-//                  the return address
-//     RET          0: as immediate 1 of CALL
+//     SETIPSTACK   0: the register where the call stack begins
+//     CALL         0: the function's label; 1: which element of source 0 keeps the return address,
+//                  or kSoftwareStack
+//     RET          0: as 1 of CALL
 //     VFUNC_CALL   0: the interface; 1: the call site
 //     VFUNC_RET    0: the label behind the call
 //

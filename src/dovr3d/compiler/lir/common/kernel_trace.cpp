@@ -1,7 +1,7 @@
 #include "dovr3d/compiler/lir/common/kernel_trace.h"
 
 #include "dovr3d/compiler/backend/eu/message_descriptors.h"
-#include "dovr3d/compiler/lir/common/unmasked_sequence.h"
+#include "dovr3d/compiler/lir/native_emitter.h"
 
 namespace Dovr3D {
 
@@ -9,66 +9,67 @@ using enum ECommonOpcode;
 
 namespace {
 
-// Elements of the record. Beside the kernel's 16-bit identity, two bytes tell whether the clock was
-// disturbed before the thread's begin and end.
+// Elements of the record. Beside the kernel's 16-bit identity stand the clock's events at the
+// thread's begin and end, a byte each.
 constexpr uint32_t kStartTime = 0; // two elements, as the other time
 constexpr uint32_t kIdentity = 2;
+constexpr uint32_t kStartEventByte = 10;
+constexpr uint32_t kEndEventByte = 11;
 constexpr uint32_t kInstructionPointer = 3;
 constexpr uint32_t kEndTime = 4;
 constexpr uint32_t kState2 = 6;
 constexpr uint32_t kState0 = 7;
-constexpr uint32_t kStartEventByte = 10;
-constexpr uint32_t kEndEventByte = 11;
-// Of the clock.
-constexpr uint32_t kEventByte = 8;
 
-constexpr SSequenceOperand kClock = Architecture(EURegister::kTimestamp);
-constexpr SSequenceOperand kClockEvent =
-    Architecture(EURegister::kTimestamp, kEventByte, EUType::UB);
+constexpr SNativeOperand kClock = ArchitectureRegister(EURegister::kTimestamp);
+constexpr SNativeOperand kClockEvents = kClock.As(EUType::UB).Skip(8);
 
-// Numbers of hardware registers.
+constexpr CNativeEmitter::SExecution RunAlways(uint32_t channels) {
+    return {.channels = channels, .mask = CNativeEmitter::EMask::All};
+}
+
 struct STraceRegisters {
-    uint32_t number;
-    uint32_t scratch;
-    uint32_t record;
+    SNativeOperand number;
+    SNativeOperand scratch;
+    SNativeOperand record;
 };
 
 STraceRegisters GetLastRegisters(const CVorn4CodeGeneratorContext& context) {
     const uint32_t count = context.GetKernelCaps().generalRegisterCount;
-    return {count - 3, count - 2, count - 1};
+    return {GeneralRegister(count - 3), GeneralRegister(count - 2), GeneralRegister(count - 1)};
 }
 
 // Completes the record and turns its number into the address of each of its eight elements.
-void CompleteRecord(CUnmaskedSequence& sequence, const STraceRegisters& registers) {
+void CompleteRecord(CNativeEmitter& emitter, const STraceRegisters& registers) {
     constexpr uint32_t kElementsShift = 3;
     constexpr uint32_t kZeroToSeven = 0x76543210; // as a packed vector
     constexpr SEURegion kFirstElement = {8, 8, 0};
+    constexpr SNativeOperand kState = ArchitectureRegister(EURegister::kState);
 
-    const uint32_t record = registers.record;
-    sequence.Add(EUOpcode::Mov, 2, General(record, kEndTime), kClock);
-    sequence.Add(EUOpcode::Mov, 1, General(record, kEndEventByte, EUType::UB), kClockEvent);
-    sequence.Add(EUOpcode::Mov, 1, General(record, kState0), Architecture(EURegister::kState, 0));
-    sequence.Add(EUOpcode::Mov, 1, General(record, kState2), Architecture(EURegister::kState, 2));
+    const auto& [address, scratch, record] = registers;
+    emitter.Move(RunAlways(2), record.Skip(kEndTime), kClock);
+    emitter.Move(RunAlways(1), record.As(EUType::UB).Skip(kEndEventByte), kClockEvents);
+    emitter.Move(RunAlways(1), record.Skip(kState0), kState);
+    emitter.Move(RunAlways(1), record.Skip(kState2), kState.Skip(2));
 
-    const SSequenceOperand address = General(registers.number);
-    SSequenceOperand number = address;
-    number.region = kFirstElement;
-    sequence.Add(EUOpcode::Shl, 8, address, number, Immediate(kElementsShift));
+    emitter.Emit(
+        EUOpcode::Shl, RunAlways(8), address, address.In(kFirstElement), Immediate(kElementsShift));
     // A packed vector has words: doublewords would get only some of them.
-    const SSequenceOperand elements = General(registers.scratch, 0, EUType::UW);
-    sequence.Add(EUOpcode::Mov, 8, elements, Immediate(kZeroToSeven, EUType::V));
-    sequence.Add(EUOpcode::Add, 8, address, address, elements);
+    const SNativeOperand elements = scratch.As(EUType::UW);
+    emitter.Move(RunAlways(8), elements, Immediate(kZeroToSeven, EUType::V));
+    emitter.Emit(EUOpcode::Add, RunAlways(8), address, address, elements);
 }
 
 // The message: addresses, offsets, which are all 0, and the record.
 void WriteRecord(
-    const CVorn4CodeGeneratorContext& context, CUnmaskedSequence& sequence, uint32_t message) {
+    const CVorn4CodeGeneratorContext& context, CNativeEmitter& emitter, uint32_t message) {
     constexpr uint32_t kOneElementAChannel = 46;
-    sequence.Send(EUSharedFunction::DataCache, kNullOperand, message,
-        context.GetMessageDescriptors().BuildDataPortWriteDescriptor({.messageLength = 3,
-            .kind = EUDataPortWrite::UntypedSurface,
-            .control = kOneElementAChannel,
-            .bindingTableIndex = context.GetTraceBufferBindingTableIndex(0)}));
+    emitter.Send(RunAlways(8), EUSharedFunction::DataCache,
+        {.payload = message,
+            .descriptor = Immediate(
+                context.GetMessageDescriptors().BuildDataPortWriteDescriptor({.messageLength = 3,
+                    .kind = EUDataPortWrite::UntypedSurface,
+                    .control = kOneElementAChannel,
+                    .bindingTableIndex = context.GetTraceBufferBindingTableIndex(0)}))});
 }
 
 } // namespace
@@ -103,88 +104,75 @@ uint32_t CVorn7CommonKernelTraceInstruction::SetUpOperands() {
 }
 
 uint32_t CVorn7CommonKernelTraceInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
-    CUnmaskedSequence sequence(context);
+    CNativeEmitter emitter(context, *this);
     switch (GetCommonOpcode()) {
     case IPTRACE: {
-        const uint32_t record = usesLastRegisters_
-                                    ? GetLastRegisters(context).record
-                                    : context.GetRegisterNumber(DestinationRegisters(0)[0]);
-        sequence.Add(EUOpcode::Mov, 1, General(record, kInstructionPointer),
-            Architecture(EURegister::kInstructionPointer));
+        const SNativeOperand record =
+            usesLastRegisters_ ? GetLastRegisters(context).record : emitter.GetDestination(0);
+        emitter.Move(RunAlways(1), record.Skip(kInstructionPointer),
+            ArchitectureRegister(EURegister::kInstructionPointer));
         break;
     }
     case PROLOGTRACE:
-        EmitPrologue(context, sequence);
+        EmitPrologue(context, emitter);
         break;
     default:
-        EmitEpilogue(context, sequence);
+        EmitEpilogue(context, emitter);
         break;
     }
-    return sequence.GetResult();
+    return emitter.GetResult();
 }
 
 void CVorn7CommonKernelTraceInstruction::EmitPrologue(
-    const CVorn4CodeGeneratorContext& context, CUnmaskedSequence& sequence) const {
+    const CVorn4CodeGeneratorContext& context, CNativeEmitter& emitter) const {
     constexpr uint32_t kIncrementAndAnswer = 53;
 
-    const auto getDestination = [&](uint32_t destination) {
-        return context.GetRegisterNumber(DestinationRegisters(destination)[0]);
-    };
-    const STraceRegisters registers =
-        usesLastRegisters_
-            ? GetLastRegisters(context)
-            : STraceRegisters{getDestination(0), getDestination(1), getDestination(2)};
-    const uint32_t record = registers.record;
-    const uint32_t recordSoFar =
-        usesLastRegisters_ ? record : context.GetRegisterNumber(SourceRegisters(0)[0]);
-
-    sequence.Add(EUOpcode::Mov, 4, General(record), General(recordSoFar));
-    sequence.Add(EUOpcode::Mov, 2, General(record, kStartTime), kClock);
+    const auto [number, scratch, record] =
+        usesLastRegisters_ ? GetLastRegisters(context)
+                           : STraceRegisters{emitter.GetDestination(0), emitter.GetDestination(1),
+                                 emitter.GetDestination(2)};
+    emitter.Move(RunAlways(4), record, usesLastRegisters_ ? record : emitter.GetSource(0));
+    emitter.Move(RunAlways(2), record.Skip(kStartTime), kClock);
     // Fills the whole element, so the byte that shares it comes after.
-    sequence.Add(
-        EUOpcode::Mov, 1, General(record, kIdentity), Immediate(GetImmediate(0), EUType::UW));
-    sequence.Add(EUOpcode::Mov, 1, General(record, kStartEventByte, EUType::UB), kClockEvent);
+    emitter.Move(RunAlways(1), record.Skip(kIdentity), Immediate(GetImmediate(0), EUType::UW));
+    emitter.Move(RunAlways(1), record.As(EUType::UB).Skip(kStartEventByte), kClockEvents);
 
-    sequence.Add(EUOpcode::Mov, 8, General(registers.scratch), Immediate(0));
-    sequence.SetQuarter(GetQuarter());
-    sequence.Send(EUSharedFunction::DataCache, General(registers.number), registers.scratch,
-        context.GetMessageDescriptors().BuildDataPortWriteDescriptor({.messageLength = 1,
-            .responseLength = 1,
-            .kind = EUDataPortWrite::UntypedAtomic,
-            .control = kIncrementAndAnswer,
-            .bindingTableIndex = context.GetTraceCounterBindingTableIndex(0)}),
-        1);
+    emitter.Move(RunAlways(8), scratch, Immediate(0));
+    emitter.Send(RunAlways(1), EUSharedFunction::DataCache,
+        {.payload = scratch.number,
+            .response = number,
+            .descriptor = Immediate(
+                context.GetMessageDescriptors().BuildDataPortWriteDescriptor({.messageLength = 1,
+                    .responseLength = 1,
+                    .kind = EUDataPortWrite::UntypedAtomic,
+                    .control = kIncrementAndAnswer,
+                    .bindingTableIndex = context.GetTraceCounterBindingTableIndex(0)}))});
 }
 
 void CVorn7CommonKernelTraceInstruction::EmitEpilogue(
-    const CVorn4CodeGeneratorContext& context, CUnmaskedSequence& sequence) const {
-    const auto getSource = [&](uint32_t source) {
-        return context.GetRegisterNumber(SourceRegisters(source)[0]);
-    };
+    const CVorn4CodeGeneratorContext& context, CNativeEmitter& emitter) const {
     const STraceRegisters registers =
-        usesLastRegisters_ ? GetLastRegisters(context)
-                           : STraceRegisters{getSource(0), getSource(1), getSource(2)};
-    const uint32_t message = context.GetRegisterNumber(GetPayloadRegister());
+        usesLastRegisters_
+            ? GetLastRegisters(context)
+            : STraceRegisters{emitter.GetSource(0), emitter.GetSource(1), emitter.GetSource(2)};
+    const uint32_t message = emitter.GetDestination(0).number;
 
-    CompleteRecord(sequence, registers);
-    sequence.SetQuarter(GetQuarter());
-    sequence.Add(
-        EUOpcode::Mov, 8, General(message), General(registers.number, Source(0).subRegister));
-    sequence.Add(EUOpcode::Mov, 8, General(message + 1), Immediate(0));
-    sequence.Add(
-        EUOpcode::Mov, 8, General(message + 2), General(registers.record, Source(2).subRegister));
-    WriteRecord(context, sequence, message);
+    CompleteRecord(emitter, registers);
+    emitter.Move(RunAlways(8), GeneralRegister(message), registers.number);
+    emitter.Move(RunAlways(8), GeneralRegister(message + 1), Immediate(0));
+    emitter.Move(RunAlways(8), GeneralRegister(message + 2), registers.record);
+    WriteRecord(context, emitter, message);
 }
 
 uint32_t EmitKernelTraceEpilogue(
     CVorn4CodeGeneratorContext& context, CVorn4CodeGeneratorContext::CKernelStream& stream) {
-    CUnmaskedSequence sequence(context, stream);
+    CNativeEmitter emitter(context, stream);
     const STraceRegisters registers = GetLastRegisters(context);
-    CompleteRecord(sequence, registers);
+    CompleteRecord(emitter, registers);
     // The three registers are the message.
-    sequence.Add(EUOpcode::Mov, 8, General(registers.scratch), Immediate(0));
-    WriteRecord(context, sequence, registers.number);
-    return sequence.GetResult();
+    emitter.Move(RunAlways(8), registers.scratch, Immediate(0));
+    WriteRecord(context, emitter, registers.number.number);
+    return emitter.GetResult();
 }
 
 } // namespace Dovr3D

@@ -22,7 +22,7 @@
 
 namespace Dovr3D {
 
-class CUnmaskedSequence;
+class CNativeEmitter;
 
 class CVorn7CommonKernelTraceInstruction final : public CVorn4LIRInstruction {
 public:
@@ -49,8 +49,8 @@ protected:
     uint32_t SetUpOperands() override;
 
 private:
-    void EmitPrologue(const CVorn4CodeGeneratorContext& context, CUnmaskedSequence& sequence) const;
-    void EmitEpilogue(const CVorn4CodeGeneratorContext& context, CUnmaskedSequence& sequence) const;
+    void EmitPrologue(const CVorn4CodeGeneratorContext& context, CNativeEmitter& emitter) const;
+    void EmitEpilogue(const CVorn4CodeGeneratorContext& context, CNativeEmitter& emitter) const;
 
     uint32_t registerCount_;
     bool usesLastRegisters_;

@@ -2,7 +2,7 @@
 
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
 #include "dovr3d/compiler/backend/eu/message_descriptors.h"
-#include "dovr3d/compiler/lir/common/unmasked_sequence.h"
+#include "dovr3d/compiler/lir/native_emitter.h"
 
 namespace Dovr3D {
 
@@ -13,6 +13,16 @@ constexpr uint32_t kBarrierMessage = 4; // of the gateway's functions
 // The barrier of the thread's group, in element 2 of its payload's header.
 constexpr uint32_t kBarrierElement = 2;
 constexpr uint32_t kBarrierMask = 0x0F000000;
+
+// All this concerns the thread, not its channels.
+constexpr CNativeEmitter::SExecution kThread = {.mask = CNativeEmitter::EMask::All};
+constexpr CNativeEmitter::SExecution kOneChannel = {
+    .channels = 1, .mask = CNativeEmitter::EMask::All};
+
+void WaitForNotification(CNativeEmitter& emitter) {
+    constexpr SNativeOperand kNotification = ArchitectureRegister(EURegister::kNotification);
+    emitter.Emit(EUOpcode::Wait, kOneChannel, kNotification, kNotification);
+}
 
 } // namespace
 
@@ -40,53 +50,51 @@ uint32_t CVorn6CommonSyncInstruction::EmitBarrier(CVorn4CodeGeneratorContext& co
     constexpr uint32_t kOtherBits = 0xFF00FFFF;
     constexpr uint32_t kRegisterShift = 16;
 
-    const uint32_t header = context.GetRegisterNumber(DestinationRegisters(0)[0]);
-    const uint32_t response = context.GetRegisterNumber(DestinationRegisters(0)[1]);
-    const uint32_t payload = context.GetRegisterNumber(SourceRegisters(0)[0]);
+    CNativeEmitter emitter(context, *this);
+    const SNativeOperand header = emitter.GetDestination(0, 0);
+    const SNativeOperand element = header.Skip(kBarrierElement);
     const uint32_t message = context.GetRegisterNumber(GetPayloadRegister());
-    const SSequenceOperand element = General(header, kBarrierElement);
-
-    CUnmaskedSequence sequence(context);
-    sequence.Add(EUOpcode::Mov, 8, General(header), General(payload));
-    sequence.Add(EUOpcode::And, 1, element, element, Immediate(kOtherBits));
-    sequence.Add(EUOpcode::Or, 1, element, element, Immediate(header << kRegisterShift));
-    sequence.Add(EUOpcode::Mov, 8, {EURegisterFile::Message, message}, General(header));
-    sequence.Send(EUSharedFunction::Gateway, General(response), message,
-        context.GetMessageDescriptors().BuildGatewayDescriptor({.messageLength = 1,
-            .responseLength = 1,
-            .bit14 = true,
-            .subFunction = kBarrierMessage}));
-    sequence.WaitForNotification();
-    return sequence.GetResult();
+    emitter.Move(kThread, header, emitter.GetSource(0));
+    emitter.Emit(EUOpcode::And, kOneChannel, element, element, Immediate(kOtherBits));
+    emitter.Emit(
+        EUOpcode::Or, kOneChannel, element, element, Immediate(header.number << kRegisterShift));
+    emitter.Move(kThread, emitter.GetPayload(message), header);
+    emitter.Send(kThread, EUSharedFunction::Gateway,
+        {.payload = message,
+            .response = emitter.GetDestination(0, 1),
+            .descriptor = Immediate(
+                context.GetMessageDescriptors().BuildGatewayDescriptor({.messageLength = 1,
+                    .responseLength = 1,
+                    .bit14 = true,
+                    .subFunction = kBarrierMessage}))});
+    WaitForNotification(emitter);
+    return emitter.GetResult();
 }
 
 uint32_t CVorn6CommonSyncInstruction::EmitFence(CVorn4CodeGeneratorContext& context) const {
     constexpr uint32_t kNoBindingTableIndex = 255;
     constexpr uint32_t kEightDWords = 2;
 
-    const uint32_t message = context.GetRegisterNumber(GetPayloadRegister());
-    const uint32_t source = SourceRegisters(0)[0];
-    const SSequenceOperand response =
-        General(context.GetRegisterNumber(DestinationRegisters(0)[0]));
-
     // A write to nowhere: its answer comes after all writes before it are done.
-    CUnmaskedSequence sequence(context);
-    sequence.Add(EUOpcode::Mov, 8, {EURegisterFile::Message, message},
-        General(context.GetRegisterNumber(source),
-            context.GetSubRegister(source) + Source(0).subRegister));
-    sequence.Add(
-        EUOpcode::Mov, 8, {EURegisterFile::Message, message + 1, 0, EUType::D}, Immediate(~0u));
-    sequence.Send(EUSharedFunction::RenderCache, response, message,
-        context.GetMessageDescriptors().BuildDataPortWriteDescriptor({.messageLength = 3,
-            .responseLength = 1,
-            .header = true,
-            .commit = true,
-            .kind = EUDataPortWrite::DWordScattered,
-            .control = kEightDWords,
-            .bindingTableIndex = kNoBindingTableIndex}));
+    CNativeEmitter emitter(context, *this);
+    const SNativeOperand response = emitter.GetDestination(0);
+    const uint32_t message = context.GetRegisterNumber(GetPayloadRegister());
+    emitter.Move(kThread, emitter.GetPayload(message), emitter.GetSource(0));
+    emitter.Move(kThread, emitter.GetPayload(message + 1, EUType::D), Immediate(~0u));
+    emitter.Send(kThread, EUSharedFunction::RenderCache,
+        {.payload = message,
+            .response = response,
+            .descriptor = Immediate(
+                context.GetMessageDescriptors().BuildDataPortWriteDescriptor({.messageLength = 3,
+                    .responseLength = 1,
+                    .header = true,
+                    .commit = true,
+                    .kind = EUDataPortWrite::DWordScattered,
+                    .control = kEightDWords,
+                    .bindingTableIndex = kNoBindingTableIndex}))});
     // Reading the answer waits for it.
-    sequence.Add(EUOpcode::Mov, 8, response, response);
-    return sequence.GetResult();
+    emitter.Move(kThread, response, response);
+    return emitter.GetResult();
 }
 
 // ---- From generation 7 on
@@ -115,42 +123,53 @@ uint32_t CVorn7CommonSyncInstruction::EmitCode(CVorn4CodeGeneratorContext& conte
 
 namespace {
 
-uint32_t BuildBarrierDescriptor(const CVorn4CodeGeneratorContext& context) {
-    return context.GetMessageDescriptors().BuildGatewayDescriptorWithEnd(
-        {.messageLength = 1, .bits15To16 = 1, .subFunction = kBarrierMessage}, false);
+// Completes the "send" that the encoder has begun: the thread has come to the barrier.
+uint32_t AddBarrierMessage(
+    CVorn4CodeGeneratorContext& context, CVorn6EUInstructionEncoder& encoder, uint32_t header) {
+    encoder.SetMaskControl(true);
+    encoder.SetSharedFunctionId(EUSharedFunction::Gateway);
+    encoder.SetMessageSource(header, EUType::UD);
+    encoder.SetImmediateSource(1,
+        context.GetMessageDescriptors().BuildGatewayDescriptorWithEnd(
+            {.messageLength = 1, .bits15To16 = 1, .subFunction = kBarrierMessage}, false),
+        EUType::UD);
+    return context.AddInstruction(encoder.GetNativeInstruction());
 }
 
 } // namespace
 
 uint32_t CVorn7CommonSyncInstruction::EmitSync(CVorn4CodeGeneratorContext& context) const {
-    const uint32_t header = context.GetRegisterNumber(GetPayloadRegister());
-    CUnmaskedSequence sequence(context);
+    CNativeEmitter emitter(context, *this);
+    const SNativeOperand header = emitter.GetDestination(0);
     if (hasBarrier_) {
-        SSequenceOperand barrier =
-            General(context.GetRegisterNumber(SourceRegisters(0)[0]), kBarrierElement);
-        barrier.region = SEURegion::kScalar;
-        sequence.Add(EUOpcode::And, 8, General(header), barrier, Immediate(kBarrierMask));
-        sequence.Send(EUSharedFunction::Gateway, Architecture(EURegister::kNull, 0, EUType::F),
-            header, BuildBarrierDescriptor(context));
+        emitter.Emit(EUOpcode::And, kThread, header,
+            emitter.GetSource(0).Skip(kBarrierElement).ForAllChannels(), Immediate(kBarrierMask));
+        if (emitter.HasFailed())
+            return emitter.GetResult();
+        CVorn6EUInstructionEncoder_Align1& encoder = context.GetAlign1Encoder();
+        encoder.Begin(EUOpcode::Send, 8);
+        encoder.SetDestination(EURegisterFile::Architecture, EURegister::kNull, 0, EUType::F);
+        emitter.Follow(AddBarrierMessage(context, encoder, header.number));
     }
 
     // A fence takes no notice of its header's content, so the answer may go there.
     constexpr uint32_t kAnswers = 32;
-    const SSequenceOperand response = hasFenceCommit_ ? General(header) : kNullOperand;
-    const uint32_t descriptor =
-        context.GetMessageDescriptors().BuildDataPortWriteDescriptor({.messageLength = 1,
-            .responseLength = hasFenceCommit_,
-            .header = true,
-            .kind = EUDataPortWrite::MemoryFence,
-            .control = hasFenceCommit_ ? kAnswers : 0});
+    const CNativeEmitter::SMessage fence = {.payload = header.number,
+        .response = hasFenceCommit_ ? header : NullRegister(),
+        .descriptor = Immediate(
+            context.GetMessageDescriptors().BuildDataPortWriteDescriptor({.messageLength = 1,
+                .responseLength = hasFenceCommit_,
+                .header = true,
+                .kind = EUDataPortWrite::MemoryFence,
+                .control = hasFenceCommit_ ? kAnswers : 0}))};
     if (hasDataCacheFence_)
-        sequence.Send(EUSharedFunction::DataCache, response, header, descriptor);
+        emitter.Send(kThread, EUSharedFunction::DataCache, fence);
     if (hasRenderCacheFence_)
-        sequence.Send(EUSharedFunction::RenderCache, response, header, descriptor);
+        emitter.Send(kThread, EUSharedFunction::RenderCache, fence);
 
     if (hasBarrier_)
-        sequence.WaitForNotification();
-    return sequence.GetResult();
+        WaitForNotification(emitter);
+    return emitter.GetResult();
 }
 
 uint32_t CVorn7CommonSyncInstruction::EmitThreadBarrier(CVorn4CodeGeneratorContext& context) const {
@@ -164,44 +183,35 @@ uint32_t CVorn7CommonSyncInstruction::EmitThreadBarrier(CVorn4CodeGeneratorConte
     const uint32_t generation = context.GetPlatformDescriptor().renderCoreGeneration;
     const uint32_t shift = generation == kGeneration7 ? 12 : generation == kGeneration7_5 ? 11 : 0;
 
-    const uint32_t header = context.GetRegisterNumber(GetPayloadRegister());
-    const uint32_t payload = context.GetRegisterNumber(SourceRegisters(0)[0]);
+    CNativeEmitter emitter(context, *this);
+    const uint32_t header = emitter.GetDestination(0).number;
     const uint32_t notified = (header & 0xFF) << kRegisterShift | kSetsCount |
                               (GetImmediate(0) & kCountMask) << kCountShift;
 
     CVorn6EUInstructionEncoder_Align16& encoder = context.GetAlign16Encoder();
-    const auto begin = [&](EUOpcode opcode, uint32_t channels, const SSequenceOperand& to) {
-        encoder.Begin(opcode, channels);
+    const auto emit = [&](EUOpcode opcode, uint32_t from, uint32_t immediate) {
+        if (emitter.HasFailed())
+            return;
+        encoder.Begin(opcode, 4);
         encoder.SetMaskControl(true);
-        encoder.SetDestinationAlign16(to.file, to.number, 0, EUType::UD);
+        encoder.SetDestinationAlign16(EURegisterFile::General, header, 0, EUType::UD);
         encoder.SetDestinationChannelEnables(1u << kBarrierElement);
+        encoder.SetSourceAlign16(0, EURegisterFile::General, from, 0, EUType::UD);
+        encoder.SetImmediateSource(1, immediate, EUType::UD);
+        emitter.Follow(context.AddInstruction(encoder.GetNativeInstruction()));
     };
-    const struct {
-        EUOpcode opcode;
-        uint32_t from;
-        uint32_t immediate;
-    } steps[] = {{EUOpcode::Shl, payload, shift}, {EUOpcode::And, header, kBarrierMask},
-        {EUOpcode::Or, header, notified}};
-    for (const auto& step : steps) {
-        begin(step.opcode, 4, General(header));
-        encoder.SetSourceAlign16(0, EURegisterFile::General, step.from, 0, EUType::UD);
-        encoder.SetImmediateSource(1, step.immediate, EUType::UD);
-        if (const uint32_t result = context.AddInstruction(encoder.GetNativeInstruction());
-            !Succeeded(result))
-            return result;
-    }
+    emit(EUOpcode::Shl, emitter.GetSource(0).number, shift);
+    emit(EUOpcode::And, header, kBarrierMask);
+    emit(EUOpcode::Or, header, notified);
+    if (emitter.HasFailed())
+        return emitter.GetResult();
 
-    begin(EUOpcode::Send, 8, kNullOperand);
-    encoder.SetSharedFunctionId(EUSharedFunction::Gateway);
-    encoder.SetMessageSource(header, EUType::UD);
-    encoder.SetImmediateSource(1, BuildBarrierDescriptor(context), EUType::UD);
-    if (const uint32_t result = context.AddInstruction(encoder.GetNativeInstruction());
-        !Succeeded(result))
-        return result;
-
-    CUnmaskedSequence sequence(context);
-    sequence.WaitForNotification();
-    return sequence.GetResult();
+    encoder.Begin(EUOpcode::Send, 8);
+    encoder.SetDestinationAlign16(EURegisterFile::Architecture, EURegister::kNull, 0, EUType::UD);
+    encoder.SetDestinationChannelEnables(1u << kBarrierElement);
+    emitter.Follow(AddBarrierMessage(context, encoder, header));
+    WaitForNotification(emitter);
+    return emitter.GetResult();
 }
 
 } // namespace Dovr3D

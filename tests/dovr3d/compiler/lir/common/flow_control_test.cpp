@@ -1,9 +1,9 @@
 #include "dovr3d/compiler/lir/common/flow_control.h"
 
 #include "dovr3d/compiler/backend/codegen/random_programs.h"
+#include "dovr3d/compiler/backend/registers/translation.h"
 #include "dovr3d/compiler/lir/label_instruction.h"
-#include "support/allocation_failures.h"
-#include "support/machine.h"
+#include "dovr3d/compiler/lir/translated_operand.h"
 
 namespace Dovr3D {
 namespace {
@@ -364,9 +364,24 @@ TEST(CFlowControl, ExistsWhereTheGenerationHasIt) {
     // It can be made, but its comparison would go nowhere.
     CTestKernel kernel(kGeneration7);
     EXPECT_EQ(CFlow(kGeneration7, ENDLOOP_I, 8, {0, 7})->EmitCode(*kernel), kInvalidRequest);
-    // Two flag registers for 32 channels.
-    EXPECT_EQ(CFlow(kGeneration7, IF_F, 32)->ReadRegisters().size(), 2u);
-    EXPECT_EQ(CFlow(kGeneration7, IF_F, 16)->ReadRegisters().size(), 1u);
+}
+
+TEST(CFlowControl, TakesItsFlagFromEachRowOfChannels) {
+    constexpr uint32_t kFirst = CTranslation::kFirstPoolRegister;
+    CTranslation translation(2, 1);
+    CTemporaryRegister map(translation.GetScope());
+    const STranslatedSource operand = {.registerMap = &map, .swizzle = 0b00'01'00'10};
+    CFlow flow(kGeneration7, IF_F, 32);
+    flow->SetFlagOperand({});
+    flow->SetFlagOperand(operand);
+    EXPECT_THAT(flow->ReadRegisters(), ElementsAre(0, 0)) << "nothing is assigned yet";
+    map.Allocate();
+    flow->SetFlagOperand(operand);
+    EXPECT_THAT(flow->ReadRegisters(), ElementsAre(kFirst + 2, kFirst + 6));
+
+    CFlow narrow(kGeneration7, IF_F, 16);
+    narrow->SetFlagOperand(operand);
+    EXPECT_THAT(narrow->ReadRegisters(), ElementsAre(kFirst + 2));
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include "dovr3d/compiler/backend/codegen/channel_parallel_context.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
 #include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
-#include "dovr3d/runtime/context/create_object.h"
 #include "support/eu_machine/machine.h"
 
 namespace Dovr3D {
@@ -173,35 +173,26 @@ TEST(FunctionInstructions, TakeEachChannelToTheFunctionAndBack) {
     }
 }
 
-// Two of the compiler's registers in each of the hardware's.
-class CHalfRegisterContext final : public CVorn4CodeGeneratorContext {
-public:
-    using CVorn4CodeGeneratorContext::CVorn4CodeGeneratorContext;
-    uint32_t GetRegisterNumber(uint32_t reg) const override { return reg >> 1; }
-    uint32_t GetSubRegister(uint32_t reg) const override { return (reg & 1) * 4; }
-};
-
 TEST(FunctionInstructions, KeepTheStackPointerInItsHalfOfARegister) {
     const CTestAdapter adapter;
-    CHalfRegisterContext* context;
-    ASSERT_EQ(CreateObject(context, adapter.GetFlags(), PlatformOf(kGeneration7), MakeTestCaps()),
+    CVorn7ChannelParallelCodeGeneratorContext* context;
+    ASSERT_EQ(CVorn7ChannelParallelCodeGeneratorContext::Create(
+                  {adapter.GetFlags(), PlatformOf(kGeneration7), MakeTestCaps(), {}}, context),
         kSuccess);
-    CVorn4CodeGeneratorContext::CKernelStream stream;
-    context->BeginKernel(stream, EKernelKind::Geometry, 8);
+    CTestKernel kernel(context, EKernelKind::Geometry, 4);
     CLIRPool pool;
     CFunction* start;
     ASSERT_EQ(
         CFunction::Create(pool, PlatformOf(kGeneration7), SETIPSTACK, 4, 1, 0, start), kSuccess);
     start->SetImmediate(0, 81);
     start->SourceRegisters(0)[0] = 85;
-    EXPECT_EQ(start->EmitCode(*context), kSuccess);
+    EXPECT_EQ(start->EmitCode(*kernel), kSuccess);
     start->Release();
 
     eu::CMachine machine(kGeneration7, 8);
-    ASSERT_TRUE(machine.RunFragment(context->GetInstructions()));
+    ASSERT_TRUE(machine.RunFragment(kernel.GetCode()));
     EXPECT_THAT(machine.Get<uint32_t>(eu::R(42)),
         testing::ElementsAre(0, 0, 0, 0, 40 * 32 + 16 + 8, 0, 0, 0));
-    SafeRelease(context);
 }
 
 // ---- Functions behind an interface
