@@ -197,8 +197,8 @@ void CVorn4LIRInstruction::ApplyQuarterControl(
     }
     const uint32_t channels = 1u << encoder.GetNativeInstruction().Get(EUField::kExecutionSize);
     uint32_t quarter = quarter_;
-    if (part == 1 && channels == 16)
-        quarter = 2;
+    if (channels == 16)
+        quarter = part == 1 ? 2 : quarter_ & 2;
     else if (part == 1 && simdWidth_ == 16 && (channels == 4 || channels == 8))
         quarter = quarter_ == 0 ? 1 : quarter_ == 2 ? 3 : quarter_;
     encoder.SetCompressionControl(quarter);

@@ -21,6 +21,9 @@ enum class EAdapterFlag : uint32_t {
     SamplerConstantLoad = 34 * 32 + 30,
     // A comparison that writes the null register needs a thread switch.
     SwitchOnNullCompare = 35 * 32 + 3,
+    // The data port reads constants through the sampler's cache: scattered ones, or all.
+    ScatteredConstantsThroughSampler = 39 * 32 + 26,
+    ConstantsThroughSampler = 39 * 32 + 27,
     // Binding-table entries 0, 16, 32 ... stay empty.
     SpacedBindingTable = 41 * 32 + 31,
 };

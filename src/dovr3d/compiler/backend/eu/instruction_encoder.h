@@ -205,6 +205,12 @@ public:
         if (source < std::size(EUField::kSourceVerticalStride))
             SetIfEncodable(EUField::kSourceVerticalStride[source], EncodeStride(elements));
     }
+    // Of an indirect source: channel n takes the address in sub-register n on from the one set.
+    void SetSourceAddressForEachChannel(uint32_t source) {
+        constexpr uint32_t kAddressForEachRow = 15;
+        SetSourceRegion(source, SEURegion::kScalar);
+        SetOfSource(EUField::kSourceVerticalStride, source, kAddressForEachRow);
+    }
     void SetSourceSwizzle(uint32_t source, SEUSwizzle swizzle) {
         assert(IsAlign16() && HasRoomFor(source));
         SetOfSource(EUField::kSourceSwizzleXY, source, swizzle.Pack() & 0xF);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "dovr3d/compiler/backend/codegen/code_generator_context.h"
+#include "dovr3d/compiler/backend/eu/instruction_encoder.h"
 #include "dovr3d/compiler/backend/registers/temporary_register.h"
 #include "dovr3d/compiler/lir/common/data_movement_vorn7.h"
 #include "dovr3d/compiler/lir/constant_place.h"
@@ -183,6 +185,25 @@ uint32_t CVorn4CommonDataMovementInstruction::GetValueNumberingHashKey(
     key.constantBuffer = constantBuffer_;
     key.opcode = GetOpcode();
     return kSuccess;
+}
+
+// ---- Messages
+
+EUDataPort CVorn4CommonDataMovementInstruction::GetDataPortTarget(
+    const CVorn4CodeGeneratorContext& context) const {
+    const ECommonOpcode opcode = GetCommonOpcode();
+    if (opcode > LOADBLOCKCONSTANT)
+        return EUDataPort::RenderCache;
+    const CAdapterFlags& adapter = context.GetAdapterFlags();
+    const bool isBlock = opcode >= LOADBLOCKCONSTANT_I;
+    return adapter.IsSet(EAdapterFlag::ConstantsThroughSampler) ||
+                   (!isBlock && adapter.IsSet(EAdapterFlag::ScatteredConstantsThroughSampler))
+               ? EUDataPort::SamplerCache
+               : EUDataPort::ConstantCache;
+}
+
+EUSharedFunction CVorn4CommonDataMovementInstruction::GetWriteSharedFunctionId() const {
+    return EUSharedFunction::RenderCache;
 }
 
 // ---- Constant accesses

@@ -154,6 +154,7 @@ protected:
 private:
     // Whether the generation has the movement that is asked for.
     bool CanExist() const;
+    uint32_t EmitMessage(CVorn4CodeGeneratorContext& context);
 
     SDataMovementOptions options_;
     uint32_t constantBuffer_ = 0;

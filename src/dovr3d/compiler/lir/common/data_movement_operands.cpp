@@ -206,11 +206,14 @@ uint32_t CVorn4CommonDataMovementInstruction::SetUpOperands() {
         SetDestinationRegisterCount(0, getCount(operands->destination));
     if (joinsHalves)
         SetDestinationRegisterCount(1, kJoinedRegisters);
-    if (hasPayload) {
+    if (IsMessage()) {
         const uint32_t size = HasMessageHeader() + options_.hasLongPayload +
                               GetPayloadSize(operands->payload, GetSimdWidth(),
                                   hasHalfRegisters ? (valueCount + 1) / 2 : valueCount);
-        SetDestinationRegisterCount(counts.destinations - 1, hasHalfRegisters ? 2 * size : size);
+        // Where messages have registers of their own, a pass gives each its place by its length.
+        passState.payloadLength = hasHalfRegisters ? 2 * size : size;
+        if (hasPayload)
+            SetDestinationRegisterCount(counts.destinations - 1, passState.payloadLength);
     }
     if (Is(REPLICATECOMPONENT))
         Source(0).isScalar = true;

@@ -1,8 +1,19 @@
 #include "dovr3d/compiler/lir/common/data_movement_vorn7.h"
 
+#include <algorithm>
+
+#include "dovr3d/compiler/lir/native_emitter.h"
+
 namespace Dovr3D {
 
 using enum ECommonOpcode;
+using EMask = CNativeEmitter::EMask;
+
+namespace {
+
+constexpr CNativeEmitter::SExecution kOneElement = {.channels = 1, .mask = EMask::All};
+
+} // namespace
 
 bool CVorn7CommonDataMovementInstruction::IsOrderingBarrier() const {
     return IsBetween(GetCommonOpcode(), SET_RTZ, SET_RTNE);
@@ -55,6 +66,134 @@ uint32_t CVorn7CommonDataMovementInstruction::GetWrittenSlotPartition(uint32_t d
     return Is(READDUALINSTANCEINPUTSCRATCHREG)
                ? kFirstQuarter
                : CVorn4CommonDataMovementInstruction::GetWrittenSlotPartition(destination);
+}
+
+// ---- Messages
+
+EUDataPort CVorn7CommonDataMovementInstruction::GetDataPortTarget(
+    const CVorn4CodeGeneratorContext& context) const {
+    if (GetCommonOpcode() > LOADBLOCKCONSTANT)
+        return EUDataPort::DataCache;
+    return context.GetAdapterFlags().IsSet(EAdapterFlag::ConstantsThroughSampler)
+               ? EUDataPort::SamplerCache
+               : EUDataPort::ConstantCache;
+}
+
+EUSharedFunction CVorn7CommonDataMovementInstruction::GetWriteSharedFunctionId() const {
+    return EUSharedFunction::DataCache;
+}
+
+uint32_t CVorn7CommonDataMovementInstruction::EmitDynamicDescriptor(
+    CVorn4CodeGeneratorContext& context, uint32_t descriptor, uint32_t largestIndex) {
+    CNativeEmitter emitter(context, *this);
+    const SNativeOperand loaded = ArchitectureRegister(EURegister::kAddress);
+    const uint32_t source = GetSourceCount() - 1;
+    if (!Source(source).count) {
+        const uint32_t index = GetImmediate(GetImmediateCount() - 1);
+        emitter.Move(kOneElement, loaded, Immediate(descriptor + std::min(index, largestIndex)));
+        return emitter.GetResult();
+    }
+    const SNativeOperand index = ArchitectureRegister(EURegister::kAccumulator);
+    emitter.Emit(EUOpcode::Sel, {.channels = 1, .mask = EMask::All, .condition = EUCondition::Less},
+        index, emitter.GetSource(source), Immediate(largestIndex));
+    emitter.Emit(EUOpcode::Add, kOneElement, loaded, index, Immediate(descriptor));
+    return emitter.GetResult();
+}
+
+void CVorn7CommonDataMovementInstruction::SetSurfaceIndex(uint32_t index) {
+    if (!HasDynamicSurfaceIndex())
+        return;
+    const SReadSlot& slot = Source(GetSourceCount() - 1);
+    while (slot.count)
+        RemoveReadRegister(slot.offset);
+    SetImmediate(GetImmediateCount() - 1, index);
+}
+
+// ---- What only these generations have
+
+uint32_t CVorn7CommonDataMovementInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
+    switch (GetCommonOpcode()) {
+    case GET_ACTIVE_CHANNEL:
+        return EmitActiveChannel(context);
+    case GET_VALUE_FROM_ACTIVE_CHANNEL:
+        return EmitValueOfChannel(context);
+    case SET_RTZ:
+    case SET_RTPI:
+    case SET_RTNI:
+    case SET_RTNE:
+        return EmitRoundingModeChange(context);
+    default:
+        return CVorn4CommonDataMovementInstruction::EmitCode(context);
+    }
+}
+
+uint32_t CVorn7CommonDataMovementInstruction::EmitActiveChannel(
+    CVorn4CodeGeneratorContext& context) {
+    // Borrows the first flag register, whose two halves hold the bits of 32 channels.
+    CNativeEmitter emitter(context, *this);
+    const SNativeOperand flags = ArchitectureRegister(EURegister::kFlag);
+    const SNativeOperand channel = emitter.GetDestination(0);
+    const SNativeOperand saved = channel.Skip(1);
+    const uint32_t parts = GetSimdWidth() == 32 ? 2 : 1;
+    emitter.Move(kOneElement, saved, flags);
+    for (uint32_t part = 0; part < parts; ++part)
+        emitter.ReadActiveChannels(
+            {.channels = GetSimdWidth() / parts, .isSecondPart = part == 1}, part);
+    emitter.Emit(EUOpcode::Fbl, kOneElement, channel, flags);
+    emitter.Move(kOneElement, flags, saved);
+    return emitter.GetResult();
+}
+
+uint32_t CVorn7CommonDataMovementInstruction::EmitValueOfChannel(
+    CVorn4CodeGeneratorContext& context) {
+    CNativeEmitter emitter(context, *this);
+    const SNativeOperand result = emitter.GetDestination(0);
+    if (Source(0).isScalar) {
+        emitter.Move(kOneElement, result, emitter.GetSource(0));
+        return emitter.GetResult();
+    }
+
+    uint32_t value = SourceRegisters(0)[0];
+    if (GetSimdWidth() == 32 && SourceRegisters(1)[0] != value + 2) {
+        const SNativeOperand joined = emitter.GetDestination(1);
+        emitter.Move({.channels = 16, .mask = EMask::All}, joined, emitter.GetSource(0));
+        emitter.Move({.channels = 16, .mask = EMask::All}, emitter.GetDestination(1, 2),
+            emitter.GetSource(1));
+        value = DestinationRegisters(1)[0];
+    }
+    // a0.0 is for descriptors.
+    constexpr uint32_t kAddress = 2;
+    constexpr uint32_t kLargestOffset = 511;
+    constexpr uint32_t kBytesShift = 2;
+    const SNativeOperand address =
+        ArchitectureRegister(EURegister::kAddress, EUType::UW).Skip(kAddress);
+    const uint32_t first = emitter.GetByteAddress(value) +
+                           ElementOffset(GetSelector(Source(0).swizzle, 0), EUType::UD);
+    emitter.Emit(EUOpcode::Shl, kOneElement, address, emitter.GetSource(GetSourceCount() - 1),
+        Immediate(kBytesShift));
+    if (first > kLargestOffset)
+        emitter.AddValue(kOneElement, address, address, first);
+    emitter.Move(kOneElement, result,
+        AddressedBy(kAddress, first > kLargestOffset ? 0 : first, EUType::UD).ForAllChannels());
+    return emitter.GetResult();
+}
+
+uint32_t CVorn7CommonDataMovementInstruction::EmitRoundingModeChange(
+    CVorn4CodeGeneratorContext& context) {
+    constexpr uint32_t kModeBits = 0x30;
+    constexpr uint32_t kUp = 0x10;
+    constexpr uint32_t kDown = 0x20;
+    constexpr uint32_t kTowardsZero = 0x30;
+    const uint32_t mode = Is(SET_RTZ)    ? kTowardsZero
+                          : Is(SET_RTPI) ? kUp
+                          : Is(SET_RTNI) ? kDown
+                                         : 0;
+    CNativeEmitter emitter(context, *this);
+    const SNativeOperand control = ArchitectureRegister(EURegister::kControl);
+    emitter.Emit(EUOpcode::And, kOneElement, control, control, Immediate(~kModeBits));
+    if (mode)
+        emitter.Emit(EUOpcode::Or, kOneElement, control, control, Immediate(mode));
+    return emitter.GetResult();
 }
 
 } // namespace Dovr3D

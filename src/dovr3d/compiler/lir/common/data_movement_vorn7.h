@@ -23,9 +23,17 @@ public:
     bool HasMessageHeader() const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
+    // For a surface that is known after all.
+    void SetSurfaceIndex(uint32_t index);
+
     bool HasPayloadDestination() const override { return true; }
     EUDataPort GetDataPortTarget(const CVorn4CodeGeneratorContext& context) const override;
     EUSharedFunction GetWriteSharedFunctionId() const override;
+
+private:
+    uint32_t EmitActiveChannel(CVorn4CodeGeneratorContext& context);
+    uint32_t EmitValueOfChannel(CVorn4CodeGeneratorContext& context);
+    uint32_t EmitRoundingModeChange(CVorn4CodeGeneratorContext& context);
 };
 
 } // namespace Dovr3D

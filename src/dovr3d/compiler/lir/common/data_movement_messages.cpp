@@ -1,0 +1,540 @@
+// How constants and scratch memory are read and written: a payload of header, offsets and data,
+// then the send.
+//
+// Memory is seen in rows of 16 bytes: a constant is one, a register of scratch memory two. Block
+// messages move rows in a line, dual messages one or more for each half of a register; both find
+// their offsets, in rows, in the payload. Scattered messages move one doubleword for each channel,
+// at an offset of its own in doublewords.
+
+#include <algorithm>
+#include <bit>
+#include <optional>
+
+#include "dovr3d/compiler/backend/eu/message_descriptors.h"
+#include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/lir/native_emitter.h"
+
+namespace Dovr3D {
+
+using enum ECommonOpcode;
+
+namespace {
+
+using SExecution = CNativeEmitter::SExecution;
+using EMask = CNativeEmitter::EMask;
+
+constexpr uint32_t kRowsPerRegister = 2;
+constexpr uint32_t kDoublewordsPerRow = 4;
+constexpr uint32_t kDoublewordsPerRegister = kRowsPerRegister * kDoublewordsPerRow;
+
+// What the messages call their sizes.
+enum class EBlockSize : uint32_t { LowerRow, UpperRow, OneRegister, TwoRegisters, FourRegisters };
+enum class EScatteredSize : uint32_t { EightChannels = 2, SixteenChannels = 3 };
+enum class EDualSize : uint32_t { OneRow = 0, FourRows = 2 };
+
+// Sixteen channels as doublewords would take more registers than an operand may.
+EUType GetMessageType(const SExecution& execution) {
+    return execution.channels > 8 ? EUType::UW : EUType::UD;
+}
+
+// Emits the one message, or the several, of a movement.
+class CMessageEmission {
+public:
+    CMessageEmission(
+        CVorn4CodeGeneratorContext& context, CVorn4CommonDataMovementInstruction& instruction)
+        : context_(context), instruction_(instruction), emitter_(context, instruction),
+          payload_(context.GetRegisterNumber(instruction.GetPayloadRegister())),
+          headerLength_(instruction.HasMessageHeader()),
+          hasHalfRegisters_(instruction.GetSimdWidth() == 4) {}
+
+    uint32_t Emit();
+
+private:
+    bool Is(ECommonOpcode opcode) const { return instruction_.Is(opcode); }
+
+    // Operands without the header, in the order of data_movement.h.
+    SNativeOperand GetOperand(uint32_t operand, uint32_t index = 0) const {
+        return emitter_.GetSource(headerLength_ + operand, index);
+    }
+    std::span<const uint32_t> GetOperandRegisters(uint32_t operand) const {
+        return instruction_.SourceRegisters(headerLength_ + operand);
+    }
+    bool ReadsConstants() const {
+        return instruction_.GetCommonOpcode() <= LOADBLOCKCONSTANT || Is(LOADDUALCONSTANT_SAMPLER);
+    }
+    uint32_t GetSurface() const;
+
+    // Register 0 is the header, if there is one.
+    SNativeOperand GetPayload(uint32_t index, EUType type = EUType::UD) const {
+        return emitter_.GetPayload(payload_ + index, type);
+    }
+    SNativeOperand GetOffsets() const { return GetPayload(headerLength_, EUType::D); }
+    void WriteHeader();
+    // Where an answer goes: whole registers of the hardware.
+    SNativeOperand GetResponse(uint32_t index) const {
+        return GeneralRegister(
+            context_.GetRegisterNumber(instruction_.DestinationRegisters(0)[index]));
+    }
+    // Answers what the send takes as its descriptor.
+    SNativeOperand LoadDescriptor(uint32_t descriptor);
+    void Read(const SExecution& execution, SDataPortRead message, const SNativeOperand& response);
+    void Write(const SExecution& execution, SDataPortWrite message);
+
+    // One or two registers of a value, for 8 or 16 channels.
+    struct SPiece {
+        uint32_t index;
+        uint32_t registers;
+        SExecution execution;
+        EScatteredSize size;
+    };
+    SPiece GetPiece(uint32_t index, uint32_t count) const;
+    void WriteChannelOffsets(const SPiece& piece);
+    void ReadScattered();
+    void WriteScattered();
+
+    struct SBlock {
+        uint32_t index;
+        uint32_t count;     // of the compiler's registers
+        uint32_t registers; // of the hardware's
+        SExecution execution;
+        EBlockSize size;
+    };
+    SBlock GetBlock(std::span<const uint32_t> registers, uint32_t index) const;
+    void WriteBlockOffset(const SBlock& block, std::optional<uint32_t> base);
+    void ReadBlocks(std::optional<uint32_t> base);
+    void WriteBlocks(std::optional<uint32_t> base);
+
+    // For the lower and the upper half of a register.
+    struct SDualOffsets {
+        uint32_t lower;
+        uint32_t upper;
+    };
+    SDualOffsets GetDualOffsets() const;
+    void WriteDualOffsets(const SDualOffsets& offsets, std::optional<uint32_t> index);
+    void ReadDual(std::optional<uint32_t> index);
+    void SendDual(const SExecution& execution, uint32_t destination, EDualSize size);
+    void WriteDual(std::optional<uint32_t> index, uint32_t value);
+    void SendToSampler(
+        const SExecution& execution, SSamplerMessage message, const SNativeOperand& response);
+    void ReadVectorThroughSampler();
+
+    CVorn4CodeGeneratorContext& context_;
+    CVorn4CommonDataMovementInstruction& instruction_;
+    CNativeEmitter emitter_;
+    const uint32_t payload_;
+    const uint32_t headerLength_; // 0 without one
+    // At width 4 two of the compiler's registers share one of the hardware's.
+    const bool hasHalfRegisters_;
+    // What a0.0 holds once the first message is out.
+    std::optional<uint32_t> loadedDescriptor_;
+};
+
+uint32_t CMessageEmission::Emit() {
+    switch (instruction_.GetCommonOpcode()) {
+    case LOADSCATTEREDCONSTANT_I:
+    case LOADSCATTEREDCONSTANT:
+    case READSCATTEREDSCRATCHREG_FILL_I:
+    case READSCATTEREDSCRATCHREG_FILL_SSS_I:
+    case READSCATTEREDSCRATCHREG:
+        ReadScattered();
+        break;
+    case WRITESCATTEREDSCRATCHREG:
+        WriteScattered();
+        break;
+    case LOADBLOCKCONSTANT_I:
+    case READBLOCKSCRATCHREG_FILL_I:
+        ReadBlocks({});
+        break;
+    case LOADBLOCKCONSTANT:
+    case READBLOCKSCRATCHREG_FILL_SSS_I:
+    case READBLOCKSCRATCHREG:
+        ReadBlocks(0);
+        break;
+    case WRITEBLOCKSCRATCHREG_SPILL_I:
+    case WRITEBLOCKSCRATCHREG_I:
+        WriteBlocks({});
+        break;
+    case WRITEBLOCKSCRATCHREG_SPILL_SSS_I:
+    case WRITEBLOCKSCRATCHREG:
+        WriteBlocks(1);
+        break;
+    case LOADDUALCONSTANT_I:
+    case READDUALSCRATCHREG_I:
+        ReadDual({});
+        break;
+    case LOADDUALCONSTANT:
+    case LOADDUALCONSTANT_SAMPLER:
+    case READDUALSCRATCHREG:
+    case READDUALINSTANCEINPUTSCRATCHREG:
+        ReadDual(0);
+        break;
+    case WRITEDUALSCRATCHREG_I:
+        WriteDual({}, 0);
+        break;
+    case WRITEDUALSCRATCHREG:
+        WriteDual(0, 1);
+        break;
+    default:
+        return kInvalidRequest;
+    }
+    return emitter_.GetResult();
+}
+
+// ---- What all messages have
+
+uint32_t CMessageEmission::GetSurface() const {
+    // Stands for the thread's own scratch memory.
+    constexpr uint32_t kScratchMemory = 255;
+
+    if (instruction_.HasDynamicSurfaceIndex())
+        return 0;
+    if (ReadsConstants())
+        return context_.GetConstantBufferBindingTableIndex(instruction_.GetConstantBuffer());
+    const bool hasSurface = Is(READSCATTEREDSCRATCHREG_FILL_SSS_I) ||
+                            Is(READBLOCKSCRATCHREG_FILL_SSS_I) ||
+                            Is(WRITEBLOCKSCRATCHREG_SPILL_SSS_I);
+    return hasSurface ? context_.GetScratchSurfaceBindingTableIndex() : kScratchMemory;
+}
+
+void CMessageEmission::WriteHeader() {
+    if (headerLength_)
+        emitter_.Move({.mask = EMask::All}, GetPayload(0), emitter_.GetSource(0));
+}
+
+SNativeOperand CMessageEmission::LoadDescriptor(uint32_t descriptor) {
+    if (!instruction_.HasDynamicSurfaceIndex())
+        return Immediate(descriptor);
+    const SNativeOperand loaded = ArchitectureRegister(EURegister::kAddress);
+    if (!loadedDescriptor_) {
+        emitter_.Follow(instruction_.EmitDynamicDescriptor(
+            context_, descriptor, context_.GetBindingTableLimit()));
+    } else if (descriptor != *loadedDescriptor_) {
+        emitter_.Emit(EUOpcode::Add, {.channels = 1, .mask = EMask::All}, loaded, loaded,
+            Immediate(descriptor - *loadedDescriptor_, EUType::D));
+    }
+    loadedDescriptor_ = descriptor;
+    return loaded;
+}
+
+void CMessageEmission::Read(
+    const SExecution& execution, SDataPortRead message, const SNativeOperand& response) {
+    message.header = headerLength_ != 0;
+    message.target = instruction_.GetDataPortTarget(context_);
+    message.bindingTableIndex = GetSurface();
+    const SNativeOperand descriptor =
+        LoadDescriptor(context_.GetMessageDescriptors().BuildDataPortReadDescriptor(message));
+    emitter_.SendToDataPort(execution, message.target,
+        {.payload = payload_,
+            .response = response.As(GetMessageType(execution)),
+            .descriptor = descriptor});
+}
+
+void CMessageEmission::Write(const SExecution& execution, SDataPortWrite message) {
+    message.header = headerLength_ != 0;
+    message.bindingTableIndex = GetSurface();
+    emitter_.Send(execution, instruction_.GetWriteSharedFunctionId(),
+        {.payload = payload_,
+            .response = NullRegister(GetMessageType(execution)),
+            .descriptor =
+                Immediate(context_.GetMessageDescriptors().BuildDataPortWriteDescriptor(message))});
+}
+
+// ---- Scattered messages
+
+CMessageEmission::SPiece CMessageEmission::GetPiece(uint32_t index, uint32_t count) const {
+    const uint32_t width = instruction_.GetSimdWidth();
+    const uint32_t registers = width > 8 && index + 1 < count ? 2 : 1;
+    const bool isSecondPart =
+        width > 8 ? 8 * index % width != 0 : (instruction_.GetFlags() & kUpperHalf) != 0;
+    return {.index = index,
+        .registers = registers,
+        .execution = {.channels = 8 * registers, .isSecondPart = isSecondPart},
+        .size = registers == 2 ? EScatteredSize::SixteenChannels : EScatteredSize::EightChannels};
+}
+
+void CMessageEmission::WriteChannelOffsets(const SPiece& piece) {
+    const SExecution all = {.channels = piece.execution.channels, .mask = EMask::All};
+    const uint32_t offset = instruction_.GetImmediate(0);
+    if (!instruction_.IsFill()) {
+        const bool hasIndex = !Is(LOADSCATTEREDCONSTANT_I);
+        const uint32_t first = ReadsConstants()
+                                   ? instruction_.GetConstantOffset() + kDoublewordsPerRow * offset
+                                   : kDoublewordsPerRegister * offset;
+        emitter_.AddValue(all, GetOffsets(),
+            hasIndex ? GetOperand(0, piece.index).As(EUType::D) : Immediate(0, EUType::D), first);
+        return;
+    }
+
+    // A fill reads whole registers, of which each channel takes its own doubleword.
+    const SExecution eight = {.channels = 8, .mask = EMask::All};
+    const SNativeOperand channels = emitter_.LoadForChannels(0x76543210);
+    for (uint32_t i = 0; i < piece.registers; ++i) {
+        const SNativeOperand place = GetPayload(headerLength_ + i, EUType::D);
+        const uint32_t first = kDoublewordsPerRegister * (offset + piece.index + i);
+        if (Is(READSCATTEREDSCRATCHREG_FILL_I)) {
+            emitter_.AddValue(eight, place, channels, first);
+            continue;
+        }
+        // Message registers cannot be read, so the sum grows in the accumulator.
+        const SNativeOperand sum = ArchitectureRegister(EURegister::kAccumulator, EUType::D);
+        constexpr uint32_t kRowsToDoublewords = std::countr_zero(kDoublewordsPerRow);
+        emitter_.Emit(EUOpcode::Shl, eight, sum, GetOperand(0).As(EUType::D).ForAllChannels(),
+            Immediate(kRowsToDoublewords));
+        emitter_.AddValue(eight, sum, sum, first);
+        emitter_.Emit(EUOpcode::Add, eight, place, sum, channels);
+    }
+}
+
+void CMessageEmission::ReadScattered() {
+    if (instruction_.GetSimdWidth() < 8)
+        return emitter_.Follow(kInvalidRequest);
+    WriteHeader();
+    const uint32_t count = instruction_.Destination(0).count;
+    for (uint32_t i = 0; i < count;) {
+        const SPiece piece = GetPiece(i, count);
+        WriteChannelOffsets(piece);
+        Read(piece.execution,
+            {.messageLength = headerLength_ + piece.registers,
+                .responseLength = piece.registers,
+                .kind = EUDataPortRead::DWordScattered,
+                .control = static_cast<uint32_t>(piece.size)},
+            GetResponse(i));
+        i += piece.registers;
+    }
+}
+
+void CMessageEmission::WriteScattered() {
+    if (instruction_.GetSimdWidth() < 8)
+        return emitter_.Follow(kInvalidRequest);
+    constexpr uint32_t kValue = 1;
+    const uint32_t count = static_cast<uint32_t>(GetOperandRegisters(kValue).size());
+    const SPiece piece = GetPiece(0, count);
+    WriteHeader();
+    WriteChannelOffsets(piece);
+    emitter_.Move({.channels = piece.execution.channels, .mask = EMask::All},
+        GetPayload(headerLength_ + piece.registers), GetOperand(kValue));
+    Write(piece.execution, {.messageLength = headerLength_ + 2 * piece.registers,
+                               .kind = EUDataPortWrite::DWordScattered,
+                               .control = static_cast<uint32_t>(piece.size)});
+}
+
+// ---- Block messages
+
+CMessageEmission::SBlock CMessageEmission::GetBlock(
+    std::span<const uint32_t> registers, uint32_t index) const {
+    // As many as follow each other in the hardware.
+    const auto countRun = [&](uint32_t most) {
+        uint32_t count = 1;
+        while (count < most && index + count < registers.size() &&
+               registers[index + count] == registers[index] + count)
+            ++count;
+        return std::bit_floor(count);
+    };
+
+    if (hasHalfRegisters_) {
+        // Only the lower half of a register's channels runs at this width.
+        const bool isUpper = context_.GetSubRegister(registers[index]) != 0;
+        const uint32_t count = isUpper ? 1 : countRun(2);
+        return {.index = index,
+            .count = count,
+            .registers = 1,
+            .execution = {.mask = EMask::All},
+            .size = count == 2 ? EBlockSize::OneRegister
+                    : isUpper  ? EBlockSize::UpperRow
+                               : EBlockSize::LowerRow};
+    }
+
+    // The channels of a message mask what it moves: without them the registers can be many.
+    const uint32_t width = instruction_.GetSimdWidth();
+    const bool inAllChannels = ReadsConstants() || instruction_.IsNoMask();
+    const uint32_t count = countRun(inAllChannels ? 4 : width > 8 && index % 2 == 0 ? 2 : 1);
+    return {.index = index,
+        .count = count,
+        .registers = count,
+        .execution = {.channels = count > 1 ? 16u : 8u,
+            .isSecondPart = width > 8 && count == 1 && index % 2 != 0,
+            .mask = inAllChannels ? EMask::All : EMask::Own},
+        .size = static_cast<EBlockSize>(
+            static_cast<uint32_t>(EBlockSize::OneRegister) + std::countr_zero(count))};
+}
+
+void CMessageEmission::WriteBlockOffset(const SBlock& block, std::optional<uint32_t> base) {
+    constexpr uint32_t kOffsetElement = 2; // of the header
+    const uint32_t rowsPerRegister = hasHalfRegisters_ ? 1 : kRowsPerRegister;
+    const uint32_t offset = instruction_.GetImmediate(0);
+    const uint32_t first = ReadsConstants() ? offset : offset * rowsPerRegister;
+    emitter_.AddValue({.channels = 1, .mask = EMask::All},
+        GetPayload(0, EUType::D).Skip(kOffsetElement),
+        base ? GetOperand(*base).As(EUType::D) : Immediate(0, EUType::D),
+        first + block.index * rowsPerRegister);
+}
+
+void CMessageEmission::ReadBlocks(std::optional<uint32_t> base) {
+    const auto registers = instruction_.DestinationRegisters(0);
+    WriteHeader();
+    for (uint32_t i = 0; i < registers.size();) {
+        const SBlock block = GetBlock(registers, i);
+        WriteBlockOffset(block, base);
+        Read(block.execution,
+            {.messageLength = 1,
+                .responseLength = block.registers,
+                .kind = EUDataPortRead::OWordBlock,
+                .control = static_cast<uint32_t>(block.size)},
+            GetResponse(i));
+        i += block.count;
+    }
+}
+
+void CMessageEmission::WriteBlocks(std::optional<uint32_t> base) {
+    constexpr uint32_t kValue = 0;
+    const auto registers = GetOperandRegisters(kValue);
+    // An immediate has no register that tells how often it is to be written.
+    if (registers.empty())
+        return emitter_.Follow(kInvalidRequest);
+    WriteHeader();
+    for (uint32_t i = 0; i < registers.size();) {
+        const SBlock block = GetBlock(registers, i);
+        WriteBlockOffset(block, base);
+        // Whole registers of the hardware: the message picks the half.
+        const uint32_t first = context_.GetRegisterNumber(registers[i]);
+        for (uint32_t k = 0; k < block.registers; k += 2) {
+            emitter_.Move({.channels = block.registers > 1 ? 16u : 8u, .mask = EMask::All},
+                GetPayload(1 + k), GeneralRegister(first + k));
+        }
+        Write(block.execution, {.messageLength = 1 + block.registers,
+                                   .kind = EUDataPortWrite::OWordBlock,
+                                   .control = static_cast<uint32_t>(block.size)});
+        i += block.count;
+    }
+}
+
+// ---- Dual messages
+
+CMessageEmission::SDualOffsets CMessageEmission::GetDualOffsets() const {
+    const uint32_t offset = instruction_.GetImmediate(0);
+    if (instruction_.HasDualOffsets())
+        return {offset, instruction_.GetImmediate(1)};
+    if (ReadsConstants() || Is(READDUALINSTANCEINPUTSCRATCHREG) || hasHalfRegisters_)
+        return {offset, offset};
+    return {kRowsPerRegister * offset, kRowsPerRegister * offset + 1};
+}
+
+void CMessageEmission::WriteDualOffsets(
+    const SDualOffsets& offsets, std::optional<uint32_t> index) {
+    SNativeOperand lower = Immediate(0, EUType::D);
+    SNativeOperand upper = lower;
+    SNativeOperand both = lower;
+    if (index) {
+        const SReadSlot& source = instruction_.Source(headerLength_ + *index);
+        lower = GetOperand(*index).As(EUType::D);
+        if (!source.isScalar)
+            lower = lower.Skip(GetSelector(source.swizzle, 0));
+        // Each half has an index of its own unless one serves both.
+        const bool isShared = source.isScalar || hasHalfRegisters_ || instruction_.HasDualOffsets();
+        upper = (isShared ? lower : lower.Skip(4)).ForAllChannels();
+        both = isShared ? lower.ForAllChannels() : lower.In({4, 4, 0});
+        lower = lower.ForAllChannels();
+    }
+    if (offsets.lower == offsets.upper)
+        return emitter_.AddValue({.mask = EMask::All}, GetOffsets(), both, offsets.lower);
+    const SExecution half = {.channels = 4, .mask = EMask::All};
+    emitter_.AddValue(half, GetOffsets(), lower, offsets.lower);
+    emitter_.AddValue(half, GetOffsets().Skip(4), upper, offsets.upper);
+}
+
+void CMessageEmission::ReadDual(std::optional<uint32_t> index) {
+    const auto registers = instruction_.DestinationRegisters(0);
+    const uint32_t perMessage = hasHalfRegisters_ ? 2 : 1;
+    const bool isVector = ReadsConstants() && registers.size() == 4 * perMessage;
+    const bool isWhole =
+        instruction_.HasDualOffsets() || (hasHalfRegisters_ && registers.size() > 1);
+    const SExecution execution = {.mask = isWhole ? EMask::All : EMask::Own};
+
+    SDualOffsets offsets = GetDualOffsets();
+    WriteHeader();
+    WriteDualOffsets(offsets, index);
+    if (isVector && Is(LOADDUALCONSTANT))
+        return SendDual(execution, 0, EDualSize::FourRows);
+    // The answers are sorted in all channels, whoever runs.
+    if (isVector && Is(LOADDUALCONSTANT_SAMPLER) && instruction_.IsNoMask() && !hasHalfRegisters_)
+        return ReadVectorThroughSampler();
+
+    const uint32_t step = ReadsConstants() ? 1 : kRowsPerRegister;
+    for (uint32_t i = 0; i < registers.size(); i += perMessage) {
+        if (i) {
+            offsets = {offsets.lower + step, offsets.upper + step};
+            WriteDualOffsets(offsets, index);
+        }
+        SendDual(execution, i, EDualSize::OneRow);
+    }
+}
+
+void CMessageEmission::SendDual(const SExecution& execution, uint32_t destination, EDualSize size) {
+    const uint32_t messageLength = headerLength_ + 1;
+    const uint32_t responseLength = size == EDualSize::FourRows ? 4 : 1;
+    const SNativeOperand response = GetResponse(destination);
+    if (Is(LOADDUALCONSTANT_SAMPLER)) {
+        return SendToSampler(execution,
+            {.messageLength = messageLength, .responseLength = responseLength}, response);
+    }
+    Read(execution,
+        {.messageLength = messageLength,
+            .responseLength = responseLength,
+            .kind = EUDataPortRead::OWordDualBlock,
+            .control = static_cast<uint32_t>(size)},
+        response);
+}
+
+void CMessageEmission::SendToSampler(
+    const SExecution& execution, SSamplerMessage message, const SNativeOperand& response) {
+    constexpr uint32_t kLoad = 7;
+    message.header = headerLength_ != 0;
+    message.messageType = kLoad;
+    message.bindingTableIndex = GetSurface();
+    const SNativeOperand descriptor = LoadDescriptor(
+        context_.GetMessageDescriptors().BuildChannelSerialSamplerDescriptor(message));
+    emitter_.Send(execution, EUSharedFunction::Sampler,
+        {.payload = payload_, .response = response, .descriptor = descriptor});
+}
+
+// Four constants for each half, one a channel; the answer has a register for each component.
+void CMessageEmission::ReadVectorThroughSampler() {
+    constexpr uint32_t kEightChannels = 1; // the message's mode
+    constexpr uint32_t kComponents = 4;
+    const SNativeOperand constants = GetPayload(0, EUType::D);
+    emitter_.Emit(EUOpcode::Add, {.mask = EMask::All}, constants, constants,
+        emitter_.LoadForChannels(0x32103210));
+    SendToSampler({.mask = EMask::All},
+        {.messageLength = 1, .responseLength = kComponents, .simdMode = kEightChannels},
+        GetPayload(0));
+    for (uint32_t component = 0; component < kComponents; ++component) {
+        for (uint32_t constant = 0; constant < kComponents; ++constant) {
+            emitter_.Move({.channels = 2, .mask = EMask::All},
+                GetResponse(constant).Skip(component).WithStride(4),
+                GetPayload(component).Skip(constant).In({8, 2, 4}));
+        }
+    }
+}
+
+void CMessageEmission::WriteDual(std::optional<uint32_t> index, uint32_t value) {
+    // At half width the channels of the upper half don't run. It repeats the lower one.
+    const bool isHalf = hasHalfRegisters_ && GetOperandRegisters(value).size() < 2;
+    SDualOffsets offsets = GetDualOffsets();
+    if (hasHalfRegisters_ && !isHalf)
+        ++offsets.upper;
+    WriteHeader();
+    WriteDualOffsets(offsets, index);
+    const SNativeOperand data = GetOperand(value);
+    emitter_.Move(
+        {.mask = EMask::All}, GetPayload(headerLength_ + 1), isHalf ? data.In({0, 4, 1}) : data);
+    Write({.mask = hasHalfRegisters_ ? EMask::All : EMask::Own},
+        {.messageLength = headerLength_ + 2, .kind = EUDataPortWrite::OWordDualBlock});
+}
+
+} // namespace
+
+uint32_t CVorn4CommonDataMovementInstruction::EmitMessage(CVorn4CodeGeneratorContext& context) {
+    return CMessageEmission(context, *this).Emit();
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,324 @@
+// How data moves between registers and flags.
+
+#include <algorithm>
+#include <array>
+
+#include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/lir/native_emitter.h"
+
+namespace Dovr3D {
+
+using enum ECommonOpcode;
+
+namespace {
+
+using SExecution = CNativeEmitter::SExecution;
+using EMask = CNativeEmitter::EMask;
+
+constexpr SExecution kOneElement = {.channels = 1, .mask = EMask::All};
+
+// Where the channels of a packed source lie: one element of the type in each doubleword.
+constexpr SEURegion GetDoublewordRegion(EUType type) {
+    const uint32_t stride = 4 / ElementOffset(1, type);
+    return {4 * stride, 4, stride};
+}
+
+// Emits a movement that is no message.
+class CRegisterEmission {
+public:
+    CRegisterEmission(
+        CVorn4CodeGeneratorContext& context, const CVorn4CommonDataMovementInstruction& instruction)
+        : context_(context), instruction_(instruction), emitter_(context, instruction),
+          width_(instruction.GetSimdWidth()) {}
+
+    uint32_t Emit();
+
+private:
+    // One or two registers of a value.
+    SExecution GetExecution(uint32_t index, uint32_t registers) const {
+        const bool isSecondPart =
+            width_ > 8 ? 8 * index % width_ != 0 : (instruction_.GetFlags() & kUpperHalf) != 0;
+        return {.channels = std::min(width_, 8 * registers), .isSecondPart = isSecondPart};
+    }
+    // Calls emit(execution, index, destination) for each register of the result.
+    template <class Emit>
+    void ForEachRegister(Emit emit) {
+        for (uint32_t i = 0; i < GetRegisterCount(); ++i)
+            emit(GetExecution(i, 1), i, GetTarget(i));
+    }
+    // The same for as many registers at once as an instruction can write.
+    template <class Emit>
+    void ForEachPart(Emit emit) {
+        if (GetRegisterCount() == 2 && AreTargetsAdjacent())
+            emit(GetExecution(0, 2), 0, GetTarget(0));
+        else
+            ForEachRegister(emit);
+    }
+    uint32_t GetRegisterCount() const { return width_ > 8 ? 2 : 1; }
+    bool AreTargetsAdjacent() const;
+    SNativeOperand GetTarget(uint32_t index) const;
+
+    void CopyRegisters();
+    void CopyFlag();
+    void NumberChannels();
+    void InterleaveWords();
+    void LoadIndirectInput();
+    void FillInputTable();
+    void Pack(EUType type);
+    void Unpack(EUType type, uint32_t element);
+
+    CVorn4CodeGeneratorContext& context_;
+    const CVorn4CommonDataMovementInstruction& instruction_;
+    CNativeEmitter emitter_;
+    const uint32_t width_;
+};
+
+uint32_t CRegisterEmission::Emit() {
+    if (instruction_.Is(USEREG))
+        return kSuccess;
+    // Copies of what is the same for all channels have no width of their own.
+    if (width_ != 4 && width_ != 8 && width_ != 16 && !instruction_.IsCopy())
+        return kInvalidRequest;
+
+    switch (instruction_.GetCommonOpcode()) {
+    case COPYREG:
+        CopyRegisters();
+        break;
+    case COPYFLAG:
+        CopyFlag();
+        break;
+    case FLAGTOREG:
+        ForEachPart([&](const SExecution& execution, uint32_t, const SNativeOperand& destination) {
+            emitter_.ReadFlag(execution, destination, instruction_.FixedSourceRegister(0));
+        });
+        break;
+    case REGTOFLAG:
+        emitter_.WriteFlag(GetExecution(0, GetRegisterCount()),
+            instruction_.FixedDestinationRegister(0), emitter_.GetSource(0));
+        break;
+    case MASKTOFLAG: {
+        // The mask has a bit for each pixel covered, the flag one for each that is not.
+        constexpr uint32_t kMaskWord = 14;
+        emitter_.Emit(EUOpcode::Not, kOneElement,
+            emitter_.GetFlag(instruction_.FixedDestinationRegister(0)),
+            emitter_.GetRegister(instruction_.SourceRegisters(0)[0], EUType::UW).Skip(kMaskWord));
+        break;
+    }
+    case REGBITSTOFLAG:
+        emitter_.Move(kOneElement, emitter_.GetFlag(instruction_.FixedDestinationRegister(0)),
+            emitter_.GetRegister(instruction_.SourceRegisters(0)[0], EUType::UW)
+                .Skip(instruction_.Source(0).subRegister));
+        break;
+    case IRAMP_I:
+        NumberChannels();
+        break;
+    case INTERLEAVEWORDS:
+        InterleaveWords();
+        break;
+    case REPLICATECOMPONENT:
+    case REPLICATEVECTOR:
+        ForEachPart([&](const SExecution& execution, uint32_t, const SNativeOperand& destination) {
+            emitter_.Move(execution, destination, emitter_.GetSource(0));
+        });
+        break;
+    case LOADINDIRECTINPUT:
+        LoadIndirectInput();
+        break;
+    case INPUTLOOKUPTABLE:
+        FillInputTable();
+        break;
+    case BYTEPACK:
+        Pack(EUType::UB);
+        break;
+    case SHORTPACK:
+        Pack(EUType::UW);
+        break;
+    case BYTEUNPACK0:
+        Unpack(EUType::UB, 0);
+        break;
+    case BYTEUNPACK1:
+        Unpack(EUType::UB, 1);
+        break;
+    case BYTEUNPACK2:
+        Unpack(EUType::UB, 2);
+        break;
+    case BYTEUNPACK3:
+        Unpack(EUType::UB, 3);
+        break;
+    case SHORTUNPACK0:
+        Unpack(EUType::UW, 0);
+        break;
+    case SHORTUNPACK1:
+        Unpack(EUType::UW, 1);
+        break;
+    case ACTIVE_CHANNEL_MASK:
+        emitter_.ReadActiveChannels(
+            GetExecution(0, GetRegisterCount()), instruction_.FixedDestinationRegister(0));
+        break;
+    default:
+        return kInvalidRequest;
+    }
+    return emitter_.GetResult();
+}
+
+// ---- Where results go
+
+// Either the destination's registers or the payload of a later message.
+SNativeOperand CRegisterEmission::GetTarget(uint32_t index) const {
+    const SPassState& state = instruction_.passState;
+    if (!state.writesPayload)
+        return emitter_.GetDestination(0, index);
+    SNativeOperand target = emitter_.GetRegister(state.payloadRegisters[index]);
+    target.file = EURegisterFile::Message;
+    return target;
+}
+
+bool CRegisterEmission::AreTargetsAdjacent() const {
+    const SPassState& state = instruction_.passState;
+    return !state.writesPayload || state.payloadRegisters[1] == state.payloadRegisters[0] + 1;
+}
+
+// ---- Registers
+
+void CRegisterEmission::CopyRegisters() {
+    const auto destination = instruction_.DestinationRegisters(0);
+    const SReadSlot& slot = instruction_.Source(0);
+    const auto source = instruction_.RegistersOf(slot);
+    const bool isCopy = source.size() == destination.size() && !slot.isScalar && !slot.isScalar2;
+    const uint32_t perRegister = context_.GetChannelsPerRegister();
+
+    // Source and destination may overlap: begin at the end that is written last, and move no two
+    // registers at once when the first of one pair is the second of the other.
+    const uint32_t distance = isCopy && !source.empty() ? destination[0] - source[0] : 0;
+    const bool isShiftedByOne = distance == 1 || distance == ~0u;
+    const uint32_t step = isShiftedByOne ? 1 : std::max(width_ / perRegister, 1u);
+    const auto count = static_cast<uint32_t>(destination.size());
+    const uint32_t moves = (count + step - 1) / step;
+    for (uint32_t i = 0; i < moves; ++i) {
+        const uint32_t index = step * (static_cast<int32_t>(distance) > 0 ? moves - 1 - i : i);
+        const uint32_t registers = std::min(step, count - index);
+        if (isCopy && std::equal(&source[index], &source[index] + registers, &destination[index]))
+            continue;
+        SExecution execution = GetExecution(index, registers);
+        if (width_ < perRegister)
+            execution = {.channels = perRegister, .mask = EMask::All};
+        else
+            execution.channels = std::min(width_, perRegister * registers);
+        emitter_.Move(execution, emitter_.GetDestination(0, index), emitter_.GetSource(0, index));
+    }
+}
+
+void CRegisterEmission::NumberChannels() {
+    const SNativeOperand numbers = emitter_.LoadForChannels(0x76543210);
+    ForEachRegister([&](const SExecution& execution, uint32_t index, const SNativeOperand& target) {
+        emitter_.AddValue(execution, target, numbers, 8 * index);
+    });
+}
+
+void CRegisterEmission::InterleaveWords() {
+    // The upper word of each channel takes a detour, as the destination may be either source.
+    const SNativeOperand upper = ArchitectureRegister(EURegister::kAccumulator);
+    const auto getWords = [&](uint32_t source, uint32_t index) {
+        const SNativeOperand words = emitter_.GetSource(source, index).As(EUType::UW);
+        return instruction_.Source(source).isScalar ? words
+                                                    : words.In(GetDoublewordRegion(EUType::UW));
+    };
+    ForEachRegister([&](const SExecution& execution, uint32_t index, const SNativeOperand& target) {
+        emitter_.Emit(EUOpcode::Mul, execution, upper, getWords(1, index), Immediate(0x10000));
+        emitter_.Emit(EUOpcode::Or, execution, target, upper, getWords(0, index));
+    });
+}
+
+void CRegisterEmission::Pack(EUType type) {
+    const uint32_t stride = 4 / ElementOffset(1, type);
+    ForEachRegister([&](const SExecution& execution, uint32_t index, const SNativeOperand& target) {
+        for (uint32_t i = 0; i < instruction_.GetSourceCount(); ++i) {
+            const SNativeOperand source = emitter_.GetSource(i, index).As(type);
+            emitter_.Move(execution, target.As(type).Skip(i).WithStride(stride),
+                instruction_.Source(i).isScalar ? source : source.In(GetDoublewordRegion(type)));
+        }
+    });
+}
+
+void CRegisterEmission::Unpack(EUType type, uint32_t element) {
+    const uint32_t stride = 4 / ElementOffset(1, type);
+    ForEachRegister([&](const SExecution& execution, uint32_t index, const SNativeOperand& target) {
+        const SNativeOperand source = emitter_.GetSource(0, index).As(type).Skip(element);
+        emitter_.Move(execution, target.As(type).WithStride(stride),
+            instruction_.Source(0).isScalar ? source : source.In(GetDoublewordRegion(type)));
+    });
+}
+
+// ---- Flags
+
+void CRegisterEmission::CopyFlag() {
+    const uint32_t destination = instruction_.FixedDestinationRegister(0);
+    const uint32_t source = instruction_.FixedSourceRegister(0);
+    if (destination == source)
+        return;
+    const bool hasChannels = width_ == 4 || width_ == 8 || width_ == 16;
+    if (!hasChannels || instruction_.IsNoMask())
+        return emitter_.Move(kOneElement, emitter_.GetFlag(destination), emitter_.GetFlag(source));
+
+    // A flag has bits of channels that are elsewhere now and have set them there. An instruction
+    // cannot read one flag and write another, so the bits pass through the accumulator.
+    const SNativeOperand bits = ArchitectureRegister(EURegister::kAccumulator, EUType::F);
+    const SExecution execution = GetExecution(0, GetRegisterCount());
+    emitter_.ReadFlag(execution, bits, source);
+    emitter_.WriteFlag(execution, destination, bits, Immediate(0, EUType::F));
+}
+
+// ---- Inputs by number. A table has a word for each input slot: the byte address of its register.
+
+void CRegisterEmission::FillInputTable() {
+    constexpr uint32_t kPairs = 8;
+    if (width_ != 8 || !instruction_.GetSourceCount())
+        return emitter_.Follow(kInvalidRequest);
+    const uint32_t unused = emitter_.GetByteAddress(instruction_.SourceRegisters(0)[0]);
+    const uint32_t unusedPair = unused | unused << 16;
+    uint32_t source = 0;
+    const auto findAddress = [&](uint32_t slot) {
+        const bool isUsed = slot <= context_.GetLastInputSlot() && context_.IsInputSlotUsed(slot) &&
+                            source < instruction_.GetSourceCount();
+        return isUsed ? emitter_.GetByteAddress(instruction_.SourceRegisters(source++)[0]) : unused;
+    };
+    const auto count = static_cast<uint32_t>(instruction_.DestinationRegisters(0).size());
+    for (uint32_t i = 0; i < count; ++i) {
+        const SNativeOperand table = emitter_.GetDestination(0, i);
+        emitter_.Move({.mask = EMask::All}, table, Immediate(unusedPair));
+        for (uint32_t pair = 0; pair < kPairs; ++pair) {
+            const uint32_t slot = 2 * (kPairs * i + pair);
+            const uint32_t lower = findAddress(slot);
+            const uint32_t addresses = lower | findAddress(slot + 1) << 16;
+            if (addresses != unusedPair)
+                emitter_.Move(kOneElement, table.Skip(pair), Immediate(addresses));
+        }
+    }
+}
+
+void CRegisterEmission::LoadIndirectInput() {
+    enum { Index, Table, Offset };
+
+    // There are eight address registers.
+    if (width_ > 8)
+        return emitter_.Follow(kInvalidRequest);
+    const auto getWords = [&](uint32_t source) {
+        return emitter_.GetRegister(instruction_.SourceRegisters(source)[0], EUType::UW)
+            .In(GetDoublewordRegion(EUType::UW));
+    };
+    const SExecution execution = GetExecution(0, 1);
+    const SNativeOperand address = ArchitectureRegister(EURegister::kAddress, EUType::UW);
+    emitter_.Emit(EUOpcode::Add, execution, address, getWords(Index),
+        Immediate(emitter_.GetByteAddress(instruction_.SourceRegisters(Table)[0]), EUType::UW));
+    emitter_.Emit(
+        EUOpcode::Add, execution, address, AddressedByEachChannel(EUType::UW), getWords(Offset));
+    emitter_.Move(execution, GetTarget(0), AddressedByEachChannel(EUType::UD));
+}
+
+} // namespace
+
+uint32_t CVorn4CommonDataMovementInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
+    return IsMessage() ? EmitMessage(context) : CRegisterEmission(context, *this).Emit();
+}
+
+} // namespace Dovr3D

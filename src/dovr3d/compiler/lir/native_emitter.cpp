@@ -1,0 +1,165 @@
+#include "dovr3d/compiler/lir/native_emitter.h"
+
+namespace Dovr3D {
+
+SNativeOperand CNativeEmitter::GetRegister(uint32_t reg, EUType type) const {
+    SNativeOperand operand = GeneralRegister(context_.GetRegisterNumber(reg));
+    operand.element = context_.GetSubRegister(reg);
+    return operand.As(type);
+}
+
+SNativeOperand CNativeEmitter::GetFlag(uint32_t flag) const {
+    SNativeOperand operand =
+        ArchitectureRegister(EURegister::kFlag | context_.GetFlagRegisterNumber(flag), EUType::UW);
+    operand.element = context_.GetFlagSubRegister(flag);
+    return operand;
+}
+
+uint32_t CNativeEmitter::GetByteAddress(uint32_t reg) const {
+    constexpr uint32_t kRegisterSize = 32;
+    return context_.GetRegisterNumber(reg) * kRegisterSize +
+           ElementOffset(context_.GetSubRegister(reg), EUType::UD);
+}
+
+SNativeOperand CNativeEmitter::GetSource(uint32_t source, uint32_t index) const {
+    const SReadSlot& slot = instruction_.Source(source);
+    if (!slot.count)
+        return Immediate(instruction_.IsImmediate(source) ? instruction_.GetImmediate(source) : 0);
+    constexpr SEURegion kVector = {0, 4, 1};
+    const auto registers = instruction_.RegistersOf(slot);
+    if (slot.isScalar)
+        return GetRegister(registers[0]).Skip(slot.subRegister).ForAllChannels();
+    if (slot.isScalar2)
+        return GetRegister(registers[0]).Skip(slot.subRegister).In(kVector);
+    return GetRegister(registers[index]).Skip(slot.subRegister);
+}
+
+void CNativeEmitter::Begin(EUOpcode opcode, const SExecution& execution) {
+    encoder_.Begin(opcode, execution.channels);
+    instruction_.ApplyQuarterControl(encoder_, execution.isSecondPart);
+    encoder_.SetMaskControl(
+        execution.mask == EMask::All || (execution.mask == EMask::Own && instruction_.IsNoMask()));
+    if (execution.condition != EUCondition::None)
+        encoder_.SetConditionalModifier(execution.condition);
+    encoder_.SetPredicateControl(execution.predicate);
+    if (execution.flag != kNoFlag)
+        encoder_.SetFlagRegister(execution.flag);
+}
+
+void CNativeEmitter::SetDestination(const SNativeOperand& operand) {
+    encoder_.SetDestination(operand.file, operand.number, operand.element, operand.type);
+    encoder_.SetDestinationHorizontalStride(operand.stride);
+}
+
+void CNativeEmitter::SetSource(uint32_t source, const SNativeOperand& operand) {
+    if (operand.IsImmediate())
+        return encoder_.SetImmediateSource(source, operand.element, operand.type);
+    if (operand.isIndirect) {
+        encoder_.SetSourceIndirect(source, operand.file, operand.number,
+            static_cast<int32_t>(operand.element), operand.type);
+    } else {
+        encoder_.SetSource(source, operand.file, operand.number, operand.element, operand.type);
+    }
+    if (operand.walk == SNativeOperand::EWalk::Region)
+        encoder_.SetSourceRegion(source, operand.region);
+    else if (operand.walk == SNativeOperand::EWalk::PerAddress)
+        encoder_.SetSourceAddressForEachChannel(source);
+}
+
+void CNativeEmitter::Add() {
+    result_ = context_.AddInstruction(encoder_.GetNativeInstruction());
+}
+
+void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
+    const SNativeOperand& destination, const SNativeOperand& source) {
+    if (HasFailed())
+        return;
+    Begin(opcode, execution);
+    SetDestination(destination);
+    SetSource(0, source);
+    Add();
+}
+
+void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
+    const SNativeOperand& destination, const SNativeOperand& source0,
+    const SNativeOperand& source1) {
+    if (HasFailed())
+        return;
+    Begin(opcode, execution);
+    SetDestination(destination);
+    SetSource(0, source0);
+    SetSource(1, source1);
+    Add();
+}
+
+void CNativeEmitter::AddValue(const SExecution& execution, const SNativeOperand& destination,
+    const SNativeOperand& source, uint32_t value) {
+    if (source.IsImmediate())
+        Move(execution, destination, Immediate(source.element + value, source.type));
+    else if (value == 0)
+        Move(execution, destination, source);
+    else
+        Emit(EUOpcode::Add, execution, destination, source, Immediate(value, EUType::D));
+}
+
+void CNativeEmitter::Send(
+    const SExecution& execution, EUSharedFunction function, const SMessage& message) {
+    if (HasFailed())
+        return;
+    Begin(EUOpcode::Send, execution);
+    encoder_.SetSharedFunctionId(function);
+    CompleteSend(message);
+}
+
+void CNativeEmitter::SendToDataPort(
+    const SExecution& execution, EUDataPort port, const SMessage& message) {
+    if (HasFailed())
+        return;
+    Begin(EUOpcode::Send, execution);
+    encoder_.SetDataPortTarget(port);
+    CompleteSend(message);
+}
+
+void CNativeEmitter::CompleteSend(const SMessage& message) {
+    SetDestination(message.response);
+    encoder_.SetMessageSource(message.payload, message.response.type);
+    SetSource(1, message.descriptor);
+    Add();
+}
+
+void CNativeEmitter::WriteFlag(SExecution execution, uint32_t flag, const SNativeOperand& source,
+    const SNativeOperand& other) {
+    if (HasFailed())
+        return;
+    execution.condition = EUCondition::NotZero;
+    execution.flag = flag;
+    Begin(EUOpcode::Cmp, execution);
+    if (context_.GetAdapterFlags().IsSet(EAdapterFlag::SwitchOnNullCompare))
+        encoder_.SetThreadControl(EUThreadControl::Switch);
+    SetDestination(NullRegister(source.type));
+    SetSource(0, source);
+    SetSource(1, other);
+    Add();
+}
+
+void CNativeEmitter::ReadActiveChannels(SExecution execution, uint32_t flag) {
+    Move({.channels = 1, .mask = EMask::All}, GetFlag(flag), Immediate(0, EUType::UW));
+    execution.mask = EMask::Active;
+    WriteFlag(execution, flag, GetFlag(flag).ForAllChannels(), Immediate(1, EUType::UW));
+}
+
+void CNativeEmitter::ReadFlag(
+    SExecution execution, const SNativeOperand& destination, uint32_t flag) {
+    Move(execution, destination, Immediate(0));
+    execution.predicate = EUPredicate::Normal;
+    execution.flag = flag;
+    Move(execution, destination, Immediate(1));
+}
+
+SNativeOperand CNativeEmitter::LoadForChannels(uint32_t numbers) {
+    const SNativeOperand address = ArchitectureRegister(EURegister::kAddress, EUType::UW);
+    Move({.mask = EMask::All}, address, Immediate(numbers, EUType::V));
+    return address;
+}
+
+} // namespace Dovr3D

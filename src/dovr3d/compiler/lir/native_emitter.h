@@ -1,0 +1,119 @@
+// Writes native instructions down as single calls, for the emission of one low-level instruction:
+//
+//     CNativeEmitter emitter(context, *this);
+//     emitter.Emit(EUOpcode::Add, {.channels = 8}, emitter.GetDestination(0),
+//         emitter.GetSource(0), Immediate(4));
+//     return emitter.GetResult();
+//
+// Unless told otherwise the native instructions run in the channels in which the low-level one
+// does. The first failure is kept and nothing is added after it, so that no step needs a test of
+// its own.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/compiler/backend/codegen/code_generator_context.h"
+#include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/native_operand.h"
+
+namespace Dovr3D {
+
+class CNativeEmitter {
+public:
+    static constexpr uint32_t kNoFlag = 0xFFFFFFFF;
+
+    enum class EMask : uint8_t {
+        Own,    // what the low-level instruction asks for
+        Active, // the channels that are switched on
+        All,
+    };
+
+    struct SExecution {
+        uint32_t channels = 8;
+        // The second half of a value that takes two instructions.
+        bool isSecondPart = false;
+        EMask mask = EMask::Own;
+        EUCondition condition = EUCondition::None;
+        EUPredicate predicate = EUPredicate::None;
+        // The compiler's flag that the condition writes or the predicate reads.
+        uint32_t flag = kNoFlag;
+    };
+
+    struct SMessage {
+        uint32_t payload = 0; // the first register, in the hardware's numbers
+        // Where the answer goes.
+        SNativeOperand response = NullRegister();
+        // An immediate, or a0.0.
+        SNativeOperand descriptor;
+    };
+
+    CNativeEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction)
+        : context_(context), instruction_(instruction), encoder_(context.GetAlign1Encoder()) {}
+
+    uint32_t GetResult() const { return result_; }
+    bool HasFailed() const { return !Succeeded(result_); }
+    // For steps that others take.
+    void Follow(uint32_t result) {
+        if (!HasFailed())
+            result_ = result;
+    }
+
+    // ---- Operands. Register numbers are the compiler's.
+
+    SNativeOperand GetRegister(uint32_t reg, EUType type = EUType::UD) const;
+    SNativeOperand GetFlag(uint32_t flag) const;
+    // For address registers.
+    uint32_t GetByteAddress(uint32_t reg) const;
+    // Register `index` of the operand. A scalar source is the same for each index; one that lost
+    // its registers is its immediate.
+    SNativeOperand GetSource(uint32_t source, uint32_t index = 0) const;
+    SNativeOperand GetDestination(uint32_t destination, uint32_t index = 0) const {
+        return GetRegister(instruction_.DestinationRegisters(destination)[index]);
+    }
+    // A register of a message's payload.
+    SNativeOperand GetPayload(uint32_t number, EUType type = EUType::UD) const {
+        return {.file = encoder_.GetMessageRegisterFile(), .type = type, .number = number};
+    }
+
+    // ---- Instructions
+
+    void Emit(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
+        const SNativeOperand& source);
+    void Emit(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
+        const SNativeOperand& source0, const SNativeOperand& source1);
+    void Move(const SExecution& execution, const SNativeOperand& destination,
+        const SNativeOperand& source) {
+        Emit(EUOpcode::Mov, execution, destination, source);
+    }
+    // destination = source + value, also for an immediate source.
+    void AddValue(const SExecution& execution, const SNativeOperand& destination,
+        const SNativeOperand& source, uint32_t value);
+    void Send(const SExecution& execution, EUSharedFunction function, const SMessage& message);
+    void SendToDataPort(const SExecution& execution, EUDataPort port, const SMessage& message);
+
+    // Sets the compiler's flag in the channels in which the values differ.
+    void WriteFlag(SExecution execution, uint32_t flag, const SNativeOperand& source,
+        const SNativeOperand& other = Immediate(0));
+    // Sets the flag in the channels that are switched on and clears it in the others.
+    void ReadActiveChannels(SExecution execution, uint32_t flag);
+    // 1 where the flag is set, else 0.
+    void ReadFlag(SExecution execution, const SNativeOperand& destination, uint32_t flag);
+    // Puts a small number for each of eight channels into a0, the lowest four bits for the first,
+    // and answers it as an operand.
+    SNativeOperand LoadForChannels(uint32_t numbers);
+
+private:
+    void Begin(EUOpcode opcode, const SExecution& execution);
+    void CompleteSend(const SMessage& message);
+    void SetDestination(const SNativeOperand& operand);
+    void SetSource(uint32_t source, const SNativeOperand& operand);
+    void Add();
+
+    CVorn4CodeGeneratorContext& context_;
+    const CVorn4LIRInstruction& instruction_;
+    CVorn6EUInstructionEncoder_Align1& encoder_;
+    uint32_t result_ = kSuccess;
+};
+
+} // namespace Dovr3D
