@@ -343,7 +343,8 @@ public:
     virtual bool IsLoadPointerMacro() const { return false; }
     virtual bool IsStorePointerMacro() const { return false; }
     virtual bool IsPointerMacro() const { return false; }
-    virtual bool IsIntegerMultiply() const { return false; }
+    // Its native instructions use the accumulator: no value can be passed on through it meanwhile.
+    virtual bool ClobbersAccumulator() const { return false; }
     virtual bool IsExtendedMath() const { return false; }
     virtual bool IsPlainComputation() const;
 
