@@ -104,6 +104,9 @@ protected:
     CVorn4CSALUInstruction(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool isPredicated);
 
+    uint32_t SetUpOperands() override;
+    // Of the temporary that the native instructions need beside the results: the last destination.
+    virtual uint32_t GetTemporaryRegisterCount() const { return 0; }
     uint32_t GetRegisterCount() const { return registerCount_; }
 
 private:

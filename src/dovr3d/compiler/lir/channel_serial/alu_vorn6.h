@@ -15,9 +15,6 @@ public:
 
     bool AcceptsCopyPropagation() const override { return !IsExtendedMath(); }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
-
-protected:
-    uint32_t SetUpOperands() override;
 };
 
 } // namespace Dovr3D
