@@ -24,4 +24,8 @@ constexpr int64_t ReadInteger(uint32_t bits, EUType type) {
     }
 }
 
+constexpr bool IsSignedInteger(EUType type) {
+    return type == EUType::D || type == EUType::W || type == EUType::B;
+}
+
 } // namespace Dovr3D

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "dovr3d/compiler/lir/channel_serial/channel_emitter.h"
+#include "dovr3d/compiler/lir/typed_value.h"
 
 namespace Dovr3D {
 
@@ -170,8 +171,7 @@ void CAluEmission::MultiplyAdd() {
     const EUType type = operation_.type;
     const bool isNarrow = IsNarrow(type);
     const bool isMixed = operation_.form == EAluForm::MixedMultiplyAdd;
-    const bool isSigned = type == EUType::D || type == EUType::W || type == EUType::B;
-    const EUType productType = isSigned ? EUType::D : EUType::UD;
+    const EUType productType = IsSignedInteger(type) ? EUType::D : EUType::UD;
 
     const auto multiply = [&](const SExecution& execution, uint32_t half,
                               const SNativeOperand& product) {

@@ -1,5 +1,6 @@
 #include "dovr3d/compiler/lir/channel_serial/channel_emitter.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
+#include "dovr3d/compiler/lir/typed_value.h"
 
 namespace Dovr3D {
 
@@ -80,8 +81,9 @@ void CComparisonEmission::Compare(EUCondition condition, EMask mask) {
         return emitter_.Follow(kInvalidRequest);
     const EUType type = operation_.type;
     // The answer fills a doubleword whatever was compared.
-    const bool isSigned = type == EUType::W || type == EUType::B;
-    const EUType resultType = !IsNarrow(type) ? type : isSigned ? EUType::D : EUType::UD;
+    const EUType resultType = !IsNarrow(type)         ? type
+                              : IsSignedInteger(type) ? EUType::D
+                                                      : EUType::UD;
     const bool hasResult =
         operation_.form == EAluForm::Comparison && instruction_.GetDestinationCount();
     emitter_.ForEachPart(!needsHalves_, [&](SExecution execution, uint32_t half) {
