@@ -25,6 +25,7 @@
 #include "containers/disjoint_set.h"
 #include "dovr3d/compiler/lir/instruction_kind.h"
 #include "dovr3d/compiler/lir/lir_pool.h"
+#include "services/platform_descriptor.h"
 #include "services/result.h"
 
 namespace Dovr3D {
@@ -62,6 +63,16 @@ enum EInstructionFlags : uint32_t {
     kMaskControlMode2 = 1u << 2,
     // Runs in every channel, whatever the execution mask.
     kNoMask = 1u << 3,
+};
+
+// Which part of a register pair a destination fills: the register allocator keeps the parts apart.
+// The half or quarter of the dispatch is added.
+enum EPlacementCode : uint32_t {
+    kNoPlacement = 0,
+    kWholePlacement = 1,
+    kHalfPlacement = 2,
+    kQuarterPlacement = 4,
+    kDoublePrecisionPlacement = 8,
 };
 
 struct SReadSlot {
@@ -436,7 +447,7 @@ public:
     virtual bool NeedsPayloadCopy(uint32_t /*destination*/, uint32_t /*count*/) const {
         return true;
     }
-    // Which part of a register pair the destination fills (EPlacementCode).
+    // An EPlacementCode.
     virtual uint32_t GetWrittenSlotPartition(uint32_t destination) const;
     virtual uint32_t GetMessageValue() const { return 0; }
     virtual void SetMessageValue(uint32_t) {}
@@ -559,6 +570,16 @@ uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... ar
     else
         instruction->Release();
     return result;
+}
+
+// The same for a class that serves every generation.
+template <class T, class... Arguments>
+uint32_t CreateInstructionFor(const SPlatformDescriptor& descriptor, T*& out,
+    CMultiPoolAllocator& pool, Arguments&&... arguments) {
+    out = nullptr;
+    return IsCompilerGeneration(descriptor.renderCoreGeneration)
+               ? CreateInstruction(out, pool, std::forward<Arguments>(arguments)...)
+               : kOutOfMemory;
 }
 
 } // namespace Dovr3D

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dovr3d/compiler/backend/registers/temporary_register.h"
+#include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/translated_operand.h"
 
@@ -97,6 +98,22 @@ void CVorn4LIRInstruction::SetFirstSourceRegisterFromOperand(const STranslatedSo
 void CVorn4LIRInstruction::SetAddedFixedSourceRegister(uint32_t index, uint32_t reg) {
     if (index < addedFixedSourceCount_)
         FixedSourceRegister(fixedSourceCount_ - addedFixedSourceCount_ + index) = reg;
+}
+
+void CVorn4CommonDataMovementInstruction::SetDestinationFromTemporary(
+    uint32_t destination, CTemporaryRegister& temporary) {
+    if (!temporary.IsAssigned())
+        temporary.Allocate();
+    uint32_t half = 0;
+    for (uint32_t& reg : DestinationRegisters(destination))
+        reg = temporary.GetRegisterAtCurrent(half++);
+}
+
+void CVorn4CommonDataMovementInstruction::SetSourceFromTemporary(
+    uint32_t source, CTemporaryRegister& temporary, uint32_t componentSelector) {
+    uint32_t half = 0;
+    for (uint32_t& reg : SourceRegisters(source))
+        reg = temporary.GetRegisterAtCurrentRow(componentSelector & 3, half++);
 }
 
 } // namespace Dovr3D

@@ -142,27 +142,21 @@ bool CVorn4LIRInstruction::IsAddedFixedSourceUnused(uint32_t source) const {
 }
 
 uint32_t CVorn4LIRInstruction::GetWrittenSlotPartition(uint32_t destination) const {
-    // A code for each quarter; the register allocator keeps the parts of a pair apart by them.
-    constexpr uint32_t kWhole = 1;
-    constexpr uint32_t kSixteenWide = 2;
-    constexpr uint32_t kEightWide = 4;
-    constexpr uint32_t kDoublePrecision = 8;
-
     const uint32_t count = Destination(destination).count;
     if (IsNoMask() || !count || IsFixedRegisterWrittenSlot(destination))
-        return kWhole;
+        return kWholePlacement;
     switch (simdWidth_) {
     case 8:
         if (quarter_ > 3 || (IsDoublePrecision() && count != 2))
-            return kWhole;
-        return (IsDoublePrecision() ? kDoublePrecision : kEightWide) + quarter_;
+            return kWholePlacement;
+        return (IsDoublePrecision() ? kDoublePrecisionPlacement : kQuarterPlacement) + quarter_;
     case 16:
-        return count == 2 && (quarter_ == 0 || quarter_ == 2) ? kSixteenWide + quarter_ / 2
-                                                              : kWhole;
+        return count == 2 && (quarter_ == 0 || quarter_ == 2) ? kHalfPlacement + quarter_ / 2
+                                                              : kWholePlacement;
     case 32:
-        return kWhole;
+        return kWholePlacement;
     default:
-        return kEightWide;
+        return kQuarterPlacement;
     }
 }
 

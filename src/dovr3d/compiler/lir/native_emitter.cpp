@@ -1,5 +1,7 @@
 #include "dovr3d/compiler/lir/native_emitter.h"
 
+#include <algorithm>
+#include <bit>
 #include <iterator>
 
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
@@ -172,6 +174,66 @@ void CNativeEmitter::AddValue(const SExecution& execution, const SNativeOperand&
         Move(execution, destination, source);
     else
         Emit(EUOpcode::Add, execution, destination, source, Immediate(value, EUType::D));
+}
+
+CNativeEmitter::SExecution CNativeEmitter::GetExecution(uint32_t index, uint32_t registers) const {
+    const uint32_t width = instruction_.GetSimdWidth();
+    const uint32_t perRegister = context_.GetChannelsPerRegister();
+    // What is the same for all channels has no width of its own.
+    if (width < 4)
+        return {.channels = perRegister, .mask = EMask::All};
+    return {.channels = std::min(width, perRegister * registers),
+        .isSecondPart = width > 8 ? perRegister * index % width != 0
+                                  : (instruction_.GetFlags() & kUpperHalf) != 0};
+}
+
+void CNativeEmitter::CopyRegisters(std::span<const uint32_t> to, std::span<const uint32_t> from) {
+    constexpr size_t kMost = 64;
+    const size_t count = to.size();
+    if (count != from.size() || count > kMost)
+        return Follow(kInvalidRequest);
+
+    uint64_t pending = 0;
+    for (size_t i = 0; i < count; ++i)
+        pending |= uint64_t{to[i] != from[i]} << i;
+
+    // A register is written once nobody needs its old value. Where they wait for each other in a
+    // circle, the accumulator keeps one of the values.
+    const SNativeOperand accumulator = ArchitectureRegister(EURegister::kAccumulator);
+    constexpr uint32_t kNone = 0xFFFFFFFF;
+    uint32_t kept = kNone;
+    const auto isNeeded = [&](uint32_t reg, uint64_t moves) {
+        for (; moves; moves &= moves - 1) {
+            if (from[std::countr_zero(moves)] == reg && reg != kept)
+                return true;
+        }
+        return false;
+    };
+    const bool canMovePairs = instruction_.GetSimdWidth() >= 2 * context_.GetChannelsPerRegister();
+    const auto isPair = [&](size_t i) {
+        return canMovePairs && i % 2 == 0 && (pending >> i & 3) == 3 && to[i + 1] == to[i] + 1 &&
+               from[i + 1] == from[i] + 1 && from[i] != kept && from[i + 1] != kept &&
+               !isNeeded(to[i], pending ^ uint64_t{1} << i) &&
+               !isNeeded(to[i + 1], pending ^ uint64_t{2} << i);
+    };
+
+    while (pending && !HasFailed()) {
+        const uint64_t before = pending;
+        for (size_t i = 0; i < count; ++i) {
+            const uint64_t move = uint64_t{1} << i;
+            const bool movesPair = isPair(i);
+            if (!(pending & move) || (!movesPair && isNeeded(to[i], pending ^ move)))
+                continue;
+            Move(GetExecution(static_cast<uint32_t>(i), movesPair ? 2 : 1), GetRegister(to[i]),
+                from[i] == kept ? accumulator : GetRegister(from[i]));
+            pending &= ~(movesPair ? 3 * move : move);
+        }
+        if (pending == before) {
+            kept = to[std::countr_zero(pending)];
+            Move({.channels = context_.GetChannelsPerRegister(), .mask = EMask::All}, accumulator,
+                GetRegister(kept));
+        }
+    }
 }
 
 void CNativeEmitter::Send(

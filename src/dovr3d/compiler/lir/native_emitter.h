@@ -11,6 +11,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
@@ -85,6 +86,9 @@ public:
 
     // ---- Instructions
 
+    // For one or two registers of a value, from its register `index` on.
+    SExecution GetExecution(uint32_t index, uint32_t registers) const;
+
     void Emit(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source);
     void Emit(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
@@ -106,6 +110,8 @@ public:
     // destination = source + value, also for an immediate source.
     void AddValue(const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source, uint32_t value);
+    // Copies the registers of a value, all at the same time: any of them may be read and written.
+    void CopyRegisters(std::span<const uint32_t> to, std::span<const uint32_t> from);
     void Send(const SExecution& execution, EUSharedFunction function, const SMessage& message);
     void SendToDataPort(const SExecution& execution, EUDataPort port, const SMessage& message);
 

@@ -23,6 +23,8 @@ enum class EAdapterFlag : uint32_t {
     SamplerConstantLoad = 34 * 32 + 30,
     // A comparison that writes the null register needs a thread switch.
     SwitchOnNullCompare = 35 * 32 + 3,
+    // The binding table of a geometry shader has the entry of a stream output even without one.
+    AlwaysBindStreamOutput = 37 * 32 + 14,
     // The data port reads constants through the sampler's cache: scattered ones, or all.
     ScatteredConstantsThroughSampler = 39 * 32 + 26,
     ConstantsThroughSampler = 39 * 32 + 27,

@@ -56,9 +56,11 @@ bool ReadsIndirectly(const SEUInstruction& instruction, uint32_t generation) {
 CVorn4CodeGeneratorContext::SFunctionTableSet::SFunctionTableSet()
     : callSites(kTableSize), bodies(kTableSize) {}
 
-CVorn4CodeGeneratorContext::CVorn4CodeGeneratorContext(
-    const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor, const SKernelCaps& caps)
-    : adapter_(adapter), descriptor_(descriptor), caps_(caps), labels_(kTableSize) {}
+CVorn4CodeGeneratorContext::CVorn4CodeGeneratorContext(const CAdapterFlags& adapter,
+    const SPlatformDescriptor& descriptor, const SKernelCaps& caps,
+    const SBindingTable& bindingTable)
+    : adapter_(adapter), descriptor_(descriptor), caps_(caps), bindingTable_(bindingTable),
+      labels_(kTableSize) {}
 
 CVorn4CodeGeneratorContext::~CVorn4CodeGeneratorContext() {
     SafeRelease(messageDescriptors_);
@@ -183,15 +185,19 @@ uint32_t CVorn4CodeGeneratorContext::RecordBlockEnd() {
 }
 
 uint32_t CVorn4CodeGeneratorContext::RecordCallSite(uint32_t interfaceIndex, uint32_t callSite) {
-    const bool isAdded = functionTables_[functionTableSet_].callSites.Add(
-        MakeCallSiteKey(interfaceIndex, callSite), GetInstructionCount() * kNativeInstructionUnits);
-    return isAdded ? kSuccess : kOutOfMemory;
+    if (!stream_)
+        return kInvalidRequest;
+    const uint32_t position = GetInstructionCount() * kNativeInstructionUnits;
+    SFunctionTableSet& tables = functionTables_[functionTableSet_];
+    return tables.callSites.Add(MakeCallSiteKey(interfaceIndex, callSite), position) ? kSuccess
+                                                                                     : kOutOfMemory;
 }
 
 uint32_t CVorn4CodeGeneratorContext::RecordFunctionBody(uint32_t body) {
-    const bool isAdded = functionTables_[functionTableSet_].bodies.Add(
-        body, GetInstructionCount() * kNativeInstructionUnits);
-    return isAdded ? kSuccess : kOutOfMemory;
+    if (!stream_)
+        return kInvalidRequest;
+    const uint32_t position = GetInstructionCount() * kNativeInstructionUnits;
+    return functionTables_[functionTableSet_].bodies.Add(body, position) ? kSuccess : kOutOfMemory;
 }
 
 uint32_t CVorn4CodeGeneratorContext::InsertCallBeforeLastInstruction() {

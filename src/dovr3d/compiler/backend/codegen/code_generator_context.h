@@ -19,6 +19,7 @@
 #include "containers/indexed_array.h"
 #include "containers/object.h"
 #include "containers/stream.h"
+#include "dovr3d/compiler/backend/codegen/binding_table.h"
 #include "dovr3d/compiler/backend/codegen/kernel_caps.h"
 #include "dovr3d/compiler/backend/codegen/kernel_kind.h"
 #include "dovr3d/runtime/context/adapter_access.h"
@@ -39,6 +40,15 @@ class CVorn6MessageDescriptorKernelLibrary;
 struct SEUInstruction;
 struct SKernelCompileFlags;
 
+// What the context of a shader stage is made from.
+struct SStageSetup {
+    CAdapterFlags adapter;
+    SPlatformDescriptor descriptor;
+    SKernelCaps caps;
+    SShaderBindings bindings;
+    uint32_t firstBinding = 0; // the entry at which the shader's own begin
+};
+
 class CVorn4CodeGeneratorContext : public Ktl::CObject<CAllocator> {
 public:
     using CKernelStream = Ktl::CStream<CAllocator>;
@@ -48,7 +58,7 @@ public:
         const SKernelCaps& caps, CVorn4CodeGeneratorContext*& out);
     // For CreateObject: a context without its encoders cannot be used.
     CVorn4CodeGeneratorContext(const CAdapterFlags& adapter, const SPlatformDescriptor& descriptor,
-        const SKernelCaps& caps);
+        const SKernelCaps& caps, const SBindingTable& bindingTable = {});
     uint32_t Initialize();
     ~CVorn4CodeGeneratorContext() override;
 
@@ -121,40 +131,63 @@ public:
         return distance >= caps_.smallestJump && distance <= caps_.largestJump;
     }
 
-    // ---- Where a stage binds its resources. Indices of the binding table.
+    // ---- Entries of the binding table; 0 for what the stage doesn't have
 
-    virtual uint32_t GetResourceBindingTableIndex(uint32_t /*resource*/) const { return 0; }
-    virtual uint32_t GetUavBindingTableIndex(uint32_t /*uav*/) const { return 0; }
-    virtual uint32_t GetUavCounterBindingTableIndex(uint32_t /*uav*/) const { return 0; }
-    virtual uint32_t GetSharedMemoryBindingTableIndex() const { return 0; }
-    virtual uint32_t GetTraceBufferBindingTableIndex(uint32_t /*buffer*/) const { return 0; }
-    virtual uint32_t GetTraceCounterBindingTableIndex(uint32_t /*buffer*/) const { return 0; }
-    virtual uint32_t GetConstantBufferBindingTableIndex(uint32_t /*buffer*/) const { return 0; }
-    virtual uint32_t GetRenderTargetBindingTableIndex(uint32_t /*target*/) const { return 0; }
-    virtual uint32_t GetScratchSurfaceBindingTableIndex() const { return 0; }
+    const SBindingTable& GetBindingTable() const { return bindingTable_; }
+    uint32_t GetResourceBindingTableIndex(uint32_t resource) const {
+        return bindingTable_.GetEntry(bindingTable_.resources, resource);
+    }
+    uint32_t GetConstantBufferBindingTableIndex(uint32_t buffer) const {
+        return bindingTable_.GetEntry(bindingTable_.constantBuffers, buffer);
+    }
+    uint32_t GetUavBindingTableIndex(uint32_t uav) const {
+        return bindingTable_.GetEntry(bindingTable_.writableResources, 2 * uav);
+    }
+    uint32_t GetUavCounterBindingTableIndex(uint32_t uav) const {
+        return bindingTable_.GetEntry(bindingTable_.counters, 2 * uav);
+    }
+    uint32_t GetRenderTargetBindingTableIndex(uint32_t target) const {
+        return bindingTable_.GetEntry(bindingTable_.renderTargets, target);
+    }
+    uint32_t GetTraceBufferBindingTableIndex(uint32_t buffer) const {
+        return bindingTable_.GetEntry(bindingTable_.traceBuffer, buffer);
+    }
+    uint32_t GetTraceCounterBindingTableIndex(uint32_t buffer) const {
+        return bindingTable_.GetEntry(bindingTable_.traceBuffer, buffer + 1);
+    }
+    uint32_t GetSharedMemoryBindingTableIndex() const {
+        return bindingTable_.GetEntry(bindingTable_.groupMemory, 0);
+    }
+    uint32_t GetScratchSurfaceBindingTableIndex() const {
+        return bindingTable_.GetEntry(bindingTable_.scratch, 0);
+    }
     // The largest resource, and the largest constant buffer, that an index computed by the shader
     // reaches.
-    virtual uint32_t GetResourceCount() const { return 0; }
-    virtual uint32_t GetBindingTableLimit() const { return 0; }
-    virtual uint32_t GetResourceAttribute(uint32_t /*resource*/) const { return 0; }
+    uint32_t GetResourceCount() const { return bindingTable_.lastResource; }
+    uint32_t GetBindingTableLimit() const { return bindingTable_.lastConstantBuffer; }
 
-    // ---- Where a register of the compiler lies in the hardware's
+    // ---- Where a register of the compiler lies in the hardware's. Two of them share one when they
+    // hold four channels each.
 
-    virtual uint32_t GetRegisterNumber(uint32_t reg) const { return reg; }
-    virtual uint32_t GetSubRegister(uint32_t /*reg*/) const { return 0; }
-    virtual uint32_t GetChannelsPerRegister() const { return 8; }
+    uint32_t GetRegisterNumber(uint32_t reg) const { return hasHalfRegisters_ ? reg >> 1 : reg; }
+    uint32_t GetSubRegister(uint32_t reg) const { return hasHalfRegisters_ ? (reg & 1) * 4 : 0; }
+    uint32_t GetChannelsPerRegister() const { return hasHalfRegisters_ ? 4 : 8; }
     uint32_t GetFlagRegisterNumber(uint32_t flag) const { return flag >> 1; }
     uint32_t GetFlagSubRegister(uint32_t flag) const { return flag & 1; }
-    virtual void SetSimd8Mode(bool) {}
+
+    // ---- The inputs of a pixel shader that an index may pick
 
     virtual bool IsInputSlotUsed(uint32_t /*slot*/) const { return false; }
     virtual uint32_t GetLastInputSlot() const { return 0; }
 
-    // ---- Compute kernels only
-
-    virtual uint32_t GetExtraSurfaceBindingTableIndex() const { return 0; }
+    // In bytes, where a kernel finds its scratch memory by itself.
     virtual uint32_t GetScratchSpacePerThread() const { return 0; }
-    virtual void SetScratchSpacePerThread(uint32_t /*bytes*/) {}
+
+protected:
+    CVorn4CodeGeneratorContext(const SStageSetup& setup, const SBindingTable& bindingTable)
+        : CVorn4CodeGeneratorContext(setup.adapter, setup.descriptor, setup.caps, bindingTable) {}
+
+    void SetHalfRegisters(bool areHalves) { hasHalfRegisters_ = areHalves; }
 
 private:
     static constexpr uint32_t kFunctionTableSets = 3;
@@ -180,6 +213,8 @@ private:
     CAdapterFlags adapter_;
     SPlatformDescriptor descriptor_;
     SKernelCaps caps_;
+    SBindingTable bindingTable_;
+    bool hasHalfRegisters_ = false;
 
     CVorn6MessageDescriptorKernelLibrary* messageDescriptors_ = nullptr;
     CVorn4EURegisterAllocator* registerAllocator_ = nullptr;

@@ -4,7 +4,6 @@
 
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder.h"
-#include "dovr3d/compiler/backend/registers/temporary_register.h"
 #include "dovr3d/compiler/lir/common/data_movement_vorn7.h"
 #include "dovr3d/compiler/lir/constant_place.h"
 #include "dovr3d/compiler/lir/value_numbering_keys.h"
@@ -127,21 +126,17 @@ bool CVorn4CommonDataMovementInstruction::HasSourceDestinationConflict() const {
 }
 
 uint32_t CVorn4CommonDataMovementInstruction::GetWrittenSlotPartition(uint32_t destination) const {
-    // No part of a pair: whole messages decide for themselves where their answer lies.
-    constexpr uint32_t kNone = 0;
-    constexpr uint32_t kWhole = 1;
-
     const ECommonOpcode opcode = GetCommonOpcode();
     if (opcode == ACTIVE_CHANNEL_MASK || opcode == LOADDUALCONSTANT_SAMPLER ||
         IsBetween(opcode, LOADDUALCONSTANT_I, LOADBLOCKCONSTANT) ||
         IsBetween(opcode, READDUALSCRATCHREG_I, READBLOCKSCRATCHREG)) {
         return IsFixedRegisterWrittenSlot(destination)
                    ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination)
-                   : kNone;
+                   : kNoPlacement;
     }
     const bool hasParts =
         opcode <= BYTEUNPACK3 && opcode != MASKTOFLAG && opcode != INTERLEAVEWORDS;
-    return hasParts ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination) : kWhole;
+    return hasParts ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination) : kWholePlacement;
 }
 
 // ---- What is known of its values
@@ -251,23 +246,7 @@ uint32_t CVorn4CommonDataMovementInstruction::FillConstantRange(
     return MarkElements(description, rowWidth, offset, GetSimdWidth() == 4 ? count / 2 : count);
 }
 
-// ---- Operands
-
-void CVorn4CommonDataMovementInstruction::SetDestinationFromTemporary(
-    uint32_t destination, CTemporaryRegister& temporary) {
-    if (!temporary.IsAssigned())
-        temporary.Allocate();
-    uint32_t half = 0;
-    for (uint32_t& reg : DestinationRegisters(destination))
-        reg = temporary.GetRegisterAtCurrent(half++);
-}
-
-void CVorn4CommonDataMovementInstruction::SetSourceFromTemporary(
-    uint32_t source, CTemporaryRegister& temporary, uint32_t componentSelector) {
-    uint32_t half = 0;
-    for (uint32_t& reg : SourceRegisters(source))
-        reg = temporary.GetRegisterAtCurrentRow(componentSelector & 3, half++);
-}
+// ---- The form for all channels at once
 
 uint32_t CVorn4CommonDataMovementInstruction::CreateScalarVariant(
     const SPlatformDescriptor& descriptor, CVorn4CommonDataMovementInstruction*& out) {

@@ -186,10 +186,14 @@ uint32_t CMessageEmission::GetSurface() const {
     // Stands for the thread's own scratch memory.
     constexpr uint32_t kScratchMemory = 255;
 
-    if (instruction_.HasDynamicSurfaceIndex())
+    // An index that the kernel computes counts from the first constant buffer.
+    const bool isDynamic = instruction_.HasDynamicSurfaceIndex();
+    if (ReadsConstants()) {
+        return context_.GetConstantBufferBindingTableIndex(
+            isDynamic ? 0 : instruction_.GetConstantBuffer());
+    }
+    if (isDynamic)
         return 0;
-    if (ReadsConstants())
-        return context_.GetConstantBufferBindingTableIndex(instruction_.GetConstantBuffer());
     const bool hasSurface = Is(READSCATTEREDSCRATCHREG_FILL_SSS_I) ||
                             Is(READBLOCKSCRATCHREG_FILL_SSS_I) ||
                             Is(WRITEBLOCKSCRATCHREG_SPILL_SSS_I);
@@ -242,14 +246,12 @@ void CMessageEmission::Write(const SExecution& execution, SDataPortWrite message
 // ---- Scattered messages
 
 CMessageEmission::SPiece CMessageEmission::GetPiece(uint32_t index, uint32_t count) const {
-    const uint32_t width = instruction_.GetSimdWidth();
-    const uint32_t registers = width > 8 && index + 1 < count ? 2 : 1;
-    const bool isSecondPart =
-        width > 8 ? 8 * index % width != 0 : (instruction_.GetFlags() & kUpperHalf) != 0;
+    const bool isPair = instruction_.GetSimdWidth() > 8 && index + 1 < count;
+    const uint32_t registers = isPair ? 2 : 1;
     return {.index = index,
         .registers = registers,
-        .execution = {.channels = 8 * registers, .isSecondPart = isSecondPart},
-        .size = registers == 2 ? EScatteredSize::SixteenChannels : EScatteredSize::EightChannels};
+        .execution = emitter_.GetExecution(index, registers),
+        .size = isPair ? EScatteredSize::SixteenChannels : EScatteredSize::EightChannels};
 }
 
 void CMessageEmission::WriteChannelOffsets(const SPiece& piece) {
@@ -344,16 +346,19 @@ CMessageEmission::SBlock CMessageEmission::GetBlock(
                                : EBlockSize::LowerRow};
     }
 
-    // The channels of a message mask what it moves: without them the registers can be many.
-    const uint32_t width = instruction_.GetSimdWidth();
+    // Where the channels mask what is moved, a message has no more registers than they have.
     const bool inAllChannels = ReadsConstants() || instruction_.IsNoMask();
-    const uint32_t count = countRun(inAllChannels ? 4 : width > 8 && index % 2 == 0 ? 2 : 1);
+    const bool hasPair = instruction_.GetSimdWidth() > 8 && index % 2 == 0;
+    uint32_t most = inAllChannels ? 4 : hasPair ? 2 : 1;
+    if (instruction_.HasSideEffects())
+        most = std::min(most, instruction_.passState.payloadLength - 1);
+    const uint32_t count = countRun(most);
     return {.index = index,
         .count = count,
         .registers = count,
-        .execution = {.channels = count > 1 ? 16u : 8u,
-            .isSecondPart = width > 8 && count == 1 && index % 2 != 0,
-            .mask = inAllChannels ? EMask::All : EMask::Own},
+        .execution = inAllChannels
+                         ? SExecution{.channels = count > 1 ? 16u : 8u, .mask = EMask::All}
+                         : emitter_.GetExecution(index, count),
         .size = static_cast<EBlockSize>(
             static_cast<uint32_t>(EBlockSize::OneRegister) + std::countr_zero(count))};
 }

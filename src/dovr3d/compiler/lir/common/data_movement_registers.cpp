@@ -34,23 +34,17 @@ public:
     uint32_t Emit();
 
 private:
-    // One or two registers of a value.
-    SExecution GetExecution(uint32_t index, uint32_t registers) const {
-        const bool isSecondPart =
-            width_ > 8 ? 8 * index % width_ != 0 : (instruction_.GetFlags() & kUpperHalf) != 0;
-        return {.channels = std::min(width_, 8 * registers), .isSecondPart = isSecondPart};
-    }
     // Calls emit(execution, index, destination) for each register of the result.
     template <class Emit>
     void ForEachRegister(Emit emit) {
         for (uint32_t i = 0; i < GetRegisterCount(); ++i)
-            emit(GetExecution(i, 1), i, GetTarget(i));
+            emit(emitter_.GetExecution(i, 1), i, GetTarget(i));
     }
     // The same for as many registers at once as an instruction can write.
     template <class Emit>
     void ForEachPart(Emit emit) {
         if (GetRegisterCount() == 2 && AreTargetsAdjacent())
-            emit(GetExecution(0, 2), 0, GetTarget(0));
+            emit(emitter_.GetExecution(0, 2), 0, GetTarget(0));
         else
             ForEachRegister(emit);
     }
@@ -93,7 +87,7 @@ uint32_t CRegisterEmission::Emit() {
         });
         break;
     case REGTOFLAG:
-        emitter_.WriteFlag(GetExecution(0, GetRegisterCount()),
+        emitter_.WriteFlag(emitter_.GetExecution(0, GetRegisterCount()),
             instruction_.FixedDestinationRegister(0), emitter_.GetSource(0));
         break;
     case MASKTOFLAG: {
@@ -153,7 +147,7 @@ uint32_t CRegisterEmission::Emit() {
         break;
     case ACTIVE_CHANNEL_MASK:
         emitter_.ReadActiveChannels(
-            GetExecution(0, GetRegisterCount()), instruction_.FixedDestinationRegister(0));
+            emitter_.GetExecution(0, GetRegisterCount()), instruction_.FixedDestinationRegister(0));
         break;
     default:
         return kInvalidRequest;
@@ -181,30 +175,13 @@ bool CRegisterEmission::AreTargetsAdjacent() const {
 // ---- Registers
 
 void CRegisterEmission::CopyRegisters() {
-    const auto destination = instruction_.DestinationRegisters(0);
     const SReadSlot& slot = instruction_.Source(0);
-    const auto source = instruction_.RegistersOf(slot);
-    const bool isCopy = source.size() == destination.size() && !slot.isScalar && !slot.isScalar2;
-    const uint32_t perRegister = context_.GetChannelsPerRegister();
-
-    // Source and destination may overlap: begin at the end that is written last, and move no two
-    // registers at once when the first of one pair is the second of the other.
-    const uint32_t distance = isCopy && !source.empty() ? destination[0] - source[0] : 0;
-    const bool isShiftedByOne = distance == 1 || distance == ~0u;
-    const uint32_t step = isShiftedByOne ? 1 : std::max(width_ / perRegister, 1u);
-    const auto count = static_cast<uint32_t>(destination.size());
-    const uint32_t moves = (count + step - 1) / step;
-    for (uint32_t i = 0; i < moves; ++i) {
-        const uint32_t index = step * (static_cast<int32_t>(distance) > 0 ? moves - 1 - i : i);
-        const uint32_t registers = std::min(step, count - index);
-        if (isCopy && std::equal(&source[index], &source[index] + registers, &destination[index]))
-            continue;
-        SExecution execution = GetExecution(index, registers);
-        if (width_ < perRegister)
-            execution = {.channels = perRegister, .mask = EMask::All};
-        else
-            execution.channels = std::min(width_, perRegister * registers);
-        emitter_.Move(execution, emitter_.GetDestination(0, index), emitter_.GetSource(0, index));
+    const auto destination = instruction_.DestinationRegisters(0);
+    if (slot.count == destination.size() && !slot.isScalar && !slot.isScalar2)
+        return emitter_.CopyRegisters(destination, instruction_.RegistersOf(slot));
+    for (uint32_t i = 0; i < destination.size(); ++i) {
+        emitter_.Move(
+            emitter_.GetExecution(i, 1), emitter_.GetDestination(0, i), emitter_.GetSource(0, i));
     }
 }
 
@@ -263,7 +240,7 @@ void CRegisterEmission::CopyFlag() {
     // A flag has bits of channels that are elsewhere now and have set them there. An instruction
     // cannot read one flag and write another, so the bits pass through the accumulator.
     const SNativeOperand bits = ArchitectureRegister(EURegister::kAccumulator, EUType::F);
-    const SExecution execution = GetExecution(0, GetRegisterCount());
+    const SExecution execution = emitter_.GetExecution(0, GetRegisterCount());
     emitter_.ReadFlag(execution, bits, source);
     emitter_.WriteFlag(execution, destination, bits, Immediate(0, EUType::F));
 }
@@ -306,7 +283,7 @@ void CRegisterEmission::LoadIndirectInput() {
         return emitter_.GetRegister(instruction_.SourceRegisters(source)[0], EUType::UW)
             .In(GetDoublewordRegion(EUType::UW));
     };
-    const SExecution execution = GetExecution(0, 1);
+    const SExecution execution = emitter_.GetExecution(0, 1);
     const SNativeOperand address = ArchitectureRegister(EURegister::kAddress, EUType::UW);
     emitter_.Emit(EUOpcode::Add, execution, address, getWords(Index),
         Immediate(emitter_.GetByteAddress(instruction_.SourceRegisters(Table)[0]), EUType::UW));

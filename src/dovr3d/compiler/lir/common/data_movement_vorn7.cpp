@@ -58,13 +58,10 @@ bool CVorn7CommonDataMovementInstruction::IsFullValueNumberingCandidate() const 
 }
 
 uint32_t CVorn7CommonDataMovementInstruction::GetWrittenSlotPartition(uint32_t destination) const {
-    constexpr uint32_t kWhole = 1;
-    constexpr uint32_t kFirstQuarter = 4;
-
     if (IsNoMask() || IsFixedRegisterWrittenSlot(destination))
-        return kWhole;
+        return kWholePlacement;
     return Is(READDUALINSTANCEINPUTSCRATCHREG)
-               ? kFirstQuarter
+               ? kQuarterPlacement
                : CVorn4CommonDataMovementInstruction::GetWrittenSlotPartition(destination);
 }
 

@@ -5,11 +5,7 @@ namespace Dovr3D {
 uint32_t CVorn4PhiInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EPhiOpcode opcode, uint32_t sourceCount, uint32_t key,
     CVorn4PhiInstruction*& out) {
-    if (!IsCompilerGeneration(descriptor.renderCoreGeneration)) {
-        out = nullptr;
-        return kOutOfMemory;
-    }
-    return CreateInstruction(out, pool, opcode, sourceCount, key);
+    return CreateInstructionFor(descriptor, out, pool, opcode, sourceCount, key);
 }
 
 CVorn4PhiInstruction::CVorn4PhiInstruction(

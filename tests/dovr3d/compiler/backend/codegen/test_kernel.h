@@ -70,4 +70,14 @@ private:
     CVorn4CodeGeneratorContext* context_ = nullptr;
 };
 
+// Adds a bit to r10 in all channels; so r10 tells which of them ran.
+inline void AddMark(CTestKernel& kernel, uint32_t mark) {
+    CVorn6EUInstructionEncoder_Align1& encoder = kernel->GetAlign1Encoder();
+    encoder.Begin(EUOpcode::Or, 8);
+    encoder.SetDestination(EURegisterFile::General, 10, 0, EUType::UD);
+    encoder.SetSource(0, EURegisterFile::General, 10, 0, EUType::UD);
+    encoder.SetImmediateSource(1, mark, EUType::UD);
+    kernel.Add();
+}
+
 } // namespace Dovr3D

@@ -1,0 +1,79 @@
+// In which order a stage's binding table lists the surfaces of a shader. The kernel asks for a
+// surface by its entry, and whoever fills the table puts it there: both take the entries from here.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/runtime/context/adapter_access.h"
+
+namespace Dovr3D {
+
+// What a shader binds. The counts reach up to the highest index that is declared.
+struct SShaderBindings {
+    uint32_t resources = 0;
+    uint32_t constantBuffers = 0;
+    uint32_t writableResources = 0;
+    uint32_t renderTargets = 0;
+    uint32_t traceBuffers = 0;
+    // Indices that the shader computes may reach any resource, or any constant buffer.
+    bool indexesResources = false;
+    bool indexesConstantBuffers = false;
+    bool hasGroupMemory = false;
+    bool hasThreadMemory = false;
+};
+
+// What a geometry shader of generation 6 streams out.
+struct SStreamOutputBindings {
+    bool isPresent = false;
+    uint32_t buffers = 0;
+    uint32_t declarations = 0;
+};
+
+struct SBindingTable {
+    // Beyond every table: the first entry of a kind that a stage doesn't have.
+    static constexpr uint32_t kAbsent = UINT32_MAX;
+
+    // 0 for a kind that is absent.
+    uint32_t GetEntry(uint32_t first, uint32_t index) const {
+        return first == kAbsent ? 0 : Space(first + index);
+    }
+    uint32_t GetEntryCount() const { return Space(end); }
+
+    uint32_t resources = kAbsent;
+    uint32_t constantBuffers = kAbsent;
+    // Each is followed by its counter.
+    uint32_t writableResources = kAbsent;
+    uint32_t counters = kAbsent;
+    uint32_t renderTargets = kAbsent;
+    // Followed by its counter.
+    uint32_t traceBuffer = kAbsent;
+    uint32_t groupMemory = kAbsent;
+    uint32_t threadMemory = kAbsent;
+    uint32_t scratch = kAbsent;
+    uint32_t streamOutput = kAbsent;
+    uint32_t streamOutputBuffers = kAbsent;
+    uint32_t streamOutputDeclarations = kAbsent;
+    uint32_t end = 0;
+
+    // The last ones that a computed index may reach.
+    uint32_t lastResource = 0;
+    uint32_t lastConstantBuffer = 0;
+    // Entries 0, 16, 32 and so on stay empty.
+    bool isSpaced = false;
+
+private:
+    uint32_t Space(uint32_t entry) const { return isSpaced ? entry + entry / 15 + 1 : entry; }
+};
+
+// Each begins at an entry of the caller's.
+SBindingTable MakePixelBindingTable(
+    uint32_t generation, uint32_t first, const SShaderBindings& bindings);
+SBindingTable MakeComputeBindingTable(
+    uint32_t generation, uint32_t first, const SShaderBindings& bindings);
+SBindingTable MakeVorn6VertexBindingTable(uint32_t first, const SShaderBindings& bindings);
+SBindingTable MakeVorn6GeometryBindingTable(uint32_t first, const SShaderBindings& bindings,
+    const SStreamOutputBindings& streamOutput, const CAdapterFlags& adapter);
+// Vertex, hull, domain and geometry shaders from generation 7 on.
+SBindingTable MakeChannelParallelBindingTable(uint32_t first, const SShaderBindings& bindings);
+
+} // namespace Dovr3D

@@ -1,0 +1,121 @@
+#include "dovr3d/compiler/lir/common/split_instruction.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/lir/native_emitter.h"
+#include "dovr3d/compiler/lir/value_numbering_keys.h"
+
+namespace Dovr3D {
+
+using enum ECommonOpcode;
+
+uint32_t CVorn4CommonSplitInstruction::Create(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
+    const SRegisterGroup& group, CVorn4CommonSplitInstruction*& out) {
+    return CreateInstructionFor(descriptor, out, pool, opcode, simdWidth, group);
+}
+
+CVorn4CommonSplitInstruction::CVorn4CommonSplitInstruction(CMultiPoolAllocator& pool,
+    ECommonOpcode opcode, uint32_t simdWidth, const SRegisterGroup& group)
+    : CVorn4LIRInstruction(pool, EInstructionKind::Split, static_cast<uint32_t>(opcode), simdWidth),
+      group_(group) {}
+
+uint32_t CVorn4CommonSplitInstruction::SetUpOperands() {
+    if (!group_.IsValid() || (!Is(CHANNELSPLITREG) && !Is(SIMDSPLITREG)))
+        return kInvalidRequest;
+    const uint32_t result = AllocateOperandTables(
+        {.sources = 1, .destinations = group_.GetPartCount(), .immediates = 1});
+    if (!Succeeded(result))
+        return result;
+    SetSourceRegisterCount(0, group_.registerCount);
+    for (SWrittenSlot& part : WrittenSlots())
+        part.count = group_.registersPerPart;
+    if (!unusedSources_.Resize(group_.registerCount))
+        return kOutOfMemory;
+    return AllocateRegisterArrays();
+}
+
+uint32_t CVorn4CommonSplitInstruction::GetWrittenSlotPartition(uint32_t destination) const {
+    if (Is(CHANNELSPLITREG))
+        return CVorn4LIRInstruction::GetWrittenSlotPartition(destination);
+    const uint32_t quarter = GetQuarter();
+    if (IsNoMask())
+        return kWholePlacement;
+    if (GetSimdWidth() != 16)
+        return kQuarterPlacement;
+    return quarter == 0 || quarter == 2 ? kQuarterPlacement + quarter + (destination != 0)
+                                        : kWholePlacement;
+}
+
+void CVorn4CommonSplitInstruction::UpdateNonMultipleSet(
+    uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const {
+    if (!IsSourceKnownMultiple(0, divisor, nonMultiples))
+        CVorn4LIRInstruction::UpdateNonMultipleSet(divisor, nonMultiples, changed);
+}
+
+uint32_t CVorn4CommonSplitInstruction::Simplify(
+    CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable&, CVorn4RegImmedMap& known) {
+    replacement = nullptr;
+    return PassOnImmediates(known);
+}
+
+uint32_t CVorn4CommonSplitInstruction::GetValueNumberingHashKey(
+    SValueNumberingKeyHeader& header) const {
+    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
+    if (!Succeeded(result))
+        return result;
+    auto& key = static_cast<SVorn4CommonSplitValueNumberingHashKey&>(header);
+    // The key has no room for an immediate.
+    if (GetImmediateMask() || !FillKeyField(key.readRegisters, ReadRegisters()))
+        return kInvalidRequest;
+    key.registerCount = Source(0).count;
+    key.dropsUnusedParts = dropsUnusedParts_;
+    key.opcode = GetOpcode();
+    return kSuccess;
+}
+
+uint32_t CVorn4CommonSplitInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
+    CNativeEmitter emitter(context, *this);
+    emitter.CopyRegisters(WrittenRegisters(), ReadRegisters());
+    return emitter.GetResult();
+}
+
+// ---- Parts that nobody reads. Source and destinations hold the same registers in the same order.
+
+bool CVorn4CommonSplitInstruction::IsAddedDestinationSourceUnused(
+    uint32_t source, uint32_t index) const {
+    return Is(CHANNELSPLITREG) && source == 0 && unusedSources_.IsSet(index);
+}
+
+void CVorn4CommonSplitInstruction::RecordLiveWrittenRegisters(const CRegisterSet& live) {
+    if (!TracksUnusedParts())
+        return;
+    unusedSources_.Clear();
+    for (const SWrittenSlot& part : WrittenSlots()) {
+        const auto registers = RegistersOf(part);
+        if (std::any_of(
+                registers.begin(), registers.end(), [&](uint32_t reg) { return live.IsSet(reg); }))
+            continue;
+        for (uint32_t i = 0; i < part.count; ++i)
+            unusedSources_.SetBit(part.offset + i);
+    }
+}
+
+uint32_t CVorn4CommonSplitInstruction::DropUnneededPartialWriteSources(
+    const CRegisterSet&, const CRegisterSet&, CVorn4SSAMappingTable& table) {
+    if (!TracksUnusedParts() || unusedSources_.IsEmpty())
+        return kSuccess;
+    uint32_t result = RemoveFromSSAMappingTable(table);
+    for (uint32_t i = GetDestinationCount(); i-- > 0 && Succeeded(result);) {
+        const SWrittenSlot& part = Destination(i);
+        while (part.count && unusedSources_.IsSet(part.offset + part.count - 1)) {
+            const uint32_t position = part.offset + part.count - 1;
+            unusedSources_.ClearBit(position);
+            RemoveReadRegister(position);
+            RemoveWrittenRegister(position);
+        }
+    }
+    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
+}
+
+} // namespace Dovr3D
