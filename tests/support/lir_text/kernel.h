@@ -52,7 +52,7 @@ inline constexpr uint32_t kFirstVirtualRegister = 16;
 struct SSetup {
     uint32_t generation = Dovr3D::kGeneration7;
     uint32_t simdWidth = 8;
-    Dovr3D::SKernelCompileFlags flags;
+    Dovr3D::SKernelCompileFlags flags{};
 };
 
 class CKernel {

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "dovr3d/compiler/lir/channel_serial/comparison.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
 #include "dovr3d/compiler/lir/common/function_instruction.h"
@@ -216,6 +217,9 @@ private:
         if (instruction_.IsFlowControl())
             PrintComparison(static_cast<const CVorn6CommonFlowControlInstruction&>(instruction_)
                                 .GetConditionalModifier());
+        if (instruction_.GetKind() == EInstructionKind::ChannelSerialComparison)
+            PrintComparison(static_cast<const CVorn4CSComparisonInstruction&>(instruction_)
+                                .GetConditionalModifier());
     }
     void PrintComparison(EComparison comparison) {
         for (const auto& name : kComparisons) {
@@ -224,8 +228,9 @@ private:
         }
     }
     void PrintConstantBuffer() {
-        if (!instruction_.IsDualOrBlockConstantLoad() &&
-            !instruction_.IsDualOrImmediateBlockConstantLoad())
+        const auto opcode = static_cast<ECommonOpcode>(instruction_.GetOpcode());
+        if (instruction_.GetKind() != EInstructionKind::DataMovement ||
+            (opcode > LOADBLOCKCONSTANT && opcode != LOADDUALCONSTANT_SAMPLER))
             return;
         const auto& load = static_cast<const CVorn4CommonDataMovementInstruction&>(instruction_);
         SeparateSource();

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "dovr3d/compiler/lir/channel_serial/alu.h"
+#include "dovr3d/compiler/lir/channel_serial/comparison.h"
 #include "dovr3d/compiler/lir/common/cycle_counter.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/end_of_thread.h"
@@ -308,12 +310,15 @@ uint32_t CTranslator::AddPhi(const SStatement& statement) {
     return list_.Append(phi);
 }
 
+// Of a value that the text names whole, or else the usual one.
 uint32_t CTranslator::GetValueSize(const SStatement& statement) const {
-    for (const auto* operands : {&statement.destinations, &statement.sources}) {
-        for (const SOperand& operand : *operands) {
-            if (operand.kind == SOperand::EKind::Register && operand.namesAll)
-                return static_cast<uint32_t>(operand.registers.size());
-        }
+    const bool isSplit = statement.word == GetOpcodeName(CHANNELSPLITREG) ||
+                         statement.word == GetOpcodeName(SIMDSPLITREG);
+    std::vector<SOperand> operands = isSplit ? std::vector<SOperand>() : statement.destinations;
+    operands.insert(operands.end(), statement.sources.begin(), statement.sources.end());
+    for (const SOperand& operand : operands) {
+        if (operand.kind == SOperand::EKind::Register && operand.namesAll)
+            return static_cast<uint32_t>(operand.registers.size());
     }
     return GetRegistersPerValue(ParseModifiers(statement, simdWidth_).simdWidth);
 }
@@ -321,6 +326,8 @@ uint32_t CTranslator::GetValueSize(const SStatement& statement) const {
 uint32_t CTranslator::AddOpcode(const SStatement& statement) {
     CVorn4LIRInstruction* instruction = nullptr;
     const uint32_t result = CreateInstruction(statement, instruction);
+    if (result == kInvalidRequest)
+        Fail(statement, "the generation has no such instruction");
     if (!Succeeded(result))
         return result;
     const SModifiers modifiers = ParseModifiers(statement, simdWidth_);
@@ -347,6 +354,20 @@ uint32_t CTranslator::CreateInstruction(const SStatement& statement, CVorn4LIRIn
 
     // "SYNC" is two opcodes, the first of them for generation 6.
     const auto common = FindOpcode<ECommonOpcode>(statement.word, !isGeneration6);
+    if (const auto opcode = FindOpcode<EAluOpcode>(statement.word); opcode && !common) {
+        if (IsBetween(*opcode, EAluOpcode::FCMP, EAluOpcode::DISCARD_KILLPIX_PREDICATED)) {
+            CVorn6CSComparisonInstruction* comparison;
+            const uint32_t result = CVorn6CSComparisonInstruction::Create(pool, descriptor_,
+                *opcode, width, valueSize, statement.destinations.size() > 1, comparison);
+            if (comparison)
+                comparison->SetConditionalModifier(modifiers.comparison);
+            return Answer(result, comparison, out);
+        }
+        CVorn4CSALUInstruction* alu;
+        const uint32_t result = CVorn4CSALUInstruction::Create(
+            pool, descriptor_, *opcode, width, valueSize, statement.predicate.has_value(), alu);
+        return Answer(result, alu, out);
+    }
     if (!common)
         Fail(statement, "unknown opcode " + statement.word);
     const ECommonOpcode opcode = *common;
