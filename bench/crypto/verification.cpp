@@ -78,7 +78,7 @@ BENCHMARK(Blob)->Arg(1 << 10)->Arg(1 << 20);
 
 } // namespace
 
-const crypto::TrustedKeys* crypto::GetTrustedKeys() {
-    static const TrustedKeys keys = Builder().Trusted();
+const crypto::STrustedKeys* crypto::GetTrustedKeys() {
+    static const STrustedKeys keys = Builder().Trusted();
     return &keys;
 }

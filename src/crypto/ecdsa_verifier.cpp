@@ -68,7 +68,7 @@ bool EcdsaVerifyDigestSignature(
 }
 
 void LoadEcKeySlot(const BigNum* scalar, const EcPoint* point, int slot, EcCurve& curve) {
-    EcKeySlot& destination = curve.keySlots[slot];
+    SEcKeySlot& destination = curve.keySlots[slot];
     if (scalar) {
         BigNumCopy(*scalar, destination.scalar);
         destination.scalar.isNegative = false;
@@ -88,10 +88,10 @@ bool EcdsaVerifyCore(const BigNum& e, const BigNum& r, const BigNum& s, EcCurve&
             return false;
     }
 
-    // With w = 1 / s in Montgomery form, one multiplication makes a plain product.
+    // w = 1 / s, which exists as n is prime. With its Montgomery form one multiplication makes a
+    // plain product.
     EcNumber w, u1, u2;
-    if (BigNumModInverse(s, n, w) != ArithmeticStatus::Success)
-        return false;
+    BigNumModInverse(s, n, w);
     MontgomeryToForm(w, curve.order, w);
     MontgomeryMultiply(e, w, curve.order, u1);
     MontgomeryMultiply(r, w, curve.order, u2);

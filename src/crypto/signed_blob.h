@@ -29,25 +29,25 @@ static_assert(sizeof(SignedBlobHeader) == 32);
 static_assert(offsetof(SignedBlobHeader, certificateOffset) == 8);
 
 // Inside a certificate everything is bytes, at any address, with numbers big-endian.
-struct SignerPart {
+struct SSignerPart {
     uint8_t unread0[20];
     uint8_t signerId[4];
     uint8_t unread24[4];
     EcPublicKey key;
 };
-static_assert(sizeof(SignerPart) == 92 && offsetof(SignerPart, key) == 28);
+static_assert(sizeof(SSignerPart) == 92 && offsetof(SSignerPart, key) == 28);
 
 // There are two sizes, which differ in what comes before the intermediate key.
 template <size_t kUnreadSize>
 struct SignerCertificate {
-    struct IssuerPart {
+    struct SIssuerPart {
         uint8_t unread[kUnreadSize];
         EcPublicKey key;
     };
 
-    SignerPart signer;
+    SSignerPart signer;
     EcSignature signerSignature;
-    IssuerPart issuer;
+    SIssuerPart issuer;
     EcSignature issuerSignature;
 };
 static_assert(sizeof(SignerCertificate<16>) == 300 && sizeof(SignerCertificate<20>) == 304);
@@ -62,20 +62,20 @@ struct SignedBlobDescriptor {
 
 // The parts of a certificate of either size, which it does not own; all null until it is set.
 struct CertificateView {
-    const SignerPart* signer = nullptr;
+    const SSignerPart* signer = nullptr;
     const EcSignature* signerSignature = nullptr;
     std::span<const uint8_t> issuer;
     const EcPublicKey* issuerKey = nullptr;
     const EcSignature* issuerSignature = nullptr;
 };
 
-struct SignedPayload {
+struct SSignedPayload {
     std::span<const uint8_t> bytes;
     uint32_t signerId;
 };
 
 // The payload, inside the blob, when everything about it holds. Any bytes may be passed.
-std::optional<SignedPayload> OpenSignedBlob(std::span<const uint8_t> blob);
+std::optional<SSignedPayload> OpenSignedBlob(std::span<const uint8_t> blob);
 
 [[nodiscard]] bool VerifySignedBlob(const SignedBlobDescriptor& blob);
 // Answers who signed the blob that this thread has verified last, and false when that one failed.

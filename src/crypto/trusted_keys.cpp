@@ -34,8 +34,8 @@ namespace {
 
 #if defined(TESK_ROOT_KEY) && defined(TESK_REVOKED_KEY)
 
-const TrustedKeys* GetTrustedKeys() {
-    static constexpr TrustedKeys kKeys = {
+const STrustedKeys* GetTrustedKeys() {
+    static constexpr STrustedKeys kKeys = {
         .root = KeyFromHex(TESK_ROOT_KEY),
         .revoked = {KeyFromHex(TESK_REVOKED_KEY)},
     };
@@ -44,7 +44,7 @@ const TrustedKeys* GetTrustedKeys() {
 
 #else
 
-const TrustedKeys* GetTrustedKeys() {
+const STrustedKeys* GetTrustedKeys() {
     return nullptr;
 }
 

@@ -7,7 +7,7 @@
 
 namespace crypto {
 
-struct TrustedKeys {
+struct STrustedKeys {
     // Signs the keys that sign the signers' keys.
     EcPublicKey root;
     // Signers' keys that are no longer accepted.
@@ -16,6 +16,6 @@ struct TrustedKeys {
 
 // Answers null when the driver was built without keys; nothing signed is accepted then. The source
 // file defines nothing else, so that a test can link its own keys in its place.
-const TrustedKeys* GetTrustedKeys();
+const STrustedKeys* GetTrustedKeys();
 
 } // namespace crypto

@@ -58,6 +58,17 @@ TEST(EcdsaVerifier, RefusesSignatureNumbersOutsideTheOrder) {
     }
 }
 
+// With r = -e / d the sum of both products is the point at infinity, which has no coordinates.
+TEST(EcdsaVerifier, RefusesASignatureThatLeadsToInfinity) {
+    const Number n = reference::P256Order();
+    const Number privateKey(12345);
+    Number r;
+    BN_mod_inverse(r, privateKey, n, reference::Context());
+    BN_mod_mul(r, r, reference::DigestNumber(kData), n, reference::Context());
+    BN_sub(r, n, r);
+    EXPECT_EQ(Verify(Signer(privateKey).Key(), reference::PairBytes(r, Number(1))), Invalid);
+}
+
 TEST(EcdsaVerifier, RefusesKeysThatAreNoPoints) {
     // With the point at infinity as key the digest itself would sign: r = x(G), s = e.
     const auto [x, y] = reference::P256().Affine(reference::P256().Generator());
@@ -112,6 +123,21 @@ TEST(EcdsaVerifier, ReducesTheCoordinateThatIsComparedWithR) {
         reference::KeyBytes(reference::P256().Sum(k1, reference::P256().Generator(), k2, point));
     EXPECT_EQ(Verify(key, reference::PairBytes(r, Number(1))), Valid);
     EXPECT_EQ(Verify(key, reference::PairBytes(x, Number(1))), Invalid);
+}
+
+TEST(EcKeySlots, KeepWhatIsNotLoaded) {
+    EcCurve curve;
+    ASSERT_EQ(EcCurveSelect(EcCurveId::P256, curve), ArithmeticStatus::Success);
+    EcPoint point;
+    EcMultiplyPoint(curve.generator, BigNumConstTwo, point, curve);
+    BigNumHolder<1> scalar;
+    BigNumSetWords(true, std::array{5u}, scalar);
+    LoadEcKeySlot(nullptr, &point, 0, curve);
+    LoadEcKeySlot(&scalar, nullptr, 0, curve);
+    EXPECT_EQ(Number(curve.keySlots[0].scalar), Number(5));
+    EXPECT_TRUE(EcPointMatch(curve.keySlots[0].point, point, curve));
+    EXPECT_TRUE(curve.keySlots[0].point.isAffine);
+    EXPECT_TRUE(EcPointIsInfinity(curve.keySlots[1].point));
 }
 
 TEST(EcdsaVerifier, ThreadsDoNotDisturbEachOther) {

@@ -25,7 +25,7 @@ struct SignedBlobBuilder {
     std::vector<uint8_t> payload = {'k', 'e', 'r', 'n', 'e', 'l'};
 
     // The keys with which the driver accepts it.
-    crypto::TrustedKeys Trusted() const {
+    crypto::STrustedKeys Trusted() const {
         return {.root = root.Key(), .revoked = {Signer(1004).Key()}};
     }
 

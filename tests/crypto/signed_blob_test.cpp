@@ -9,10 +9,10 @@
 
 namespace crypto {
 
-static const TrustedKeys* trustedKeys = nullptr;
+static const STrustedKeys* trustedKeys = nullptr;
 
 // In place of the keys that the driver is built with.
-const TrustedKeys* GetTrustedKeys() {
+const STrustedKeys* GetTrustedKeys() {
     return trustedKeys;
 }
 
@@ -36,7 +36,7 @@ protected:
     }
 
     SignedBlobBuilder builder_;
-    TrustedKeys trusted_ = builder_.Trusted();
+    STrustedKeys trusted_ = builder_.Trusted();
 };
 
 TEST_F(SignedBlob, OpensWithEitherCertificateAtAnyAddress) {
@@ -159,6 +159,8 @@ TEST_F(SignedBlob, TellsTheSignerOfTheLastBlobOfThisThreadOnly) {
     // The certificate alone vouches for no blob.
     CertificateView view;
     EXPECT_FALSE(VerifySignerCertificate(view));
+    EXPECT_EQ(VerifyCertificateSignerPart(view), SignatureVerdict::MissingInput);
+    EXPECT_EQ(VerifyBlobPayload(view, {}, good), SignatureVerdict::MissingInput);
     ASSERT_TRUE(SetCertificateView(std::span(good).subspan(sizeof(SignedBlobHeader), 300), view));
     ASSERT_TRUE(Opens(good));
     EXPECT_TRUE(VerifySignerCertificate(view));
