@@ -39,6 +39,7 @@ CertificateView ViewOf(std::span<const uint8_t> bytes) {
 } // namespace
 
 std::optional<SSignedPayload> OpenSignedBlob(std::span<const uint8_t> blob) {
+    isVerified = false;
     SignedBlobHeader header;
     if (blob.size() < sizeof(header))
         return std::nullopt;
@@ -59,12 +60,12 @@ std::optional<SSignedPayload> OpenSignedBlob(std::span<const uint8_t> blob) {
 bool VerifySignedBlob(const SignedBlobDescriptor& blob) {
     isVerified = false;
     CertificateView view;
-    if (blob.signature.size() != sizeof(EcSignature) ||
+    if (blob.signature.size() != sizeof(SEcSignature) ||
         !SetCertificateView(blob.certificate, view) || !VerifySignerCertificate(view)) {
         return false;
     }
-    EcSignature signature;
-    std::ranges::copy(blob.signature, signature.begin());
+    SEcSignature signature;
+    std::memcpy(&signature, blob.signature.data(), sizeof(signature));
     isVerified = VerifyBlobPayload(view, signature, blob.payload) == SignatureVerdict::Valid;
     return isVerified;
 }
@@ -120,7 +121,7 @@ bool CheckRevocationList(const CertificateView& view) {
 }
 
 SignatureVerdict VerifyBlobPayload(
-    const CertificateView& view, const EcSignature& signature, std::span<const uint8_t> payload) {
+    const CertificateView& view, const SEcSignature& signature, std::span<const uint8_t> payload) {
     if (!view.signer)
         return SignatureVerdict::MissingInput;
     return GetSignatureVerifier().Verify(payload, view.signer->key, signature);

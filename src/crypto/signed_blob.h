@@ -33,7 +33,7 @@ struct SSignerPart {
     uint8_t unread0[20];
     uint8_t signerId[4];
     uint8_t unread24[4];
-    EcPublicKey key;
+    SEcPublicKey key;
 };
 static_assert(sizeof(SSignerPart) == 92 && offsetof(SSignerPart, key) == 28);
 
@@ -42,13 +42,13 @@ template <size_t kUnreadSize>
 struct SignerCertificate {
     struct SIssuerPart {
         uint8_t unread[kUnreadSize];
-        EcPublicKey key;
+        SEcPublicKey key;
     };
 
     SSignerPart signer;
-    EcSignature signerSignature;
+    SEcSignature signerSignature;
     SIssuerPart issuer;
-    EcSignature issuerSignature;
+    SEcSignature issuerSignature;
 };
 static_assert(sizeof(SignerCertificate<16>) == 300 && sizeof(SignerCertificate<20>) == 304);
 static_assert(alignof(SignerCertificate<16>) == 1);
@@ -63,10 +63,10 @@ struct SignedBlobDescriptor {
 // The parts of a certificate of either size, which it does not own; all null until it is set.
 struct CertificateView {
     const SSignerPart* signer = nullptr;
-    const EcSignature* signerSignature = nullptr;
+    const SEcSignature* signerSignature = nullptr;
     std::span<const uint8_t> issuer;
-    const EcPublicKey* issuerKey = nullptr;
-    const EcSignature* issuerSignature = nullptr;
+    const SEcPublicKey* issuerKey = nullptr;
+    const SEcSignature* issuerSignature = nullptr;
 };
 
 struct SSignedPayload {
@@ -92,6 +92,6 @@ SignatureVerdict VerifyCertificateSignerPart(const CertificateView& view);
 // Whether the signer's key may still be used.
 [[nodiscard]] bool CheckRevocationList(const CertificateView& view);
 SignatureVerdict VerifyBlobPayload(
-    const CertificateView& view, const EcSignature& signature, std::span<const uint8_t> payload);
+    const CertificateView& view, const SEcSignature& signature, std::span<const uint8_t> payload);
 
 } // namespace crypto

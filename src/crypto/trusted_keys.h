@@ -9,9 +9,9 @@ namespace crypto {
 
 struct STrustedKeys {
     // Signs the keys that sign the signers' keys.
-    EcPublicKey root;
+    SEcPublicKey root;
     // Signers' keys that are no longer accepted.
-    std::array<EcPublicKey, 1> revoked;
+    std::array<SEcPublicKey, 1> revoked;
 };
 
 // Answers null when the driver was built without keys; nothing signed is accepted then. The source

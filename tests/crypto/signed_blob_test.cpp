@@ -135,9 +135,8 @@ TEST_F(SignedBlob, RefusesEverythingWhenTheRootKeyIsNoKey) {
     EXPECT_FALSE(Opens(builder_.Build()));
     std::vector<uint8_t> blob = builder_.Build();
     auto* certificate = reinterpret_cast<SignerCertificate<16>*>(&blob[sizeof(SignedBlobHeader)]);
-    certificate->issuerSignature =
-        reference::PairBytes(reference::P256().Affine(reference::P256().Generator()).first,
-            reference::DigestNumber(reference::BytesOf(certificate->issuer)));
+    certificate->issuerSignature = {reference::KeyBytes(reference::P256().Generator()).x,
+        reference::Digest(reference::BytesOf(certificate->issuer))};
     EXPECT_FALSE(Opens(blob));
 }
 
@@ -155,6 +154,7 @@ TEST_F(SignedBlob, TellsTheSignerOfTheLastBlobOfThisThreadOnly) {
     }).join();
     EXPECT_TRUE(GetSignedBlobSignerId(signerId));
     EXPECT_EQ(signerId, 258u);
+    EXPECT_FALSE(Opens({}));
 
     // The certificate alone vouches for no blob.
     CertificateView view;
