@@ -1,4 +1,4 @@
-// Gives each value of a kernel hardware registers, or says for which ones there is no room.
+// Gives each value of a kernel registers of the hardware, or says for which ones there is no room.
 //
 // One call is one attempt with one budget. What fails may fit into a larger budget, after a rename
 // or after spilling; the compile driver decides.
@@ -16,42 +16,42 @@ class CVorn4ShaderSymbolTable;
 enum class EShaderStage : uint32_t;
 
 struct SAllocationOptions {
-    uint32_t budget = 0;    // general registers
-    uint32_t flagCount = 0; // flag registers
+    uint32_t budget = 0; // general registers
+    uint32_t flagCount = 0;
     // At the top of the budget, for values that find no other place.
     uint32_t reservedCount = 0;
     ERegisterFile file = ERegisterFile::Single;
     EShaderStage stage{};
-    // Uses the banks that AssignRegisterBanks prefers.
+    // Places values in the banks that AssignRegisterBanks chose.
     bool usesBanks = false;
-    // Each search begins behind the last value placed, so that a register rests before it is
+    // Each search begins behind the last value placed, so that registers rest before they are
     // written again.
     bool rotatesStart = false;
-    // Values that could do with other registers are renamed before anything is spilled.
+    // When a value finds no place, others shall get new numbers first, if any can.
     bool allowsRename = false;
 };
 
-// What an attempt finds out.
+// What comes of an attempt.
 struct SRegisterAllocation {
-    // By register number: the hardware's.
+    // By register: its place.
     CRegisterList assignment;
-    // Heads of the values without a place that can be spilled.
+    // Heads of the values that find no place and can be spilled.
     Ktl::CSparseSet<CAllocator> spilled;
-    // Registers that may get other numbers.
+    // Registers that may get new numbers.
     Ktl::CSparseSet<CAllocator> renamed;
+    uint32_t registersUsed = 0;
 
     bool lacksRegisters = false;
     bool lacksFlags = false;
     bool wantsRename = false;
-    // Some value has no place and would not take less room in memory: spilling changes nothing.
-    bool isStuck = false;
-    uint32_t registersUsed = 0;
 
     bool IsComplete() const { return !lacksRegisters && !lacksFlags && !wantsRename; }
+    // What finds no place was made by spilling, or is as short-lived: more of it changes nothing.
+    bool IsStuck() const { return (lacksRegisters || lacksFlags) && spilled.IsEmpty(); }
 };
 
-// `endOfThreadRegisters` are those that messages send at the end of the thread: from generation 7
-// on they must be the last ones. The graph's degrees are used up.
+// `endOfThreadRegisters` are those that messages send at the end of the thread; from generation 7
+// on they must be the last ones. The degrees in the graph are used up.
 uint32_t AllocateRegisters(CVorn4LIRInterferenceGraph& interference,
     const CVorn4ShaderSymbolTable& symbols, const SSpillCosts& costs,
     const CRegisterList& endOfThreadRegisters, const SAllocationOptions& options,

@@ -23,6 +23,10 @@ inline constexpr uint32_t kChannelPlacements = 14;
 // Of one register of a destination, from what GetWrittenSlotPartition answers.
 EChannelPlacement GetChannelPlacement(uint32_t partition, uint32_t index);
 
+// Whether one register can hold now a value of the first, now one of the second.
+constexpr bool AreCompatible(EChannelPlacement first, EChannelPlacement second) {
+    return first == second || first <= EChannelPlacement::Any || second <= EChannelPlacement::Any;
+}
 // Of a register with writes of both.
 constexpr EChannelPlacement Unite(EChannelPlacement first, EChannelPlacement second) {
     return first == second ? first : EChannelPlacement::Any;

@@ -22,10 +22,11 @@ struct SCoalescingOptions {
     bool hasOneEndOfThread = true;
 };
 
-// Merges what doesn't interfere, in the classes and in the graph. Sets `isChanged` when it merged
-// anything: the graph then knows too much interference and is built again.
-uint32_t CoalesceCopies(CVorn4LIRControlFlowGraph& graph, CVorn4LIRInterferenceGraph& interference,
+// Merges what doesn't interfere, in the classes and in the graph, and removes the copies that are
+// none any more. Answers whether anything was merged: the graph then knows of more interference
+// than there is, and is built again.
+bool CoalesceCopies(CVorn4LIRControlFlowGraph& graph, CVorn4LIRInterferenceGraph& interference,
     std::span<CRegisterClass> classes, const CVorn4ShaderSymbolTable& symbols,
-    const SCoalescingOptions& options, bool& isChanged);
+    const SCoalescingOptions& options);
 
 } // namespace Dovr3D

@@ -8,13 +8,13 @@
 //     uint32_t result = builder.Initialize();
 //     ...for each function: result = builder.CollectValues(graph);
 //     interference.LinkValues();
-//     bool isChanged;
+//     bool isMerged;
 //     do {
 //         interference.ResetEdges();
 //         ...for each function: result = builder.BuildInterferenceGraph(graph);
-//         isChanged = false;
-//         ...for each function: result = CoalesceCopies(graph, ..., isChanged);
-//     } while (isChanged);
+//         isMerged = false;
+//         ...for each function: isMerged |= CoalesceCopies(graph, ...);
+//     } while (isMerged);
 #pragma once
 
 #include <array>
@@ -58,10 +58,15 @@ private:
     uint32_t VisitInstruction(const CVorn4LIRInstruction& instruction);
     uint32_t VisitCall(
         const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRInstruction& instruction);
+    bool CopiesPayload(const CVorn4LIRInstruction& instruction) const;
     void KeepSources(const CVorn4LIRInstruction& instruction);
     bool HasAlignmentConflict(const CVorn4LIRInstruction& instruction) const;
+    void SeparateOldContents(const CVorn4LIRInstruction& instruction);
+    void AddInterference(uint32_t reg, CRegisterSet& others, uint32_t source);
+    uint32_t AddSiblingInterference(const CVorn4LIRInstruction& instruction);
+    CRegisterSet* FindHurtSiblings(EChannelPlacement placement);
 
-    uint32_t GetRegister(uint32_t reg) const;
+    uint32_t GetRegister(uint32_t codeRegister) const;
     CRegisterSet& GetLive(uint32_t reg);
 
     CVorn4LIRInterferenceGraph& interference_;
@@ -74,9 +79,10 @@ private:
     CRegisterSet general_;
     CRegisterSet flags_;
     // What lives in the dominator siblings of the block, and what of it a write hurts that fills
-    // its registers like this.
+    // registers like this. A bit tells whether that is known for the current block.
     CRegisterSet siblings_;
     std::array<CRegisterSet, kChannelPlacements> hurtSiblings_;
+    uint32_t knownHurtSiblings_ = 0;
     // By position among the registers written: where the value comes from.
     CRegisters moved_;
 };

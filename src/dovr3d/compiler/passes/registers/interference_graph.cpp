@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/passes/registers/interference_graph.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "containers/release.h"
 #include "services/result.h"
@@ -66,6 +67,14 @@ void CVorn4LIRInterferenceGraph::LinkValues() {
         GetNode(head).width = end - head;
         head = std::max(end, head + 1);
     }
+}
+
+EAlignment CVorn4LIRInterferenceGraph::GetAlignment(uint32_t reg) const {
+    const uint32_t head = GetNode(reg).head;
+    const EAlignment alignment = GetNode(head).GetAlignment();
+    if (alignment == EAlignment::Any || (reg - head) % 2 == 0)
+        return alignment;
+    return alignment == EAlignment::Odd ? EAlignment::Even : EAlignment::Odd;
 }
 
 // ---- Interference
@@ -134,6 +143,14 @@ uint32_t CVorn4LIRInterferenceGraph::GetEffectiveDegree(uint32_t head) const {
         return node.kind == ERegisterKind::Flag ? 2 * degree : degree + 1;
     const bool hasBank = node.bank != CNode::kNoBank;
     return degree + (hasBank && descriptor_.renderCoreGeneration == kGeneration6);
+}
+
+void CVorn4LIRInterferenceGraph::SortNodes(
+    std::span<uint32_t> heads, const Ktl::CDynamicArray<uint32_t, CAllocator>& keys) const {
+    const auto rank = [&](uint32_t head) {
+        return std::tuple(keys.GetElement(head), ~GetNode(head).width, head);
+    };
+    std::ranges::sort(heads, {}, rank);
 }
 
 } // namespace Dovr3D

@@ -13,6 +13,7 @@
 #include <bit>
 #include <cstdint>
 #include <iterator>
+#include <span>
 #include <utility>
 
 #include "containers/allocator.h"
@@ -92,6 +93,9 @@ public:
         return GetNode(reg).kind != ERegisterKind::None && GetNode(reg).head == reg;
     }
 
+    // Where a register of a value will lie: even, odd, or any of both.
+    EAlignment GetAlignment(uint32_t reg) const;
+
     // Somebody reads or writes these registers as one value. 2 when the graph doesn't have them or
     // when they are known to be of the other kind.
     uint32_t RecordUse(ERegisterKind kind, uint32_t firstRegister, uint32_t count);
@@ -136,6 +140,10 @@ public:
             visit(neighbour);
         });
     }
+
+    // Smaller keys first, then wider values, then smaller numbers. Keys are found by register.
+    void SortNodes(
+        std::span<uint32_t> heads, const Ktl::CDynamicArray<uint32_t, CAllocator>& keys) const;
 
 private:
     explicit CVorn4LIRInterferenceGraph(const SPlatformDescriptor& descriptor)

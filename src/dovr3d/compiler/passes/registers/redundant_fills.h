@@ -1,5 +1,5 @@
-// Once registers are assigned: a fill whose value still stands in some register becomes a copy from
-// there, or vanishes.
+// Looks, once registers are assigned, for fills whose value still stands in some register: they
+// become copies from there, or vanish. Spilled flags come back from the flag that held them last.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@ namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
 
-// `simdWidth` is that of the dispatch.
+// `simdWidth` is that of the dispatch. Registers beyond the counts are not looked at.
 uint32_t RemoveRedundantFills(CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth,
     uint32_t flagCount, uint32_t registerCount);
 

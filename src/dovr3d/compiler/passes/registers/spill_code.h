@@ -1,5 +1,5 @@
-// Keeps values in memory between their uses: a store behind each write, a fill into fresh registers
-// in front of each read. Flags go to general registers instead.
+// Keeps values in memory between their uses: behind each write they go there, in front of each read
+// they come back into fresh registers. Flags go to general registers instead.
 #pragma once
 
 #include <cstdint>
@@ -14,18 +14,19 @@ class CVorn4LIRInterferenceGraph;
 class CVorn4ShaderSymbolTable;
 class IShaderDecomposer;
 
-// By register number.
+// By register.
 struct SSpillPlan {
     CRegisterSet spilled;
-    // Spilled registers that nobody reads need no store.
+    // Those of them that somebody reads. What nobody reads is not kept.
     CRegisterSet read;
-    // The slot of the thread's scratch memory for a general register; the first of the registers
-    // that keep a flag.
+    // Of a general register: its slot in the thread's scratch memory. Of a flag: the first of the
+    // general registers that keep it.
     CRegisterList homes;
-    // Fills must not touch what lives in the dominator siblings of their block.
-    bool separatesSiblings = false;
+    // The blocks know what lives in their dominator siblings.
+    bool knowsSiblings = false;
 };
 
+// Fresh registers come from the renumbering counter of the symbols.
 uint32_t InsertSpillCode(CVorn4LIRControlFlowGraph& graph, const SSpillPlan& plan,
     const CVorn4LIRInterferenceGraph& interference, IShaderDecomposer& decomposer,
     CVorn4ShaderSymbolTable& symbols);

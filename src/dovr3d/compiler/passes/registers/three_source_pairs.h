@@ -1,4 +1,4 @@
-// The pairs of registers that one instruction reads at the same time: they should come from
+// The pairs of registers that one instruction reads at the same time: they had better lie in
 // different banks of the register file.
 #pragma once
 
@@ -14,25 +14,36 @@ namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
 class CVorn4LIRInstruction;
-class CVorn4ShaderSymbolTable;
 
+// Two of the sources of an instruction.
 struct SThreeSourcePair {
-    uint32_t firstSource = 0;
-    uint32_t secondSource = 0;
+    uint32_t first = 0;
+    uint32_t second = 0;
 };
-// None for an instruction that reads its sources one after the other.
+// None for instructions that read their sources one after the other.
 std::optional<SThreeSourcePair> GetThreeSourcePair(const CVorn4LIRInstruction& instruction);
 
 class CVorn4ThreeSourcePairGraph {
 public:
-    // The pairs of one function. Those of two registers that the payload fixes are left out.
-    uint32_t Build(const CVorn4LIRControlFlowGraph& graph, const CVorn4ShaderSymbolTable& symbols,
-        const SPlatformDescriptor& descriptor, uint32_t registerCount);
+    // Takes in the pairs of a function. Two registers below the first virtual one have their places
+    // already and make no pair.
+    uint32_t Build(const CVorn4LIRControlFlowGraph& graph, const SPlatformDescriptor& descriptor,
+        uint32_t firstVirtualRegister, uint32_t registerCount);
 
-    // Registers with many partners come first, each part in ascending order.
-    std::span<const uint32_t> GetRegisters() const;
+    // Those with many partners first, and each part in ascending order.
+    std::span<const uint32_t> GetRegisters() const {
+        return {registers_.begin(), registers_.end()};
+    }
     // One for each pair, so a register may stand here several times.
-    std::span<const uint32_t> GetPartners(uint32_t index) const;
+    std::span<const uint32_t> GetPartners(uint32_t reg) const;
+
+private:
+    using CRegisters = Ktl::CDynamicArray<uint32_t, CAllocator>;
+
+    CRegisters registers_;
+    CRegisters partners_;
+    // By register: where its partners end. They begin where those of the register before it end.
+    CRegisters ends_;
 };
 
 } // namespace Dovr3D
