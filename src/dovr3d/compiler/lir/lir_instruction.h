@@ -165,6 +165,9 @@ public:
     // How many of the last sources, and of the last fixed ones, AddPartialWriteSources added.
     uint32_t GetAddedSourceCount() const { return addedSourceCount_; }
     uint32_t GetAddedFixedSourceCount() const { return addedFixedSourceCount_; }
+    // The added source that reads what the destination held before; null when there is none.
+    SReadSlot* FindOldValue(uint32_t destination);
+    SReadSlot* FindFixedOldValue(uint32_t destination);
 
     SReadSlot& Source(uint32_t source) { return readSlots_[fixedSourceCount_ + source]; }
     const SReadSlot& Source(uint32_t source) const {

@@ -7,8 +7,11 @@
 namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
+class CVorn4LIRInstruction;
 
-// Puts the copies behind such instructions, which get the dead mark. Liveness has marked the blocks
+bool IsEmptyWrite(CVorn4LIRInstruction& instruction);
+
+// Puts a copy behind each such instruction, which gets the dead mark. Liveness has marked the blocks
 // that hold some.
 uint32_t ReplaceEmptyWrites(CVorn4LIRControlFlowGraph& graph);
 
