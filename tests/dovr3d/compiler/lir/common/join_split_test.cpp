@@ -157,7 +157,7 @@ TEST(JoinAndSplit, AreMadeWholeOrNotAtAll) {
                  create(split, kGeneration7, SIMDSPLITREG, {1, 2})})
             EXPECT_TRUE(result == kSuccess || result == kOutOfMemory);
     });
-    EXPECT_GT(allocations, 6u);
+    EXPECT_EQ(allocations, 6u);
 }
 
 } // namespace
