@@ -522,6 +522,29 @@ TEST(NarrowDataMovement, MovesHalvesOfRegisters) {
     }
 }
 
+TEST(NarrowDataMovement, CopiesWholeRegistersEightWide) {
+    CEmission emission(kGeneration7, 4);
+    CLIRPool pool;
+    for (const uint32_t from : {60u, 61u}) {
+        CVorn4CommonDataMovementInstruction* copy;
+        ASSERT_EQ(CVorn4CommonDataMovementInstruction::Create(
+                      pool, emission.GetPlatform(), COPYREG, 8, 2, copy),
+            kSuccess);
+        copy->SetFlags(kNoMask);
+        for (uint32_t i = 0; i < 2; ++i) {
+            copy->SourceRegisters(0)[i] = from + i;
+            copy->DestinationRegisters(0)[i] = 80 + i;
+        }
+        EXPECT_TRUE(emission.Run(std::vector<CVorn4LIRInstruction*>{copy}));
+        for (uint32_t i = 0; i < 8; ++i) {
+            const uint32_t element = 4 * (from % 2) + i;
+            EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::R(40), i),
+                CEmission::GetInitial(from / 2 + element / 8, element % 8));
+        }
+        copy->Release();
+    }
+}
+
 // ---- Surfaces by a computed index
 
 TEST(DynamicDataMovement, ReadsTheBufferThatARegisterNames) {

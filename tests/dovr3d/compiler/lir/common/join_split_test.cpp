@@ -94,14 +94,18 @@ TEST(JoinAndSplit, JoinTheFlagsOfTwoHalves) {
     for (const uint32_t generation : {kGeneration7, kGeneration7_5}) {
         CEmission emission(generation, 32);
         CLIRPool pool;
-        // From f1.0 for the first half, f1.1 for the second.
-        auto& join = Make<CVorn4CommonJoinInstruction>(
-            pool, generation, JOINFLAG, 16, {1, 2}, {2, 3}, {0, 1, kTemporary, kTemporary + 1});
-        EXPECT_TRUE(join.IsFixedRegisterWrittenSlot(0));
-        emission.machine.SetElement<uint32_t>(eu::kFlag1, 0, 0xC0DE1234);
-        EXPECT_TRUE(emission.Run(std::vector<CVorn4LIRInstruction*>{&join}));
-        EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::kFlag0, 0), 0xC0DE1234);
-        join.Release();
+        // The flags of the halves, and where they go.
+        const std::pair<std::vector<uint32_t>, eu::SRegister> cases[] = {
+            {{2, 3}, eu::kFlag1}, {{0, 1}, eu::kFlag0}};
+        for (const auto& [parts, from] : cases) {
+            auto& join = Make<CVorn4CommonJoinInstruction>(
+                pool, generation, JOINFLAG, 16, {1, 2}, parts, {0, 1, kTemporary, kTemporary + 1});
+            EXPECT_TRUE(join.IsFixedRegisterWrittenSlot(0));
+            emission.machine.SetElement<uint32_t>(from, 0, 0xC0DE1234);
+            EXPECT_TRUE(emission.Run(std::vector<CVorn4LIRInstruction*>{&join}));
+            EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::kFlag0, 0), 0xC0DE1234);
+            join.Release();
+        }
     }
 }
 
