@@ -36,7 +36,7 @@ SNativeOperand CNativeEmitter::GetSource(uint32_t source, uint32_t index) const 
         return GetRegister(registers[0]).Skip(slot.subRegister).ForAllChannels();
     if (slot.isScalar2)
         return GetRegister(registers[0]).Skip(slot.subRegister).In(kVector);
-    return GetRegister(registers[index]).Skip(slot.subRegister);
+    return GetRegister(registers[std::min(index, slot.count - 1)]).Skip(slot.subRegister);
 }
 
 void CNativeEmitter::Begin(EUOpcode opcode, const SExecution& execution) {

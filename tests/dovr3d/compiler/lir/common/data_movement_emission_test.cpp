@@ -614,6 +614,24 @@ TEST_P(DataMovementEmission, PicksTheValueOfAnActiveChannel) {
     EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::kFlag0, 0), 0x12345678u);
 }
 
+TEST(WideDataMovement, PicksTheValueOfAChannelInEitherHalf) {
+    constexpr uint32_t kFirst = 20, kChannel = 30;
+    CEmission emission(kGeneration7, 32);
+    CMovements movements(emission);
+    emission.machine.SetChannels(0x00A00000);
+    for (const uint32_t second : {kFirst + 2, kFirst + 5}) {
+        auto& channel = movements.Make(GET_ACTIVE_CHANNEL, {}, {}, kChannel);
+        auto& read = movements.Make(
+            GET_VALUE_FROM_ACTIVE_CHANNEL, {.registerCount = 2}, {kFirst, second, kChannel});
+        for (uint32_t i = 0; i < 4; ++i) // a place to join the halves in
+            read.DestinationRegisters(1)[i] = 50 + i;
+        EXPECT_TRUE(emission.Run(std::vector<CVorn4LIRInstruction*>{&channel, &read}));
+        EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::R(kChannel), 0), 21u);
+        EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::R(kResult), 0),
+            CEmission::GetInitial(second, 5));
+    }
+}
+
 TEST_P(DataMovementEmission, SetsTheRoundingMode) {
     if (generation == kGeneration6)
         return;
