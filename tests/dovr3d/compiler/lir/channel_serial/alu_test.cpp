@@ -5,11 +5,10 @@
 
 #include <algorithm>
 #include <bit>
-#include <memory>
 #include <random>
 
+#include "dovr3d/compiler/lir/channel_serial/alu_fixture.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_meanings.h"
-#include "dovr3d/compiler/lir/emission.h"
 #include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
@@ -20,16 +19,8 @@ using enum EAluOpcode;
 
 constexpr uint32_t kSeed = 14101;
 
-constexpr uint32_t kFirstSource = 10;
-constexpr uint32_t kFirstResult = 40;
 constexpr uint32_t kFirstPrevious = 60;
 constexpr uint32_t kUnwritten = 0xABABABAB;
-
-struct SRelease {
-    void operator()(CVorn4LIRInstruction* instruction) const { instruction->Release(); }
-};
-template <class Instruction>
-using CHolder = std::unique_ptr<Instruction, SRelease>;
 
 // Which channels of a dispatch an instruction covers.
 struct SPlace {
@@ -115,30 +106,6 @@ SVariation MakeVariation(std::mt19937& random, const SAluMeaning& meaning) {
     }
     return variation;
 }
-
-class AluTest : public testing::TestWithParam<uint32_t> {
-protected:
-    const uint32_t generation = GetParam();
-
-    CHolder<CVorn4CSALUInstruction> Make(
-        EAluOpcode opcode, uint32_t width, bool isPredicated = false) {
-        CVorn4CSALUInstruction* instruction;
-        EXPECT_EQ(CVorn4CSALUInstruction::Create(pool, PlatformOf(generation), opcode, width,
-                      width / 8, isPredicated, instruction),
-            kSuccess);
-        for (uint32_t i = 0; i < instruction->GetSourceCount(); ++i) {
-            for (uint32_t half = 0; half < instruction->Source(i).count; ++half)
-                instruction->SourceRegisters(i)[half] = kFirstSource + 2 * i + half;
-        }
-        for (uint32_t i = 0; i < instruction->GetDestinationCount(); ++i) {
-            for (uint32_t half = 0; half < instruction->Destination(i).count; ++half)
-                instruction->DestinationRegisters(i)[half] = kFirstResult + 2 * i + half;
-        }
-        return CHolder<CVorn4CSALUInstruction>(instruction);
-    }
-
-    CLIRPool pool;
-};
 
 // ---- All opcodes
 
@@ -300,8 +267,7 @@ void AluOpcodeTest::Fold(const SAluMeaning& meaning, SVariation variation,
     isFolded = true;
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    Generations, AluOpcodeTest, testing::Values(kGeneration6, kGeneration7, kGeneration7_5));
+INSTANTIATE_TEST_SUITE_P(Generations, AluOpcodeTest, kGenerations);
 
 TEST_P(AluOpcodeTest, ComputesAndFoldsToWhatItMeans) {
     constexpr uint32_t kVariations = 24;
