@@ -7,9 +7,8 @@
 //                                work with
 //     DISCARD_KILLPIX            drops what the sampler has killed: source 0 has the pixel mask,
 //                                source 1 a mask of those that stay
-//     DISCARD_KILLPIX_PREDICATED drops the pixels for which the predicate, fixed source 1, holds
-//     and
-//                                fixed source 0 does not; source 0 has the pixel mask
+//     DISCARD_KILLPIX_PREDICATED drops where the predicate, fixed source 1, holds and fixed source
+//                                0 does not; source 0 has the pixel mask
 //
 // The last two have a register to work with as destination 1. An immediate is source 1.
 //
