@@ -26,9 +26,13 @@
 // Declarations. `dcl` with a register and what its file needs:
 //
 //   dcl r0-r7                        dcl v0.xy, texcoord1, linear
-//   dcl r0[16]       an array        dcl v0-v3                       a range to be indexed
+//   dcl r0[16]       an array        dcl v0-v3, texcoord0            a range to be indexed
 //   dcl t0, 2d                       dcl o0, color0
 //   dcl u0, buffer, structured, 16   dcl s0
+//   dcl gm0[64], raw, 4              64 bytes, aligned to 4
+//   dcl gm0[64], structured, 12      64 elements of 12 bytes
+//
+// shader.h declares them in a shader object.
 //
 // Comments begin with a semicolon. Nothing here checks what an instruction means: a test may write
 // one that the product must refuse.

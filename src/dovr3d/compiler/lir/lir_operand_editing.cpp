@@ -45,6 +45,17 @@ void CVorn4LIRInstruction::RemoveWrittenRegister(uint32_t position) {
     ForgetPosition(WrittenSlots(), position);
 }
 
+uint32_t CVorn4LIRInstruction::RemoveWrittenSlot(uint32_t destination) {
+    if (destination >= destinationCount_)
+        return kInvalidRequest;
+    SWrittenSlot* const slot = &Destination(destination);
+    while (slot->count)
+        RemoveWrittenRegister(slot->offset);
+    std::copy(slot + 1, writtenSlots_ + GetWrittenSlotCount(), slot);
+    --destinationCount_;
+    return kSuccess;
+}
+
 uint32_t CVorn4LIRInstruction::InsertReadRegister(uint32_t slot, uint32_t reg) {
     if (slot >= GetReadSlotCount() || readRegisterCount_ == readRegisterCapacity_)
         return kInvalidRequest;

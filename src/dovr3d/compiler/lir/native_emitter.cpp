@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 #include <iterator>
 
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
@@ -28,25 +29,27 @@ uint32_t CNativeEmitter::GetByteAddress(uint32_t reg) const {
 }
 
 SNativeOperand CNativeEmitter::GetSource(uint32_t source, uint32_t index) const {
-    const SReadSlot& slot = instruction_.Source(source);
+    const SReadSlot& slot = instruction_->Source(source);
     if (!slot.count)
-        return Immediate(instruction_.IsImmediate(source) ? instruction_.GetImmediate(source) : 0);
+        return Immediate(
+            instruction_->IsImmediate(source) ? instruction_->GetImmediate(source) : 0);
     constexpr SEURegion kVector = {0, 4, 1};
-    const auto registers = instruction_.RegistersOf(slot);
+    const auto registers = instruction_->RegistersOf(slot);
     if (slot.isScalar)
         return GetRegister(registers[0]).Skip(slot.subRegister).ForAllChannels();
     if (slot.isScalar2)
         return GetRegister(registers[0]).Skip(slot.subRegister).In(kVector);
-    return GetRegister(registers[index]).Skip(slot.subRegister);
+    return GetRegister(registers[std::min(index, slot.count - 1)]).Skip(slot.subRegister);
 }
 
 void CNativeEmitter::Begin(
     CVorn6EUInstructionEncoder& encoder, EUOpcode opcode, const SExecution& execution) {
     encoder.Begin(opcode, execution.channels);
-    if (!execution.isInFirstQuarter)
-        instruction_.ApplyQuarterControl(encoder, execution.isSecondPart);
+    if (instruction_ && !execution.isInFirstQuarter)
+        instruction_->ApplyQuarterControl(encoder, execution.isSecondPart);
+    const bool isUnmasked = instruction_ && instruction_->IsNoMask();
     encoder.SetMaskControl(
-        execution.mask == EMask::All || (execution.mask == EMask::Own && instruction_.IsNoMask()));
+        execution.mask == EMask::All || (execution.mask == EMask::Own && isUnmasked));
     if (opcode == EUOpcode::Math)
         encoder.SetMathFunction(execution.function);
     else if (execution.condition != EUCondition::None)
@@ -87,7 +90,14 @@ void CNativeEmitter::SetSource(uint32_t source, const SNativeOperand& operand) {
 }
 
 void CNativeEmitter::Add(CVorn6EUInstructionEncoder& encoder) {
-    result_ = context_.AddInstruction(encoder.GetNativeInstruction());
+    SEUInstruction& instruction = encoder.GetNativeInstruction();
+    if (!stream_) {
+        result_ = context_.AddInstruction(instruction);
+    } else if (void* place = stream_->Reserve(kNativeInstructionSize)) {
+        std::memcpy(place, &instruction, kNativeInstructionSize);
+    } else {
+        result_ = kOutOfMemory;
+    }
 }
 
 void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
@@ -178,14 +188,14 @@ void CNativeEmitter::AddValue(const SExecution& execution, const SNativeOperand&
 }
 
 CNativeEmitter::SExecution CNativeEmitter::GetExecution(uint32_t index, uint32_t registers) const {
-    const uint32_t width = instruction_.GetSimdWidth();
+    const uint32_t width = instruction_->GetSimdWidth();
     const uint32_t perRegister = context_.GetChannelsPerRegister();
     // What is the same for all channels has no width of its own.
     if (width < 4)
         return {.channels = perRegister, .mask = EMask::All};
     return {.channels = std::min(width, perRegister * registers),
         .isSecondPart = width > 8 ? perRegister * index % width != 0
-                                  : (instruction_.GetFlags() & kUpperHalf) != 0};
+                                  : (instruction_->GetFlags() & kUpperHalf) != 0};
 }
 
 void CNativeEmitter::CopyRegisters(std::span<const uint32_t> to, std::span<const uint32_t> from) {
@@ -210,10 +220,11 @@ void CNativeEmitter::CopyRegisters(std::span<const uint32_t> to, std::span<const
         }
         return false;
     };
-    const bool canMovePairs = instruction_.GetSimdWidth() >= 2 * context_.GetChannelsPerRegister();
+    const bool canMovePairs = instruction_->GetSimdWidth() >= 2 * context_.GetChannelsPerRegister();
     const auto isPair = [&](size_t i) {
         return canMovePairs && i % 2 == 0 && (pending >> i & 3) == 3 && to[i + 1] == to[i] + 1 &&
-               from[i + 1] == from[i] + 1 && from[i] != kept && from[i + 1] != kept &&
+               from[i + 1] == from[i] + 1 && !context_.GetSubRegister(to[i]) &&
+               !context_.GetSubRegister(from[i]) && from[i] != kept && from[i + 1] != kept &&
                !isNeeded(to[i], pending ^ uint64_t{1} << i) &&
                !isNeeded(to[i + 1], pending ^ uint64_t{2} << i);
     };

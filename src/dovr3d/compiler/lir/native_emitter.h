@@ -59,7 +59,12 @@ public:
     };
 
     CNativeEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction)
-        : context_(context), instruction_(instruction), encoder_(context.GetAlign1Encoder()) {}
+        : context_(context), instruction_(&instruction), encoder_(context.GetAlign1Encoder()) {}
+    // For code that no low-level instruction stands for, at the end of a kernel that the context
+    // has finished with. Only the hardware's registers are operands then.
+    CNativeEmitter(
+        CVorn4CodeGeneratorContext& context, CVorn4CodeGeneratorContext::CKernelStream& stream)
+        : context_(context), encoder_(context.GetAlign1Encoder()), stream_(&stream) {}
 
     uint32_t GetResult() const { return result_; }
     bool HasFailed() const { return !Succeeded(result_); }
@@ -79,7 +84,7 @@ public:
     // its registers is its immediate.
     SNativeOperand GetSource(uint32_t source, uint32_t index = 0) const;
     SNativeOperand GetDestination(uint32_t destination, uint32_t index = 0) const {
-        return GetRegister(instruction_.DestinationRegisters(destination)[index]);
+        return GetRegister(instruction_->DestinationRegisters(destination)[index]);
     }
     // A register of a message's payload.
     SNativeOperand GetPayload(uint32_t number, EUType type = EUType::UD) const {
@@ -137,8 +142,9 @@ private:
     void Add(CVorn6EUInstructionEncoder& encoder);
 
     CVorn4CodeGeneratorContext& context_;
-    const CVorn4LIRInstruction& instruction_;
+    const CVorn4LIRInstruction* instruction_ = nullptr;
     CVorn6EUInstructionEncoder_Align1& encoder_;
+    CVorn4CodeGeneratorContext::CKernelStream* stream_ = nullptr;
     uint32_t result_ = kSuccess;
 };
 

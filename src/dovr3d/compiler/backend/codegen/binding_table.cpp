@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dovr3d/runtime/shaders/pixel_shader.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {
@@ -55,7 +56,28 @@ private:
     SBindingTable table_;
 };
 
+uint32_t CountUpToHighest(const CShaderDecl& list) {
+    return list.GetCount() ? list.GetHighestIndex() + 1 : 0;
+}
+
 } // namespace
+
+SShaderBindings GetShaderBindings(const CShader& shader) {
+    const SShaderData& data = shader.GetSharedData();
+    const CShaderResourceDecl* groupMemory = shader.GetGroupMemory();
+    const CShaderResourceDecl* threadMemory = shader.GetThreadMemory();
+    return {.resources = CountUpToHighest(data.resources),
+        .constantBuffers = CountUpToHighest(data.constantBuffers),
+        .writableResources = CountUpToHighest(data.writableResources),
+        .renderTargets = shader.GetStage() == EShaderStage::Pixel
+                             ? static_cast<const CPixelShader&>(shader).GetInfo().renderTargetCount
+                             : 0,
+        .traceBuffers = CountUpToHighest(data.traceBuffer),
+        .indexesResources = data.indexesResources,
+        .indexesConstantBuffers = data.indexesConstantBuffers,
+        .hasGroupMemory = groupMemory && groupMemory->GetCount(),
+        .hasThreadMemory = threadMemory && threadMemory->GetCount()};
+}
 
 SBindingTable MakePixelBindingTable(
     uint32_t generation, uint32_t first, const SShaderBindings& bindings) {

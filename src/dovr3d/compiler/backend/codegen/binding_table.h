@@ -8,6 +8,8 @@
 
 namespace Dovr3D {
 
+class CShader;
+
 // What a shader binds. The counts reach up to the highest index that is declared.
 struct SShaderBindings {
     uint32_t resources = 0;
@@ -21,6 +23,8 @@ struct SShaderBindings {
     bool hasGroupMemory = false;
     bool hasThreadMemory = false;
 };
+// The shader must be finalised.
+SShaderBindings GetShaderBindings(const CShader& shader);
 
 // What a geometry shader of generation 6 streams out.
 struct SStreamOutputBindings {

@@ -2,10 +2,10 @@
 // pixel or compute kernel: four components, each in one or two hardware registers for each row of
 // the dispatch.
 //
-// The registers themselves stand in a symbol slot of the owner, the register scope; this object
-// names the slot, takes registers from the scope when it is written first, and gives them back when
-// it ends. A component lives either joined, as one value of all channels, or split into two halves;
-// the object notes which, and emits the instructions that change one form into the other.
+// The registers themselves stand in a slot of the translator's; this object names the slot, takes
+// registers through its owner, the register scope, when it is written first, and gives them back
+// when it ends. A component lives either joined, as one value of all channels, or split into two
+// halves; the object notes which, and emits the instructions that change one form into the other.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,6 @@ class CChannelSerialRegisterScope;
 class CTemporaryRegister {
 public:
     static constexpr uint32_t kNoRegister = 0xFFFFFFFF;
-    static constexpr uint32_t kNoSlot = 0xFFFFFFFF;
 
     struct SShape {
         uint8_t rows = 1;
@@ -50,9 +49,10 @@ public:
 
     // ---- Life
 
-    // Takes registers from the bottom of the owner's pool, or from its top.
+    // Take fresh registers; AllocateHigh those of flags.
     void Allocate();
     void AllocateHigh();
+    // Gives its own registers back, and leaves those of others in their joined form.
     void Release();
     bool IsAssigned() const { return assignment_ != EAssignment::None; }
     bool IsAllocatedHigh() const { return assignment_ == EAssignment::High; }
@@ -74,8 +74,8 @@ public:
 
     // ---- Registers. Indices past the shape mean its last row, column or half.
 
-    uint32_t GetRegister(
-        uint32_t row, uint32_t half, uint32_t column, uint32_t halfOffset = 0) const;
+    uint32_t GetRegister(uint32_t row, uint32_t column, uint32_t half) const;
+    // Names one that somebody else owns. Ignored past the shape.
     void SetRegister(uint32_t row, uint32_t column, uint32_t half, uint32_t reg);
     // Where the owner's walks stand now.
     uint32_t GetCurrentRow() const;
@@ -90,9 +90,8 @@ public:
 
     bool IsNeverSplit() const { return isNeverSplit_; }
     bool IsSplit(uint32_t row, uint32_t column) const;
-    bool IsSplitAtCurrent() const;
-    void SetSplit(uint32_t row, uint32_t column);
-    void ClearSplit(uint32_t row, uint32_t column);
+    bool IsSplitAtCurrent() const { return IsSplit(GetCurrentRow(), GetCurrentColumn()); }
+    // For an instruction that writes the component in the form in which the owner works now.
     void UpdateSplit(uint32_t row, uint32_t column);
     // Keep the joined registers while split halves get others of their own.
     void UseAlternateSymbol() { usesAlternateSlot_ = true; }
@@ -109,12 +108,18 @@ public:
 private:
     enum class EAssignment : uint8_t { None, Low, High };
 
-    void TakeSlot();
+    void Assign(EAssignment assignment);
+    bool CanSplit() const { return !isNeverSplit_ && shape_.halves > 1; }
+    void Split(uint32_t row, uint32_t column);
+    void Join(uint32_t row, uint32_t column);
+    uint32_t GetSplitBit(uint32_t row, uint32_t column) const;
+    void GiveBackRegisters(uint32_t slot);
 
     CChannelSerialRegisterScope& owner_;
     SShape shape_;
-    uint32_t slot_ = kNoSlot;
-    uint32_t alternateSlot_ = kNoSlot;
+    uint32_t slot_;
+    // For the split halves; taken when first needed.
+    uint32_t alternateSlot_ = kNoRegister;
     uint8_t splitMask_ = 0; // bit row * 4 + column
     EAssignment assignment_ = EAssignment::None;
     bool ownsRegisters_ = false;

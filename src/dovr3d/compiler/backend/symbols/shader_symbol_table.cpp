@@ -1,7 +1,6 @@
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "services/result.h"
 
@@ -19,9 +18,7 @@ constexpr uint32_t kMostIndexedArrays = 4096;
 CVorn4ShaderSymbolTable::CVorn4ShaderSymbolTable(
     uint32_t registersPerValue, uint32_t indexedArrayCount)
     : registersPerValue_(std::min(registersPerValue, 2u)), symbols_(kSymbolBuckets),
-      indexedArrayCount_(indexedArrayCount) {
-    std::fill(std::begin(spareRegisters_), std::end(spareRegisters_), kNoRegister);
-}
+      indexedArrayCount_(indexedArrayCount) {}
 
 uint32_t CVorn4ShaderSymbolTable::Initialize() {
     return indexedArrayScratchSizes_.Resize(indexedArrayCount_) ? kSuccess : kOutOfMemory;

@@ -2,9 +2,9 @@
 // the kernel program lays out behind them, and the virtual registers that the translators and the
 // passes take.
 //
-// Register numbers below GetFirstVirtualRegister are fixed; the compiler numbers its own from there
-// on. A register outside that range, an entry that was never filled and an index past a list read
-// as register 0.
+// The kernel program of a stage makes its table, takes registers in the order of the payload and
+// sets them where their readers look for them. Register numbers below GetFirstVirtualRegister are
+// then fixed; the compiler numbers its own from there on.
 #pragma once
 
 #include <cstdint>
@@ -13,25 +13,44 @@
 #include "containers/hash_table.h"
 #include "containers/indexed_array.h"
 #include "containers/object.h"
+#include "dovr3d/compiler/backend/symbols/register_block.h"
+#include "services/result.h"
 
 namespace Dovr3D {
 
-class CVorn4ShaderSymbolTable : public Ktl::CObject<CAllocator> {
-public:
-    static constexpr uint32_t kNoRegister = 0xFEFEFEFE;
+// How much of each kind a shader declares: one more than the highest index.
+struct SDeclaredRegisters {
+    uint32_t temporaries = 0;
+    uint32_t inputs = 0;
+    uint32_t outputs = 0;
+    uint32_t indexedArrays = 0;
+    uint32_t patchConstants = 0; // that a hull or domain shader reads
+};
 
+class CVorn4ShaderSymbolTable : public Ktl::CObject<CAllocator> {
+protected:
+    SRegisterNumbering numbering_;
+
+public:
     // ---- Registers
 
     // The payload's registers, fixed by the kernel program's layout.
-    uint32_t GetPayloadRegisterCount() const { return payloadRegisterCount_; }
-    void SetPayloadRegisterCount(uint32_t count) { payloadRegisterCount_ = count; }
-    uint32_t GetFirstVirtualRegister() const { return payloadRegisterCount_; }
+    uint32_t GetPayloadRegisterCount() const { return numbering_.payloadCount; }
+    void SetPayloadRegisterCount(uint32_t count) { numbering_.payloadCount = count; }
+    // The next register of the payload, or the first of several in a row. Only while no virtual
+    // register is taken: those count from the payload's end.
+    uint32_t TakePayloadRegisters(uint32_t count = 1) {
+        const uint32_t first = numbering_.payloadCount;
+        numbering_.payloadCount += count;
+        return first;
+    }
+    uint32_t GetFirstVirtualRegister() const { return numbering_.payloadCount; }
 
-    uint32_t GetVirtualRegisterCount() const { return virtualRegisterCount_; }
+    uint32_t GetVirtualRegisterCount() const { return numbering_.virtualCount; }
     // A fresh virtual register, or the first of several in a row.
     uint32_t TakeVirtualRegisters(uint32_t count = 1) {
-        const uint32_t first = payloadRegisterCount_ + virtualRegisterCount_;
-        virtualRegisterCount_ += count;
+        const uint32_t first = numbering_.GetEnd();
+        numbering_.virtualCount += count;
         return first;
     }
 
@@ -41,25 +60,42 @@ public:
     void SetRenumberingCounter(uint32_t counter) { renumberingCounter_ = counter; }
     uint32_t TakeRenumberedRegister() { return renumberingCounter_++; }
 
-    void ResetVirtualRegisterCounters() { virtualRegisterCount_ = renumberingCounter_ = 0; }
+    void ResetVirtualRegisterCounters() { numbering_.virtualCount = renumberingCounter_ = 0; }
 
-    bool IsRegister(uint32_t reg) const {
-        return reg < payloadRegisterCount_ + virtualRegisterCount_;
-    }
-    uint32_t ValidRegister(uint32_t reg) const { return IsRegister(reg) ? reg : 0; }
+    bool IsRegister(uint32_t reg) const { return reg < numbering_.GetEnd(); }
+    uint32_t ValidRegister(uint32_t reg) const { return numbering_.GetValid(reg); }
+
+    // 1 or 2 hardware registers for each component of a value.
+    uint32_t GetRegistersPerValue() const { return registersPerValue_; }
+
+    // ---- Registers that every stage has
+
+    // The first of the payload, which most messages take as their header.
+    CRegister threadHeader{numbering_};
+    // Direct constants. The GPU puts each two of them into one register before the thread starts.
+    static constexpr uint32_t kDirectConstants = 32;
+    CRegisterBlock<kDirectConstants> directConstants{numbering_};
+    // Where calls keep their return addresses, and where functions that don't recurse keep theirs.
+    struct SRegisterRange {
+        uint32_t first = 0;
+        uint32_t count = 0;
+    };
+    SRegisterRange callStack;
+    SRegisterRange returnAddresses;
+    // The channel that stands for all when an index must be the same for them.
+    CRegister activeChannel{numbering_};
+    // Where the thread's scratch memory begins, if kernels must find out by themselves.
+    CRegister scratchPointer{numbering_};
+    // What a kernel that writes a trace keeps from its first to its last instruction.
+    CRegisterBlock<2> trace{numbering_};
 
     // Registers kept free for instructions that need one of their own.
     static constexpr uint32_t kSpareRegisters = 32;
-    uint32_t GetSpareRegister(uint32_t index) const {
-        return index < kSpareRegisters ? ValidRegister(spareRegisters_[index]) : 0;
-    }
-    void SetSpareRegister(uint32_t index, uint32_t reg) {
-        if (index < kSpareRegisters)
-            spareRegisters_[index] = reg;
-    }
+    uint32_t GetSpareRegister(uint32_t index) const { return spareRegisters_.Get(index); }
+    void SetSpareRegister(uint32_t index, uint32_t reg) { spareRegisters_.Set(reg, index); }
 
-    // Which of the two pixel-mask registers serves a half of the dispatch.
-    virtual uint32_t MapPayloadGroup(uint32_t half) const { return half; }
+    // Which set of function tables the kernel fills, as in the code generator context.
+    uint32_t functionTableSet = 0;
 
     // ---- Symbols: constants and functions by key, each with a register and one of its eight
     // elements
@@ -98,19 +134,13 @@ public:
     uint32_t GetIndexedArrayScratchOffset(uint32_t array) const;
 
 protected:
-    // `registersPerValue`: 1 or 2 hardware registers for each component of a value.
     CVorn4ShaderSymbolTable(uint32_t registersPerValue, uint32_t indexedArrayCount);
-    virtual uint32_t Initialize();
-
-public:
-    uint32_t GetRegistersPerValue() const { return registersPerValue_; }
+    uint32_t Initialize();
 
 private:
     uint32_t registersPerValue_;
-    uint32_t payloadRegisterCount_ = 0;
-    uint32_t virtualRegisterCount_ = 0;
     uint32_t renumberingCounter_ = 0;
-    uint32_t spareRegisters_[kSpareRegisters];
+    CRegisterBlock<kSpareRegisters> spareRegisters_{numbering_};
 
     Ktl::CHashTable<uint32_t, uint32_t, CAllocator> symbols_;
     uint32_t indexedArrayCount_;

@@ -2,16 +2,15 @@
 //
 // An instruction names labels, never distances, and keeps them among its immediates:
 //
-//     IF_F                                immediate 0: where channels go that do not enter;
-//                                         immediate 1, from generation 7 on: behind the else part
-//     IF_FCMP, IF_ICMP, IF_UCMP           0: the same
-//     IF_FCMP_I, IF_ICMP_I, IF_UCMP_I     0: what source 0 is compared with; 1: the label
-//     ELSE, ENDIF                         0: where the channels go that wait for nothing here
-//     WHILE_F, FOR_ICMP; WHILE_ICMP_I     as the ifs; the label is the loop's end
-//     ENDLOOP, ENDLOOP_F, ENDLOOP_UCMP    0: the loop's start
-//     ENDLOOP_I                           0: what source 0 is compared with; 1: the loop's start
-//     BREAK, CONTINUE, BREAK_F, CONTINUE_F   0: where the innermost if or loop ends; 1: where the
-//                                            channels go
+//     IF_F, IF_FCMP, IF_ICMP, IF_UCMP   0: where the channels go that do not enter
+//     IF_F from generation 7 on         1, too: where the whole if ends
+//     ELSE                              0: where the whole if ends
+//     ENDIF                             0: where the if or loop around it ends, or what follows
+//     WHILE_F, FOR_ICMP                 0: behind the loop
+//     ENDLOOP, ENDLOOP_F, ENDLOOP_UCMP  0: the loop's start
+//     BREAK, BREAK_F                    0: where the innermost if or loop ends; 1: behind the loop
+//     CONTINUE, CONTINUE_F              0: the same; 1: the loop's last instruction
+//     forms ..._I, CASE                 0: what source 0 is compared with; 1: the label
 //
 // The forms ..._F are decided by a flag, which is fixed source 0. Immediates do not stand for
 // sources here: a source that is compared keeps its register.
@@ -31,18 +30,23 @@ namespace Dovr3D {
 
 class CVorn6CommonFlowControlInstruction : public CVorn4LIRFlowControlInstruction {
 public:
-    // A source that is compared has as many registers as given.
+    struct SForm {
+        // Of each source that is compared.
+        uint32_t registerCount = 1;
+        bool isAlign16 = false;
+    };
+
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         ECommonOpcode opcode, uint32_t simdWidth, uint32_t registerCount,
-        CVorn6CommonFlowControlInstruction*& out);
+        CVorn6CommonFlowControlInstruction*& out) {
+        return Create(
+            pool, descriptor, opcode, simdWidth, SForm{.registerCount = registerCount}, out);
+    }
     // For stages whose registers hold whole vectors: sources and flag have a swizzle.
     static uint32_t CreateAlign16(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
-        ECommonOpcode opcode, uint32_t simdWidth, CVorn6CommonFlowControlInstruction*& out);
-
-    struct SForm {
-        uint32_t registerCount;
-        bool isAlign16;
-    };
+        ECommonOpcode opcode, uint32_t simdWidth, CVorn6CommonFlowControlInstruction*& out) {
+        return Create(pool, descriptor, opcode, simdWidth, SForm{.isAlign16 = true}, out);
+    }
     CVorn6CommonFlowControlInstruction(
         CMultiPoolAllocator& pool, ECommonOpcode opcode, uint32_t simdWidth, const SForm& form)
         : CVorn4LIRFlowControlInstruction(
@@ -87,27 +91,55 @@ public:
     uint32_t GetJumpTargetCount() const override;
     uint32_t GetJumpTarget() const override;
 
-    void SetSourceNegate(uint32_t source, bool negate) override;
-    bool IsSourceNegated(uint32_t source) const override;
-    void SetSourceAbsolute(uint32_t source, bool absolute) override;
-    bool IsSourceAbsolute(uint32_t source) const override;
+    void SetSourceNegate(uint32_t source, bool negate) override {
+        if (source < kMostSources)
+            isNegated_[source] = negate;
+    }
+    bool IsSourceNegated(uint32_t source) const override {
+        return source < kMostSources && isNegated_[source];
+    }
+    void SetSourceAbsolute(uint32_t source, bool absolute) override {
+        if (source < kMostSources)
+            isAbsolute_[source] = absolute;
+    }
+    bool IsSourceAbsolute(uint32_t source) const override {
+        return source < kMostSources && isAbsolute_[source];
+    }
     void SetPredicateInverse(bool isInverted) override { isPredicateInverted_ = isInverted; }
     bool IsPredicateInverted() const override { return isPredicateInverted_; }
-    bool HasSourceDestinationConflict() const override { return false; }
 
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:
     uint32_t SetUpOperands() override;
+    virtual uint32_t GetFlagRegisterCount() const { return 1; }
+
+    // The encoder then holds the opcode, the width and the channels that the instruction is for.
+    CVorn6EUInstructionEncoder& BeginInstruction(
+        CVorn4CodeGeneratorContext& context, EUOpcode opcode) const;
+    // 2 when the hardware cannot ask all channels together.
+    uint32_t SetBranchPredicate(CVorn6EUInstructionEncoder& encoder) const;
 
 private:
+    static constexpr uint32_t kMostSources = 2;
+
+    static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        ECommonOpcode opcode, uint32_t simdWidth, const SForm& form,
+        CVorn6CommonFlowControlInstruction*& out);
+
+    void SetPredicate(CVorn6EUInstructionEncoder& encoder, EUPredicate ofVector) const;
+    void SetComparedSource(const CVorn4CodeGeneratorContext& context,
+        CVorn6EUInstructionEncoder& encoder, uint32_t source, EUType type) const;
+    uint32_t EmitExit(CVorn4CodeGeneratorContext& context, EUOpcode opcode, bool hasFlag) const;
+    uint32_t EmitFork(CVorn4CodeGeneratorContext& context) const;
+
     SForm form_;
     EComparison comparison_ = EComparison::None;
     bool isPredicateInverted_ = false;
     bool needsAllChannels_ = false;
     uint8_t loopFlag_ = 0;
-    uint8_t negatedSources_ = 0; // one bit for each
-    uint8_t absoluteSources_ = 0;
+    bool isNegated_[kMostSources] = {};
+    bool isAbsolute_[kMostSources] = {};
 };
 
 class CVorn7CommonFlowControlInstruction final : public CVorn6CommonFlowControlInstruction {
@@ -118,6 +150,7 @@ public:
 
 protected:
     uint32_t SetUpOperands() override;
+    uint32_t GetFlagRegisterCount() const override;
 };
 
 } // namespace Dovr3D

@@ -2,11 +2,10 @@
 //
 // A call keeps its label, and what else it needs to know, among its immediates:
 //
-//     SETIPSTACK   immediate 0: the register where the call stack begins
-//     CALL         0: the function's label; 1: kSoftwareStack, or the element of source 0 that
-//     keeps
-//                  the return address
-//     RET          0: as immediate 1 of CALL
+//     SETIPSTACK   0: the register where the call stack begins
+//     CALL         0: the function's label; 1: which element of source 0 keeps the return address,
+//                  or kSoftwareStack
+//     RET          0: as 1 of CALL
 //     VFUNC_CALL   0: the interface; 1: the call site
 //     VFUNC_RET    0: the label behind the call
 //
@@ -26,6 +25,9 @@
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {
+
+class CVorn6EUInstructionEncoder_Align1;
+enum class EUOpcode : uint32_t;
 
 class CVorn6CommonFunctionInstruction : public CVorn4LIRFunctionInstruction {
 public:
@@ -57,6 +59,10 @@ protected:
     uint32_t GetRegisterCount() const { return registerCount_; }
 
 private:
+    uint32_t EmitStackStart(CVorn4CodeGeneratorContext& context) const;
+    uint32_t EmitCall(CVorn4CodeGeneratorContext& context) const;
+    uint32_t EmitReturn(CVorn4CodeGeneratorContext& context) const;
+
     uint32_t registerCount_;
     uint32_t functionId_;
 };
@@ -88,8 +94,10 @@ protected:
     uint32_t SetUpOperands() override;
 
 private:
-    uint32_t EmitVirtualCall(CVorn4CodeGeneratorContext& context);
-    uint32_t EmitVirtualReturn(CVorn4CodeGeneratorContext& context);
+    CVorn6EUInstructionEncoder_Align1& BeginBranch(
+        CVorn4CodeGeneratorContext& context, EUOpcode opcode) const;
+    uint32_t EmitVirtualCall(CVorn4CodeGeneratorContext& context) const;
+    uint32_t EmitVirtualReturn(CVorn4CodeGeneratorContext& context) const;
 
     SCallTargets callTargets_;
     uint32_t returnSpan_ = 0;

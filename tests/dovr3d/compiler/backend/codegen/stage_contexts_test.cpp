@@ -9,6 +9,7 @@
 #include "dovr3d/compiler/backend/codegen/pixel_context.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
 #include "dovr3d/compiler/backend/codegen/vertex_context.h"
+#include "dovr3d/runtime/shaders/pixel_shader.h"
 
 namespace Dovr3D {
 namespace {
@@ -71,6 +72,27 @@ TEST_F(StageContexts, ListThePixelShadersSurfaces) {
     EXPECT_EQ(pixel6->GetUavBindingTableIndex(1), 0u);
     EXPECT_EQ(pixel6->GetRenderTargetBindingTableIndex(1), 17u);
     EXPECT_EQ(pixel6->GetBindingTable().GetEntryCount(), 18u);
+}
+
+TEST_F(StageContexts, TakeTheirSurfacesFromTheShader) {
+    CPixelShader* shader;
+    ASSERT_EQ(CPixelShader::Create(CShader::kHighestLevel, shader), kSuccess);
+    shader->DeclareResource(3, EResourceDimension::Texture2D, EResourceReturnKind::Typed);
+    shader->DeclareConstantBuffer(1);
+    shader->DeclareWritableRawResource(0, false);
+    shader->DeclareTraceBuffer(0, 16);
+    for (const uint32_t target : {0u, 1u})
+        shader->DeclareOutput(target, EShaderUsage::RenderTarget, target, 15);
+    ASSERT_EQ(shader->Finalize(), kSuccess);
+    const SShaderBindings bindings = GetShaderBindings(*shader);
+    EXPECT_EQ(bindings.resources, 4u);
+    EXPECT_EQ(bindings.constantBuffers, 2u);
+    EXPECT_EQ(bindings.writableResources, 1u);
+    EXPECT_EQ(bindings.renderTargets, 2u);
+    EXPECT_EQ(bindings.traceBuffers, 1u);
+    EXPECT_FALSE(bindings.indexesResources || bindings.indexesConstantBuffers);
+    EXPECT_FALSE(bindings.hasGroupMemory || bindings.hasThreadMemory);
+    SafeRelease(shader);
 }
 
 TEST_F(StageContexts, LeaveRoomForWhatAnIndexReaches) {

@@ -1,321 +1,76 @@
 // Kernels of nested ifs and loops, put together as the instructions of the compiler do it, compute
 // what each channel would compute by itself.
-#include <gmock/gmock.h>
-
-#include <memory>
-#include <random>
-#include <vector>
-
-#include "dovr3d/compiler/backend/codegen/test_kernel.h"
-#include "support/eu_machine/machine.h"
+#include "dovr3d/compiler/backend/codegen/random_programs.h"
 
 namespace Dovr3D {
 namespace {
 
-constexpr uint32_t kSeed = 12101;
-constexpr uint32_t kVariables = 4;
-constexpr uint32_t kFirstRegister = 20;
-
-// A variable has a value in each channel.
-struct SCondition {
-    uint32_t variable;
-    EUCondition comparison;
-    int32_t value;
-
-    bool Holds(int32_t variableValue) const {
-        return comparison == EUCondition::Less ? variableValue < value : variableValue > value;
-    }
-};
-
-struct SStatement {
-    enum EKind { Add, AddVariable, If, Loop, Break, Continue } kind;
-    uint32_t variable = 0;
-    int32_t value = 0; // of Loop the number of rounds
-    SCondition condition{};
-    std::vector<SStatement> body;
-    std::vector<SStatement> otherwise;
-};
-using CProgram = std::vector<SStatement>;
-
-CProgram MakeProgram(std::mt19937& random, uint32_t depth, bool isInLoop) {
-    const auto below = [&](uint32_t bound) -> uint32_t { return random() % bound; };
-    CProgram program(1 + below(4));
-    for (SStatement& statement : program) {
-        using enum SStatement::EKind;
-        constexpr EUCondition kComparisons[] = {EUCondition::Less, EUCondition::Greater};
-        std::vector kinds = {Add, AddVariable};
-        if (depth)
-            kinds.insert(kinds.end(), {If, Loop});
-        if (isInLoop)
-            kinds.insert(kinds.end(), {Break, Continue});
-        statement.kind = kinds[below(kinds.size())];
-        statement.variable = below(kVariables);
-        statement.value = int32_t(below(9)) - 4;
-        statement.condition = {below(kVariables), kComparisons[below(2)], int32_t(below(21)) - 10};
-        if (statement.kind == If) {
-            statement.body = MakeProgram(random, depth - 1, isInLoop);
-            if (below(2))
-                statement.otherwise = MakeProgram(random, depth - 1, isInLoop);
-        }
-        if (statement.kind == Loop) {
-            statement.value = 1 + below(3);
-            statement.body = MakeProgram(random, depth - 1, true);
-        }
-    }
-    return program;
-}
-
-// ---- What one channel computes
-
-enum class EFlow { Next, Break, Continue };
-
-EFlow Interpret(const CProgram& program, std::array<int32_t, kVariables>& variables) {
-    for (const SStatement& statement : program) {
-        const bool holds = statement.condition.Holds(variables[statement.condition.variable]);
-        EFlow flow = EFlow::Next;
-        switch (statement.kind) {
-        case SStatement::Add:
-            variables[statement.variable] += statement.value;
-            break;
-        case SStatement::AddVariable:
-            variables[statement.variable] += variables[statement.condition.variable] & 7;
-            break;
-        case SStatement::If:
-            flow = Interpret(holds ? statement.body : statement.otherwise, variables);
-            break;
-        case SStatement::Loop:
-            for (int32_t round = 0; round < statement.value; ++round) {
-                if (Interpret(statement.body, variables) == EFlow::Break)
-                    break;
-            }
-            break;
-        case SStatement::Break:
-            flow = holds ? EFlow::Break : EFlow::Next;
-            break;
-        case SStatement::Continue:
-            flow = holds ? EFlow::Continue : EFlow::Next;
-            break;
-        }
-        if (flow != EFlow::Next)
-            return flow;
-    }
-    return EFlow::Next;
-}
-
-// ---- The kernel for all channels
-
-class CProgramEmitter {
+class CNativeProgramEmitter final : public CProgramEmitter {
 public:
-    CProgramEmitter(CTestKernel& kernel, uint32_t generation)
-        : kernel_(kernel), encoder_(kernel->GetAlign1Encoder()), generation_(generation),
-          width_(kernel->GetSimdWidth()) {}
-
-    void Emit(const CProgram& program) {
-        for (const SStatement& statement : program)
-            Emit(statement);
-        EXPECT_EQ(kernel_->RecordBlockEnd(), kSuccess);
-    }
-
-    uint32_t GetRegister(uint32_t variable) const { return kFirstRegister + variable * width_ / 8; }
+    CNativeProgramEmitter(CTestKernel& kernel, uint32_t generation)
+        : CProgramEmitter(kernel), generation_(generation) {}
 
 private:
-    // The labels around a statement: where channels meet after the innermost if or loop body, and
-    // where the loop goes on and ends.
-    struct SLoop {
-        uint32_t next;
-        uint32_t end;
-    };
-
-    void Emit(const SStatement& statement) {
-        switch (statement.kind) {
-        case SStatement::Add:
-            EmitAdd(GetRegister(statement.variable), statement.value);
-            break;
-        case SStatement::AddVariable:
-            Begin(EUOpcode::And, kTemporary, GetRegister(statement.condition.variable));
-            encoder_.SetImmediateSource(1, 7, EUType::D);
-            kernel_.Add();
-            Begin(EUOpcode::Add, GetRegister(statement.variable), GetRegister(statement.variable));
-            encoder_.SetSource(1, EURegisterFile::General, kTemporary, 0, EUType::D);
-            kernel_.Add();
-            break;
-        case SStatement::If:
-            EmitIf(statement);
-            break;
-        case SStatement::Loop:
-            EmitLoop(statement);
-            break;
-        case SStatement::Break:
-            EmitLeave(EUOpcode::Break, statement.condition, loops_.back().end);
-            break;
-        case SStatement::Continue:
-            EmitLeave(EUOpcode::Cont, statement.condition, loops_.back().next);
-            break;
-        }
-    }
-
-    void EmitIf(const SStatement& statement) {
-        const uint32_t end = lastLabel_++;
-        const uint32_t otherwise = statement.otherwise.empty() ? end : lastLabel_++;
-        EmitCondition(statement.condition);
+    void OpenIf(const SCondition& condition, uint32_t otherwise, uint32_t end) override {
+        EmitComparison(condition);
         BeginFlow(EUOpcode::If, true);
-        SetTargets(otherwise, end);
-        meetingPoints_.push_back(otherwise);
-        Emit(statement.body);
-        meetingPoints_.pop_back();
-        if (!statement.otherwise.empty()) {
-            BeginFlow(EUOpcode::Else, false);
-            SetTarget(end);
-            AddLabel(otherwise);
-            meetingPoints_.push_back(end);
-            Emit(statement.otherwise);
-            meetingPoints_.pop_back();
-        }
-        AddLabel(end);
-        BeginFlow(EUOpcode::Endif, false);
-        if (!meetingPoints_.empty()) {
-            SetTarget(meetingPoints_.back());
-        } else {
-            const uint32_t behind = lastLabel_++;
-            SetTarget(behind);
-            AddLabel(behind);
-        }
+        if (generation_ != kGeneration6)
+            encoder_.SetUpdateTarget(end);
+        SetTarget(otherwise);
     }
-
-    void EmitLoop(const SStatement& statement) {
-        const uint32_t start = lastLabel_++, meeting = lastLabel_++;
-        const SLoop loop = {lastLabel_++, lastLabel_++};
-        const uint32_t counter = kFirstCounter + uint32_t(loops_.size()) * width_ / 8;
-        Begin(EUOpcode::Mov, counter);
-        encoder_.SetImmediateSource(0, statement.value, EUType::D);
-        kernel_.Add();
-        AddLabel(start);
-        loops_.push_back(loop);
-        meetingPoints_.push_back(meeting);
-        Emit(statement.body);
-        meetingPoints_.pop_back();
-        loops_.pop_back();
-        AddLabel(meeting);
-        AddLabel(loop.next);
-        EmitAdd(counter, -1);
+    void AddElse(uint32_t end) override {
+        BeginFlow(EUOpcode::Else, false);
+        SetTarget(end);
+    }
+    void CloseIf(uint32_t next) override {
+        BeginFlow(EUOpcode::Endif, false);
+        SetTarget(next);
+    }
+    void OpenLoop(uint32_t, uint32_t start, uint32_t) override { AddLabel(start); }
+    void CloseLoop(uint32_t counter, uint32_t start) override {
         EmitComparison(EUCondition::Greater, counter, 0);
         BeginFlow(EUOpcode::While, true);
         SetTarget(start);
-        AddLabel(loop.end);
+    }
+    void AddBreak(const SCondition& condition, const SExit& exit) override {
+        AddExit(EUOpcode::Break, condition, exit);
+    }
+    void AddContinue(const SCondition& condition, const SExit& exit) override {
+        AddExit(EUOpcode::Cont, condition, exit);
     }
 
-    void EmitLeave(EUOpcode opcode, const SCondition& condition, uint32_t target) {
-        EmitCondition(condition);
+    void AddExit(EUOpcode opcode, const SCondition& condition, const SExit& exit) {
+        EmitComparison(condition);
         BeginFlow(opcode, true);
-        encoder_.SetJumpTarget(meetingPoints_.back());
-        encoder_.SetUpdateTarget(target);
+        encoder_.SetJumpTarget(exit.meetingPoint);
+        encoder_.SetUpdateTarget(exit.target);
         kernel_.Add();
-        EXPECT_EQ(kernel_->RecordBlockEnd(), kSuccess);
-    }
-
-    void EmitCondition(const SCondition& condition) {
-        EmitComparison(condition.comparison, GetRegister(condition.variable), condition.value);
-    }
-
-    void EmitComparison(EUCondition comparison, uint32_t reg, int32_t value) {
-        encoder_.Begin(EUOpcode::Cmp, width_);
-        encoder_.SetConditionalModifier(comparison);
-        encoder_.SetDestination(EURegisterFile::Architecture, EURegister::kNull, 0, EUType::D);
-        encoder_.SetSource(0, EURegisterFile::General, reg, 0, EUType::D);
-        encoder_.SetImmediateSource(1, value, EUType::D);
-        kernel_.Add();
-    }
-
-    void EmitAdd(uint32_t reg, int32_t value) {
-        Begin(EUOpcode::Add, reg, reg);
-        encoder_.SetImmediateSource(1, value, EUType::D);
-        kernel_.Add();
-    }
-
-    void Begin(EUOpcode opcode, uint32_t destination) {
-        encoder_.Begin(opcode, width_);
-        encoder_.SetDestination(EURegisterFile::General, destination, 0, EUType::D);
-    }
-    void Begin(EUOpcode opcode, uint32_t destination, uint32_t source) {
-        Begin(opcode, destination);
-        encoder_.SetSource(0, EURegisterFile::General, source, 0, EUType::D);
+        EndBlock();
     }
     void BeginFlow(EUOpcode opcode, bool isPredicated) {
         encoder_.Begin(opcode, width_);
         if (isPredicated)
             encoder_.SetPredicateControl(EUPredicate::Normal);
     }
-
     void SetTarget(uint32_t label) {
         if (generation_ == kGeneration6)
             encoder_.SetJumpCount(label);
         else
             encoder_.SetJumpTarget(label);
         kernel_.Add();
-        EXPECT_EQ(kernel_->RecordBlockEnd(), kSuccess);
+        EndBlock();
     }
-    void SetTargets(uint32_t label, uint32_t end) {
-        if (generation_ != kGeneration6)
-            encoder_.SetUpdateTarget(end);
-        SetTarget(label);
-    }
-    void AddLabel(uint32_t label) { EXPECT_EQ(kernel_->AddLabel(label), kSuccess); }
 
-    static constexpr uint32_t kTemporary = 10;
-    static constexpr uint32_t kFirstCounter = 50;
-
-    CTestKernel& kernel_;
-    CVorn6EUInstructionEncoder_Align1& encoder_;
     const uint32_t generation_;
-    const uint32_t width_;
-    uint32_t lastLabel_ = 0;
-    std::vector<uint32_t> meetingPoints_;
-    std::vector<SLoop> loops_;
 };
 
 class CStructuredKernel : public testing::TestWithParam<uint32_t> {};
 
 TEST_P(CStructuredKernel, ComputesWhatEachChannelWould) {
+    constexpr uint32_t kSeed = 12101;
     constexpr uint32_t kPrograms = 300;
-    constexpr uint32_t kDepth = 4;
-    const uint32_t generation = GetParam();
-    std::mt19937 random(kSeed);
-    for (uint32_t number = 0; number < kPrograms; ++number) {
-        SCOPED_TRACE(testing::Message() << "seed " << kSeed << ", program " << number);
-        const uint32_t width = number % 2 ? 16 : 8;
-        const CProgram program = MakeProgram(random, kDepth, false);
-        CTestKernel kernel(generation, width);
-        CProgramEmitter emitter(kernel, generation);
-        emitter.Emit(program);
-
-        std::vector<int32_t> start(kVariables * width), expected(kVariables * width);
-        for (int32_t& value : start)
-            value = int32_t(random() % 21) - 10;
-        for (uint32_t channel = 0; channel < width; ++channel) {
-            std::array<int32_t, kVariables> variables;
-            for (uint32_t i = 0; i < kVariables; ++i)
-                variables[i] = start[i * width + channel];
-            Interpret(program, variables);
-            for (uint32_t i = 0; i < kVariables; ++i)
-                expected[i * width + channel] = variables[i];
-        }
-
-        const auto check = [&](const char* step) {
-            SCOPED_TRACE(step);
-            eu::CMachine machine(generation, width);
-            machine.Set(eu::R(kFirstRegister), start);
-            ASSERT_TRUE(machine.RunFragment(kernel.GetCode()));
-            ASSERT_THAT(machine.Get<int32_t>(eu::R(kFirstRegister), expected.size()),
-                testing::ElementsAreArray(expected));
-        };
-        ASSERT_EQ(kernel->ResolveLabels(), kSuccess);
-        check("labels resolved");
-        ASSERT_EQ(kernel->SetDependencyControl(), kSuccess);
-        ASSERT_EQ(kernel->CompactInstructions(), kSuccess);
-        check("compacted");
-        if (HasFatalFailure())
-            return;
-    }
+    CheckRandomPrograms(GetParam(), kSeed, kPrograms,
+        [&](CTestKernel& kernel) { return CNativeProgramEmitter(kernel, GetParam()); });
 }
 
 INSTANTIATE_TEST_SUITE_P(

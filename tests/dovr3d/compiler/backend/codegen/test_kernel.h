@@ -51,6 +51,11 @@ public:
             kSuccess);
         context_->BeginKernel(stream_, EKernelKind::Pixel8, simdWidth);
     }
+    // Takes over a stage's own context.
+    CTestKernel(CVorn4CodeGeneratorContext* context, EKernelKind kind, uint32_t simdWidth)
+        : context_(context) {
+        context_->BeginKernel(stream_, kind, simdWidth);
+    }
     ~CTestKernel() { SafeRelease(context_); }
     CTestKernel(const CTestKernel&) = delete;
 

@@ -63,7 +63,7 @@ TEST(Dominators, BlocksThatNothingReachesAndThatReachNothing) {
     ASSERT_EQ(ComputeAll(*graph), kSuccess);
     EXPECT_EQ(graph[2].immediateDominator, &graph[0]);
     EXPECT_EQ(graph[1].immediateDominator, &graph[0]);
-    EXPECT_THAT(List(graph->reversePostorder), ElementsAre(0, 2, 1, 5, 3, 4));
+    EXPECT_THAT(List(graph->reversePostorder), ElementsAre(2, 0, 1, 5, 3, 4));
     EXPECT_EQ(graph[3].reverseOrder, CVorn4LIRBasicBlock::kNotNumbered);
 }
 

@@ -1,0 +1,21 @@
+// What every signed blob is measured by.
+#pragma once
+
+#include <array>
+
+#include "crypto/ecdsa_verifier.h"
+
+namespace crypto {
+
+struct STrustedKeys {
+    // Signs the keys that sign the signers' keys.
+    SEcPublicKey root;
+    // Signers' keys that are no longer accepted.
+    std::array<SEcPublicKey, 1> revoked;
+};
+
+// Answers null when the driver was built without keys; nothing signed is accepted then. The source
+// file defines nothing else, so that a test can link its own keys in its place.
+const STrustedKeys* GetTrustedKeys();
+
+} // namespace crypto

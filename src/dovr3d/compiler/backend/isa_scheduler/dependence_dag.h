@@ -1,0 +1,194 @@
+// The instructions of one basic block and why they must keep their order.
+//
+// Instructions that have to stay side by side form one node; most nodes are a single instruction.
+// Edges lead from a node to those behind it that have to wait for it. ListSchedule then finds an
+// order in which they wait less.
+//
+// The graph looks at the block's instructions, which stay where they are, and keeps its memory from
+// one block to the next.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "dovr3d/compiler/backend/isa_scheduler/instruction_info.h"
+#include "dovr3d/compiler/backend/isa_scheduler/issue_timeline.h"
+#include "dovr3d/compiler/backend/isa_scheduler/machine_model.h"
+#include "dovr3d/compiler/backend/isa_scheduler/register_range.h"
+#include "dovr3d/compiler/backend/isa_scheduler/reused_array.h"
+
+namespace Dovr3D {
+
+class CVorn6EUInstructionDecoder;
+
+namespace ISAScheduler {
+
+// Why instructions form one node.
+enum class EBundleKind : uint8_t {
+    None,
+    // From a writer of the accumulator to the last reader of what it wrote.
+    Accumulator,
+    // A register that two instructions write without the second waiting for the first.
+    WriteAfterWrite,
+    // A message whose descriptor is computed in the address register.
+    AddressedSend,
+    AtomicSend,
+};
+
+struct SEdge {
+    uint32_t later; // node
+    // The edge made before it between the same nodes, if any.
+    uint32_t sibling;
+    uint16_t latency;
+    EEdgeKind kind;
+    ERegisterClass registerClass;
+};
+
+// The registers behind an edge, one bit each.
+using CEdgeRegisters = std::array<uint32_t, 5>;
+
+struct SDagNode {
+    // Instructions of the block, in their order.
+    uint32_t first;
+    uint32_t count;
+    EBundleKind bundle;
+    EBarrier barrier;
+    uint32_t occupancy; // cycles until the next node can issue
+
+    // Edges to later nodes stand side by side.
+    uint32_t firstEdge;
+    uint32_t edgeCount;
+    // The last edge made from an earlier node.
+    uint32_t newestIncomingEdge;
+    uint32_t predecessorCount; // of edges; while scheduling, of those whose node is not placed yet
+
+    // Cycles from here to the end of the block along the slowest path.
+    uint32_t height;
+    // When everything that the node waits for is there.
+    uint32_t releaseCycle;
+    uint32_t emittedCycle;
+    uint32_t scheduledCycle;
+
+    uint32_t GetEnd() const { return first + count; }
+};
+
+class CDependenceDAG {
+public:
+    CDependenceDAG(CVorn6EUInstructionDecoder& decoder, uint32_t generation)
+        : decoder_(decoder), generation_(generation), model_(GetMachineModel(generation)) {}
+
+    // The registers behind the edges are for people to read.
+    void KeepEdgeRegisters() { keepsEdgeRegisters_ = true; }
+
+    // Both answer a result word.
+    uint32_t Build(std::span<const SEUInstruction> block);
+    uint32_t ListSchedule();
+
+    // Whether all is known that an order must respect.
+    bool IsAnalyzable() const { return isAnalyzable_; }
+
+    // The nodes in their new order. Only a scheduled block has one.
+    bool IsScheduled() const { return isScheduled_; }
+    const CIssueTimeline& GetSchedule() const { return schedule_; }
+
+    std::span<const SDagNode> GetNodes() const { return {nodes_.begin(), nodes_.GetSize()}; }
+    std::span<const SEdge> GetEdges(const SDagNode& node) const {
+        return {edges_.begin() + node.firstEdge, node.edgeCount};
+    }
+    // Of an edge that GetEdges answered.
+    const CEdgeRegisters& GetEdgeRegisters(const SEdge& edge) const {
+        return edgeRegisters_[static_cast<uint32_t>(&edge - edges_.begin())];
+    }
+    const CInstInfo& GetInstruction(uint32_t index) const { return instructions_[index]; }
+
+    // Cycles until the last node issues.
+    uint32_t GetEmittedLength() const { return emittedLength_; }
+    uint32_t GetScheduledLength() const { return scheduledLength_; }
+    // Four channels of one instruction are one.
+    uint32_t GetWorkUnits() const { return workUnits_; }
+
+private:
+    static constexpr uint32_t kNone = UINT32_MAX;
+
+    // Who touched a register, seen from the node that the walk has reached: only nodes behind it.
+    struct SRegisterState {
+        uint32_t region = 0; // stale unless it is the current one
+        uint32_t writer = kNone;
+        uint32_t readers = kNone; // up to the writer; an entry of readers_
+    };
+    struct SReader {
+        uint32_t node;
+        uint32_t next;
+    };
+
+    // A node that can be placed, and what decides when.
+    struct SReadyNode {
+        uint32_t height;
+        uint32_t releaseCycle;
+        uint32_t node;
+
+        // Whether the other one goes first.
+        bool operator<(const SReadyNode& other) const {
+            if (height != other.height)
+                return height < other.height;
+            if (releaseCycle != other.releaseCycle)
+                return releaseCycle > other.releaseCycle;
+            return node > other.node;
+        }
+    };
+
+    uint32_t AnalyzeInstructions(std::span<const SEUInstruction> block);
+
+    // ---- Nodes
+    bool FormNode(uint32_t first);
+    void AddInstruction(SDagNode& node, EBundleKind bundle);
+    void FormAccBundle(SDagNode& node);
+    void FormWawBundle(SDagNode& node);
+    void FormA0SendBundle(SDagNode& node);
+    void FormAtomicSendBundle(SDagNode& node);
+
+    // ---- Edges. The walk goes from the last node to the first.
+    void BuildEdges();
+    void AddBarrierEdges(uint32_t node, uint32_t end);
+    void AddDependencies(const CInstInfo& instruction);
+    void UpdateRegisterState(uint32_t node, const CInstInfo& instruction);
+    void AddEdge(uint32_t later, EEdgeKind kind, uint32_t latency, ERegisterClass registerClass,
+        uint32_t slot);
+    void AddOrderingEdge(uint32_t later);
+    SRegisterState& GetState(uint32_t slot);
+
+    // ---- Order
+    void ComputeEmittedOrderTiming();
+    uint32_t ComputeHeights();
+    bool AddReadyNode(uint32_t number);
+    const SDagNode& PlaceNode(uint32_t number);
+
+    CVorn6EUInstructionDecoder& decoder_;
+    const uint32_t generation_;
+    const SMachineModel& model_;
+    bool keepsEdgeRegisters_ = false;
+
+    CReusedArray<CInstInfo> instructions_;
+    CReusedArray<SDagNode> nodes_;
+    CReusedArray<SEdge> edges_;
+    CReusedArray<CEdgeRegisters> edgeRegisters_;
+    bool isAnalyzable_ = true;
+    uint32_t workUnits_ = 0;
+    uint32_t emittedLength_ = 0;
+    uint32_t scheduledLength_ = 0;
+
+    // While edges are made.
+    std::array<SRegisterState, kSlotCount> registers_{};
+    CReusedArray<SReader> readers_;
+    uint32_t region_ = 0; // the stretch between two barriers
+    SDagNode* current_ = nullptr;
+    bool isOutOfMemory_ = false;
+
+    CReusedArray<SReadyNode> ready_; // a heap
+    CIssueTimeline schedule_;
+    bool isScheduled_ = false;
+};
+
+} // namespace ISAScheduler
+} // namespace Dovr3D

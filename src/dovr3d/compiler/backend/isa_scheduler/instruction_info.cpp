@@ -1,0 +1,333 @@
+#include "dovr3d/compiler/backend/isa_scheduler/instruction_info.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/backend/eu/instruction_decoder.h"
+#include "dovr3d/compiler/backend/isa_scheduler/operand_presence_table.h"
+#include "services/result.h"
+
+namespace Dovr3D::ISAScheduler {
+
+namespace {
+
+constexpr uint32_t kRegisterBytes = 32;
+constexpr uint32_t kHalfRegisterBytes = 16;
+constexpr uint32_t kChannelsPerRegister = 8;
+// Elements of an Align16 operand that one swizzle covers.
+constexpr uint32_t kComponents = 4;
+constexpr uint32_t kFlagBytes = 4; // of one flag register
+constexpr uint32_t kLargestExecutionSize = 5;
+
+// A message register with this bit takes its upper eight channels four registers on.
+constexpr uint32_t kSplitHalves = 0x80;
+constexpr uint32_t kSplitDistance = 4;
+
+constexpr uint32_t CountRegisters(uint32_t bytes) {
+    return (bytes + kRegisterBytes - 1) / kRegisterBytes;
+}
+
+} // namespace
+
+// Finds out which registers the operands of one instruction touch.
+//
+// Latencies grow out of these ranges, so their old rule of thumb stays: one register for each eight
+// channels. A range is longer where the operand really reaches further.
+class COperandReader {
+public:
+    COperandReader(CInstInfo& info, const CVorn6EUInstructionDecoder& decoder, uint32_t generation)
+        : info_(info), instruction_(info.GetInstruction()), decoder_(decoder),
+          generation_(generation), channels_(info.GetChannels()),
+          registers_(std::max(channels_ / kChannelsPerRegister, 1u)),
+          isAlign16_(Get(EUField::kAccessMode)) {}
+
+    void ReadTwoSources(uint8_t operands);
+    void ReadThreeSources();
+    void ReadMessage();
+    void ReadFlags();
+
+private:
+    uint32_t Get(SEUField field) const { return instruction_.Get(field); }
+
+    void Add(EAccess access, const SRegisterRange& range) {
+        if (range.count)
+            info_.accesses_[info_.accessCount_++] = {access, range};
+    }
+    // `end` is where the operand's last element ends, in bytes from its first register.
+    void AddOperand(
+        EAccess access, EURegisterFile file, uint32_t number, uint32_t registers, uint32_t end);
+    void AddArchitectureRegister(EAccess access, uint32_t number, uint32_t registers, uint32_t end);
+    void ReadSource(uint32_t source);
+    void ReadDestination();
+
+    bool HasDoubles() const;
+    uint32_t GetElementCount() const;
+    uint32_t GetElementSize(uint32_t type) const;
+    SRegisterRange GetFlags(EUPredicate predicate) const;
+
+    CInstInfo& info_;
+    const SEUInstruction& instruction_;
+    const CVorn6EUInstructionDecoder& decoder_;
+    const uint32_t generation_;
+    const uint32_t channels_;
+    const uint32_t registers_;
+    const bool isAlign16_;
+};
+
+void COperandReader::AddOperand(
+    EAccess access, EURegisterFile file, uint32_t number, uint32_t registers, uint32_t end) {
+    switch (file) {
+    case EURegisterFile::General:
+        Add(access,
+            MakeRange(ERegisterClass::General, number, std::max(registers, CountRegisters(end))));
+        break;
+    case EURegisterFile::Message:
+        if (number & kSplitHalves)
+            Add(access, MakeRange(ERegisterClass::Message, number & ~kSplitHalves, registers,
+                            kSplitDistance));
+        else
+            Add(access, MakeRange(ERegisterClass::Message, number,
+                            std::max(registers, CountRegisters(end))));
+        break;
+    case EURegisterFile::Architecture:
+        AddArchitectureRegister(access, number, registers, end);
+        break;
+    case EURegisterFile::Immediate:
+        break;
+    }
+}
+
+void COperandReader::AddArchitectureRegister(
+    EAccess access, uint32_t number, uint32_t registers, uint32_t end) {
+    constexpr uint32_t kKindShift = 4;
+    const uint32_t kind = number & EURegister::kKindMask;
+    const uint32_t index = number & ~EURegister::kKindMask;
+    const bool isRead = access == EAccess::Read;
+    switch (kind) {
+    case EURegister::kNull:
+        return;
+    case EURegister::kFlag:
+        Add(access, MakeRange(ERegisterClass::Flag, index * kFlagBytes, std::min(end, kFlagBytes)));
+        return;
+    case EURegister::kAccumulator:
+        (isRead ? info_.readsAccumulator_ : info_.writesAccumulator_) = true;
+        // Both accumulators count as one.
+        Add(access, MakeRange(ERegisterClass::Accumulator, kind >> kKindShift, registers));
+        return;
+    case EURegister::kInstructionPointer:
+        info_.barrier_ = EBarrier::Barrier;
+        break;
+    case EURegister::kTimestamp:
+        if (isRead)
+            info_.barrier_ = EBarrier::Barrier;
+        break;
+    case EURegister::kControl:
+        // It says how all others round.
+        if (!isRead)
+            info_.barrier_ = EBarrier::Barrier;
+        break;
+    }
+    Add(access, MakeRange(ERegisterClass::OtherArchitecture, kind >> kKindShift, 1));
+}
+
+bool COperandReader::HasDoubles() const {
+    if (decoder_.IsThreeSourceMode())
+        return decoder_.GetSourceType(0) == static_cast<uint32_t>(EUThreeSourceType::DF);
+    constexpr auto kDouble = static_cast<uint32_t>(EUType::DF);
+    return decoder_.GetDestinationType() == kDouble || decoder_.GetSourceType(0) == kDouble ||
+           decoder_.GetSourceType(1) == kDouble;
+}
+
+// Before 7.5 an instruction with doubles counts its channels in halves of them; there only Align16
+// operands do, and they have two for each channel.
+uint32_t COperandReader::GetElementCount() const {
+    return generation_ == kGeneration7_5 && isAlign16_ && HasDoubles() ? 2 * channels_ : channels_;
+}
+
+uint32_t COperandReader::GetElementSize(uint32_t type) const {
+    const bool isWhole =
+        static_cast<EUType>(type) == EUType::DF && !isAlign16_ && generation_ == kGeneration7_5;
+    return isWhole ? 8 : ElementOffset(1, static_cast<EUType>(type));
+}
+
+void COperandReader::ReadTwoSources(uint8_t operands) {
+    if (operands & kSource0)
+        ReadSource(0);
+    // An immediate covers the fields of the other source too.
+    if (operands & kSource1 && decoder_.GetSourceRegisterFile(0) != EURegisterFile::Immediate)
+        ReadSource(1);
+    if (operands & kDestination)
+        ReadDestination();
+}
+
+void COperandReader::ReadSource(uint32_t source) {
+    const EURegisterFile file = decoder_.GetSourceRegisterFile(source);
+    if (file == EURegisterFile::Immediate)
+        return;
+    if (Get(EUField::kSourceIndirect[source])) {
+        info_.isAnalyzable_ = false;
+        return;
+    }
+    const uint32_t number = Get(EUField::kSourceRegister[source]);
+    const uint32_t size = GetElementSize(decoder_.GetSourceType(source));
+    const uint32_t last = GetElementCount() - 1;
+    const uint32_t verticalStride = DecodeStride(Get(EUField::kSourceVerticalStride[source]));
+    if (isAlign16_) {
+        const uint32_t rows = last / kComponents;
+        AddOperand(EAccess::Read, file, number, registers_,
+            Get(EUField::kSourceHalf[source]) * kHalfRegisterBytes +
+                (rows * verticalStride + kComponents) * size);
+        return;
+    }
+
+    const uint32_t width = 1u << Get(EUField::kSourceWidth[source]);
+    const uint32_t stride = DecodeStride(Get(EUField::kSourceHorizontalStride[source]));
+    const uint32_t lastElement = last / width * verticalStride + last % width * stride;
+    const uint32_t end = Get(EUField::kSourceSubRegister[source]) + (lastElement + 1) * size;
+    uint32_t registers = verticalStride ? registers_ * std::max(stride, 1u) : 1;
+    if (instruction_.Get<EUOpcode>(EUField::kOpcode) == EUOpcode::Plane) {
+        // The factors stand in one register; each eight channels have two with their variables.
+        registers = source == 0 ? 1 : 2 * registers;
+    }
+    AddOperand(EAccess::Read, file, number, registers, end);
+}
+
+void COperandReader::ReadDestination() {
+    if (Get(EUField::kDestinationIndirect)) {
+        info_.isAnalyzable_ = false;
+        return;
+    }
+    const uint32_t size = GetElementSize(decoder_.GetDestinationType());
+    const uint32_t stride =
+        isAlign16_ ? 1 : DecodeStride(Get(EUField::kDestinationHorizontalStride));
+    const uint32_t begin = isAlign16_ ? Get(EUField::kDestinationHalf) * kHalfRegisterBytes
+                                      : Get(EUField::kDestinationSubRegister);
+    AddOperand(EAccess::Write, decoder_.GetDestinationRegisterFile(),
+        Get(EUField::kDestinationRegister), registers_,
+        begin + ((GetElementCount() - 1) * stride + 1) * size);
+}
+
+void COperandReader::ReadThreeSources() {
+    constexpr uint32_t kSourceCount = 3;
+    constexpr uint32_t kSize = 4; // of the units in which this layout counts
+    const uint32_t bytes = GetElementCount() * kSize;
+    for (uint32_t source = 0; source < kSourceCount; ++source) {
+        const uint32_t read =
+            decoder_.GetThreeSourceReplicate(source) ? kSize : std::max(bytes, kHalfRegisterBytes);
+        AddOperand(EAccess::Read, EURegisterFile::General,
+            decoder_.GetThreeSourceSourceRegister(source), registers_,
+            decoder_.GetThreeSourceSourceSubRegister(source) * kSize + read);
+    }
+    AddOperand(EAccess::Write, decoder_.GetThreeSourceDestinationRegisterFile(),
+        decoder_.GetThreeSourceDestinationRegister(), registers_,
+        decoder_.GetThreeSourceDestinationSubRegister() * kSize + bytes);
+}
+
+void COperandReader::ReadMessage() {
+    const SendMsgDescriptor& message = info_.GetMessage();
+    const uint32_t payload = Get(EUField::kSourceRegister[0]);
+    if (generation_ == kGeneration6)
+        Add(EAccess::Payload, MakeRange(ERegisterClass::Message, payload, message.messageLength));
+    else
+        Add(EAccess::Read, MakeRange(ERegisterClass::General, payload, message.messageLength));
+    if (decoder_.GetDestinationRegisterFile() == EURegisterFile::General)
+        Add(EAccess::Write, MakeRange(ERegisterClass::General, Get(EUField::kDestinationRegister),
+                                message.responseLength));
+    if (message.function == EUSharedFunction::Urb)
+        Add(EAccess::Write, MakeRange(ERegisterClass::Memory, kUrbMemory, 1));
+    else if (message.writesMemory)
+        Add(EAccess::Write, MakeRange(ERegisterClass::Memory, kDataMemory, 1));
+    else if (message.readsMemory)
+        Add(EAccess::Read, MakeRange(ERegisterClass::Memory, kDataMemory, 1));
+}
+
+void COperandReader::ReadFlags() {
+    if (!info_.isSend_ && Get(EUField::kCondition))
+        Add(EAccess::Write, GetFlags(EUPredicate::Normal));
+    if (const auto predicate = instruction_.Get<EUPredicate>(EUField::kPredicate);
+        predicate != EUPredicate::None)
+        Add(EAccess::Read, GetFlags(predicate));
+}
+
+// The bytes that hold the flags of the instruction's channels, and of those that its predicate
+// combines them with.
+SRegisterRange COperandReader::GetFlags(EUPredicate predicate) const {
+    const uint32_t flag = decoder_.GetFlagRegister();
+    // On generation 6 any sixteen channels use the same bits.
+    const uint32_t quarter = generation_ == kGeneration6 ? 0 : decoder_.GetCompressionControl();
+    constexpr uint32_t kHalf = 2;
+    const uint32_t ownHalf = flag * kHalf + (quarter & kHalf);
+    if (!isAlign16_) {
+        if (predicate == EUPredicate::AnyV || predicate == EUPredicate::AllV)
+            return MakeRange(ERegisterClass::Flag, flag / 2 * kFlagBytes, kFlagBytes);
+        if (predicate == EUPredicate::Any16H || predicate == EUPredicate::All16H)
+            return MakeRange(ERegisterClass::Flag, ownHalf, std::max(registers_, kHalf));
+    }
+    return channels_ <= kChannelsPerRegister
+               ? MakeRange(ERegisterClass::Flag, flag * kHalf + quarter, 1)
+               : MakeRange(ERegisterClass::Flag, ownHalf, registers_);
+}
+
+uint32_t CInstInfo::Analyze(
+    const SEUInstruction& instruction, CVorn6EUInstructionDecoder& decoder, uint32_t generation) {
+    const uint32_t size = instruction.Get(EUField::kExecutionSize);
+    if (size > kLargestExecutionSize)
+        return kInvalidRequest;
+    const auto opcode = instruction.Get<EUOpcode>(EUField::kOpcode);
+    const uint8_t operands = GetOperandPresence(generation)[static_cast<uint32_t>(opcode)];
+
+    instruction_ = &instruction;
+    channels_ = static_cast<uint8_t>(1u << size);
+    isAnalyzable_ = operands & kIsKnown;
+    isSend_ = Dovr3D::IsSend(opcode);
+    readsAccumulator_ = operands & kAccumulatorRead;
+    writesAccumulator_ = !isSend_ && instruction.Get(EUField::kAccumulatorWrite);
+    barrier_ = EBarrier::None;
+    message_ = {};
+    accessCount_ = 0;
+
+    decoder.Attach(instruction);
+    COperandReader reader(*this, decoder, generation);
+    if (isSend_) {
+        message_ = SendMsgDescriptor::Parse(instruction, generation);
+        isAnalyzable_ = message_.isValid;
+        if (!message_.isValid || message_.endsThread || message_.accessesUrb || message_.isGateway)
+            barrier_ = EBarrier::Barrier;
+        reader.ReadMessage();
+    } else if (IsThreeSource(opcode)) {
+        reader.ReadThreeSources();
+    } else {
+        reader.ReadTwoSources(operands);
+    }
+    reader.ReadFlags();
+
+    if (opcode >= EUOpcode::Jmpi && opcode <= EUOpcode::Fork)
+        barrier_ = EBarrier::FlowControl;
+    // What follows counts on what other threads did before they gave the notification.
+    if (opcode == EUOpcode::Wait)
+        barrier_ = EBarrier::Barrier;
+    return kSuccess;
+}
+
+uint32_t CInstInfo::GetEdgeLatency(
+    EEdgeKind kind, ERegisterClass registerClass, const SMachineModel& model) const {
+    if (kind == EEdgeKind::Barrier || registerClass == ERegisterClass::Memory)
+        return 0;
+    if (kind == EEdgeKind::WriteAfterRead)
+        return isSend_ ? model.sendAntiDependence : model.antiDependence;
+    if (isSend_)
+        return model.GetSendResult(message_.function);
+    switch (registerClass) {
+    case ERegisterClass::General:
+        return model.generalResult;
+    case ERegisterClass::Message:
+        return model.messageResult;
+    case ERegisterClass::Accumulator:
+        return model.accumulatorResult;
+    case ERegisterClass::Flag:
+        return model.flagResult;
+    default:
+        return model.architectureResult;
+    }
+}
+
+} // namespace Dovr3D::ISAScheduler

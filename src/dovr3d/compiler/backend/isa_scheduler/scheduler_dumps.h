@@ -1,0 +1,24 @@
+// Text files that tell what the scheduler did, for people who work on it. They lie in
+// \Tavrik\Dovr3D\ on the system drive, in a folder named after the application. What cannot be
+// written is left out.
+#pragma once
+
+#include "containers/allocator.h"
+#include "containers/text_string.h"
+
+namespace Dovr3D::ISAScheduler {
+
+class CDependenceDAG;
+class CScheduler;
+
+// Ends with a backslash. Makes the folder.
+void GetDumpFolder(Ktl::CString<CAllocator>& folder);
+
+// The nodes, edges and new order of the block that was scheduled last, in a file of its own.
+void DumpDAG(const CDependenceDAG& dag, const CScheduler& scheduler);
+
+// One line for each block, behind those of earlier kernels.
+void DumpSummary(const CScheduler& scheduler);
+void DumpTiming(const CScheduler& scheduler);
+
+} // namespace Dovr3D::ISAScheduler

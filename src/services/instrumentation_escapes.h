@@ -1,0 +1,116 @@
+// What the instrumentation asks of the kernel-mode driver, and the records that carry it.
+//
+// Every request answers whether it succeeded and leaves what it should fill untouched when not.
+// What the driver's numbers mean is mostly between it and the performance tool.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "services/kernel_thunks.h"
+
+// The record of one request. The driver answers in the same bytes, the command word with a status:
+// 0 means success.
+template <class Data>
+struct SInstrEscapeRecord {
+    SEscapeHeader header;
+    uint32_t command;
+    uint32_t subcommand;
+    Data data;
+    SEscapeRoute route;
+};
+
+inline constexpr uint32_t kInstrEscapeCode = 12;
+// Commands of the driver's instrumentation have a subcommand; the others are those of the metrics
+// interface.
+inline constexpr uint32_t kInstrCommandFamily = 0x10000;
+
+// Sends a record that is complete but for its header, the way that its route says.
+template <class Data>
+bool SendInstrEscape(SInstrEscapeRecord<Data>& record) {
+    return SendPrivateEscape(kInstrEscapeCode, sizeof record, &record, record.route) &&
+           record.command == 0;
+}
+
+struct SRegisterPair {
+    uint32_t offset;
+    uint32_t value;
+
+    bool operator==(const SRegisterPair&) const = default;
+};
+
+// --- Whether a performance tool collects
+
+struct SCollectionState {
+    uint32_t processId; // asked
+    uint8_t reserved[4092];
+    char16_t folder[1024]; // of the tool's files; not always terminated
+    uint32_t isActive;
+    uint32_t isAllowed; // 1: in this process
+    uint32_t isReferenced;
+    uint32_t reserved6156[3];
+};
+static_assert(sizeof(SInstrEscapeRecord<SCollectionState>) == 6224);
+static_assert(offsetof(SInstrEscapeRecord<SCollectionState>, data.folder) == 4120);
+static_assert(offsetof(SInstrEscapeRecord<SCollectionState>, data.isActive) == 6168);
+
+bool ReadCollectionState(uint32_t processId, SCollectionState& state);
+
+bool ReadMemoryUsed(uint32_t& memoryUsed);
+
+// --- Counters
+
+// How fast the counters ran between two times.
+bool FillCounterSetFrequencyFields(
+    uint64_t beginTime, uint64_t endTime, uint32_t& first, uint64_t& second);
+
+// The registers that select what the hardware counts, as one of the driver's metrics sets.
+struct SCounterConfiguration {
+    static constexpr uint32_t kMaxPairs = 128;
+
+    uint32_t metricsSet;
+    uint32_t generation; // of a set that the tool made itself; 0 for the others
+    uint32_t pairCount;
+    SRegisterPair pairs[kMaxPairs];
+    uint32_t streamProgram[285]; // of the query processor
+};
+static_assert(sizeof(SCounterConfiguration) == 2176);
+static_assert(offsetof(SCounterConfiguration, streamProgram) == 1036);
+
+bool ReadCounterConfiguration(uint32_t metricsSet, SCounterConfiguration& configuration,
+    uint32_t& samplingState, uint32_t& counterShift);
+bool SendCounterConfiguration(const SCounterConfiguration& configuration);
+
+bool ReadCounterArchitecture(HANDLE device, uint32_t& architecture, uint32_t& variant);
+
+struct SCounterSampling {
+    uint32_t first;
+    uint32_t second; // a multiple of 8, and at least that
+    uint32_t third;
+};
+bool ReadCounterSampling(SCounterSampling& sampling);
+
+bool ReadInstrumentationMode(uint32_t& mode);
+
+// --- Limits on the execution units
+
+// The registers that put the limits into force.
+struct SExecutionLimits {
+    static constexpr uint32_t kMaxPairs = 64;
+
+    uint32_t state[28]; // the first two words ask: limit threads, limit cores
+    uint32_t pairCount;
+    SRegisterPair pairs[kMaxPairs];
+    uint32_t reserved628[3];
+};
+static_assert(sizeof(SInstrEscapeRecord<SExecutionLimits>) == 696);
+
+// An answer with more pairs than the record has room for is a failure.
+bool ReadExecutionLimits(bool limitThreads, bool limitCores, SExecutionLimits& limits);
+
+// --- The one command of the metrics interface that the kernel-mode driver answers for us.
+
+struct SMetricsCommand14Answer {
+    uint32_t words[3];
+};
+bool SendMetricsCommand14(uint64_t argument, SMetricsCommand14Answer& answer);

@@ -1,0 +1,42 @@
+// The way to the kernel-mode driver where there is no device: a kernel adapter of the process's
+// own, opened on the primary display.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/d3dddi_callbacks.h"
+#include "platform/errors.h"
+
+// Opens the kernel adapter unless there is one. Without a primary display there is none, and every
+// escape that needs it fails. Not for two threads at a time; it stays open as long as the process.
+void KmtOpenPrimaryAdapter();
+bool HasKernelAdapter();
+
+// Success too when none was open.
+NTSTATUS KmtCloseAdapter();
+
+// Which way an escape takes. With device, adapter and callback, it goes through the runtime; else
+// through the kernel adapter. Records of the instrumentation end in such a route.
+struct SEscapeRoute {
+    enum : uint32_t { HardwareAccess = D3DDDI_ESCAPEFLAGS::HardwareAccess };
+
+    HANDLE device = nullptr;
+    HANDLE runtimeAdapter = nullptr; // whose callback it is
+    DdiFunction<const D3DDDICB_ESCAPE*> callback = nullptr;
+    uint32_t flags = 0;
+    uint32_t reserved = 0;
+};
+static_assert(sizeof(SEscapeRoute) == 32);
+
+// What every private escape begins with.
+struct SEscapeHeader {
+    uint32_t payloadSize; // what follows this header
+    uint32_t word4;
+    uint32_t code;
+    uint32_t word12;
+};
+static_assert(sizeof(SEscapeHeader) == 16);
+
+// Completes the header of the record and sends it whole; the answer comes in the same bytes. False
+// when it could not be sent.
+bool SendPrivateEscape(uint32_t code, uint32_t size, void* record, const SEscapeRoute& route = {});
