@@ -32,6 +32,8 @@ enum class EAluForm : uint8_t {
     Gradient,
     Interpolation,
     MaskConjunction,
+    InverseTrigonometry,
+    ReadElement,
     // From generation 7 on.
     VerticalGradient,
     CarryArithmetic,

@@ -57,6 +57,8 @@ public:
     bool UsesWriteMask(uint32_t destination, bool isFixed) const override {
         return isFixed || !IsFixedRegisterWrittenSlot(destination);
     }
+    // Where both results come out of one accumulator, the narrower mask would cost more.
+    bool SupportsComponentMask(uint32_t destination, bool isFixed) const override;
     bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
     uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
 
@@ -91,6 +93,8 @@ public:
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
     uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
         CVorn4RegImmedMap& known) override;
+    // What all generations do in the same way.
+    uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:
     static constexpr uint32_t kMostSources = 4;
@@ -101,7 +105,7 @@ protected:
 
     uint32_t SetUpOperands() override;
     // Of the temporary that the native instructions need beside the results: the last destination.
-    virtual uint32_t GetTemporaryRegisterCount() const { return 0; }
+    virtual uint32_t GetTemporaryRegisterCount() const;
     uint32_t GetRegisterCount() const { return registerCount_; }
 
 private:

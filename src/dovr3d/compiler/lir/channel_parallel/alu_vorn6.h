@@ -7,19 +7,22 @@
 
 namespace Dovr3D {
 
-class CVorn6CPALUInstruction : public CVorn4CPALUInstruction {
+class CVorn6CPALUInstruction final : public CVorn4CPALUInstruction {
 public:
     CVorn6CPALUInstruction(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EParallelOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool isPredicated)
         : CVorn4CPALUInstruction(pool, descriptor, opcode, simdWidth, registerCount, isPredicated) {
     }
 
+    // Narrower masks would only mean more to put back.
     bool SupportsComponentMask(uint32_t destination, bool isFixed) const override {
-        return !IsExtendedMath() && UsesWriteMask(destination, isFixed);
+        return !IsExtendedMath() &&
+               CVorn4CPALUInstruction::SupportsComponentMask(destination, isFixed);
     }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:
+    uint32_t SetUpOperands() override;
     uint32_t GetTemporaryRegisterCount() const override;
 };
 

@@ -1,19 +1,18 @@
 // Vector arithmetic from generation 7 on, with its bit-field, carry and half-float instructions.
 #pragma once
 
-#include "dovr3d/compiler/lir/channel_parallel/alu_vorn6.h"
+#include "dovr3d/compiler/lir/channel_parallel/alu.h"
 
 namespace Dovr3D {
 
-class CVorn7CPALUInstruction final : public CVorn6CPALUInstruction {
+class CVorn7CPALUInstruction final : public CVorn4CPALUInstruction {
 public:
-    using CVorn6CPALUInstruction::CVorn6CPALUInstruction;
+    CVorn7CPALUInstruction(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        EParallelOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool isPredicated)
+        : CVorn4CPALUInstruction(pool, descriptor, opcode, simdWidth, registerCount, isPredicated) {
+    }
 
-    bool SupportsComponentMask(uint32_t destination, bool isFixed) const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
-
-protected:
-    uint32_t GetTemporaryRegisterCount() const override;
 };
 
 } // namespace Dovr3D
