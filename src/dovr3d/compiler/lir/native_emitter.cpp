@@ -58,6 +58,7 @@ void CNativeEmitter::Begin(
     encoder.SetPredicateInverse(execution.isPredicateInverted);
     encoder.SetSaturate(execution.saturates);
     encoder.SetAccumulatorWriteEnable(execution.writesAccumulator);
+    encoder.SetNibbleControl(execution.isSecondNibble);
 }
 
 void CNativeEmitter::Begin(EUOpcode opcode, const SExecution& execution) {
@@ -322,6 +323,17 @@ void CNativeEmitter::ReadFlag(
     execution.predicate = EUPredicate::Normal;
     execution.flag = flag;
     Move(execution, destination, Immediate(1));
+}
+
+void CNativeEmitter::SetDoublePrecisionControl() {
+    constexpr uint32_t kKeepDenormals = 1u << 6;
+    if (context_.HasDoublePrecisionControl())
+        return;
+    const SNativeOperand control = ArchitectureRegister(EURegister::kControl);
+    Emit(EUOpcode::Or, {.channels = 1, .mask = EMask::All}, control, control.ForAllChannels(),
+        Immediate(kKeepDenormals));
+    if (!HasFailed())
+        context_.SetDoublePrecisionControl(true);
 }
 
 SNativeOperand CNativeEmitter::LoadForChannels(uint32_t numbers) {

@@ -46,6 +46,8 @@ public:
         // Runs as if for the first channels of the dispatch, which alone have integers in the
         // accumulator from generation 7 on. Needs EMask::All.
         bool isInFirstQuarter = false;
+        // The second four channels of a quarter. From generation 7 on.
+        bool isSecondNibble = false;
     };
 
     struct SMessage {
@@ -127,6 +129,8 @@ public:
     void ReadActiveChannels(SExecution execution, uint32_t flag);
     // 1 where the flag is set, else 0.
     void ReadFlag(SExecution execution, const SNativeOperand& destination, uint32_t flag);
+    // Lets doubles keep their denormals. Once for each kernel.
+    void SetDoublePrecisionControl();
     // Puts a small number for each of eight channels into a0, the lowest four bits for the first,
     // and answers it as an operand.
     SNativeOperand LoadForChannels(uint32_t numbers);

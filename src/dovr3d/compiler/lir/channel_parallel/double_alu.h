@@ -27,6 +27,11 @@ public:
         : CVorn4CPALUInstruction(pool, descriptor, opcode, simdWidth, registerCount, false) {}
 
     bool IsDoublePrecision() const override { return true; }
+    // Only moves read a double's components apart.
+    bool IsComponentWise() const override { return false; }
+    bool SupportsComponentMask(uint32_t, bool) const override { return false; }
+    bool IsFoldTargetOpcode() const override { return false; }
+    bool AcceptsCopyPropagation() const override { return !Is(EParallelOpcode::DMAD); }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:

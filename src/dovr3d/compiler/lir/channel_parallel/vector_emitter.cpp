@@ -4,13 +4,15 @@ namespace Dovr3D {
 
 CVectorEmitter::CVectorEmitter(
     CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction)
-    : CNativeEmitter(context, instruction), instruction_(instruction) {
+    : CNativeEmitter(context, instruction), instruction_(instruction),
+      channelsPerDouble_(
+          context.GetPlatformDescriptor().renderCoreGeneration == kGeneration7 ? 2 : 1) {
     const uint32_t width = instruction.GetSimdWidth();
     if (width != kComponents && width != 2 * kComponents)
         Follow(kInvalidRequest);
 }
 
-SNativeOperand CVectorEmitter::GetVector(uint32_t source, EUType type) const {
+SNativeOperand CVectorEmitter::GetVector(uint32_t source, EUType type, uint32_t index) const {
     constexpr SEURegion kSameVector = {0, kComponents, 1};
     const SReadSlot& slot = instruction_.Source(source);
     if (!slot.count) {
@@ -20,7 +22,7 @@ SNativeOperand CVectorEmitter::GetVector(uint32_t source, EUType type) const {
     // An element for all channels is a component of the vector around it.
     const uint32_t component = slot.subRegister % kComponents;
     const uint32_t swizzle = slot.isScalar ? component * 0x55 : slot.swizzle;
-    SNativeOperand vector = GetRegister(instruction_.RegistersOf(slot)[0])
+    SNativeOperand vector = GetRegister(instruction_.RegistersOf(slot)[index])
                                 .Skip(slot.subRegister - component)
                                 .As(type)
                                 .Swizzled(swizzle);
@@ -39,11 +41,12 @@ SNativeOperand CVectorEmitter::GetOperand(
     return Immediate(instruction_.GetImmediate(index), operation.isPacked ? EUType::VF : type);
 }
 
-SNativeOperand CVectorEmitter::GetResultPlace(uint32_t destination, EUType type) const {
+SNativeOperand CVectorEmitter::GetResultPlace(
+    uint32_t destination, EUType type, uint32_t index) const {
     const SPassState& state = instruction_.passState;
     SNativeOperand result =
-        GetRegister(state.writesPayload ? state.payloadRegisters[0]
-                                        : instruction_.DestinationRegisters(destination)[0],
+        GetRegister(state.writesPayload ? state.payloadRegisters[index]
+                                        : instruction_.DestinationRegisters(destination)[index],
             type);
     if (state.writesPayload)
         result.file = GetPayload(0).file;
@@ -103,6 +106,17 @@ void CVectorEmitter::KeepPreviousValue(uint32_t destination) {
             EmitVector(EUOpcode::Mov, GetWhole(), GetRegister(current[i]).Masked(slot.neededMask),
                 GetRegister(previous[i]));
         }
+    }
+}
+
+void CVectorEmitter::KeepPreviousFlag() {
+    if (!instruction_.GetAddedFixedSourceCount())
+        return;
+    const SReadSlot& slot = instruction_.ReadSlots()[instruction_.GetFixedSourceCount() - 1];
+    const uint32_t flag = instruction_.FixedDestinationRegister(0);
+    if (slot.count && instruction_.RegistersOf(slot)[0] != flag) {
+        Move({.channels = 1, .mask = EMask::All}, GetFlag(flag),
+            GetFlag(instruction_.RegistersOf(slot)[0]));
     }
 }
 

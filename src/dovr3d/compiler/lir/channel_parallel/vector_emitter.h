@@ -20,9 +20,9 @@ public:
     // ---- Operands, as the type
 
     // With the source's swizzle and modifiers.
-    SNativeOperand GetVector(uint32_t source, EUType type) const;
+    SNativeOperand GetVector(uint32_t source, EUType type, uint32_t index = 0) const;
     // With the destination's mask.
-    SNativeOperand GetResultPlace(uint32_t destination, EUType type) const;
+    SNativeOperand GetResultPlace(uint32_t destination, EUType type, uint32_t index = 0) const;
     // Of an operation that a table describes: a source or an immediate of the instruction itself.
     SNativeOperand GetOperand(
         const SParallelOperation& operation, uint32_t operand, EUType type) const;
@@ -43,9 +43,30 @@ public:
     // The same for the instruction that writes the destination.
     SExecution ForResult(SExecution execution, uint32_t destination = 0) const;
 
+    // Calls emit(execution, vertex) for the doubles of each vertex. An instruction for both would
+    // take the channels of the first one for its four doubles.
+    template <class Emit>
+    void ForEachVertex(Emit emit) {
+        for (uint32_t vertex = 0; vertex < instruction_.GetSimdWidth() / kComponents; ++vertex) {
+            emit(SExecution{.channels = GetDoubleChannels(kComponents),
+                     .isSecondNibble = vertex == 1},
+                vertex);
+        }
+    }
+    // For the doubles in this many components.
+    uint32_t GetDoubleChannels(uint32_t components) const {
+        return components / 2 * channelsPerDouble_;
+    }
+    static SNativeOperand OfVertex(const SNativeOperand& operand, uint32_t vertex) {
+        const bool isSame = operand.walk == SNativeOperand::EWalk::Region;
+        return isSame ? operand : operand.Skip(vertex * kComponents);
+    }
+
     // Copies to the destination what its other components, and channels without predicate, hold on
     // to.
     void KeepPreviousValue(uint32_t destination = 0);
+    // The same for the flag that a comparison writes.
+    void KeepPreviousFlag();
 
     // For native instructions that write one result and leave the other in the accumulator.
     // compute(place) emits those that write to the place.
@@ -74,6 +95,8 @@ private:
     void MoveFromAccumulator(uint32_t destination, const SNativeOperand& accumulator);
 
     const CVorn4LIRInstruction& instruction_;
+    // Generation 7 counts two.
+    const uint32_t channelsPerDouble_;
 };
 
 // The component that a swizzle has for all four, if it has one.
