@@ -41,8 +41,8 @@ void Compare(benchmark::State& state, Own own, Other other) {
 
 void Signature(benchmark::State& state) {
     const std::vector<uint8_t> data(100, 1);
-    const crypto::EcPublicKey key = Builder().signer.Key();
-    const crypto::EcSignature signature = Builder().signer.Sign(data);
+    const crypto::SEcPublicKey key = Builder().signer.Key();
+    const crypto::SEcSignature signature = Builder().signer.Sign(data);
     Compare(
         state,
         [&] {
@@ -60,8 +60,8 @@ void Blob(benchmark::State& state) {
     const std::vector<uint8_t> blob = builder.Build();
     const auto* certificate = reinterpret_cast<const crypto::SignerCertificate<16>*>(
         &blob[sizeof(crypto::SignedBlobHeader)]);
-    const crypto::EcPublicKey root = builder.root.Key();
-    const crypto::EcSignature signature = builder.signer.Sign(builder.payload);
+    const crypto::SEcPublicKey root = builder.root.Key();
+    const crypto::SEcSignature signature = builder.signer.Sign(builder.payload);
     Compare(
         state, [&] { return crypto::OpenSignedBlob(blob).has_value(); },
         [&] {
@@ -78,7 +78,7 @@ BENCHMARK(Blob)->Arg(1 << 10)->Arg(1 << 20);
 
 } // namespace
 
-const crypto::TrustedKeys* crypto::GetTrustedKeys() {
-    static const TrustedKeys keys = Builder().Trusted();
+const crypto::STrustedKeys* crypto::GetTrustedKeys() {
+    static const STrustedKeys keys = Builder().Trusted();
     return &keys;
 }

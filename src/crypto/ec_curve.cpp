@@ -11,7 +11,7 @@ std::span<const uint32_t> WordsOf(const BigNum& number) {
 }
 
 ArithmeticStatus SetParameters(EcCurveId id, const EcCurveOps& operations,
-    const EcCurveParameters& parameters, EcCurve& curve) {
+    const SEcCurveParameters& parameters, EcCurve& curve) {
     MontgomeryContext field;
     MontgomeryContext order;
     ArithmeticStatus status = MontgomerySetModulus(WordsOf(parameters.p), field);
@@ -42,10 +42,10 @@ ArithmeticStatus SetParameters(EcCurveId id, const EcCurveOps& operations,
 } // namespace
 
 ArithmeticStatus EcCurveSelect(EcCurveId id, EcCurve& curve) {
-    const StandardCurve* standard = FindStandardCurve(id);
+    const SStandardCurve* standard = FindStandardCurve(id);
     if (!standard)
         return ArithmeticStatus::UnknownCurve;
-    EcCurveParameters parameters;
+    SEcCurveParameters parameters;
     BigNumSetWords(false, standard->p, parameters.p);
     BigNumSetWords(false, standard->a, parameters.a);
     BigNumSetWords(false, standard->b, parameters.b);
@@ -56,7 +56,7 @@ ArithmeticStatus EcCurveSelect(EcCurveId id, EcCurve& curve) {
     return SetParameters(id, standard->operations(), parameters, curve);
 }
 
-ArithmeticStatus EcCurveSetCustom(const EcCurveParameters& parameters, EcCurve& curve) {
+ArithmeticStatus EcCurveSetCustom(const SEcCurveParameters& parameters, EcCurve& curve) {
     return SetParameters(EcCurveId::Custom, EcGenericOps(), parameters, curve);
 }
 

@@ -25,7 +25,7 @@ enum class EcCurveId : uint32_t {
 };
 
 // All in plain form.
-struct EcCurveParameters {
+struct SEcCurveParameters {
     EcNumber p;
     EcNumber a;
     EcNumber b;
@@ -36,7 +36,7 @@ struct EcCurveParameters {
 };
 
 // A private key, a public key, or both.
-struct EcKeySlot {
+struct SEcKeySlot {
     EcNumber scalar;
     EcPoint point;
 };
@@ -48,7 +48,7 @@ struct EcCurve {
 
     EcCurveId id = EcCurveId::Custom;
     const EcCurveOps* operations = &EcGenericOps();
-    EcCurveParameters parameters;
+    SEcCurveParameters parameters;
     MontgomeryContext field;
     MontgomeryContext order;
     // In Montgomery form.
@@ -56,7 +56,7 @@ struct EcCurve {
     EcNumber b;
     bool isAMinusThree = false;
     EcPoint generator;
-    std::array<EcKeySlot, 2> keySlots;
+    std::array<SEcKeySlot, 2> keySlots;
     std::array<EcNumber, kScratchNumbers> scratchNumbers;
 
     EcScratch Scratch() { return EcScratch(scratchNumbers); }
@@ -68,7 +68,7 @@ enum class EcPointState { AtInfinity, NotOnCurve, OnCurve };
 // Both leave the curve as it was when they fail: for an identifier that is not in the table, an
 // even p or n, and numbers beyond the largest curve.
 ArithmeticStatus EcCurveSelect(EcCurveId id, EcCurve& curve);
-ArithmeticStatus EcCurveSetCustom(const EcCurveParameters& parameters, EcCurve& curve);
+ArithmeticStatus EcCurveSetCustom(const SEcCurveParameters& parameters, EcCurve& curve);
 
 inline int EcCurveGetOrderBits(const EcCurve& curve) {
     return BigNumBitLength(curve.parameters.n);

@@ -9,8 +9,8 @@ namespace crypto {
 namespace {
 
 // Takes the digits as the standard prints them. Any other character ends the compilation.
-consteval StandardCurve::Words FromHex(std::string_view digits) {
-    StandardCurve::Words words{};
+consteval SStandardCurve::Words FromHex(std::string_view digits) {
+    SStandardCurve::Words words{};
     int place = 0;
     for (size_t i = digits.size(); i-- > 0;) {
         if (digits[i] == ' ')
@@ -25,7 +25,7 @@ consteval StandardCurve::Words FromHex(std::string_view digits) {
     return words;
 }
 
-constexpr StandardCurve kStandardCurves[] = {
+constexpr SStandardCurve kStandardCurves[] = {
     {
         .id = EcCurveId::Secp112r1,
         .operations = EcGenericOps,
@@ -167,8 +167,8 @@ constexpr StandardCurve kStandardCurves[] = {
 
 } // namespace
 
-const StandardCurve* FindStandardCurve(EcCurveId id) {
-    const auto* found = std::ranges::find(kStandardCurves, id, &StandardCurve::id);
+const SStandardCurve* FindStandardCurve(EcCurveId id) {
+    const auto* found = std::ranges::find(kStandardCurves, id, &SStandardCurve::id);
     return found == std::end(kStandardCurves) ? nullptr : found;
 }
 

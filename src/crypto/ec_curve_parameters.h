@@ -8,7 +8,7 @@
 
 namespace crypto {
 
-struct StandardCurve {
+struct SStandardCurve {
     using Words = std::array<uint32_t, kMostModulusWords>;
 
     EcCurveId id;
@@ -23,6 +23,6 @@ struct StandardCurve {
 };
 
 // Answers null for an identifier without a curve.
-const StandardCurve* FindStandardCurve(EcCurveId id);
+const SStandardCurve* FindStandardCurve(EcCurveId id);
 
 } // namespace crypto

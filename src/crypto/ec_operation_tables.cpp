@@ -15,9 +15,9 @@ void Invert(const BigNum& a, const EcCurve& curve, BigNum& inverse) {
 
 // Plain residues, for curves whose prime has a fast reduction of its own.
 template <class Special>
-class PlainField {
+class CPlainField {
 public:
-    explicit PlainField(const EcCurve& curve) : curve_(curve) {}
+    explicit CPlainField(const EcCurve& curve) : curve_(curve) {}
 
     const BigNum& A() const { return curve_.parameters.a; }
     const BigNum& B() const { return curve_.parameters.b; }
@@ -43,9 +43,9 @@ private:
 };
 
 // Residues in Montgomery form, for any prime.
-class MontgomeryField {
+class CMontgomeryField {
 public:
-    explicit MontgomeryField(const EcCurve& curve) : curve_(curve), context_(curve.field) {}
+    explicit CMontgomeryField(const EcCurve& curve) : curve_(curve), context_(curve.field) {}
 
     const BigNum& A() const { return curve_.a; }
     const BigNum& B() const { return curve_.b; }
@@ -105,31 +105,31 @@ constexpr EcCurveOps kOperations = {
 } // namespace
 
 const EcCurveOps& EcGenericOps() {
-    return kOperations<MontgomeryField>;
+    return kOperations<CMontgomeryField>;
 }
 
 const EcCurveOps& GetEcCurveOpsP521() {
-    return kOperations<PlainField<P521Field>>;
+    return kOperations<CPlainField<P521Field>>;
 }
 
 const EcCurveOps& GetEcCurveOpsP384() {
-    return kOperations<PlainField<P384Field>>;
+    return kOperations<CPlainField<P384Field>>;
 }
 
 const EcCurveOps& GetEcCurveOpsP256() {
-    return kOperations<PlainField<P256Field>>;
+    return kOperations<CPlainField<P256Field>>;
 }
 
 const EcCurveOps& GetEcCurveOpsP224() {
-    return kOperations<PlainField<P224Field>>;
+    return kOperations<CPlainField<P224Field>>;
 }
 
 const EcCurveOps& GetEcCurveOpsP192() {
-    return kOperations<PlainField<P192Field>>;
+    return kOperations<CPlainField<P192Field>>;
 }
 
 const EcCurveOps& GetEcCurveOpsSecp128() {
-    return kOperations<PlainField<Secp128Field>>;
+    return kOperations<CPlainField<Secp128Field>>;
 }
 
 } // namespace crypto

@@ -94,7 +94,7 @@ bool EcPointIsOnCurve(const EcPoint& point, const EcCurve& curve, EcScratch scra
     return BigNumCompare(right, term) == 0;
 }
 
-struct CoordinatesView {
+struct SCoordinates {
     const BigNum& x;
     const BigNum& y;
 };
@@ -102,7 +102,7 @@ struct CoordinatesView {
 // Brings the point to a denominator that it has in common with the other one when that is treated
 // the same way.
 template <class Field>
-CoordinatesView ScaleByDenominator(
+SCoordinates ScaleByDenominator(
     const EcPoint& point, const EcPoint& other, const Field& field, EcScratch& scratch) {
     if (other.isAffine)
         return {point.x, point.y};
@@ -120,8 +120,8 @@ bool EcComparePoints(const EcPoint& p, const EcPoint& q, const EcCurve& curve, E
     if (EcPointIsInfinity(p) || EcPointIsInfinity(q))
         return EcPointIsInfinity(p) && EcPointIsInfinity(q);
     const Field field(curve);
-    const CoordinatesView first = ScaleByDenominator(p, q, field, scratch);
-    const CoordinatesView second = ScaleByDenominator(q, p, field, scratch);
+    const SCoordinates first = ScaleByDenominator(p, q, field, scratch);
+    const SCoordinates second = ScaleByDenominator(q, p, field, scratch);
     return BigNumCompare(first.x, second.x) == 0 && BigNumCompare(first.y, second.y) == 0;
 }
 
@@ -142,16 +142,12 @@ void EcPointDouble(const EcPoint& p, EcPoint& result, const EcCurve& curve, EcSc
     BigNum& slope = *scratch.Take();
     BigNum& s = *scratch.Take();
     BigNum& t = *scratch.Take();
-    BigNum& ySquared = *scratch.Take();
-    BigNum& zSquared = *scratch.Take();
-    field.Sqr(p.y, ySquared);
-    if (!p.isAffine)
-        field.Sqr(p.z, zSquared);
 
     // slope = 3 * x^2 + a * z^4
     if (curve.isAMinusThree && !p.isAffine) {
-        field.Add(p.x, zSquared, s);
-        field.Sub(p.x, zSquared, t);
+        field.Sqr(p.z, t);
+        field.Add(p.x, t, s);
+        field.Sub(p.x, t, t);
         field.Mul(s, t, s);
         field.Add(s, s, slope);
         field.Add(slope, s, slope);
@@ -162,7 +158,8 @@ void EcPointDouble(const EcPoint& p, EcPoint& result, const EcCurve& curve, EcSc
         if (p.isAffine) {
             field.Add(slope, field.A(), slope);
         } else {
-            field.Sqr(zSquared, s);
+            field.Sqr(p.z, s);
+            field.Sqr(s, s);
             field.Mul(s, field.A(), s);
             field.Add(slope, s, slope);
         }
@@ -170,26 +167,20 @@ void EcPointDouble(const EcPoint& p, EcPoint& result, const EcCurve& curve, EcSc
 
     // A coordinate of the result is written only when that of p, which may be the same, is done
     // with.
-    field.Mul(p.x, ySquared, s);
-    field.Add(s, s, s);
-    field.Add(s, s, s); // 4 * x * y^2
-    if (p.isAffine) {
-        field.Add(p.y, p.y, result.z);
-    } else {
-        // 2 * y * z by a square, which is cheaper than a product.
-        field.Add(p.y, p.z, t);
-        field.Sqr(t, t);
-        field.Sub(t, ySquared, t);
-        field.Sub(t, zSquared, result.z);
-    }
-    field.Sqr(slope, t);
-    field.Sub(t, s, t);
-    field.Sub(t, s, result.x);
+    field.Add(p.y, p.y, t);
+    if (p.isAffine)
+        BigNumCopy(t, result.z);
+    else
+        field.Mul(t, p.z, result.z);
+    field.Sqr(t, t);
+    field.Mul(t, p.x, s); // 4 * x * y^2
+    field.Sqr(t, t);
+    field.Halve(t, t); // 8 * y^4
+    field.Sqr(slope, result.x);
+    field.Sub(result.x, s, result.x);
+    field.Sub(result.x, s, result.x);
     field.Sub(s, result.x, s);
     field.Mul(s, slope, s);
-    field.Add(ySquared, ySquared, t);
-    field.Sqr(t, t);
-    field.Add(t, t, t); // 8 * y^4
     field.Sub(s, t, result.y);
     result.isAffine = false;
 }
@@ -206,12 +197,12 @@ void EcPointAdd(
         return;
     }
     const Field field(curve);
-    const CoordinatesView first = ScaleByDenominator(p, q, field, scratch);
-    const CoordinatesView second = ScaleByDenominator(q, p, field, scratch);
+    const SCoordinates first = ScaleByDenominator(p, q, field, scratch);
+    const SCoordinates second = ScaleByDenominator(q, p, field, scratch);
     BigNum& run = *scratch.Take();
     BigNum& rise = *scratch.Take();
-    field.Sub(first.x, second.x, run);
-    field.Sub(first.y, second.y, rise);
+    field.Sub(second.x, first.x, run);
+    field.Sub(second.y, first.y, rise);
     if (BigNumIsZero(run)) {
         if (BigNumIsZero(rise))
             EcPointDouble<Field>(p, result, curve, scratch);
@@ -220,32 +211,28 @@ void EcPointAdd(
         return;
     }
 
-    BigNum& xSum = *scratch.Take();
-    BigNum& ySum = *scratch.Take();
+    // Here too the result may be p or q: a coordinate is written when theirs are done with.
+    BigNum& s = *scratch.Take();
     BigNum& t = *scratch.Take();
-    field.Add(first.x, second.x, xSum);
-    field.Add(first.y, second.y, ySum);
-
-    // From here on p and q, which may be the result, are not read but for z.
     if (p.isAffine && q.isAffine) {
         BigNumCopy(run, result.z);
     } else if (p.isAffine || q.isAffine) {
-        field.Mul(p.isAffine ? q.z : p.z, run, result.z);
+        field.Mul(run, p.isAffine ? q.z : p.z, result.z);
     } else {
-        field.Mul(p.z, q.z, t);
-        field.Mul(t, run, result.z);
+        field.Mul(run, p.z, t);
+        field.Mul(t, q.z, result.z);
     }
     field.Sqr(run, t);
-    field.Mul(xSum, t, xSum);
-    field.Mul(t, run, t);
-    field.Mul(t, ySum, t);
-    field.Sqr(rise, run);
-    field.Sub(run, xSum, result.x);
-    field.Sub(xSum, result.x, xSum);
-    field.Sub(xSum, result.x, xSum);
-    field.Mul(xSum, rise, xSum);
-    field.Sub(xSum, t, t);
-    field.Halve(t, result.y);
+    field.Mul(first.x, t, s);
+    field.Mul(run, t, t);
+    field.Sqr(rise, result.x);
+    field.Sub(result.x, t, result.x);
+    field.Sub(result.x, s, result.x);
+    field.Sub(result.x, s, result.x);
+    field.Sub(s, result.x, s);
+    field.Mul(rise, s, s);
+    field.Mul(first.y, t, t);
+    field.Sub(s, t, result.y);
     result.isAffine = false;
 }
 
@@ -305,7 +292,7 @@ void EcPointTwinScalarMul(const EcPoint& p, const BigNum& k1, const EcPoint& q, 
     for (int b : {0, 1, 2})
         EcPointNegate<Field>(addends[2][b], addends[0][2 - b], curve);
 
-    const JointDigits digits(k1, k2);
+    const SJointDigits digits(k1, k2);
     EcPointSetInfinity(result);
     for (int i = digits.count - 1; i >= 0; --i) {
         EcPointDouble<Field>(result, result, curve, scratch);

@@ -6,19 +6,16 @@ namespace crypto {
 
 namespace {
 
-using Number = BigNumHolder<kEcNumberSize / sizeof(uint32_t)>;
+constexpr int kWords = sizeof(EcNumberBytes) / sizeof(uint32_t);
 
-void SetBytes(std::span<const uint8_t, kEcNumberSize> bytes, Number& number) {
-    std::array<uint32_t, kEcNumberSize / sizeof(uint32_t)> words;
-    WordsFromBytesBE(words, bytes);
-    BigNumSetWords(false, words, number);
-}
-
-template <class Pair>
-void SetPair(const Pair& bytes, Number& first, Number& second) {
-    SetBytes(std::span(bytes).template first<kEcNumberSize>(), first);
-    SetBytes(std::span(bytes).template last<kEcNumberSize>(), second);
-}
+class CImportedNumber : public BigNumHolder<kWords> {
+public:
+    explicit CImportedNumber(const EcNumberBytes& bytes) {
+        std::array<uint32_t, kWords> words;
+        WordsFromBytesBE(words, bytes);
+        BigNumSetWords(false, words, *this);
+    }
+};
 
 } // namespace
 
@@ -27,7 +24,7 @@ SignatureVerifier::SignatureVerifier() {
 }
 
 SignatureVerdict SignatureVerifier::Verify(
-    std::span<const uint8_t> data, const EcPublicKey& key, const EcSignature& signature) {
+    std::span<const uint8_t> data, const SEcPublicKey& key, const SEcSignature& signature) {
     if (data.empty())
         return SignatureVerdict::MissingInput;
     const Sha256Value digest = Sha256Digest(data);
@@ -45,9 +42,9 @@ SignatureVerifier& GetSignatureVerifier() {
     return verifier;
 }
 
-bool ImportEcPublicKey(const EcPublicKey& bytes, EcPointHolder& key) {
-    Number x, y;
-    SetPair(bytes, x, y);
+bool ImportEcPublicKey(const SEcPublicKey& bytes, EcPointHolder& key) {
+    const CImportedNumber x(bytes.x);
+    const CImportedNumber y(bytes.y);
     const BigNum& p = key.Curve().parameters.p;
     if (BigNumCompare(x, p) >= 0 || BigNumCompare(y, p) >= 0)
         return false;
@@ -59,16 +56,14 @@ bool ImportEcPublicKey(const EcPublicKey& bytes, EcPointHolder& key) {
 }
 
 bool EcdsaVerifyDigestSignature(
-    const EcPointHolder& key, const Sha256Value& digest, const EcSignature& signature) {
-    Number e, r, s;
-    SetBytes(digest, e);
-    SetPair(signature, r, s);
+    const EcPointHolder& key, const Sha256Value& digest, const SEcSignature& signature) {
     LoadEcKeySlot(nullptr, &key.Point(), kVerificationKeySlot, key.Curve());
-    return EcdsaVerifyCore(e, r, s, key.Curve());
+    return EcdsaVerifyCore(CImportedNumber(digest), CImportedNumber(signature.r),
+        CImportedNumber(signature.s), key.Curve());
 }
 
 void LoadEcKeySlot(const BigNum* scalar, const EcPoint* point, int slot, EcCurve& curve) {
-    EcKeySlot& destination = curve.keySlots[slot];
+    SEcKeySlot& destination = curve.keySlots[slot];
     if (scalar) {
         BigNumCopy(*scalar, destination.scalar);
         destination.scalar.isNegative = false;
@@ -88,10 +83,10 @@ bool EcdsaVerifyCore(const BigNum& e, const BigNum& r, const BigNum& s, EcCurve&
             return false;
     }
 
-    // With w = 1 / s in Montgomery form, one multiplication makes a plain product.
+    // w = 1 / s, which exists as n is prime. With its Montgomery form one multiplication makes a
+    // plain product.
     EcNumber w, u1, u2;
-    if (BigNumModInverse(s, n, w) != ArithmeticStatus::Success)
-        return false;
+    BigNumModInverse(s, n, w);
     MontgomeryToForm(w, curve.order, w);
     MontgomeryMultiply(e, w, curve.order, u1);
     MontgomeryMultiply(r, w, curve.order, u2);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <array>
-#include <cstddef>
 #include <cstdint>
 #include <mutex>
 #include <span>
@@ -12,10 +11,22 @@
 
 namespace crypto {
 
-// x and y of the key's point, and r and s, each as 32 big-endian bytes.
-inline constexpr size_t kEcNumberSize = 32;
-using EcPublicKey = std::array<uint8_t, 2 * kEcNumberSize>;
-using EcSignature = std::array<uint8_t, 2 * kEcNumberSize>;
+// Keys and signatures as files hold them. Numbers are big-endian.
+using EcNumberBytes = std::array<uint8_t, 32>;
+
+struct SEcPublicKey {
+    EcNumberBytes x;
+    EcNumberBytes y;
+
+    bool operator==(const SEcPublicKey&) const = default;
+};
+static_assert(sizeof(SEcPublicKey) == 64 && alignof(SEcPublicKey) == 1);
+
+struct SEcSignature {
+    EcNumberBytes r;
+    EcNumberBytes s;
+};
+static_assert(sizeof(SEcSignature) == 64 && alignof(SEcSignature) == 1);
 
 enum class SignatureVerdict {
     Invalid,
@@ -32,7 +43,7 @@ public:
     SignatureVerifier();
 
     SignatureVerdict Verify(
-        std::span<const uint8_t> data, const EcPublicKey& key, const EcSignature& signature);
+        std::span<const uint8_t> data, const SEcPublicKey& key, const SEcSignature& signature);
 
 private:
     std::mutex mutex_;
@@ -42,9 +53,9 @@ private:
 SignatureVerifier& GetSignatureVerifier();
 
 // The steps of a verification. A key is imported into a holder of the curve.
-[[nodiscard]] bool ImportEcPublicKey(const EcPublicKey& bytes, EcPointHolder& key);
+[[nodiscard]] bool ImportEcPublicKey(const SEcPublicKey& bytes, EcPointHolder& key);
 [[nodiscard]] bool EcdsaVerifyDigestSignature(
-    const EcPointHolder& key, const Sha256Value& digest, const EcSignature& signature);
+    const EcPointHolder& key, const Sha256Value& digest, const SEcSignature& signature);
 
 // Which of a curve's key slots EcdsaVerifyCore takes the public key from.
 inline constexpr int kVerificationKeySlot = 1;

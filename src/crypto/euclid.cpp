@@ -29,10 +29,8 @@ struct SSteps {
     bool isCountOdd = false;
 };
 
-// Products of a factor and a word, and their sums below, stay within 64 bits.
-constexpr int64_t kLargestFactor = INT32_MAX;
-
-// Leading bits that decide the quotients: as many as leave room for adding a factor.
+// Leading bits that decide the quotients. The factors that they can prove have at most half as
+// many, so that products of a factor and a word, and their sums below, stay within 64 bits.
 constexpr int kLeadingBits = 62;
 
 int64_t LeadingBits(const SMagnitude& number, int lowestBit) {
@@ -50,13 +48,10 @@ SSteps TakeSteps(const SMagnitude& larger, const SMagnitude& smaller) {
     SSteps steps;
     while (low + steps.c != 0 && low + steps.d != 0) {
         const int64_t quotient = (high + steps.a) / (low + steps.c);
-        if (quotient > kLargestFactor || quotient != (high + steps.b) / (low + steps.d))
+        if (quotient != (high + steps.b) / (low + steps.d))
             break;
-        const int64_t c = steps.a - quotient * steps.c;
-        const int64_t d = steps.b - quotient * steps.d;
-        if (std::abs(c) > kLargestFactor || std::abs(d) > kLargestFactor)
-            break;
-        steps = {steps.c, steps.d, c, d, !steps.isCountOdd};
+        steps = {steps.c, steps.d, steps.a - quotient * steps.c, steps.b - quotient * steps.d,
+            !steps.isCountOdd};
         high = std::exchange(low, high - quotient * low);
     }
     return steps;

@@ -24,7 +24,7 @@ int ChooseDigit(int bits, int otherBits) {
 
 } // namespace
 
-JointDigits::JointDigits(const BigNum& first, const BigNum& second) {
+SJointDigits::SJointDigits(const BigNum& first, const BigNum& second) {
     const int bitCount = std::max(BigNumBitLength(first), BigNumBitLength(second));
     int firstCarry = 0;
     int secondCarry = 0;

@@ -10,7 +10,7 @@ namespace crypto {
 // The joint sparse form (Solinas) of two magnitudes: each is the sum of its digits, -1, 0 or 1,
 // times 2^i. They are chosen together so that half of all places hold two zeros, where plain bits
 // would leave a quarter.
-struct JointDigits {
+struct SJointDigits {
     struct Pair {
         int8_t first;
         int8_t second;
@@ -20,7 +20,7 @@ struct JointDigits {
     Pair pairs[32 * kMostWords + 1];
     int count = 0;
 
-    JointDigits(const BigNum& first, const BigNum& second);
+    SJointDigits(const BigNum& first, const BigNum& second);
 };
 
 } // namespace crypto

@@ -35,6 +35,8 @@ struct PrimeRecord {
     MontgomeryContext context;
 };
 
+// In all of these a result needs room for as many words as the modulus has, and may be an operand.
+
 // Answers NoInverse for an even modulus and leaves the context as it was.
 ArithmeticStatus MontgomerySetModulus(
     std::span<const uint32_t> modulus, MontgomeryContext& context);

@@ -30,7 +30,7 @@ CertificateView ViewOf(std::span<const uint8_t> bytes) {
         .signer = &certificate->signer,
         .signerSignature = &certificate->signerSignature,
         .issuer =
-            bytes.subspan(offsetof(Certificate, issuer), sizeof(typename Certificate::IssuerPart)),
+            bytes.subspan(offsetof(Certificate, issuer), sizeof(typename Certificate::SIssuerPart)),
         .issuerKey = &certificate->issuer.key,
         .issuerSignature = &certificate->issuerSignature,
     };
@@ -38,14 +38,15 @@ CertificateView ViewOf(std::span<const uint8_t> bytes) {
 
 } // namespace
 
-std::optional<SignedPayload> OpenSignedBlob(std::span<const uint8_t> blob) {
+std::optional<SSignedPayload> OpenSignedBlob(std::span<const uint8_t> blob) {
+    isVerified = false;
     SignedBlobHeader header;
     if (blob.size() < sizeof(header))
         return std::nullopt;
     std::memcpy(&header, blob.data(), sizeof(header));
 
     SignedBlobDescriptor parts;
-    SignedPayload payload;
+    SSignedPayload payload;
     if (!Cut(blob, header.certificateOffset, header.certificateSize, parts.certificate) ||
         !Cut(blob, header.signatureOffset, header.signatureSize, parts.signature) ||
         !Cut(blob, header.payloadOffset, header.payloadSize, parts.payload) ||
@@ -59,12 +60,12 @@ std::optional<SignedPayload> OpenSignedBlob(std::span<const uint8_t> blob) {
 bool VerifySignedBlob(const SignedBlobDescriptor& blob) {
     isVerified = false;
     CertificateView view;
-    if (blob.signature.size() != sizeof(EcSignature) ||
+    if (blob.signature.size() != sizeof(SEcSignature) ||
         !SetCertificateView(blob.certificate, view) || !VerifySignerCertificate(view)) {
         return false;
     }
-    EcSignature signature;
-    std::ranges::copy(blob.signature, signature.begin());
+    SEcSignature signature;
+    std::memcpy(&signature, blob.signature.data(), sizeof(signature));
     isVerified = VerifyBlobPayload(view, signature, blob.payload) == SignatureVerdict::Valid;
     return isVerified;
 }
@@ -100,7 +101,7 @@ bool VerifySignerCertificate(const CertificateView& view) {
 }
 
 SignatureVerdict VerifyCertificateIssuerPart(const CertificateView& view) {
-    const TrustedKeys* trusted = GetTrustedKeys();
+    const STrustedKeys* trusted = GetTrustedKeys();
     if (!trusted || !view.signer)
         return SignatureVerdict::MissingInput;
     return GetSignatureVerifier().Verify(view.issuer, trusted->root, *view.issuerSignature);
@@ -111,16 +112,16 @@ SignatureVerdict VerifyCertificateSignerPart(const CertificateView& view) {
         return SignatureVerdict::MissingInput;
     const auto* bytes = reinterpret_cast<const uint8_t*>(view.signer);
     return GetSignatureVerifier().Verify(
-        {bytes, sizeof(SignerPart)}, *view.issuerKey, *view.signerSignature);
+        {bytes, sizeof(SSignerPart)}, *view.issuerKey, *view.signerSignature);
 }
 
 bool CheckRevocationList(const CertificateView& view) {
-    const TrustedKeys* trusted = GetTrustedKeys();
+    const STrustedKeys* trusted = GetTrustedKeys();
     return trusted && view.signer && std::ranges::count(trusted->revoked, view.signer->key) == 0;
 }
 
 SignatureVerdict VerifyBlobPayload(
-    const CertificateView& view, const EcSignature& signature, std::span<const uint8_t> payload) {
+    const CertificateView& view, const SEcSignature& signature, std::span<const uint8_t> payload) {
     if (!view.signer)
         return SignatureVerdict::MissingInput;
     return GetSignatureVerifier().Verify(payload, view.signer->key, signature);

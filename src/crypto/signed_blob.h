@@ -29,26 +29,26 @@ static_assert(sizeof(SignedBlobHeader) == 32);
 static_assert(offsetof(SignedBlobHeader, certificateOffset) == 8);
 
 // Inside a certificate everything is bytes, at any address, with numbers big-endian.
-struct SignerPart {
+struct SSignerPart {
     uint8_t unread0[20];
     uint8_t signerId[4];
     uint8_t unread24[4];
-    EcPublicKey key;
+    SEcPublicKey key;
 };
-static_assert(sizeof(SignerPart) == 92 && offsetof(SignerPart, key) == 28);
+static_assert(sizeof(SSignerPart) == 92 && offsetof(SSignerPart, key) == 28);
 
 // There are two sizes, which differ in what comes before the intermediate key.
 template <size_t kUnreadSize>
 struct SignerCertificate {
-    struct IssuerPart {
+    struct SIssuerPart {
         uint8_t unread[kUnreadSize];
-        EcPublicKey key;
+        SEcPublicKey key;
     };
 
-    SignerPart signer;
-    EcSignature signerSignature;
-    IssuerPart issuer;
-    EcSignature issuerSignature;
+    SSignerPart signer;
+    SEcSignature signerSignature;
+    SIssuerPart issuer;
+    SEcSignature issuerSignature;
 };
 static_assert(sizeof(SignerCertificate<16>) == 300 && sizeof(SignerCertificate<20>) == 304);
 static_assert(alignof(SignerCertificate<16>) == 1);
@@ -62,20 +62,20 @@ struct SignedBlobDescriptor {
 
 // The parts of a certificate of either size, which it does not own; all null until it is set.
 struct CertificateView {
-    const SignerPart* signer = nullptr;
-    const EcSignature* signerSignature = nullptr;
+    const SSignerPart* signer = nullptr;
+    const SEcSignature* signerSignature = nullptr;
     std::span<const uint8_t> issuer;
-    const EcPublicKey* issuerKey = nullptr;
-    const EcSignature* issuerSignature = nullptr;
+    const SEcPublicKey* issuerKey = nullptr;
+    const SEcSignature* issuerSignature = nullptr;
 };
 
-struct SignedPayload {
+struct SSignedPayload {
     std::span<const uint8_t> bytes;
     uint32_t signerId;
 };
 
 // The payload, inside the blob, when everything about it holds. Any bytes may be passed.
-std::optional<SignedPayload> OpenSignedBlob(std::span<const uint8_t> blob);
+std::optional<SSignedPayload> OpenSignedBlob(std::span<const uint8_t> blob);
 
 [[nodiscard]] bool VerifySignedBlob(const SignedBlobDescriptor& blob);
 // Answers who signed the blob that this thread has verified last, and false when that one failed.
@@ -92,6 +92,6 @@ SignatureVerdict VerifyCertificateSignerPart(const CertificateView& view);
 // Whether the signer's key may still be used.
 [[nodiscard]] bool CheckRevocationList(const CertificateView& view);
 SignatureVerdict VerifyBlobPayload(
-    const CertificateView& view, const EcSignature& signature, std::span<const uint8_t> payload);
+    const CertificateView& view, const SEcSignature& signature, std::span<const uint8_t> payload);
 
 } // namespace crypto

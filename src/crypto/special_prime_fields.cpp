@@ -96,7 +96,7 @@ template <class Prime>
 
 // Answer the carry and the borrow.
 template <class Prime>
-bool Add(const Limbs<Prime>& a, const Limbs<Prime>& b, Limbs<Prime>& sum) {
+bool AddLimbs(const Limbs<Prime>& a, const Limbs<Prime>& b, Limbs<Prime>& sum) {
     unsigned char carry = 0;
 #pragma GCC unroll 9
     for (int i = 0; i < kLimbs<Prime>; ++i)
@@ -105,7 +105,7 @@ bool Add(const Limbs<Prime>& a, const Limbs<Prime>& b, Limbs<Prime>& sum) {
 }
 
 template <class Prime>
-bool Subtract(const Limbs<Prime>& a, const Limbs<Prime>& b, Limbs<Prime>& difference) {
+bool SubtractLimbs(const Limbs<Prime>& a, const Limbs<Prime>& b, Limbs<Prime>& difference) {
     unsigned char borrow = 0;
 #pragma GCC unroll 9
     for (int i = 0; i < kLimbs<Prime>; ++i)
@@ -122,13 +122,14 @@ bool AddPrimeIf(bool condition, Limbs<Prime>& limbs) {
 #pragma GCC unroll 9
     for (Limb& limb : addend)
         limb &= mask;
-    return Add<Prime>(limbs, addend, limbs);
+    return AddLimbs<Prime>(limbs, addend, limbs);
 }
 
-// The words of the number are added up by what 2^(32 * i) leaves modulo the prime, from the highest
-// i down. The sums are signed and stay far below 64 bits.
+// Reduces a number of twice the prime's words, which word(i) answers. They are added up by what
+// 2^(32 * i) leaves modulo the prime, from the highest i down. The sums are signed and stay far
+// below 64 bits.
 template <class Prime, class Word>
-void Reduce(Word word, BigNum& remainder) {
+void ReduceWords(Word word, BigNum& remainder) {
     constexpr int kCount = kWords<Prime>;
     // Where 2^kBits lies, seen from the top word.
     constexpr int kTopBit = Prime::kBits - 32 * (kCount - 1);
@@ -168,34 +169,27 @@ void Reduce(Word word, BigNum& remainder) {
     }
 }
 
-// Reduces the double-width product of two residues.
-template <class Prime>
-void ReduceProduct(const std::array<Limb, 2 * kLimbs<Prime>>& product, BigNum& remainder) {
-    Reduce<Prime>(
-        [&](int i) { return static_cast<uint32_t>(product[i / 2] >> (i % 2 * 32)); }, remainder);
-}
-
 } // namespace
 
 template <class Prime>
-void SpecialPrimeField<Prime>::Add(const BigNum& a, const BigNum& b, BigNum& sum) {
+void CSpecialPrimeField<Prime>::Add(const BigNum& a, const BigNum& b, BigNum& sum) {
     Limbs<Prime> limbs;
-    const bool carry = crypto::Add<Prime>(Load<Prime>(a.digits), Load<Prime>(b.digits), limbs);
-    const bool borrow = Subtract<Prime>(limbs, Load<Prime>(kValue<Prime>.data()), limbs);
+    const bool carry = AddLimbs<Prime>(Load<Prime>(a.digits), Load<Prime>(b.digits), limbs);
+    const bool borrow = SubtractLimbs<Prime>(limbs, Load<Prime>(kValue<Prime>.data()), limbs);
     AddPrimeIf<Prime>(borrow > carry, limbs);
     Store<Prime>(limbs, sum);
 }
 
 template <class Prime>
-void SpecialPrimeField<Prime>::Sub(const BigNum& a, const BigNum& b, BigNum& difference) {
+void CSpecialPrimeField<Prime>::Sub(const BigNum& a, const BigNum& b, BigNum& difference) {
     Limbs<Prime> limbs;
-    const bool borrow = Subtract<Prime>(Load<Prime>(a.digits), Load<Prime>(b.digits), limbs);
+    const bool borrow = SubtractLimbs<Prime>(Load<Prime>(a.digits), Load<Prime>(b.digits), limbs);
     AddPrimeIf<Prime>(borrow, limbs);
     Store<Prime>(limbs, difference);
 }
 
 template <class Prime>
-void SpecialPrimeField<Prime>::Mul(const BigNum& a, const BigNum& b, BigNum& product) {
+void CSpecialPrimeField<Prime>::Mul(const BigNum& a, const BigNum& b, BigNum& product) {
     constexpr int kCount = kLimbs<Prime>;
     const Limbs<Prime> x = Load<Prime>(a.digits);
     const Limbs<Prime> y = Load<Prime>(b.digits);
@@ -219,37 +213,37 @@ void SpecialPrimeField<Prime>::Mul(const BigNum& a, const BigNum& b, BigNum& pro
         for (int j = 0; j < kCount; ++j)
             carry = _addcarry_u64(carry, limbs[i + j + 1], high[j], &limbs[i + j + 1]);
     }
-    ReduceProduct<Prime>(limbs, product);
+    ReduceWords<Prime>(
+        [&](int i) { return static_cast<uint32_t>(limbs[i / 2] >> (i % 2 * 32)); }, product);
 }
 
 template <class Prime>
-void SpecialPrimeField<Prime>::Sqr(const BigNum& a, BigNum& square) {
+void CSpecialPrimeField<Prime>::Sqr(const BigNum& a, BigNum& square) {
     Mul(a, a, square);
 }
 
 template <class Prime>
-void SpecialPrimeField<Prime>::Halve(const BigNum& a, BigNum& half) {
+void CSpecialPrimeField<Prime>::Halve(const BigNum& a, BigNum& half) {
     Limbs<Prime> limbs = Load<Prime>(a.digits);
-    Limb carry = AddPrimeIf<Prime>(limbs[0] & 1, limbs);
+    const Limb carry = AddPrimeIf<Prime>(limbs[0] & 1, limbs);
 #pragma GCC unroll 9
-    for (int i = kLimbs<Prime> - 1; i >= 0; --i) {
-        const Limb limb = limbs[i];
-        limbs[i] = carry << 63 | limb >> 1;
-        carry = limb & 1;
+    for (int i = 0; i < kLimbs<Prime>; ++i) {
+        const Limb above = i + 1 < kLimbs<Prime> ? limbs[i + 1] : carry;
+        limbs[i] = static_cast<Limb>((static_cast<unsigned __int128>(above) << 64 | limbs[i]) >> 1);
     }
     Store<Prime>(limbs, half);
 }
 
 template <class Prime>
-void SpecialPrimeField<Prime>::Reduce(std::span<const uint32_t> number, BigNum& remainder) {
-    crypto::Reduce<Prime>([&](int i) { return number[i]; }, remainder);
+void CSpecialPrimeField<Prime>::Reduce(std::span<const uint32_t> number, BigNum& remainder) {
+    ReduceWords<Prime>([&](int i) { return number[i]; }, remainder);
 }
 
-template class SpecialPrimeField<P521Prime>;
-template class SpecialPrimeField<P384Prime>;
-template class SpecialPrimeField<P256Prime>;
-template class SpecialPrimeField<P224Prime>;
-template class SpecialPrimeField<P192Prime>;
-template class SpecialPrimeField<Secp128Prime>;
+template class CSpecialPrimeField<P521Prime>;
+template class CSpecialPrimeField<P384Prime>;
+template class CSpecialPrimeField<P256Prime>;
+template class CSpecialPrimeField<P224Prime>;
+template class CSpecialPrimeField<P192Prime>;
+template class CSpecialPrimeField<Secp128Prime>;
 
 } // namespace crypto

@@ -13,7 +13,7 @@
 namespace crypto {
 
 template <class Prime>
-class SpecialPrimeField {
+class CSpecialPrimeField {
 public:
     static void Add(const BigNum& a, const BigNum& b, BigNum& sum);
     static void Sub(const BigNum& a, const BigNum& b, BigNum& difference);
@@ -25,18 +25,18 @@ public:
     static void Reduce(std::span<const uint32_t> number, BigNum& remainder);
 };
 
-using P521Field = SpecialPrimeField<struct P521Prime>;
-using P384Field = SpecialPrimeField<struct P384Prime>;
-using P256Field = SpecialPrimeField<struct P256Prime>;
-using P224Field = SpecialPrimeField<struct P224Prime>;
-using P192Field = SpecialPrimeField<struct P192Prime>;
-using Secp128Field = SpecialPrimeField<struct Secp128Prime>;
+using P521Field = CSpecialPrimeField<struct P521Prime>;
+using P384Field = CSpecialPrimeField<struct P384Prime>;
+using P256Field = CSpecialPrimeField<struct P256Prime>;
+using P224Field = CSpecialPrimeField<struct P224Prime>;
+using P192Field = CSpecialPrimeField<struct P192Prime>;
+using Secp128Field = CSpecialPrimeField<struct Secp128Prime>;
 
-extern template class SpecialPrimeField<P521Prime>;
-extern template class SpecialPrimeField<P384Prime>;
-extern template class SpecialPrimeField<P256Prime>;
-extern template class SpecialPrimeField<P224Prime>;
-extern template class SpecialPrimeField<P192Prime>;
-extern template class SpecialPrimeField<Secp128Prime>;
+extern template class CSpecialPrimeField<P521Prime>;
+extern template class CSpecialPrimeField<P384Prime>;
+extern template class CSpecialPrimeField<P256Prime>;
+extern template class CSpecialPrimeField<P224Prime>;
+extern template class CSpecialPrimeField<P192Prime>;
+extern template class CSpecialPrimeField<Secp128Prime>;
 
 } // namespace crypto

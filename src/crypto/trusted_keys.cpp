@@ -21,12 +21,16 @@ namespace {
     std::abort();
 }
 
-[[maybe_unused]] consteval EcPublicKey KeyFromHex(std::string_view digits) {
-    EcPublicKey key{};
-    if (digits.size() != 2 * key.size())
+[[maybe_unused]] consteval SEcPublicKey KeyFromHex(std::string_view digits) {
+    SEcPublicKey key{};
+    if (digits.size() != 2 * sizeof(key))
         std::abort();
-    for (size_t i = 0; i < key.size(); ++i)
-        key[i] = DigitValue(digits[2 * i]) << 4 | DigitValue(digits[2 * i + 1]);
+    for (EcNumberBytes* number : {&key.x, &key.y}) {
+        for (uint8_t& byte : *number) {
+            byte = DigitValue(digits[0]) << 4 | DigitValue(digits[1]);
+            digits.remove_prefix(2);
+        }
+    }
     return key;
 }
 
@@ -34,8 +38,8 @@ namespace {
 
 #if defined(TESK_ROOT_KEY) && defined(TESK_REVOKED_KEY)
 
-const TrustedKeys* GetTrustedKeys() {
-    static constexpr TrustedKeys kKeys = {
+const STrustedKeys* GetTrustedKeys() {
+    static constexpr STrustedKeys kKeys = {
         .root = KeyFromHex(TESK_ROOT_KEY),
         .revoked = {KeyFromHex(TESK_REVOKED_KEY)},
     };
@@ -44,7 +48,7 @@ const TrustedKeys* GetTrustedKeys() {
 
 #else
 
-const TrustedKeys* GetTrustedKeys() {
+const STrustedKeys* GetTrustedKeys() {
     return nullptr;
 }
 

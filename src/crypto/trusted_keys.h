@@ -7,15 +7,15 @@
 
 namespace crypto {
 
-struct TrustedKeys {
+struct STrustedKeys {
     // Signs the keys that sign the signers' keys.
-    EcPublicKey root;
+    SEcPublicKey root;
     // Signers' keys that are no longer accepted.
-    std::array<EcPublicKey, 1> revoked;
+    std::array<SEcPublicKey, 1> revoked;
 };
 
 // Answers null when the driver was built without keys; nothing signed is accepted then. The source
 // file defines nothing else, so that a test can link its own keys in its place.
-const TrustedKeys* GetTrustedKeys();
+const STrustedKeys* GetTrustedKeys();
 
 } // namespace crypto

@@ -16,7 +16,7 @@ protected:
     EcCurves() : reference_(std::get<0>(GetParam())) {
         EXPECT_EQ(EcCurveSelect(std::get<0>(GetParam()), curve_), ArithmeticStatus::Success);
         if (std::get<1>(GetParam())) {
-            const EcCurveParameters parameters = curve_.parameters;
+            const SEcCurveParameters parameters = curve_.parameters;
             EXPECT_EQ(EcCurveSetCustom(parameters, curve_), ArithmeticStatus::Success);
             EXPECT_EQ(curve_.operations, &EcGenericOps());
         }
@@ -51,7 +51,7 @@ protected:
 };
 
 TEST_P(EcCurves, HasTheParametersOfTheReference) {
-    const EcCurveParameters& parameters = curve_.parameters;
+    const SEcCurveParameters& parameters = curve_.parameters;
     Number p, a, b, n, cofactor;
     EC_GROUP_get_curve(reference_, p, a, b, reference::Context());
     EC_GROUP_get_order(reference_, n, reference::Context());
@@ -184,11 +184,11 @@ TEST(EcCurve, RefusesWhatIsNoCurveAndStaysAsItWas) {
     ASSERT_EQ(EcCurveSelect(EcCurveId::P256, curve), ArithmeticStatus::Success);
     EXPECT_EQ(EcCurveSelect(EcCurveId(0x1000B), curve), ArithmeticStatus::UnknownCurve);
     EXPECT_EQ(EcCurveSelect(EcCurveId(0xFFFF), curve), ArithmeticStatus::UnknownCurve);
-    for (EcNumber EcCurveParameters::*number : {&EcCurveParameters::p, &EcCurveParameters::n}) {
-        EcCurveParameters even = curve.parameters;
+    for (EcNumber SEcCurveParameters::*number : {&SEcCurveParameters::p, &SEcCurveParameters::n}) {
+        SEcCurveParameters even = curve.parameters;
         (even.*number).digits[0] ^= 1;
         EXPECT_EQ(EcCurveSetCustom(even, curve), ArithmeticStatus::NoInverse);
-        EcCurveParameters large = curve.parameters;
+        SEcCurveParameters large = curve.parameters;
         BigNumSetPowerOfTwo(large.*number, 32 * kMostModulusWords);
         BigNumAdd(large.*number, BigNumConstOne, large.*number);
         EXPECT_EQ(EcCurveSetCustom(large, curve), ArithmeticStatus::TooLarge);
@@ -200,7 +200,7 @@ TEST(EcCurve, RefusesWhatIsNoCurveAndStaysAsItWas) {
 // y^2 = x^3 + 2 * x modulo 7 has the point (0, 0), so that infinity needs other coordinates. Its
 // points of order two are their own negatives.
 TEST(EcCurve, KnowsInfinityAndPointsOfOrderTwoWithoutConstantTerm) {
-    EcCurveParameters parameters;
+    SEcCurveParameters parameters;
     BigNumSetSmall(parameters.p, 7);
     BigNumSetSmall(parameters.a, 2);
     BigNumSetSmall(parameters.n, 9);

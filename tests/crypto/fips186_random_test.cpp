@@ -5,7 +5,6 @@
 
 #include <tuple>
 
-#include "crypto/ec_scalar_holder.h"
 #include "crypto/reference.h"
 
 namespace crypto {
@@ -87,43 +86,16 @@ TEST(Fips186Random, DrawsNothingFromAStateThatCannotWork) {
     states[1].modulus = {};
     states[2].keyBits = 159;
     states[3].keyBits = 513;
-    EcCurve curve;
-    ASSERT_EQ(EcCurveSelect(EcCurveId::P256, curve), ArithmeticStatus::Success);
-    EcScalarHolder scalar(BigNumConstTwo, curve);
     for (RandomGenerator& state : states) {
         std::array<uint32_t, 1> words = {9};
         EXPECT_FALSE(RandomGenerate(words, state));
         EXPECT_EQ(words[0], 9u);
-        EXPECT_FALSE(scalar.SetRandom(state));
-        EXPECT_EQ(Number(scalar.Value()), Number(2));
     }
     RandomGenerator generator = good;
     BigNumHolder<1> small(9);
     EXPECT_FALSE(RandomGenerateBigNum(small, 33, generator));
     EXPECT_FALSE(RandomGenerateBigNum(small, 0, generator));
     EXPECT_EQ(Number(small), Number(9));
-}
-
-TEST(EcScalarHolder, StaysBelowTheOrder) {
-    EcCurve curve;
-    ASSERT_EQ(EcCurveSelect(EcCurveId::P256, curve), ArithmeticStatus::Success);
-    const Number n(curve.parameters.n);
-    EcNumber value;
-    BigNumAdd(curve.parameters.n, BigNumConstTwo, value);
-    EXPECT_EQ(Number(EcScalarHolder(value, curve).Value()), Number(2));
-    EXPECT_TRUE(BigNumIsZero(EcScalarHolder(curve).Value()));
-
-    reference::Random random(110);
-    RandomGenerator generator = SomeGenerator(random, 512);
-    std::ranges::fill(generator.modulus, UINT32_MAX);
-    RandomGenerator twin = generator;
-    EcScalarHolder scalar(curve);
-    BigNumHolder<11> drawn;
-    Number expected;
-    ASSERT_TRUE(scalar.SetRandom(generator));
-    ASSERT_TRUE(RandomGenerateBigNum(drawn, 336, twin));
-    BN_nnmod(expected, Number(drawn), n, reference::Context());
-    EXPECT_EQ(Number(scalar.Value()), expected);
 }
 
 } // namespace

@@ -51,6 +51,29 @@ TEST(Montgomery, AgreesWithTheReference) {
     }
 }
 
+// Fermat's test, which any prime passes; it takes exponents as long as the modulus.
+TEST(Montgomery, TellsPrimesFromOtherNumbers) {
+    PrimeRecord record;
+    for (EcCurveId id : {EcCurveId::Secp112r1, EcCurveId::P256, EcCurveId::P521}) {
+        EcCurve curve;
+        ASSERT_EQ(EcCurveSelect(id, curve), ArithmeticStatus::Success);
+        for (bool isPrime : {true, false}) {
+            BigNum& candidate = record.first;
+            BigNumCopy(curve.parameters.p, candidate);
+            if (!isPrime)
+                BigNumSubtract(candidate, BigNumConstTwo, candidate);
+            ASSERT_EQ(
+                MontgomerySetModulus(
+                    {candidate.digits, static_cast<size_t>(candidate.length)}, record.context),
+                ArithmeticStatus::Success);
+            BigNumSubtract(candidate, BigNumConstOne, candidate);
+            MontgomeryToForm(BigNumConstTwo, record.context, record.second);
+            MontgomeryPower(record.second, candidate, record.context, record.second);
+            EXPECT_EQ(BigNumCompare(record.second, record.context.one) == 0, isPrime);
+        }
+    }
+}
+
 TEST(Montgomery, RefusesAnEvenModulusAndKeepsTheOldOne) {
     MontgomeryContext context;
     ASSERT_EQ(MontgomerySetModulus(std::array{7u}, context), ArithmeticStatus::Success);

@@ -11,11 +11,6 @@
 
 namespace reference {
 
-template <class Record>
-std::span<const uint8_t> BytesOf(const Record& record) {
-    return {reinterpret_cast<const uint8_t*>(&record), sizeof(record)};
-}
-
 // Who signs, and what the blob says of itself. A test changes what it is about and then builds.
 struct SignedBlobBuilder {
     Signer root{1001};
@@ -25,7 +20,7 @@ struct SignedBlobBuilder {
     std::vector<uint8_t> payload = {'k', 'e', 'r', 'n', 'e', 'l'};
 
     // The keys with which the driver accepts it.
-    crypto::TrustedKeys Trusted() const {
+    crypto::STrustedKeys Trusted() const {
         return {.root = root.Key(), .revoked = {Signer(1004).Key()}};
     }
 
@@ -41,7 +36,7 @@ struct SignedBlobBuilder {
         certificate.signer.key = signer.Key();
         crypto::StoreBigEndian(signerId, certificate.signer.signerId);
         certificate.signerSignature = issuer.Sign(BytesOf(certificate.signer));
-        crypto::EcSignature signature = signer.Sign(payload);
+        crypto::SEcSignature signature = signer.Sign(payload);
 
         crypto::SignedBlobHeader header;
         std::memset(&header, 0xC7, sizeof(header));
@@ -54,7 +49,7 @@ struct SignedBlobBuilder {
 
         std::vector<uint8_t> blob;
         const std::span<const uint8_t> parts[] = {
-            BytesOf(header), BytesOf(certificate), signature, payload};
+            BytesOf(header), BytesOf(certificate), BytesOf(signature), payload};
         for (const std::span<const uint8_t> part : parts)
             blob.insert(blob.end(), part.begin(), part.end());
         return blob;

@@ -9,10 +9,10 @@
 
 namespace crypto {
 
-static const TrustedKeys* trustedKeys = nullptr;
+static const STrustedKeys* trustedKeys = nullptr;
 
 // In place of the keys that the driver is built with.
-const TrustedKeys* GetTrustedKeys() {
+const STrustedKeys* GetTrustedKeys() {
     return trustedKeys;
 }
 
@@ -36,7 +36,7 @@ protected:
     }
 
     SignedBlobBuilder builder_;
-    TrustedKeys trusted_ = builder_.Trusted();
+    STrustedKeys trusted_ = builder_.Trusted();
 };
 
 TEST_F(SignedBlob, OpensWithEitherCertificateAtAnyAddress) {
@@ -135,9 +135,8 @@ TEST_F(SignedBlob, RefusesEverythingWhenTheRootKeyIsNoKey) {
     EXPECT_FALSE(Opens(builder_.Build()));
     std::vector<uint8_t> blob = builder_.Build();
     auto* certificate = reinterpret_cast<SignerCertificate<16>*>(&blob[sizeof(SignedBlobHeader)]);
-    certificate->issuerSignature =
-        reference::PairBytes(reference::P256().Affine(reference::P256().Generator()).first,
-            reference::DigestNumber(reference::BytesOf(certificate->issuer)));
+    certificate->issuerSignature = {reference::KeyBytes(reference::P256().Generator()).x,
+        reference::Digest(reference::BytesOf(certificate->issuer))};
     EXPECT_FALSE(Opens(blob));
 }
 
@@ -155,10 +154,13 @@ TEST_F(SignedBlob, TellsTheSignerOfTheLastBlobOfThisThreadOnly) {
     }).join();
     EXPECT_TRUE(GetSignedBlobSignerId(signerId));
     EXPECT_EQ(signerId, 258u);
+    EXPECT_FALSE(Opens({}));
 
     // The certificate alone vouches for no blob.
     CertificateView view;
     EXPECT_FALSE(VerifySignerCertificate(view));
+    EXPECT_EQ(VerifyCertificateSignerPart(view), SignatureVerdict::MissingInput);
+    EXPECT_EQ(VerifyBlobPayload(view, {}, good), SignatureVerdict::MissingInput);
     ASSERT_TRUE(SetCertificateView(std::span(good).subspan(sizeof(SignedBlobHeader), 300), view));
     ASSERT_TRUE(Opens(good));
     EXPECT_TRUE(VerifySignerCertificate(view));

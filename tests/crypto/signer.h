@@ -10,13 +10,23 @@
 
 namespace reference {
 
-// r and s, or x and y.
-template <class Pair = crypto::EcSignature>
-Pair PairBytes(const Number& first, const Number& second) {
-    Pair bytes;
-    BN_bn2binpad(first, bytes.data(), crypto::kEcNumberSize);
-    BN_bn2binpad(second, bytes.data() + crypto::kEcNumberSize, crypto::kEcNumberSize);
+// The bytes of a record, to be signed, written or altered.
+template <class Record>
+auto BytesOf(Record& record) {
+    using Byte = std::conditional_t<std::is_const_v<Record>, const uint8_t, uint8_t>;
+    return std::span<Byte>(reinterpret_cast<Byte*>(&record), sizeof(record));
+}
+
+inline crypto::EcNumberBytes NumberBytes(const Number& number) {
+    crypto::EcNumberBytes bytes;
+    BN_bn2binpad(number, bytes.data(), bytes.size());
     return bytes;
+}
+
+inline Number NumberOf(const crypto::EcNumberBytes& bytes) {
+    Number number;
+    BN_bin2bn(bytes.data(), bytes.size(), number);
+    return number;
 }
 
 inline crypto::Sha256Value Digest(std::span<const uint8_t> data) {
@@ -26,10 +36,7 @@ inline crypto::Sha256Value Digest(std::span<const uint8_t> data) {
 }
 
 inline Number DigestNumber(std::span<const uint8_t> data) {
-    Number e;
-    const crypto::Sha256Value digest = Digest(data);
-    BN_bin2bn(digest.data(), digest.size(), e);
-    return e;
+    return NumberOf(Digest(data));
 }
 
 inline const Curve& P256() {
@@ -43,9 +50,9 @@ inline Number P256Order() {
     return n;
 }
 
-inline crypto::EcPublicKey KeyBytes(const Point& point) {
+inline crypto::SEcPublicKey KeyBytes(const Point& point) {
     const auto [x, y] = P256().Affine(point);
-    return PairBytes<crypto::EcPublicKey>(x, y);
+    return {NumberBytes(x), NumberBytes(y)};
 }
 
 class Signer {
@@ -54,9 +61,9 @@ public:
         : private_(privateKey), public_(P256().Multiple(privateKey)) {}
     explicit Signer(uint32_t seed) : Signer(Scalar(seed)) {}
 
-    crypto::EcPublicKey Key() const { return KeyBytes(public_); }
+    crypto::SEcPublicKey Key() const { return KeyBytes(public_); }
 
-    crypto::EcSignature Sign(std::span<const uint8_t> data) const {
+    crypto::SEcSignature Sign(std::span<const uint8_t> data) const {
         // r = x(k * G), s = (e + r * d) / k. A k made from the data keeps runs alike.
         const Number n = P256Order();
         const Number e = DigestNumber(data);
@@ -68,7 +75,7 @@ public:
         BN_mod_add(s, s, e, n, Context());
         BN_mod_inverse(k, k, n, Context());
         BN_mod_mul(s, s, k, n, Context());
-        return PairBytes(r, s);
+        return {NumberBytes(r), NumberBytes(s)};
     }
 
 private:
@@ -81,17 +88,16 @@ private:
 };
 
 // What the other library says of a signature.
-inline bool Verify(const crypto::EcPublicKey& key, const crypto::Sha256Value& digest,
-    const crypto::EcSignature& signature) {
+inline bool Verify(const crypto::SEcPublicKey& key, const crypto::Sha256Value& digest,
+    const crypto::SEcSignature& signature) {
     const std::unique_ptr<EC_KEY, Free<EC_KEY_free>> ecKey(
         EC_KEY_new_by_curve_name(NID_X9_62_prime256v1));
     std::array<uint8_t, 1 + sizeof(key)> encoded = {POINT_CONVERSION_UNCOMPRESSED};
-    std::ranges::copy(key, encoded.begin() + 1);
+    std::ranges::copy(BytesOf(key), encoded.begin() + 1);
     if (!EC_KEY_oct2key(ecKey.get(), encoded.data(), encoded.size(), nullptr))
         return false;
     const std::unique_ptr<ECDSA_SIG, Free<ECDSA_SIG_free>> pair(ECDSA_SIG_new());
-    ECDSA_SIG_set0(pair.get(), BN_bin2bn(signature.data(), crypto::kEcNumberSize, nullptr),
-        BN_bin2bn(&signature[crypto::kEcNumberSize], crypto::kEcNumberSize, nullptr));
+    ECDSA_SIG_set0(pair.get(), BN_dup(NumberOf(signature.r)), BN_dup(NumberOf(signature.s)));
     return ECDSA_do_verify(digest.data(), digest.size(), pair.get(), ecKey.get()) == 1;
 }
 

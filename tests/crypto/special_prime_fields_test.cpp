@@ -93,6 +93,7 @@ TYPED_TEST(SpecialPrimeFields, ReducesAnyDoubleWidthNumber) {
     const BigNum& prime = this->curve_.parameters.p;
     const size_t count = 2 * prime.length;
     reference::Random random(122);
+    EcNumber result;
     for (int i = 0; i < 20000 && !this->HasFailure(); ++i) {
         std::vector<uint32_t> words = random.Words(count);
         if (i == 0)
@@ -108,10 +109,16 @@ TYPED_TEST(SpecialPrimeFields, ReducesAnyDoubleWidthNumber) {
             BigNumSubtract(number, BigNumConstOne, number);
             ASSERT_TRUE(BigNumGetWords(number, words));
         }
+        // Few terms, whose sum is small or negative.
+        if (i % 8 == 3) {
+            std::ranges::fill(words, 0u);
+            for (uint32_t terms = 2 + random.Below(3); terms > 0; --terms)
+                words[random.Below(count)] = 1;
+        }
         SCOPED_TRACE(testing::Message() << "case " << i << ": " << Number(words));
         Number expected;
         BN_nnmod(expected, Number(words), this->prime_, reference::Context());
-        EcNumber result;
+        BigNumSetWords(true, random.Words(kEcWords), result);
         Field::Reduce(words, result);
         EXPECT_EQ(Number(result), expected);
     }
