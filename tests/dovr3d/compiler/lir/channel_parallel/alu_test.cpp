@@ -133,6 +133,9 @@ struct SVariation {
     uint32_t flag = 0;
     uint32_t flags = 0;
     uint32_t channels = 0;
+    // A bit for each operand whose register is known to hold constants. The instruction is
+    // simplified before it runs.
+    uint32_t constants = 0;
 
     bool GetPredicate(uint32_t channel) const {
         const uint32_t component = channel % kComponents;
@@ -162,8 +165,8 @@ protected:
         const SVectorMeaning& meaning, const SVariation& variation) const;
     uint32_t Expect(const SVectorMeaning& meaning, const SVariation& variation, uint32_t result,
         uint32_t channel) const;
-    void Run(const SVectorMeaning& meaning, const SVariation& variation,
-        CHolder<CVorn4LIRInstruction> instruction);
+    void Run(const SVectorMeaning& meaning, const SVariation& variation);
+    void Simplify(CHolder<CVorn4LIRInstruction>& instruction, const SVariation& variation) const;
     void Fold(const SVectorMeaning& meaning, const SVariation& variation, uint32_t channel,
         uint32_t computed);
 
@@ -287,20 +290,42 @@ uint32_t VectorAluTest::Expect(const SVectorMeaning& meaning, const SVariation& 
         .isGeneration7 = generation != kGeneration6});
 }
 
-void VectorAluTest::Run(const SVectorMeaning& meaning, const SVariation& variation,
-    CHolder<CVorn4LIRInstruction> instruction) {
+void VectorAluTest::Simplify(
+    CHolder<CVorn4LIRInstruction>& instruction, const SVariation& variation) const {
+    CVorn4RegImmedMap known;
+    for (uint32_t i = 0; i < variation.operands.size(); ++i) {
+        for (uint32_t component = 0; component < kComponents; ++component) {
+            if (variation.constants >> i & 1)
+                known.InsertComponent(
+                    kFirstSource + 3 * i, component, variation.operands[i].values[component]);
+        }
+    }
+    CVorn4SSAMappingTable table(200);
+    // Somebody reads all results.
+    table.AddUse(kFirstResult, instruction.get());
+    CVorn4LIRInstruction* replacement;
+    ASSERT_EQ(instruction->Simplify(replacement, table, known), kSuccess);
+    if (replacement)
+        instruction.reset(replacement);
+}
+
+void VectorAluTest::Run(const SVectorMeaning& meaning, const SVariation& variation) {
     CVectorEmission emission(generation, width);
     for (uint32_t i = 0; i < variation.operands.size(); ++i) {
         for (uint32_t channel = 0; channel < width; ++channel)
             emission.Set(kFirstSource + 3 * i, channel, variation.operands[i].values[channel]);
     }
 
+    CHolder<CVorn4LIRInstruction> instruction = Make(meaning, variation);
     // What is not written keeps a value that lies elsewhere.
     instruction->AddPartialWriteSources();
     const uint32_t added = instruction->GetAddedSourceCount();
     for (uint32_t i = 0; i < added; ++i) {
         instruction->SourceRegisters(instruction->GetSourceCount() - added + i)[0] =
             kFirstPrevious + 3 * i;
+    }
+    if (variation.constants) {
+        ASSERT_NO_FATAL_FAILURE(Simplify(instruction, variation));
     }
     const uint32_t results = uint32_t(meaning.meaning->results.size());
     for (uint32_t i = 0; i < results; ++i) {
@@ -326,8 +351,13 @@ void VectorAluTest::Run(const SVectorMeaning& meaning, const SVariation& variati
                 ASSERT_EQ(result, emission.Get(kFirstPrevious + 3 * i, channel))
                     << "keeps its value";
             } else {
-                ASSERT_EQ(result, Expect(meaning, variation, i, channel));
-                if (i + 1 == results)
+                const uint32_t expected = Expect(meaning, variation, i, channel);
+                // Simplified arithmetic does not care for the sign of a zero.
+                const bool areZeros = variation.constants &&
+                                      meaning.meaning->resultType == EUType::F &&
+                                      (expected << 1) == 0 && (result << 1) == 0;
+                ASSERT_EQ(areZeros ? expected : result, expected);
+                if (!variation.constants && i + 1 == results)
                     Fold(meaning, variation, channel, result);
             }
         }
@@ -371,16 +401,42 @@ TEST_P(VectorAluTest, ComputesAndFoldsToWhatItMeans) {
         if (!Exists(meaning))
             continue;
         isFolded = false;
-        fprintf(stderr, "%s\n", GetOpcodeName(meaning.opcode));
         for (uint32_t i = 0; i < kVariations; ++i) {
             SCOPED_TRACE(testing::Message() << GetOpcodeName(meaning.opcode) << " " << i);
-            const SVariation variation = MakeVariation(meaning);
-            ASSERT_NO_FATAL_FAILURE(Run(meaning, variation, Make(meaning, variation)));
+            ASSERT_NO_FATAL_FAILURE(Run(meaning, MakeVariation(meaning)));
         }
         // Selects fold when both values happen to be the same.
         EXPECT_TRUE(
             isFolded || meaning.IsSelect() || meaning.meaning->Has(SAluMeaning::kIsNotFolded))
             << GetOpcodeName(meaning.opcode);
+    }
+}
+
+TEST_P(VectorAluTest, ComputesTheSameWhenSomeOperandsAreConstants) {
+    constexpr uint32_t kVariations = 100;
+    for (const SVectorMeaning& meaning : MakeMeanings()) {
+        const uint32_t count = meaning.meaning->sourceCount;
+        if (count < 2 || !Exists(meaning))
+            continue;
+        for (uint32_t i = 0; i < kVariations; ++i) {
+            SCOPED_TRACE(testing::Message() << GetOpcodeName(meaning.opcode) << " " << i);
+            SVariation variation = MakeVariation(meaning);
+            variation.constants = 1 + random() % ((1u << count) - 1);
+            for (SOperand& operand : variation.operands) {
+                if (operand.isImmediate && meaning.isPacked)
+                    continue;
+                // Constants are the same for all vertices.
+                const bool isUniform = operand.isImmediate || random() % 2;
+                for (uint32_t channel = 0; channel < 2 * kComponents; ++channel) {
+                    uint32_t& value = operand.values[channel];
+                    if (meaning.meaning->type == EUType::F)
+                        value = MakeOrdinaryFloat(random);
+                    value = operand.values[isUniform ? 0 : channel % kComponents];
+                }
+                operand.immediate = operand.values[0];
+            }
+            ASSERT_NO_FATAL_FAILURE(Run(meaning, variation));
+        }
     }
 }
 
