@@ -38,7 +38,8 @@ public:
         : info_(info), instruction_(info.GetInstruction()), decoder_(decoder),
           generation_(generation), channels_(info.GetChannels()),
           registers_(std::max(channels_ / kChannelsPerRegister, 1u)),
-          isAlign16_(Get(EUField::kAccessMode)) {}
+          isAlign16_(Get(EUField::kAccessMode)),
+          isPaired_((isAlign16_ || generation != kGeneration7_5) && HasDoubles()) {}
 
     void ReadTwoSources(uint8_t operands);
     void ReadThreeSources();
@@ -60,7 +61,9 @@ private:
     void ReadDestination();
 
     bool HasDoubles() const;
-    uint32_t GetElementCount() const;
+    uint32_t GetElementCount() const {
+        return isPaired_ && generation_ == kGeneration7_5 ? 2 * channels_ : channels_;
+    }
     uint32_t GetElementSize(uint32_t type) const;
     SRegisterRange GetFlags(EUPredicate predicate) const;
 
@@ -71,22 +74,21 @@ private:
     const uint32_t channels_;
     const uint32_t registers_;
     const bool isAlign16_;
+    // Whether operands count in pairs of four bytes, as they do for doubles, except in the regions
+    // of generation 7.5. Before it the execution size counts those pairs' halves, too.
+    const bool isPaired_;
 };
 
 void COperandReader::AddOperand(
     EAccess access, EURegisterFile file, uint32_t number, uint32_t registers, uint32_t end) {
+    const uint32_t count = std::max(registers, CountRegisters(end));
     switch (file) {
     case EURegisterFile::General:
-        Add(access,
-            MakeRange(ERegisterClass::General, number, std::max(registers, CountRegisters(end))));
+        Add(access, MakeRange(ERegisterClass::General, number, count));
         break;
     case EURegisterFile::Message:
-        if (number & kSplitHalves)
-            Add(access, MakeRange(ERegisterClass::Message, number & ~kSplitHalves, registers,
-                            kSplitDistance));
-        else
-            Add(access, MakeRange(ERegisterClass::Message, number,
-                            std::max(registers, CountRegisters(end))));
+        Add(access, MakeRange(ERegisterClass::Message, number & ~kSplitHalves, count,
+                        number & kSplitHalves ? kSplitDistance : 1));
         break;
     case EURegisterFile::Architecture:
         AddArchitectureRegister(access, number, registers, end);
@@ -130,23 +132,24 @@ void COperandReader::AddArchitectureRegister(
 }
 
 bool COperandReader::HasDoubles() const {
+    if (generation_ == kGeneration6)
+        return false;
     if (decoder_.IsThreeSourceMode())
         return decoder_.GetSourceType(0) == static_cast<uint32_t>(EUThreeSourceType::DF);
     constexpr auto kDouble = static_cast<uint32_t>(EUType::DF);
-    return decoder_.GetDestinationType() == kDouble || decoder_.GetSourceType(0) == kDouble ||
-           decoder_.GetSourceType(1) == kDouble;
-}
-
-// Before 7.5 an instruction with doubles counts its channels in halves of them; there only Align16
-// operands do, and they have two for each channel.
-uint32_t COperandReader::GetElementCount() const {
-    return generation_ == kGeneration7_5 && isAlign16_ && HasDoubles() ? 2 * channels_ : channels_;
+    const auto isDouble = [&](uint32_t source) {
+        return decoder_.GetSourceType(source) == kDouble &&
+               decoder_.GetSourceRegisterFile(source) != EURegisterFile::Immediate;
+    };
+    return decoder_.GetDestinationType() == kDouble || isDouble(0) || isDouble(1);
 }
 
 uint32_t COperandReader::GetElementSize(uint32_t type) const {
-    const bool isWhole =
-        static_cast<EUType>(type) == EUType::DF && !isAlign16_ && generation_ == kGeneration7_5;
-    return isWhole ? 8 : ElementOffset(1, static_cast<EUType>(type));
+    constexpr uint32_t kDoubleSize = 8;
+    if (isPaired_)
+        return kDoubleSize / 2;
+    return static_cast<EUType>(type) == EUType::DF ? kDoubleSize
+                                                   : ElementOffset(1, static_cast<EUType>(type));
 }
 
 void COperandReader::ReadTwoSources(uint8_t operands) {
@@ -186,7 +189,7 @@ void COperandReader::ReadSource(uint32_t source) {
     uint32_t registers = verticalStride ? registers_ * std::max(stride, 1u) : 1;
     if (instruction_.Get<EUOpcode>(EUField::kOpcode) == EUOpcode::Plane) {
         // The factors stand in one register; each eight channels have two with their variables.
-        registers = source == 0 ? 1 : 2 * registers;
+        registers = source == 0 ? 1 : 2 * registers_;
     }
     AddOperand(EAccess::Read, file, number, registers, end);
 }
