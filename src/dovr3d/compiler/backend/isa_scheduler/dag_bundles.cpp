@@ -187,35 +187,21 @@ bool ComputesDescriptor(const CInstInfo& instruction, bool isFirst) {
 
 } // namespace
 
-bool CDependenceDAG::FormNode(uint32_t first) {
-    if (!nodes_.Append({.first = first,
-            .count = 0,
-            .bundle = EBundleKind::None,
-            .barrier = EBarrier::None,
-            .occupancy = 0,
-            .firstEdge = 0,
-            .edgeCount = 0,
-            .newestIncomingEdge = kNone,
-            .predecessorCount = 0,
-            .height = 0,
-            .releaseCycle = 0,
-            .emittedCycle = 0,
-            .scheduledCycle = 0}))
-        return false;
+uint32_t CDependenceDAG::FormNode(uint32_t first) {
+    nodes_.Append({.first = first});
     SDagNode& node = nodes_[nodes_.GetSize() - 1];
     AddInstruction(node, EBundleKind::None);
-    if (!instructions_[first].IsAnalyzable())
-        return true;
-    if (instructions_[first].WritesAccumulator()) {
+    const CInstInfo& instruction = instructions_[first];
+    if (instruction.IsAnalyzable() && instruction.WritesAccumulator()) {
         FormAccBundle(node);
-        return true;
+    } else if (instruction.IsAnalyzable()) {
+        FormWawBundle(node);
+        if (node.count == 1)
+            FormA0SendBundle(node);
+        if (node.count == 1)
+            FormAtomicSendBundle(node);
     }
-    FormWawBundle(node);
-    if (node.count == 1)
-        FormA0SendBundle(node);
-    if (node.count == 1)
-        FormAtomicSendBundle(node);
-    return true;
+    return node.GetEnd();
 }
 
 // Adds the instruction that follows those of the node.

@@ -50,25 +50,26 @@ using CEdgeRegisters = std::array<uint32_t, 5>;
 
 struct SDagNode {
     // Instructions of the block, in their order.
-    uint32_t first;
-    uint32_t count;
-    EBundleKind bundle;
-    EBarrier barrier;
-    uint32_t occupancy; // cycles until the next node can issue
+    uint32_t first = 0;
+    uint32_t count = 0;
+    EBundleKind bundle = EBundleKind::None;
+    EBarrier barrier = EBarrier::None;
+    uint32_t occupancy = 0; // cycles until the next node can issue
 
     // Edges to later nodes stand side by side.
-    uint32_t firstEdge;
-    uint32_t edgeCount;
+    uint32_t firstEdge = 0;
+    uint32_t edgeCount = 0;
     // The last edge made from an earlier node.
-    uint32_t newestIncomingEdge;
-    uint32_t predecessorCount; // of edges; while scheduling, of those whose node is not placed yet
+    uint32_t newestIncomingEdge = UINT32_MAX;
+    // In edges; while scheduling, only of nodes that have no place yet.
+    uint32_t predecessorCount = 0;
 
     // Cycles from here to the end of the block along the slowest path.
-    uint32_t height;
+    uint32_t height = 0;
     // When everything that the node waits for is there.
-    uint32_t releaseCycle;
-    uint32_t emittedCycle;
-    uint32_t scheduledCycle;
+    uint32_t releaseCycle = 0;
+    uint32_t emittedCycle = 0;
+    uint32_t scheduledCycle = 0;
 
     uint32_t GetEnd() const { return first + count; }
 };
@@ -116,6 +117,8 @@ private:
         uint32_t region = 0; // stale unless it is the current one
         uint32_t writer = kNone;
         uint32_t readers = kNone; // up to the writer; an entry of readers_
+        // The last node that has its edges as a writer.
+        uint32_t linkedWriter = kNone;
     };
     struct SReader {
         uint32_t node;
@@ -141,7 +144,8 @@ private:
     uint32_t AnalyzeInstructions(std::span<const SEUInstruction> block);
 
     // ---- Nodes
-    bool FormNode(uint32_t first);
+    // Answers the instruction behind the node.
+    uint32_t FormNode(uint32_t first);
     void AddInstruction(SDagNode& node, EBundleKind bundle);
     void FormAccBundle(SDagNode& node);
     void FormWawBundle(SDagNode& node);
@@ -151,7 +155,7 @@ private:
     // ---- Edges. The walk goes from the last node to the first.
     void BuildEdges();
     void AddBarrierEdges(uint32_t node, uint32_t end);
-    void AddDependencies(const CInstInfo& instruction);
+    void AddDependencies(uint32_t node, const CInstInfo& instruction);
     void UpdateRegisterState(uint32_t node, const CInstInfo& instruction);
     void AddEdge(uint32_t later, EEdgeKind kind, uint32_t latency, ERegisterClass registerClass,
         uint32_t slot);

@@ -53,10 +53,17 @@ private:
         if (range.count)
             info_.accesses_[info_.accessCount_++] = {access, range};
     }
-    // `end` is where the operand's last element ends, in bytes from its first register.
-    void AddOperand(
-        EAccess access, EURegisterFile file, uint32_t number, uint32_t registers, uint32_t end);
-    void AddArchitectureRegister(EAccess access, uint32_t number, uint32_t registers, uint32_t end);
+    struct SOperand {
+        EAccess access;
+        EURegisterFile file;
+        uint32_t number;
+        uint32_t registers; // by the rule of thumb
+        // In bytes, where its elements begin in the first register and how far they reach.
+        uint32_t begin;
+        uint32_t size;
+    };
+    void AddOperand(const SOperand& operand);
+    void AddArchitectureRegister(const SOperand& operand);
     void ReadSource(uint32_t source);
     void ReadDestination();
 
@@ -79,41 +86,47 @@ private:
     const bool isPaired_;
 };
 
-void COperandReader::AddOperand(
-    EAccess access, EURegisterFile file, uint32_t number, uint32_t registers, uint32_t end) {
-    const uint32_t count = std::max(registers, CountRegisters(end));
-    switch (file) {
+void COperandReader::AddOperand(const SOperand& operand) {
+    const uint32_t number = operand.number;
+    const uint32_t count =
+        std::max(operand.registers, CountRegisters(operand.begin + operand.size));
+    switch (operand.file) {
     case EURegisterFile::General:
-        Add(access, MakeRange(ERegisterClass::General, number, count));
+        Add(operand.access, MakeRange(ERegisterClass::General, number, count));
         break;
     case EURegisterFile::Message:
-        Add(access, MakeRange(ERegisterClass::Message, number & ~kSplitHalves, count,
-                        number & kSplitHalves ? kSplitDistance : 1));
+        Add(operand.access, MakeRange(ERegisterClass::Message, number & ~kSplitHalves, count,
+                                number & kSplitHalves ? kSplitDistance : 1));
         break;
     case EURegisterFile::Architecture:
-        AddArchitectureRegister(access, number, registers, end);
+        AddArchitectureRegister(operand);
         break;
     case EURegisterFile::Immediate:
         break;
     }
 }
 
-void COperandReader::AddArchitectureRegister(
-    EAccess access, uint32_t number, uint32_t registers, uint32_t end) {
+void COperandReader::AddArchitectureRegister(const SOperand& operand) {
     constexpr uint32_t kKindShift = 4;
-    const uint32_t kind = number & EURegister::kKindMask;
-    const uint32_t index = number & ~EURegister::kKindMask;
-    const bool isRead = access == EAccess::Read;
+    const uint32_t kind = operand.number & EURegister::kKindMask;
+    const bool isRead = operand.access == EAccess::Read;
     switch (kind) {
     case EURegister::kNull:
         return;
-    case EURegister::kFlag:
-        Add(access, MakeRange(ERegisterClass::Flag, index * kFlagBytes, std::min(end, kFlagBytes)));
+    case EURegister::kFlag: {
+        const uint32_t index = operand.number & ~EURegister::kKindMask;
+        // On generation 6 the first byte of a sub-register stands for both.
+        const uint32_t first = operand.begin & ~1u;
+        const uint32_t end = std::min(operand.begin + operand.size, kFlagBytes);
+        Add(operand.access, MakeRange(ERegisterClass::Flag, index * kFlagBytes + first,
+                                std::max(end, first) - first));
         return;
+    }
     case EURegister::kAccumulator:
         (isRead ? info_.readsAccumulator_ : info_.writesAccumulator_) = true;
         // Both accumulators count as one.
-        Add(access, MakeRange(ERegisterClass::Accumulator, kind >> kKindShift, registers));
+        Add(operand.access,
+            MakeRange(ERegisterClass::Accumulator, kind >> kKindShift, operand.registers));
         return;
     case EURegister::kInstructionPointer:
         info_.barrier_ = EBarrier::Barrier;
@@ -128,7 +141,7 @@ void COperandReader::AddArchitectureRegister(
             info_.barrier_ = EBarrier::Barrier;
         break;
     }
-    Add(access, MakeRange(ERegisterClass::OtherArchitecture, kind >> kKindShift, 1));
+    Add(operand.access, MakeRange(ERegisterClass::OtherArchitecture, kind >> kKindShift, 1));
 }
 
 bool COperandReader::HasDoubles() const {
@@ -170,28 +183,29 @@ void COperandReader::ReadSource(uint32_t source) {
         info_.isAnalyzable_ = false;
         return;
     }
-    const uint32_t number = Get(EUField::kSourceRegister[source]);
     const uint32_t size = GetElementSize(decoder_.GetSourceType(source));
     const uint32_t last = GetElementCount() - 1;
     const uint32_t verticalStride = DecodeStride(Get(EUField::kSourceVerticalStride[source]));
+    SOperand operand = {.access = EAccess::Read,
+        .file = file,
+        .number = Get(EUField::kSourceRegister[source]),
+        .registers = registers_,
+        .begin = 0,
+        .size = 0};
     if (isAlign16_) {
-        const uint32_t rows = last / kComponents;
-        AddOperand(EAccess::Read, file, number, registers_,
-            Get(EUField::kSourceHalf[source]) * kHalfRegisterBytes +
-                (rows * verticalStride + kComponents) * size);
-        return;
+        operand.begin = Get(EUField::kSourceHalf[source]) * kHalfRegisterBytes;
+        operand.size = (last / kComponents * verticalStride + kComponents) * size;
+    } else {
+        const uint32_t width = 1u << Get(EUField::kSourceWidth[source]);
+        const uint32_t stride = DecodeStride(Get(EUField::kSourceHorizontalStride[source]));
+        operand.begin = Get(EUField::kSourceSubRegister[source]);
+        operand.size = (last / width * verticalStride + last % width * stride + 1) * size;
+        operand.registers = verticalStride ? registers_ * std::max(stride, 1u) : 1;
     }
-
-    const uint32_t width = 1u << Get(EUField::kSourceWidth[source]);
-    const uint32_t stride = DecodeStride(Get(EUField::kSourceHorizontalStride[source]));
-    const uint32_t lastElement = last / width * verticalStride + last % width * stride;
-    const uint32_t end = Get(EUField::kSourceSubRegister[source]) + (lastElement + 1) * size;
-    uint32_t registers = verticalStride ? registers_ * std::max(stride, 1u) : 1;
-    if (instruction_.Get<EUOpcode>(EUField::kOpcode) == EUOpcode::Plane) {
-        // The factors stand in one register; each eight channels have two with their variables.
-        registers = source == 0 ? 1 : 2 * registers_;
-    }
-    AddOperand(EAccess::Read, file, number, registers, end);
+    // The factors stand in one register; each eight channels have two with their variables.
+    if (instruction_.Get<EUOpcode>(EUField::kOpcode) == EUOpcode::Plane)
+        operand.registers = source == 0 ? 1 : 2 * registers_;
+    AddOperand(operand);
 }
 
 void COperandReader::ReadDestination() {
@@ -199,30 +213,37 @@ void COperandReader::ReadDestination() {
         info_.isAnalyzable_ = false;
         return;
     }
-    const uint32_t size = GetElementSize(decoder_.GetDestinationType());
     const uint32_t stride =
         isAlign16_ ? 1 : DecodeStride(Get(EUField::kDestinationHorizontalStride));
-    const uint32_t begin = isAlign16_ ? Get(EUField::kDestinationHalf) * kHalfRegisterBytes
-                                      : Get(EUField::kDestinationSubRegister);
-    AddOperand(EAccess::Write, decoder_.GetDestinationRegisterFile(),
-        Get(EUField::kDestinationRegister), registers_,
-        begin + ((GetElementCount() - 1) * stride + 1) * size);
+    AddOperand({.access = EAccess::Write,
+        .file = decoder_.GetDestinationRegisterFile(),
+        .number = Get(EUField::kDestinationRegister),
+        .registers = registers_,
+        .begin = isAlign16_ ? Get(EUField::kDestinationHalf) * kHalfRegisterBytes
+                            : Get(EUField::kDestinationSubRegister),
+        .size = ((GetElementCount() - 1) * stride + 1) *
+                GetElementSize(decoder_.GetDestinationType())});
 }
 
 void COperandReader::ReadThreeSources() {
     constexpr uint32_t kSourceCount = 3;
-    constexpr uint32_t kSize = 4; // of the units in which this layout counts
-    const uint32_t bytes = GetElementCount() * kSize;
+    constexpr uint32_t kUnit = 4; // in which this layout counts
+    const uint32_t size = GetElementCount() * kUnit;
     for (uint32_t source = 0; source < kSourceCount; ++source) {
-        const uint32_t read =
-            decoder_.GetThreeSourceReplicate(source) ? kSize : std::max(bytes, kHalfRegisterBytes);
-        AddOperand(EAccess::Read, EURegisterFile::General,
-            decoder_.GetThreeSourceSourceRegister(source), registers_,
-            decoder_.GetThreeSourceSourceSubRegister(source) * kSize + read);
+        const bool isReplicated = decoder_.GetThreeSourceReplicate(source);
+        AddOperand({.access = EAccess::Read,
+            .file = EURegisterFile::General,
+            .number = decoder_.GetThreeSourceSourceRegister(source),
+            .registers = registers_,
+            .begin = decoder_.GetThreeSourceSourceSubRegister(source) * kUnit,
+            .size = isReplicated ? kUnit : std::max(size, kHalfRegisterBytes)});
     }
-    AddOperand(EAccess::Write, decoder_.GetThreeSourceDestinationRegisterFile(),
-        decoder_.GetThreeSourceDestinationRegister(), registers_,
-        decoder_.GetThreeSourceDestinationSubRegister() * kSize + bytes);
+    AddOperand({.access = EAccess::Write,
+        .file = decoder_.GetThreeSourceDestinationRegisterFile(),
+        .number = decoder_.GetThreeSourceDestinationRegister(),
+        .registers = registers_,
+        .begin = decoder_.GetThreeSourceDestinationSubRegister() * kUnit,
+        .size = size});
 }
 
 void COperandReader::ReadMessage() {
