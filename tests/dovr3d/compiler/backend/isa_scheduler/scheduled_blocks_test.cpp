@@ -74,7 +74,7 @@ struct SState {
     bool operator==(const SState&) const = default;
 };
 
-SState Run(const CBlock& block, uint32_t generation, uint32_t seed) {
+SState Execute(const CBlock& block, uint32_t generation, uint32_t seed) {
     eu::CMachine machine(generation, kWidth);
     std::mt19937 random(seed);
     machine.SetChannels(random());
@@ -97,16 +97,21 @@ SState Run(const CBlock& block, uint32_t generation, uint32_t seed) {
     return state;
 }
 
-CBlock Schedule(CBlock block, uint32_t generation) {
-    const uint32_t end = static_cast<uint32_t>(block.size()) - 1;
+CBlock Schedule(CBlock code, std::span<const uint32_t> blockEnds, uint32_t generation) {
     ISAScheduler::CScheduler scheduler(
-        {.instructions = block, .blockEnds = {&end, 1}, .platform = PlatformOf(generation)});
+        {.instructions = code, .blockEnds = blockEnds, .platform = PlatformOf(generation)});
     EXPECT_EQ(scheduler.Schedule(), kSuccess);
-    return block;
+    return code;
+}
+
+CBlock Schedule(const CBlock& block, uint32_t generation) {
+    const uint32_t end = static_cast<uint32_t>(block.size()) - 1;
+    return Schedule(block, {&end, 1}, generation);
 }
 
 bool IsBroken(const CBlock& block, uint32_t generation, uint32_t seed) {
-    return Run(block, generation, seed) != Run(Schedule(block, generation), generation, seed);
+    return Execute(block, generation, seed) !=
+           Execute(Schedule(block, generation), generation, seed);
 }
 
 // Drops instructions as long as the rest still fails.
@@ -142,7 +147,7 @@ INSTANTIATE_TEST_SUITE_P(Generations, CScheduledBlocksTest, testing::ValuesIn(kE
 
 TEST_P(CScheduledBlocksTest, ComputeTheSame) {
     const uint32_t generation = GetParam();
-    const uint32_t kBlocks = getenv("N") ? atoi(getenv("N")) : 1500;
+    constexpr uint32_t kBlocks = 1500;
     uint32_t reorderedCount = 0;
     for (uint32_t seed = 0; seed < kBlocks; ++seed) {
         const CBlock block = CRandomBlock(generation, seed).Make(3 + seed % 50);
@@ -155,6 +160,57 @@ TEST_P(CScheduledBlocksTest, ComputeTheSame) {
         }
     }
     EXPECT_GT(reorderedCount, kBlocks / 2);
+}
+
+// A branch over the given numbers of instructions, by the flag f0.0.
+SEUInstruction MakeBranch(EUOpcode opcode, uint32_t toNear, uint32_t toFar, uint32_t generation) {
+    constexpr uint32_t kUnits = 2; // in an instruction
+    SEUInstruction branch{};
+    branch.Set(EUField::kOpcode, opcode);
+    branch.Set(EUField::kExecutionSize, 5);
+    if (opcode == EUOpcode::If)
+        branch.Set(EUField::kPredicate, EUPredicate::Normal);
+    if (generation == kGeneration6) {
+        branch.Set(EUField::kJumpCount, toNear * kUnits);
+    } else {
+        branch.Set(EUField::kJumpTarget, toNear * kUnits);
+        branch.Set(EUField::kUpdateTarget, toFar * kUnits);
+    }
+    return branch;
+}
+
+TEST_P(CScheduledBlocksTest, TakeTheSameBranches) {
+    const uint32_t generation = GetParam();
+    for (uint32_t seed = 0; seed < 300; ++seed) {
+        CRandomBlock random(generation, seed);
+        CBlock code;
+        std::vector<uint32_t> ends;
+        const auto append = [&](const CBlock& block) {
+            code.insert(code.end(), block.begin(), block.end());
+        };
+        const auto branch = [&](EUOpcode opcode, uint32_t toNear, uint32_t toFar) {
+            code.push_back(MakeBranch(opcode, toNear, toFar, generation));
+        };
+        const auto endBlock = [&] { ends.push_back(static_cast<uint32_t>(code.size()) - 1); };
+        const uint32_t length = 4 + seed % 12;
+        append(random.Make(length));
+        branch(EUOpcode::If, length + 2, 2 * length + 2);
+        endBlock();
+        append(random.Make(length));
+        branch(EUOpcode::Else, length + 1, length + 1);
+        endBlock();
+        append(random.Make(length));
+        endBlock();
+        branch(EUOpcode::Endif, 1, 1);
+        append(random.Make(length));
+        endBlock();
+
+        const CBlock scheduled = Schedule(code, ends, generation);
+        ASSERT_TRUE(Execute(code, generation, seed) == Execute(scheduled, generation, seed))
+            << "seed " << seed << '\n'
+            << List(code, generation) << "-- scheduled\n"
+            << List(scheduled, generation);
+    }
 }
 
 } // namespace
