@@ -17,11 +17,14 @@ constexpr uint32_t kFirstRegister = 10;
 constexpr uint32_t kRegisterCount = 14;
 
 std::optional<eu::SInstruction> Decode(const SEUInstruction& instruction, uint32_t generation) {
+    eu::SInstruction decoded;
+    decoded.words = std::bit_cast<eu::SWords>(instruction);
     try {
-        return eu::Decode(std::bit_cast<eu::SWords>(instruction), 0, generation);
+        eu::Decode(decoded, generation);
     } catch (const eu::CRefusal&) {
         return std::nullopt;
     }
+    return decoded;
 }
 
 bool IsFloatOpcode(EUOpcode opcode) {
