@@ -140,16 +140,16 @@ void CDependenceDAG::UpdateRegisterState(uint32_t node, const CInstInfo& instruc
 
 void CDependenceDAG::AddEdge(
     uint32_t later, EEdgeKind kind, uint32_t latency, ERegisterClass registerClass, uint32_t slot) {
+    // A node's edges are made in one go: if the later node has one from here, it is the newest.
     SDagNode& laterNode = nodes_[later];
-    // The last edge to the later node comes from this one, or there is none between them yet.
-    const bool isNeighbour = laterNode.newestIncomingEdge != kNone &&
-                             laterNode.newestIncomingEdge >= current_->firstEdge;
-    const uint32_t sibling = isNeighbour ? laterNode.newestIncomingEdge : kNone;
+    const uint32_t newest = laterNode.newestIncomingEdge;
+    const uint32_t sibling = newest != kNone && newest >= current_->firstEdge ? newest : kNone;
+    const auto isSame = [&](const SEdge& other) {
+        return other.kind == kind && other.registerClass == registerClass;
+    };
     uint32_t edge = sibling;
-    while (
-        edge != kNone && (edges_[edge].kind != kind || edges_[edge].registerClass != registerClass))
+    while (edge != kNone && !isSame(edges_[edge]))
         edge = edges_[edge].sibling;
-
     if (edge == kNone) {
         edge = edges_.GetSize();
         if (!edges_.Append({later, sibling, static_cast<uint16_t>(latency), kind, registerClass}) ||
