@@ -1,5 +1,6 @@
-// How long it takes to schedule one basic block, and what that does to the cycles it is estimated to
-// take. The block resembles a pixel shader: samples, and arithmetic on what they answer.
+// How long it takes to schedule one basic block, and what that does to the cycles it is estimated
+// to take. The block resembles a pixel shader: samples, and arithmetic on what they answer. The
+// column "each" is the time of one instruction.
 
 #include <benchmark/benchmark.h>
 
@@ -65,7 +66,7 @@ void ScheduleBlock(benchmark::State& state) {
         cyclesBefore = scheduler.GetBlocks()[0].emittedLength;
         cyclesAfter = scheduler.GetBlocks()[0].scheduledLength;
     }
-    state.counters["s/instruction"] = benchmark::Counter(
+    state.counters["each"] = benchmark::Counter(
         count, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
     state.counters["cycles before"] = cyclesBefore;
     state.counters["cycles after"] = cyclesAfter;
