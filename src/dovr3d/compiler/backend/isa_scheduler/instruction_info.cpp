@@ -264,6 +264,8 @@ void COperandReader::ReadMessage() {
         Add(EAccess::Read, MakeRange(ERegisterClass::Memory, kDataMemory, 1));
 }
 
+// A "math" keeps its function where others have their condition and counts as a write of flags,
+// too: that holds these instructions in their order.
 void COperandReader::ReadFlags() {
     if (!info_.isSend_ && Get(EUField::kCondition))
         Add(EAccess::Write, GetFlags(EUPredicate::Normal));
