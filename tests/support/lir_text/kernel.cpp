@@ -30,12 +30,13 @@ void Require(uint32_t result, const char* what) {
 class CTextDecomposer final : public IShaderDecomposer {
 public:
     CTextDecomposer(std::vector<SFunction> functions, const SSetup& setup)
-        : functions_(std::move(functions)), simdWidth_(setup.simdWidth) {
-        descriptor_.renderCoreGeneration = setup.generation;
-    }
+        : functions_(std::move(functions)), target_{.descriptor = {.renderCoreGeneration =
+                                                                       setup.generation},
+                                                .simdWidth = setup.simdWidth,
+                                                .isChannelParallel = setup.isChannelParallel} {}
 
     const std::vector<SFunction>& GetFunctions() const { return functions_; }
-    const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
+    const SPlatformDescriptor& GetPlatformDescriptor() const { return target_.descriptor; }
     void SetShader(CShader* shader) { shader_ = shader; }
     // A mistake in the text must not fly through the compiler, which knows no exceptions.
     void RethrowMistake() const {
@@ -43,9 +44,9 @@ public:
             std::rethrow_exception(mistake_);
     }
 
-    uint32_t GetSimdWidth() const override { return simdWidth_; }
+    uint32_t GetSimdWidth() const override { return target_.simdWidth; }
     CShader* GetStageShader() const override { return shader_; }
-    bool IsChannelParallel() const override { return false; }
+    bool IsChannelParallel() const override { return target_.isChannelParallel; }
     bool IsPending() const override { return false; }
 
     uint32_t DecomposeFunction(CShaderFunction& function, CVorn4LIRInstructionList& list) override {
@@ -75,8 +76,7 @@ public:
 private:
     uint32_t Translate(const SFunction& function, CVorn4LIRInstructionList& list) {
         try {
-            return CTranslator(descriptor_, simdWidth_, list, callTargets_, nextLabel_)
-                .Translate(function);
+            return CTranslator(target_, list, callTargets_, nextLabel_).Translate(function);
         } catch (...) {
             mistake_ = std::current_exception();
             return kInvalidRequest;
@@ -84,8 +84,7 @@ private:
     }
 
     std::vector<SFunction> functions_;
-    SPlatformDescriptor descriptor_;
-    uint32_t simdWidth_;
+    const STarget target_;
     CShader* shader_ = nullptr;
     CTranslator::CCallTargets callTargets_;
     uint32_t nextLabel_ = kFirstOwnLabel;
