@@ -73,7 +73,15 @@ enum EPlacementCode : uint32_t {
     kHalfPlacement = 2,
     kQuarterPlacement = 4,
     kDoublePrecisionPlacement = 8,
+    // Added for a payload that begins with a header: its registers belong to no channel.
+    kOneHeaderRegister = 16,
+    kTwoHeaderRegisters = 32,
 };
+inline constexpr uint32_t kHeaderPlacements = kOneHeaderRegister | kTwoHeaderRegisters;
+
+constexpr uint32_t GetHeaderLength(uint32_t placement) {
+    return placement & kOneHeaderRegister ? 1 : placement & kTwoHeaderRegisters ? 2 : 0;
+}
 
 struct SReadSlot {
     uint32_t offset = 0; // of its first register among all registers read
