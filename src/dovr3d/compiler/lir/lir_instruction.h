@@ -7,9 +7,9 @@
 // those that concern it; the base answers with a neutral default.
 //
 // Operands. An instruction reads *sources* and writes *destinations*, each a run of registers.
-// Before them stand *fixed* sources and destinations of one register each: a predicate's flag, a
-// comparison's flag. A write that leaves channels of its destination alone reads the old value
-// through an *added* source, which AddPartialWriteSources appends behind the others.
+// Before them stand *fixed* sources and destinations, as a rule of one register each: a predicate's
+// flag, a comparison's flag. A write that leaves channels of its destination alone reads the old
+// value through an *added* source, which AddPartialWriteSources appends behind the others.
 //
 // A slot number counts fixed and ordinary operands together, the fixed ones first; an operand
 // number counts the ordinary ones alone. Functions named ...Slot take the first, all others the
@@ -378,8 +378,9 @@ public:
     virtual bool IsLoadPointerMacro() const { return false; }
     virtual bool IsStorePointerMacro() const { return false; }
     virtual bool IsPointerMacro() const { return false; }
-    // Its native instructions use the accumulator: no value can be passed on through it meanwhile.
-    virtual bool ClobbersAccumulator() const { return false; }
+    // Its native instructions may use the accumulator: no value can be passed on through it
+    // meanwhile.
+    virtual bool ClobbersAccumulator() const { return true; }
     virtual bool IsExtendedMath() const { return false; }
     virtual bool IsPlainComputation() const;
 
