@@ -56,6 +56,18 @@ TEST(Stream, JoinsItsRecordsWithoutGaps) {
     EXPECT_EQ(writer.Join(), writer.GetExpected());
 }
 
+TEST(Stream, FindsItsLastRecord) {
+    CStream stream;
+    EXPECT_EQ(stream.GetLast(1), nullptr);
+    stream.Reserve(4000);
+    void* last = stream.Reserve(200); // in a chunk of its own
+    EXPECT_EQ(stream.GetLast(200), last);
+    EXPECT_EQ(stream.GetLast(201), nullptr);
+    uint8_t* joined = stream.GetLinearBuffer();
+    EXPECT_EQ(stream.GetLast(201), joined + 3999);
+    EXPECT_EQ(stream.GetLast(4201), nullptr);
+}
+
 TEST(Stream, RecordsShareAChunkWhileTheyFit) {
     // Each record's size, and whether it begins right behind the one before it.
     struct {

@@ -37,12 +37,13 @@ void FillInOrder(std::span<uint32_t> registers, uint32_t first) {
 class CTextDecomposer final : public IShaderDecomposer {
 public:
     CTextDecomposer(std::vector<SFunction> functions, const SSetup& setup)
-        : functions_(std::move(functions)), simdWidth_(setup.simdWidth) {
-        descriptor_.renderCoreGeneration = setup.generation;
-    }
+        : functions_(std::move(functions)), target_{.descriptor = {.renderCoreGeneration =
+                                                                       setup.generation},
+                                                .simdWidth = setup.simdWidth,
+                                                .isChannelParallel = setup.isChannelParallel} {}
 
     const std::vector<SFunction>& GetFunctions() const { return functions_; }
-    const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
+    const SPlatformDescriptor& GetPlatformDescriptor() const { return target_.descriptor; }
     void SetShader(CShader* shader) { shader_ = shader; }
     // Spill code takes registers from there.
     void SetSymbols(CVorn4ShaderSymbolTable* symbols) { symbols_ = symbols; }
@@ -52,9 +53,9 @@ public:
             std::rethrow_exception(mistake_);
     }
 
-    uint32_t GetSimdWidth() const override { return simdWidth_; }
+    uint32_t GetSimdWidth() const override { return target_.simdWidth; }
     CShader* GetStageShader() const override { return shader_; }
-    bool IsChannelParallel() const override { return false; }
+    bool IsChannelParallel() const override { return target_.isChannelParallel; }
     bool IsPending() const override { return false; }
 
     uint32_t DecomposeFunction(CShaderFunction& function, CVorn4LIRInstructionList& list) override {
@@ -116,8 +117,7 @@ private:
 
     uint32_t Translate(const SFunction& function, CVorn4LIRInstructionList& list) {
         try {
-            return CTranslator(descriptor_, simdWidth_, list, callTargets_, nextLabel_)
-                .Translate(function);
+            return CTranslator(target_, list, callTargets_, nextLabel_).Translate(function);
         } catch (...) {
             mistake_ = std::current_exception();
             return kInvalidRequest;
@@ -125,8 +125,7 @@ private:
     }
 
     std::vector<SFunction> functions_;
-    SPlatformDescriptor descriptor_;
-    uint32_t simdWidth_;
+    const STarget target_;
     CShader* shader_ = nullptr;
     CVorn4ShaderSymbolTable* symbols_ = nullptr;
     CTranslator::CCallTargets callTargets_;

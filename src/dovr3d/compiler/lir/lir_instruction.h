@@ -7,9 +7,9 @@
 // those that concern it; the base answers with a neutral default.
 //
 // Operands. An instruction reads *sources* and writes *destinations*, each a run of registers.
-// Before them stand *fixed* sources and destinations of one register each: a predicate's flag, a
-// comparison's flag. A write that leaves channels of its destination alone reads the old value
-// through an *added* source, which AddPartialWriteSources appends behind the others.
+// Before them stand *fixed* sources and destinations, as a rule of one register each: a predicate's
+// flag, a comparison's flag. A write that leaves channels of its destination alone reads the old
+// value through an *added* source, which AddPartialWriteSources appends behind the others.
 //
 // A slot number counts fixed and ordinary operands together, the fixed ones first; an operand
 // number counts the ordinary ones alone. Functions named ...Slot take the first, all others the
@@ -118,7 +118,6 @@ struct SPassState {
     static constexpr uint32_t kScalarForm = 2;
     uint32_t uniformMark = 0;
     uint32_t uniformRegion = 0;
-    uint32_t executionMode = 0;
     CVorn4LIRBasicBlock* block = nullptr;
 
     // Message payloads: how many of the results went straight into a message, into which registers,
@@ -151,6 +150,9 @@ public:
     uint32_t GetSimdWidth() const { return simdWidth_; }
     uint32_t GetQuarter() const { return quarter_; }
     void SetQuarter(uint32_t quarter) { quarter_ = quarter; }
+    // Has this instruction, which moves a single register of the writer's, run in the channels that
+    // the register holds.
+    void TakeChannelsOf(const CVorn4LIRInstruction& writer, uint32_t reg);
 
     uint32_t GetFlags() const { return flags_; }
     void SetFlags(uint32_t flags) { flags_ = flags; }
@@ -253,7 +255,8 @@ public:
     std::span<const uint32_t> WrittenRegisters() const {
         return {writtenRegisters_, writtenRegisterCount_};
     }
-    // One byte for each register written: whether phi isolation gave it its name at an exit.
+    // One byte for each register written: while SSA names are given, whether the function's callers
+    // find the value under a name of their own.
     std::span<uint8_t> WrittenRegisterFlags() {
         return {writtenRegisterFlags_, writtenRegisterCount_};
     }
@@ -375,8 +378,9 @@ public:
     virtual bool IsLoadPointerMacro() const { return false; }
     virtual bool IsStorePointerMacro() const { return false; }
     virtual bool IsPointerMacro() const { return false; }
-    // Its native instructions use the accumulator: no value can be passed on through it meanwhile.
-    virtual bool ClobbersAccumulator() const { return false; }
+    // Its native instructions may use the accumulator: no value can be passed on through it
+    // meanwhile.
+    virtual bool ClobbersAccumulator() const { return true; }
     virtual bool IsExtendedMath() const { return false; }
     virtual bool IsPlainComputation() const;
 

@@ -4,7 +4,6 @@
 
 #include "containers/release.h"
 #include "dovr3d/compiler/backend/eu/compaction_block.h"
-#include "dovr3d/compiler/backend/eu/instruction_decoder.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
 #include "dovr3d/compiler/backend/eu/message_descriptors.h"
@@ -30,25 +29,30 @@ void RemoveAll(Table& table) {
     }
 }
 
-// Whether an instruction reads its payload register through an address register.
-bool ReadsIndirectly(const SEUInstruction& instruction, uint32_t generation) {
-    const bool isIndirect[] = {instruction.Get<bool>(EUField::kSourceIndirect[0]),
-        instruction.Get<bool>(EUField::kSourceIndirect[1])};
-    if (!isIndirect[0] && !isIndirect[1])
-        return false;
-    const SMnemonic* mnemonic =
-        FindMnemonic(instruction.Get<EUOpcode>(EUField::kOpcode), generation);
+// Of those that compute a value from registers; 0 for all others.
+uint32_t GetSourceCount(EUOpcode opcode, uint32_t generation) {
+    const SMnemonic* mnemonic = FindMnemonic(opcode, generation);
     if (!mnemonic)
-        return false;
+        return 0;
     switch (mnemonic->operands) {
     case EUOperandClass::OneSource:
-        return isIndirect[0];
+        return 1;
     case EUOperandClass::TwoSources:
     case EUOperandClass::Math:
-        return true;
+        return 2;
     default:
-        return false;
+        return 0;
     }
+}
+
+bool ReadsThroughAddress(const SEUInstruction& instruction, uint32_t generation) {
+    const uint32_t sources =
+        GetSourceCount(instruction.Get<EUOpcode>(EUField::kOpcode), generation);
+    for (uint32_t source = 0; source < sources; ++source) {
+        if (instruction.Get(EUField::kSourceIndirect[source]))
+            return true;
+    }
+    return false;
 }
 
 } // namespace
@@ -65,7 +69,6 @@ CVorn4CodeGeneratorContext::CVorn4CodeGeneratorContext(const CAdapterFlags& adap
 CVorn4CodeGeneratorContext::~CVorn4CodeGeneratorContext() {
     SafeRelease(messageDescriptors_);
     SafeRelease(registerAllocator_);
-    SafeRelease(decoder_);
     SafeRelease(align1Encoder_);
     SafeRelease(align16Encoder_);
 }
@@ -81,8 +84,6 @@ uint32_t CVorn4CodeGeneratorContext::Initialize() {
         CVorn6MessageDescriptorKernelLibrary::Create(descriptor_, messageDescriptors_);
     if (Succeeded(result))
         result = CVorn4EURegisterAllocator::Create(caps_.messageRegisterCount, registerAllocator_);
-    if (Succeeded(result))
-        result = CVorn6EUInstructionDecoder::Create(descriptor_, decoder_);
     if (Succeeded(result))
         result = CVorn6EUInstructionEncoder_Align1::Create(descriptor_, align1Encoder_);
     if (Succeeded(result))
@@ -125,24 +126,27 @@ std::span<SEUInstruction> CVorn4CodeGeneratorContext::GetInstructions() const {
 uint32_t CVorn4CodeGeneratorContext::AddInstruction(SEUInstruction& instruction) {
     if (!stream_)
         return kInvalidRequest;
-    decoder_->Attach(instruction);
+    const auto opcode = instruction.Get<EUOpcode>(EUField::kOpcode);
+    const bool isThreeSource = IsThreeSource(opcode);
 
     const bool writesControlRegister =
-        decoder_->GetDestinationRegisterFile() == EURegisterFile::Architecture &&
+        !isThreeSource &&
+        instruction.Get<EURegisterFile>(EUField::kDestinationRegisterFile) ==
+            EURegisterFile::Architecture &&
         (instruction.Get(EUField::kDestinationRegister) & EURegister::kKindMask) ==
             EURegister::kControl;
     if (writesControlRegister)
         instruction.Set(EUField::kThreadControl, EUThreadControl::Switch);
 
-    if (adapter_.IsSet(EAdapterFlag::SwitchAfterIndirectPayload))
+    if (IsSend(opcode) && adapter_.IsSet(EAdapterFlag::SwitchAfterIndirectPayload))
         SwitchAfterIndirectPayload(instruction);
 
     // Quarters 2 and 3 stand for channels whose bits lie in the flag's upper half already.
     const bool isUpperHalf = instruction.Get(EUField::kCompressionControl) >= 2;
     if (isUpperHalf && descriptor_.renderCoreGeneration != kGeneration6) {
-        if (decoder_->IsThreeSourceMode())
+        if (isThreeSource)
             instruction.Set(EUField::kThreeSourceFlagSubRegister, 0);
-        else if (instruction.Get<EUOpcode>(EUField::kOpcode) != EUOpcode::Dim)
+        else if (opcode != EUOpcode::Dim) // has a value there
             instruction.Set(EUField::kFlagSubRegister, 0);
     }
 
@@ -155,17 +159,17 @@ uint32_t CVorn4CodeGeneratorContext::AddInstruction(SEUInstruction& instruction)
 
 // The payload must have arrived before the message leaves.
 void CVorn4CodeGeneratorContext::SwitchAfterIndirectPayload(const SEUInstruction& send) {
-    if (!IsSend(send.Get<EUOpcode>(EUField::kOpcode)) ||
-        send.Get<EURegisterFile>(EUField::kSourceRegisterFile[0]) != EURegisterFile::Message)
+    if (send.Get<EURegisterFile>(EUField::kSourceRegisterFile[0]) != EURegisterFile::Message)
         return;
     auto* previous = static_cast<SEUInstruction*>(stream_->GetLast(kNativeInstructionSize));
     if (!previous ||
         previous->Get<EURegisterFile>(EUField::kDestinationRegisterFile) != EURegisterFile::Message)
         return;
+    // Wraps round for a register before the payload.
     const uint32_t position =
         previous->Get(EUField::kDestinationRegister) - send.Get(EUField::kSourceRegister[0]);
     if (position < send.Get(EUField::kMessageLength) &&
-        ReadsIndirectly(*previous, descriptor_.renderCoreGeneration))
+        ReadsThroughAddress(*previous, descriptor_.renderCoreGeneration))
         previous->Set(EUField::kThreadControl, EUThreadControl::Switch);
 }
 

@@ -7,8 +7,8 @@
 // ScheduleInstructions, CompactInstructions, BuildFunctionTables. What the stream then holds is the
 // kernel binary.
 //
-// The context owns its encoders, decoder, descriptor library and message-register allocator; the
-// stream belongs to the kernel program.
+// The context owns its encoders, descriptor library and message-register allocator; the stream
+// belongs to the kernel program.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +32,6 @@ class CShaderFunctionBodyDecl;
 class CShaderFunctionTableDecl;
 class CShaderInterfaceDecl;
 class CVorn4EURegisterAllocator;
-class CVorn6EUInstructionDecoder;
 class CVorn6EUInstructionEncoder_Align1;
 class CVorn6EUInstructionEncoder_Align16;
 class CVorn6InstCompactBlock;
@@ -218,7 +217,6 @@ private:
 
     CVorn6MessageDescriptorKernelLibrary* messageDescriptors_ = nullptr;
     CVorn4EURegisterAllocator* registerAllocator_ = nullptr;
-    CVorn6EUInstructionDecoder* decoder_ = nullptr;
     CVorn6EUInstructionEncoder_Align1* align1Encoder_ = nullptr;
     CVorn6EUInstructionEncoder_Align16* align16Encoder_ = nullptr;
 

@@ -60,8 +60,11 @@ public:
     // register file.
     void SetThreeSourceDestination(
         EURegisterFile file, uint32_t registerNumber, uint32_t element, EUType type);
+    void SetThreeSourceWriteMask(uint32_t mask) {
+        instruction_.Set(EUField::kThreeSourceWriteMask, mask);
+    }
     void SetThreeSourceWriteMask(bool x, bool y, bool z, bool w) {
-        instruction_.Set(EUField::kThreeSourceWriteMask, x | y << 1 | z << 2 | w << 3);
+        SetThreeSourceWriteMask(x | y << 1 | z << 2 | w << 3);
     }
     // The type written last is that of all three sources.
     void SetThreeSourceSource(
@@ -99,6 +102,10 @@ inline void CVorn6EUInstructionEncoder_Align16::SetCompressionControl(uint32_t q
     const EUOpcode opcode = GetOpcode();
     bool hasQuarter = false;
     switch (GetChannels()) {
+    case 4:
+        // Four doubles fill a register, and this generation counts them so.
+        hasQuarter = generation_ == kGeneration7_5 && IsThreeSource(opcode);
+        break;
     case 8:
         hasQuarter = quarter <= 3;
         break;

@@ -36,9 +36,9 @@ public:
     CChannelSerialRegisterScope(CTranslatorRegisters& registers, CVorn4LIRInstructionList& list,
         const CShaderInstruction& instruction)
         : registers_(registers), list_(list), instruction_(instruction) {
-        registers_.BeginScope(*this);
+        registers_.SetActiveScope(*this);
     }
-    ~CChannelSerialRegisterScope() { registers_.EndScope(*this); }
+    ~CChannelSerialRegisterScope() { registers_.ClearActiveScope(*this); }
     CChannelSerialRegisterScope(const CChannelSerialRegisterScope&) = delete;
     CChannelSerialRegisterScope& operator=(const CChannelSerialRegisterScope&) = delete;
 
@@ -96,8 +96,8 @@ public:
     uint32_t TakeHighRegister() {
         return HasSucceeded() ? Check(registers_.TakeHighRegister()) : CTranslatorRegisters::kNone;
     }
-    uint32_t TakeSlot() {
-        return HasSucceeded() ? Check(registers_.TakeSlot()) : CTranslatorRegisters::kNone;
+    uint32_t TakeSymbolSlot() {
+        return HasSucceeded() ? Check(registers_.TakeSymbolSlot()) : CTranslatorRegisters::kNone;
     }
 
 private:

@@ -24,7 +24,7 @@ uint8_t GetOwnerHalves(const CChannelSerialRegisterScope& owner) {
 } // namespace
 
 CTemporaryRegister::CTemporaryRegister(CChannelSerialRegisterScope& owner, const SShape& shape)
-    : owner_(owner), shape_(shape), slot_(owner.TakeSlot()) {}
+    : owner_(owner), shape_(shape), slot_(owner.TakeSymbolSlot()) {}
 
 CTemporaryRegister::CTemporaryRegister(CChannelSerialRegisterScope& owner)
     : CTemporaryRegister(owner,
@@ -52,8 +52,8 @@ CTemporaryRegister::~CTemporaryRegister() {
     if (ownsRegisters_)
         GiveBackRegisters(slot_);
     GiveBackRegisters(alternateSlot_);
-    registers.GiveBackSlot(alternateSlot_);
-    registers.GiveBackSlot(slot_);
+    registers.GiveBackSymbolSlot(alternateSlot_);
+    registers.GiveBackSymbolSlot(slot_);
 }
 
 // ---- Life
@@ -217,7 +217,7 @@ void CTemporaryRegister::Split(uint32_t row, uint32_t column) {
             registers.GetSimdWidth(), {.registersPerPart = 1, .registerCount = 2}, split)))
         return;
     if (usesAlternateSlot_ && alternateSlot_ == kNoRegister)
-        alternateSlot_ = owner_.TakeSlot();
+        alternateSlot_ = owner_.TakeSymbolSlot();
     const uint32_t target = usesAlternateSlot_ ? alternateSlot_ : slot_;
     for (uint32_t half = 0; half < 2; ++half) {
         if (registers.GetSlotRegister(target, row, column, half) == kNoRegister)

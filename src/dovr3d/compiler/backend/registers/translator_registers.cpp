@@ -34,7 +34,7 @@ void CTranslatorRegisters::GiveBackRegister(uint32_t reg) {
         isFree_[index] = true;
 }
 
-uint32_t CTranslatorRegisters::TakeSlot() {
+uint32_t CTranslatorRegisters::TakeSymbolSlot() {
     for (uint32_t slot = 0; slot < kSlots; ++slot) {
         if (!isSlotFree_[slot])
             continue;
@@ -45,7 +45,7 @@ uint32_t CTranslatorRegisters::TakeSlot() {
     return kNone;
 }
 
-void CTranslatorRegisters::GiveBackSlot(uint32_t slot) {
+void CTranslatorRegisters::GiveBackSymbolSlot(uint32_t slot) {
     if (slot < kSlots)
         isSlotFree_[slot] = true;
 }

@@ -31,11 +31,11 @@ public:
     // The scope of the instruction being translated, or null. One that begins while another is
     // active doesn't replace it.
     CChannelSerialRegisterScope* GetActiveScope() const { return activeScope_; }
-    void BeginScope(CChannelSerialRegisterScope& scope) {
+    void SetActiveScope(CChannelSerialRegisterScope& scope) {
         if (!activeScope_)
             activeScope_ = &scope;
     }
-    void EndScope(const CChannelSerialRegisterScope& scope) {
+    void ClearActiveScope(const CChannelSerialRegisterScope& scope) {
         if (activeScope_ == &scope)
             activeScope_ = nullptr;
     }
@@ -54,9 +54,9 @@ public:
 
     static constexpr uint32_t kSlots = 32;
     // An empty one; kNone when there is none left.
-    uint32_t TakeSlot();
+    uint32_t TakeSymbolSlot();
     // Whoever holds registers in it gives them back before.
-    void GiveBackSlot(uint32_t slot);
+    void GiveBackSymbolSlot(uint32_t slot);
     // kNone for an empty entry and outside the slots.
     uint32_t GetSlotRegister(uint32_t slot, uint32_t row, uint32_t column, uint32_t half) const;
     // Ignored outside the slots.

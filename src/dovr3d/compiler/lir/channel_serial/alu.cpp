@@ -65,13 +65,14 @@ SOperands GetOperands(EAluOpcode opcode) {
     case EAluForm::None:
     case EAluForm::Comparison:
     case EAluForm::ComparisonDiscard:
+    case EAluForm::InverseTrigonometry:
+    case EAluForm::ReadElement:
         return {.destinations = {}};
     case EAluForm::MoveImmediate:
         return {.immediates = 1};
     case EAluForm::OneSource:
     case EAluForm::Gradient:
     case EAluForm::VerticalGradient:
-    case EAluForm::PullInterpolation:
         return {.sources = {Value}};
     case EAluForm::TwoSources:
     case EAluForm::Difference:
@@ -90,6 +91,8 @@ SOperands GetOperands(EAluOpcode opcode) {
         return {.sources = {Value, Value, Value, Value, Value, Value, Value, Value}};
     case EAluForm::Interpolation:
         return {.sources = {One, TwoValues}};
+    case EAluForm::PullInterpolation:
+        return {.sources = {Value}, .destinations = {TwoValues}};
     case EAluForm::MaskConjunction:
         return {.sources = {One, One, One, One, One}, .destinations = {One}};
     case EAluForm::BitFieldInsert:

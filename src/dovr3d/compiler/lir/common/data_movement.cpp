@@ -41,6 +41,10 @@ bool CVorn4CommonDataMovementInstruction::IsMessage() const {
            Is(LOADDUALCONSTANT_SAMPLER);
 }
 
+bool CVorn4CommonDataMovementInstruction::IsConstantLoad() const {
+    return GetCommonOpcode() <= LOADBLOCKCONSTANT || Is(LOADDUALCONSTANT_SAMPLER);
+}
+
 bool CVorn4CommonDataMovementInstruction::HasSideEffects() const {
     const ECommonOpcode opcode = GetCommonOpcode();
     return IsBetween(opcode, WRITESCATTEREDSCRATCHREG, WRITEBLOCKSCRATCHREG) || opcode == USEREG ||
@@ -83,9 +87,9 @@ bool CVorn4CommonDataMovementInstruction::HasExtraWrittenSlots() const {
 
 bool CVorn4CommonDataMovementInstruction::IsPlainComputation() const {
     // These depend on which channels run, or change how others compute.
-    return CVorn4LIRInstruction::IsPlainComputation() && !Is(ACTIVE_CHANNEL_MASK) &&
-           !Is(GET_ACTIVE_CHANNEL) && !Is(GET_VALUE_FROM_ACTIVE_CHANNEL) &&
-           !IsBetween(GetCommonOpcode(), SET_RTZ, SET_RTNE);
+    return CVorn4LIRInstruction::IsPlainComputation() && !GetMovementOption() &&
+           !Is(ACTIVE_CHANNEL_MASK) && !Is(GET_ACTIVE_CHANNEL) &&
+           !Is(GET_VALUE_FROM_ACTIVE_CHANNEL) && !IsBetween(GetCommonOpcode(), SET_RTZ, SET_RTNE);
 }
 
 bool CVorn4CommonDataMovementInstruction::CanMoveAcrossBarrier(

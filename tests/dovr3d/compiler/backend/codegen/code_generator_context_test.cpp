@@ -29,7 +29,7 @@ TEST(CodeGeneratorContext, IsMadeWholeOrNotAtAll) {
         EXPECT_EQ(result, context ? kSuccess : kOutOfMemory);
         SafeRelease(context);
     });
-    EXPECT_GT(allocations, 5u);
+    EXPECT_EQ(allocations, 5u);
 
     for (const uint32_t generation : {kGeneration5_75, kLastCompilerGeneration}) {
         EXPECT_EQ(CVorn4CodeGeneratorContext::Create(

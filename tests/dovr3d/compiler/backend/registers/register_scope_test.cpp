@@ -146,8 +146,8 @@ TEST(RegisterScope, ReportsThatSlotsRanOut) {
     EXPECT_EQ(temporaries.back()->GetRegister(0, 0, 0), CTemporaryRegister::kNoRegister);
     temporaries.clear();
     for (uint32_t slot = 0; slot < 32; ++slot)
-        EXPECT_EQ(translation.GetRegisters().TakeSlot(), slot);
-    EXPECT_EQ(translation.GetRegisters().TakeSlot(), CTranslatorRegisters::kNone);
+        EXPECT_EQ(translation.GetRegisters().TakeSymbolSlot(), slot);
+    EXPECT_EQ(translation.GetRegisters().TakeSymbolSlot(), CTranslatorRegisters::kNone);
 }
 
 TEST(RegisterScope, IsActiveUntilItEnds) {
@@ -160,7 +160,7 @@ TEST(RegisterScope, IsActiveUntilItEnds) {
         EXPECT_EQ(registers.GetActiveScope(), &translation.GetScope());
     }
     EXPECT_EQ(registers.GetActiveScope(), &translation.GetScope());
-    registers.EndScope(translation.GetScope());
+    registers.ClearActiveScope(translation.GetScope());
     EXPECT_EQ(registers.GetActiveScope(), nullptr);
 }
 
