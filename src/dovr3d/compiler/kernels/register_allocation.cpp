@@ -201,8 +201,8 @@ uint32_t CAllocationAttempt::ChooseCandidate() const {
     const uint32_t candidate = *std::ranges::min_element(manyNeighbours_, {}, getWeight);
     if (getWeight(candidate) != kMustStay)
         return candidate;
-    return *std::ranges::min_element(manyNeighbours_, {},
-        [&](uint32_t head) { return interference_.GetEffectiveDegree(head); });
+    return *std::ranges::min_element(
+        manyNeighbours_, {}, [&](uint32_t head) { return interference_.GetEffectiveDegree(head); });
 }
 
 uint32_t CAllocationAttempt::CountShortLived(uint32_t head) const {
