@@ -12,6 +12,7 @@
 
 #include "dovr3d/compiler/backend/eu/message_descriptors.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/lir/messages/computed_descriptor.h"
 #include "dovr3d/compiler/lir/native_emitter.h"
 
 namespace Dovr3D {
@@ -210,8 +211,13 @@ SNativeOperand CMessageEmission::LoadDescriptor(uint32_t descriptor) {
         return Immediate(descriptor);
     const SNativeOperand loaded = ArchitectureRegister(EURegister::kAddress);
     if (!loadedDescriptor_) {
-        emitter_.Follow(instruction_.EmitDynamicDescriptor(
-            context_, descriptor, context_.GetBindingTableLimit()));
+        const uint32_t source = instruction_.GetSourceCount() - 1;
+        LoadComputedDescriptor(emitter_, descriptor,
+            {.surface = instruction_.Source(source).count
+                            ? emitter_.GetSource(source)
+                            : Immediate(instruction_.GetImmediate(
+                                  instruction_.GetImmediateCount() - 1)),
+                .largestSurface = context_.GetBindingTableLimit()});
     } else if (descriptor != *loadedDescriptor_) {
         emitter_.Emit(EUOpcode::Add, {.channels = 1, .mask = EMask::All}, loaded, loaded,
             Immediate(descriptor - *loadedDescriptor_, EUType::D));

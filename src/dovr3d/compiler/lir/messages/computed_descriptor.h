@@ -11,10 +11,10 @@ namespace Dovr3D {
 
 struct SComputedIndices {
     // What is added to the descriptor's entry of the binding table, cut to `largestSurface`.
-    std::optional<SNativeOperand> surface;
+    std::optional<SNativeOperand> surface{};
     uint32_t largestSurface = 0;
     // What is added to the descriptor's sampler, at its place in the descriptor.
-    std::optional<SNativeOperand> sampler;
+    std::optional<SNativeOperand> sampler{};
 };
 
 // Both may turn out to be immediates after all.
