@@ -496,6 +496,9 @@ public:
     void ApplyQuarterControl(CVorn6EUInstructionEncoder& encoder, uint32_t part) const;
 
 protected:
+    // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
+    uint32_t GetMessagePlacement(uint32_t destination) const;
+
     CVorn4LIRInstruction(
         CMultiPoolAllocator& pool, EInstructionKind kind, uint32_t opcode, uint32_t simdWidth);
 

@@ -183,6 +183,18 @@ uint32_t CVorn4LIRInstruction::GetWrittenSlotPartition(uint32_t destination) con
     }
 }
 
+uint32_t CVorn4LIRInstruction::GetMessagePlacement(uint32_t destination) const {
+    const bool hasHeader = destination == GetPayloadDestination() && HasMessageHeader();
+    if (IsNoMask() || Destination(destination).count <= uint32_t{hasHeader})
+        return kWholePlacement;
+    uint32_t part = kWholePlacement;
+    if (simdWidth_ == 8 && quarter_ <= 3)
+        part = kQuarterPlacement + quarter_;
+    else if (simdWidth_ == 16 && (quarter_ == 0 || quarter_ == 2))
+        part = kHalfPlacement + quarter_ / 2;
+    return part + kHeaderPlacement * hasHeader;
+}
+
 uint32_t CVorn4LIRInstruction::SetCallTarget(const SCallTargets&) {
     return kInvalidRequest;
 }

@@ -27,6 +27,8 @@
 
 namespace Dovr3D {
 
+class CNativeEmitter;
+struct SNativeOperand;
 struct SSampleOperation;
 
 struct SSampleOptions {
@@ -70,7 +72,9 @@ public:
     void SetReferenceAbsolute(bool absolute);
 
     // None for the indices and the header.
-    ESampleParameter GetSourceParameter(uint32_t source) const;
+    ESampleParameter GetSourceParameter(uint32_t source) const {
+        return source < parameterCount_ ? sourceParameters_[source] : ESampleParameter::None;
+    }
     // Where the source's first register stands in the payload, behind the header.
     uint32_t GetPayloadPosition(uint32_t source) const;
     // Whether the message cannot do without one.
@@ -81,13 +85,18 @@ public:
 
     bool IsChannelSerialSample() const override { return true; }
     bool HasMessageHeader() const override { return hasHeader_; }
+    bool HasDynamicSurfaceIndex() const override {
+        return options_.hasResourceIndex || options_.hasSamplerIndex;
+    }
     void SetSourceNegate(uint32_t source, bool negate) override;
     bool IsSourceNegated(uint32_t source) const override { return negatedSources_ >> source & 1; }
     void SetSourceAbsolute(uint32_t source, bool absolute) override;
     bool IsSourceAbsolute(uint32_t source) const override { return absoluteSources_ >> source & 1; }
     bool IsFullValueNumberingCandidate() const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    uint32_t GetWrittenSlotPartition(uint32_t destination) const override {
+        return GetMessagePlacement(destination);
+    }
     uint32_t DropUnneededPartialWriteSources(const CRegisterSet& live,
         const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) override;
     uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
@@ -96,17 +105,29 @@ public:
 
 protected:
     uint32_t SetUpOperands() override;
-
-    // ---- What the generations do differently
-
-    // The message is built in general registers, which are destination 1.
-    virtual bool HasPayloadDestination() const { return false; }
+    // From generation 7 on the message is built in general registers.
+    bool HasPayloadDestination() const { return GetPayloadDestination() != kNoDestination; }
+    // The source that brings what stands at this place of the message.
+    uint32_t FindSource(uint32_t parameter) const;
+    uint32_t DropHeader(CVorn4SSAMappingTable& table);
 
 private:
+    bool ListSourceParameters();
+    const CSampleParameters& GetMessageParameters() const;
+    template <class Set>
+    void ForEachCoordinate(Set set);
+
+    EUType GetParameterType() const;
+    uint32_t CountSentParameters() const;
+    uint32_t GetSurface(const CVorn4CodeGeneratorContext& context) const;
+    void WriteHeader(CNativeEmitter& emitter, const SNativeOperand& header) const;
+    uint32_t EmitScalarQuery(CVorn4CodeGeneratorContext& context) const;
+
     const SSampleOperation& operation_;
     SSampleOptions options_;
-    // What the sources bring, in their order, and the message in its own.
+    // Of the first sources; the others bring indices and the header.
     CSampleParameters sourceParameters_{};
+    uint32_t parameterCount_ = 0;
     uint32_t resourceIndex_ = 0;
     uint32_t samplerIndex_ = 0;
     uint32_t channelMask_ = kAllChannels;

@@ -1,5 +1,5 @@
-// What each opcode of the channel-serial sample instructions asks the sampler for, and what it needs
-// for that.
+// What each opcode of the channel-serial sample instructions asks the sampler for, and what it
+// needs for that.
 #pragma once
 
 #include <array>

@@ -33,11 +33,6 @@ enum class EBlockSize : uint32_t { LowerRow, UpperRow, OneRegister, TwoRegisters
 enum class EScatteredSize : uint32_t { EightChannels = 2, SixteenChannels = 3 };
 enum class EDualSize : uint32_t { OneRow = 0, FourRows = 2 };
 
-// Sixteen channels as doublewords would take more registers than an operand may.
-EUType GetMessageType(const SExecution& execution) {
-    return execution.channels > 8 ? EUType::UW : EUType::UD;
-}
-
 // Emits the one message, or the several, of a movement.
 class CMessageEmission {
 public:
@@ -215,8 +210,8 @@ SNativeOperand CMessageEmission::LoadDescriptor(uint32_t descriptor) {
         LoadComputedDescriptor(emitter_, descriptor,
             {.surface = instruction_.Source(source).count
                             ? emitter_.GetSource(source)
-                            : Immediate(instruction_.GetImmediate(
-                                  instruction_.GetImmediateCount() - 1)),
+                            : Immediate(
+                                  instruction_.GetImmediate(instruction_.GetImmediateCount() - 1)),
                 .largestSurface = context_.GetBindingTableLimit()});
     } else if (descriptor != *loadedDescriptor_) {
         emitter_.Emit(EUOpcode::Add, {.channels = 1, .mask = EMask::All}, loaded, loaded,
@@ -235,7 +230,7 @@ void CMessageEmission::Read(
         LoadDescriptor(context_.GetMessageDescriptors().BuildDataPortReadDescriptor(message));
     emitter_.SendToDataPort(execution, message.target,
         {.payload = payload_,
-            .response = response.As(GetMessageType(execution)),
+            .response = response.As(CNativeEmitter::GetMessageType(execution)),
             .descriptor = descriptor});
 }
 
@@ -244,7 +239,7 @@ void CMessageEmission::Write(const SExecution& execution, SDataPortWrite message
     message.bindingTableIndex = GetSurface();
     emitter_.Send(execution, instruction_.GetWriteSharedFunctionId(),
         {.payload = payload_,
-            .response = NullRegister(GetMessageType(execution)),
+            .response = NullRegister(CNativeEmitter::GetMessageType(execution)),
             .descriptor =
                 Immediate(context_.GetMessageDescriptors().BuildDataPortWriteDescriptor(message))});
 }
