@@ -260,6 +260,8 @@ public:
     // The source shrinks to one register, of which it reads one element.
     void SetScalarSource(uint32_t source, uint32_t reg, uint32_t subRegister);
     void SetScalarSource2(uint32_t source, uint32_t reg, uint32_t subRegister);
+    // Whatever the source was before; 2 when there is no room for so many.
+    uint32_t SetSourceRegisters(uint32_t source, std::span<const uint32_t> registers);
     void SetPredicateRegister(CTemporaryRegister& predicate);
     void SetFixedWrittenRegister(uint32_t slot, CTemporaryRegister& flag);
     void SetFirstSourceRegisterFromOperand(const STranslatedSource& operand);
@@ -283,7 +285,8 @@ public:
     // ---- Editing, for the passes. Positions count within ReadRegisters and WrittenRegisters.
 
     void RemoveReadRegister(uint32_t position);
-    // Those that passState.preloadedPayload names: their values come into the message by themselves.
+    // Those that passState.preloadedPayload names: their values come into the message by
+    // themselves.
     void DropPreloadedRegisters();
     void RemoveWrittenRegister(uint32_t position);
     // Takes the destination away, with its registers.

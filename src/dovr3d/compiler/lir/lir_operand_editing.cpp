@@ -136,6 +136,23 @@ uint32_t CVorn4LIRInstruction::ExchangeSources(uint32_t first, uint32_t second) 
     return kSuccess;
 }
 
+uint32_t CVorn4LIRInstruction::SetSourceRegisters(
+    uint32_t source, std::span<const uint32_t> registers) {
+    SReadSlot& slot = Source(source);
+    while (slot.count)
+        RemoveReadRegister(slot.offset);
+    slot.subRegister = 0;
+    slot.isScalar = slot.isScalar2 = false;
+    if (source < kMostImmediateSources)
+        immediateMask_ &= ~(1u << source);
+    for (const uint32_t reg : registers) {
+        const uint32_t result = InsertReadRegister(fixedSourceCount_ + source, reg);
+        if (!Succeeded(result))
+            return result;
+    }
+    return kSuccess;
+}
+
 void CVorn4LIRInstruction::ShrinkToScalar(uint32_t source, uint32_t reg, uint32_t subRegister) {
     SReadSlot& slot = Source(source);
     while (slot.count > 1)

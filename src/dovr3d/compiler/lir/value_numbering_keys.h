@@ -132,4 +132,38 @@ struct SVorn4CSSampleValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn4CSSampleValueNumberingHashKey, 344>);
 
+struct SVorn6CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelSerialLoadVorn6;
+    static constexpr uint32_t kSources = 2;
+
+    uint32_t simdWidth;
+    // A bit for each source.
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[3];
+    uint32_t resource;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn6CSLdValueNumberingHashKey, 88>);
+
+struct SVorn7CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelSerialLoadVorn7;
+    // An address of two parts and the index of the resource.
+    static constexpr uint32_t kSources = 3;
+
+    uint32_t simdWidth;
+    uint32_t componentMask;
+    // A bit for each source.
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[5];
+    uint32_t resource;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn7CSLdValueNumberingHashKey, 112>);
+
 } // namespace Dovr3D
