@@ -7,9 +7,9 @@
 // those that concern it; the base answers with a neutral default.
 //
 // Operands. An instruction reads *sources* and writes *destinations*, each a run of registers.
-// Before them stand *fixed* sources and destinations of one register each: a predicate's flag, a
-// comparison's flag. A write that leaves channels of its destination alone reads the old value
-// through an *added* source, which AddPartialWriteSources appends behind the others.
+// Before them stand *fixed* sources and destinations, as a rule of one register each: a predicate's
+// flag, a comparison's flag. A write that leaves channels of its destination alone reads the old
+// value through an *added* source, which AddPartialWriteSources appends behind the others.
 //
 // A slot number counts fixed and ordinary operands together, the fixed ones first; an operand
 // number counts the ordinary ones alone. Functions named ...Slot take the first, all others the

@@ -46,6 +46,13 @@ struct CMultiPoolAllocator::SFreeBlock {
     SFreeBlock* next;
 };
 
+// Stands before a block from the heap, whose own header is its last four bytes.
+struct CMultiPoolAllocator::SHeapBlock {
+    SHeapBlock* next;
+    SHeapBlock* previous;
+    uint8_t header[kBlockAlignment];
+};
+
 CLIRPool::CLIRPool() : CMultiPoolAllocator(kLIRSizes) {}
 
 void CMultiPoolAllocator::Initialize(std::span<const uint32_t> sizes) {
@@ -86,6 +93,10 @@ CMultiPoolAllocator::~CMultiPoolAllocator() {
             FreeMemory(chunk);
         }
     }
+    while (SHeapBlock* block = heapBlocks_) {
+        heapBlocks_ = block->next;
+        FreeMemory(block);
+    }
 }
 
 bool CMultiPoolAllocator::AddChunk(SPool& pool) noexcept {
@@ -104,14 +115,8 @@ bool CMultiPoolAllocator::AddChunk(SPool& pool) noexcept {
 void* CMultiPoolAllocator::AllocateBlock(uint64_t size) noexcept {
     if (!IsInitialized())
         return nullptr;
-    if (size > kLargestPoolBlock) {
-        auto* memory = static_cast<uint8_t*>(AllocateMemory(0, size + kBlockAlignment));
-        if (!memory)
-            return nullptr;
-        void* block = memory + kBlockAlignment;
-        HeaderOf(block) = {kHeapBlock, 0};
-        return block;
-    }
+    if (size > kLargestPoolBlock)
+        return AllocateFromHeap(size);
 
     SPool& pool = pools_[poolOfSize_[size]];
     void* block;
@@ -133,12 +138,31 @@ void CMultiPoolAllocator::FreeBlock(void* block) noexcept {
     if (!block)
         return;
     const uint16_t size = HeaderOf(block).size;
-    if (size > kLargestPoolBlock) {
-        FreeMemory(static_cast<uint8_t*>(block) - kBlockAlignment);
-        return;
-    }
+    if (size > kLargestPoolBlock)
+        return FreeToHeap(block);
     SPool& pool = pools_[poolOfSize_[size]];
     pool.freed = ::new (block) SFreeBlock{pool.freed};
+}
+
+void* CMultiPoolAllocator::AllocateFromHeap(uint64_t size) noexcept {
+    void* memory = AllocateMemory(0, sizeof(SHeapBlock) + size);
+    if (!memory)
+        return nullptr;
+    auto* heapBlock = ::new (memory) SHeapBlock{heapBlocks_, nullptr, {}};
+    if (heapBlocks_)
+        heapBlocks_->previous = heapBlock;
+    heapBlocks_ = heapBlock;
+    void* block = heapBlock + 1;
+    HeaderOf(block) = {kHeapBlock, 0};
+    return block;
+}
+
+void CMultiPoolAllocator::FreeToHeap(void* block) noexcept {
+    SHeapBlock* heapBlock = static_cast<SHeapBlock*>(block) - 1;
+    if (heapBlock->next)
+        heapBlock->next->previous = heapBlock->previous;
+    (heapBlock->previous ? heapBlock->previous->next : heapBlocks_) = heapBlock->next;
+    FreeMemory(heapBlock);
 }
 
 } // namespace Dovr3D

@@ -4,7 +4,7 @@
 // CMultiPoolAllocator keeps one pool for each size class. A pool cuts equal blocks out of large
 // chunks and hands freed blocks out again, the last freed first. Chunks go back to the heap only
 // with the allocator, and with them whatever was still alive: it must outlive every object made
-// from it.
+// from it. No destructor runs then, so such an object owns nothing outside the allocator.
 #pragma once
 
 #include <array>
@@ -47,6 +47,7 @@ private:
 
     struct SChunk;
     struct SFreeBlock;
+    struct SHeapBlock;
 
     struct SPool {
         uint32_t blockSize = 0;
@@ -62,7 +63,12 @@ private:
     void Initialize(std::span<const uint32_t> sizes);
     bool AddChunk(SPool& pool) noexcept;
 
+    void* AllocateFromHeap(uint64_t size) noexcept;
+    void FreeToHeap(void* block) noexcept;
+
     std::array<SPool, kMostPools> pools_;
+    // Those above the largest pool's size that are in use.
+    SHeapBlock* heapBlocks_ = nullptr;
     uint32_t poolCount_ = 0;
     std::array<uint8_t, kLargestPoolBlock + 1> poolOfSize_{};
 };

@@ -39,7 +39,7 @@ SNativeOperand CNativeEmitter::GetSource(uint32_t source, uint32_t index) const 
         return GetRegister(registers[0]).Skip(slot.subRegister).ForAllChannels();
     if (slot.isScalar2)
         return GetRegister(registers[0]).Skip(slot.subRegister).In(kVector);
-    return GetRegister(registers[index]).Skip(slot.subRegister);
+    return GetRegister(registers[std::min(index, slot.count - 1)]).Skip(slot.subRegister);
 }
 
 void CNativeEmitter::Begin(
@@ -222,7 +222,8 @@ void CNativeEmitter::CopyRegisters(std::span<const uint32_t> to, std::span<const
     const bool canMovePairs = instruction_->GetSimdWidth() >= 2 * context_.GetChannelsPerRegister();
     const auto isPair = [&](size_t i) {
         return canMovePairs && i % 2 == 0 && (pending >> i & 3) == 3 && to[i + 1] == to[i] + 1 &&
-               from[i + 1] == from[i] + 1 && from[i] != kept && from[i + 1] != kept &&
+               from[i + 1] == from[i] + 1 && !context_.GetSubRegister(to[i]) &&
+               !context_.GetSubRegister(from[i]) && from[i] != kept && from[i + 1] != kept &&
                !isNeeded(to[i], pending ^ uint64_t{1} << i) &&
                !isNeeded(to[i + 1], pending ^ uint64_t{2} << i);
     };

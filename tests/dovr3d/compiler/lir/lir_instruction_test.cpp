@@ -210,5 +210,15 @@ TEST_F(LIRInstructionTest, PoolHandsOutTheBlockFreedLastAndKeepsItsAlignment) {
     }
 }
 
+TEST_F(LIRInstructionTest, PoolTakesBackWhatNobodyReturned) {
+    CLIRPool pool;
+    void* blocks[4];
+    for (void*& block : blocks)
+        block = pool.AllocateBlock(2000);
+    // From the middle and from the end; the sanitizer looks for the others.
+    pool.FreeBlock(blocks[1]);
+    pool.FreeBlock(blocks[3]);
+}
+
 } // namespace
 } // namespace Dovr3D

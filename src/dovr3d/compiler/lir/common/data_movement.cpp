@@ -41,6 +41,10 @@ bool CVorn4CommonDataMovementInstruction::IsMessage() const {
            Is(LOADDUALCONSTANT_SAMPLER);
 }
 
+bool CVorn4CommonDataMovementInstruction::IsConstantLoad() const {
+    return GetCommonOpcode() <= LOADBLOCKCONSTANT || Is(LOADDUALCONSTANT_SAMPLER);
+}
+
 bool CVorn4CommonDataMovementInstruction::HasSideEffects() const {
     const ECommonOpcode opcode = GetCommonOpcode();
     return IsBetween(opcode, WRITESCATTEREDSCRATCHREG, WRITEBLOCKSCRATCHREG) || opcode == USEREG ||

@@ -8,7 +8,7 @@
 //     offset      forms with an offset register; WRITEBLOCKSCRATCHREG has it last
 //     value       writes
 //     base        the forms ..._SSS_I: where the thread's scratch memory begins
-//     surface     from generation 7 on, and only where HasDynamicSurfaceIndex
+//     buffer      constant loads, where HasDynamicSurfaceIndex
 //
 // Immediate 0 is the offset, or what is added to the register's: in constants, or in registers of
 // scratch memory. Destination 0 takes what a read answers.
@@ -37,7 +37,7 @@ struct SDataMovementOptions {
     // registers hold their table for each register of a value.
     uint32_t inputCount = 0;
     uint32_t tableRegisterCount = 0;
-    // The last source tells which surface the message is for. From generation 7 on.
+    // Constant loads: the last source tells from which buffer. From generation 7 on.
     bool hasDynamicSurfaceIndex = false;
     // WRITEBLOCKSCRATCHREG_I: room for one register more in the payload. From generation 7 on.
     bool hasLongPayload = false;
@@ -59,6 +59,7 @@ public:
 
     ECommonOpcode GetCommonOpcode() const { return static_cast<ECommonOpcode>(GetOpcode()); }
     bool IsMessage() const;
+    bool IsConstantLoad() const;
 
     // ---- Constant loads
 

@@ -55,9 +55,6 @@ private:
     std::span<const uint32_t> GetOperandRegisters(uint32_t operand) const {
         return instruction_.SourceRegisters(headerLength_ + operand);
     }
-    bool ReadsConstants() const {
-        return instruction_.GetCommonOpcode() <= LOADBLOCKCONSTANT || Is(LOADDUALCONSTANT_SAMPLER);
-    }
     uint32_t GetSurface() const;
 
     // Register 0 is the header, if there is one.
@@ -182,14 +179,11 @@ uint32_t CMessageEmission::GetSurface() const {
     // Stands for the thread's own scratch memory.
     constexpr uint32_t kScratchMemory = 255;
 
-    // An index that the kernel computes counts from the first constant buffer.
-    const bool isDynamic = instruction_.HasDynamicSurfaceIndex();
-    if (ReadsConstants()) {
+    // An index that the kernel computes counts from the first buffer.
+    if (instruction_.IsConstantLoad()) {
         return context_.GetConstantBufferBindingTableIndex(
-            isDynamic ? 0 : instruction_.GetConstantBuffer());
+            instruction_.HasDynamicSurfaceIndex() ? 0 : instruction_.GetConstantBuffer());
     }
-    if (isDynamic)
-        return 0;
     const bool hasSurface = Is(READSCATTEREDSCRATCHREG_FILL_SSS_I) ||
                             Is(READBLOCKSCRATCHREG_FILL_SSS_I) ||
                             Is(WRITEBLOCKSCRATCHREG_SPILL_SSS_I);
@@ -260,7 +254,7 @@ void CMessageEmission::WriteChannelOffsets(const SPiece& piece) {
     const uint32_t offset = instruction_.GetImmediate(0);
     if (!instruction_.IsFill()) {
         const bool hasIndex = !Is(LOADSCATTEREDCONSTANT_I);
-        const uint32_t first = ReadsConstants()
+        const uint32_t first = instruction_.IsConstantLoad()
                                    ? instruction_.GetConstantOffset() + kDoublewordsPerRow * offset
                                    : kDoublewordsPerRegister * offset;
         emitter_.AddValue(all, GetOffsets(),
@@ -310,15 +304,18 @@ void CMessageEmission::WriteScattered() {
     if (instruction_.GetSimdWidth() < 8)
         return emitter_.Follow(kInvalidRequest);
     constexpr uint32_t kValue = 1;
-    const uint32_t count = static_cast<uint32_t>(GetOperandRegisters(kValue).size());
-    const SPiece piece = GetPiece(0, count);
+    const auto count = static_cast<uint32_t>(GetOperandRegisters(kValue).size());
     WriteHeader();
-    WriteChannelOffsets(piece);
-    emitter_.Move({.channels = piece.execution.channels, .mask = EMask::All},
-        GetPayload(headerLength_ + piece.registers), GetOperand(kValue));
-    Write(piece.execution, {.messageLength = headerLength_ + 2 * piece.registers,
-                               .kind = EUDataPortWrite::DWordScattered,
-                               .control = static_cast<uint32_t>(piece.size)});
+    for (uint32_t i = 0; i < std::max(count, 1u);) {
+        const SPiece piece = GetPiece(i, count);
+        WriteChannelOffsets(piece);
+        emitter_.Move({.channels = piece.execution.channels, .mask = EMask::All},
+            GetPayload(headerLength_ + piece.registers), GetOperand(kValue, i));
+        Write(piece.execution, {.messageLength = headerLength_ + 2 * piece.registers,
+                                   .kind = EUDataPortWrite::DWordScattered,
+                                   .control = static_cast<uint32_t>(piece.size)});
+        i += piece.registers;
+    }
 }
 
 // ---- Block messages
@@ -348,7 +345,7 @@ CMessageEmission::SBlock CMessageEmission::GetBlock(
     }
 
     // Where the channels mask what is moved, a message has no more registers than they have.
-    const bool inAllChannels = ReadsConstants() || instruction_.IsNoMask();
+    const bool inAllChannels = instruction_.IsConstantLoad() || instruction_.IsNoMask();
     const bool hasPair = instruction_.GetSimdWidth() > 8 && index % 2 == 0;
     uint32_t most = inAllChannels ? 4 : hasPair ? 2 : 1;
     if (instruction_.HasSideEffects())
@@ -368,7 +365,7 @@ void CMessageEmission::WriteBlockOffset(const SBlock& block, std::optional<uint3
     constexpr uint32_t kOffsetElement = 2; // of the header
     const uint32_t rowsPerRegister = hasHalfRegisters_ ? 1 : kRowsPerRegister;
     const uint32_t offset = instruction_.GetImmediate(0);
-    const uint32_t first = ReadsConstants() ? offset : offset * rowsPerRegister;
+    const uint32_t first = instruction_.IsConstantLoad() ? offset : offset * rowsPerRegister;
     emitter_.AddValue({.channels = 1, .mask = EMask::All},
         GetPayload(0, EUType::D).Skip(kOffsetElement),
         base ? GetOperand(*base).As(EUType::D) : Immediate(0, EUType::D),
@@ -420,7 +417,7 @@ CMessageEmission::SDualOffsets CMessageEmission::GetDualOffsets() const {
     const uint32_t offset = instruction_.GetImmediate(0);
     if (instruction_.HasDualOffsets())
         return {offset, instruction_.GetImmediate(1)};
-    if (ReadsConstants() || Is(READDUALINSTANCEINPUTSCRATCHREG) || hasHalfRegisters_)
+    if (instruction_.IsConstantLoad() || Is(READDUALINSTANCEINPUTSCRATCHREG) || hasHalfRegisters_)
         return {offset, offset};
     return {kRowsPerRegister * offset, kRowsPerRegister * offset + 1};
 }
@@ -451,7 +448,7 @@ void CMessageEmission::WriteDualOffsets(
 void CMessageEmission::ReadDual(std::optional<uint32_t> index) {
     const auto registers = instruction_.DestinationRegisters(0);
     const uint32_t perMessage = hasHalfRegisters_ ? 2 : 1;
-    const bool isVector = ReadsConstants() && registers.size() == 4 * perMessage;
+    const bool isVector = instruction_.IsConstantLoad() && registers.size() == 4 * perMessage;
     const bool isWhole =
         instruction_.HasDualOffsets() || (hasHalfRegisters_ && registers.size() > 1);
     const SExecution execution = {.mask = isWhole ? EMask::All : EMask::Own};
@@ -465,7 +462,7 @@ void CMessageEmission::ReadDual(std::optional<uint32_t> index) {
     if (isVector && Is(LOADDUALCONSTANT_SAMPLER) && instruction_.IsNoMask() && !hasHalfRegisters_)
         return ReadVectorThroughSampler();
 
-    const uint32_t step = ReadsConstants() ? 1 : kRowsPerRegister;
+    const uint32_t step = instruction_.IsConstantLoad() ? 1 : kRowsPerRegister;
     for (uint32_t i = 0; i < registers.size(); i += perMessage) {
         if (i) {
             offsets = {offsets.lower + step, offsets.upper + step};

@@ -110,9 +110,45 @@ constexpr SOperands kOperands[] = {
     {LOADDUALCONSTANT_SAMPLER, Value, {Header, One}, SampledValue},
 };
 
+// The first opcodes stand at their own numbers.
+static_assert([] {
+    for (uint32_t i = 0; i <= static_cast<uint32_t>(ACTIVE_CHANNEL_MASK); ++i) {
+        if (static_cast<uint32_t>(kOperands[i].opcode) != i)
+            return false;
+    }
+    return true;
+}());
+
+const SOperands* FindOperands(ECommonOpcode opcode) {
+    if (opcode <= ACTIVE_CHANNEL_MASK)
+        return &kOperands[static_cast<uint32_t>(opcode)];
+    const auto* found = std::find_if(std::begin(kOperands), std::end(kOperands),
+        [&](const SOperands& operands) { return operands.opcode == opcode; });
+    return found == std::end(kOperands) ? nullptr : found;
+}
+
 constexpr uint32_t kWidthOfHalfRegisters = 4;
 
-// In hardware registers, as is the value.
+uint32_t GetRegisterCount(
+    ECount count, const SDataMovementOptions& options, bool hasHalfRegisters) {
+    switch (count) {
+    case None:
+        return 0;
+    case One:
+        return 1;
+    case Header:
+        return hasHalfRegisters ? 2 : 1;
+    case Value:
+        return options.registerCount;
+    case ValueOrOne:
+        return hasHalfRegisters ? 1 : options.registerCount;
+    case Table:
+        return options.registerCount * options.tableRegisterCount;
+    }
+    return 0;
+}
+
+// Behind the header, in hardware registers, as is the value.
 uint32_t GetPayloadSize(EPayload payload, uint32_t simdWidth, uint32_t valueCount) {
     const uint32_t piece = simdWidth > 8 ? 2 : 1;
     switch (payload) {
@@ -126,10 +162,10 @@ uint32_t GetPayloadSize(EPayload payload, uint32_t simdWidth, uint32_t valueCoun
         return piece;
     case TwoPieces:
         return 2 * piece;
-    case SampledValue:
-        return valueCount == kSampledComponents ? kSampledComponents : 1;
     case WholeValue:
         return valueCount;
+    case SampledValue:
+        return valueCount == kSampledComponents ? kSampledComponents : 1;
     }
     return 0;
 }
@@ -140,34 +176,16 @@ bool CVorn4CommonDataMovementInstruction::CanExist() const {
     const bool isFromGeneration7 = HasPayloadDestination();
     if (isFromGeneration7 ? Is(LOADSCATTEREDCONSTANT_I) : GetCommonOpcode() > ACTIVE_CHANNEL_MASK)
         return false;
-    if (HasDynamicSurfaceIndex() && (!IsMessage() || HasSideEffects()))
+    if (HasDynamicSurfaceIndex() && !IsConstantLoad())
         return false;
     return !options_.hasLongPayload || Is(WRITEBLOCKSCRATCHREG_I);
 }
 
 uint32_t CVorn4CommonDataMovementInstruction::SetUpOperands() {
-    const auto* operands = std::find_if(std::begin(kOperands), std::end(kOperands),
-        [&](const SOperands& candidate) { return Is(candidate.opcode); });
+    const SOperands* operands = FindOperands(GetCommonOpcode());
     const bool hasHalfRegisters = GetSimdWidth() == kWidthOfHalfRegisters;
-    if (operands == std::end(kOperands) || !CanExist() ||
-        (hasHalfRegisters && !operands->existsAtWidth4))
+    if (!operands || !CanExist() || (hasHalfRegisters && !operands->existsAtWidth4))
         return kInvalidRequest;
-
-    const uint32_t valueCount = options_.registerCount;
-    const auto getCount = [&](ECount count) {
-        switch (count) {
-        case Header:
-            return hasHalfRegisters ? 2u : 1u;
-        case Value:
-            return valueCount;
-        case ValueOrOne:
-            return hasHalfRegisters ? 1u : valueCount;
-        case Table:
-            return valueCount * options_.tableRegisterCount;
-        default:
-            return 1u;
-        }
-    };
 
     // Two halves of 16 channels are values of their own, which a further destination brings
     // together.
@@ -182,7 +200,6 @@ uint32_t CVorn4CommonDataMovementInstruction::SetUpOperands() {
         if (source != None && (source != Header || HasMessageHeader()))
             sources[sourceCount++] = source;
     }
-    const bool hasPayload = HasPayloadDestination() && IsMessage();
 
     SOperandCounts counts;
     counts.fixedSources = operands->readsFlag;
@@ -190,31 +207,39 @@ uint32_t CVorn4CommonDataMovementInstruction::SetUpOperands() {
     counts.sources = sourceCount + HasDynamicSurfaceIndex();
     if (operands->readsInputs)
         counts.sources += options_.inputCount;
-    counts.destinations = (operands->destination != None) + joinsHalves + hasPayload;
-    // A message's offsets are immediates 0 and 1 whatever its sources are. The surface index, when
-    // it is an immediate, has the last place.
+    counts.destinations = (operands->destination != None) + joinsHalves;
     counts.immediates = counts.sources;
-    if (IsMessage())
+    if (IsMessage()) {
+        counts.destinations += HasPayloadDestination();
+        // The offsets are immediates 0 and 1 whatever the sources are. The buffer, when it is an
+        // immediate, has the last place.
         counts.immediates = std::max(counts.sources, 2u) + HasDynamicSurfaceIndex();
+    }
     const uint32_t result = AllocateOperandTables(counts);
     if (!Succeeded(result))
         return result;
 
-    for (uint32_t i = 0; i < counts.sources; ++i)
-        SetSourceRegisterCount(i, i < sourceCount ? getCount(sources[i]) : 1);
-    if (operands->destination != None)
-        SetDestinationRegisterCount(0, getCount(operands->destination));
+    for (uint32_t i = 0; i < counts.sources; ++i) {
+        SetSourceRegisterCount(
+            i, i < sourceCount ? GetRegisterCount(sources[i], options_, hasHalfRegisters) : 1);
+    }
+    if (operands->destination != None) {
+        SetDestinationRegisterCount(
+            0, GetRegisterCount(operands->destination, options_, hasHalfRegisters));
+    }
     if (joinsHalves)
         SetDestinationRegisterCount(1, kJoinedRegisters);
     if (IsMessage()) {
-        const uint32_t size = HasMessageHeader() + options_.hasLongPayload +
-                              GetPayloadSize(operands->payload, GetSimdWidth(),
-                                  hasHalfRegisters ? (valueCount + 1) / 2 : valueCount);
+        const uint32_t perRegister = hasHalfRegisters ? 2 : 1;
+        const uint32_t valueCount = (options_.registerCount + perRegister - 1) / perRegister;
         // Where messages have registers of their own, a pass gives each its place by its length.
-        passState.payloadLength = hasHalfRegisters ? 2 * size : size;
-        if (hasPayload)
+        passState.payloadLength =
+            perRegister * (HasMessageHeader() + options_.hasLongPayload +
+                              GetPayloadSize(operands->payload, GetSimdWidth(), valueCount));
+        if (HasPayloadDestination())
             SetDestinationRegisterCount(counts.destinations - 1, passState.payloadLength);
     }
+
     if (Is(REPLICATECOMPONENT))
         Source(0).isScalar = true;
     if (Is(REPLICATEVECTOR))

@@ -48,7 +48,7 @@ private:
         else
             ForEachRegister(emit);
     }
-    uint32_t GetRegisterCount() const { return width_ > 8 ? 2 : 1; }
+    uint32_t GetRegisterCount() const;
     bool AreTargetsAdjacent() const;
     SNativeOperand GetTarget(uint32_t index) const;
 
@@ -156,6 +156,12 @@ uint32_t CRegisterEmission::Emit() {
 }
 
 // ---- Where results go
+
+uint32_t CRegisterEmission::GetRegisterCount() const {
+    const uint32_t count = width_ > 8 ? 2 : 1;
+    return instruction_.GetDestinationCount() ? std::min(count, instruction_.Destination(0).count)
+                                              : count;
+}
 
 // Either the destination's registers or the payload of a later message.
 SNativeOperand CRegisterEmission::GetTarget(uint32_t index) const {

@@ -7,6 +7,13 @@ namespace Dovr3D {
 
 using enum ECommonOpcode;
 
+namespace {
+
+// A flag has the bits of sixteen channels.
+constexpr uint32_t kHalves = 2;
+
+} // namespace
+
 uint32_t CVorn4CommonJoinInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
     const SRegisterGroup& group, CVorn4CommonJoinInstruction*& out) {
@@ -19,7 +26,9 @@ CVorn4CommonJoinInstruction::CVorn4CommonJoinInstruction(CMultiPoolAllocator& po
       group_(group), isNumbered_(opcode != JOINFLAG) {}
 
 uint32_t CVorn4CommonJoinInstruction::SetUpOperands() {
-    if (!group_.IsValid() || (!Is(JOINREG) && !Is(MULTIJOINREG) && !Is(JOINFLAG)))
+    if (!group_.IsValid() || (!Is(JOINREG) && !Is(MULTIJOINREG) && !JoinsFlags()))
+        return kInvalidRequest;
+    if (JoinsFlags() && (group_.registersPerPart != 1 || group_.registerCount > kHalves))
         return kInvalidRequest;
     const uint32_t parts = group_.GetPartCount();
     SOperandCounts counts = {.destinations = 1};
@@ -36,7 +45,7 @@ uint32_t CVorn4CommonJoinInstruction::SetUpOperands() {
         part.count = group_.registersPerPart;
     WrittenSlots()[0].count = group_.registerCount;
     if (JoinsFlags())
-        SetDestinationRegisterCount(0, 2 * group_.registersPerPart);
+        SetDestinationRegisterCount(0, kHalves);
     return AllocateRegisterArrays();
 }
 
@@ -87,21 +96,27 @@ uint32_t CVorn4CommonJoinInstruction::EmitCode(CVorn4CodeGeneratorContext& conte
     return emitter.GetResult();
 }
 
-// No instruction reads one flag and writes another, so the bits pass through the temporary
-// destination.
+// No instruction reads one flag and writes another, so the bits pass through registers. All are
+// read before the first is written: the halves may stand in each other's place.
 uint32_t CVorn4CommonJoinInstruction::EmitFlags(CVorn4CodeGeneratorContext& context) const {
     if (GetSimdWidth() != 16)
         return kInvalidRequest;
     CNativeEmitter emitter(context, *this);
-    const SNativeOperand bits = emitter.GetDestination(0);
+    const SNativeOperand bits[kHalves] = {
+        emitter.GetDestination(0), ArchitectureRegister(EURegister::kAccumulator, EUType::F)};
     const auto flags = RegistersOf(WrittenSlots()[0]);
-    for (uint32_t i = 0; i < std::min<size_t>(flags.size(), GetFixedSourceCount()); ++i) {
-        if (flags[i] == FixedSourceRegister(i))
-            continue;
-        const CNativeEmitter::SExecution execution = {.channels = 16, .isSecondPart = i != 0};
-        emitter.ReadFlag(execution, bits, FixedSourceRegister(i));
-        emitter.WriteFlag(execution, flags[i], bits);
-    }
+    const auto forEachHalf = [&](auto move) {
+        for (uint32_t i = 0; i < flags.size(); ++i) {
+            if (flags[i] != FixedSourceRegister(i))
+                move(i, CNativeEmitter::SExecution{.channels = 16, .isSecondPart = i != 0});
+        }
+    };
+    forEachHalf([&](uint32_t i, const CNativeEmitter::SExecution& execution) {
+        emitter.ReadFlag(execution, bits[i], FixedSourceRegister(i));
+    });
+    forEachHalf([&](uint32_t i, const CNativeEmitter::SExecution& execution) {
+        emitter.WriteFlag(execution, flags[i], bits[i], Immediate(0, bits[i].type));
+    });
     return emitter.GetResult();
 }
 

@@ -30,8 +30,6 @@ uint32_t CVorn4CommonSplitInstruction::SetUpOperands() {
     SetSourceRegisterCount(0, group_.registerCount);
     for (SWrittenSlot& part : WrittenSlots())
         part.count = group_.registersPerPart;
-    if (!unusedSources_.Resize(group_.registerCount))
-        return kOutOfMemory;
     return AllocateRegisterArrays();
 }
 
@@ -84,38 +82,37 @@ uint32_t CVorn4CommonSplitInstruction::EmitCode(CVorn4CodeGeneratorContext& cont
 
 bool CVorn4CommonSplitInstruction::IsAddedDestinationSourceUnused(
     uint32_t source, uint32_t index) const {
-    return Is(CHANNELSPLITREG) && source == 0 && unusedSources_.IsSet(index);
+    return source == 0 && IsUnused(index / group_.registersPerPart);
 }
 
 void CVorn4CommonSplitInstruction::RecordLiveWrittenRegisters(const CRegisterSet& live) {
     if (!TracksUnusedParts())
         return;
-    unusedSources_.Clear();
-    for (const SWrittenSlot& part : WrittenSlots()) {
-        const auto registers = RegistersOf(part);
-        if (std::any_of(
+    unusedParts_ = 0;
+    for (uint32_t i = 0; i < std::min(GetDestinationCount(), 64u); ++i) {
+        const auto registers = DestinationRegisters(i);
+        if (std::none_of(
                 registers.begin(), registers.end(), [&](uint32_t reg) { return live.IsSet(reg); }))
-            continue;
-        for (uint32_t i = 0; i < part.count; ++i)
-            unusedSources_.SetBit(part.offset + i);
+            unusedParts_ |= uint64_t{1} << i;
     }
 }
 
 uint32_t CVorn4CommonSplitInstruction::DropUnneededPartialWriteSources(
     const CRegisterSet&, const CRegisterSet&, CVorn4SSAMappingTable& table) {
-    if (!TracksUnusedParts() || unusedSources_.IsEmpty())
+    if (!unusedParts_)
         return kSuccess;
-    uint32_t result = RemoveFromSSAMappingTable(table);
-    for (uint32_t i = GetDestinationCount(); i-- > 0 && Succeeded(result);) {
+    const uint32_t result = RemoveFromSSAMappingTable(table);
+    if (!Succeeded(result))
+        return result;
+    for (uint32_t i = GetDestinationCount(); i-- > 0;) {
         const SWrittenSlot& part = Destination(i);
-        while (part.count && unusedSources_.IsSet(part.offset + part.count - 1)) {
-            const uint32_t position = part.offset + part.count - 1;
-            unusedSources_.ClearBit(position);
-            RemoveReadRegister(position);
-            RemoveWrittenRegister(position);
+        while (IsUnused(i) && part.count) {
+            RemoveReadRegister(part.offset);
+            RemoveWrittenRegister(part.offset);
         }
     }
-    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
+    unusedParts_ = 0;
+    return AddToSSAMappingTable(table);
 }
 
 } // namespace Dovr3D

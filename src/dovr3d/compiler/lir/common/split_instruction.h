@@ -42,14 +42,15 @@ protected:
     uint32_t SetUpOperands() override;
 
 private:
+    bool IsUnused(uint32_t part) const { return part < 64 && unusedParts_ >> part & 1; }
     bool TracksUnusedParts() const {
         return dropsUnusedParts_ && Is(ECommonOpcode::CHANNELSPLITREG);
     }
 
     SRegisterGroup group_;
     bool dropsUnusedParts_ = false;
-    // By position among the source's registers: those that feed a part that nobody reads.
-    CRegisterSet unusedSources_;
+    // One bit a part, as far as they reach: nobody reads it.
+    uint64_t unusedParts_ = 0;
 };
 
 } // namespace Dovr3D

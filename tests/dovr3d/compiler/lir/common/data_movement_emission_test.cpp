@@ -522,6 +522,29 @@ TEST(NarrowDataMovement, MovesHalvesOfRegisters) {
     }
 }
 
+TEST(NarrowDataMovement, CopiesWholeRegistersEightWide) {
+    CEmission emission(kGeneration7, 4);
+    CLIRPool pool;
+    for (const uint32_t from : {60u, 61u}) {
+        CVorn4CommonDataMovementInstruction* copy;
+        ASSERT_EQ(CVorn4CommonDataMovementInstruction::Create(
+                      pool, emission.GetPlatform(), COPYREG, 8, 2, copy),
+            kSuccess);
+        copy->SetFlags(kNoMask);
+        for (uint32_t i = 0; i < 2; ++i) {
+            copy->SourceRegisters(0)[i] = from + i;
+            copy->DestinationRegisters(0)[i] = 80 + i;
+        }
+        EXPECT_TRUE(emission.Run(std::vector<CVorn4LIRInstruction*>{copy}));
+        for (uint32_t i = 0; i < 8; ++i) {
+            const uint32_t element = 4 * (from % 2) + i;
+            EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::R(40), i),
+                CEmission::GetInitial(from / 2 + element / 8, element % 8));
+        }
+        copy->Release();
+    }
+}
+
 // ---- Surfaces by a computed index
 
 TEST(DynamicDataMovement, ReadsTheBufferThatARegisterNames) {
@@ -589,6 +612,24 @@ TEST_P(DataMovementEmission, PicksTheValueOfAnActiveChannel) {
             CEmission::GetInitial(value, 5));
     }
     EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::kFlag0, 0), 0x12345678u);
+}
+
+TEST(WideDataMovement, PicksTheValueOfAChannelInEitherHalf) {
+    constexpr uint32_t kFirst = 20, kChannel = 30;
+    CEmission emission(kGeneration7, 32);
+    CMovements movements(emission);
+    emission.machine.SetChannels(0x00A00000);
+    for (const uint32_t second : {kFirst + 2, kFirst + 5}) {
+        auto& channel = movements.Make(GET_ACTIVE_CHANNEL, {}, {}, kChannel);
+        auto& read = movements.Make(
+            GET_VALUE_FROM_ACTIVE_CHANNEL, {.registerCount = 2}, {kFirst, second, kChannel});
+        for (uint32_t i = 0; i < 4; ++i) // a place to join the halves in
+            read.DestinationRegisters(1)[i] = 50 + i;
+        EXPECT_TRUE(emission.Run(std::vector<CVorn4LIRInstruction*>{&channel, &read}));
+        EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::R(kChannel), 0), 21u);
+        EXPECT_EQ(emission.machine.GetElement<uint32_t>(eu::R(kResult), 0),
+            CEmission::GetInitial(second, 5));
+    }
 }
 
 TEST_P(DataMovementEmission, SetsTheRoundingMode) {
