@@ -40,11 +40,11 @@ struct SSampleOptions {
     // Sources tell the resource and the sampler. From generation 7 on.
     bool hasResourceIndex = false;
     bool hasSamplerIndex = false;
-    STexelOffsets offsets;
+    STexelOffsets offsets{};
     // The components that the shader asks for.
     uint8_t writeMask = kAllChannels;
     // Which component GATHER4… collect, where it is not the first. From generation 7 on.
-    std::optional<uint32_t> gatherChannel;
+    std::optional<uint32_t> gatherChannel{};
 };
 
 class CVorn6CSSampleInstruction : public CVorn4LIRInstruction {
