@@ -371,5 +371,294 @@ TEST_P(MemoryAccessTest, AddsForAllChannelsAtOnce) {
     }
 }
 
+// The counter that a shader appends with goes up once for all channels.
+TEST_P(MemoryAccessTest, CountsForAllChannelsAtOnce) {
+    ForEachThread(EPlace::Raw, [&](CThread& thread, uint32_t width, uint32_t quarter) {
+        uint32_t& counter = thread.memory.surfaces[kWritableEntry + 1].words[0];
+        counter = 100;
+        const auto instruction = Make<CVorn7CSLdInstruction>(thread, IMM_ATOMIC_ALLOC_UAV, width);
+        instruction->SetQuarter(quarter);
+        instruction->SetSourceImmediate(1, 1);
+        for (uint32_t lane = 0; lane < width; ++lane)
+            thread.SetSource(*instruction, 0, lane, 0);
+        CVorn4PixelShaderSymbolTable* symbols;
+        ASSERT_EQ(CVorn4PixelShaderSymbolTable::Create(1, 2, {}, symbols), kSuccess);
+        symbols->SetPayloadRegisterCount(100);
+        SScalarAtomicParts parts;
+        ASSERT_EQ(
+            instruction->ExpandToScalarAtomic(PlatformOf(generation), *symbols, parts), kSuccess);
+        CMessageInstructions instructions = {parts.sum, instruction.get(), parts.oldValues};
+        if (parts.channelNumbers)
+            instructions.insert(instructions.begin(), parts.channelNumbers);
+        ASSERT_TRUE(thread.emission.Run(instructions));
+        uint32_t value = 100;
+        for (uint32_t lane = 0; lane < width; ++lane) {
+            if ((thread.active & thread.drawn) >> (8 * quarter + lane) & 1) {
+                EXPECT_EQ(thread.GetAnswer(*parts.oldValues, lane), value++);
+            }
+        }
+        EXPECT_EQ(counter, value);
+        EXPECT_EQ(thread.memory.messages, 1u);
+        SafeReleaseToPool(parts.channelNumbers);
+        SafeReleaseToPool(parts.sum);
+        SafeReleaseToPool(parts.oldValues);
+        SafeRelease(symbols);
+    });
+}
+
+TEST_P(MemoryAccessTest, StaysAsItWasWhenItCannotAddForAll) {
+    const CThread thread(generation, 8, EStage::Pixel);
+    const auto maximum = Make<CVorn7CSLdInstruction>(thread, IMM_ATOMIC_UMAX_RAW_UAV, 8);
+    const auto addition = Make<CVorn7CSLdInstruction>(thread, IMM_ATOMIC_IADD_RAW_UAV, 8);
+    CVorn4PixelShaderSymbolTable* symbols;
+    ASSERT_EQ(CVorn4PixelShaderSymbolTable::Create(1, 2, {}, symbols), kSuccess);
+    SScalarAtomicParts parts;
+    EXPECT_EQ(maximum->ExpandToScalarAtomic(PlatformOf(generation), *symbols, parts), kSuccess);
+    EXPECT_EQ(parts.sum, nullptr);
+
+    const std::vector<uint32_t> registers(
+        addition->ReadRegisters().begin(), addition->ReadRegisters().end());
+    WithEachAllocationFailing([&] {
+        CLIRPool ownPool;
+        CVorn7CSLdInstruction* instruction;
+        if (!Succeeded(CVorn7CSLdInstruction::Create(ownPool, PlatformOf(generation),
+                IMM_ATOMIC_IADD_RAW_UAV, 8, {.isPixelShader = true}, instruction)))
+            return;
+        NumberMessageRegisters(*instruction);
+        const uint32_t result =
+            instruction->ExpandToScalarAtomic(PlatformOf(generation), *symbols, parts);
+        EXPECT_EQ(result, parts.sum ? kSuccess : kOutOfMemory);
+        EXPECT_EQ(instruction->IsNoMask(), parts.sum != nullptr);
+        SafeReleaseToPool(parts.channelNumbers);
+        SafeReleaseToPool(parts.sum);
+        SafeReleaseToPool(parts.oldValues);
+        instruction->Release();
+    });
+    SafeRelease(symbols);
+}
+
+// ---- Loads and stores
+
+constexpr struct {
+    EPlace place;
+    EAluOpcode load;
+    EAluOpcode store;
+} kTransfers[] = {
+    {EPlace::Raw, LD_RAW_UAV, STORE_RAW_UAV},
+    {EPlace::Structured, LD_STRUCTURED_UAV, STORE_STRUCTURED_UAV},
+    {EPlace::GroupMemory, LD_RAW_TGSM, STORE_RAW_TGSM},
+    {EPlace::Texel1D, LD_TYPED_UAV_1D, STORE_TYPED_UAV_1D},
+    {EPlace::Texel2D, LD_TYPED_UAV_2D, STORE_TYPED_UAV_2D},
+    {EPlace::Texel3D, LD_TYPED_UAV_3D, STORE_TYPED_UAV_3D},
+};
+
+uint32_t GetWord(EPlace place, uint32_t lane, uint32_t component) {
+    return GetAddress(place, lane).word + (IsTyped(place) ? 64 : 1) * component;
+}
+
+TEST_P(MemoryAccessTest, StoresTheComponentsThatItHas) {
+    for (const auto& transfer : kTransfers) {
+        for (const uint32_t components : {1u, 3u, 4u}) {
+            ForEachThread(transfer.place, [&](CThread& thread, uint32_t width, uint32_t quarter) {
+                SCOPED_TRACE(GetOpcodeName(transfer.store));
+                const auto store = Make<CVorn7CSStoreInstruction>(
+                    thread, transfer.store, width, {.valueCount = components});
+                store->SetQuarter(quarter);
+                thread.SetAddresses(*store, transfer.place);
+                std::vector<uint32_t>& words = thread.GetWords(transfer.place);
+                std::vector<uint32_t> expected = words;
+                for (uint32_t lane = 0; lane < width; ++lane) {
+                    if (!((thread.active & thread.drawn) >> (8 * quarter + lane) & 1))
+                        continue;
+                    for (uint32_t component = 0; component < components; ++component) {
+                        expected[GetWord(transfer.place, lane, component)] = thread.GetSource(
+                            *store, CountAddresses(transfer.place) + component, lane);
+                    }
+                }
+                ASSERT_TRUE(thread.emission.Run(CMessageInstructions{store.get()}));
+                EXPECT_EQ(words, expected);
+            });
+        }
+    }
+}
+
+TEST_P(MemoryAccessTest, LoadsTheComponentsThatAreRead) {
+    CVorn4SSAMappingTable table(0);
+    const CRegisterSet noFlags;
+    for (const auto& transfer : kTransfers) {
+        for (const uint32_t mask : {0b1111u, 0b0101u}) {
+            ForEachThread(transfer.place, [&](CThread& thread, uint32_t width, uint32_t quarter) {
+                SCOPED_TRACE(GetOpcodeName(transfer.load));
+                const uint32_t count = width / 8;
+                const auto load = Make<CVorn7CSLdInstruction>(thread, transfer.load, width);
+                load->SetQuarter(quarter);
+                CRegisterSet live(100);
+                for (uint32_t component = 0; component < 4; ++component) {
+                    if (mask >> component & 1)
+                        live.SetBit(kAnswer + component * count);
+                }
+                ASSERT_EQ(load->DropUnneededPartialWriteSources(live, noFlags, table), kSuccess);
+                EXPECT_EQ(load->DestinationRegisters(0).size(), std::popcount(mask) * count);
+                // The answer takes a row of registers.
+                NumberMessageRegisters(*load);
+                if (load->NeedsPixelMaskSource())
+                    load->SetSourceImmediate(load->GetSourceCount() - 1, 0xFFFF);
+
+                thread.SetAddresses(*load, transfer.place);
+                const std::vector<uint32_t>& words = thread.GetWords(transfer.place);
+                ASSERT_TRUE(thread.emission.Run(CMessageInstructions{load.get()}));
+                // In compute shaders texels have one component.
+                const uint32_t answered =
+                    IsTyped(transfer.place) && !thread.IsPixelShader() ? 1 : mask;
+                for (uint32_t lane = 0; lane < width; ++lane) {
+                    if (!(thread.active >> (8 * quarter + lane) & 1))
+                        continue;
+                    uint32_t reg = kAnswer + lane / 8;
+                    for (uint32_t component = 0; component < 4; ++component) {
+                        if (!(answered >> component & 1))
+                            continue;
+                        EXPECT_EQ(
+                            thread.emission.machine.GetElement<uint32_t>(eu::R(reg), lane % 8),
+                            words[GetWord(transfer.place, lane, component)]);
+                        reg += count;
+                    }
+                }
+            });
+        }
+    }
+}
+
+TEST_P(MemoryAccessTest, FindsItsResourceWhileItRuns) {
+    for (const uint32_t width : {8u, 16u}) {
+        CThread thread(generation, width, EStage::Pixel);
+        for (uint32_t resource = 0; resource < CEmission::kFirstConstantBuffer; ++resource)
+            thread.memory.surfaces[resource].words = CThread::MakeWords(resource);
+        for (const bool isImmediate : {false, true}) {
+            for (const uint32_t index : {0u, 1u, 300u}) {
+                const auto load = Make<CVorn7CSLdInstruction>(
+                    thread, LD_RAW_SRV, width, {.hasResourceIndex = true});
+                load->SetResourceIndex(0);
+                thread.SetAddresses(*load, EPlace::Raw);
+                if (isImmediate) {
+                    load->SetSourceImmediate(1, index);
+                } else {
+                    load->SetScalarSource(1, 30, 5);
+                    thread.emission.machine.SetElement(eu::R(30), 5, index);
+                }
+                ASSERT_TRUE(thread.emission.Run(CMessageInstructions{load.get()}));
+                const uint32_t entry = std::min(index, CEmission::kFirstConstantBuffer - 1);
+                EXPECT_EQ(thread.GetAnswer(*load, width - 1),
+                    thread.memory.surfaces[entry].words[GetWord(EPlace::Raw, width - 1, 0)]);
+            }
+        }
+    }
+}
+
+TEST_P(MemoryAccessTest, IsOneMessageWhenItsPayloadStandsInPlace) {
+    CThread thread(generation, 16, EStage::Compute);
+    const auto load = Make<CVorn7CSLdInstruction>(thread, LD_STRUCTURED_UAV, 16);
+    thread.SetAddresses(*load, EPlace::Structured);
+    const auto payload = load->DestinationRegisters(1);
+    std::copy(load->ReadRegisters().begin(), load->ReadRegisters().end(), payload.begin());
+    std::vector<SEUInstruction> code;
+    ASSERT_EQ(thread.emission.Emit(CMessageInstructions{load.get()}, code), kSuccess);
+    EXPECT_EQ(code.size(), 1u);
+    const auto& words = thread.GetWords(EPlace::Structured);
+    ASSERT_TRUE(thread.emission.Run(CMessageInstructions{load.get()}));
+    EXPECT_EQ(thread.GetAnswer(*load, 9), words[GetWord(EPlace::Structured, 9, 0)]);
+}
+
+// Some adapters take texels only one by one.
+TEST_P(MemoryAccessTest, WritesTexelsOneByOneWhereItMust) {
+    for (const EStage stage : {EStage::Pixel, EStage::Compute}) {
+        for (const EAluOpcode opcode : {STORE_TYPED_UAV_1D, ATOMIC_XOR_TYPED_UAV_1D}) {
+            std::vector<uint32_t> words[2];
+            for (const bool isByChannel : {false, true}) {
+                CThread thread = isByChannel ? CThread(generation, 16, stage,
+                                                   {EAdapterFlag::TypedWritesByChannel})
+                                             : CThread(generation, 16, stage);
+                thread.SetActive(0x6DFF);
+                thread.SetDrawn(0xBAFF);
+                const auto write = Make<CVorn7CSStoreInstruction>(
+                    thread, opcode, 8, {.valueCount = opcode == STORE_TYPED_UAV_1D ? 4u : 0u});
+                write->SetQuarter(1);
+                thread.SetAddresses(*write, EPlace::Texel1D);
+                ASSERT_TRUE(thread.emission.Run(CMessageInstructions{write.get()}));
+                EXPECT_EQ(thread.memory.messages, isByChannel ? 8u : 1u);
+                words[isByChannel] = thread.GetWords(EPlace::Texel1D);
+            }
+            EXPECT_EQ(words[0], words[1]);
+            EXPECT_NE(words[0], CThread::MakeWords(kWritableEntry));
+        }
+    }
+}
+
+// ---- What the passes ask
+
+TEST_P(MemoryAccessTest, IsReadAgainWhereOthersMayWrite) {
+    using CKey = SVorn7CSLdValueNumberingHashKey;
+    const CThread thread(generation, 8, EStage::Compute);
+    const auto make = [&](EAluOpcode opcode) {
+        return Make<CVorn7CSLdInstruction>(thread, opcode, 8);
+    };
+    for (const EAluOpcode opcode : {LD_RAW_SRV, LD_STRUCTURED_SRV})
+        EXPECT_TRUE(make(opcode)->IsFullValueNumberingCandidate());
+    for (const EAluOpcode opcode : {LD_RAW_UAV, LD_RAW_TGSM, LD_STRUCTURED_UAV, LD_TYPED_UAV_1D,
+             LD_TYPED_UAV_3D, IMM_ATOMIC_OR_RAW_UAV})
+        EXPECT_FALSE(make(opcode)->IsValueNumberingCandidate()) << GetOpcodeName(opcode);
+
+    const auto isTwin = [&](auto change) {
+        const auto first = make(LD_STRUCTURED_SRV);
+        const auto second = make(LD_STRUCTURED_SRV);
+        first->SetSourceImmediate(1, 16);
+        second->SetSourceImmediate(1, 16);
+        change(*second);
+        return HaveEqualKeys<CKey>(*first, *second);
+    };
+    using CLoad = CVorn7CSLdInstruction;
+    EXPECT_TRUE(isTwin([](CLoad& load) { load.DestinationRegisters(0)[0] = 5; }));
+    EXPECT_FALSE(isTwin([](CLoad& load) { load.SetImmediate(1, 20); }));
+    EXPECT_FALSE(isTwin([](CLoad& load) { load.SetResourceIndex(0); }));
+    EXPECT_FALSE(isTwin([](CLoad& load) { load.SourceRegisters(0)[0] = 5; }));
+
+    struct SCase {
+        EAluOpcode opcode;
+        SBlockContents contents;
+        bool canCross;
+    };
+    for (const SCase& test : {SCase{LD_RAW_SRV, {.writesUnorderedAccess = true}, true},
+             SCase{LD_RAW_UAV, {.writesUnorderedAccess = true}, false},
+             SCase{LD_RAW_UAV, {.writesSharedMemory = true}, true},
+             SCase{LD_TYPED_UAV_2D, {.hasPointerSideEffects = true}, false},
+             SCase{LD_RAW_TGSM, {.writesSharedMemory = true}, false},
+             SCase{LD_RAW_TGSM, {.writesUnorderedAccess = true}, true}})
+        EXPECT_EQ(make(test.opcode)->CanMoveAcrossBarrier(test.contents), test.canCross);
+}
+
+TEST_P(MemoryAccessTest, TellsWhenItCannotBeMade) {
+    const auto create = [&](uint32_t forGeneration, EAluOpcode opcode, uint32_t width,
+                            const SMemoryOptions& options) {
+        auto* load = reinterpret_cast<CVorn7CSLdInstruction*>(&pool);
+        auto* store = reinterpret_cast<CVorn7CSStoreInstruction*>(&pool);
+        const uint32_t result = opcode < STORE_RAW_UAV
+                                    ? CVorn7CSLdInstruction::Create(pool, PlatformOf(forGeneration),
+                                          opcode, width, options, load)
+                                    : CVorn7CSStoreInstruction::Create(pool,
+                                          PlatformOf(forGeneration), opcode, width, options, store);
+        EXPECT_TRUE(!load || !store);
+        return result;
+    };
+    EXPECT_EQ(create(kGeneration6, LD_RAW_SRV, 8, {}), kUnsupportedGeneration);
+    EXPECT_EQ(create(kLastCompilerGeneration, LD_RAW_SRV, 8, {}), kUnsupportedGeneration);
+    EXPECT_EQ(create(kGeneration6, STORE_RAW_UAV, 8, {}), kUnsupportedGeneration);
+    EXPECT_EQ(create(generation, LD_RAW_SRV_VORN6, 8, {}), kInvalidRequest);
+    EXPECT_EQ(create(generation, DMOV, 8, {}), kInvalidRequest);
+    EXPECT_EQ(create(generation, LD_RAW_UAV, 32, {}), kInvalidRequest);
+    EXPECT_EQ(create(generation, LD_RAW_UAV, 8, {.hasResourceIndex = true}), kInvalidRequest);
+    EXPECT_EQ(create(generation, LD_TYPED_UAV_1D, 16, {}), kInvalidRequest);
+    EXPECT_EQ(create(generation, STORE_RAW_UAV, 8, {.valueCount = 5}), kInvalidRequest);
+    EXPECT_EQ(create(generation, STORE_RAW_UAV, 8, {}), kInvalidRequest);
+}
+
 } // namespace
 } // namespace Dovr3D

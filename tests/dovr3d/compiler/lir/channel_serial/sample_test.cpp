@@ -362,7 +362,7 @@ TEST_P(SampleTest, AnswersOnlyWhatIsRead) {
         EXPECT_EQ(sent.Get(0), CEmission::GetInitial(kFirstSource, 0));
         sent = Send(emission, *narrow(0b0011, kAllChannels));
         EXPECT_EQ(sent.HasHeader(), !isGeneration6 && width == 16);
-        EXPECT_EQ(sent.GetAnswerLength(), 4u);
+        EXPECT_EQ(sent.GetAnswerLength(), isGeneration6 ? 4 * count : 4u);
     }
 }
 
