@@ -53,6 +53,13 @@ constexpr SAtomicFamily kAtomicFamilies[] = {
     {ATOMIC_XOR_RAW_UAV, EAtomicOperation::Xor},
 };
 
+// No family lacks a place.
+constexpr uint32_t GetDistance(EAluOpcode first, EAluOpcode last) {
+    return static_cast<uint32_t>(last) - static_cast<uint32_t>(first);
+}
+static_assert(GetDistance(IMM_ATOMIC_IADD_RAW_UAV, STORE_RAW_UAV) == 10 * std::size(kAtomicPlaces));
+static_assert(GetDistance(ATOMIC_IADD_RAW_UAV, DMOV) == 9 * std::size(kAtomicPlaces));
+
 struct SOther {
     EAluOpcode opcode;
     SMemoryOperation operation;

@@ -70,10 +70,10 @@ enum class ESampleOrder : uint8_t {
 // Behind the last parameter stands None.
 using CSampleParameters = std::array<ESampleParameter, 12>;
 
-// All that the message can carry. One may end early, and what it leaves out is 0; those between two
-// that it has must be there. Without parameters for messages that the order doesn't know.
+// All that the message can carry, in its order. It may end early: the sampler takes the rest as 0.
+// In between nothing can be left out.
 const CSampleParameters& GetSampleParameters(ESamplerMessage message, ESampleOrder order);
-// The number of parameters when the message has none of them.
+// Its place in the list; the list's length when it is not there.
 uint32_t FindSampleParameter(const CSampleParameters& parameters, ESampleParameter parameter);
 
 // In texels, from -8 to 7.

@@ -301,6 +301,30 @@ TEST_P(SampleTest, NamesTheSurfaceThatItIsAbout) {
     EXPECT_EQ(Send(emission, *samples).descriptor & 0xFF, renderTarget);
 }
 
+TEST_P(SampleTest, CollectsTheChannelThatItIsTold) {
+    if (isGeneration6)
+        return;
+    CEmission emission(generation, 8);
+    const auto gather = Make(GATHER4, 8, {.coordinateCount = 2, .gatherChannel = 3});
+    EXPECT_TRUE(gather->NeedsMessageHeader());
+    EXPECT_EQ(Send(emission, *gather).Get(0, 2), 0x30000u);
+}
+
+// Samples of one instruction of the shader go out together.
+TEST_P(SampleTest, KeepsTheThreadRunningBetweenNeighbours) {
+    CEmission emission(generation, 8);
+    for (const bool isInRun : {false, true}) {
+        const auto sample = Make(SAMPLE, 8, {.coordinateCount = 2});
+        sample->SetMessageValue(5);
+        sample->SetMessageFlag(isInRun);
+        EXPECT_EQ(sample->GetMessageValue(), isGeneration6 ? 0u : 5u);
+        std::vector<SEUInstruction> code;
+        ASSERT_EQ(emission.Emit(CMessageInstructions{sample.get()}, code), kSuccess);
+        EXPECT_EQ(code.back().Get<EUThreadControl>(EUField::kThreadControl),
+            isInRun && !isGeneration6 ? EUThreadControl::Atomic : EUThreadControl::Normal);
+    }
+}
+
 // The size of a texture, for all channels at once.
 TEST_P(SampleTest, AsksOnceForASize) {
     CEmission emission(generation, 8);
