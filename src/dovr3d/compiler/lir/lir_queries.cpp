@@ -192,7 +192,7 @@ uint32_t CVorn4LIRInstruction::GetMessagePlacement(uint32_t destination) const {
         part = kQuarterPlacement + quarter_;
     else if (simdWidth_ == 16 && (quarter_ == 0 || quarter_ == 2))
         part = kHalfPlacement + quarter_ / 2;
-    return part + kHeaderPlacement * hasHeader;
+    return part + kOneHeaderRegister * hasHeader;
 }
 
 uint32_t CVorn4LIRInstruction::SetCallTarget(const SCallTargets&) {

@@ -58,6 +58,7 @@ void CNativeEmitter::Begin(
     encoder.SetPredicateInverse(execution.isPredicateInverted);
     encoder.SetSaturate(execution.saturates);
     encoder.SetAccumulatorWriteEnable(execution.writesAccumulator);
+    encoder.SetNibbleControl(execution.isSecondNibble);
 }
 
 void CNativeEmitter::Begin(EUOpcode opcode, const SExecution& execution) {

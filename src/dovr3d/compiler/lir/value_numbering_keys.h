@@ -132,6 +132,31 @@ struct SVorn4CSSampleValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn4CSSampleValueNumberingHashKey, 344>);
 
+struct SVorn7CSALUDPValueNumberingHashKey : SVorn6CSALUValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::DoublePrecisionAluKey;
+};
+static_assert(IsValueNumberingKey<SVorn7CSALUDPValueNumberingHashKey, 248>);
+
+// A value that is put together from the halves of doubles, or taken apart into them.
+struct SDoubleHalvesValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr uint32_t kSources = 2;
+
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[4];
+    uint32_t opcode;
+};
+struct SVorn7CSJoinDPValueNumberingHashKey : SDoubleHalvesValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::DoublePrecisionJoin;
+};
+struct SVorn7CSSplitDPValueNumberingHashKey : SDoubleHalvesValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::DoublePrecisionSplit;
+};
+static_assert(IsValueNumberingKey<SVorn7CSJoinDPValueNumberingHashKey, 84>);
+static_assert(IsValueNumberingKey<SVorn7CSSplitDPValueNumberingHashKey, 84>);
+
 struct SVorn6CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelSerialLoadVorn6;
     static constexpr uint32_t kSources = 2;
