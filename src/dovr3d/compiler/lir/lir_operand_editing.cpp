@@ -1,6 +1,7 @@
 // How passes change the operands of an instruction, and how it keeps the SSA mapping table true.
 
 #include <algorithm>
+#include <bit>
 
 #include "containers/queue.h"
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
@@ -34,6 +35,19 @@ void CVorn4LIRInstruction::RemoveReadRegister(uint32_t position) {
         return;
     RemoveAt(readRegisters_, readRegisterCount_, position);
     ForgetPosition(ReadSlots(), position);
+}
+
+void CVorn4LIRInstruction::DropPreloadedRegisters() {
+    // Backwards: the positions count all registers that were read when the message got its place.
+    for (uint64_t left = passState.preloadedPayload; left;) {
+        const uint32_t position = std::bit_width(left) - 1;
+        left ^= uint64_t{1} << position;
+        for (SReadSlot& slot : ReadSlots()) {
+            if (position - slot.offset < slot.count)
+                slot.preloaded |= 1u << (position - slot.offset);
+        }
+        RemoveReadRegister(position);
+    }
 }
 
 void CVorn4LIRInstruction::RemoveWrittenRegister(uint32_t position) {
@@ -118,6 +132,23 @@ uint32_t CVorn4LIRInstruction::ExchangeSources(uint32_t first, uint32_t second) 
         std::swap(immediates_[first], immediates_[second]);
         if (IsImmediate(first) != IsImmediate(second))
             immediateMask_ ^= 1u << first | 1u << second;
+    }
+    return kSuccess;
+}
+
+uint32_t CVorn4LIRInstruction::SetSourceRegisters(
+    uint32_t source, std::span<const uint32_t> registers) {
+    SReadSlot& slot = Source(source);
+    while (slot.count)
+        RemoveReadRegister(slot.offset);
+    slot.subRegister = 0;
+    slot.isScalar = slot.isScalar2 = false;
+    if (source < kMostImmediateSources)
+        immediateMask_ &= ~(1u << source);
+    for (const uint32_t reg : registers) {
+        const uint32_t result = InsertReadRegister(fixedSourceCount_ + source, reg);
+        if (!Succeeded(result))
+            return result;
     }
     return kSuccess;
 }
@@ -224,6 +255,28 @@ void CVorn4LIRInstruction::AddPartialWriteSources() {
         ++sourceCount_;
         ++addedSourceCount_;
         fill(GetReadSlotCount() - 1, Destination(i));
+    }
+}
+
+void CVorn4LIRInstruction::TakeChannelsOf(const CVorn4LIRInstruction& writer, uint32_t reg) {
+    quarter_ = writer.quarter_;
+    flags_ = (flags_ & ~(kUpperHalf | kNoMask)) | (writer.flags_ & kUpperHalf);
+    // Other unmasked values may be copied where only some channels run, and must not reach the
+    // rest.
+    if (writer.passState.uniformMark == SPassState::kScalarForm) {
+        flags_ |= kNoMask;
+        return;
+    }
+    if (writer.simdWidth_ != 16)
+        return;
+    // A value has its lower eight channels in one register and the upper eight in the next.
+    for (const SWrittenSlot& slot : writer.WrittenSlots()) {
+        const auto registers = writer.RegistersOf(slot);
+        const auto position = std::ranges::find(registers, reg) - registers.begin();
+        if (position < std::ssize(registers) && position % 2) {
+            quarter_ |= 1;
+            flags_ |= kUpperHalf;
+        }
     }
 }
 

@@ -16,6 +16,8 @@
 
 namespace Dovr3D {
 
+struct SReadSlot;
+
 template <class Key, size_t kSize>
 inline constexpr bool
     IsValueNumberingKey = std::is_base_of_v<SValueNumberingKeyHeader, Key> &&
@@ -67,6 +69,52 @@ struct SVorn4CommonSplitValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn4CommonSplitValueNumberingHashKey, 192>);
 
+// How an instruction on vectors reads one of its operands.
+struct SReadSlotKey {
+    uint32_t subRegister;
+    uint8_t registerCount;
+    uint8_t swizzle;
+    uint8_t neededMask;
+    uint8_t scalarForms; // bit 0: one element, bit 1: one vector
+};
+
+SReadSlotKey DescribeReadSlot(const SReadSlot& slot);
+
+struct SVorn4CPALUValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelParallelAlu;
+    // The largest: an inserted bit field with a predicate and a value that it keeps.
+    static constexpr uint32_t kReadSlots = 6;
+    static constexpr uint32_t kDestinations = 3;
+
+    uint32_t isPredicated;
+    uint32_t isPredicateInverted;
+    // A bit for each operand.
+    uint32_t saturatedDestinations;
+    uint32_t negatedSources;
+    uint32_t absoluteSources;
+    uint32_t writeMasks[kDestinations];
+    SReadSlotKey readSlots[kReadSlots];
+    uint32_t immediates[4];
+    uint32_t readRegisters[kReadSlots];
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn4CPALUValueNumberingHashKey, 160>);
+
+struct SVorn4CPComparisonValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelParallelComparison;
+    static constexpr uint32_t kReadSlots = 4;
+
+    uint32_t negatedSources;
+    uint32_t absoluteSources;
+    uint32_t writeMasks[2]; // of the flag and of the register
+    SReadSlotKey readSlots[kReadSlots];
+    uint32_t immediates[2];
+    uint32_t readRegisters[kReadSlots];
+    uint32_t comparison;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn4CPComparisonValueNumberingHashKey, 116>);
+
 struct SVorn6CSALUValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelSerialAlu;
     // The largest: a dot product of four components that keeps channels of its destination.
@@ -106,6 +154,32 @@ struct SVorn6CSComparisonValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn6CSComparisonValueNumberingHashKey, 140>);
 
+struct SVorn4CSSampleValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelSerialSample;
+    static constexpr uint32_t kSources = 13;
+
+    uint32_t registerCount;
+    uint32_t coordinateCount;
+    uint32_t componentMask;
+    uint32_t gatherChannel;
+    int32_t offsets[3];
+    uint32_t isWritableResource;
+    uint32_t hasResourceIndex;
+    uint32_t hasSamplerIndex;
+    // A bit for each source.
+    uint32_t negatedSources;
+    uint32_t absoluteSources;
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[22];
+    uint32_t resource;
+    uint32_t sampler;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn4CSSampleValueNumberingHashKey, 344>);
+
 struct SVorn7CSALUDPValueNumberingHashKey : SVorn6CSALUValueNumberingHashKey {
     static constexpr auto kKind = EInstructionKind::DoublePrecisionAluKey;
 };
@@ -130,5 +204,39 @@ struct SVorn7CSSplitDPValueNumberingHashKey : SDoubleHalvesValueNumberingHashKey
 };
 static_assert(IsValueNumberingKey<SVorn7CSJoinDPValueNumberingHashKey, 84>);
 static_assert(IsValueNumberingKey<SVorn7CSSplitDPValueNumberingHashKey, 84>);
+
+struct SVorn6CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelSerialLoadVorn6;
+    static constexpr uint32_t kSources = 2;
+
+    uint32_t simdWidth;
+    // A bit for each source.
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[3];
+    uint32_t resource;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn6CSLdValueNumberingHashKey, 88>);
+
+struct SVorn7CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelSerialLoadVorn7;
+    // An address of two parts and the index of the resource.
+    static constexpr uint32_t kSources = 3;
+
+    uint32_t simdWidth;
+    uint32_t componentMask;
+    // A bit for each source.
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[5];
+    uint32_t resource;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn7CSLdValueNumberingHashKey, 112>);
 
 } // namespace Dovr3D
