@@ -9,7 +9,7 @@ namespace {
 constexpr uint32_t kFirstVariable = 20, kVariables = 7;
 constexpr uint32_t kFirstFlag = 30, kFlags = 3;
 constexpr uint32_t kFirstOwnRegister = 40; // of the loops, which count their passes
-constexpr uint32_t kLargestFunction = 25;
+constexpr uint32_t kLargestFunction = 16;
 constexpr uint32_t kDeepest = 4;
 constexpr uint32_t kMostPasses = 4;
 
@@ -40,7 +40,6 @@ public:
             for (uint32_t i = 0; i < kVariables; ++i)
                 Add(code, "USEREG r" + Number(kFirstVariable + i));
         }
-        Add(code, function == 0 ? "end" : "ret");
         return code;
     }
 
@@ -100,8 +99,8 @@ private:
         case 8:
             return Add(code, "USEREG " + result);
         default:
-            return Add(code, result + (Happens(2) ? " = IADD " : " = XOR ") + Variable() + ", " +
-                                 Operand());
+            return Add(code,
+                result + (Happens(2) ? " = IADD " : " = XOR ") + Variable() + ", " + Operand());
         }
     }
 
@@ -197,6 +196,7 @@ std::string CRandomKernel::Print() const {
         if (function)
             text += "function " + std::to_string(function) + ":\n";
         Print(functions_[function], text, 1);
+        text += function ? "  ret\n" : "  end\n";
     }
     return text;
 }
@@ -229,9 +229,10 @@ bool CRandomKernel::ShrinkOnce(CCode& code, const std::function<bool()>& fails) 
     bool hasShrunk = false;
     for (size_t i = code.size(); i--;) {
         const auto tryWithout = [&](const CCode& replacement) {
-            CCode shorter(code.begin(), code.begin() + static_cast<ptrdiff_t>(i));
+            CCode shorter(code.begin(), code.begin() + static_cast<std::ptrdiff_t>(i));
             shorter.insert(shorter.end(), replacement.begin(), replacement.end());
-            shorter.insert(shorter.end(), code.begin() + static_cast<ptrdiff_t>(i) + 1, code.end());
+            shorter.insert(
+                shorter.end(), code.begin() + static_cast<std::ptrdiff_t>(i) + 1, code.end());
             std::swap(code, shorter);
             if (fails())
                 return true;
