@@ -9,12 +9,11 @@
 
 #include "containers/release.h"
 #include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/kernels/kernel_liveness.h"
 #include "dovr3d/compiler/kernels/kernel_spilling.h"
 #include "dovr3d/compiler/kernels/register_allocation.h"
 #include "dovr3d/compiler/kernels/register_banks.h"
 #include "dovr3d/compiler/passes/graph/dominators.h"
-#include "dovr3d/compiler/passes/liveness/component_liveness.h"
-#include "dovr3d/compiler/passes/liveness/must_write_sets.h"
 #include "dovr3d/compiler/passes/registers/copy_coalescing.h"
 #include "dovr3d/compiler/passes/registers/interference_builder.h"
 #include "support/lir_text/kernel.h"
@@ -141,44 +140,11 @@ private:
     }
 
     void ComputeLiveness() {
-        for (CVorn4KernelFunction* function : kernel_.GetFunctions().GetFunctions()) {
-            if (!function)
-                continue;
-            EXPECT_EQ(function->ComputeRegisterUsage(registerCount_), kSuccess);
-            EXPECT_EQ(function->ResizeLiveSets(registerCount_), kSuccess);
-            function->ClearLiveSets();
-        }
-        for (bool isChanged = true; isChanged;) {
-            isChanged = false;
-            for (CVorn4KernelFunction* function : kernel_.GetFunctions().GetFunctions()) {
-                if (!function)
-                    continue;
-                const uint32_t before = CountUsed(*function);
-                EXPECT_EQ(function->AccumulateCalleeRegisterUsage(), kSuccess);
-                isChanged |= CountUsed(*function) != before;
-            }
-        }
-        SLivenessWorkspace workspace;
-        EXPECT_EQ(workspace.Initialize(registerCount_), kSuccess);
-        for (const bool isFinal : {false, true}) {
-            for (bool isChanged = true; isChanged;) {
-                isChanged = false;
-                ForEachGraph([&](CVorn4LIRControlFlowGraph& graph) {
-                    EXPECT_EQ(ComputeComponentLiveness(graph, workspace,
-                                  {.collectsSiblings = isFinal, .isFinal = isFinal}, isChanged),
-                        kSuccess);
-                });
-            }
-        }
-    }
-    static uint32_t CountUsed(const CVorn4KernelFunction& function) {
-        uint32_t count = 0;
-        for (const CRegisterSet* set :
-            {&function.registers.allRead, &function.registers.allWritten}) {
-            for ([[maybe_unused]] uint32_t reg : *set)
-                ++count;
-        }
-        return count;
+        EXPECT_EQ(ComputeMustWriteSets(kernel_.GetFunctions(), registerCount_), kSuccess);
+        EXPECT_EQ(Dovr3D::ComputeLiveness(
+                      kernel_.GetFunctions(), registerCount_, {.collectsSiblings = true}),
+            kSuccess);
+        EXPECT_EQ(ComputeRegisterSummaries(kernel_.GetFunctions(), registerCount_), kSuccess);
     }
 
     const lir_text::CKernel& kernel_;
