@@ -7,7 +7,10 @@
 #include <stdexcept>
 
 #include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/lir/channel_serial/alu_evaluation.h"
+#include "dovr3d/compiler/lir/alu_evaluation.h"
+#include "dovr3d/compiler/lir/channel_parallel/alu_operations.h"
+#include "dovr3d/compiler/lir/channel_parallel/comparison.h"
+#include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
 #include "dovr3d/compiler/lir/control_bases.h"
 #include "dovr3d/compiler/passes/graph/called_function.h"
@@ -162,13 +165,12 @@ private:
         } else if (instruction.GetKind() != EInstructionKind::DataMovement) {
             Compute(instruction);
         } else if (instruction.Is(ECommonOpcode::USEREG)) {
-            for (const uint32_t reg : read) {
-                for (const auto component : Read(reg)) {
-                    if (!component)
-                        throw SProblem(
-                            "shows an undefined value: " + lir_text::Print(instruction, 8));
-                    shown.push_back(*component);
-                }
+            const CValue value = Read(read[0]);
+            for (uint32_t i = 0; i < kComponents; ++i) {
+                const auto& component = value[GetSelector(instruction.Source(0).swizzle, i)];
+                if (!component)
+                    throw SProblem("shows an undefined value: " + lir_text::Print(instruction, 8));
+                shown.push_back(*component);
             }
         } else if (instruction.Is(ECommonOpcode::COPYREG) ||
                    instruction.Is(ECommonOpcode::COPYFLAG)) {
@@ -216,26 +218,32 @@ private:
                 return std::nullopt;
             sources.push_back(*value);
         }
-        if (instruction.GetKind() == EInstructionKind::ChannelSerialComparison)
-            return Compare(instruction, sources[0], sources[1]);
-        const auto result =
-            EvaluateAlu(static_cast<EAluOpcode>(instruction.GetOpcode()), {.sources = sources});
-        if (!result)
-            throw SProblem("unknown: " + lir_text::Print(instruction, 8));
-        return result;
-    }
-    static uint32_t Compare(
-        const CVorn4LIRInstruction& instruction, uint32_t left, uint32_t right) {
-        switch (static_cast<const CVorn4CSComparisonInstruction&>(instruction)
-                    .GetConditionalModifier()) {
-        case EComparison::Less:
-            return left < right;
-        case EComparison::GreaterEqual:
-            return left >= right;
-        case EComparison::Equal:
-            return left == right;
+        switch (instruction.GetKind()) {
+        case EInstructionKind::ChannelSerialComparison:
+            return Compare<CVorn4CSComparisonInstruction>(instruction, sources);
+        case EInstructionKind::ChannelParallelComparison:
+            return Compare<CVorn4CPComparisonInstruction>(instruction, sources);
+        case EInstructionKind::ChannelSerialAlu:
+            return EvaluateAlu(GetAluOperation(static_cast<EAluOpcode>(instruction.GetOpcode())),
+                {.sources = sources});
+        case EInstructionKind::ChannelParallelAlu:
+            return EvaluateAlu(
+                GetParallelOperation(static_cast<EParallelOpcode>(instruction.GetOpcode())),
+                {.sources = sources});
         default:
-            return left != right;
+            throw SProblem("unknown: " + lir_text::Print(instruction, 8));
+        }
+    }
+    template <class Comparison>
+    static uint32_t Compare(
+        const CVorn4LIRInstruction& instruction, const std::vector<uint32_t>& sources) {
+        switch (static_cast<const Comparison&>(instruction).GetConditionalModifier()) {
+        case EComparison::Less:
+            return sources[0] < sources[1];
+        case EComparison::GreaterEqual:
+            return sources[0] >= sources[1];
+        default:
+            throw SProblem("unknown: " + lir_text::Print(instruction, 8));
         }
     }
 

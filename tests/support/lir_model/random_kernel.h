@@ -12,6 +12,8 @@ namespace lir_model {
 
 struct SKernelWishes {
     bool hasSubroutines = true;
+    // Reads and writes single components of vectors.
+    bool isChannelParallel = false;
 };
 
 class CRandomKernel {

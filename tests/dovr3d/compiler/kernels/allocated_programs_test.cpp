@@ -104,12 +104,13 @@ private:
 
     void WriteAdd(const std::string& variable, int32_t value) {
         const std::string temporary = R(Take());
-        switch (Below(6)) {
+        switch (Below(size_ > 1 ? 7 : 6)) {
         case 0:
             text_ << variable << " = IADD " << variable << ", " << value << '\n';
             break;
         case 1:
             text_ << temporary << " = COPYREG " << variable << '\n'
+                  << variable << " = IADD " << variable << ", 1\n"
                   << variable << " = IADD " << temporary << ", " << value << '\n';
             break;
         case 2: // the same for all channels, also for those that wait elsewhere
@@ -138,6 +139,14 @@ private:
                   << " = IADD " << variable << ", " << value << " | " << variable << "\n(!" << flag
                   << ") " << variable << " = IADD " << temporary << ", " << value << " | "
                   << variable << '\n';
+            break;
+        }
+        case 6: { // half by half
+            const std::string halves[] = {R(Take()), R(Take())};
+            text_ << halves[0] << ", " << halves[1] << " = SIMDSPLITREG " << variable << '\n'
+                  << halves[1] << " = IADD_w8_upper_q1 " << halves[1] << ", " << value << '\n'
+                  << halves[0] << " = IADD_w8 " << halves[0] << ", " << value << '\n'
+                  << variable << " = JOINREG " << halves[0] << ", " << halves[1] << '\n';
             break;
         }
         }
@@ -214,7 +223,10 @@ TEST_P(CAllocatedPrograms, ComputeWhatEachChannelWould) {
             SCOPED_TRACE(testing::Message()
                          << "seed " << kSeed << ", program " << number << ", width " << width
                          << ", " << budget << " registers");
-            const lir_text::CKernel kernel(text, {.generation = generation, .simdWidth = width});
+            const lir_text::CKernel kernel(
+                text, {.generation = generation,
+                          .simdWidth = width,
+                          .flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}});
             CRegisterPasses passes(kernel);
             if (!passes.Allocate({.budget = budget, .flagCount = 2})) {
                 ++stuck;
@@ -223,7 +235,7 @@ TEST_P(CAllocatedPrograms, ComputeWhatEachChannelWould) {
             }
             spilled += passes.GetSpillRounds() != 0;
             ASSERT_EQ(RunKernel(kernel, generation, width, start), expected) << text << "\n"
-                                                                       << kernel.Print();
+                                                                             << kernel.Print();
         }
     }
     std::cout << "spilled " << spilled << " stuck " << stuck << "\n";

@@ -71,6 +71,17 @@ public:
         return result;
     }
 
+    void EstimateSpillCosts() {
+        EXPECT_EQ(costs_.Initialize(registerCount_), kSuccess);
+        ForEachGraph([&](CVorn4LIRControlFlowGraph& graph) {
+            EXPECT_EQ(ComputeSpillCosts(graph, costs_), kSuccess);
+        });
+    }
+    uint32_t TryToAllocate(const SAllocationOptions& options, SRegisterAllocation& allocation) {
+        return AllocateRegisters(
+            *interference_, kernel_.GetSymbols(), costs_, CRegisterList(), options, allocation);
+    }
+
     // Until everything has its place; false when the kernel doesn't fit.
     bool Allocate(SAllocationOptions options, const SCoalescingOptions& coalescing = {}) {
         constexpr uint32_t kMostRounds = 16;
@@ -79,20 +90,14 @@ public:
             EXPECT_EQ(BuildInterference(round ? nullptr : &coalescing), kSuccess);
             ApplyClasses();
             ComputeLiveness();
-            SSpillCosts costs;
-            EXPECT_EQ(costs.Initialize(registerCount_), kSuccess);
-            ForEachGraph([&](CVorn4LIRControlFlowGraph& graph) {
-                EXPECT_EQ(ComputeSpillCosts(graph, costs), kSuccess);
-            });
+            EstimateSpillCosts();
             if (options.usesBanks) {
                 EXPECT_EQ(AssignRegisterBanks(kernel_.GetFunctions(), kernel_.GetSymbols(),
                               options.file, *interference_),
                     kSuccess);
             }
             SRegisterAllocation allocation;
-            EXPECT_EQ(AllocateRegisters(
-                          *interference_, kernel_.GetSymbols(), costs, CRegisterList(), options, allocation),
-                kSuccess);
+            EXPECT_EQ(TryToAllocate(options, allocation), kSuccess);
             if (allocation.IsComplete()) {
                 registersUsed_ = allocation.registersUsed;
                 ForEachGraph([&](CVorn4LIRControlFlowGraph& graph) {
@@ -151,6 +156,7 @@ private:
     uint32_t registerCount_;
     std::unique_ptr<CRegisterClass[]> classes_;
     CVorn4LIRInterferenceGraph* interference_ = nullptr;
+    SSpillCosts costs_;
     uint32_t spillRounds_ = 0;
     uint32_t registersUsed_ = 0;
 };

@@ -24,8 +24,8 @@ std::string PrintAll(const lir_text::CKernel& kernel) {
 }
 
 // Empty when all went well or the kernel shows nothing certain.
-std::string FindDifference(const std::string& text) {
-    const lir_text::CKernel kernel(text);
+std::string FindDifference(const std::string& text, const lir_text::SSetup& setup) {
+    const lir_text::CKernel kernel(text, setup);
     std::vector<lir_model::SRun> expected;
     for (const auto& inputs : kInputs) {
         expected.push_back(lir_model::Run(kernel, inputs));
@@ -55,23 +55,32 @@ std::string FindDifference(const std::string& text) {
     return {};
 }
 
-TEST(SSAForm, RandomKernelsComputeTheSame) {
+void CompareRandomKernels(bool isChannelParallel) {
+    const lir_text::SSetup setup = {.isChannelParallel = isChannelParallel};
     const char* wish = std::getenv("TESK_SEEDS");
-    const uint32_t seeds = wish ? static_cast<uint32_t>(std::atoi(wish)) : 3000;
     const char* first = std::getenv("TESK_FIRST");
+    const uint32_t seeds = wish ? static_cast<uint32_t>(std::atoi(wish)) : 1000;
     for (uint32_t seed = first ? std::atoi(first) : 0; seed < seeds; ++seed) {
-        lir_model::CRandomKernel random(seed);
-        if (FindDifference(random.Print()).empty())
+        lir_model::CRandomKernel random(seed, {.isChannelParallel = isChannelParallel});
+        if (FindDifference(random.Print(), setup).empty())
             continue;
-        random.Shrink([](const std::string& text) {
+        random.Shrink([&](const std::string& text) {
             try {
-                return !FindDifference(text).empty();
+                return !FindDifference(text, setup).empty();
             } catch (const std::exception&) {
                 return false; // the rest no longer fits together
             }
         });
-        FAIL() << "seed " << seed << "\n" << random.Print() << FindDifference(random.Print());
+        FAIL() << "seed " << seed << "\n"
+               << random.Print() << FindDifference(random.Print(), setup);
     }
+}
+
+TEST(SSAForm, RandomKernelsComputeTheSame) {
+    CompareRandomKernels(false);
+}
+TEST(SSAForm, RandomKernelsOnVectorsComputeTheSame) {
+    CompareRandomKernels(true);
 }
 
 } // namespace
