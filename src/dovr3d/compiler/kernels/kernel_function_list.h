@@ -20,23 +20,15 @@
 namespace Dovr3D {
 
 class CShader;
+class CShaderFunction;
 class CVorn4CodeGeneratorContext;
 class CVorn4EURegisterAllocator;
 class CVorn4KernelFunction;
 class CVorn4ShaderSymbolTable;
 class CVorn4SSAMappingTable;
 class IShaderDecomposer;
+enum class EShaderStage : uint32_t;
 struct SKernelCaps;
-
-// The stage codes of shaders.
-enum class EShaderStage : uint32_t {
-    Vertex = 0,
-    Geometry = 1,
-    Pixel = 2,
-    Hull = 3,
-    Domain = 4,
-    Compute = 5
-};
 
 class CVorn4KernelFunctionList : public Ktl::CObject<CAllocator> {
 public:
@@ -97,6 +89,9 @@ private:
     CVorn4KernelFunctionList(
         const SPlatformDescriptor& descriptor, CShader* shader, const SKernelCompileFlags& flags);
     uint32_t Initialize(IShaderDecomposer& decomposer);
+    uint32_t AddFunction(
+        CShaderFunction* function, uint32_t position, IShaderDecomposer& decomposer);
+    uint32_t CompileInterfaceBodies(IShaderDecomposer& decomposer);
 
     SPlatformDescriptor descriptor_;
     CShader* shader_;

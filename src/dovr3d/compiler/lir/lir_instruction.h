@@ -300,12 +300,20 @@ public:
 
     // ---- Constants seen through registers
 
-    // The constant that the source's registers are known to hold, with the modifiers applied as the
-    // type wants it.
+    // The constant that the source's registers are known to hold, read as the type and with the
+    // modifiers applied. None when the modified value has left the type's range: no immediate could
+    // stand for it.
     std::optional<uint32_t> GetSourceImmediateValue(uint32_t source, EUType type, bool absolute,
         bool negate, const CVorn4RegImmedMap& known) const;
     std::optional<uint32_t> GetSourceComponentImmediateValue(uint32_t source, uint32_t component,
         EUType type, bool absolute, bool negate, const CVorn4RegImmedMap& known) const;
+
+    // The value of a source that is an immediate or seen to be constant, with its own modifiers.
+    std::optional<uint32_t> GetConstant(
+        uint32_t source, EUType type, const CVorn4RegImmedMap& known) const;
+    // SetSourceImmediate for an instruction that the table knows.
+    uint32_t ReplaceSourceByImmediate(
+        uint32_t source, uint32_t value, CVorn4SSAMappingTable& table);
 
     // ---- What is it?
 
@@ -356,7 +364,8 @@ public:
     virtual bool IsLoadPointerMacro() const { return false; }
     virtual bool IsStorePointerMacro() const { return false; }
     virtual bool IsPointerMacro() const { return false; }
-    virtual bool IsIntegerMultiply() const { return false; }
+    // Its native instructions use the accumulator: no value can be passed on through it meanwhile.
+    virtual bool ClobbersAccumulator() const { return false; }
     virtual bool IsExtendedMath() const { return false; }
     virtual bool IsPlainComputation() const;
 
@@ -503,6 +512,9 @@ protected:
     uint32_t AllocateRegisterArrays();
 
     void SetOpcode(uint32_t opcode) { opcode_ = opcode; }
+
+    // For SwapSources: registers, immediates and all that the slots hold. Modifiers stay.
+    uint32_t ExchangeSources(uint32_t first, uint32_t second);
 
     void AddDestinationRegistersToSet(uint32_t destination, CRegisterSet& set, bool& changed) const;
     bool IsSourceKnownMultiple(

@@ -92,6 +92,36 @@ void CVorn4LIRInstruction::SetSourceImmediate(uint32_t source, uint32_t value) {
     SetImmediate(source, value);
 }
 
+uint32_t CVorn4LIRInstruction::ExchangeSources(uint32_t first, uint32_t second) {
+    if (first > second)
+        std::swap(first, second);
+    const bool hasImmediate = IsImmediate(first) || IsImmediate(second);
+    if (second >= sourceCount_ ||
+        (hasImmediate && second >= std::min(immediateCount_, kMostImmediateSources)))
+        return kInvalidRequest;
+    if (first == second)
+        return kSuccess;
+    SReadSlot& lower = Source(first);
+    SReadSlot& upper = Source(second);
+    uint32_t* const begin = readRegisters_ + lower.offset;
+    uint32_t* const end = readRegisters_ + upper.offset + upper.count;
+    // The upper registers come first, then those between stay in front of the lower ones.
+    std::rotate(begin, end - upper.count, end);
+    std::rotate(begin + upper.count, begin + upper.count + lower.count, end);
+    const uint32_t offset = lower.offset;
+    std::swap(lower, upper);
+    lower.offset = offset;
+    for (uint32_t i = first + 1; i <= second; ++i)
+        Source(i).offset = Source(i - 1).offset + Source(i - 1).count;
+
+    if (hasImmediate) {
+        std::swap(immediates_[first], immediates_[second]);
+        if (IsImmediate(first) != IsImmediate(second))
+            immediateMask_ ^= 1u << first | 1u << second;
+    }
+    return kSuccess;
+}
+
 void CVorn4LIRInstruction::ShrinkToScalar(uint32_t source, uint32_t reg, uint32_t subRegister) {
     SReadSlot& slot = Source(source);
     while (slot.count > 1)
@@ -225,6 +255,15 @@ uint32_t CVorn4LIRInstruction::RemoveFromSSAMappingTable(CVorn4SSAMappingTable& 
             table.SetInstruction(reg, nullptr);
     }
     return kSuccess;
+}
+
+uint32_t CVorn4LIRInstruction::ReplaceSourceByImmediate(
+    uint32_t source, uint32_t value, CVorn4SSAMappingTable& table) {
+    if (IsImmediate(source))
+        return kSuccess;
+    const uint32_t result = RemoveFromSSAMappingTable(table);
+    SetSourceImmediate(source, value);
+    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
 }
 
 uint32_t CVorn4LIRInstruction::MarkDependencyClosure(CVorn4SSAMappingTable& table) {

@@ -4,6 +4,7 @@
 
 #include "dovr3d/compiler/backend/eu/instruction_encoder.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/typed_value.h"
 #include "dovr3d/compiler/lir/value_numbering_key.h"
 #include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
 
@@ -246,15 +247,17 @@ uint32_t CVorn4LIRInstruction::PassOnImmediates(CVorn4RegImmedMap& known) const 
 
 namespace {
 
-uint32_t ApplyModifiers(uint32_t value, EUType type, bool absolute, bool negate) {
+std::optional<uint32_t> ApplyModifiers(uint32_t bits, EUType type, bool absolute, bool negate) {
     constexpr uint32_t kSign = 0x80000000;
-    if (type == EUType::UD)
-        return value;
-    if (absolute && (value & kSign))
-        value = type == EUType::F ? value & ~kSign : 0u - value;
+    if (type == EUType::F)
+        return (absolute ? bits & ~kSign : bits) ^ (negate ? kSign : 0);
+    int64_t value = ReadInteger(bits, type);
+    if (absolute && value < 0)
+        value = -value;
     if (negate)
-        value = type == EUType::F ? value ^ kSign : 0u - value;
-    return value;
+        value = -value;
+    const auto result = static_cast<uint32_t>(value);
+    return ReadInteger(result, type) == value ? std::optional(result) : std::nullopt;
 }
 
 } // namespace
@@ -271,6 +274,14 @@ std::optional<uint32_t> CVorn4LIRInstruction::GetSourceImmediateValue(uint32_t s
     if (!value)
         return std::nullopt;
     return ApplyModifiers(*value, type, absolute, negate);
+}
+
+std::optional<uint32_t> CVorn4LIRInstruction::GetConstant(
+    uint32_t source, EUType type, const CVorn4RegImmedMap& known) const {
+    if (IsImmediate(source))
+        return GetImmediate(source);
+    return GetSourceImmediateValue(
+        source, type, IsSourceAbsolute(source), IsSourceNegated(source), known);
 }
 
 std::optional<uint32_t> CVorn4LIRInstruction::GetSourceComponentImmediateValue(uint32_t source,

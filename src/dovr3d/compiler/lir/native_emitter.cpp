@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <iterator>
+
+#include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
 
 namespace Dovr3D {
 
@@ -39,16 +42,26 @@ SNativeOperand CNativeEmitter::GetSource(uint32_t source, uint32_t index) const 
     return GetRegister(registers[std::min(index, slot.count - 1)]).Skip(slot.subRegister);
 }
 
-void CNativeEmitter::Begin(EUOpcode opcode, const SExecution& execution) {
-    encoder_.Begin(opcode, execution.channels);
-    if (instruction_)
-        instruction_->ApplyQuarterControl(encoder_, execution.isSecondPart);
+void CNativeEmitter::Begin(
+    CVorn6EUInstructionEncoder& encoder, EUOpcode opcode, const SExecution& execution) {
+    encoder.Begin(opcode, execution.channels);
+    if (instruction_ && !execution.isInFirstQuarter)
+        instruction_->ApplyQuarterControl(encoder, execution.isSecondPart);
     const bool isUnmasked = instruction_ && instruction_->IsNoMask();
-    encoder_.SetMaskControl(
+    encoder.SetMaskControl(
         execution.mask == EMask::All || (execution.mask == EMask::Own && isUnmasked));
-    if (execution.condition != EUCondition::None)
-        encoder_.SetConditionalModifier(execution.condition);
-    encoder_.SetPredicateControl(execution.predicate);
+    if (opcode == EUOpcode::Math)
+        encoder.SetMathFunction(execution.function);
+    else if (execution.condition != EUCondition::None)
+        encoder.SetConditionalModifier(execution.condition);
+    encoder.SetPredicateControl(execution.predicate);
+    encoder.SetPredicateInverse(execution.isPredicateInverted);
+    encoder.SetSaturate(execution.saturates);
+    encoder.SetAccumulatorWriteEnable(execution.writesAccumulator);
+}
+
+void CNativeEmitter::Begin(EUOpcode opcode, const SExecution& execution) {
+    Begin(encoder_, opcode, execution);
     if (execution.flag != kNoFlag)
         encoder_.SetFlagRegister(execution.flag);
 }
@@ -67,14 +80,16 @@ void CNativeEmitter::SetSource(uint32_t source, const SNativeOperand& operand) {
     } else {
         encoder_.SetSource(source, operand.file, operand.number, operand.element, operand.type);
     }
+    encoder_.SetSourceNegate(source, operand.isNegated);
+    encoder_.SetSourceAbsolute(source, operand.isAbsolute);
     if (operand.walk == SNativeOperand::EWalk::Region)
         encoder_.SetSourceRegion(source, operand.region);
     else if (operand.walk == SNativeOperand::EWalk::PerAddress)
         encoder_.SetSourceAddressForEachChannel(source);
 }
 
-void CNativeEmitter::Add() {
-    SEUInstruction& instruction = encoder_.GetNativeInstruction();
+void CNativeEmitter::Add(CVorn6EUInstructionEncoder& encoder) {
+    SEUInstruction& instruction = encoder.GetNativeInstruction();
     if (!stream_) {
         result_ = context_.AddInstruction(instruction);
     } else if (void* place = stream_->Reserve(kNativeInstructionSize)) {
@@ -91,7 +106,7 @@ void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
     Begin(opcode, execution);
     SetDestination(destination);
     SetSource(0, source);
-    Add();
+    Add(encoder_);
 }
 
 void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
@@ -99,11 +114,66 @@ void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
     const SNativeOperand& source1) {
     if (HasFailed())
         return;
+    // The last word holds either an immediate or source 1.
+    if (source0.IsImmediate())
+        return Follow(kInvalidRequest);
     Begin(opcode, execution);
+    const bool isComparison = opcode == EUOpcode::Cmp || opcode == EUOpcode::Cmpn;
+    if (isComparison && destination.IsNull() &&
+        context_.GetAdapterFlags().IsSet(EAdapterFlag::SwitchOnNullCompare))
+        encoder_.SetThreadControl(EUThreadControl::Switch);
     SetDestination(destination);
     SetSource(0, source0);
     SetSource(1, source1);
-    Add();
+    Add(encoder_);
+}
+
+void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
+    const SNativeOperand& destination, const SNativeOperand& source0, const SNativeOperand& source1,
+    const SNativeOperand& source2) {
+    const SNativeOperand* sources[] = {&source0, &source1, &source2};
+    for (const SNativeOperand* source : sources) {
+        if (source->file != EURegisterFile::General)
+            Follow(kInvalidRequest);
+    }
+    if (HasFailed())
+        return;
+    CVorn6EUInstructionEncoder_Align16& encoder = context_.GetAlign16Encoder();
+    Begin(encoder, opcode, execution);
+    if (execution.flag != kNoFlag)
+        encoder.SetThreeSourceFlagRegister(execution.flag);
+    encoder.SetThreeSourceDestination(
+        destination.file, destination.number, destination.element, destination.type);
+    for (uint32_t i = 0; i < std::size(sources); ++i) {
+        const SNativeOperand& source = *sources[i];
+        encoder.SetThreeSourceSource(i, source.number, source.element, source.type);
+        encoder.SetThreeSourceReplicate(i, source.walk == SNativeOperand::EWalk::Region);
+        encoder.SetThreeSourceNegate(i, source.isNegated);
+        encoder.SetThreeSourceAbsolute(i, source.isAbsolute);
+    }
+    Add(encoder);
+}
+
+void CNativeEmitter::EmitSwizzled(EUOpcode opcode, const SExecution& execution,
+    const SNativeOperand& destination, const SNativeOperand& source0, SEUSwizzle swizzle0,
+    const SNativeOperand& source1, SEUSwizzle swizzle1) {
+    if (HasFailed())
+        return;
+    CVorn6EUInstructionEncoder_Align16& encoder = context_.GetAlign16Encoder();
+    Begin(encoder, opcode, execution);
+    if (execution.flag != kNoFlag)
+        encoder.SetFlagRegister(execution.flag);
+    encoder.SetDestinationAlign16(
+        destination.file, destination.number, destination.element, destination.type);
+    const auto setSource = [&](uint32_t index, const SNativeOperand& source, SEUSwizzle swizzle) {
+        encoder.SetSourceAlign16(index, source.file, source.number, source.element, source.type);
+        encoder.SetSourceSwizzle(index, swizzle);
+        encoder.SetSourceNegate(index, source.isNegated);
+        encoder.SetSourceAbsolute(index, source.isAbsolute);
+    };
+    setSource(0, source0, swizzle0);
+    setSource(1, source1, swizzle1);
+    Add(encoder);
 }
 
 void CNativeEmitter::AddValue(const SExecution& execution, const SNativeOperand& destination,
@@ -199,22 +269,14 @@ void CNativeEmitter::CompleteSend(const SMessage& message) {
     SetDestination(message.response);
     encoder_.SetMessageSource(message.payload, message.response.type);
     SetSource(1, message.descriptor);
-    Add();
+    Add(encoder_);
 }
 
 void CNativeEmitter::WriteFlag(SExecution execution, uint32_t flag, const SNativeOperand& source,
     const SNativeOperand& other) {
-    if (HasFailed())
-        return;
     execution.condition = EUCondition::NotZero;
     execution.flag = flag;
-    Begin(EUOpcode::Cmp, execution);
-    if (context_.GetAdapterFlags().IsSet(EAdapterFlag::SwitchOnNullCompare))
-        encoder_.SetThreadControl(EUThreadControl::Switch);
-    SetDestination(NullRegister(source.type));
-    SetSource(0, source);
-    SetSource(1, other);
-    Add();
+    Emit(EUOpcode::Cmp, execution, NullRegister(source.type), source, other);
 }
 
 void CNativeEmitter::ReadActiveChannels(SExecution execution, uint32_t flag) {

@@ -36,9 +36,16 @@ public:
         bool isSecondPart = false;
         EMask mask = EMask::Own;
         EUCondition condition = EUCondition::None;
+        EUMathFunction function = {};
         EUPredicate predicate = EUPredicate::None;
+        bool isPredicateInverted = false;
         // The compiler's flag that the condition writes or the predicate reads.
         uint32_t flag = kNoFlag;
+        bool saturates = false;
+        bool writesAccumulator = false;
+        // Runs as if for the first channels of the dispatch, which alone have integers in the
+        // accumulator from generation 7 on. Needs EMask::All.
+        bool isInFirstQuarter = false;
     };
 
     struct SMessage {
@@ -91,6 +98,16 @@ public:
         const SNativeOperand& source);
     void Emit(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source0, const SNativeOperand& source1);
+    // Eight channels at most. Sources are registers from their first element on, or one element for
+    // all channels.
+    void Emit(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
+        const SNativeOperand& source0, const SNativeOperand& source1,
+        const SNativeOperand& source2);
+    // In vectors of four channels, each of which finds its sources by the swizzles. Eight channels
+    // at most.
+    void EmitSwizzled(EUOpcode opcode, const SExecution& execution,
+        const SNativeOperand& destination, const SNativeOperand& source0, SEUSwizzle swizzle0,
+        const SNativeOperand& source1, SEUSwizzle swizzle1);
     void Move(const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source) {
         Emit(EUOpcode::Mov, execution, destination, source);
@@ -116,10 +133,11 @@ public:
 
 private:
     void Begin(EUOpcode opcode, const SExecution& execution);
+    void Begin(CVorn6EUInstructionEncoder& encoder, EUOpcode opcode, const SExecution& execution);
     void CompleteSend(const SMessage& message);
     void SetDestination(const SNativeOperand& operand);
     void SetSource(uint32_t source, const SNativeOperand& operand);
-    void Add();
+    void Add(CVorn6EUInstructionEncoder& encoder);
 
     CVorn4CodeGeneratorContext& context_;
     const CVorn4LIRInstruction* instruction_ = nullptr;

@@ -27,8 +27,14 @@ struct SNativeOperand {
     SEURegion region{};
     // Between the elements of a destination.
     uint32_t stride = 1;
+    // Of a source that is no immediate: the magnitude is taken first.
+    bool isNegated = false;
+    bool isAbsolute = false;
 
     constexpr bool IsImmediate() const { return file == EURegisterFile::Immediate; }
+    constexpr bool IsNull() const {
+        return file == EURegisterFile::Architecture && number == EURegister::kNull;
+    }
 
     // The same place seen as another type.
     constexpr SNativeOperand As(EUType newType) const {

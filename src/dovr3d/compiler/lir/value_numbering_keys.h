@@ -67,4 +67,43 @@ struct SVorn4CommonSplitValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn4CommonSplitValueNumberingHashKey, 192>);
 
+struct SVorn6CSALUValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelSerialAlu;
+    // The largest: a dot product of four components that keeps channels of its destination.
+    static constexpr uint32_t kSources = 9;
+
+    uint32_t isPredicated;
+    uint32_t isPredicateInverted;
+    uint32_t conditionalModifier;
+    // A bit for each operand.
+    uint32_t saturatedDestinations;
+    uint32_t negatedSources;
+    uint32_t absoluteSources;
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[8];
+    uint32_t readRegisters[19];
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn6CSALUValueNumberingHashKey, 248>);
+
+struct SVorn6CSComparisonValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelSerialComparison;
+    static constexpr uint32_t kSources = 4;
+
+    uint32_t isPredicateInverted;
+    uint32_t hasRegisterDestination;
+    uint32_t negatedSources;
+    uint32_t absoluteSources;
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[3];
+    uint32_t readRegisters[8];
+    uint32_t comparison;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn6CSComparisonValueNumberingHashKey, 140>);
+
 } // namespace Dovr3D

@@ -17,6 +17,8 @@ enum class EAdapterFlag : uint32_t {
     RecalculateScratchBase = 33 * 32 + 30,
     // Kernels with functions begin with a call.
     CallBeforeLastInstruction = 34 * 32 + 12,
+    // Sixteen channels are compared in two halves.
+    SplitComparisons = 34 * 32 + 26,
     // Constants may be read through the sampler.
     SamplerConstantLoad = 34 * 32 + 30,
     // A comparison that writes the null register needs a thread switch.

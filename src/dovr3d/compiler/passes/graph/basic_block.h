@@ -51,7 +51,8 @@ public:
 
     // Null when memory runs out; otherwise with one reference.
     static CVorn4LIRBasicBlock* Create(const SKernel& kernel, uint32_t id, const SNesting& nesting);
-    // A block with the same instructions, which gain a reference each, and without edges.
+    // A block with the same instructions, which gain a reference each, and the same part in a loop,
+    // but without edges.
     CVorn4LIRBasicBlock* Clone(uint32_t id, uint32_t ifDepthOffset, uint32_t loopDepthOffset) const;
     ~CVorn4LIRBasicBlock() override;
 

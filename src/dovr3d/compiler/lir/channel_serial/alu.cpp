@@ -1,0 +1,406 @@
+#include "dovr3d/compiler/lir/channel_serial/alu.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <utility>
+
+#include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
+#include "dovr3d/compiler/lir/channel_serial/alu_vorn7.h"
+#include "dovr3d/compiler/lir/value_numbering_keys.h"
+
+namespace Dovr3D {
+
+using enum EAluOpcode;
+
+namespace {
+
+template <class Instruction, class... Arguments>
+uint32_t CreateAs(CVorn4CSALUInstruction*& out, Arguments&&... arguments) {
+    Instruction* instruction;
+    const uint32_t result = CreateInstruction(instruction, std::forward<Arguments>(arguments)...);
+    out = instruction;
+    return result;
+}
+
+} // namespace
+
+uint32_t CVorn4CSALUInstruction::Create(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
+    uint32_t registerCount, bool isPredicated, CVorn4CSALUInstruction*& out) {
+    out = nullptr;
+    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
+        return kUnsupportedGeneration;
+    if (descriptor.renderCoreGeneration == kGeneration6) {
+        return CreateAs<CVorn6CSALUInstruction>(
+            out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
+    }
+    return CreateAs<CVorn7CSALUInstruction>(
+        out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
+}
+
+CVorn4CSALUInstruction::CVorn4CSALUInstruction(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
+    uint32_t registerCount, bool isPredicated)
+    : CVorn4LIRInstruction(
+          pool, EInstructionKind::ChannelSerialAlu, static_cast<uint32_t>(opcode), simdWidth),
+      descriptor_(descriptor), registerCount_(registerCount), isPredicated_(isPredicated) {}
+
+// ---- Operands
+
+namespace {
+
+// How many registers an operand has.
+enum class ECount : uint8_t { None, One, Two, Value, TwoValues };
+using enum ECount;
+
+struct SOperands {
+    std::array<ECount, 8> sources{};
+    std::array<ECount, 3> destinations{Value};
+    uint32_t immediates = 0; // beyond one for each source
+};
+
+SOperands GetOperands(EAluOpcode opcode) {
+    switch (GetAluOperation(opcode).form) {
+    case EAluForm::None:
+    case EAluForm::Comparison:
+    case EAluForm::ComparisonDiscard:
+        return {.destinations = {}};
+    case EAluForm::MoveImmediate:
+        return {.immediates = 1};
+    case EAluForm::OneSource:
+    case EAluForm::Gradient:
+    case EAluForm::VerticalGradient:
+    case EAluForm::PullInterpolation:
+        return {.sources = {Value}};
+    case EAluForm::TwoSources:
+    case EAluForm::Difference:
+    case EAluForm::Select:
+        return {.sources = {Value, Value}};
+    case EAluForm::ThreeSources:
+    case EAluForm::MultiplyAdd:
+    case EAluForm::MixedMultiplyAdd:
+        return {.sources = {Value, Value, Value}};
+    case EAluForm::WideProduct:
+    case EAluForm::CarryArithmetic:
+        return {.sources = {Value, Value}, .destinations = {Value, Value}};
+    case EAluForm::DotProduct:
+        if (opcode == FDP3)
+            return {.sources = {Value, Value, Value, Value, Value, Value}};
+        return {.sources = {Value, Value, Value, Value, Value, Value, Value, Value}};
+    case EAluForm::Interpolation:
+        return {.sources = {One, TwoValues}};
+    case EAluForm::MaskConjunction:
+        return {.sources = {One, One, One, One, One}, .destinations = {One}};
+    case EAluForm::BitFieldInsert:
+        return {.sources = {Value, Value, Value, Value}};
+    case EAluForm::ReplaceElement:
+        return {.sources = {One}, .destinations = {One}, .immediates = 1};
+    case EAluForm::UnpackWords:
+        return {.sources = {One}, .destinations = {Two}};
+    case EAluForm::RecalculateScratch:
+        return {.sources = {One}, .destinations = {One}};
+    case EAluForm::ChannelSum:
+        if (opcode == SCALAR_ATOMIC_IADD)
+            return {.sources = {Value}, .destinations = {Value, Value}};
+        if (opcode == SCALAR_ATOMIC_ALLOC)
+            return {.destinations = {Value, Value}, .immediates = 1};
+        if (opcode == SCALAR_ATOMIC_IADD_PSMASK)
+            return {.sources = {Value, Value, One}, .destinations = {Value, Value, Value}};
+        return {.sources = {Value, One, Value}, .destinations = {Value, Value, Value}};
+    case EAluForm::ChannelSumRest:
+        if (opcode == SCALAR_ATOMIC_IADD_POST)
+            return {.sources = {Value, Value, Value}};
+        return {.sources = {Value, Value, Value, Value}, .destinations = {Value, Value}};
+    }
+    return {};
+}
+
+uint32_t CountOperands(std::span<const ECount> operands) {
+    return static_cast<uint32_t>(
+        std::find(operands.begin(), operands.end(), None) - operands.begin());
+}
+
+} // namespace
+
+uint32_t CVorn4CSALUInstruction::SetUpOperands() {
+    const SOperands operands = GetOperands(GetAluOpcode());
+    const uint32_t sources = CountOperands(operands.sources);
+    const uint32_t results = CountOperands(operands.destinations);
+    const bool isGeneration6 = descriptor_.renderCoreGeneration == kGeneration6;
+    if (!results || (isGeneration6 && IsFromGeneration7(GetAluOpcode())))
+        return kInvalidRequest;
+
+    const bool isSelect = GetAluOperation(GetAluOpcode()).form == EAluForm::Select;
+    const uint32_t temporaryCount = GetTemporaryRegisterCount();
+    const uint32_t result = AllocateOperandTables({.fixedSources = isPredicated_ || isSelect,
+        .sources = sources,
+        .destinations = results + (temporaryCount != 0),
+        .immediates = sources + operands.immediates});
+    if (!Succeeded(result))
+        return result;
+
+    const auto getCount = [&](ECount count) {
+        switch (count) {
+        case Value:
+            return registerCount_;
+        case TwoValues:
+            return 2 * registerCount_;
+        default:
+            return count == Two ? 2u : 1u;
+        }
+    };
+    for (uint32_t i = 0; i < sources; ++i)
+        SetSourceRegisterCount(i, getCount(operands.sources[i]));
+    for (uint32_t i = 0; i < results; ++i)
+        SetDestinationRegisterCount(i, getCount(operands.destinations[i]));
+    if (temporaryCount)
+        SetDestinationRegisterCount(results, temporaryCount);
+    return AllocateRegisterArrays();
+}
+
+uint32_t CVorn4CSALUInstruction::SwapSources(uint32_t first, uint32_t second) {
+    const uint32_t result = ExchangeSources(first, second);
+    if (!Succeeded(result) || first == second)
+        return result;
+    if (second < kMostSources && first < kMostSources) {
+        std::swap(isNegated_[first], isNegated_[second]);
+        std::swap(isAbsolute_[first], isAbsolute_[second]);
+    }
+    // The predicate still has to choose the same value.
+    if (GetAluOperation(GetAluOpcode()).form == EAluForm::Select)
+        isPredicateInverted_ = !isPredicateInverted_;
+    return kSuccess;
+}
+
+uint32_t CVorn4CSALUInstruction::CreateUnmaskedSIMD8Copy(CVorn4CSALUInstruction*& out) {
+    out = nullptr;
+    const uint32_t flags = (GetFlags() & ~kMaskControlMode2) | kNoMask;
+    if (GetSimdWidth() <= 8) {
+        SetFlags(flags);
+        passState.uniformMark = SPassState::kScalarForm;
+        return kSuccess;
+    }
+    if (isPredicated_ || GetDestinationCount() != 1)
+        return kInvalidRequest;
+    const uint32_t result = Create(GetPool(), descriptor_, GetAluOpcode(), 8, 1, false, out);
+    if (!Succeeded(result))
+        return result;
+    out->DestinationRegisters(0)[0] = DestinationRegisters(0)[0];
+    out->isSaturated_[0] = isSaturated_[0];
+    if (IsMoveImmediate())
+        out->SetImmediate(0, GetImmediate(0));
+    for (uint32_t i = 0; i < GetSourceCount(); ++i) {
+        const SReadSlot& source = Source(i);
+        if (!source.count) {
+            out->SetSourceImmediate(i, GetImmediate(i));
+            continue;
+        }
+        out->SetScalarSource(i, SourceRegisters(i)[0], source.isScalar ? source.subRegister : 0);
+        out->SetSourceNegate(i, IsSourceNegated(i));
+        out->SetSourceAbsolute(i, IsSourceAbsolute(i));
+    }
+    out->SetQuarter(GetQuarter());
+    out->SetFlags(flags);
+    out->passState.uniformMark = SPassState::kScalarForm;
+    return kSuccess;
+}
+
+// ---- What it is
+
+bool CVorn4CSALUInstruction::IsCommutative() const {
+    switch (GetAluOpcode()) {
+    case AND:
+    case OR:
+    case XOR:
+    case FADD:
+    case FMUL:
+    case IADD:
+    case UADD:
+    case SADD:
+    case USADD:
+    case BADD:
+    case UBADD:
+    case SMUL:
+    case USMUL:
+    case BMUL:
+    case UBMUL:
+    case IMUL:
+    case UMUL:
+    case FSEL:
+    case ISEL:
+    case USEL:
+    case TGSM_OFFSET_IADD:
+    case DADD:
+    case DMUL:
+    case DMIN:
+    case DMAX:
+        return true;
+    default:
+        return IsBetween(GetAluOpcode(), FMAX, UBMIN);
+    }
+}
+
+bool CVorn4CSALUInstruction::IsExtendedMath() const {
+    return GetAluOperation(GetAluOpcode()).native == EUOpcode::Math;
+}
+
+bool CVorn4CSALUInstruction::IsFusableAddOrMultiply() const {
+    return (Is(FADD) || Is(FMUL)) && !ReadsUnwrittenChannel() && !GetFixedDestinationCount() &&
+           !GetAddedSourceCount() && !passState.writesPayload && !passState.payloadLength;
+}
+
+bool CVorn4CSALUInstruction::ClobbersAccumulator() const {
+    switch (GetAluOperation(GetAluOpcode()).form) {
+    case EAluForm::WideProduct:
+    case EAluForm::MultiplyAdd:
+    case EAluForm::MixedMultiplyAdd:
+    case EAluForm::DotProduct:
+    case EAluForm::CarryArithmetic:
+    case EAluForm::RecalculateScratch:
+        return true;
+    default:
+        return false;
+    }
+}
+
+// Those whose sources are floats: the producer's negate or absolute is that of a float.
+bool CVorn4CSALUInstruction::IsFoldTargetOpcode() const {
+    switch (GetAluOpcode()) {
+    case FMOV:
+    case FFRC:
+    case FRND_NE:
+    case FRND_NI:
+    case FRND_PI:
+    case FRND_Z:
+    case FADD:
+    case FMUL:
+    case FMAD:
+    case FDP3:
+    case FDP4:
+    case FSEL:
+    case FMAX:
+    case FMIN:
+    case FLERP:
+    case DADD:
+    case DMUL:
+    case DMAD:
+    case DMIN:
+    case DMAX:
+    case F32TO16:
+    case F32TO16_NE:
+    case F32TO16_NI:
+    case F32TO16_PI:
+    case FBARYCENTRICINTERPOLATE:
+    case FBARYCENTRICINTERPOLATE2:
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool CVorn4CSALUInstruction::IsPlainComputation() const {
+    const EAluForm form = GetAluOperation(GetAluOpcode()).form;
+    // Gradients depend on which of their neighbours run.
+    return CVorn4LIRInstruction::IsPlainComputation() && form != EAluForm::MoveImmediate &&
+           form != EAluForm::Gradient && form != EAluForm::VerticalGradient;
+}
+
+bool CVorn4CSALUInstruction::HasSourceDestinationConflict() const {
+    switch (GetAluOperation(GetAluOpcode()).form) {
+    case EAluForm::Gradient:
+    case EAluForm::VerticalGradient:
+    case EAluForm::MaskConjunction:
+    case EAluForm::Interpolation:
+        return true;
+    default:
+        return CVorn4LIRInstruction::HasSourceDestinationConflict();
+    }
+}
+
+// ---- What is known of its values
+
+void CVorn4CSALUInstruction::UpdateNonMultipleSet(
+    uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const {
+    const auto isMultiple = [&](uint32_t source) {
+        return IsSourceKnownMultiple(source, divisor, nonMultiples);
+    };
+    bool keepsMultiples = false;
+    switch (GetAluOpcode()) {
+    case MOV_I:
+    case IMOV:
+        keepsMultiples = isMultiple(0);
+        break;
+    case OR:
+        keepsMultiples = std::has_single_bit(divisor) && isMultiple(0) && isMultiple(1);
+        break;
+    case IADD:
+    case UADD:
+    case TGSM_OFFSET_IADD:
+    case ISEL:
+    case USEL:
+        keepsMultiples = isMultiple(0) && isMultiple(1);
+        break;
+    case IMUL:
+    case UMUL:
+        // Nothing is known of the high half.
+        AddDestinationRegistersToSet(0, nonMultiples, changed);
+        if (!isMultiple(0) && !isMultiple(1))
+            AddDestinationRegistersToSet(1, nonMultiples, changed);
+        return;
+    case IMAD:
+    case UMAD:
+        keepsMultiples = (isMultiple(0) || isMultiple(1)) && isMultiple(2);
+        break;
+    case SHL:
+        keepsMultiples = isMultiple(0) || (IsImmediate(1) && std::has_single_bit(divisor) &&
+                                              (GetImmediate(1) & 31) >=
+                                                  static_cast<uint32_t>(std::countr_zero(divisor)));
+        break;
+    default:
+        return CVorn4LIRInstruction::UpdateNonMultipleSet(divisor, nonMultiples, changed);
+    }
+    if (!keepsMultiples)
+        AddDestinationRegistersToSet(0, nonMultiples, changed);
+}
+
+namespace {
+
+template <size_t kCount>
+uint32_t PackFlags(const bool (&flags)[kCount]) {
+    uint32_t bits = 0;
+    for (size_t i = 0; i < kCount; ++i)
+        bits |= uint32_t{flags[i]} << i;
+    return bits;
+}
+
+} // namespace
+
+uint32_t CVorn4CSALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
+    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
+    if (!Succeeded(result))
+        return result;
+    auto& key = static_cast<SVorn6CSALUValueNumberingHashKey&>(header);
+    if (GetSourceCount() > key.kSources || !FillKeyField(key.readRegisters, ReadRegisters()))
+        return kInvalidRequest;
+    key.isPredicated = isPredicated_;
+    key.isPredicateInverted = isPredicateInverted_;
+    key.conditionalModifier = conditionalModifier_;
+    key.saturatedDestinations = PackFlags(isSaturated_);
+    key.negatedSources = PackFlags(isNegated_);
+    key.absoluteSources = PackFlags(isAbsolute_);
+    for (uint32_t i = 0; i < GetSourceCount(); ++i) {
+        const SReadSlot& source = Source(i);
+        key.scalarSources |= uint32_t{source.isScalar} << i;
+        key.subRegisters[i] = source.subRegister;
+        key.registerCounts[i] = source.count;
+    }
+    for (uint32_t i = 0; i < kMostSources; ++i) {
+        if (IsImmediate(i))
+            key.immediates[i] = GetImmediate(i);
+    }
+    key.opcode = GetOpcode();
+    return kSuccess;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,123 @@
+// Computes on values of pixel and compute shaders, one for each channel: moves, conversions,
+// arithmetic, logic, selects, mathematical functions, interpolation.
+//
+// Destination 0 is the result; where an opcode has more:
+//
+//     IMUL, UMUL                     0: the high half of the product, 1: the low half
+//     UADDC, USUBB                   1: the carry or borrow
+//
+// Sources stand in the order in which the operation is written, except that
+//
+//     IDIV_Q … UDIV_R                divide source 1 by source 0
+//     UBFE, IBFE, BFI                have the field's width, its offset, then the values
+//     FDP3, FDP4                     have pairs: x of both vectors, y of both …
+//     FBARYCENTRICINTERPOLATE…       have the plane's register, then both coordinates
+//
+// A predicated instruction and every select has a flag as fixed source 0. An immediate is the last
+// source; MOV_I has it alone.
+//
+// Values of 8 and 16 bits lie in the low part of a doubleword for each channel; what stands above
+// them is undefined.
+//
+// The base knows what all generations have in common; Create makes the class of the platform's.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "services/platform_descriptor.h"
+
+namespace Dovr3D {
+
+class CVorn4CSALUInstruction : public CVorn4LIRInstruction {
+public:
+    // `registerCount` is that of one value: 1 for 8 channels, 2 for 16.
+    static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool isPredicated,
+        CVorn4CSALUInstruction*& out);
+
+    EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
+    const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
+
+    // The pull interpolations: which channels the message is for.
+    void SetConditionalModifier(uint32_t code) { conditionalModifier_ = code; }
+    uint32_t GetConditionalModifier() const { return conditionalModifier_; }
+
+    // Cannot be replaced by an instruction for each half of its channels.
+    virtual bool IsUnsplittable() const { return false; }
+    // The form that runs once for all channels: up to 8 channels the instruction itself changes and
+    // `out` is null, a wider one is answered anew with one reference. For unpredicated instructions
+    // with one destination.
+    uint32_t CreateUnmaskedSIMD8Copy(CVorn4CSALUInstruction*& out);
+
+    bool IsPlainAssignment() const override { return !isPredicated_; }
+    bool IsUnconditionalResult() const override { return !isPredicated_ && !IsExtendedMath(); }
+    bool IsMoveImmediate() const override { return Is(EAluOpcode::MOV_I); }
+    bool IsCommutative() const override;
+    bool IsDotProduct() const override { return Is(EAluOpcode::FDP3) || Is(EAluOpcode::FDP4); }
+    bool IsExtendedMath() const override;
+    bool IsFusableAddOrMultiply() const override;
+    bool IsFusableAdd() const override { return Is(EAluOpcode::FADD); }
+    bool ClobbersAccumulator() const override;
+    bool IsFoldTargetOpcode() const override;
+    bool IsPlainComputation() const override;
+    bool HasSourceDestinationConflict() const override;
+
+    bool IsPredicated() const override { return isPredicated_; }
+    void SetPredicated(bool isPredicated) override { isPredicated_ = isPredicated; }
+    void SetPredicateInverse(bool isInverted) override { isPredicateInverted_ = isInverted; }
+    bool IsPredicateInverted() const override { return isPredicateInverted_; }
+    void SetSourceNegate(uint32_t source, bool negate) override {
+        if (source < kMostSources)
+            isNegated_[source] = negate;
+    }
+    bool IsSourceNegated(uint32_t source) const override {
+        return source < kMostSources && isNegated_[source];
+    }
+    void SetSourceAbsolute(uint32_t source, bool absolute) override {
+        if (source < kMostSources)
+            isAbsolute_[source] = absolute;
+    }
+    bool IsSourceAbsolute(uint32_t source) const override {
+        return source < kMostSources && isAbsolute_[source];
+    }
+    void SetDestinationSaturate(uint32_t destination, bool saturate) override {
+        if (destination < kMostDestinations)
+            isSaturated_[destination] = saturate;
+    }
+    bool IsDestinationSaturated(uint32_t destination) const override {
+        return destination < kMostDestinations && isSaturated_[destination];
+    }
+    uint32_t SwapSources(uint32_t first, uint32_t second) override;
+
+    void UpdateNonMultipleSet(
+        uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const override;
+    uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
+    uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
+        CVorn4RegImmedMap& known) override;
+
+protected:
+    static constexpr uint32_t kMostSources = 8;
+    static constexpr uint32_t kMostDestinations = 3;
+
+    CVorn4CSALUInstruction(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool isPredicated);
+
+    uint32_t SetUpOperands() override;
+    // Of the temporary that the native instructions need beside the results: the last destination.
+    virtual uint32_t GetTemporaryRegisterCount() const { return 0; }
+    uint32_t GetRegisterCount() const { return registerCount_; }
+
+private:
+    SPlatformDescriptor descriptor_;
+    uint32_t registerCount_;
+    uint32_t conditionalModifier_ = 0;
+    bool isPredicated_;
+    bool isPredicateInverted_ = false;
+    bool isNegated_[kMostSources] = {};
+    bool isAbsolute_[kMostSources] = {};
+    bool isSaturated_[kMostDestinations] = {};
+};
+
+} // namespace Dovr3D

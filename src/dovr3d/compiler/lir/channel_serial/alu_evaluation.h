@@ -1,0 +1,27 @@
+// Computes an arithmetic operation on constants, with the result that the execution units have.
+//
+// See exact_float.h for the floating-point environment that it needs.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+
+namespace Dovr3D {
+
+struct SAluConstants {
+    // In the order of the instruction's sources, with their modifiers applied.
+    std::span<const uint32_t> sources;
+    bool saturates = false;
+    bool isGeneration7 = false;
+};
+
+// Of the products with two results the low half. None when the result is left to the hardware.
+std::optional<uint32_t> EvaluateAlu(EAluOpcode opcode, const SAluConstants& constants);
+
+// Between 0 and 1; what is not a number stays so.
+uint32_t SaturateFloat(uint32_t value);
+
+} // namespace Dovr3D

@@ -1,0 +1,56 @@
+// Writes the native instructions of what computes one value in each channel. Knows where such
+// values lie: in registers or, for a message, in its payload; narrow ones at the distance of
+// doublewords.
+#pragma once
+
+#include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
+#include "dovr3d/compiler/lir/native_emitter.h"
+
+namespace Dovr3D {
+
+class CChannelEmitter : public CNativeEmitter {
+public:
+    // Instructions of 1, 8 and 16 channels; for others nothing is emitted.
+    CChannelEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction);
+
+    // ---- Operands, as the type. A value of 16 channels has two registers: an instruction of as
+    // many channels names the first, one of a half that of its half.
+
+    SNativeOperand GetValue(uint32_t source, EUType type, uint32_t half = 0) const;
+    SNativeOperand GetResultPlace(uint32_t destination, EUType type, uint32_t half = 0) const;
+    static SNativeOperand GetAccumulator(EUType type, uint32_t half = 0);
+    // In the header of a pixel thread: a bit for each pixel that is still drawn.
+    SNativeOperand GetPixelMask(uint32_t reg) const {
+        constexpr uint32_t kMaskWord = 14;
+        return GetRegister(reg, EUType::UW).Skip(kMaskWord);
+    }
+    // Whether an instruction for all channels can write the result.
+    bool AreResultsAdjacent() const;
+
+    // ---- In which channels
+
+    // Calls emit(execution, half) once for all channels, or for each half when one native
+    // instruction cannot do it.
+    template <class Emit>
+    void ForEachPart(bool canBeWhole, Emit emit) {
+        if (instruction_.GetSimdWidth() <= kHalf || (canBeWhole && AreResultsAdjacent()))
+            return emit(GetWhole(), 0);
+        emit(SExecution{.channels = kHalf}, 0);
+        emit(SExecution{.channels = kHalf, .isSecondPart = true}, 1);
+    }
+    SExecution GetWhole() const;
+
+    // The same only where the instruction's predicate holds.
+    SExecution IfPredicated(SExecution execution) const;
+    // The same for the instruction that writes the destination.
+    SExecution ForResult(SExecution execution, uint32_t destination = 0) const;
+    // Copies to the destination what its channels hold on to where the predicate does not hold.
+    void KeepPreviousValue(uint32_t destination = 0);
+
+private:
+    static constexpr uint32_t kHalf = 8;
+
+    const CVorn4LIRInstruction& instruction_;
+};
+
+} // namespace Dovr3D

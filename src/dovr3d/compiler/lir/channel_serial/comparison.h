@@ -1,0 +1,109 @@
+// Compares two values of pixel and compute shaders in each channel.
+//
+//     FCMP … UBCMP              write a flag, fixed destination 0, and may write a register too:
+//                               all ones where the comparison holds, else 0
+//     DISCARD_FCMP … _UCMP      drop the pixels for which it holds. Source 2 is the register with
+//     the
+//                               pixel mask, destination 0 the one with the new mask, fixed
+//                               destination 0 a flag to work with
+//     DISCARD_KILLPIX           drops the pixels that the sampler has killed: source 0 is the pixel
+//                               mask, source 1 the mask of those that stay
+//     DISCARD_KILLPIX_PREDICATED   drops the pixels where the predicate, fixed source 1, holds and
+//     the
+//                               flag in fixed source 0 does not; source 0 is the pixel mask
+//
+// The last two have a register to work with as destination 1. An immediate is source 1.
+//
+// The base serves the comparison of doubles too.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/compiler/lir/comparison_condition.h"
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "services/platform_descriptor.h"
+
+namespace Dovr3D {
+
+class CVorn4CSComparisonInstruction : public CVorn4LIRInstruction {
+public:
+    EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
+    const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
+
+    // None leaves the comparison as it is.
+    void SetConditionalModifier(EComparison comparison) {
+        if (comparison != EComparison::None)
+            comparison_ = comparison;
+    }
+    EComparison GetConditionalModifier() const { return comparison_; }
+
+    bool IsUnconditionalResult() const override { return true; }
+    bool IsComparison() const override;
+    bool IsDiscard() const override;
+    bool IsCommutative() const override;
+    bool IsPlainComputation() const override;
+    bool HasSourceDestinationConflict() const override;
+    bool HasExtraWrittenSlots() const override;
+
+    void SetPredicateInverse(bool isInverted) override { isPredicateInverted_ = isInverted; }
+    bool IsPredicateInverted() const override { return isPredicateInverted_; }
+    void SetSourceNegate(uint32_t source, bool negate) override {
+        if (source < kMostSources)
+            isNegated_[source] = negate;
+    }
+    bool IsSourceNegated(uint32_t source) const override {
+        return source < kMostSources && isNegated_[source];
+    }
+    void SetSourceAbsolute(uint32_t source, bool absolute) override {
+        if (source < kMostSources)
+            isAbsolute_[source] = absolute;
+    }
+    bool IsSourceAbsolute(uint32_t source) const override {
+        return source < kMostSources && isAbsolute_[source];
+    }
+    // Turns the comparison round as well.
+    uint32_t SwapSources(uint32_t first, uint32_t second) override;
+
+    uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
+    // Only makes immediates of constants.
+    uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
+        CVorn4RegImmedMap& known) override;
+
+protected:
+    static constexpr uint32_t kMostSources = 3;
+
+    CVorn4CSComparisonInstruction(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool hasRegisterDestination);
+
+    uint32_t GetRegisterCount() const { return registerCount_; }
+    bool HasRegisterDestination() const { return hasRegisterDestination_; }
+
+private:
+    SPlatformDescriptor descriptor_;
+    uint32_t registerCount_;
+    EComparison comparison_ = EComparison::NotEqual;
+    bool hasRegisterDestination_;
+    bool isPredicateInverted_ = false;
+    bool isNegated_[kMostSources] = {};
+    bool isAbsolute_[kMostSources] = {};
+};
+
+// The comparisons of all generations but for doubles.
+class CVorn6CSComparisonInstruction final : public CVorn4CSComparisonInstruction {
+public:
+    static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool hasRegisterDestination,
+        CVorn6CSComparisonInstruction*& out);
+    CVorn6CSComparisonInstruction(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool hasRegisterDestination)
+        : CVorn4CSComparisonInstruction(
+              pool, descriptor, opcode, simdWidth, registerCount, hasRegisterDestination) {}
+
+    uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
+
+protected:
+    uint32_t SetUpOperands() override;
+};
+
+} // namespace Dovr3D
