@@ -71,7 +71,6 @@ SOperands GetOperands(EAluOpcode opcode) {
     case EAluForm::OneSource:
     case EAluForm::Gradient:
     case EAluForm::VerticalGradient:
-    case EAluForm::PullInterpolation:
         return {.sources = {Value}};
     case EAluForm::TwoSources:
     case EAluForm::Difference:
@@ -90,6 +89,8 @@ SOperands GetOperands(EAluOpcode opcode) {
         return {.sources = {Value, Value, Value, Value, Value, Value, Value, Value}};
     case EAluForm::Interpolation:
         return {.sources = {One, TwoValues}};
+    case EAluForm::PullInterpolation:
+        return {.sources = {Value}, .destinations = {TwoValues}};
     case EAluForm::MaskConjunction:
         return {.sources = {One, One, One, One, One}, .destinations = {One}};
     case EAluForm::BitFieldInsert:
