@@ -32,8 +32,6 @@ enum class EAluForm : uint8_t {
     Gradient,
     Interpolation,
     MaskConjunction,
-    InverseTrigonometry,
-    ReadElement,
     // From generation 7 on.
     VerticalGradient,
     CarryArithmetic,
@@ -44,6 +42,9 @@ enum class EAluForm : uint8_t {
     ChannelSum,
     ChannelSumRest,
     PullInterpolation,
+    // Of vectors alone.
+    InverseTrigonometry,
+    ReadElement,
 };
 
 struct SAluOperation {

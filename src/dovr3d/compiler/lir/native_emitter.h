@@ -43,11 +43,11 @@ public:
         uint32_t flag = kNoFlag;
         bool saturates = false;
         bool writesAccumulator = false;
+        // The last four of eight channels.
+        bool isSecondNibble = false;
         // Runs as if for the first channels of the dispatch, which alone have integers in the
         // accumulator from generation 7 on. Needs EMask::All.
         bool isInFirstQuarter = false;
-        // The second four channels of a quarter. From generation 7 on.
-        bool isSecondNibble = false;
     };
 
     struct SMessage {
