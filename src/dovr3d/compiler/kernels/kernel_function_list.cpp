@@ -5,6 +5,7 @@
 
 #include "containers/release.h"
 #include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/passes/graph/kernel_content.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "dovr3d/runtime/shaders/shader.h"
 #include "services/result.h"
@@ -128,6 +129,16 @@ CVorn4KernelFunction* CVorn4KernelFunctionList::GetSubroutine(uint32_t id) const
     CVorn4KernelFunction* subroutine = nullptr;
     subroutines_.Get(id, subroutine);
     return subroutine;
+}
+
+uint32_t CVorn4KernelFunctionList::FindWrittenRegister(uint32_t reg) const {
+    for (uint32_t i = functions_.GetSize(); i--;) {
+        const CVorn4KernelFunction* const function = functions_.GetElement(i);
+        const uint32_t found = function ? FindSyncResultRegister(function->GetGraph(), reg) : reg;
+        if (found != reg)
+            return found;
+    }
+    return reg;
 }
 
 } // namespace Dovr3D

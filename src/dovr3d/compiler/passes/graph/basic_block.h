@@ -13,6 +13,7 @@
 #include "containers/indexed_array.h"
 #include "containers/linked_list.h"
 #include "containers/object.h"
+#include "dovr3d/compiler/passes/graph/block_contents.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {
@@ -21,7 +22,6 @@ class CMultiPoolAllocator;
 class CShader;
 class CVorn4LIRInstruction;
 class CVorn4SSAMappingTable;
-struct SBlockContents;
 struct SLoopElement;
 
 using CInstructionList = Ktl::CLinkedList<CVorn4LIRInstruction*, CAllocator>;
@@ -130,7 +130,7 @@ public:
     SLoopElement* innermostLoop = nullptr;
     uint32_t registerPressure = 0;
     uint32_t passWord = 0;
-    SBlockContents* contents = nullptr;
+    SBlockContents contents;
 
     // By register number.
     struct SLiveness {
