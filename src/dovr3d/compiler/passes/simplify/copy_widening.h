@@ -10,6 +10,7 @@
 namespace Dovr3D {
 
 class CVorn4KernelFunction;
+using CKernelFunctions = Ktl::CDynamicArray<CVorn4KernelFunction*, CAllocator>;
 
 enum class ECopyWidening : uint8_t {
     // What subroutines hand back: the copies at their exits.
@@ -19,7 +20,7 @@ enum class ECopyWidening : uint8_t {
 
 // Takes all functions of the kernel, null where one was not compiled: a group may be read in one
 // function and copied in another.
-uint32_t WidenCopies(const Ktl::CDynamicArray<CVorn4KernelFunction*, CAllocator>& functions,
-    ECopyWidening widening, uint32_t registerCount, uint32_t simdWidth);
+uint32_t WidenCopies(const CKernelFunctions& functions, ECopyWidening widening,
+    uint32_t registerCount, uint32_t simdWidth);
 
 } // namespace Dovr3D

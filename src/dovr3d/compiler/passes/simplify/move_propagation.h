@@ -9,9 +9,11 @@
 namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
+class CVorn4ShaderSymbolTable;
 
 // `isChannelParallel` leaves alone what computes on single channels: a kernel of vectors has such
 // instructions only for addresses and the like.
-uint32_t PropagateMoves(CVorn4LIRControlFlowGraph& graph, bool isChannelParallel, bool& changed);
+uint32_t PropagateMoves(CVorn4LIRControlFlowGraph& graph, CVorn4ShaderSymbolTable& symbols,
+    bool isChannelParallel, bool& changed);
 
 } // namespace Dovr3D

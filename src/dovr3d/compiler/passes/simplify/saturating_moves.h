@@ -1,8 +1,8 @@
-// Lets the instruction that computes a value clamp it, where all that reads the value is a move
-// that does so. The readers of the move read the value itself.
+// Lets the instruction that computes a value clamp it, where all that reads the value are moves
+// that do so. Whoever reads such a move then reads the value itself.
 //
-// Each register has one writer, but the SSA mapping table is neither used nor kept up to date. The
-// moves are left to dead-code removal.
+// In SSA form, with the mapping table of the whole kernel up to date. The moves are left to
+// dead-code removal.
 #pragma once
 
 #include <cstdint>
@@ -11,6 +11,6 @@ namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
 
-uint32_t FoldMoveModifiers(CVorn4LIRControlFlowGraph& graph, uint32_t registerCount);
+uint32_t FoldMoveModifiers(CVorn4LIRControlFlowGraph& graph);
 
 } // namespace Dovr3D

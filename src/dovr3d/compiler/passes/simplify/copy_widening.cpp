@@ -1,0 +1,164 @@
+#include "dovr3d/compiler/passes/simplify/copy_widening.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+
+namespace Dovr3D {
+
+namespace {
+
+class CCopyWidening {
+public:
+    CCopyWidening(const CKernelFunctions& functions, ECopyWidening widening, uint32_t simdWidth)
+        : functions_(functions), widening_(widening), simdWidth_(simdWidth) {}
+
+    uint32_t Run(uint32_t registerCount);
+
+private:
+    void RecordReadWidths(const CVorn4LIRInstruction& instruction);
+    void PropagatePhiWidth(const CVorn4LIRInstruction& phi);
+    uint32_t WidenCopies(CVorn4LIRBasicBlock& block);
+    // How many single copies from here on make up the group that is read; 0 when it is incomplete.
+    uint32_t CountCopies(CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position) const;
+
+    void Raise(uint32_t reg, uint32_t width);
+
+    template <class Visit>
+    void ForEachGraph(Visit visit) const {
+        for (CVorn4KernelFunction* function : functions_) {
+            if (function)
+                visit(function->GetGraph(), function->IsMainProgram());
+        }
+    }
+
+    const CKernelFunctions& functions_;
+    const ECopyWidening widening_;
+    const uint32_t simdWidth_;
+    // Of the widest source that reads the register, in registers.
+    Ktl::CDynamicArray<uint8_t, CAllocator> widths_;
+    bool hasChanged_ = false;
+    bool hasFailed_ = false;
+};
+
+uint32_t CCopyWidening::Run(uint32_t registerCount) {
+    if (registerCount && !widths_.Resize(registerCount))
+        return kOutOfMemory;
+    ForEachGraph([&](CVorn4LIRControlFlowGraph& graph, bool) {
+        for (const CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+            for (const CVorn4LIRInstruction* instruction : block->GetInstructions())
+                RecordReadWidths(*instruction);
+        }
+    });
+
+    uint32_t result = kSuccess;
+    do {
+        do {
+            hasChanged_ = false;
+            ForEachGraph([&](CVorn4LIRControlFlowGraph& graph, bool) {
+                for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+                    for (const CVorn4LIRInstruction* phi : block->GetPhis())
+                        PropagatePhiWidth(*phi);
+                }
+            });
+        } while (hasChanged_);
+        // Widened copies read groups themselves, and so may what their sources were copied from.
+        ForEachGraph([&](CVorn4LIRControlFlowGraph& graph, bool isMainProgram) {
+            for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+                const bool isCandidate =
+                    widening_ == ECopyWidening::All || (!isMainProgram && block == graph.exit);
+                if (isCandidate && Succeeded(result))
+                    result = WidenCopies(*block);
+            }
+        });
+    } while (hasChanged_ && Succeeded(result));
+    return hasFailed_ ? kOutOfMemory : result;
+}
+
+void CCopyWidening::Raise(uint32_t reg, uint32_t width) {
+    const auto newWidth = static_cast<uint8_t>(std::min(width, 0xFFu));
+    if (widths_.GetElement(reg) >= newWidth)
+        return;
+    hasFailed_ |= !widths_.SetElement(reg, newWidth);
+    hasChanged_ |= !hasFailed_;
+}
+
+void CCopyWidening::RecordReadWidths(const CVorn4LIRInstruction& instruction) {
+    for (const SReadSlot& slot : instruction.ReadSlots()) {
+        for (const uint32_t reg : instruction.RegistersOf(slot))
+            Raise(reg, slot.count);
+    }
+}
+
+void CCopyWidening::PropagatePhiWidth(const CVorn4LIRInstruction& phi) {
+    const uint32_t width = widths_.GetElement(phi.WrittenRegisters()[0]);
+    for (const uint32_t reg : phi.ReadRegisters())
+        Raise(reg, width);
+}
+
+bool IsSingleCopy(const CVorn4LIRInstruction& instruction) {
+    return instruction.IsCopy() && instruction.Is(ECommonOpcode::COPYREG) &&
+           !instruction.passState.isDead && instruction.Destination(0).count == 1 &&
+           instruction.Source(0).count == 1 && !instruction.Source(0).isScalar &&
+           !instruction.Source(0).isScalar2;
+}
+
+uint32_t CCopyWidening::CountCopies(
+    CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position) const {
+    const CVorn4LIRInstruction& first = **position;
+    if (!IsSingleCopy(first))
+        return 0;
+    const uint32_t width = widths_.GetElement(first.DestinationRegisters(0)[0]);
+    for (uint32_t i = 1; i < width; ++i) {
+        if (++position == block.GetInstructions().End())
+            return 0;
+        const CVorn4LIRInstruction& next = **position;
+        const bool isNext =
+            IsSingleCopy(next) && next.GetFlags() == first.GetFlags() &&
+            next.GetQuarter() == first.GetQuarter() &&
+            next.GetSimdWidth() == first.GetSimdWidth() &&
+            next.DestinationRegisters(0)[0] == first.DestinationRegisters(0)[0] + i &&
+            next.SourceRegisters(0)[0] == first.SourceRegisters(0)[0] + i;
+        if (!isNext)
+            return 0;
+    }
+    return width > 1 ? width : 0;
+}
+
+uint32_t CCopyWidening::WidenCopies(CVorn4LIRBasicBlock& block) {
+    auto position = block.GetInstructions().Begin();
+    while (position != block.GetInstructions().End()) {
+        const uint32_t count = CountCopies(block, position);
+        if (!count) {
+            ++position;
+            continue;
+        }
+        const CVorn4LIRInstruction& first = **position;
+        const uint32_t source = first.SourceRegisters(0)[0];
+        CVorn4LIRInstruction* copy;
+        const uint32_t result = block.InsertCopy(CVorn4LIRBasicBlock::ECopy::Register, simdWidth_,
+            count, first.DestinationRegisters(0)[0], source, position, copy);
+        if (!Succeeded(result))
+            return result;
+        copy->SetFlags(copy->GetFlags() | (first.GetFlags() & kNoMask));
+        copy->SetQuarter(first.GetQuarter());
+        for (uint32_t i = 0; i < count; ++i) {
+            auto single = position++;
+            block.RemoveInstruction(single);
+            Raise(source + i, count);
+        }
+    }
+    return kSuccess;
+}
+
+} // namespace
+
+uint32_t WidenCopies(const CKernelFunctions& functions, ECopyWidening widening,
+    uint32_t registerCount, uint32_t simdWidth) {
+    return CCopyWidening(functions, widening, simdWidth).Run(registerCount);
+}
+
+} // namespace Dovr3D
