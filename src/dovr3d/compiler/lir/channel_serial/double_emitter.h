@@ -45,8 +45,4 @@ private:
 // Every other doubleword of a register, or of two.
 inline constexpr SEURegion kHalvesOfDoubles = {8, 4, 2};
 
-constexpr bool HasDoubles(uint32_t generation) {
-    return generation >= kGeneration7 && generation <= kLastCompilerGeneration;
-}
-
 } // namespace Dovr3D
