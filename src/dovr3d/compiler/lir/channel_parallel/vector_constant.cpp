@@ -8,13 +8,15 @@ namespace Dovr3D {
 std::optional<CVectorConstant> CVectorConstant::FromSource(const CVorn4LIRInstruction& instruction,
     uint32_t source, EUType type, uint32_t mask, const CVorn4RegImmedMap& known) {
     // Not by its bit: immediate 0 may belong to the instruction itself.
-    if (!instruction.Source(source).count)
+    const SReadSlot& slot = instruction.Source(source);
+    if (!slot.count)
         return CVectorConstant(mask, instruction.GetImmediate(source));
     CVectorConstant constant(mask);
     bool isKnown = true;
     constant.ForEachComponent([&](uint32_t component) {
-        const auto value = instruction.GetSourceComponentImmediateValue(source,
-            GetSelector(instruction.Source(source).swizzle, component), type,
+        const uint32_t selected = slot.isScalar ? slot.subRegister % kComponents
+                                                : GetSelector(slot.swizzle, component);
+        const auto value = instruction.GetSourceComponentImmediateValue(source, selected, type,
             instruction.IsSourceAbsolute(source), instruction.IsSourceNegated(source), known);
         isKnown &= value.has_value();
         constant[component] = value.value_or(0);
