@@ -40,6 +40,7 @@ public:
     bool IsComparison() const override;
     bool IsDiscard() const override;
     bool IsCommutative() const override;
+    bool ClobbersAccumulator() const override { return false; }
     bool IsPlainComputation() const override;
     bool HasSourceDestinationConflict() const override;
     bool HasExtraWrittenSlots() const override;
