@@ -30,6 +30,7 @@
 //     label 7                   for opcodes that name a label, such as IF_ICMP_I_eq r20, 3, 7
 //     r22 = phi r20, r21        (r5) r22 = phi … for one that was made for register 5
 //     call 3, ret               fcall r20, 5, 6   calls the body that r20 chooses
+//     end                       ends the thread
 //
 // Functions follow the main program, each under a heading: "function 3:" for call, "body 5:" for
 // fcall. Registers below kFirstVirtualRegister belong to the payload. Comments begin with a

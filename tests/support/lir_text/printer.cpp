@@ -28,12 +28,13 @@ std::string GetOpcodeText(const CVorn4LIRInstruction& instruction) {
         return "phi";
     case EInstructionKind::Label:
         return "label";
+    case EInstructionKind::EndOfThread:
+        return instruction.Is(EOT) ? GetOpcodeName(EOT) : "end";
     case EInstructionKind::DataMovement:
     case EInstructionKind::Join:
     case EInstructionKind::Split:
     case EInstructionKind::FlowControl:
     case EInstructionKind::Function:
-    case EInstructionKind::EndOfThread:
     case EInstructionKind::Sync:
     case EInstructionKind::Debug:
     case EInstructionKind::KernelTrace:

@@ -15,6 +15,7 @@
 #include "dovr3d/compiler/lir/label_instruction.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
 #include "support/lir_text/names.h"
+#include "support/lir_text/thread_end.h"
 
 namespace lir_text {
 
@@ -126,6 +127,11 @@ uint32_t CTranslator::Add(const SStatement& statement) {
         return AddInterfaceCall(statement);
     if (word == "ret")
         return AddReturn();
+    if (word == "end") {
+        CThreadEnd* end;
+        const uint32_t result = CThreadEnd::Create(list_.GetPool(), end);
+        return Succeeded(result) ? list_.Append(end) : result;
+    }
     return AddOpcode(statement);
 }
 

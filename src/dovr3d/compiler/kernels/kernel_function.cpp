@@ -11,6 +11,7 @@
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/graph_builder.h"
 #include "dovr3d/compiler/passes/graph/register_collection.h"
+#include "dovr3d/compiler/passes/liveness/register_sets.h"
 #include "dovr3d/runtime/il/shader_function.h"
 #include "services/result.h"
 
@@ -138,7 +139,6 @@ bool UniteAll(CRegisterSet& set, const CRegisterSet& other) {
 } // namespace
 
 uint32_t CVorn4KernelFunction::ComputeRegisterUsage(uint32_t registerCount) {
-    isVisited = true;
     SRegisterUse& use = registers;
     const auto collected = {&use.writtenOther, &use.writtenLeading, &use.readOther,
         &use.readLeading, &use.allWritten, &use.allRead};
@@ -159,13 +159,13 @@ uint32_t CVorn4KernelFunction::ComputeRegisterUsage(uint32_t registerCount) {
     return isComplete ? kSuccess : kOutOfMemory;
 }
 
-uint32_t CVorn4KernelFunction::AccumulateCalleeRegisterUsage() {
+uint32_t CVorn4KernelFunction::AccumulateCalleeRegisterUsage(bool& changed) {
     CFunctionArray callees;
     const uint32_t result = GetCallees(callees);
     for (uint32_t i = 0; Succeeded(result) && i < callees.GetSize(); ++i) {
         const SRegisterUse& use = callees.GetElement(i)->registers;
-        if (!UniteAll(registers.allWritten, use.allWritten) ||
-            !UniteAll(registers.allRead, use.allRead))
+        if (!AddRegisters(registers.allWritten, use.allWritten, changed) ||
+            !AddRegisters(registers.allRead, use.allRead, changed))
             return kOutOfMemory;
     }
     return result;
@@ -188,7 +188,7 @@ void CVorn4KernelFunction::ClearLiveSets() {
     for (CVorn4LIRBasicBlock* block : graph_->GetBlocks()) {
         CVorn4LIRBasicBlock::SLiveness& live = block->live;
         for (CRegisterSet* set :
-            {&live.in, &live.flagsIn, &live.out, &live.flagsOut, &live.siblings})
+            {&live.in, &live.flagsIn, &live.out, &live.flagsOut, &live.siblings, &live.phiSources})
             set->Delete();
     }
 }

@@ -85,7 +85,8 @@ public:
     // ---- Whole-kernel steps. Each answers a result word.
 
     uint32_t ComputeRegisterUsage(uint32_t registerCount);
-    uint32_t AccumulateCalleeRegisterUsage();
+    // Adds what the callees use; sets `changed` when that was news.
+    uint32_t AccumulateCalleeRegisterUsage(bool& changed);
     void ClearMustWriteSets();
     uint32_t ResizeMustWriteSet(uint32_t registerCount);
     void ClearLiveSets();

@@ -16,6 +16,7 @@
 #include "dovr3d/compiler/kernels/compile_flags.h"
 #include "dovr3d/compiler/lir/lir_pool.h"
 #include "services/platform_descriptor.h"
+#include "services/result.h"
 
 namespace Dovr3D {
 
@@ -72,6 +73,16 @@ public:
 
     // The main program first; null where a function was not compiled.
     Ktl::CArray<CVorn4KernelFunction*, CAllocator>& GetFunctions() { return functions_; }
+    // Those that there are, until a visit doesn't succeed. Answers a result word, as each visit.
+    template <class Visit>
+    uint32_t ForEachFunction(Visit visit) {
+        for (CVorn4KernelFunction* function : functions_) {
+            const uint32_t result = function ? visit(*function) : kSuccess;
+            if (!Succeeded(result))
+                return result;
+        }
+        return kSuccess;
+    }
     CVorn4KernelFunction* GetMainFunction() const;
     // The target of an ordinary call; never the main program.
     CVorn4KernelFunction* GetKernelFunctionById(uint32_t id) const;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "dovr3d/compiler/kernels/kernel_function_list.h"
+#include "dovr3d/compiler/kernels/kernel_liveness.h"
 #include "support/allocation_failures.h"
 #include "support/lir_text/kernel.h"
 
@@ -95,15 +96,13 @@ TEST(KernelFunction, KnowsTheRegistersOfItsCallees) {
     EXPECT_FALSE(main.GetCallSiteCount());
     EXPECT_EQ(first->GetCallSiteCount(), 2u);
 
-    for (CVorn4KernelFunction* function : {&main, first, second})
-        ASSERT_EQ(function->ComputeRegisterUsage(kernel.GetRegisterCount()), kSuccess);
+    ASSERT_EQ(ComputeRegisterSummaries(functions, kernel.GetRegisterCount()), kSuccess);
     EXPECT_THAT(List(first->registers.writtenOther), ElementsAre(21));
     EXPECT_THAT(List(first->registers.readLeading), ElementsAre(31));
+    EXPECT_THAT(List(second->registers.writtenOther), ElementsAre());
     EXPECT_THAT(List(second->registers.writtenLeading), ElementsAre(32));
-    EXPECT_THAT(List(first->registers.allWritten), ElementsAre(21));
-    ASSERT_EQ(first->AccumulateCalleeRegisterUsage(), kSuccess);
-    EXPECT_THAT(List(first->registers.allWritten), ElementsAre(21, 32));
-    ASSERT_EQ(main.AccumulateCalleeRegisterUsage(), kSuccess);
+    for (const CVorn4KernelFunction* function : {first, second})
+        EXPECT_THAT(List(function->registers.allWritten), ElementsAre(21, 32));
     EXPECT_THAT(List(main.registers.allWritten), ElementsAre(20, 21, 32));
 }
 

@@ -32,6 +32,7 @@ f32 = phi f30, f31
 r24-r27 = JOINREG r20-r21, r22-r23
 r20-r21, r22-r23 = CHANNELSPLITREG r24-r27
 USEREG_upper_q1 r21
+end
 )";
     EXPECT_EQ(lir_text::CKernel(kText).Print(), kText);
 }

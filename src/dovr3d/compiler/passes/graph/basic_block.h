@@ -140,6 +140,9 @@ public:
         CRegisterSet flagsOut;
         // Registers live on entry to a dominator sibling.
         CRegisterSet siblings;
+        // Those of `in` and `flagsIn` that only the block's phis read: each is alive at the end of
+        // the predecessors that it comes from and not at the ends of the others.
+        CRegisterSet phiSources;
     };
     SLiveness live;
     // Written on every path from the entry to the end of this block.
