@@ -1,5 +1,5 @@
-// Channels that continue a loop wait at its last instructions and don't run what stands before
-// them in the same block. A copy there would miss them.
+// Channels that continue a loop go to the labels in its last block and don't run what stands in
+// front of them: copies there would miss these channels.
 #pragma once
 
 #include <cstdint>
@@ -9,8 +9,8 @@ namespace Dovr3D {
 class CVorn4LIRControlFlowGraph;
 class CVorn4ShaderSymbolTable;
 
-// Replaces the copies that begin a loop's last block by phis, and copies at the end of each
-// predecessor instead.
+// Replaces the copies that begin a loop's last block, behind its phis, by a phi each and copies at
+// the ends of the predecessors.
 uint32_t SplitLoopEndCopies(
     CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols);
 
