@@ -67,7 +67,6 @@ void CopyPassState(const CVorn4LIRInstruction& from, CVorn4LIRInstruction& to) {
     to.SetFlags(from.GetFlags());
     to.passState.uniformMark = from.passState.uniformMark;
     to.passState.uniformRegion = from.passState.uniformRegion;
-    to.passState.executionMode = from.passState.executionMode;
     to.passState.block = from.passState.block;
 }
 
