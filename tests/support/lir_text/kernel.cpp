@@ -105,7 +105,7 @@ private:
         const SScratchAccess& access, CVorn4LIRInstruction*& out) {
         CVorn4CommonDataMovementInstruction* movement;
         const uint32_t result = CVorn4CommonDataMovementInstruction::Create(block.GetPool(),
-            descriptor_, opcode, access.simdWidth, access.registerCount, movement);
+            target_.descriptor, opcode, access.simdWidth, access.registerCount, movement);
         out = movement;
         if (!Succeeded(result))
             return result;

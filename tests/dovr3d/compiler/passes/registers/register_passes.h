@@ -153,9 +153,7 @@ private:
             for (CVorn4KernelFunction* function : kernel_.GetFunctions().GetFunctions()) {
                 if (!function)
                     continue;
-                const uint32_t before = CountUsed(*function);
-                EXPECT_EQ(function->AccumulateCalleeRegisterUsage(), kSuccess);
-                isChanged |= CountUsed(*function) != before;
+                EXPECT_EQ(function->AccumulateCalleeRegisterUsage(isChanged), kSuccess);
             }
         }
         SLivenessWorkspace workspace;
@@ -171,16 +169,6 @@ private:
             }
         }
     }
-    static uint32_t CountUsed(const CVorn4KernelFunction& function) {
-        uint32_t count = 0;
-        for (const CRegisterSet* set :
-            {&function.registers.allRead, &function.registers.allWritten}) {
-            for ([[maybe_unused]] uint32_t reg : *set)
-                ++count;
-        }
-        return count;
-    }
-
     const lir_text::CKernel& kernel_;
     uint32_t registerCount_;
     std::unique_ptr<CRegisterClass[]> classes_;

@@ -207,7 +207,7 @@ TEST(Peephole, SeesVectorsThroughMovesAndPartialWrites) {
             r23 = FMOV r1.yxzw
             r24 = FMOV r2.wwww
             r22 = FPOW r23, r24)"},
-            {"a root", "r20 = FSQRT r1.y \n r21.x = FRCP r20 | r2.yzw", R"(
+            {"a root", "r20.x = FSQRT r1.y \n r21.x = FRCP r20 | r2.yzw", R"(
             r22.x = FMOV r1.y
             r21.x = FRSQ r22 | r2.yzw)"},
         });
@@ -218,7 +218,7 @@ TEST(Peephole, MergesPartialWritesOfOneVector) {
         {"all four components", R"(
             r20.xy = FADD r1.zw, r2 | r3.zw
             r21.zw = FADD r1.xyxy, r2.yyxx | r20.xy)",
-            "r21 = FADD r1.zwxy, r2.xyxx | _"},
+            "r21 = FADD r1.zwxy, r2.xyxx"},
         {"three components", R"(
             r20.x = FMUL r1, r2 | r3.yzw
             r21.z = FMUL r1, r2 | r20.xyw)",
