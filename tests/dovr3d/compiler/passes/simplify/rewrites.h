@@ -37,7 +37,7 @@ public:
                 testing::Message() << rewrite.name << ", generation " << setup_.generation);
             lir_text::CKernel kernel(rewrite.before, setup_);
             kernel.EnterSSAForm();
-            const std::set<uint32_t> results = FindUnread(kernel);
+            const std::set<uint32_t> results = FindResults(kernel);
             ASSERT_EQ(pass_(kernel), kSuccess);
             RemoveUnread(kernel, results);
             EXPECT_EQ(kernel.Print(),
@@ -57,15 +57,16 @@ private:
     }
 
     // What a case ends with is its result.
-    static std::set<uint32_t> FindUnread(const lir_text::CKernel& kernel) {
-        std::set<uint32_t> unread;
+    static std::set<uint32_t> FindResults(const lir_text::CKernel& kernel) {
+        std::set<uint32_t> results;
         ForEach(kernel, [&](CVorn4LIRBasicBlock&, const auto& position) {
-            for (const uint32_t reg : (*position)->WrittenRegisters()) {
-                if (!kernel.GetSSAMappingTable().GetUseCount(reg))
-                    unread.insert(reg);
-            }
+            const auto written = (*position)->WrittenRegisters();
+            const bool isRead = std::ranges::any_of(written,
+                [&](uint32_t reg) { return kernel.GetSSAMappingTable().GetUseCount(reg) != 0; });
+            if (!isRead)
+                results.insert(written.begin(), written.end());
         });
-        return unread;
+        return results;
     }
 
     static void RemoveUnread(const lir_text::CKernel& kernel, const std::set<uint32_t>& results) {
