@@ -6,6 +6,7 @@
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+#include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 
 namespace Dovr3D {
 
@@ -22,8 +23,13 @@ private:
     void RecordReadWidths(const CVorn4LIRInstruction& instruction);
     void PropagatePhiWidth(const CVorn4LIRInstruction& phi);
     uint32_t WidenCopies(CVorn4LIRBasicBlock& block);
-    // How many single copies from here on make up the group that is read; 0 when it is incomplete.
-    uint32_t CountCopies(CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position) const;
+    struct SGroup {
+        uint32_t count = 0;
+        uint32_t simdWidth = 0;
+    };
+    // The single copies from here on that together copy what is read as a group; none when one is
+    // missing.
+    SGroup FindGroup(CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position) const;
 
     void Raise(uint32_t reg, uint32_t width);
 
@@ -106,49 +112,58 @@ bool IsSingleCopy(const CVorn4LIRInstruction& instruction) {
            !instruction.Source(0).isScalar2;
 }
 
-uint32_t CCopyWidening::CountCopies(
+// Whether the copy of register `index` continues what the first one began.
+bool Continues(
+    const CVorn4LIRInstruction& copy, const CVorn4LIRInstruction& first, uint32_t index) {
+    return IsSingleCopy(copy) && copy.GetSimdWidth() == first.GetSimdWidth() &&
+           !((copy.GetFlags() ^ first.GetFlags()) & ~kUpperHalf) &&
+           copy.DestinationRegisters(0)[0] == first.DestinationRegisters(0)[0] + index &&
+           copy.SourceRegisters(0)[0] == first.SourceRegisters(0)[0] + index;
+}
+
+CCopyWidening::SGroup CCopyWidening::FindGroup(
     CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position) const {
     const CVorn4LIRInstruction& first = **position;
     if (!IsSingleCopy(first))
-        return 0;
-    const uint32_t width = widths_.GetElement(first.DestinationRegisters(0)[0]);
-    for (uint32_t i = 1; i < width; ++i) {
-        if (++position == block.GetInstructions().End())
-            return 0;
-        const CVorn4LIRInstruction& next = **position;
-        const bool isNext =
-            IsSingleCopy(next) && next.GetFlags() == first.GetFlags() &&
-            next.GetQuarter() == first.GetQuarter() &&
-            next.GetSimdWidth() == first.GetSimdWidth() &&
-            next.DestinationRegisters(0)[0] == first.DestinationRegisters(0)[0] + i &&
-            next.SourceRegisters(0)[0] == first.SourceRegisters(0)[0] + i;
-        if (!isNext)
-            return 0;
+        return {};
+    SGroup group = {.count = widths_.GetElement(first.DestinationRegisters(0)[0]),
+        .simdWidth = first.GetSimdWidth()};
+    for (uint32_t i = 1; i < group.count; ++i) {
+        if (++position == block.GetInstructions().End() || !Continues(**position, first, i))
+            return {};
+        const CVorn4LIRInstruction& copy = **position;
+        // A value of sixteen channels has its upper half in every other register.
+        const bool isUpper = (copy.GetFlags() & ~first.GetFlags() & kUpperHalf) &&
+                             copy.GetQuarter() == (first.GetQuarter() | 1);
+        if (i == 1 && isUpper)
+            group.simdWidth = simdWidth_;
+        const bool isUpperPlace = group.simdWidth != first.GetSimdWidth() && i % 2;
+        if (isUpperPlace ? !isUpper : !CoverSameChannels(copy, first))
+            return {};
     }
-    return width > 1 ? width : 0;
+    return group.count > 1 ? group : SGroup();
 }
 
 uint32_t CCopyWidening::WidenCopies(CVorn4LIRBasicBlock& block) {
     auto position = block.GetInstructions().Begin();
     while (position != block.GetInstructions().End()) {
-        const uint32_t count = CountCopies(block, position);
-        if (!count) {
+        const SGroup group = FindGroup(block, position);
+        if (!group.count) {
             ++position;
             continue;
         }
         const CVorn4LIRInstruction& first = **position;
         const uint32_t source = first.SourceRegisters(0)[0];
         CVorn4LIRInstruction* copy;
-        const uint32_t result = block.InsertCopy(CVorn4LIRBasicBlock::ECopy::Register, simdWidth_,
-            count, first.DestinationRegisters(0)[0], source, position, copy);
+        const uint32_t result = block.InsertCopy(CVorn4LIRBasicBlock::ECopy::Register,
+            group.simdWidth, group.count, first.DestinationRegisters(0)[0], source, position, copy);
         if (!Succeeded(result))
             return result;
-        copy->SetFlags(copy->GetFlags() | (first.GetFlags() & kNoMask));
-        copy->SetQuarter(first.GetQuarter());
-        for (uint32_t i = 0; i < count; ++i) {
+        CopyPassState(first, *copy);
+        for (uint32_t i = 0; i < group.count; ++i) {
             auto single = position++;
             block.RemoveInstruction(single);
-            Raise(source + i, count);
+            Raise(source + i, group.count);
         }
     }
     return kSuccess;
