@@ -16,11 +16,12 @@ bool CanReadElements(const CVorn4LIRInstruction& instruction) {
         if (instruction.AssemblesPayload(i))
             return false;
     }
-    return !(instruction.IsReplicateComponent() || instruction.IsReplicateVector() ||
-             instruction.IsCopy() || instruction.IsSplit() || instruction.IsJoin() ||
-             instruction.IsOrderingBarrier() || instruction.IsInstrumentation() ||
-             instruction.IsPhi() || instruction.IsInputLookupTable() ||
-             instruction.IsIndirectInputLoad());
+    // A marker keeps the very register that it names.
+    return !(instruction.IsMarker() || instruction.IsReplicateComponent() ||
+             instruction.IsReplicateVector() || instruction.IsCopy() || instruction.IsSplit() ||
+             instruction.IsJoin() || instruction.IsOrderingBarrier() ||
+             instruction.IsInstrumentation() || instruction.IsPhi() ||
+             instruction.IsInputLookupTable() || instruction.IsIndirectInputLoad());
 }
 
 class CReplicateFolding {

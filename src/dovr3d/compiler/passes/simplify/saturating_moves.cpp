@@ -49,9 +49,9 @@ uint32_t RedirectReaders(const CVorn4LIRInstruction& move, CVorn4SSAMappingTable
             return std::ranges::equal(reader.RegistersOf(slot), results);
         };
         // The values that a phi merges share a register in the end: they must not live longer than
-        // phi isolation has seen to.
+        // phi isolation has seen to. A marker keeps the very register that it names.
         const auto sources = reader.ReadSlots().subspan(reader.GetFixedSourceCount());
-        if (reader.IsPhi() || std::ranges::none_of(sources, readsResult)) {
+        if (reader.IsPhi() || reader.IsMarker() || std::ranges::none_of(sources, readsResult)) {
             ++kept;
             continue;
         }
