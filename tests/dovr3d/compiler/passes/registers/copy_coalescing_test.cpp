@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+
 #include "dovr3d/compiler/passes/registers/register_passes.h"
 
 namespace Dovr3D {
@@ -127,6 +130,64 @@ TEST(CopyCoalescing, GivesCopiesTheRegisterOfTheirSource) {
         ASSERT_EQ(passes.BuildInterference(test.options), kSuccess);
         passes.ApplyClasses();
         EXPECT_EQ(kernel.Print(), kernel.Normalize(test.coalesced + std::string("\nend")));
+    }
+}
+
+// Copies two sources behind the header of its payload.
+class CMessage final : public CVorn4LIRInstruction {
+public:
+    CMessage(CMultiPoolAllocator& pool, bool endsThread)
+        : CVorn4LIRInstruction(pool, EInstructionKind::Debug, 0, 8), endsThread_(endsThread) {}
+
+    bool HasSideEffects() const override { return true; }
+    bool IsEndOfThread() const override { return endsThread_; }
+    bool IsFixedRegisterWrittenSlot(uint32_t) const override { return true; }
+    bool AssemblesPayload(uint32_t) const override { return true; }
+    SPayloadElement LocatePayloadElement(uint32_t, uint32_t position) const override {
+        return {.isFound = position > 0, .readSlot = position - 1};
+    }
+
+protected:
+    uint32_t SetUpOperands() override {
+        const uint32_t result =
+            AllocateOperandTables({.sources = 2, .destinations = 1, .immediates = 2});
+        if (!Succeeded(result))
+            return result;
+        SetSourceRegisterCount(0, 1);
+        SetSourceRegisterCount(1, 1);
+        SetDestinationRegisterCount(0, 3);
+        return AllocateRegisterArrays();
+    }
+
+private:
+    const bool endsThread_;
+};
+
+TEST(CopyCoalescing, ComputesSourcesInThePayloadOfTheirMessage) {
+    for (const bool endsThread : {false, true}) {
+        const lir_text::CKernel kernel(R"(
+            r20 = IADD r1, 1
+            r21 = IADD r1, 2
+            USEREG r20
+            USEREG r21
+            r24 = IADD r1, 3
+            end
+        )");
+        CVorn4LIRBasicBlock& block = kernel.GetBlock(0);
+        CMessage* message;
+        ASSERT_EQ(CreateInstruction(message, block.GetPool(), endsThread), kSuccess);
+        std::ranges::copy(std::array{20, 21}, message->ReadRegisters().begin());
+        std::ranges::copy(std::array{22, 23, 24}, message->WrittenRegisters().begin());
+        ASSERT_EQ(
+            block.InsertInstruction(block.GetInstructions().GetIterator(2), message), kSuccess);
+
+        CRegisterPasses passes(kernel);
+        ASSERT_EQ(passes.BuildInterference({}), kSuccess);
+        passes.ApplyClasses();
+        // Two messages cannot both leave from the last registers.
+        const std::vector<uint32_t> sources(
+            message->ReadRegisters().begin(), message->ReadRegisters().end());
+        EXPECT_EQ(sources, (endsThread ? std::vector{20u, 21u} : std::vector{23u, 24u}));
     }
 }
 
