@@ -6,11 +6,14 @@
 #include <optional>
 #include <stdexcept>
 
-#include "dovr3d/compiler/lir/channel_serial/alu_evaluation.h"
+#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/lir/alu_evaluation.h"
+#include "dovr3d/compiler/lir/channel_parallel/alu_operations.h"
+#include "dovr3d/compiler/lir/channel_parallel/comparison.h"
+#include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
 #include "dovr3d/compiler/lir/control_bases.h"
 #include "dovr3d/compiler/passes/graph/called_function.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
 #include "support/lir_text/printer.h"
 
@@ -21,7 +24,8 @@ using namespace Dovr3D;
 namespace {
 
 constexpr uint32_t kComponents = 4;
-constexpr uint32_t kMostSteps = 20'000;
+// Passes leave their number alone.
+constexpr uint32_t kMostJumps = 2000;
 
 struct SProblem : std::runtime_error {
     using runtime_error::runtime_error;
@@ -57,8 +61,6 @@ public:
             }
             CVorn4LIRInstruction& instruction = **place.next;
             ++place.next;
-            if (++steps_ > kMostSteps)
-                throw SProblem("takes too long");
             if (instruction.IsEndOfThread())
                 return;
             if (instruction.IsFlowControl()) {
@@ -119,6 +121,8 @@ private:
     }
 
     SPlace Jump(CVorn4LIRControlFlowGraph& graph, uint32_t label, CVorn4LIRBasicBlock* from) {
+        if (++jumps_ > kMostJumps)
+            throw SProblem("takes too long");
         for (uint32_t i = 0; i < graph.GetBlockCount(); ++i) {
             CInstructionList& instructions = graph.GetBlocks().GetElement(i)->GetInstructions();
             for (auto position = instructions.Begin(); position != instructions.End(); ++position) {
@@ -161,14 +165,15 @@ private:
         } else if (instruction.GetKind() != EInstructionKind::DataMovement) {
             Compute(instruction);
         } else if (instruction.Is(ECommonOpcode::USEREG)) {
-            for (const uint32_t reg : read) {
-                for (const auto component : Read(reg)) {
-                    if (!component)
-                        throw SProblem("shows an undefined value: " + lir_text::Print(instruction, 8));
-                    shown.push_back(*component);
-                }
+            const CValue value = Read(read[0]);
+            for (uint32_t i = 0; i < kComponents; ++i) {
+                const auto& component = value[GetSelector(instruction.Source(0).swizzle, i)];
+                if (!component)
+                    throw SProblem("shows an undefined value: " + lir_text::Print(instruction, 8));
+                shown.push_back(*component);
             }
-        } else if (instruction.Is(ECommonOpcode::COPYREG) || instruction.Is(ECommonOpcode::COPYFLAG)) {
+        } else if (instruction.Is(ECommonOpcode::COPYREG) ||
+                   instruction.Is(ECommonOpcode::COPYFLAG)) {
             std::vector<CValue> values;
             for (const uint32_t reg : read)
                 values.push_back(Read(reg));
@@ -198,8 +203,11 @@ private:
 
     std::optional<uint32_t> ComputeComponent(
         const CVorn4LIRInstruction& instruction, uint32_t component) const {
+        if (instruction.IsMoveImmediate())
+            return instruction.GetImmediate(0);
         std::vector<uint32_t> sources;
-        for (uint32_t i = 0; i < instruction.GetSourceCount() - instruction.GetAddedSourceCount(); ++i) {
+        for (uint32_t i = 0; i < instruction.GetSourceCount() - instruction.GetAddedSourceCount();
+             ++i) {
             if (instruction.IsImmediate(i)) {
                 sources.push_back(instruction.GetImmediate(i));
                 continue;
@@ -210,31 +218,37 @@ private:
                 return std::nullopt;
             sources.push_back(*value);
         }
-        if (instruction.GetKind() == EInstructionKind::ChannelSerialComparison)
-            return Compare(instruction, sources[0], sources[1]);
-        const auto result = EvaluateAlu(
-            static_cast<EAluOpcode>(instruction.GetOpcode()), {.sources = sources});
-        if (!result)
-            throw SProblem("unknown: " + lir_text::Print(instruction, 8));
-        return result;
-    }
-    static uint32_t Compare(
-        const CVorn4LIRInstruction& instruction, uint32_t left, uint32_t right) {
-        switch (static_cast<const CVorn4CSComparisonInstruction&>(instruction)
-                    .GetConditionalModifier()) {
-        case EComparison::Less:
-            return left < right;
-        case EComparison::GreaterEqual:
-            return left >= right;
-        case EComparison::Equal:
-            return left == right;
+        switch (instruction.GetKind()) {
+        case EInstructionKind::ChannelSerialComparison:
+            return Compare<CVorn4CSComparisonInstruction>(instruction, sources);
+        case EInstructionKind::ChannelParallelComparison:
+            return Compare<CVorn4CPComparisonInstruction>(instruction, sources);
+        case EInstructionKind::ChannelSerialAlu:
+            return EvaluateAlu(GetAluOperation(static_cast<EAluOpcode>(instruction.GetOpcode())),
+                {.sources = sources});
+        case EInstructionKind::ChannelParallelAlu:
+            return EvaluateAlu(
+                GetParallelOperation(static_cast<EParallelOpcode>(instruction.GetOpcode())),
+                {.sources = sources});
         default:
-            return left != right;
+            throw SProblem("unknown: " + lir_text::Print(instruction, 8));
+        }
+    }
+    template <class Comparison>
+    static uint32_t Compare(
+        const CVorn4LIRInstruction& instruction, const std::vector<uint32_t>& sources) {
+        switch (static_cast<const Comparison&>(instruction).GetConditionalModifier()) {
+        case EComparison::Less:
+            return sources[0] < sources[1];
+        case EComparison::GreaterEqual:
+            return sources[0] >= sources[1];
+        default:
+            throw SProblem("unknown: " + lir_text::Print(instruction, 8));
         }
     }
 
     std::vector<SRegister> registers_;
-    uint32_t steps_ = 0;
+    uint32_t jumps_ = 0;
     uint32_t time_ = 0;
 };
 

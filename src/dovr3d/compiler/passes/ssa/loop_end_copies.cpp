@@ -1,6 +1,9 @@
 #include "dovr3d/compiler/passes/ssa/loop_end_copies.h"
 
+#include <algorithm>
+
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/lir/control_bases.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/ssa/phi_placement.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
@@ -80,10 +83,19 @@ uint32_t SplitCopies(CBlock& block, uint32_t copyWidth, CVorn4ShaderSymbolTable&
 
 } // namespace
 
+bool IsReachedByContinue(const CVorn4LIRBasicBlock& block) {
+    const auto continues = [](const CBlock* predecessor) {
+        const CVorn4LIRInstruction* const last = predecessor->GetLastInstruction();
+        return last && last->IsFlowControl() &&
+               static_cast<const CVorn4LIRFlowControlInstruction*>(last)->IsContinue();
+    };
+    return block.isLoopEnd && std::ranges::any_of(block.predecessors, continues);
+}
+
 uint32_t SplitLoopEndCopies(
     CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols) {
     for (CBlock* block : graph.GetBlocks()) {
-        if (!block->isLoopEnd || block->predecessors.GetSize() < 2)
+        if (!IsReachedByContinue(*block))
             continue;
         const uint32_t result = SplitCopies(*block, copyWidth, symbols);
         if (!Succeeded(result))

@@ -6,11 +6,14 @@
 
 namespace Dovr3D {
 
+class CVorn4LIRBasicBlock;
 class CVorn4LIRControlFlowGraph;
 class CVorn4ShaderSymbolTable;
 
-// Replaces the copies that begin a loop's last block, behind its phis, by a phi each and copies at
-// the ends of the predecessors.
+bool IsReachedByContinue(const CVorn4LIRBasicBlock& block);
+
+// Replaces the copies that begin such a block, behind its phis, by a phi each and copies at the ends
+// of the predecessors.
 uint32_t SplitLoopEndCopies(
     CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols);
 

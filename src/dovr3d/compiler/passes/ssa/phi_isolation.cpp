@@ -6,6 +6,7 @@
 #include "dovr3d/compiler/lir/lir_opcodes.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dominators.h"
+#include "dovr3d/compiler/passes/ssa/loop_end_copies.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
@@ -106,7 +107,7 @@ private:
     uint32_t IsolateResults(CBlock& block) {
         // Channels that continue the loop would miss copies here. The sources' copies are enough:
         // where they are written the result is not alive.
-        if (block.isLoopEnd && block.predecessors.GetSize() > 1)
+        if (IsReachedByContinue(block))
             return kSuccess;
         CBlock& target = block.EndsWithEndIf() && block.successors.GetSize()
                              ? *block.successors.GetElement(0)

@@ -194,14 +194,11 @@ private:
             std::find(predecessors.begin(), predecessors.end(), &block) - predecessors.begin());
         for (CVorn4LIRInstruction* instruction : successor.GetPhis()) {
             CVorn4PhiInstruction& phi = AsPhi(instruction);
-            if (!SetPhiValue(phi, index, names_.Get(phi.GetKey())))
+            phi.Value(index) = names_.Get(phi.GetKey());
+            if (!Succeeded(table_.AddUse(phi.Value(index), &phi)))
                 return false;
         }
         return true;
-    }
-    bool SetPhiValue(CVorn4PhiInstruction& phi, uint32_t index, uint32_t reg) {
-        phi.Value(index) = reg;
-        return Succeeded(table_.AddUse(reg, &phi));
     }
 
     // ---- One instruction. False when memory ran out.
@@ -304,7 +301,10 @@ private:
                     : InsertZero(block, call, phi.IsFlagPhi(), value);
             if (!Succeeded(result))
                 return result;
-            if (!SetPhiValue(phi, callSite, value))
+            // Also for the calls to come, of which some may stand in code that was left out.
+            for (uint32_t i = callSite; i < phi.GetValueCount(); ++i)
+                phi.Value(i) = value;
+            if (!Succeeded(table_.AddUse(value, &phi)))
                 return kOutOfMemory;
         }
         return kSuccess;
