@@ -9,8 +9,8 @@ namespace {
 constexpr uint32_t kFirstVariable = 20, kVariables = 7;
 constexpr uint32_t kFirstFlag = 30, kFlags = 3;
 constexpr uint32_t kFirstOwnRegister = 40; // of the loops, which count their passes
-constexpr uint32_t kLargestFunction = 16;
-constexpr uint32_t kDeepest = 4;
+constexpr uint32_t kLargestFunction = 10;
+constexpr uint32_t kDeepest = 3;
 constexpr uint32_t kMostPasses = 4;
 
 std::string Number(uint32_t number) {

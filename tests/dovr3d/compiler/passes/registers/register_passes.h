@@ -158,9 +158,7 @@ private:
             for (CVorn4KernelFunction* function : kernel_.GetFunctions().GetFunctions()) {
                 if (!function)
                     continue;
-                const uint32_t before = CountUsed(*function);
-                EXPECT_EQ(function->AccumulateCalleeRegisterUsage(), kSuccess);
-                isChanged |= CountUsed(*function) != before;
+                EXPECT_EQ(function->AccumulateCalleeRegisterUsage(isChanged), kSuccess);
             }
         }
         SLivenessWorkspace workspace;
