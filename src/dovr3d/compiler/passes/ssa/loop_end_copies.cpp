@@ -14,12 +14,17 @@ namespace {
 
 using CBlock = CVorn4LIRBasicBlock;
 
-// What the register holds at the end of a predecessor: one that a phi of this block writes has no
-// value there yet.
+// What the register holds at the end of a predecessor. One that a phi of this block writes has no
+// value there yet, but the phi's source has, and with it what was copied into that.
 uint32_t FindValueAt(CBlock& block, uint32_t predecessor, uint32_t reg) {
-    CVorn4LIRInstruction* const writer = block.GetSSAMappingTable().GetInstruction(reg);
-    const bool isOwnPhi = writer && block.GetPhis().Find(writer) != block.GetPhis().End();
-    return isOwnPhi ? AsPhi(writer).Value(predecessor) : reg;
+    const CVorn4SSAMappingTable& table = block.GetSSAMappingTable();
+    CVorn4LIRInstruction* const phi = table.GetInstruction(reg);
+    if (!phi || block.GetPhis().Find(phi) == block.GetPhis().End())
+        return reg;
+    const uint32_t source = AsPhi(phi).Value(predecessor);
+    const CVorn4LIRInstruction* const copy = table.GetInstruction(source);
+    return copy && copy->IsCopy() && copy->ReadRegisters().size() == 1 ? copy->ReadRegisters()[0]
+                                                                       : source;
 }
 
 // `firstRegister` is the one for predecessor 0; those for the others follow in steps.
