@@ -29,7 +29,7 @@ uint32_t FindValueAt(CBlock& block, uint32_t predecessor, uint32_t reg) {
 
 // `firstRegister` is the one for predecessor 0; those for the others follow in steps.
 uint32_t ReplaceByPhi(CBlock& block, const CVorn4LIRInstruction& copy, uint32_t position,
-    uint32_t copyWidth, uint32_t firstRegister, uint32_t step) {
+    uint32_t simdWidth, uint32_t firstRegister, uint32_t step) {
     const bool isFlag = copy.GetFixedDestinationCount() != 0;
     const uint32_t written = copy.WrittenRegisters()[position];
     const uint32_t read = copy.ReadRegisters()[position];
@@ -46,7 +46,7 @@ uint32_t ReplaceByPhi(CBlock& block, const CVorn4LIRInstruction& copy, uint32_t 
     for (uint32_t i = 0; Succeeded(result) && i < predecessorCount; ++i) {
         phi->Value(i) = firstRegister + i * step;
         result = block.predecessors.GetElement(i)->InsertCopyAtEnd(
-            isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register, copyWidth, phi->Value(i),
+            isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register, simdWidth, phi->Value(i),
             FindValueAt(block, i, read));
     }
     if (!Succeeded(result)) {
@@ -57,7 +57,7 @@ uint32_t ReplaceByPhi(CBlock& block, const CVorn4LIRInstruction& copy, uint32_t 
     return Succeeded(result) ? phi->AddToSSAMappingTable(block.GetSSAMappingTable()) : result;
 }
 
-uint32_t SplitCopies(CBlock& block, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols) {
+uint32_t SplitCopies(CBlock& block, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols) {
     CInstructionList& instructions = block.GetInstructions();
     CBlock::CPosition first = instructions.Begin();
     while (first != instructions.End() && (*first)->IsPhi())
@@ -76,7 +76,7 @@ uint32_t SplitCopies(CBlock& block, uint32_t copyWidth, CVorn4ShaderSymbolTable&
     for (; copyCount; --copyCount) {
         const CVorn4LIRInstruction& copy = **first;
         for (uint32_t i = 0; i < copy.WrittenRegisters().size(); ++i) {
-            const uint32_t result = ReplaceByPhi(block, copy, i, copyWidth, next++, registerCount);
+            const uint32_t result = ReplaceByPhi(block, copy, i, simdWidth, next++, registerCount);
             if (!Succeeded(result))
                 return result;
         }
@@ -98,11 +98,11 @@ bool IsReachedByContinue(const CVorn4LIRBasicBlock& block) {
 }
 
 uint32_t SplitLoopEndCopies(
-    CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols) {
+    CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols) {
     for (CBlock* block : graph.GetBlocks()) {
         if (!IsReachedByContinue(*block))
             continue;
-        const uint32_t result = SplitCopies(*block, copyWidth, symbols);
+        const uint32_t result = SplitCopies(*block, simdWidth, symbols);
         if (!Succeeded(result))
             return result;
     }
