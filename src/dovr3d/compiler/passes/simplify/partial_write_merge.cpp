@@ -60,7 +60,7 @@ bool CPartialWriteMerge::HaveSameOperation() const {
                std::ranges::equal(first_.RegistersOf(slot), second_.RegistersOf(other));
     };
     return second_.GetKind() == first_.GetKind() && second_.GetOpcode() == first_.GetOpcode() &&
-           second_.GetSourceCount() == first_.GetSourceCount() && !second_.IsPredicated() &&
+           second_.GetSourceCount() == first_.GetSourceCount() &&
            second_.IsPredicateInverted() == first_.IsPredicateInverted() &&
            second_.IsDestinationSaturated(0) == first_.IsDestinationSaturated(0) &&
            second_.GetFlags() == first_.GetFlags() && CoverSameChannels(second_, first_) &&

@@ -353,8 +353,14 @@ private:
                                 (!isVector_ && Happens(3) ? "[3]" : Swizzle(exponent, kAll)));
         Add("r" + Number(product) + " = FMUL " + "r" + Number(logarithm) +
             (isVector_ ? OneOf("", ".yzwx", ".xxyy") : "") + ", " + power);
+        uint32_t exponential = product;
+        if (isVector_ && Happens(3)) {
+            exponential = Take();
+            Add("r" + Number(exponential) + " = FMOV" + Saturation() + " r" + Number(product) +
+                OneOf("", ".yzwx"));
+        }
         SResult result = MakeResult(EValue::Rounded);
-        Finish(result, "FEXP2" + Saturation() + " " + read(product));
+        Finish(result, "FEXP2" + Saturation() + " " + read(exponential));
     }
     void WriteRoot() {
         const SValue value = PickValue(EValue::Positive);
