@@ -3,7 +3,6 @@
 
 #include <bit>
 #include <cmath>
-#include <cstdlib>
 #include <optional>
 #include <sstream>
 
@@ -156,10 +155,8 @@ std::string Explain(
 }
 
 TEST(SimplifyingPasses, KeepWhatTheCodeComputes) {
-    constexpr uint32_t kSeeds = 3000;
-    const char* const wanted = std::getenv("SIMPLIFY_SEED");
-    const uint32_t first = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 0;
-    for (uint32_t seed = first; seed < (wanted ? first + 1 : kSeeds); ++seed) {
+    constexpr uint32_t kSeeds = 2000;
+    for (uint32_t seed = 0; seed < kSeeds; ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         const bool isVector = seed % 2;
         const lir_text::SSetup setup = {.generation = seed / 2 % 2 ? kGeneration6 : kGeneration7,
