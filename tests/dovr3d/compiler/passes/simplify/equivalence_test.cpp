@@ -3,7 +3,7 @@
 
 #include <bit>
 #include <cmath>
-#include <optional>
+#include <memory>
 #include <sstream>
 
 #include "dovr3d/compiler/passes/graph/dominators.h"
@@ -17,6 +17,7 @@
 #include "dovr3d/compiler/passes/simplify/saturating_moves.h"
 #include "dovr3d/compiler/passes/simplify/ssa_run.h"
 #include "dovr3d/compiler/passes/simplify/tied_source_bypass.h"
+#include "platform/host.h"
 
 namespace Dovr3D {
 namespace {
@@ -80,18 +81,23 @@ constexpr SPass kPasses[] = {
 
 using CShown = std::vector<std::vector<uint32_t>>;
 
+std::unique_ptr<CKernel> MakeKernel(const CLines& lines, const lir_text::SSetup& setup) {
+    auto kernel = std::make_unique<CKernel>(Join(lines), setup);
+    MovePhisToTheirBlocks(*kernel);
+    kernel->EnterSSAForm();
+    return kernel;
+}
+
 CShown RunCode(const CLines& lines, const lir_text::SSetup& setup, std::span<const SPass> passes,
     std::string* changed = nullptr) {
-    CKernel kernel(Join(lines), setup);
-    MovePhisToTheirBlocks(kernel);
-    kernel.EnterSSAForm();
+    const auto kernel = MakeKernel(lines, setup);
     for (const SPass& pass : passes) {
-        if (pass.run(kernel, setup) != kSuccess)
+        if (pass.run(*kernel, setup) != kSuccess)
             throw std::runtime_error(std::string(pass.name) + " fails");
     }
     if (changed)
-        *changed = kernel.Print();
-    return RunInSSAForm(kernel, setup);
+        *changed = kernel->Print();
+    return RunInSSAForm(*kernel, setup);
 }
 
 // A power is not the exponential of a logarithm to the last bit.
@@ -173,6 +179,27 @@ TEST(SimplifyingPasses, KeepWhatTheCodeComputes) {
             }
             ASSERT_TRUE(isEqual) << (passes.size() > 1 ? "all passes" : passes[0].name) << ", "
                                  << Explain(lines, setup, passes);
+        }
+    }
+}
+
+// Wherever memory runs out, the code can still be run.
+TEST(SimplifyingPasses, ReportALackOfMemory) {
+    for (const bool isVector : {false, true}) {
+        const lir_text::SSetup setup = {.isChannelParallel = isVector};
+        const CLines lines = WriteRandomCode(7, setup);
+        const CShown before = RunCode(lines, setup, {});
+        for (const SPass& pass : kPasses) {
+            SCOPED_TRACE(pass.name);
+            uint32_t result = kOutOfMemory;
+            for (uint32_t allocation = 1; !Succeeded(result); ++allocation) {
+                const auto kernel = MakeKernel(lines, setup);
+                platform::FailAllocation(allocation);
+                result = pass.run(*kernel, setup);
+                const bool hasFailed = platform::StopFailingAllocations();
+                ASSERT_NE(Succeeded(result), hasFailed);
+                ASSERT_TRUE(AreEqual(lines, before, RunInSSAForm(*kernel, setup)));
+            }
         }
     }
 }
