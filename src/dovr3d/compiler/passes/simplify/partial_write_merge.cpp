@@ -44,6 +44,9 @@ bool CPartialWriteMerge::CanMerge() const {
     const uint8_t kept = second_.Source(GetOldValue(second_)).neededMask;
     if ((firstMask_ & secondMask_) || (firstMask_ & ~kept) || !HaveSameOperation())
         return false;
+    const uint8_t older = kept & ~firstMask_;
+    if (older && GetKeptValue(first_, older).empty())
+        return false;
     for (uint32_t i = 0; i < GetOldValue(first_); ++i) {
         if (!HaveSameSource(i))
             return false;
