@@ -75,9 +75,11 @@ uint32_t GetSeedCount() {
 }
 
 void CompareRandomKernels(bool isChannelParallel) {
-    const lir_text::SSetup setup = {.isChannelParallel = isChannelParallel};
     uint32_t soundCount = 0;
     for (uint32_t seed = 0; seed < GetSeedCount(); ++seed) {
+        // Every other one without the edges that lead from a then part to its else part.
+        const lir_text::SSetup setup = {.isChannelParallel = isChannelParallel,
+            .flags = {.flags3 = seed % 2 ? SKernelCompileFlags::kDominatorSiblings : 0u}};
         lir_model::CRandomKernel random(seed, {.isChannelParallel = isChannelParallel});
         const CComparison comparison(random.Print(), setup);
         soundCount += comparison.IsSound();
