@@ -2,8 +2,7 @@
 // order of the kinds. Each instruction class fills its own in GetValueNumberingHashKey.
 //
 // A key is compared byte by byte and hashed over its whole length, so it has no padding, and what
-// an instruction does not fill stays zero. The hash hardly sees the front of a long key: what tells
-// instructions apart best stands at the end. An instruction that does not fit is not numbered.
+// an instruction does not fill stays zero. An instruction that does not fit is not numbered.
 #pragma once
 
 #include <algorithm>
@@ -106,11 +105,6 @@ struct SVorn6CSComparisonValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn6CSComparisonValueNumberingHashKey, 140>);
 
-struct SVorn7CSALUDPValueNumberingHashKey : SVorn6CSALUValueNumberingHashKey {
-    static constexpr auto kKind = EInstructionKind::DoublePrecisionAluKey;
-};
-static_assert(IsValueNumberingKey<SVorn7CSALUDPValueNumberingHashKey, 248>);
-
 // A value that is put together from the halves of doubles, or taken apart into them.
 struct SDoubleHalvesValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr uint32_t kSources = 2;
@@ -130,5 +124,22 @@ struct SVorn7CSSplitDPValueNumberingHashKey : SDoubleHalvesValueNumberingHashKey
 };
 static_assert(IsValueNumberingKey<SVorn7CSJoinDPValueNumberingHashKey, 84>);
 static_assert(IsValueNumberingKey<SVorn7CSSplitDPValueNumberingHashKey, 84>);
+
+template <class... Keys>
+struct SValueNumberingKeyTypes {
+    static constexpr size_t kLongest = std::max({sizeof(Keys)...});
+
+    // 0 for a kind without a key: its instructions are not numbered.
+    static constexpr size_t GetSize(EInstructionKind kind) {
+        size_t size = 0;
+        ((size = Keys::kKind == kind ? sizeof(Keys) : size), ...);
+        return size;
+    }
+};
+using CValueNumberingKeyTypes =
+    SValueNumberingKeyTypes<SVorn4CommonDataMovementValueNumberingHashKey,
+        SVorn4CommonJoinValueNumberingHashKey, SVorn4CommonSplitValueNumberingHashKey,
+        SVorn6CSALUValueNumberingHashKey, SVorn6CSComparisonValueNumberingHashKey,
+        SVorn7CSJoinDPValueNumberingHashKey, SVorn7CSSplitDPValueNumberingHashKey>;
 
 } // namespace Dovr3D

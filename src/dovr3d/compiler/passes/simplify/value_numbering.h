@@ -12,7 +12,6 @@ namespace Dovr3D {
 
 class CVorn4LIRControlFlowGraph;
 
-// `simdWidth` is that of the dispatch.
-uint32_t NumberValues(CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth);
+uint32_t NumberValues(CVorn4LIRControlFlowGraph& graph);
 
 } // namespace Dovr3D
