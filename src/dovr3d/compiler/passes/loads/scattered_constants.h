@@ -32,25 +32,30 @@ enum class EScatteredConstantMode : uint32_t {
 struct SScatteredConstantLoad {
     CVorn4LIRBasicBlock* block = nullptr;
     CVorn4LIRBasicBlock::CPosition position;
+    uint32_t group = 0;
     uint32_t component = 0; // of four, or of the eight that a pair has
-    uint32_t next = 0;      // in the same group; 0 for the last one
 };
 
 struct SScatteredConstantGroup {
-    uint32_t buffer = 0;
-    // What the index is computed from, without the scale; only where the load has one.
-    uint32_t baseRegister = 0;
     uint32_t simdWidth = 0;
-    ECommonOpcode opcode{};
+    ECommonOpcode opcode{}; // of its loads
+    uint32_t buffer = 0;
+    // Which element of which register has the index, in constants. Only for loads with one.
+    uint32_t indexRegister = 0;
+    uint32_t indexElement = 0;
     bool isPair = false;
     uint32_t offsets[2] = {};
     uint32_t componentMask = 0;
-    uint32_t firstLoad = 0;
-    uint32_t lastLoad = 0;
+
+    bool HasSamePlace(const SScatteredConstantGroup& other) const {
+        return simdWidth == other.simdWidth && opcode == other.opcode && buffer == other.buffer &&
+               indexRegister == other.indexRegister && indexElement == other.indexElement;
+    }
 };
 
 struct SScatteredConstants {
     Ktl::CDynamicArray<SScatteredConstantGroup, CAllocator> groups;
+    // The first load of each group dominates the others and stands before them.
     Ktl::CDynamicArray<SScatteredConstantLoad, CAllocator> loads;
 };
 
