@@ -364,8 +364,9 @@ public:
     virtual bool IsLoadPointerMacro() const { return false; }
     virtual bool IsStorePointerMacro() const { return false; }
     virtual bool IsPointerMacro() const { return false; }
-    // Its native instructions use the accumulator: no value can be passed on through it meanwhile.
-    virtual bool ClobbersAccumulator() const { return false; }
+    // Its native instructions may use the accumulator: no value can be passed on through it
+    // meanwhile.
+    virtual bool ClobbersAccumulator() const { return true; }
     virtual bool IsExtendedMath() const { return false; }
     virtual bool IsPlainComputation() const;
 

@@ -154,4 +154,29 @@ struct SVorn6CSComparisonValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn6CSComparisonValueNumberingHashKey, 140>);
 
+struct SVorn7CSALUDPValueNumberingHashKey : SVorn6CSALUValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::DoublePrecisionAluKey;
+};
+static_assert(IsValueNumberingKey<SVorn7CSALUDPValueNumberingHashKey, 248>);
+
+// A value that is put together from the halves of doubles, or taken apart into them.
+struct SDoubleHalvesValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr uint32_t kSources = 2;
+
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[4];
+    uint32_t opcode;
+};
+struct SVorn7CSJoinDPValueNumberingHashKey : SDoubleHalvesValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::DoublePrecisionJoin;
+};
+struct SVorn7CSSplitDPValueNumberingHashKey : SDoubleHalvesValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::DoublePrecisionSplit;
+};
+static_assert(IsValueNumberingKey<SVorn7CSJoinDPValueNumberingHashKey, 84>);
+static_assert(IsValueNumberingKey<SVorn7CSSplitDPValueNumberingHashKey, 84>);
+
 } // namespace Dovr3D

@@ -102,6 +102,10 @@ inline void CVorn6EUInstructionEncoder_Align16::SetCompressionControl(uint32_t q
     const EUOpcode opcode = GetOpcode();
     bool hasQuarter = false;
     switch (GetChannels()) {
+    case 4:
+        // Four doubles fill a register, and this generation counts them so.
+        hasQuarter = generation_ == kGeneration7_5 && IsThreeSource(opcode);
+        break;
     case 8:
         hasQuarter = quarter <= 3;
         break;

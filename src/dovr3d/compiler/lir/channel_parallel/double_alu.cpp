@@ -97,12 +97,12 @@ private:
 uint32_t CDoubleEmission::Emit() {
     switch (operation_.form) {
     case EDoubleForm::Compute:
-        emitter_.SetDoublePrecisionControl();
+        emitter_.KeepDenormals();
         emitter_.KeepPreviousValue();
         Compute();
         break;
     case EDoubleForm::Choose:
-        emitter_.SetDoublePrecisionControl();
+        emitter_.KeepDenormals();
         emitter_.KeepPreviousValue();
         Choose();
         break;

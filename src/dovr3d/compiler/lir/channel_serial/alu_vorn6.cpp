@@ -147,8 +147,7 @@ void CAluEmission::ComputeFromThree() {
     });
 }
 
-// "mul" begins a product of doublewords and "mach" completes it: the accumulator then has all of
-// it.
+// "mul" begins a product of doublewords, "mach" completes it in the accumulator.
 void CAluEmission::Multiply() {
     const EUType type = operation_.type;
     const SNativeOperand accumulator = CChannelEmitter::GetAccumulator(type);
@@ -160,10 +159,9 @@ void CAluEmission::Multiply() {
         SExecution completion = emitter_.ForResult(execution);
         completion.writesAccumulator = true;
         emitter_.Emit(EUOpcode::Mul, execution, accumulator, first, second);
-        emitter_.Emit(
-            EUOpcode::Mach, completion, emitter_.GetDestination(0).As(type), first, second);
+        emitter_.Emit(EUOpcode::Mach, completion, emitter_.GetResultPlace(0, type), first, second);
         emitter_.Move(
-            emitter_.ForResult(execution, 1), emitter_.GetDestination(1).As(type), accumulator);
+            emitter_.ForResult(execution, 1), emitter_.GetResultPlace(1, type), accumulator);
     });
 }
 
@@ -261,25 +259,26 @@ void CAluEmission::Interpolate() {
 void CAluEmission::JoinMasks() {
     constexpr uint32_t kMasks = 4;
     constexpr SExecution kOnce = {.channels = 1, .mask = EMask::All};
-    const auto getRegister = [&](uint32_t source) {
-        return instruction_.SourceRegisters(source)[0];
+    const auto getHeader = [&](uint32_t source) {
+        return emitter_.GetRegister(instruction_.SourceRegisters(source)[0]);
     };
-    const uint32_t result = instruction_.DestinationRegisters(0)[0];
-    const SNativeOperand joined = emitter_.GetPixelMask(result);
-    if (result != getRegister(kMasks)) {
-        emitter_.Move({.mask = EMask::All}, emitter_.GetRegister(result),
-            emitter_.GetRegister(getRegister(kMasks)));
-    }
-    SNativeOperand soFar = emitter_.GetPixelMask(getRegister(0));
-    bool isJoined = false;
+    const SNativeOperand result = emitter_.GetResultPlace(0, EUType::UD);
+    const SNativeOperand joined = CChannelEmitter::GetPixelMask(result);
+    // A message cannot be read again.
+    const SNativeOperand scratch = instruction_.passState.writesPayload
+                                       ? ArchitectureRegister(EURegister::kAddress, EUType::UW)
+                                       : joined;
+    if (result.file != EURegisterFile::General || result.number != getHeader(kMasks).number)
+        emitter_.Move({.mask = EMask::All}, result, getHeader(kMasks));
+    SNativeOperand soFar = CChannelEmitter::GetPixelMask(getHeader(0));
     for (uint32_t i = 1; i < kMasks; ++i) {
-        if (getRegister(i) == getRegister(i - 1))
+        if (getHeader(i).number == getHeader(i - 1).number)
             continue;
-        emitter_.Emit(EUOpcode::And, kOnce, joined, emitter_.GetPixelMask(getRegister(i)), soFar);
-        soFar = joined;
-        isJoined = true;
+        emitter_.Emit(
+            EUOpcode::And, kOnce, scratch, CChannelEmitter::GetPixelMask(getHeader(i)), soFar);
+        soFar = scratch;
     }
-    if (!isJoined)
+    if (soFar.number != joined.number || soFar.file != joined.file)
         emitter_.Move(kOnce, joined, soFar);
 }
 

@@ -11,8 +11,9 @@
 //     …_PSMASK                       the same over the pixels that are drawn. One source is the
 //                                    header with the pixel mask, one has the channels' numbers;
 //                                    destination 2 is 1 where the pixel is drawn, else 0
-//     …_POST, …_POST_PSMASK          source 0 + source 1 − source 2. The last source is that
-//                                    destination 2, destination 1 a temporary
+//     …_POST, …_POST_PSMASK          source 0 + source 1 − source 2, with a temporary as
+//                                    destination 1. That destination 2 is the last source of the
+//                                    add, source 2 of the allocation
 #pragma once
 
 #include "dovr3d/compiler/lir/channel_serial/alu_vorn6.h"

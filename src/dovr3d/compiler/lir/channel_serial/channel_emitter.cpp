@@ -29,7 +29,10 @@ CChannelEmitter::CChannelEmitter(
     CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction)
     : CNativeEmitter(context, instruction), instruction_(instruction) {
     const uint32_t width = instruction.GetSimdWidth();
-    if (width != 1 && width != kHalf && width != 2 * kHalf)
+    const bool hasWidth = width == 1 || width == kHalf || width == 2 * kHalf;
+    // A payload that takes more registers than are named.
+    const SPassState& state = instruction.passState;
+    if (!hasWidth || state.writesPayload > std::size(state.payloadRegisters))
         Follow(kInvalidRequest);
 }
 
@@ -58,9 +61,17 @@ SNativeOperand CChannelEmitter::GetResultPlace(
     const SPassState& state = instruction_.passState;
     const SNativeOperand place = state.writesAccumulator ? GetAccumulator(type, half)
                                  : state.writesPayload
-                                     ? GetPayload(state.payloadRegisters[half], type)
+                                     ? GetPayload(GetPayloadRegister(destination, half), type)
                                      : GetDestination(destination, half).As(type);
     return place.WithStride(GetStride(type));
+}
+
+// The payload's registers count on from one destination to the next.
+uint32_t CChannelEmitter::GetPayloadRegister(uint32_t destination, uint32_t half) const {
+    const auto& registers = instruction_.passState.payloadRegisters;
+    const uint32_t halves = instruction_.GetSimdWidth() > kHalf ? 2 : 1;
+    const uint32_t position = destination * halves + half;
+    return position < std::size(registers) ? registers[position] : 0;
 }
 
 SNativeOperand CChannelEmitter::GetAccumulator(EUType type, uint32_t half) {
@@ -69,7 +80,8 @@ SNativeOperand CChannelEmitter::GetAccumulator(EUType type, uint32_t half) {
 
 bool CChannelEmitter::AreResultsAdjacent() const {
     const SPassState& state = instruction_.passState;
-    return !state.writesPayload || state.payloadRegisters[1] == state.payloadRegisters[0] + 1;
+    return instruction_.GetSimdWidth() <= kHalf || !state.writesPayload ||
+           state.payloadRegisters[1] == state.payloadRegisters[0] + 1;
 }
 
 CNativeEmitter::SExecution CChannelEmitter::GetWhole() const {

@@ -20,10 +20,11 @@ public:
     SNativeOperand GetResultPlace(uint32_t destination, EUType type, uint32_t half = 0) const;
     static SNativeOperand GetAccumulator(EUType type, uint32_t half = 0);
     // In the header of a pixel thread: a bit for each pixel that is still drawn.
-    SNativeOperand GetPixelMask(uint32_t reg) const {
+    static constexpr SNativeOperand GetPixelMask(const SNativeOperand& header) {
         constexpr uint32_t kMaskWord = 14;
-        return GetRegister(reg, EUType::UW).Skip(kMaskWord);
+        return header.As(EUType::UW).Skip(kMaskWord);
     }
+    SNativeOperand GetPixelMask(uint32_t reg) const { return GetPixelMask(GetRegister(reg)); }
     // Whether an instruction for all channels can write the result.
     bool AreResultsAdjacent() const;
 
@@ -49,6 +50,8 @@ public:
 
 private:
     static constexpr uint32_t kHalf = 8;
+
+    uint32_t GetPayloadRegister(uint32_t destination, uint32_t half) const;
 
     const CVorn4LIRInstruction& instruction_;
 };

@@ -1,16 +1,14 @@
 // Compares two values of pixel and compute shaders in each channel.
 //
-//     FCMP … UBCMP              write a flag, fixed destination 0, and may write a register too:
-//                               all ones where the comparison holds, else 0
-//     DISCARD_FCMP … _UCMP      drop the pixels for which it holds. Source 2 is the register with
-//     the
-//                               pixel mask, destination 0 the one with the new mask, fixed
-//                               destination 0 a flag to work with
-//     DISCARD_KILLPIX           drops the pixels that the sampler has killed: source 0 is the pixel
-//                               mask, source 1 the mask of those that stay
-//     DISCARD_KILLPIX_PREDICATED   drops the pixels where the predicate, fixed source 1, holds and
-//     the
-//                               flag in fixed source 0 does not; source 0 is the pixel mask
+//     FCMP … UBCMP               write a flag, fixed destination 0, and may write a register too:
+//                                all ones where the comparison holds, else 0
+//     DISCARD_FCMP … _UCMP       drop the pixels for which it holds. Source 2 has the pixel mask,
+//                                destination 0 gets the new one, fixed destination 0 is a flag to
+//                                work with
+//     DISCARD_KILLPIX            drops what the sampler has killed: source 0 has the pixel mask,
+//                                source 1 a mask of those that stay
+//     DISCARD_KILLPIX_PREDICATED drops where the predicate, fixed source 1, holds and fixed source
+//                                0 does not; source 0 has the pixel mask
 //
 // The last two have a register to work with as destination 1. An immediate is source 1.
 //
@@ -42,6 +40,7 @@ public:
     bool IsComparison() const override;
     bool IsDiscard() const override;
     bool IsCommutative() const override;
+    bool ClobbersAccumulator() const override { return false; }
     bool IsPlainComputation() const override;
     bool HasSourceDestinationConflict() const override;
     bool HasExtraWrittenSlots() const override;

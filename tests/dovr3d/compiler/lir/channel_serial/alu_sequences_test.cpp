@@ -122,6 +122,14 @@ TEST_P(AluSequenceTest, JoinsPixelMasks) {
         EXPECT_EQ(CountNative(emission, {instruction.get()}), test.count);
         ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));
         EXPECT_EQ(emission.machine.Get<uint16_t>(eu::R(kFirstResult)), expected);
+
+        if (generation != kGeneration6)
+            continue;
+        instruction->passState.writesPayload = 1;
+        instruction->passState.payloadRegisters[0] = 4;
+        instruction->RemoveWrittenRegister(0);
+        ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));
+        EXPECT_EQ(emission.machine.Get<uint16_t>(eu::M(4)), expected) << "into a message";
     }
 }
 

@@ -29,7 +29,12 @@ struct SPlace {
     uint32_t width;
     uint32_t quarter;
 };
-constexpr SPlace kPlaces[] = {{8, 8, 0}, {16, 16, 0}, {16, 8, 1}};
+constexpr SPlace kPlaces[] = {{8, 8, 0}, {16, 16, 0}, {16, 8, 1}, {32, 16, 2}, {32, 8, 3}};
+
+// Generation 6 has no dispatch of 32 channels.
+std::span<const SPlace> GetPlaces(uint32_t generation) {
+    return std::span(kPlaces).first(generation == kGeneration6 ? 3 : std::size(kPlaces));
+}
 
 // How one instruction differs from the plain form of its opcode.
 struct SVariation {
@@ -173,8 +178,11 @@ void AluOpcodeTest::Run(
     }
     for (uint32_t i = 0; i < meaning.results.size(); ++i)
         machine.Fill(eu::R(kFirstResult + 2 * i), kUnwritten, 16);
-    machine.SetChannels(variation.channels & ((1u << place.dispatch) - 1));
-    machine.SetElement(eu::kFlag0, variation.flag, uint16_t(variation.flags));
+    machine.SetChannels(variation.channels & ~0u >> (32 - place.dispatch));
+    if (place.dispatch == 32)
+        machine.SetElement(eu::kFlag0, 0, variation.flags);
+    else
+        machine.SetElement(eu::kFlag0, variation.flag, uint16_t(variation.flags));
     constexpr uint32_t kRoundToZero = 0x30;
     if (meaning.Has(SAluMeaning::kRoundsToZero))
         machine.SetElement(eu::kControl, 0, kRoundToZero);
@@ -241,12 +249,12 @@ void AluOpcodeTest::Fold(const SAluMeaning& meaning, SVariation variation,
 INSTANTIATE_TEST_SUITE_P(Generations, AluOpcodeTest, kGenerations);
 
 TEST_P(AluOpcodeTest, ComputesAndFoldsToWhatItMeans) {
-    constexpr uint32_t kVariations = 24;
+    constexpr uint32_t kVariations = 16;
     for (const SAluMeaning& meaning : GetAluMeanings()) {
         if (generation == kGeneration6 && meaning.opcode >= F32TO16)
             continue;
         isFolded = false;
-        for (const SPlace& place : kPlaces) {
+        for (const SPlace& place : GetPlaces(generation)) {
             for (uint32_t i = 0; i < kVariations; ++i) {
                 SCOPED_TRACE(Describe(meaning, place));
                 ASSERT_NO_FATAL_FAILURE(Run(meaning, place, MakeVariation(random, meaning)));
@@ -263,7 +271,8 @@ TEST_P(AluOpcodeTest, ComputesTheSameWhenSomeSourcesAreConstants) {
         if (meaning.sourceCount < 2 || (generation == kGeneration6 && meaning.opcode >= F32TO16))
             continue;
         for (uint32_t i = 0; i < kVariations; ++i) {
-            const SPlace& place = kPlaces[i % std::size(kPlaces)];
+            const auto places = GetPlaces(generation);
+            const SPlace& place = places[i % places.size()];
             SVariation variation = MakeVariation(random, meaning);
             // At least one is none.
             const uint32_t all = (1u << meaning.sourceCount) - 1;

@@ -1,0 +1,123 @@
+#include "dovr3d/compiler/lir/channel_serial/double_join_split.h"
+
+#include "dovr3d/compiler/lir/channel_serial/double_emitter.h"
+#include "dovr3d/compiler/lir/value_numbering_keys.h"
+
+namespace Dovr3D {
+
+namespace {
+
+uint32_t FillKey(const CVorn4LIRInstruction& instruction, SDoubleHalvesValueNumberingHashKey& key) {
+    if (instruction.GetSourceCount() > key.kSources ||
+        !FillKeyField(key.readRegisters, instruction.ReadRegisters()))
+        return kInvalidRequest;
+    for (uint32_t i = 0; i < instruction.GetSourceCount(); ++i) {
+        const SReadSlot& source = instruction.Source(i);
+        key.scalarSources |= uint32_t{source.isScalar} << i;
+        key.subRegisters[i] = source.subRegister;
+        key.registerCounts[i] = source.count;
+        if (instruction.IsImmediate(i))
+            key.immediates[i] = instruction.GetImmediate(i);
+    }
+    key.opcode = instruction.GetOpcode();
+    return kSuccess;
+}
+
+} // namespace
+
+// ---- Join
+
+uint32_t CVorn7CSJoinDPInstruction::Create(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
+    const SDoubleHalves& counts, CVorn7CSJoinDPInstruction*& out) {
+    out = nullptr;
+    if (!HasDoubles(descriptor.renderCoreGeneration))
+        return kInvalidRequest;
+    return CreateInstruction(out, pool, opcode, simdWidth, counts);
+}
+
+uint32_t CVorn7CSJoinDPInstruction::SetUpOperands() {
+    if (!Is(EAluOpcode::JOIN_DP))
+        return kInvalidRequest;
+    const uint32_t result =
+        AllocateOperandTables({.sources = 2, .destinations = 1, .immediates = 2});
+    if (!Succeeded(result))
+        return result;
+    SetSourceRegisterCount(0, counts_.sourceRegisters);
+    SetSourceRegisterCount(1, counts_.sourceRegisters);
+    SetDestinationRegisterCount(0, counts_.destinationRegisters);
+    return AllocateRegisterArrays();
+}
+
+uint32_t CVorn7CSJoinDPInstruction::GetWrittenSlotPartition(uint32_t) const {
+    return kWholePlacement;
+}
+
+uint32_t CVorn7CSJoinDPInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const {
+    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(key);
+    return Succeeded(result)
+               ? FillKey(*this, static_cast<SVorn7CSJoinDPValueNumberingHashKey&>(key))
+               : result;
+}
+
+uint32_t CVorn7CSJoinDPInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
+    constexpr uint32_t kPerRegister = 4;
+    CDoubleEmitter emitter(context, *this);
+    // As doublewords: a move of doubles may take denormals for zeros.
+    for (const uint32_t index : {0u, 1u}) {
+        for (const uint32_t half : {0u, 1u}) {
+            const SNativeOperand values = emitter.GetSource(half);
+            const bool isSame = Source(half).isScalar || values.IsImmediate();
+            emitter.Move({.channels = kPerRegister, .isSecondNibble = index == 1},
+                emitter.GetDestination(0, index).Skip(half).WithStride(2),
+                isSame ? values : values.Skip(kPerRegister * index));
+        }
+    }
+    return emitter.GetResult();
+}
+
+// ---- Split
+
+uint32_t CVorn7CSSplitDPInstruction::Create(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
+    const SDoubleHalves& counts, CVorn7CSSplitDPInstruction*& out) {
+    out = nullptr;
+    if (!HasDoubles(descriptor.renderCoreGeneration))
+        return kInvalidRequest;
+    return CreateInstruction(out, pool, opcode, simdWidth, counts);
+}
+
+uint32_t CVorn7CSSplitDPInstruction::SetUpOperands() {
+    if (!Is(EAluOpcode::SPLIT_DP))
+        return kInvalidRequest;
+    const uint32_t result =
+        AllocateOperandTables({.sources = 1, .destinations = 2, .immediates = 1});
+    if (!Succeeded(result))
+        return result;
+    SetSourceRegisterCount(0, counts_.sourceRegisters);
+    SetDestinationRegisterCount(0, counts_.destinationRegisters);
+    SetDestinationRegisterCount(1, counts_.destinationRegisters);
+    return AllocateRegisterArrays();
+}
+
+uint32_t CVorn7CSSplitDPInstruction::GetWrittenSlotPartition(uint32_t) const {
+    return GetQuarter() > 3 ? kWholePlacement : kQuarterPlacement + GetQuarter();
+}
+
+uint32_t CVorn7CSSplitDPInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const {
+    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(key);
+    return Succeeded(result)
+               ? FillKey(*this, static_cast<SVorn7CSSplitDPValueNumberingHashKey&>(key))
+               : result;
+}
+
+uint32_t CVorn7CSSplitDPInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
+    CDoubleEmitter emitter(context, *this);
+    for (const uint32_t half : {0u, 1u}) {
+        emitter.Move({}, emitter.GetDestination(half),
+            emitter.GetRegister(SourceRegisters(0)[0]).Skip(half).In(kHalvesOfDoubles));
+    }
+    return emitter.GetResult();
+}
+
+} // namespace Dovr3D
