@@ -25,7 +25,8 @@ class IShaderDecomposer;
 class CVorn4KernelFunction : public Ktl::CObject<CAllocator> {
 public:
     using CRegisterSet = Ktl::CBitSet<CAllocator>;
-    using CRegisterMap = Ktl::CArray<int32_t, CAllocator>;
+    using CRegisterMap = Ktl::CArray<uint32_t, CAllocator>;
+    using CFunctionArray = Ktl::CDynamicArray<CVorn4KernelFunction*, CAllocator>;
 
     // `function` is null for a kernel without functions.
     static uint32_t Create(CVorn4KernelFunctionList& owner, CShaderFunction* function,
@@ -40,6 +41,9 @@ public:
     bool IsRecursive() const;
     uint32_t GetCallSiteCount() const;
     uint32_t GetInstructionCount() const;
+    // The functions that this one calls, each once. Those behind an interface are part of this one
+    // and not listed, but the functions that they call are. Answers a result word.
+    uint32_t GetCallees(CFunctionArray& callees) const;
 
     // By register number. "Leading" registers are those of fixed operands: flags.
     struct SRegisterUse {
@@ -67,7 +71,8 @@ public:
     SRegisterUse registers;
 
     // From a register to its name at the function's exit, while SSA form is built; null at other
-    // times.
+    // times. At first no register has one.
+    static constexpr uint32_t kNoRegister = 0xFFFFFFFF;
     uint32_t CreateRegisterMap(uint32_t registerCount);
     void ReleaseRegisterMap();
     CRegisterMap* GetRegisterMap() const { return registerMap_; }
@@ -80,7 +85,8 @@ public:
     // ---- Whole-kernel steps. Each answers a result word.
 
     uint32_t ComputeRegisterUsage(uint32_t registerCount);
-    uint32_t AccumulateCalleeRegisterUsage();
+    // Adds what the callees use; sets `changed` when that was news.
+    uint32_t AccumulateCalleeRegisterUsage(bool& changed);
     void ClearMustWriteSets();
     uint32_t ResizeMustWriteSet(uint32_t registerCount);
     void ClearLiveSets();

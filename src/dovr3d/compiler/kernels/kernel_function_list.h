@@ -16,27 +16,20 @@
 #include "dovr3d/compiler/kernels/compile_flags.h"
 #include "dovr3d/compiler/lir/lir_pool.h"
 #include "services/platform_descriptor.h"
+#include "services/result.h"
 
 namespace Dovr3D {
 
 class CShader;
+class CShaderFunction;
 class CVorn4CodeGeneratorContext;
 class CVorn4EURegisterAllocator;
 class CVorn4KernelFunction;
 class CVorn4ShaderSymbolTable;
 class CVorn4SSAMappingTable;
 class IShaderDecomposer;
+enum class EShaderStage : uint32_t;
 struct SKernelCaps;
-
-// The stage codes of shaders.
-enum class EShaderStage : uint32_t {
-    Vertex = 0,
-    Geometry = 1,
-    Pixel = 2,
-    Hull = 3,
-    Domain = 4,
-    Compute = 5
-};
 
 class CVorn4KernelFunctionList : public Ktl::CObject<CAllocator> {
 public:
@@ -80,6 +73,16 @@ public:
 
     // The main program first; null where a function was not compiled.
     Ktl::CArray<CVorn4KernelFunction*, CAllocator>& GetFunctions() { return functions_; }
+    // Those that there are, until a visit doesn't succeed. Answers a result word, as each visit.
+    template <class Visit>
+    uint32_t ForEachFunction(Visit visit) {
+        for (CVorn4KernelFunction* function : functions_) {
+            const uint32_t result = function ? visit(*function) : kSuccess;
+            if (!Succeeded(result))
+                return result;
+        }
+        return kSuccess;
+    }
     CVorn4KernelFunction* GetMainFunction() const;
     // The target of an ordinary call; never the main program.
     CVorn4KernelFunction* GetKernelFunctionById(uint32_t id) const;
@@ -97,6 +100,9 @@ private:
     CVorn4KernelFunctionList(
         const SPlatformDescriptor& descriptor, CShader* shader, const SKernelCompileFlags& flags);
     uint32_t Initialize(IShaderDecomposer& decomposer);
+    uint32_t AddFunction(
+        CShaderFunction* function, uint32_t position, IShaderDecomposer& decomposer);
+    uint32_t CompileInterfaceBodies(IShaderDecomposer& decomposer);
 
     SPlatformDescriptor descriptor_;
     CShader* shader_;

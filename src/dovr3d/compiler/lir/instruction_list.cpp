@@ -15,6 +15,11 @@ uint32_t CVorn4LIRInstructionList::Create(
     return kSuccess;
 }
 
+CVorn4LIRInstructionList::~CVorn4LIRInstructionList() {
+    for (CVorn4LIRInstruction* instruction : instructions_)
+        instruction->Release();
+}
+
 uint32_t CVorn4LIRInstructionList::Append(CVorn4LIRInstruction* instruction) {
     if (instructions_.Append(instruction))
         return kSuccess;

@@ -1,8 +1,7 @@
 // The instructions of one kernel function, in program order, as the translators write them. The
-// control-flow graph takes them over from here.
+// control-flow graph is built from here.
 //
-// The list takes over the first reference of whatever is appended, but gives none back when it
-// ends: by then the passes have released what they removed, and the rest goes with the pool.
+// The list takes over the first reference of whatever is appended and gives it back when it ends.
 #pragma once
 
 #include <cstdint>
@@ -19,6 +18,7 @@ class CVorn4LIRInstruction;
 class CVorn4LIRInstructionList : public Ktl::CObject<CAllocator> {
 public:
     static uint32_t Create(CMultiPoolAllocator& pool, CVorn4LIRInstructionList*& out);
+    ~CVorn4LIRInstructionList() override;
 
     // Where the list's instructions are made.
     CMultiPoolAllocator& GetPool() const { return pool_; }

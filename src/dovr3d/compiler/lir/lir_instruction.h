@@ -73,7 +73,15 @@ enum EPlacementCode : uint32_t {
     kHalfPlacement = 2,
     kQuarterPlacement = 4,
     kDoublePrecisionPlacement = 8,
+    // Added for a payload that begins with a header: its registers belong to no channel.
+    kOneHeaderRegister = 16,
+    kTwoHeaderRegisters = 32,
 };
+inline constexpr uint32_t kHeaderPlacements = kOneHeaderRegister | kTwoHeaderRegisters;
+
+constexpr uint32_t GetHeaderLength(uint32_t placement) {
+    return placement & kOneHeaderRegister ? 1 : placement & kTwoHeaderRegisters ? 2 : 0;
+}
 
 struct SReadSlot {
     uint32_t offset = 0; // of its first register among all registers read
@@ -157,6 +165,9 @@ public:
     // How many of the last sources, and of the last fixed ones, AddPartialWriteSources added.
     uint32_t GetAddedSourceCount() const { return addedSourceCount_; }
     uint32_t GetAddedFixedSourceCount() const { return addedFixedSourceCount_; }
+    // The added source that reads what the destination held before; null when there is none.
+    SReadSlot* FindOldValue(uint32_t destination);
+    SReadSlot* FindFixedOldValue(uint32_t destination);
 
     SReadSlot& Source(uint32_t source) { return readSlots_[fixedSourceCount_ + source]; }
     const SReadSlot& Source(uint32_t source) const {

@@ -227,6 +227,21 @@ void CVorn4LIRInstruction::AddPartialWriteSources() {
     }
 }
 
+SReadSlot* CVorn4LIRInstruction::FindOldValue(uint32_t destination) {
+    if (!addedSourceCount_ || IsFixedRegisterWrittenSlot(destination))
+        return nullptr;
+    uint32_t source = sourceCount_ - addedSourceCount_;
+    for (uint32_t i = 0; i < destination; ++i)
+        source += !IsFixedRegisterWrittenSlot(i);
+    return source < sourceCount_ ? &Source(source) : nullptr;
+}
+
+SReadSlot* CVorn4LIRInstruction::FindFixedOldValue(uint32_t destination) {
+    return destination < addedFixedSourceCount_
+               ? &readSlots_[fixedSourceCount_ - addedFixedSourceCount_ + destination]
+               : nullptr;
+}
+
 uint32_t CVorn4LIRInstruction::AddToSSAMappingTable(CVorn4SSAMappingTable& table) {
     if (!table.IsActive())
         return kSuccess;

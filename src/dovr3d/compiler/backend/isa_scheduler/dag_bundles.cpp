@@ -1,150 +1,13 @@
 // Which instructions of a block stay side by side.
 
-#include <array>
+#include <algorithm>
 
-#include "dovr3d/compiler/backend/eu/instruction_decoder.h"
+#include "dovr3d/compiler/backend/isa_scheduler/bundle_results.h"
 #include "dovr3d/compiler/backend/isa_scheduler/dependence_dag.h"
-#include "dovr3d/compiler/backend/isa_scheduler/operand_presence_table.h"
 
 namespace Dovr3D::ISAScheduler {
 
 namespace {
-
-// The parts of registers that the instructions of a bundle write, to find out whether another one
-// must wait for them.
-class CBundleResults {
-public:
-    CBundleResults(CVorn6EUInstructionDecoder& decoder, uint32_t generation)
-        : decoder_(decoder), operands_(GetOperandPresence(generation)) {}
-
-    void Add(const CInstInfo& instruction);
-    bool Touches(const CInstInfo& instruction) const;
-
-private:
-    // A register has sixteen lanes. A message takes and fills whole registers, which count apart:
-    // they are met by register, not by lane.
-    static constexpr uint32_t kAllLanes = 0xFFFF;
-    static constexpr uint32_t kMessage = 0x10000;
-
-    struct SFootprint {
-        uint32_t slot = 0;
-        uint32_t lanes = 0;
-        uint32_t nextLanes = 0; // in the register behind
-    };
-
-    static bool IsRegister(const SRegisterAccess& access) {
-        return access.range.registerClass == ERegisterClass::General ||
-               access.range.registerClass == ERegisterClass::Message;
-    }
-    static uint32_t SpreadComponents(uint32_t components);
-    SFootprint GetFootprint(const SEUInstruction& instruction, EURegisterFile file, uint32_t number,
-        uint32_t lanes) const;
-    SFootprint GetDestination(const SEUInstruction& instruction) const;
-    SFootprint GetSource(const SEUInstruction& instruction, uint32_t source) const;
-    bool Meets(const SFootprint& footprint) const {
-        return (lanes_[footprint.slot] & footprint.lanes) ||
-               (lanes_[footprint.slot + 1] & footprint.nextLanes);
-    }
-
-    CVorn6EUInstructionDecoder& decoder_;
-    const COperandPresence& operands_;
-    std::array<uint32_t, kSlotCount + 1> lanes_{};
-};
-
-uint32_t CBundleResults::SpreadComponents(uint32_t components) {
-    uint32_t lanes = 0;
-    for (uint32_t component = 0; component < 4; ++component)
-        lanes |= (components >> component & 1) * 0xF << 4 * component;
-    return lanes;
-}
-
-CBundleResults::SFootprint CBundleResults::GetFootprint(
-    const SEUInstruction& instruction, EURegisterFile file, uint32_t number, uint32_t lanes) const {
-    constexpr uint32_t kSixteenChannels = 4;
-    const bool fillsTwo = !instruction.Get(EUField::kAccessMode) &&
-                          instruction.Get(EUField::kExecutionSize) == kSixteenChannels;
-    const auto make = [&](ERegisterClass registerClass, uint32_t index) -> SFootprint {
-        const SRegisterRange range = MakeRange(registerClass, index, 1);
-        if (!range.count)
-            return {};
-        return {range.firstSlot, lanes, fillsTwo ? kAllLanes : 0};
-    };
-    constexpr uint32_t kMessageNumbers = 0x7F;
-    constexpr uint32_t kKindShift = 4;
-    switch (file) {
-    case EURegisterFile::General:
-        return make(ERegisterClass::General, number);
-    case EURegisterFile::Message:
-        return make(ERegisterClass::Message, number & kMessageNumbers);
-    case EURegisterFile::Architecture:
-        if ((number & EURegister::kKindMask) == EURegister::kNull ||
-            (number & EURegister::kKindMask) == EURegister::kAccumulator)
-            return {};
-        return make(ERegisterClass::OtherArchitecture, number >> kKindShift);
-    default:
-        return {};
-    }
-}
-
-CBundleResults::SFootprint CBundleResults::GetDestination(const SEUInstruction& instruction) const {
-    if (decoder_.IsThreeSourceMode())
-        return GetFootprint(instruction, decoder_.GetDestinationRegisterFile(),
-            decoder_.GetThreeSourceDestinationRegister(),
-            SpreadComponents(decoder_.GetThreeSourceWriteMask()));
-    const uint32_t lanes = instruction.Get(EUField::kAccessMode)
-                               ? SpreadComponents(instruction.Get(EUField::kDestinationWriteMask))
-                               : kAllLanes;
-    return GetFootprint(instruction, decoder_.GetDestinationRegisterFile(),
-        instruction.Get(EUField::kDestinationRegister), lanes);
-}
-
-CBundleResults::SFootprint CBundleResults::GetSource(
-    const SEUInstruction& instruction, uint32_t source) const {
-    uint32_t lanes = kAllLanes;
-    if (instruction.Get(EUField::kAccessMode)) {
-        const uint32_t swizzle = instruction.Get(EUField::kSourceSwizzleXY[source]) |
-                                 instruction.Get(EUField::kSourceSwizzleZW[source]) << 4;
-        const uint32_t written = instruction.Get(EUField::kDestinationWriteMask);
-        uint32_t components = 0;
-        for (uint32_t channel = 0; channel < 4; ++channel)
-            components |= (written >> channel & 1) << (swizzle >> 2 * channel & 3);
-        lanes = SpreadComponents(components);
-    }
-    return GetFootprint(instruction, decoder_.GetSourceRegisterFile(source),
-        instruction.Get(EUField::kSourceRegister[source]), lanes);
-}
-
-void CBundleResults::Add(const CInstInfo& instruction) {
-    if (!instruction.IsSend()) {
-        decoder_.Attach(instruction.GetInstruction());
-        const SFootprint written = GetDestination(instruction.GetInstruction());
-        lanes_[written.slot] |= written.lanes;
-        lanes_[written.slot + 1] |= written.nextLanes;
-        return;
-    }
-    for (const SRegisterAccess& access : instruction.GetAccesses()) {
-        if (!IsRegister(access) || access.access == EAccess::Read)
-            continue;
-        for (uint32_t i = 0; i < access.range.count; ++i)
-            lanes_[access.range.firstSlot + i] |= kMessage;
-    }
-}
-
-// Of one that reads the accumulator, which neither a send nor an instruction with three sources
-// can.
-bool CBundleResults::Touches(const CInstInfo& instruction) const {
-    for (const SRegisterAccess& access : instruction.GetAccesses()) {
-        for (uint32_t i = 0; IsRegister(access) && i < access.range.count; ++i) {
-            if (lanes_[access.range.firstSlot + i * access.range.step] & kMessage)
-                return true;
-        }
-    }
-    const SEUInstruction& fields = instruction.GetInstruction();
-    decoder_.Attach(fields);
-    const uint8_t operands = operands_[fields.Get(EUField::kOpcode)];
-    return Meets(GetDestination(fields)) || Meets(GetSource(fields, 0)) ||
-           (operands & kSource1 && Meets(GetSource(fields, 1)));
-}
 
 bool HasDependencyHint(const CInstInfo& instruction, EUDependencyControl hint) {
     return instruction.GetInstruction().Get(EUField::kDependencyControl) &
@@ -187,35 +50,21 @@ bool ComputesDescriptor(const CInstInfo& instruction, bool isFirst) {
 
 } // namespace
 
-bool CDependenceDAG::FormNode(uint32_t first) {
-    if (!nodes_.Append({.first = first,
-            .count = 0,
-            .bundle = EBundleKind::None,
-            .barrier = EBarrier::None,
-            .occupancy = 0,
-            .firstEdge = 0,
-            .edgeCount = 0,
-            .newestIncomingEdge = kNone,
-            .predecessorCount = 0,
-            .height = 0,
-            .releaseCycle = 0,
-            .emittedCycle = 0,
-            .scheduledCycle = 0}))
-        return false;
+uint32_t CDependenceDAG::FormNode(uint32_t first) {
+    nodes_.Append({.first = first});
     SDagNode& node = nodes_[nodes_.GetSize() - 1];
     AddInstruction(node, EBundleKind::None);
-    if (!instructions_[first].IsAnalyzable())
-        return true;
-    if (instructions_[first].WritesAccumulator()) {
+    const CInstInfo& instruction = instructions_[first];
+    if (instruction.IsAnalyzable() && instruction.WritesAccumulator()) {
         FormAccBundle(node);
-        return true;
+    } else if (instruction.IsAnalyzable()) {
+        FormWawBundle(node);
+        if (node.count == 1)
+            FormA0SendBundle(node);
+        if (node.count == 1)
+            FormAtomicSendBundle(node);
     }
-    FormWawBundle(node);
-    if (node.count == 1)
-        FormA0SendBundle(node);
-    if (node.count == 1)
-        FormAtomicSendBundle(node);
-    return true;
+    return node.GetEnd();
 }
 
 // Adds the instruction that follows those of the node.

@@ -17,17 +17,15 @@ uint32_t CDependenceDAG::Build(std::span<const SEUInstruction> block) {
 
     if (const uint32_t result = AnalyzeInstructions(block); !Succeeded(result))
         return result;
-    for (uint32_t i = 0; i < instructions_.GetSize(); i = nodes_[nodes_.GetSize() - 1].GetEnd()) {
-        if (!FormNode(i))
-            return kOutOfMemory;
-    }
+    for (uint32_t i = 0; i < instructions_.GetSize();)
+        i = FormNode(i);
     BuildEdges();
     return isOutOfMemory_ ? kOutOfMemory : kSuccess;
 }
 
 uint32_t CDependenceDAG::AnalyzeInstructions(std::span<const SEUInstruction> block) {
     const auto count = static_cast<uint32_t>(block.size());
-    if (!instructions_.Resize(count))
+    if (!instructions_.Resize(count) || !nodes_.Reserve(count))
         return kOutOfMemory;
     for (uint32_t i = 0; i < count; ++i) {
         CInstInfo& instruction = instructions_[i];
@@ -60,7 +58,7 @@ void CDependenceDAG::BuildEdges() {
         const auto instructions =
             std::span(instructions_.begin() + current_->first, current_->count);
         for (const CInstInfo& instruction : instructions)
-            AddDependencies(instruction);
+            AddDependencies(number, instruction);
         for (const CInstInfo& instruction : instructions)
             UpdateRegisterState(number, instruction);
     }
@@ -86,7 +84,7 @@ CDependenceDAG::SRegisterState& CDependenceDAG::GetState(uint32_t slot) {
     return state;
 }
 
-void CDependenceDAG::AddDependencies(const CInstInfo& instruction) {
+void CDependenceDAG::AddDependencies(uint32_t node, const CInstInfo& instruction) {
     for (const SRegisterAccess& access : instruction.GetAccesses()) {
         const SRegisterRange& range = access.range;
         const bool isMemory = range.registerClass == ERegisterClass::Memory;
@@ -97,12 +95,15 @@ void CDependenceDAG::AddDependencies(const CInstInfo& instruction) {
         };
         for (uint32_t i = 0; i < range.count; ++i) {
             const uint32_t slot = range.firstSlot + i * range.step;
-            const SRegisterState& state = GetState(slot);
+            SRegisterState& state = GetState(slot);
             if (access.access != EAccess::Write) {
                 if (state.writer != kNone)
                     link(state.writer, EEdgeKind::WriteAfterRead, slot);
                 continue;
             }
+            if (state.linkedWriter == node)
+                continue;
+            state.linkedWriter = node;
             for (uint32_t reader = state.readers; reader != kNone; reader = readers_[reader].next)
                 link(readers_[reader].node, EEdgeKind::ReadAfterWrite, slot);
             if (state.writer != kNone)
@@ -139,16 +140,16 @@ void CDependenceDAG::UpdateRegisterState(uint32_t node, const CInstInfo& instruc
 
 void CDependenceDAG::AddEdge(
     uint32_t later, EEdgeKind kind, uint32_t latency, ERegisterClass registerClass, uint32_t slot) {
+    // A node's edges are made in one go: if the later node has one from here, it is the newest.
     SDagNode& laterNode = nodes_[later];
-    // The last edge to the later node comes from this one, or there is none between them yet.
-    const bool isNeighbour = laterNode.newestIncomingEdge != kNone &&
-                             laterNode.newestIncomingEdge >= current_->firstEdge;
-    const uint32_t sibling = isNeighbour ? laterNode.newestIncomingEdge : kNone;
+    const uint32_t newest = laterNode.newestIncomingEdge;
+    const uint32_t sibling = newest != kNone && newest >= current_->firstEdge ? newest : kNone;
+    const auto isSame = [&](const SEdge& other) {
+        return other.kind == kind && other.registerClass == registerClass;
+    };
     uint32_t edge = sibling;
-    while (
-        edge != kNone && (edges_[edge].kind != kind || edges_[edge].registerClass != registerClass))
+    while (edge != kNone && !isSame(edges_[edge]))
         edge = edges_[edge].sibling;
-
     if (edge == kNone) {
         edge = edges_.GetSize();
         if (!edges_.Append({later, sibling, static_cast<uint16_t>(latency), kind, registerClass}) ||

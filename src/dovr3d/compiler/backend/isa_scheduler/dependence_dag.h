@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <span>
 
+#include "dovr3d/compiler/backend/isa_scheduler/dag_node.h"
 #include "dovr3d/compiler/backend/isa_scheduler/instruction_info.h"
 #include "dovr3d/compiler/backend/isa_scheduler/issue_timeline.h"
 #include "dovr3d/compiler/backend/isa_scheduler/machine_model.h"
@@ -23,55 +24,6 @@ namespace Dovr3D {
 class CVorn6EUInstructionDecoder;
 
 namespace ISAScheduler {
-
-// Why instructions form one node.
-enum class EBundleKind : uint8_t {
-    None,
-    // From a writer of the accumulator to the last reader of what it wrote.
-    Accumulator,
-    // A register that two instructions write without the second waiting for the first.
-    WriteAfterWrite,
-    // A message whose descriptor is computed in the address register.
-    AddressedSend,
-    AtomicSend,
-};
-
-struct SEdge {
-    uint32_t later; // node
-    // The edge made before it between the same nodes, if any.
-    uint32_t sibling;
-    uint16_t latency;
-    EEdgeKind kind;
-    ERegisterClass registerClass;
-};
-
-// The registers behind an edge, one bit each.
-using CEdgeRegisters = std::array<uint32_t, 5>;
-
-struct SDagNode {
-    // Instructions of the block, in their order.
-    uint32_t first;
-    uint32_t count;
-    EBundleKind bundle;
-    EBarrier barrier;
-    uint32_t occupancy; // cycles until the next node can issue
-
-    // Edges to later nodes stand side by side.
-    uint32_t firstEdge;
-    uint32_t edgeCount;
-    // The last edge made from an earlier node.
-    uint32_t newestIncomingEdge;
-    uint32_t predecessorCount; // of edges; while scheduling, of those whose node is not placed yet
-
-    // Cycles from here to the end of the block along the slowest path.
-    uint32_t height;
-    // When everything that the node waits for is there.
-    uint32_t releaseCycle;
-    uint32_t emittedCycle;
-    uint32_t scheduledCycle;
-
-    uint32_t GetEnd() const { return first + count; }
-};
 
 class CDependenceDAG {
 public:
@@ -116,6 +68,8 @@ private:
         uint32_t region = 0; // stale unless it is the current one
         uint32_t writer = kNone;
         uint32_t readers = kNone; // up to the writer; an entry of readers_
+        // The last node that has its edges as a writer.
+        uint32_t linkedWriter = kNone;
     };
     struct SReader {
         uint32_t node;
@@ -141,7 +95,8 @@ private:
     uint32_t AnalyzeInstructions(std::span<const SEUInstruction> block);
 
     // ---- Nodes
-    bool FormNode(uint32_t first);
+    // Answers the instruction behind the node.
+    uint32_t FormNode(uint32_t first);
     void AddInstruction(SDagNode& node, EBundleKind bundle);
     void FormAccBundle(SDagNode& node);
     void FormWawBundle(SDagNode& node);
@@ -151,7 +106,7 @@ private:
     // ---- Edges. The walk goes from the last node to the first.
     void BuildEdges();
     void AddBarrierEdges(uint32_t node, uint32_t end);
-    void AddDependencies(const CInstInfo& instruction);
+    void AddDependencies(uint32_t node, const CInstInfo& instruction);
     void UpdateRegisterState(uint32_t node, const CInstInfo& instruction);
     void AddEdge(uint32_t later, EEdgeKind kind, uint32_t latency, ERegisterClass registerClass,
         uint32_t slot);

@@ -38,7 +38,8 @@ public:
         : info_(info), instruction_(info.GetInstruction()), decoder_(decoder),
           generation_(generation), channels_(info.GetChannels()),
           registers_(std::max(channels_ / kChannelsPerRegister, 1u)),
-          isAlign16_(Get(EUField::kAccessMode)) {}
+          isAlign16_(Get(EUField::kAccessMode)),
+          isPaired_((isAlign16_ || generation != kGeneration7_5) && HasDoubles()) {}
 
     void ReadTwoSources(uint8_t operands);
     void ReadThreeSources();
@@ -52,15 +53,24 @@ private:
         if (range.count)
             info_.accesses_[info_.accessCount_++] = {access, range};
     }
-    // `end` is where the operand's last element ends, in bytes from its first register.
-    void AddOperand(
-        EAccess access, EURegisterFile file, uint32_t number, uint32_t registers, uint32_t end);
-    void AddArchitectureRegister(EAccess access, uint32_t number, uint32_t registers, uint32_t end);
+    struct SOperand {
+        EAccess access;
+        EURegisterFile file;
+        uint32_t number;
+        uint32_t registers; // by the rule of thumb
+        // In bytes, where its elements begin in the first register and how far they reach.
+        uint32_t begin;
+        uint32_t size;
+    };
+    void AddOperand(const SOperand& operand);
+    void AddArchitectureRegister(const SOperand& operand);
     void ReadSource(uint32_t source);
     void ReadDestination();
 
     bool HasDoubles() const;
-    uint32_t GetElementCount() const;
+    uint32_t GetElementCount() const {
+        return isPaired_ && generation_ == kGeneration7_5 ? 2 * channels_ : channels_;
+    }
     uint32_t GetElementSize(uint32_t type) const;
     SRegisterRange GetFlags(EUPredicate predicate) const;
 
@@ -71,47 +81,52 @@ private:
     const uint32_t channels_;
     const uint32_t registers_;
     const bool isAlign16_;
+    // Whether operands count in pairs of four bytes, as they do for doubles, except in the regions
+    // of generation 7.5. Before it the execution size counts those pairs' halves, too.
+    const bool isPaired_;
 };
 
-void COperandReader::AddOperand(
-    EAccess access, EURegisterFile file, uint32_t number, uint32_t registers, uint32_t end) {
-    switch (file) {
+void COperandReader::AddOperand(const SOperand& operand) {
+    const uint32_t number = operand.number;
+    const uint32_t count =
+        std::max(operand.registers, CountRegisters(operand.begin + operand.size));
+    switch (operand.file) {
     case EURegisterFile::General:
-        Add(access,
-            MakeRange(ERegisterClass::General, number, std::max(registers, CountRegisters(end))));
+        Add(operand.access, MakeRange(ERegisterClass::General, number, count));
         break;
     case EURegisterFile::Message:
-        if (number & kSplitHalves)
-            Add(access, MakeRange(ERegisterClass::Message, number & ~kSplitHalves, registers,
-                            kSplitDistance));
-        else
-            Add(access, MakeRange(ERegisterClass::Message, number,
-                            std::max(registers, CountRegisters(end))));
+        Add(operand.access, MakeRange(ERegisterClass::Message, number & ~kSplitHalves, count,
+                                number & kSplitHalves ? kSplitDistance : 1));
         break;
     case EURegisterFile::Architecture:
-        AddArchitectureRegister(access, number, registers, end);
+        AddArchitectureRegister(operand);
         break;
     case EURegisterFile::Immediate:
         break;
     }
 }
 
-void COperandReader::AddArchitectureRegister(
-    EAccess access, uint32_t number, uint32_t registers, uint32_t end) {
+void COperandReader::AddArchitectureRegister(const SOperand& operand) {
     constexpr uint32_t kKindShift = 4;
-    const uint32_t kind = number & EURegister::kKindMask;
-    const uint32_t index = number & ~EURegister::kKindMask;
-    const bool isRead = access == EAccess::Read;
+    const uint32_t kind = operand.number & EURegister::kKindMask;
+    const bool isRead = operand.access == EAccess::Read;
     switch (kind) {
     case EURegister::kNull:
         return;
-    case EURegister::kFlag:
-        Add(access, MakeRange(ERegisterClass::Flag, index * kFlagBytes, std::min(end, kFlagBytes)));
+    case EURegister::kFlag: {
+        const uint32_t index = operand.number & ~EURegister::kKindMask;
+        // On generation 6 the first byte of a sub-register stands for both.
+        const uint32_t first = operand.begin & ~1u;
+        const uint32_t end = std::min(operand.begin + operand.size, kFlagBytes);
+        Add(operand.access, MakeRange(ERegisterClass::Flag, index * kFlagBytes + first,
+                                std::max(end, first) - first));
         return;
+    }
     case EURegister::kAccumulator:
         (isRead ? info_.readsAccumulator_ : info_.writesAccumulator_) = true;
         // Both accumulators count as one.
-        Add(access, MakeRange(ERegisterClass::Accumulator, kind >> kKindShift, registers));
+        Add(operand.access,
+            MakeRange(ERegisterClass::Accumulator, kind >> kKindShift, operand.registers));
         return;
     case EURegister::kInstructionPointer:
         info_.barrier_ = EBarrier::Barrier;
@@ -126,27 +141,28 @@ void COperandReader::AddArchitectureRegister(
             info_.barrier_ = EBarrier::Barrier;
         break;
     }
-    Add(access, MakeRange(ERegisterClass::OtherArchitecture, kind >> kKindShift, 1));
+    Add(operand.access, MakeRange(ERegisterClass::OtherArchitecture, kind >> kKindShift, 1));
 }
 
 bool COperandReader::HasDoubles() const {
+    if (generation_ == kGeneration6)
+        return false;
     if (decoder_.IsThreeSourceMode())
         return decoder_.GetSourceType(0) == static_cast<uint32_t>(EUThreeSourceType::DF);
     constexpr auto kDouble = static_cast<uint32_t>(EUType::DF);
-    return decoder_.GetDestinationType() == kDouble || decoder_.GetSourceType(0) == kDouble ||
-           decoder_.GetSourceType(1) == kDouble;
-}
-
-// Before 7.5 an instruction with doubles counts its channels in halves of them; there only Align16
-// operands do, and they have two for each channel.
-uint32_t COperandReader::GetElementCount() const {
-    return generation_ == kGeneration7_5 && isAlign16_ && HasDoubles() ? 2 * channels_ : channels_;
+    const auto isDouble = [&](uint32_t source) {
+        return decoder_.GetSourceType(source) == kDouble &&
+               decoder_.GetSourceRegisterFile(source) != EURegisterFile::Immediate;
+    };
+    return decoder_.GetDestinationType() == kDouble || isDouble(0) || isDouble(1);
 }
 
 uint32_t COperandReader::GetElementSize(uint32_t type) const {
-    const bool isWhole =
-        static_cast<EUType>(type) == EUType::DF && !isAlign16_ && generation_ == kGeneration7_5;
-    return isWhole ? 8 : ElementOffset(1, static_cast<EUType>(type));
+    constexpr uint32_t kDoubleSize = 8;
+    if (isPaired_)
+        return kDoubleSize / 2;
+    return static_cast<EUType>(type) == EUType::DF ? kDoubleSize
+                                                   : ElementOffset(1, static_cast<EUType>(type));
 }
 
 void COperandReader::ReadTwoSources(uint8_t operands) {
@@ -167,28 +183,29 @@ void COperandReader::ReadSource(uint32_t source) {
         info_.isAnalyzable_ = false;
         return;
     }
-    const uint32_t number = Get(EUField::kSourceRegister[source]);
     const uint32_t size = GetElementSize(decoder_.GetSourceType(source));
     const uint32_t last = GetElementCount() - 1;
     const uint32_t verticalStride = DecodeStride(Get(EUField::kSourceVerticalStride[source]));
+    SOperand operand = {.access = EAccess::Read,
+        .file = file,
+        .number = Get(EUField::kSourceRegister[source]),
+        .registers = registers_,
+        .begin = 0,
+        .size = 0};
     if (isAlign16_) {
-        const uint32_t rows = last / kComponents;
-        AddOperand(EAccess::Read, file, number, registers_,
-            Get(EUField::kSourceHalf[source]) * kHalfRegisterBytes +
-                (rows * verticalStride + kComponents) * size);
-        return;
+        operand.begin = Get(EUField::kSourceHalf[source]) * kHalfRegisterBytes;
+        operand.size = (last / kComponents * verticalStride + kComponents) * size;
+    } else {
+        const uint32_t width = 1u << Get(EUField::kSourceWidth[source]);
+        const uint32_t stride = DecodeStride(Get(EUField::kSourceHorizontalStride[source]));
+        operand.begin = Get(EUField::kSourceSubRegister[source]);
+        operand.size = (last / width * verticalStride + last % width * stride + 1) * size;
+        operand.registers = verticalStride ? registers_ * std::max(stride, 1u) : 1;
     }
-
-    const uint32_t width = 1u << Get(EUField::kSourceWidth[source]);
-    const uint32_t stride = DecodeStride(Get(EUField::kSourceHorizontalStride[source]));
-    const uint32_t lastElement = last / width * verticalStride + last % width * stride;
-    const uint32_t end = Get(EUField::kSourceSubRegister[source]) + (lastElement + 1) * size;
-    uint32_t registers = verticalStride ? registers_ * std::max(stride, 1u) : 1;
-    if (instruction_.Get<EUOpcode>(EUField::kOpcode) == EUOpcode::Plane) {
-        // The factors stand in one register; each eight channels have two with their variables.
-        registers = source == 0 ? 1 : 2 * registers;
-    }
-    AddOperand(EAccess::Read, file, number, registers, end);
+    // The factors stand in one register; each eight channels have two with their variables.
+    if (instruction_.Get<EUOpcode>(EUField::kOpcode) == EUOpcode::Plane)
+        operand.registers = source == 0 ? 1 : 2 * registers_;
+    AddOperand(operand);
 }
 
 void COperandReader::ReadDestination() {
@@ -196,30 +213,37 @@ void COperandReader::ReadDestination() {
         info_.isAnalyzable_ = false;
         return;
     }
-    const uint32_t size = GetElementSize(decoder_.GetDestinationType());
     const uint32_t stride =
         isAlign16_ ? 1 : DecodeStride(Get(EUField::kDestinationHorizontalStride));
-    const uint32_t begin = isAlign16_ ? Get(EUField::kDestinationHalf) * kHalfRegisterBytes
-                                      : Get(EUField::kDestinationSubRegister);
-    AddOperand(EAccess::Write, decoder_.GetDestinationRegisterFile(),
-        Get(EUField::kDestinationRegister), registers_,
-        begin + ((GetElementCount() - 1) * stride + 1) * size);
+    AddOperand({.access = EAccess::Write,
+        .file = decoder_.GetDestinationRegisterFile(),
+        .number = Get(EUField::kDestinationRegister),
+        .registers = registers_,
+        .begin = isAlign16_ ? Get(EUField::kDestinationHalf) * kHalfRegisterBytes
+                            : Get(EUField::kDestinationSubRegister),
+        .size = ((GetElementCount() - 1) * stride + 1) *
+                GetElementSize(decoder_.GetDestinationType())});
 }
 
 void COperandReader::ReadThreeSources() {
     constexpr uint32_t kSourceCount = 3;
-    constexpr uint32_t kSize = 4; // of the units in which this layout counts
-    const uint32_t bytes = GetElementCount() * kSize;
+    constexpr uint32_t kUnit = 4; // in which this layout counts
+    const uint32_t size = GetElementCount() * kUnit;
     for (uint32_t source = 0; source < kSourceCount; ++source) {
-        const uint32_t read =
-            decoder_.GetThreeSourceReplicate(source) ? kSize : std::max(bytes, kHalfRegisterBytes);
-        AddOperand(EAccess::Read, EURegisterFile::General,
-            decoder_.GetThreeSourceSourceRegister(source), registers_,
-            decoder_.GetThreeSourceSourceSubRegister(source) * kSize + read);
+        const bool isReplicated = decoder_.GetThreeSourceReplicate(source);
+        AddOperand({.access = EAccess::Read,
+            .file = EURegisterFile::General,
+            .number = decoder_.GetThreeSourceSourceRegister(source),
+            .registers = registers_,
+            .begin = decoder_.GetThreeSourceSourceSubRegister(source) * kUnit,
+            .size = isReplicated ? kUnit : std::max(size, kHalfRegisterBytes)});
     }
-    AddOperand(EAccess::Write, decoder_.GetThreeSourceDestinationRegisterFile(),
-        decoder_.GetThreeSourceDestinationRegister(), registers_,
-        decoder_.GetThreeSourceDestinationSubRegister() * kSize + bytes);
+    AddOperand({.access = EAccess::Write,
+        .file = decoder_.GetThreeSourceDestinationRegisterFile(),
+        .number = decoder_.GetThreeSourceDestinationRegister(),
+        .registers = registers_,
+        .begin = decoder_.GetThreeSourceDestinationSubRegister() * kUnit,
+        .size = size});
 }
 
 void COperandReader::ReadMessage() {
@@ -240,6 +264,8 @@ void COperandReader::ReadMessage() {
         Add(EAccess::Read, MakeRange(ERegisterClass::Memory, kDataMemory, 1));
 }
 
+// A "math" keeps its function where others have their condition and counts as a write of flags,
+// too: that holds these instructions in their order.
 void COperandReader::ReadFlags() {
     if (!info_.isSend_ && Get(EUField::kCondition))
         Add(EAccess::Write, GetFlags(EUPredicate::Normal));

@@ -12,15 +12,18 @@ template <class T>
 class CReusedArray {
 public:
     void Clear() { size_ = 0; }
-    // Both answer false when memory ran out.
+    // These answer false when memory ran out.
     bool Append(const T& element) { return elements_.SetElement(size_, element) && ++size_; }
     const T& RemoveLast() { return elements_.begin()[--size_]; }
     // Elements that are new to it hold anything.
     bool Resize(uint32_t size) {
-        const bool isDone = size <= elements_.GetSize() || elements_.Resize(size);
-        size_ = isDone ? size : size_;
-        return isDone;
+        if (!Reserve(size))
+            return false;
+        size_ = size;
+        return true;
     }
+    // Up to this size Append cannot fail.
+    bool Reserve(uint32_t size) { return size <= elements_.GetSize() || elements_.Resize(size); }
 
     uint32_t GetSize() const { return size_; }
     T& operator[](uint32_t index) { return elements_.begin()[index]; }

@@ -136,7 +136,8 @@ void CDAGPrinter::PrintSchedule() {
 void GetDumpFolder(CText& folder) {
     constexpr uint32_t kPathSize = 1024;
     char drive[kPathSize] = "";
-    GetEnvironmentVariableA("SystemDrive", drive, sizeof(drive));
+    if (GetEnvironmentVariableA("SystemDrive", drive, sizeof(drive)) >= sizeof(drive))
+        drive[0] = 0;
     folder.Format("%s\\Tavrik\\Dovr3D\\", drive);
 
     char executable[kPathSize];

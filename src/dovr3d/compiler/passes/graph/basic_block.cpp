@@ -29,6 +29,9 @@ CVorn4LIRBasicBlock* CVorn4LIRBasicBlock::Clone(
     CVorn4LIRBasicBlock* clone = Create(kernel_, cloneId, cloneNesting);
     if (!clone)
         return nullptr;
+    clone->isLoopStart = isLoopStart;
+    clone->isLoopEnd = isLoopEnd;
+    clone->isConditionalLoop = isConditionalLoop;
     for (CVorn4LIRInstruction* instruction : instructions_) {
         instruction->IncRefCount();
         if (!Succeeded(clone->AppendInstruction(instruction))) {

@@ -13,6 +13,7 @@
 #include "containers/indexed_array.h"
 #include "containers/linked_list.h"
 #include "containers/object.h"
+#include "dovr3d/compiler/passes/graph/block_contents.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {
@@ -21,7 +22,6 @@ class CMultiPoolAllocator;
 class CShader;
 class CVorn4LIRInstruction;
 class CVorn4SSAMappingTable;
-struct SBlockContents;
 struct SLoopElement;
 
 using CInstructionList = Ktl::CLinkedList<CVorn4LIRInstruction*, CAllocator>;
@@ -51,7 +51,8 @@ public:
 
     // Null when memory runs out; otherwise with one reference.
     static CVorn4LIRBasicBlock* Create(const SKernel& kernel, uint32_t id, const SNesting& nesting);
-    // A block with the same instructions, which gain a reference each, and without edges.
+    // A block with the same instructions, which gain a reference each, and the same part in a loop,
+    // but without edges.
     CVorn4LIRBasicBlock* Clone(uint32_t id, uint32_t ifDepthOffset, uint32_t loopDepthOffset) const;
     ~CVorn4LIRBasicBlock() override;
 
@@ -129,7 +130,7 @@ public:
     SLoopElement* innermostLoop = nullptr;
     uint32_t registerPressure = 0;
     uint32_t passWord = 0;
-    SBlockContents* contents = nullptr;
+    SBlockContents contents;
 
     // By register number.
     struct SLiveness {
@@ -139,6 +140,9 @@ public:
         CRegisterSet flagsOut;
         // Registers live on entry to a dominator sibling.
         CRegisterSet siblings;
+        // Those of `in` and `flagsIn` that only the block's phis read: each is alive at the end of
+        // the predecessors that it comes from and not at the ends of the others.
+        CRegisterSet phiSources;
     };
     SLiveness live;
     // Written on every path from the entry to the end of this block.

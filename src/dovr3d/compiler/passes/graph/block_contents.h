@@ -4,6 +4,8 @@
 
 namespace Dovr3D {
 
+class CVorn4LIRControlFlowGraph;
+
 struct SBlockContents {
     bool writesScratch = false;
     bool writesUnorderedAccess = false;
@@ -12,5 +14,10 @@ struct SBlockContents {
     bool changesRounding = false;
     bool synchronizes = false;
 };
+
+// Sets the contents of each block and lets each instruction know its block. Both hold until blocks
+// or instructions change; whoever is done with them forgets them.
+void SummarizeBlocks(CVorn4LIRControlFlowGraph& graph);
+void ForgetBlockSummaries(CVorn4LIRControlFlowGraph& graph);
 
 } // namespace Dovr3D

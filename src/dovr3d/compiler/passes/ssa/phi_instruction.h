@@ -44,4 +44,9 @@ private:
     bool isNotIsolated_ = false;
 };
 
+// For the elements of a block's list of phis.
+inline CVorn4PhiInstruction& AsPhi(CVorn4LIRInstruction* instruction) {
+    return static_cast<CVorn4PhiInstruction&>(*instruction);
+}
+
 } // namespace Dovr3D

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
+#include "dovr3d/compiler/kernels/compile_flags.h"
 #include "support/eu_machine/machine.h"
 
 namespace Dovr3D {
@@ -216,6 +217,7 @@ private:
         Begin(EUOpcode::Mov, counter);
         encoder_.SetImmediateSource(0, statement.value, EUType::D);
         kernel_.Add();
+        EndBlock();
         OpenLoop(counter, start, loop.end);
         loops_.push_back(loop);
         EmitBetween(statement.body, meeting);
@@ -295,6 +297,10 @@ void CheckRandomPrograms(
         ASSERT_EQ(kernel->ResolveLabels(), kSuccess);
         check("labels resolved");
         ASSERT_EQ(kernel->SetDependencyControl(), kSuccess);
+        ASSERT_EQ(
+            kernel->ScheduleInstructions(nullptr, {.flags0 = SKernelCompileFlags::kIsaScheduling}),
+            kSuccess);
+        check("scheduled");
         ASSERT_EQ(kernel->CompactInstructions(), kSuccess);
         check("compacted");
         if (testing::Test::HasFatalFailure())

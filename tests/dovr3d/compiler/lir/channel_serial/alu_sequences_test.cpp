@@ -4,6 +4,7 @@
 
 #include "dovr3d/compiler/lir/channel_serial/alu_fixture.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_vorn7.h"
+#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
@@ -130,6 +131,58 @@ TEST_P(AluSequenceTest, JoinsPixelMasks) {
         instruction->RemoveWrittenRegister(0);
         ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));
         EXPECT_EQ(emission.machine.Get<uint16_t>(eu::M(4)), expected) << "into a message";
+    }
+}
+
+TEST_P(AluSequenceTest, DividesTheSecondSourceByTheFirstAlsoWhenBothAreConstant) {
+    constexpr uint32_t kMost = 0x7FFFFFFF, kLeast = 0x80000000;
+    const struct {
+        EAluOpcode opcode;
+        int32_t dividend;
+        int32_t divisor;
+        uint32_t result;
+    } kCases[] = {
+        {IDIV_Q, 7, 2, 3},
+        {IDIV_R, 7, 2, 1},
+        {IDIV_Q, -7, 2, uint32_t(-3)},
+        {IDIV_R, -7, 2, uint32_t(-1)},
+        {IDIV_Q, -5, 0, kLeast},
+        {IDIV_R, 5, 0, kMost},
+        {UDIV_Q, -1, 2, kMost},
+        {UDIV_R, 5, 0, ~0u},
+    };
+    for (const auto& test : kCases) {
+        SCOPED_TRACE(testing::Message() << test.dividend << " by " << test.divisor);
+        CEmission emission(generation, 8);
+        emission.machine.Fill(eu::R(kFirstSource), test.divisor);
+        emission.machine.Fill(eu::R(kFirstSource + 2), test.dividend);
+        const auto instruction = Make(test.opcode, 8);
+        ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));
+        EXPECT_THAT(Get<uint32_t>(emission), Each(test.result));
+
+        CVorn4RegImmedMap known;
+        known.Insert(kFirstSource, test.divisor);
+        known.Insert(kFirstSource + 2, test.dividend);
+        CVorn4SSAMappingTable table(0);
+        CVorn4LIRInstruction* replacement;
+        ASSERT_EQ(instruction->Simplify(replacement, table, known), kSuccess);
+        const CHolder<CVorn4LIRInstruction> holder(replacement);
+        EXPECT_EQ(known.Lookup(kFirstResult), test.result);
+    }
+}
+
+TEST_P(AluSequenceTest, FindsElementsByTheirStride) {
+    // The stride is the factor of which the hardware reads 16 bits.
+    constexpr uint32_t kIndex = 100'000, kStride = 48, kOffset = 12;
+    const uint32_t stride = generation == kGeneration6 ? 0 : 1;
+    for (const uint32_t width : kWidths) {
+        CEmission emission(generation, width);
+        emission.machine.Fill(eu::R(kFirstSource + 2 * stride), kStride, 16);
+        emission.machine.Fill(eu::R(kFirstSource + 2 * (1 - stride)), kIndex, 16);
+        const auto instruction = Make(IMAD_32, width);
+        instruction->SetSourceImmediate(2, kOffset);
+        ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));
+        EXPECT_THAT(Get<uint32_t>(emission), Each(kIndex * kStride + kOffset));
     }
 }
 

@@ -1,0 +1,39 @@
+// The code generator context's way into the scheduler.
+
+#include "dovr3d/compiler/backend/codegen/code_generator_context.h"
+#include "dovr3d/compiler/backend/isa_scheduler/scheduler.h"
+#include "dovr3d/compiler/kernels/compile_flags.h"
+#include "dovr3d/runtime/shaders/shader.h"
+#include "services/result.h"
+
+namespace Dovr3D {
+
+namespace {
+
+// To be set by whoever works on the scheduler.
+constexpr bool kWritesDumps = false;
+
+} // namespace
+
+uint32_t CVorn4CodeGeneratorContext::ScheduleInstructions(
+    const CShader* shader, const SKernelCompileFlags& flags, uint32_t* cycleRatio) {
+    uint32_t result = kSuccess;
+    if (flags.flags0 & SKernelCompileFlags::kIsaScheduling && !GetBlockEnds().empty()) {
+        const std::span<SEUInstruction> instructions = GetInstructions();
+        ISAScheduler::CScheduler scheduler({.instructions = instructions,
+            .blockEnds = GetBlockEnds(),
+            .platform = descriptor_,
+            .writesDumps = kWritesDumps,
+            .kind = kind_,
+            .generalRegisterCount = caps_.generalRegisterCount,
+            .ilInstructionCount = shader ? shader->GetInstructionCount() : 0,
+            .shaderId = shader ? static_cast<uint32_t>(shader->GetHash()) : 0});
+        result = instructions.empty() ? kOutOfMemory : scheduler.Schedule();
+        if (cycleRatio)
+            *cycleRatio = scheduler.GetCycleRatio();
+    }
+    ClearBlockEnds();
+    return result;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,15 @@
+// Follows a call into the function that it calls.
+#pragma once
+
+namespace Dovr3D {
+
+class CVorn4KernelFunction;
+class CVorn4LIRControlFlowGraph;
+class CVorn4LIRInstruction;
+
+// For an instruction that is a call (IsCall) of the graph's function. Null when the kernel has no
+// such function: the kernel is malformed.
+CVorn4KernelFunction* FindCalledFunction(
+    const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRInstruction& call);
+
+} // namespace Dovr3D

@@ -1,0 +1,18 @@
+// An instruction may be left of which nothing is needed but the old value that it passes on. It
+// becomes a copy.
+#pragma once
+
+#include <cstdint>
+
+namespace Dovr3D {
+
+class CVorn4LIRControlFlowGraph;
+class CVorn4LIRInstruction;
+
+bool IsEmptyWrite(CVorn4LIRInstruction& instruction);
+
+// Puts a copy behind each such instruction, which gets the dead mark. Liveness has marked the blocks
+// that hold some.
+uint32_t ReplaceEmptyWrites(CVorn4LIRControlFlowGraph& graph);
+
+} // namespace Dovr3D

@@ -1,0 +1,28 @@
+// How much it would cost to keep each register in memory.
+#pragma once
+
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "containers/indexed_array.h"
+
+namespace Dovr3D {
+
+class CVorn4LIRControlFlowGraph;
+
+// Of all functions of a kernel together.
+struct SSpillCosts {
+    // By register number; the size of both is the number of registers.
+    Ktl::CArray<float, CAllocator> costs;
+    Ktl::CArray<bool, CAllocator> mustStay;
+    // The largest number of general registers alive at the same time.
+    uint32_t mostAlive = 0;
+
+    // Everything 0. A result word.
+    uint32_t Initialize(uint32_t registerCount);
+};
+
+// Adds the function's share.
+uint32_t ComputeSpillCosts(CVorn4LIRControlFlowGraph& graph, SSpillCosts& costs);
+
+} // namespace Dovr3D

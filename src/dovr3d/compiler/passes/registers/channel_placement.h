@@ -1,0 +1,35 @@
+// Which channels of the dispatch the elements of a register belong to.
+//
+// While one arm of a conditional runs, the channels of the other one wait. Their values may lie in
+// the same registers as long as every write leaves their elements alone. That holds between two
+// values that lie in the same channels; any other write would destroy what waits.
+#pragma once
+
+#include <cstdint>
+
+namespace Dovr3D {
+
+enum class EChannelPlacement : uint8_t {
+    None, // nobody writes the register
+    // Written for all channels at once, or now for these and now for those.
+    Any,
+    // A doubleword for each channel of a quarter of the dispatch, whose number is added.
+    Quarter,
+    // A quadword for each channel of an eighth, whose number is added.
+    Eighth = Quarter + 4,
+};
+inline constexpr uint32_t kChannelPlacements = 14;
+
+// Of one register of a destination, from what GetWrittenSlotPartition answers.
+EChannelPlacement GetChannelPlacement(uint32_t partition, uint32_t index);
+
+// Whether one register can hold now a value of the first, now one of the second.
+constexpr bool AreCompatible(EChannelPlacement first, EChannelPlacement second) {
+    return first == second || first <= EChannelPlacement::Any || second <= EChannelPlacement::Any;
+}
+// Of a register with writes of both.
+constexpr EChannelPlacement Unite(EChannelPlacement first, EChannelPlacement second) {
+    return first == second ? first : EChannelPlacement::Any;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,372 @@
+#include "dovr3d/compiler/passes/registers/interference_builder.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/passes/graph/called_function.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+#include "dovr3d/compiler/passes/registers/register_moves.h"
+
+namespace Dovr3D {
+
+namespace {
+
+constexpr uint32_t kNoRegister = 0xFFFFFFFF;
+
+// The slots that hold what the code names, without the old contents of destinations.
+std::span<const SReadSlot> GetNamedSources(const CVorn4LIRInstruction& instruction) {
+    return instruction.ReadSlots().subspan(instruction.GetFixedSourceCount(),
+        instruction.GetSourceCount() - instruction.GetAddedSourceCount());
+}
+std::span<const SReadSlot> GetNamedFlags(const CVorn4LIRInstruction& instruction) {
+    return instruction.ReadSlots().first(
+        instruction.GetFixedSourceCount() - instruction.GetAddedFixedSourceCount());
+}
+std::span<const SReadSlot> GetOldContents(const CVorn4LIRInstruction& instruction) {
+    return instruction.ReadSlots().last(instruction.GetAddedSourceCount());
+}
+std::span<const SReadSlot> GetOldFlags(const CVorn4LIRInstruction& instruction) {
+    const uint32_t count = instruction.GetAddedFixedSourceCount();
+    return instruction.ReadSlots().subspan(instruction.GetFixedSourceCount() - count, count);
+}
+
+uint32_t CountKeepingDestinations(const CVorn4LIRInstruction& instruction) {
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i)
+        count += !instruction.IsFixedRegisterWrittenSlot(i);
+    return count;
+}
+
+} // namespace
+
+// Of a register that the code names, the one that stands for its class.
+uint32_t CInterferenceBuilder::GetRegister(uint32_t reg) const {
+    return reg < classes_.size() ? classes_[reg].GetValue() : kNoRegister;
+}
+
+CRegisterSet& CInterferenceBuilder::GetLive(uint32_t reg) {
+    return interference_.GetNode(reg).kind == ERegisterKind::Flag ? flags_ : general_;
+}
+
+uint32_t CInterferenceBuilder::Initialize() {
+    const uint32_t count = interference_.GetRegisterCount();
+    return general_.Resize(count) && flags_.Resize(count) && siblings_.Resize(count) ? kSuccess
+                                                                                     : kOutOfMemory;
+}
+
+// ---- Values
+
+uint32_t CInterferenceBuilder::CollectValues(const CVorn4LIRControlFlowGraph& graph) {
+    for (const CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+        for (const CVorn4LIRInstruction* instruction : block->GetInstructions()) {
+            endOfThreadCount_ += instruction->IsEndOfThread();
+            uint32_t result = kSuccess;
+            const auto collect = [&](const auto& slots, uint32_t fixedCount) {
+                for (const auto& slot : slots) {
+                    const bool isFlag = fixedCount && fixedCount--;
+                    if (Succeeded(result)) {
+                        result = CollectValue(isFlag ? ERegisterKind::Flag : ERegisterKind::General,
+                            instruction->RegistersOf(slot));
+                    }
+                }
+            };
+            collect(instruction->ReadSlots(), instruction->GetFixedSourceCount());
+            collect(instruction->WrittenSlots(), instruction->GetFixedDestinationCount());
+            if (!Succeeded(result))
+                return result;
+            CollectPlacement(*instruction);
+        }
+    }
+    return kSuccess;
+}
+
+uint32_t CInterferenceBuilder::CollectValue(
+    ERegisterKind kind, std::span<const uint32_t> registers) {
+    if (registers.empty())
+        return kSuccess;
+    const uint32_t first = GetRegister(registers[0]);
+    const bool isPayload = first < symbols_.GetFirstVirtualRegister();
+    for (uint32_t i = 0; i < registers.size(); ++i) {
+        const uint32_t reg = GetRegister(registers[i]);
+        if (reg != first + i)
+            return kInvalidRequest;
+        if (!isPayload)
+            continue;
+        // The payload's registers have their places: each is a value of its own.
+        const uint32_t result = interference_.RecordUse(kind, reg, 1);
+        if (!Succeeded(result))
+            return result;
+        interference_.GetNode(reg).alignment = reg % 2 ? EAlignment::Odd : EAlignment::Even;
+    }
+    return isPayload
+               ? kSuccess
+               : interference_.RecordUse(kind, first, static_cast<uint32_t>(registers.size()));
+}
+
+void CInterferenceBuilder::CollectPlacement(const CVorn4LIRInstruction& instruction) {
+    for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+        const auto registers = instruction.DestinationRegisters(i);
+        const uint32_t partition = instruction.GetWrittenSlotPartition(i);
+        for (uint32_t k = 0; k < registers.size(); ++k) {
+            CVorn4LIRInterferenceGraphNode& node = interference_.GetNode(GetRegister(registers[k]));
+            const EChannelPlacement placement = GetChannelPlacement(partition, k);
+            node.placement = node.placement == EChannelPlacement::None
+                                 ? placement
+                                 : Unite(node.placement, placement);
+        }
+        // Behind a header of one register the values of sixteen channels must begin even.
+        const uint32_t part = partition & ~kHeaderPlacements;
+        if (!registers.empty() && GetHeaderLength(partition) == 1 && part >= kHalfPlacement &&
+            part < kQuarterPlacement)
+            interference_.GetNode(GetRegister(registers[0])).alignment = EAlignment::Odd;
+    }
+    if (!pairsFlags_)
+        return;
+    // The second half of a dispatch of 32 channels begins with quarter 2.
+    const EAlignment alignment = instruction.GetQuarter() < 2 ? EAlignment::Even : EAlignment::Odd;
+    const auto align = [&](std::span<const uint32_t> registers) {
+        if (!registers.empty())
+            interference_.GetNode(GetRegister(registers[0])).alignment = alignment;
+    };
+    for (const SReadSlot& slot : instruction.ReadSlots().first(instruction.GetFixedSourceCount()))
+        align(instruction.RegistersOf(slot));
+    for (const SWrittenSlot& slot :
+        instruction.WrittenSlots().first(instruction.GetFixedDestinationCount()))
+        align(instruction.RegistersOf(slot));
+}
+
+// ---- Interference
+
+uint32_t CInterferenceBuilder::BuildInterferenceGraph(const CVorn4LIRControlFlowGraph& graph) {
+    for (const CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+        const uint32_t result = VisitBlock(graph, *block);
+        if (!Succeeded(result))
+            return result;
+    }
+    return kSuccess;
+}
+
+uint32_t CInterferenceBuilder::VisitBlock(
+    const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRBasicBlock& block) {
+    general_.Clear();
+    flags_.Clear();
+    siblings_.Clear();
+    knownHurtSiblings_ = 0;
+    const auto add = [&](const CRegisterSet& registers, CRegisterSet& set) {
+        for (uint32_t reg : registers) {
+            if (const uint32_t member = GetRegister(reg); member < set.GetSize())
+                set.SetBit(member);
+        }
+    };
+    add(block.live.out, general_);
+    add(block.live.flagsOut, flags_);
+    add(block.live.siblings, siblings_);
+
+    const CInstructionList& instructions = block.GetInstructions();
+    for (auto position = instructions.End(); position != instructions.Begin();) {
+        const CVorn4LIRInstruction& instruction = **--position;
+        uint32_t result = VisitInstruction(instruction);
+        if (Succeeded(result) && instruction.IsCall())
+            result = VisitCall(graph, instruction);
+        if (!Succeeded(result))
+            return result;
+    }
+
+    // The payload brings all of them at once.
+    const CVorn4KernelFunction* const function = graph.GetFunction();
+    if (&block == graph.entry && (!function || function->IsMainProgram())) {
+        for (uint32_t reg : general_)
+            interference_.AddInterference(reg, general_);
+    }
+    return kSuccess;
+}
+
+uint32_t CInterferenceBuilder::VisitInstruction(const CVorn4LIRInstruction& instruction) {
+    const auto read = instruction.ReadRegisters();
+    const auto written = instruction.WrittenRegisters();
+    const auto writtenCount = static_cast<uint32_t>(written.size());
+    if (!moved_.Resize(writtenCount))
+        return kOutOfMemory;
+    std::fill_n(moved_.begin(), writtenCount, kNoRegister);
+    if (!CopiesPayload(instruction)) {
+        ForEachMove(instruction, [&](const SRegisterMove& move) {
+            for (uint32_t i = 0; i < move.count; ++i)
+                moved_.GetElement(move.written + i) = GetRegister(read[move.read + i]);
+        });
+    }
+
+    // A register that stays in its place is not written. All others come to life together.
+    const auto forEachResult = [&](auto visit) {
+        for (uint32_t i = 0; i < writtenCount; ++i) {
+            if (const uint32_t reg = GetRegister(written[i]); reg != moved_.GetElement(i))
+                visit(reg, i);
+        }
+    };
+    KeepSources(instruction);
+    SeparateOldContents(instruction);
+    forEachResult([&](uint32_t reg, uint32_t) { GetLive(reg).SetBit(reg); });
+    forEachResult([&](uint32_t reg, uint32_t i) {
+        AddInterference(reg, GetLive(reg), moved_.GetElement(i));
+    });
+    const uint32_t result = AddSiblingInterference(instruction);
+    forEachResult([&](uint32_t reg, uint32_t) { GetLive(reg).ClearBit(reg); });
+    for (uint32_t reg : read)
+        GetLive(GetRegister(reg)).SetBit(GetRegister(reg));
+    return result;
+}
+
+// A source that is moved holds the same value from now on and may share the register.
+void CInterferenceBuilder::AddInterference(uint32_t reg, CRegisterSet& others, uint32_t source) {
+    const bool isMember = others.IsSet(source);
+    if (isMember)
+        others.ClearBit(source);
+    interference_.AddInterference(reg, others);
+    if (isMember)
+        others.SetBit(source);
+}
+
+// A value of several registers that the payload brought and still needs stays where it is; the copy
+// may go where its readers want it.
+bool CInterferenceBuilder::CopiesPayload(const CVorn4LIRInstruction& instruction) const {
+    const auto read = instruction.ReadRegisters();
+    return instruction.IsCopy() && read.size() > 1 && read[0] < symbols_.GetFirstVirtualRegister();
+}
+
+// Sources that are still read while results are written already.
+void CInterferenceBuilder::KeepSources(const CVorn4LIRInstruction& instruction) {
+    const auto keep = [&](std::span<const SReadSlot> slots, uint32_t exception = kNoRegister) {
+        for (const SReadSlot& slot : slots) {
+            const auto registers = instruction.RegistersOf(slot);
+            if (registers.empty() || GetRegister(registers[0]) == exception)
+                continue;
+            for (uint32_t reg : registers)
+                GetLive(GetRegister(reg)).SetBit(GetRegister(reg));
+        }
+    };
+    if (IsMove(instruction)) {
+        // Registers move all at once, flags one after the other.
+        if (instruction.GetFixedDestinationCount())
+            keep(GetNamedFlags(instruction));
+        return;
+    }
+    if (instruction.HasSourceDestinationConflict() || HasAlignmentConflict(instruction)) {
+        keep(GetNamedSources(instruction));
+        keep(GetNamedFlags(instruction));
+        return;
+    }
+    if (!instruction.ReadsUnwrittenChannel())
+        return;
+    // The old contents come into the destination first. A source that is their register loses
+    // nothing by that.
+    uint32_t exception = kNoRegister;
+    const auto old = GetOldContents(instruction);
+    if (!old.empty() && old[0].count && CountKeepingDestinations(instruction) == 1)
+        exception = GetRegister(instruction.RegistersOf(old[0])[0]);
+    keep(GetNamedSources(instruction), exception);
+}
+
+// Two registers are computed at a time. When a result lies one register beside a source, or takes
+// more than two, the first step destroys what the next one reads.
+bool CInterferenceBuilder::HasAlignmentConflict(const CVorn4LIRInstruction& instruction) const {
+    for (const SReadSlot& source : GetNamedSources(instruction)) {
+        if (source.count < 2)
+            continue;
+        const EAlignment alignment =
+            interference_.GetAlignment(GetRegister(instruction.RegistersOf(source)[0]));
+        for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+            const auto registers = instruction.DestinationRegisters(i);
+            if (registers.size() < 2)
+                continue;
+            if (source.count > 2 || registers.size() > 2 || alignment == EAlignment::Any ||
+                alignment != interference_.GetAlignment(GetRegister(registers[0])))
+                return true;
+        }
+    }
+    return false;
+}
+
+void CInterferenceBuilder::SeparateOldContents(const CVorn4LIRInstruction& instruction) {
+    const auto read = instruction.ReadRegisters();
+    const auto written = instruction.WrittenRegisters();
+    // Old contents that aren't in the destination are copied there register by register.
+    ForEachKeptValue(instruction, [&](const SRegisterMove& move) {
+        for (uint32_t i = 0; i < move.count; ++i) {
+            for (uint32_t k = 0; k < move.count; ++k) {
+                if (i != k)
+                    interference_.AddInterference(
+                        GetRegister(written[move.written + i]), GetRegister(read[move.read + k]));
+            }
+        }
+    });
+    // Each destination is to get the register of its own old contents.
+    const auto separate = [&](std::span<const SReadSlot> slots) {
+        for (size_t i = 1; i < slots.size(); ++i) {
+            for (uint32_t reg : instruction.RegistersOf(slots[i])) {
+                for (size_t k = 0; k < i; ++k) {
+                    for (uint32_t other : instruction.RegistersOf(slots[k]))
+                        interference_.AddInterference(GetRegister(reg), GetRegister(other));
+                }
+            }
+        }
+    };
+    separate(GetOldContents(instruction));
+    separate(GetOldFlags(instruction));
+}
+
+uint32_t CInterferenceBuilder::AddSiblingInterference(const CVorn4LIRInstruction& instruction) {
+    for (uint32_t i = 0; i < instruction.GetDestinationCount() && !siblings_.IsEmpty(); ++i) {
+        const uint32_t partition = instruction.GetWrittenSlotPartition(i);
+        const SWrittenSlot& slot = instruction.Destination(i);
+        for (uint32_t k = 0; k < slot.count; ++k) {
+            const uint32_t reg = GetRegister(instruction.RegistersOf(slot)[k]);
+            const uint32_t source = moved_.GetElement(slot.offset + k);
+            if (reg == source)
+                continue;
+            CRegisterSet* const hurt = FindHurtSiblings(GetChannelPlacement(partition, k));
+            if (!hurt)
+                return kOutOfMemory;
+            AddInterference(reg, *hurt, source);
+        }
+    }
+    return kSuccess;
+}
+
+// What lives in the siblings and would be hurt by a write of these channels.
+CRegisterSet* CInterferenceBuilder::FindHurtSiblings(EChannelPlacement placement) {
+    if (placement <= EChannelPlacement::Any)
+        return &siblings_;
+    const auto number = static_cast<uint32_t>(placement);
+    CRegisterSet& hurt = hurtSiblings_[number];
+    if (knownHurtSiblings_ >> number & 1)
+        return &hurt;
+    hurt = siblings_;
+    if (hurt.GetSize() != siblings_.GetSize())
+        return nullptr;
+    for (uint32_t reg : siblings_) {
+        if (interference_.GetNode(reg).placement == placement)
+            hurt.ClearBit(reg);
+    }
+    knownHurtSiblings_ |= 1u << number;
+    return &hurt;
+}
+
+uint32_t CInterferenceBuilder::VisitCall(
+    const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRInstruction& instruction) {
+    const CVorn4KernelFunction* const callee = FindCalledFunction(graph, instruction);
+    if (!callee)
+        return kInvalidRequest;
+    for (uint32_t codeRegister : callee->registers.allWritten) {
+        const uint32_t reg = GetRegister(codeRegister);
+        interference_.AddInterference(reg, GetLive(reg));
+        if (&GetLive(reg) == &general_)
+            interference_.AddInterference(reg, siblings_);
+    }
+    for (uint32_t codeRegister : callee->registers.allRead) {
+        if (const uint32_t reg = GetRegister(codeRegister); reg < general_.GetSize())
+            GetLive(reg).SetBit(reg);
+    }
+    return kSuccess;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,90 @@
+// Finds out which registers of a kernel interfere, by walking each block backwards from what is
+// alive behind it.
+//
+// First all functions of the kernel tell which values there are, then all of them what is alive
+// together. Only the second step is taken again when registers have been coalesced:
+//
+//     CInterferenceBuilder builder(interference, classes, symbols, pairsFlags);
+//     uint32_t result = builder.Initialize();
+//     ...for each function: result = builder.CollectValues(graph);
+//     interference.LinkValues();
+//     bool isMerged;
+//     do {
+//         interference.ResetEdges();
+//         ...for each function: result = builder.BuildInterferenceGraph(graph);
+//         isMerged = false;
+//         ...for each function: isMerged |= CoalesceCopies(graph, ...);
+//     } while (isMerged);
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "dovr3d/compiler/passes/registers/interference_graph.h"
+
+namespace Dovr3D {
+
+class CVorn4LIRBasicBlock;
+class CVorn4LIRControlFlowGraph;
+class CVorn4ShaderSymbolTable;
+
+class CInterferenceBuilder {
+public:
+    // All of them outlive the builder. `pairsFlags`: a dispatch of 32 channels keeps the flags of
+    // its halves in the registers of a pair.
+    CInterferenceBuilder(CVorn4LIRInterferenceGraph& interference,
+        std::span<CRegisterClass> classes, const CVorn4ShaderSymbolTable& symbols, bool pairsFlags)
+        : interference_(interference), classes_(classes), symbols_(symbols),
+          pairsFlags_(pairsFlags) {}
+
+    // These answer result words.
+    uint32_t Initialize();
+    // 2 also for a value whose registers do not follow each other.
+    uint32_t CollectValues(const CVorn4LIRControlFlowGraph& graph);
+    // Needs the liveness of the blocks, and from their dominator siblings if there are any.
+    uint32_t BuildInterferenceGraph(const CVorn4LIRControlFlowGraph& graph);
+
+    // How many instructions end the thread. A kernel without one would never end.
+    uint32_t GetEndOfThreadCount() const { return endOfThreadCount_; }
+
+private:
+    using CRegisters = Ktl::CDynamicArray<uint32_t, CAllocator>;
+
+    uint32_t CollectValue(ERegisterKind kind, std::span<const uint32_t> registers);
+    void CollectPlacement(const CVorn4LIRInstruction& instruction);
+
+    uint32_t VisitBlock(const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRBasicBlock& block);
+    uint32_t VisitInstruction(const CVorn4LIRInstruction& instruction);
+    uint32_t VisitCall(
+        const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRInstruction& instruction);
+    bool CopiesPayload(const CVorn4LIRInstruction& instruction) const;
+    void KeepSources(const CVorn4LIRInstruction& instruction);
+    bool HasAlignmentConflict(const CVorn4LIRInstruction& instruction) const;
+    void SeparateOldContents(const CVorn4LIRInstruction& instruction);
+    void AddInterference(uint32_t reg, CRegisterSet& others, uint32_t source);
+    uint32_t AddSiblingInterference(const CVorn4LIRInstruction& instruction);
+    CRegisterSet* FindHurtSiblings(EChannelPlacement placement);
+
+    uint32_t GetRegister(uint32_t codeRegister) const;
+    CRegisterSet& GetLive(uint32_t reg);
+
+    CVorn4LIRInterferenceGraph& interference_;
+    std::span<CRegisterClass> classes_;
+    const CVorn4ShaderSymbolTable& symbols_;
+    const bool pairsFlags_;
+    uint32_t endOfThreadCount_ = 0;
+
+    // What is alive where the walk has come to.
+    CRegisterSet general_;
+    CRegisterSet flags_;
+    // What lives in the dominator siblings of the block, and what of it a write hurts that fills
+    // registers like this. A bit tells whether that is known for the current block.
+    CRegisterSet siblings_;
+    std::array<CRegisterSet, kChannelPlacements> hurtSiblings_;
+    uint32_t knownHurtSiblings_ = 0;
+    // By position among the registers written: where the value comes from.
+    CRegisters moved_;
+};
+
+} // namespace Dovr3D

@@ -1,0 +1,213 @@
+#include "dovr3d/compiler/passes/registers/redundant_fills.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+
+namespace Dovr3D {
+
+namespace {
+
+constexpr uint32_t kNothing = 0xFFFFFFFF;
+
+// For each register of one kind, where else the same value is.
+class CMirrors {
+public:
+    uint32_t Initialize(uint32_t registerCount) {
+        return places_.Resize(registerCount) ? kSuccess : kOutOfMemory;
+    }
+    void Clear() { std::fill(places_.begin(), places_.end(), kNothing); }
+
+    uint32_t GetCount() const { return places_.GetSize(); }
+    uint32_t Get(uint32_t reg) const { return places_.GetElement(reg); }
+    void Set(uint32_t reg, uint32_t place) {
+        if (places_.IsValidIndex(reg))
+            places_.GetElement(reg) = place;
+    }
+    // The places from the first one on have new values.
+    void ForgetPlaces(uint32_t first, uint32_t count) {
+        for (uint32_t& place : places_) {
+            if (place - first < count)
+                place = kNothing;
+        }
+    }
+
+private:
+    Ktl::CDynamicArray<uint32_t, CAllocator> places_;
+};
+
+class CFillRemover {
+public:
+    explicit CFillRemover(uint32_t simdWidth) : simdWidth_(simdWidth) {}
+    uint32_t Initialize(uint32_t flagCount, uint32_t registerCount) {
+        const uint32_t result = homes_.Initialize(flagCount);
+        return Succeeded(result) ? slots_.Initialize(registerCount) : result;
+    }
+    uint32_t Visit(CVorn4LIRBasicBlock& block);
+
+private:
+    using CPosition = CVorn4LIRBasicBlock::CPosition;
+    using CRegisters = std::span<const uint32_t>;
+
+    // Each sets `isRedundant` when the instruction can go.
+    uint32_t FollowFlags(CVorn4LIRBasicBlock& block, const CPosition& position, bool& isRedundant);
+    uint32_t FollowRegisters(
+        CVorn4LIRBasicBlock& block, const CPosition& position, bool& isRedundant);
+    uint32_t CopyFlag(CVorn4LIRBasicBlock& block, const CPosition& position, uint32_t from);
+    uint32_t CopyRegisters(CVorn4LIRBasicBlock& block, const CPosition& position, uint32_t from);
+    // The first of registers that hold what the slots do; kNothing without any.
+    uint32_t FindHolder(uint32_t slot, CRegisters filled) const;
+
+    const uint32_t simdWidth_;
+    CMirrors homes_; // of flags: the general register, or the first of two
+    CMirrors slots_; // of general registers: the slot of scratch memory
+};
+
+uint32_t CFillRemover::Visit(CVorn4LIRBasicBlock& block) {
+    homes_.Clear();
+    slots_.Clear();
+    CInstructionList& instructions = block.GetInstructions();
+    for (CPosition position = instructions.Begin(); position != instructions.End();) {
+        bool isRedundant = false;
+        uint32_t result = FollowFlags(block, position, isRedundant);
+        if (Succeeded(result) && !isRedundant)
+            result = FollowRegisters(block, position, isRedundant);
+        if (!Succeeded(result))
+            return result;
+        CPosition current = position++;
+        if (isRedundant)
+            block.RemoveInstruction(current);
+    }
+    return kSuccess;
+}
+
+// ---- Flags
+
+uint32_t CFillRemover::FollowFlags(
+    CVorn4LIRBasicBlock& block, const CPosition& position, bool& isRedundant) {
+    const CVorn4LIRInstruction& instruction = **position;
+    const bool isFill = instruction.GetKind() == EInstructionKind::DataMovement &&
+                        instruction.Is(ECommonOpcode::REGTOFLAG);
+    if (isFill) {
+        const uint32_t filled = instruction.FixedDestinationRegister(0);
+        const uint32_t home = instruction.SourceRegisters(0)[0];
+        uint32_t holder = 0;
+        while (holder < homes_.GetCount() && homes_.Get(holder) != home)
+            ++holder;
+        isRedundant = holder < homes_.GetCount();
+        homes_.Set(filled, home);
+        return isRedundant && holder != filled ? CopyFlag(block, position, holder) : kSuccess;
+    }
+
+    for (uint32_t i = 0; i < instruction.GetFixedDestinationCount(); ++i) {
+        for (uint32_t flag : instruction.RegistersOf(instruction.WrittenSlots()[i]))
+            homes_.Set(flag, kNothing);
+    }
+    // A home that loses any of its registers is none any more.
+    const uint32_t homeSize = simdWidth_ > 8 ? 2 : 1;
+    for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+        for (uint32_t reg : instruction.DestinationRegisters(i))
+            homes_.ForgetPlaces(reg - (homeSize - 1), homeSize);
+    }
+    if (instruction.IsFlagToRegister())
+        homes_.Set(instruction.FixedSourceRegister(0), instruction.DestinationRegisters(0)[0]);
+    if (instruction.IsCall())
+        homes_.Clear();
+    return kSuccess;
+}
+
+uint32_t CFillRemover::CopyFlag(
+    CVorn4LIRBasicBlock& block, const CPosition& position, uint32_t from) {
+    const CVorn4LIRInstruction& fill = **position;
+    CVorn4LIRInstruction* copy;
+    const uint32_t result = block.InsertCopy(CVorn4LIRBasicBlock::ECopy::Flag, simdWidth_, 1,
+        fill.FixedDestinationRegister(0), from, position, copy);
+    if (Succeeded(result)) {
+        copy->SetFlags(fill.GetFlags() & kNoMask);
+        copy->SetQuarter(fill.GetQuarter());
+    }
+    return result;
+}
+
+// ---- Registers
+
+uint32_t CFillRemover::FollowRegisters(
+    CVorn4LIRBasicBlock& block, const CPosition& position, bool& isRedundant) {
+    const CVorn4LIRInstruction& instruction = **position;
+    uint32_t result = kSuccess;
+    if (instruction.IsFill()) {
+        const uint32_t holder =
+            FindHolder(instruction.GetImmediate(0), instruction.DestinationRegisters(0));
+        isRedundant = holder != kNothing;
+        if (isRedundant)
+            result = CopyRegisters(block, position, holder);
+    }
+    if (!isRedundant) {
+        for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+            for (uint32_t reg : instruction.DestinationRegisters(i))
+                slots_.Set(reg, kNothing);
+        }
+    }
+    if (instruction.IsCall())
+        slots_.Clear();
+    if (!instruction.IsFill() && !instruction.IsSpill())
+        return result;
+
+    const CRegisters registers =
+        instruction.IsFill() ? instruction.DestinationRegisters(0) : instruction.SourceRegisters(1);
+    uint32_t slot = instruction.GetImmediate(0);
+    if (instruction.IsSpill())
+        slots_.ForgetPlaces(slot, static_cast<uint32_t>(registers.size()));
+    for (uint32_t reg : registers)
+        slots_.Set(reg, slot++);
+    return result;
+}
+
+uint32_t CFillRemover::FindHolder(uint32_t slot, CRegisters filled) const {
+    const auto count = static_cast<uint32_t>(filled.size());
+    for (uint32_t first = 0; first + count <= slots_.GetCount(); ++first) {
+        // Registers side by side may be copied as one: they would meet.
+        const bool isApart = first + count < filled[0] || filled[0] + count < first;
+        uint32_t held = 0;
+        while (isApart && held < count && slots_.Get(first + held) == slot + held)
+            ++held;
+        if (held == count)
+            return first;
+    }
+    return kNothing;
+}
+
+uint32_t CFillRemover::CopyRegisters(
+    CVorn4LIRBasicBlock& block, const CPosition& position, uint32_t from) {
+    constexpr uint32_t kLargestWidth = 8;
+    const CVorn4LIRInstruction& fill = **position;
+    const CRegisters filled = fill.DestinationRegisters(0);
+    for (uint32_t i = 0; i < filled.size(); ++i) {
+        CVorn4LIRInstruction* copy;
+        const uint32_t result = block.InsertCopy(CVorn4LIRBasicBlock::ECopy::Register,
+            std::min(simdWidth_, kLargestWidth), 1, filled[i], from + i, position, copy);
+        if (!Succeeded(result))
+            return result;
+        const bool isUpperHalf = fill.GetSimdWidth() > kLargestWidth && i % 2;
+        copy->SetFlags(fill.GetFlags() | (isUpperHalf ? kUpperHalf : 0u));
+        copy->SetQuarter(fill.GetQuarter() + isUpperHalf);
+    }
+    return kSuccess;
+}
+
+} // namespace
+
+uint32_t RemoveRedundantFills(CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth,
+    uint32_t flagCount, uint32_t registerCount) {
+    CFillRemover remover(simdWidth);
+    uint32_t result = remover.Initialize(flagCount, registerCount);
+    for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+        if (Succeeded(result))
+            result = remover.Visit(*block);
+    }
+    return result;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,45 @@
+#include "dovr3d/compiler/passes/registers/register_moves.h"
+
+#include <algorithm>
+
+namespace Dovr3D {
+
+bool IsMove(const CVorn4LIRInstruction& instruction) {
+    if (!instruction.IsCopy() && !instruction.IsSplit() && !instruction.IsJoin())
+        return false;
+    // A scalar source spreads one element, an immediate has lost its registers, and a partial write
+    // reads more than it moves.
+    const auto slots = instruction.ReadSlots();
+    const bool isPlain = std::ranges::all_of(slots, [](const SReadSlot& slot) {
+        return !slot.isScalar && !slot.isScalar2 && slot.swizzle == kIdentitySwizzle;
+    });
+    // A join of flags has a destination for its temporary values behind the joined one.
+    const size_t moved = instruction.IsJoin() && instruction.GetFixedDestinationCount()
+                             ? instruction.WrittenSlots()[0].count
+                             : instruction.WrittenRegisters().size();
+    return isPlain && instruction.ReadRegisters().size() == moved;
+}
+
+SRegisterMove FindPayloadMove(
+    const CVorn4LIRInstruction& instruction, uint32_t destination, uint32_t position) {
+    const SWrittenSlot& payload = instruction.Destination(destination);
+    const auto locate = [&](uint32_t index) {
+        return instruction.AssemblesPayload(payload.offset + index)
+                   ? instruction.LocatePayloadElement(destination, index)
+                   : CVorn4LIRInstruction::SPayloadElement{};
+    };
+    const auto first = locate(position);
+    if (!first.isFound || first.index || first.readSlot >= instruction.GetReadSlotCount())
+        return {};
+    const SReadSlot& source = instruction.ReadSlots()[first.readSlot];
+    if (source.isScalar || source.isScalar2 || source.count > payload.count - position)
+        return {};
+    for (uint32_t i = 1; i < source.count; ++i) {
+        const auto next = locate(position + i);
+        if (!next.isFound || next.readSlot != first.readSlot || next.index != i)
+            return {};
+    }
+    return {source.offset, payload.offset + position, source.count};
+}
+
+} // namespace Dovr3D

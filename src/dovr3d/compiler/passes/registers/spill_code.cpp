@@ -1,0 +1,197 @@
+#include "dovr3d/compiler/passes/registers/spill_code.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/kernels/shader_decomposer.h"
+#include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+#include "dovr3d/compiler/passes/registers/interference_graph.h"
+
+namespace Dovr3D {
+
+namespace {
+
+// One instruction at a time gets its spill code.
+class CSpillCode {
+public:
+    CSpillCode(const SSpillPlan& plan, const CVorn4LIRInterferenceGraph& interference,
+        IShaderDecomposer& decomposer, CVorn4ShaderSymbolTable& symbols, bool isMainProgram)
+        : plan_(plan), interference_(interference), decomposer_(decomposer), symbols_(symbols),
+          isMainProgram_(isMainProgram) {}
+
+    uint32_t Visit(CVorn4LIRBasicBlock& block);
+
+private:
+    using CPosition = CVorn4LIRBasicBlock::CPosition;
+    using SAccess = IShaderDecomposer::SScratchAccess;
+
+    // New instructions go in front of the position.
+    uint32_t StoreResults(
+        CVorn4LIRBasicBlock& block, const CPosition& position, CVorn4LIRInstruction& writer);
+    uint32_t FillSources(
+        CVorn4LIRBasicBlock& block, const CPosition& position, CVorn4LIRInstruction& reader);
+    // `home` is where the first of the flags lives, `half` to which half of the dispatch it belongs
+    // if the user sees both.
+    uint32_t MoveFlags(CVorn4LIRBasicBlock& block, const CPosition& position, ECommonOpcode opcode,
+        const CVorn4LIRInstruction& user, std::span<const uint32_t> flags, uint32_t spilled,
+        uint32_t half);
+
+    SAccess DescribeAccess(const CVorn4LIRBasicBlock& block, const CVorn4LIRInstruction& user,
+        uint32_t spilled, std::span<const uint32_t> registers, EChannelPlacement placement) const;
+    bool IsSpilled(std::span<const uint32_t> registers) const {
+        return !registers.empty() && plan_.spilled.IsSet(registers[0]);
+    }
+    void Rename(std::span<uint32_t> registers) {
+        for (uint32_t& reg : registers)
+            reg = symbols_.TakeRenumberedRegister();
+    }
+
+    const SSpillPlan& plan_;
+    const CVorn4LIRInterferenceGraph& interference_;
+    IShaderDecomposer& decomposer_;
+    CVorn4ShaderSymbolTable& symbols_;
+    const bool isMainProgram_;
+};
+
+uint32_t CSpillCode::Visit(CVorn4LIRBasicBlock& block) {
+    CInstructionList& instructions = block.GetInstructions();
+    for (CPosition position = instructions.Begin(); position != instructions.End();) {
+        CVorn4LIRInstruction& instruction = **position;
+        CPosition next = position;
+        ++next;
+        uint32_t result = StoreResults(block, next, instruction);
+        if (Succeeded(result))
+            result = FillSources(block, position, instruction);
+        if (!Succeeded(result))
+            return result;
+        position = next;
+    }
+    return kSuccess;
+}
+
+// ---- Stores
+
+uint32_t CSpillCode::StoreResults(
+    CVorn4LIRBasicBlock& block, const CPosition& position, CVorn4LIRInstruction& writer) {
+    uint32_t result = kSuccess;
+    for (uint32_t i = 0; i < writer.GetWrittenSlotCount() && Succeeded(result); ++i) {
+        const bool isFlag = i < writer.GetFixedDestinationCount();
+        const uint32_t destination = i - writer.GetFixedDestinationCount();
+        const auto registers = writer.RegistersOf(writer.WrittenSlots()[i]);
+        const auto isRead = [&](uint32_t reg) { return plan_.read.IsSet(reg); };
+        if (!IsSpilled(registers) || std::ranges::none_of(registers, isRead) ||
+            (!isFlag && writer.IsFixedRegisterWrittenSlot(destination)))
+            continue;
+        const uint32_t spilled = registers[0];
+        Rename(registers);
+        if (isFlag) {
+            result =
+                MoveFlags(block, position, ECommonOpcode::FLAGTOREG, writer, registers, spilled, 0);
+        } else {
+            const EChannelPlacement placement =
+                GetChannelPlacement(writer.GetWrittenSlotPartition(destination), 0);
+            result = decomposer_.CreateSpillWrite(
+                block, position, DescribeAccess(block, writer, spilled, registers, placement));
+        }
+    }
+    return result;
+}
+
+// ---- Fills
+
+uint32_t CSpillCode::FillSources(
+    CVorn4LIRBasicBlock& block, const CPosition& position, CVorn4LIRInstruction& reader) {
+    uint32_t result = kSuccess;
+    for (uint32_t i = 0; i < reader.GetReadSlotCount() && Succeeded(result); ++i) {
+        const auto registers = reader.RegistersOf(reader.ReadSlots()[i]);
+        if (!IsSpilled(registers))
+            continue;
+        const uint32_t spilled = registers[0];
+        Rename(registers);
+        // Slots that read the same value share the fill.
+        for (const SReadSlot& slot : reader.ReadSlots().subspan(i + 1)) {
+            const auto others = reader.RegistersOf(slot);
+            if (others.size() == registers.size() && others[0] == spilled)
+                std::ranges::copy(registers, others.begin());
+        }
+        result = i < reader.GetFixedSourceCount()
+                     ? MoveFlags(
+                           block, position, ECommonOpcode::REGTOFLAG, reader, registers, spilled, i)
+                     : decomposer_.CreateFillRead(block, position,
+                           DescribeAccess(block, reader, spilled, registers,
+                               interference_.GetNode(spilled).placement));
+    }
+    return result;
+}
+
+// ---- Moves
+
+auto CSpillCode::DescribeAccess(const CVorn4LIRBasicBlock& block, const CVorn4LIRInstruction& user,
+    uint32_t spilled, std::span<const uint32_t> registers, EChannelPlacement placement) const
+    -> SAccess {
+    SAccess access = {.slot = plan_.homes.GetElement(spilled),
+        .firstRegister = registers[0],
+        .registerCount = static_cast<uint32_t>(registers.size()),
+        .simdWidth = user.GetSimdWidth() ? user.GetSimdWidth() : decomposer_.GetSimdWidth(),
+        .flags = user.GetFlags(),
+        .quarter = user.GetQuarter(),
+        // Functions may be called from a loop.
+        .isOutsideLoops = isMainProgram_ && !block.nesting.loopDepth,
+        .avoidsDominatorSiblings = plan_.knowsSiblings};
+    // One register of a value of sixteen channels holds eight of them.
+    const auto quarter =
+        static_cast<uint32_t>(placement) - static_cast<uint32_t>(EChannelPlacement::Quarter);
+    if (access.simdWidth == 16 && registers.size() == 1 && quarter < 4) {
+        access.simdWidth = 8;
+        access.quarter = quarter;
+        if (quarter % 2)
+            access.flags |= kUpperHalf;
+    }
+    return access;
+}
+
+uint32_t CSpillCode::MoveFlags(CVorn4LIRBasicBlock& block, const CPosition& position,
+    ECommonOpcode opcode, const CVorn4LIRInstruction& user, std::span<const uint32_t> flags,
+    uint32_t spilled, uint32_t half) {
+    constexpr uint32_t kLargestWidth = 16;
+    const uint32_t width = std::min(decomposer_.GetSimdWidth(), kLargestWidth);
+    const bool seesHalves = flags.size() > 1 || user.IsJoin();
+    for (uint32_t i = 0; i < flags.size(); ++i) {
+        CVorn4CommonDataMovementInstruction* move;
+        uint32_t result = CVorn4CommonDataMovementInstruction::Create(block.GetPool(),
+            block.GetKernel().descriptor, opcode, width, symbols_.GetRegistersPerValue(), move);
+        if (!Succeeded(result))
+            return result;
+        const bool isStore = opcode == ECommonOpcode::FLAGTOREG;
+        (isStore ? move->FixedSourceRegister(0) : move->FixedDestinationRegister(0)) = flags[i];
+        uint32_t home = plan_.homes.GetElement(spilled + i);
+        for (uint32_t& reg : isStore ? move->DestinationRegisters(0) : move->SourceRegisters(0))
+            reg = home++;
+        move->SetFlags(user.GetFlags());
+        move->SetQuarter(seesHalves ? 2 * (half + i) : user.GetQuarter());
+        result = block.InsertInstruction(position, move);
+        if (!Succeeded(result))
+            return result;
+    }
+    return kSuccess;
+}
+
+} // namespace
+
+uint32_t InsertSpillCode(CVorn4LIRControlFlowGraph& graph, const SSpillPlan& plan,
+    const CVorn4LIRInterferenceGraph& interference, IShaderDecomposer& decomposer,
+    CVorn4ShaderSymbolTable& symbols) {
+    const CVorn4KernelFunction* const function = graph.GetFunction();
+    CSpillCode spillCode(
+        plan, interference, decomposer, symbols, !function || function->IsMainProgram());
+    for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+        const uint32_t result = spillCode.Visit(*block);
+        if (!Succeeded(result))
+            return result;
+    }
+    return kSuccess;
+}
+
+} // namespace Dovr3D

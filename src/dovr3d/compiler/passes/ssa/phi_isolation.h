@@ -1,0 +1,18 @@
+// Gives each phi registers of its own, so that its result and its sources can share one register in
+// the end whatever else is alive: the values come in through copies at the ends of the
+// predecessors, and the result leaves through a copy behind the phi.
+#pragma once
+
+#include <cstdint>
+
+namespace Dovr3D {
+
+class CVorn4LIRControlFlowGraph;
+class CVorn4ShaderSymbolTable;
+
+// `copyWidth` is the width of the dispatch, at most 8. From here on nothing may pass a value around
+// these copies. SplitLoopEndCopies must follow.
+uint32_t IsolatePhis(
+    CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols);
+
+} // namespace Dovr3D
