@@ -32,6 +32,7 @@ public:
     bool SupportsComponentMask(uint32_t, bool) const override { return false; }
     bool IsFoldTargetOpcode() const override { return false; }
     bool AcceptsCopyPropagation() const override { return !Is(EParallelOpcode::DMAD); }
+    bool HasSourceDestinationConflict() const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:
