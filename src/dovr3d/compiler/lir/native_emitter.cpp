@@ -299,6 +299,8 @@ void CNativeEmitter::SendToDataPort(
 }
 
 void CNativeEmitter::CompleteSend(const SMessage& message) {
+    if (message.isUninterrupted)
+        encoder_.SetThreadControl(EUThreadControl::Atomic);
     SetDestination(message.response);
     encoder_.SetMessageSource(message.payload, message.response.type);
     SetSource(1, message.descriptor);
