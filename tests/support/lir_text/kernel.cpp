@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <exception>
 #include <map>
+#include <numeric>
+#include <span>
 #include <stdexcept>
 
 #include "containers/release.h"
 #include "dovr3d/compiler/backend/symbols/pixel_symbol_table.h"
 #include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "dovr3d/runtime/shaders/pixel_shader.h"
@@ -26,26 +29,33 @@ void Require(uint32_t result, const char* what) {
         throw std::runtime_error(std::string(what) + " answers " + std::to_string(result));
 }
 
+void FillInOrder(std::span<uint32_t> registers, uint32_t first) {
+    std::iota(registers.begin(), registers.end(), first);
+}
+
 // Has the text where others have a shader.
 class CTextDecomposer final : public IShaderDecomposer {
 public:
     CTextDecomposer(std::vector<SFunction> functions, const SSetup& setup)
-        : functions_(std::move(functions)), simdWidth_(setup.simdWidth) {
-        descriptor_.renderCoreGeneration = setup.generation;
-    }
+        : functions_(std::move(functions)), target_{.descriptor = {.renderCoreGeneration =
+                                                                       setup.generation},
+                                                .simdWidth = setup.simdWidth,
+                                                .isChannelParallel = setup.isChannelParallel} {}
 
     const std::vector<SFunction>& GetFunctions() const { return functions_; }
-    const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
+    const SPlatformDescriptor& GetPlatformDescriptor() const { return target_.descriptor; }
     void SetShader(CShader* shader) { shader_ = shader; }
+    // Spill code takes registers from there.
+    void SetSymbols(CVorn4ShaderSymbolTable* symbols) { symbols_ = symbols; }
     // A mistake in the text must not fly through the compiler, which knows no exceptions.
     void RethrowMistake() const {
         if (mistake_)
             std::rethrow_exception(mistake_);
     }
 
-    uint32_t GetSimdWidth() const override { return simdWidth_; }
+    uint32_t GetSimdWidth() const override { return target_.simdWidth; }
     CShader* GetStageShader() const override { return shader_; }
-    bool IsChannelParallel() const override { return false; }
+    bool IsChannelParallel() const override { return target_.isChannelParallel; }
     bool IsPending() const override { return false; }
 
     uint32_t DecomposeFunction(CShaderFunction& function, CVorn4LIRInstructionList& list) override {
@@ -62,21 +72,52 @@ public:
         return Translate(functions_[0], list);
     }
 
-    // Spilling needs a stage of its own.
-    uint32_t CreateSpillWrite(CVorn4LIRBasicBlock&, const CVorn4LIRBasicBlock::CPosition&,
-        const SScratchAccess&) override {
-        return kInvalidRequest;
+    uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
+        const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override {
+        CVorn4LIRInstruction* spill;
+        const uint32_t result =
+            CreateAccess(block, ECommonOpcode::WRITEBLOCKSCRATCHREG_SPILL_I, access, spill);
+        if (!Succeeded(result))
+            return result;
+        FillInOrder(spill->SourceRegisters(1), access.firstRegister);
+        spill->SetFlags(access.flags);
+        spill->SetQuarter(access.quarter);
+        return block.InsertInstruction(position, spill);
     }
-    uint32_t CreateFillRead(CVorn4LIRBasicBlock&, const CVorn4LIRBasicBlock::CPosition&,
-        const SScratchAccess&) override {
-        return kInvalidRequest;
+    uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,
+        const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override {
+        const bool isForAllChannels = access.isOutsideLoops || access.avoidsDominatorSiblings;
+        CVorn4LIRInstruction* fill;
+        const uint32_t result = CreateAccess(block,
+            isForAllChannels ? ECommonOpcode::READBLOCKSCRATCHREG_FILL_I
+                             : ECommonOpcode::READSCATTEREDSCRATCHREG_FILL_I,
+            access, fill);
+        if (!Succeeded(result))
+            return result;
+        FillInOrder(fill->DestinationRegisters(0), access.firstRegister);
+        fill->SetFlags(access.flags | (isForAllChannels ? kNoMask : 0u));
+        fill->SetQuarter(isForAllChannels ? 0 : access.quarter);
+        return block.InsertInstruction(position, fill);
     }
 
 private:
+    uint32_t CreateAccess(CVorn4LIRBasicBlock& block, ECommonOpcode opcode,
+        const SScratchAccess& access, CVorn4LIRInstruction*& out) {
+        CVorn4CommonDataMovementInstruction* movement;
+        const uint32_t result = CVorn4CommonDataMovementInstruction::Create(block.GetPool(),
+            target_.descriptor, opcode, access.simdWidth, access.registerCount, movement);
+        out = movement;
+        if (!Succeeded(result))
+            return result;
+        std::ranges::fill(movement->SourceRegisters(0), kThreadHeader);
+        movement->SetImmediate(0, access.slot);
+        movement->RenameWrittenRegisters(*symbols_);
+        return kSuccess;
+    }
+
     uint32_t Translate(const SFunction& function, CVorn4LIRInstructionList& list) {
         try {
-            return CTranslator(descriptor_, simdWidth_, list, callTargets_, nextLabel_)
-                .Translate(function);
+            return CTranslator(target_, list, callTargets_, nextLabel_).Translate(function);
         } catch (...) {
             mistake_ = std::current_exception();
             return kInvalidRequest;
@@ -84,9 +125,9 @@ private:
     }
 
     std::vector<SFunction> functions_;
-    SPlatformDescriptor descriptor_;
-    uint32_t simdWidth_;
+    const STarget target_;
     CShader* shader_ = nullptr;
+    CVorn4ShaderSymbolTable* symbols_ = nullptr;
     CTranslator::CCallTargets callTargets_;
     uint32_t nextLabel_ = kFirstOwnLabel;
     std::exception_ptr mistake_;
@@ -197,6 +238,7 @@ CKernel::CKernel(std::string_view text, const SSetup& setup)
     Require(CVorn4PixelShaderSymbolTable::Create(setup.simdWidth > 16 ? 2 : 1,
                 GetRegistersPerValue(setup.simdWidth), {}, state_->symbols),
         "CVorn4PixelShaderSymbolTable::Create");
+    state_->decomposer.SetSymbols(state_->symbols);
     state_->symbols->TakePayloadRegisters(kFirstVirtualRegister);
     state_->symbols->TakeVirtualRegisters(lastRegister + 1 - kFirstVirtualRegister);
 }

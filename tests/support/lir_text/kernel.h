@@ -53,6 +53,8 @@ inline constexpr uint32_t kFirstVirtualRegister = 16;
 struct SSetup {
     uint32_t generation = Dovr3D::kGeneration7;
     uint32_t simdWidth = 8;
+    // A kernel of vertex, geometry, hull or domain shaders: registers hold vectors.
+    bool isChannelParallel = false;
     Dovr3D::SKernelCompileFlags flags{};
 };
 

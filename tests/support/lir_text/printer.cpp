@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "dovr3d/compiler/lir/channel_parallel/comparison.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
@@ -39,6 +40,11 @@ std::string GetOpcodeText(const CVorn4LIRInstruction& instruction) {
     case EInstructionKind::Debug:
     case EInstructionKind::KernelTrace:
         name = GetOpcodeName(static_cast<ECommonOpcode>(number));
+        break;
+    case EInstructionKind::ChannelParallelAlu:
+    case EInstructionKind::ChannelParallelComparison:
+    case EInstructionKind::ChannelParallelSample:
+        name = GetOpcodeName(static_cast<EParallelOpcode>(number));
         break;
     default:
         name = GetOpcodeName(static_cast<EAluOpcode>(number));
@@ -142,17 +148,19 @@ private:
         const auto& flow = static_cast<const CVorn6CommonFlowControlInstruction&>(instruction_);
         if (flow.IsAllChannels())
             text_ << "_all";
-        if (flow.GetFixedSourceCount())
-            text_ << ' ' << (flow.IsPredicateInverted() ? "!f" : "f")
-                  << flow.FixedSourceRegister(0);
+        if (flow.GetFixedSourceCount()) {
+            text_ << ' ';
+            PrintFlag(0);
+        }
         return text_.str();
     }
 
     void PrintOperation() {
         const bool isPredicated = instruction_.IsPredicated() && instruction_.GetFixedSourceCount();
         if (isPredicated) {
-            text_ << '(' << (instruction_.IsPredicateInverted() ? "!f" : "f")
-                  << instruction_.FixedSourceRegister(0) << ") ";
+            text_ << '(';
+            PrintFlag(0);
+            text_ << ") ";
         }
         if (instruction_.IsPhi()) {
             const auto& phi = static_cast<const CVorn4PhiInstruction&>(instruction_);
@@ -173,9 +181,7 @@ private:
             instruction_.GetFixedSourceCount() - instruction_.GetAddedFixedSourceCount();
         for (uint32_t i = isPredicated ? 1 : 0; i < fixedCount; ++i) {
             SeparateSource();
-            if (instruction_.IsPredicateInverted() && i == 0)
-                text_ << '!';
-            PrintRegisters('f', instruction_.RegistersOf(instruction_.ReadSlots()[i]));
+            PrintFlag(i);
         }
         const uint32_t sourceCount =
             instruction_.GetSourceCount() - instruction_.GetAddedSourceCount();
@@ -216,13 +222,16 @@ private:
                 text_ << i;
         }
         if (instruction_.IsFlowControl())
-            PrintComparison(static_cast<const CVorn6CommonFlowControlInstruction&>(instruction_)
-                                .GetConditionalModifier());
-        if (instruction_.GetKind() == EInstructionKind::ChannelSerialComparison)
-            PrintComparison(static_cast<const CVorn4CSComparisonInstruction&>(instruction_)
-                                .GetConditionalModifier());
+            PrintComparisonOf<CVorn6CommonFlowControlInstruction>();
+        else if (instruction_.GetKind() == EInstructionKind::ChannelSerialComparison)
+            PrintComparisonOf<CVorn4CSComparisonInstruction>();
+        else if (instruction_.GetKind() == EInstructionKind::ChannelParallelComparison)
+            PrintComparisonOf<CVorn4CPComparisonInstruction>();
     }
-    void PrintComparison(EComparison comparison) {
+    template <class Instruction>
+    void PrintComparisonOf() {
+        const EComparison comparison =
+            static_cast<const Instruction&>(instruction_).GetConditionalModifier();
         for (const auto& name : kComparisons) {
             if (name.value == comparison)
                 text_ << '_' << name.text;
@@ -245,6 +254,17 @@ private:
         if (written.GetEffectiveMask() != kAllChannels)
             text_ << '.' << PrintMask(written.GetEffectiveMask());
     }
+    void PrintFlag(uint32_t fixedSource) {
+        const SReadSlot& slot = instruction_.ReadSlots()[fixedSource];
+        if (instruction_.IsPredicateInverted() && fixedSource == 0)
+            text_ << '!';
+        PrintRegisters('f', instruction_.RegistersOf(slot));
+        PrintSwizzleOf(slot);
+    }
+    void PrintSwizzleOf(const SReadSlot& slot) {
+        if (slot.swizzle != kIdentitySwizzle)
+            text_ << '.' << PrintSwizzle(slot.swizzle);
+    }
     void PrintSource(uint32_t source) {
         const SReadSlot& slot = instruction_.Source(source);
         if (instruction_.IsSourceNegated(source))
@@ -254,8 +274,7 @@ private:
         PrintRegisters('r', instruction_.RegistersOf(slot));
         if (slot.isScalar || slot.isScalar2)
             text_ << '[' << slot.subRegister << ']';
-        if (slot.swizzle != kIdentitySwizzle)
-            text_ << '.' << PrintSwizzle(slot.swizzle);
+        PrintSwizzleOf(slot);
         if (instruction_.IsSourceAbsolute(source))
             text_ << '|';
     }

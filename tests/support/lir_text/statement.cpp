@@ -202,6 +202,10 @@ bool ParseHeading(std::string_view line, SFunction& function) {
 
 } // namespace
 
+void Fail(const SStatement& statement, const std::string& mistake) {
+    throw CSyntaxError(mistake + ": " + statement.text);
+}
+
 std::vector<SFunction> ParseText(std::string_view text) {
     std::vector<SFunction> functions(1);
     while (!text.empty()) {

@@ -42,6 +42,8 @@ struct SStatement {
     std::vector<SOperand> oldValues; // behind a |
 };
 
+[[noreturn]] void Fail(const SStatement& statement, const std::string& mistake);
+
 // The lines that stand under one heading.
 struct SFunction {
     enum class EKind { Main, Subroutine, InterfaceBody };

@@ -2,82 +2,17 @@
 
 #include <algorithm>
 
-#include "dovr3d/compiler/lir/channel_serial/alu.h"
-#include "dovr3d/compiler/lir/channel_serial/comparison.h"
-#include "dovr3d/compiler/lir/common/cycle_counter.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
-#include "dovr3d/compiler/lir/common/end_of_thread.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
 #include "dovr3d/compiler/lir/common/function_instruction.h"
-#include "dovr3d/compiler/lir/common/join_instruction.h"
-#include "dovr3d/compiler/lir/common/split_instruction.h"
-#include "dovr3d/compiler/lir/common/sync_instruction.h"
 #include "dovr3d/compiler/lir/label_instruction.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
-#include "support/lir_text/names.h"
 #include "support/lir_text/thread_end.h"
 
 namespace lir_text {
 
 using namespace Dovr3D;
 using enum ECommonOpcode;
-
-namespace {
-
-[[noreturn]] void Fail(const SStatement& statement, const std::string& mistake) {
-    throw CSyntaxError(mistake + ": " + statement.text);
-}
-
-// What the small letters behind an opcode say.
-struct SModifiers {
-    uint32_t simdWidth;
-    uint32_t quarter = 0;
-    uint32_t flags = 0;
-    std::vector<uint32_t> saturated{};
-    EComparison comparison = EComparison::None;
-    bool needsAllChannels = false;
-    bool hasDualOffsets = false;
-};
-
-SModifiers ParseModifiers(const SStatement& statement, uint32_t simdWidth) {
-    SModifiers modifiers{.simdWidth = simdWidth};
-    for (const std::string& suffix : statement.suffixes) {
-        const uint32_t number =
-            suffix.size() > 1 && std::isdigit(suffix.back()) ? suffix.back() - '0' : 0;
-        if (const auto* flag = FindByText(kFlags, suffix))
-            modifiers.flags |= flag->value;
-        else if (const auto* comparison = FindByText(kComparisons, suffix))
-            modifiers.comparison = comparison->value;
-        else if (suffix[0] == 'w')
-            modifiers.simdWidth = static_cast<uint32_t>(std::stoul(suffix.substr(1)));
-        else if (suffix[0] == 'q')
-            modifiers.quarter = number;
-        else if (suffix.starts_with("sat"))
-            modifiers.saturated.push_back(number);
-        else if (suffix == "all")
-            modifiers.needsAllChannels = true;
-        else if (suffix == "dual")
-            modifiers.hasDualOffsets = true;
-        else
-            Fail(statement, "unknown suffix " + suffix);
-    }
-    return modifiers;
-}
-
-// Of two opcodes with one name the first, or the last.
-template <class Opcode>
-std::optional<Opcode> FindOpcode(const std::string& name, bool wantsLast = false) {
-    std::optional<Opcode> found;
-    uint32_t number = 0;
-    while (const char* other = GetOpcodeName(static_cast<Opcode>(number))) {
-        if (name == other && (!found || wantsLast))
-            found = static_cast<Opcode>(number);
-        ++number;
-    }
-    return found;
-}
-
-} // namespace
 
 uint32_t CTranslator::Translate(const SFunction& function) {
     function_ = &function;
@@ -140,18 +75,22 @@ uint32_t CTranslator::Add(const SStatement& statement) {
 uint32_t CTranslator::AddLabel(uint32_t label) {
     CVorn4LabelInstruction* instruction;
     const uint32_t result =
-        CVorn4LabelInstruction::Create(list_.GetPool(), descriptor_, label, instruction);
+        CVorn4LabelInstruction::Create(list_.GetPool(), target_.descriptor, label, instruction);
     return Succeeded(result) ? list_.Append(instruction) : result;
 }
 
 // The statement, if there is one, has the flag as its only operand.
 uint32_t CTranslator::AddFlow(
     ECommonOpcode opcode, const SStatement* statement, std::initializer_list<uint32_t> labels) {
-    const SModifiers modifiers =
-        statement ? ParseModifiers(*statement, simdWidth_) : SModifiers{.simdWidth = simdWidth_};
+    const SModifiers modifiers = statement ? ParseModifiers(*statement, target_.simdWidth)
+                                           : SModifiers{.simdWidth = target_.simdWidth};
     CVorn6CommonFlowControlInstruction* instruction;
-    const uint32_t result = CVorn6CommonFlowControlInstruction::Create(list_.GetPool(), descriptor_,
-        opcode, modifiers.simdWidth, GetRegistersPerValue(modifiers.simdWidth), instruction);
+    const uint32_t result = target_.isChannelParallel
+                                ? CVorn6CommonFlowControlInstruction::CreateAlign16(list_.GetPool(),
+                                      target_.descriptor, opcode, modifiers.simdWidth, instruction)
+                                : CVorn6CommonFlowControlInstruction::Create(list_.GetPool(),
+                                      target_.descriptor, opcode, modifiers.simdWidth,
+                                      GetRegistersPerValue(modifiers.simdWidth), instruction);
     if (!Succeeded(result))
         return result;
     uint32_t index = 0;
@@ -168,6 +107,8 @@ uint32_t CTranslator::AddFlow(
         uint32_t reg = flag.registers.at(0);
         for (uint32_t& target : instruction->ReadRegisters())
             target = reg++;
+        if (!flag.components.empty())
+            instruction->ReadSlots()[0].swizzle = GetSwizzle(flag.components);
     }
     return list_.Append(instruction);
 }
@@ -243,8 +184,9 @@ uint32_t CTranslator::AddExit(const SStatement& statement) {
 uint32_t CTranslator::AddFunction(
     ECommonOpcode opcode, uint32_t number, std::initializer_list<uint32_t> immediates) {
     CVorn6CommonFunctionInstruction* instruction;
-    const uint32_t result = CVorn6CommonFunctionInstruction::Create(list_.GetPool(), descriptor_,
-        opcode, simdWidth_, GetRegistersPerValue(simdWidth_), number, instruction);
+    const uint32_t result =
+        CVorn6CommonFunctionInstruction::Create(list_.GetPool(), target_.descriptor, opcode,
+            target_.simdWidth, GetRegistersPerValue(target_.simdWidth), number, instruction);
     if (!Succeeded(result))
         return result;
     uint32_t index = 0;
@@ -305,7 +247,7 @@ uint32_t CTranslator::AddPhi(const SStatement& statement) {
     const bool isFlag = merged.kind == SOperand::EKind::Flag;
     const auto count = static_cast<uint32_t>(statement.sources.size());
     CVorn4PhiInstruction* phi;
-    const uint32_t result = CVorn4PhiInstruction::Create(list_.GetPool(), descriptor_,
+    const uint32_t result = CVorn4PhiInstruction::Create(list_.GetPool(), target_.descriptor,
         isFlag ? EPhiOpcode::Flag : EPhiOpcode::Register, count,
         statement.predicate ? statement.predicate->registers.at(0) : merged.registers.at(0), phi);
     if (!Succeeded(result))
@@ -316,119 +258,20 @@ uint32_t CTranslator::AddPhi(const SStatement& statement) {
     return list_.Append(phi);
 }
 
-// Of a value that the text names whole, or else the usual one.
-uint32_t CTranslator::GetValueSize(const SStatement& statement) const {
-    const bool isSplit = statement.word == GetOpcodeName(CHANNELSPLITREG) ||
-                         statement.word == GetOpcodeName(SIMDSPLITREG);
-    std::vector<SOperand> operands = isSplit ? std::vector<SOperand>() : statement.destinations;
-    operands.insert(operands.end(), statement.sources.begin(), statement.sources.end());
-    for (const SOperand& operand : operands) {
-        if (operand.kind == SOperand::EKind::Register && operand.namesAll)
-            return static_cast<uint32_t>(operand.registers.size());
-    }
-    return GetRegistersPerValue(ParseModifiers(statement, simdWidth_).simdWidth);
-}
-
 uint32_t CTranslator::AddOpcode(const SStatement& statement) {
     CVorn4LIRInstruction* instruction = nullptr;
-    const uint32_t result = CreateInstruction(statement, instruction);
+    const uint32_t result = CreateInstruction(statement, target_, list_.GetPool(), instruction);
     if (result == kInvalidRequest)
         Fail(statement, "the generation has no such instruction");
     if (!Succeeded(result))
         return result;
-    const SModifiers modifiers = ParseModifiers(statement, simdWidth_);
+    const SModifiers modifiers = ParseModifiers(statement, target_.simdWidth);
     instruction->SetFlags(modifiers.flags);
     instruction->SetQuarter(modifiers.quarter);
     for (const uint32_t destination : modifiers.saturated)
         instruction->SetDestinationSaturate(destination, true);
     FillOperands(statement, *instruction);
     return list_.Append(instruction);
-}
-
-template <class T>
-static uint32_t Answer(uint32_t result, T* created, CVorn4LIRInstruction*& out) {
-    out = created;
-    return result;
-}
-
-uint32_t CTranslator::CreateInstruction(const SStatement& statement, CVorn4LIRInstruction*& out) {
-    CMultiPoolAllocator& pool = list_.GetPool();
-    const SModifiers modifiers = ParseModifiers(statement, simdWidth_);
-    const uint32_t width = modifiers.simdWidth;
-    const uint32_t valueSize = GetValueSize(statement);
-    const bool isGeneration6 = descriptor_.renderCoreGeneration == kGeneration6;
-
-    // "SYNC" is two opcodes, the first of them for generation 6.
-    const auto common = FindOpcode<ECommonOpcode>(statement.word, !isGeneration6);
-    if (const auto opcode = FindOpcode<EAluOpcode>(statement.word); opcode && !common) {
-        if (IsBetween(*opcode, EAluOpcode::FCMP, EAluOpcode::DISCARD_KILLPIX_PREDICATED)) {
-            CVorn6CSComparisonInstruction* comparison;
-            const uint32_t result = CVorn6CSComparisonInstruction::Create(pool, descriptor_,
-                *opcode, width, valueSize, statement.destinations.size() > 1, comparison);
-            if (comparison)
-                comparison->SetConditionalModifier(modifiers.comparison);
-            return Answer(result, comparison, out);
-        }
-        CVorn4CSALUInstruction* alu;
-        const uint32_t result = CVorn4CSALUInstruction::Create(
-            pool, descriptor_, *opcode, width, valueSize, statement.predicate.has_value(), alu);
-        return Answer(result, alu, out);
-    }
-    if (!common)
-        Fail(statement, "unknown opcode " + statement.word);
-    const ECommonOpcode opcode = *common;
-    if (IsBetween(opcode, JOINREG, JOINFLAG)) {
-        const auto parts = static_cast<uint32_t>(statement.sources.size());
-        const uint32_t count = opcode == JOINFLAG ? parts : valueSize;
-        CVorn4CommonJoinInstruction* join;
-        const uint32_t result = CVorn4CommonJoinInstruction::Create(
-            pool, descriptor_, opcode, width, {parts ? count / parts : 0, count}, join);
-        return Answer(result, join, out);
-    }
-    if (IsBetween(opcode, CHANNELSPLITREG, SIMDSPLITREG)) {
-        const auto parts = static_cast<uint32_t>(statement.destinations.size());
-        CVorn4CommonSplitInstruction* split;
-        const uint32_t result = CVorn4CommonSplitInstruction::Create(
-            pool, descriptor_, opcode, width, {parts ? valueSize / parts : 0, valueSize}, split);
-        return Answer(result, split, out);
-    }
-    if (IsBetween(opcode, IF_F, ENDLOOP_UCMP) || IsBetween(opcode, FORK, ENDFORK)) {
-        CVorn6CommonFlowControlInstruction* flow;
-        const uint32_t result = CVorn6CommonFlowControlInstruction::Create(
-            pool, descriptor_, opcode, width, valueSize, flow);
-        if (flow) {
-            flow->SetConditionalModifier(modifiers.comparison);
-            flow->SetAllChannels(modifiers.needsAllChannels);
-        }
-        return Answer(result, flow, out);
-    }
-    if (opcode == EOT) {
-        CVorn7CommonEOTInstruction* end;
-        const uint32_t result = CVorn7CommonEOTInstruction::Create(pool, width, end);
-        return Answer(result, end, out);
-    }
-    if (opcode == SYNC_VORN6 || opcode == MEMORY_FENCE) {
-        CVorn6CommonSyncInstruction* sync;
-        const uint32_t result = CVorn6CommonSyncInstruction::Create(pool, opcode, width, sync);
-        return Answer(result, sync, out);
-    }
-    if (opcode == SYNC || opcode == SYNC_BARRIER) {
-        CVorn7CommonSyncInstruction* sync;
-        const uint32_t result = CVorn7CommonSyncInstruction::Create(
-            pool, opcode, width, statement.destinations.size() > 1, sync);
-        return Answer(result, sync, out);
-    }
-    if (opcode == READCYCLECOUNTER) {
-        CVorn7CommonDebugInstruction* clock;
-        const uint32_t result = CVorn7CommonDebugInstruction::Create(pool, width, valueSize, clock);
-        return Answer(result, clock, out);
-    }
-    CVorn4CommonDataMovementInstruction* movement;
-    const uint32_t result = CVorn4CommonDataMovementInstruction::Create(
-        pool, descriptor_, opcode, width, valueSize, movement);
-    if (movement)
-        movement->SetDualOffsets(modifiers.hasDualOffsets);
-    return Answer(result, movement, out);
 }
 
 // ---- Operands, in the order of the slots: fixed ones first

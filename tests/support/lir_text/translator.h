@@ -8,6 +8,7 @@
 #include "dovr3d/compiler/lir/instruction_list.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "support/lir_text/instruction_factory.h"
 #include "support/lir_text/statement.h"
 
 namespace lir_text {
@@ -22,20 +23,14 @@ inline constexpr uint32_t kThreadHeader = 0;
 inline constexpr uint32_t kReturnAddresses = 1; // four functions keep theirs in it
 inline constexpr uint32_t kReturnDistance = 2;
 
-// How many registers a value has when nothing else is said.
-constexpr uint32_t GetRegistersPerValue(uint32_t simdWidth) {
-    return simdWidth > 8 ? 2 : 1;
-}
-
 class CTranslator {
 public:
     // Call targets must outlive the instructions; the caller keeps them.
     using CCallTargets = std::deque<std::vector<uint32_t>>;
 
-    CTranslator(const Dovr3D::SPlatformDescriptor& descriptor, uint32_t simdWidth,
-        Dovr3D::CVorn4LIRInstructionList& list, CCallTargets& callTargets, uint32_t& nextLabel)
-        : descriptor_(descriptor), simdWidth_(simdWidth), list_(list), callTargets_(callTargets),
-          nextLabel_(nextLabel) {}
+    CTranslator(const STarget& target, Dovr3D::CVorn4LIRInstructionList& list,
+        CCallTargets& callTargets, uint32_t& nextLabel)
+        : target_(target), list_(list), callTargets_(callTargets), nextLabel_(nextLabel) {}
 
     // Answers a result word, and throws CSyntaxError for text that means nothing.
     uint32_t Translate(const SFunction& function);
@@ -69,13 +64,10 @@ private:
     uint32_t AddReturn();
     uint32_t AddInterfaceCall(const SStatement& statement);
 
-    uint32_t CreateInstruction(const SStatement& statement, Dovr3D::CVorn4LIRInstruction*& out);
     void FillOperands(const SStatement& statement, Dovr3D::CVorn4LIRInstruction& instruction);
     uint32_t TakeLabel() { return nextLabel_++; }
-    uint32_t GetValueSize(const SStatement& statement) const;
 
-    const Dovr3D::SPlatformDescriptor& descriptor_;
-    const uint32_t simdWidth_;
+    const STarget& target_;
     Dovr3D::CVorn4LIRInstructionList& list_;
     CCallTargets& callTargets_;
     uint32_t& nextLabel_;

@@ -25,6 +25,8 @@ public:
 private:
     using CValues = Ktl::CSparseSet<CAllocator>;
 
+    static constexpr uint32_t kMustStay = 0xFFFFFFFF;
+
     uint32_t Initialize();
     void PlaceFixedValues(const CRegisterList& endOfThreadRegisters);
     void PlaceAtTop(uint32_t head);
@@ -33,6 +35,9 @@ private:
     void Classify();
     void Simplify();
     uint32_t ChooseCandidate() const;
+    uint32_t GetSpillWeight(uint32_t head) const {
+        return mustStay_.IsSet(head) ? kMustStay : interference_.GetNode(head).degree;
+    }
     bool HasFewNeighbours(uint32_t head) const;
     bool IsFlag(uint32_t head) const {
         return interference_.GetNode(head).kind == ERegisterKind::Flag;
@@ -59,6 +64,8 @@ private:
     CValues fixed_;
     CValues fewNeighbours_;
     CValues manyNeighbours_;
+    // Some of their registers live too shortly for spilling to help.
+    CRegisterSet mustStay_;
     // As they were taken out of the graph.
     CRegisterList order_;
     uint32_t orderCount_ = 0;
@@ -88,7 +95,7 @@ uint32_t CAllocationAttempt::Initialize() {
         if (!set->Resize(count))
             return kOutOfMemory;
     }
-    if (!allocation_.assignment.Resize(count) || !order_.Resize(count))
+    if (!allocation_.assignment.Resize(count) || !order_.Resize(count) || !mustStay_.Resize(count))
         return kOutOfMemory;
     allocation_.registersUsed = 0;
     allocation_.lacksRegisters = allocation_.lacksFlags = allocation_.wantsRename = false;
@@ -159,6 +166,8 @@ void CAllocationAttempt::Classify() {
             fewNeighbours_.Add(head);
         else
             manyNeighbours_.Add(head);
+        if (CountShortLived(head))
+            mustStay_.SetBit(head);
     }
 }
 
@@ -188,12 +197,12 @@ void CAllocationAttempt::Simplify() {
 // The one with the fewest neighbours. Those that must not be spilled come last, and so get their
 // places first.
 uint32_t CAllocationAttempt::ChooseCandidate() const {
-    const auto rank = [&](uint32_t head) {
-        const bool mustStay = CountShortLived(head) != 0;
-        return std::pair(mustStay,
-            mustStay ? interference_.GetEffectiveDegree(head) : interference_.GetNode(head).degree);
-    };
-    return *std::ranges::min_element(manyNeighbours_, {}, rank);
+    const auto getWeight = [&](uint32_t head) { return GetSpillWeight(head); };
+    const uint32_t candidate = *std::ranges::min_element(manyNeighbours_, {}, getWeight);
+    if (getWeight(candidate) != kMustStay)
+        return candidate;
+    return *std::ranges::min_element(
+        manyNeighbours_, {}, [&](uint32_t head) { return interference_.GetEffectiveDegree(head); });
 }
 
 uint32_t CAllocationAttempt::CountShortLived(uint32_t head) const {

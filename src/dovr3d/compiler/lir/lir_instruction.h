@@ -120,7 +120,6 @@ struct SPassState {
     static constexpr uint32_t kScalarForm = 2;
     uint32_t uniformMark = 0;
     uint32_t uniformRegion = 0;
-    uint32_t executionMode = 0;
     CVorn4LIRBasicBlock* block = nullptr;
 
     // Message payloads: how many of the results went straight into a message, into which registers,
@@ -153,6 +152,9 @@ public:
     uint32_t GetSimdWidth() const { return simdWidth_; }
     uint32_t GetQuarter() const { return quarter_; }
     void SetQuarter(uint32_t quarter) { quarter_ = quarter; }
+    // Has this instruction, which moves a single register of the writer's, run in the channels that
+    // the register holds.
+    void TakeChannelsOf(const CVorn4LIRInstruction& writer, uint32_t reg);
 
     uint32_t GetFlags() const { return flags_; }
     void SetFlags(uint32_t flags) { flags_ = flags; }
@@ -255,7 +257,8 @@ public:
     std::span<const uint32_t> WrittenRegisters() const {
         return {writtenRegisters_, writtenRegisterCount_};
     }
-    // One byte for each register written: whether phi isolation gave it its name at an exit.
+    // One byte for each register written: while SSA names are given, whether the function's callers
+    // find the value under a name of their own.
     std::span<uint8_t> WrittenRegisterFlags() {
         return {writtenRegisterFlags_, writtenRegisterCount_};
     }

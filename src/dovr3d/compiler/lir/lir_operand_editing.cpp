@@ -258,6 +258,28 @@ void CVorn4LIRInstruction::AddPartialWriteSources() {
     }
 }
 
+void CVorn4LIRInstruction::TakeChannelsOf(const CVorn4LIRInstruction& writer, uint32_t reg) {
+    quarter_ = writer.quarter_;
+    flags_ = (flags_ & ~(kUpperHalf | kNoMask)) | (writer.flags_ & kUpperHalf);
+    // Other unmasked values may be copied where only some channels run, and must not reach the
+    // rest.
+    if (writer.passState.uniformMark == SPassState::kScalarForm) {
+        flags_ |= kNoMask;
+        return;
+    }
+    if (writer.simdWidth_ != 16)
+        return;
+    // A value has its lower eight channels in one register and the upper eight in the next.
+    for (const SWrittenSlot& slot : writer.WrittenSlots()) {
+        const auto registers = writer.RegistersOf(slot);
+        const auto position = std::ranges::find(registers, reg) - registers.begin();
+        if (position < std::ssize(registers) && position % 2) {
+            quarter_ |= 1;
+            flags_ |= kUpperHalf;
+        }
+    }
+}
+
 SReadSlot* CVorn4LIRInstruction::FindOldValue(uint32_t destination) {
     if (!addedSourceCount_ || IsFixedRegisterWrittenSlot(destination))
         return nullptr;

@@ -37,6 +37,17 @@ end
     EXPECT_EQ(lir_text::CKernel(kText).Print(), kText);
 }
 
+TEST(LIRText, KnowsTheArithmeticOfVectors) {
+    constexpr std::string_view kText = R"(r20.xy = FMAD_RI_sat r10.yxxx, -r11, 0.5
+f30, r21.w = FCMP_le r20.xxxx, 1.0
+(!f30.yyyy) r22 = FMOV r20
+if f30.xxxx
+  r23 = DADD r20, r21
+endif
+)";
+    EXPECT_EQ(lir_text::CKernel(kText, {.isChannelParallel = true}).Print(), kText);
+}
+
 TEST(LIRText, FillsTheInstruction) {
     const lir_text::CKernel kernel("r20 = FADD r10, -|r12|", {.simdWidth = 16});
     const CVorn4LIRInstruction& add = *kernel.GetBlock(0).GetLastInstruction();
@@ -48,8 +59,9 @@ TEST(LIRText, FillsTheInstruction) {
 }
 
 TEST(LIRText, RefusesMistakes) {
-    for (const char* text : {"r20 = FOO r10", "r20 = FADD r10", "r20 = FADD r10, r11, r12",
-             "r20 = FADD_small r10, r11", "r24-r26 = COPYREG r20-r21", "FADD r10 r11", "r20 = FADD x, r1"})
+    for (const char* text :
+        {"r20 = FOO r10", "r20 = FADD r10", "r20 = FADD r10, r11, r12", "r20 = FADD_small r10, r11",
+            "r24-r26 = COPYREG r20-r21", "FADD r10 r11", "r20 = FADD x, r1"})
         EXPECT_THROW(lir_text::CKernel kernel(text), lir_text::CSyntaxError) << text;
 }
 

@@ -87,9 +87,9 @@ bool CVorn4CommonDataMovementInstruction::HasExtraWrittenSlots() const {
 
 bool CVorn4CommonDataMovementInstruction::IsPlainComputation() const {
     // These depend on which channels run, or change how others compute.
-    return CVorn4LIRInstruction::IsPlainComputation() && !Is(ACTIVE_CHANNEL_MASK) &&
-           !Is(GET_ACTIVE_CHANNEL) && !Is(GET_VALUE_FROM_ACTIVE_CHANNEL) &&
-           !IsBetween(GetCommonOpcode(), SET_RTZ, SET_RTNE);
+    return CVorn4LIRInstruction::IsPlainComputation() && !GetMovementOption() &&
+           !Is(ACTIVE_CHANNEL_MASK) && !Is(GET_ACTIVE_CHANNEL) &&
+           !Is(GET_VALUE_FROM_ACTIVE_CHANNEL) && !IsBetween(GetCommonOpcode(), SET_RTZ, SET_RTNE);
 }
 
 bool CVorn4CommonDataMovementInstruction::CanMoveAcrossBarrier(

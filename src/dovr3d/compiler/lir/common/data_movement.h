@@ -97,6 +97,8 @@ public:
     void SetDestinationFromTemporary(uint32_t destination, CTemporaryRegister& temporary);
     void SetSourceFromTemporary(
         uint32_t source, CTemporaryRegister& temporary, uint32_t componentSelector);
+    // The registers stay as they are: SSA naming leaves them alone, and no pass carries a copy's
+    // value past the copy. For registers that others write or read behind the passes' back.
     void SetMovementOption(bool option) { movementOption_ = option; }
 
     // The form that runs once for all channels: up to 8 channels the instruction itself changes and
@@ -111,7 +113,10 @@ public:
     bool IsPlainAssignment() const override { return Is(ECommonOpcode::COPYREG); }
     bool IsUnconditionalResult() const override;
     bool IsCopy() const override {
-        return Is(ECommonOpcode::COPYREG) || Is(ECommonOpcode::COPYFLAG);
+        return !movementOption_ && (Is(ECommonOpcode::COPYREG) || Is(ECommonOpcode::COPYFLAG));
+    }
+    bool IsValueNumberingCandidate() const override {
+        return !movementOption_ && CVorn4LIRInstruction::IsValueNumberingCandidate();
     }
     bool IsInputLookupTable() const override { return Is(ECommonOpcode::INPUTLOOKUPTABLE); }
     bool IsIndirectInputLoad() const override { return Is(ECommonOpcode::LOADINDIRECTINPUT); }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "containers/release.h"
-#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/control_bases.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "services/result.h"
 
@@ -87,6 +87,12 @@ CVorn4LIRInstruction* CVorn4LIRBasicBlock::GetLastInstruction() const {
 uint32_t CVorn4LIRBasicBlock::GetLastInstructionLabel() const {
     const CVorn4LIRInstruction* last = GetLastInstruction();
     return last && last->GetImmediateCount() ? last->GetImmediate(0) : 0;
+}
+
+bool CVorn4LIRBasicBlock::EndsWithEndIf() const {
+    const CVorn4LIRInstruction* const last = GetLastInstruction();
+    return last && last->IsFlowControl() &&
+           static_cast<const CVorn4LIRFlowControlInstruction*>(last)->IsEndIf();
 }
 
 bool CVorn4LIRBasicBlock::HasPredecessor(const CVorn4LIRBasicBlock* block) const {

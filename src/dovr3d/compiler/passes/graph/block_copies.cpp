@@ -54,17 +54,15 @@ uint32_t CVorn4LIRBasicBlock::InsertCopyAtEnd(
     }
 
     const CVorn4LIRInstruction* const writer = GetSSAMappingTable().GetInstruction(source);
-    if (writer && writer->passState.executionMode == SPassState::kScalarForm)
+    if (writer && writer->passState.uniformMark == SPassState::kScalarForm)
         simdWidth = 8;
     CVorn4LIRInstruction* instruction;
     const uint32_t result =
         InsertCopy(copy, simdWidth, 1, destination, source, position, instruction);
     if (!Succeeded(result))
         return result;
-    if (writer) {
-        instruction->SetQuarter(writer->GetQuarter());
-        instruction->SetFlags(writer->GetFlags() & kNoMask);
-    }
+    if (writer)
+        instruction->TakeChannelsOf(*writer, source);
     // Phi isolation needs the entries also while the table is not kept up to date.
     const uint32_t recorded = GetSSAMappingTable().SetInstruction(destination, instruction);
     return Succeeded(recorded) ? GetSSAMappingTable().AddUse(source, instruction) : recorded;

@@ -1,16 +1,19 @@
-// Channels that continue a loop wait at its last instructions and don't run what stands before
-// them in the same block. A copy there would miss them.
+// Channels that continue a loop go to the labels in its last block and don't run what stands in
+// front of them: copies there would miss these channels.
 #pragma once
 
 #include <cstdint>
 
 namespace Dovr3D {
 
+class CVorn4LIRBasicBlock;
 class CVorn4LIRControlFlowGraph;
 class CVorn4ShaderSymbolTable;
 
-// Replaces the copies that begin a loop's last block by phis, and copies at the end of each
-// predecessor instead.
+bool IsReachedByContinue(const CVorn4LIRBasicBlock& block);
+
+// Replaces the copies that begin such a block, behind its phis, by a phi each and copies at the ends
+// of the predecessors.
 uint32_t SplitLoopEndCopies(
     CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols);
 

@@ -1,0 +1,53 @@
+#include "dovr3d/compiler/passes/ssa/leaving_ssa.h"
+
+#include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+#include "dovr3d/compiler/passes/graph/dead_instructions.h"
+#include "dovr3d/compiler/passes/ssa/phi_instruction.h"
+
+namespace Dovr3D {
+
+namespace {
+
+// 2 when both are registers of the payload: neither can give way.
+uint32_t Unite(
+    CRegisterClass& result, CRegisterClass& source, uint32_t firstVirtual, CRegisterSet& values) {
+    const uint32_t resultValue = result.GetValue();
+    const uint32_t sourceValue = source.GetValue();
+    if (resultValue == sourceValue)
+        return kSuccess;
+    const bool sourceHolds = sourceValue < firstVirtual || !values.IsSet(resultValue);
+    if (sourceHolds && resultValue < firstVirtual)
+        return kInvalidRequest;
+    if (sourceHolds)
+        result.Union(source);
+    else
+        source.Union(result);
+    values.ClearBit(sourceHolds ? resultValue : sourceValue);
+    return kSuccess;
+}
+
+} // namespace
+
+uint32_t CoalescePhiWebs(CVorn4LIRControlFlowGraph& graph, const CVorn4ShaderSymbolTable& symbols,
+    std::span<CRegisterClass> classes, CRegisterSet& values) {
+    const uint32_t firstVirtual = symbols.GetFirstVirtualRegister();
+    for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+        for (CVorn4LIRInstruction* instruction : block->GetPhis()) {
+            CVorn4PhiInstruction& phi = AsPhi(instruction);
+            for (uint32_t i = phi.GetValueCount(); i--;) {
+                if (phi.Result() >= classes.size() || phi.Value(i) >= classes.size())
+                    return kInvalidRequest;
+                const uint32_t result =
+                    Unite(classes[phi.Result()], classes[phi.Value(i)], firstVirtual, values);
+                if (!Succeeded(result))
+                    return result;
+            }
+            phi.passState.isDead = true;
+        }
+    }
+    RemoveDeadInstructions(graph);
+    return kSuccess;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,185 @@
+#include "dovr3d/compiler/passes/ssa/phi_isolation.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+#include "dovr3d/compiler/passes/graph/dominators.h"
+#include "dovr3d/compiler/passes/ssa/loop_end_copies.h"
+#include "dovr3d/compiler/passes/ssa/phi_instruction.h"
+#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+
+namespace Dovr3D {
+
+namespace {
+
+using CBlock = CVorn4LIRBasicBlock;
+
+// What these write is passed on from one to the next and is never needed twice: a copy would only
+// get in the way.
+bool IsTiedToReaders(const CVorn4LIRInstruction& writer) {
+    return writer.GetKind() == EInstructionKind::UrbMessageHeader || writer.IsDiscard() ||
+           writer.GetPhiOption() ||
+           (writer.GetKind() == EInstructionKind::ChannelSerialAlu &&
+               writer.Is(EAluOpcode::AND_COMPOSED));
+}
+
+class CPhiIsolation {
+public:
+    CPhiIsolation(
+        CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols)
+        : graph_(graph), copyWidth_(copyWidth), symbols_(symbols), table_(*graph.GetKernel().ssa) {}
+
+    uint32_t Run() {
+        const uint32_t blockCount = graph_.GetBlockCount();
+        // Grows while blocks are inserted.
+        for (uint32_t i = 0; i < graph_.GetBlockCount(); ++i) {
+            LearnFromWriters(*GetBlock(i));
+            const uint32_t result = SplitBehindEndIf(i);
+            if (!Succeeded(result))
+                return result;
+        }
+        for (CBlock* block : graph_.GetBlocks()) {
+            // The callers have copied what they hand in.
+            if (block == graph_.entry || block->GetPhis().IsEmpty())
+                continue;
+            uint32_t result = IsolateResults(*block);
+            for (uint32_t i = 0; Succeeded(result) && i < block->predecessors.GetSize(); ++i)
+                result = IsolateSources(*block, i);
+            if (!Succeeded(result))
+                return result;
+        }
+        return graph_.GetBlockCount() == blockCount ? kSuccess : RenewOrders();
+    }
+
+private:
+    CBlock* GetBlock(uint32_t index) const { return graph_.GetBlocks().GetElement(index); }
+
+    void LearnFromWriters(CBlock& block) {
+        for (CVorn4LIRInstruction* instruction : block.GetPhis()) {
+            CVorn4PhiInstruction& phi = AsPhi(instruction);
+            for (uint32_t i = 0; i < phi.GetValueCount(); ++i) {
+                const CVorn4LIRInstruction* const writer = table_.GetInstruction(phi.Value(i));
+                if (!writer)
+                    continue;
+                if (IsTiedToReaders(*writer))
+                    phi.SetPhiOption(true);
+                else
+                    phi.TakeChannelsOf(*writer, phi.Value(i));
+            }
+        }
+    }
+
+    // The channels that skipped a conditional run again behind its last instruction, but that ends
+    // its block. Copies for all channels get a block of their own.
+    uint32_t SplitBehindEndIf(uint32_t index) {
+        CBlock& block = *GetBlock(index);
+        if (!block.EndsWithEndIf() || !block.successors.GetSize() ||
+            block.successors.GetElement(0)->predecessors.GetSize() < 2)
+            return kSuccess;
+        CBlock* const inserted =
+            CBlock::Create(graph_.GetKernel(), graph_.GetBlockCount(), block.nesting);
+        if (!inserted)
+            return kOutOfMemory;
+        const uint32_t result = graph_.InsertBlockAt(inserted, index + 1, false);
+        if (!Succeeded(result))
+            return result;
+        for (CBlock* successor : block.successors) {
+            if (!inserted->successors.Append(successor))
+                return kOutOfMemory;
+            std::replace(
+                successor->predecessors.begin(), successor->predecessors.end(), &block, inserted);
+        }
+        block.successors.Delete();
+        inserted->live.in = inserted->live.out = block.live.out;
+        inserted->live.flagsIn = inserted->live.flagsOut = block.live.flagsOut;
+        return block.AddEdgeTo(*inserted);
+    }
+
+    static CBlock::ECopy GetCopy(const CVorn4PhiInstruction& phi) {
+        return phi.IsFlagPhi() ? CBlock::ECopy::Flag : CBlock::ECopy::Register;
+    }
+    uint32_t GetWidth(const CVorn4PhiInstruction& phi) const {
+        return phi.passState.uniformMark == SPassState::kScalarForm ? 8 : copyWidth_;
+    }
+
+    uint32_t IsolateResults(CBlock& block) {
+        // Channels that continue the loop would miss copies here. The sources' copies are enough:
+        // where they are written the result is not alive.
+        if (IsReachedByContinue(block))
+            return kSuccess;
+        CBlock& target = block.EndsWithEndIf() && block.successors.GetSize()
+                             ? *block.successors.GetElement(0)
+                             : block;
+        CBlock::CPosition position = target.GetInstructions().Begin();
+        while (position != target.GetInstructions().End() &&
+               ((*position)->IsPhi() || (!target.isLoopEnd && (*position)->IsLabel())))
+            ++position;
+        for (CVorn4LIRInstruction* instruction : block.GetPhis()) {
+            CVorn4PhiInstruction& phi = AsPhi(instruction);
+            if (phi.GetPhiOption())
+                continue;
+            const uint32_t result = phi.Result();
+            const uint32_t own = symbols_.TakeVirtualRegisters();
+            CVorn4LIRInstruction* copy;
+            const uint32_t inserted =
+                target.InsertCopy(GetCopy(phi), GetWidth(phi), 1, result, own, position, copy);
+            if (!Succeeded(inserted))
+                return inserted;
+            copy->TakeChannelsOf(phi, result);
+            phi.Result() = own;
+            if (!Succeeded(table_.SetInstruction(own, &phi)))
+                return kOutOfMemory;
+        }
+        return kSuccess;
+    }
+
+    uint32_t IsolateSources(CBlock& block, uint32_t predecessor) {
+        for (CVorn4LIRInstruction* instruction : block.GetPhis()) {
+            CVorn4PhiInstruction& phi = AsPhi(instruction);
+            const uint32_t source = phi.Value(predecessor);
+            const bool isUndefined =
+                source >= symbols_.GetFirstVirtualRegister() && !table_.GetInstruction(source);
+            if (phi.GetPhiOption() || isUndefined)
+                continue;
+            const uint32_t own = symbols_.TakeVirtualRegisters();
+            uint32_t result = block.predecessors.GetElement(predecessor)
+                                  ->InsertCopyAtEnd(GetCopy(phi), GetWidth(phi), own, source);
+            if (Succeeded(result))
+                result = phi.RemoveFromSSAMappingTable(table_);
+            phi.Value(predecessor) = own;
+            if (Succeeded(result))
+                result = phi.AddToSSAMappingTable(table_);
+            if (!Succeeded(result))
+                return result;
+        }
+        return kSuccess;
+    }
+
+    uint32_t RenewOrders() {
+        const bool hadSiblings = std::ranges::any_of(graph_.GetBlocks(),
+            [](const CBlock* block) { return block->dominatorSiblings.GetSize() != 0; });
+        for (auto compute : {ComputeForwardOrder, ComputeReverseOrder, ComputeDominators,
+                 ComputePostDominators, ComputeDominanceFrontiers}) {
+            const uint32_t result = compute(graph_);
+            if (!Succeeded(result))
+                return result;
+        }
+        return hadSiblings ? CollectDominatorSiblings(graph_) : kSuccess;
+    }
+
+    CVorn4LIRControlFlowGraph& graph_;
+    const uint32_t copyWidth_;
+    CVorn4ShaderSymbolTable& symbols_;
+    CVorn4SSAMappingTable& table_;
+};
+
+} // namespace
+
+uint32_t IsolatePhis(
+    CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols) {
+    return CPhiIsolation(graph, copyWidth, symbols).Run();
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,216 @@
+#include "support/lir_text/instruction_factory.h"
+
+#include <optional>
+
+#include "dovr3d/compiler/lir/channel_parallel/comparison.h"
+#include "dovr3d/compiler/lir/channel_parallel/double_alu.h"
+#include "dovr3d/compiler/lir/channel_parallel/double_comparison.h"
+#include "dovr3d/compiler/lir/channel_serial/comparison.h"
+#include "dovr3d/compiler/lir/channel_serial/double_alu.h"
+#include "dovr3d/compiler/lir/channel_serial/double_comparison.h"
+#include "dovr3d/compiler/lir/channel_serial/double_join_split.h"
+#include "dovr3d/compiler/lir/common/cycle_counter.h"
+#include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/lir/common/end_of_thread.h"
+#include "dovr3d/compiler/lir/common/flow_control.h"
+#include "dovr3d/compiler/lir/common/join_instruction.h"
+#include "dovr3d/compiler/lir/common/split_instruction.h"
+#include "dovr3d/compiler/lir/common/sync_instruction.h"
+#include "support/lir_text/names.h"
+
+namespace lir_text {
+
+using namespace Dovr3D;
+
+SModifiers ParseModifiers(const SStatement& statement, uint32_t simdWidth) {
+    SModifiers modifiers{.simdWidth = simdWidth};
+    for (const std::string& suffix : statement.suffixes) {
+        const uint32_t number =
+            suffix.size() > 1 && std::isdigit(suffix.back()) ? suffix.back() - '0' : 0;
+        if (const auto* flag = FindByText(kFlags, suffix))
+            modifiers.flags |= flag->value;
+        else if (const auto* comparison = FindByText(kComparisons, suffix))
+            modifiers.comparison = comparison->value;
+        else if (suffix[0] == 'w')
+            modifiers.simdWidth = static_cast<uint32_t>(std::stoul(suffix.substr(1)));
+        else if (suffix[0] == 'q')
+            modifiers.quarter = number;
+        else if (suffix.starts_with("sat"))
+            modifiers.saturated.push_back(number);
+        else if (suffix == "all")
+            modifiers.needsAllChannels = true;
+        else if (suffix == "dual")
+            modifiers.hasDualOffsets = true;
+        else
+            Fail(statement, "unknown suffix " + suffix);
+    }
+    return modifiers;
+}
+
+namespace {
+
+// Of two opcodes with one name the first, or the last.
+template <class Opcode>
+std::optional<Opcode> FindOpcode(const std::string& name, bool wantsLast = false) {
+    std::optional<Opcode> found;
+    uint32_t number = 0;
+    while (const char* other = GetOpcodeName(static_cast<Opcode>(number))) {
+        if (name == other && (!found || wantsLast))
+            found = static_cast<Opcode>(number);
+        ++number;
+    }
+    return found;
+}
+
+class CFactory {
+public:
+    CFactory(const SStatement& statement, const STarget& target, CMultiPoolAllocator& pool)
+        : statement_(statement), target_(target), pool_(pool),
+          modifiers_(ParseModifiers(statement, target.simdWidth)), width_(modifiers_.simdWidth) {}
+
+    CVorn4LIRInstruction* GetInstruction() const { return instruction_; }
+
+    uint32_t Create() {
+        // "SYNC" is two opcodes, the first of them for generation 6.
+        const bool isGeneration6 = target_.descriptor.renderCoreGeneration == kGeneration6;
+        if (const auto opcode = FindOpcode<ECommonOpcode>(statement_.word, !isGeneration6))
+            return CreateCommon(*opcode);
+        if (target_.isChannelParallel) {
+            if (const auto opcode = FindOpcode<EParallelOpcode>(statement_.word))
+                return CreateParallel(*opcode);
+        } else if (const auto opcode = FindOpcode<EAluOpcode>(statement_.word)) {
+            return CreateSerial(*opcode);
+        }
+        Fail(statement_, "unknown opcode " + statement_.word);
+    }
+
+private:
+    // Make<Class>(arguments) answers what Class::Create does with them.
+    template <class Instruction, class... Arguments>
+    uint32_t Make(Arguments&&... arguments) {
+        Instruction* created;
+        const uint32_t result =
+            Instruction::Create(pool_, std::forward<Arguments>(arguments)..., created);
+        instruction_ = created;
+        if constexpr (requires { created->SetConditionalModifier(EComparison::None); }) {
+            if (created)
+                created->SetConditionalModifier(modifiers_.comparison);
+        }
+        return result;
+    }
+    template <class Instruction, class... Arguments>
+    uint32_t MakeFor(Arguments&&... arguments) {
+        return Make<Instruction>(target_.descriptor, std::forward<Arguments>(arguments)...);
+    }
+
+    // Of a value that the text names whole, or else the usual one.
+    uint32_t GetValueSize(const std::vector<SOperand>& operands) const {
+        for (const SOperand& operand : operands) {
+            if (operand.kind == SOperand::EKind::Register && operand.namesAll)
+                return static_cast<uint32_t>(operand.registers.size());
+        }
+        return 0;
+    }
+    uint32_t GetValueSize() const {
+        for (const auto* operands : {&statement_.destinations, &statement_.sources}) {
+            if (const uint32_t size = GetValueSize(*operands))
+                return size;
+        }
+        return GetRegistersPerValue(width_);
+    }
+
+    uint32_t CreateCommon(ECommonOpcode opcode) {
+        using enum ECommonOpcode;
+        if (IsBetween(opcode, JOINREG, JOINFLAG)) {
+            const auto parts = static_cast<uint32_t>(statement_.sources.size());
+            const uint32_t count = opcode == JOINFLAG ? parts : GetValueSize();
+            return MakeFor<CVorn4CommonJoinInstruction>(
+                opcode, width_, SRegisterGroup{parts ? count / parts : 0, count});
+        }
+        if (IsBetween(opcode, CHANNELSPLITREG, SIMDSPLITREG)) {
+            const auto parts = static_cast<uint32_t>(statement_.destinations.size());
+            const uint32_t count = std::max(GetValueSize(statement_.sources), 1u);
+            return MakeFor<CVorn4CommonSplitInstruction>(
+                opcode, width_, SRegisterGroup{parts ? count / parts : 0, count});
+        }
+        if (IsBetween(opcode, IF_F, ENDLOOP_UCMP) || IsBetween(opcode, FORK, ENDFORK)) {
+            const uint32_t result =
+                MakeFor<CVorn6CommonFlowControlInstruction>(opcode, width_, GetValueSize());
+            if (instruction_) {
+                static_cast<CVorn6CommonFlowControlInstruction*>(instruction_)
+                    ->SetAllChannels(modifiers_.needsAllChannels);
+            }
+            return result;
+        }
+        if (opcode == EOT)
+            return Make<CVorn7CommonEOTInstruction>(width_);
+        if (opcode == SYNC_VORN6 || opcode == MEMORY_FENCE)
+            return Make<CVorn6CommonSyncInstruction>(opcode, width_);
+        if (opcode == SYNC || opcode == SYNC_BARRIER) {
+            return Make<CVorn7CommonSyncInstruction>(
+                opcode, width_, statement_.destinations.size() > 1);
+        }
+        if (opcode == READCYCLECOUNTER)
+            return Make<CVorn7CommonDebugInstruction>(width_, GetValueSize());
+        const uint32_t result =
+            MakeFor<CVorn4CommonDataMovementInstruction>(opcode, width_, GetValueSize());
+        if (instruction_) {
+            static_cast<CVorn4CommonDataMovementInstruction*>(instruction_)
+                ->SetDualOffsets(modifiers_.hasDualOffsets);
+        }
+        return result;
+    }
+
+    uint32_t CreateSerial(EAluOpcode opcode) {
+        using enum EAluOpcode;
+        const uint32_t size = GetValueSize();
+        if (IsBetween(opcode, FCMP, DISCARD_KILLPIX_PREDICATED)) {
+            return MakeFor<CVorn6CSComparisonInstruction>(
+                opcode, width_, size, statement_.destinations.size() > 1);
+        }
+        if (opcode == DCMP)
+            return MakeFor<CVorn7CSComparisonDPInstruction>(opcode, width_, size);
+        if (IsBetween(opcode, DMOV, ITOD))
+            return MakeFor<CVorn7CSALUDPInstruction>(opcode, width_, size);
+        if (opcode == JOIN_DP)
+            return MakeFor<CVorn7CSJoinDPInstruction>(opcode, width_, SDoubleHalves{1, 2});
+        if (opcode == SPLIT_DP)
+            return MakeFor<CVorn7CSSplitDPInstruction>(opcode, width_, SDoubleHalves{2, 1});
+        return MakeFor<CVorn4CSALUInstruction>(
+            opcode, width_, size, statement_.predicate.has_value());
+    }
+
+    uint32_t CreateParallel(EParallelOpcode opcode) {
+        using enum EParallelOpcode;
+        const uint32_t size = GetValueSize();
+        if (opcode == VFCMP || IsBetween(opcode, FCMP, UCMP)) {
+            return MakeFor<CVorn4CPComparisonInstruction>(
+                opcode, width_, statement_.destinations.size() > 1);
+        }
+        if (opcode == DCMP)
+            return MakeFor<CVorn7CPComparisonDPInstruction>(opcode, width_, size);
+        if (IsBetween(opcode, DMOV, ITOD))
+            return MakeFor<CVorn7CPALUDPInstruction>(opcode, width_, size);
+        return MakeFor<CVorn4CPALUInstruction>(
+            opcode, width_, size, statement_.predicate.has_value());
+    }
+
+    const SStatement& statement_;
+    const STarget& target_;
+    CMultiPoolAllocator& pool_;
+    const SModifiers modifiers_;
+    const uint32_t width_;
+    CVorn4LIRInstruction* instruction_ = nullptr;
+};
+
+} // namespace
+
+uint32_t CreateInstruction(const SStatement& statement, const STarget& target,
+    CMultiPoolAllocator& pool, CVorn4LIRInstruction*& out) {
+    CFactory factory(statement, target, pool);
+    const uint32_t result = factory.Create();
+    out = factory.GetInstruction();
+    return result;
+}
+
+} // namespace lir_text
