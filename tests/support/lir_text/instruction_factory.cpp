@@ -41,6 +41,8 @@ SModifiers ParseModifiers(const SStatement& statement, uint32_t simdWidth) {
             modifiers.needsAllChannels = true;
         else if (suffix == "dual")
             modifiers.hasDualOffsets = true;
+        else if (suffix == "fixed")
+            modifiers.isFixed = true;
         else
             Fail(statement, "unknown suffix " + suffix);
     }
@@ -134,11 +136,17 @@ private:
                 opcode, width_, SRegisterGroup{parts ? count / parts : 0, count});
         }
         if (IsBetween(opcode, IF_F, ENDLOOP_UCMP) || IsBetween(opcode, FORK, ENDFORK)) {
+            CVorn6CommonFlowControlInstruction* flow;
             const uint32_t result =
-                MakeFor<CVorn6CommonFlowControlInstruction>(opcode, width_, GetValueSize());
-            if (instruction_) {
-                static_cast<CVorn6CommonFlowControlInstruction*>(instruction_)
-                    ->SetAllChannels(modifiers_.needsAllChannels);
+                target_.isChannelParallel
+                    ? CVorn6CommonFlowControlInstruction::CreateAlign16(
+                          pool_, target_.descriptor, opcode, width_, flow)
+                    : CVorn6CommonFlowControlInstruction::Create(
+                          pool_, target_.descriptor, opcode, width_, GetValueSize(), flow);
+            instruction_ = flow;
+            if (flow) {
+                flow->SetConditionalModifier(modifiers_.comparison);
+                flow->SetAllChannels(modifiers_.needsAllChannels);
             }
             return result;
         }
@@ -155,8 +163,9 @@ private:
         const uint32_t result =
             MakeFor<CVorn4CommonDataMovementInstruction>(opcode, width_, GetValueSize());
         if (instruction_) {
-            static_cast<CVorn4CommonDataMovementInstruction*>(instruction_)
-                ->SetDualOffsets(modifiers_.hasDualOffsets);
+            auto& movement = static_cast<CVorn4CommonDataMovementInstruction&>(*instruction_);
+            movement.SetDualOffsets(modifiers_.hasDualOffsets);
+            movement.SetMovementOption(modifiers_.isFixed);
         }
         return result;
     }

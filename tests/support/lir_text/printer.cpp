@@ -1,5 +1,6 @@
 #include "support/lir_text/printer.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdlib>
 #include <sstream>
@@ -29,6 +30,8 @@ std::string GetOpcodeText(const CVorn4LIRInstruction& instruction) {
         return "phi";
     case EInstructionKind::Label:
         return "label";
+    case EInstructionKind::Init:
+        return "init";
     case EInstructionKind::EndOfThread:
         return instruction.Is(EOT) ? GetOpcodeName(EOT) : "end";
     case EInstructionKind::DataMovement:
@@ -206,6 +209,8 @@ private:
     }
 
     void PrintModifiers() {
+        if (instruction_.GetMovementOption())
+            text_ << "_fixed";
         if (instruction_.GetSimdWidth() && instruction_.GetSimdWidth() != usualWidth_)
             text_ << "_w" << instruction_.GetSimdWidth();
         for (const auto& flag : kFlags) {
@@ -325,6 +330,9 @@ private:
         const uint32_t fixed = instruction_.GetAddedFixedSourceCount();
         const uint32_t added = instruction_.GetAddedSourceCount();
         const auto slots = instruction_.ReadSlots();
+        const auto isEmpty = [](const SReadSlot& slot) { return slot.count == 0; };
+        if (std::ranges::all_of(slots.last(added), isEmpty) && !fixed)
+            return;
         const auto print = [&](char file, const SReadSlot& slot) {
             PrintRegisters(file, instruction_.RegistersOf(slot));
             if (slot.neededMask != kAllChannels)
