@@ -1,7 +1,7 @@
-// One block of a constant buffer as a load sees it, or as the merging of loads has collected it.
+// Which constants a load reads. Buffers are cut into blocks of equal size, as constant_place.h
+// explains; loads that read the same block can be served together.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
@@ -13,24 +13,27 @@ struct SConstantBufferBlockDesc {
     static constexpr uint32_t kMostElements = 32;
 
     uint32_t slot = 0; // the constant buffer
-    // Of the first constant read, and where that lies; see constant_place.h.
+    // Of the first constant read, and the block in which it lies.
     int32_t offset = 0;
     int32_t row = 0;
-    // The elements of the block that are read, and by how many loads.
+    // The elements of the block that are read.
     uint32_t mask = 0;
-    std::array<uint32_t, kMostElements> counts{};
 
-    // Once the block is loaded: the register that holds its first element read, and which that is.
-    bool isLoaded = false;
-    uint32_t reg = 0;
-    uint32_t firstElement = 0;
-
-    // Loads with an index: the register that tells blocks apart, which is followed back through
-    // copies, the one that the merged load reads, and how the index is swizzled.
+    // Loads with an index: the register that tells blocks apart, which is followed back as far as
+    // it can be, a register with the same index for a load in this one's place, and how the index
+    // is swizzled.
     bool isIndirect = false;
     uint32_t indexRegister = 0;
     uint32_t loadIndexRegister = 0;
     uint8_t indexSwizzle = kIdentitySwizzle;
+
+    // With an index it is another block than without, wherever the index points.
+    bool IsSameBlock(const SConstantBufferBlockDesc& other) const {
+        const bool hasSameIndex = !isIndirect || (indexRegister == other.indexRegister &&
+                                                     indexSwizzle == other.indexSwizzle);
+        return isIndirect == other.isIndirect && slot == other.slot && row == other.row &&
+               hasSameIndex;
+    }
 };
 
 } // namespace Dovr3D

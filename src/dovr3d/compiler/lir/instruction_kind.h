@@ -1,5 +1,5 @@
-// The kinds of low-level instructions. A kind names the class of an instruction and, with one
-// exception (the double-precision ALU), the table in which value numbering looks for its twins.
+// The kinds of low-level instructions. A kind names the class of an instruction, its family of
+// opcodes, and the record that describes it to value numbering.
 #pragma once
 
 #include <cstdint>
@@ -26,7 +26,6 @@ enum class EInstructionKind : uint32_t {
     ChannelSerialComparison = 16,
     ChannelSerialSample = 17,
     ChannelSerialStoreVorn6 = 18,
-    DoublePrecisionAluKey = 19, // a key's kind alone; the instruction is ChannelSerialAlu
     DoublePrecisionJoin = 20,
     DoublePrecisionSplit = 21,
     ChannelSerialLoadVorn6 = 22,

@@ -34,6 +34,15 @@ bool CVorn4LIRInstruction::IsSelfCopy(std::span<CRegisterClass> classes) const {
            std::equal(read.begin(), read.end(), written.begin(), isSame);
 }
 
+bool CVorn4LIRInstruction::IsForwardableCopy() const {
+    const auto isWhole = [](const SReadSlot& slot) {
+        return !slot.isScalar && !slot.isScalar2 && !slot.subRegister &&
+               slot.swizzle == kIdentitySwizzle;
+    };
+    return IsCopy() && !IsNoMask() && !GetMovementOption() && !HasPartialWrite() &&
+           readRegisterCount_ == writtenRegisterCount_ && std::ranges::all_of(ReadSlots(), isWhole);
+}
+
 uint32_t CVorn4LIRInstruction::SwapSources(uint32_t, uint32_t) {
     return kSuccess;
 }
@@ -125,7 +134,7 @@ SReadSlotKey DescribeReadSlot(const SReadSlot& slot) {
 }
 
 uint32_t CVorn4LIRInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const {
-    key.immediateCount = immediateCount_;
+    key.simdWidth = simdWidth_;
     key.readSlotCount = GetReadSlotCount();
     key.readRegisterCount = readRegisterCount_;
     key.writtenRegisterCount = writtenRegisterCount_;
@@ -158,7 +167,7 @@ bool CVorn4LIRInstruction::NeedsPayloadCopy(uint32_t position, uint32_t count) c
         return true;
     const auto payload = DestinationRegisters(GetPayloadDestination());
     for (uint32_t i = position; i < position + count; ++i) {
-        const SPayloadElement element = LocatePayloadElement(i);
+        const SPayloadElement element = LocateInPayload(i);
         if (!element.isFound || i >= payload.size())
             return true;
         const SReadSlot& source = ReadSlots()[element.readSlot];

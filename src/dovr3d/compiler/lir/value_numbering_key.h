@@ -10,7 +10,7 @@ namespace Dovr3D {
 
 struct SValueNumberingKeyHeader {
     EInstructionKind kind;
-    uint32_t immediateCount;
+    uint32_t simdWidth;
     uint32_t readSlotCount;
     uint32_t readRegisterCount;
     uint32_t writtenRegisterCount;

@@ -2,8 +2,7 @@
 // order of the kinds. Each instruction class fills its own in GetValueNumberingHashKey.
 //
 // A key is compared byte by byte and hashed over its whole length, so it has no padding, and what
-// an instruction does not fill stays zero. The hash hardly sees the front of a long key: what tells
-// instructions apart best stands at the end. An instruction that does not fit is not numbered.
+// an instruction does not fill stays zero. An instruction that does not fit is not numbered.
 #pragma once
 
 #include <algorithm>
@@ -180,11 +179,6 @@ struct SVorn4CSSampleValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn4CSSampleValueNumberingHashKey, 344>);
 
-struct SVorn7CSALUDPValueNumberingHashKey : SVorn6CSALUValueNumberingHashKey {
-    static constexpr auto kKind = EInstructionKind::DoublePrecisionAluKey;
-};
-static_assert(IsValueNumberingKey<SVorn7CSALUDPValueNumberingHashKey, 248>);
-
 // A value that is put together from the halves of doubles, or taken apart into them.
 struct SDoubleHalvesValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr uint32_t kSources = 2;
@@ -209,7 +203,6 @@ struct SVorn6CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelSerialLoadVorn6;
     static constexpr uint32_t kSources = 2;
 
-    uint32_t simdWidth;
     // A bit for each source.
     uint32_t scalarSources;
     uint32_t subRegisters[kSources];
@@ -219,14 +212,13 @@ struct SVorn6CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
     uint32_t resource;
     uint32_t opcode;
 };
-static_assert(IsValueNumberingKey<SVorn6CSLdValueNumberingHashKey, 88>);
+static_assert(IsValueNumberingKey<SVorn6CSLdValueNumberingHashKey, 84>);
 
 struct SVorn7CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelSerialLoadVorn7;
     // An address of two parts and the index of the resource.
     static constexpr uint32_t kSources = 3;
 
-    uint32_t simdWidth;
     uint32_t componentMask;
     // A bit for each source.
     uint32_t scalarSources;
@@ -237,6 +229,26 @@ struct SVorn7CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
     uint32_t resource;
     uint32_t opcode;
 };
-static_assert(IsValueNumberingKey<SVorn7CSLdValueNumberingHashKey, 112>);
+static_assert(IsValueNumberingKey<SVorn7CSLdValueNumberingHashKey, 108>);
+
+template <class... Keys>
+struct SValueNumberingKeyTypes {
+    static constexpr size_t kLongest = std::max({sizeof(Keys)...});
+
+    // 0 for a kind without a key: its instructions are not numbered.
+    static constexpr size_t GetSize(EInstructionKind kind) {
+        size_t size = 0;
+        ((size = Keys::kKind == kind ? sizeof(Keys) : size), ...);
+        return size;
+    }
+};
+using CValueNumberingKeyTypes =
+    SValueNumberingKeyTypes<SVorn4CommonDataMovementValueNumberingHashKey,
+        SVorn4CommonJoinValueNumberingHashKey, SVorn4CommonSplitValueNumberingHashKey,
+        SVorn4CPALUValueNumberingHashKey, SVorn4CPComparisonValueNumberingHashKey,
+        SVorn6CSALUValueNumberingHashKey, SVorn6CSComparisonValueNumberingHashKey,
+        SVorn4CSSampleValueNumberingHashKey, SVorn7CSJoinDPValueNumberingHashKey,
+        SVorn7CSSplitDPValueNumberingHashKey, SVorn6CSLdValueNumberingHashKey,
+        SVorn7CSLdValueNumberingHashKey>;
 
 } // namespace Dovr3D

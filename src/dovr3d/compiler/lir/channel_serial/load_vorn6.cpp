@@ -35,7 +35,6 @@ uint32_t CVorn6CSLdInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeade
     auto& key = static_cast<SVorn6CSLdValueNumberingHashKey&>(header);
     if (!FillKeyField(key.readRegisters, ReadRegisters()))
         return kInvalidRequest;
-    key.simdWidth = GetSimdWidth();
     for (uint32_t i = 0; i < kSources; ++i) {
         const SReadSlot& source = Source(i);
         key.scalarSources |= uint32_t{source.isScalar} << i;

@@ -19,7 +19,6 @@ uint32_t CVorn7CSLdInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeade
     auto& key = static_cast<SVorn7CSLdValueNumberingHashKey&>(header);
     if (GetSourceCount() > key.kSources || !FillKeyField(key.readRegisters, ReadRegisters()))
         return kInvalidRequest;
-    key.simdWidth = GetSimdWidth();
     key.componentMask = componentMask_;
     for (uint32_t i = 0; i < GetSourceCount(); ++i) {
         const SReadSlot& source = Source(i);

@@ -217,12 +217,9 @@ uint32_t MarkElements(SConstantBufferBlockDesc& description, uint32_t rowWidth, 
     description.offset = offset;
     description.row = place.block;
     description.mask = 0;
-    description.counts.fill(0);
     const uint32_t end = std::min(place.element + constantCount, rowWidth);
-    for (uint32_t element = place.element; element < end; ++element) {
+    for (uint32_t element = place.element; element < end; ++element)
         description.mask |= 1u << element;
-        description.counts[element] = 1;
-    }
     return kSuccess;
 }
 
@@ -231,7 +228,9 @@ uint32_t MarkElements(SConstantBufferBlockDesc& description, uint32_t rowWidth, 
 uint32_t CVorn4CommonDataMovementInstruction::FillConstantAccess(
     uint32_t rowWidth, SConstantBufferBlockDesc& out) const {
     out = {.slot = constantBuffer_};
-    return MarkElements(out, rowWidth, static_cast<int32_t>(GetImmediate(0)), 1);
+    // Of the two constants that fill a whole register only the first one is asked for.
+    const uint32_t count = GetSimdWidth() == 4 ? Destination(0).count : 1;
+    return MarkElements(out, rowWidth, static_cast<int32_t>(GetImmediate(0)), count);
 }
 
 uint32_t CVorn4CommonDataMovementInstruction::FillConstantBlockAccess(uint32_t rowWidth,

@@ -1,5 +1,7 @@
 #include "dovr3d/compiler/passes/graph/register_collection.h"
 
+#include <algorithm>
+
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "services/result.h"
@@ -56,23 +58,41 @@ uint32_t CollectReadRegisters(
     });
 }
 
-void ApplyRegisterReplacements(
-    CVorn4LIRControlFlowGraph& graph, const CRegisterReplacements& replacements) {
+namespace {
+
+void ReplaceReadRegisters(
+    CVorn4LIRInstruction& instruction, const CRegisterReplacements& replacements) {
     constexpr uint32_t kUpperHalfElement = 4;
-    for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
-        for (CVorn4LIRInstruction* instruction : block->GetInstructions()) {
-            for (SReadSlot& slot : instruction->ReadSlots()) {
-                for (uint32_t& reg : instruction->RegistersOf(slot)) {
-                    const SRegisterReplacement& replacement = replacements.GetElement(reg);
-                    if (!replacement.isReplaced)
-                        continue;
-                    reg = replacement.reg;
-                    if (replacement.isUpperHalf)
-                        slot.subRegister += kUpperHalfElement;
-                }
-            }
+    for (SReadSlot& slot : instruction.ReadSlots()) {
+        for (uint32_t& reg : instruction.RegistersOf(slot)) {
+            const SRegisterReplacement replacement = replacements.GetElement(reg);
+            if (!replacement.isReplaced)
+                continue;
+            reg = replacement.reg;
+            if (replacement.isUpperHalf)
+                slot.subRegister += kUpperHalfElement;
         }
     }
+}
+
+} // namespace
+
+uint32_t ApplyRegisterReplacements(
+    CVorn4LIRControlFlowGraph& graph, const CRegisterReplacements& replacements) {
+    const auto isReplaced = [&](uint32_t reg) { return replacements.GetElement(reg).isReplaced; };
+    for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+        CVorn4SSAMappingTable& table = block->GetSSAMappingTable();
+        for (CVorn4LIRInstruction* instruction : block->GetInstructions()) {
+            if (std::ranges::none_of(instruction->ReadRegisters(), isReplaced))
+                continue;
+            instruction->RemoveFromSSAMappingTable(table);
+            ReplaceReadRegisters(*instruction, replacements);
+            const uint32_t result = instruction->AddToSSAMappingTable(table);
+            if (!Succeeded(result))
+                return result;
+        }
+    }
+    return kSuccess;
 }
 
 } // namespace Dovr3D

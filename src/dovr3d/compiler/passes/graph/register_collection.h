@@ -28,7 +28,8 @@ struct SRegisterReplacement {
 };
 using CRegisterReplacements = Ktl::CArray<SRegisterReplacement, CAllocator>; // by register
 
-void ApplyRegisterReplacements(
+// Keeps the SSA mapping table true; 8 when it cannot grow.
+uint32_t ApplyRegisterReplacements(
     CVorn4LIRControlFlowGraph& graph, const CRegisterReplacements& replacements);
 
 } // namespace Dovr3D

@@ -1,5 +1,5 @@
 // What is known of registers that hold a constant: the whole register, or single components of one
-// that is used as a vector. Immediate propagation fills it as it walks the code; the newest entry
+// that is used as a vector. Immediate propagation fills it as it walks the code; what was told last
 // holds.
 #pragma once
 
@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "containers/allocator.h"
-#include "containers/hash_table.h"
+#include "containers/dynamic_array.h"
 
 namespace Dovr3D {
 
@@ -15,10 +15,10 @@ class CVorn4RegImmedMap {
 public:
     static constexpr uint32_t kComponents = 4;
 
-    std::optional<uint32_t> Lookup(uint32_t reg) const { return Find(registers_, reg); }
+    std::optional<uint32_t> Lookup(uint32_t reg) const { return Find(reg, kWhole); }
     // Nothing is known of a fifth component.
     std::optional<uint32_t> LookupComponent(uint32_t reg, uint32_t component) const {
-        return component < kComponents ? Find(components_[component], reg) : std::nullopt;
+        return component < kComponents ? Find(reg, component) : std::nullopt;
     }
 
     // Both answer a result word.
@@ -26,17 +26,20 @@ public:
     uint32_t InsertComponent(uint32_t reg, uint32_t component, uint32_t value);
 
 private:
-    using CValues = Ktl::CHashTable<uint32_t, uint32_t, CAllocator>;
-    static constexpr uint32_t kBuckets = 53;
+    static constexpr uint32_t kWhole = kComponents;
 
-    static std::optional<uint32_t> Find(const CValues& values, uint32_t reg) {
-        uint32_t value;
-        return values.Get(reg, value) ? std::optional(value) : std::nullopt;
+    struct SRegister {
+        uint32_t knownParts; // a bit for each value
+        uint32_t values[kComponents + 1];
+    };
+
+    std::optional<uint32_t> Find(uint32_t reg, uint32_t part) const {
+        const SRegister& known = registers_.GetElement(reg);
+        return known.knownParts >> part & 1 ? std::optional(known.values[part]) : std::nullopt;
     }
+    uint32_t Set(uint32_t reg, uint32_t part, uint32_t value);
 
-    CValues registers_{kBuckets};
-    CValues components_[kComponents] = {
-        CValues{kBuckets}, CValues{kBuckets}, CValues{kBuckets}, CValues{kBuckets}};
+    Ktl::CDynamicArray<SRegister, CAllocator> registers_;
 };
 
 } // namespace Dovr3D

@@ -123,8 +123,6 @@ TEST_F(DataMovement, DescribesTheConstantsItReads) {
     EXPECT_EQ(load.FillConstantRange(4, 5, block), kSuccess);
     EXPECT_EQ(block.row, 1);
     EXPECT_EQ(block.mask, 0b1110u);
-    EXPECT_THAT(
-        std::vector(block.counts.begin(), block.counts.begin() + 4), ElementsAre(0, 1, 1, 1));
 
     EXPECT_EQ(load.FillConstantAccess(0, block), kInvalidRequest);
     load.SetImmediate(0, 11);

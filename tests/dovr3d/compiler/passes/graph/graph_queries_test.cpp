@@ -42,7 +42,7 @@ TEST(RegisterCollection, RedirectsReadersOfReplacedRegisters) {
     CRegisterReplacements replacements;
     replacements.SetElement(10, {.isReplaced = true, .reg = 30});
     replacements.SetElement(11, {.isReplaced = true, .isUpperHalf = true, .reg = 31});
-    ApplyRegisterReplacements(kernel.GetGraph(), replacements);
+    EXPECT_EQ(ApplyRegisterReplacements(kernel.GetGraph(), replacements), kSuccess);
     EXPECT_EQ(kernel.Print(), kernel.Normalize("r20 = FADD r30[1], r31[6]\n r10 = FMOV r12"));
 }
 

@@ -1,0 +1,56 @@
+#include "dovr3d/compiler/passes/loads/constant_index_folding.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/lir/constant_buffer_block_desc.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+
+namespace Dovr3D {
+
+namespace {
+
+// One component of a vector: i + k, from the same component of i.
+bool AddsConstant(const CVorn4LIRInstruction& instruction, uint32_t component) {
+    if (instruction.GetKind() != EInstructionKind::ChannelParallelAlu ||
+        !instruction.Is(EParallelOpcode::IADD) || !instruction.IsImmediate(1))
+        return false;
+    const SReadSlot& index = instruction.Source(0);
+    const bool isPlain = index.count == 1 && !index.isScalar && !index.isScalar2 &&
+                         !index.subRegister && !instruction.IsSourceNegated(0) &&
+                         !instruction.IsSourceAbsolute(0);
+    return isPlain && GetSelector(index.swizzle, component) == component &&
+           !instruction.IsPredicated() && !instruction.IsDestinationSaturated(0);
+}
+
+} // namespace
+
+void FoldConstantIndex(const CVorn4SSAMappingTable& table, SConstantBufferBlockDesc& load) {
+    const uint32_t component = GetSelector(load.indexSwizzle, 0);
+    uint32_t& reg = load.indexRegister;
+    while (CVorn4LIRInstruction* const writer = table.GetInstruction(reg)) {
+        if (writer->IsForwardableCopy()) {
+            const auto written = writer->WrittenRegisters();
+            reg = writer->ReadRegisters()[std::ranges::find(written, reg) - written.begin()];
+            continue;
+        }
+        if (writer->GetDestinationCount() != 1 || writer->Destination(0).count != 1 ||
+            writer->DestinationRegisters(0)[0] != reg)
+            return;
+        if (writer->Destination(0).GetEffectiveMask() >> component & 1) {
+            if (!AddsConstant(*writer, component))
+                return;
+            load.offset =
+                static_cast<int32_t>(static_cast<uint32_t>(load.offset) + writer->GetImmediate(1));
+            reg = load.loadIndexRegister = writer->SourceRegisters(0)[0];
+            continue;
+        }
+        // Other components were written, this one is older.
+        const SReadSlot* const old = writer->FindOldValue(0);
+        if (!old || old->count != 1 || !(old->neededMask >> component & 1))
+            return;
+        reg = writer->RegistersOf(*old)[0];
+    }
+}
+
+} // namespace Dovr3D
