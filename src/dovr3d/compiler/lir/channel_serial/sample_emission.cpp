@@ -38,8 +38,7 @@ uint32_t CVorn6CSSampleInstruction::CountSentParameters() const {
     uint32_t count = 0;
     for (uint32_t i = 0; i < parameterCount_; ++i) {
         if (!IsImmediate(i) || GetImmediate(i) != 0)
-            count = std::max(
-                count, FindSampleParameter(GetMessageParameters(), sourceParameters_[i]) + 1);
+            count = std::max(count, GetMessagePlace(i) + 1);
     }
     return count ? count : parameterCount_;
 }
