@@ -23,6 +23,8 @@ enum class EAdapterFlag : uint32_t {
     CallBeforeLastInstruction = 34 * 32 + 12,
     // Sixteen channels are compared in two halves.
     SplitComparisons = 34 * 32 + 26,
+    // Atomic additions of all channels to one place are made once, with their sum.
+    AddUniformAtomicsOnce = 34 * 32 + 29,
     // Constants may be read through the sampler.
     SamplerConstantLoad = 34 * 32 + 30,
     // A comparison that writes the null register needs a thread switch.
