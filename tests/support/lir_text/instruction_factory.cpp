@@ -134,11 +134,17 @@ private:
                 opcode, width_, SRegisterGroup{parts ? count / parts : 0, count});
         }
         if (IsBetween(opcode, IF_F, ENDLOOP_UCMP) || IsBetween(opcode, FORK, ENDFORK)) {
+            CVorn6CommonFlowControlInstruction* flow;
             const uint32_t result =
-                MakeFor<CVorn6CommonFlowControlInstruction>(opcode, width_, GetValueSize());
-            if (instruction_) {
-                static_cast<CVorn6CommonFlowControlInstruction*>(instruction_)
-                    ->SetAllChannels(modifiers_.needsAllChannels);
+                target_.isChannelParallel
+                    ? CVorn6CommonFlowControlInstruction::CreateAlign16(
+                          pool_, target_.descriptor, opcode, width_, flow)
+                    : CVorn6CommonFlowControlInstruction::Create(
+                          pool_, target_.descriptor, opcode, width_, GetValueSize(), flow);
+            instruction_ = flow;
+            if (flow) {
+                flow->SetConditionalModifier(modifiers_.comparison);
+                flow->SetAllChannels(modifiers_.needsAllChannels);
             }
             return result;
         }

@@ -9,11 +9,12 @@
 
 #include "containers/release.h"
 #include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/kernels/kernel_liveness.h"
 #include "dovr3d/compiler/kernels/kernel_spilling.h"
 #include "dovr3d/compiler/kernels/register_allocation.h"
 #include "dovr3d/compiler/kernels/register_banks.h"
 #include "dovr3d/compiler/passes/graph/dominators.h"
+#include "dovr3d/compiler/passes/liveness/component_liveness.h"
+#include "dovr3d/compiler/passes/liveness/must_write_sets.h"
 #include "dovr3d/compiler/passes/registers/copy_coalescing.h"
 #include "dovr3d/compiler/passes/registers/interference_builder.h"
 #include "support/lir_text/kernel.h"
@@ -71,17 +72,6 @@ public:
         return result;
     }
 
-    void EstimateSpillCosts() {
-        EXPECT_EQ(costs_.Initialize(registerCount_), kSuccess);
-        ForEachGraph([&](CVorn4LIRControlFlowGraph& graph) {
-            EXPECT_EQ(ComputeSpillCosts(graph, costs_), kSuccess);
-        });
-    }
-    uint32_t TryToAllocate(const SAllocationOptions& options, SRegisterAllocation& allocation) {
-        return AllocateRegisters(
-            *interference_, kernel_.GetSymbols(), costs_, CRegisterList(), options, allocation);
-    }
-
     // Until everything has its place; false when the kernel doesn't fit.
     bool Allocate(SAllocationOptions options, const SCoalescingOptions& coalescing = {}) {
         constexpr uint32_t kMostRounds = 16;
@@ -90,14 +80,20 @@ public:
             EXPECT_EQ(BuildInterference(round ? nullptr : &coalescing), kSuccess);
             ApplyClasses();
             ComputeLiveness();
-            EstimateSpillCosts();
+            SSpillCosts costs;
+            EXPECT_EQ(costs.Initialize(registerCount_), kSuccess);
+            ForEachGraph([&](CVorn4LIRControlFlowGraph& graph) {
+                EXPECT_EQ(ComputeSpillCosts(graph, costs), kSuccess);
+            });
             if (options.usesBanks) {
                 EXPECT_EQ(AssignRegisterBanks(kernel_.GetFunctions(), kernel_.GetSymbols(),
                               options.file, *interference_),
                     kSuccess);
             }
             SRegisterAllocation allocation;
-            EXPECT_EQ(TryToAllocate(options, allocation), kSuccess);
+            EXPECT_EQ(AllocateRegisters(
+                          *interference_, kernel_.GetSymbols(), costs, CRegisterList(), options, allocation),
+                kSuccess);
             if (allocation.IsComplete()) {
                 registersUsed_ = allocation.registersUsed;
                 ForEachGraph([&](CVorn4LIRControlFlowGraph& graph) {
@@ -145,18 +141,38 @@ private:
     }
 
     void ComputeLiveness() {
-        EXPECT_EQ(ComputeMustWriteSets(kernel_.GetFunctions(), registerCount_), kSuccess);
-        EXPECT_EQ(Dovr3D::ComputeLiveness(
-                      kernel_.GetFunctions(), registerCount_, {.collectsSiblings = true}),
-            kSuccess);
-        EXPECT_EQ(ComputeRegisterSummaries(kernel_.GetFunctions(), registerCount_), kSuccess);
+        for (CVorn4KernelFunction* function : kernel_.GetFunctions().GetFunctions()) {
+            if (!function)
+                continue;
+            EXPECT_EQ(function->ComputeRegisterUsage(registerCount_), kSuccess);
+            EXPECT_EQ(function->ResizeLiveSets(registerCount_), kSuccess);
+            function->ClearLiveSets();
+        }
+        for (bool isChanged = true; isChanged;) {
+            isChanged = false;
+            for (CVorn4KernelFunction* function : kernel_.GetFunctions().GetFunctions()) {
+                if (!function)
+                    continue;
+                EXPECT_EQ(function->AccumulateCalleeRegisterUsage(isChanged), kSuccess);
+            }
+        }
+        SLivenessWorkspace workspace;
+        EXPECT_EQ(workspace.Initialize(registerCount_), kSuccess);
+        for (const bool isFinal : {false, true}) {
+            for (bool isChanged = true; isChanged;) {
+                isChanged = false;
+                ForEachGraph([&](CVorn4LIRControlFlowGraph& graph) {
+                    EXPECT_EQ(ComputeComponentLiveness(graph, workspace,
+                                  {.collectsSiblings = isFinal, .isFinal = isFinal}, isChanged),
+                        kSuccess);
+                });
+            }
+        }
     }
-
     const lir_text::CKernel& kernel_;
     uint32_t registerCount_;
     std::unique_ptr<CRegisterClass[]> classes_;
     CVorn4LIRInterferenceGraph* interference_ = nullptr;
-    SSpillCosts costs_;
     uint32_t spillRounds_ = 0;
     uint32_t registersUsed_ = 0;
 };
