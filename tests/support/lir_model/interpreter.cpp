@@ -47,6 +47,10 @@ public:
             for (uint32_t component = 0; component < kComponents; ++component)
                 registers_[reg].value[component] = inputs[reg % inputs.size()] + 77 * component;
         }
+        kernel.GetFunctions().ForEachFunction([&](CVorn4KernelFunction& function) {
+            FindLabels(function.GetGraph());
+            return kSuccess;
+        });
     }
 
     void Call(CVorn4LIRControlFlowGraph& graph) {
@@ -89,6 +93,17 @@ private:
 
     // ---- The way through the code
 
+    void FindLabels(CVorn4LIRControlFlowGraph& graph) {
+        for (uint32_t i = 0; i < graph.GetBlockCount(); ++i) {
+            CVorn4LIRBasicBlock* const block = graph.GetBlocks().GetElement(i);
+            CInstructionList& instructions = block->GetInstructions();
+            for (auto position = instructions.Begin(); position != instructions.End(); ++position) {
+                if ((*position)->IsLabel())
+                    labels_[(*position)->GetImmediate(0)] = {i, block, position};
+            }
+        }
+    }
+
     SPlace Enter(CVorn4LIRControlFlowGraph& graph, uint32_t index, CVorn4LIRBasicBlock* from) {
         CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(index);
         if (from && !block.HasPredecessor(from)) {
@@ -123,17 +138,12 @@ private:
     SPlace Jump(CVorn4LIRControlFlowGraph& graph, uint32_t label, CVorn4LIRBasicBlock* from) {
         if (++jumps_ > kMostJumps)
             throw SProblem("takes too long");
-        for (uint32_t i = 0; i < graph.GetBlockCount(); ++i) {
-            CInstructionList& instructions = graph.GetBlocks().GetElement(i)->GetInstructions();
-            for (auto position = instructions.Begin(); position != instructions.End(); ++position) {
-                if (!(*position)->IsLabel() || (*position)->GetImmediate(0) != label)
-                    continue;
-                SPlace place = Enter(graph, i, from);
-                place.next = position;
-                return place;
-            }
-        }
-        throw SProblem("no label " + std::to_string(label));
+        const auto target = labels_.find(label);
+        if (target == labels_.end())
+            throw SProblem("no label " + std::to_string(label));
+        SPlace place = Enter(graph, target->second.index, from);
+        place.next = target->second.next;
+        return place;
     }
 
     bool IsTaken(const CVorn4LIRFlowControlInstruction& flow) const {
@@ -248,6 +258,7 @@ private:
     }
 
     std::vector<SRegister> registers_;
+    std::map<uint32_t, SPlace> labels_;
     uint32_t jumps_ = 0;
     uint32_t time_ = 0;
 };

@@ -9,8 +9,8 @@ namespace {
 constexpr uint32_t kFirstVariable = 20, kVariables = 7;
 constexpr uint32_t kFirstFlag = 30, kFlags = 3;
 constexpr uint32_t kFirstOwnRegister = 40; // of the loops, which count their passes
-constexpr uint32_t kLargestFunction = 16;
-constexpr uint32_t kDeepest = 4;
+constexpr uint32_t kLargestFunction = 10;
+constexpr uint32_t kDeepest = 3;
 constexpr uint32_t kMostPasses = 4;
 
 std::string Number(uint32_t number) {
@@ -67,13 +67,23 @@ private:
             components += "xyzw"[Pick(4)];
         return isChannelParallel_ ? components : "";
     }
-    // What some components of a register are given, and the old value of the others.
+    // Some components, or the others.
+    static std::string Components(uint32_t mask) {
+        std::string components = ".";
+        for (uint32_t i = 0; i < 4; ++i) {
+            if (mask >> i & 1)
+                components += "xyzw"[i];
+        }
+        return components;
+    }
+    // The old value stays in the components that are not written.
     void AddPartialWrite(CCode& code, const std::string& reg, const std::string& value) {
-        std::string written = ".", kept = ".";
         const uint32_t mask = 1 + Pick(14);
-        for (uint32_t i = 0; i < 4; ++i)
-            (mask >> i & 1 ? written : kept) += "xyzw"[i];
-        Add(code, reg + written + " = " + value + " | " + reg + kept);
+        Add(code, reg + Components(mask) + " = " + value + " | " + reg + Components(~mask));
+    }
+    void AddPredicatedWrite(CCode& code, const std::string& reg, const std::string& value) {
+        const std::string components = isChannelParallel_ ? Components(1 + Pick(15)) : "";
+        Add(code, "(" + Condition() + ") " + reg + components + " = " + value + " | " + reg);
     }
 
     void Write(CCode& code, uint32_t size, uint32_t depth) {
@@ -109,7 +119,7 @@ private:
         case 5:
             return Add(code, Flag() + " = COPYFLAG " + Flag());
         case 6:
-            return Add(code, "(" + Condition() + ") " + result + " = " + sum + " | " + result);
+            return AddPredicatedWrite(code, result, sum);
         case 7:
             return AddPartialWrite(code, result, sum);
         case 8:

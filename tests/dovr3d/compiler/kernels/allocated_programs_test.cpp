@@ -142,11 +142,15 @@ private:
             break;
         }
         case 6: { // half by half
-            const std::string halves[] = {R(Take()), R(Take())};
-            text_ << halves[0] << ", " << halves[1] << " = SIMDSPLITREG " << variable << '\n'
-                  << halves[1] << " = IADD_w8_upper_q1 " << halves[1] << ", " << value << '\n'
-                  << halves[0] << " = IADD_w8 " << halves[0] << ", " << value << '\n'
-                  << variable << " = JOINREG " << halves[0] << ", " << halves[1] << '\n';
+            const uint32_t halves = Take();
+            const std::string parts = R(halves) + ", " + R(halves + 1);
+            const std::string whole =
+                variable + "-" + R(static_cast<uint32_t>(std::stoul(variable.substr(1))) + 1);
+            text_ << parts << " = SIMDSPLITREG " << whole << '\n'
+                  << R(halves + 1) << " = IADD_w8_upper_q1 " << R(halves + 1) << ", " << value
+                  << '\n'
+                  << R(halves) << " = IADD_w8 " << R(halves) << ", " << value << '\n'
+                  << whole << " = JOINREG " << parts << '\n';
             break;
         }
         }
@@ -199,9 +203,15 @@ TEST_P(CAllocatedPrograms, ComputeWhatEachChannelWould) {
     constexpr uint32_t kSeed = 23112;
     constexpr uint32_t kPrograms = 200;
     constexpr uint32_t kDepth = 3;
+    constexpr SAllocationOptions kOptions[] = {
+        {.budget = 128, .flagCount = 4},
+        {.budget = 64, .flagCount = 4, .usesBanks = true, .rotatesStart = true},
+        {.budget = 32, .flagCount = 2, .reservedCount = 8},
+        {.budget = 16, .flagCount = 1},
+    };
     const uint32_t generation = GetParam();
     std::mt19937 random(kSeed);
-    uint32_t spilled = 0, stuck = 0;
+    uint32_t spilledCount = 0;
     for (uint32_t number = 0; number < kPrograms; ++number) {
         const uint32_t width = number % 2 ? 16 : 8;
         const CProgram program = MakeProgram(random, kDepth, false);
@@ -219,26 +229,25 @@ TEST_P(CAllocatedPrograms, ComputeWhatEachChannelWould) {
             for (uint32_t i = 0; i < kVariables; ++i)
                 expected[i * width + channel] = variables[i];
         }
-        for (const uint32_t budget : {128, 32, 16}) {
+        for (const SAllocationOptions& options : kOptions) {
             SCOPED_TRACE(testing::Message()
                          << "seed " << kSeed << ", program " << number << ", width " << width
-                         << ", " << budget << " registers");
+                         << ", " << options.budget << " registers");
             const lir_text::CKernel kernel(
                 text, {.generation = generation,
                           .simdWidth = width,
                           .flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}});
-            CRegisterPasses passes(kernel);
-            if (!passes.Allocate({.budget = budget, .flagCount = 2})) {
-                ++stuck;
-                ASSERT_LT(budget, 128u);
-                continue;
-            }
-            spilled += passes.GetSpillRounds() != 0;
-            ASSERT_EQ(RunKernel(kernel, generation, width, start), expected) << text << "\n"
-                                                                             << kernel.Print();
+            const int spillRounds = CRegisterPasses(kernel, true).Allocate(options);
+            spilledCount += spillRounds > 0;
+            if (spillRounds < 0)
+                ASSERT_EQ(options.budget, 16u) << "there was room";
+            else
+                ASSERT_EQ(RunKernel(kernel, generation, width, start), expected) << text << '\n'
+                                                                                 << kernel.Print();
         }
     }
-    std::cout << "spilled " << spilled << " stuck " << stuck << "\n";
+    EXPECT_GT(spilledCount, kPrograms);
+    std::cout << spilledCount << "\n";
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -12,9 +12,9 @@ class CVorn4ShaderSymbolTable;
 
 bool IsReachedByContinue(const CVorn4LIRBasicBlock& block);
 
-// Replaces the copies that begin such a block, behind its phis, by a phi each and copies at the ends
-// of the predecessors.
+// Replaces the copies that begin such a block, behind its phis, by a phi each and copies at the
+// ends of the predecessors.
 uint32_t SplitLoopEndCopies(
-    CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols);
+    CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols);
 
 } // namespace Dovr3D

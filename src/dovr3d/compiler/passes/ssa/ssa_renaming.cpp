@@ -330,10 +330,10 @@ private:
 
     uint32_t InsertFixedCopy(CBlock& block, const CBlock::CPosition& position, bool isFlag,
         uint32_t destination, uint32_t source) {
+        const CBlock::ECopy kind = isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register;
         CVorn4LIRInstruction* copy;
-        const uint32_t result =
-            block.InsertCopy(isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register, GetCopyWidth(),
-                1, destination, source, position, copy);
+        const uint32_t result = block.InsertCopy(
+            kind, CBlock::GetCopyWidth(kind, simdWidth_), 1, destination, source, position, copy);
         if (!Succeeded(result))
             return result;
         static_cast<CVorn4CommonDataMovementInstruction*>(copy)->SetMovementOption(true);
@@ -355,7 +355,8 @@ private:
         } else {
             CVorn4CSALUInstruction* move;
             result = CVorn4CSALUInstruction::Create(block.GetPool(), block.GetKernel().descriptor,
-                EAluOpcode::MOV_I, GetCopyWidth(), 1, false, move);
+                EAluOpcode::MOV_I, CBlock::GetCopyWidth(CBlock::ECopy::Register, simdWidth_), 1,
+                false, move);
             if (move)
                 move->SetSourceImmediate(0, 0);
             instruction = move;
@@ -366,8 +367,6 @@ private:
         result = block.InsertInstruction(position, instruction);
         return Succeeded(result) ? table_.SetInstruction(reg, instruction) : result;
     }
-
-    uint32_t GetCopyWidth() const { return std::min(simdWidth_, 8u); }
 
     CVorn4LIRControlFlowGraph& graph_;
     const uint32_t simdWidth_;

@@ -72,9 +72,8 @@ public:
 
     uint32_t Isolate() const {
         return ForEachGraph([&](CVorn4LIRControlFlowGraph& graph) {
-            const uint32_t width = std::min(simdWidth_, 8u);
-            const uint32_t result = IsolatePhis(graph, width, kernel_.GetSymbols());
-            return Succeeded(result) ? SplitLoopEndCopies(graph, width, kernel_.GetSymbols())
+            const uint32_t result = IsolatePhis(graph, simdWidth_, kernel_.GetSymbols());
+            return Succeeded(result) ? SplitLoopEndCopies(graph, simdWidth_, kernel_.GetSymbols())
                                      : result;
         });
     }

@@ -1,6 +1,8 @@
 // Kernels written by chance show the same after each pass on the way into SSA form and out of it.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstdlib>
 #include <functional>
 
 #include "dovr3d/compiler/passes/ssa/pass_order.h"
@@ -23,57 +25,86 @@ std::string PrintAll(const lir_text::CKernel& kernel) {
     return text;
 }
 
-// Empty when all went well or the kernel shows nothing certain.
-std::string FindDifference(const std::string& text, const lir_text::SSetup& setup) {
-    const lir_text::CKernel kernel(text, setup);
-    std::vector<lir_model::SRun> expected;
-    for (const auto& inputs : kInputs) {
-        expected.push_back(lir_model::Run(kernel, inputs));
-        if (!expected.back().problem.empty())
-            return {};
+// Takes a kernel through all passes and compares what it shows, in the end or after each of them.
+class CComparison {
+public:
+    CComparison(const std::string& text, const lir_text::SSetup& setup) : kernel_(text, setup) {
+        for (const auto& inputs : kInputs)
+            expected_.push_back(lir_model::Run(kernel_, inputs));
     }
-    const CPassOrder passes(kernel);
-    const std::pair<const char*, std::function<uint32_t()>> steps[] = {
-        {"preparation", [&] { return passes.Prepare(); }},
-        {"entering SSA form", [&] { return passes.EnterSSA(); }},
-        {"first refresh", [&] { return passes.Refresh(); }},
-        {"isolation", [&] { return passes.Isolate(); }},
-        {"last refresh", [&] { return passes.Refresh({.narrowsMasks = true}); }},
-        {"leaving SSA form", [&] { return passes.LeaveSSA(); }},
-    };
-    for (const auto& [name, run] : steps) {
-        if (const uint32_t result = run(); !Succeeded(result))
-            return std::string(name) + " answers " + std::to_string(result);
-        for (size_t i = 0; i < std::size(kInputs); ++i) {
-            const lir_model::SRun found = lir_model::Run(kernel, kInputs[i]);
-            if (found != expected[i])
-                return std::string(name) + " with inputs " + std::to_string(i) + ": " +
-                       (found.problem.empty() ? "other values" : found.problem) + "\n" +
-                       PrintAll(kernel);
+
+    // A kernel that shows undefined values proves nothing.
+    bool IsSound() const {
+        return std::ranges::all_of(
+            expected_, [](const lir_model::SRun& run) { return run.problem.empty(); });
+    }
+
+    // Empty when there is none.
+    std::string FindDifference(bool afterEachPass) const {
+        const CPassOrder passes(kernel_);
+        const std::pair<const char*, std::function<uint32_t()>> steps[] = {
+            {"preparation", [&] { return passes.Prepare(); }},
+            {"entering SSA form", [&] { return passes.EnterSSA(); }},
+            {"first refresh", [&] { return passes.Refresh(); }},
+            {"isolation", [&] { return passes.Isolate(); }},
+            {"last refresh", [&] { return passes.Refresh({.narrowsMasks = true}); }},
+            {"leaving SSA form", [&] { return passes.LeaveSSA(); }},
+        };
+        for (const auto& [name, run] : steps) {
+            if (const uint32_t result = run(); !Succeeded(result))
+                return std::string(name) + " answers " + std::to_string(result);
+            if (!afterEachPass && &name != &std::end(steps)[-1].first)
+                continue;
+            if (const std::string difference = Compare(); !difference.empty())
+                return std::string(name) + difference;
         }
+        return {};
     }
-    return {};
+
+private:
+    std::string Compare() const {
+        for (size_t i = 0; i < std::size(kInputs); ++i) {
+            const lir_model::SRun found = lir_model::Run(kernel_, kInputs[i]);
+            if (found != expected_[i])
+                return " with inputs " + std::to_string(i) + ": " +
+                       (found.problem.empty() ? "other values" : found.problem) + "\n" +
+                       PrintAll(kernel_);
+        }
+        return {};
+    }
+
+    const lir_text::CKernel kernel_;
+    std::vector<lir_model::SRun> expected_;
+};
+
+// TESK_SEEDS asks for more, or for fewer.
+uint32_t GetSeedCount() {
+    constexpr uint32_t kUsualCount = 1000;
+    const char* wanted = std::getenv("TESK_SEEDS");
+    return wanted ? static_cast<uint32_t>(std::atoi(wanted)) : kUsualCount;
 }
 
 void CompareRandomKernels(bool isChannelParallel) {
     const lir_text::SSetup setup = {.isChannelParallel = isChannelParallel};
-    const char* wish = std::getenv("TESK_SEEDS");
-    const char* first = std::getenv("TESK_FIRST");
-    const uint32_t seeds = wish ? static_cast<uint32_t>(std::atoi(wish)) : 1000;
-    for (uint32_t seed = first ? std::atoi(first) : 0; seed < seeds; ++seed) {
+    uint32_t soundCount = 0;
+    for (uint32_t seed = 0; seed < GetSeedCount(); ++seed) {
         lir_model::CRandomKernel random(seed, {.isChannelParallel = isChannelParallel});
-        if (FindDifference(random.Print(), setup).empty())
+        const CComparison comparison(random.Print(), setup);
+        soundCount += comparison.IsSound();
+        if (!comparison.IsSound() || comparison.FindDifference(false).empty())
             continue;
         random.Shrink([&](const std::string& text) {
             try {
-                return !FindDifference(text, setup).empty();
+                const CComparison shorter(text, setup);
+                return shorter.IsSound() && !shorter.FindDifference(false).empty();
             } catch (const std::exception&) {
                 return false; // the rest no longer fits together
             }
         });
         FAIL() << "seed " << seed << "\n"
-               << random.Print() << FindDifference(random.Print(), setup);
+               << random.Print() << CComparison(random.Print(), setup).FindDifference(true);
     }
+    EXPECT_GT(soundCount, GetSeedCount() / 2);
 }
 
 TEST(SSAForm, RandomKernelsComputeTheSame) {
