@@ -11,6 +11,10 @@
 #include "dovr3d/compiler/lir/channel_serial/double_alu.h"
 #include "dovr3d/compiler/lir/channel_serial/double_comparison.h"
 #include "dovr3d/compiler/lir/channel_serial/double_join_split.h"
+#include "dovr3d/compiler/lir/channel_serial/load_vorn7.h"
+#include "dovr3d/compiler/lir/channel_serial/sample.h"
+#include "dovr3d/compiler/lir/channel_serial/sample_operations.h"
+#include "dovr3d/compiler/lir/channel_serial/store_vorn7.h"
 #include "dovr3d/compiler/lir/common/cycle_counter.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/end_of_thread.h"
@@ -88,7 +92,7 @@ public:
         if (target_.isChannelParallel) {
             if (const auto opcode = FindOpcode<EParallelOpcode>(statement_.word))
                 return CreateParallel(*opcode);
-        } else if (const auto opcode = FindOpcode<EAluOpcode>(statement_.word)) {
+        } else if (const auto opcode = FindOpcode<EAluOpcode>(statement_.word, true)) {
             return CreateSerial(*opcode);
         }
         Fail(statement_, "unknown opcode " + statement_.word);
@@ -193,8 +197,35 @@ private:
             return MakeFor<CVorn7CSJoinDPInstruction>(opcode, width_, SDoubleHalves{1, 2});
         if (opcode == SPLIT_DP)
             return MakeFor<CVorn7CSSplitDPInstruction>(opcode, width_, SDoubleHalves{2, 1});
+        const uint32_t generation = target_.descriptor.renderCoreGeneration;
+        if (const SSampleOperation* operation = FindSampleOperation(opcode, generation))
+            return CreateSample(*operation);
+        if (const auto operation = GetMemoryOperation(opcode))
+            return CreateMemoryAccess(opcode, *operation);
         return MakeFor<CVorn4CSALUInstruction>(
             opcode, width_, size, statement_.predicate.has_value());
+    }
+
+    uint32_t GetSourceCount() const { return static_cast<uint32_t>(statement_.sources.size()); }
+
+    // Without indices; with a header from generation 7 on. The coordinates are as many as are left
+    // for them.
+    uint32_t CreateSample(const SSampleOperation& operation) {
+        uint32_t others = target_.descriptor.renderCoreGeneration != kGeneration6;
+        for (const ESampleParameter value : operation.values)
+            others += value != ESampleParameter::None;
+        const uint32_t coordinates = GetSourceCount() - std::min(GetSourceCount(), others);
+        return MakeFor<CVorn6CSSampleInstruction>(operation.opcode, width_,
+            SSampleOptions{.registerCount = GetRegistersPerValue(width_),
+                .coordinateCount = operation.hasGradients ? coordinates / 3 : coordinates});
+    }
+    uint32_t CreateMemoryAccess(EAluOpcode opcode, const SMemoryOperation& operation) {
+        SMemoryOptions options;
+        if (operation.action == EMemoryAction::Store)
+            options.valueCount = GetSourceCount() - operation.addressCount;
+        if (operation.hasAnswer)
+            return MakeFor<CVorn7CSLdInstruction>(opcode, width_, options);
+        return MakeFor<CVorn7CSStoreInstruction>(opcode, width_, options);
     }
 
     uint32_t CreateParallel(EParallelOpcode opcode) {

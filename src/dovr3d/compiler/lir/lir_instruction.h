@@ -393,6 +393,9 @@ public:
     virtual bool ClobbersAccumulator() const { return true; }
     virtual bool IsExtendedMath() const { return false; }
     virtual bool IsPlainComputation() const;
+    // Gradients, and samples that choose the level of detail by them: what a channel gets depends on
+    // the sources of its neighbours, too.
+    virtual bool DependsOnNeighbours() const { return false; }
 
     // After registers are merged: does it move each register onto itself? Null compares the
     // numbers.

@@ -197,6 +197,20 @@ void CVorn6CSSampleInstruction::SetReferenceAbsolute(bool absolute) {
 // ---- What the passes ask
 
 // A component that is not answered leaves its register as it was.
+bool CVorn6CSSampleInstruction::DependsOnNeighbours() const {
+    switch (operation_.message) {
+    case ESamplerMessage::Sample:
+    case ESamplerMessage::SampleWithBias:
+    case ESamplerMessage::SampleAndKill:
+    case ESamplerMessage::Compare:
+    case ESamplerMessage::CompareWithBias:
+    case ESamplerMessage::LevelOfDetail:
+        return true;
+    default:
+        return false;
+    }
+}
+
 bool CVorn6CSSampleInstruction::IsFullValueNumberingCandidate() const {
     return CVorn4LIRInstruction::IsFullValueNumberingCandidate() &&
            (channelMask_ == kAllChannels || options_.registerCount != 1);

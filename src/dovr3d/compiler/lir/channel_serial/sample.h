@@ -86,6 +86,7 @@ public:
     uint32_t GetChannelMask() const { return channelMask_; }
 
     bool IsChannelSerialSample() const override { return true; }
+    bool DependsOnNeighbours() const override;
     bool HasMessageHeader() const override { return hasHeader_; }
     bool HasDynamicSurfaceIndex() const override {
         return options_.hasResourceIndex || options_.hasSamplerIndex;
