@@ -71,6 +71,10 @@ CPassPipeline::CPassPipeline(CVorn4KernelFunctionList& kernel,
         flags_.flags0 &= ~(EFlags0::kScheduleBlocks | EFlags0::kHoistLoopInvariants);
         flags_.flags1 &= ~EFlags1::kAllowRebuild;
     }
+    // Instructions for all channels must not write what others hold for after a conditional. The
+    // edges that the graph has for this between the parts of a conditional say nothing of one that
+    // has a single part.
+    flags_.flags3 |= SKernelCompileFlags::kDominatorSiblings;
     if ((input.stage == EShaderStage::Geometry || input.stage == EShaderStage::Hull) &&
         simdWidth_ == 4)
         flags_.flags3 &= ~SKernelCompileFlags::kDominatorSiblings;
