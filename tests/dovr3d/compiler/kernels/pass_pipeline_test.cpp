@@ -1,4 +1,7 @@
 // Random programs compute the same whatever passes run over them and whatever room they have.
+// TESK_RANDOM_PROGRAMS=5000 in the environment tries that many.
+#include <cstdlib>
+
 #include "dovr3d/compiler/backend/codegen/kernel_caps.h"
 #include "dovr3d/compiler/kernels/program_text.h"
 #include "dovr3d/runtime/shaders/shader.h"
@@ -42,52 +45,71 @@ constexpr SWishes kWishes[] = {
                        .flags3 = SKernelCompileFlags::kDominatorSiblings}},
 };
 
+constexpr SKernelCaps kCaps = [] {
+    SKernelCaps caps{};
+    caps.generalRegisterCount = 128;
+    caps.messageRegisterCount = 24;
+    return caps;
+}();
+
+struct SCase {
+    uint32_t generation;
+    uint32_t width;
+    uint32_t seed;
+    const SWishes& wishes;
+    uint32_t ceiling;
+};
+
+// Empty when the program computes what it should.
+std::string FindDifference(const CProgram& program, const SCase& test) {
+    std::mt19937 random(test.seed);
+    const std::string text = CProgramText(program, random, test.width).Get();
+    std::vector<int32_t> start(kVariables * test.width);
+    for (int32_t& value : start)
+        value = int32_t(random() % 21) - 10;
+
+    const lir_text::CKernel kernel(
+        text, {.generation = test.generation, .simdWidth = test.width, .flags = test.wishes.flags});
+    CVorn4KernelFunctionList::SCompileOutput output;
+    const uint32_t result = kernel.GetFunctions().Compile({.mustFinish = true,
+                                                              .decomposer = &kernel.GetDecomposer(),
+                                                              .symbols = &kernel.GetSymbols(),
+                                                              .caps = &kCaps,
+                                                              .registerCeiling = test.ceiling,
+                                                              .registerStep = 4,
+                                                              .secondClassRegisters = 2,
+                                                              .stage = EShaderStage::Pixel},
+        output);
+    if (result != kSuccess || output.needsRebuild || output.registersUsed > test.ceiling)
+        return "result " + std::to_string(result) + "\n" + text;
+    const auto expected = GetExpected(program, start, test.width);
+    const auto found = RunKernel(kernel, test.generation, test.width, start);
+    return found == expected
+               ? ""
+               : testing::PrintToString(found) + "\n" + testing::PrintToString(expected) + "\n" +
+                     text + "\n" + kernel.Print();
+}
+
 class CPassPipeline : public testing::TestWithParam<uint32_t> {};
 
 TEST_P(CPassPipeline, ProgramsComputeWhatEachChannelWould) {
-    constexpr uint32_t kSeed = 23111;
     constexpr uint32_t kPrograms = 60;
     constexpr uint32_t kDepth = 3;
-    constexpr SKernelCaps kCaps = [] {
-        SKernelCaps caps{};
-        caps.generalRegisterCount = 128;
-        caps.messageRegisterCount = 24;
-        return caps;
-    }();
-    const uint32_t generation = GetParam();
-    std::mt19937 random(kSeed);
-    for (uint32_t number = 0; number < kPrograms; ++number) {
-        const uint32_t width = number % 2 ? 16 : 8;
+    const char* const more = std::getenv("TESK_RANDOM_PROGRAMS");
+    const uint32_t count = more ? std::atoi(more) : kPrograms;
+    for (uint32_t seed = 0; seed < count; ++seed) {
+        std::mt19937 random(seed);
         const CProgram program = MakeProgram(random, kDepth, false);
-        const std::string text = CProgramText(program, random, width).Get();
-        std::vector<int32_t> start(kVariables * width);
-        for (int32_t& value : start)
-            value = int32_t(random() % 21) - 10;
-        const std::vector<int32_t> expected = GetExpected(program, start, width);
-
         for (const SWishes& wishes : kWishes) {
             for (uint32_t ceiling : {128u, 36u}) {
-                SCOPED_TRACE(testing::Message()
-                             << "program " << number << ", width " << width << ", " << wishes.name
-                             << ", " << ceiling << " registers");
-                const lir_text::CKernel kernel(
-                    text, {.generation = generation, .simdWidth = width, .flags = wishes.flags});
-                CVorn4KernelFunctionList::SCompileOutput output;
-                ASSERT_EQ(kernel.GetFunctions().Compile({.mustFinish = true,
-                                                            .decomposer = &kernel.GetDecomposer(),
-                                                            .symbols = &kernel.GetSymbols(),
-                                                            .caps = &kCaps,
-                                                            .registerCeiling = ceiling,
-                                                            .registerStep = 4,
-                                                            .secondClassRegisters = 2,
-                                                            .stage = EShaderStage::Pixel},
-                              output),
-                    kSuccess)
-                    << text;
-                ASSERT_FALSE(output.needsRebuild);
-                ASSERT_LE(output.registersUsed, ceiling);
-                ASSERT_EQ(RunKernel(kernel, generation, width, start), expected) << text << '\n'
-                                                                                 << kernel.Print();
+                const SCase test = {GetParam(), seed % 2 ? 16u : 8u, seed, wishes, ceiling};
+                if (FindDifference(program, test).empty())
+                    continue;
+                CProgram smallest = program;
+                Shrink(smallest, [&] { return !FindDifference(smallest, test).empty(); });
+                FAIL() << "seed " << seed << ", width " << test.width << ", " << wishes.name << ", "
+                       << ceiling << " registers\n"
+                       << FindDifference(smallest, test);
             }
         }
     }

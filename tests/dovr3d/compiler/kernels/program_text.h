@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <sstream>
 
 #include "dovr3d/compiler/backend/codegen/random_programs.h"
@@ -229,6 +230,27 @@ inline std::vector<int32_t> RunKernel(const lir_text::CKernel& kernel, uint32_t 
         shown.insert(shown.end(), values.begin(), values.end());
     }
     return shown;
+}
+
+// Takes out all that can go while the program still fails: statements, and what encloses others.
+inline void Shrink(CProgram& program, const std::function<bool()>& fails) {
+    for (size_t i = program.size(); i--;) {
+        const CProgram before = program;
+        program.erase(program.begin() + i);
+        if (fails())
+            continue;
+        program = before;
+        // What breaks or continues a loop cannot do without it.
+        if (before[i].kind == SStatement::If) {
+            program.erase(program.begin() + i);
+            program.insert(program.begin() + i, before[i].body.begin(), before[i].body.end());
+            if (fails())
+                continue;
+            program = before;
+        }
+        Shrink(program[i].body, fails);
+        Shrink(program[i].otherwise, fails);
+    }
 }
 
 } // namespace Dovr3D
