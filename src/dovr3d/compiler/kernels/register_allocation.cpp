@@ -46,8 +46,6 @@ private:
     void Select();
     bool PlaceGeneral(uint32_t head);
     bool PlaceFlag(uint32_t head);
-    void GiveUp(uint32_t head);
-    void Spill(uint32_t head);
     void LackPlaceFor(uint32_t head);
 
     // How many registers of the value live too shortly for spilling to help.
@@ -201,8 +199,8 @@ uint32_t CAllocationAttempt::ChooseCandidate() const {
     const uint32_t candidate = *std::ranges::min_element(manyNeighbours_, {}, getWeight);
     if (getWeight(candidate) != kMustStay)
         return candidate;
-    return *std::ranges::min_element(manyNeighbours_, {},
-        [&](uint32_t head) { return interference_.GetEffectiveDegree(head); });
+    return *std::ranges::min_element(
+        manyNeighbours_, {}, [&](uint32_t head) { return interference_.GetEffectiveDegree(head); });
 }
 
 uint32_t CAllocationAttempt::CountShortLived(uint32_t head) const {
@@ -215,16 +213,19 @@ uint32_t CAllocationAttempt::CountShortLived(uint32_t head) const {
 // ---- Places
 
 void CAllocationAttempt::Select() {
-    for (const bool placesFlags : {false, true}) {
-        for (uint32_t i = orderCount_; i-- > 0 && !allocation_.wantsRename;) {
-            const uint32_t head = order_.GetElement(i);
-            if (IsFlag(head) != placesFlags)
-                continue;
-            if (costs_.costs.GetElement(head) < 0)
-                Spill(head);
-            else if (!(placesFlags ? PlaceFlag(head) : PlaceGeneral(head)))
-                GiveUp(head);
+    for (uint32_t i = orderCount_; i-- > 0 && !allocation_.wantsRename;) {
+        const uint32_t head = order_.GetElement(i);
+        const bool mustGo = costs_.costs.GetElement(head) < 0;
+        if (!mustGo && (IsFlag(head) ? PlaceFlag(head) : PlaceGeneral(head)))
+            continue;
+        if (!mustGo && !IsFlag(head) && options_.allowsRename && !allocation_.renamed.IsEmpty()) {
+            allocation_.wantsRename = true;
+            continue;
         }
+        LackPlaceFor(head);
+        // What lives for a single use would take as much room when it came from memory.
+        if (mustGo || CountShortLived(head) < interference_.GetNode(head).width)
+            allocation_.spilled.Add(head);
     }
 }
 
@@ -264,20 +265,6 @@ bool CAllocationAttempt::PlaceGeneral(uint32_t head) {
     if (options_.rotatesStart && search.limit)
         firstStart_ = end % search.limit;
     return true;
-}
-
-void CAllocationAttempt::GiveUp(uint32_t head) {
-    if (!IsFlag(head) && options_.allowsRename && !allocation_.renamed.IsEmpty())
-        allocation_.wantsRename = true;
-    else if (CountShortLived(head) < interference_.GetNode(head).width)
-        Spill(head);
-    else // It would take as much room when it came from memory.
-        LackPlaceFor(head);
-}
-
-void CAllocationAttempt::Spill(uint32_t head) {
-    allocation_.spilled.Add(head);
-    LackPlaceFor(head);
 }
 
 void CAllocationAttempt::LackPlaceFor(uint32_t head) {

@@ -307,6 +307,9 @@ public:
     uint32_t InsertReadRegister(uint32_t slot, uint32_t reg);
     // Appends a read of the old value for each destination that is written in part. Works once.
     void AddPartialWriteSources();
+    // Appends the same reads as another instruction has, which writes the same destinations. 2 when
+    // the instruction has no room for them.
+    uint32_t CopyAddedSources(const CVorn4LIRInstruction& other);
 
     uint32_t AddToSSAMappingTable(CVorn4SSAMappingTable& table);
     uint32_t RemoveFromSSAMappingTable(CVorn4SSAMappingTable& table);

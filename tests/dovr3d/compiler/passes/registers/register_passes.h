@@ -42,8 +42,6 @@ public:
     CRegisterPasses(const CRegisterPasses&) = delete;
 
     CVorn4LIRInterferenceGraph& GetInterference() const { return *interference_; }
-    // The register that stands for the class.
-    uint32_t GetRegister(uint32_t reg) const { return classes_[reg].GetValue(); }
 
     uint32_t BuildInterference(const SCoalescingOptions& coalescing = kNoCoalescing) {
         SafeRelease(interference_);
@@ -53,6 +51,12 @@ public:
             return result;
         return BuildInterferenceGraph(kernel_.GetFunctions(), kernel_.GetSymbols(), GetClasses(),
             {.coalescing = coalescing}, *interference_);
+    }
+    // Writes the register that stands for its class in the place of each one.
+    void ApplyClasses() {
+        CRegisterList endOfThreadRegisters;
+        ASSERT_EQ(ApplyRegisterClasses(kernel_.GetFunctions(), GetClasses(), endOfThreadRegisters),
+            kSuccess);
     }
     void EstimateSpillCosts() {
         ASSERT_EQ(costs_.Initialize(registerCount_), kSuccess);
@@ -79,10 +83,7 @@ public:
         constexpr int kMostRounds = 16;
         for (int round = 0; round < kMostRounds; ++round) {
             EXPECT_EQ(BuildInterference(round ? kNoCoalescing : SCoalescingOptions()), kSuccess);
-            CRegisterList endOfThreadRegisters;
-            EXPECT_EQ(
-                ApplyRegisterClasses(kernel_.GetFunctions(), GetClasses(), endOfThreadRegisters),
-                kSuccess);
+            ApplyClasses();
             FindLiveness();
             EstimateSpillCosts();
             SRegisterAllocation allocation;
