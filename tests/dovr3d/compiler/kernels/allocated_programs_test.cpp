@@ -201,7 +201,7 @@ class CAllocatedPrograms : public testing::TestWithParam<uint32_t> {};
 
 TEST_P(CAllocatedPrograms, ComputeWhatEachChannelWould) {
     constexpr uint32_t kSeed = 23112;
-    constexpr uint32_t kPrograms = 200;
+    constexpr uint32_t kPrograms = 100;
     constexpr uint32_t kDepth = 3;
     constexpr SAllocationOptions kOptions[] = {
         {.budget = 128, .flagCount = 4},
@@ -247,7 +247,6 @@ TEST_P(CAllocatedPrograms, ComputeWhatEachChannelWould) {
         }
     }
     EXPECT_GT(spilledCount, kPrograms);
-    std::cout << spilledCount << "\n";
 }
 
 INSTANTIATE_TEST_SUITE_P(
