@@ -170,7 +170,7 @@ TEST(SpillCode, KeepsFlagsInRegisters) {
 }
 
 TEST(SpillCode, ComputesTheBaseOfScratchMemoryOnce) {
-    const lir_text::CKernel kernel("r20 = IADD r1, 1\n end", {.generation = kGeneration6});
+    const lir_text::CKernel kernel("USEREG r20\n end");
     CRegisterPasses passes(kernel);
     ASSERT_EQ(passes.BuildInterference(), kSuccess);
     for (int round = 0; round < 2; ++round) {
@@ -179,8 +179,8 @@ TEST(SpillCode, ComputesTheBaseOfScratchMemoryOnce) {
                       {.recalculatesScratchBase = true}),
             kSuccess);
         EXPECT_EQ(kernel.Print(), kernel.Normalize(R"(
-            r21 = RECALC_SCRATCH_PTR_w8_nomask r0
-            r20 = IADD r1, 1
+            r21 = RECALC_SCRATCH_PTR_nomask r0
+            USEREG r20
             end
         )"));
     }
