@@ -1,6 +1,8 @@
 #include "support/lir_text/instruction_factory.h"
 
 #include <optional>
+#include <string_view>
+#include <unordered_map>
 
 #include "dovr3d/compiler/lir/channel_parallel/comparison.h"
 #include "dovr3d/compiler/lir/channel_parallel/double_alu.h"
@@ -54,14 +56,20 @@ namespace {
 // Of two opcodes with one name the first, or the last.
 template <class Opcode>
 std::optional<Opcode> FindOpcode(const std::string& name, bool wantsLast = false) {
-    std::optional<Opcode> found;
-    uint32_t number = 0;
-    while (const char* other = GetOpcodeName(static_cast<Opcode>(number))) {
-        if (name == other && (!found || wantsLast))
-            found = static_cast<Opcode>(number);
-        ++number;
-    }
-    return found;
+    using CNumbers = std::unordered_map<std::string_view, std::pair<uint32_t, uint32_t>>;
+    static const CNumbers numbers = [] {
+        CNumbers all;
+        uint32_t number = 0;
+        while (const char* opcode = GetOpcodeName(static_cast<Opcode>(number))) {
+            all.try_emplace(opcode, number, number).first->second.second = number;
+            ++number;
+        }
+        return all;
+    }();
+    const auto found = numbers.find(name);
+    if (found == numbers.end())
+        return std::nullopt;
+    return static_cast<Opcode>(wantsLast ? found->second.second : found->second.first);
 }
 
 class CFactory {
@@ -136,11 +144,17 @@ private:
                 opcode, width_, SRegisterGroup{parts ? count / parts : 0, count});
         }
         if (IsBetween(opcode, IF_F, ENDLOOP_UCMP) || IsBetween(opcode, FORK, ENDFORK)) {
+            CVorn6CommonFlowControlInstruction* flow;
             const uint32_t result =
-                MakeFor<CVorn6CommonFlowControlInstruction>(opcode, width_, GetValueSize());
-            if (instruction_) {
-                static_cast<CVorn6CommonFlowControlInstruction*>(instruction_)
-                    ->SetAllChannels(modifiers_.needsAllChannels);
+                target_.isChannelParallel
+                    ? CVorn6CommonFlowControlInstruction::CreateAlign16(
+                          pool_, target_.descriptor, opcode, width_, flow)
+                    : CVorn6CommonFlowControlInstruction::Create(
+                          pool_, target_.descriptor, opcode, width_, GetValueSize(), flow);
+            instruction_ = flow;
+            if (flow) {
+                flow->SetConditionalModifier(modifiers_.comparison);
+                flow->SetAllChannels(modifiers_.needsAllChannels);
             }
             return result;
         }

@@ -1,5 +1,6 @@
 #include "support/lir_text/printer.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdlib>
 #include <sstream>
@@ -329,6 +330,9 @@ private:
         const uint32_t fixed = instruction_.GetAddedFixedSourceCount();
         const uint32_t added = instruction_.GetAddedSourceCount();
         const auto slots = instruction_.ReadSlots();
+        const auto isEmpty = [](const SReadSlot& slot) { return slot.count == 0; };
+        if (std::ranges::all_of(slots.last(added), isEmpty) && !fixed)
+            return;
         const auto print = [&](char file, const SReadSlot& slot) {
             PrintRegisters(file, instruction_.RegistersOf(slot));
             if (slot.neededMask != kAllChannels)

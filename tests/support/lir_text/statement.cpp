@@ -27,7 +27,9 @@ public:
             Expect('=');
         }
         ParseWord(statement);
-        if (!IsAtEnd() && Peek() != '|')
+        // A magnitude begins at its bar, the old values stand apart from theirs.
+        const bool hasSources = !IsAtEnd() && (Peek() != '|' || Peek(1) != ' ');
+        if (hasSources)
             statement.sources = ParseOperands();
         if (Take('|'))
             statement.oldValues = ParseOperands();

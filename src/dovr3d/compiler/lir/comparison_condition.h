@@ -37,4 +37,24 @@ constexpr EComparison Mirror(EComparison comparison) {
     }
 }
 
+// The comparison that holds where this one does not.
+constexpr EComparison Complement(EComparison comparison) {
+    switch (comparison) {
+    case EComparison::Greater:
+        return EComparison::LessEqual;
+    case EComparison::Equal:
+        return EComparison::NotEqual;
+    case EComparison::GreaterEqual:
+        return EComparison::Less;
+    case EComparison::Less:
+        return EComparison::GreaterEqual;
+    case EComparison::NotEqual:
+        return EComparison::Equal;
+    case EComparison::LessEqual:
+        return EComparison::Greater;
+    default:
+        return comparison;
+    }
+}
+
 } // namespace Dovr3D

@@ -307,6 +307,9 @@ public:
     uint32_t InsertReadRegister(uint32_t slot, uint32_t reg);
     // Appends a read of the old value for each destination that is written in part. Works once.
     void AddPartialWriteSources();
+    // Appends the same reads as another instruction has, which writes the same destinations. 2 when
+    // the instruction has no room for them.
+    uint32_t CopyAddedSources(const CVorn4LIRInstruction& other);
 
     uint32_t AddToSSAMappingTable(CVorn4SSAMappingTable& table);
     uint32_t RemoveFromSSAMappingTable(CVorn4SSAMappingTable& table);
@@ -466,13 +469,17 @@ public:
     // Whether sources are copied into the payload's registers, so that the register allocator may
     // give both the same.
     virtual bool AssemblesPayload() const { return false; }
-    // Which source slot, and register of it, stands in a register of the payload.
+    // Which source slot, and register of it, is copied into a register of the destination.
     struct SPayloadElement {
         bool isFound = false;
         uint32_t readSlot = 0;
         uint32_t index = 0;
     };
-    virtual SPayloadElement LocatePayloadElement(uint32_t /*position*/) const { return {}; }
+    SPayloadElement LocatePayloadElement(uint32_t destination, uint32_t position) const {
+        return AssemblesPayload() && destination == GetPayloadDestination()
+                   ? LocateInPayload(position)
+                   : SPayloadElement{};
+    }
     // Whether any of these registers of the payload does not hold its source already.
     bool NeedsPayloadCopy(uint32_t position, uint32_t count) const;
     // An EPlacementCode.
@@ -512,6 +519,8 @@ public:
     void ApplyQuarterControl(CVorn6EUInstructionEncoder& encoder, uint32_t part) const;
 
 protected:
+    // For those that assemble a payload.
+    virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
     // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
     uint32_t GetMessagePlacement(uint32_t destination) const;
 

@@ -258,6 +258,26 @@ void CVorn4LIRInstruction::AddPartialWriteSources() {
     }
 }
 
+uint32_t CVorn4LIRInstruction::CopyAddedSources(const CVorn4LIRInstruction& other) {
+    const auto slots = other.ReadSlots().last(other.addedSourceCount_);
+    uint32_t registerCount = readRegisterCount_;
+    for (const SReadSlot& slot : slots)
+        registerCount += slot.count;
+    if (addedSourceCount_ || slots.size() > GetWrittenSlotCount() ||
+        registerCount > readRegisterCapacity_)
+        return kInvalidRequest;
+    for (const SReadSlot& slot : slots) {
+        SReadSlot& copy = readSlots_[GetReadSlotCount()];
+        copy = slot;
+        copy.offset = readRegisterCount_;
+        readRegisterCount_ += slot.count;
+        ++sourceCount_;
+        ++addedSourceCount_;
+        CopyRegisters(other.RegistersOf(slot), RegistersOf(copy));
+    }
+    return kSuccess;
+}
+
 void CVorn4LIRInstruction::TakeChannelsOf(const CVorn4LIRInstruction& writer, uint32_t reg) {
     quarter_ = writer.quarter_;
     flags_ = (flags_ & ~(kUpperHalf | kNoMask)) | (writer.flags_ & kUpperHalf);

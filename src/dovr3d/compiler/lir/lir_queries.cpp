@@ -158,7 +158,7 @@ bool CVorn4LIRInstruction::NeedsPayloadCopy(uint32_t position, uint32_t count) c
         return true;
     const auto payload = DestinationRegisters(GetPayloadDestination());
     for (uint32_t i = position; i < position + count; ++i) {
-        const SPayloadElement element = LocatePayloadElement(i);
+        const SPayloadElement element = LocateInPayload(i);
         if (!element.isFound || i >= payload.size())
             return true;
         const SReadSlot& source = ReadSlots()[element.readSlot];

@@ -131,8 +131,8 @@ public:
     void ReadActiveChannels(SExecution execution, uint32_t flag);
     // 1 where the flag is set, else 0.
     void ReadFlag(SExecution execution, const SNativeOperand& destination, uint32_t flag);
-    // Lets doubles keep their denormals. Once for each kernel.
-    void SetDoublePrecisionControl();
+    // Arithmetic on doubles keeps denormals. Switched on once for each kernel.
+    void KeepDenormals();
     // Puts a small number for each of eight channels into a0, the lowest four bits for the first,
     // and answers it as an operand.
     SNativeOperand LoadForChannels(uint32_t numbers);

@@ -54,7 +54,7 @@ uint32_t CVorn7CSMemoryInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-CVorn4LIRInstruction::SPayloadElement CVorn7CSMemoryInstruction::LocatePayloadElement(
+CVorn4LIRInstruction::SPayloadElement CVorn7CSMemoryInstruction::LocateInPayload(
     uint32_t position) const {
     if (position < uint32_t{HasMessageHeader()})
         return {};

@@ -71,7 +71,6 @@ public:
     bool HasSourceDestinationConflict() const override { return true; }
     uint32_t GetPayloadDestination() const override { return GetDestinationCount() - 1; }
     bool AssemblesPayload() const override { return !isAggregated_; }
-    SPayloadElement LocatePayloadElement(uint32_t position) const override;
     uint32_t GetWrittenSlotPartition(uint32_t destination) const override {
         return GetMessagePlacement(destination);
     }
@@ -104,6 +103,7 @@ protected:
     virtual uint32_t GetComponentMask() const { return (1u << options_.valueCount) - 1; }
 
     uint32_t SetUpOperands() override;
+    SPayloadElement LocateInPayload(uint32_t position) const override;
 
 private:
     uint32_t GetValueCount() const;

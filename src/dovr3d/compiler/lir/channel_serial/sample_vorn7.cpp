@@ -6,7 +6,7 @@
 
 namespace Dovr3D {
 
-CVorn4LIRInstruction::SPayloadElement CVorn7CSSampleInstruction::LocatePayloadElement(
+CVorn4LIRInstruction::SPayloadElement CVorn7CSSampleInstruction::LocateInPayload(
     uint32_t position) const {
     if (position < uint32_t{HasMessageHeader()})
         return {};

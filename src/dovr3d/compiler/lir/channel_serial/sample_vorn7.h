@@ -14,7 +14,6 @@ public:
     // A payload that is written in every channel may not share registers with a value that only the
     // running ones have.
     bool AssemblesPayload() const override { return !IsNoMask(); }
-    SPayloadElement LocatePayloadElement(uint32_t position) const override;
     bool HasSourceDestinationConflict() const override { return true; }
     bool AcceptsCopyPropagation() const override { return false; }
 
@@ -32,6 +31,9 @@ public:
     void RecordLiveWrittenRegisters(const CRegisterSet& live) override;
     uint32_t DropUnneededPartialWriteSources(const CRegisterSet& live,
         const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) override;
+
+protected:
+    SPayloadElement LocateInPayload(uint32_t position) const override;
 
 private:
     uint32_t messageValue_ = 0;

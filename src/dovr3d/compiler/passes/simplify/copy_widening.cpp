@@ -1,0 +1,179 @@
+#include "dovr3d/compiler/passes/simplify/copy_widening.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+#include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
+
+namespace Dovr3D {
+
+namespace {
+
+class CCopyWidening {
+public:
+    CCopyWidening(const CKernelFunctions& functions, ECopyWidening widening, uint32_t simdWidth)
+        : functions_(functions), widening_(widening), simdWidth_(simdWidth) {}
+
+    uint32_t Run(uint32_t registerCount);
+
+private:
+    void RecordReadWidths(const CVorn4LIRInstruction& instruction);
+    void PropagatePhiWidth(const CVorn4LIRInstruction& phi);
+    uint32_t WidenCopies(CVorn4LIRBasicBlock& block);
+    struct SGroup {
+        uint32_t count = 0;
+        uint32_t simdWidth = 0;
+    };
+    // The single copies from here on that together copy what is read as a group; none when one is
+    // missing.
+    SGroup FindGroup(CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position) const;
+
+    void Raise(uint32_t reg, uint32_t width);
+
+    template <class Visit>
+    void ForEachGraph(Visit visit) const {
+        for (CVorn4KernelFunction* function : functions_) {
+            if (function)
+                visit(function->GetGraph(), function->IsMainProgram());
+        }
+    }
+
+    const CKernelFunctions& functions_;
+    const ECopyWidening widening_;
+    const uint32_t simdWidth_;
+    // Of the widest source that reads the register, in registers.
+    Ktl::CDynamicArray<uint8_t, CAllocator> widths_;
+    bool hasChanged_ = false;
+    bool hasFailed_ = false;
+};
+
+uint32_t CCopyWidening::Run(uint32_t registerCount) {
+    if (registerCount && !widths_.Resize(registerCount))
+        return kOutOfMemory;
+    ForEachGraph([&](CVorn4LIRControlFlowGraph& graph, bool) {
+        for (const CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+            for (const CVorn4LIRInstruction* instruction : block->GetInstructions())
+                RecordReadWidths(*instruction);
+        }
+    });
+
+    uint32_t result = kSuccess;
+    do {
+        do {
+            hasChanged_ = false;
+            ForEachGraph([&](CVorn4LIRControlFlowGraph& graph, bool) {
+                for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+                    for (const CVorn4LIRInstruction* phi : block->GetPhis())
+                        PropagatePhiWidth(*phi);
+                }
+            });
+        } while (hasChanged_);
+        // Widened copies read groups themselves, and so may what their sources were copied from.
+        ForEachGraph([&](CVorn4LIRControlFlowGraph& graph, bool isMainProgram) {
+            for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+                const bool isCandidate =
+                    widening_ == ECopyWidening::All || (!isMainProgram && block == graph.exit);
+                if (isCandidate && Succeeded(result))
+                    result = WidenCopies(*block);
+            }
+        });
+    } while (hasChanged_ && Succeeded(result));
+    return hasFailed_ ? kOutOfMemory : result;
+}
+
+void CCopyWidening::Raise(uint32_t reg, uint32_t width) {
+    const auto newWidth = static_cast<uint8_t>(std::min(width, 0xFFu));
+    if (widths_.GetElement(reg) >= newWidth)
+        return;
+    hasFailed_ |= !widths_.SetElement(reg, newWidth);
+    hasChanged_ |= !hasFailed_;
+}
+
+void CCopyWidening::RecordReadWidths(const CVorn4LIRInstruction& instruction) {
+    for (const SReadSlot& slot : instruction.ReadSlots()) {
+        for (const uint32_t reg : instruction.RegistersOf(slot))
+            Raise(reg, slot.count);
+    }
+}
+
+void CCopyWidening::PropagatePhiWidth(const CVorn4LIRInstruction& phi) {
+    const uint32_t width = widths_.GetElement(phi.WrittenRegisters()[0]);
+    for (const uint32_t reg : phi.ReadRegisters())
+        Raise(reg, width);
+}
+
+bool IsSingleCopy(const CVorn4LIRInstruction& instruction) {
+    return instruction.IsCopy() && instruction.Is(ECommonOpcode::COPYREG) &&
+           !instruction.passState.isDead && instruction.Destination(0).count == 1 &&
+           instruction.Source(0).count == 1 && !instruction.Source(0).isScalar &&
+           !instruction.Source(0).isScalar2;
+}
+
+// Whether the copy of register `index` continues what the first one began.
+bool Continues(
+    const CVorn4LIRInstruction& copy, const CVorn4LIRInstruction& first, uint32_t index) {
+    return IsSingleCopy(copy) && copy.GetSimdWidth() == first.GetSimdWidth() &&
+           !((copy.GetFlags() ^ first.GetFlags()) & ~kUpperHalf) &&
+           copy.DestinationRegisters(0)[0] == first.DestinationRegisters(0)[0] + index &&
+           copy.SourceRegisters(0)[0] == first.SourceRegisters(0)[0] + index;
+}
+
+CCopyWidening::SGroup CCopyWidening::FindGroup(
+    CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position) const {
+    const CVorn4LIRInstruction& first = **position;
+    if (!IsSingleCopy(first))
+        return {};
+    SGroup group = {.count = widths_.GetElement(first.DestinationRegisters(0)[0]),
+        .simdWidth = first.GetSimdWidth()};
+    for (uint32_t i = 1; i < group.count; ++i) {
+        if (++position == block.GetInstructions().End() || !Continues(**position, first, i))
+            return {};
+        const CVorn4LIRInstruction& copy = **position;
+        // A value of sixteen channels has its upper half in every other register.
+        const bool isUpper = (copy.GetFlags() & ~first.GetFlags() & kUpperHalf) &&
+                             copy.GetQuarter() == (first.GetQuarter() | 1);
+        if (i == 1 && isUpper)
+            group.simdWidth = simdWidth_;
+        const bool isUpperPlace = group.simdWidth != first.GetSimdWidth() && i % 2;
+        if (isUpperPlace ? !isUpper : !CoverSameChannels(copy, first))
+            return {};
+    }
+    return group.count > 1 ? group : SGroup();
+}
+
+uint32_t CCopyWidening::WidenCopies(CVorn4LIRBasicBlock& block) {
+    auto position = block.GetInstructions().Begin();
+    while (position != block.GetInstructions().End()) {
+        const SGroup group = FindGroup(block, position);
+        if (!group.count) {
+            ++position;
+            continue;
+        }
+        const CVorn4LIRInstruction& first = **position;
+        const uint32_t source = first.SourceRegisters(0)[0];
+        CVorn4LIRInstruction* copy;
+        const uint32_t result = block.InsertCopy(CVorn4LIRBasicBlock::ECopy::Register,
+            group.simdWidth, group.count, first.DestinationRegisters(0)[0], source, position, copy);
+        if (!Succeeded(result))
+            return result;
+        CopyPassState(first, *copy);
+        for (uint32_t i = 0; i < group.count; ++i) {
+            auto single = position++;
+            block.RemoveInstruction(single);
+            Raise(source + i, group.count);
+        }
+    }
+    return kSuccess;
+}
+
+} // namespace
+
+uint32_t WidenCopies(const CKernelFunctions& functions, ECopyWidening widening,
+    uint32_t registerCount, uint32_t simdWidth) {
+    return CCopyWidening(functions, widening, simdWidth).Run(registerCount);
+}
+
+} // namespace Dovr3D

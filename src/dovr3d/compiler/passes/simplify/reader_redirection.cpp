@@ -1,0 +1,106 @@
+#include "dovr3d/compiler/passes/simplify/reader_redirection.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/passes/graph/block_walk.h"
+#include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
+#include "dovr3d/compiler/passes/simplify/value_tracing.h"
+#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+
+namespace Dovr3D {
+
+namespace {
+
+bool IsDominatedBy(const CVorn4LIRBasicBlock* block, const CVorn4LIRBasicBlock& dominator) {
+    while (block && block != &dominator && block->immediateDominator != block)
+        block = block->immediateDominator;
+    return block == &dominator;
+}
+
+class CReaderRedirection {
+public:
+    CReaderRedirection(CVorn4LIRBasicBlock& block, CRegisterSet& written)
+        : block_(block), table_(block.GetSSAMappingTable()), written_(written) {}
+
+    uint32_t Run();
+
+private:
+    uint32_t RedirectReaders(const CVorn4LIRInstruction& write);
+    uint32_t Redirect(
+        CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write, bool& isRedirected);
+    bool RunsBehind(const CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write) const;
+
+    CVorn4LIRBasicBlock& block_;
+    CVorn4SSAMappingTable& table_;
+    CRegisterSet& written_;
+};
+
+uint32_t CReaderRedirection::Run() {
+    for (const CVorn4LIRInstruction* instruction : block_.GetInstructions()) {
+        for (const uint32_t reg : instruction->WrittenRegisters()) {
+            written_.SetBit(reg);
+            if (!written_.IsSet(reg))
+                return kOutOfMemory;
+        }
+        if (const uint32_t result = RedirectReaders(*instruction); !Succeeded(result))
+            return result;
+    }
+    return kSuccess;
+}
+
+uint32_t CReaderRedirection::RedirectReaders(const CVorn4LIRInstruction& write) {
+    if (write.IsPredicated() || write.GetDestinationCount() != 1 ||
+        write.GetAddedSourceCount() != 1)
+        return kSuccess;
+    const auto registers = write.SourceRegisters(write.GetSourceCount() - 1);
+    if (registers.empty())
+        return kSuccess;
+    const uint32_t old = registers[0];
+    for (uint32_t i = table_.GetUseCount(old); i--;) {
+        CVorn4LIRInstruction& reader = *table_.GetUse(old, i);
+        if (&reader == &write || !RunsBehind(reader, write))
+            continue;
+        bool isRedirected = false;
+        if (const uint32_t result = Redirect(reader, write, isRedirected); !Succeeded(result))
+            return result;
+        // A reader that needs the old value, too, is now at the front of the list.
+        i += isRedirected && table_.IsUse(old, &reader);
+    }
+    return kSuccess;
+}
+
+bool CReaderRedirection::RunsBehind(
+    const CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write) const {
+    // Phis read at the end of other blocks. In channels that are switched off there is nothing but
+    // the old value.
+    return !reader.IsPhi() && reader.GetDestinationCount() == 1 &&
+           !written_.IsSet(reader.DestinationRegisters(0)[0]) &&
+           (write.IsNoMask() || !reader.IsNoMask()) &&
+           IsDominatedBy(reader.passState.block, block_);
+}
+
+uint32_t CReaderRedirection::Redirect(
+    CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write, bool& isRedirected) {
+    uint32_t result = kSuccess;
+    for (uint32_t i = 0; i < reader.GetSourceCount() && Succeeded(result); ++i) {
+        const bool isOldValue = i + reader.GetAddedSourceCount() >= reader.GetSourceCount();
+        const uint8_t components =
+            isOldValue ? reader.Source(i).neededMask : GetReadComponents(reader, i);
+        const auto kept = GetKeptValue(write, components);
+        if (!components || !std::ranges::equal(kept, reader.SourceRegisters(i)) || kept.empty())
+            continue;
+        isRedirected = true;
+        result =
+            ChangeOperands(reader, table_, [&] { return reader.CopyWrittenToSource(write, 0, i); });
+    }
+    return result;
+}
+
+} // namespace
+
+uint32_t RedirectReadersAfterPartialWrite(CVorn4LIRControlFlowGraph& graph, CRegisterSet& written) {
+    return VisitBlocksInOrder(graph,
+        [&](CVorn4LIRBasicBlock& block) { return CReaderRedirection(block, written).Run(); });
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,90 @@
+// Follows what an instruction reads back to where it was computed, in code in SSA form.
+//
+// Values of single channels come through copies alone. Those of vectors also come through moves
+// and past writes of other components; each component is followed by itself.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "dovr3d/compiler/lir/lir_instruction.h"
+
+namespace Dovr3D {
+
+class CVorn4SSAMappingTable;
+
+// Of an instruction that copies each register read to the one at the same position of those
+// written: where this one comes from. None when it replicates an element.
+std::optional<uint32_t> GetCopiedRegister(const CVorn4LIRInstruction& copy, uint32_t reg);
+
+// The instruction whose destination 0 is these registers or what was copied to them for the same
+// quarter of the dispatch. Null when they come from several.
+CVorn4LIRInstruction* SkipCopies(
+    const CVorn4SSAMappingTable& table, std::span<const uint32_t> registers, uint32_t quarter);
+// The same for a flag, which is its fixed destination 0.
+CVorn4LIRInstruction* SkipFlagCopies(
+    const CVorn4SSAMappingTable& table, uint32_t flag, uint32_t quarter);
+
+struct SComponent {
+    uint32_t reg = 0;
+    uint32_t component = 0;
+    bool operator==(const SComponent&) const = default;
+};
+// None when the register does not have the component any more.
+std::optional<SComponent> FindOrigin(
+    const CVorn4SSAMappingTable& table, SComponent component, uint32_t quarter);
+
+// What a write left of these components, all of them: the registers with the old value. Empty when
+// it wrote one of them or lets go of the old value.
+std::span<const uint32_t> GetKeptValue(const CVorn4LIRInstruction& write, uint8_t components);
+
+struct SDefinition {
+    CVorn4LIRInstruction* producer = nullptr; // writes it as destination 0
+    // Which component of the result each component of the reader gets.
+    uint8_t swizzle = kIdentitySwizzle;
+    // All that are read.
+    uint8_t components = kAllChannels;
+
+    // Nobody can need the rest of the result, as there is none.
+    bool IsWhole() const { return components == producer->Destination(0).GetEffectiveMask(); }
+};
+// What the source of an arithmetic instruction reads for these components of the result. The
+// producer is null when they come from several.
+SDefinition TraceSourceDefinition(const CVorn4SSAMappingTable& table,
+    const CVorn4LIRInstruction& reader, uint32_t source, uint8_t components);
+
+// The components of the results for which an instruction reads its sources, each for itself; all of
+// them when it takes the vector as a whole.
+uint8_t GetResultComponents(const CVorn4LIRInstruction& instruction);
+// The components that the source reads; all of them when they can't be told apart.
+uint8_t GetReadComponents(const CVorn4LIRInstruction& reader, uint32_t source);
+
+// The value that the source has everywhere: an immediate, or what a move wrote. None for a source
+// with modifiers and for vectors of different values.
+std::optional<uint32_t> GetConstantSource(
+    const CVorn4SSAMappingTable& table, const CVorn4LIRInstruction& reader, uint32_t source);
+
+// ---- Swizzles
+
+// The same component everywhere.
+constexpr uint8_t ReplicateComponent(uint32_t component) {
+    return static_cast<uint8_t>(component * 0x55);
+}
+constexpr bool IsReplicated(uint32_t swizzle) {
+    return swizzle == ReplicateComponent(GetSelector(swizzle, 0));
+}
+
+// What the swizzle selects for the components of the mask.
+constexpr uint8_t SelectComponents(uint32_t swizzle, uint8_t mask) {
+    uint8_t selected = 0;
+    for (uint32_t i = 0; i < 4; ++i)
+        selected |= (mask >> i & 1) << GetSelector(swizzle, i);
+    return selected;
+}
+// Reads through one swizzle what another one has read. The components that are not in the mask
+// don't matter and are chosen so that the swizzle is simple.
+uint8_t ComposeSwizzles(uint32_t outer, uint32_t inner, uint8_t mask);
+uint8_t SimplifySwizzle(uint32_t swizzle, uint8_t mask);
+
+} // namespace Dovr3D
