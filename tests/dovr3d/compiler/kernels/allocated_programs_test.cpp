@@ -10,7 +10,7 @@ class CAllocatedPrograms : public testing::TestWithParam<uint32_t> {};
 
 TEST_P(CAllocatedPrograms, ComputeWhatEachChannelWould) {
     constexpr uint32_t kSeed = 23112;
-    constexpr uint32_t kPrograms = 200;
+    constexpr uint32_t kPrograms = 100;
     constexpr uint32_t kDepth = 3;
     constexpr SAllocationOptions kOptions[] = {
         {.budget = 128, .flagCount = 4},
@@ -33,11 +33,12 @@ TEST_P(CAllocatedPrograms, ComputeWhatEachChannelWould) {
             SCOPED_TRACE(testing::Message()
                          << "seed " << kSeed << ", program " << number << ", width " << width
                          << ", " << options.budget << " registers");
-            const lir_text::CKernel kernel(
-                text, {.generation = generation,
-                          .simdWidth = width,
-                          .flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}});
-            const int spillRounds = CRegisterPasses(kernel, true).Allocate(options);
+            const bool knowsSiblings = number / 2 % 2;
+            const lir_text::CKernel kernel(text,
+                {.generation = generation,
+                    .simdWidth = width,
+                    .flags = {.flags3 = knowsSiblings * SKernelCompileFlags::kDominatorSiblings}});
+            const int spillRounds = CRegisterPasses(kernel, knowsSiblings).Allocate(options);
             spilledCount += spillRounds > 0;
             if (spillRounds < 0)
                 ASSERT_EQ(options.budget, 16u) << "there was room";

@@ -169,6 +169,24 @@ TEST(SpillCode, KeepsFlagsInRegisters) {
         Check(test);
 }
 
+TEST(SpillCode, ComputesTheBaseOfScratchMemoryOnce) {
+    const lir_text::CKernel kernel("USEREG r20\n end");
+    CRegisterPasses passes(kernel);
+    ASSERT_EQ(passes.BuildInterference(), kSuccess);
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(InsertSpillCode(kernel.GetFunctions(), kernel.GetDecomposer(),
+                      kernel.GetSymbols(), passes.GetInterference(), Ktl::CSparseSet<CAllocator>(),
+                      {.recalculatesScratchBase = true}),
+            kSuccess);
+        EXPECT_EQ(kernel.Print(), kernel.Normalize(R"(
+            r21 = RECALC_SCRATCH_PTR_nomask r0
+            USEREG r20
+            end
+        )"));
+    }
+    EXPECT_EQ(kernel.GetSymbols().scratchPointer, 21u);
+}
+
 TEST(SpillCode, ReportsALackOfMemory) {
     uint32_t result = kSuccess;
     for (uint32_t number = 1; number == 1 || !Succeeded(result); ++number) {
