@@ -25,7 +25,7 @@ SRegisterMove FindPayloadMove(
     if (destination != instruction.GetPayloadDestination() || !instruction.AssemblesPayload())
         return {};
     const SWrittenSlot& payload = instruction.Destination(destination);
-    const auto first = instruction.LocatePayloadElement(position);
+    const auto first = instruction.LocatePayloadElement(destination, position);
     if (!first.isFound || first.index || first.readSlot >= instruction.GetReadSlotCount())
         return {};
     const uint32_t number = first.readSlot - instruction.GetFixedSourceCount();
@@ -35,7 +35,7 @@ SRegisterMove FindPayloadMove(
     if (source.isScalar || source.isScalar2 || source.count > payload.count - position)
         return {};
     for (uint32_t i = 1; i < source.count; ++i) {
-        const auto next = instruction.LocatePayloadElement(position + i);
+        const auto next = instruction.LocatePayloadElement(destination, position + i);
         if (!next.isFound || next.readSlot != first.readSlot || next.index != i)
             return {};
     }

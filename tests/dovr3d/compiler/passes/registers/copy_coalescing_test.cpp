@@ -141,13 +141,13 @@ public:
 
     bool HasSideEffects() const override { return true; }
     bool IsEndOfThread() const override { return endsThread_; }
-    bool IsFixedRegisterWrittenSlot(uint32_t) const override { return true; }
-    bool AssemblesPayload(uint32_t) const override { return true; }
-    SPayloadElement LocatePayloadElement(uint32_t, uint32_t position) const override {
-        return {.isFound = position > 0, .readSlot = position - 1};
-    }
+    uint32_t GetPayloadDestination() const override { return 0; }
+    bool AssemblesPayload() const override { return true; }
 
 protected:
+    SPayloadElement LocateInPayload(uint32_t position) const override {
+        return {.isFound = position > 0, .readSlot = position - 1};
+    }
     uint32_t SetUpOperands() override {
         const uint32_t result =
             AllocateOperandTables({.sources = 2, .destinations = 1, .immediates = 2});
