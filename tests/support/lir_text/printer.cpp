@@ -219,6 +219,8 @@ private:
         }
         if (instruction_.GetQuarter())
             text_ << "_q" << instruction_.GetQuarter();
+        if (const auto* load = FindConstantLoad(); load && load->HasDualOffsets())
+            text_ << "_dual";
         for (uint32_t i = 0; i < instruction_.GetDestinationCount(); ++i) {
             if (!instruction_.IsDestinationSaturated(i))
                 continue;
@@ -242,14 +244,19 @@ private:
                 text_ << '_' << name.text;
         }
     }
+    const CVorn4CommonDataMovementInstruction* FindConstantLoad() const {
+        const auto* movement =
+            dynamic_cast<const CVorn4CommonDataMovementInstruction*>(&instruction_);
+        return movement && movement->IsConstantLoad() ? movement : nullptr;
+    }
     void PrintConstantBuffer() {
-        const auto opcode = static_cast<ECommonOpcode>(instruction_.GetOpcode());
-        if (instruction_.GetKind() != EInstructionKind::DataMovement ||
-            (opcode > LOADBLOCKCONSTANT && opcode != LOADDUALCONSTANT_SAMPLER))
+        const auto* load = FindConstantLoad();
+        if (!load)
             return;
-        const auto& load = static_cast<const CVorn4CommonDataMovementInstruction&>(instruction_);
         SeparateSource();
-        text_ << "cb" << load.GetConstantBuffer();
+        text_ << "cb" << load->GetConstantBuffer();
+        if (load->GetConstantOffset())
+            text_ << '.' << PrintMask(static_cast<uint8_t>(1u << load->GetConstantOffset()));
     }
 
     void PrintDestination(uint32_t slot) {
