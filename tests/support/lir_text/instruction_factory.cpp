@@ -1,5 +1,6 @@
 #include "support/lir_text/instruction_factory.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "dovr3d/compiler/lir/channel_parallel/comparison.h"
@@ -9,6 +10,8 @@
 #include "dovr3d/compiler/lir/channel_serial/double_alu.h"
 #include "dovr3d/compiler/lir/channel_serial/double_comparison.h"
 #include "dovr3d/compiler/lir/channel_serial/double_join_split.h"
+#include "dovr3d/compiler/lir/channel_serial/load_vorn7.h"
+#include "dovr3d/compiler/lir/channel_serial/store_vorn7.h"
 #include "dovr3d/compiler/lir/common/cycle_counter.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/end_of_thread.h"
@@ -73,14 +76,14 @@ public:
     CVorn4LIRInstruction* GetInstruction() const { return instruction_; }
 
     uint32_t Create() {
-        // "SYNC" is two opcodes, the first of them for generation 6.
+        // Some names stand for two opcodes, the first of them for generation 6.
         const bool isGeneration6 = target_.descriptor.renderCoreGeneration == kGeneration6;
         if (const auto opcode = FindOpcode<ECommonOpcode>(statement_.word, !isGeneration6))
             return CreateCommon(*opcode);
         if (target_.isChannelParallel) {
             if (const auto opcode = FindOpcode<EParallelOpcode>(statement_.word))
                 return CreateParallel(*opcode);
-        } else if (const auto opcode = FindOpcode<EAluOpcode>(statement_.word)) {
+        } else if (const auto opcode = FindOpcode<EAluOpcode>(statement_.word, !isGeneration6)) {
             return CreateSerial(*opcode);
         }
         Fail(statement_, "unknown opcode " + statement_.word);
@@ -177,6 +180,8 @@ private:
             return MakeFor<CVorn6CSComparisonInstruction>(
                 opcode, width_, size, statement_.destinations.size() > 1);
         }
+        if (const auto operation = GetMemoryOperation(opcode))
+            return CreateMemoryAccess(opcode, *operation);
         if (opcode == DCMP)
             return MakeFor<CVorn7CSComparisonDPInstruction>(opcode, width_, size);
         if (IsBetween(opcode, DMOV, ITOD))
@@ -187,6 +192,16 @@ private:
             return MakeFor<CVorn7CSSplitDPInstruction>(opcode, width_, SDoubleHalves{2, 1});
         return MakeFor<CVorn4CSALUInstruction>(
             opcode, width_, size, statement_.predicate.has_value());
+    }
+
+    uint32_t CreateMemoryAccess(EAluOpcode opcode, const SMemoryOperation& operation) {
+        if (operation.hasAnswer)
+            return MakeFor<CVorn7CSLdInstruction>(opcode, width_, SMemoryOptions{});
+        const auto operandCount = std::ranges::count_if(statement_.sources,
+            [](const SOperand& operand) { return operand.kind != SOperand::EKind::Resource; });
+        const SMemoryOptions options = {
+            .valueCount = static_cast<uint32_t>(operandCount) - operation.addressCount};
+        return MakeFor<CVorn7CSStoreInstruction>(opcode, width_, options);
     }
 
     uint32_t CreateParallel(EParallelOpcode opcode) {

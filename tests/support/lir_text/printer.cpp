@@ -7,6 +7,7 @@
 
 #include "dovr3d/compiler/lir/channel_parallel/comparison.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
+#include "dovr3d/compiler/lir/channel_serial/memory_access.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
 #include "dovr3d/compiler/lir/common/function_instruction.h"
@@ -179,7 +180,7 @@ private:
         text_ << GetOpcodeText(instruction_);
         PrintModifiers();
         isFirst_ = true;
-        PrintConstantBuffer();
+        PrintBuffer();
         const uint32_t fixedCount =
             instruction_.GetFixedSourceCount() - instruction_.GetAddedFixedSourceCount();
         for (uint32_t i = isPredicated ? 1 : 0; i < fixedCount; ++i) {
@@ -249,7 +250,12 @@ private:
             dynamic_cast<const CVorn4CommonDataMovementInstruction*>(&instruction_);
         return movement && movement->IsConstantLoad() ? movement : nullptr;
     }
-    void PrintConstantBuffer() {
+    void PrintBuffer() {
+        const auto* access = dynamic_cast<const CVorn7CSMemoryInstruction*>(&instruction_);
+        if (access && access->GetResourceIndex()) {
+            SeparateSource();
+            text_ << "res" << access->GetResourceIndex();
+        }
         const auto* load = FindConstantLoad();
         if (!load)
             return;
