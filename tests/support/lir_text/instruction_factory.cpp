@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <optional>
+#include <string_view>
+#include <unordered_map>
 
 #include "dovr3d/compiler/lir/channel_parallel/comparison.h"
 #include "dovr3d/compiler/lir/channel_parallel/double_alu.h"
@@ -57,14 +59,20 @@ namespace {
 // Of two opcodes with one name the first, or the last.
 template <class Opcode>
 std::optional<Opcode> FindOpcode(const std::string& name, bool wantsLast = false) {
-    std::optional<Opcode> found;
-    uint32_t number = 0;
-    while (const char* other = GetOpcodeName(static_cast<Opcode>(number))) {
-        if (name == other && (!found || wantsLast))
-            found = static_cast<Opcode>(number);
-        ++number;
-    }
-    return found;
+    using CNumbers = std::unordered_map<std::string_view, std::pair<uint32_t, uint32_t>>;
+    static const CNumbers numbers = [] {
+        CNumbers all;
+        uint32_t number = 0;
+        while (const char* opcode = GetOpcodeName(static_cast<Opcode>(number))) {
+            all.try_emplace(opcode, number, number).first->second.second = number;
+            ++number;
+        }
+        return all;
+    }();
+    const auto found = numbers.find(name);
+    if (found == numbers.end())
+        return std::nullopt;
+    return static_cast<Opcode>(wantsLast ? found->second.second : found->second.first);
 }
 
 class CFactory {

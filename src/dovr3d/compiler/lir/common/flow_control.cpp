@@ -205,8 +205,12 @@ void CVorn6CommonFlowControlInstruction::SetComparedSource(
     const uint32_t element = context.GetSubRegister(reg) + slot.subRegister;
     const bool isScalar = slot.isScalar || slot.isScalar2;
     if (IsAlign16()) {
-        encoder.SetSourceAlign16(source, EURegisterFile::General, number, element, type);
-        encoder.SetSourceSwizzle(source, SEUSwizzle::Unpack(slot.swizzle));
+        // An element for all channels is a component of the vector around it.
+        const uint32_t component = slot.isScalar ? element % 4 : 0;
+        const uint32_t swizzle = slot.isScalar ? component * 0x55 : slot.swizzle;
+        encoder.SetSourceAlign16(
+            source, EURegisterFile::General, number, element - component, type);
+        encoder.SetSourceSwizzle(source, SEUSwizzle::Unpack(swizzle));
         if (isScalar)
             encoder.SetSourceVerticalStride(source, 0);
     } else {

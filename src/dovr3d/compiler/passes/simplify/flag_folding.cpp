@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <optional>
 
 #include "dovr3d/compiler/lir/channel_parallel/comparison.h"
@@ -41,7 +40,7 @@ const CVorn4CSComparisonInstruction* FindComparison(
     return comparison && CoverSameChannels(*comparison, reader) ? comparison : nullptr;
 }
 
-// Whether the float is taken for a number other than 0, or for none.
+// Whether a float differs from 0 in a comparison. Denormals don't.
 constexpr bool IsFloatNotZero(uint32_t bits) {
     constexpr uint32_t kExponent = 0x7F800000;
     return bits & kExponent;
@@ -152,7 +151,7 @@ SCompare Describe(const CVorn4LIRInstruction* instruction) {
 
 // One component for the whole vector, or each for itself.
 bool IsUsualSwizzle(uint32_t swizzle) {
-    return swizzle == kIdentitySwizzle || swizzle == (swizzle & 3) * 0x55;
+    return swizzle == kIdentitySwizzle || IsReplicated(swizzle);
 }
 
 } // namespace

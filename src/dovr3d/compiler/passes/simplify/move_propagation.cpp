@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "dovr3d/compiler/lir/channel_parallel/alu.h"
-#include "dovr3d/compiler/lir/channel_serial/alu.h"
-#include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/passes/graph/block_walk.h"
 #include "dovr3d/compiler/passes/graph/dead_instructions.h"
 #include "dovr3d/compiler/passes/simplify/replacement.h"
@@ -85,7 +83,7 @@ CVorn4LIRInstruction* CMovePropagation::FindMove(
 uint32_t CMovePropagation::ReadMovedValue(
     CVorn4LIRInstruction& reader, uint32_t source, CVorn4LIRInstruction& move, uint8_t swizzle) {
     const uint32_t result = ChangeOperands(reader, table_, [&] {
-        // The magnitude is taken last but for the sign.
+        // A magnitude has no use for another sign.
         if (!reader.IsSourceAbsolute(source)) {
             reader.SetSourceAbsolute(source, move.IsSourceAbsolute(0));
             reader.SetSourceNegate(

@@ -10,10 +10,6 @@ namespace Dovr3D {
 
 namespace {
 
-bool IsReplicated(uint32_t swizzle) {
-    return swizzle == (swizzle & 3) * 0x55;
-}
-
 // A vector that is the same for all vertices is best read where it stands, which an instruction
 // with three sources can do for one component only.
 bool KeepsVectorReplication(

@@ -44,6 +44,9 @@ bool CPartialWriteMerge::CanMerge() const {
     const uint8_t kept = second_.Source(GetOldValue(second_)).neededMask;
     if ((firstMask_ & secondMask_) || (firstMask_ & ~kept) || !HaveSameOperation())
         return false;
+    const uint8_t older = kept & ~firstMask_;
+    if (older && GetKeptValue(first_, older).empty())
+        return false;
     for (uint32_t i = 0; i < GetOldValue(first_); ++i) {
         if (!HaveSameSource(i))
             return false;
@@ -60,7 +63,7 @@ bool CPartialWriteMerge::HaveSameOperation() const {
                std::ranges::equal(first_.RegistersOf(slot), second_.RegistersOf(other));
     };
     return second_.GetKind() == first_.GetKind() && second_.GetOpcode() == first_.GetOpcode() &&
-           second_.GetSourceCount() == first_.GetSourceCount() && !second_.IsPredicated() &&
+           second_.GetSourceCount() == first_.GetSourceCount() &&
            second_.IsPredicateInverted() == first_.IsPredicateInverted() &&
            second_.IsDestinationSaturated(0) == first_.IsDestinationSaturated(0) &&
            second_.GetFlags() == first_.GetFlags() && CoverSameChannels(second_, first_) &&

@@ -7,8 +7,8 @@ namespace Dovr3D {
 
 namespace {
 
-// Whether the value is the plain result of the operation, and of no other use: a step that others
-// need as well has to stay.
+// Whether the value is the plain result of the operation, all that it computes: for the sake of
+// some components a step is not worth replacing, as it has to stay for the others.
 bool IsStep(const SDefinition& definition, const SCommonOperation& operation,
     const CVorn4LIRInstruction& reader) {
     return Computes(definition.producer, operation) && IsPlainResult(*definition.producer) &&

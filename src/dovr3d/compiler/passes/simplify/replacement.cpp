@@ -124,6 +124,7 @@ uint32_t CReplacement::CreateMove(
         written = reg++;
     if (isScalar) {
         move->SetFlags(move->GetFlags() | kNoMask);
+        move->passState.uniformMark = SPassState::kScalarForm;
         successor_->SetScalarSource(source, firstRegister, 0);
     } else {
         CVorn4LIRInstruction::CopyRegisters(

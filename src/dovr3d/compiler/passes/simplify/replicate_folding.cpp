@@ -58,8 +58,7 @@ uint32_t CReplicateFolding::Fold(CVorn4LIRInstruction& reader) {
 
 bool CReplicateFolding::IsSpared(const CVorn4LIRInstruction& reader, uint32_t source) const {
     if (Computes(&reader, kMultiplyAdd) && IsVectorInstruction(reader)) {
-        const uint32_t swizzle = reader.Source(source).swizzle;
-        return sparesThreeSources_ || swizzle != (swizzle & 3) * 0x55;
+        return sparesThreeSources_ || !IsReplicated(reader.Source(source).swizzle);
     }
     const bool hasThreeSources = reader.GetKind() == EInstructionKind::ChannelSerialAlu &&
                                  (reader.Is(EAluOpcode::FMAD) || reader.Is(EAluOpcode::FLERP) ||

@@ -14,10 +14,6 @@ namespace {
 
 constexpr uint8_t kX = 1;
 
-constexpr uint8_t Replicate(uint32_t component) {
-    return static_cast<uint8_t>(component * 0x55);
-}
-
 // The instruction that computes component x of a register, and nothing else, for the move alone.
 CVorn4CPALUInstruction* FindProducer(
     const CVorn4SSAMappingTable& table, const CVorn4CPALUInstruction& move) {
@@ -132,7 +128,7 @@ uint32_t ForwardScalarIntoMove(const CVorn4CPALUInstruction& move, CReplacement&
     for (uint32_t i = 0; i < producer->GetFixedSourceCount(); ++i) {
         successor.FixedSourceRegister(i) = producer->FixedSourceRegister(i);
         successor.ReadSlots()[i].swizzle =
-            Replicate(GetSelector(producer->ReadSlots()[i].swizzle, 0));
+            ReplicateComponent(GetSelector(producer->ReadSlots()[i].swizzle, 0));
     }
     for (uint32_t i = 0; i < sourceCount && Succeeded(created); ++i) {
         created = CopyOperand(*producer, i, successor, i);
@@ -140,7 +136,8 @@ uint32_t ForwardScalarIntoMove(const CVorn4CPALUInstruction& move, CReplacement&
             successor.SourceRegisters(i)[0] = *FindInPlace(table, *producer, i, result->mask);
             successor.Source(i).swizzle = kIdentitySwizzle;
         } else {
-            successor.Source(i).swizzle = Replicate(GetSelector(producer->Source(i).swizzle, 0));
+            successor.Source(i).swizzle =
+                ReplicateComponent(GetSelector(producer->Source(i).swizzle, 0));
         }
     }
     forwarded = producer;

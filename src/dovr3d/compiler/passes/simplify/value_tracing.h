@@ -70,6 +70,14 @@ std::optional<uint32_t> GetConstantSource(
 
 // ---- Swizzles
 
+// The same component everywhere.
+constexpr uint8_t ReplicateComponent(uint32_t component) {
+    return static_cast<uint8_t>(component * 0x55);
+}
+constexpr bool IsReplicated(uint32_t swizzle) {
+    return swizzle == ReplicateComponent(GetSelector(swizzle, 0));
+}
+
 // What the swizzle selects for the components of the mask.
 constexpr uint8_t SelectComponents(uint32_t swizzle, uint8_t mask) {
     uint8_t selected = 0;

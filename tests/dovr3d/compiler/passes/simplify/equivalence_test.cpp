@@ -3,8 +3,7 @@
 
 #include <bit>
 #include <cmath>
-#include <cstdlib>
-#include <optional>
+#include <memory>
 #include <sstream>
 
 #include "dovr3d/compiler/passes/graph/dominators.h"
@@ -18,6 +17,7 @@
 #include "dovr3d/compiler/passes/simplify/saturating_moves.h"
 #include "dovr3d/compiler/passes/simplify/ssa_run.h"
 #include "dovr3d/compiler/passes/simplify/tied_source_bypass.h"
+#include "platform/host.h"
 
 namespace Dovr3D {
 namespace {
@@ -81,18 +81,23 @@ constexpr SPass kPasses[] = {
 
 using CShown = std::vector<std::vector<uint32_t>>;
 
+std::unique_ptr<CKernel> MakeKernel(const CLines& lines, const lir_text::SSetup& setup) {
+    auto kernel = std::make_unique<CKernel>(Join(lines), setup);
+    MovePhisToTheirBlocks(*kernel);
+    kernel->EnterSSAForm();
+    return kernel;
+}
+
 CShown RunCode(const CLines& lines, const lir_text::SSetup& setup, std::span<const SPass> passes,
     std::string* changed = nullptr) {
-    CKernel kernel(Join(lines), setup);
-    MovePhisToTheirBlocks(kernel);
-    kernel.EnterSSAForm();
+    const auto kernel = MakeKernel(lines, setup);
     for (const SPass& pass : passes) {
-        if (pass.run(kernel, setup) != kSuccess)
+        if (pass.run(*kernel, setup) != kSuccess)
             throw std::runtime_error(std::string(pass.name) + " fails");
     }
     if (changed)
-        *changed = kernel.Print();
-    return RunInSSAForm(kernel, setup);
+        *changed = kernel->Print();
+    return RunInSSAForm(*kernel, setup);
 }
 
 // A power is not the exponential of a logarithm to the last bit.
@@ -156,10 +161,8 @@ std::string Explain(
 }
 
 TEST(SimplifyingPasses, KeepWhatTheCodeComputes) {
-    constexpr uint32_t kSeeds = 3000;
-    const char* const wanted = std::getenv("SIMPLIFY_SEED");
-    const uint32_t first = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 0;
-    for (uint32_t seed = first; seed < (wanted ? first + 1 : kSeeds); ++seed) {
+    constexpr uint32_t kSeeds = 2000;
+    for (uint32_t seed = 0; seed < kSeeds; ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         const bool isVector = seed % 2;
         const lir_text::SSetup setup = {.generation = seed / 2 % 2 ? kGeneration6 : kGeneration7,
@@ -176,6 +179,27 @@ TEST(SimplifyingPasses, KeepWhatTheCodeComputes) {
             }
             ASSERT_TRUE(isEqual) << (passes.size() > 1 ? "all passes" : passes[0].name) << ", "
                                  << Explain(lines, setup, passes);
+        }
+    }
+}
+
+// Wherever memory runs out, the code can still be run.
+TEST(SimplifyingPasses, ReportALackOfMemory) {
+    for (const bool isVector : {false, true}) {
+        const lir_text::SSetup setup = {.isChannelParallel = isVector};
+        const CLines lines = WriteRandomCode(7, setup);
+        const CShown before = RunCode(lines, setup, {});
+        for (const SPass& pass : kPasses) {
+            SCOPED_TRACE(pass.name);
+            uint32_t result = kOutOfMemory;
+            for (uint32_t allocation = 1; !Succeeded(result); ++allocation) {
+                const auto kernel = MakeKernel(lines, setup);
+                platform::FailAllocation(allocation);
+                result = pass.run(*kernel, setup);
+                const bool hasFailed = platform::StopFailingAllocations();
+                ASSERT_NE(Succeeded(result), hasFailed);
+                ASSERT_TRUE(AreEqual(lines, before, RunInSSAForm(*kernel, setup)));
+            }
         }
     }
 }

@@ -183,10 +183,17 @@ TEST(Peephole, SeesVectorsThroughMovesAndPartialWrites) {
             r22 = FMOV r21.yxxx
             r23.xy = FADD r22, r6 | r7.zw)",
                 "r23.xy = FMAD r1.yx, r2.yx, r6 | r7.zw"},
+            {"a power through a move", R"(
+                r20 = FLOG2 r1
+                r21 = FMUL r20, r2
+                r22 = FMOV r21.yzwx
+                r23 = FEXP2 r22)",
+                "r23 = FPOW r1.yzwx, r2.yzwx"},
             {"a clamped move", R"(
-            r20 = FMUL r1, r2
-            r21 = FMOV_sat r20
-            r22 = FADD r21, r3)"},
+                r20 = FLOG2 r1
+                r21 = FMUL r20, r2
+                r22 = FMOV_sat r21
+                r23 = FEXP2 r22)"},
             {"components of two products", R"(
             r20.xy = FMUL r1, r2 | r3.zw
             r21.zw = FMUL r4, r5 | r20.xy

@@ -94,11 +94,11 @@ private:
     SValue PickValue(EValue kind) {
         for (uint32_t attempt = 0; attempt < 30; ++attempt) {
             const SValue& value = PickValue(values_);
-            if (value.kind == kind)
+            if (value.kind == kind && value.components == kAll)
                 return value;
         }
         for (const SValue& value : values_) {
-            if (value.kind == kind)
+            if (value.kind == kind && value.components == kAll)
                 return value;
         }
         return values_[0];
@@ -349,11 +349,18 @@ private:
             (Happens(8) ? "|" + read(base.reg) + "|" : read(base.reg)));
         const std::string power =
             Happens(4) ? OneOf("0.5", "-2.0")
-                       : Modify("r" + Number(exponent.reg) + Swizzle(exponent, kAll));
+                       : Modify("r" + Number(exponent.reg) +
+                                (!isVector_ && Happens(3) ? "[3]" : Swizzle(exponent, kAll)));
         Add("r" + Number(product) + " = FMUL " + "r" + Number(logarithm) +
             (isVector_ ? OneOf("", ".yzwx", ".xxyy") : "") + ", " + power);
+        uint32_t exponential = product;
+        if (isVector_ && Happens(3)) {
+            exponential = Take();
+            Add("r" + Number(exponential) + " = FMOV" + Saturation() + " r" + Number(product) +
+                OneOf("", ".yzwx"));
+        }
         SResult result = MakeResult(EValue::Rounded);
-        Finish(result, "FEXP2" + Saturation() + " " + read(product));
+        Finish(result, "FEXP2" + Saturation() + " " + read(exponential));
     }
     void WriteRoot() {
         const SValue value = PickValue(EValue::Positive);
@@ -374,12 +381,14 @@ private:
         if (!isVector_ || value.components != kAll)
             return WriteMove();
         const uint32_t scalar = Take();
-        const std::string function = OneOf("FSIN", "FSQRT", "FFRC", "FADD");
-        const bool isPlain =
-            setup_.generation == kGeneration6 && function != "FFRC" && function != "FADD";
-        std::string text = "r" + Number(scalar) + ".x = " + function + " r" + Number(value.reg) +
-                           (isPlain ? "" : OneOf(".x", ".y", ".wzyx"));
-        if (function == "FADD")
+        const std::string function = OneOf("FSIN", "FSQRT", "FFRC", "FADD", "FSEL");
+        const bool isFunction = function == "FSIN" || function == "FSQRT";
+        const bool isPlain = setup_.generation == kGeneration6 && isFunction;
+        std::string text = "r" + Number(scalar) + ".x = " + function;
+        if (function == "FSEL")
+            text += " " + Flag() + ",";
+        text += " r" + Number(value.reg) + (isPlain ? "" : OneOf(".x", ".y", ".wzyx"));
+        if (function == "FADD" || function == "FSEL")
             text += ", " + ReadExact(1, true);
         const bool keeps = Happens(2);
         if (keeps)
@@ -393,23 +402,73 @@ private:
         }
         Finish(result, "FMOV" + Saturation() + " r" + Number(scalar) + ".xxxx");
     }
+    // One operation for some components, then for others.
+    void WriteInParts() {
+        const SValue first = PickExact(), second = PickExact();
+        if (first.components != kAll || second.components != kAll)
+            return WriteFloat();
+        const std::string operation = OneOf("FADD", "FMUL", "FMAX", "FSIN");
+        const uint32_t mask = 1 + Pick(kAll - 1);
+        const uint32_t otherMask = (kAll & ~mask & (1 + Pick(kAll))) | (Happens(8) ? mask : 0);
+        if (!otherMask || otherMask == kAll)
+            return WriteFloat();
+        const bool isPlain = operation == "FSIN" && setup_.generation == kGeneration6;
+        const auto write = [&](uint32_t to, uint32_t written, uint32_t from, uint32_t old) {
+            const auto swizzle = [&] { return isPlain ? "" : OneOf("", "", ".yxwz", ".wwww"); };
+            std::string text = "r" + Number(to) + "." + Letters(written) + " = " + operation +
+                               " r" + Number(from) + swizzle();
+            if (operation != "FSIN")
+                text += (Happens(10) ? ", -r" : ", r") + Number(second.reg) + swizzle();
+            Add(text + " | r" + Number(old) + "." + Letters(kAll & ~written));
+        };
+        const uint32_t part = Take(), whole = Take();
+        const bool changesItself = Happens(2);
+        write(part, mask, first.reg, changesItself ? first.reg : second.reg);
+        write(whole, otherMask, changesItself ? part : first.reg, part);
+        values_.push_back({.reg = whole});
+    }
     void WriteDoubles() {
-        if (isVector_ || size_ > 1 || setup_.generation == kGeneration6)
+        if (size_ > 1 || setup_.generation == kGeneration6)
             return WriteMove();
         const auto takePair = [&] {
             const uint32_t first = nextRegister_;
             nextRegister_ += 2;
             return "r" + Number(first) + "-r" + Number(first + 1);
         };
+        const std::string product = OneOf("DMUL ", "DMUL ", "DADD ");
+        if (isVector_) {
+            const auto swizzle = [&] { return OneOf("", "", ".zwxy", ".xyxy"); };
+            const uint32_t factors = Take(), sum = Take();
+            Add("r" + Number(factors) + " = " + product + "r4" + swizzle() + ", r8" + swizzle());
+            Add("r" + Number(sum) + " = DADD " + Modify("r" + Number(factors) + swizzle()) +
+                ", r12" + swizzle());
+            return values_.push_back({.reg = sum});
+        }
         const uint32_t low = Take(), high = Take();
         Add("r" + Number(low) + ", r" + Number(high) + " = SPLIT_DP r2-r3");
+        const uint32_t copiedLow = Take(), copiedHigh = Take();
+        Add("r" + Number(copiedLow) + " = COPYREG r" + Number(low));
+        Add("r" + Number(copiedHigh) + " = COPYREG r" + Number(high));
         const std::string joined = takePair();
-        Add(joined + " = JOIN_DP r" + Number(Happens(4) ? high : low) + ", r" + Number(high));
-        const std::string sum = takePair();
-        Add(sum + " = " + OneOf("DMUL ", "DADD ") + joined + ", r4-r5");
+        Add(joined + " = JOIN_DP r" + Number(Happens(4) ? high : copiedLow) + ", r" +
+            Number(copiedHigh));
+        const std::string sum = takePair(), copy = takePair();
+        Add("r" + copy.substr(1, 2) + " = COPYREG r4");
+        Add("r" + copy.substr(5) + " = COPYREG r5");
+        Add(sum + " = " + product + joined + ", " + copy);
         const std::string result = takePair();
         Add(result + " = DADD " + Modify(sum) + ", " + joined);
         Add("USEREG " + result);
+    }
+    // Copied half by half.
+    void WriteHalves() {
+        if (size_ == 1)
+            return WriteCopy();
+        const SValue value = PickValue(values_);
+        const SValue copy = {.reg = Take(), .kind = value.kind};
+        Add("r" + Number(copy.reg) + " = COPYREG_w8 r" + Number(value.reg));
+        Add("r" + Number(copy.reg + 1) + " = COPYREG_w8_upper_q1 r" + Number(value.reg + 1));
+        values_.push_back(copy);
     }
 
     // ---- Ways
@@ -424,11 +483,12 @@ private:
             {1, &CWriter::WriteCopy}, {1, &CWriter::WriteReplicate}, {2, &CWriter::WriteFlag},
             {2, &CWriter::WriteTest}, {1, &CWriter::WriteChosenConstant},
             {1, &CWriter::WriteDiscard}, {1, &CWriter::WritePower}, {1, &CWriter::WriteRoot},
-            {1, &CWriter::WriteDoubles}};
+            {1, &CWriter::WriteDoubles}, {1, &CWriter::WriteHalves}};
         static constexpr SPart kVector[] = {{6, &CWriter::WriteMove}, {8, &CWriter::WriteFloat},
             {2, &CWriter::WriteInteger}, {1, &CWriter::WriteSelect}, {1, &CWriter::WriteConstant},
             {1, &CWriter::WriteCopy}, {1, &CWriter::WriteReplicate}, {1, &CWriter::WriteFlag},
-            {3, &CWriter::WriteScalar}, {2, &CWriter::WritePower}, {1, &CWriter::WriteRoot}};
+            {3, &CWriter::WriteScalar}, {2, &CWriter::WritePower}, {1, &CWriter::WriteRoot},
+            {3, &CWriter::WriteInParts}, {1, &CWriter::WriteDoubles}};
         constexpr uint32_t kDeepest = 2;
         if (depth < kDeepest && Happens(25))
             return WriteIf(depth + 1);
@@ -461,15 +521,33 @@ private:
     }
     void WriteIf(uint32_t depth) {
         const SArm before = {PickValue(values_), PickFlag()};
-        Add("if " + Flag() + (isVector_ ? "." + std::string(1, kComponents[Pick(4)]) : ""));
+        const std::string component =
+            isVector_ ? "." + std::string(1, kComponents[Pick(4)]) : std::string();
+        const SValue result = PickValue(EValue::Result);
+        // Branches of generation 6 can compare.
+        const bool compares = setup_.generation == kGeneration6 && result.kind == EValue::Result &&
+                              result.components == kAll && Happens(2);
+        const uint32_t end = nextLabel_++, next = nextLabel_++;
+        if (compares) {
+            Add(OneOf("IF_ICMP_I", "IF_UCMP_I", "IF_FCMP_I") + OneOf("_ne", "_ne", "_ne", "_eq") +
+                " r" + Number(result.reg) + component + ", 0, " + Number(end));
+        } else {
+            Add("if " + Flag() + component);
+        }
         const SArm first = WriteArm(depth);
         SArm second = before;
-        const bool hasElse = Happens(2);
+        const bool hasElse = !compares && Happens(2);
         if (hasElse) {
             Add("else");
             second = WriteArm(depth);
         }
-        Add("endif");
+        if (compares) {
+            Add("label " + Number(end));
+            Add("ENDIF " + Number(next));
+            Add("label " + Number(next));
+        } else {
+            Add("endif");
+        }
         // Of two arms, the first comes first; what was before the only one comes before it.
         const SArm& one = hasElse ? first : second;
         const SArm& other = hasElse ? second : first;
@@ -498,6 +576,7 @@ private:
     const bool isVector_;
     const uint32_t size_;
     uint32_t nextRegister_;
+    uint32_t nextLabel_ = 1;
     std::vector<SValue> values_;
     std::vector<uint32_t> flags_;
     CLines lines_;

@@ -16,6 +16,7 @@
 #include "dovr3d/compiler/passes/ssa/phi_isolation.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "support/lir_text/kernel.h"
+#include "support/lir_text/printer.h"
 
 namespace Dovr3D {
 
@@ -87,6 +88,16 @@ public:
         CRegisterList endOfThreadRegisters;
         return Succeeded(result) ? ApplyRegisterClasses(functions_, classes, endOfThreadRegisters)
                                  : result;
+    }
+
+    std::string PrintFunctions(bool asBlocks = false) const {
+        std::string text;
+        ForEachGraph([&](CVorn4LIRControlFlowGraph& graph) {
+            text += asBlocks ? lir_text::PrintBlocks(graph, simdWidth_)
+                             : lir_text::Print(graph, simdWidth_);
+            return kSuccess;
+        });
+        return text;
     }
 
 private:

@@ -8,22 +8,12 @@
 #include "dovr3d/compiler/passes/ssa/pass_order.h"
 #include "support/lir_model/interpreter.h"
 #include "support/lir_model/random_kernel.h"
-#include "support/lir_text/printer.h"
 
 namespace Dovr3D {
 namespace {
 
 const std::vector<uint32_t> kInputs[] = {
     {0, 3, 1, 5, 2, 8, 4}, {9, 1, 1, 7, 0, 6}, {5, 4, 3, 2, 1}};
-
-std::string PrintAll(const lir_text::CKernel& kernel) {
-    std::string text;
-    kernel.GetFunctions().ForEachFunction([&](CVorn4KernelFunction& function) {
-        text += (text.empty() ? "" : "function:\n") + lir_text::PrintBlocks(function.GetGraph(), 8);
-        return kSuccess;
-    });
-    return text;
-}
 
 // Takes a kernel through all passes and compares what it shows, in the end or after each of them.
 class CComparison {
@@ -68,7 +58,7 @@ private:
             if (found != expected_[i])
                 return " with inputs " + std::to_string(i) + ": " +
                        (found.problem.empty() ? "other values" : found.problem) + "\n" +
-                       PrintAll(kernel_);
+                       CPassOrder(kernel_).PrintFunctions(true);
         }
         return {};
     }
@@ -85,9 +75,11 @@ uint32_t GetSeedCount() {
 }
 
 void CompareRandomKernels(bool isChannelParallel) {
-    const lir_text::SSetup setup = {.isChannelParallel = isChannelParallel};
     uint32_t soundCount = 0;
     for (uint32_t seed = 0; seed < GetSeedCount(); ++seed) {
+        // Every other one without the edges that lead from a then part to its else part.
+        const lir_text::SSetup setup = {.isChannelParallel = isChannelParallel,
+            .flags = {.flags3 = seed % 2 ? SKernelCompileFlags::kDominatorSiblings : 0u}};
         lir_model::CRandomKernel random(seed, {.isChannelParallel = isChannelParallel});
         const CComparison comparison(random.Print(), setup);
         soundCount += comparison.IsSound();
