@@ -1,5 +1,6 @@
 #include "support/lir_text/instruction_factory.h"
 
+#include <algorithm>
 #include <optional>
 #include <string_view>
 #include <unordered_map>
@@ -85,14 +86,14 @@ public:
     CVorn4LIRInstruction* GetInstruction() const { return instruction_; }
 
     uint32_t Create() {
-        // "SYNC" is two opcodes, the first of them for generation 6.
+        // Some names stand for two opcodes, the first of them for generation 6.
         const bool isGeneration6 = target_.descriptor.renderCoreGeneration == kGeneration6;
         if (const auto opcode = FindOpcode<ECommonOpcode>(statement_.word, !isGeneration6))
             return CreateCommon(*opcode);
         if (target_.isChannelParallel) {
             if (const auto opcode = FindOpcode<EParallelOpcode>(statement_.word))
                 return CreateParallel(*opcode);
-        } else if (const auto opcode = FindOpcode<EAluOpcode>(statement_.word, true)) {
+        } else if (const auto opcode = FindOpcode<EAluOpcode>(statement_.word, !isGeneration6)) {
             return CreateSerial(*opcode);
         }
         Fail(statement_, "unknown opcode " + statement_.word);
@@ -189,6 +190,8 @@ private:
             return MakeFor<CVorn6CSComparisonInstruction>(
                 opcode, width_, size, statement_.destinations.size() > 1);
         }
+        if (const auto operation = GetMemoryOperation(opcode))
+            return CreateMemoryAccess(opcode, *operation);
         if (opcode == DCMP)
             return MakeFor<CVorn7CSComparisonDPInstruction>(opcode, width_, size);
         if (IsBetween(opcode, DMOV, ITOD))
@@ -220,11 +223,12 @@ private:
                 .coordinateCount = operation.hasGradients ? coordinates / 3 : coordinates});
     }
     uint32_t CreateMemoryAccess(EAluOpcode opcode, const SMemoryOperation& operation) {
-        SMemoryOptions options;
-        if (operation.action == EMemoryAction::Store)
-            options.valueCount = GetSourceCount() - operation.addressCount;
         if (operation.hasAnswer)
-            return MakeFor<CVorn7CSLdInstruction>(opcode, width_, options);
+            return MakeFor<CVorn7CSLdInstruction>(opcode, width_, SMemoryOptions{});
+        const auto operandCount = std::ranges::count_if(statement_.sources,
+            [](const SOperand& operand) { return operand.kind != SOperand::EKind::Resource; });
+        const SMemoryOptions options = {
+            .valueCount = static_cast<uint32_t>(operandCount) - operation.addressCount};
         return MakeFor<CVorn7CSStoreInstruction>(opcode, width_, options);
     }
 

@@ -17,8 +17,9 @@
 // must be there, and _ stands for one that is left empty. r20 names the first of as many registers
 // as the operand has, r20-r23 and {r20 r25} name all. r20[3] is one element for all channels.
 // Flags are registers like all others; that they are written f30 only helps the reader. Immediates
-// that stand for no source follow the sources. cb2 names a constant buffer. Behind | stand the old
-// values that a partial write keeps, with the components that are still needed.
+// that stand for no source follow the sources. cb2 names a constant buffer, cb2.y one component of
+// its constants, res1 what a load or store of pixel and compute shaders is about. Behind | stand
+// the old values that a partial write keeps, with the components that are still needed.
 //
 // In small letters behind an opcode: _w8 (width), _q1 (quarter), _nomask _upper _pp _mode2 (flags),
 // _sat (_sat1 for destination 1), _gt _eq _ge _lt _ne _le, _all, _dual, _fixed (SetMovementOption).

@@ -7,6 +7,7 @@
 
 #include "dovr3d/compiler/lir/channel_parallel/comparison.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
+#include "dovr3d/compiler/lir/channel_serial/memory_access.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
 #include "dovr3d/compiler/lir/common/function_instruction.h"
@@ -179,7 +180,7 @@ private:
         text_ << GetOpcodeText(instruction_);
         PrintModifiers();
         isFirst_ = true;
-        PrintConstantBuffer();
+        PrintBuffer();
         const uint32_t fixedCount =
             instruction_.GetFixedSourceCount() - instruction_.GetAddedFixedSourceCount();
         for (uint32_t i = isPredicated ? 1 : 0; i < fixedCount; ++i) {
@@ -219,6 +220,8 @@ private:
         }
         if (instruction_.GetQuarter())
             text_ << "_q" << instruction_.GetQuarter();
+        if (const auto* load = FindConstantLoad(); load && load->HasDualOffsets())
+            text_ << "_dual";
         for (uint32_t i = 0; i < instruction_.GetDestinationCount(); ++i) {
             if (!instruction_.IsDestinationSaturated(i))
                 continue;
@@ -242,14 +245,24 @@ private:
                 text_ << '_' << name.text;
         }
     }
-    void PrintConstantBuffer() {
-        const auto opcode = static_cast<ECommonOpcode>(instruction_.GetOpcode());
-        if (instruction_.GetKind() != EInstructionKind::DataMovement ||
-            (opcode > LOADBLOCKCONSTANT && opcode != LOADDUALCONSTANT_SAMPLER))
+    const CVorn4CommonDataMovementInstruction* FindConstantLoad() const {
+        const auto* movement =
+            dynamic_cast<const CVorn4CommonDataMovementInstruction*>(&instruction_);
+        return movement && movement->IsConstantLoad() ? movement : nullptr;
+    }
+    void PrintBuffer() {
+        const auto* access = dynamic_cast<const CVorn7CSMemoryInstruction*>(&instruction_);
+        if (access && access->GetResourceIndex()) {
+            SeparateSource();
+            text_ << "res" << access->GetResourceIndex();
+        }
+        const auto* load = FindConstantLoad();
+        if (!load)
             return;
-        const auto& load = static_cast<const CVorn4CommonDataMovementInstruction&>(instruction_);
         SeparateSource();
-        text_ << "cb" << load.GetConstantBuffer();
+        text_ << "cb" << load->GetConstantBuffer();
+        if (load->GetConstantOffset())
+            text_ << '.' << PrintMask(static_cast<uint8_t>(1u << load->GetConstantOffset()));
     }
 
     void PrintDestination(uint32_t slot) {

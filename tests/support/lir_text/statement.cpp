@@ -124,6 +124,10 @@ private:
             position_ += 2;
             operand.kind = SOperand::EKind::ConstantBuffer;
             operand.value = ParseNumber();
+        } else if (Peek() == 'r' && Peek(1) == 'e' && Peek(2) == 's') {
+            position_ += 3;
+            operand.kind = SOperand::EKind::Resource;
+            operand.value = ParseNumber();
         } else {
             operand.isNegated = Take('-') || Take('!');
             operand.isAbsolute = Take('|');

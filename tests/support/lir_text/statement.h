@@ -16,14 +16,14 @@ class CSyntaxError : public std::runtime_error {
 };
 
 struct SOperand {
-    enum class EKind { Nothing, Register, Flag, Immediate, ConstantBuffer };
+    enum class EKind { Nothing, Register, Flag, Immediate, ConstantBuffer, Resource };
 
     EKind kind = EKind::Nothing;
     // r10 alone names the first of as many as the instruction takes; r10-r12 and {r10 r15} name
     // all.
     std::vector<uint32_t> registers;
     bool namesAll = false;
-    uint32_t value = 0;     // of an immediate; the number of a constant buffer
+    uint32_t value = 0;     // of an immediate; the number of a buffer
     bool isNegated = false; // of a flag: inverted
     bool isAbsolute = false;
     std::string components;          // letters behind the point

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dovr3d/compiler/lir/channel_serial/memory_access.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
 #include "dovr3d/compiler/lir/common/function_instruction.h"
@@ -321,6 +322,11 @@ void CTranslator::FillOperands(const SStatement& statement, CVorn4LIRInstruction
         instruction.SetPredicateInverse(statement.predicate->isNegated);
     }
     for (const SOperand& operand : statement.sources) {
+        auto* access = dynamic_cast<CVorn7CSMemoryInstruction*>(&instruction);
+        if (operand.kind == SOperand::EKind::Resource && access) {
+            access->SetResourceIndex(operand.value);
+            continue;
+        }
         if (operand.kind != SOperand::EKind::ConstantBuffer) {
             operands.push_back(operand);
             continue;

@@ -1,9 +1,8 @@
 #include "dovr3d/compiler/passes/loads/constant_index_folding.h"
 
-#include <algorithm>
-
 #include "dovr3d/compiler/lir/constant_buffer_block_desc.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/simplify/value_tracing.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
@@ -28,12 +27,11 @@ bool AddsConstant(const CVorn4LIRInstruction& instruction, uint32_t component) {
 void FoldConstantIndex(const CVorn4SSAMappingTable& table, SConstantBufferBlockDesc& load) {
     const uint32_t component = GetSelector(load.indexSwizzle, 0);
     uint32_t& reg = load.indexRegister;
-    while (CVorn4LIRInstruction* const writer = table.GetInstruction(reg)) {
-        if (writer->IsForwardableCopy()) {
-            const auto written = writer->WrittenRegisters();
-            reg = writer->ReadRegisters()[std::ranges::find(written, reg) - written.begin()];
-            continue;
-        }
+    for (;;) {
+        reg = FindCopySource(table, reg);
+        CVorn4LIRInstruction* const writer = table.GetInstruction(reg);
+        if (!writer)
+            return;
         if (writer->GetDestinationCount() != 1 || writer->Destination(0).count != 1 ||
             writer->DestinationRegisters(0)[0] != reg)
             return;

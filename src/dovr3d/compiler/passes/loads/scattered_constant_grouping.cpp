@@ -5,6 +5,7 @@
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/passes/graph/dominator_walk.h"
 #include "dovr3d/compiler/passes/loads/scattered_constants.h"
+#include "dovr3d/compiler/passes/simplify/value_tracing.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
@@ -99,15 +100,7 @@ private:
             !std::ranges::equal(scaling->DestinationRegisters(*destination), scaled))
             return false;
         place.indexElement = scaling->Source(0).subRegister;
-        place.indexRegister = scaling->SourceRegisters(0)[0];
-        for (const CVorn4LIRInstruction* writer = table_.GetInstruction(place.indexRegister);
-             writer && writer->IsForwardableCopy();
-             writer = table_.GetInstruction(place.indexRegister)) {
-            const auto written = writer->WrittenRegisters();
-            place.indexRegister =
-                writer->ReadRegisters()[std::ranges::find(written, place.indexRegister) -
-                                        written.begin()];
-        }
+        place.indexRegister = FindCopySource(table_, scaling->SourceRegisters(0)[0]);
         return true;
     }
 

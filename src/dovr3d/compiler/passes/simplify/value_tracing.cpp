@@ -23,6 +23,15 @@ std::optional<uint32_t> GetCopiedRegister(const CVorn4LIRInstruction& copy, uint
     return read[position];
 }
 
+uint32_t FindCopySource(const CVorn4SSAMappingTable& table, uint32_t reg) {
+    const CVorn4LIRInstruction* writer = table.GetInstruction(reg);
+    while (writer && writer->IsForwardableCopy()) {
+        reg = *GetCopiedRegister(*writer, reg);
+        writer = table.GetInstruction(reg);
+    }
+    return reg;
+}
+
 namespace {
 
 std::optional<uint32_t> FindCopied(

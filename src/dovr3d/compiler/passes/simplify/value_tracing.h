@@ -18,6 +18,9 @@ class CVorn4SSAMappingTable;
 // written: where this one comes from. None when it replicates an element.
 std::optional<uint32_t> GetCopiedRegister(const CVorn4LIRInstruction& copy, uint32_t reg);
 
+// The register in which the value was before it was copied, as far as that can be followed.
+uint32_t FindCopySource(const CVorn4SSAMappingTable& table, uint32_t reg);
+
 // The instruction whose destination 0 is these registers or what was copied to them for the same
 // quarter of the dispatch. Null when they come from several.
 CVorn4LIRInstruction* SkipCopies(

@@ -1,0 +1,318 @@
+#include "dovr3d/compiler/passes/loads/load_coalescing.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/lir/channel_serial/load_vorn7.h"
+#include "dovr3d/compiler/lir/common/split_instruction.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+#include "dovr3d/compiler/passes/graph/register_collection.h"
+#include "dovr3d/compiler/passes/simplify/value_tracing.h"
+#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+
+namespace Dovr3D {
+
+namespace {
+
+using CBlock = CVorn4LIRBasicBlock;
+using CPosition = CBlock::CPosition;
+using enum EAluOpcode;
+
+constexpr uint32_t kComponents = 4;
+constexpr uint32_t kPieceSize = kComponents * sizeof(uint32_t);
+
+// A register times a factor, and what is added to it. The factor of a constant is 0.
+struct SAddress {
+    uint32_t base = 0;
+    uint32_t factor = 0;
+    uint32_t offset = 0;
+
+    bool operator==(const SAddress&) const = default;
+};
+
+// Sixteen bytes of a buffer.
+struct SPiece {
+    EAluOpcode opcode{};
+    uint32_t resource = 0;
+    uint32_t simdWidth = 0;
+    uint32_t quarter = 0;
+    uint32_t flags = 0;
+    // Of structured buffers: which element; its register, as it may be any.
+    uint32_t element = 0;
+    SAddress address{};
+
+    bool operator==(const SPiece&) const = default;
+};
+
+struct SGroup {
+    SPiece piece;
+    bool isOpen = true;
+    CPosition firstLoad;
+    uint32_t loadCount = 0;
+    // What the load in their place brings, once there is one.
+    const CVorn4LIRInstruction* parts = nullptr;
+};
+
+struct SMember {
+    uint32_t group = 0;
+    // Cuts the load's answer into its components, of which this is the first.
+    const CVorn4LIRInstruction* parts = nullptr;
+    uint32_t component = 0;
+};
+
+bool IsStructured(EAluOpcode opcode) {
+    return opcode == LD_STRUCTURED_SRV || opcode == LD_STRUCTURED_UAV;
+}
+
+class CLoadCoalescing {
+public:
+    CLoadCoalescing(CVorn4LIRControlFlowGraph& graph, CVorn4ShaderSymbolTable& symbols)
+        : graph_(graph), symbols_(symbols), table_(*graph.GetKernel().ssa) {}
+
+    uint32_t Run() {
+        for (CBlock* block : graph_.GetBlocks()) {
+            uint32_t result = CollectGroups(*block);
+            for (uint32_t i = 0; Succeeded(result) && i < memberCount_; ++i)
+                result = ReplaceParts(*block, members_.GetElement(i));
+            if (!Succeeded(result))
+                return result;
+        }
+        return ApplyRegisterReplacements(graph_, replacements_);
+    }
+
+private:
+    uint32_t CollectGroups(CBlock& block) {
+        groupCount_ = memberCount_ = 0;
+        for (CPosition position = block.GetInstructions().Begin();
+             position != block.GetInstructions().End(); ++position) {
+            const CVorn4LIRInstruction& instruction = **position;
+            // What is written here must not have been read before.
+            if (instruction.HasSideEffects())
+                CloseGroups();
+            SPiece piece;
+            SMember member;
+            if (Describe(instruction, piece, member) && !Join(position, piece, member))
+                return kOutOfMemory;
+        }
+        return kSuccess;
+    }
+
+    // ---- Groups
+
+    void CloseGroups() {
+        for (uint32_t i = 0; i < groupCount_; ++i) {
+            SGroup& group = groups_.GetElement(i);
+            const EAluOpcode opcode = group.piece.opcode;
+            group.isOpen &= opcode == LD_RAW_SRV || opcode == LD_STRUCTURED_SRV;
+        }
+    }
+
+    // False when memory ran out.
+    bool Join(const CPosition& position, const SPiece& piece, SMember& member) {
+        const auto isSame = [&](const SGroup& group) {
+            return group.isOpen && group.piece == piece;
+        };
+        SGroup* const end = groups_.begin() + groupCount_;
+        SGroup* group = std::find_if(groups_.begin(), end, isSame);
+        if (group == end) {
+            // The load in their place has the first one's address.
+            if (member.component && !IsStructured(piece.opcode))
+                return true;
+            if (!groups_.SetElement(groupCount_, {.piece = piece, .firstLoad = position}))
+                return false;
+            group = groups_.begin() + groupCount_++;
+        }
+        ++group->loadCount;
+        member.group = static_cast<uint32_t>(group - groups_.begin());
+        return members_.SetElement(memberCount_++, member);
+    }
+
+    // ---- Loads
+
+    bool Describe(const CVorn4LIRInstruction& instruction, SPiece& piece, SMember& member) const {
+        const auto opcode = static_cast<EAluOpcode>(instruction.GetOpcode());
+        if (instruction.GetKind() != EInstructionKind::ChannelSerialLoadVorn7 ||
+            !IsBetween(opcode, LD_RAW_SRV, LD_STRUCTURED_UAV) ||
+            instruction.HasDynamicSurfaceIndex())
+            return false;
+        piece = {.opcode = opcode,
+            .resource = static_cast<const CVorn7CSLdInstruction&>(instruction).GetResourceIndex(),
+            .simdWidth = instruction.GetSimdWidth(),
+            .quarter = instruction.GetQuarter(),
+            .flags = instruction.GetFlags()};
+        const bool isStructured = IsStructured(opcode);
+        const auto address = FindAddress(instruction, isStructured);
+        if (!address || address->offset % sizeof(uint32_t))
+            return false;
+        if (isStructured) {
+            if (address->factor || !IsPlainRegister(instruction, 0))
+                return false;
+            piece.element = FindCopySource(table_, instruction.SourceRegisters(0)[0]);
+        }
+        member.component = address->offset % kPieceSize / sizeof(uint32_t);
+        piece.address = *address;
+        piece.address.offset -= address->offset % kPieceSize;
+        member.parts = FindParts(instruction);
+        // A load that runs into the next piece would need both.
+        return member.parts && member.component + CountReadParts(*member.parts) <= kComponents;
+    }
+
+    static bool IsPlainRegister(const CVorn4LIRInstruction& instruction, uint32_t source) {
+        const SReadSlot& slot = instruction.Source(source);
+        return slot.count && !slot.isScalar && !slot.isScalar2 &&
+               !instruction.IsSourceNegated(source) && !instruction.IsSourceAbsolute(source);
+    }
+
+    std::optional<SAddress> FindAddress(const CVorn4LIRInstruction& load, uint32_t source) const {
+        if (load.IsImmediate(source))
+            return SAddress{.offset = load.GetImmediate(source)};
+        if (!IsPlainRegister(load, source))
+            return std::nullopt;
+        SAddress address = {.base = load.SourceRegisters(source)[0], .factor = 1};
+        bool isComputed = false;
+        for (bool isKnown = true; isKnown && address.factor; isComputed |= isKnown) {
+            address.base = FindCopySource(table_, address.base);
+            isKnown = StepBack(address);
+        }
+        return isComputed ? std::optional(address) : std::nullopt;
+    }
+
+    // Takes what the base's writer computes into the address, if it can be taken.
+    bool StepBack(SAddress& address) const {
+        const CVorn4LIRInstruction* const writer = table_.GetInstruction(address.base);
+        if (!writer || writer->GetKind() != EInstructionKind::ChannelSerialAlu ||
+            writer->IsPredicated() || writer->IsDestinationSaturated(0))
+            return false;
+        const auto isImmediate = [&](uint32_t source) { return writer->IsImmediate(source); };
+        if (writer->IsMoveImmediate()) {
+            address = {.offset = address.offset + address.factor * writer->GetImmediate(0)};
+            return true;
+        }
+        uint32_t base = 0;
+        if (writer->Is(IADD) && isImmediate(0) != isImmediate(1)) {
+            base = isImmediate(0);
+            address.offset += address.factor * writer->GetImmediate(1 - base);
+        } else if (writer->Is(IMAD_32) && isImmediate(1) && isImmediate(2) && !isImmediate(0)) {
+            address.offset += address.factor * writer->GetImmediate(2);
+            address.factor *= writer->GetImmediate(1);
+        } else {
+            return false;
+        }
+        if (!IsPlainRegister(*writer, base))
+            return false;
+        address.base = writer->SourceRegisters(base)[0];
+        return true;
+    }
+
+    // Null unless all that reads the answer is a split into components.
+    const CVorn4LIRInstruction* FindParts(const CVorn4LIRInstruction& load) const {
+        const auto answer = load.DestinationRegisters(0);
+        if (answer.size() != kComponents * load.GetSimdWidth() / 8)
+            return nullptr;
+        const CVorn4LIRInstruction* const reader = table_.GetUse(answer[0], 0);
+        const bool isSplit = reader && reader->Is(ECommonOpcode::CHANNELSPLITREG) &&
+                             reader->IsSplit() && reader->GetDestinationCount() == kComponents &&
+                             std::ranges::equal(reader->ReadRegisters(), answer);
+        const auto hasOneReader = [&](uint32_t reg) { return table_.GetUseCount(reg) == 1; };
+        return isSplit && std::ranges::all_of(answer, hasOneReader) ? reader : nullptr;
+    }
+
+    uint32_t CountReadParts(const CVorn4LIRInstruction& parts) const {
+        const auto isRead = [&](uint32_t reg) { return table_.GetUseCount(reg) != 0; };
+        uint32_t count = parts.GetDestinationCount();
+        while (count && std::ranges::none_of(parts.DestinationRegisters(count - 1), isRead))
+            --count;
+        return count;
+    }
+
+    // ---- The load in the place of a group
+
+    uint32_t ReplaceParts(CBlock& block, const SMember& member) {
+        SGroup& group = groups_.GetElement(member.group);
+        if (group.loadCount < 2)
+            return kSuccess;
+        const uint32_t result = group.parts ? kSuccess : LoadPiece(block, group);
+        if (!Succeeded(result))
+            return result;
+        for (uint32_t i = 0; i + member.component < kComponents; ++i) {
+            const auto replaced = member.parts->DestinationRegisters(i);
+            const auto by = group.parts->DestinationRegisters(i + member.component);
+            for (size_t k = 0; k < std::min(replaced.size(), by.size()); ++k) {
+                if (!replacements_.SetElement(replaced[k], {.isReplaced = true, .reg = by[k]}))
+                    return kOutOfMemory;
+            }
+        }
+        return kSuccess;
+    }
+
+    uint32_t LoadPiece(CBlock& block, SGroup& group) {
+        const CVorn4LIRInstruction& first = **group.firstLoad;
+        const CBlock::SKernel& kernel = graph_.GetKernel();
+        CVorn7CSLdInstruction* load;
+        uint32_t result = CVorn7CSLdInstruction::Create(
+            *kernel.pool, kernel.descriptor, group.piece.opcode, group.piece.simdWidth, {}, load);
+        if (!Succeeded(result))
+            return result;
+        load->SetResourceIndex(group.piece.resource);
+        CopyMasks(first, *load);
+        if (first.IsImmediate(0))
+            load->SetSourceImmediate(0, first.GetImmediate(0));
+        else
+            load->CopySource(first, 0, 0);
+        if (IsStructured(group.piece.opcode))
+            load->SetSourceImmediate(1, group.piece.address.offset);
+        load->NumberWrittenRegisters(symbols_);
+        TakeRegisters(load->DestinationRegisters(0));
+        CPosition behind = group.firstLoad;
+        ++behind;
+        result = Insert(block, behind, load);
+        if (!Succeeded(result))
+            return result;
+
+        CVorn4CommonSplitInstruction* split;
+        const auto count = static_cast<uint32_t>(load->DestinationRegisters(0).size());
+        result = CVorn4CommonSplitInstruction::Create(*kernel.pool, kernel.descriptor,
+            ECommonOpcode::CHANNELSPLITREG, group.piece.simdWidth,
+            {.registersPerPart = count / kComponents, .registerCount = count}, split);
+        if (!Succeeded(result))
+            return result;
+        CopyMasks(first, *split);
+        split->CopyWrittenToSource(*load, 0, 0);
+        TakeRegisters(split->WrittenRegisters());
+        group.parts = split;
+        return Insert(block, behind, split);
+    }
+
+    static void CopyMasks(const CVorn4LIRInstruction& from, CVorn4LIRInstruction& to) {
+        to.SetFlags(from.GetFlags());
+        to.SetQuarter(from.GetQuarter());
+    }
+    void TakeRegisters(std::span<uint32_t> registers) {
+        uint32_t next = symbols_.TakeVirtualRegisters(static_cast<uint32_t>(registers.size()));
+        for (uint32_t& reg : registers)
+            reg = next++;
+    }
+    uint32_t Insert(CBlock& block, const CPosition& position, CVorn4LIRInstruction* instruction) {
+        const uint32_t result = block.InsertInstruction(position, instruction);
+        return Succeeded(result) ? instruction->AddToSSAMappingTable(table_) : result;
+    }
+
+    CVorn4LIRControlFlowGraph& graph_;
+    CVorn4ShaderSymbolTable& symbols_;
+    CVorn4SSAMappingTable& table_;
+    CRegisterReplacements replacements_;
+    // Those of the block that is visited.
+    Ktl::CDynamicArray<SGroup, CAllocator> groups_;
+    uint32_t groupCount_ = 0;
+    Ktl::CDynamicArray<SMember, CAllocator> members_;
+    uint32_t memberCount_ = 0;
+};
+
+} // namespace
+
+uint32_t CoalesceLoads(CVorn4LIRControlFlowGraph& graph, CVorn4ShaderSymbolTable& symbols) {
+    return CLoadCoalescing(graph, symbols).Run();
+}
+
+} // namespace Dovr3D
