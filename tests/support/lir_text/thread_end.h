@@ -17,7 +17,6 @@ public:
 
     bool HasSideEffects() const override { return true; }
     bool IsEndOfThread() const override { return true; }
-    uint32_t GetPayloadRegister() const override { return 0; }
 
     uint32_t EmitCode(Dovr3D::CVorn4CodeGeneratorContext& context) override {
         constexpr uint32_t kPayload = 16;

@@ -19,8 +19,7 @@ struct SAluConstants {
 };
 
 // Of the products with two results the low half. None when the result is left to the hardware.
-std::optional<uint32_t> EvaluateAlu(
-    const SAluOperation& operation, const SAluConstants& constants);
+std::optional<uint32_t> EvaluateAlu(const SAluOperation& operation, const SAluConstants& constants);
 
 // Between 0 and 1; what is not a number stays so.
 uint32_t SaturateFloat(uint32_t value);

@@ -94,6 +94,8 @@ struct SReadSlot {
     bool isScalar2 = false;
     // Added sources only: the channels in which the old value is still needed.
     uint8_t neededMask = kAllChannels;
+    // A bit for each register that is gone because its value already stands in the message.
+    uint8_t preloaded = 0;
 };
 
 struct SWrittenSlot {
@@ -122,7 +124,7 @@ struct SPassState {
 
     // Message payloads: how many of the results went straight into a message, into which registers,
     // how long this instruction's own message is, and which of the registers read (bit = position)
-    // already stand in their payload.
+    // their producers will write into it; DropPreloadedRegisters then takes them out.
     uint32_t writesPayload = 0;
     uint32_t payloadRegisters[3] = {};
     uint32_t payloadLength = 0;
@@ -270,6 +272,8 @@ public:
     // The source shrinks to one register, of which it reads one element.
     void SetScalarSource(uint32_t source, uint32_t reg, uint32_t subRegister);
     void SetScalarSource2(uint32_t source, uint32_t reg, uint32_t subRegister);
+    // Whatever the source was before; 2 when there is no room for so many.
+    uint32_t SetSourceRegisters(uint32_t source, std::span<const uint32_t> registers);
     void SetPredicateRegister(CTemporaryRegister& predicate);
     void SetFixedWrittenRegister(uint32_t slot, CTemporaryRegister& flag);
     void SetFirstSourceRegisterFromOperand(const STranslatedSource& operand);
@@ -293,6 +297,9 @@ public:
     // ---- Editing, for the passes. Positions count within ReadRegisters and WrittenRegisters.
 
     void RemoveReadRegister(uint32_t position);
+    // Those that passState.preloadedPayload names: their values come into the message by
+    // themselves.
+    void DropPreloadedRegisters();
     void RemoveWrittenRegister(uint32_t position);
     // Takes the destination away, with its registers.
     uint32_t RemoveWrittenSlot(uint32_t destination);
@@ -448,36 +455,41 @@ public:
 
     // ---- Messages
 
-    // The destination is part of the instruction's own machinery, such as its message's payload.
-    virtual bool IsFixedRegisterWrittenSlot(uint32_t /*destination*/) const { return false; }
     virtual bool HasMessageHeader() const { return false; }
-    // Whether the register at this position of those written is a payload register copied from a
-    // source, and which source slot and register of it that is.
-    virtual bool AssemblesPayload(uint32_t /*writtenPosition*/) const { return false; }
+    // The destination in which the message is put together; none where messages have registers of
+    // their own.
+    static constexpr uint32_t kNoDestination = 0xFFFFFFFF;
+    virtual uint32_t GetPayloadDestination() const { return kNoDestination; }
+    // The destination is part of the instruction's own machinery, such as its message's payload.
+    virtual bool IsFixedRegisterWrittenSlot(uint32_t destination) const {
+        return destination == GetPayloadDestination();
+    }
+    uint32_t GetPayloadRegister() const;
+
+    // Whether sources are copied into the payload's registers, so that the register allocator may
+    // give both the same.
+    virtual bool AssemblesPayload() const { return false; }
+    // Which source slot, and register of it, is copied into a register of the destination.
     struct SPayloadElement {
         bool isFound = false;
         uint32_t readSlot = 0;
         uint32_t index = 0;
     };
-    virtual SPayloadElement LocatePayloadElement(
-        uint32_t /*destination*/, uint32_t /*position*/) const {
-        return {};
+    SPayloadElement LocatePayloadElement(uint32_t destination, uint32_t position) const {
+        return AssemblesPayload() && destination == GetPayloadDestination()
+                   ? LocateInPayload(position)
+                   : SPayloadElement{};
     }
-    virtual uint32_t GetPayloadRegister() const { return passState.payloadRegisters[0]; }
-    virtual bool NeedsPayloadCopy(uint32_t /*destination*/, uint32_t /*count*/) const {
-        return true;
-    }
+    // Whether any of these registers of the payload does not hold its source already.
+    bool NeedsPayloadCopy(uint32_t position, uint32_t count) const;
     // An EPlacementCode.
     virtual uint32_t GetWrittenSlotPartition(uint32_t destination) const;
     virtual uint32_t GetMessageValue() const { return 0; }
     virtual void SetMessageValue(uint32_t) {}
     virtual bool GetMessageFlag() const { return false; }
     virtual void SetMessageFlag(bool) {}
-    // The binding-table index comes from a register at run time; EmitDynamicDescriptor then loads
-    // the address register with the message's descriptor.
+    // The message's surface, or sampler, is one that only the running kernel knows.
     virtual bool HasDynamicSurfaceIndex() const { return false; }
-    virtual uint32_t EmitDynamicDescriptor(
-        CVorn4CodeGeneratorContext& context, uint32_t descriptor, uint32_t largestIndex);
 
     // ---- Calls through an interface
 
@@ -507,6 +519,11 @@ public:
     void ApplyQuarterControl(CVorn6EUInstructionEncoder& encoder, uint32_t part) const;
 
 protected:
+    // For those that assemble a payload.
+    virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
+    // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
+    uint32_t GetMessagePlacement(uint32_t destination) const;
+
     CVorn4LIRInstruction(
         CMultiPoolAllocator& pool, EInstructionKind kind, uint32_t opcode, uint32_t simdWidth);
 

@@ -1,6 +1,7 @@
 // How passes change the operands of an instruction, and how it keeps the SSA mapping table true.
 
 #include <algorithm>
+#include <bit>
 
 #include "containers/queue.h"
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
@@ -34,6 +35,19 @@ void CVorn4LIRInstruction::RemoveReadRegister(uint32_t position) {
         return;
     RemoveAt(readRegisters_, readRegisterCount_, position);
     ForgetPosition(ReadSlots(), position);
+}
+
+void CVorn4LIRInstruction::DropPreloadedRegisters() {
+    // Backwards: the positions count all registers that were read when the message got its place.
+    for (uint64_t left = passState.preloadedPayload; left;) {
+        const uint32_t position = std::bit_width(left) - 1;
+        left ^= uint64_t{1} << position;
+        for (SReadSlot& slot : ReadSlots()) {
+            if (position - slot.offset < slot.count)
+                slot.preloaded |= 1u << (position - slot.offset);
+        }
+        RemoveReadRegister(position);
+    }
 }
 
 void CVorn4LIRInstruction::RemoveWrittenRegister(uint32_t position) {
@@ -118,6 +132,23 @@ uint32_t CVorn4LIRInstruction::ExchangeSources(uint32_t first, uint32_t second) 
         std::swap(immediates_[first], immediates_[second]);
         if (IsImmediate(first) != IsImmediate(second))
             immediateMask_ ^= 1u << first | 1u << second;
+    }
+    return kSuccess;
+}
+
+uint32_t CVorn4LIRInstruction::SetSourceRegisters(
+    uint32_t source, std::span<const uint32_t> registers) {
+    SReadSlot& slot = Source(source);
+    while (slot.count)
+        RemoveReadRegister(slot.offset);
+    slot.subRegister = 0;
+    slot.isScalar = slot.isScalar2 = false;
+    if (source < kMostImmediateSources)
+        immediateMask_ &= ~(1u << source);
+    for (const uint32_t reg : registers) {
+        const uint32_t result = InsertReadRegister(fixedSourceCount_ + source, reg);
+        if (!Succeeded(result))
+            return result;
     }
     return kSuccess;
 }

@@ -146,6 +146,29 @@ bool CVorn4LIRInstruction::IsAddedFixedSourceUnused(uint32_t source) const {
            !readSlots_[source].neededMask;
 }
 
+uint32_t CVorn4LIRInstruction::GetPayloadRegister() const {
+    const uint32_t payload = GetPayloadDestination();
+    if (payload == kNoDestination)
+        return passState.payloadRegisters[0];
+    return Destination(payload).count ? DestinationRegisters(payload)[0] : 0;
+}
+
+bool CVorn4LIRInstruction::NeedsPayloadCopy(uint32_t position, uint32_t count) const {
+    if (!AssemblesPayload())
+        return true;
+    const auto payload = DestinationRegisters(GetPayloadDestination());
+    for (uint32_t i = position; i < position + count; ++i) {
+        const SPayloadElement element = LocateInPayload(i);
+        if (!element.isFound || i >= payload.size())
+            return true;
+        const SReadSlot& source = ReadSlots()[element.readSlot];
+        if (source.isScalar || element.index >= source.count ||
+            RegistersOf(source)[element.index] != payload[i])
+            return true;
+    }
+    return false;
+}
+
 uint32_t CVorn4LIRInstruction::GetWrittenSlotPartition(uint32_t destination) const {
     const uint32_t count = Destination(destination).count;
     if (IsNoMask() || !count || IsFixedRegisterWrittenSlot(destination))
@@ -165,9 +188,16 @@ uint32_t CVorn4LIRInstruction::GetWrittenSlotPartition(uint32_t destination) con
     }
 }
 
-uint32_t CVorn4LIRInstruction::EmitDynamicDescriptor(
-    CVorn4CodeGeneratorContext&, uint32_t, uint32_t) {
-    return kInvalidRequest;
+uint32_t CVorn4LIRInstruction::GetMessagePlacement(uint32_t destination) const {
+    const bool hasHeader = destination == GetPayloadDestination() && HasMessageHeader();
+    if (IsNoMask() || Destination(destination).count <= uint32_t{hasHeader})
+        return kWholePlacement;
+    uint32_t part = kWholePlacement;
+    if (simdWidth_ == 8 && quarter_ <= 3)
+        part = kQuarterPlacement + quarter_;
+    else if (simdWidth_ == 16 && (quarter_ == 0 || quarter_ == 2))
+        part = kHalfPlacement + quarter_ / 2;
+    return part + kOneHeaderRegister * hasHeader;
 }
 
 uint32_t CVorn4LIRInstruction::SetCallTarget(const SCallTargets&) {

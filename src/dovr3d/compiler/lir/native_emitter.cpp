@@ -299,6 +299,8 @@ void CNativeEmitter::SendToDataPort(
 }
 
 void CNativeEmitter::CompleteSend(const SMessage& message) {
+    if (message.isUninterrupted)
+        encoder_.SetThreadControl(EUThreadControl::Atomic);
     SetDestination(message.response);
     encoder_.SetMessageSource(message.payload, message.response.type);
     SetSource(1, message.descriptor);
@@ -326,15 +328,14 @@ void CNativeEmitter::ReadFlag(
     Move(execution, destination, Immediate(1));
 }
 
-void CNativeEmitter::SetDoublePrecisionControl() {
-    constexpr uint32_t kKeepDenormals = 1u << 6;
-    if (context_.HasDoublePrecisionControl())
+void CNativeEmitter::KeepDenormals() {
+    constexpr uint32_t kKeepDoubleDenormals = 0x40;
+    if (context_.HasDoublePrecisionControl() || HasFailed())
         return;
     const SNativeOperand control = ArchitectureRegister(EURegister::kControl);
     Emit(EUOpcode::Or, {.channels = 1, .mask = EMask::All}, control, control.ForAllChannels(),
-        Immediate(kKeepDenormals));
-    if (!HasFailed())
-        context_.SetDoublePrecisionControl(true);
+        Immediate(kKeepDoubleDenormals));
+    context_.SetDoublePrecisionControl(!HasFailed());
 }
 
 SNativeOperand CNativeEmitter::LoadForChannels(uint32_t numbers) {

@@ -56,6 +56,8 @@ public:
         SNativeOperand response = NullRegister();
         // An immediate, or a0.0.
         SNativeOperand descriptor;
+        // The thread goes on with its next instruction before others get their turn.
+        bool isUninterrupted = false;
     };
 
     CNativeEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction)
@@ -129,11 +131,17 @@ public:
     void ReadActiveChannels(SExecution execution, uint32_t flag);
     // 1 where the flag is set, else 0.
     void ReadFlag(SExecution execution, const SNativeOperand& destination, uint32_t flag);
-    // Lets doubles keep their denormals. Once for each kernel.
-    void SetDoublePrecisionControl();
+    // Arithmetic on doubles keeps denormals. Switched on once for each kernel.
+    void KeepDenormals();
     // Puts a small number for each of eight channels into a0, the lowest four bits for the first,
     // and answers it as an operand.
     SNativeOperand LoadForChannels(uint32_t numbers);
+
+    // As what a message's registers are named: sixteen channels of doublewords would be more than
+    // an operand may have.
+    static constexpr EUType GetMessageType(const SExecution& execution) {
+        return execution.channels > 8 ? EUType::UW : EUType::UD;
+    }
 
 private:
     void Begin(EUOpcode opcode, const SExecution& execution);

@@ -154,6 +154,32 @@ struct SVorn6CSComparisonValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn6CSComparisonValueNumberingHashKey, 140>);
 
+struct SVorn4CSSampleValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelSerialSample;
+    static constexpr uint32_t kSources = 13;
+
+    uint32_t registerCount;
+    uint32_t coordinateCount;
+    uint32_t componentMask;
+    uint32_t gatherChannel;
+    int32_t offsets[3];
+    uint32_t isWritableResource;
+    uint32_t hasResourceIndex;
+    uint32_t hasSamplerIndex;
+    // A bit for each source.
+    uint32_t negatedSources;
+    uint32_t absoluteSources;
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[22];
+    uint32_t resource;
+    uint32_t sampler;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn4CSSampleValueNumberingHashKey, 344>);
+
 struct SVorn7CSALUDPValueNumberingHashKey : SVorn6CSALUValueNumberingHashKey {
     static constexpr auto kKind = EInstructionKind::DoublePrecisionAluKey;
 };
@@ -178,5 +204,39 @@ struct SVorn7CSSplitDPValueNumberingHashKey : SDoubleHalvesValueNumberingHashKey
 };
 static_assert(IsValueNumberingKey<SVorn7CSJoinDPValueNumberingHashKey, 84>);
 static_assert(IsValueNumberingKey<SVorn7CSSplitDPValueNumberingHashKey, 84>);
+
+struct SVorn6CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelSerialLoadVorn6;
+    static constexpr uint32_t kSources = 2;
+
+    uint32_t simdWidth;
+    // A bit for each source.
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[3];
+    uint32_t resource;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn6CSLdValueNumberingHashKey, 88>);
+
+struct SVorn7CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelSerialLoadVorn7;
+    // An address of two parts and the index of the resource.
+    static constexpr uint32_t kSources = 3;
+
+    uint32_t simdWidth;
+    uint32_t componentMask;
+    // A bit for each source.
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[5];
+    uint32_t resource;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn7CSLdValueNumberingHashKey, 112>);
 
 } // namespace Dovr3D

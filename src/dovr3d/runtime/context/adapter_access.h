@@ -15,6 +15,8 @@ enum class EAdapterFlag : uint32_t {
     ExpandPower = 33 * 32 + 6,
     // Instructions with three sources read replicated values from registers of their own.
     KeepReplicatedOperands = 33 * 32 + 15,
+    // Writes to texels go out one by one.
+    TypedWritesByChannel = 33 * 32 + 20,
     // Scratch access needs the base recomputed from the thread's payload.
     RecalculateScratchBase = 33 * 32 + 30,
     // Kernels with functions begin with a call.

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "dovr3d/compiler/backend/codegen/channel_parallel_context.h"
+#include "dovr3d/compiler/backend/codegen/compute_context.h"
 #include "dovr3d/compiler/backend/codegen/pixel_context.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
@@ -17,24 +18,36 @@
 
 namespace Dovr3D {
 
-// The context of a pixel shader, or of one for four channels, and a machine whose registers and
-// memory each run finds as the last one left them.
+// The context of a pixel or compute shader, or of one for four channels, and a machine whose
+// registers and memory each run finds as the last one left them.
 class CEmission {
 public:
+    enum class EStage { Pixel, Compute };
+
     // The binding table lists other surfaces before the constant buffers.
     static constexpr uint32_t kFirstConstantBuffer = 3;
     static constexpr uint32_t kConstantBuffers = 4;
+    // Behind them, each followed by its counter. Pixel shaders have them from generation 7 on.
+    static constexpr uint32_t kFirstWritableResource = kFirstConstantBuffer + kConstantBuffers;
+    static constexpr uint32_t kWritableResources = 2;
 
-    CEmission(uint32_t generation, uint32_t width, std::initializer_list<EAdapterFlag> flags = {})
+    CEmission(uint32_t generation, uint32_t width, std::initializer_list<EAdapterFlag> flags = {},
+        EStage stage = EStage::Pixel)
         : machine(generation, width), memory(generation), adapter_(flags), generation_(generation),
           width_(width) {
         const SStageSetup setup = {.adapter = adapter_.GetFlags(),
             .descriptor = GetPlatform(),
             .caps = MakeTestCaps(),
-            .bindings = {.resources = kFirstConstantBuffer, .constantBuffers = kConstantBuffers}};
+            .bindings = {.resources = kFirstConstantBuffer,
+                .constantBuffers = kConstantBuffers,
+                .writableResources = kWritableResources}};
         if (width == 4) {
             CVorn7ChannelParallelCodeGeneratorContext* context;
             EXPECT_EQ(CVorn7ChannelParallelCodeGeneratorContext::Create(setup, context), kSuccess);
+            context_ = context;
+        } else if (stage == EStage::Compute) {
+            CVorn5_75ComputeShaderCodeGeneratorContext* context;
+            EXPECT_EQ(CVorn5_75ComputeShaderCodeGeneratorContext::Create(setup, context), kSuccess);
             context_ = context;
         } else {
             EXPECT_EQ(inputs.Initialize(), kSuccess);

@@ -72,8 +72,7 @@ TEST_F(InstructionList, ReleasesAnInstructionThatItCannotTake) {
             const uint32_t result = list->Append(label);
             EXPECT_EQ(result, list->GetSize() ? kSuccess : kOutOfMemory);
             EXPECT_EQ(label->GetRefCount(), 1 + list->GetSize());
-            while (label->Release())
-                ;
+            label->Release();
         }
         SafeRelease(list);
     });

@@ -64,14 +64,13 @@ uint32_t CVorn4CPALUInstruction::SetUpOperands() {
     if (operation.form == EAluForm::None || operation.form == EAluForm::Comparison)
         return kInvalidRequest;
 
-    const bool needsRegisters = operation.form == EAluForm::InverseTrigonometry;
     const uint32_t sources = operation.GetSourceCount();
-    const uint32_t results = HasTwoResults(operation) || needsRegisters ? 2 : 1;
+    const uint32_t results = HasTwoResults(operation) ? 2 : 1;
     const uint32_t temporaryCount = GetTemporaryRegisterCount();
     const uint32_t result =
         AllocateOperandTables({.fixedSources = isPredicated_ || operation.form == EAluForm::Select,
             .sources = sources,
-            .fixedDestinations = needsRegisters,
+            .fixedDestinations = operation.form == EAluForm::InverseTrigonometry,
             .destinations = results + (temporaryCount != 0),
             .immediates = std::max(sources, operation.GetImmediateCount())});
     if (!Succeeded(result))
@@ -82,18 +81,18 @@ uint32_t CVorn4CPALUInstruction::SetUpOperands() {
     const bool isGroup = operation.form == EAluForm::MoveImmediate || IsExtendedMath() || Is(FFRC);
     SetDestinationRegisterCount(0, isGroup ? registerCount_ : 1);
     if (results == 2)
-        SetDestinationRegisterCount(1, needsRegisters ? kInverseTrigonometryRegisters : 1);
+        SetDestinationRegisterCount(1, 1);
     if (temporaryCount)
         SetDestinationRegisterCount(results, temporaryCount);
     return AllocateRegisterArrays();
 }
 
-// With four channels a result may lie in the other half of a register than the accumulator does.
 uint32_t CVorn4CPALUInstruction::GetTemporaryRegisterCount() const {
-    return HasTwoResults(GetParallelOperation(GetParallelOpcode())) &&
-                   GetSimdWidth() == CVectorEmitter::kComponents
-               ? 2
-               : 0;
+    const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
+    if (operation.form == EAluForm::InverseTrigonometry)
+        return kInverseTrigonometryRegisters;
+    // With four channels a result may lie in the other half of a register than the accumulator.
+    return HasTwoResults(operation) && GetSimdWidth() == CVectorEmitter::kComponents ? 2 : 0;
 }
 
 bool CVorn4CPALUInstruction::IsFixedRegisterWrittenSlot(uint32_t destination) const {

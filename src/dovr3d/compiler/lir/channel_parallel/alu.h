@@ -10,8 +10,9 @@
 //     IMUL, UMUL, IMUL_I, UMUL_I     0: the high half of the product, 1: the low half
 //     UADDC, USUBB                   1: the carry or borrow
 //     FSINCOS                        0: a group of registers; the cosine has its second half
-//     FACOS, FATAN                   1: registers to work with. Fixed destination 0 is a flag to
-//                                    work with
+//     FACOS, FATAN                   fixed destination 0 is a flag to work with
+//
+// Some have a temporary beside them, as their last destination.
 //
 // Opcodes ending in _I, _II, _IR and _RI have immediates of their own, which are not counted among
 // the sources: MOV_I has no source at all, FMAD_RI computes source 0 × source 1 + immediate 0. The

@@ -192,6 +192,7 @@ std::optional<uint32_t> CVectorFolding::EvaluateComponent(uint32_t component) co
 // ---- Two sources, of which one is constant
 
 uint32_t CVectorFolding::FoldTwoSources() {
+    // These have their immediate already, or cannot have one.
     if (operation_.immediateOperands || operation_.native == EUOpcode::Math ||
         instruction_.IsDotProduct())
         return kSuccess;

@@ -20,7 +20,7 @@ public:
 
 private:
     SNativeOperand GetSource(uint32_t source);
-    // Between the result and the accumulator, which keeps what the function overwrites.
+    // The accumulators keep what the function overwrites.
     void Save();
     void Restore(const SExecution& execution, uint32_t components);
     template <class Action>
@@ -71,7 +71,7 @@ uint32_t CMathEmission::Emit() {
 // The function reads its sources from the beginning of a native register.
 SNativeOperand CMathEmission::GetSource(uint32_t source) {
     const SNativeOperand vector = emitter_.GetVector(source, operation_.type);
-    if (!vector.element)
+    if (vector.IsImmediate() || !vector.element)
         return vector;
     const SNativeOperand aligned = emitter_.GetTemporary(source, 0, operation_.type);
     SExecution execution = emitter_.GetWhole();

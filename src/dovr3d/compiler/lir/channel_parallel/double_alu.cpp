@@ -1,5 +1,7 @@
 #include "dovr3d/compiler/lir/channel_parallel/double_alu.h"
 
+#include <algorithm>
+
 #include "dovr3d/compiler/lir/channel_parallel/vector_emitter.h"
 
 namespace Dovr3D {
@@ -95,23 +97,20 @@ private:
 };
 
 uint32_t CDoubleEmission::Emit() {
+    if (operation_.form == EDoubleForm::Compute || operation_.form == EDoubleForm::Choose)
+        emitter_.KeepDenormals();
+    emitter_.KeepPreviousValue();
     switch (operation_.form) {
     case EDoubleForm::Compute:
-        emitter_.SetDoublePrecisionControl();
-        emitter_.KeepPreviousValue();
         Compute();
         break;
     case EDoubleForm::Choose:
-        emitter_.SetDoublePrecisionControl();
-        emitter_.KeepPreviousValue();
         Choose();
         break;
     case EDoubleForm::Narrow:
-        emitter_.KeepPreviousValue();
         Narrow();
         break;
     case EDoubleForm::Widen:
-        emitter_.KeepPreviousValue();
         Widen();
         break;
     case EDoubleForm::None:
@@ -227,6 +226,14 @@ uint32_t CVorn7CPALUDPInstruction::SetUpOperands() {
 uint32_t CVorn7CPALUDPInstruction::GetTemporaryRegisterCount() const {
     const EDoubleForm form = GetDoubleOperation(GetParallelOpcode()).form;
     return form == EDoubleForm::Narrow || form == EDoubleForm::Widen ? 1 : 0;
+}
+
+// A source that is the same for both vertices is read again for the second one.
+bool CVorn7CPALUDPInstruction::HasSourceDestinationConflict() const {
+    const auto slots = ReadSlots();
+    return std::any_of(slots.begin(), slots.end(), [](const SReadSlot& slot) {
+        return slot.isScalar || slot.isScalar2;
+    }) || CVorn4CPALUInstruction::HasSourceDestinationConflict();
 }
 
 uint32_t CVorn7CPALUDPInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {

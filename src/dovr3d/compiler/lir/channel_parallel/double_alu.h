@@ -32,6 +32,12 @@ public:
     bool SupportsComponentMask(uint32_t, bool) const override { return false; }
     bool IsFoldTargetOpcode() const override { return false; }
     bool AcceptsCopyPropagation() const override { return !Is(EParallelOpcode::DMAD); }
+    bool HasSourceDestinationConflict() const override;
+    // Known constants have 32 bits.
+    uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
+        CVorn4RegImmedMap& known) override {
+        return CVorn4LIRInstruction::Simplify(replacement, table, known);
+    }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:

@@ -45,7 +45,7 @@ uint32_t CVorn7CPComparisonDPInstruction::EmitCode(CVorn4CodeGeneratorContext& c
     if (condition == EUCondition::None)
         return kInvalidRequest;
     CVectorEmitter emitter(context, *this);
-    emitter.SetDoublePrecisionControl();
+    emitter.KeepDenormals();
     emitter.KeepPreviousValue();
 
     CNativeEmitter::SExecution all = emitter.GetWhole();

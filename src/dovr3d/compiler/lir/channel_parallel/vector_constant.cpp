@@ -14,8 +14,8 @@ std::optional<CVectorConstant> CVectorConstant::FromSource(const CVorn4LIRInstru
     CVectorConstant constant(mask);
     bool isKnown = true;
     constant.ForEachComponent([&](uint32_t component) {
-        const uint32_t selected = slot.isScalar ? slot.subRegister % kComponents
-                                                : GetSelector(slot.swizzle, component);
+        const uint32_t selected =
+            slot.isScalar ? slot.subRegister % kComponents : GetSelector(slot.swizzle, component);
         const auto value = instruction.GetSourceComponentImmediateValue(source, selected, type,
             instruction.IsSourceAbsolute(source), instruction.IsSourceNegated(source), known);
         isKnown &= value.has_value();

@@ -43,9 +43,10 @@ SNativeOperand CVectorEmitter::GetOperand(
 
 SNativeOperand CVectorEmitter::GetResultPlace(
     uint32_t destination, EUType type, uint32_t index) const {
+    // The payload's registers count on from one destination to the next.
     const SPassState& state = instruction_.passState;
     SNativeOperand result =
-        GetRegister(state.writesPayload ? state.payloadRegisters[index]
+        GetRegister(state.writesPayload ? state.payloadRegisters[destination + index]
                                         : instruction_.DestinationRegisters(destination)[index],
             type);
     if (state.writesPayload)
@@ -58,11 +59,15 @@ SNativeOperand CVectorEmitter::GetAccumulator(const SNativeOperand& operand, uin
         .Skip(operand.element);
 }
 
-SNativeOperand CVectorEmitter::GetTemporary(uint32_t pair, uint32_t element, EUType type) const {
-    const auto registers = instruction_.DestinationRegisters(instruction_.GetDestinationCount() - 1)
-                               .subspan(2 * pair, 2);
-    const SNativeOperand first = GetRegister(registers[0], type);
-    return first.element == element ? first : GetRegister(registers[1], type);
+SNativeOperand CVectorEmitter::GetTemporary(uint32_t pair, uint32_t element, EUType type) {
+    const auto registers =
+        instruction_.DestinationRegisters(instruction_.GetDestinationCount() - 1);
+    if (registers.size() < 2 * pair + 2) {
+        Follow(kInvalidRequest);
+        return NullRegister(type);
+    }
+    const SNativeOperand first = GetRegister(registers[2 * pair], type);
+    return first.element == element ? first : GetRegister(registers[2 * pair + 1], type);
 }
 
 CNativeEmitter::SExecution CVectorEmitter::GetWhole() const {

@@ -26,12 +26,11 @@ public:
     // Of an operation that a table describes: a source or an immediate of the instruction itself.
     SNativeOperand GetOperand(
         const SParallelOperation& operation, uint32_t operand, EUType type) const;
-    // Lies in the same half as the operand: so does what an instruction that writes it leaves
-    // there.
+    // In the half of its register in which an instruction that writes the operand leaves it.
     static SNativeOperand GetAccumulator(const SNativeOperand& operand, uint32_t index = 0);
     // One of a pair of temporary registers, the one that begins at this element of its native
     // register.
-    SNativeOperand GetTemporary(uint32_t pair, uint32_t element, EUType type) const;
+    SNativeOperand GetTemporary(uint32_t pair, uint32_t element, EUType type);
 
     // ---- In which channels
 

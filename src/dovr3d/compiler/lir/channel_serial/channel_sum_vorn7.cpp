@@ -38,9 +38,12 @@ uint32_t CVorn7CSALUInstruction::EmitChannelSum(CVorn4CodeGeneratorContext& cont
         const SNativeOperand isDrawn = emitter.GetDestination(IsDrawn);
         SNativeOperand mask = isDrawn.As(EUType::D);
         mask.isNegated = true;
-        // The mask of the second sixteen channels is the word behind.
-        emitter.Emit(EUOpcode::Shr, everywhere, isDrawn,
-            emitter.GetPixelMask(header).Skip(GetQuarter() / 2).ForAllChannels(),
+        // The bits of all channels of the dispatch stand in a row.
+        const SNativeOperand pixels = emitter.GetPixelMask(header);
+        const SNativeOperand own = width == kRegisterChannels
+                                       ? pixels.As(EUType::UB).Skip(GetQuarter())
+                                       : pixels.Skip(GetQuarter() / 2);
+        emitter.Emit(EUOpcode::Shr, everywhere, isDrawn, own.ForAllChannels(),
             emitter.GetValue(numbers, EUType::UD));
         emitter.Emit(EUOpcode::And, everywhere, isDrawn, isDrawn, Immediate(1));
         emitter.Move(everywhere, temporary.As(EUType::D), mask);

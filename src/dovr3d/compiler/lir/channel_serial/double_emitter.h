@@ -31,13 +31,9 @@ public:
     // Values of 32 bits that stand where doubles would, for an instruction that converts them.
     SNativeOperand GetSpread(const SNativeOperand& registerOfDoubles, EUType type) const;
 
-    // Arithmetic on doubles keeps denormals. Switched on once for each kernel.
-    void KeepDenormals();
-
 private:
     SNativeOperand Modify(SNativeOperand operand, uint32_t source) const;
 
-    CVorn4CodeGeneratorContext& context_;
     const CVorn4LIRInstruction& instruction_;
     const bool countsDoublewords_;
 };

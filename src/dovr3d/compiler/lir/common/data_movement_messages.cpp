@@ -12,6 +12,7 @@
 
 #include "dovr3d/compiler/backend/eu/message_descriptors.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/lir/messages/computed_descriptor.h"
 #include "dovr3d/compiler/lir/native_emitter.h"
 
 namespace Dovr3D {
@@ -31,11 +32,6 @@ constexpr uint32_t kDoublewordsPerRegister = kRowsPerRegister * kDoublewordsPerR
 enum class EBlockSize : uint32_t { LowerRow, UpperRow, OneRegister, TwoRegisters, FourRegisters };
 enum class EScatteredSize : uint32_t { EightChannels = 2, SixteenChannels = 3 };
 enum class EDualSize : uint32_t { OneRow = 0, FourRows = 2 };
-
-// Sixteen channels as doublewords would take more registers than an operand may.
-EUType GetMessageType(const SExecution& execution) {
-    return execution.channels > 8 ? EUType::UW : EUType::UD;
-}
 
 // Emits the one message, or the several, of a movement.
 class CMessageEmission {
@@ -204,8 +200,13 @@ SNativeOperand CMessageEmission::LoadDescriptor(uint32_t descriptor) {
         return Immediate(descriptor);
     const SNativeOperand loaded = ArchitectureRegister(EURegister::kAddress);
     if (!loadedDescriptor_) {
-        emitter_.Follow(instruction_.EmitDynamicDescriptor(
-            context_, descriptor, context_.GetBindingTableLimit()));
+        const uint32_t source = instruction_.GetSourceCount() - 1;
+        LoadComputedDescriptor(emitter_, descriptor,
+            {.surface = instruction_.Source(source).count
+                            ? emitter_.GetSource(source)
+                            : Immediate(
+                                  instruction_.GetImmediate(instruction_.GetImmediateCount() - 1)),
+                .largestSurface = context_.GetBindingTableLimit()});
     } else if (descriptor != *loadedDescriptor_) {
         emitter_.Emit(EUOpcode::Add, {.channels = 1, .mask = EMask::All}, loaded, loaded,
             Immediate(descriptor - *loadedDescriptor_, EUType::D));
@@ -223,7 +224,7 @@ void CMessageEmission::Read(
         LoadDescriptor(context_.GetMessageDescriptors().BuildDataPortReadDescriptor(message));
     emitter_.SendToDataPort(execution, message.target,
         {.payload = payload_,
-            .response = response.As(GetMessageType(execution)),
+            .response = response.As(CNativeEmitter::GetMessageType(execution)),
             .descriptor = descriptor});
 }
 
@@ -232,7 +233,7 @@ void CMessageEmission::Write(const SExecution& execution, SDataPortWrite message
     message.bindingTableIndex = GetSurface();
     emitter_.Send(execution, instruction_.GetWriteSharedFunctionId(),
         {.payload = payload_,
-            .response = NullRegister(GetMessageType(execution)),
+            .response = NullRegister(CNativeEmitter::GetMessageType(execution)),
             .descriptor =
                 Immediate(context_.GetMessageDescriptors().BuildDataPortWriteDescriptor(message))});
 }

@@ -1,7 +1,5 @@
 #include "dovr3d/compiler/lir/common/data_movement_vorn7.h"
 
-#include <algorithm>
-
 #include "dovr3d/compiler/lir/native_emitter.h"
 
 namespace Dovr3D {
@@ -38,14 +36,6 @@ bool CVorn7CommonDataMovementInstruction::HasSourceDestinationConflict() const {
            CVorn4CommonDataMovementInstruction::HasSourceDestinationConflict();
 }
 
-bool CVorn7CommonDataMovementInstruction::IsFixedRegisterWrittenSlot(uint32_t destination) const {
-    return IsMessage() && destination + 1 == GetDestinationCount();
-}
-
-uint32_t CVorn7CommonDataMovementInstruction::GetPayloadRegister() const {
-    return IsMessage() ? DestinationRegisters(GetDestinationCount() - 1)[0] : 0;
-}
-
 // Which channel is active depends on where the question is asked, but not within a block.
 bool CVorn7CommonDataMovementInstruction::IsValueNumberingCandidate() const {
     return Is(GET_ACTIVE_CHANNEL) ||
@@ -78,23 +68,6 @@ EUDataPort CVorn7CommonDataMovementInstruction::GetDataPortTarget(
 
 EUSharedFunction CVorn7CommonDataMovementInstruction::GetWriteSharedFunctionId() const {
     return EUSharedFunction::DataCache;
-}
-
-uint32_t CVorn7CommonDataMovementInstruction::EmitDynamicDescriptor(
-    CVorn4CodeGeneratorContext& context, uint32_t descriptor, uint32_t largestIndex) {
-    CNativeEmitter emitter(context, *this);
-    const SNativeOperand loaded = ArchitectureRegister(EURegister::kAddress);
-    const uint32_t source = GetSourceCount() - 1;
-    if (!Source(source).count) {
-        const uint32_t index = GetImmediate(GetImmediateCount() - 1);
-        emitter.Move(kOneElement, loaded, Immediate(descriptor + std::min(index, largestIndex)));
-        return emitter.GetResult();
-    }
-    const SNativeOperand index = ArchitectureRegister(EURegister::kAccumulator);
-    emitter.Emit(EUOpcode::Sel, {.channels = 1, .mask = EMask::All, .condition = EUCondition::Less},
-        index, emitter.GetSource(source), Immediate(largestIndex));
-    emitter.Emit(EUOpcode::Add, kOneElement, loaded, index, Immediate(descriptor));
-    return emitter.GetResult();
 }
 
 void CVorn7CommonDataMovementInstruction::SetSurfaceIndex(uint32_t index) {

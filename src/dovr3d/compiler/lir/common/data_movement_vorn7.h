@@ -14,11 +14,10 @@ public:
     bool HasSourceDestinationConflict() const override;
     bool IsValueNumberingCandidate() const override;
     bool IsFullValueNumberingCandidate() const override;
-    bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
+    uint32_t GetPayloadDestination() const override {
+        return IsMessage() ? GetDestinationCount() - 1 : kNoDestination;
+    }
     bool HasDynamicSurfaceIndex() const override { return GetOptions().hasDynamicSurfaceIndex; }
-    uint32_t EmitDynamicDescriptor(
-        CVorn4CodeGeneratorContext& context, uint32_t descriptor, uint32_t largestIndex) override;
-    uint32_t GetPayloadRegister() const override;
     uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
     bool HasMessageHeader() const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;

@@ -23,11 +23,7 @@ public:
 
     bool HasSideEffects() const override { return true; }
     bool IsEndOfThread() const override { return true; }
-    bool IsFixedRegisterWrittenSlot(uint32_t) const override { return true; }
-    SPayloadElement LocatePayloadElement(uint32_t, uint32_t position) const override {
-        return {.isFound = position == 0};
-    }
-    uint32_t GetPayloadRegister() const override { return DestinationRegisters(0)[0]; }
+    uint32_t GetPayloadDestination() const override { return 0; }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:

@@ -42,7 +42,6 @@ public:
     bool HasSideEffects() const override { return true; }
     bool IsInstrumentation() const override { return true; }
     bool IsOrderingBarrier() const override { return true; }
-    uint32_t GetPayloadRegister() const override { return DestinationRegisters(0)[0]; }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:

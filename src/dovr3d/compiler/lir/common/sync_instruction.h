@@ -59,10 +59,7 @@ public:
 
     bool HasSideEffects() const override { return true; }
     bool IsOrderingBarrier() const override { return true; }
-    bool IsFixedRegisterWrittenSlot(uint32_t destination) const override {
-        return destination == 0;
-    }
-    uint32_t GetPayloadRegister() const override { return DestinationRegisters(0)[0]; }
+    uint32_t GetPayloadDestination() const override { return 0; }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:

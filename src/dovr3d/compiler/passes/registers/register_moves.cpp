@@ -23,19 +23,14 @@ bool IsMove(const CVorn4LIRInstruction& instruction) {
 SRegisterMove FindPayloadMove(
     const CVorn4LIRInstruction& instruction, uint32_t destination, uint32_t position) {
     const SWrittenSlot& payload = instruction.Destination(destination);
-    const auto locate = [&](uint32_t index) {
-        return instruction.AssemblesPayload(payload.offset + index)
-                   ? instruction.LocatePayloadElement(destination, index)
-                   : CVorn4LIRInstruction::SPayloadElement{};
-    };
-    const auto first = locate(position);
+    const auto first = instruction.LocatePayloadElement(destination, position);
     if (!first.isFound || first.index || first.readSlot >= instruction.GetReadSlotCount())
         return {};
     const SReadSlot& source = instruction.ReadSlots()[first.readSlot];
     if (source.isScalar || source.isScalar2 || source.count > payload.count - position)
         return {};
     for (uint32_t i = 1; i < source.count; ++i) {
-        const auto next = locate(position + i);
+        const auto next = instruction.LocatePayloadElement(destination, position + i);
         if (!next.isFound || next.readSlot != first.readSlot || next.index != i)
             return {};
     }

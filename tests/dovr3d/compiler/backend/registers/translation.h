@@ -31,8 +31,6 @@ public:
         scope_.emplace(*registers_, *list_, instruction_);
     }
     ~CTranslation() {
-        for (CVorn4LIRInstruction* instruction : *list_)
-            SafeReleaseToPool(instruction);
         SafeRelease(list_);
         SafeRelease(symbols_);
     }

@@ -113,6 +113,25 @@ TEST_P(VectorSequenceTest, MultipliesNumbersOf16Bits) {
         EXPECT_EQ(emission.Get(kResult, channel), 12000u);
 }
 
+// Generation 6 builds messages in registers of their own. The result then has no other place.
+TEST_P(VectorSequenceTest, WritesIntoMessages) {
+    if (generation != kGeneration6)
+        return;
+    CVectorEmission emission(generation, width);
+    const auto instruction = Make(IADD_I);
+    instruction->SetImmediate(0, 5);
+    instruction->passState.writesPayload = 1;
+    instruction->passState.payloadRegisters[0] = 7;
+    instruction->RemoveWrittenRegister(0);
+    for (uint32_t channel = 0; channel < width; ++channel)
+        emission.Set(kSource, channel, channel);
+    ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));
+    // With four channels the compiler counts halves of registers.
+    const auto result = emission.machine.Get<uint32_t>(eu::M(width == 4 ? 3 : 7));
+    for (uint32_t channel = 0; channel < width; ++channel)
+        EXPECT_EQ(result[width == 4 ? channel + 4 : channel], channel + 5);
+}
+
 // The cosine has the second half of the registers.
 TEST_P(VectorSequenceTest, ComputesSineAndCosineAtOnce) {
     const uint32_t group = width == 4 ? 4 : 2;

@@ -1,0 +1,281 @@
+#include "dovr3d/compiler/lir/channel_serial/sample.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/lir/channel_serial/sample_operations.h"
+#include "dovr3d/compiler/lir/channel_serial/sample_vorn7.h"
+#include "dovr3d/compiler/lir/messages/dead_components.h"
+#include "dovr3d/compiler/lir/value_numbering_keys.h"
+
+namespace Dovr3D {
+
+using enum EAluOpcode;
+
+uint32_t CVorn6CSSampleInstruction::Create(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
+    const SSampleOptions& options, CVorn6CSSampleInstruction*& out) {
+    out = nullptr;
+    const uint32_t generation = descriptor.renderCoreGeneration;
+    if (generation < kGeneration6 || generation > kGeneration7_5)
+        return kOutOfMemory;
+    const SSampleOperation* operation = FindSampleOperation(opcode, generation);
+    if (!operation)
+        return kInvalidRequest;
+    if (generation == kGeneration6)
+        return CreateInstruction(out, pool, *operation, simdWidth, options);
+    CVorn7CSSampleInstruction* instruction;
+    const uint32_t result = CreateInstruction(instruction, pool, *operation, simdWidth, options);
+    out = instruction;
+    return result;
+}
+
+CVorn6CSSampleInstruction::CVorn6CSSampleInstruction(CMultiPoolAllocator& pool,
+    const SSampleOperation& operation, uint32_t simdWidth, const SSampleOptions& options)
+    : CVorn4LIRInstruction(pool, EInstructionKind::ChannelSerialSample,
+          static_cast<uint32_t>(operation.opcode), simdWidth),
+      operation_(operation), options_(options) {}
+
+// ---- Operands
+
+namespace {
+
+// The last field of a descriptor's message length.
+constexpr uint32_t kLongestMessage = 15;
+
+constexpr ESampleParameter Next(ESampleParameter first, uint32_t distance) {
+    return static_cast<ESampleParameter>(static_cast<uint32_t>(first) + distance);
+}
+
+// Of `count` coordinates: all along x, then all along y, or both directions of each.
+void AddGradients(uint32_t count, bool areInPairs, ESampleParameter*& end) {
+    for (uint32_t i = 0; i < 2 * count; ++i) {
+        const uint32_t gradient = areInPairs ? i : 2 * (i % count) + i / count;
+        *end++ = Next(ESampleParameter::UAlongX, gradient);
+    }
+}
+
+} // namespace
+
+bool CVorn6CSSampleInstruction::ListSourceParameters() {
+    constexpr uint32_t kMostGradients = 3;
+    const auto [fewest, most] = operation_.coordinates;
+    const uint32_t count = most ? options_.coordinateCount : 0;
+    const uint32_t layers = options_.isArray;
+    if (count < fewest || count > most || (count && count == layers))
+        return false;
+
+    ESampleParameter* end = sourceParameters_.data();
+    for (uint32_t i = 0; i < count; ++i)
+        *end++ = Next(ESampleParameter::U, i);
+    if (operation_.hasGradients) {
+        if (count - layers > kMostGradients)
+            return false;
+        AddGradients(count - layers, count > kMostGradients, end);
+    }
+    for (const ESampleParameter value : operation_.values) {
+        if (value != ESampleParameter::None)
+            *end++ = value;
+    }
+    parameterCount_ = static_cast<uint32_t>(end - sourceParameters_.data());
+    return true;
+}
+
+uint32_t CVorn6CSSampleInstruction::SetUpOperands() {
+    const bool isScalar = Is(SCALAR_RESINFO_UINT);
+    const uint32_t registerCount = options_.registerCount;
+    const uint32_t channels = 8 * registerCount;
+    const bool hasWidth = (GetSimdWidth() == 8 || GetSimdWidth() == 16) &&
+                          (registerCount == 1 || registerCount == 2) && channels <= GetSimdWidth();
+    if (!isScalar && (!hasWidth || (operation_.isForEightChannels && channels != 8)))
+        return kInvalidRequest;
+    if ((HasDynamicSurfaceIndex() && !HasPayloadDestination()) || !ListSourceParameters())
+        return kInvalidRequest;
+
+    // A message in general registers gives up its header once it is clear who needs the answer.
+    hasHeader_ = HasPayloadDestination() ? !isScalar : NeedsMessageHeader();
+    uint32_t room = HasPayloadDestination() || isScalar ? operation_.leastRoom : 0;
+    for (uint32_t i = 0; i < parameterCount_; ++i)
+        room =
+            std::max(room, FindSampleParameter(GetMessageParameters(), sourceParameters_[i]) + 1);
+    const uint32_t length = room * registerCount + hasHeader_;
+    if (length > kLongestMessage)
+        return kInvalidRequest;
+
+    const uint32_t sources =
+        parameterCount_ + options_.hasResourceIndex + options_.hasSamplerIndex + hasHeader_;
+    const uint32_t result = AllocateOperandTables({.sources = sources,
+        .destinations = HasPayloadDestination() ? 2u : 1u,
+        .immediates = sources});
+    if (!Succeeded(result))
+        return result;
+    for (uint32_t i = 0; i < sources; ++i)
+        SetSourceRegisterCount(i, i < parameterCount_ ? registerCount : 1);
+    SetDestinationRegisterCount(0, operation_.answerLength * registerCount);
+    if (HasPayloadDestination())
+        SetDestinationRegisterCount(GetPayloadDestination(), length);
+    passState.payloadLength = length;
+    return AllocateRegisterArrays();
+}
+
+const CSampleParameters& CVorn6CSSampleInstruction::GetMessageParameters() const {
+    return GetSampleParameters(operation_.message,
+        HasPayloadDestination() ? ESampleOrder::ValuesFirst : ESampleOrder::CoordinatesFirst);
+}
+
+uint32_t CVorn6CSSampleInstruction::FindSource(uint32_t parameter) const {
+    const CSampleParameters& message = GetMessageParameters();
+    return parameter < message.size() && message[parameter] != ESampleParameter::None
+               ? FindSampleParameter(sourceParameters_, message[parameter])
+               : parameterCount_;
+}
+
+uint32_t CVorn6CSSampleInstruction::GetPayloadPosition(uint32_t source) const {
+    return FindSampleParameter(GetMessageParameters(), GetSourceParameter(source)) *
+           options_.registerCount;
+}
+
+bool CVorn6CSSampleInstruction::NeedsMessageHeader() const {
+    return !options_.offsets.AreZero() || options_.writeMask != kAllChannels ||
+           options_.gatherChannel || operation_.message == ESamplerMessage::SampleInfo;
+}
+
+// ---- What it is told
+
+void CVorn6CSSampleInstruction::SetResourceIndex(uint32_t resource) {
+    constexpr uint32_t kResources = 256;
+    if (resource < kResources)
+        resourceIndex_ = resource;
+}
+
+void CVorn6CSSampleInstruction::SetSamplerIndex(uint32_t sampler) {
+    constexpr uint32_t kSamplers = 16;
+    if (sampler < kSamplers)
+        samplerIndex_ = sampler;
+}
+
+namespace {
+
+void SetFlag(uint32_t& flags, uint32_t index, bool isSet) {
+    flags = (flags & ~(1u << index)) | uint32_t{isSet} << index;
+}
+
+} // namespace
+
+void CVorn6CSSampleInstruction::SetSourceNegate(uint32_t source, bool negate) {
+    if (source < parameterCount_)
+        SetFlag(negatedSources_, source, negate);
+}
+
+void CVorn6CSSampleInstruction::SetSourceAbsolute(uint32_t source, bool absolute) {
+    if (source < parameterCount_)
+        SetFlag(absoluteSources_, source, absolute);
+}
+
+template <class Set>
+void CVorn6CSSampleInstruction::ForEachCoordinate(Set set) {
+    for (uint32_t i = 0; i < parameterCount_; ++i) {
+        if (sourceParameters_[i] <= ESampleParameter::Level)
+            set(i);
+    }
+}
+
+void CVorn6CSSampleInstruction::SetCoordinateNegate(bool negate) {
+    ForEachCoordinate([&](uint32_t source) { SetSourceNegate(source, negate); });
+}
+
+void CVorn6CSSampleInstruction::SetCoordinateAbsolute(bool absolute) {
+    ForEachCoordinate([&](uint32_t source) { SetSourceAbsolute(source, absolute); });
+}
+
+void CVorn6CSSampleInstruction::SetReferenceNegate(bool negate) {
+    SetSourceNegate(FindSampleParameter(sourceParameters_, ESampleParameter::Reference), negate);
+}
+
+void CVorn6CSSampleInstruction::SetReferenceAbsolute(bool absolute) {
+    SetSourceAbsolute(
+        FindSampleParameter(sourceParameters_, ESampleParameter::Reference), absolute);
+}
+
+// ---- What the passes ask
+
+// A component that is not answered leaves its register as it was.
+bool CVorn6CSSampleInstruction::IsFullValueNumberingCandidate() const {
+    return CVorn4LIRInstruction::IsFullValueNumberingCandidate() &&
+           (channelMask_ == kAllChannels || options_.registerCount != 1);
+}
+
+uint32_t CVorn6CSSampleInstruction::GetValueNumberingHashKey(
+    SValueNumberingKeyHeader& header) const {
+    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
+    if (!Succeeded(result))
+        return result;
+    auto& key = static_cast<SVorn4CSSampleValueNumberingHashKey&>(header);
+    if (GetSourceCount() > key.kSources || !FillKeyField(key.readRegisters, ReadRegisters()))
+        return kInvalidRequest;
+    key.registerCount = options_.registerCount;
+    key.coordinateCount = options_.coordinateCount;
+    key.componentMask = channelMask_;
+    key.gatherChannel = options_.gatherChannel.value_or(0);
+    key.offsets[0] = options_.offsets.u;
+    key.offsets[1] = options_.offsets.v;
+    key.offsets[2] = options_.offsets.r;
+    key.isWritableResource = isWritableResource_;
+    key.hasResourceIndex = options_.hasResourceIndex;
+    key.hasSamplerIndex = options_.hasSamplerIndex;
+    key.negatedSources = negatedSources_;
+    key.absoluteSources = absoluteSources_;
+    for (uint32_t i = 0; i < GetSourceCount(); ++i) {
+        const SReadSlot& source = Source(i);
+        key.scalarSources |= uint32_t{source.isScalar} << i;
+        key.subRegisters[i] = source.subRegister;
+        key.registerCounts[i] = source.count;
+        if (IsImmediate(i))
+            key.immediates[i] = GetImmediate(i);
+    }
+    key.resource = resourceIndex_;
+    key.sampler = samplerIndex_;
+    key.opcode = GetOpcode();
+    return kSuccess;
+}
+
+uint32_t CVorn6CSSampleInstruction::DropUnneededPartialWriteSources(
+    const CRegisterSet& live, const CRegisterSet&, CVorn4SSAMappingTable& table) {
+    // The header tells the sampler what not to answer.
+    if (!hasHeader_)
+        return kSuccess;
+    // Only values of two registers close up.
+    const bool isPacked = options_.registerCount > 1;
+    const uint32_t mask =
+        channelMask_ & FindLiveComponents(*this, isPacked ? channelMask_ : kAllChannels,
+                           options_.registerCount, live);
+    if (!mask || mask == channelMask_)
+        return kSuccess;
+    const uint32_t before = channelMask_;
+    channelMask_ = mask;
+    return isPacked ? RemoveComponents(*this, before, mask, options_.registerCount, table)
+                    : kSuccess;
+}
+
+uint32_t CVorn6CSSampleInstruction::DropHeader(CVorn4SSAMappingTable& table) {
+    const uint32_t result = RemoveFromSSAMappingTable(table);
+    // The source stays, without a register.
+    RemoveReadRegister(Source(GetSourceCount() - 1).offset);
+    RemoveWrittenRegister(Destination(GetPayloadDestination()).offset);
+    hasHeader_ = false;
+    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
+}
+
+uint32_t CVorn6CSSampleInstruction::Simplify(
+    CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table, CVorn4RegImmedMap& known) {
+    replacement = nullptr;
+    // From the last to the first: what an immediate replaces is gone.
+    for (uint32_t i = GetSourceCount() - hasHeader_; i-- > 0;) {
+        const auto value = GetConstant(i, GetParameterType(), known);
+        const uint32_t result = value ? ReplaceSourceByImmediate(i, *value, table) : kSuccess;
+        if (!Succeeded(result))
+            return result;
+    }
+    return kSuccess;
+}
+
+} // namespace Dovr3D

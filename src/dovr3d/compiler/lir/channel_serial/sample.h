@@ -1,0 +1,141 @@
+// Reads a texture for each channel at its own coordinates, or asks what the sampler knows of it.
+//
+// Sources, in this order:
+//
+//     coordinates      those of the texture, the layer of an array last
+//     gradients        SAMPLE_G…: of each coordinate but the layer, along x, then along y; those of
+//                      a cube array's come in pairs
+//     values           offsets, reference, level or bias, sample; GetSourceParameter names them
+//     resource index   one element, added to SetResourceIndex; only where the options say so
+//     sampler index    the same, shifted to its place in the message's descriptor
+//     header           a register that becomes the message's header; only where HasMessageHeader.
+//                      Left alone it is the thread's own
+//
+// Destination 0 is the answer: four components, each with the registers of a value. SAMPLE_KILLPIX
+// answers, too, which pixels are left; SCALAR_RESINFO_UINT one vector for all channels.
+//
+// This class serves generation 6; sample_vorn7.h derives that of the later ones.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/messages/sampler_message.h"
+#include "services/platform_descriptor.h"
+
+namespace Dovr3D {
+
+class CNativeEmitter;
+struct SNativeOperand;
+struct SSampleOperation;
+
+struct SSampleOptions {
+    // Registers of one value: 1 for 8 channels, 2 for 16.
+    uint32_t registerCount = 1;
+    // With the layer of an array.
+    uint32_t coordinateCount = 1;
+    bool isArray = false;
+    // Sources tell the resource and the sampler. From generation 7 on.
+    bool hasResourceIndex = false;
+    bool hasSamplerIndex = false;
+    STexelOffsets offsets{};
+    // The components that the shader asks for.
+    uint8_t writeMask = kAllChannels;
+    // Which component GATHER4… collect, where it is not the first. From generation 7 on.
+    std::optional<uint32_t> gatherChannel{};
+};
+
+class CVorn6CSSampleInstruction : public CVorn4LIRInstruction {
+public:
+    static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        EAluOpcode opcode, uint32_t simdWidth, const SSampleOptions& options,
+        CVorn6CSSampleInstruction*& out);
+    CVorn6CSSampleInstruction(CMultiPoolAllocator& pool, const SSampleOperation& operation,
+        uint32_t simdWidth, const SSampleOptions& options);
+
+    EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
+    const SSampleOptions& GetOptions() const { return options_; }
+
+    // Both ignore a number that the message has no room for.
+    void SetResourceIndex(uint32_t resource);
+    void SetSamplerIndex(uint32_t sampler);
+    // The resource is one of those that the shader may write.
+    void SetWritableResource(bool isWritable) { isWritableResource_ = isWritable; }
+
+    // Modifiers of all that the shader's address operand brings, level and bias included, and of
+    // the reference. Each source has its own besides.
+    void SetCoordinateNegate(bool negate);
+    void SetCoordinateAbsolute(bool absolute);
+    void SetReferenceNegate(bool negate);
+    void SetReferenceAbsolute(bool absolute);
+
+    // None for the indices and the header.
+    ESampleParameter GetSourceParameter(uint32_t source) const {
+        return source < parameterCount_ ? sourceParameters_[source] : ESampleParameter::None;
+    }
+    // Where the source's first register stands in the payload, behind the header.
+    uint32_t GetPayloadPosition(uint32_t source) const;
+    // Whether the message cannot do without one.
+    bool NeedsMessageHeader() const;
+    // The components that are answered. Those dropped keep their place when a value has one
+    // register.
+    uint32_t GetChannelMask() const { return channelMask_; }
+
+    bool IsChannelSerialSample() const override { return true; }
+    bool HasMessageHeader() const override { return hasHeader_; }
+    bool HasDynamicSurfaceIndex() const override {
+        return options_.hasResourceIndex || options_.hasSamplerIndex;
+    }
+    void SetSourceNegate(uint32_t source, bool negate) override;
+    bool IsSourceNegated(uint32_t source) const override { return negatedSources_ >> source & 1; }
+    void SetSourceAbsolute(uint32_t source, bool absolute) override;
+    bool IsSourceAbsolute(uint32_t source) const override { return absoluteSources_ >> source & 1; }
+    bool IsFullValueNumberingCandidate() const override;
+    uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
+    uint32_t GetWrittenSlotPartition(uint32_t destination) const override {
+        return GetMessagePlacement(destination);
+    }
+    uint32_t DropUnneededPartialWriteSources(const CRegisterSet& live,
+        const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) override;
+    uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
+        CVorn4RegImmedMap& known) override;
+    uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
+
+protected:
+    uint32_t SetUpOperands() override;
+    // From generation 7 on the message is built in general registers.
+    bool HasPayloadDestination() const { return GetPayloadDestination() != kNoDestination; }
+    // The source that brings what stands at this place of the message.
+    uint32_t FindSource(uint32_t parameter) const;
+    uint32_t DropHeader(CVorn4SSAMappingTable& table);
+
+private:
+    bool ListSourceParameters();
+    const CSampleParameters& GetMessageParameters() const;
+    template <class Set>
+    void ForEachCoordinate(Set set);
+
+    EUType GetParameterType() const;
+    uint32_t CountSentParameters() const;
+    uint32_t GetSurface(const CVorn4CodeGeneratorContext& context) const;
+    void WriteHeader(CNativeEmitter& emitter, const SNativeOperand& header) const;
+    uint32_t EmitScalarQuery(CVorn4CodeGeneratorContext& context) const;
+
+    const SSampleOperation& operation_;
+    SSampleOptions options_;
+    // Of the first sources; the others bring indices and the header.
+    CSampleParameters sourceParameters_{};
+    uint32_t parameterCount_ = 0;
+    uint32_t resourceIndex_ = 0;
+    uint32_t samplerIndex_ = 0;
+    uint32_t channelMask_ = kAllChannels;
+    // A bit for each source.
+    uint32_t negatedSources_ = 0;
+    uint32_t absoluteSources_ = 0;
+    bool isWritableResource_ = false;
+    bool hasHeader_ = false;
+};
+
+} // namespace Dovr3D

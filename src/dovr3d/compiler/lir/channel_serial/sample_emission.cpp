@@ -1,0 +1,143 @@
+// The message of a sample: a header perhaps, the parameters in the message's order, then the send.
+
+#include <algorithm>
+
+#include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
+#include "dovr3d/compiler/backend/eu/message_descriptors.h"
+#include "dovr3d/compiler/lir/channel_serial/sample.h"
+#include "dovr3d/compiler/lir/channel_serial/sample_operations.h"
+#include "dovr3d/compiler/lir/messages/computed_descriptor.h"
+#include "dovr3d/compiler/lir/messages/payload_writer.h"
+
+namespace Dovr3D {
+
+using enum EAluOpcode;
+
+namespace {
+
+using SExecution = CNativeEmitter::SExecution;
+using EMask = CNativeEmitter::EMask;
+
+} // namespace
+
+// What the type of a parameter with modifiers is.
+EUType CVorn6CSSampleInstruction::GetParameterType() const {
+    switch (operation_.message) {
+    case ESamplerMessage::Load:
+    case ESamplerMessage::LoadControl:
+    case ESamplerMessage::LoadSample:
+    case ESamplerMessage::ResourceInfo:
+        return EUType::D;
+    default:
+        return EUType::F;
+    }
+}
+
+// The sampler takes what is missing at the end as 0.
+uint32_t CVorn6CSSampleInstruction::CountSentParameters() const {
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < parameterCount_; ++i) {
+        if (!IsImmediate(i) || GetImmediate(i) != 0)
+            count = std::max(
+                count, FindSampleParameter(GetMessageParameters(), sourceParameters_[i]) + 1);
+    }
+    return count ? count : parameterCount_;
+}
+
+uint32_t CVorn6CSSampleInstruction::GetSurface(const CVorn4CodeGeneratorContext& context) const {
+    // The samples that are drawn to.
+    if (Is(SAMPLEINFO_RAST_UINT))
+        return context.GetRenderTargetBindingTableIndex(0);
+    return isWritableResource_ ? context.GetUavBindingTableIndex(resourceIndex_)
+                               : context.GetResourceBindingTableIndex(resourceIndex_);
+}
+
+void CVorn6CSSampleInstruction::WriteHeader(
+    CNativeEmitter& emitter, const SNativeOperand& header) const {
+    emitter.Move({.mask = EMask::All}, header, emitter.GetSource(GetSourceCount() - 1));
+    const uint32_t word = PackSampleHeader(
+        options_.offsets, options_.gatherChannel.value_or(0), ~channelMask_ & kAllChannels);
+    emitter.Move(
+        {.channels = 1, .mask = EMask::All}, header.Skip(kSampleHeaderElement), Immediate(word));
+}
+
+uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
+    if (Is(SCALAR_RESINFO_UINT))
+        return EmitScalarQuery(context);
+    CNativeEmitter emitter(context, *this);
+    CPayloadWriter payload(context, emitter, *this);
+    const SExecution execution = {
+        .channels = 8 * options_.registerCount, .isSecondPart = (GetFlags() & kUpperHalf) != 0};
+
+    const SNativeOperand header = payload.GetNext();
+    payload.Skip(hasHeader_);
+    const CSampleParameters& parameters = GetMessageParameters();
+    const uint32_t count = CountSentParameters();
+    for (uint32_t i = 0; i < count && parameters[i] != ESampleParameter::None; ++i) {
+        const uint32_t source = FindSource(i);
+        if (source < parameterCount_)
+            payload.AddSource(execution, source, GetParameterType());
+        else
+            payload.AddZero(execution);
+    }
+    if (hasHeader_)
+        WriteHeader(emitter, header);
+
+    const bool isWide = execution.channels == 16;
+    const uint32_t descriptor = context.GetMessageDescriptors().BuildSamplerDescriptor(
+        {.messageLength = std::max(payload.GetLength(), 1u),
+            .responseLength = Destination(0).count,
+            .header = hasHeader_,
+            .simdMode = static_cast<uint32_t>(
+                isWide ? ESamplerWidth::SixteenChannels : ESamplerWidth::EightChannels),
+            .messageType = static_cast<uint32_t>(operation_.message),
+            .samplerIndex = samplerIndex_,
+            .bindingTableIndex = GetSurface(context)});
+    if (HasDynamicSurfaceIndex()) {
+        SComputedIndices indices = {.largestSurface = context.GetResourceCount()};
+        if (options_.hasResourceIndex)
+            indices.surface = emitter.GetSource(parameterCount_);
+        if (options_.hasSamplerIndex)
+            indices.sampler = emitter.GetSource(parameterCount_ + options_.hasResourceIndex);
+        LoadComputedDescriptor(emitter, descriptor, indices);
+    }
+    emitter.Send(execution, EUSharedFunction::Sampler,
+        {.payload = payload.GetFirstRegister(),
+            .response = emitter.GetDestination(0).As(CNativeEmitter::GetMessageType(execution)),
+            .descriptor = HasDynamicSurfaceIndex() ? ArchitectureRegister(EURegister::kAddress)
+                                                   : Immediate(descriptor),
+            .isUninterrupted = GetMessageFlag()});
+    return emitter.GetResult();
+}
+
+// Asks once for all channels, in the vector form: the answer is one register.
+uint32_t CVorn6CSSampleInstruction::EmitScalarQuery(CVorn4CodeGeneratorContext& context) const {
+    CNativeEmitter emitter(context, *this);
+    CPayloadWriter payload(context, emitter, *this);
+    if (hasHeader_)
+        WriteHeader(emitter, payload.GetNext());
+    payload.Skip(hasHeader_);
+    payload.AddZero({.mask = EMask::All});
+    if (emitter.HasFailed())
+        return emitter.GetResult();
+
+    CVorn6EUInstructionEncoder_Align16& encoder = context.GetAlign16Encoder();
+    const SNativeOperand answer = emitter.GetDestination(0);
+    encoder.Begin(EUOpcode::Send, 8);
+    encoder.SetMaskControl(true);
+    encoder.SetSharedFunctionId(EUSharedFunction::Sampler);
+    encoder.SetDestinationAlign16(answer.file, answer.number, answer.element, answer.type);
+    encoder.SetMessageSource(payload.GetFirstRegister(), EUType::UD);
+    encoder.SetImmediateSource(1,
+        context.GetMessageDescriptors().BuildSamplerDescriptor(
+            {.messageLength = payload.GetLength(),
+                .responseLength = 1,
+                .header = hasHeader_,
+                .simdMode = static_cast<uint32_t>(ESamplerWidth::Vectors),
+                .messageType = static_cast<uint32_t>(operation_.message),
+                .bindingTableIndex = GetSurface(context)}),
+        EUType::UD);
+    return context.AddInstruction(encoder.GetNativeInstruction());
+}
+
+} // namespace Dovr3D

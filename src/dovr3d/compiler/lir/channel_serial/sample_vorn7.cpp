@@ -1,0 +1,45 @@
+#include "dovr3d/compiler/lir/channel_serial/sample_vorn7.h"
+
+#include <bit>
+
+#include "dovr3d/compiler/lir/messages/dead_components.h"
+
+namespace Dovr3D {
+
+CVorn4LIRInstruction::SPayloadElement CVorn7CSSampleInstruction::LocateInPayload(
+    uint32_t position) const {
+    if (position < uint32_t{HasMessageHeader()})
+        return {};
+    position -= HasMessageHeader();
+    const uint32_t registerCount = GetOptions().registerCount;
+    const uint32_t source = FindSource(position / registerCount);
+    return {.isFound = GetSourceParameter(source) != ESampleParameter::None,
+        .readSlot = GetFixedSourceCount() + source,
+        .index = position % registerCount};
+}
+
+bool CVorn7CSSampleInstruction::IsAddedDestinationSourceUnused(uint32_t source, uint32_t) const {
+    return HasMessageHeader() && source + 1 == GetSourceCount() && isHeaderUnneeded_;
+}
+
+void CVorn7CSSampleInstruction::RecordLiveWrittenRegisters(const CRegisterSet& live) {
+    if (!HasMessageHeader() || NeedsMessageHeader())
+        return;
+    constexpr int kHalfOfAnswer = 2;
+    const uint32_t registerCount = GetOptions().registerCount;
+    isHeaderUnneeded_ =
+        registerCount == 1 || std::popcount(FindLiveComponents(
+                                  *this, GetChannelMask(), registerCount, live)) > kHalfOfAnswer;
+}
+
+uint32_t CVorn7CSSampleInstruction::DropUnneededPartialWriteSources(
+    const CRegisterSet& live, const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) {
+    if (HasMessageHeader() && !NeedsMessageHeader() && isHeaderUnneeded_)
+        return DropHeader(table);
+    // Answers of one register for a component don't get shorter.
+    if (GetOptions().registerCount == 1)
+        return kSuccess;
+    return CVorn6CSSampleInstruction::DropUnneededPartialWriteSources(live, liveFlags, table);
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,44 @@
+// Samples from generation 7 on. The message is built in general registers, destination 1, so that
+// the register allocator can put its parameters in place.
+#pragma once
+
+#include "dovr3d/compiler/lir/channel_serial/sample.h"
+
+namespace Dovr3D {
+
+class CVorn7CSSampleInstruction final : public CVorn6CSSampleInstruction {
+public:
+    using CVorn6CSSampleInstruction::CVorn6CSSampleInstruction;
+
+    uint32_t GetPayloadDestination() const override { return 1; }
+    // A payload that is written in every channel may not share registers with a value that only the
+    // running ones have.
+    bool AssemblesPayload() const override { return !IsNoMask(); }
+    bool HasSourceDestinationConflict() const override { return true; }
+    bool AcceptsCopyPropagation() const override { return false; }
+
+    // Which instruction of the shader it belongs to; 0 for none. Neighbours of one instruction that
+    // write different registers are flagged: the thread sends them without a break.
+    uint32_t GetMessageValue() const override { return messageValue_; }
+    void SetMessageValue(uint32_t value) override { messageValue_ = value; }
+    bool GetMessageFlag() const override { return messageFlag_; }
+    void SetMessageFlag(bool flag) override { messageFlag_ = flag; }
+
+    // ---- The header, which costs a register and two moves, goes unless it is needed: to shorten
+    // the answer it must leave out two of four components.
+
+    bool IsAddedDestinationSourceUnused(uint32_t source, uint32_t index) const override;
+    void RecordLiveWrittenRegisters(const CRegisterSet& live) override;
+    uint32_t DropUnneededPartialWriteSources(const CRegisterSet& live,
+        const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) override;
+
+protected:
+    SPayloadElement LocateInPayload(uint32_t position) const override;
+
+private:
+    uint32_t messageValue_ = 0;
+    bool messageFlag_ = false;
+    bool isHeaderUnneeded_ = false;
+};
+
+} // namespace Dovr3D

@@ -1,0 +1,96 @@
+// Messages to the sampler: what it can be asked for, and in which order a message carries its
+// parameters.
+//
+// Pixel and compute shaders sample for each channel by itself: a parameter fills a register for
+// every eight channels. The vertex side has vectors: four parameters to a register, a vector for
+// each half.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+namespace Dovr3D {
+
+// The type in the message's descriptor.
+enum class ESamplerMessage : uint32_t {
+    Sample = 0,
+    SampleWithBias = 1,
+    SampleLevel = 2,
+    Compare = 3,
+    SampleWithGradients = 4,
+    CompareWithBias = 5,
+    CompareLevel = 6,
+    Load = 7,
+    Gather = 8,
+    LevelOfDetail = 9,
+    ResourceInfo = 10,
+    SampleInfo = 11,
+    SampleAndKill = 12, // tells, too, which pixels are left
+    // From generation 7 on.
+    GatherCompare = 16,
+    GatherWithOffsets = 17,
+    GatherCompareWithOffsets = 18,
+    CompareWithGradients = 20,
+    LoadControl = 29, // how a pixel's samples are stored; LoadSample wants to know
+    LoadSample = 30,
+};
+
+// The SIMD mode in the descriptor.
+enum class ESamplerWidth : uint32_t { Vectors = 0, EightChannels = 1, SixteenChannels = 2 };
+
+enum class ESampleParameter : uint8_t {
+    None,
+    // The coordinates in their order. The layer of an array follows the last that it has, so only
+    // that of a cube array is the fourth.
+    U,
+    V,
+    R,
+    Fourth,
+    Level, // or the bias
+    Reference,
+    OffsetU,
+    OffsetV,
+    SampleIndex,
+    Control, // the answer of LoadControl
+    // How the coordinates change along x and y.
+    UAlongX,
+    UAlongY,
+    VAlongX,
+    VAlongY,
+    RAlongX,
+    RAlongY,
+};
+
+enum class ESampleOrder : uint8_t {
+    CoordinatesFirst, // vectors, and everything on generation 6
+    ValuesFirst,      // channels from generation 7 on
+};
+
+// Behind the last parameter stands None.
+using CSampleParameters = std::array<ESampleParameter, 12>;
+
+// All that the message can carry, in its order. It may end early: the sampler takes the rest as 0.
+// In between nothing can be left out.
+const CSampleParameters& GetSampleParameters(ESamplerMessage message, ESampleOrder order);
+// Its place in the list; the list's length when it is not there.
+uint32_t FindSampleParameter(const CSampleParameters& parameters, ESampleParameter parameter);
+
+// In texels, from -8 to 7.
+struct STexelOffsets {
+    int32_t u = 0;
+    int32_t v = 0;
+    int32_t r = 0;
+
+    bool AreZero() const { return !(u | v | r); }
+};
+
+// The one element of a message's header that is not the thread's own.
+inline constexpr uint32_t kSampleHeaderElement = 2;
+constexpr uint32_t PackSampleHeader(
+    const STexelOffsets& offsets, uint32_t gatherChannel = 0, uint32_t droppedChannels = 0) {
+    return (offsets.r & 0xF) | (offsets.v & 0xF) << 4 | (offsets.u & 0xF) << 8 |
+           (droppedChannels & 0xF) << 12 | (gatherChannel & 3) << 16;
+}
+
+} // namespace Dovr3D
