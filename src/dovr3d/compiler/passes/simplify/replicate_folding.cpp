@@ -12,16 +12,13 @@ namespace Dovr3D {
 namespace {
 
 bool CanReadElements(const CVorn4LIRInstruction& instruction) {
-    for (uint32_t i = 0; i < instruction.WrittenRegisters().size(); ++i) {
-        if (instruction.AssemblesPayload(i))
-            return false;
-    }
     // A marker keeps the very register that it names.
     return !(instruction.IsMarker() || instruction.IsReplicateComponent() ||
              instruction.IsReplicateVector() || instruction.IsCopy() || instruction.IsSplit() ||
              instruction.IsJoin() || instruction.IsOrderingBarrier() ||
              instruction.IsInstrumentation() || instruction.IsPhi() ||
-             instruction.IsInputLookupTable() || instruction.IsIndirectInputLoad());
+             instruction.IsInputLookupTable() || instruction.IsIndirectInputLoad() ||
+             instruction.AssemblesPayload());
 }
 
 class CReplicateFolding {
