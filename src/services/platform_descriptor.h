@@ -20,6 +20,10 @@ constexpr bool IsCompilerGeneration(uint32_t generation) {
     return generation >= kGeneration6 && generation <= kLastCompilerGeneration;
 }
 
+constexpr bool HasDoubles(uint32_t generation) {
+    return IsCompilerGeneration(generation) && generation >= kGeneration7;
+}
+
 // Copied verbatim out of the adapter-information block. The words without a name are carried for
 // those who receive the block from us.
 struct SPlatformDescriptor {

@@ -30,8 +30,8 @@ enum class EMath : uint8_t {
 template <class T>
 bool Holds(ECondition condition, T a, T b) {
     if constexpr (std::is_floating_point_v<T>) {
-        a = Flush(a);
-        b = Flush(b);
+        a = Comparable(a);
+        b = Comparable(b);
     }
     switch (condition) {
     case ECondition::Zero:

@@ -17,6 +17,12 @@ T Flush(T value) {
     return std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(T{0}, value) : value;
 }
 
+// As comparisons see it. Of doubles the control register decides, before they are computed on.
+template <class T>
+T Comparable(T value) {
+    return std::is_same_v<T, float> ? Flush(value) : value;
+}
+
 template <class T>
 T Canonical(T value) {
     if constexpr (std::is_same_v<T, float>) {
@@ -56,7 +62,7 @@ T Maximum(T a, T b, bool ordersZeros) {
         return std::isnan(a) ? b : a;
     }
     const bool areZeros = a == 0 && b == 0 && std::signbit(a) && !std::signbit(b);
-    return Flush(a) >= Flush(b) && !(areZeros && ordersZeros) ? a : b;
+    return Comparable(a) >= Comparable(b) && !(areZeros && ordersZeros) ? a : b;
 }
 template <class T>
 T Minimum(T a, T b, bool ordersZeros) {
@@ -64,7 +70,7 @@ T Minimum(T a, T b, bool ordersZeros) {
         return std::isnan(a) ? b : a;
     }
     const bool areZeros = a == 0 && b == 0 && std::signbit(a) && !std::signbit(b);
-    return Flush(a) < Flush(b) || (areZeros && ordersZeros) ? a : b;
+    return Comparable(a) < Comparable(b) || (areZeros && ordersZeros) ? a : b;
 }
 
 // To the nearest whole number, halves to the even one, whatever the rounding mode.

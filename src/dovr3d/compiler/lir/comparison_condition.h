@@ -21,4 +21,20 @@ constexpr EUCondition ToEUCondition(EComparison comparison) {
                                              : EUCondition::None;
 }
 
+// The comparison that holds for the exchanged values.
+constexpr EComparison Mirror(EComparison comparison) {
+    switch (comparison) {
+    case EComparison::Greater:
+        return EComparison::Less;
+    case EComparison::GreaterEqual:
+        return EComparison::LessEqual;
+    case EComparison::Less:
+        return EComparison::Greater;
+    case EComparison::LessEqual:
+        return EComparison::GreaterEqual;
+    default:
+        return comparison;
+    }
+}
+
 } // namespace Dovr3D

@@ -5,7 +5,7 @@
 #include "dovr3d/compiler/backend/eu/instruction_encoder.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/typed_value.h"
-#include "dovr3d/compiler/lir/value_numbering_key.h"
+#include "dovr3d/compiler/lir/value_numbering_keys.h"
 #include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
 
 namespace Dovr3D {
@@ -117,6 +117,11 @@ bool CVorn4LIRInstruction::IsValueNumberingCandidate() const {
 
 bool CVorn4LIRInstruction::IsFullValueNumberingCandidate() const {
     return !HasPartialWrite() && !fixedDestinationCount_ && IsValueNumberingCandidate();
+}
+
+SReadSlotKey DescribeReadSlot(const SReadSlot& slot) {
+    return {slot.subRegister, static_cast<uint8_t>(slot.count), slot.swizzle, slot.neededMask,
+        static_cast<uint8_t>(slot.isScalar | slot.isScalar2 << 1)};
 }
 
 uint32_t CVorn4LIRInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const {

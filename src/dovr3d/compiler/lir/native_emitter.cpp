@@ -89,6 +89,14 @@ void CNativeEmitter::SetSource(uint32_t source, const SNativeOperand& operand) {
         encoder_.SetSourceAddressForEachChannel(source);
 }
 
+void CNativeEmitter::SwitchOnNullCompare(
+    CVorn6EUInstructionEncoder& encoder, EUOpcode opcode, const SNativeOperand& destination) {
+    const bool isComparison = opcode == EUOpcode::Cmp || opcode == EUOpcode::Cmpn;
+    if (isComparison && destination.IsNull() &&
+        context_.GetAdapterFlags().IsSet(EAdapterFlag::SwitchOnNullCompare))
+        encoder.SetThreadControl(EUThreadControl::Switch);
+}
+
 void CNativeEmitter::Add(CVorn6EUInstructionEncoder& encoder) {
     SEUInstruction& instruction = encoder.GetNativeInstruction();
     if (!stream_) {
@@ -119,10 +127,7 @@ void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
     if (source0.IsImmediate())
         return Follow(kInvalidRequest);
     Begin(opcode, execution);
-    const bool isComparison = opcode == EUOpcode::Cmp || opcode == EUOpcode::Cmpn;
-    if (isComparison && destination.IsNull() &&
-        context_.GetAdapterFlags().IsSet(EAdapterFlag::SwitchOnNullCompare))
-        encoder_.SetThreadControl(EUThreadControl::Switch);
+    SwitchOnNullCompare(encoder_, opcode, destination);
     SetDestination(destination);
     SetSource(0, source0);
     SetSource(1, source1);
@@ -145,8 +150,10 @@ void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
         encoder.SetThreeSourceFlagRegister(execution.flag);
     encoder.SetThreeSourceDestination(
         destination.file, destination.number, destination.element, destination.type);
+    encoder.SetThreeSourceWriteMask(destination.writeMask);
     for (uint32_t i = 0; i < std::size(sources); ++i) {
         const SNativeOperand& source = *sources[i];
+        encoder.SetThreeSourceSwizzle(i, SEUSwizzle::Unpack(source.swizzle));
         encoder.SetThreeSourceSource(i, source.number, source.element, source.type);
         encoder.SetThreeSourceReplicate(i, source.walk == SNativeOperand::EWalk::Region);
         encoder.SetThreeSourceNegate(i, source.isNegated);
@@ -155,26 +162,51 @@ void CNativeEmitter::Emit(EUOpcode opcode, const SExecution& execution,
     Add(encoder);
 }
 
-void CNativeEmitter::EmitSwizzled(EUOpcode opcode, const SExecution& execution,
-    const SNativeOperand& destination, const SNativeOperand& source0, SEUSwizzle swizzle0,
-    const SNativeOperand& source1, SEUSwizzle swizzle1) {
-    if (HasFailed())
-        return;
+void CNativeEmitter::BeginVector(
+    EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination) {
     CVorn6EUInstructionEncoder_Align16& encoder = context_.GetAlign16Encoder();
     Begin(encoder, opcode, execution);
     if (execution.flag != kNoFlag)
         encoder.SetFlagRegister(execution.flag);
+    SwitchOnNullCompare(encoder, opcode, destination);
     encoder.SetDestinationAlign16(
         destination.file, destination.number, destination.element, destination.type);
-    const auto setSource = [&](uint32_t index, const SNativeOperand& source, SEUSwizzle swizzle) {
-        encoder.SetSourceAlign16(index, source.file, source.number, source.element, source.type);
-        encoder.SetSourceSwizzle(index, swizzle);
-        encoder.SetSourceNegate(index, source.isNegated);
-        encoder.SetSourceAbsolute(index, source.isAbsolute);
-    };
-    setSource(0, source0, swizzle0);
-    setSource(1, source1, swizzle1);
-    Add(encoder);
+    encoder.SetDestinationChannelEnables(destination.writeMask);
+}
+
+void CNativeEmitter::SetVectorSource(uint32_t source, const SNativeOperand& operand) {
+    CVorn6EUInstructionEncoder_Align16& encoder = context_.GetAlign16Encoder();
+    if (operand.IsImmediate())
+        return encoder.SetImmediateSource(source, operand.element, operand.type);
+    encoder.SetSourceAlign16(source, operand.file, operand.number, operand.element, operand.type);
+    encoder.SetSourceSwizzle(source, SEUSwizzle::Unpack(operand.swizzle));
+    encoder.SetSourceNegate(source, operand.isNegated);
+    encoder.SetSourceAbsolute(source, operand.isAbsolute);
+    if (operand.walk == SNativeOperand::EWalk::Region)
+        encoder.SetSourceVerticalStride(source, operand.region.verticalStride);
+}
+
+void CNativeEmitter::EmitVector(EUOpcode opcode, const SExecution& execution,
+    const SNativeOperand& destination, const SNativeOperand& source) {
+    if (HasFailed())
+        return;
+    BeginVector(opcode, execution, destination);
+    SetVectorSource(0, source);
+    Add(context_.GetAlign16Encoder());
+}
+
+void CNativeEmitter::EmitVector(EUOpcode opcode, const SExecution& execution,
+    const SNativeOperand& destination, const SNativeOperand& source0,
+    const SNativeOperand& source1) {
+    if (HasFailed())
+        return;
+    // The last word holds either an immediate or source 1.
+    if (source0.IsImmediate())
+        return Follow(kInvalidRequest);
+    BeginVector(opcode, execution, destination);
+    SetVectorSource(0, source0);
+    SetVectorSource(1, source1);
+    Add(context_.GetAlign16Encoder());
 }
 
 void CNativeEmitter::AddValue(const SExecution& execution, const SNativeOperand& destination,
@@ -294,6 +326,16 @@ void CNativeEmitter::ReadFlag(
     execution.predicate = EUPredicate::Normal;
     execution.flag = flag;
     Move(execution, destination, Immediate(1));
+}
+
+void CNativeEmitter::KeepDenormals() {
+    constexpr uint32_t kKeepDoubleDenormals = 0x40;
+    if (context_.HasDoublePrecisionControl() || HasFailed())
+        return;
+    const SNativeOperand control = ArchitectureRegister(EURegister::kControl);
+    Emit(EUOpcode::Or, {.channels = 1, .mask = EMask::All}, control, control.ForAllChannels(),
+        Immediate(kKeepDoubleDenormals));
+    context_.SetDoublePrecisionControl(!HasFailed());
 }
 
 SNativeOperand CNativeEmitter::LoadForChannels(uint32_t numbers) {

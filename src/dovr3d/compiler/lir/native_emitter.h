@@ -102,16 +102,16 @@ public:
         const SNativeOperand& source);
     void Emit(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source0, const SNativeOperand& source1);
-    // Eight channels at most. Sources are registers from their first element on, or one element for
-    // all channels.
+    // Eight channels at most. Sources are registers: vectors, or one element for all channels.
     void Emit(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source0, const SNativeOperand& source1,
         const SNativeOperand& source2);
-    // In vectors of four channels, each of which finds its sources by the swizzles. Eight channels
-    // at most.
-    void EmitSwizzled(EUOpcode opcode, const SExecution& execution,
-        const SNativeOperand& destination, const SNativeOperand& source0, SEUSwizzle swizzle0,
-        const SNativeOperand& source1, SEUSwizzle swizzle1);
+    // In vectors of four components, whose operands have swizzles and a write mask. Eight channels
+    // at most. A source with a region of no vertical stride is the same vector for all.
+    void EmitVector(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
+        const SNativeOperand& source);
+    void EmitVector(EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination,
+        const SNativeOperand& source0, const SNativeOperand& source1);
     void Move(const SExecution& execution, const SNativeOperand& destination,
         const SNativeOperand& source) {
         Emit(EUOpcode::Mov, execution, destination, source);
@@ -131,6 +131,8 @@ public:
     void ReadActiveChannels(SExecution execution, uint32_t flag);
     // 1 where the flag is set, else 0.
     void ReadFlag(SExecution execution, const SNativeOperand& destination, uint32_t flag);
+    // Arithmetic on doubles keeps denormals. Switched on once for each kernel.
+    void KeepDenormals();
     // Puts a small number for each of eight channels into a0, the lowest four bits for the first,
     // and answers it as an operand.
     SNativeOperand LoadForChannels(uint32_t numbers);
@@ -144,9 +146,14 @@ public:
 private:
     void Begin(EUOpcode opcode, const SExecution& execution);
     void Begin(CVorn6EUInstructionEncoder& encoder, EUOpcode opcode, const SExecution& execution);
+    void BeginVector(
+        EUOpcode opcode, const SExecution& execution, const SNativeOperand& destination);
     void CompleteSend(const SMessage& message);
     void SetDestination(const SNativeOperand& operand);
     void SetSource(uint32_t source, const SNativeOperand& operand);
+    void SetVectorSource(uint32_t source, const SNativeOperand& operand);
+    void SwitchOnNullCompare(
+        CVorn6EUInstructionEncoder& encoder, EUOpcode opcode, const SNativeOperand& destination);
     void Add(CVorn6EUInstructionEncoder& encoder);
 
     CVorn4CodeGeneratorContext& context_;

@@ -30,6 +30,10 @@ struct SNativeOperand {
     // Of a source that is no immediate: the magnitude is taken first.
     bool isNegated = false;
     bool isAbsolute = false;
+    // Of vectors: which components a source reads, two bits for each, and which a destination
+    // takes.
+    uint8_t swizzle = SEUSwizzle().Pack();
+    uint8_t writeMask = 0xF;
 
     constexpr bool IsImmediate() const { return file == EURegisterFile::Immediate; }
     constexpr bool IsNull() const {
@@ -54,6 +58,16 @@ struct SNativeOperand {
         SNativeOperand operand = *this;
         operand.walk = EWalk::Region;
         operand.region = newRegion;
+        return operand;
+    }
+    constexpr SNativeOperand Swizzled(uint32_t components) const {
+        SNativeOperand operand = *this;
+        operand.swizzle = static_cast<uint8_t>(components);
+        return operand;
+    }
+    constexpr SNativeOperand Masked(uint32_t components) const {
+        SNativeOperand operand = *this;
+        operand.writeMask = static_cast<uint8_t>(components);
         return operand;
     }
     constexpr SNativeOperand ForAllChannels() const { return In(SEURegion::kScalar); }

@@ -16,6 +16,8 @@
 
 namespace Dovr3D {
 
+struct SReadSlot;
+
 template <class Key, size_t kSize>
 inline constexpr bool
     IsValueNumberingKey = std::is_base_of_v<SValueNumberingKeyHeader, Key> &&
@@ -66,6 +68,52 @@ struct SVorn4CommonSplitValueNumberingHashKey : SValueNumberingKeyHeader {
     uint32_t opcode;
 };
 static_assert(IsValueNumberingKey<SVorn4CommonSplitValueNumberingHashKey, 192>);
+
+// How an instruction on vectors reads one of its operands.
+struct SReadSlotKey {
+    uint32_t subRegister;
+    uint8_t registerCount;
+    uint8_t swizzle;
+    uint8_t neededMask;
+    uint8_t scalarForms; // bit 0: one element, bit 1: one vector
+};
+
+SReadSlotKey DescribeReadSlot(const SReadSlot& slot);
+
+struct SVorn4CPALUValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelParallelAlu;
+    // The largest: an inserted bit field with a predicate and a value that it keeps.
+    static constexpr uint32_t kReadSlots = 6;
+    static constexpr uint32_t kDestinations = 3;
+
+    uint32_t isPredicated;
+    uint32_t isPredicateInverted;
+    // A bit for each operand.
+    uint32_t saturatedDestinations;
+    uint32_t negatedSources;
+    uint32_t absoluteSources;
+    uint32_t writeMasks[kDestinations];
+    SReadSlotKey readSlots[kReadSlots];
+    uint32_t immediates[4];
+    uint32_t readRegisters[kReadSlots];
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn4CPALUValueNumberingHashKey, 160>);
+
+struct SVorn4CPComparisonValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = EInstructionKind::ChannelParallelComparison;
+    static constexpr uint32_t kReadSlots = 4;
+
+    uint32_t negatedSources;
+    uint32_t absoluteSources;
+    uint32_t writeMasks[2]; // of the flag and of the register
+    SReadSlotKey readSlots[kReadSlots];
+    uint32_t immediates[2];
+    uint32_t readRegisters[kReadSlots];
+    uint32_t comparison;
+    uint32_t opcode;
+};
+static_assert(IsValueNumberingKey<SVorn4CPComparisonValueNumberingHashKey, 116>);
 
 struct SVorn6CSALUValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelSerialAlu;

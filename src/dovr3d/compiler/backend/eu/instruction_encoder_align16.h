@@ -60,8 +60,11 @@ public:
     // register file.
     void SetThreeSourceDestination(
         EURegisterFile file, uint32_t registerNumber, uint32_t element, EUType type);
+    void SetThreeSourceWriteMask(uint32_t mask) {
+        instruction_.Set(EUField::kThreeSourceWriteMask, mask);
+    }
     void SetThreeSourceWriteMask(bool x, bool y, bool z, bool w) {
-        instruction_.Set(EUField::kThreeSourceWriteMask, x | y << 1 | z << 2 | w << 3);
+        SetThreeSourceWriteMask(x | y << 1 | z << 2 | w << 3);
     }
     // The type written last is that of all three sources.
     void SetThreeSourceSource(

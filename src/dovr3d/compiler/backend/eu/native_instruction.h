@@ -190,6 +190,7 @@ enum class EUMathFunction : uint32_t {
     ReciprocalSquareRoot = 5,
     Sine = 6,
     Cosine = 7,
+    SineAndCosine = 8,
     Divide = 9,
     Power = 10,
     Quotient = 12,

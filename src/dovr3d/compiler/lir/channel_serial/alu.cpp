@@ -65,6 +65,8 @@ SOperands GetOperands(EAluOpcode opcode) {
     case EAluForm::None:
     case EAluForm::Comparison:
     case EAluForm::ComparisonDiscard:
+    case EAluForm::InverseTrigonometry:
+    case EAluForm::ReadElement:
         return {.destinations = {}};
     case EAluForm::MoveImmediate:
         return {.immediates = 1};

@@ -68,8 +68,8 @@ uint32_t CVorn7AluEmission::Emit(const SAluOperation& operation) {
 
 // Four channels are a square of pixels, row by row: in each column the lower pixel less the upper.
 void CVorn7AluEmission::TakeVerticalGradient() {
-    constexpr SEUSwizzle kUpperRow = {0, 1, 0, 1};
-    constexpr SEUSwizzle kLowerRow = {2, 3, 2, 3};
+    constexpr uint32_t kUpperRow = SEUSwizzle{0, 1, 0, 1}.Pack();
+    constexpr uint32_t kLowerRow = SEUSwizzle{2, 3, 2, 3}.Pack();
     emitter_.KeepPreviousValue();
     emitter_.ForEachPart(false, [&](const SExecution& execution, uint32_t half) {
         const SNativeOperand lower = emitter_.GetValue(0, EUType::F, half);
@@ -79,8 +79,8 @@ void CVorn7AluEmission::TakeVerticalGradient() {
         if (instruction_.Source(0).isScalar)
             emitter_.Emit(EUOpcode::Add, emitter_.ForResult(execution), result, lower, upper);
         else
-            emitter_.EmitSwizzled(EUOpcode::Add, emitter_.ForResult(execution), result, lower,
-                kLowerRow, upper, kUpperRow);
+            emitter_.EmitVector(EUOpcode::Add, emitter_.ForResult(execution), result,
+                lower.Swizzled(kLowerRow), upper.Swizzled(kUpperRow));
     });
 }
 

@@ -26,6 +26,12 @@ constexpr SEntry Convert(
     EAluOpcode opcode, EUType to, EUType from, EUOpcode native = EUOpcode::Mov) {
     return {opcode, {.form = OneSource, .native = native, .type = from, .resultType = to}};
 }
+constexpr SEntry ConvertRounded(
+    EAluOpcode opcode, EUType to, EUType from, EUOpcode native = EUOpcode::Mov) {
+    SEntry entry = Convert(opcode, to, from, native);
+    entry.operation.followsRoundingMode = true;
+    return entry;
+}
 constexpr SEntry Choose(EAluOpcode opcode, EUCondition condition, EUType type) {
     SEntry entry = Use(opcode, TwoSources, EUOpcode::Sel, type);
     entry.operation.condition = condition;
@@ -54,15 +60,14 @@ constexpr SEntry kEntries[] = {
 
     Convert(FTOI, D, F),
     Convert(ITOF, F, D),
-    // These differ from the plain ones in the rounding mode, which is set before.
-    Convert(ITOF_NI, F, D),
-    Convert(ITOF_PI, F, D),
-    Convert(ITOF_Z, F, D),
+    ConvertRounded(ITOF_NI, F, D),
+    ConvertRounded(ITOF_PI, F, D),
+    ConvertRounded(ITOF_Z, F, D),
     Convert(FTOU, UD, F),
     Convert(UTOF, F, UD),
-    Convert(UTOF_NI, F, UD),
-    Convert(UTOF_PI, F, UD),
-    Convert(UTOF_Z, F, UD),
+    ConvertRounded(UTOF_NI, F, UD),
+    ConvertRounded(UTOF_PI, F, UD),
+    ConvertRounded(UTOF_Z, F, UD),
     Convert(FTOS, W, F),
     Convert(STOF, F, W),
     Convert(FTOB, B, F),
@@ -102,9 +107,9 @@ constexpr SEntry kEntries[] = {
     Convert(USTOUB, UB, UW),
     Convert(UBTOUS, UW, UB),
     Convert(F32TO16, UD, F, EUOpcode::F32To16),
-    Convert(F32TO16_NE, UD, F, EUOpcode::F32To16),
-    Convert(F32TO16_NI, UD, F, EUOpcode::F32To16),
-    Convert(F32TO16_PI, UD, F, EUOpcode::F32To16),
+    ConvertRounded(F32TO16_NE, UD, F, EUOpcode::F32To16),
+    ConvertRounded(F32TO16_NI, UD, F, EUOpcode::F32To16),
+    ConvertRounded(F32TO16_PI, UD, F, EUOpcode::F32To16),
     Convert(F16TO32, F, W, EUOpcode::F16To32),
 
     Use(LZD, OneSource, EUOpcode::Lzd, UD),

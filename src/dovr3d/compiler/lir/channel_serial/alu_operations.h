@@ -4,72 +4,16 @@
 
 #include <cstdint>
 
-#include "dovr3d/compiler/backend/eu/native_instruction.h"
+#include "dovr3d/compiler/lir/alu_operation.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
 
 namespace Dovr3D {
-
-// How an operation is computed.
-enum class EAluForm : uint8_t {
-    None, // no opcode of computations
-    // CVorn4CSComparisonInstruction has these, CVorn4CSALUInstruction all others.
-    Comparison,
-    ComparisonDiscard,
-    MoveImmediate,
-    // One native instruction, except that a source or the channels may need two.
-    OneSource,
-    TwoSources,
-    ThreeSources,
-    // The second source is subtracted.
-    Difference,
-    // The predicate chooses one of the sources.
-    Select,
-    // A sequence.
-    WideProduct,
-    MultiplyAdd,
-    // The factors are 16 and 32 bits wide.
-    MixedMultiplyAdd,
-    DotProduct,
-    Gradient,
-    Interpolation,
-    MaskConjunction,
-    // From generation 7 on.
-    VerticalGradient,
-    CarryArithmetic,
-    BitFieldInsert,
-    ReplaceElement,
-    UnpackWords,
-    RecalculateScratch,
-    ChannelSum,
-    ChannelSumRest,
-    PullInterpolation,
-};
-
-struct SAluOperation {
-    EAluForm form = EAluForm::None;
-    EUOpcode native = EUOpcode::Illegal;
-    // Of the sources, and of the result where nothing else is said.
-    EUType type = EUType::UD;
-    EUType resultType = EUType::UD;
-    // A "sel" takes the source for which it holds.
-    EUCondition condition = EUCondition::None;
-    EUMathFunction function = {};
-
-    constexpr bool IsDivision() const {
-        return function == EUMathFunction::Quotient || function == EUMathFunction::Remainder;
-    }
-};
 
 const SAluOperation& GetAluOperation(EAluOpcode opcode);
 
 // Whether generation 6 lacks the opcode.
 constexpr bool IsFromGeneration7(EAluOpcode opcode) {
     return IsBetween(opcode, EAluOpcode::F32TO16, EAluOpcode::PULL_PERSPECTIVE_INTERPOLATION);
-}
-
-// Types whose values fill only a part of their doubleword.
-constexpr bool IsNarrow(EUType type) {
-    return ElementOffset(1, type) < ElementOffset(1, EUType::UD);
 }
 
 } // namespace Dovr3D

@@ -83,25 +83,6 @@ bool CVorn4CSComparisonInstruction::HasExtraWrittenSlots() const {
 
 // ---- Operands
 
-namespace {
-
-constexpr EComparison Mirror(EComparison comparison) {
-    switch (comparison) {
-    case EComparison::Greater:
-        return EComparison::Less;
-    case EComparison::GreaterEqual:
-        return EComparison::LessEqual;
-    case EComparison::Less:
-        return EComparison::Greater;
-    case EComparison::LessEqual:
-        return EComparison::GreaterEqual;
-    default:
-        return comparison;
-    }
-}
-
-} // namespace
-
 uint32_t CVorn4CSComparisonInstruction::SwapSources(uint32_t first, uint32_t second) {
     const uint32_t result = ExchangeSources(first, second);
     if (!Succeeded(result) || first == second)

@@ -4,9 +4,10 @@
 #include <array>
 #include <bit>
 #include <optional>
+#include <utility>
 
+#include "dovr3d/compiler/lir/alu_evaluation.h"
 #include "dovr3d/compiler/lir/channel_serial/alu.h"
-#include "dovr3d/compiler/lir/channel_serial/alu_evaluation.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/exact_float.h"
@@ -99,7 +100,10 @@ uint32_t CAluFolding::Fold() {
         std::array<uint32_t, kMostConstants> values{};
         for (uint32_t i = 0; i < count; ++i)
             values[i] = *constants_[i];
-        const auto value = EvaluateAlu(instruction_.GetAluOpcode(),
+        // The divisor comes first here.
+        if (operation_.IsDivision())
+            std::swap(values[0], values[1]);
+        const auto value = EvaluateAlu(operation_,
             {.sources = std::span(values).first(count),
                 .saturates = instruction_.IsDestinationSaturated(0),
                 .isGeneration7 =

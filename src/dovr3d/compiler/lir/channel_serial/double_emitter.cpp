@@ -4,7 +4,7 @@ namespace Dovr3D {
 
 CDoubleEmitter::CDoubleEmitter(
     CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction)
-    : CNativeEmitter(context, instruction), context_(context), instruction_(instruction),
+    : CNativeEmitter(context, instruction), instruction_(instruction),
       countsDoublewords_(context.GetAlign1Encoder().IsPlatform(kGeneration7)) {
     if (instruction.GetSimdWidth() != 8)
         Follow(kInvalidRequest);
@@ -33,16 +33,6 @@ SNativeOperand CDoubleEmitter::GetSpread(
     const SNativeOperand& registerOfDoubles, EUType type) const {
     const SNativeOperand values = registerOfDoubles.As(type);
     return countsDoublewords_ ? values : values.WithStride(2).In(kHalvesOfDoubles);
-}
-
-void CDoubleEmitter::KeepDenormals() {
-    constexpr uint32_t kKeepDoubleDenormals = 0x40;
-    if (context_.HasDoublePrecisionControl() || HasFailed())
-        return;
-    const SNativeOperand control = ArchitectureRegister(EURegister::kControl);
-    Emit(EUOpcode::Or, {.channels = 1, .mask = EMask::All}, control, control.ForAllChannels(),
-        Immediate(kKeepDoubleDenormals));
-    context_.SetDoublePrecisionControl(!HasFailed());
 }
 
 } // namespace Dovr3D

@@ -31,22 +31,14 @@ public:
     // Values of 32 bits that stand where doubles would, for an instruction that converts them.
     SNativeOperand GetSpread(const SNativeOperand& registerOfDoubles, EUType type) const;
 
-    // Arithmetic on doubles keeps denormals. Switched on once for each kernel.
-    void KeepDenormals();
-
 private:
     SNativeOperand Modify(SNativeOperand operand, uint32_t source) const;
 
-    CVorn4CodeGeneratorContext& context_;
     const CVorn4LIRInstruction& instruction_;
     const bool countsDoublewords_;
 };
 
 // Every other doubleword of a register, or of two.
 inline constexpr SEURegion kHalvesOfDoubles = {8, 4, 2};
-
-constexpr bool HasDoubles(uint32_t generation) {
-    return generation >= kGeneration7 && generation <= kLastCompilerGeneration;
-}
 
 } // namespace Dovr3D

@@ -1,10 +1,9 @@
 // Arithmetic instructions with registers of their own, for each generation.
 #pragma once
 
-#include <memory>
-
 #include "dovr3d/compiler/lir/channel_serial/alu.h"
 #include "dovr3d/compiler/lir/emission.h"
+#include "dovr3d/compiler/lir/holder.h"
 
 namespace Dovr3D {
 
@@ -13,12 +12,6 @@ inline constexpr uint32_t kFirstSource = 10;
 inline constexpr uint32_t kFirstResult = 40;
 
 inline const auto kGenerations = testing::Values(kGeneration6, kGeneration7, kGeneration7_5);
-
-struct SRelease {
-    void operator()(CVorn4LIRInstruction* instruction) const { instruction->Release(); }
-};
-template <class Instruction>
-using CHolder = std::unique_ptr<Instruction, SRelease>;
 
 inline void NumberRegisters(CVorn4LIRInstruction& instruction) {
     for (uint32_t i = 0; i < instruction.GetSourceCount(); ++i) {

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "dovr3d/compiler/lir/channel_serial/alu_fixture.h"
+#include "dovr3d/compiler/lir/comparisons.h"
 #include "dovr3d/compiler/lir/value_numbering_keys.h"
 #include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
@@ -21,26 +22,6 @@ using CInstructions = std::vector<CVorn4LIRInstruction*>;
 constexpr uint32_t kMaskWord = 14;
 constexpr uint32_t kHeader = 30;
 constexpr uint32_t kWidths[] = {8, 16};
-constexpr EComparison kComparisons[] = {EComparison::Greater, EComparison::Equal,
-    EComparison::GreaterEqual, EComparison::Less, EComparison::NotEqual, EComparison::LessEqual};
-
-template <class T>
-bool Holds(EComparison comparison, T a, T b) {
-    switch (comparison) {
-    case EComparison::Greater:
-        return a > b;
-    case EComparison::Equal:
-        return a == b;
-    case EComparison::GreaterEqual:
-        return a >= b;
-    case EComparison::Less:
-        return a < b;
-    case EComparison::NotEqual:
-        return a != b;
-    default:
-        return a <= b;
-    }
-}
 
 // Reads both as the opcode does.
 bool Holds(EAluOpcode opcode, EComparison comparison, uint32_t a, uint32_t b) {

@@ -1,17 +1,14 @@
-#include "dovr3d/compiler/lir/channel_serial/alu_evaluation.h"
+#include "dovr3d/compiler/lir/alu_evaluation.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <limits>
 
-#include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/exact_float.h"
 #include "dovr3d/compiler/lir/typed_value.h"
 
 namespace Dovr3D {
-
-using enum EAluOpcode;
 
 namespace {
 
@@ -200,7 +197,7 @@ std::optional<int64_t> ComputeInteger(const SAluOperation& operation, int64_t a,
     case EUOpcode::Sel:
         return operation.condition == EUCondition::Less ? std::min(a, b) : std::max(a, b);
     case EUOpcode::Math:
-        return Divide(operation.function, b, a, operation.type);
+        return Divide(operation.function, a, b, operation.type);
     default:
         return std::nullopt;
     }
@@ -213,8 +210,8 @@ uint32_t SaturateFloat(uint32_t value) {
     return ToFloat(value) > 1 ? kOne : ToFloat(value) < 0 ? 0 : value;
 }
 
-std::optional<uint32_t> EvaluateAlu(EAluOpcode opcode, const SAluConstants& constants) {
-    const SAluOperation& operation = GetAluOperation(opcode);
+std::optional<uint32_t> EvaluateAlu(
+    const SAluOperation& operation, const SAluConstants& constants) {
     const std::span<const uint32_t> sources = constants.sources;
     const EUType type = operation.type;
     const bool isFloat = type == EUType::F;
@@ -230,21 +227,15 @@ std::optional<uint32_t> EvaluateAlu(EAluOpcode opcode, const SAluConstants& cons
         return StoreFloat(*value, operation.resultType, constants.saturates);
     };
 
+    if (operation.followsRoundingMode)
+        return std::nullopt;
     switch (operation.form) {
     case EAluForm::OneSource:
-        switch (opcode) {
-        case F32TO16:
+        switch (operation.native) {
+        case EUOpcode::F32To16:
             return FloatToHalf(sources[0]);
-        case F16TO32:
+        case EUOpcode::F16To32:
             return storeFloat(HalfToFloat(sources[0]));
-        // They depend on the rounding mode that the shader has set.
-        case ITOF_NI:
-        case ITOF_PI:
-        case ITOF_Z:
-        case UTOF_NI:
-        case UTOF_PI:
-        case UTOF_Z:
-            return std::nullopt;
         default:
             return isFloat ? storeFloat(ComputeFloat(operation, sources[0]))
                            : storeInteger(ComputeInteger(operation.native, read(0), type));
@@ -258,7 +249,7 @@ std::optional<uint32_t> EvaluateAlu(EAluOpcode opcode, const SAluConstants& cons
             return std::nullopt;
         return isFloat ? storeFloat(sources[0]) : storeInteger(read(0));
     case EAluForm::ThreeSources:
-        if (opcode != FMAD)
+        if (operation.native != EUOpcode::Mad)
             return std::nullopt;
         return storeFloat(
             AddHardwareExact(MultiplyHardwareExact(sources[0], sources[1]), sources[2]));

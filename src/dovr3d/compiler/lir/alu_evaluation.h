@@ -7,19 +7,19 @@
 #include <optional>
 #include <span>
 
-#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/alu_operation.h"
 
 namespace Dovr3D {
 
 struct SAluConstants {
-    // In the order of the instruction's sources, with their modifiers applied.
+    // In the order in which the operation is written, with their modifiers applied.
     std::span<const uint32_t> sources;
     bool saturates = false;
     bool isGeneration7 = false;
 };
 
 // Of the products with two results the low half. None when the result is left to the hardware.
-std::optional<uint32_t> EvaluateAlu(EAluOpcode opcode, const SAluConstants& constants);
+std::optional<uint32_t> EvaluateAlu(const SAluOperation& operation, const SAluConstants& constants);
 
 // Between 0 and 1; what is not a number stays so.
 uint32_t SaturateFloat(uint32_t value);

@@ -1,4 +1,4 @@
-#include "dovr3d/compiler/lir/channel_serial/alu_meanings.h"
+#include "dovr3d/compiler/lir/alu_meanings.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,0 +1,241 @@
+#include "dovr3d/compiler/lir/channel_parallel/alu.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "dovr3d/compiler/lir/channel_parallel/alu_operations.h"
+#include "dovr3d/compiler/lir/channel_parallel/alu_vorn6.h"
+#include "dovr3d/compiler/lir/channel_parallel/alu_vorn7.h"
+#include "dovr3d/compiler/lir/channel_parallel/inverse_trigonometry.h"
+#include "dovr3d/compiler/lir/channel_parallel/vector_emitter.h"
+#include "dovr3d/compiler/lir/value_numbering_keys.h"
+
+namespace Dovr3D {
+
+using enum EParallelOpcode;
+
+namespace {
+
+template <class Instruction, class... Arguments>
+uint32_t CreateAs(CVorn4CPALUInstruction*& out, Arguments&&... arguments) {
+    Instruction* instruction;
+    const uint32_t result = CreateInstruction(instruction, std::forward<Arguments>(arguments)...);
+    out = instruction;
+    return result;
+}
+
+} // namespace
+
+uint32_t CVorn4CPALUInstruction::Create(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, EParallelOpcode opcode, uint32_t simdWidth,
+    uint32_t registerCount, bool isPredicated, CVorn4CPALUInstruction*& out) {
+    out = nullptr;
+    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
+        return kOutOfMemory;
+    if (descriptor.renderCoreGeneration == kGeneration6) {
+        return CreateAs<CVorn6CPALUInstruction>(
+            out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
+    }
+    return CreateAs<CVorn7CPALUInstruction>(
+        out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
+}
+
+CVorn4CPALUInstruction::CVorn4CPALUInstruction(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, EParallelOpcode opcode, uint32_t simdWidth,
+    uint32_t registerCount, bool isPredicated)
+    : CVorn4LIRInstruction(
+          pool, EInstructionKind::ChannelParallelAlu, static_cast<uint32_t>(opcode), simdWidth),
+      descriptor_(descriptor), registerCount_(registerCount), isPredicated_(isPredicated) {}
+
+// ---- Operands
+
+namespace {
+
+// They come out of one accumulator.
+bool HasTwoResults(const SParallelOperation& operation) {
+    return operation.form == EAluForm::WideProduct || operation.form == EAluForm::CarryArithmetic;
+}
+
+} // namespace
+
+uint32_t CVorn4CPALUInstruction::SetUpOperands() {
+    const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
+    if (operation.form == EAluForm::None || operation.form == EAluForm::Comparison)
+        return kInvalidRequest;
+
+    const uint32_t sources = operation.GetSourceCount();
+    const uint32_t results = HasTwoResults(operation) ? 2 : 1;
+    const uint32_t temporaryCount = GetTemporaryRegisterCount();
+    const uint32_t result =
+        AllocateOperandTables({.fixedSources = isPredicated_ || operation.form == EAluForm::Select,
+            .sources = sources,
+            .fixedDestinations = operation.form == EAluForm::InverseTrigonometry,
+            .destinations = results + (temporaryCount != 0),
+            .immediates = std::max(sources, operation.GetImmediateCount())});
+    if (!Succeeded(result))
+        return result;
+
+    for (uint32_t i = 0; i < sources; ++i)
+        SetSourceRegisterCount(i, 1);
+    const bool isGroup = operation.form == EAluForm::MoveImmediate || IsExtendedMath() || Is(FFRC);
+    SetDestinationRegisterCount(0, isGroup ? registerCount_ : 1);
+    if (results == 2)
+        SetDestinationRegisterCount(1, 1);
+    if (temporaryCount)
+        SetDestinationRegisterCount(results, temporaryCount);
+    return AllocateRegisterArrays();
+}
+
+uint32_t CVorn4CPALUInstruction::GetTemporaryRegisterCount() const {
+    const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
+    if (operation.form == EAluForm::InverseTrigonometry)
+        return kInverseTrigonometryRegisters;
+    // With four channels a result may lie in the other half of a register than the accumulator.
+    return HasTwoResults(operation) && GetSimdWidth() == CVectorEmitter::kComponents ? 2 : 0;
+}
+
+bool CVorn4CPALUInstruction::IsFixedRegisterWrittenSlot(uint32_t destination) const {
+    return GetTemporaryRegisterCount() && destination + 1 == GetDestinationCount();
+}
+
+uint32_t CVorn4CPALUInstruction::SwapSources(uint32_t first, uint32_t second) {
+    const uint32_t result = ExchangeSources(first, second);
+    if (!Succeeded(result) || first == second)
+        return result;
+    if (second < kMostSources && first < kMostSources) {
+        std::swap(isNegated_[first], isNegated_[second]);
+        std::swap(isAbsolute_[first], isAbsolute_[second]);
+    }
+    if (GetParallelOperation(GetParallelOpcode()).form == EAluForm::Select)
+        isPredicateInverted_ = !isPredicateInverted_;
+    return kSuccess;
+}
+
+// ---- What it is
+
+bool CVorn4CPALUInstruction::IsImmediateForm() const {
+    return GetParallelOperation(GetParallelOpcode()).immediateOperands != 0;
+}
+
+bool CVorn4CPALUInstruction::IsCommutative() const {
+    switch (GetParallelOpcode()) {
+    case AND:
+    case OR:
+    case XOR:
+    case FADD:
+    case FMUL:
+    case IADD:
+    case IMUL:
+    case UMUL:
+    case FSEL:
+    case ISEL:
+    case USEL:
+    case UADDC:
+    case DADD:
+    case DMUL:
+    case DMIN:
+    case DMAX:
+        return true;
+    default:
+        return IsBetween(GetParallelOpcode(), FMAX, UMIN);
+    }
+}
+
+bool CVorn4CPALUInstruction::IsDotProduct() const {
+    return IsBetween(GetParallelOpcode(), FDP2, FDP4);
+}
+
+bool CVorn4CPALUInstruction::IsExtendedMath() const {
+    return GetParallelOperation(GetParallelOpcode()).native == EUOpcode::Math;
+}
+
+bool CVorn4CPALUInstruction::IsComponentWise() const {
+    return !IsDotProduct();
+}
+
+// Those whose sources are floats: the producer's negate or absolute is that of a float.
+bool CVorn4CPALUInstruction::IsFoldTargetOpcode() const {
+    const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
+    return operation.type == EUType::F && operation.native != EUOpcode::Math &&
+           operation.native != EUOpcode::F16To32;
+}
+
+// Of three sources each can repeat one component, but not a vector.
+bool CVorn4CPALUInstruction::AcceptsCopyPropagation() const {
+    const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
+    if (operation.form != EAluForm::ThreeSources)
+        return operation.native != EUOpcode::Math && operation.form != EAluForm::BitFieldInsert;
+    if (!Is(FMAD))
+        return false;
+    const auto sources = ReadSlots().subspan(GetFixedSourceCount(), operation.GetSourceCount());
+    return std::any_of(sources.begin(), sources.end(),
+        [](const SReadSlot& source) { return GetReplicatedComponent(source.swizzle).has_value(); });
+}
+
+bool CVorn4CPALUInstruction::IsPlainComputation() const {
+    return CVorn4LIRInstruction::IsPlainComputation() && !IsMoveImmediate();
+}
+
+bool CVorn4CPALUInstruction::HasSourceDestinationConflict() const {
+    const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
+    // These read sources after they have begun to write.
+    if (operation.form == EAluForm::InverseTrigonometry ||
+        operation.form == EAluForm::BitFieldInsert)
+        return true;
+    if (HasTwoResults(operation) &&
+        Destination(1).GetEffectiveMask() & ~Destination(0).GetEffectiveMask())
+        return true;
+    return CVorn4LIRInstruction::HasSourceDestinationConflict();
+}
+
+bool CVorn4CPALUInstruction::SupportsComponentMask(uint32_t destination, bool isFixed) const {
+    return !HasTwoResults(GetParallelOperation(GetParallelOpcode())) &&
+           UsesWriteMask(destination, isFixed);
+}
+
+uint32_t CVorn4CPALUInstruction::GetWrittenSlotPartition(uint32_t destination) const {
+    return IsNoMask() || IsFixedRegisterWrittenSlot(destination) ? kWholePlacement
+                                                                 : kQuarterPlacement;
+}
+
+// ---- Value numbering
+
+namespace {
+
+template <size_t kCount>
+uint32_t PackFlags(const bool (&flags)[kCount]) {
+    uint32_t bits = 0;
+    for (size_t i = 0; i < kCount; ++i)
+        bits |= uint32_t{flags[i]} << i;
+    return bits;
+}
+
+} // namespace
+
+uint32_t CVorn4CPALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
+    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
+    if (!Succeeded(result))
+        return result;
+    auto& key = static_cast<SVorn4CPALUValueNumberingHashKey&>(header);
+    if (GetReadSlotCount() > key.kReadSlots || GetDestinationCount() > key.kDestinations ||
+        !FillKeyField(key.readRegisters, ReadRegisters()))
+        return kInvalidRequest;
+    key.isPredicated = isPredicated_;
+    key.isPredicateInverted = isPredicateInverted_;
+    key.saturatedDestinations = PackFlags(isSaturated_);
+    key.negatedSources = PackFlags(isNegated_);
+    key.absoluteSources = PackFlags(isAbsolute_);
+    for (uint32_t i = 0; i < GetDestinationCount(); ++i)
+        key.writeMasks[i] = Destination(i).GetEffectiveMask();
+    for (uint32_t i = 0; i < GetReadSlotCount(); ++i)
+        key.readSlots[i] = DescribeReadSlot(ReadSlots()[i]);
+    for (uint32_t i = 0; i < std::size(key.immediates); ++i) {
+        if (IsImmediate(i))
+            key.immediates[i] = GetImmediate(i);
+    }
+    key.opcode = GetOpcode();
+    return kSuccess;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,131 @@
+#include "dovr3d/compiler/lir/channel_parallel/comparison.h"
+
+#include <iterator>
+#include <optional>
+#include <utility>
+
+#include "dovr3d/compiler/lir/channel_parallel/vector_constant.h"
+#include "dovr3d/compiler/lir/channel_parallel/vector_emitter.h"
+#include "dovr3d/compiler/lir/value_numbering_keys.h"
+
+namespace Dovr3D {
+
+using enum EParallelOpcode;
+
+uint32_t CVorn4CPComparisonInstruction::Create(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, EParallelOpcode opcode, uint32_t simdWidth,
+    bool hasRegisterDestination, CVorn4CPComparisonInstruction*& out) {
+    return CreateInstructionFor(descriptor, out, pool, opcode, simdWidth, hasRegisterDestination);
+}
+
+CVorn4CPComparisonInstruction::CVorn4CPComparisonInstruction(CMultiPoolAllocator& pool,
+    EParallelOpcode opcode, uint32_t simdWidth, bool hasRegisterDestination)
+    : CVorn4LIRInstruction(pool, EInstructionKind::ChannelParallelComparison,
+          static_cast<uint32_t>(opcode), simdWidth),
+      hasRegisterDestination_(hasRegisterDestination) {}
+
+uint32_t CVorn4CPComparisonInstruction::SetUpOperands() {
+    if (GetParallelOperation(GetParallelOpcode()).form != EAluForm::Comparison)
+        return kInvalidRequest;
+    const uint32_t result = AllocateOperandTables({.sources = 2,
+        .fixedDestinations = 1,
+        .destinations = hasRegisterDestination_,
+        .immediates = 2});
+    if (!Succeeded(result))
+        return result;
+    SetSourceRegisterCount(0, 1);
+    SetSourceRegisterCount(1, 1);
+    if (hasRegisterDestination_)
+        SetDestinationRegisterCount(0, 1);
+    return AllocateRegisterArrays();
+}
+
+bool CVorn4CPComparisonInstruction::IsCommutative() const {
+    return Is(VFCMP) || Is(FCMP) || Is(ICMP) || Is(UCMP);
+}
+
+uint32_t CVorn4CPComparisonInstruction::SwapSources(uint32_t first, uint32_t second) {
+    const uint32_t result = ExchangeSources(first, second);
+    if (!Succeeded(result) || first == second)
+        return result;
+    if (first < kMostSources && second < kMostSources) {
+        std::swap(isNegated_[first], isNegated_[second]);
+        std::swap(isAbsolute_[first], isAbsolute_[second]);
+    }
+    comparison_ = Mirror(comparison_);
+    return kSuccess;
+}
+
+uint32_t CVorn4CPComparisonInstruction::GetValueNumberingHashKey(
+    SValueNumberingKeyHeader& header) const {
+    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
+    if (!Succeeded(result))
+        return result;
+    auto& key = static_cast<SVorn4CPComparisonValueNumberingHashKey&>(header);
+    if (GetReadSlotCount() > key.kReadSlots || GetWrittenSlotCount() > std::size(key.writeMasks) ||
+        !FillKeyField(key.readRegisters, ReadRegisters()))
+        return kInvalidRequest;
+    for (uint32_t i = 0; i < GetWrittenSlotCount(); ++i)
+        key.writeMasks[i] = WrittenSlots()[i].GetEffectiveMask();
+    for (uint32_t i = 0; i < GetReadSlotCount(); ++i)
+        key.readSlots[i] = DescribeReadSlot(ReadSlots()[i]);
+    for (uint32_t i = 0; i < std::size(key.immediates); ++i) {
+        key.negatedSources |= uint32_t{isNegated_[i]} << i;
+        key.absoluteSources |= uint32_t{isAbsolute_[i]} << i;
+        key.immediates[i] = IsImmediate(i) ? GetImmediate(i) : 0;
+    }
+    key.comparison = static_cast<uint32_t>(comparison_);
+    key.opcode = GetOpcode();
+    return kSuccess;
+}
+
+// An immediate can only be source 1. Comparisons are never decided here: what reads their flag
+// would not know.
+uint32_t CVorn4CPComparisonInstruction::Simplify(
+    CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table, CVorn4RegImmedMap& known) {
+    replacement = nullptr;
+    const uint32_t mask = WrittenSlots()[0].GetEffectiveMask();
+    if (!mask || GetAddedSourceCount() || !(Is(FCMP) || Is(ICMP) || Is(UCMP)))
+        return kSuccess;
+    const EUType type = GetParallelOperation(GetParallelOpcode()).type;
+    const std::optional<CVectorConstant> constants[] = {
+        CVectorConstant::FromSource(*this, 0, type, mask, known),
+        CVectorConstant::FromSource(*this, 1, type, mask, known)};
+    if (constants[0].has_value() == constants[1].has_value())
+        return kSuccess;
+
+    const uint32_t source = constants[0] ? 0 : 1;
+    const std::optional<uint32_t> uniform = constants[source]->GetUniform();
+    const std::optional<uint32_t> immediate =
+        uniform || !Is(FCMP) ? uniform : constants[source]->Pack();
+    if (!immediate || (source == 0 && comparison_ == kDeferredComparison))
+        return kSuccess;
+    if (!uniform)
+        SetOpcode(static_cast<uint32_t>(VFCMP));
+    const uint32_t result = ReplaceSourceByImmediate(source, *immediate, table);
+    return Succeeded(result) && source == 0 ? SwapSources(0, 1) : result;
+}
+
+uint32_t CVorn4CPComparisonInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
+    const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
+    CVectorEmitter emitter(context, *this);
+    CNativeEmitter::SExecution execution = emitter.GetWhole();
+    execution.condition = ToEUCondition(comparison_);
+    execution.flag = FixedDestinationRegister(0);
+    if (execution.condition == EUCondition::None)
+        return kInvalidRequest;
+
+    emitter.KeepPreviousValue();
+    emitter.KeepPreviousFlag();
+    SNativeOperand second = emitter.GetVector(1, operation.type);
+    if (Is(VFCMP) && second.IsImmediate())
+        second.type = EUType::VF;
+    emitter.EmitVector(operation.native, execution,
+        hasRegisterDestination_
+            ? emitter.GetResultPlace(0, operation.type)
+            : NullRegister(operation.type).Masked(WrittenSlots()[0].GetEffectiveMask()),
+        emitter.GetVector(0, operation.type), second);
+    return emitter.GetResult();
+}
+
+} // namespace Dovr3D
