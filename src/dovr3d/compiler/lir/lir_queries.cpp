@@ -162,7 +162,7 @@ bool CVorn4LIRInstruction::NeedsPayloadCopy(uint32_t position, uint32_t count) c
         if (!element.isFound || i >= payload.size())
             return true;
         const SReadSlot& source = ReadSlots()[element.readSlot];
-        if (source.isScalar || element.index >= source.count ||
+        if (source.isScalar || source.isScalar2 || element.index >= source.count ||
             RegistersOf(source)[element.index] != payload[i])
             return true;
     }
