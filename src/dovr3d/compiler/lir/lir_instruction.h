@@ -371,6 +371,7 @@ public:
     virtual bool IsRegisterToFlag() const { return false; }
     virtual bool IsCommutative() const { return false; }
     virtual bool IsDotProduct() const { return false; }
+    // Leaves parts of its destinations alone that no mask names, so that it needs what they held.
     virtual bool IsPredicated() const { return false; }
     virtual void SetPredicated(bool) {}
     virtual bool IsDualOrImmediateBlockConstantLoad() const { return false; }

@@ -2,7 +2,8 @@
 // on headers, counters and control words. They run in every channel, whoever else does.
 //
 // The register count of an instruction is that of each of its operands. It computes in its own
-// channels, from their first register on; the rest of the result stays as it was.
+// channels, from their first register on. When its mask leaves components out, all that it does not
+// write stays as it was.
 #pragma once
 
 #include <cstdint>

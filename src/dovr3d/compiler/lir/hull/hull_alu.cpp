@@ -110,7 +110,8 @@ uint32_t CVorn7HSALUInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     case CLEAR_PAYLOAD_R02:
         if (SourceRegisters(0)[0] != DestinationRegisters(0)[0])
             emitter.Move({}, emitter.GetDestination(0), emitter.GetSource(0));
-        emitter.EmitVector(EUOpcode::Mov, half, result, Immediate(GetImmediate(0)));
+        if (result.writeMask)
+            emitter.EmitVector(EUOpcode::Mov, half, result, Immediate(GetImmediate(0)));
         break;
     default:
         KeepRest(context, emitter);

@@ -62,8 +62,10 @@ CVorn4LIRInstruction::SPayloadElement CVorn7CPURBAccessInstruction::LocateInPayl
     const uint32_t whole = GetWholeRegisterCount(GetSimdWidth());
     if (position < whole)
         return {.isFound = !ChangesHeader(), .readSlot = kHeader, .index = position};
+    // What is written in every channel may not share registers with a value that only the running
+    // ones have.
     const uint32_t value = position - whole;
-    return {.isFound = value < GetValueCount(), .readSlot = kFirstValue + value};
+    return {.isFound = value < GetValueCount() && !IsNoMask(), .readSlot = kFirstValue + value};
 }
 
 uint32_t CVorn7CPURBAccessInstruction::DescribeMessage(

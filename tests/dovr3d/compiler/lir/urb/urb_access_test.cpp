@@ -5,6 +5,7 @@
 
 #include "dovr3d/compiler/lir/channel_parallel/vector_messages.h"
 #include "dovr3d/compiler/lir/urb/urb_message_header.h"
+#include "dovr3d/compiler/passes/registers/channel_placement.h"
 
 namespace Dovr3D {
 namespace {
@@ -118,6 +119,12 @@ TEST_P(UrbTest, CopiesNothingThatStandsInPlace) {
     EXPECT_EQ(CountInstructions(emission, *write), 2u);
     const SSentVectors message = SendVectors(emission, *write).at(0);
     EXPECT_EQ(message.Get(isForTwo ? 2 : 1, isForTwo ? 1 : 5), emission.Get(kFirstVectorSource, 1));
+
+    // Only the values belong to channels.
+    const uint32_t placement = write->GetWrittenSlotPartition(0);
+    EXPECT_EQ(GetChannelPlacement(placement, 0), EChannelPlacement::Any);
+    EXPECT_EQ(GetChannelPlacement(placement, whole),
+        isForTwo ? EChannelPlacement::Quarter : EChannelPlacement::Any);
 
     // A header that is changed on the way keeps its register.
     const auto read = MakeAccess(URB_READ_OWORD);
