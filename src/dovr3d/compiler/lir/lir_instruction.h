@@ -377,6 +377,7 @@ public:
     virtual bool IsRegisterToFlag() const { return false; }
     virtual bool IsCommutative() const { return false; }
     virtual bool IsDotProduct() const { return false; }
+    // Leaves parts of its destinations alone that no mask names, so that it needs what they held.
     virtual bool IsPredicated() const { return false; }
     virtual void SetPredicated(bool) {}
     virtual bool IsDualOrImmediateBlockConstantLoad() const { return false; }
@@ -611,12 +612,14 @@ uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... ar
     return result;
 }
 
-// The same for a class that serves every generation.
-template <class T, class... Arguments>
+// The same for a class that serves every generation, or those from the first to the last.
+template <uint32_t kFirst = kGeneration6, uint32_t kLast = kLastCompilerGeneration, class T,
+    class... Arguments>
 uint32_t CreateInstructionFor(const SPlatformDescriptor& descriptor, T*& out,
     CMultiPoolAllocator& pool, Arguments&&... arguments) {
     out = nullptr;
-    return IsCompilerGeneration(descriptor.renderCoreGeneration)
+    const uint32_t generation = descriptor.renderCoreGeneration;
+    return generation >= kFirst && generation <= kLast
                ? CreateInstruction(out, pool, std::forward<Arguments>(arguments)...)
                : kOutOfMemory;
 }

@@ -27,6 +27,12 @@ constexpr const char* kUrbWriteNames[] = {
 constexpr const char* kHullNames[] = {
 #include "dovr3d/compiler/lir/opcodes/hull.inc"
 };
+constexpr const char* kVorn7ParallelNames[] = {
+#include "dovr3d/compiler/lir/opcodes/vorn7_parallel.inc"
+};
+constexpr const char* kVorn7GeometryNames[] = {
+#include "dovr3d/compiler/lir/opcodes/vorn7_geometry.inc"
+};
 
 #undef OPCODE
 #undef OPCODE_PRINTED
@@ -38,6 +44,8 @@ static_assert(std::size(kPixelNames) == 62);
 static_assert(std::size(kParallelNames) == 138);
 static_assert(std::size(kUrbWriteNames) == 11);
 static_assert(std::size(kHullNames) == 13);
+static_assert(std::size(kVorn7ParallelNames) == 16);
+static_assert(std::size(kVorn7GeometryNames) == 3);
 static_assert(static_cast<uint32_t>(EAluOpcode::IMM_ATOMIC_IMAX_RAW_UAV) == 207);
 static_assert(static_cast<uint32_t>(ECommonOpcode::COPYREG) == 21);
 static_assert(static_cast<uint32_t>(EParallelOpcode::FDIV) == 137);
@@ -67,6 +75,12 @@ const char* GetOpcodeName(EUrbWriteOpcode opcode) {
 }
 const char* GetOpcodeName(EHullOpcode opcode) {
     return Find(kHullNames, opcode);
+}
+const char* GetOpcodeName(EVorn7ParallelOpcode opcode) {
+    return Find(kVorn7ParallelNames, opcode);
+}
+const char* GetOpcodeName(EVorn7GeometryOpcode opcode) {
+    return Find(kVorn7GeometryNames, opcode);
 }
 
 } // namespace Dovr3D

@@ -28,6 +28,12 @@ enum class EUrbWriteOpcode : uint32_t {
 enum class EHullOpcode : uint32_t {
 #include "dovr3d/compiler/lir/opcodes/hull.inc"
 };
+enum class EVorn7ParallelOpcode : uint32_t {
+#include "dovr3d/compiler/lir/opcodes/vorn7_parallel.inc"
+};
+enum class EVorn7GeometryOpcode : uint32_t {
+#include "dovr3d/compiler/lir/opcodes/vorn7_geometry.inc"
+};
 
 #undef OPCODE
 #undef OPCODE_PRINTED
@@ -39,6 +45,8 @@ const char* GetOpcodeName(EPixelOpcode opcode);
 const char* GetOpcodeName(EParallelOpcode opcode);
 const char* GetOpcodeName(EUrbWriteOpcode opcode);
 const char* GetOpcodeName(EHullOpcode opcode);
+const char* GetOpcodeName(EVorn7ParallelOpcode opcode);
+const char* GetOpcodeName(EVorn7GeometryOpcode opcode);
 
 // Whether the opcode is one of a run of neighbours.
 template <class Opcode>

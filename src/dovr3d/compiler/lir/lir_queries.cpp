@@ -164,14 +164,16 @@ uint32_t CVorn4LIRInstruction::GetPayloadRegister() const {
 
 CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocatePayloadElement(
     uint32_t destination, uint32_t position) const {
-    if (!AssemblesPayload() || destination != GetPayloadDestination())
+    if (!AssemblesPayload() || destination != GetPayloadDestination() ||
+        position >= Destination(destination).count)
         return {};
     const SPayloadElement element = LocateInPayload(position);
     if (!element.isFound)
         return {};
     const SReadSlot& slot = readSlots_[element.readSlot];
     const uint32_t source = element.readSlot - fixedSourceCount_;
-    const bool changes = slot.isScalar || IsSourceNegated(source) || IsSourceAbsolute(source);
+    const bool changes =
+        slot.isScalar || slot.isScalar2 || IsSourceNegated(source) || IsSourceAbsolute(source);
     return changes || element.index >= slot.count ? SPayloadElement{} : element;
 }
 

@@ -40,6 +40,12 @@ private:
 
     SAccess DescribeAccess(const CVorn4LIRBasicBlock& block, const CVorn4LIRInstruction& user,
         uint32_t spilled, std::span<const uint32_t> registers, EChannelPlacement placement) const;
+    // Whether a fill may write all channels. Those that have left a loop keep values in registers
+    // that are free for the others, and functions may be called from a loop.
+    bool MayIgnoreMask(const CVorn4LIRBasicBlock& block) const {
+        return isMainProgram_ && !block.nesting.loopDepth &&
+               (plan_.knowsSiblings || !block.nesting.ifDepth);
+    }
     bool IsSpilled(std::span<const uint32_t> registers) const {
         return !registers.empty() && plan_.spilled.IsSet(registers[0]);
     }
@@ -137,9 +143,7 @@ auto CSpillCode::DescribeAccess(const CVorn4LIRBasicBlock& block, const CVorn4LI
         .simdWidth = user.GetSimdWidth() ? user.GetSimdWidth() : decomposer_.GetSimdWidth(),
         .flags = user.GetFlags(),
         .quarter = user.GetQuarter(),
-        // Functions may be called from a loop.
-        .isOutsideLoops = isMainProgram_ && !block.nesting.loopDepth,
-        .avoidsDominatorSiblings = plan_.knowsSiblings};
+        .ignoresMask = MayIgnoreMask(block)};
     // One register of a value of sixteen channels holds eight of them.
     const auto quarter =
         static_cast<uint32_t>(placement) - static_cast<uint32_t>(EChannelPlacement::Quarter);
