@@ -143,7 +143,7 @@ public:
     bool IsEndOfThread() const override { return endsThread_; }
     uint32_t GetPayloadDestination() const override { return 0; }
     bool AssemblesPayload() const override { return true; }
-    SPayloadElement LocatePayloadElement(uint32_t position) const override {
+    SPayloadElement LocateInPayload(uint32_t position) const override {
         return {.isFound = position > 0, .readSlot = position - 1};
     }
 
