@@ -65,9 +65,10 @@ private:
                     continue;
                 if (IsTiedToReaders(*writer))
                     phi.SetPhiOption(true);
-                else
+                else if (!writer->IsPhi() || learned_.IsSet(phi.Value(i)))
                     phi.TakeChannelsOf(*writer, phi.Value(i));
             }
+            learned_.SetBit(phi.Result());
         }
     }
 
@@ -148,6 +149,9 @@ private:
             const uint32_t own = symbols_.TakeVirtualRegisters();
             uint32_t result = block.predecessors.GetElement(predecessor)
                                   ->InsertCopyAtEnd(GetCopy(phi), simdWidth_, own, source);
+            // The payload's registers don't tell for which channels they are.
+            if (Succeeded(result) && !table_.GetInstruction(source))
+                table_.GetInstruction(own)->TakeChannelsOf(phi, phi.Result());
             if (Succeeded(result))
                 result = phi.RemoveFromSSAMappingTable(table_);
             phi.Value(predecessor) = own;
@@ -175,6 +179,9 @@ private:
     const uint32_t simdWidth_;
     CVorn4ShaderSymbolTable& symbols_;
     CVorn4SSAMappingTable& table_;
+    // Results of phis that know their channels. The value that enters a loop comes from one before
+    // it, so each phi has a source that does.
+    CRegisterSet learned_;
 };
 
 } // namespace
