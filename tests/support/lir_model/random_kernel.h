@@ -14,6 +14,14 @@ struct SKernelWishes {
     bool hasSubroutines = true;
     // Reads and writes single components of vectors.
     bool isChannelParallel = false;
+    // 2 for sixteen channels.
+    uint32_t registersPerValue = 1;
+    // Samples and loads, and shows values by storing them: each at the byte address that the
+    // payload's register kAddress has for its channel, which goes up by kStride.
+    bool hasMessages = false;
+
+    static constexpr uint32_t kAddress = 14;
+    static constexpr uint32_t kStride = 64;
 };
 
 class CRandomKernel {
@@ -39,6 +47,7 @@ private:
     static void Print(const CCode& code, std::string& text, size_t depth);
     static bool ShrinkOnce(CCode& code, const std::function<bool()>& fails);
 
+    std::string definitions_;
     // The main program first.
     std::vector<CCode> functions_;
 };
