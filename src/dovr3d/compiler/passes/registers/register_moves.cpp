@@ -21,18 +21,19 @@ bool IsMove(const CVorn4LIRInstruction& instruction) {
 }
 
 SRegisterMove FindPayloadMove(const CVorn4LIRInstruction& instruction, uint32_t position) {
-    const auto first = instruction.LocatePayloadElement(position);
+    const uint32_t destination = instruction.GetPayloadDestination();
+    const auto first = instruction.LocatePayloadElement(destination, position);
     if (!first.isFound || first.index || first.readSlot >= instruction.GetReadSlotCount())
         return {};
     const uint32_t number = first.readSlot - instruction.GetFixedSourceCount();
     if (instruction.IsSourceNegated(number) || instruction.IsSourceAbsolute(number))
         return {};
-    const SWrittenSlot& payload = instruction.Destination(instruction.GetPayloadDestination());
+    const SWrittenSlot& payload = instruction.Destination(destination);
     const SReadSlot& source = instruction.ReadSlots()[first.readSlot];
     if (source.isScalar || source.isScalar2 || source.count > payload.count - position)
         return {};
     for (uint32_t i = 1; i < source.count; ++i) {
-        const auto next = instruction.LocatePayloadElement(position + i);
+        const auto next = instruction.LocatePayloadElement(destination, position + i);
         if (!next.isFound || next.readSlot != first.readSlot || next.index != i)
             return {};
     }
