@@ -12,6 +12,7 @@ constexpr uint32_t kFirstOwnRegister = 40; // of the loops, which count their pa
 constexpr uint32_t kLargestFunction = 10;
 constexpr uint32_t kDeepest = 3;
 constexpr uint32_t kMostPasses = 4;
+constexpr uint32_t kRegistersOfPattern = 8; // behind each letter
 
 std::string Number(uint32_t number) {
     return std::to_string(number);
@@ -21,15 +22,16 @@ std::string Number(uint32_t number) {
 
 class CRandomKernel::CWriter {
 public:
-    CWriter(uint32_t seed, uint32_t functionCount, bool isChannelParallel)
-        : random_(seed), functionCount_(functionCount), isChannelParallel_(isChannelParallel) {}
+    CWriter(uint32_t seed, uint32_t functionCount, const SKernelWishes& wishes)
+        : random_(seed), functionCount_(functionCount), wishes_(wishes),
+          isChannelParallel_(wishes.isChannelParallel) {}
 
     CCode WriteFunction(uint32_t function) {
         function_ = function;
         CCode code;
         if (function == 0) {
             // Here and there one stays undefined, which only matters if it is shown.
-            for (uint32_t i = 0; i < kVariables && !Happens(30); ++i)
+            for (uint32_t i = 0; i < kVariables && (wishes_.isForMachine || !Happens(30)); ++i)
                 Add(code, "r" + Number(kFirstVariable + i) + " = IADD r" + Number(i) + ", " +
                               Number(Pick(9)));
             for (uint32_t i = 0; i < kFlags; ++i)
@@ -88,7 +90,7 @@ private:
 
     void Write(CCode& code, uint32_t size, uint32_t depth) {
         for (uint32_t count = 1 + Pick(size); count; --count) {
-            if (depth < kDeepest && Happens(5))
+            if (wishes_.hasBranches && depth < kDeepest && Happens(5))
                 WriteRegion(code, size / 2 + 1, depth + 1);
             else if (!loops_.empty() && Happens(12))
                 WriteExit(code);
@@ -99,7 +101,30 @@ private:
         }
     }
 
+    void WritePattern(CCode& code, const std::string& pattern) {
+        std::string text;
+        for (size_t i = 0; i < pattern.size(); ++i) {
+            if (pattern[i] != '$') {
+                text += pattern[i];
+                continue;
+            }
+            const char letter = pattern[++i];
+            uint32_t number = letter == 'n' ? Pick(9) : kFirstVariable + Pick(kVariables);
+            if (letter >= 'a' && letter <= 'd')
+                number = nextOwnRegister_ + kRegistersOfPattern * uint32_t(letter - 'a');
+            if (pattern.compare(i + 1, 1, "+") == 0) {
+                number += uint32_t(pattern[i + 2] - '0');
+                i += 2;
+            }
+            text += Number(number);
+        }
+        nextOwnRegister_ += 4 * kRegistersOfPattern;
+        Add(code, text);
+    }
+
     void WriteInstruction(CCode& code) {
+        if (!wishes_.patterns.empty() && Happens(2))
+            return WritePattern(code, wishes_.patterns[Pick(uint32_t(wishes_.patterns.size()))]);
         const std::string result = Variable();
         const std::string sum = "IADD " + Variable() + Swizzle() + ", " + Operand();
         switch (Pick(11)) {
@@ -168,7 +193,7 @@ private:
         SLoop loop;
         SCode region = {.text = "loop", .end = "endloop"};
         Add(region.body, count);
-        switch (Pick(4)) {
+        switch (Pick(wishes_.isForMachine ? 3 : 4)) {
         case 0:
             Add(region.body, ends);
             Add(region.body, "break " + flag);
@@ -206,6 +231,7 @@ private:
 
     std::mt19937 random_;
     const uint32_t functionCount_;
+    const SKernelWishes& wishes_;
     const bool isChannelParallel_;
     uint32_t function_ = 0;
     uint32_t nextOwnRegister_ = kFirstOwnRegister;
@@ -215,7 +241,7 @@ private:
 
 CRandomKernel::CRandomKernel(uint32_t seed, const SKernelWishes& wishes) {
     const uint32_t functionCount = wishes.hasSubroutines && seed % 3 == 0 ? 2 + seed / 3 % 2 : 1;
-    CWriter writer(seed, functionCount, wishes.isChannelParallel);
+    CWriter writer(seed, functionCount, wishes);
     for (uint32_t function = 0; function < functionCount; ++function)
         functions_.push_back(writer.WriteFunction(function));
 }

@@ -12,8 +12,15 @@ namespace lir_model {
 
 struct SKernelWishes {
     bool hasSubroutines = true;
+    bool hasBranches = true;
     // Reads and writes single components of vectors.
     bool isChannelParallel = false;
+    // The machine can run it, too: nothing is undefined, and labels stand where it needs them.
+    bool isForMachine = false;
+    // More instructions, a line or several: "r$v = IADD r$s, $n". $v and $s are variables, $n is a
+    // number below 9, and $a to $d are registers that nothing else uses, each with seven behind it
+    // that $a+1 and so on name. The model need not know them.
+    std::vector<std::string> patterns{};
 };
 
 class CRandomKernel {
