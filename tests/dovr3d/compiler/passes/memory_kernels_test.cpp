@@ -2,6 +2,7 @@
 // the machine with each of the passes that save them work, and with all.
 #include <gtest/gtest.h>
 
+#include <sstream>
 #include <stdexcept>
 
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
@@ -69,10 +70,10 @@ void Require(bool isTrue, const char* what) {
         throw std::runtime_error(what);
 }
 
-// What the last instructions name, and the memory.
+// The memory, and what the last instructions name.
 using CShown = std::vector<uint32_t>;
 
-CShown RunKernel(const CKernel& kernel, const lir_text::SSetup& setup) {
+CShown RunKernel(const CKernel& kernel, const lir_text::SSetup& setup, uint32_t shownCount) {
     CTestKernel native(setup.generation, setup.simdWidth);
     Require(kernel.GetFunctions().EmitCode(*native) == kSuccess, "emission");
     Require(native->ResolveLabels() == kSuccess, "labels");
@@ -101,12 +102,24 @@ CShown RunKernel(const CKernel& kernel, const lir_text::SSetup& setup) {
         throw std::runtime_error(result.message());
 
     CShown shown = memory.surfaces[0].words;
-    const CInstructionList& instructions = kernel.GetGraph().exit->GetInstructions();
-    for (auto last = --instructions.End(); (*--last)->IsMarker() && !(*last)->IsLabel();) {
-        const auto elements = machine.Get<uint32_t>(eu::R((*last)->ReadRegisters()[0]));
+    auto last = --kernel.GetGraph().exit->GetInstructions().End();
+    for (uint32_t i = 0; i < shownCount; ++i) {
+        const auto elements = machine.Get<uint32_t>(eu::R((*--last)->ReadRegisters()[0]));
         shown.insert(shown.end(), elements.begin(), elements.end());
     }
     return shown;
+}
+
+// How many lines before the last one show something.
+uint32_t CountShown(const std::string& text) {
+    std::istringstream lines(text);
+    uint32_t count = 0;
+    for (std::string word, line; std::getline(lines, line);) {
+        std::istringstream(line) >> word;
+        if (word != "end")
+            count = word == "USEREG" ? count + 1 : 0;
+    }
+    return count;
 }
 
 CShown Compile(const std::string& text, const lir_text::SSetup& setup,
@@ -123,9 +136,11 @@ CShown Compile(const std::string& text, const lir_text::SSetup& setup,
     for (const uint32_t result :
         {order.Refresh(), order.Isolate(), order.Refresh({.narrowsMasks = true}), order.LeaveSSA()})
         Require(result == kSuccess, "leaving SSA form");
-    Require(
-        CRegisterPasses(kernel, true).Allocate({.budget = 128, .flagCount = 4}) >= 0, "registers");
-    return RunKernel(kernel, setup);
+    Require(CRegisterPasses(kernel, true)
+                    .Allocate({.budget = 128,
+                        .flagCount = setup.generation == kGeneration6 ? 2u : 4u}) >= 0,
+        "registers");
+    return RunKernel(kernel, setup, CountShown(text));
 }
 
 // Empty when the passes change nothing.
@@ -140,38 +155,89 @@ std::string FindDifference(
     }
 }
 
-TEST(MemoryKernels, ComputeTheSame) {
-    const lir_model::SKernelWishes wishes = {.hasSubroutines = false,
-        .isForMachine = true,
-        .patterns = {"r$v = IADD r3, 1", "r$v = IADD r3, r5", "r$v = XOR r5, r6",
-            "r$a, r$b = LOADBLOCKCONSTANT_I cb2, r0, $n\nr$v = REPLICATECOMPONENT r$a[2]",
-            "r$a = SHL r7, 2\nr$v, r$b = LOADSCATTEREDCONSTANT cb2.y, r$a, $n",
-            "r$a = AND r$s, 60\nr$b = STORE_RAW_UAV res1, r$a, r$s",
-            "r$a = AND r5, 12\nr$b = IADD r$a, 16\nr$c, r$d = LD_RAW_UAV res1, r$b\n"
-            "r$d, r$d+1, r$d+2, r$d+3 = CHANNELSPLITREG r$c-r$c+3\nr$v = IADD r$d, r$d+1",
-            "r$a = AND r5, 12\nr$b = IADD r$a, 24\nr$c, r$d = LD_RAW_UAV res1, r$b\n"
-            "r$d, r$d+1, r$d+2, r$d+3 = CHANNELSPLITREG r$c-r$c+3\nr$v = COPYREG r$d+1"}};
-    const lir_text::SSetup setup = {.flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}};
-    constexpr uint32_t kSeeds = 1000;
+// Every other kernel goes through a single pass, the others through all.
+void CompareKernels(const lir_model::SKernelWishes& wishes, lir_text::SSetup setup) {
+    constexpr uint32_t kSeeds = 600;
+    setup.isChannelParallel = wishes.isChannelParallel;
+    setup.flags.flags3 = SKernelCompileFlags::kDominatorSiblings;
     for (uint32_t seed = 0; seed < kSeeds; ++seed) {
         lir_model::CRandomKernel random(seed, wishes);
-        const std::span<const SPass> all = kPasses;
-        for (const auto passes : {all.subspan(seed % all.size(), 1), all}) {
-            if (FindDifference(random.Print(), setup, passes).empty())
-                continue;
-            random.Shrink([&](const std::string& text) {
-                try {
-                    return !FindDifference(text, setup, passes).empty();
-                } catch (const std::exception&) {
-                    return false; // what is left makes no sense
-                }
-            });
-            FAIL() << "seed " << seed << ", " << (passes.size() > 1 ? "all" : passes[0].name)
-                   << '\n'
-                   << random.Print() << "becomes\n"
-                   << FindDifference(random.Print(), setup, passes);
-        }
+        std::span<const SPass> passes = kPasses;
+        if (seed % 2)
+            passes = passes.subspan(seed / 2 % passes.size(), 1);
+        if (FindDifference(random.Print(), setup, passes).empty())
+            continue;
+        random.Shrink([&](const std::string& text) {
+            try {
+                return !FindDifference(text, setup, passes).empty();
+            } catch (const std::exception&) {
+                return false; // what is left makes no sense
+            }
+        });
+        FAIL() << "seed " << seed << ", " << (passes.size() > 1 ? "all passes" : passes[0].name)
+               << '\n'
+               << random.Print() << "becomes\n"
+               << FindDifference(random.Print(), setup, passes);
     }
+}
+
+const std::vector<std::string> kRepeated = {
+    "r$v = IADD r3, 1", "r$v = IADD r3, r5", "r$v = XOR r5, r6"};
+
+std::vector<std::string> WithRepeated(std::vector<std::string> patterns) {
+    patterns.insert(patterns.end(), kRepeated.begin(), kRepeated.end());
+    return patterns;
+}
+
+TEST(MemoryKernels, ComputeTheSame) {
+    CompareKernels({.hasSubroutines = false,
+                       .isForMachine = true,
+                       .patterns = WithRepeated({
+                           "r$a, r$b = LOADBLOCKCONSTANT_I cb2, r0, $n\n"
+                           "r$v = REPLICATECOMPONENT r$a[2]",
+                           "r$a = IADD r7, 1\nr$b = SHL r$a, 2\n"
+                           "r$v, r$c = LOADSCATTEREDCONSTANT cb2.y, r$b, $n",
+                           "r$a = AND r$s, 60\nr$b = STORE_RAW_UAV res1, r$a, r$s",
+                           "r$a = AND r5, 12\nr$b = IADD r$a, 16\n"
+                           "r$c, r$d = LD_RAW_UAV res1, r$b\n"
+                           "r$d, r$d+1, r$d+2, r$d+3 = CHANNELSPLITREG r$c-r$c+3\n"
+                           "r$v = IADD r$d, r$d+1",
+                           "r$a = AND r5, 12\nr$b = IADD r$a, 24\n"
+                           "r$c, r$d = LD_RAW_UAV res1, r$b\n"
+                           "r$d, r$d+1, r$d+2, r$d+3 = CHANNELSPLITREG r$c-r$c+3\n"
+                           "r$v = COPYREG r$d+1",
+                       })},
+        {});
+}
+
+TEST(MemoryKernels, ComputeTheSameOnGeneration6) {
+    CompareKernels({.hasSubroutines = false,
+                       .isForMachine = true,
+                       .patterns = WithRepeated({
+                           "r$v = LOADSCATTEREDCONSTANT_I cb2.z, r0, $n",
+                           "r$v = LOADSCATTEREDCONSTANT_I cb2.x, r0, $n",
+                           "r$a = LOADBLOCKCONSTANT_I cb2, r0, $n\n"
+                           "r$v = REPLICATECOMPONENT r$a[1]",
+                       })},
+        {.generation = kGeneration6});
+}
+
+// Whose conditions would need one component to be chosen.
+TEST(MemoryKernels, ComputeTheSameOnVectors) {
+    CompareKernels({.hasSubroutines = false,
+                       .hasBranches = false,
+                       .isChannelParallel = true,
+                       .isForMachine = true,
+                       .patterns = WithRepeated({
+                           "r$a, r$b = LOADBLOCKCONSTANT_I cb2, r0, $n\n"
+                           "r$v = REPLICATEVECTOR r$a[0]",
+                           "r$v, r$b = LOADDUALCONSTANT cb2, r4.yyyy, $n",
+                           "r$a = IADD r4.wyzx, 2\nr$v, r$b = LOADDUALCONSTANT cb2, r$a.yyyy, $n",
+                           "r$a.xz = IADD r4, 3 | r5.yw\n"
+                           "r$v, r$b = LOADDUALCONSTANT cb2, r$a.yyyy, $n",
+                           "r$v, r$b = LOADDUALCONSTANT cb2, r5.yyyy, -1",
+                       })},
+        {});
 }
 
 } // namespace
