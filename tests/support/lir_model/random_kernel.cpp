@@ -15,6 +15,7 @@ constexpr uint32_t kFirstOwnRegister = 70; // of the loops, which count their pa
 constexpr uint32_t kLargestFunction = 10;
 constexpr uint32_t kDeepest = 3;
 constexpr uint32_t kMostPasses = 4;
+constexpr uint32_t kRegistersOfPattern = 8; // behind each letter
 
 std::string Number(uint32_t number) {
     return std::to_string(number);
@@ -32,7 +33,7 @@ public:
         CCode code;
         if (function == 0) {
             // Here and there one stays undefined, which only matters if it is shown.
-            for (uint32_t i = 0; i < kVariables && (wishes_.hasMessages || !Happens(30)); ++i)
+            for (uint32_t i = 0; i < kVariables && (RunsOnMachine() || !Happens(30)); ++i)
                 Add(code, Variable(i) + " = IADD r" + Number(i * wishes_.registersPerValue) + ", " +
                               Number(Pick(9)));
             for (uint32_t i = 0; i < kFlags; ++i)
@@ -71,6 +72,7 @@ private:
         uint32_t end = 0;
     };
 
+    bool RunsOnMachine() const { return wishes_.isForMachine || wishes_.hasMessages; }
     uint32_t Pick(uint32_t count) { return static_cast<uint32_t>(random_() % count); }
     bool Happens(uint32_t oneIn) { return Pick(oneIn) == 0; }
     static void Add(CCode& code, std::string text) { code.push_back({.text = std::move(text)}); }
@@ -111,7 +113,7 @@ private:
 
     void Write(CCode& code, uint32_t size, uint32_t depth) {
         for (uint32_t count = 1 + Pick(size); count; --count) {
-            if (depth < kDeepest && Happens(5))
+            if (wishes_.hasBranches && depth < kDeepest && Happens(5))
                 WriteRegion(code, size / 2 + 1, depth + 1);
             else if (!loops_.empty() && Happens(12))
                 WriteExit(code);
@@ -122,7 +124,30 @@ private:
         }
     }
 
+    void WritePattern(CCode& code, const std::string& pattern) {
+        std::string text;
+        for (size_t i = 0; i < pattern.size(); ++i) {
+            if (pattern[i] != '$') {
+                text += pattern[i];
+                continue;
+            }
+            const char letter = pattern[++i];
+            uint32_t number = letter == 'n' ? Pick(9) : kFirstVariable + Pick(kVariables);
+            if (letter >= 'a' && letter <= 'd')
+                number = nextOwnRegister_ + kRegistersOfPattern * uint32_t(letter - 'a');
+            if (pattern.compare(i + 1, 1, "+") == 0) {
+                number += uint32_t(pattern[i + 2] - '0');
+                i += 2;
+            }
+            text += Number(number);
+        }
+        nextOwnRegister_ += 4 * kRegistersOfPattern;
+        Add(code, text);
+    }
+
     void WriteInstruction(CCode& code) {
+        if (!wishes_.patterns.empty() && Happens(2))
+            return WritePattern(code, wishes_.patterns[Pick(uint32_t(wishes_.patterns.size()))]);
         const std::string result = Variable();
         const std::string sum = "IADD " + Variable() + Swizzle() + ", " + Operand();
         switch (Pick(11)) {
@@ -220,7 +245,7 @@ private:
         SCode region = {.text = "loop", .end = "endloop"};
         Add(region.body, count);
         // The last form only suits the model: its jumps name no place to wait at.
-        switch (Pick(wishes_.hasMessages ? 3 : 4)) {
+        switch (Pick(RunsOnMachine() ? 3 : 4)) {
         case 0:
             Add(region.body, ends);
             Add(region.body, "break " + flag);

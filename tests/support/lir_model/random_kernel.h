@@ -12,6 +12,7 @@ namespace lir_model {
 
 struct SKernelWishes {
     bool hasSubroutines = true;
+    bool hasBranches = true;
     // Reads and writes single components of vectors.
     bool isChannelParallel = false;
     // 2 for sixteen channels.
@@ -19,6 +20,12 @@ struct SKernelWishes {
     // Samples and loads, and shows values by storing them: each at the byte address that the
     // payload's register kAddress has for its channel, which goes up by kStride.
     bool hasMessages = false;
+    // The machine can run it, too: nothing is undefined, and labels stand where it needs them.
+    bool isForMachine = false;
+    // More instructions, a line or several: "r$v = IADD r$s, $n". $v and $s are variables, $n is a
+    // number below 9, and $a to $d are registers that nothing else uses, each with seven behind it
+    // that $a+1 and so on name. The model need not know them.
+    std::vector<std::string> patterns{};
 
     static constexpr uint32_t kAddress = 14;
     static constexpr uint32_t kStride = 64;

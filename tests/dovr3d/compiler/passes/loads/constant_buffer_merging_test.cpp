@@ -115,6 +115,20 @@ TEST(ConstantBufferMerging, FetchesNeighboursTogether) {
                 r26 = FADD r34, r25
                 USEREG r26
             )"},
+        {"a load of several constants, which a split hands out",
+            R"(
+                r20-r21, r30 = LOADDUALCONSTANT cb2, r10, 4
+                r23, r24 = CHANNELSPLITREG r20-r21
+                r26, r36 = LOADDUALCONSTANT cb2, r10, 5
+                r27 = FADD r23, r26
+                USEREG r27
+            )",
+            R"(
+                r20-r21, r30 = LOADDUALCONSTANT cb2, r10, 4
+                r23, r24 = CHANNELSPLITREG r20-r21
+                r27 = FADD r23, r24
+                USEREG r27
+            )"},
         {"an index below its constant",
             R"(
                 r20 = LOADDUALCONSTANT cb2, r10, -1
@@ -186,6 +200,14 @@ TEST(ConstantBufferMerging, LeavesOthersAlone) {
             USEREG r23
             USEREG r24
             USEREG r25
+        )"},
+        {"a load that runs into the next block", R"(
+            r20-r22, r30 = LOADDUALCONSTANT cb2, r10, 6
+            r23, r24, r25 = CHANNELSPLITREG r20-r22
+            r26, r36 = LOADDUALCONSTANT cb2, r10, 7
+            USEREG r23
+            USEREG r25
+            USEREG r26
         )"},
         {"a load with two constants", R"(
             r20, r30 = LOADDUALCONSTANT_dual cb2, r10, 4, 5

@@ -168,6 +168,11 @@ TEST(ValueNumbering, LeavesAloneWhatOnlyLooksTheSame) {
             USEREG r20
             USEREG r21
         )"},
+        {"what a function left behind, until it is called again", R"(
+            r20 = COPYREG_fixed r10
+            r21 = IADD r20, 1
+            USEREG r21
+        )"},
         {"scratch memory may have changed", R"(
             r20, r21 = READDUALSCRATCHREG_I r0, 3
             r23 = WRITEDUALSCRATCHREG_I r0, r10, 3
