@@ -172,8 +172,8 @@ CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocatePayloadElement
         return {};
     const SReadSlot& slot = readSlots_[element.readSlot];
     const uint32_t source = element.readSlot - fixedSourceCount_;
-    const bool changes =
-        slot.isScalar || slot.isScalar2 || IsSourceNegated(source) || IsSourceAbsolute(source);
+    const bool changes = slot.isScalar || slot.isScalar2 || slot.swizzle != kIdentitySwizzle ||
+                         IsSourceNegated(source) || IsSourceAbsolute(source);
     return changes || element.index >= slot.count ? SPayloadElement{} : element;
 }
 

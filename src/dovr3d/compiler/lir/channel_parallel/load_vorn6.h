@@ -1,5 +1,5 @@
-// Reads a doubleword for each component from a buffer in vertex and geometry shaders of generation
-// 6.
+// Reads a doubleword for each component from a buffer, in vertex and geometry shaders of
+// generation 6.
 //
 // Source 0 is the vector of byte addresses, source 1 the message's header, a whole register.
 // Destination 0 is what was read, a whole register too: with four channels the vector is in its

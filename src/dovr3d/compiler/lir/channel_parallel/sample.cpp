@@ -139,12 +139,9 @@ CVorn4CPSampleInstruction::SOrigin CVorn4CPSampleInstruction::FindOrigin(uint32_
 CVorn4LIRInstruction::SPayloadElement CVorn4CPSampleInstruction::LocateInPayload(
     uint32_t position) const {
     // The coordinates can stand there as they are when nothing else is among them.
-    bool isFound = position == GetWholeRegisterCount(GetSimdWidth()) && parameterRegisterCount_ &&
-                   Source(0).swizzle == kIdentitySwizzle;
-    for (uint32_t i = 0; i < kComponents && isFound; ++i) {
-        const SOrigin origin = FindOrigin(i);
-        isFound = !origin.source && origin.component == i && !origin.hasModifiers;
-    }
+    bool isFound = position == GetWholeRegisterCount(GetSimdWidth()) && parameterRegisterCount_;
+    for (uint32_t i = 0; i < kComponents; ++i)
+        isFound &= !FindOrigin(i).source;
     return {.isFound = isFound, .readSlot = GetFixedSourceCount()};
 }
 
@@ -217,7 +214,7 @@ uint32_t CVorn4CPSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
             .bindingTableIndex = context.GetResourceBindingTableIndex(resourceIndex_)});
     if (HasDynamicSurfaceIndex())
         LoadComputedDescriptor(emitter, descriptor, indices);
-    emitter.Send({}, EUSharedFunction::Sampler,
+    emitter.SendForVectors({}, EUSharedFunction::Sampler,
         {.payload = payload,
             .response = emitter.GetDestination(0),
             .descriptor = HasDynamicSurfaceIndex() ? ArchitectureRegister(EURegister::kAddress)

@@ -3,9 +3,8 @@
 //
 // Sources, in this order:
 //
-//     vectors          the coordinates, with the layer of an array behind them; then what the
-//     opcode
-//                      wants besides, as the table in sample_operations.cpp lists it
+//     vectors          the coordinates, with the layer of an array behind them; then what else the
+//                      opcode wants, as the table in sample_operations.cpp lists it
 //     resource index   added to SetResourceIndex; only where the options say so
 //     sampler index    the same, shifted to its place in the message's descriptor
 //     header           a whole register that becomes the message's header

@@ -7,9 +7,8 @@
 //     URB_WRITE_HWORD   writes the other sources, a vector each
 //     URB_WRITE_OWORD   writes source 1, one vector
 //     URB_READ_OWORD    destination 0 is the vector read, for each object; a whole register
-//     URB_ATOMIC_INC    increments a doubleword. Source 1 says which, as a component that is added
-//     to
-//                       the message's descriptor; destination 0 is what it was
+//     URB_ATOMIC_INC    increments a doubleword. Source 1 says which: a component, added to the
+//                       message's descriptor. Destination 0 is what it was
 //     URB_ATOMIC_MOV    the same, but sets it and has no answer
 //
 // The last destination is the message's payload. Eight channels work on two objects, whose vectors
