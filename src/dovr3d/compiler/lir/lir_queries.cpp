@@ -196,16 +196,18 @@ uint32_t CVorn4LIRInstruction::GetWrittenSlotPartition(uint32_t destination) con
     }
 }
 
-uint32_t CVorn4LIRInstruction::GetMessagePlacement(uint32_t destination) const {
+uint32_t CVorn4LIRInstruction::GetMessagePlacement(
+    uint32_t destination, uint32_t headerLength) const {
     const bool hasHeader = destination == GetPayloadDestination() && HasMessageHeader();
-    if (IsNoMask() || Destination(destination).count <= uint32_t{hasHeader})
+    if (IsNoMask() || Destination(destination).count <= headerLength * hasHeader)
         return kWholePlacement;
     uint32_t part = kWholePlacement;
     if (simdWidth_ == 8 && quarter_ <= 3)
         part = kQuarterPlacement + quarter_;
     else if (simdWidth_ == 16 && (quarter_ == 0 || quarter_ == 2))
         part = kHalfPlacement + quarter_ / 2;
-    return part + kOneHeaderRegister * hasHeader;
+    const uint32_t header = headerLength == 1 ? kOneHeaderRegister : kTwoHeaderRegisters;
+    return part + header * hasHeader;
 }
 
 uint32_t CVorn4LIRInstruction::SetCallTarget(const SCallTargets&) {
