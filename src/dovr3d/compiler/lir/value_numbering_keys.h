@@ -239,4 +239,26 @@ struct SVorn7CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn7CSLdValueNumberingHashKey, 112>);
 
+// What pixel shaders, and what compute shaders alone compute.
+struct SStageAluValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr uint32_t kSources = 5;
+
+    uint32_t simdWidth;
+    // A bit for each source.
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[10];
+    uint32_t opcode;
+};
+struct SVorn4PSALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::PixelAlu;
+};
+struct SVorn6ComputeShaderALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::ComputeAlu;
+};
+static_assert(IsValueNumberingKey<SVorn4PSALUValueNumberingHashKey, 148>);
+static_assert(IsValueNumberingKey<SVorn6ComputeShaderALUValueNumberingHashKey, 148>);
+
 } // namespace Dovr3D
