@@ -124,6 +124,26 @@ SReadSlotKey DescribeReadSlot(const SReadSlot& slot) {
         static_cast<uint8_t>(slot.isScalar | slot.isScalar2 << 1)};
 }
 
+uint32_t DescribeStageAlu(
+    const CVorn4LIRInstruction& instruction, SStageAluValueNumberingHashKey& key) {
+    const uint32_t sources = instruction.GetSourceCount();
+    if (sources > key.kSources || !FillKeyField(key.readRegisters, instruction.ReadRegisters()))
+        return kInvalidRequest;
+    for (uint32_t i = 0; i < sources; ++i) {
+        const SReadSlot& source = instruction.Source(i);
+        key.scalarSources |= uint32_t{source.isScalar} << i;
+        key.subRegisters[i] = source.subRegister;
+        key.registerCounts[i] = source.count;
+    }
+    for (uint32_t i = 0; i < key.kSources; ++i) {
+        if (instruction.IsImmediate(i))
+            key.immediates[i] = instruction.GetImmediate(i);
+    }
+    key.simdWidth = instruction.GetSimdWidth();
+    key.opcode = instruction.GetOpcode();
+    return kSuccess;
+}
+
 uint32_t CVorn4LIRInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const {
     key.immediateCount = immediateCount_;
     key.readSlotCount = GetReadSlotCount();

@@ -16,6 +16,7 @@
 
 namespace Dovr3D {
 
+class CVorn4LIRInstruction;
 struct SReadSlot;
 
 template <class Key, size_t kSize>
@@ -252,6 +253,9 @@ struct SStageAluValueNumberingHashKey : SValueNumberingKeyHeader {
     uint32_t readRegisters[10];
     uint32_t opcode;
 };
+// 2 when the instruction does not fit.
+uint32_t DescribeStageAlu(
+    const CVorn4LIRInstruction& instruction, SStageAluValueNumberingHashKey& key);
 struct SVorn4PSALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
     static constexpr auto kKind = EInstructionKind::PixelAlu;
 };

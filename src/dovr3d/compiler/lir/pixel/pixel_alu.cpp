@@ -64,22 +64,8 @@ uint32_t CVorn6PSALUInstruction::SetUpOperands() {
 
 uint32_t CVorn6PSALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
     const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
-    if (!Succeeded(result))
-        return result;
     auto& key = static_cast<SVorn4PSALUValueNumberingHashKey&>(header);
-    if (GetSourceCount() > key.kSources || !FillKeyField(key.readRegisters, ReadRegisters()))
-        return kInvalidRequest;
-    for (uint32_t i = 0; i < GetSourceCount(); ++i) {
-        const SReadSlot& source = Source(i);
-        key.scalarSources |= uint32_t{source.isScalar} << i;
-        key.subRegisters[i] = source.subRegister;
-        key.registerCounts[i] = source.count;
-        if (IsImmediate(i))
-            key.immediates[i] = GetImmediate(i);
-    }
-    key.simdWidth = GetSimdWidth();
-    key.opcode = GetOpcode();
-    return kSuccess;
+    return Succeeded(result) ? DescribeStageAlu(*this, key) : result;
 }
 
 } // namespace Dovr3D
