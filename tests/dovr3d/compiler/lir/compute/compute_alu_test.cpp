@@ -135,7 +135,8 @@ TEST_F(ComputeAluTest, FindsTheThreadsScratchMemory) {
         ASSERT_EQ(CVorn5_75ComputeShaderCodeGeneratorContext::Create(
                       {.adapter = adapter.GetFlags(),
                           .descriptor = PlatformOf(kGeneration6),
-                          .caps = MakeTestCaps()},
+                          .caps = MakeTestCaps(),
+                          .bindings = {}},
                       context),
             kSuccess);
         context->SetScratchSpacePerThread(size);
@@ -182,7 +183,7 @@ TEST_F(ComputeAluTest, TakesEachValueOfTheActiveChannelsOnce) {
             update->FixedDestinationRegister(0) = kNewFlag;
             for (CVorn4LIRInstruction* one :
                 {(CVorn4LIRInstruction*)find.get(), (CVorn4LIRInstruction*)update.get()}) {
-                one->SetFlags(part.isUpperHalf ? kUpperHalf : 0);
+                one->SetFlags(part.isUpperHalf * kUpperHalf);
                 one->SetQuarter(part.isUpperHalf);
             }
             for (uint32_t i = 0; i < part.width; ++i)

@@ -282,7 +282,7 @@ TEST_P(PointerVorn7Test, DropsComponentsThatNobodyReads) {
         EXPECT_EQ(load->DropUnneededPartialWriteSources(live, live, table), kSuccess);
         EXPECT_EQ(load->GetComponentMask(), 0b1101u) << "it would load nothing";
         // One half of the second of three.
-        live.Set(kAnswer + 3);
+        live.SetBit(kAnswer + 3);
         EXPECT_EQ(load->DropUnneededPartialWriteSources(live, live, table), kSuccess);
         EXPECT_EQ(load->GetComponentMask(), 0b0100u);
         EXPECT_EQ(load->GetComponentCount(), 3u);
