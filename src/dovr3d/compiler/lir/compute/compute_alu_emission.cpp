@@ -25,9 +25,9 @@ public:
     uint32_t Emit();
 
 private:
-    void NumberThread(const SNativeOperand& groupSize);
     void FlattenPlace(const SNativeOperand& width, const SNativeOperand& height);
-    void MultiplyInAccumulator(const SNativeOperand& first, const SNativeOperand& second);
+    void MultiplyInAccumulator(
+        const SExecution& execution, const SNativeOperand& first, const SNativeOperand& second);
     void AddPlaceToAccumulator(uint32_t source);
     void FindActiveChannel();
     void ReadActiveChannel();
@@ -55,11 +55,11 @@ private:
 uint32_t CComputeAluEmission::Emit() {
     switch (instruction_.GetComputeOpcode()) {
     case THREAD_ID_I:
-        NumberThread(GetSize(0));
+        MultiplyInAccumulator(emitter_.GetWhole(), emitter_.GetSource(0), GetSize(0));
         AddPlaceToAccumulator(1);
         break;
     case THREAD_ID:
-        NumberThread(emitter_.GetSource(1));
+        MultiplyInAccumulator(emitter_.GetWhole(), emitter_.GetSource(0), emitter_.GetSource(1));
         AddPlaceToAccumulator(2);
         break;
     case THREAD_ID_IN_GROUP:
@@ -117,16 +117,11 @@ uint32_t CComputeAluEmission::Emit() {
 
 // "mul" begins a product of doublewords, "mach" completes it.
 void CComputeAluEmission::MultiplyInAccumulator(
-    const SNativeOperand& first, const SNativeOperand& second) {
-    const SExecution execution = emitter_.GetWhole();
+    const SExecution& execution, const SNativeOperand& first, const SNativeOperand& second) {
     SExecution completion = execution;
     completion.writesAccumulator = true;
     emitter_.Emit(EUOpcode::Mul, execution, accumulator_, first, second);
     emitter_.Emit(EUOpcode::Mach, completion, NullRegister(), first, second);
-}
-
-void CComputeAluEmission::NumberThread(const SNativeOperand& groupSize) {
-    MultiplyInAccumulator(emitter_.GetSource(0), groupSize);
 }
 
 void CComputeAluEmission::AddPlaceToAccumulator(uint32_t source) {
@@ -165,11 +160,8 @@ void CComputeAluEmission::FindScratchMemory() {
         return;
     const auto rows = static_cast<uint32_t>(
         CVorn6EUInstructionEncoder::ConvertByteOffset(size, EUOffsetUnit::OWords));
-    SExecution completion = kWholeRegister;
-    completion.writesAccumulator = true;
     const SNativeOperand begin = emitter_.GetSource(1);
-    emitter_.Emit(EUOpcode::Mul, kWholeRegister, accumulator_, GetElement(0), Immediate(rows));
-    emitter_.Emit(EUOpcode::Mach, completion, NullRegister(), GetElement(0), Immediate(rows));
+    MultiplyInAccumulator(kWholeRegister, GetElement(0), Immediate(rows));
     emitter_.Move(kOnce, begin, accumulator_.Skip(begin.element));
 }
 

@@ -64,6 +64,8 @@ public:
     bool HasMessageHeader() const override {
         return form_.hasSourceZeroAlpha || options_.renderTarget || options_.needsHeader;
     }
+    // Replicated data is gathered from several elements.
+    bool AcceptsCopyPropagation() const override { return !form_.IsReplicatedData(); }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:
