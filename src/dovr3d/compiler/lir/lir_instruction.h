@@ -525,7 +525,8 @@ protected:
     // For those that assemble a payload: what brings the value at this position.
     virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
     // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
-    uint32_t GetMessagePlacement(uint32_t destination) const;
+    // `headerLength` is that of a payload that has a header, 1 or 2.
+    uint32_t GetMessagePlacement(uint32_t destination, uint32_t headerLength = 1) const;
 
     CVorn4LIRInstruction(
         CMultiPoolAllocator& pool, EInstructionKind kind, uint32_t opcode, uint32_t simdWidth);

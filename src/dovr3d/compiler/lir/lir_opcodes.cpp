@@ -24,6 +24,9 @@ constexpr const char* kParallelNames[] = {
 constexpr const char* kUrbWriteNames[] = {
 #include "dovr3d/compiler/lir/opcodes/urb_write.inc"
 };
+constexpr const char* kComputeNames[] = {
+#include "dovr3d/compiler/lir/opcodes/compute.inc"
+};
 constexpr const char* kHullNames[] = {
 #include "dovr3d/compiler/lir/opcodes/hull.inc"
 };
@@ -43,6 +46,7 @@ static_assert(std::size(kCommonNames) == 102);
 static_assert(std::size(kPixelNames) == 62);
 static_assert(std::size(kParallelNames) == 138);
 static_assert(std::size(kUrbWriteNames) == 11);
+static_assert(std::size(kComputeNames) == 63);
 static_assert(std::size(kHullNames) == 13);
 static_assert(std::size(kVorn7ParallelNames) == 16);
 static_assert(std::size(kVorn7GeometryNames) == 3);
@@ -72,6 +76,9 @@ const char* GetOpcodeName(EParallelOpcode opcode) {
 }
 const char* GetOpcodeName(EUrbWriteOpcode opcode) {
     return Find(kUrbWriteNames, opcode);
+}
+const char* GetOpcodeName(EComputeOpcode opcode) {
+    return Find(kComputeNames, opcode);
 }
 const char* GetOpcodeName(EHullOpcode opcode) {
     return Find(kHullNames, opcode);

@@ -25,6 +25,9 @@ enum class EParallelOpcode : uint32_t {
 enum class EUrbWriteOpcode : uint32_t {
 #include "dovr3d/compiler/lir/opcodes/urb_write.inc"
 };
+enum class EComputeOpcode : uint32_t {
+#include "dovr3d/compiler/lir/opcodes/compute.inc"
+};
 enum class EHullOpcode : uint32_t {
 #include "dovr3d/compiler/lir/opcodes/hull.inc"
 };
@@ -44,6 +47,7 @@ const char* GetOpcodeName(ECommonOpcode opcode);
 const char* GetOpcodeName(EPixelOpcode opcode);
 const char* GetOpcodeName(EParallelOpcode opcode);
 const char* GetOpcodeName(EUrbWriteOpcode opcode);
+const char* GetOpcodeName(EComputeOpcode opcode);
 const char* GetOpcodeName(EHullOpcode opcode);
 const char* GetOpcodeName(EVorn7ParallelOpcode opcode);
 const char* GetOpcodeName(EVorn7GeometryOpcode opcode);

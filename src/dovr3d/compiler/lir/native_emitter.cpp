@@ -288,7 +288,7 @@ void CNativeEmitter::Send(
     const SExecution& execution, EUSharedFunction function, const SMessage& message) {
     if (HasFailed())
         return;
-    Begin(EUOpcode::Send, execution);
+    Begin(message.isInDrawingOrder ? EUOpcode::Sendc : EUOpcode::Send, execution);
     encoder_.SetSharedFunctionId(function);
     CompleteSend(message);
 }

@@ -15,6 +15,7 @@
 
 namespace Dovr3D {
 
+class CVorn4LIRInstruction;
 struct SReadSlot;
 
 template <class Key, size_t kSize>
@@ -299,5 +300,30 @@ static_assert(IsValueNumberingKey<SVorn7HSALUValueNumberingHashKey, 124>);
 using SVorn7GSIDsValueNumberingHashKey =
     SVectorValueNumberingHashKey<EInstructionKind::GeometryInstanceId, 1, 1, 1>;
 static_assert(IsValueNumberingKey<SVorn7GSIDsValueNumberingHashKey, 60>);
+
+// What pixel shaders, and what compute shaders alone compute.
+struct SStageAluValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr uint32_t kSources = 5;
+
+    uint32_t simdWidth;
+    // A bit for each source.
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[10];
+    uint32_t opcode;
+};
+// 2 when the instruction does not fit.
+uint32_t DescribeStageAlu(
+    const CVorn4LIRInstruction& instruction, SStageAluValueNumberingHashKey& key);
+struct SVorn4PSALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::PixelAlu;
+};
+struct SVorn6ComputeShaderALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::ComputeAlu;
+};
+static_assert(IsValueNumberingKey<SVorn4PSALUValueNumberingHashKey, 148>);
+static_assert(IsValueNumberingKey<SVorn6ComputeShaderALUValueNumberingHashKey, 148>);
 
 } // namespace Dovr3D
