@@ -268,26 +268,6 @@ struct SVorn7CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn7CSLdValueNumberingHashKey, 108>);
 
-template <class... Keys>
-struct SValueNumberingKeyTypes {
-    static constexpr size_t kLongest = std::max({sizeof(Keys)...});
-
-    // 0 for a kind without a key: its instructions are not numbered.
-    static constexpr size_t GetSize(EInstructionKind kind) {
-        size_t size = 0;
-        ((size = Keys::kKind == kind ? sizeof(Keys) : size), ...);
-        return size;
-    }
-};
-using CValueNumberingKeyTypes =
-    SValueNumberingKeyTypes<SVorn4CommonDataMovementValueNumberingHashKey,
-        SVorn4CommonJoinValueNumberingHashKey, SVorn4CommonSplitValueNumberingHashKey,
-        SVorn4CPALUValueNumberingHashKey, SVorn4CPComparisonValueNumberingHashKey,
-        SVorn6CSALUValueNumberingHashKey, SVorn6CSComparisonValueNumberingHashKey,
-        SVorn4CSSampleValueNumberingHashKey, SVorn7CSJoinDPValueNumberingHashKey,
-        SVorn7CSSplitDPValueNumberingHashKey, SVorn6CSLdValueNumberingHashKey,
-        SVorn7CSLdValueNumberingHashKey>;
-
 // Operands of up to two registers, and what a partial write keeps.
 using SVorn4GSALUValueNumberingHashKey =
     SVectorValueNumberingHashKey<EInstructionKind::GeometryAlu, 2, 4, 1>;
@@ -325,5 +305,27 @@ struct SVorn6ComputeShaderALUValueNumberingHashKey : SStageAluValueNumberingHash
 };
 static_assert(IsValueNumberingKey<SVorn4PSALUValueNumberingHashKey, 148>);
 static_assert(IsValueNumberingKey<SVorn6ComputeShaderALUValueNumberingHashKey, 148>);
+
+template <class... Keys>
+struct SValueNumberingKeyTypes {
+    static constexpr size_t kLongest = std::max({sizeof(Keys)...});
+
+    // 0 for a kind without a key: its instructions are not numbered.
+    static constexpr size_t GetSize(EInstructionKind kind) {
+        size_t size = 0;
+        ((size = Keys::kKind == kind ? sizeof(Keys) : size), ...);
+        return size;
+    }
+};
+using CValueNumberingKeyTypes =
+    SValueNumberingKeyTypes<SVorn4CommonDataMovementValueNumberingHashKey,
+        SVorn4CommonJoinValueNumberingHashKey, SVorn4CommonSplitValueNumberingHashKey,
+        SVorn4CPALUValueNumberingHashKey, SVorn4CPComparisonValueNumberingHashKey,
+        SVorn6CSALUValueNumberingHashKey, SVorn6CSComparisonValueNumberingHashKey,
+        SVorn4CSSampleValueNumberingHashKey, SVorn7CSJoinDPValueNumberingHashKey,
+        SVorn7CSSplitDPValueNumberingHashKey, SVorn6CSLdValueNumberingHashKey,
+        SVorn7CSLdValueNumberingHashKey, SVorn4GSALUValueNumberingHashKey,
+        SVorn7HSALUValueNumberingHashKey, SVorn7GSIDsValueNumberingHashKey,
+        SVorn4PSALUValueNumberingHashKey, SVorn6ComputeShaderALUValueNumberingHashKey>;
 
 } // namespace Dovr3D
