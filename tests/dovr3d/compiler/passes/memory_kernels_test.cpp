@@ -16,6 +16,7 @@
 #include "dovr3d/compiler/passes/simplify/immediate_propagation.h"
 #include "dovr3d/compiler/passes/simplify/value_numbering.h"
 #include "dovr3d/compiler/passes/ssa/pass_order.h"
+#include "platform/host.h"
 #include "support/eu_machine/data_port.h"
 #include "support/lir_model/random_kernel.h"
 
@@ -189,25 +190,29 @@ std::vector<std::string> WithRepeated(std::vector<std::string> patterns) {
     return patterns;
 }
 
+const lir_model::SKernelWishes& GetSerialWishes() {
+    static const lir_model::SKernelWishes wishes = {.hasSubroutines = false,
+        .isForMachine = true,
+        .patterns = WithRepeated({
+            "r$a, r$b = LOADBLOCKCONSTANT_I cb2, r0, $n\n"
+            "r$v = REPLICATECOMPONENT r$a[2]",
+            "r$a = IADD r7, 1\nr$b = SHL r$a, 2\n"
+            "r$v, r$c = LOADSCATTEREDCONSTANT cb2.y, r$b, $n",
+            "r$a = AND r$s, 60\nr$b = STORE_RAW_UAV res1, r$a, r$s",
+            "r$b = IADD r8, 16\n"
+            "r$c, r$d = LD_RAW_UAV res1, r$b\n"
+            "r$d, r$d+1, r$d+2, r$d+3 = CHANNELSPLITREG r$c-r$c+3\n"
+            "r$v = IADD r$d, r$d+1",
+            "r$b = IADD r8, 24\n"
+            "r$c, r$d = LD_RAW_UAV res1, r$b\n"
+            "r$d, r$d+1, r$d+2, r$d+3 = CHANNELSPLITREG r$c-r$c+3\n"
+            "r$v = COPYREG r$d+1",
+        })};
+    return wishes;
+}
+
 TEST(MemoryKernels, ComputeTheSame) {
-    CompareKernels({.hasSubroutines = false,
-                       .isForMachine = true,
-                       .patterns = WithRepeated({
-                           "r$a, r$b = LOADBLOCKCONSTANT_I cb2, r0, $n\n"
-                           "r$v = REPLICATECOMPONENT r$a[2]",
-                           "r$a = IADD r7, 1\nr$b = SHL r$a, 2\n"
-                           "r$v, r$c = LOADSCATTEREDCONSTANT cb2.y, r$b, $n",
-                           "r$a = AND r$s, 60\nr$b = STORE_RAW_UAV res1, r$a, r$s",
-                           "r$a = AND r5, 12\nr$b = IADD r$a, 16\n"
-                           "r$c, r$d = LD_RAW_UAV res1, r$b\n"
-                           "r$d, r$d+1, r$d+2, r$d+3 = CHANNELSPLITREG r$c-r$c+3\n"
-                           "r$v = IADD r$d, r$d+1",
-                           "r$a = AND r5, 12\nr$b = IADD r$a, 24\n"
-                           "r$c, r$d = LD_RAW_UAV res1, r$b\n"
-                           "r$d, r$d+1, r$d+2, r$d+3 = CHANNELSPLITREG r$c-r$c+3\n"
-                           "r$v = COPYREG r$d+1",
-                       })},
-        {});
+    CompareKernels(GetSerialWishes(), {});
 }
 
 TEST(MemoryKernels, ComputeTheSameOnGeneration6) {
@@ -238,6 +243,22 @@ TEST(MemoryKernels, ComputeTheSameOnVectors) {
                            "r$v, r$b = LOADDUALCONSTANT cb2, r5.yyyy, -1",
                        })},
         {});
+}
+
+TEST(MemoryKernels, TellWhenThereIsNoMemoryForAPass) {
+    const std::string text = lir_model::CRandomKernel(4, GetSerialWishes()).Print();
+    for (const SPass& pass : kPasses) {
+        uint32_t result = kOutOfMemory;
+        for (uint32_t allocation = 1; !Succeeded(result); ++allocation) {
+            const CKernel kernel(text);
+            const CPassOrder order(kernel);
+            ASSERT_TRUE(Succeeded(order.Prepare()) && Succeeded(order.EnterSSA()));
+            platform::FailAllocation(allocation);
+            result = pass.run(kernel);
+            const bool hasFailed = platform::StopFailingAllocations();
+            ASSERT_NE(Succeeded(result), hasFailed) << pass.name << ", allocation " << allocation;
+        }
+    }
 }
 
 } // namespace

@@ -87,8 +87,10 @@ private:
         for (CPosition position = block.GetInstructions().Begin();
              position != block.GetInstructions().End(); ++position) {
             const CVorn4LIRInstruction& instruction = **position;
-            // What is written here must not have been read before.
-            if (instruction.HasSideEffects())
+            // What is written here must not have been read before. Data movements write nothing
+            // but the thread's own scratch memory.
+            if (instruction.HasSideEffects() &&
+                instruction.GetKind() != EInstructionKind::DataMovement)
                 CloseGroups();
             SPiece piece;
             SMember member;
