@@ -469,17 +469,13 @@ public:
     // Whether sources are copied into the payload's registers, so that the register allocator may
     // give both the same.
     virtual bool AssemblesPayload() const { return false; }
-    // Which source slot, and register of it, is copied into a register of the destination.
+    // Which source slot, and register of it, is copied into a register of the destination as it is.
     struct SPayloadElement {
         bool isFound = false;
         uint32_t readSlot = 0;
         uint32_t index = 0;
     };
-    SPayloadElement LocatePayloadElement(uint32_t destination, uint32_t position) const {
-        return AssemblesPayload() && destination == GetPayloadDestination()
-                   ? LocateInPayload(position)
-                   : SPayloadElement{};
-    }
+    SPayloadElement LocatePayloadElement(uint32_t destination, uint32_t position) const;
     // Whether any of these registers of the payload does not hold its source already.
     bool NeedsPayloadCopy(uint32_t position, uint32_t count) const;
     // An EPlacementCode.
@@ -519,7 +515,7 @@ public:
     void ApplyQuarterControl(CVorn6EUInstructionEncoder& encoder, uint32_t part) const;
 
 protected:
-    // For those that assemble a payload.
+    // For those that assemble a payload: what brings the value at this position.
     virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
     // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
     uint32_t GetMessagePlacement(uint32_t destination) const;

@@ -153,17 +153,25 @@ uint32_t CVorn4LIRInstruction::GetPayloadRegister() const {
     return Destination(payload).count ? DestinationRegisters(payload)[0] : 0;
 }
 
+CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocatePayloadElement(
+    uint32_t destination, uint32_t position) const {
+    if (!AssemblesPayload() || destination != GetPayloadDestination())
+        return {};
+    const SPayloadElement element = LocateInPayload(position);
+    if (!element.isFound)
+        return {};
+    const SReadSlot& slot = readSlots_[element.readSlot];
+    const uint32_t source = element.readSlot - fixedSourceCount_;
+    const bool changes = slot.isScalar || IsSourceNegated(source) || IsSourceAbsolute(source);
+    return changes || element.index >= slot.count ? SPayloadElement{} : element;
+}
+
 bool CVorn4LIRInstruction::NeedsPayloadCopy(uint32_t position, uint32_t count) const {
-    if (!AssemblesPayload())
-        return true;
-    const auto payload = DestinationRegisters(GetPayloadDestination());
+    const uint32_t payload = GetPayloadDestination();
     for (uint32_t i = position; i < position + count; ++i) {
-        const SPayloadElement element = LocateInPayload(i);
-        if (!element.isFound || i >= payload.size())
-            return true;
-        const SReadSlot& source = ReadSlots()[element.readSlot];
-        if (source.isScalar || element.index >= source.count ||
-            RegistersOf(source)[element.index] != payload[i])
+        const SPayloadElement element = LocatePayloadElement(payload, i);
+        if (!element.isFound || RegistersOf(readSlots_[element.readSlot])[element.index] !=
+                                    DestinationRegisters(payload)[i])
             return true;
     }
     return false;

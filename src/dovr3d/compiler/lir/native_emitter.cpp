@@ -298,6 +298,18 @@ void CNativeEmitter::SendToDataPort(
     CompleteSend(message);
 }
 
+void CNativeEmitter::SendForVectors(
+    const SExecution& execution, EUSharedFunction function, const SMessage& message) {
+    if (HasFailed())
+        return;
+    BeginVector(EUOpcode::Send, execution, message.response);
+    CVorn6EUInstructionEncoder_Align16& encoder = context_.GetAlign16Encoder();
+    encoder.SetSharedFunctionId(function);
+    encoder.SetMessageSource(message.payload, message.response.type);
+    SetVectorSource(1, message.descriptor);
+    Add(encoder);
+}
+
 void CNativeEmitter::CompleteSend(const SMessage& message) {
     if (message.isUninterrupted)
         encoder_.SetThreadControl(EUThreadControl::Atomic);

@@ -123,6 +123,9 @@ public:
     void CopyRegisters(std::span<const uint32_t> to, std::span<const uint32_t> from);
     void Send(const SExecution& execution, EUSharedFunction function, const SMessage& message);
     void SendToDataPort(const SExecution& execution, EUDataPort port, const SMessage& message);
+    // The answer is vectors.
+    void SendForVectors(
+        const SExecution& execution, EUSharedFunction function, const SMessage& message);
 
     // Sets the compiler's flag in the channels in which the values differ.
     void WriteFlag(SExecution execution, uint32_t flag, const SNativeOperand& source,
