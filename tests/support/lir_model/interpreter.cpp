@@ -6,11 +6,14 @@
 #include <optional>
 #include <stdexcept>
 
-#include "dovr3d/compiler/lir/channel_serial/alu_evaluation.h"
+#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/lir/alu_evaluation.h"
+#include "dovr3d/compiler/lir/channel_parallel/alu_operations.h"
+#include "dovr3d/compiler/lir/channel_parallel/comparison.h"
+#include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
 #include "dovr3d/compiler/lir/control_bases.h"
 #include "dovr3d/compiler/passes/graph/called_function.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
 #include "support/lir_text/printer.h"
 
@@ -21,7 +24,8 @@ using namespace Dovr3D;
 namespace {
 
 constexpr uint32_t kComponents = 4;
-constexpr uint32_t kMostSteps = 20'000;
+// Passes leave their number alone.
+constexpr uint32_t kMostJumps = 2000;
 
 struct SProblem : std::runtime_error {
     using runtime_error::runtime_error;
@@ -43,6 +47,10 @@ public:
             for (uint32_t component = 0; component < kComponents; ++component)
                 registers_[reg].value[component] = inputs[reg % inputs.size()] + 77 * component;
         }
+        kernel.GetFunctions().ForEachFunction([&](CVorn4KernelFunction& function) {
+            FindLabels(function.GetGraph());
+            return kSuccess;
+        });
     }
 
     void Call(CVorn4LIRControlFlowGraph& graph) {
@@ -57,8 +65,6 @@ public:
             }
             CVorn4LIRInstruction& instruction = **place.next;
             ++place.next;
-            if (++steps_ > kMostSteps)
-                throw SProblem("takes too long");
             if (instruction.IsEndOfThread())
                 return;
             if (instruction.IsFlowControl()) {
@@ -86,6 +92,17 @@ private:
     };
 
     // ---- The way through the code
+
+    void FindLabels(CVorn4LIRControlFlowGraph& graph) {
+        for (uint32_t i = 0; i < graph.GetBlockCount(); ++i) {
+            CVorn4LIRBasicBlock* const block = graph.GetBlocks().GetElement(i);
+            CInstructionList& instructions = block->GetInstructions();
+            for (auto position = instructions.Begin(); position != instructions.End(); ++position) {
+                if ((*position)->IsLabel())
+                    labels_[(*position)->GetImmediate(0)] = {i, block, position};
+            }
+        }
+    }
 
     SPlace Enter(CVorn4LIRControlFlowGraph& graph, uint32_t index, CVorn4LIRBasicBlock* from) {
         CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(index);
@@ -119,17 +136,14 @@ private:
     }
 
     SPlace Jump(CVorn4LIRControlFlowGraph& graph, uint32_t label, CVorn4LIRBasicBlock* from) {
-        for (uint32_t i = 0; i < graph.GetBlockCount(); ++i) {
-            CInstructionList& instructions = graph.GetBlocks().GetElement(i)->GetInstructions();
-            for (auto position = instructions.Begin(); position != instructions.End(); ++position) {
-                if (!(*position)->IsLabel() || (*position)->GetImmediate(0) != label)
-                    continue;
-                SPlace place = Enter(graph, i, from);
-                place.next = position;
-                return place;
-            }
-        }
-        throw SProblem("no label " + std::to_string(label));
+        if (++jumps_ > kMostJumps)
+            throw SProblem("takes too long");
+        const auto target = labels_.find(label);
+        if (target == labels_.end())
+            throw SProblem("no label " + std::to_string(label));
+        SPlace place = Enter(graph, target->second.index, from);
+        place.next = target->second.next;
+        return place;
     }
 
     bool IsTaken(const CVorn4LIRFlowControlInstruction& flow) const {
@@ -161,14 +175,15 @@ private:
         } else if (instruction.GetKind() != EInstructionKind::DataMovement) {
             Compute(instruction);
         } else if (instruction.Is(ECommonOpcode::USEREG)) {
-            for (const uint32_t reg : read) {
-                for (const auto component : Read(reg)) {
-                    if (!component)
-                        throw SProblem("shows an undefined value: " + lir_text::Print(instruction, 8));
-                    shown.push_back(*component);
-                }
+            const CValue value = Read(read[0]);
+            for (uint32_t i = 0; i < kComponents; ++i) {
+                const auto& component = value[GetSelector(instruction.Source(0).swizzle, i)];
+                if (!component)
+                    throw SProblem("shows an undefined value: " + lir_text::Print(instruction, 8));
+                shown.push_back(*component);
             }
-        } else if (instruction.Is(ECommonOpcode::COPYREG) || instruction.Is(ECommonOpcode::COPYFLAG)) {
+        } else if (instruction.Is(ECommonOpcode::COPYREG) ||
+                   instruction.Is(ECommonOpcode::COPYFLAG)) {
             std::vector<CValue> values;
             for (const uint32_t reg : read)
                 values.push_back(Read(reg));
@@ -198,8 +213,11 @@ private:
 
     std::optional<uint32_t> ComputeComponent(
         const CVorn4LIRInstruction& instruction, uint32_t component) const {
+        if (instruction.IsMoveImmediate())
+            return instruction.GetImmediate(0);
         std::vector<uint32_t> sources;
-        for (uint32_t i = 0; i < instruction.GetSourceCount() - instruction.GetAddedSourceCount(); ++i) {
+        for (uint32_t i = 0; i < instruction.GetSourceCount() - instruction.GetAddedSourceCount();
+             ++i) {
             if (instruction.IsImmediate(i)) {
                 sources.push_back(instruction.GetImmediate(i));
                 continue;
@@ -210,31 +228,38 @@ private:
                 return std::nullopt;
             sources.push_back(*value);
         }
-        if (instruction.GetKind() == EInstructionKind::ChannelSerialComparison)
-            return Compare(instruction, sources[0], sources[1]);
-        const auto result = EvaluateAlu(
-            static_cast<EAluOpcode>(instruction.GetOpcode()), {.sources = sources});
-        if (!result)
-            throw SProblem("unknown: " + lir_text::Print(instruction, 8));
-        return result;
-    }
-    static uint32_t Compare(
-        const CVorn4LIRInstruction& instruction, uint32_t left, uint32_t right) {
-        switch (static_cast<const CVorn4CSComparisonInstruction&>(instruction)
-                    .GetConditionalModifier()) {
-        case EComparison::Less:
-            return left < right;
-        case EComparison::GreaterEqual:
-            return left >= right;
-        case EComparison::Equal:
-            return left == right;
+        switch (instruction.GetKind()) {
+        case EInstructionKind::ChannelSerialComparison:
+            return Compare<CVorn4CSComparisonInstruction>(instruction, sources);
+        case EInstructionKind::ChannelParallelComparison:
+            return Compare<CVorn4CPComparisonInstruction>(instruction, sources);
+        case EInstructionKind::ChannelSerialAlu:
+            return EvaluateAlu(GetAluOperation(static_cast<EAluOpcode>(instruction.GetOpcode())),
+                {.sources = sources});
+        case EInstructionKind::ChannelParallelAlu:
+            return EvaluateAlu(
+                GetParallelOperation(static_cast<EParallelOpcode>(instruction.GetOpcode())),
+                {.sources = sources});
         default:
-            return left != right;
+            throw SProblem("unknown: " + lir_text::Print(instruction, 8));
+        }
+    }
+    template <class Comparison>
+    static uint32_t Compare(
+        const CVorn4LIRInstruction& instruction, const std::vector<uint32_t>& sources) {
+        switch (static_cast<const Comparison&>(instruction).GetConditionalModifier()) {
+        case EComparison::Less:
+            return sources[0] < sources[1];
+        case EComparison::GreaterEqual:
+            return sources[0] >= sources[1];
+        default:
+            throw SProblem("unknown: " + lir_text::Print(instruction, 8));
         }
     }
 
     std::vector<SRegister> registers_;
-    uint32_t steps_ = 0;
+    std::map<uint32_t, SPlace> labels_;
+    uint32_t jumps_ = 0;
     uint32_t time_ = 0;
 };
 

@@ -1,5 +1,5 @@
-// Runs the low-level instructions of a kernel as one channel sees them, whatever form the passes have
-// brought them into: with phis or without, with as many registers as they like.
+// Runs the low-level instructions of a kernel as one channel sees them, whatever form the passes
+// have brought them into: with phis or without, with as many registers as they like.
 //
 // A kernel is known by what it shows: the registers that USEREG names, each time one is reached.
 // Whoever compares a kernel before and after a pass compares these.
@@ -17,7 +17,8 @@ struct SRun {
     // All four components of each register shown, in the order of time.
     std::vector<uint32_t> shown;
     // Why the run ended before the kernel did: an undefined value was shown or decided a branch, a
-    // way was taken for which the graph has no edge, or it takes too long. Empty when all went well.
+    // way was taken for which the graph has no edge, or it takes too long. Empty when all went
+    // well.
     std::string problem;
 
     bool operator==(const SRun&) const = default;

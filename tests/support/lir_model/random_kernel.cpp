@@ -9,8 +9,8 @@ namespace {
 constexpr uint32_t kFirstVariable = 20, kVariables = 7;
 constexpr uint32_t kFirstFlag = 30, kFlags = 3;
 constexpr uint32_t kFirstOwnRegister = 40; // of the loops, which count their passes
-constexpr uint32_t kLargestFunction = 25;
-constexpr uint32_t kDeepest = 4;
+constexpr uint32_t kLargestFunction = 10;
+constexpr uint32_t kDeepest = 3;
 constexpr uint32_t kMostPasses = 4;
 
 std::string Number(uint32_t number) {
@@ -21,7 +21,8 @@ std::string Number(uint32_t number) {
 
 class CRandomKernel::CWriter {
 public:
-    CWriter(uint32_t seed, uint32_t functionCount) : random_(seed), functionCount_(functionCount) {}
+    CWriter(uint32_t seed, uint32_t functionCount, bool isChannelParallel)
+        : random_(seed), functionCount_(functionCount), isChannelParallel_(isChannelParallel) {}
 
     CCode WriteFunction(uint32_t function) {
         function_ = function;
@@ -40,7 +41,6 @@ public:
             for (uint32_t i = 0; i < kVariables; ++i)
                 Add(code, "USEREG r" + Number(kFirstVariable + i));
         }
-        Add(code, function == 0 ? "end" : "ret");
         return code;
     }
 
@@ -60,6 +60,32 @@ private:
     std::string Condition() { return (Happens(2) ? "!" : "") + Flag(); }
     std::string Operand() { return Happens(3) ? Number(Pick(9)) : Variable(); }
 
+    // Behind a register that is read.
+    std::string Swizzle() {
+        std::string components = ".";
+        for (uint32_t i = 0; i < 4; ++i)
+            components += "xyzw"[Pick(4)];
+        return isChannelParallel_ ? components : "";
+    }
+    // Some components, or the others.
+    static std::string Components(uint32_t mask) {
+        std::string components = ".";
+        for (uint32_t i = 0; i < 4; ++i) {
+            if (mask >> i & 1)
+                components += "xyzw"[i];
+        }
+        return components;
+    }
+    // The old value stays in the components that are not written.
+    void AddPartialWrite(CCode& code, const std::string& reg, const std::string& value) {
+        const uint32_t mask = 1 + Pick(14);
+        Add(code, reg + Components(mask) + " = " + value + " | " + reg + Components(~mask));
+    }
+    void AddPredicatedWrite(CCode& code, const std::string& reg, const std::string& value) {
+        const std::string components = isChannelParallel_ ? Components(1 + Pick(15)) : "";
+        Add(code, "(" + Condition() + ") " + reg + components + " = " + value + " | " + reg);
+    }
+
     void Write(CCode& code, uint32_t size, uint32_t depth) {
         for (uint32_t count = 1 + Pick(size); count; --count) {
             if (depth < kDeepest && Happens(5))
@@ -75,7 +101,8 @@ private:
 
     void WriteInstruction(CCode& code) {
         const std::string result = Variable();
-        switch (Pick(10)) {
+        const std::string sum = "IADD " + Variable() + Swizzle() + ", " + Operand();
+        switch (Pick(11)) {
         case 0:
             return Add(code, result + " = MOV_I " + Number(Pick(100)));
         case 1:
@@ -88,20 +115,21 @@ private:
                                  Number(from) + "-r" + Number(from + 1));
         }
         case 4:
-            return Add(code, Flag() + " = UCMP_lt " + Variable() + ", " + Operand());
+            return Add(code, Flag() + " = UCMP_lt " + Variable() + Swizzle() + ", " + Operand());
         case 5:
             return Add(code, Flag() + " = COPYFLAG " + Flag());
         case 6:
-            return Add(code, "(" + Condition() + ") " + result + " = IADD " + Variable() + ", " +
-                                 Operand() + " | " + result);
+            return AddPredicatedWrite(code, result, sum);
         case 7:
-            return Add(code, result + ".xz = XOR " + Variable() + ".yxwz, " + Variable() + " | " +
-                                 result + ".yw");
+            return AddPartialWrite(code, result, sum);
         case 8:
-            return Add(code, "USEREG " + result);
+            return Add(code, "USEREG " + result + Swizzle());
+        case 9:
+            if (isChannelParallel_)
+                return AddPartialWrite(code, Flag(), "UCMP_ge " + Variable() + ", " + Variable());
+            [[fallthrough]];
         default:
-            return Add(code, result + (Happens(2) ? " = IADD " : " = XOR ") + Variable() + ", " +
-                                 Operand());
+            return Add(code, result + " = " + sum);
         }
     }
 
@@ -177,7 +205,8 @@ private:
     }
 
     std::mt19937 random_;
-    uint32_t functionCount_;
+    const uint32_t functionCount_;
+    const bool isChannelParallel_;
     uint32_t function_ = 0;
     uint32_t nextOwnRegister_ = kFirstOwnRegister;
     uint32_t nextLabel_ = 1;
@@ -186,7 +215,7 @@ private:
 
 CRandomKernel::CRandomKernel(uint32_t seed, const SKernelWishes& wishes) {
     const uint32_t functionCount = wishes.hasSubroutines && seed % 3 == 0 ? 2 + seed / 3 % 2 : 1;
-    CWriter writer(seed, functionCount);
+    CWriter writer(seed, functionCount, wishes.isChannelParallel);
     for (uint32_t function = 0; function < functionCount; ++function)
         functions_.push_back(writer.WriteFunction(function));
 }
@@ -197,6 +226,7 @@ std::string CRandomKernel::Print() const {
         if (function)
             text += "function " + std::to_string(function) + ":\n";
         Print(functions_[function], text, 1);
+        text += function ? "  ret\n" : "  end\n";
     }
     return text;
 }
@@ -229,9 +259,10 @@ bool CRandomKernel::ShrinkOnce(CCode& code, const std::function<bool()>& fails) 
     bool hasShrunk = false;
     for (size_t i = code.size(); i--;) {
         const auto tryWithout = [&](const CCode& replacement) {
-            CCode shorter(code.begin(), code.begin() + static_cast<ptrdiff_t>(i));
+            CCode shorter(code.begin(), code.begin() + static_cast<std::ptrdiff_t>(i));
             shorter.insert(shorter.end(), replacement.begin(), replacement.end());
-            shorter.insert(shorter.end(), code.begin() + static_cast<ptrdiff_t>(i) + 1, code.end());
+            shorter.insert(
+                shorter.end(), code.begin() + static_cast<std::ptrdiff_t>(i) + 1, code.end());
             std::swap(code, shorter);
             if (fails())
                 return true;

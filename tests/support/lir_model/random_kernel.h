@@ -1,6 +1,6 @@
-// Writes a kernel by chance, as text for lir_text::CKernel: arithmetic on whole and on partly written
-// registers, predicates, copies in all directions, nested ifs and loops of every form with breaks
-// and continues, and subroutines. All of it ends, and most of it is shown.
+// Writes a kernel by chance, as text for lir_text::CKernel: arithmetic on whole and on partly
+// written registers, predicates, copies in all directions, nested ifs and loops of every form with
+// breaks and continues, and subroutines. All of it ends, and most of it is shown.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +12,8 @@ namespace lir_model {
 
 struct SKernelWishes {
     bool hasSubroutines = true;
+    // Reads and writes single components of vectors.
+    bool isChannelParallel = false;
 };
 
 class CRandomKernel {
@@ -25,11 +27,11 @@ public:
 private:
     // An instruction, or a region with what opens, divides and closes it.
     struct SCode {
-        std::string text;
-        std::vector<SCode> body;
-        std::string divider;
-        std::vector<SCode> otherwise;
-        std::string end;
+        std::string text{};
+        std::vector<SCode> body{};
+        std::string divider{};
+        std::vector<SCode> otherwise{};
+        std::string end{};
     };
     using CCode = std::vector<SCode>;
     class CWriter;

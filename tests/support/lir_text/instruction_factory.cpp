@@ -43,6 +43,8 @@ SModifiers ParseModifiers(const SStatement& statement, uint32_t simdWidth) {
             modifiers.needsAllChannels = true;
         else if (suffix == "dual")
             modifiers.hasDualOffsets = true;
+        else if (suffix == "fixed")
+            modifiers.isFixed = true;
         else
             Fail(statement, "unknown suffix " + suffix);
     }
@@ -169,8 +171,9 @@ private:
         const uint32_t result =
             MakeFor<CVorn4CommonDataMovementInstruction>(opcode, width_, GetValueSize());
         if (instruction_) {
-            static_cast<CVorn4CommonDataMovementInstruction*>(instruction_)
-                ->SetDualOffsets(modifiers_.hasDualOffsets);
+            auto& movement = static_cast<CVorn4CommonDataMovementInstruction&>(*instruction_);
+            movement.SetDualOffsets(modifiers_.hasDualOffsets);
+            movement.SetMovementOption(modifiers_.isFixed);
         }
         return result;
     }

@@ -32,6 +32,7 @@ struct SModifiers {
     Dovr3D::EComparison comparison = Dovr3D::EComparison::None;
     bool needsAllChannels = false;
     bool hasDualOffsets = false;
+    bool isFixed = false;
 };
 SModifiers ParseModifiers(const SStatement& statement, uint32_t simdWidth);
 

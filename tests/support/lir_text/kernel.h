@@ -21,7 +21,7 @@
 // values that a partial write keeps, with the components that are still needed.
 //
 // In small letters behind an opcode: _w8 (width), _q1 (quarter), _nomask _upper _pp _mode2 (flags),
-// _sat (_sat1 for destination 1), _gt _eq _ge _lt _ne _le, _all, _dual.
+// _sat (_sat1 for destination 1), _gt _eq _ge _lt _ne _le, _all, _dual, _fixed (SetMovementOption).
 //
 // Words in small letters make an instruction with its labels, as the translators place them:
 //
@@ -30,6 +30,7 @@
 //     label 7                   for opcodes that name a label, such as IF_ICMP_I_eq r20, 3, 7
 //     r22 = phi r20, r21        (r5) r22 = phi … for one that was made for register 5
 //     call 3, ret               fcall r20, 5, 6   calls the body that r20 chooses
+//     r20 = init, f30 = init    defines a register
 //     end                       ends the thread
 //
 // Functions follow the main program, each under a heading: "function 3:" for call, "body 5:" for

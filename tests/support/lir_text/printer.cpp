@@ -30,6 +30,8 @@ std::string GetOpcodeText(const CVorn4LIRInstruction& instruction) {
         return "phi";
     case EInstructionKind::Label:
         return "label";
+    case EInstructionKind::Init:
+        return "init";
     case EInstructionKind::EndOfThread:
         return instruction.Is(EOT) ? GetOpcodeName(EOT) : "end";
     case EInstructionKind::DataMovement:
@@ -207,6 +209,8 @@ private:
     }
 
     void PrintModifiers() {
+        if (instruction_.GetMovementOption())
+            text_ << "_fixed";
         if (instruction_.GetSimdWidth() && instruction_.GetSimdWidth() != usualWidth_)
             text_ << "_w" << instruction_.GetSimdWidth();
         for (const auto& flag : kFlags) {

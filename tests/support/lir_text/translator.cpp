@@ -5,6 +5,7 @@
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
 #include "dovr3d/compiler/lir/common/function_instruction.h"
+#include "dovr3d/compiler/lir/common/init_instruction.h"
 #include "dovr3d/compiler/lir/label_instruction.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
 #include "support/lir_text/thread_end.h"
@@ -38,6 +39,8 @@ uint32_t CTranslator::Add(const SStatement& statement) {
         return AddLabel(statement.sources.at(0).value);
     if (word == "phi")
         return AddPhi(statement);
+    if (word == "init")
+        return AddInit(statement);
     if (word == "if") {
         const uint32_t join = TakeLabel();
         const uint32_t result = AddFlow(IF_F, &statement, {join, join});
@@ -256,6 +259,18 @@ uint32_t CTranslator::AddPhi(const SStatement& statement) {
     for (uint32_t i = 0; i < count; ++i)
         phi->Value(i) = statement.sources[i].registers.at(0);
     return list_.Append(phi);
+}
+
+uint32_t CTranslator::AddInit(const SStatement& statement) {
+    const SOperand& defined = statement.destinations.at(0);
+    CVorn4InitInstruction* init;
+    const uint32_t result = CVorn4InitInstruction::Create(list_.GetPool(), target_.descriptor,
+        defined.kind == SOperand::EKind::Flag ? EInitOpcode::Flag : EInitOpcode::Registers,
+        static_cast<uint32_t>(defined.registers.size()), init);
+    if (!Succeeded(result))
+        return result;
+    std::ranges::copy(defined.registers, init->WrittenRegisters().begin());
+    return list_.Append(init);
 }
 
 uint32_t CTranslator::AddOpcode(const SStatement& statement) {

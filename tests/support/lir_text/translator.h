@@ -50,6 +50,7 @@ private:
     uint32_t Add(const SStatement& statement);
     uint32_t AddOpcode(const SStatement& statement);
     uint32_t AddPhi(const SStatement& statement);
+    uint32_t AddInit(const SStatement& statement);
     uint32_t AddFlow(Dovr3D::ECommonOpcode opcode, const SStatement* statement,
         std::initializer_list<uint32_t> labels);
     uint32_t AddLabel(uint32_t label);

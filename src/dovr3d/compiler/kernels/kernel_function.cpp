@@ -1,7 +1,6 @@
 #include "dovr3d/compiler/kernels/kernel_function.h"
 
 #include <algorithm>
-#include <initializer_list>
 
 #include "containers/release.h"
 #include "dovr3d/compiler/kernels/kernel_function_list.h"
@@ -73,10 +72,6 @@ uint32_t CVorn4KernelFunction::GetCallSiteCount() const {
     return function_ ? function_->GetCallGraph().callSiteCount : 0;
 }
 
-uint32_t CVorn4KernelFunction::GetInstructionCount() const {
-    return graph_->GetInstructionCount();
-}
-
 uint32_t CVorn4KernelFunction::GetCallees(CFunctionArray& callees) const {
     if (!function_)
         return kSuccess;
@@ -123,14 +118,6 @@ void CVorn4KernelFunction::ReleaseRegisterMap() {
 
 namespace {
 
-uint32_t ResizeSets(std::initializer_list<CRegisterSet*> sets, uint32_t registerCount) {
-    for (CRegisterSet* set : sets) {
-        if (set->GetSize() != registerCount && !set->Resize(registerCount))
-            return kOutOfMemory;
-    }
-    return kSuccess;
-}
-
 bool UniteAll(CRegisterSet& set, const CRegisterSet& other) {
     set.Union(other);
     return set.GetSize() >= other.GetSize();
@@ -140,14 +127,13 @@ bool UniteAll(CRegisterSet& set, const CRegisterSet& other) {
 
 uint32_t CVorn4KernelFunction::ComputeRegisterUsage(uint32_t registerCount) {
     SRegisterUse& use = registers;
-    const auto collected = {&use.writtenOther, &use.writtenLeading, &use.readOther,
-        &use.readLeading, &use.allWritten, &use.allRead};
-    uint32_t result = ResizeSets(collected, registerCount);
-    if (!Succeeded(result))
-        return result;
-    for (CRegisterSet* set : collected)
+    for (CRegisterSet* set : {&use.writtenOther, &use.writtenLeading, &use.readOther,
+             &use.readLeading, &use.allWritten, &use.allRead}) {
+        if (!set->Resize(registerCount))
+            return kOutOfMemory;
         set->Clear();
-    result = CollectWrittenRegisters(*graph_, use.writtenOther, use.writtenLeading);
+    }
+    uint32_t result = CollectWrittenRegisters(*graph_, use.writtenOther, use.writtenLeading);
     if (Succeeded(result))
         result = CollectReadRegisters(*graph_, use.readOther, use.readLeading);
     if (!Succeeded(result))
@@ -177,10 +163,6 @@ void CVorn4KernelFunction::ClearMustWriteSets() {
         block->mustWrite.Delete();
 }
 
-uint32_t CVorn4KernelFunction::ResizeMustWriteSet(uint32_t registerCount) {
-    return ResizeSets({&registers.mustWrite}, registerCount);
-}
-
 void CVorn4KernelFunction::ClearLiveSets() {
     for (CRegisterSet* set :
         {&registers.liveIn, &registers.liveIn2, &registers.liveOut, &registers.liveOut2})
@@ -191,12 +173,6 @@ void CVorn4KernelFunction::ClearLiveSets() {
             {&live.in, &live.flagsIn, &live.out, &live.flagsOut, &live.siblings, &live.phiSources})
             set->Delete();
     }
-}
-
-uint32_t CVorn4KernelFunction::ResizeLiveSets(uint32_t registerCount) {
-    return ResizeSets(
-        {&registers.liveIn, &registers.liveOut, &registers.liveIn2, &registers.liveOut2},
-        registerCount);
 }
 
 } // namespace Dovr3D

@@ -40,7 +40,6 @@ public:
     bool IsMainProgram() const;
     bool IsRecursive() const;
     uint32_t GetCallSiteCount() const;
-    uint32_t GetInstructionCount() const;
     // The functions that this one calls, each once. Those behind an interface are part of this one
     // and not listed, but the functions that they call are. Answers a result word.
     uint32_t GetCallees(CFunctionArray& callees) const;
@@ -79,8 +78,6 @@ public:
 
     // How many calls of this function have been numbered.
     uint32_t callSiteCursor = 0;
-    // Set while a walk over the whole kernel has been here.
-    bool isVisited = false;
 
     // ---- Whole-kernel steps. Each answers a result word.
 
@@ -88,9 +85,7 @@ public:
     // Adds what the callees use; sets `changed` when that was news.
     uint32_t AccumulateCalleeRegisterUsage(bool& changed);
     void ClearMustWriteSets();
-    uint32_t ResizeMustWriteSet(uint32_t registerCount);
     void ClearLiveSets();
-    uint32_t ResizeLiveSets(uint32_t registerCount);
 
 private:
     CVorn4KernelFunction(CVorn4KernelFunctionList& owner, CShaderFunction* function);

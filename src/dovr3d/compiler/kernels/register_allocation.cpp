@@ -25,6 +25,8 @@ public:
 private:
     using CValues = Ktl::CSparseSet<CAllocator>;
 
+    static constexpr uint32_t kMustStay = 0xFFFFFFFF;
+
     uint32_t Initialize();
     void PlaceFixedValues(const CRegisterList& endOfThreadRegisters);
     void PlaceAtTop(uint32_t head);
@@ -33,6 +35,9 @@ private:
     void Classify();
     void Simplify();
     uint32_t ChooseCandidate() const;
+    uint32_t GetSpillWeight(uint32_t head) const {
+        return mustStay_.IsSet(head) ? kMustStay : interference_.GetNode(head).degree;
+    }
     bool HasFewNeighbours(uint32_t head) const;
     bool IsFlag(uint32_t head) const {
         return interference_.GetNode(head).kind == ERegisterKind::Flag;
@@ -41,8 +46,6 @@ private:
     void Select();
     bool PlaceGeneral(uint32_t head);
     bool PlaceFlag(uint32_t head);
-    void GiveUp(uint32_t head);
-    void Spill(uint32_t head);
     void LackPlaceFor(uint32_t head);
 
     // How many registers of the value live too shortly for spilling to help.
@@ -59,6 +62,8 @@ private:
     CValues fixed_;
     CValues fewNeighbours_;
     CValues manyNeighbours_;
+    // Some of their registers live too shortly for spilling to help.
+    CRegisterSet mustStay_;
     // As they were taken out of the graph.
     CRegisterList order_;
     uint32_t orderCount_ = 0;
@@ -88,7 +93,7 @@ uint32_t CAllocationAttempt::Initialize() {
         if (!set->Resize(count))
             return kOutOfMemory;
     }
-    if (!allocation_.assignment.Resize(count) || !order_.Resize(count))
+    if (!allocation_.assignment.Resize(count) || !order_.Resize(count) || !mustStay_.Resize(count))
         return kOutOfMemory;
     allocation_.registersUsed = 0;
     allocation_.lacksRegisters = allocation_.lacksFlags = allocation_.wantsRename = false;
@@ -159,6 +164,8 @@ void CAllocationAttempt::Classify() {
             fewNeighbours_.Add(head);
         else
             manyNeighbours_.Add(head);
+        if (CountShortLived(head))
+            mustStay_.SetBit(head);
     }
 }
 
@@ -188,12 +195,12 @@ void CAllocationAttempt::Simplify() {
 // The one with the fewest neighbours. Those that must not be spilled come last, and so get their
 // places first.
 uint32_t CAllocationAttempt::ChooseCandidate() const {
-    const auto rank = [&](uint32_t head) {
-        const bool mustStay = CountShortLived(head) != 0;
-        return std::pair(mustStay,
-            mustStay ? interference_.GetEffectiveDegree(head) : interference_.GetNode(head).degree);
-    };
-    return *std::ranges::min_element(manyNeighbours_, {}, rank);
+    const auto getWeight = [&](uint32_t head) { return GetSpillWeight(head); };
+    const uint32_t candidate = *std::ranges::min_element(manyNeighbours_, {}, getWeight);
+    if (getWeight(candidate) != kMustStay)
+        return candidate;
+    return *std::ranges::min_element(
+        manyNeighbours_, {}, [&](uint32_t head) { return interference_.GetEffectiveDegree(head); });
 }
 
 uint32_t CAllocationAttempt::CountShortLived(uint32_t head) const {
@@ -206,16 +213,19 @@ uint32_t CAllocationAttempt::CountShortLived(uint32_t head) const {
 // ---- Places
 
 void CAllocationAttempt::Select() {
-    for (const bool placesFlags : {false, true}) {
-        for (uint32_t i = orderCount_; i-- > 0 && !allocation_.wantsRename;) {
-            const uint32_t head = order_.GetElement(i);
-            if (IsFlag(head) != placesFlags)
-                continue;
-            if (costs_.costs.GetElement(head) < 0)
-                Spill(head);
-            else if (!(placesFlags ? PlaceFlag(head) : PlaceGeneral(head)))
-                GiveUp(head);
+    for (uint32_t i = orderCount_; i-- > 0 && !allocation_.wantsRename;) {
+        const uint32_t head = order_.GetElement(i);
+        const bool mustGo = costs_.costs.GetElement(head) < 0;
+        if (!mustGo && (IsFlag(head) ? PlaceFlag(head) : PlaceGeneral(head)))
+            continue;
+        if (!mustGo && !IsFlag(head) && options_.allowsRename && !allocation_.renamed.IsEmpty()) {
+            allocation_.wantsRename = true;
+            continue;
         }
+        LackPlaceFor(head);
+        // What lives for a single use would take as much room when it came from memory.
+        if (mustGo || CountShortLived(head) < interference_.GetNode(head).width)
+            allocation_.spilled.Add(head);
     }
 }
 
@@ -255,20 +265,6 @@ bool CAllocationAttempt::PlaceGeneral(uint32_t head) {
     if (options_.rotatesStart && search.limit)
         firstStart_ = end % search.limit;
     return true;
-}
-
-void CAllocationAttempt::GiveUp(uint32_t head) {
-    if (!IsFlag(head) && options_.allowsRename && !allocation_.renamed.IsEmpty())
-        allocation_.wantsRename = true;
-    else if (CountShortLived(head) < interference_.GetNode(head).width)
-        Spill(head);
-    else // It would take as much room when it came from memory.
-        LackPlaceFor(head);
-}
-
-void CAllocationAttempt::Spill(uint32_t head) {
-    allocation_.spilled.Add(head);
-    LackPlaceFor(head);
 }
 
 void CAllocationAttempt::LackPlaceFor(uint32_t head) {

@@ -104,12 +104,13 @@ private:
 
     void WriteAdd(const std::string& variable, int32_t value) {
         const std::string temporary = R(Take());
-        switch (Below(6)) {
+        switch (Below(size_ > 1 ? 7 : 6)) {
         case 0:
             text_ << variable << " = IADD " << variable << ", " << value << '\n';
             break;
         case 1:
             text_ << temporary << " = COPYREG " << variable << '\n'
+                  << variable << " = IADD " << variable << ", 1\n"
                   << variable << " = IADD " << temporary << ", " << value << '\n';
             break;
         case 2: // the same for all channels, also for those that wait elsewhere
@@ -138,6 +139,18 @@ private:
                   << " = IADD " << variable << ", " << value << " | " << variable << "\n(!" << flag
                   << ") " << variable << " = IADD " << temporary << ", " << value << " | "
                   << variable << '\n';
+            break;
+        }
+        case 6: { // half by half
+            const uint32_t halves = Take();
+            const std::string parts = R(halves) + ", " + R(halves + 1);
+            const std::string whole =
+                variable + "-" + R(static_cast<uint32_t>(std::stoul(variable.substr(1))) + 1);
+            text_ << parts << " = SIMDSPLITREG " << whole << '\n'
+                  << R(halves + 1) << " = IADD_w8_upper_q1 " << R(halves + 1) << ", " << value
+                  << '\n'
+                  << R(halves) << " = IADD_w8 " << R(halves) << ", " << value << '\n'
+                  << whole << " = JOINREG " << parts << '\n';
             break;
         }
         }
@@ -190,9 +203,15 @@ TEST_P(CAllocatedPrograms, ComputeWhatEachChannelWould) {
     constexpr uint32_t kSeed = 23112;
     constexpr uint32_t kPrograms = 200;
     constexpr uint32_t kDepth = 3;
+    constexpr SAllocationOptions kOptions[] = {
+        {.budget = 128, .flagCount = 4},
+        {.budget = 64, .flagCount = 4, .usesBanks = true, .rotatesStart = true},
+        {.budget = 32, .flagCount = 2, .reservedCount = 8},
+        {.budget = 16, .flagCount = 1},
+    };
     const uint32_t generation = GetParam();
     std::mt19937 random(kSeed);
-    uint32_t spilled = 0, stuck = 0;
+    uint32_t spilledCount = 0;
     for (uint32_t number = 0; number < kPrograms; ++number) {
         const uint32_t width = number % 2 ? 16 : 8;
         const CProgram program = MakeProgram(random, kDepth, false);
@@ -210,23 +229,25 @@ TEST_P(CAllocatedPrograms, ComputeWhatEachChannelWould) {
             for (uint32_t i = 0; i < kVariables; ++i)
                 expected[i * width + channel] = variables[i];
         }
-        for (const uint32_t budget : {128, 32, 16}) {
+        for (const SAllocationOptions& options : kOptions) {
             SCOPED_TRACE(testing::Message()
                          << "seed " << kSeed << ", program " << number << ", width " << width
-                         << ", " << budget << " registers");
-            const lir_text::CKernel kernel(text, {.generation = generation, .simdWidth = width});
-            CRegisterPasses passes(kernel);
-            if (!passes.Allocate({.budget = budget, .flagCount = 2})) {
-                ++stuck;
-                ASSERT_LT(budget, 128u);
-                continue;
-            }
-            spilled += passes.GetSpillRounds() != 0;
-            ASSERT_EQ(RunKernel(kernel, generation, width, start), expected) << text << "\n"
-                                                                       << kernel.Print();
+                         << ", " << options.budget << " registers");
+            const lir_text::CKernel kernel(
+                text, {.generation = generation,
+                          .simdWidth = width,
+                          .flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}});
+            const int spillRounds = CRegisterPasses(kernel, true).Allocate(options);
+            spilledCount += spillRounds > 0;
+            if (spillRounds < 0)
+                ASSERT_EQ(options.budget, 16u) << "there was room";
+            else
+                ASSERT_EQ(RunKernel(kernel, generation, width, start), expected) << text << '\n'
+                                                                                 << kernel.Print();
         }
     }
-    std::cout << "spilled " << spilled << " stuck " << stuck << "\n";
+    EXPECT_GT(spilledCount, kPrograms);
+    std::cout << spilledCount << "\n";
 }
 
 INSTANTIATE_TEST_SUITE_P(

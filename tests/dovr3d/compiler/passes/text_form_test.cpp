@@ -17,6 +17,9 @@ f30, r22 = ICMP_w16_ne r20, -7
 r21 = MOV_I 0x7f800001
 r21.xy = FMUL r20.yxxx, r20 | r21.zw
 r24-r26 = COPYREG r20-r22
+r24 = COPYREG_fixed r20
+r25 = init
+f33 = init
 r24-r25 = COPYREG {r20 r25}
 r27, r28 = LOADDUALCONSTANT_I cb2, 12
 while f30

@@ -6,6 +6,7 @@
 // together.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "containers/allocator.h"
@@ -85,13 +86,16 @@ public:
     // ---- Copies between runs of registers, recorded in the SSA mapping table
 
     enum class ECopy { Register, Flag };
+    // For a copy of a single register: a general one holds eight channels, a flag sixteen.
+    static constexpr uint32_t GetCopyWidth(ECopy copy, uint32_t simdWidth) {
+        return std::min(simdWidth, copy == ECopy::Register ? 8u : 16u);
+    }
 
     uint32_t InsertCopy(ECopy copy, uint32_t simdWidth, uint32_t count, uint32_t firstDestination,
         uint32_t firstSource, const CPosition& position, CVorn4LIRInstruction*& out);
     uint32_t AppendCopyBeforeLast(ECopy copy, uint32_t simdWidth, uint32_t count,
         uint32_t firstDestination, uint32_t firstSource);
-    // One register, before whatever ends the block; runs in the channels in which the source was
-    // written.
+    // One register, before whatever ends the block, in the channels that the source holds.
     uint32_t InsertCopyAtEnd(ECopy copy, uint32_t simdWidth, uint32_t destination, uint32_t source);
 
     // ---- Edges and trees; 8 when memory runs out

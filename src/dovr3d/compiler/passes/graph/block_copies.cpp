@@ -54,11 +54,11 @@ uint32_t CVorn4LIRBasicBlock::InsertCopyAtEnd(
     }
 
     const CVorn4LIRInstruction* const writer = GetSSAMappingTable().GetInstruction(source);
-    if (writer && writer->passState.uniformMark == SPassState::kScalarForm)
-        simdWidth = 8;
+    const bool isScalar = writer && writer->passState.uniformMark == SPassState::kScalarForm;
+    const uint32_t copyWidth = isScalar ? 8 : GetCopyWidth(copy, simdWidth);
     CVorn4LIRInstruction* instruction;
     const uint32_t result =
-        InsertCopy(copy, simdWidth, 1, destination, source, position, instruction);
+        InsertCopy(copy, copyWidth, 1, destination, source, position, instruction);
     if (!Succeeded(result))
         return result;
     if (writer)

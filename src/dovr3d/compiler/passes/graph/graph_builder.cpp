@@ -38,6 +38,8 @@ public:
         graph_.exit = current_;
         if (Succeeded(result))
             result = AddJumpEdges();
+        if (Succeeded(result) && graph_.entry->predecessors.GetSize())
+            result = InsertEntry();
         if (Succeeded(result))
             result = ComputeForwardOrder(graph_);
         return Succeeded(result) ? ComputeReverseOrder(graph_) : result;
@@ -175,6 +177,22 @@ private:
                 return result;
         }
         return kSuccess;
+    }
+
+    // A loop that begins the function needs a block in front of it, from which the first values
+    // come.
+    uint32_t InsertEntry() {
+        CBlock* const first = graph_.entry;
+        CBlock* const entry = CBlock::Create(graph_.GetKernel(), 0, {});
+        if (!entry)
+            return kOutOfMemory;
+        const uint32_t result = graph_.InsertBlockAt(entry, 0, false);
+        if (!Succeeded(result))
+            return result;
+        graph_.entry = entry;
+        for (uint32_t i = 0; i < graph_.GetBlockCount(); ++i)
+            graph_.GetBlocks().GetElement(i)->id = i;
+        return entry->AddEdgeTo(*first);
     }
 
     // ---- Calls through an interface

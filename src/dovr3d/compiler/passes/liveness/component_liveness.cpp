@@ -20,13 +20,25 @@ public:
           transfer_(graph, alive, options, changed) {}
 
     uint32_t Solve() {
-        // Against the order of the code, so that only loops need another visit.
-        for (bool isStable = false; !isStable;) {
-            isStable = true;
+        CRegisterSet waiting(graph_.GetBlockCount()); // by block id
+        if (waiting.GetSize() != graph_.GetBlockCount())
+            return kOutOfMemory;
+        waiting.SetAll();
+        while (!waiting.IsEmpty()) {
+            // Against the order of the code, so that only loops need another visit.
             for (uint32_t i = graph_.GetBlockCount(); i--;) {
-                const uint32_t result = Visit(*graph_.GetBlocks().GetElement(i), isStable);
+                CBlock& block = *graph_.GetBlocks().GetElement(i);
+                if (!waiting.IsSet(block.id))
+                    continue;
+                waiting.ClearBit(block.id);
+                bool isStable = true;
+                const uint32_t result = Visit(block, isStable);
                 if (!Succeeded(result))
                     return result;
+                for (const CBlock* predecessor : block.predecessors) {
+                    if (!isStable)
+                        waiting.SetBit(predecessor->id);
+                }
             }
         }
         return kSuccess;

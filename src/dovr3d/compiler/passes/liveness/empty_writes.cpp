@@ -18,15 +18,15 @@ const SReadSlot* FindPassedValue(CVorn4LIRInstruction& instruction) {
     return old && old->count ? old : nullptr;
 }
 
-uint32_t InsertCopyBehind(CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position,
-    const SReadSlot& value) {
+uint32_t InsertCopyBehind(
+    CVorn4LIRBasicBlock& block, CVorn4LIRBasicBlock::CPosition position, const SReadSlot& value) {
     const CVorn4LIRInstruction& instruction = **position;
     const auto written = instruction.WrittenRegisters();
     CVorn4CommonDataMovementInstruction* copy;
-    uint32_t result = CVorn4CommonDataMovementInstruction::Create(block.GetPool(),
-        block.GetKernel().descriptor,
-        instruction.GetDestinationCount() ? ECommonOpcode::COPYREG : ECommonOpcode::COPYFLAG,
-        instruction.GetSimdWidth(), static_cast<uint32_t>(written.size()), copy);
+    uint32_t result =
+        CVorn4CommonDataMovementInstruction::Create(block.GetPool(), block.GetKernel().descriptor,
+            instruction.GetDestinationCount() ? ECommonOpcode::COPYREG : ECommonOpcode::COPYFLAG,
+            instruction.GetSimdWidth(), static_cast<uint32_t>(written.size()), copy);
     if (!Succeeded(result))
         return result;
     copy->SetQuarter(instruction.GetQuarter());

@@ -35,8 +35,8 @@ uint32_t DefineAll(CVorn4LIRBasicBlock& block, EInitOpcode opcode, uint32_t firs
 
 } // namespace
 
-uint32_t InitializeUndefinedRegisters(CVorn4LIRControlFlowGraph& graph,
-    uint32_t payloadRegisterCount, uint32_t payloadFlagCount) {
+uint32_t InitializeUndefinedRegisters(
+    CVorn4LIRControlFlowGraph& graph, uint32_t payloadRegisterCount, uint32_t payloadFlagCount) {
     const CVorn4KernelFunction* const function = graph.GetFunction();
     const bool isMain = !function || function->IsMainProgram();
     for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
@@ -60,9 +60,9 @@ uint32_t InsertScratchPointerRecalculation(
     CVorn4LIRBasicBlock& entry = *graph.entry;
     constexpr uint32_t kWidth = 8;
     CVorn4CSALUInstruction* recalculation;
-    const uint32_t result = CVorn4CSALUInstruction::Create(entry.GetPool(),
-        entry.GetKernel().descriptor, EAluOpcode::RECALC_SCRATCH_PTR, kWidth, 1, false,
-        recalculation);
+    const uint32_t result =
+        CVorn4CSALUInstruction::Create(entry.GetPool(), entry.GetKernel().descriptor,
+            EAluOpcode::RECALC_SCRATCH_PTR, kWidth, 1, false, recalculation);
     if (!Succeeded(result))
         return result;
     recalculation->SetFlags(kNoMask);

@@ -221,9 +221,8 @@ uint32_t CLivenessTransfer::FollowCall(const CVorn4LIRInstruction& call) {
         return kOutOfMemory;
     alive_.general.Remove(use.mustWrite);
     alive_.flags.Remove(use.mustWrite);
-    return alive_.general.AddWhole(use.liveIn) && alive_.flags.AddWhole(use.liveIn2)
-               ? kSuccess
-               : kOutOfMemory;
+    return alive_.general.AddWhole(use.liveIn) && alive_.flags.AddWhole(use.liveIn2) ? kSuccess
+                                                                                     : kOutOfMemory;
 }
 
 } // namespace Dovr3D

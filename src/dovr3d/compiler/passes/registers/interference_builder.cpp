@@ -362,9 +362,11 @@ uint32_t CInterferenceBuilder::VisitCall(
         if (&GetLive(reg) == &general_)
             interference_.AddInterference(reg, siblings_);
     }
-    for (uint32_t codeRegister : callee->registers.allRead) {
-        if (const uint32_t reg = GetRegister(codeRegister); reg < general_.GetSize())
-            GetLive(reg).SetBit(reg);
+    for (const CRegisterSet* needed : {&callee->registers.liveIn, &callee->registers.liveIn2}) {
+        for (uint32_t codeRegister : *needed) {
+            if (const uint32_t reg = GetRegister(codeRegister); reg < general_.GetSize())
+                GetLive(reg).SetBit(reg);
+        }
     }
     return kSuccess;
 }

@@ -26,6 +26,9 @@ SRegisterMove FindPayloadMove(
     const auto first = instruction.LocatePayloadElement(destination, position);
     if (!first.isFound || first.index || first.readSlot >= instruction.GetReadSlotCount())
         return {};
+    const uint32_t number = first.readSlot - instruction.GetFixedSourceCount();
+    if (instruction.IsSourceNegated(number) || instruction.IsSourceAbsolute(number))
+        return {};
     const SReadSlot& source = instruction.ReadSlots()[first.readSlot];
     if (source.isScalar || source.isScalar2 || source.count > payload.count - position)
         return {};

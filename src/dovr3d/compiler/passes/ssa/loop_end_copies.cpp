@@ -1,6 +1,9 @@
 #include "dovr3d/compiler/passes/ssa/loop_end_copies.h"
 
+#include <algorithm>
+
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/lir/control_bases.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/ssa/phi_placement.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
@@ -11,17 +14,22 @@ namespace {
 
 using CBlock = CVorn4LIRBasicBlock;
 
-// What the register holds at the end of a predecessor: one that a phi of this block writes has no
-// value there yet.
+// What the register holds at the end of a predecessor. One that a phi of this block writes has no
+// value there yet, but the phi's source has, and with it what was copied into that.
 uint32_t FindValueAt(CBlock& block, uint32_t predecessor, uint32_t reg) {
-    CVorn4LIRInstruction* const writer = block.GetSSAMappingTable().GetInstruction(reg);
-    const bool isOwnPhi = writer && block.GetPhis().Find(writer) != block.GetPhis().End();
-    return isOwnPhi ? AsPhi(writer).Value(predecessor) : reg;
+    const CVorn4SSAMappingTable& table = block.GetSSAMappingTable();
+    CVorn4LIRInstruction* const phi = table.GetInstruction(reg);
+    if (!phi || block.GetPhis().Find(phi) == block.GetPhis().End())
+        return reg;
+    const uint32_t source = AsPhi(phi).Value(predecessor);
+    const CVorn4LIRInstruction* const copy = table.GetInstruction(source);
+    return copy && copy->IsCopy() && copy->ReadRegisters().size() == 1 ? copy->ReadRegisters()[0]
+                                                                       : source;
 }
 
 // `firstRegister` is the one for predecessor 0; those for the others follow in steps.
 uint32_t ReplaceByPhi(CBlock& block, const CVorn4LIRInstruction& copy, uint32_t position,
-    uint32_t copyWidth, uint32_t firstRegister, uint32_t step) {
+    uint32_t simdWidth, uint32_t firstRegister, uint32_t step) {
     const bool isFlag = copy.GetFixedDestinationCount() != 0;
     const uint32_t written = copy.WrittenRegisters()[position];
     const uint32_t read = copy.ReadRegisters()[position];
@@ -38,7 +46,7 @@ uint32_t ReplaceByPhi(CBlock& block, const CVorn4LIRInstruction& copy, uint32_t 
     for (uint32_t i = 0; Succeeded(result) && i < predecessorCount; ++i) {
         phi->Value(i) = firstRegister + i * step;
         result = block.predecessors.GetElement(i)->InsertCopyAtEnd(
-            isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register, copyWidth, phi->Value(i),
+            isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register, simdWidth, phi->Value(i),
             FindValueAt(block, i, read));
     }
     if (!Succeeded(result)) {
@@ -49,7 +57,7 @@ uint32_t ReplaceByPhi(CBlock& block, const CVorn4LIRInstruction& copy, uint32_t 
     return Succeeded(result) ? phi->AddToSSAMappingTable(block.GetSSAMappingTable()) : result;
 }
 
-uint32_t SplitCopies(CBlock& block, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols) {
+uint32_t SplitCopies(CBlock& block, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols) {
     CInstructionList& instructions = block.GetInstructions();
     CBlock::CPosition first = instructions.Begin();
     while (first != instructions.End() && (*first)->IsPhi())
@@ -68,7 +76,7 @@ uint32_t SplitCopies(CBlock& block, uint32_t copyWidth, CVorn4ShaderSymbolTable&
     for (; copyCount; --copyCount) {
         const CVorn4LIRInstruction& copy = **first;
         for (uint32_t i = 0; i < copy.WrittenRegisters().size(); ++i) {
-            const uint32_t result = ReplaceByPhi(block, copy, i, copyWidth, next++, registerCount);
+            const uint32_t result = ReplaceByPhi(block, copy, i, simdWidth, next++, registerCount);
             if (!Succeeded(result))
                 return result;
         }
@@ -80,12 +88,21 @@ uint32_t SplitCopies(CBlock& block, uint32_t copyWidth, CVorn4ShaderSymbolTable&
 
 } // namespace
 
+bool IsReachedByContinue(const CVorn4LIRBasicBlock& block) {
+    const auto continues = [](const CBlock* predecessor) {
+        const CVorn4LIRInstruction* const last = predecessor->GetLastInstruction();
+        return last && last->IsFlowControl() &&
+               static_cast<const CVorn4LIRFlowControlInstruction*>(last)->IsContinue();
+    };
+    return block.isLoopEnd && std::ranges::any_of(block.predecessors, continues);
+}
+
 uint32_t SplitLoopEndCopies(
-    CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols) {
+    CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols) {
     for (CBlock* block : graph.GetBlocks()) {
-        if (!block->isLoopEnd || block->predecessors.GetSize() < 2)
+        if (!IsReachedByContinue(*block))
             continue;
-        const uint32_t result = SplitCopies(*block, copyWidth, symbols);
+        const uint32_t result = SplitCopies(*block, simdWidth, symbols);
         if (!Succeeded(result))
             return result;
     }

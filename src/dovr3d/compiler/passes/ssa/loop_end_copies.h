@@ -6,12 +6,15 @@
 
 namespace Dovr3D {
 
+class CVorn4LIRBasicBlock;
 class CVorn4LIRControlFlowGraph;
 class CVorn4ShaderSymbolTable;
 
-// Replaces the copies that begin a loop's last block, behind its phis, by a phi each and copies at
-// the ends of the predecessors.
+bool IsReachedByContinue(const CVorn4LIRBasicBlock& block);
+
+// Replaces the copies that begin such a block, behind its phis, by a phi each and copies at the
+// ends of the predecessors.
 uint32_t SplitLoopEndCopies(
-    CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols);
+    CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols);
 
 } // namespace Dovr3D

@@ -6,6 +6,7 @@
 #include "dovr3d/compiler/lir/lir_opcodes.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dominators.h"
+#include "dovr3d/compiler/passes/ssa/loop_end_copies.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
@@ -27,8 +28,8 @@ bool IsTiedToReaders(const CVorn4LIRInstruction& writer) {
 class CPhiIsolation {
 public:
     CPhiIsolation(
-        CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols)
-        : graph_(graph), copyWidth_(copyWidth), symbols_(symbols), table_(*graph.GetKernel().ssa) {}
+        CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols)
+        : graph_(graph), simdWidth_(simdWidth), symbols_(symbols), table_(*graph.GetKernel().ssa) {}
 
     uint32_t Run() {
         const uint32_t blockCount = graph_.GetBlockCount();
@@ -100,13 +101,15 @@ private:
         return phi.IsFlagPhi() ? CBlock::ECopy::Flag : CBlock::ECopy::Register;
     }
     uint32_t GetWidth(const CVorn4PhiInstruction& phi) const {
-        return phi.passState.uniformMark == SPassState::kScalarForm ? 8 : copyWidth_;
+        return phi.passState.uniformMark == SPassState::kScalarForm
+                   ? 8
+                   : CBlock::GetCopyWidth(GetCopy(phi), simdWidth_);
     }
 
     uint32_t IsolateResults(CBlock& block) {
         // Channels that continue the loop would miss copies here. The sources' copies are enough:
         // where they are written the result is not alive.
-        if (block.isLoopEnd && block.predecessors.GetSize() > 1)
+        if (IsReachedByContinue(block))
             return kSuccess;
         CBlock& target = block.EndsWithEndIf() && block.successors.GetSize()
                              ? *block.successors.GetElement(0)
@@ -144,7 +147,7 @@ private:
                 continue;
             const uint32_t own = symbols_.TakeVirtualRegisters();
             uint32_t result = block.predecessors.GetElement(predecessor)
-                                  ->InsertCopyAtEnd(GetCopy(phi), GetWidth(phi), own, source);
+                                  ->InsertCopyAtEnd(GetCopy(phi), simdWidth_, own, source);
             if (Succeeded(result))
                 result = phi.RemoveFromSSAMappingTable(table_);
             phi.Value(predecessor) = own;
@@ -169,7 +172,7 @@ private:
     }
 
     CVorn4LIRControlFlowGraph& graph_;
-    const uint32_t copyWidth_;
+    const uint32_t simdWidth_;
     CVorn4ShaderSymbolTable& symbols_;
     CVorn4SSAMappingTable& table_;
 };
@@ -177,8 +180,8 @@ private:
 } // namespace
 
 uint32_t IsolatePhis(
-    CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols) {
-    return CPhiIsolation(graph, copyWidth, symbols).Run();
+    CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols) {
+    return CPhiIsolation(graph, simdWidth, symbols).Run();
 }
 
 } // namespace Dovr3D

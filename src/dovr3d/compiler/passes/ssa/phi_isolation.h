@@ -10,9 +10,9 @@ namespace Dovr3D {
 class CVorn4LIRControlFlowGraph;
 class CVorn4ShaderSymbolTable;
 
-// `copyWidth` is the width of the dispatch, at most 8. From here on nothing may pass a value around
-// these copies. SplitLoopEndCopies must follow.
+// `simdWidth` is that of the dispatch. From here on nothing may pass a value around these copies.
+// SplitLoopEndCopies must follow.
 uint32_t IsolatePhis(
-    CVorn4LIRControlFlowGraph& graph, uint32_t copyWidth, CVorn4ShaderSymbolTable& symbols);
+    CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols);
 
 } // namespace Dovr3D

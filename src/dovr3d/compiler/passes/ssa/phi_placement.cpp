@@ -13,8 +13,8 @@ namespace {
 
 using CBlock = CVorn4LIRBasicBlock;
 
-uint32_t CreatePhi(
-    CBlock& block, EPhiOpcode opcode, uint32_t reg, uint32_t valueCount, CVorn4PhiInstruction*& out) {
+uint32_t CreatePhi(CBlock& block, EPhiOpcode opcode, uint32_t reg, uint32_t valueCount,
+    CVorn4PhiInstruction*& out) {
     const uint32_t result = CVorn4PhiInstruction::Create(
         block.GetPool(), block.GetKernel().descriptor, opcode, valueCount, reg, out);
     if (Succeeded(result))

@@ -11,8 +11,8 @@ namespace Dovr3D {
 class CVorn4LIRBasicBlock;
 class CVorn4LIRControlFlowGraph;
 
-// Only registers that liveness found alive get a phi. A call writes all that the register map of the
-// function called gives a name.
+// Only registers that liveness found alive get a phi. A call writes all that the register map of
+// the function called gives a name.
 uint32_t PlacePhis(CVorn4LIRControlFlowGraph& graph, uint32_t registerCount);
 
 // A phi at the function's entry for a register that its callers hand in, with one value for each

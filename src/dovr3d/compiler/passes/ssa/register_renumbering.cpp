@@ -48,6 +48,8 @@ uint32_t ApplyRegisterClasses(CRegisterSet& registers, std::span<CRegisterClass>
     if (!registers.GetSize())
         return kSuccess;
     CRegisterSet values(registers.GetSize());
+    if (!values.GetSize())
+        return kOutOfMemory;
     for (const uint32_t reg : registers) {
         const uint32_t value = GetClassValue(classes, reg);
         values.SetBit(value);

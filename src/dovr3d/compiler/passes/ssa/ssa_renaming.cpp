@@ -194,14 +194,11 @@ private:
             std::find(predecessors.begin(), predecessors.end(), &block) - predecessors.begin());
         for (CVorn4LIRInstruction* instruction : successor.GetPhis()) {
             CVorn4PhiInstruction& phi = AsPhi(instruction);
-            if (!SetPhiValue(phi, index, names_.Get(phi.GetKey())))
+            phi.Value(index) = names_.Get(phi.GetKey());
+            if (!Succeeded(table_.AddUse(phi.Value(index), &phi)))
                 return false;
         }
         return true;
-    }
-    bool SetPhiValue(CVorn4PhiInstruction& phi, uint32_t index, uint32_t reg) {
-        phi.Value(index) = reg;
-        return Succeeded(table_.AddUse(reg, &phi));
     }
 
     // ---- One instruction. False when memory ran out.
@@ -304,7 +301,10 @@ private:
                     : InsertZero(block, call, phi.IsFlagPhi(), value);
             if (!Succeeded(result))
                 return result;
-            if (!SetPhiValue(phi, callSite, value))
+            // Also for the calls to come, of which some may stand in code that was left out.
+            for (uint32_t i = callSite; i < phi.GetValueCount(); ++i)
+                phi.Value(i) = value;
+            if (!Succeeded(table_.AddUse(value, &phi)))
                 return kOutOfMemory;
         }
         return kSuccess;
@@ -330,10 +330,10 @@ private:
 
     uint32_t InsertFixedCopy(CBlock& block, const CBlock::CPosition& position, bool isFlag,
         uint32_t destination, uint32_t source) {
+        const CBlock::ECopy kind = isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register;
         CVorn4LIRInstruction* copy;
-        const uint32_t result =
-            block.InsertCopy(isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register, GetCopyWidth(),
-                1, destination, source, position, copy);
+        const uint32_t result = block.InsertCopy(
+            kind, CBlock::GetCopyWidth(kind, simdWidth_), 1, destination, source, position, copy);
         if (!Succeeded(result))
             return result;
         static_cast<CVorn4CommonDataMovementInstruction*>(copy)->SetMovementOption(true);
@@ -355,7 +355,8 @@ private:
         } else {
             CVorn4CSALUInstruction* move;
             result = CVorn4CSALUInstruction::Create(block.GetPool(), block.GetKernel().descriptor,
-                EAluOpcode::MOV_I, GetCopyWidth(), 1, false, move);
+                EAluOpcode::MOV_I, CBlock::GetCopyWidth(CBlock::ECopy::Register, simdWidth_), 1,
+                false, move);
             if (move)
                 move->SetSourceImmediate(0, 0);
             instruction = move;
@@ -366,8 +367,6 @@ private:
         result = block.InsertInstruction(position, instruction);
         return Succeeded(result) ? table_.SetInstruction(reg, instruction) : result;
     }
-
-    uint32_t GetCopyWidth() const { return std::min(simdWidth_, 8u); }
 
     CVorn4LIRControlFlowGraph& graph_;
     const uint32_t simdWidth_;

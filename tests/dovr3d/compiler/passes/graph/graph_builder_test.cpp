@@ -99,6 +99,21 @@ TEST(GraphBuilder, FollowsLoops) {
     EXPECT_EQ(kernel.GetBlock(5).nesting.ifDepthInLoop, 1u);
 }
 
+TEST(GraphBuilder, LeavesABlockInFrontOfALoopThatBeginsTheFunction) {
+    EXPECT_EQ(lir_text::CKernel(R"(
+        while f1
+        endloop
+    )")
+                  .PrintBlocks(),
+        R"(0 -> 1
+1 (loop 1) -> 2 3
+    while f1
+2 (loop 1) -> 1
+    endloop
+3
+)");
+}
+
 TEST(GraphBuilder, KeepsApartWhatMustStandAlone) {
     EXPECT_EQ(lir_text::CKernel("").PrintBlocks(), "0\n");
     // Labels share a block, except that the first one behind a loop keeps its own.

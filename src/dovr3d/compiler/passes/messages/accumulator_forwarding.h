@@ -1,0 +1,15 @@
+// Leaves sums and products that only the additions behind them need in the accumulator, where they
+// take no register.
+//
+// In SSA form, with the mapping table and the liveness up to date. Nothing may move afterwards.
+#pragma once
+
+#include <cstdint>
+
+namespace Dovr3D {
+
+class CVorn4LIRControlFlowGraph;
+
+uint32_t ForwardThroughAccumulator(CVorn4LIRControlFlowGraph& graph);
+
+} // namespace Dovr3D
