@@ -13,10 +13,10 @@ enum class EAdapterFlag : uint32_t {
     SwitchAfterIndirectPayload = 33 * 32 + 11,
     // Powers are computed as exp2(log2(x) * y).
     ExpandPower = 33 * 32 + 6,
-    // Writes to texels go out one by one.
-    TypedWritesByChannel = 33 * 32 + 20,
     // Instructions with three sources read replicated values from registers of their own.
     KeepReplicatedOperands = 33 * 32 + 15,
+    // Writes to texels go out one by one.
+    TypedWritesByChannel = 33 * 32 + 20,
     // Scratch access needs the base recomputed from the thread's payload.
     RecalculateScratchBase = 33 * 32 + 30,
     // Kernels with functions begin with a call.
