@@ -477,11 +477,18 @@ public:
         bool isFound = false;
         uint32_t readSlot = 0;
         uint32_t index = 0;
+        // The message takes it between 0 and 1.
+        bool isSaturated = false;
     };
     SPayloadElement LocatePayloadElement(uint32_t destination, uint32_t position) const {
         return AssemblesPayload() && destination == GetPayloadDestination()
                    ? LocateInPayload(position)
                    : SPayloadElement{};
+    }
+    // The same for a message that has registers of its own, on generation 6.
+    SPayloadElement LocateMessageElement(uint32_t position) const {
+        return GetPayloadDestination() == kNoDestination ? LocateInPayload(position)
+                                                         : SPayloadElement{};
     }
     // Whether any of these registers of the payload does not hold its source already.
     bool NeedsPayloadCopy(uint32_t position, uint32_t count) const;
@@ -522,7 +529,7 @@ public:
     void ApplyQuarterControl(CVorn6EUInstructionEncoder& encoder, uint32_t part) const;
 
 protected:
-    // For those that assemble a payload.
+    // For messages whose sources somebody else may put into the payload.
     virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
     // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
     uint32_t GetMessagePlacement(uint32_t destination) const;

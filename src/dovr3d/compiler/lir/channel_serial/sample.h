@@ -106,6 +106,7 @@ public:
 
 protected:
     uint32_t SetUpOperands() override;
+    SPayloadElement LocateInPayload(uint32_t position) const override;
     // From generation 7 on the message is built in general registers.
     bool HasPayloadDestination() const { return GetPayloadDestination() != kNoDestination; }
     // The source that brings what stands at this place of the message.

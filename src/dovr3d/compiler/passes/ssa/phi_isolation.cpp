@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/passes/ssa/phi_isolation.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
@@ -32,10 +33,14 @@ public:
         : graph_(graph), simdWidth_(simdWidth), symbols_(symbols), table_(*graph.GetKernel().ssa) {}
 
     uint32_t Run() {
+        // What goes round a loop may be known later than the phi that it comes to.
+        for (bool isNew = true; std::exchange(isNew, false);) {
+            for (CBlock* block : graph_.GetBlocks())
+                isNew |= LearnFromWriters(*block);
+        }
         const uint32_t blockCount = graph_.GetBlockCount();
         // Grows while blocks are inserted.
         for (uint32_t i = 0; i < graph_.GetBlockCount(); ++i) {
-            LearnFromWriters(*GetBlock(i));
             const uint32_t result = SplitBehindEndIf(i);
             if (!Succeeded(result))
                 return result;
@@ -56,20 +61,27 @@ public:
 private:
     CBlock* GetBlock(uint32_t index) const { return graph_.GetBlocks().GetElement(index); }
 
-    void LearnFromWriters(CBlock& block) {
+    // Answers whether a phi has found out something.
+    bool LearnFromWriters(CBlock& block) {
+        bool isNew = false;
         for (CVorn4LIRInstruction* instruction : block.GetPhis()) {
             CVorn4PhiInstruction& phi = AsPhi(instruction);
             for (uint32_t i = 0; i < phi.GetValueCount(); ++i) {
                 const CVorn4LIRInstruction* const writer = table_.GetInstruction(phi.Value(i));
                 if (!writer)
                     continue;
-                if (IsTiedToReaders(*writer))
+                if (IsTiedToReaders(*writer)) {
+                    isNew |= !phi.GetPhiOption();
                     phi.SetPhiOption(true);
-                else if (!writer->IsPhi() || learned_.IsSet(phi.Value(i)))
+                } else if (!learned_.IsSet(phi.Result()) &&
+                           (!writer->IsPhi() || learned_.IsSet(phi.Value(i)))) {
                     phi.TakeChannelsOf(*writer, phi.Value(i));
+                    learned_.SetBit(phi.Result());
+                    isNew |= learned_.IsSet(phi.Result());
+                }
             }
-            learned_.SetBit(phi.Result());
         }
+        return isNew;
     }
 
     // The channels that skipped a conditional run again behind its last instruction, but that ends
@@ -179,9 +191,7 @@ private:
     const uint32_t simdWidth_;
     CVorn4ShaderSymbolTable& symbols_;
     CVorn4SSAMappingTable& table_;
-    // Results of phis that know their channels. The value that enters a loop comes from one before
-    // it, so each phi has a source that does.
-    CRegisterSet learned_;
+    CRegisterSet learned_; // results of phis that know their channels
 };
 
 } // namespace
