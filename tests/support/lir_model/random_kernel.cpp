@@ -9,8 +9,8 @@ namespace {
 
 constexpr uint32_t kFirstVariable = 20, kVariables = 7;
 constexpr uint32_t kFirstFlag = 40, kFlags = 3;
-// Where the next value is shown, the payload of messages and the answer of samples.
-constexpr uint32_t kAddress = 44, kPayload = 50, kAnswer = 60;
+// Where the next value is shown, what messages are made of, and the answer of samples.
+constexpr uint32_t kAddress = 44, kCoordinates = 46, kPayload = 50, kAnswer = 60, kHalves = 68;
 constexpr uint32_t kFirstOwnRegister = 70; // of the loops, which count their passes
 constexpr uint32_t kLargestFunction = 10;
 constexpr uint32_t kDeepest = 3;
@@ -43,8 +43,12 @@ public:
         }
         Write(code, kLargestFunction, 0);
         if (function == 0) {
-            for (uint32_t i = 0; i < kVariables; ++i)
-                Show(code, Variable(i));
+            for (uint32_t i = 0; i < kVariables; ++i) {
+                if (wishes_.isForGeneration6)
+                    Add(code, "USEREG " + Variable(i));
+                else
+                    Show(code, Variable(i));
+            }
         }
         return code;
     }
@@ -55,14 +59,19 @@ public:
         const uint32_t size = wishes_.registersPerValue;
         for (uint32_t i = 0; i < kVariables; ++i)
             text += "  " + Variable(i) + " = MOV_I 0\n";
+        for (const uint32_t reg : {kCoordinates, kCoordinates + 2, kAnswer, kAnswer + size,
+                 kAnswer + 2 * size, kAnswer + 3 * size})
+            text += "  r" + Number(reg) + " = MOV_I 0\n";
+        text += "  r" + Number(kHalves) + " = MOV_I_w8 0\n";
+        text += "  r" + Number(kHalves + 1) + " = MOV_I_w8_upper_q1 0\n";
         for (uint32_t i = 0; i < kFlags; ++i)
             text += "  f" + Number(kFirstFlag + i) + " = UCMP_lt r0, 0\n";
         for (uint32_t reg = kFirstOwnRegister; reg < nextOwnRegister_; reg += 2 * size) {
             text += "  r" + Number(reg) + " = MOV_I 0\n";
             text += "  f" + Number(reg + size) + " = UCMP_lt r0, 0\n";
         }
-        return text + "  r" + Number(kAddress) + " = COPYREG r" + Number(SKernelWishes::kAddress) +
-               "\n";
+        return text + "  r" + Number(kAddress) + " = IADD r" + Number(SKernelWishes::kAddress) +
+               ", 0\n";
     }
 
 private:
@@ -172,7 +181,8 @@ private:
             return AddPredicatedWrite(code, result, sum);
         case 7:
             if (wishes_.hasMessages)
-                return Add(code, result + " = " + sum);
+                return Happens(3) && wishes_.registersPerValue == 2 ? WriteHalves(code, result)
+                                                                    : WriteFloats(code, result);
             return AddPartialWrite(code, result, sum);
         case 8:
             return Show(code, result);
@@ -188,17 +198,46 @@ private:
     void Show(CCode& code, const std::string& reg) {
         if (!wishes_.hasMessages)
             return Add(code, "USEREG " + reg + Swizzle());
+        if (wishes_.isForGeneration6)
+            return;
         const std::string address = "r" + Number(kAddress);
         Add(code, "r" + Number(kPayload) + " = STORE_RAW_UAV " + address + ", " + reg);
         Add(code, address + " = IADD " + address + ", " + Number(SKernelWishes::kStride));
     }
+    void WriteFloats(CCode& code, const std::string& result) {
+        const std::string other = Variable();
+        Add(code, other + " = " + (Happens(2) ? "FMUL " : "FADD ") + Variable() + ", 1.5");
+        Add(code, result + " = FADD " + Variable() + ", " + other);
+    }
+    // Works on the halves of sixteen channels apart from each other.
+    void WriteHalves(CCode& code, const std::string& result) {
+        const std::string lower = "r" + Number(kHalves), upper = "r" + Number(kHalves + 1);
+        std::string whole = Variable();
+        for (uint32_t steps = 1 + Pick(3); steps; --steps) {
+            const uint32_t first = std::stoul(whole.substr(1));
+            Add(code,
+                lower + ", " + upper + " = SIMDSPLITREG " + whole + "-r" + Number(first + 1));
+            Add(code, upper + " = IADD_w8_upper_q1 " + upper + ", " + Number(Pick(9)));
+            Add(code, lower + " = IADD_w8 " + lower + ", " + Number(Pick(9)));
+            whole = result;
+            Add(code, whole + " = JOINREG " + lower + ", " + upper);
+            Add(code, whole + " = IADD " + whole + ", " + Operand());
+        }
+    }
     // Only where all channels run are there gradients.
     void WriteSample(CCode& code, const std::string& result) {
-        const std::string answer = "r" + Number(kAnswer), payload = "r" + Number(kPayload);
-        const std::string place = Variable() + ", " + Variable();
+        std::string place = Variable() + ", " + Variable();
+        if (Happens(2)) {
+            place = "r" + Number(kCoordinates) + ", r" + Number(kCoordinates + 2);
+            Add(code, "r" + Number(kCoordinates) + " = IADD " + Variable() + ", " + Operand());
+            Add(code, "r" + Number(kCoordinates + 2) + " = FADD " + Variable() + ", 1.5");
+        }
         const bool hasGradients = isComplete_ && function_ == 0;
-        Add(code, answer + ", " + payload + " = " +
-                      (hasGradients ? "SAMPLE " + place : "SAMPLE_L " + place + ", 0") + ", r0");
+        const std::string sample = hasGradients ? "SAMPLE " + place : "SAMPLE_L " + place + ", 0";
+        const std::string answer = "r" + Number(kAnswer);
+        Add(code, wishes_.isForGeneration6
+                      ? answer + " = " + sample
+                      : answer + ", r" + Number(kPayload) + " = " + sample + ", r0");
         const uint32_t component = kAnswer + Pick(4) * wishes_.registersPerValue;
         Add(code, result + " = IADD r" + Number(component) + ", " + Operand());
     }

@@ -17,8 +17,9 @@ struct SKernelWishes {
     bool isChannelParallel = false;
     // 2 for sixteen channels.
     uint32_t registersPerValue = 1;
-    // Samples and loads, and shows values by storing them: each at the byte address that the
-    // payload's register kAddress has for its channel, which goes up by kStride.
+    // Samples, and shows values by storing them: each at the byte address that the payload's
+    // register kAddress has for its channel, which goes up by kStride. The model cannot run such a
+    // kernel.
     bool hasMessages = false;
     // The machine can run it, too: nothing is undefined, and labels stand where it needs them.
     bool isForMachine = false;
@@ -26,6 +27,8 @@ struct SKernelWishes {
     // number below 9, and $a to $d are registers that nothing else uses, each with seven behind it
     // that $a+1 and so on name. The model need not know them.
     std::vector<std::string> patterns{};
+    // There are no stores there: only what the variables hold in the end is shown.
+    bool isForGeneration6 = false;
 
     static constexpr uint32_t kAddress = 14;
     static constexpr uint32_t kStride = 64;

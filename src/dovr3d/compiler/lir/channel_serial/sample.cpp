@@ -132,6 +132,18 @@ uint32_t CVorn6CSSampleInstruction::FindSource(uint32_t place) const {
                : parameterCount_;
 }
 
+CVorn4LIRInstruction::SPayloadElement CVorn6CSSampleInstruction::LocateInPayload(
+    uint32_t position) const {
+    if (position < uint32_t{HasMessageHeader()})
+        return {};
+    position -= HasMessageHeader();
+    const uint32_t registerCount = options_.registerCount;
+    const uint32_t source = FindSource(position / registerCount);
+    return {.isFound = GetSourceParameter(source) != ESampleParameter::None,
+        .readSlot = GetFixedSourceCount() + source,
+        .index = position % registerCount};
+}
+
 uint32_t CVorn6CSSampleInstruction::GetMessagePlace(uint32_t source) const {
     return FindSampleParameter(GetMessageParameters(), GetSourceParameter(source));
 }

@@ -148,18 +148,14 @@ private:
         }
         return load;
     }
+    // In the loop or behind it. That the next pass of the loop will read it here again does not count.
     bool IsNeededWithout(
         const CVorn4LIRInstruction& instruction, uint32_t reg, const SLoopElement& loop) const {
-        if (loop.lastBlock->live.out.IsSet(reg))
-            return true;
-        for (uint32_t i = table_.GetUseCount(reg); i--;) {
-            const CVorn4LIRInstruction* const reader = table_.GetUse(reg, i);
+        return !table_.AllUses(reg, [&](const CVorn4LIRInstruction* reader) {
             const CBlock* const block = reader->passState.block;
-            if (reader != &instruction &&
-                (!block || block->forwardOrder >= loop.firstBlock->forwardOrder))
-                return true;
-        }
-        return false;
+            return reader == &instruction ||
+                   (block && block->forwardOrder < loop.firstBlock->forwardOrder);
+        });
     }
 
     // ---- Moving

@@ -117,7 +117,8 @@ private:
     bool CanReadOneElement(const CVorn4LIRInstruction& instruction, const SReadSlot& slot) const {
         if (instruction.IsPhi())
             return IsCandidate(&instruction);
-        if (!instruction.IsUnconditionalResult() ||
+        // A marker keeps the very registers that it names.
+        if (!instruction.IsUnconditionalResult() || instruction.IsMarker() ||
             (instruction.IsCopy() && !IsCandidate(&instruction)))
             return false;
         const auto registers = instruction.RegistersOf(slot);

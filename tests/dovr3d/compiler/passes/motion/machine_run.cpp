@@ -12,7 +12,7 @@ namespace Dovr3D {
 
 namespace {
 
-constexpr uint32_t kSampler = 2; // a shared function
+constexpr uint32_t kSampler = 2;        // a shared function
 constexpr uint32_t kMemorySize = 16384; // words
 
 void Require(uint32_t result) {
@@ -22,11 +22,11 @@ void Require(uint32_t result) {
 
 // Answers four numbers that depend on the coordinates and, where the sampler finds the level of
 // detail by itself, on those of the neighbours.
-void Sample(const eu::SMessage& message) {
+void Sample(const eu::SMessage& message, bool isGeneration6) {
     const bool hasHeader = message.descriptor >> 19 & 1;
-    const uint32_t type = message.descriptor >> 12 & 0x1F;
-    const uint32_t registers = (message.descriptor >> 17 & 3) == 2 ? 2 : 1;
-    const uint32_t first = hasHeader + (type ? registers : 0); // of the coordinates
+    const uint32_t type = message.descriptor >> 12 & 0xF;
+    const uint32_t registers = (message.descriptor >> (isGeneration6 ? 16 : 17) & 3) == 2 ? 2 : 1;
+    const uint32_t first = hasHeader + (type && !isGeneration6 ? registers : 0); // coordinate
     const auto get = [&](uint32_t coordinate, uint32_t lane) {
         return message.Get<uint32_t>(first + coordinate * registers + lane / 8, lane % 8);
     };
@@ -49,7 +49,8 @@ void Sample(const eu::SMessage& message) {
 std::vector<uint32_t> RunOnMachine(const lir_text::CKernel& kernel, const lir_text::SSetup& setup,
     const std::vector<uint32_t>& inputs) {
     CRegisterPasses registers(kernel, true);
-    if (registers.Allocate({.budget = 128, .flagCount = 4}) != 0)
+    const uint32_t flagCount = setup.generation == kGeneration6 ? 2 : 4;
+    if (registers.Allocate({.budget = 128, .flagCount = flagCount}) != 0)
         throw std::runtime_error("does not fit");
 
     if (std::getenv("TESK_SHOW"))
@@ -58,7 +59,7 @@ std::vector<uint32_t> RunOnMachine(const lir_text::CKernel& kernel, const lir_te
     const SStageSetup stage = {.adapter = adapter.GetFlags(),
         .descriptor = PlatformOf(setup.generation),
         .caps = MakeTestCaps(),
-        .bindings = {.writableResources = 1}};
+        .bindings = {.writableResources = setup.generation != kGeneration6}};
     CShaderInputDecl declaredInputs{32};
     Require(declaredInputs.Initialize());
     CVorn4PixelShaderCodeGeneratorContext* context;
@@ -72,7 +73,7 @@ std::vector<uint32_t> RunOnMachine(const lir_text::CKernel& kernel, const lir_te
     memory.surfaces[0].words.resize(kMemorySize);
     machine.SetSendHandler([&](const eu::SMessage& message) {
         if (message.function == kSampler)
-            Sample(message);
+            Sample(message, setup.generation == kGeneration6);
         else if (!message.endsThread)
             memory(message);
     });
@@ -88,7 +89,16 @@ std::vector<uint32_t> RunOnMachine(const lir_text::CKernel& kernel, const lir_te
     }
     if (const auto result = machine.Run(native.GetCode()); !result)
         throw std::runtime_error(result.message());
-    return memory.surfaces[0].words;
+    std::vector<uint32_t>& shown = memory.surfaces[0].words;
+    for (const CVorn4LIRInstruction* instruction : kernel.GetGraph().exit->GetInstructions()) {
+        if (!instruction->IsMarker() || instruction->IsLabel())
+            continue;
+        for (const uint32_t reg : instruction->ReadRegisters()) {
+            const auto elements = machine.Get<uint32_t>(eu::R(reg));
+            shown.insert(shown.end(), elements.begin(), elements.end());
+        }
+    }
+    return shown;
 }
 
 } // namespace Dovr3D

@@ -9,8 +9,8 @@
 
 namespace Dovr3D {
 
-// The kernel has left SSA form. Answers what its stores left in the memory; `inputs` fill the payload
-// registers, for each channel another one. Throws when the kernel cannot run.
+// The kernel has left SSA form. Answers what its stores left in the memory; `inputs` fill the
+// payload registers, for each channel another one. Throws when the kernel cannot run.
 std::vector<uint32_t> RunOnMachine(const lir_text::CKernel& kernel, const lir_text::SSetup& setup,
     const std::vector<uint32_t>& inputs);
 

@@ -7,6 +7,9 @@
 
 #include "dovr3d/compiler/passes/graph/block_contents.h"
 #include "dovr3d/compiler/passes/liveness/register_pressure.h"
+#include "dovr3d/compiler/passes/messages/accumulator_forwarding.h"
+#include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
+#include "dovr3d/compiler/passes/messages/payload_placement.h"
 #include "dovr3d/compiler/passes/motion/loop_hoisting.h"
 #include "dovr3d/compiler/passes/motion/machine_run.h"
 #include "dovr3d/compiler/passes/motion/message_scheduling.h"
@@ -69,6 +72,27 @@ constexpr SPass kPasses[] = {
             return ScheduleBlockInstructions(kernel.GetGraph(),
                 {.registerCount = kernel.GetRegisterCount(), .registerBudget = kBudget}, changed);
         }},
+    {"ForwardThroughAccumulator", false,
+        [](const CKernel& kernel, bool& changed) {
+            const std::string before = kernel.Print();
+            const uint32_t result = ForwardThroughAccumulator(kernel.GetGraph());
+            changed = kernel.Print() != before;
+            return result;
+        }},
+    {"PlaceMessagePayloads", false,
+        [](const CKernel& kernel, bool& changed) {
+            const std::string before = kernel.Print();
+            CVorn4EURegisterAllocator* registers;
+            uint32_t result = CVorn4EURegisterAllocator::Create(24, registers);
+            if (Succeeded(result)) {
+                result = PlaceMessagePayloads(kernel.GetGraph(),
+                    {.registerCount = kernel.GetRegisterCount(), .messageRegisterCount = 24},
+                    *registers);
+                SafeRelease(registers);
+            }
+            changed = kernel.Print() != before;
+            return result;
+        }},
 };
 
 std::vector<uint32_t> RunText(const std::string& text, const lir_text::SSetup& setup,
@@ -99,6 +123,14 @@ std::vector<uint32_t> RunText(const std::string& text, const lir_text::SSetup& s
             *code += kernel.PrintBlocks();
         require(order.Refresh({.narrowsMasks = true}));
     }
+    for (CVorn4LIRBasicBlock* block : kernel.GetGraph().GetBlocks()) {
+        for (CVorn4LIRInstruction* instruction : block->GetInstructions()) {
+            SPassState& state = instruction->passState;
+            if (setup.generation == kGeneration6 && state.payloadLength &&
+                !state.payloadRegisters[0])
+                state.payloadRegisters[0] = 1;
+        }
+    }
     require(order.LeaveSSA());
     return RunOnMachine(kernel, setup, {0, 3, 1, 5, 2, 8, 4, 7, 6, 1, 9});
 }
@@ -110,11 +142,14 @@ TEST(CodeMotion, KeepsWhatRandomKernelsDo) {
     uint32_t ran = 0, changedCount[std::size(kPasses)] = {};
     for (uint32_t seed = first ? std::atoi(first) : 0; seed < seeds; ++seed) {
         const uint32_t width = seed % 2 ? 16 : 8;
-        const lir_text::SSetup setup = {.generation = kGeneration7,
+        const uint32_t generation = seed / 2 % 2 ? kGeneration6 : kGeneration7;
+        const lir_text::SSetup setup = {.generation = generation,
             .simdWidth = width,
             .flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}};
-        lir_model::CRandomKernel random(
-            seed, {.hasSubroutines = false, .registersPerValue = width / 8, .hasMessages = true});
+        lir_model::CRandomKernel random(seed, {.hasSubroutines = false,
+                                                  .registersPerValue = width / 8,
+                                                  .hasMessages = true,
+                                                  .isForGeneration6 = generation == kGeneration6});
         const auto differs = [&](const std::string& text, const SPass& pass) {
             bool changed = false;
             std::vector<uint32_t> expected;
@@ -135,7 +170,7 @@ TEST(CodeMotion, KeepsWhatRandomKernelsDo) {
                 return true;
             }
         };
-        const SPass& pass = kPasses[seed / 2 % std::size(kPasses)];
+        const SPass& pass = kPasses[seed / 4 % std::size(kPasses)];
         if (!differs(random.Print(), pass))
             continue;
         random.Shrink([&](const std::string& text) {
@@ -162,17 +197,28 @@ TEST(CodeMotion, KeepsWhatRandomKernelsDo) {
 
 // ZZBEGIN
 TEST(ZZMotion, Run) {
-    if (!std::getenv("KERNEL")) return;
+    if (!std::getenv("KERNEL"))
+        return;
     std::ifstream in(std::getenv("KERNEL"));
     std::stringstream text;
     text << in.rdbuf();
-    const auto env = [](const char* n, int d) { const char* v = std::getenv(n); return v ? std::atoi(v) : d; };
-    const lir_text::SSetup setup = {.generation = kGeneration7, .simdWidth = uint32_t(env("WIDTH", 8)),.flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}};
+    const auto env = [](const char* n, int d) {
+        const char* v = std::getenv(n);
+        return v ? std::atoi(v) : d;
+    };
+    const lir_text::SSetup setup = {.generation = uint32_t(env("GEN", 9)),
+        .simdWidth = uint32_t(env("WIDTH", 8)),
+        .flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}};
     for (const SPass* pass : {(const SPass*)nullptr, &kPasses[env("PASS", 0)]}) {
-        bool changed = false; std::string code;
+        bool changed = false;
+        std::string code;
         try {
-        for (uint32_t v : RunText(text.str(), setup, pass, changed, &code)) if (v) std::cout << v << " ";
-        } catch (const std::exception& e) { std::cout << e.what(); }
+            for (uint32_t v : RunText(text.str(), setup, pass, changed, &code))
+                if (v)
+                    std::cout << v << " ";
+        } catch (const std::exception& e) {
+            std::cout << e.what();
+        }
         std::cout << "\n" << code << "\n";
     }
 }
