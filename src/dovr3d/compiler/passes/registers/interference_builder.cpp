@@ -166,12 +166,13 @@ uint32_t CInterferenceBuilder::VisitBlock(
     knownHurt_ = 0;
     AddRegisters(block.live.out, general_);
     AddRegisters(block.live.flagsOut, flags_);
-    // If nobody has found out what waits, it may be whatever goes from block to block.
+    // If nobody has found out what waits, it may be whatever goes from block to block. The siblings
+    // don't tell what those channels keep that have left a loop.
     const bool knowsSiblings = block.live.siblings.GetSize() != 0;
-    if (knowsSiblings)
-        AddRegisters(block.live.siblings, waiting_);
-    else if (block.nesting.ifDepth || block.nesting.loopDepth)
+    if (block.nesting.loopDepth || (block.nesting.ifDepth && !knowsSiblings))
         waiting_.Union(betweenBlocks_);
+    else
+        AddRegisters(block.live.siblings, waiting_);
 
     const CInstructionList& instructions = block.GetInstructions();
     for (auto position = instructions.End(); position != instructions.Begin();) {
