@@ -377,6 +377,7 @@ public:
     virtual bool IsRegisterToFlag() const { return false; }
     virtual bool IsCommutative() const { return false; }
     virtual bool IsDotProduct() const { return false; }
+    // Leaves parts of its destinations alone that no mask names, so that it needs what they held.
     virtual bool IsPredicated() const { return false; }
     virtual void SetPredicated(bool) {}
     virtual bool IsDualOrImmediateBlockConstantLoad() const { return false; }
@@ -521,7 +522,8 @@ protected:
     // For those that assemble a payload: what brings the value at this position.
     virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
     // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
-    uint32_t GetMessagePlacement(uint32_t destination) const;
+    // `headerLength` is that of a payload that has a header, 1 or 2.
+    uint32_t GetMessagePlacement(uint32_t destination, uint32_t headerLength = 1) const;
 
     CVorn4LIRInstruction(
         CMultiPoolAllocator& pool, EInstructionKind kind, uint32_t opcode, uint32_t simdWidth);
@@ -608,12 +610,14 @@ uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... ar
     return result;
 }
 
-// The same for a class that serves every generation.
-template <class T, class... Arguments>
+// The same for a class that serves every generation, or those from the first to the last.
+template <uint32_t kFirst = kGeneration6, uint32_t kLast = kLastCompilerGeneration, class T,
+    class... Arguments>
 uint32_t CreateInstructionFor(const SPlatformDescriptor& descriptor, T*& out,
     CMultiPoolAllocator& pool, Arguments&&... arguments) {
     out = nullptr;
-    return IsCompilerGeneration(descriptor.renderCoreGeneration)
+    const uint32_t generation = descriptor.renderCoreGeneration;
+    return generation >= kFirst && generation <= kLast
                ? CreateInstruction(out, pool, std::forward<Arguments>(arguments)...)
                : kOutOfMemory;
 }

@@ -133,6 +133,26 @@ SReadSlotKey DescribeReadSlot(const SReadSlot& slot) {
         static_cast<uint8_t>(slot.isScalar | slot.isScalar2 << 1)};
 }
 
+uint32_t DescribeStageAlu(
+    const CVorn4LIRInstruction& instruction, SStageAluValueNumberingHashKey& key) {
+    const uint32_t sources = instruction.GetSourceCount();
+    if (sources > key.kSources || !FillKeyField(key.readRegisters, instruction.ReadRegisters()))
+        return kInvalidRequest;
+    for (uint32_t i = 0; i < sources; ++i) {
+        const SReadSlot& source = instruction.Source(i);
+        key.scalarSources |= uint32_t{source.isScalar} << i;
+        key.subRegisters[i] = source.subRegister;
+        key.registerCounts[i] = source.count;
+    }
+    for (uint32_t i = 0; i < key.kSources; ++i) {
+        if (instruction.IsImmediate(i))
+            key.immediates[i] = instruction.GetImmediate(i);
+    }
+    key.simdWidth = instruction.GetSimdWidth();
+    key.opcode = instruction.GetOpcode();
+    return kSuccess;
+}
+
 uint32_t CVorn4LIRInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const {
     key.simdWidth = simdWidth_;
     key.readSlotCount = GetReadSlotCount();
@@ -171,7 +191,8 @@ CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocatePayloadElement
         return {};
     const SReadSlot& slot = readSlots_[element.readSlot];
     const uint32_t source = element.readSlot - fixedSourceCount_;
-    const bool changes = slot.isScalar || IsSourceNegated(source) || IsSourceAbsolute(source);
+    const bool changes = slot.isScalar || slot.isScalar2 || slot.swizzle != kIdentitySwizzle ||
+                         IsSourceNegated(source) || IsSourceAbsolute(source);
     return changes || element.index >= slot.count ? SPayloadElement{} : element;
 }
 
@@ -205,16 +226,18 @@ uint32_t CVorn4LIRInstruction::GetWrittenSlotPartition(uint32_t destination) con
     }
 }
 
-uint32_t CVorn4LIRInstruction::GetMessagePlacement(uint32_t destination) const {
+uint32_t CVorn4LIRInstruction::GetMessagePlacement(
+    uint32_t destination, uint32_t headerLength) const {
     const bool hasHeader = destination == GetPayloadDestination() && HasMessageHeader();
-    if (IsNoMask() || Destination(destination).count <= uint32_t{hasHeader})
+    if (IsNoMask() || Destination(destination).count <= headerLength * hasHeader)
         return kWholePlacement;
     uint32_t part = kWholePlacement;
     if (simdWidth_ == 8 && quarter_ <= 3)
         part = kQuarterPlacement + quarter_;
     else if (simdWidth_ == 16 && (quarter_ == 0 || quarter_ == 2))
         part = kHalfPlacement + quarter_ / 2;
-    return part + kOneHeaderRegister * hasHeader;
+    const uint32_t header = headerLength == 1 ? kOneHeaderRegister : kTwoHeaderRegisters;
+    return part + header * hasHeader;
 }
 
 uint32_t CVorn4LIRInstruction::SetCallTarget(const SCallTargets&) {

@@ -58,6 +58,8 @@ public:
         SNativeOperand descriptor;
         // The thread goes on with its next instruction before others get their turn.
         bool isUninterrupted = false;
+        // Waits for earlier threads that draw the same pixels.
+        bool isInDrawingOrder = false;
     };
 
     CNativeEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction)

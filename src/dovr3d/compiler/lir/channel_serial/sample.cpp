@@ -121,6 +121,10 @@ const CSampleParameters& CVorn6CSSampleInstruction::GetMessageParameters() const
         HasPayloadDestination() ? ESampleOrder::ValuesFirst : ESampleOrder::CoordinatesFirst);
 }
 
+EUType CVorn6CSSampleInstruction::GetSourceType(uint32_t source) const {
+    return GetSampleParameterType(operation_.message, GetSourceParameter(source));
+}
+
 uint32_t CVorn6CSSampleInstruction::FindSource(uint32_t place) const {
     const CSampleParameters& message = GetMessageParameters();
     return place < message.size() && message[place] != ESampleParameter::None
@@ -268,7 +272,7 @@ uint32_t CVorn6CSSampleInstruction::Simplify(
     replacement = nullptr;
     // From the last to the first: what an immediate replaces is gone.
     for (uint32_t i = GetSourceCount() - hasHeader_; i-- > 0;) {
-        const auto value = GetConstant(i, GetParameterType(), known);
+        const auto value = GetConstant(i, GetSourceType(i), known);
         const uint32_t result = value ? ReplaceSourceByImmediate(i, *value, table) : kSuccess;
         if (!Succeeded(result))
             return result;

@@ -117,10 +117,10 @@ protected:
 private:
     bool ListSourceParameters();
     const CSampleParameters& GetMessageParameters() const;
+    EUType GetSourceType(uint32_t source) const;
     template <class Set>
     void ForEachCoordinate(Set set);
 
-    EUType GetParameterType() const;
     uint32_t CountSentParameters() const;
     uint32_t GetSurface(const CVorn4CodeGeneratorContext& context) const;
     void WriteHeader(CNativeEmitter& emitter, const SNativeOperand& header) const;

@@ -19,19 +19,6 @@ using EMask = CNativeEmitter::EMask;
 
 } // namespace
 
-// What the type of a parameter with modifiers is.
-EUType CVorn6CSSampleInstruction::GetParameterType() const {
-    switch (operation_.message) {
-    case ESamplerMessage::Load:
-    case ESamplerMessage::LoadControl:
-    case ESamplerMessage::LoadSample:
-    case ESamplerMessage::ResourceInfo:
-        return EUType::D;
-    default:
-        return EUType::F;
-    }
-}
-
 // The sampler takes what is missing at the end as 0.
 uint32_t CVorn6CSSampleInstruction::CountSentParameters() const {
     uint32_t count = 0;
@@ -74,7 +61,7 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     for (uint32_t i = 0; i < count && parameters[i] != ESampleParameter::None; ++i) {
         const uint32_t source = FindSource(i);
         if (source < parameterCount_)
-            payload.AddSource(execution, source, GetParameterType());
+            payload.AddSource(execution, source, GetSourceType(source));
         else
             payload.AddZero(execution);
     }
