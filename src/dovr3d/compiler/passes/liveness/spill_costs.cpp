@@ -145,11 +145,18 @@ private:
     // A payload register that is nothing but one of the sources may go with it.
     void KeepOwnRegisters(const CVorn4LIRInstruction& instruction, uint32_t destination) {
         const auto registers = instruction.DestinationRegisters(destination);
-        const bool isPayload = destination == instruction.GetPayloadDestination();
         for (uint32_t i = 0; i < registers.size(); ++i) {
-            if (!isPayload || instruction.NeedsPayloadCopy(i, 1))
+            if (!IsSourceRegister(
+                    instruction, instruction.LocatePayloadElement(destination, i), registers[i]))
                 Keep(registers.subspan(i, 1));
         }
+    }
+    static bool IsSourceRegister(const CVorn4LIRInstruction& instruction,
+        const CVorn4LIRInstruction::SPayloadElement& element, uint32_t reg) {
+        if (!element.isFound)
+            return false;
+        const auto source = instruction.RegistersOf(instruction.ReadSlots()[element.readSlot]);
+        return element.index < source.size() && source[element.index] == reg;
     }
 
     void CountDefinitions(const SWalkState& state, std::span<const uint32_t> registers) {

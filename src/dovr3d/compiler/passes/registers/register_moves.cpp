@@ -20,15 +20,15 @@ bool IsMove(const CVorn4LIRInstruction& instruction) {
     return isPlain && instruction.ReadRegisters().size() == moved;
 }
 
-SRegisterMove FindPayloadMove(const CVorn4LIRInstruction& instruction, uint32_t position) {
-    const uint32_t destination = instruction.GetPayloadDestination();
+SRegisterMove FindPayloadMove(
+    const CVorn4LIRInstruction& instruction, uint32_t destination, uint32_t position) {
+    const SWrittenSlot& payload = instruction.Destination(destination);
     const auto first = instruction.LocatePayloadElement(destination, position);
     if (!first.isFound || first.index || first.readSlot >= instruction.GetReadSlotCount())
         return {};
     const uint32_t number = first.readSlot - instruction.GetFixedSourceCount();
     if (instruction.IsSourceNegated(number) || instruction.IsSourceAbsolute(number))
         return {};
-    const SWrittenSlot& payload = instruction.Destination(destination);
     const SReadSlot& source = instruction.ReadSlots()[first.readSlot];
     if (source.isScalar || source.isScalar2 || source.count > payload.count - position)
         return {};

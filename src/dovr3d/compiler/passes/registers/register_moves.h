@@ -20,9 +20,10 @@ struct SRegisterMove {
 
 // Copies, splits and joins that do nothing but move all they read.
 bool IsMove(const CVorn4LIRInstruction& instruction);
-// The source that stands in a message's payload from this register on. A count of 0 when none
-// begins there.
-SRegisterMove FindPayloadMove(const CVorn4LIRInstruction& instruction, uint32_t position);
+// The source that stands in a message's payload from this register of a destination on. A count of
+// 0 when none begins there.
+SRegisterMove FindPayloadMove(
+    const CVorn4LIRInstruction& instruction, uint32_t destination, uint32_t position);
 
 // A move for each value that the instruction moves.
 template <class Visit>
@@ -41,14 +42,13 @@ void ForEachMove(const CVorn4LIRInstruction& instruction, Visit visit) {
             visitParts(instruction.ReadSlots());
         return;
     }
-    if (!instruction.AssemblesPayload())
-        return;
-    const uint32_t size = instruction.Destination(instruction.GetPayloadDestination()).count;
-    for (uint32_t position = 0; position < size;) {
-        const SRegisterMove move = FindPayloadMove(instruction, position);
-        if (move.count)
-            visit(move);
-        position += move.count ? move.count : 1;
+    for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+        for (uint32_t k = 0; k < instruction.Destination(i).count;) {
+            const SRegisterMove move = FindPayloadMove(instruction, i, k);
+            if (move.count)
+                visit(move);
+            k += move.count ? move.count : 1;
+        }
     }
 }
 
