@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "containers/allocator.h"
 #include "containers/hash_table.h"
@@ -52,6 +53,12 @@ public:
         const uint32_t first = numbering_.GetEnd();
         numbering_.virtualCount += count;
         return first;
+    }
+    // The same for registers of an instruction, which get their numbers in a row.
+    void TakeVirtualRegisters(std::span<uint32_t> registers) {
+        uint32_t next = TakeVirtualRegisters(static_cast<uint32_t>(registers.size()));
+        for (uint32_t& reg : registers)
+            reg = next++;
     }
 
     // Numbers given out while SSA names replace the first ones. They count from the same base, so

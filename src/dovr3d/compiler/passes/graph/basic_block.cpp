@@ -59,6 +59,12 @@ uint32_t CVorn4LIRBasicBlock::InsertInstruction(
     return kOutOfMemory;
 }
 
+uint32_t CVorn4LIRBasicBlock::InsertNewInstruction(
+    const CPosition& position, CVorn4LIRInstruction* instruction) {
+    const uint32_t result = InsertInstruction(position, instruction);
+    return Succeeded(result) ? instruction->AddToSSAMappingTable(GetSSAMappingTable()) : result;
+}
+
 uint32_t CVorn4LIRBasicBlock::InsertInstructionAfter(
     CPosition& position, CVorn4LIRInstruction* instruction) {
     return InsertInstruction(++position, instruction);

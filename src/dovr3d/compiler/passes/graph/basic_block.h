@@ -71,6 +71,8 @@ public:
     uint32_t AppendInstruction(CVorn4LIRInstruction* instruction);
     // In front of the position, which stays on its node.
     uint32_t InsertInstruction(const CPosition& position, CVorn4LIRInstruction* instruction);
+    // The same for a new instruction, which the SSA mapping table does not know yet.
+    uint32_t InsertNewInstruction(const CPosition& position, CVorn4LIRInstruction* instruction);
     // Behind the position, which moves on to the node behind the new instruction.
     uint32_t InsertInstructionAfter(CPosition& position, CVorn4LIRInstruction* instruction);
     // Takes the instruction out of the block and of the SSA mapping table and drops the block's

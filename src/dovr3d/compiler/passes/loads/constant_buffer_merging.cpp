@@ -221,7 +221,7 @@ private:
         constants.firstRegister = fetch->DestinationRegisters(0)[0];
         CPosition behind = load.position;
         ++behind;
-        result = Insert(block, behind, fetch);
+        result = block.InsertNewInstruction(behind, fetch);
         if (!Succeeded(result) || registerCount == 1)
             return result;
 
@@ -233,8 +233,9 @@ private:
             return result;
         split->SetFlags(kNoMask);
         split->CopyWrittenToSource(*fetch, 0, 0);
-        constants.firstRegister = TakeRegisters(split->WrittenRegisters());
-        return Insert(block, behind, split);
+        symbols_.TakeVirtualRegisters(split->WrittenRegisters());
+        constants.firstRegister = split->WrittenRegisters()[0];
+        return block.InsertNewInstruction(behind, split);
     }
 
     uint32_t CreateFetch(
@@ -243,18 +244,16 @@ private:
         constexpr uint32_t kLongShader = 65536;
         const CMovement& first = load.GetInstruction();
         const bool isVector = registerCount == kVector * load.GetRegistersPerConstant();
-        // Through the sampler, a vector takes many more instructions.
-        const ECommonOpcode opcode = first.Is(ECommonOpcode::LOADDUALCONSTANT_SAMPLER) &&
-                                             isVector &&
-                                             options_.shaderInstructionCount >= kLongShader
-                                         ? ECommonOpcode::LOADDUALCONSTANT
-                                         : first.GetCommonOpcode();
+        ECommonOpcode opcode = first.GetCommonOpcode();
+        if (opcode == ECommonOpcode::LOADDUALCONSTANT_SAMPLER && isVector &&
+            options_.shaderInstructionCount >= kLongShader)
+            opcode = ECommonOpcode::LOADDUALCONSTANT;
         const uint32_t result = CMovement::Create(*graph_.GetKernel().pool,
             graph_.GetKernel().descriptor, opcode, first.GetSimdWidth(), registerCount, out);
         if (!Succeeded(result))
             return result;
         out->NumberWrittenRegisters(symbols_);
-        TakeRegisters(out->DestinationRegisters(0));
+        symbols_.TakeVirtualRegisters(out->DestinationRegisters(0));
         if (out->HasMessageHeader()) {
             if (first.HasMessageHeader())
                 out->CopySource(first, 0, 0);
@@ -270,21 +269,6 @@ private:
         out->SetImmediate(0, static_cast<uint32_t>(offset));
         out->SetFlags(kNoMask);
         return kSuccess;
-    }
-
-    uint32_t TakeRegisters(std::span<uint32_t> registers) {
-        const uint32_t first =
-            symbols_.TakeVirtualRegisters(static_cast<uint32_t>(registers.size()));
-        for (uint32_t next = first; uint32_t & reg : registers)
-            reg = next++;
-        return first;
-    }
-
-    static uint32_t Insert(
-        CBlock& block, const CPosition& position, CVorn4LIRInstruction* instruction) {
-        const uint32_t result = block.InsertInstruction(position, instruction);
-        return Succeeded(result) ? instruction->AddToSSAMappingTable(block.GetSSAMappingTable())
-                                 : result;
     }
 
     // ---- Readers

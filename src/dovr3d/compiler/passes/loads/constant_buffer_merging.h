@@ -1,9 +1,8 @@
 // Serves loads of neighbouring constants with one load that fetches them together.
 //
 // In SSA form, with the mapping table up to date. The merging only notes where each value is to be
-// found from now on: once it has run over all functions of a kernel, ApplyRegisterReplacements
-// (graph/register_collection.h) redirects the readers, and the old loads are dead code. The table
-// is stale from here on if a new register was taken.
+// found from now on. Once it has run over all functions of a kernel, ApplyRegisterReplacements
+// (graph/register_collection.h) redirects the readers, and the old loads are dead code.
 #pragma once
 
 #include <cstdint>
@@ -16,16 +15,14 @@ class CVorn4LIRControlFlowGraph;
 class CVorn4ShaderSymbolTable;
 
 struct SConstantMergingOptions {
-    uint32_t simdWidth = 0; // of the dispatch
     // Which loads take part: LOADBLOCKCONSTANT_I, and those with an index.
     bool mergesDirectLoads = false;
     bool mergesIndexedLoads = false;
     // How many constants one load of each kind can fetch.
     uint32_t directBlockSize = 8;
     uint32_t indexedBlockSize = 4;
-    // The adapter may read constants through the sampler (EAdapterFlag::SamplerConstantLoad).
-    bool usesSampler = false;
-    // Of the shader, as it came to the compiler: very long ones spare the sampler.
+    // Of the shader as it came to the compiler. Very long ones don't read vectors of constants
+    // through the sampler, which takes many native instructions.
     uint32_t shaderInstructionCount = 0;
 };
 

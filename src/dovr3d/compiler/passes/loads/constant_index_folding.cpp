@@ -2,6 +2,7 @@
 
 #include "dovr3d/compiler/lir/constant_buffer_block_desc.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 #include "dovr3d/compiler/passes/simplify/value_tracing.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
@@ -11,15 +12,11 @@ namespace {
 
 // One component of a vector: i + k, from the same component of i.
 bool AddsConstant(const CVorn4LIRInstruction& instruction, uint32_t component) {
-    if (instruction.GetKind() != EInstructionKind::ChannelParallelAlu ||
-        !instruction.Is(EParallelOpcode::IADD) || !instruction.IsImmediate(1))
-        return false;
-    const SReadSlot& index = instruction.Source(0);
-    const bool isPlain = index.count == 1 && !index.isScalar && !index.isScalar2 &&
-                         !index.subRegister && !instruction.IsSourceNegated(0) &&
-                         !instruction.IsSourceAbsolute(0);
-    return isPlain && GetSelector(index.swizzle, component) == component &&
-           !instruction.IsPredicated() && !instruction.IsDestinationSaturated(0);
+    return instruction.GetKind() == EInstructionKind::ChannelParallelAlu &&
+           instruction.Is(EParallelOpcode::IADD) && instruction.IsImmediate(1) &&
+           IsPlainResult(instruction) && IsPlainRegister(instruction, 0) &&
+           !instruction.Source(0).subRegister &&
+           GetSelector(instruction.Source(0).swizzle, component) == component;
 }
 
 } // namespace

@@ -1,13 +1,14 @@
 #include "dovr3d/compiler/passes/loads/load_coalescing.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/lir/channel_serial/load_vorn7.h"
 #include "dovr3d/compiler/lir/common/split_instruction.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/register_collection.h"
+#include "dovr3d/compiler/passes/loads/load_address.h"
+#include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 #include "dovr3d/compiler/passes/simplify/value_tracing.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
@@ -22,15 +23,6 @@ using enum EAluOpcode;
 constexpr uint32_t kComponents = 4;
 constexpr uint32_t kPieceSize = kComponents * sizeof(uint32_t);
 
-// A register times a factor, and what is added to it. The factor of a constant is 0.
-struct SAddress {
-    uint32_t base = 0;
-    uint32_t factor = 0;
-    uint32_t offset = 0;
-
-    bool operator==(const SAddress&) const = default;
-};
-
 // Sixteen bytes of a buffer.
 struct SPiece {
     EAluOpcode opcode{};
@@ -40,7 +32,7 @@ struct SPiece {
     uint32_t flags = 0;
     // Of structured buffers: which element; its register, as it may be any.
     uint32_t element = 0;
-    SAddress address{};
+    SLoadAddress address{};
 
     bool operator==(const SPiece&) const = default;
 };
@@ -144,7 +136,7 @@ private:
             .quarter = instruction.GetQuarter(),
             .flags = instruction.GetFlags()};
         const bool isStructured = IsStructured(opcode);
-        const auto address = FindAddress(instruction, isStructured);
+        const auto address = FindLoadAddress(table_, instruction, isStructured);
         if (!address || address->offset % sizeof(uint32_t))
             return false;
         if (isStructured) {
@@ -158,53 +150,6 @@ private:
         member.parts = FindParts(instruction);
         // A load that runs into the next piece would need both.
         return member.parts && member.component + CountReadParts(*member.parts) <= kComponents;
-    }
-
-    static bool IsPlainRegister(const CVorn4LIRInstruction& instruction, uint32_t source) {
-        const SReadSlot& slot = instruction.Source(source);
-        return slot.count && !slot.isScalar && !slot.isScalar2 &&
-               !instruction.IsSourceNegated(source) && !instruction.IsSourceAbsolute(source);
-    }
-
-    std::optional<SAddress> FindAddress(const CVorn4LIRInstruction& load, uint32_t source) const {
-        if (load.IsImmediate(source))
-            return SAddress{.offset = load.GetImmediate(source)};
-        if (!IsPlainRegister(load, source))
-            return std::nullopt;
-        SAddress address = {.base = load.SourceRegisters(source)[0], .factor = 1};
-        bool isComputed = false;
-        for (bool isKnown = true; isKnown && address.factor; isComputed |= isKnown) {
-            address.base = FindCopySource(table_, address.base);
-            isKnown = StepBack(address);
-        }
-        return isComputed ? std::optional(address) : std::nullopt;
-    }
-
-    // Takes what the base's writer computes into the address, if it can be taken.
-    bool StepBack(SAddress& address) const {
-        const CVorn4LIRInstruction* const writer = table_.GetInstruction(address.base);
-        if (!writer || writer->GetKind() != EInstructionKind::ChannelSerialAlu ||
-            writer->IsPredicated() || writer->IsDestinationSaturated(0))
-            return false;
-        const auto isImmediate = [&](uint32_t source) { return writer->IsImmediate(source); };
-        if (writer->IsMoveImmediate()) {
-            address = {.offset = address.offset + address.factor * writer->GetImmediate(0)};
-            return true;
-        }
-        uint32_t base = 0;
-        if (writer->Is(IADD) && isImmediate(0) != isImmediate(1)) {
-            base = isImmediate(0);
-            address.offset += address.factor * writer->GetImmediate(1 - base);
-        } else if (writer->Is(IMAD_32) && isImmediate(1) && isImmediate(2) && !isImmediate(0)) {
-            address.offset += address.factor * writer->GetImmediate(2);
-            address.factor *= writer->GetImmediate(1);
-        } else {
-            return false;
-        }
-        if (!IsPlainRegister(*writer, base))
-            return false;
-        address.base = writer->SourceRegisters(base)[0];
-        return true;
     }
 
     // Null unless all that reads the answer is a split into components.
@@ -257,18 +202,15 @@ private:
         if (!Succeeded(result))
             return result;
         load->SetResourceIndex(group.piece.resource);
-        CopyMasks(first, *load);
-        if (first.IsImmediate(0))
-            load->SetSourceImmediate(0, first.GetImmediate(0));
-        else
-            load->CopySource(first, 0, 0);
+        CopyPassState(first, *load);
+        CopyOperand(first, 0, *load, 0);
         if (IsStructured(group.piece.opcode))
             load->SetSourceImmediate(1, group.piece.address.offset);
         load->NumberWrittenRegisters(symbols_);
-        TakeRegisters(load->DestinationRegisters(0));
+        symbols_.TakeVirtualRegisters(load->DestinationRegisters(0));
         CPosition behind = group.firstLoad;
         ++behind;
-        result = Insert(block, behind, load);
+        result = block.InsertNewInstruction(behind, load);
         if (!Succeeded(result))
             return result;
 
@@ -279,25 +221,11 @@ private:
             {.registersPerPart = count / kComponents, .registerCount = count}, split);
         if (!Succeeded(result))
             return result;
-        CopyMasks(first, *split);
+        CopyPassState(first, *split);
         split->CopyWrittenToSource(*load, 0, 0);
-        TakeRegisters(split->WrittenRegisters());
+        symbols_.TakeVirtualRegisters(split->WrittenRegisters());
         group.parts = split;
-        return Insert(block, behind, split);
-    }
-
-    static void CopyMasks(const CVorn4LIRInstruction& from, CVorn4LIRInstruction& to) {
-        to.SetFlags(from.GetFlags());
-        to.SetQuarter(from.GetQuarter());
-    }
-    void TakeRegisters(std::span<uint32_t> registers) {
-        uint32_t next = symbols_.TakeVirtualRegisters(static_cast<uint32_t>(registers.size()));
-        for (uint32_t& reg : registers)
-            reg = next++;
-    }
-    uint32_t Insert(CBlock& block, const CPosition& position, CVorn4LIRInstruction* instruction) {
-        const uint32_t result = block.InsertInstruction(position, instruction);
-        return Succeeded(result) ? instruction->AddToSSAMappingTable(table_) : result;
+        return block.InsertNewInstruction(behind, split);
     }
 
     CVorn4LIRControlFlowGraph& graph_;

@@ -5,6 +5,7 @@
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/passes/graph/dominator_walk.h"
 #include "dovr3d/compiler/passes/loads/scattered_constants.h"
+#include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 #include "dovr3d/compiler/passes/simplify/value_tracing.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
@@ -22,10 +23,10 @@ constexpr uint32_t kComponents = 4;
 // The destination with x * factor, when that is what the instruction computes from its source 0 and
 // a constant.
 std::optional<uint32_t> FindMultiple(const CVorn4LIRInstruction& instruction, uint32_t factor) {
-    if (instruction.GetKind() != EInstructionKind::ChannelSerialAlu || instruction.IsPredicated() ||
-        !instruction.IsImmediate(1) || !instruction.Source(0).count ||
-        instruction.Source(0).isScalar2 || instruction.IsSourceNegated(0) ||
-        instruction.IsSourceAbsolute(0))
+    if (instruction.GetKind() != EInstructionKind::ChannelSerialAlu ||
+        !IsPlainResult(instruction) || !instruction.IsImmediate(1) ||
+        !instruction.Source(0).count || instruction.Source(0).isScalar2 ||
+        !IsUnmodified(instruction, 0))
         return std::nullopt;
     const uint32_t value = instruction.GetImmediate(1);
     if (instruction.Is(EAluOpcode::SHL) && value < 32 && 1u << value == factor)

@@ -3,6 +3,7 @@
 #include "dovr3d/compiler/lir/common/split_instruction.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/loads/scattered_constants.h"
+#include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "services/result.h"
 
@@ -67,7 +68,7 @@ private:
             fetch->Release();
             return result;
         }
-        return Insert(load, fetch);
+        return load.block->InsertNewInstruction(load.position, fetch);
     }
 
     ECommonOpcode GetFetchOpcode(const SScatteredConstantGroup& group) const {
@@ -112,11 +113,9 @@ private:
                 return result;
             split->SetFlags(kNoMask);
             CVorn4LIRInstruction::CopyRegisters(value, split->ReadRegisters());
-            uint32_t next = symbols_.TakeVirtualRegisters(slot.count);
-            reg = next + place;
-            for (uint32_t& part : split->WrittenRegisters())
-                part = next++;
-            return Insert(load, split);
+            symbols_.TakeVirtualRegisters(split->WrittenRegisters());
+            reg = split->WrittenRegisters()[place];
+            return load.block->InsertNewInstruction(load.position, split);
         }
         return kSuccess;
     }
@@ -132,21 +131,13 @@ private:
             return result;
         replicate->CopyWrittenRegisters(replaced, 0, 0);
         replicate->SetScalarSource(0, fetched, load.component);
-        replicate->SetFlags(replaced.GetFlags());
-        replicate->SetQuarter(replaced.GetQuarter());
-        replicate->passState.uniformMark = replaced.passState.uniformMark;
-        replicate->passState.uniformRegion = replaced.passState.uniformRegion;
-        result = Insert(load, replicate);
+        CopyPassState(replaced, *replicate);
+        result = load.block->InsertNewInstruction(load.position, replicate);
         if (!Succeeded(result))
             return result;
         CBlock::CPosition position = load.position;
         load.block->RemoveInstruction(position);
         return kSuccess;
-    }
-
-    uint32_t Insert(const SScatteredConstantLoad& load, CVorn4LIRInstruction* instruction) {
-        const uint32_t result = load.block->InsertInstruction(load.position, instruction);
-        return Succeeded(result) ? instruction->AddToSSAMappingTable(table_) : result;
     }
 
     CVorn4LIRControlFlowGraph& graph_;

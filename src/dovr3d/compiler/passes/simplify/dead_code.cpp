@@ -11,6 +11,8 @@ namespace Dovr3D {
 namespace {
 
 bool IsDead(const CVorn4LIRInstruction& instruction, const CVorn4SSAMappingTable& table) {
+    if (instruction.passState.isDead)
+        return true;
     const auto written = instruction.WrittenRegisters();
     return !written.empty() && !instruction.HasSideEffects() &&
            std::ranges::none_of(written, [&](uint32_t reg) { return table.GetUseCount(reg) != 0; });

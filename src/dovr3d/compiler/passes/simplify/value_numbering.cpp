@@ -4,6 +4,7 @@
 
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/passes/graph/dominator_walk.h"
+#include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 #include "dovr3d/compiler/passes/simplify/value_numbering_table.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
@@ -109,18 +110,27 @@ private:
     // ---- Renaming
 
     uint32_t ReadOriginals(CVorn4LIRInstruction& instruction) {
-        const auto read = instruction.ReadRegisters();
         const auto isRenamed = [&](uint32_t reg) { return originals_.GetElement(reg) != 0; };
-        if (std::ranges::any_of(read, isRenamed)) {
-            instruction.RemoveFromSSAMappingTable(table_);
-            for (uint32_t& reg : read)
-                reg = GetOriginal(reg);
-            const uint32_t result = instruction.AddToSSAMappingTable(table_);
-            if (!Succeeded(result))
-                return result;
+        uint32_t result = kSuccess;
+        if (std::ranges::any_of(instruction.ReadRegisters(), isRenamed)) {
+            result = ChangeOperands(instruction, table_, [&] {
+                for (const SReadSlot& slot : instruction.ReadSlots())
+                    ReadOriginals(instruction.RegistersOf(slot));
+                return kSuccess;
+            });
         }
-        return instruction.IsForwardableCopy() ? Rename(instruction.WrittenRegisters(), read)
-                                               : kSuccess;
+        return Succeeded(result) && instruction.IsForwardableCopy()
+                   ? Rename(instruction.WrittenRegisters(), instruction.ReadRegisters())
+                   : result;
+    }
+    // A value of several registers must still have them in a row.
+    void ReadOriginals(std::span<uint32_t> value) const {
+        for (size_t i = 1; i < value.size(); ++i) {
+            if (GetOriginal(value[i]) != GetOriginal(value[0]) + i)
+                return;
+        }
+        for (uint32_t& reg : value)
+            reg = GetOriginal(reg);
     }
 
     uint32_t GetOriginal(uint32_t reg) const {
@@ -184,10 +194,8 @@ private:
             return result;
         CVorn4LIRInstruction::CopyRegisters(originals, copy->ReadRegisters());
         CVorn4LIRInstruction::CopyRegisters(registers, copy->WrittenRegisters());
-        copy->SetFlags(instruction.GetFlags());
-        copy->SetQuarter(instruction.GetQuarter());
-        result = block.InsertInstruction(position, copy);
-        return Succeeded(result) ? copy->AddToSSAMappingTable(block.GetSSAMappingTable()) : result;
+        CopyPassState(instruction, *copy);
+        return block.InsertNewInstruction(position, copy);
     }
 
     CVorn4LIRControlFlowGraph& graph_;

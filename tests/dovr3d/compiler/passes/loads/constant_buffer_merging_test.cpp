@@ -147,7 +147,6 @@ TEST(ConstantBufferMerging, FetchesNeighboursTogether) {
         EXPECT_EQ(Merge(test.before), Normalize(test.after)) << test.reason;
 }
 
-// Through the sampler it takes a register for the header less, but many instructions for a vector.
 TEST(ConstantBufferMerging, SparesLongShadersTheSampler) {
     constexpr std::string_view kText = R"(
         r20, r30 = LOADDUALCONSTANT_SAMPLER cb2, r10, 0

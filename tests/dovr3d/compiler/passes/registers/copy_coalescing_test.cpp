@@ -143,11 +143,11 @@ public:
     bool IsEndOfThread() const override { return endsThread_; }
     uint32_t GetPayloadDestination() const override { return 0; }
     bool AssemblesPayload() const override { return true; }
-
-protected:
     SPayloadElement LocateInPayload(uint32_t position) const override {
         return {.isFound = position > 0, .readSlot = position - 1};
     }
+
+protected:
     uint32_t SetUpOperands() override {
         const uint32_t result =
             AllocateOperandTables({.sources = 2, .destinations = 1, .immediates = 2});

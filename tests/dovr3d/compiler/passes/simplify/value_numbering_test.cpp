@@ -173,6 +173,13 @@ TEST(ValueNumbering, LeavesAloneWhatOnlyLooksTheSame) {
             r21 = IADD r20, 1
             USEREG r21
         )"},
+        {"registers that are read together", R"(
+            r20 = IADD r10, 1
+            r22 = COPYREG r20
+            r23 = IADD r10, 2
+            r24 = FADD_w16 r22, r12
+            USEREG_w16 r24
+        )"},
         {"scratch memory may have changed", R"(
             r20, r21 = READDUALSCRATCHREG_I r0, 3
             r23 = WRITEDUALSCRATCHREG_I r0, r10, 3
