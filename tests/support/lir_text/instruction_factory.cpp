@@ -1,6 +1,9 @@
 #include "support/lir_text/instruction_factory.h"
 
+#include <iterator>
+#include <map>
 #include <optional>
+#include <string_view>
 
 #include "dovr3d/compiler/lir/channel_parallel/comparison.h"
 #include "dovr3d/compiler/lir/channel_parallel/double_alu.h"
@@ -58,14 +61,17 @@ namespace {
 // Of two opcodes with one name the first, or the last.
 template <class Opcode>
 std::optional<Opcode> FindOpcode(const std::string& name, bool wantsLast = false) {
-    std::optional<Opcode> found;
-    uint32_t number = 0;
-    while (const char* other = GetOpcodeName(static_cast<Opcode>(number))) {
-        if (name == other && (!found || wantsLast))
-            found = static_cast<Opcode>(number);
-        ++number;
-    }
-    return found;
+    static const std::multimap<std::string_view, Opcode> kOpcodes = [] {
+        std::multimap<std::string_view, Opcode> opcodes;
+        uint32_t number = 0;
+        while (const char* other = GetOpcodeName(static_cast<Opcode>(number)))
+            opcodes.emplace(other, static_cast<Opcode>(number++));
+        return opcodes;
+    }();
+    const auto [first, end] = kOpcodes.equal_range(name);
+    if (first == end)
+        return std::nullopt;
+    return wantsLast ? std::prev(end)->second : first->second;
 }
 
 class CFactory {
