@@ -100,8 +100,7 @@ TEST(PayloadPlacement, LeavesValuesInTheRegistersInWhichTheyAreNeeded) {
         {"a copy", "r20 = COPYREG r2 \n r22 = SAMPLE r20, r6", {}},
         {"a function", "r20 = FSIN r2 \n r22 = SAMPLE r20, r6", {}},
         {"in some channels", "(f5) r20 = FADD r2, r4 | r6 \n r22 = SAMPLE r20, r6", {}},
-        {"more results than can be named",
-            "r20, r22 = UMUL r2, r4 \n r24 = SAMPLE r20, r22", {}},
+        {"more results than can be named", "r20, r22 = UMUL r2, r4 \n r24 = SAMPLE r20, r22", {}},
         {"an answer", "r20 = SAMPLE r2, r4 \n r30 = SAMPLE r20, r4", {}},
     };
     for (const SCase& test : kCases) {

@@ -13,8 +13,8 @@ void Check(const std::vector<SRewrite>& rewrites, uint32_t budget = 100) {
         bool changed = false;
         uint32_t result = Analyse(kernel);
         if (Succeeded(result))
-            result = HoistLoopInvariantCode(
-                kernel.GetGraph(), budget, kernel.GetSymbols(), changed);
+            result =
+                HoistLoopInvariantCode(kernel.GetGraph(), budget, kernel.GetSymbols(), changed);
         EXPECT_EQ(changed, kernel.Print() != before);
         for (const CVorn4LIRBasicBlock* block : kernel.GetGraph().GetBlocks())
             EXPECT_EQ(block->innermostLoop, nullptr);

@@ -201,8 +201,8 @@ TEST(MessageScheduling, ComputesColoursLast) {
         lir_text::CKernel kernel(test.code);
         CVorn4LIRBasicBlock& block = kernel.GetBlock(0);
         CTargetWrite* write;
-        ASSERT_EQ(CreateInstruction(
-                      write, block.GetPool(), static_cast<uint32_t>(test.colours.size())),
+        ASSERT_EQ(
+            CreateInstruction(write, block.GetPool(), static_cast<uint32_t>(test.colours.size())),
             kSuccess);
         std::ranges::copy(test.colours, write->ReadRegisters().begin());
         ASSERT_EQ(block.AppendInstruction(write), kSuccess);

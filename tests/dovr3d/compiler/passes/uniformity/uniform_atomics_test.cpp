@@ -12,9 +12,8 @@ TEST(UniformAtomics, AddOnceWhatAllChannelsAddToOnePlace) {
         uint32_t result = CPassOrder(kernel).ComputeDominance();
         if (Succeeded(result))
             result = AnalyzeUniformValues(kernel.GetGraph(), kernel.GetSymbols());
-        return Succeeded(result)
-                   ? ScalarizeUniformAtomics(kernel.GetGraph(), kernel.GetSymbols())
-                   : result;
+        return Succeeded(result) ? ScalarizeUniformAtomics(kernel.GetGraph(), kernel.GetSymbols())
+                                 : result;
     });
     checker.Check({
         {"with the old value", R"(

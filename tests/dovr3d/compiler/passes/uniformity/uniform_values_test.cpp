@@ -117,35 +117,34 @@ void Check(uint32_t width, const std::vector<SRewrite>& rewrites) {
 }
 
 TEST(UniformScalarisation, ComputesOneElementForAll) {
-    Check(16,
-        {
-            {"a chain", R"(
+    Check(16, {
+                  {"a chain", R"(
                 r20 = MOV_I 3
                 r22 = IADD r20, 4
                 r24 = IADD r22, r2)",
-                R"(
+                      R"(
                 r20 = MOV_I_w8_nomask 3
                 r22 = IADD_w8_nomask r20[0], 4
                 r24 = IADD r22[0], r2)"},
-            {"for a message, which needs them all", R"(
+                  {"for a message, which needs them all", R"(
                 r20 = MOV_I 3
                 r22 = IADD r20, 4
                 r24, r40 = SAMPLE r22, r2, r0)",
-                R"(
+                      R"(
                 r20 = MOV_I_w8_nomask 3
                 r22 = IADD r20[0], 4
                 r24, r40 = SAMPLE r22, r2, r0)"},
-            {"for a marker", R"(
+                  {"for a marker", R"(
                 r20 = MOV_I 3
                 USEREG r20)"},
-            {"one half alone", R"(
+                  {"one half alone", R"(
                 r20 = MOV_I 3
                 r22 = IADD_w8_upper_q1 r21, r3)"},
-            {"from different ones", R"(
+                  {"from different ones", R"(
                 r20 = MOV_I_w8 3
                 r21 = MOV_I_w8_upper_q1 4
                 r22 = IADD r20, r2)"},
-        });
+              });
     Check(8, {{"eight channels", R"(
                 r20 = MOV_I 3
                 r21 = IADD r20, r1)",
