@@ -86,14 +86,16 @@ public:
     CVorn4LIRInstruction* GetInstruction() const { return instruction_; }
 
     uint32_t Create() {
-        // Some names stand for two opcodes, the first of them for generation 6.
+        // Some names stand for two opcodes, the first of them for generation 6 (of samples, for
+        // older ones).
         const bool isGeneration6 = target_.descriptor.renderCoreGeneration == kGeneration6;
         if (const auto opcode = FindOpcode<ECommonOpcode>(statement_.word, !isGeneration6))
             return CreateCommon(*opcode);
         if (target_.isChannelParallel) {
             if (const auto opcode = FindOpcode<EParallelOpcode>(statement_.word))
                 return CreateParallel(*opcode);
-        } else if (const auto opcode = FindOpcode<EAluOpcode>(statement_.word, !isGeneration6)) {
+        } else if (const auto opcode = FindOpcode<EAluOpcode>(
+                       statement_.word, !isGeneration6 || statement_.word.starts_with("SAMPLE"))) {
             return CreateSerial(*opcode);
         }
         Fail(statement_, "unknown opcode " + statement_.word);

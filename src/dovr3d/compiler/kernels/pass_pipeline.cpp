@@ -305,10 +305,8 @@ uint32_t CPassPipeline::GroupScatteredConstants() {
 
 uint32_t CPassPipeline::MergeConstantLoads(bool isDirect) {
     const uint32_t countBefore = GetRegisterCount();
-    const SConstantMergingOptions options = {.simdWidth = simdWidth_,
-        .mergesDirectLoads = isDirect,
+    const SConstantMergingOptions options = {.mergesDirectLoads = isDirect,
         .mergesIndexedLoads = !isDirect,
-        .usesSampler = IsAdapterFlagSet(EAdapterFlag::SamplerConstantLoad),
         .shaderInstructionCount =
             kernel_.GetShader() ? kernel_.GetShader()->GetInstructionCount() : 0};
     CRegisterReplacements replacements;

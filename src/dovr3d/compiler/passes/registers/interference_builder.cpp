@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/passes/registers/interference_builder.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/kernels/kernel_function.h"
@@ -52,7 +53,7 @@ CRegisterSet& CInterferenceBuilder::GetLive(uint32_t reg) {
 uint32_t CInterferenceBuilder::Initialize() {
     const uint32_t count = interference_.GetRegisterCount();
     return general_.Resize(count) && flags_.Resize(count) && waiting_.Resize(count) &&
-                   betweenBlocks_.Resize(count)
+                   betweenBlocks_.Resize(count) && aroundLoop_.Resize(count)
                ? kSuccess
                : kOutOfMemory;
 }
@@ -144,12 +145,28 @@ uint32_t CInterferenceBuilder::BuildInterferenceGraph(const CVorn4LIRControlFlow
     betweenBlocks_.Clear();
     for (const CVorn4LIRBasicBlock* block : graph.GetBlocks())
         AddRegisters(block->live.in, betweenBlocks_);
-    for (const CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
-        const uint32_t result = VisitBlock(graph, *block);
+    bool isInLoop = false;
+    for (uint32_t i = 0; i < graph.GetBlockCount(); ++i) {
+        const CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
+        if (!std::exchange(isInLoop, block.nesting.loopDepth != 0) && isInLoop)
+            CollectAroundLoop(graph, i);
+        const uint32_t result = VisitBlock(graph, block);
         if (!Succeeded(result))
             return result;
     }
     return kSuccess;
+}
+
+void CInterferenceBuilder::CollectAroundLoop(
+    const CVorn4LIRControlFlowGraph& graph, uint32_t firstBlock) {
+    aroundLoop_.Clear();
+    AddRegisters(graph.exit->live.in, aroundLoop_); // for those that return
+    for (uint32_t i = firstBlock; i < graph.GetBlockCount(); ++i) {
+        const CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
+        AddRegisters(block.live.in, aroundLoop_);
+        if (!block.nesting.loopDepth)
+            break;
+    }
 }
 
 void CInterferenceBuilder::AddRegisters(const CRegisterSet& codeRegisters, CRegisterSet& set) {
@@ -169,10 +186,12 @@ uint32_t CInterferenceBuilder::VisitBlock(
     // If nobody has found out what waits, it may be whatever goes from block to block. The siblings
     // don't tell what those channels keep that have left a loop.
     const bool knowsSiblings = block.live.siblings.GetSize() != 0;
-    if (block.nesting.loopDepth || (block.nesting.ifDepth && !knowsSiblings))
+    if (block.nesting.ifDepth && !knowsSiblings)
         waiting_.Union(betweenBlocks_);
     else
         AddRegisters(block.live.siblings, waiting_);
+    if (block.nesting.loopDepth)
+        waiting_.Union(aroundLoop_);
 
     const CInstructionList& instructions = block.GetInstructions();
     for (auto position = instructions.End(); position != instructions.Begin();) {

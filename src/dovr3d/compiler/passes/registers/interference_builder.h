@@ -56,6 +56,7 @@ private:
     void CollectPlacement(const CVorn4LIRInstruction& instruction);
 
     uint32_t VisitBlock(const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRBasicBlock& block);
+    void CollectAroundLoop(const CVorn4LIRControlFlowGraph& graph, uint32_t firstBlock);
     void AddRegisters(const CRegisterSet& codeRegisters, CRegisterSet& set);
     uint32_t VisitInstruction(const CVorn4LIRInstruction& instruction);
     uint32_t VisitCall(
@@ -87,6 +88,9 @@ private:
     uint32_t knownHurt_ = 0;
     // What is alive at the start of any block of the function.
     CRegisterSet betweenBlocks_;
+    // What is alive at the start of a block of the current outermost loop, or right behind it: where
+    // the channels wait that don't run in the loop.
+    CRegisterSet aroundLoop_;
     // By position among the registers written: where the value comes from.
     CRegisters moved_;
 };
