@@ -5,6 +5,7 @@
 #include "containers/sparse_set.h"
 #include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/passes/graph/called_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 
 namespace Dovr3D {
@@ -57,6 +58,8 @@ private:
             const CVorn4LIRInstruction& instruction = **--position;
             if (!instruction.IsSelfCopy({}))
                 Visit(instruction);
+            if (instruction.IsCall())
+                ReadArguments(FindCalledFunction(graph_, instruction));
         }
         for (SWalkState* state : {&general_, &flags_}) {
             for (const uint32_t reg : state->recent)
@@ -122,6 +125,20 @@ private:
                     costs_.mostAlive = std::max(costs_.mostAlive, state.alive.GetCount());
             }
         }
+    }
+
+    // A call names no registers, but what the function needs is alive in front of it.
+    void ReadArguments(const CVorn4KernelFunction* callee) {
+        const auto read = [](const CRegisterSet& registers, SWalkState& state) {
+            for (const uint32_t reg : registers) {
+                state.alive.Add(reg);
+                state.recent.Add(reg);
+            }
+        };
+        if (!callee)
+            return;
+        read(callee->registers.liveIn, general_);
+        read(callee->registers.liveIn2, flags_);
     }
 
     // To spill the registers of spill code would need more of it, without end.

@@ -82,6 +82,11 @@ bool IsForwardable(const CVorn4LIRInstruction& instruction) {
            std::ranges::all_of(instruction.ReadSlots(), isWhole);
 }
 
+bool KeepsReturnAddress(const CVorn4LIRInstruction& instruction) {
+    return instruction.GetKind() == EInstructionKind::Function &&
+           (instruction.IsCall() || instruction.Is(ECommonOpcode::RET));
+}
+
 class CSSARenaming {
 public:
     CSSARenaming(
@@ -208,7 +213,9 @@ private:
 
     bool Rename(CVorn4LIRInstruction& instruction) {
         const bool isFixed = instruction.GetMovementOption();
-        if (!instruction.IsPhi()) {
+        // A call leaves the return address in the very register that it names, where a copy that
+        // was made before would not have it.
+        if (!instruction.IsPhi() && !KeepsReturnAddress(instruction)) {
             for (uint32_t& reg : instruction.ReadRegisters())
                 reg = names_.Get(reg, isFixed ? reg : 0);
         }
