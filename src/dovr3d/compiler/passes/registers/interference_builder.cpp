@@ -240,7 +240,9 @@ uint32_t CInterferenceBuilder::VisitInstruction(const CVorn4LIRInstruction& inst
         AddInterference(reg, GetLive(reg), moved_.GetElement(i));
     });
     const uint32_t result = SpareWaitingChannels(instruction);
-    forEachResult([&](uint32_t reg, uint32_t) { GetLive(reg).ClearBit(reg); });
+    // What the payload brings is there from the first instruction on, wherever its mark stands.
+    if (!instruction.IsInit() || instruction.GetFixedDestinationCount())
+        forEachResult([&](uint32_t reg, uint32_t) { GetLive(reg).ClearBit(reg); });
     for (uint32_t reg : read)
         GetLive(GetRegister(reg)).SetBit(GetRegister(reg));
     return result;

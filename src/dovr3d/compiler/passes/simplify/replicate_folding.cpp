@@ -12,13 +12,13 @@ namespace Dovr3D {
 namespace {
 
 bool CanReadElements(const CVorn4LIRInstruction& instruction) {
-    // A marker keeps the very register that it names.
-    return !(instruction.IsMarker() || instruction.IsReplicateComponent() ||
-             instruction.IsReplicateVector() || instruction.IsCopy() || instruction.IsSplit() ||
-             instruction.IsJoin() || instruction.IsOrderingBarrier() ||
-             instruction.IsInstrumentation() || instruction.IsPhi() ||
-             instruction.IsInputLookupTable() || instruction.IsIndirectInputLoad() ||
-             instruction.AssemblesPayload());
+    // A marker keeps the very register that it names, and so does a copy with its place at a call.
+    return !(instruction.IsMarker() || instruction.GetMovementOption() ||
+             instruction.IsReplicateComponent() || instruction.IsReplicateVector() ||
+             instruction.IsCopy() || instruction.IsSplit() || instruction.IsJoin() ||
+             instruction.IsOrderingBarrier() || instruction.IsInstrumentation() ||
+             instruction.IsPhi() || instruction.IsInputLookupTable() ||
+             instruction.IsIndirectInputLoad() || instruction.AssemblesPayload());
 }
 
 class CReplicateFolding {

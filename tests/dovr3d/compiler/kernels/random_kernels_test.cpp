@@ -1,0 +1,217 @@
+// Random kernels with constants, subroutines and vectors show the same with the optional passes and
+// without, also when there are few registers. TESK_RANDOM_KERNELS=5000 tries that many.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <stdexcept>
+
+#include "dovr3d/compiler/backend/codegen/kernel_caps.h"
+#include "dovr3d/compiler/backend/codegen/test_kernel.h"
+#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/ssa/pass_order.h"
+#include "dovr3d/runtime/shaders/shader.h"
+#include "support/eu_machine/data_port.h"
+#include "support/lir_model/random_kernel.h"
+#include "support/lir_text/kernel.h"
+
+namespace Dovr3D {
+namespace {
+
+using EFlags0 = SKernelCompileFlags::EFlags0;
+using EFlags1 = SKernelCompileFlags::EFlags1;
+
+constexpr SKernelCompileFlags kAll = {
+    .flags0 = ~(EFlags0::kScatteredConstantMode | EFlags0::kPlaceMessagePayloads),
+    .flags1 = EFlags1::kRenameBeforeSpill | EFlags1::kSinkInstructions | EFlags1::kPropagateMoves,
+    .flags3 = SKernelCompileFlags::kDominatorSiblings};
+
+// The same in all channels.
+constexpr uint32_t kUniformInput = 7;
+
+struct SCase {
+    uint32_t generation;
+    uint32_t width;
+    bool isChannelParallel;
+};
+
+void Require(bool isTrue, const char* what) {
+    if (!isTrue)
+        throw std::runtime_error(what);
+}
+
+std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
+    const SKernelCompileFlags& flags, uint32_t ceiling, std::string* code = nullptr) {
+    SKernelCaps caps{};
+    caps.generalRegisterCount = 128;
+    caps.messageRegisterCount = 24;
+    const lir_text::CKernel kernel(text, {.generation = test.generation,
+                                             .simdWidth = test.width,
+                                             .isChannelParallel = test.isChannelParallel,
+                                             .flags = flags});
+    CVorn4KernelFunctionList::SCompileOutput output;
+    const uint32_t result = kernel.GetFunctions().Compile(
+        {.mustFinish = true,
+            .decomposer = &kernel.GetDecomposer(),
+            .symbols = &kernel.GetSymbols(),
+            .caps = &caps,
+            .registerCeiling = ceiling,
+            .registerStep = 4,
+            .secondClassRegisters = 2,
+            .stage = test.isChannelParallel ? EShaderStage::Vertex : EShaderStage::Pixel},
+        output);
+    if (code)
+        *code = kernel.Print();
+    Require(result == kSuccess, ("result " + std::to_string(result)).c_str());
+    Require(output.registersUsed <= ceiling, "too many registers");
+
+    CTestKernel native(test.generation, test.width);
+    Require(kernel.GetFunctions().EmitCode(*native) == kSuccess, "emission");
+    Require(native->ResolveLabels() == kSuccess, "labels");
+    eu::CMachine machine(test.generation, test.width);
+    for (uint32_t reg = 1; reg < lir_text::kFirstVirtualRegister; ++reg) {
+        for (uint32_t element = 0; element < 8; ++element)
+            machine.SetElement(eu::R(reg), element, reg == kUniformInput ? 3 : reg * element % 13);
+    }
+    eu::CDataPort memory(test.generation);
+    for (uint32_t i = 0; i < 400; ++i)
+        memory.surfaces[0].push_back(i * 3 + 1);
+    memory.surfaces[eu::CDataPort::kScratch].resize(4096, 0xDEADBEEF);
+    machine.SetSendHandler([&](const eu::SMessage& message) {
+        if (!message.endsThread)
+            memory(message);
+    });
+    if (const auto ran = machine.Run(native.GetCode()); !ran)
+        throw std::runtime_error(ran.message());
+
+    // The last one names all variables.
+    const CVorn4LIRInstruction* last = nullptr;
+    for (const CVorn4LIRBasicBlock* block : kernel.GetGraph().GetBlocks()) {
+        for (const CVorn4LIRInstruction* instruction : block->GetInstructions()) {
+            if (instruction->GetKind() == EInstructionKind::DataMovement &&
+                instruction->Is(ECommonOpcode::USEREG))
+                last = instruction;
+        }
+    }
+    Require(last, "nothing is shown");
+    std::vector<uint32_t> shown;
+    for (const uint32_t reg : last->ReadRegisters()) {
+        const auto elements = machine.Get<uint32_t>(eu::R(reg));
+        shown.insert(shown.end(), elements.begin(), elements.end());
+    }
+    return shown;
+}
+
+// Names all variables at the end of the main program.
+std::string Print(const lir_model::CRandomKernel& random) {
+    std::string text = random.Print();
+    // Register 1 has the return addresses.
+    for (size_t place; (place = text.find(" r1,")) != std::string::npos;)
+        text.replace(place, 4, " r9,");
+    for (size_t place; (place = text.find(" r1\n")) != std::string::npos;)
+        text.replace(place, 4, " r9\n");
+    return text.insert(text.find("  end\n"),
+        "  r9000-r9006 = JOINREG r20, r21, r22, r23, r24, r25, r26\n  USEREG r9000-r9006\n");
+}
+
+// Whether the kernel reads nothing that it has not written.
+bool IsDefined(const std::string& text, const SCase& test) {
+    const lir_text::CKernel kernel(text, {.generation = test.generation,
+                                             .simdWidth = test.width,
+                                             .isChannelParallel = test.isChannelParallel});
+    const CPassOrder order(kernel);
+    return Succeeded(order.Prepare()) && Succeeded(order.EnterSSA()) &&
+           kernel.Print().find("init") == std::string::npos;
+}
+
+// Empty when the kernel shows the same.
+std::string FindDifference(const std::string& text, const SCase& test,
+    const SKernelCompileFlags& flags, uint32_t ceiling) {
+    const std::vector<uint32_t> expected = CompileAndRun(text, test, {}, 128);
+    std::string code;
+    try {
+        return CompileAndRun(text, test, flags, ceiling, &code) == expected ? "" : code;
+    } catch (const std::exception& problem) {
+        return code + problem.what();
+    }
+}
+
+std::vector<std::string> GetPatterns(const SCase& test) {
+    const std::string load = test.generation == kGeneration6
+                                 ? "r$a = LOADBLOCKCONSTANT_I cb2, r0, $n\n"
+                                 : "r$a, r$b = LOADBLOCKCONSTANT_I cb2, r0, $n\n";
+    if (test.isChannelParallel)
+        return {load + "r$v = REPLICATEVECTOR r$a[0]", "r$v = XOR r5, r6"};
+    return {load + "r$v = REPLICATECOMPONENT r$a[2]", "r$v = IADD r7, 1", "r$v = XOR r5, r6"};
+}
+
+class CRandomKernels : public testing::TestWithParam<SCase> {};
+
+TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
+    const SCase& test = GetParam();
+    const lir_model::SKernelWishes wishes = {.hasSubroutines = !test.isChannelParallel,
+        .hasBranches = !test.isChannelParallel,
+        .isChannelParallel = test.isChannelParallel,
+        .isForMachine = true,
+        .patterns = GetPatterns(test)};
+    const char* const more = std::getenv("TESK_RANDOM_KERNELS");
+    const uint32_t count = more ? std::atoi(more) : 120;
+    std::string refusal, difference;
+    for (uint32_t seed = 0; seed < count; ++seed) {
+        lir_model::CRandomKernel random(seed, wishes);
+        for (const uint32_t ceiling : {128u, 40u}) {
+            const auto fails = [&](const std::string& text) {
+                try {
+                    if (!IsDefined(text, test))
+                        return false;
+                    const std::string found = FindDifference(text, test, kAll, ceiling);
+                    if (!found.empty())
+                        difference = found;
+                    return !found.empty();
+                } catch (const std::exception&) {
+                    return false; // what is left makes no sense
+                }
+            };
+            const auto isRefused = [&](const std::string& text) {
+                try {
+                    if (!IsDefined(text, test))
+                        return false;
+                } catch (const std::exception&) {
+                    return false; // what is left makes no sense
+                }
+                try {
+                    CompileAndRun(text, test, {}, 128);
+                    return false;
+                } catch (const std::exception& problem) {
+                    if (refusal.empty())
+                        refusal = problem.what();
+                    return refusal == problem.what();
+                }
+            };
+            if (isRefused(Print(random))) {
+                random.Shrink([&](const std::string&) { return isRefused(Print(random)); });
+                FAIL() << "seed " << seed << ": " << refusal << '\n' << Print(random);
+            }
+            if (!fails(Print(random)))
+                continue;
+            random.Shrink([&](const std::string&) { return fails(Print(random)); });
+            FAIL() << "seed " << seed << ", " << ceiling << " registers\n"
+                   << Print(random) << "becomes\n"
+                   << difference;
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Forms, CRandomKernels,
+    testing::Values(SCase{kGeneration6, 8, false}, SCase{kGeneration7, 8, false},
+        SCase{kGeneration7_5, 8, false}, SCase{kGeneration7, 8, true},
+        SCase{kGeneration6, 8, true}),
+    [](const testing::TestParamInfo<SCase>& info) {
+        return "Generation" + std::to_string(info.param.generation) + "Width" +
+               std::to_string(info.param.width) + (info.param.isChannelParallel ? "Vectors" : "");
+    });
+
+} // namespace
+} // namespace Dovr3D
