@@ -148,7 +148,6 @@ uint32_t DescribeStageAlu(
         if (instruction.IsImmediate(i))
             key.immediates[i] = instruction.GetImmediate(i);
     }
-    key.simdWidth = instruction.GetSimdWidth();
     key.opcode = instruction.GetOpcode();
     return kSuccess;
 }

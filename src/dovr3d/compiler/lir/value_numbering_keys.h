@@ -268,26 +268,6 @@ struct SVorn7CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
 };
 static_assert(IsValueNumberingKey<SVorn7CSLdValueNumberingHashKey, 108>);
 
-template <class... Keys>
-struct SValueNumberingKeyTypes {
-    static constexpr size_t kLongest = std::max({sizeof(Keys)...});
-
-    // 0 for a kind without a key: its instructions are not numbered.
-    static constexpr size_t GetSize(EInstructionKind kind) {
-        size_t size = 0;
-        ((size = Keys::kKind == kind ? sizeof(Keys) : size), ...);
-        return size;
-    }
-};
-using CValueNumberingKeyTypes =
-    SValueNumberingKeyTypes<SVorn4CommonDataMovementValueNumberingHashKey,
-        SVorn4CommonJoinValueNumberingHashKey, SVorn4CommonSplitValueNumberingHashKey,
-        SVorn4CPALUValueNumberingHashKey, SVorn4CPComparisonValueNumberingHashKey,
-        SVorn6CSALUValueNumberingHashKey, SVorn6CSComparisonValueNumberingHashKey,
-        SVorn4CSSampleValueNumberingHashKey, SVorn7CSJoinDPValueNumberingHashKey,
-        SVorn7CSSplitDPValueNumberingHashKey, SVorn6CSLdValueNumberingHashKey,
-        SVorn7CSLdValueNumberingHashKey>;
-
 // Operands of up to two registers, and what a partial write keeps.
 using SVorn4GSALUValueNumberingHashKey =
     SVectorValueNumberingHashKey<EInstructionKind::GeometryAlu, 2, 4, 1>;
@@ -305,7 +285,6 @@ static_assert(IsValueNumberingKey<SVorn7GSIDsValueNumberingHashKey, 60>);
 struct SStageAluValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr uint32_t kSources = 5;
 
-    uint32_t simdWidth;
     // A bit for each source.
     uint32_t scalarSources;
     uint32_t subRegisters[kSources];
@@ -323,7 +302,32 @@ struct SVorn4PSALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
 struct SVorn6ComputeShaderALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
     static constexpr auto kKind = EInstructionKind::ComputeAlu;
 };
-static_assert(IsValueNumberingKey<SVorn4PSALUValueNumberingHashKey, 148>);
-static_assert(IsValueNumberingKey<SVorn6ComputeShaderALUValueNumberingHashKey, 148>);
+static_assert(IsValueNumberingKey<SVorn4PSALUValueNumberingHashKey, 144>);
+static_assert(IsValueNumberingKey<SVorn6ComputeShaderALUValueNumberingHashKey, 144>);
+
+template <class... Keys>
+struct SValueNumberingKeyTypes {
+    static constexpr size_t kLongest = std::max({sizeof(Keys)...});
+
+    // 0 for a kind without a key: its instructions are not numbered.
+    static constexpr size_t GetSize(EInstructionKind kind) {
+        size_t size = 0;
+        ((size = Keys::kKind == kind ? sizeof(Keys) : size), ...);
+        return size;
+    }
+};
+using CValueNumberingKeyTypes =
+    SValueNumberingKeyTypes<SVorn4CommonDataMovementValueNumberingHashKey,
+        SVorn4CommonJoinValueNumberingHashKey, SVorn4CommonSplitValueNumberingHashKey,
+        SVorn4CPALUValueNumberingHashKey, SVorn4CPComparisonValueNumberingHashKey,
+        SVorn4CPSampleValueNumberingHashKey, SVorn6CPLdValueNumberingHashKey,
+        SVorn7CPLdValueNumberingHashKey, SVorn7CPURBMessageHeaderValueNumberingHashKey,
+        SVorn7CPICPHandleValueNumberingHashKey, SVorn6CSALUValueNumberingHashKey,
+        SVorn6CSComparisonValueNumberingHashKey, SVorn4CSSampleValueNumberingHashKey,
+        SVorn7CSJoinDPValueNumberingHashKey, SVorn7CSSplitDPValueNumberingHashKey,
+        SVorn6CSLdValueNumberingHashKey, SVorn7CSLdValueNumberingHashKey,
+        SVorn4PSALUValueNumberingHashKey, SVorn4GSALUValueNumberingHashKey,
+        SVorn6ComputeShaderALUValueNumberingHashKey, SVorn7HSALUValueNumberingHashKey,
+        SVorn7GSIDsValueNumberingHashKey>;
 
 } // namespace Dovr3D
