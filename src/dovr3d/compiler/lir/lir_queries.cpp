@@ -39,7 +39,7 @@ bool CVorn4LIRInstruction::IsForwardableCopy() const {
         return !slot.isScalar && !slot.isScalar2 && !slot.subRegister &&
                slot.swizzle == kIdentitySwizzle;
     };
-    return IsCopy() && !IsNoMask() && !GetMovementOption() && !HasPartialWrite() &&
+    return IsCopy() && !IsNoMask() && !HasPartialWrite() &&
            readRegisterCount_ == writtenRegisterCount_ && std::ranges::all_of(ReadSlots(), isWhole);
 }
 

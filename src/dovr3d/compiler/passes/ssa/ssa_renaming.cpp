@@ -70,16 +70,6 @@ private:
     uint32_t changeCount_ = 0;
 };
 
-// Whether those who read the results may as well read the sources.
-bool IsForwardable(const CVorn4LIRInstruction& instruction) {
-    const auto isWhole = [](const SReadSlot& slot) {
-        return !slot.isScalar && !slot.isScalar2 && slot.swizzle == kIdentitySwizzle;
-    };
-    return instruction.IsCopy() && !instruction.IsNoMask() && !instruction.HasPartialWrite() &&
-           instruction.ReadRegisters().size() == instruction.WrittenRegisters().size() &&
-           std::ranges::all_of(instruction.ReadSlots(), isWhole);
-}
-
 class CSSARenaming {
 public:
     CSSARenaming(
@@ -211,7 +201,7 @@ private:
                 reg = names_.Get(reg);
         }
         const auto marks = instruction.WrittenRegisterFlags();
-        if (IsForwardable(instruction) && std::ranges::find(marks, true) == marks.end())
+        if (instruction.IsForwardableCopy() && std::ranges::find(marks, true) == marks.end())
             return Forward(instruction);
         if (!instruction.IsPhi() && !EnterReads(instruction))
             return false;
