@@ -1,14 +1,17 @@
 #include "support/lir_model/random_kernel.h"
 
 #include <random>
+#include <utility>
 
 namespace lir_model {
 
 namespace {
 
 constexpr uint32_t kFirstVariable = 20, kVariables = 7;
-constexpr uint32_t kFirstFlag = 30, kFlags = 3;
-constexpr uint32_t kFirstOwnRegister = 40; // of the loops, which count their passes
+constexpr uint32_t kFirstFlag = 40, kFlags = 3;
+// Where the next value is shown, what messages are made of, and the answer of samples.
+constexpr uint32_t kAddress = 44, kCoordinates = 46, kPayload = 50, kAnswer = 60, kHalves = 68;
+constexpr uint32_t kFirstOwnRegister = 70; // of the loops, which count their passes
 constexpr uint32_t kLargestFunction = 10;
 constexpr uint32_t kDeepest = 3;
 constexpr uint32_t kMostPasses = 4;
@@ -23,27 +26,52 @@ std::string Number(uint32_t number) {
 class CRandomKernel::CWriter {
 public:
     CWriter(uint32_t seed, uint32_t functionCount, const SKernelWishes& wishes)
-        : random_(seed), functionCount_(functionCount), wishes_(wishes),
-          isChannelParallel_(wishes.isChannelParallel) {}
+        : random_(seed), functionCount_(functionCount), wishes_(wishes) {}
 
     CCode WriteFunction(uint32_t function) {
         function_ = function;
         CCode code;
         if (function == 0) {
             // Here and there one stays undefined, which only matters if it is shown.
-            for (uint32_t i = 0; i < kVariables && (wishes_.isForMachine || !Happens(30)); ++i)
-                Add(code, "r" + Number(kFirstVariable + i) + " = IADD r" + Number(i) + ", " +
+            for (uint32_t i = 0; i < kVariables && (RunsOnMachine() || !Happens(30)); ++i)
+                Add(code, Variable(i) + " = IADD r" + Number(i * wishes_.registersPerValue) + ", " +
                               Number(Pick(9)));
             for (uint32_t i = 0; i < kFlags; ++i)
-                Add(code, "f" + Number(kFirstFlag + i) + " = UCMP_lt r" + Number(i) + ", r" +
-                              Number(i + 1));
+                Add(code, "f" + Number(kFirstFlag + i) + " = UCMP_lt r" +
+                              Number(i * wishes_.registersPerValue) + ", r" +
+                              Number((i + 1) * wishes_.registersPerValue));
         }
         Write(code, kLargestFunction, 0);
         if (function == 0) {
-            for (uint32_t i = 0; i < kVariables; ++i)
-                Add(code, "USEREG r" + Number(kFirstVariable + i));
+            for (uint32_t i = 0; i < kVariables; ++i) {
+                if (wishes_.isForGeneration6)
+                    Add(code, "USEREG " + Variable(i));
+                else
+                    Show(code, Variable(i));
+            }
         }
         return code;
+    }
+
+    // Gives everything a value, so that a shorter kernel, too, shows nothing undefined.
+    std::string WriteDefinitions() const {
+        std::string text;
+        const uint32_t size = wishes_.registersPerValue;
+        for (uint32_t i = 0; i < kVariables; ++i)
+            text += "  " + Variable(i) + " = MOV_I 0\n";
+        for (const uint32_t reg : {kCoordinates, kCoordinates + 2, kAnswer, kAnswer + size,
+                 kAnswer + 2 * size, kAnswer + 3 * size})
+            text += "  r" + Number(reg) + " = MOV_I 0\n";
+        text += "  r" + Number(kHalves) + " = MOV_I_w8 0\n";
+        text += "  r" + Number(kHalves + 1) + " = MOV_I_w8_upper_q1 0\n";
+        for (uint32_t i = 0; i < kFlags; ++i)
+            text += "  f" + Number(kFirstFlag + i) + " = UCMP_lt r0, 0\n";
+        for (uint32_t reg = kFirstOwnRegister; reg < nextOwnRegister_; reg += 2 * size) {
+            text += "  r" + Number(reg) + " = MOV_I 0\n";
+            text += "  f" + Number(reg + size) + " = UCMP_lt r0, 0\n";
+        }
+        return text + "  r" + Number(kAddress) + " = IADD r" + Number(SKernelWishes::kAddress) +
+               ", 0\n";
     }
 
 private:
@@ -53,11 +81,15 @@ private:
         uint32_t end = 0;
     };
 
+    bool RunsOnMachine() const { return wishes_.isForMachine || wishes_.hasMessages; }
     uint32_t Pick(uint32_t count) { return static_cast<uint32_t>(random_() % count); }
     bool Happens(uint32_t oneIn) { return Pick(oneIn) == 0; }
     static void Add(CCode& code, std::string text) { code.push_back({.text = std::move(text)}); }
 
-    std::string Variable() { return "r" + Number(kFirstVariable + Pick(kVariables)); }
+    std::string Variable(uint32_t number) const {
+        return "r" + Number(kFirstVariable + number * wishes_.registersPerValue);
+    }
+    std::string Variable() { return Variable(Pick(kVariables)); }
     std::string Flag() { return "f" + Number(kFirstFlag + Pick(kFlags)); }
     std::string Condition() { return (Happens(2) ? "!" : "") + Flag(); }
     std::string Operand() { return Happens(3) ? Number(Pick(9)) : Variable(); }
@@ -67,7 +99,7 @@ private:
         std::string components = ".";
         for (uint32_t i = 0; i < 4; ++i)
             components += "xyzw"[Pick(4)];
-        return isChannelParallel_ ? components : "";
+        return wishes_.isChannelParallel ? components : "";
     }
     // Some components, or the others.
     static std::string Components(uint32_t mask) {
@@ -84,7 +116,7 @@ private:
         Add(code, reg + Components(mask) + " = " + value + " | " + reg + Components(~mask));
     }
     void AddPredicatedWrite(CCode& code, const std::string& reg, const std::string& value) {
-        const std::string components = isChannelParallel_ ? Components(1 + Pick(15)) : "";
+        const std::string components = wishes_.isChannelParallel ? Components(1 + Pick(15)) : "";
         Add(code, "(" + Condition() + ") " + reg + components + " = " + value + " | " + reg);
     }
 
@@ -134,6 +166,8 @@ private:
         case 2:
             return Add(code, result + " = COPYREG " + Variable());
         case 3: {
+            if (wishes_.hasMessages)
+                return WriteSample(code, result);
             const uint32_t to = kFirstVariable + Pick(kVariables - 1);
             const uint32_t from = kFirstVariable + Pick(kVariables - 1);
             return Add(code, "r" + Number(to) + "-r" + Number(to + 1) + " = COPYREG r" +
@@ -146,16 +180,66 @@ private:
         case 6:
             return AddPredicatedWrite(code, result, sum);
         case 7:
+            if (wishes_.hasMessages)
+                return Happens(3) && wishes_.registersPerValue == 2 ? WriteHalves(code, result)
+                                                                    : WriteFloats(code, result);
             return AddPartialWrite(code, result, sum);
         case 8:
-            return Add(code, "USEREG " + result + Swizzle());
+            return Show(code, result);
         case 9:
-            if (isChannelParallel_)
+            if (wishes_.isChannelParallel)
                 return AddPartialWrite(code, Flag(), "UCMP_ge " + Variable() + ", " + Variable());
             [[fallthrough]];
         default:
             return Add(code, result + " = " + sum);
         }
+    }
+
+    void Show(CCode& code, const std::string& reg) {
+        if (!wishes_.hasMessages)
+            return Add(code, "USEREG " + reg + Swizzle());
+        if (wishes_.isForGeneration6)
+            return;
+        const std::string address = "r" + Number(kAddress);
+        Add(code, "r" + Number(kPayload) + " = STORE_RAW_UAV " + address + ", " + reg);
+        Add(code, address + " = IADD " + address + ", " + Number(SKernelWishes::kStride));
+    }
+    void WriteFloats(CCode& code, const std::string& result) {
+        const std::string other = Variable();
+        Add(code, other + " = " + (Happens(2) ? "FMUL " : "FADD ") + Variable() + ", 1.5");
+        Add(code, result + " = FADD " + Variable() + ", " + other);
+    }
+    // Works on the halves of sixteen channels apart from each other.
+    void WriteHalves(CCode& code, const std::string& result) {
+        const std::string lower = "r" + Number(kHalves), upper = "r" + Number(kHalves + 1);
+        std::string whole = Variable();
+        for (uint32_t steps = 1 + Pick(3); steps; --steps) {
+            const uint32_t first = std::stoul(whole.substr(1));
+            Add(code,
+                lower + ", " + upper + " = SIMDSPLITREG " + whole + "-r" + Number(first + 1));
+            Add(code, upper + " = IADD_w8_upper_q1 " + upper + ", " + Number(Pick(9)));
+            Add(code, lower + " = IADD_w8 " + lower + ", " + Number(Pick(9)));
+            whole = result;
+            Add(code, whole + " = JOINREG " + lower + ", " + upper);
+            Add(code, whole + " = IADD " + whole + ", " + Operand());
+        }
+    }
+    // Only where all channels run are there gradients.
+    void WriteSample(CCode& code, const std::string& result) {
+        std::string place = Variable() + ", " + Variable();
+        if (Happens(2)) {
+            place = "r" + Number(kCoordinates) + ", r" + Number(kCoordinates + 2);
+            Add(code, "r" + Number(kCoordinates) + " = IADD " + Variable() + ", " + Operand());
+            Add(code, "r" + Number(kCoordinates + 2) + " = FADD " + Variable() + ", 1.5");
+        }
+        const bool hasGradients = isComplete_ && function_ == 0;
+        const std::string sample = hasGradients ? "SAMPLE " + place : "SAMPLE_L " + place + ", 0";
+        const std::string answer = "r" + Number(kAnswer);
+        Add(code, wishes_.isForGeneration6
+                      ? answer + " = " + sample
+                      : answer + ", r" + Number(kPayload) + " = " + sample + ", r0");
+        const uint32_t component = kAnswer + Pick(4) * wishes_.registersPerValue;
+        Add(code, result + " = IADD r" + Number(component) + ", " + Operand());
     }
 
     void WriteExit(CCode& code) {
@@ -170,6 +254,11 @@ private:
     }
 
     void WriteRegion(CCode& code, uint32_t size, uint32_t depth) {
+        const bool wasComplete = std::exchange(isComplete_, false);
+        WritePartialCode(code, size, depth);
+        isComplete_ = wasComplete;
+    }
+    void WritePartialCode(CCode& code, uint32_t size, uint32_t depth) {
         if (Happens(2))
             return WriteLoop(code, size, depth);
         SCode region = {.text = "if " + Condition(), .end = "endif"};
@@ -183,8 +272,9 @@ private:
 
     // Each counts its passes before anything can go round it.
     void WriteLoop(CCode& code, uint32_t size, uint32_t depth) {
-        const std::string counter = "r" + Number(nextOwnRegister_++);
-        const std::string flag = "f" + Number(nextOwnRegister_++);
+        const std::string counter = "r" + Number(nextOwnRegister_);
+        const std::string flag = "f" + Number(nextOwnRegister_ + wishes_.registersPerValue);
+        nextOwnRegister_ += 2 * wishes_.registersPerValue;
         const std::string count = counter + " = IADD " + counter + ", 1";
         const std::string passes = Number(1 + Pick(kMostPasses));
         const std::string goesOn = flag + " = UCMP_lt " + counter + ", " + passes;
@@ -193,7 +283,8 @@ private:
         SLoop loop;
         SCode region = {.text = "loop", .end = "endloop"};
         Add(region.body, count);
-        switch (Pick(wishes_.isForMachine ? 3 : 4)) {
+        // The last form only suits the model: its jumps name no place to wait at.
+        switch (Pick(RunsOnMachine() ? 3 : 4)) {
         case 0:
             Add(region.body, ends);
             Add(region.body, "break " + flag);
@@ -231,9 +322,9 @@ private:
 
     std::mt19937 random_;
     const uint32_t functionCount_;
-    const SKernelWishes& wishes_;
-    const bool isChannelParallel_;
+    const SKernelWishes wishes_;
     uint32_t function_ = 0;
+    bool isComplete_ = true; // all channels run
     uint32_t nextOwnRegister_ = kFirstOwnRegister;
     uint32_t nextLabel_ = 1;
     std::vector<SLoop> loops_;
@@ -244,10 +335,12 @@ CRandomKernel::CRandomKernel(uint32_t seed, const SKernelWishes& wishes) {
     CWriter writer(seed, functionCount, wishes);
     for (uint32_t function = 0; function < functionCount; ++function)
         functions_.push_back(writer.WriteFunction(function));
+    if (wishes.hasMessages)
+        definitions_ = writer.WriteDefinitions();
 }
 
 std::string CRandomKernel::Print() const {
-    std::string text;
+    std::string text = definitions_;
     for (size_t function = 0; function < functions_.size(); ++function) {
         if (function)
             text += "function " + std::to_string(function) + ":\n";

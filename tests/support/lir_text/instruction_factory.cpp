@@ -13,6 +13,8 @@
 #include "dovr3d/compiler/lir/channel_serial/double_comparison.h"
 #include "dovr3d/compiler/lir/channel_serial/double_join_split.h"
 #include "dovr3d/compiler/lir/channel_serial/load_vorn7.h"
+#include "dovr3d/compiler/lir/channel_serial/sample.h"
+#include "dovr3d/compiler/lir/channel_serial/sample_operations.h"
 #include "dovr3d/compiler/lir/channel_serial/store_vorn7.h"
 #include "dovr3d/compiler/lir/common/cycle_counter.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
@@ -84,14 +86,16 @@ public:
     CVorn4LIRInstruction* GetInstruction() const { return instruction_; }
 
     uint32_t Create() {
-        // Some names stand for two opcodes, the first of them for generation 6.
+        // Some names stand for two opcodes, the first of them for generation 6 (of samples, for
+        // older ones).
         const bool isGeneration6 = target_.descriptor.renderCoreGeneration == kGeneration6;
         if (const auto opcode = FindOpcode<ECommonOpcode>(statement_.word, !isGeneration6))
             return CreateCommon(*opcode);
         if (target_.isChannelParallel) {
             if (const auto opcode = FindOpcode<EParallelOpcode>(statement_.word))
                 return CreateParallel(*opcode);
-        } else if (const auto opcode = FindOpcode<EAluOpcode>(statement_.word, !isGeneration6)) {
+        } else if (const auto opcode = FindOpcode<EAluOpcode>(
+                       statement_.word, !isGeneration6 || statement_.word.starts_with("SAMPLE"))) {
             return CreateSerial(*opcode);
         }
         Fail(statement_, "unknown opcode " + statement_.word);
@@ -198,10 +202,28 @@ private:
             return MakeFor<CVorn7CSJoinDPInstruction>(opcode, width_, SDoubleHalves{1, 2});
         if (opcode == SPLIT_DP)
             return MakeFor<CVorn7CSSplitDPInstruction>(opcode, width_, SDoubleHalves{2, 1});
+        const uint32_t generation = target_.descriptor.renderCoreGeneration;
+        if (const SSampleOperation* operation = FindSampleOperation(opcode, generation))
+            return CreateSample(*operation);
+        if (const auto operation = GetMemoryOperation(opcode))
+            return CreateMemoryAccess(opcode, *operation);
         return MakeFor<CVorn4CSALUInstruction>(
             opcode, width_, size, statement_.predicate.has_value());
     }
 
+    uint32_t GetSourceCount() const { return static_cast<uint32_t>(statement_.sources.size()); }
+
+    // Without indices; with a header from generation 7 on. The coordinates are as many as are left
+    // for them.
+    uint32_t CreateSample(const SSampleOperation& operation) {
+        uint32_t others = target_.descriptor.renderCoreGeneration != kGeneration6;
+        for (const ESampleParameter value : operation.values)
+            others += value != ESampleParameter::None;
+        const uint32_t coordinates = GetSourceCount() - std::min(GetSourceCount(), others);
+        return MakeFor<CVorn6CSSampleInstruction>(operation.opcode, width_,
+            SSampleOptions{.registerCount = GetRegistersPerValue(width_),
+                .coordinateCount = operation.hasGradients ? coordinates / 3 : coordinates});
+    }
     uint32_t CreateMemoryAccess(EAluOpcode opcode, const SMemoryOperation& operation) {
         if (operation.hasAnswer)
             return MakeFor<CVorn7CSLdInstruction>(opcode, width_, SMemoryOptions{});

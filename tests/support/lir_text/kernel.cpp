@@ -86,17 +86,16 @@ public:
     }
     uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override {
-        const bool isForAllChannels = access.isOutsideLoops || access.avoidsDominatorSiblings;
         CVorn4LIRInstruction* fill;
         const uint32_t result = CreateAccess(block,
-            isForAllChannels ? ECommonOpcode::READBLOCKSCRATCHREG_FILL_I
-                             : ECommonOpcode::READSCATTEREDSCRATCHREG_FILL_I,
+            access.ignoresMask ? ECommonOpcode::READBLOCKSCRATCHREG_FILL_I
+                               : ECommonOpcode::READSCATTEREDSCRATCHREG_FILL_I,
             access, fill);
         if (!Succeeded(result))
             return result;
         FillInOrder(fill->DestinationRegisters(0), access.firstRegister);
-        fill->SetFlags(access.flags | (isForAllChannels ? kNoMask : 0u));
-        fill->SetQuarter(isForAllChannels ? 0 : access.quarter);
+        fill->SetFlags(access.flags | (access.ignoresMask ? kNoMask : 0u));
+        fill->SetQuarter(access.ignoresMask ? 0 : access.quarter);
         return block.InsertInstruction(position, fill);
     }
 

@@ -314,6 +314,8 @@ void CTranslator::FillOperands(const SStatement& statement, CVorn4LIRInstruction
         FillRegisters(statement, operand, instruction.RegistersOf(written[i]));
         if (!operand.components.empty())
             written[i].writeMask = GetMask(operand.components);
+        while (operand.kind == SOperand::EKind::Nothing && written[i].count)
+            instruction.RemoveWrittenRegister(written[i].offset);
     }
 
     std::vector<SOperand> operands;
@@ -372,6 +374,8 @@ void CTranslator::FillOperands(const SStatement& statement, CVorn4LIRInstruction
         }
         instruction.SetSourceNegate(source, operand.isNegated);
         instruction.SetSourceAbsolute(source, operand.isAbsolute);
+        while (operand.kind == SOperand::EKind::Nothing && slot.count)
+            instruction.RemoveReadRegister(slot.offset);
     }
 
     if (statement.oldValues.empty())

@@ -21,7 +21,9 @@ struct SKernelCompileFlags {
         kScheduleBlocks = 1u << 5,
         kMarkSampleRuns = 1u << 6, // with kScheduleBlocks
         kPlaceMessagePayloads = 1u << 7,
-        kCoalesceCopies = 7u << 8,
+        kCoalesceCopies = 1u << 8,
+        kCoalesceSplits = 1u << 9,
+        kCoalesceJoins = 1u << 10,
         kScatteredConstantModeShift = 11,
         kScatteredConstantMode = 7u << kScatteredConstantModeShift,
         kIsaScheduling = 1u << 14,

@@ -15,6 +15,7 @@
 #include "containers/object.h"
 #include "dovr3d/compiler/kernels/compile_flags.h"
 #include "dovr3d/compiler/lir/lir_pool.h"
+#include "dovr3d/runtime/context/adapter_access.h"
 #include "services/platform_descriptor.h"
 #include "services/result.h"
 
@@ -47,6 +48,8 @@ public:
         IShaderDecomposer* decomposer = nullptr;
         CVorn4ShaderSymbolTable* symbols = nullptr;
         const SKernelCaps* caps = nullptr;
+        // Null when nothing is known of the adapter: no flag is set.
+        const CAdapterFlags* adapter = nullptr;
         uint32_t registerCeiling = 0;
         uint32_t registerStep = 0; // a power of two
         uint32_t secondClassRegisters = 0;

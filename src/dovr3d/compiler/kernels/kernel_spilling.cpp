@@ -57,7 +57,7 @@ uint32_t InsertSpillCode(CVorn4KernelFunctionList& kernel, IShaderDecomposer& de
         return kOutOfMemory;
 
     if (options.recalculatesScratchBase && !kernel.isSpillBaseReady) {
-        symbols.scratchPointer.Set(symbols.TakeRenumberedRegister());
+        symbols.scratchPointer = symbols.TakeRenumberedRegister();
         const uint32_t result =
             InsertScratchPointerRecalculation(kernel.GetMainFunction()->GetGraph(), symbols);
         if (!Succeeded(result))

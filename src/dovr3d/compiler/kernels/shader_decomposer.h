@@ -35,9 +35,8 @@ public:
         uint32_t simdWidth = 0;
         uint32_t flags = 0; // EInstructionFlags
         uint32_t quarter = 0;
-        // Fills outside loops may ignore the channel mask.
-        bool isOutsideLoops = false;
-        bool avoidsDominatorSiblings = false;
+        // A fill may load all channels, which is faster than those alone that run.
+        bool ignoresMask = false;
     };
     // Both put the new instruction in front of the position.
     virtual uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,

@@ -394,6 +394,9 @@ public:
     virtual bool ClobbersAccumulator() const { return true; }
     virtual bool IsExtendedMath() const { return false; }
     virtual bool IsPlainComputation() const;
+    // Gradients, and samples that choose the level of detail by them: what a channel gets depends
+    // on the sources of its neighbours, too.
+    virtual bool DependsOnNeighbours() const { return false; }
 
     // After registers are merged: does it move each register onto itself? Null compares the
     // numbers.
@@ -477,8 +480,12 @@ public:
         bool isFound = false;
         uint32_t readSlot = 0;
         uint32_t index = 0;
+        // The message takes it between 0 and 1.
+        bool isSaturated = false;
     };
     SPayloadElement LocatePayloadElement(uint32_t destination, uint32_t position) const;
+    // The same for a message that has registers of its own, on generation 6.
+    SPayloadElement LocateMessageElement(uint32_t position) const;
     // Whether any of these registers of the payload does not hold its source already.
     bool NeedsPayloadCopy(uint32_t position, uint32_t count) const;
     // An EPlacementCode.
@@ -518,7 +525,8 @@ public:
     void ApplyQuarterControl(CVorn6EUInstructionEncoder& encoder, uint32_t part) const;
 
 protected:
-    // For those that assemble a payload: what brings the value at this position.
+    // For messages whose sources somebody else may put into the payload: what brings the value at
+    // this position.
     virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
     // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
     // `headerLength` is that of a payload that has a header, 1 or 2.
@@ -562,6 +570,7 @@ protected:
     friend uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... arguments);
 
 private:
+    SPayloadElement LocateCopy(uint32_t position) const;
     void InsertFixedSourceEntry();
     void ShrinkToScalar(uint32_t source, uint32_t reg, uint32_t subRegister);
 

@@ -181,10 +181,8 @@ uint32_t CVorn4LIRInstruction::GetPayloadRegister() const {
     return Destination(payload).count ? DestinationRegisters(payload)[0] : 0;
 }
 
-CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocatePayloadElement(
-    uint32_t destination, uint32_t position) const {
-    if (!AssemblesPayload() || destination != GetPayloadDestination())
-        return {};
+// Leaves out what changes on its way into the message, but for saturation.
+CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocateCopy(uint32_t position) const {
     const SPayloadElement element = LocateInPayload(position);
     if (!element.isFound)
         return {};
@@ -193,6 +191,20 @@ CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocatePayloadElement
     const bool changes = slot.isScalar || slot.isScalar2 || slot.swizzle != kIdentitySwizzle ||
                          IsSourceNegated(source) || IsSourceAbsolute(source);
     return changes || element.index >= slot.count ? SPayloadElement{} : element;
+}
+
+CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocatePayloadElement(
+    uint32_t destination, uint32_t position) const {
+    if (!AssemblesPayload() || destination != GetPayloadDestination() ||
+        position >= Destination(destination).count)
+        return {};
+    const SPayloadElement element = LocateCopy(position);
+    return element.isSaturated ? SPayloadElement{} : element;
+}
+
+CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocateMessageElement(
+    uint32_t position) const {
+    return GetPayloadDestination() == kNoDestination ? LocateCopy(position) : SPayloadElement{};
 }
 
 bool CVorn4LIRInstruction::NeedsPayloadCopy(uint32_t position, uint32_t count) const {

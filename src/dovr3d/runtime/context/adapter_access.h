@@ -13,16 +13,18 @@ enum class EAdapterFlag : uint32_t {
     SwitchAfterIndirectPayload = 33 * 32 + 11,
     // Powers are computed as exp2(log2(x) * y).
     ExpandPower = 33 * 32 + 6,
-    // Writes to texels go out one by one.
-    TypedWritesByChannel = 33 * 32 + 20,
     // Instructions with three sources read replicated values from registers of their own.
     KeepReplicatedOperands = 33 * 32 + 15,
+    // Writes to texels go out one by one.
+    TypedWritesByChannel = 33 * 32 + 20,
     // Scratch access needs the base recomputed from the thread's payload.
     RecalculateScratchBase = 33 * 32 + 30,
     // Kernels with functions begin with a call.
     CallBeforeLastInstruction = 34 * 32 + 12,
     // Sixteen channels are compared in two halves.
     SplitComparisons = 34 * 32 + 26,
+    // Atomic additions of all channels to one place are made once, with their sum.
+    AddUniformAtomicsOnce = 34 * 32 + 29,
     // Constants may be read through the sampler.
     SamplerConstantLoad = 34 * 32 + 30,
     // A comparison that writes the null register needs a thread switch.

@@ -105,8 +105,13 @@ CShown RunKernel(const CKernel& kernel, const lir_text::SSetup& setup, uint32_t 
     CShown shown = memory.surfaces[0].words;
     auto last = --kernel.GetGraph().exit->GetInstructions().End();
     for (uint32_t i = 0; i < shownCount; ++i) {
-        const auto elements = machine.Get<uint32_t>(eu::R((*--last)->ReadRegisters()[0]));
-        shown.insert(shown.end(), elements.begin(), elements.end());
+        const CVorn4LIRInstruction& use = **--last;
+        const auto elements = machine.Get<uint32_t>(eu::R(use.ReadRegisters()[0]));
+        // Components that nobody reads may hold anything.
+        const uint32_t swizzle =
+            setup.isChannelParallel ? use.ReadSlots()[0].swizzle : kIdentitySwizzle;
+        for (uint32_t element = 0; element < elements.size(); ++element)
+            shown.push_back(elements[element / 4 * 4 + (swizzle >> element % 4 * 2 & 3)]);
     }
     return shown;
 }

@@ -34,6 +34,11 @@ endloop
 f32 = phi f30, f31
 r24-r27 = JOINREG r20-r21, r22-r23
 r20-r21, r22-r23 = CHANNELSPLITREG r24-r27
+r30-r33, r34-r36 = SAMPLE r20, r21, r0
+r30-r33, r34-r37 = SAMPLE_L r20, r21, 1.0, r0
+r30-r33, r34 = LD_RAW_UAV r20
+r30, r34-r35 = IMM_ATOMIC_IADD_RAW_UAV r20, 1
+r34-r36 = STORE_RAW_UAV r20, r21, r22
 USEREG_upper_q1 r21
 end
 )";

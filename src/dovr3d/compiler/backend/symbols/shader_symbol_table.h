@@ -92,7 +92,8 @@ public:
     // The channel that stands for all when an index must be the same for them.
     CRegister activeChannel{numbering_};
     // Where the thread's scratch memory begins, if kernels must find out by themselves.
-    CRegister scratchPointer{numbering_};
+    // Taken while values are spilled, when the counters of virtual registers begin anew.
+    uint32_t scratchPointer = 0;
     // What a kernel that writes a trace keeps from its first to its last instruction.
     CRegisterBlock<2> trace{numbering_};
 

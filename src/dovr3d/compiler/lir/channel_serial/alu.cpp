@@ -303,10 +303,13 @@ bool CVorn4CSALUInstruction::IsFoldTargetOpcode() const {
 }
 
 bool CVorn4CSALUInstruction::IsPlainComputation() const {
+    return CVorn4LIRInstruction::IsPlainComputation() && !IsMoveImmediate() &&
+           !DependsOnNeighbours();
+}
+
+bool CVorn4CSALUInstruction::DependsOnNeighbours() const {
     const EAluForm form = GetAluOperation(GetAluOpcode()).form;
-    // Gradients depend on which of their neighbours run.
-    return CVorn4LIRInstruction::IsPlainComputation() && form != EAluForm::MoveImmediate &&
-           form != EAluForm::Gradient && form != EAluForm::VerticalGradient;
+    return form == EAluForm::Gradient || form == EAluForm::VerticalGradient;
 }
 
 bool CVorn4CSALUInstruction::HasSourceDestinationConflict() const {

@@ -62,6 +62,7 @@ public:
     bool ClobbersAccumulator() const override;
     bool IsFoldTargetOpcode() const override;
     bool IsPlainComputation() const override;
+    bool DependsOnNeighbours() const override;
     bool HasSourceDestinationConflict() const override;
 
     bool IsPredicated() const override { return isPredicated_; }

@@ -132,6 +132,18 @@ uint32_t CVorn6CSSampleInstruction::FindSource(uint32_t place) const {
                : parameterCount_;
 }
 
+CVorn4LIRInstruction::SPayloadElement CVorn6CSSampleInstruction::LocateInPayload(
+    uint32_t position) const {
+    if (position < uint32_t{HasMessageHeader()})
+        return {};
+    position -= HasMessageHeader();
+    const uint32_t registerCount = options_.registerCount;
+    const uint32_t source = FindSource(position / registerCount);
+    return {.isFound = GetSourceParameter(source) != ESampleParameter::None,
+        .readSlot = GetFixedSourceCount() + source,
+        .index = position % registerCount};
+}
+
 uint32_t CVorn6CSSampleInstruction::GetMessagePlace(uint32_t source) const {
     return FindSampleParameter(GetMessageParameters(), GetSourceParameter(source));
 }
@@ -201,6 +213,20 @@ void CVorn6CSSampleInstruction::SetReferenceAbsolute(bool absolute) {
 // ---- What the passes ask
 
 // A component that is not answered leaves its register as it was.
+bool CVorn6CSSampleInstruction::DependsOnNeighbours() const {
+    switch (operation_.message) {
+    case ESamplerMessage::Sample:
+    case ESamplerMessage::SampleWithBias:
+    case ESamplerMessage::SampleAndKill:
+    case ESamplerMessage::Compare:
+    case ESamplerMessage::CompareWithBias:
+    case ESamplerMessage::LevelOfDetail:
+        return true;
+    default:
+        return false;
+    }
+}
+
 bool CVorn6CSSampleInstruction::IsFullValueNumberingCandidate() const {
     return CVorn4LIRInstruction::IsFullValueNumberingCandidate() &&
            (channelMask_ == kAllChannels || options_.registerCount != 1);

@@ -86,6 +86,7 @@ public:
     uint32_t GetChannelMask() const { return channelMask_; }
 
     bool IsChannelSerialSample() const override { return true; }
+    bool DependsOnNeighbours() const override;
     bool HasMessageHeader() const override { return hasHeader_; }
     bool HasDynamicSurfaceIndex() const override {
         return options_.hasResourceIndex || options_.hasSamplerIndex;
@@ -107,6 +108,7 @@ public:
 
 protected:
     uint32_t SetUpOperands() override;
+    SPayloadElement LocateInPayload(uint32_t position) const override;
     // From generation 7 on the message is built in general registers.
     bool HasPayloadDestination() const { return GetPayloadDestination() != kNoDestination; }
     // Among the message's parameters, the place of a source's and back again.

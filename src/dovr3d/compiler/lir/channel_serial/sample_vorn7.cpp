@@ -6,18 +6,6 @@
 
 namespace Dovr3D {
 
-CVorn4LIRInstruction::SPayloadElement CVorn7CSSampleInstruction::LocateInPayload(
-    uint32_t position) const {
-    if (position < uint32_t{HasMessageHeader()})
-        return {};
-    position -= HasMessageHeader();
-    const uint32_t registerCount = GetOptions().registerCount;
-    const uint32_t source = FindSource(position / registerCount);
-    return {.isFound = GetSourceParameter(source) != ESampleParameter::None,
-        .readSlot = GetFixedSourceCount() + source,
-        .index = position % registerCount};
-}
-
 bool CVorn7CSSampleInstruction::IsAddedDestinationSourceUnused(uint32_t source, uint32_t) const {
     return HasMessageHeader() && source + 1 == GetSourceCount() && isHeaderUnneeded_;
 }

@@ -32,9 +32,6 @@ public:
     uint32_t DropUnneededPartialWriteSources(const CRegisterSet& live,
         const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) override;
 
-protected:
-    SPayloadElement LocateInPayload(uint32_t position) const override;
-
 private:
     uint32_t messageValue_ = 0;
     bool messageFlag_ = false;

@@ -43,6 +43,15 @@ void AddInstruction(const CVorn4LIRInstruction& instruction, SBlockContents& con
     case EInstructionKind::Sync:
         contents.synchronizes = true;
         break;
+    case EInstructionKind::Function:
+        // Whatever the function does.
+        if (instruction.IsCall() || instruction.IsVirtualCall()) {
+            contents.Add({.writesScratch = true,
+                .writesUnorderedAccess = true,
+                .writesSharedMemory = true,
+                .hasPointerSideEffects = true});
+        }
+        break;
     default:
         break;
     }

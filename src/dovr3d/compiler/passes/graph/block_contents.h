@@ -13,6 +13,15 @@ struct SBlockContents {
     bool hasPointerSideEffects = false;
     bool changesRounding = false;
     bool synchronizes = false;
+
+    void Add(const SBlockContents& other) {
+        writesScratch |= other.writesScratch;
+        writesUnorderedAccess |= other.writesUnorderedAccess;
+        writesSharedMemory |= other.writesSharedMemory;
+        hasPointerSideEffects |= other.hasPointerSideEffects;
+        changesRounding |= other.changesRounding;
+        synchronizes |= other.synchronizes;
+    }
 };
 
 // Sets the contents of each block and lets each instruction know its block. Both hold until blocks

@@ -1,5 +1,6 @@
 #include "dovr3d/compiler/passes/graph/dominators.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
@@ -138,6 +139,23 @@ bool Dominates(const CBlock* dominator, const CBlock* block) {
     return block;
 }
 
+// Channels that left a loop wait behind it while the others go on, in all of its blocks.
+bool AddLoopExit(const CBlockArray& blocks, uint32_t from, CBlock* exit) {
+    const auto isInside = [&](uint32_t index) {
+        return blocks.GetElement(index)->nesting.loopDepth > exit->nesting.loopDepth;
+    };
+    uint32_t first = from;
+    while (first && isInside(first - 1))
+        --first;
+    for (uint32_t i = first; i < blocks.GetSize() && isInside(i); ++i) {
+        CBlockArray& siblings = blocks.GetElement(i)->dominatorSiblings;
+        if (std::find(siblings.begin(), siblings.end(), exit) == siblings.end() &&
+            !siblings.Append(exit))
+            return false;
+    }
+    return true;
+}
+
 } // namespace
 
 uint32_t ComputeForwardOrder(CVorn4LIRControlFlowGraph& graph) {
@@ -209,6 +227,14 @@ uint32_t CollectDominatorSiblings(CVorn4LIRControlFlowGraph& graph) {
             if (graph.exit && Dominates(parent, graph.exit))
                 break;
             child = parent;
+        }
+    }
+    const CBlockArray& blocks = graph.GetBlocks();
+    for (uint32_t i = 0; i < blocks.GetSize(); ++i) {
+        for (CBlock* successor : blocks.GetElement(i)->successors) {
+            if (successor->nesting.loopDepth < blocks.GetElement(i)->nesting.loopDepth &&
+                !AddLoopExit(blocks, i, successor))
+                return kOutOfMemory;
         }
     }
     return kSuccess;

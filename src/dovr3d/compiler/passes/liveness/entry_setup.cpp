@@ -66,7 +66,7 @@ uint32_t InsertScratchPointerRecalculation(
     if (!Succeeded(result))
         return result;
     recalculation->SetFlags(kNoMask);
-    recalculation->DestinationRegisters(0)[0] = symbols.scratchPointer.Get();
+    recalculation->DestinationRegisters(0)[0] = symbols.scratchPointer;
     recalculation->SourceRegisters(0)[0] = symbols.threadHeader.Get();
     return entry.InsertInstruction(entry.GetInstructions().Begin(), recalculation);
 }

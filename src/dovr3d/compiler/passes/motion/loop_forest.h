@@ -1,4 +1,4 @@
-// The loops of one function: which blocks each has, what happens in them, and where code goes that
+// The loops of a function: which blocks each has, what happens in them, and where code goes that
 // leaves it.
 #pragma once
 
@@ -12,50 +12,53 @@ namespace Dovr3D {
 class CVorn4LIRControlFlowGraph;
 
 struct SLoopElement {
-    uint32_t depth = 1; // of an outermost loop
+    uint32_t depth = 0; // of an outermost loop 1
     SLoopElement* parent = nullptr;
+    // In the order of the code, which is that of the graph's array. No last one: it never ends.
     CVorn4LIRBasicBlock* firstBlock = nullptr;
-    // Null for a loop that is never closed.
-    CVorn4LIRBasicBlock* endBlock = nullptr;
-    // Those that lie in no loop inside this one.
-    Ktl::CDynamicArray<CVorn4LIRBasicBlock*, CAllocator> ownBlocks;
+    CVorn4LIRBasicBlock* lastBlock = nullptr;
 
-    // The block in front of the loop; what leaves the loop goes in front of this position.
+    // The block in front of the loop; what leaves the loop goes there, in front of this position.
+    // Null when there is no such place.
     CVorn4LIRBasicBlock* preheader = nullptr;
-    CVorn4LIRBasicBlock::CPosition insertionPoint;
+    CVorn4LIRBasicBlock::CPosition insertionPoint{};
     // Put in by the compiler: the passes leave it alone.
     bool isCompilerMade = false;
 
-    // Of all blocks, those of the loops inside included.
-    SBlockContents contents;
-    // The largest of its own blocks, and what instructions that left the loop have added since.
+    // Of all its blocks, those of the loops inside included.
+    SBlockContents contents{};
+    // The largest of the blocks that lie in no loop inside this one.
     uint32_t pressure = 0;
+    // Registers that instructions occupy all through the loop since they left it.
     int32_t hoistingLoad = 0;
 
-    // Whether the other loop is this one or lies in it.
-    bool Contains(const SLoopElement* other) const;
+    // Whether the loop, null for none, is this one or lies in it.
+    bool Contains(const SLoopElement* loop) const {
+        while (loop && loop != this)
+            loop = loop->parent;
+        return loop;
+    }
 };
 
 // Owns the records. While it exists each block names its innermost loop.
 class CLoopForest {
 public:
-    // Needs the dominators, the block summaries and the register pressure. An enclosing loop stands
-    // in front of those inside.
     explicit CLoopForest(CVorn4LIRControlFlowGraph& graph) : graph_(graph) {}
     ~CLoopForest();
     CLoopForest(const CLoopForest&) = delete;
 
-    // A result word; 2 for a loop without a body.
+    // Once. Needs the block summaries and the register pressure. Answers a result word.
     uint32_t Build();
-    const Ktl::CDynamicArray<SLoopElement*, CAllocator>& GetLoops() const { return loops_; }
+    // An enclosing loop stands in front of those inside.
+    Ktl::CDynamicArray<SLoopElement, CAllocator>& GetLoops() { return loops_; }
 
 private:
-    uint32_t OpenLoop(CVorn4LIRBasicBlock& block);
-    uint32_t CloseLoop(CVorn4LIRBasicBlock& block);
-    void CollectContents();
+    void Open(CVorn4LIRBasicBlock& first, CVorn4LIRBasicBlock* previous);
+    void AddToCurrent(CVorn4LIRBasicBlock& block);
 
     CVorn4LIRControlFlowGraph& graph_;
-    Ktl::CDynamicArray<SLoopElement*, CAllocator> loops_;
+    Ktl::CDynamicArray<SLoopElement, CAllocator> loops_;
+    uint32_t openedCount_ = 0;
     SLoopElement* current_ = nullptr;
 };
 

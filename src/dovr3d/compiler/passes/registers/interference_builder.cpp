@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/passes/registers/interference_builder.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/kernels/kernel_function.h"
@@ -51,8 +52,10 @@ CRegisterSet& CInterferenceBuilder::GetLive(uint32_t reg) {
 
 uint32_t CInterferenceBuilder::Initialize() {
     const uint32_t count = interference_.GetRegisterCount();
-    return general_.Resize(count) && flags_.Resize(count) && siblings_.Resize(count) ? kSuccess
-                                                                                     : kOutOfMemory;
+    return general_.Resize(count) && flags_.Resize(count) && waiting_.Resize(count) &&
+                   betweenBlocks_.Resize(count) && aroundLoop_.Resize(count)
+               ? kSuccess
+               : kOutOfMemory;
 }
 
 // ---- Values
@@ -139,29 +142,56 @@ void CInterferenceBuilder::CollectPlacement(const CVorn4LIRInstruction& instruct
 // ---- Interference
 
 uint32_t CInterferenceBuilder::BuildInterferenceGraph(const CVorn4LIRControlFlowGraph& graph) {
-    for (const CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
-        const uint32_t result = VisitBlock(graph, *block);
+    betweenBlocks_.Clear();
+    for (const CVorn4LIRBasicBlock* block : graph.GetBlocks())
+        AddRegisters(block->live.in, betweenBlocks_);
+    bool isInLoop = false;
+    for (uint32_t i = 0; i < graph.GetBlockCount(); ++i) {
+        const CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
+        if (!std::exchange(isInLoop, block.nesting.loopDepth != 0) && isInLoop)
+            CollectAroundLoop(graph, i);
+        const uint32_t result = VisitBlock(graph, block);
         if (!Succeeded(result))
             return result;
     }
     return kSuccess;
 }
 
+void CInterferenceBuilder::CollectAroundLoop(
+    const CVorn4LIRControlFlowGraph& graph, uint32_t firstBlock) {
+    aroundLoop_.Clear();
+    AddRegisters(graph.exit->live.in, aroundLoop_); // for those that return
+    for (uint32_t i = firstBlock; i < graph.GetBlockCount(); ++i) {
+        const CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
+        AddRegisters(block.live.in, aroundLoop_);
+        if (!block.nesting.loopDepth)
+            break;
+    }
+}
+
+void CInterferenceBuilder::AddRegisters(const CRegisterSet& codeRegisters, CRegisterSet& set) {
+    for (uint32_t codeRegister : codeRegisters) {
+        if (const uint32_t reg = GetRegister(codeRegister); reg < set.GetSize())
+            set.SetBit(reg);
+    }
+}
+
 uint32_t CInterferenceBuilder::VisitBlock(
     const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRBasicBlock& block) {
-    general_.Clear();
-    flags_.Clear();
-    siblings_.Clear();
-    knownHurtSiblings_ = 0;
-    const auto add = [&](const CRegisterSet& registers, CRegisterSet& set) {
-        for (uint32_t reg : registers) {
-            if (const uint32_t member = GetRegister(reg); member < set.GetSize())
-                set.SetBit(member);
-        }
-    };
-    add(block.live.out, general_);
-    add(block.live.flagsOut, flags_);
-    add(block.live.siblings, siblings_);
+    for (CRegisterSet* set : {&general_, &flags_, &waiting_})
+        set->Clear();
+    knownHurt_ = 0;
+    AddRegisters(block.live.out, general_);
+    AddRegisters(block.live.flagsOut, flags_);
+    // If nobody has found out what waits, it may be whatever goes from block to block. The siblings
+    // don't tell what those channels keep that have left a loop.
+    const bool knowsSiblings = block.live.siblings.GetSize() != 0;
+    if (block.nesting.ifDepth && !knowsSiblings)
+        waiting_.Union(betweenBlocks_);
+    else
+        AddRegisters(block.live.siblings, waiting_);
+    if (block.nesting.loopDepth)
+        waiting_.Union(aroundLoop_);
 
     const CInstructionList& instructions = block.GetInstructions();
     for (auto position = instructions.End(); position != instructions.Begin();) {
@@ -209,7 +239,7 @@ uint32_t CInterferenceBuilder::VisitInstruction(const CVorn4LIRInstruction& inst
     forEachResult([&](uint32_t reg, uint32_t i) {
         AddInterference(reg, GetLive(reg), moved_.GetElement(i));
     });
-    const uint32_t result = AddSiblingInterference(instruction);
+    const uint32_t result = SpareWaitingChannels(instruction);
     forEachResult([&](uint32_t reg, uint32_t) { GetLive(reg).ClearBit(reg); });
     for (uint32_t reg : read)
         GetLive(GetRegister(reg)).SetBit(GetRegister(reg));
@@ -314,8 +344,8 @@ void CInterferenceBuilder::SeparateOldContents(const CVorn4LIRInstruction& instr
     separate(GetOldFlags(instruction));
 }
 
-uint32_t CInterferenceBuilder::AddSiblingInterference(const CVorn4LIRInstruction& instruction) {
-    for (uint32_t i = 0; i < instruction.GetDestinationCount() && !siblings_.IsEmpty(); ++i) {
+uint32_t CInterferenceBuilder::SpareWaitingChannels(const CVorn4LIRInstruction& instruction) {
+    for (uint32_t i = 0; i < instruction.GetDestinationCount() && !waiting_.IsEmpty(); ++i) {
         const uint32_t partition = instruction.GetWrittenSlotPartition(i);
         const SWrittenSlot& slot = instruction.Destination(i);
         for (uint32_t k = 0; k < slot.count; ++k) {
@@ -323,7 +353,7 @@ uint32_t CInterferenceBuilder::AddSiblingInterference(const CVorn4LIRInstruction
             const uint32_t source = moved_.GetElement(slot.offset + k);
             if (reg == source)
                 continue;
-            CRegisterSet* const hurt = FindHurtSiblings(GetChannelPlacement(partition, k));
+            CRegisterSet* const hurt = FindHurt(GetChannelPlacement(partition, k));
             if (!hurt)
                 return kOutOfMemory;
             AddInterference(reg, *hurt, source);
@@ -332,22 +362,22 @@ uint32_t CInterferenceBuilder::AddSiblingInterference(const CVorn4LIRInstruction
     return kSuccess;
 }
 
-// What lives in the siblings and would be hurt by a write of these channels.
-CRegisterSet* CInterferenceBuilder::FindHurtSiblings(EChannelPlacement placement) {
+// What waits and would be hurt by a write of these channels.
+CRegisterSet* CInterferenceBuilder::FindHurt(EChannelPlacement placement) {
     if (placement <= EChannelPlacement::Any)
-        return &siblings_;
+        return &waiting_;
     const auto number = static_cast<uint32_t>(placement);
-    CRegisterSet& hurt = hurtSiblings_[number];
-    if (knownHurtSiblings_ >> number & 1)
+    CRegisterSet& hurt = hurt_[number];
+    if (knownHurt_ >> number & 1)
         return &hurt;
-    hurt = siblings_;
-    if (hurt.GetSize() != siblings_.GetSize())
+    hurt = waiting_;
+    if (hurt.GetSize() != waiting_.GetSize())
         return nullptr;
-    for (uint32_t reg : siblings_) {
+    for (uint32_t reg : waiting_) {
         if (interference_.GetNode(reg).placement == placement)
             hurt.ClearBit(reg);
     }
-    knownHurtSiblings_ |= 1u << number;
+    knownHurt_ |= 1u << number;
     return &hurt;
 }
 
@@ -360,14 +390,10 @@ uint32_t CInterferenceBuilder::VisitCall(
         const uint32_t reg = GetRegister(codeRegister);
         interference_.AddInterference(reg, GetLive(reg));
         if (&GetLive(reg) == &general_)
-            interference_.AddInterference(reg, siblings_);
+            interference_.AddInterference(reg, waiting_);
     }
-    for (const CRegisterSet* needed : {&callee->registers.liveIn, &callee->registers.liveIn2}) {
-        for (uint32_t codeRegister : *needed) {
-            if (const uint32_t reg = GetRegister(codeRegister); reg < general_.GetSize())
-                GetLive(reg).SetBit(reg);
-        }
-    }
+    AddRegisters(callee->registers.liveIn, general_);
+    AddRegisters(callee->registers.liveIn2, flags_);
     return kSuccess;
 }
 

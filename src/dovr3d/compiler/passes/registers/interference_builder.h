@@ -42,7 +42,8 @@ public:
     uint32_t Initialize();
     // 2 also for a value whose registers do not follow each other.
     uint32_t CollectValues(const CVorn4LIRControlFlowGraph& graph);
-    // Needs the liveness of the blocks, and from their dominator siblings if there are any.
+    // Needs the liveness of the blocks. When that knows of their dominator siblings, values that
+    // wait for other channels are in nobody's way for nothing.
     uint32_t BuildInterferenceGraph(const CVorn4LIRControlFlowGraph& graph);
 
     // How many instructions end the thread. A kernel without one would never end.
@@ -55,6 +56,8 @@ private:
     void CollectPlacement(const CVorn4LIRInstruction& instruction);
 
     uint32_t VisitBlock(const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRBasicBlock& block);
+    void CollectAroundLoop(const CVorn4LIRControlFlowGraph& graph, uint32_t firstBlock);
+    void AddRegisters(const CRegisterSet& codeRegisters, CRegisterSet& set);
     uint32_t VisitInstruction(const CVorn4LIRInstruction& instruction);
     uint32_t VisitCall(
         const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRInstruction& instruction);
@@ -63,8 +66,8 @@ private:
     bool HasAlignmentConflict(const CVorn4LIRInstruction& instruction) const;
     void SeparateOldContents(const CVorn4LIRInstruction& instruction);
     void AddInterference(uint32_t reg, CRegisterSet& others, uint32_t source);
-    uint32_t AddSiblingInterference(const CVorn4LIRInstruction& instruction);
-    CRegisterSet* FindHurtSiblings(EChannelPlacement placement);
+    uint32_t SpareWaitingChannels(const CVorn4LIRInstruction& instruction);
+    CRegisterSet* FindHurt(EChannelPlacement placement);
 
     uint32_t GetRegister(uint32_t codeRegister) const;
     CRegisterSet& GetLive(uint32_t reg);
@@ -78,11 +81,16 @@ private:
     // What is alive where the walk has come to.
     CRegisterSet general_;
     CRegisterSet flags_;
-    // What lives in the dominator siblings of the block, and what of it a write hurts that fills
+    // What lives where other channels wait or have gone, and what of it a write hurts that fills
     // registers like this. A bit tells whether that is known for the current block.
-    CRegisterSet siblings_;
-    std::array<CRegisterSet, kChannelPlacements> hurtSiblings_;
-    uint32_t knownHurtSiblings_ = 0;
+    CRegisterSet waiting_;
+    std::array<CRegisterSet, kChannelPlacements> hurt_;
+    uint32_t knownHurt_ = 0;
+    // What is alive at the start of any block of the function.
+    CRegisterSet betweenBlocks_;
+    // What is alive at the start of a block of the current outermost loop, or right behind it: where
+    // the channels wait that don't run in the loop.
+    CRegisterSet aroundLoop_;
     // By position among the registers written: where the value comes from.
     CRegisters moved_;
 };

@@ -24,13 +24,10 @@ SRegisterMove FindPayloadMove(
     const CVorn4LIRInstruction& instruction, uint32_t destination, uint32_t position) {
     const SWrittenSlot& payload = instruction.Destination(destination);
     const auto first = instruction.LocatePayloadElement(destination, position);
-    if (!first.isFound || first.index || first.readSlot >= instruction.GetReadSlotCount())
-        return {};
-    const uint32_t number = first.readSlot - instruction.GetFixedSourceCount();
-    if (instruction.IsSourceNegated(number) || instruction.IsSourceAbsolute(number))
+    if (!first.isFound || first.index)
         return {};
     const SReadSlot& source = instruction.ReadSlots()[first.readSlot];
-    if (source.isScalar || source.isScalar2 || source.count > payload.count - position)
+    if (source.count > payload.count - position)
         return {};
     for (uint32_t i = 1; i < source.count; ++i) {
         const auto next = instruction.LocatePayloadElement(destination, position + i);

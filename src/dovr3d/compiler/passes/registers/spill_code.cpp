@@ -40,6 +40,12 @@ private:
 
     SAccess DescribeAccess(const CVorn4LIRBasicBlock& block, const CVorn4LIRInstruction& user,
         uint32_t spilled, std::span<const uint32_t> registers, EChannelPlacement placement) const;
+    // Whether a fill should write all channels. In a loop its register would have to stay away from
+    // all that channels keep that have left, and functions may be called from a loop.
+    bool MayIgnoreMask(const CVorn4LIRBasicBlock& block) const {
+        return isMainProgram_ && !block.nesting.loopDepth &&
+               (plan_.knowsSiblings || !block.nesting.ifDepth);
+    }
     bool IsSpilled(std::span<const uint32_t> registers) const {
         return !registers.empty() && plan_.spilled.IsSet(registers[0]);
     }
@@ -111,17 +117,25 @@ uint32_t CSpillCode::FillSources(
         const uint32_t spilled = registers[0];
         Rename(registers);
         // Slots that read the same value share the fill.
+        const auto isScalar = [](const SReadSlot& slot) { return slot.isScalar || slot.isScalar2; };
+        bool isReadAsScalar = isScalar(reader.ReadSlots()[i]);
         for (const SReadSlot& slot : reader.ReadSlots().subspan(i + 1)) {
             const auto others = reader.RegistersOf(slot);
-            if (others.size() == registers.size() && others[0] == spilled)
+            if (others.size() == registers.size() && others[0] == spilled) {
                 std::ranges::copy(registers, others.begin());
+                isReadAsScalar |= isScalar(slot);
+            }
         }
-        result = i < reader.GetFixedSourceCount()
-                     ? MoveFlags(
-                           block, position, ECommonOpcode::REGTOFLAG, reader, registers, spilled, i)
-                     : decomposer_.CreateFillRead(block, position,
-                           DescribeAccess(block, reader, spilled, registers,
-                               interference_.GetNode(spilled).placement));
+        if (i < reader.GetFixedSourceCount()) {
+            result =
+                MoveFlags(block, position, ECommonOpcode::REGTOFLAG, reader, registers, spilled, i);
+            continue;
+        }
+        SAccess access = DescribeAccess(
+            block, reader, spilled, registers, interference_.GetNode(spilled).placement);
+        // The channel that the element belongs to need not run.
+        access.ignoresMask |= isReadAsScalar;
+        result = decomposer_.CreateFillRead(block, position, access);
     }
     return result;
 }
@@ -137,17 +151,16 @@ auto CSpillCode::DescribeAccess(const CVorn4LIRBasicBlock& block, const CVorn4LI
         .simdWidth = user.GetSimdWidth() ? user.GetSimdWidth() : decomposer_.GetSimdWidth(),
         .flags = user.GetFlags(),
         .quarter = user.GetQuarter(),
-        // Functions may be called from a loop.
-        .isOutsideLoops = isMainProgram_ && !block.nesting.loopDepth,
-        .avoidsDominatorSiblings = plan_.knowsSiblings};
+        .ignoresMask = MayIgnoreMask(block)};
     // One register of a value of sixteen channels holds eight of them.
     const auto quarter =
         static_cast<uint32_t>(placement) - static_cast<uint32_t>(EChannelPlacement::Quarter);
-    if (access.simdWidth == 16 && registers.size() == 1 && quarter < 4) {
+    if (access.simdWidth == 16 && registers.size() == 1) {
         access.simdWidth = 8;
-        access.quarter = quarter;
-        if (quarter % 2)
-            access.flags |= kUpperHalf;
+        if (quarter < 4) {
+            access.quarter = quarter;
+            access.flags |= (quarter % 2) * kUpperHalf;
+        }
     }
     return access;
 }

@@ -1,8 +1,12 @@
 #include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "dovr3d/compiler/lir/channel_parallel/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
+#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 
@@ -80,6 +84,36 @@ uint32_t CopyOperand(const CVorn4LIRInstruction& from, uint32_t fromSource,
     to.SetSourceNegate(toSource, from.IsSourceNegated(fromSource));
     to.SetSourceAbsolute(toSource, from.IsSourceAbsolute(fromSource));
     return to.CopySource(from, fromSource, toSource);
+}
+
+uint32_t ReplaceReads(CVorn4LIRInstruction& reader, std::span<uint32_t> source,
+    std::span<const uint32_t> registers, CVorn4SSAMappingTable& table) {
+    if (source.size() != registers.size())
+        return kInvalidRequest;
+    uint32_t result = kSuccess;
+    for (size_t i = 0; i < source.size() && Succeeded(result); ++i) {
+        const uint32_t old = std::exchange(source[i], registers[i]);
+        const auto read = reader.ReadRegisters();
+        if (std::ranges::find(read, old) == read.end())
+            result = table.RemoveUse(old, &reader);
+        if (Succeeded(result))
+            result = table.AddUse(source[i], &reader);
+    }
+    return result;
+}
+
+uint32_t ReplaceResult(CVorn4LIRInstruction& writer, std::span<const uint32_t> registers,
+    CVorn4SSAMappingTable& table) {
+    const auto results = writer.DestinationRegisters(0);
+    if (results.size() != registers.size())
+        return kInvalidRequest;
+    uint32_t result = kSuccess;
+    for (size_t i = 0; i < results.size() && Succeeded(result); ++i) {
+        result = table.SetInstruction(std::exchange(results[i], registers[i]), nullptr);
+        if (Succeeded(result))
+            result = table.SetInstruction(results[i], &writer);
+    }
+    return result;
 }
 
 } // namespace Dovr3D

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
@@ -57,7 +58,15 @@ void CopyPassState(const CVorn4LIRInstruction& from, CVorn4LIRInstruction& to);
 uint32_t CopyOperand(const CVorn4LIRInstruction& from, uint32_t fromSource,
     CVorn4LIRInstruction& to, uint32_t toSource);
 
-// Changes the operands of an instruction that the table knows. `change` answers a result word.
+// Has an instruction that the table knows read other registers in one of its sources, and in turn
+// write others. Only what changes is looked up: constants have many readers. 2 when the register
+// counts differ.
+uint32_t ReplaceReads(CVorn4LIRInstruction& reader, std::span<uint32_t> source,
+    std::span<const uint32_t> registers, CVorn4SSAMappingTable& table);
+uint32_t ReplaceResult(CVorn4LIRInstruction& writer, std::span<const uint32_t> registers,
+    CVorn4SSAMappingTable& table);
+
+// Changes anything about the operands. `change` answers a result word.
 template <class Change>
 uint32_t ChangeOperands(
     CVorn4LIRInstruction& instruction, CVorn4SSAMappingTable& table, Change change) {

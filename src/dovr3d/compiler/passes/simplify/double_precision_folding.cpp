@@ -62,10 +62,8 @@ uint32_t FoldSources(CVorn4LIRInstruction& instruction, CVorn4SSAMappingTable& t
     for (uint32_t i = 0; i < instruction.GetSourceCount() && Succeeded(result); ++i) {
         const auto registers = instruction.SourceRegisters(i);
         const auto whole = FindWholeDoubles(table, registers);
-        if (!whole.empty()) {
-            result = ChangeOperands(instruction, table,
-                [&] { return CVorn4LIRInstruction::CopyRegisters(whole, registers); });
-        }
+        if (!whole.empty())
+            result = ReplaceReads(instruction, registers, whole, table);
     }
     return result;
 }

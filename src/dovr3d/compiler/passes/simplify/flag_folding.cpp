@@ -86,11 +86,9 @@ uint32_t ReadTestedFlag(CVorn4LIRInstruction& reader, CVorn4SSAMappingTable& tab
     if (!flag)
         return kSuccess;
     changed = true;
-    return ChangeOperands(reader, table, [&] {
-        reader.FixedSourceRegister(0) = flag->reg;
-        reader.SetPredicateInverse(reader.IsPredicateInverted() != flag->isInverted);
-        return kSuccess;
-    });
+    reader.SetPredicateInverse(reader.IsPredicateInverted() != flag->isInverted);
+    return ReplaceReads(
+        reader, reader.RegistersOf(reader.ReadSlots()[0]), std::span(&flag->reg, 1), table);
 }
 
 } // namespace
@@ -204,22 +202,20 @@ bool ReadsAllChannels(const CVorn4LIRInstruction& reader) {
 
 uint32_t ReplaceFlagReaders(
     uint32_t oldFlag, uint32_t newFlag, CVorn4SSAMappingTable& table, bool& changed) {
-    uint32_t kept = 0;
-    for (uint32_t count = table.GetUseCount(oldFlag); count; --count) {
-        // Whoever reads the new flag leaves the list.
-        CVorn4LIRInstruction& reader = *table.GetUse(oldFlag, kept);
-        if (ReadsAllChannels(reader)) {
-            ++kept;
+    // From the last one on: whoever reads the new flag leaves the list.
+    for (uint32_t i = table.GetUseCount(oldFlag); i--;) {
+        CVorn4LIRInstruction& reader = *table.GetUse(oldFlag, i);
+        if (ReadsAllChannels(reader))
             continue;
+        for (const SReadSlot& slot : reader.ReadSlots().first(reader.GetFixedSourceCount())) {
+            const auto flag = reader.RegistersOf(slot);
+            if (flag.size() != 1 || flag[0] != oldFlag)
+                continue;
+            changed = true;
+            const uint32_t result = ReplaceReads(reader, flag, std::span(&newFlag, 1), table);
+            if (!Succeeded(result))
+                return result;
         }
-        changed = true;
-        const uint32_t result = ChangeOperands(reader, table, [&] {
-            for (uint32_t i = 0; i < reader.GetFixedSourceCount(); ++i)
-                std::ranges::replace(reader.RegistersOf(reader.ReadSlots()[i]), oldFlag, newFlag);
-            return kSuccess;
-        });
-        if (!Succeeded(result))
-            return result;
     }
     return kSuccess;
 }

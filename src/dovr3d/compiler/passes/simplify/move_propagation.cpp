@@ -82,26 +82,19 @@ CVorn4LIRInstruction* CMovePropagation::FindMove(
 
 uint32_t CMovePropagation::ReadMovedValue(
     CVorn4LIRInstruction& reader, uint32_t source, CVorn4LIRInstruction& move, uint8_t swizzle) {
-    const uint32_t result = ChangeOperands(reader, table_, [&] {
-        // A magnitude has no use for another sign.
-        if (!reader.IsSourceAbsolute(source)) {
-            reader.SetSourceAbsolute(source, move.IsSourceAbsolute(0));
-            reader.SetSourceNegate(
-                source, reader.IsSourceNegated(source) != move.IsSourceNegated(0));
-        }
-        reader.Source(source).swizzle = swizzle;
-        return reader.CopySource(move, 0, source);
-    });
-    changed_ = true;
-    return Succeeded(result) ? MarkDeadIfUnread(move) : result;
+    // A magnitude has no use for another sign.
+    if (!reader.IsSourceAbsolute(source)) {
+        reader.SetSourceAbsolute(source, move.IsSourceAbsolute(0));
+        reader.SetSourceNegate(source, reader.IsSourceNegated(source) != move.IsSourceNegated(0));
+    }
+    reader.Source(source).swizzle = swizzle;
+    return ReadRegisters(reader, source, move, move.SourceRegisters(0));
 }
 
 uint32_t CMovePropagation::ReadRegisters(CVorn4LIRInstruction& reader, uint32_t source,
     CVorn4LIRInstruction& move, std::span<const uint32_t> registers) {
-    const uint32_t result = ChangeOperands(reader, table_, [&] {
-        return CVorn4LIRInstruction::CopyRegisters(registers, reader.SourceRegisters(source));
-    });
     changed_ = true;
+    const uint32_t result = ReplaceReads(reader, reader.SourceRegisters(source), registers, table_);
     return Succeeded(result) ? MarkDeadIfUnread(move) : result;
 }
 
@@ -168,11 +161,9 @@ uint32_t CMovePropagation::ReplaceByProducer(CVorn4LIRInstruction& move) {
     const uint32_t result = MarkDead(move);
     if (!Succeeded(result))
         return result;
-    return ChangeOperands(*producer, table_, [&] {
-        if (move.IsDestinationSaturated(0))
-            producer->SetDestinationSaturate(0, true);
-        return producer->CopyWrittenRegisters(move, 0, 0);
-    });
+    if (move.IsDestinationSaturated(0))
+        producer->SetDestinationSaturate(0, true);
+    return ReplaceResult(*producer, move.DestinationRegisters(0), table_);
 }
 
 // ---- Vectors
@@ -205,9 +196,10 @@ uint32_t CMovePropagation::ReadParallelMove(CVorn4LIRInstruction& reader, uint32
     const bool needsIdentity = reader.IsExtendedMath() &&
                                block_.GetKernel().descriptor.renderCoreGeneration == kGeneration6;
     // Doubles are pairs of components.
-    const bool isPossible = reader.IsDoublePrecision()
+    const bool canSwizzle = reader.IsDoublePrecision()
                                 ? move->Source(0).swizzle == kIdentitySwizzle
                                 : !needsIdentity || swizzle == kIdentitySwizzle;
+    const bool isPossible = canSwizzle && move->Source(0).count == slot.count;
     return isPossible ? ReadMovedValue(reader, source, *move, swizzle) : kSuccess;
 }
 

@@ -26,8 +26,7 @@ public:
 
 private:
     uint32_t RedirectReaders(const CVorn4LIRInstruction& write);
-    uint32_t Redirect(
-        CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write, bool& isRedirected);
+    uint32_t Redirect(CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write);
     bool RunsBehind(const CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write) const;
 
     CVorn4LIRBasicBlock& block_;
@@ -56,15 +55,13 @@ uint32_t CReaderRedirection::RedirectReaders(const CVorn4LIRInstruction& write) 
     if (registers.empty())
         return kSuccess;
     const uint32_t old = registers[0];
+    // From the last one on: those that are redirected leave the list.
     for (uint32_t i = table_.GetUseCount(old); i--;) {
         CVorn4LIRInstruction& reader = *table_.GetUse(old, i);
         if (&reader == &write || !RunsBehind(reader, write))
             continue;
-        bool isRedirected = false;
-        if (const uint32_t result = Redirect(reader, write, isRedirected); !Succeeded(result))
+        if (const uint32_t result = Redirect(reader, write); !Succeeded(result))
             return result;
-        // A reader that needs the old value, too, is now at the front of the list.
-        i += isRedirected && table_.IsUse(old, &reader);
     }
     return kSuccess;
 }
@@ -80,18 +77,16 @@ bool CReaderRedirection::RunsBehind(
 }
 
 uint32_t CReaderRedirection::Redirect(
-    CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write, bool& isRedirected) {
+    CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write) {
     uint32_t result = kSuccess;
     for (uint32_t i = 0; i < reader.GetSourceCount() && Succeeded(result); ++i) {
         const bool isOldValue = i + reader.GetAddedSourceCount() >= reader.GetSourceCount();
         const uint8_t components =
             isOldValue ? reader.Source(i).neededMask : GetReadComponents(reader, i);
+        const auto registers = reader.SourceRegisters(i);
         const auto kept = GetKeptValue(write, components);
-        if (!components || !std::ranges::equal(kept, reader.SourceRegisters(i)) || kept.empty())
-            continue;
-        isRedirected = true;
-        result =
-            ChangeOperands(reader, table_, [&] { return reader.CopyWrittenToSource(write, 0, i); });
+        if (components && !kept.empty() && std::ranges::equal(kept, registers))
+            result = ReplaceReads(reader, registers, write.DestinationRegisters(0), table_);
     }
     return result;
 }

@@ -13,12 +13,12 @@ namespace {
 
 bool CanReadElements(const CVorn4LIRInstruction& instruction) {
     // A marker keeps the very register that it names.
-    return !(instruction.AssemblesPayload() || instruction.IsMarker() ||
-             instruction.IsReplicateComponent() || instruction.IsReplicateVector() ||
-             instruction.IsCopy() || instruction.IsSplit() || instruction.IsJoin() ||
-             instruction.IsOrderingBarrier() || instruction.IsInstrumentation() ||
-             instruction.IsPhi() || instruction.IsInputLookupTable() ||
-             instruction.IsIndirectInputLoad());
+    return !(instruction.IsMarker() || instruction.IsReplicateComponent() ||
+             instruction.IsReplicateVector() || instruction.IsCopy() || instruction.IsSplit() ||
+             instruction.IsJoin() || instruction.IsOrderingBarrier() ||
+             instruction.IsInstrumentation() || instruction.IsPhi() ||
+             instruction.IsInputLookupTable() || instruction.IsIndirectInputLoad() ||
+             instruction.AssemblesPayload());
 }
 
 class CReplicateFolding {

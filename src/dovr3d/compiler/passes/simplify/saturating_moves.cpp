@@ -42,28 +42,21 @@ CVorn4LIRInstruction* FindProducer(
 // Has the readers of the move read what it moves.
 uint32_t RedirectReaders(const CVorn4LIRInstruction& move, CVorn4SSAMappingTable& table) {
     const auto results = move.DestinationRegisters(0);
-    uint32_t kept = 0;
-    for (uint32_t count = table.GetUseCount(results[0]); count; --count) {
-        CVorn4LIRInstruction& reader = *table.GetUse(results[0], kept);
-        const auto readsResult = [&](const SReadSlot& slot) {
-            return std::ranges::equal(reader.RegistersOf(slot), results);
-        };
+    // From the last one on: those that are redirected leave the list.
+    for (uint32_t i = table.GetUseCount(results[0]); i--;) {
+        CVorn4LIRInstruction& reader = *table.GetUse(results[0], i);
         // The values that a phi merges share a register in the end: they must not live longer than
         // phi isolation has seen to. A marker keeps the very register that it names.
-        const auto sources = reader.ReadSlots().subspan(reader.GetFixedSourceCount());
-        if (reader.IsPhi() || reader.IsMarker() || std::ranges::none_of(sources, readsResult)) {
-            ++kept;
+        if (reader.IsPhi() || reader.IsMarker())
             continue;
+        for (uint32_t source = 0; source < reader.GetSourceCount(); ++source) {
+            const auto registers = reader.SourceRegisters(source);
+            if (!std::ranges::equal(registers, results))
+                continue;
+            const uint32_t result = ReplaceReads(reader, registers, move.SourceRegisters(0), table);
+            if (!Succeeded(result))
+                return result;
         }
-        const uint32_t result = ChangeOperands(reader, table, [&] {
-            for (const SReadSlot& slot : sources) {
-                if (readsResult(slot))
-                    std::ranges::copy(move.SourceRegisters(0), reader.RegistersOf(slot).begin());
-            }
-            return kSuccess;
-        });
-        if (!Succeeded(result))
-            return result;
     }
     return kSuccess;
 }

@@ -25,17 +25,18 @@ std::span<const uint32_t> FindOldValue(
 // Moves a source past all writes that left these components alone.
 uint32_t BypassWrites(CVorn4LIRInstruction& reader, uint32_t source, uint8_t components,
     CVorn4SSAMappingTable& table, bool& changed) {
-    uint32_t result = kSuccess;
-    while (Succeeded(result)) {
-        const auto registers = reader.SourceRegisters(source);
-        const auto old = FindOldValue(table, registers, components);
+    const auto registers = reader.SourceRegisters(source);
+    std::span<const uint32_t> oldest = registers;
+    for (uint32_t steps = 0; steps < kLongestChain; ++steps) {
+        const auto old = FindOldValue(table, oldest, components);
         if (old.empty())
             break;
-        changed = true;
-        result = ChangeOperands(
-            reader, table, [&] { return CVorn4LIRInstruction::CopyRegisters(old, registers); });
+        oldest = old;
     }
-    return result;
+    if (oldest.data() == registers.data())
+        return kSuccess;
+    changed = true;
+    return ReplaceReads(reader, registers, oldest, table);
 }
 
 uint32_t BypassWrites(CVorn4LIRInstruction& reader, CVorn4SSAMappingTable& table, bool& changed) {

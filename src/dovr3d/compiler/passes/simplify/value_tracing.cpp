@@ -128,13 +128,14 @@ bool HasComponent(const CVorn4LIRInstruction* writer, const SComponent& componen
 
 std::optional<SComponent> FindOrigin(
     const CVorn4SSAMappingTable& table, SComponent component, uint32_t quarter) {
-    for (;;) {
+    for (uint32_t steps = 0; steps < kLongestChain; ++steps) {
         const CVorn4LIRInstruction* const writer = table.GetInstruction(component.reg);
         const auto previous = writer ? StepBack(*writer, component, quarter) : std::nullopt;
         if (!previous)
             return HasComponent(writer, component) ? std::optional(component) : std::nullopt;
         component = *previous;
     }
+    return std::nullopt;
 }
 
 std::span<const uint32_t> GetKeptValue(const CVorn4LIRInstruction& write, uint8_t components) {

@@ -29,12 +29,17 @@ CVorn4LIRInstruction* SkipCopies(
 CVorn4LIRInstruction* SkipFlagCopies(
     const CVorn4SSAMappingTable& table, uint32_t flag, uint32_t quarter);
 
+// How many writes back a vector is followed. Long code that changes one component after another
+// would otherwise take a time that grows with its square.
+inline constexpr uint32_t kLongestChain = 64;
+
 struct SComponent {
     uint32_t reg = 0;
     uint32_t component = 0;
     bool operator==(const SComponent&) const = default;
 };
-// None when the register does not have the component any more.
+// Where it was computed. None when the register does not have the component any more, and when it
+// was too long ago.
 std::optional<SComponent> FindOrigin(
     const CVorn4SSAMappingTable& table, SComponent component, uint32_t quarter);
 

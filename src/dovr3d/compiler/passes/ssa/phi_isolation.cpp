@@ -9,6 +9,7 @@
 #include "dovr3d/compiler/passes/ssa/loop_end_copies.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "dovr3d/compiler/passes/ssa/value_channels.h"
 
 namespace Dovr3D {
 
@@ -32,6 +33,9 @@ public:
         : graph_(graph), simdWidth_(simdWidth), symbols_(symbols), table_(*graph.GetKernel().ssa) {}
 
     uint32_t Run() {
+        const uint32_t found = channels_.Find(graph_);
+        if (!Succeeded(found))
+            return found;
         const uint32_t blockCount = graph_.GetBlockCount();
         // Grows while blocks are inserted.
         for (uint32_t i = 0; i < graph_.GetBlockCount(); ++i) {
@@ -130,6 +134,7 @@ private:
             if (!Succeeded(inserted))
                 return inserted;
             copy->TakeChannelsOf(phi, result);
+            channels_.Apply(result, *copy);
             phi.Result() = own;
             if (!Succeeded(table_.SetInstruction(own, &phi)))
                 return kOutOfMemory;
@@ -148,8 +153,11 @@ private:
             const uint32_t own = symbols_.TakeVirtualRegisters();
             uint32_t result = block.predecessors.GetElement(predecessor)
                                   ->InsertCopyAtEnd(GetCopy(phi), simdWidth_, own, source);
-            if (Succeeded(result))
+            if (Succeeded(result)) {
+                if (!phi.IsFlagPhi())
+                    channels_.Apply(source, *table_.GetInstruction(own));
                 result = phi.RemoveFromSSAMappingTable(table_);
+            }
             phi.Value(predecessor) = own;
             if (Succeeded(result))
                 result = phi.AddToSSAMappingTable(table_);
@@ -175,6 +183,7 @@ private:
     const uint32_t simdWidth_;
     CVorn4ShaderSymbolTable& symbols_;
     CVorn4SSAMappingTable& table_;
+    CValueChannels channels_;
 };
 
 } // namespace

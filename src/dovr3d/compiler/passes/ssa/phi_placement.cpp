@@ -126,8 +126,7 @@ uint32_t AddEntryPhi(
     uint32_t result = CreatePhi(entry, opcode, reg, callSiteCount, phi);
     if (!Succeeded(result))
         return result;
-    // Calls arrive at the function's label, and its first instruction may have to save where they
-    // came from.
+    // Behind the label and the instruction with which every subroutine begins.
     CBlock::CPosition position = entry.GetInstructions().GetIterator(2);
     while (position != entry.GetInstructions().End() && (*position)->IsPhi())
         ++position;

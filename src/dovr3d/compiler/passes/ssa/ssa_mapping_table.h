@@ -5,6 +5,7 @@
 // rebuilt when a pass needs it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "containers/allocator.h"
@@ -36,6 +37,12 @@ public:
     bool IsUse(uint32_t reg, const CVorn4LIRInstruction* reader) const;
     uint32_t GetUseCount(uint32_t reg) const;
     CVorn4LIRInstruction* GetUse(uint32_t reg, uint32_t index) const;
+    // Whether the test holds for each reader. It must not change the list.
+    template <class Test>
+    bool AllUses(uint32_t reg, Test test) const {
+        const CReaders* readers = readers_.GetElement(reg);
+        return !readers || std::all_of(readers->begin(), readers->end(), test);
+    }
 
     void Clear();
     void ClearUses();

@@ -38,8 +38,10 @@ public:
     bool IsKnown(uint32_t reg) const {
         return names_.IsValidIndex(reg) && names_.GetElement(reg) != kNoName;
     }
-    // Register 0 for one that has no value here.
-    uint32_t Get(uint32_t reg) const { return IsKnown(reg) ? names_.GetElement(reg) : 0; }
+    // Register 0, or another one, for one that has no value here.
+    uint32_t Get(uint32_t reg, uint32_t otherwise = 0) const {
+        return IsKnown(reg) ? names_.GetElement(reg) : otherwise;
+    }
     // False when memory ran out.
     bool Set(uint32_t reg, uint32_t name) {
         if (!names_.IsValidIndex(reg))
@@ -172,8 +174,9 @@ private:
                 return kOutOfMemory;
         }
         // They speak of the old numbers.
-        for (CRegisterSet* set : {&block.live.in, &block.live.flagsIn, &block.live.out,
-                 &block.live.flagsOut, &block.live.siblings, &block.mustWrite})
+        for (CRegisterSet* set :
+            {&block.live.in, &block.live.flagsIn, &block.live.out, &block.live.flagsOut,
+                &block.live.siblings, &block.live.phiSources, &block.mustWrite})
             set->Delete();
         return kSuccess;
     }
@@ -194,12 +197,13 @@ private:
     // ---- One instruction. False when memory ran out.
 
     bool Rename(CVorn4LIRInstruction& instruction) {
-        if (instruction.GetMovementOption())
-            return Keep(instruction);
+        const bool isFixed = instruction.GetMovementOption();
         if (!instruction.IsPhi()) {
             for (uint32_t& reg : instruction.ReadRegisters())
-                reg = names_.Get(reg);
+                reg = names_.Get(reg, isFixed ? reg : 0);
         }
+        if (isFixed)
+            return Keep(instruction);
         const auto marks = instruction.WrittenRegisterFlags();
         if (instruction.IsForwardableCopy() && std::ranges::find(marks, true) == marks.end())
             return Forward(instruction);
@@ -244,7 +248,7 @@ private:
         return true;
     }
 
-    // The registers have their places, and whoever reads one finds it there.
+    // The results have their places, and whoever reads one finds it there.
     bool Keep(CVorn4LIRInstruction& instruction) {
         for (const uint32_t reg : instruction.WrittenRegisters()) {
             if (!names_.Set(reg, reg) || !Succeeded(table_.SetInstruction(reg, &instruction)))

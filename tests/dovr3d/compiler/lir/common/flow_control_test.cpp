@@ -297,11 +297,16 @@ TEST(CFlowControlOfGeneration6, ComparesComponentsOfVectors) {
     flow.SetSource(1, 21);
     flow->Source(0).swizzle = 0b00'01'10'11;
     flow->Source(1).swizzle = 0x55;
-    const uint32_t entered = GetEntered(kGeneration6, 8, flow, [](eu::CMachine& machine) {
-        machine.Set(eu::R(20), {1, 2, 3, 4, 5, 6, 7, 8});
-        machine.Set(eu::R(21), {0, 3, 0, 0, 0, 8, 0, 0});
-    });
-    EXPECT_EQ(entered, 0b1110'1100u);
+    const auto getEntered = [&] {
+        return GetEntered(kGeneration6, 8, flow, [](eu::CMachine& machine) {
+            machine.Set(eu::R(20), {1, 2, 3, 4, 5, 6, 7, 8});
+            machine.Set(eu::R(21), {0, 3, 0, 0, 0, 8, 0, 0});
+        });
+    };
+    EXPECT_EQ(getEntered(), 0b1110'1100u);
+    // One element for all, whatever the swizzle says.
+    flow->SetScalarSource(1, 21, 5);
+    EXPECT_EQ(getEntered(), 0b1110'1111u);
 }
 
 TEST(CFlowControlOfGeneration6, ForksByAMaskOfTheThreadsState) {

@@ -48,7 +48,7 @@ TEST(EntrySetup, FindsTheScratchMemory) {
     const lir_text::CKernel kernel("USEREG r1");
     CVorn4ShaderSymbolTable& symbols = kernel.GetSymbols();
     symbols.threadHeader.Set(3);
-    symbols.scratchPointer.Set(symbols.TakeVirtualRegisters());
+    symbols.scratchPointer = symbols.TakeVirtualRegisters();
     ASSERT_EQ(InsertScratchPointerRecalculation(kernel.GetGraph(), symbols), kSuccess);
     EXPECT_EQ(kernel.Print(), "r17 = RECALC_SCRATCH_PTR_nomask r3\nUSEREG r1\n");
 }

@@ -58,20 +58,30 @@ TEST(SpillCode, KeepsRegistersInMemory) {
                 f21 = ICMP_gt r23, r2
                 break f21
             endloop)"},
-        {"unless it is known what lives there", R"(
+        {"so it does in a branch", R"(
             r20 = IADD r1, 1
-            loop
-                f21 = ICMP_gt r20, r2
-                break f21
-            endloop)",
+            if f21
+                USEREG r20
+            endif)",
             {20}, R"(
             r22 = IADD r1, 1
             WRITEBLOCKSCRATCHREG_SPILL_I r0, r22, 0
-            loop
+            if f21
+                r23 = READSCATTEREDSCRATCHREG_FILL_I r0, 0
+                USEREG r23
+            endif)"},
+        {"unless it is known what the other channels keep", R"(
+            r20 = IADD r1, 1
+            if f21
+                USEREG r20
+            endif)",
+            {20}, R"(
+            r22 = IADD r1, 1
+            WRITEBLOCKSCRATCHREG_SPILL_I r0, r22, 0
+            if f21
                 r23 = READBLOCKSCRATCHREG_FILL_I_nomask r0, 0
-                f21 = ICMP_gt r23, r2
-                break f21
-            endloop)",
+                USEREG r23
+            endif)",
             {.generation = kGeneration6,
                 .flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}}},
         {"a function may be called from a loop", R"(
@@ -167,6 +177,24 @@ TEST(SpillCode, KeepsFlagsInRegisters) {
     };
     for (const SCase& test : kCases)
         Check(test);
+}
+
+TEST(SpillCode, ComputesTheBaseOfScratchMemoryOnce) {
+    const lir_text::CKernel kernel("USEREG r20\n end");
+    CRegisterPasses passes(kernel);
+    ASSERT_EQ(passes.BuildInterference(), kSuccess);
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(InsertSpillCode(kernel.GetFunctions(), kernel.GetDecomposer(),
+                      kernel.GetSymbols(), passes.GetInterference(), Ktl::CSparseSet<CAllocator>(),
+                      {.recalculatesScratchBase = true}),
+            kSuccess);
+        EXPECT_EQ(kernel.Print(), kernel.Normalize(R"(
+            r21 = RECALC_SCRATCH_PTR_nomask r0
+            USEREG r20
+            end
+        )"));
+    }
+    EXPECT_EQ(kernel.GetSymbols().scratchPointer, 21u);
 }
 
 TEST(SpillCode, ReportsALackOfMemory) {

@@ -490,8 +490,8 @@ private:
             {3, &CWriter::WriteScalar}, {2, &CWriter::WritePower}, {1, &CWriter::WriteRoot},
             {3, &CWriter::WriteInParts}, {1, &CWriter::WriteDoubles}};
         constexpr uint32_t kDeepest = 2;
-        if (depth < kDeepest && Happens(25))
-            return WriteIf(depth + 1);
+        if (depth < kDeepest && Happens(20))
+            return Happens(3) ? WriteLoop(depth + 1) : WriteIf(depth + 1);
         const std::span<const SPart> parts =
             isVector_ ? std::span<const SPart>(kVector) : std::span<const SPart>(kSerial);
         uint32_t total = 0;
@@ -554,15 +554,47 @@ private:
         const SValue merged = {.reg = Take(),
             .kind = Merge(one.value.kind, other.value.kind),
             .components = one.value.components & other.value.components};
-        for (uint32_t half = 0; half < size_ && merged.components; ++half) {
-            Add("r" + Number(merged.reg + half) + " = phi r" + Number(one.value.reg + half) +
-                ", r" + Number(other.value.reg + half));
-        }
-        if (merged.components)
+        if (merged.components) {
+            AddPhi(merged.reg, one.value.reg, other.value.reg);
             values_.push_back(merged);
+        }
         const uint32_t flag = Take();
         Add("f" + Number(flag) + " = phi f" + Number(one.flag) + ", f" + Number(other.flag));
         flags_.push_back(flag);
+    }
+
+    // Each channel goes round as often as it likes, but not for ever.
+    void WriteLoop(uint32_t depth) {
+        const SValue before = PickValue(values_);
+        const uint32_t start = Take(), limit = Take(), passes = Take(), next = Take();
+        Add("r" + Number(start) + " = MOV_I 0");
+        Add("r" + Number(limit) + " = AND r4, 3");
+        Add("loop");
+        AddPhi(passes, start, next);
+        const SValue carried = {.reg = Take(), .components = before.components};
+        const uint32_t result = Take();
+        const bool isRounded = before.kind == EValue::Rounded;
+        if (!isRounded && before.components == kAll) {
+            AddPhi(carried.reg, before.reg, result);
+            values_.push_back(carried);
+        }
+        for (uint32_t parts = 1 + Pick(6); parts && nextRegister_ < kLastRegister; --parts)
+            WritePart(depth);
+        const SValue last = PickExact();
+        Add("r" + Number(result) + " = " + OneOf("FMOV", "FMOV", "FFRC") + " r" + Number(last.reg) +
+            Swizzle(last, kAll));
+        const uint32_t ends = Take();
+        Add("r" + Number(next) + " = IADD r" + Number(passes) + ", 1");
+        Add("f" + Number(ends) + " = UCMP_ge r" + Number(next) + ", r" + Number(limit));
+        // Only those who go round again may take over the values of the next pass.
+        Add("break f" + Number(ends) + (isVector_ ? ".x" : ""));
+        Add("endloop");
+    }
+    void AddPhi(uint32_t result, uint32_t first, uint32_t second) {
+        for (uint32_t half = 0; half < size_; ++half) {
+            Add("r" + Number(result + half) + " = phi r" + Number(first + half) + ", r" +
+                Number(second + half));
+        }
     }
 
     // What the comment says decides how two runs are compared.

@@ -1,5 +1,5 @@
 // Writes code in SSA form by chance, as text for lir_text::CKernel: arithmetic with all that the
-// passes look for in it, flags, nested ifs.
+// passes look for in it, flags, nested ifs and loops.
 #pragma once
 
 #include <cstdint>

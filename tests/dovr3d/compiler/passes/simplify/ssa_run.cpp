@@ -16,6 +16,9 @@ namespace {
 using ECommonOpcode::FLAGTOREG;
 using ECommonOpcode::REGTOFLAG;
 
+// The code stays below.
+constexpr uint32_t kFirstFreeRegister = 116;
+
 void Require(uint32_t result) {
     if (!Succeeded(result))
         throw std::runtime_error("result " + std::to_string(result));
@@ -54,32 +57,46 @@ public:
     }
 
 private:
-    // A value of sixteen channels has a phi for each half, a flag one for both.
+    struct SCopy {
+        uint32_t to;
+        uint32_t from;
+        uint32_t half;
+    };
+    // A value of sixteen channels has a phi for each half, a flag one for both. All phis of a block
+    // read before one of them writes.
     void ReplacePhis(CVorn4LIRBasicBlock& block) {
-        uint32_t half = 0;
-        for (CVorn4PhiInstruction* phi : GetPhis(block)) {
-            const uint32_t count = phi->IsFlagPhi() ? registersPerValue_ : 1;
-            half = phi->IsFlagPhi() ? 0 : half % registersPerValue_;
-            for (uint32_t i = 0; i < phi->GetValueCount(); ++i) {
-                for (uint32_t k = 0; k < count; ++k) {
-                    CopyAtEnd(*block.predecessors.GetElement(i), phi->Result() + k,
-                        phi->Value(i) + k, half + k);
-                }
+        const std::vector<CVorn4PhiInstruction*> phis = GetPhis(block);
+        for (uint32_t i = 0; i < block.predecessors.GetSize() && !phis.empty(); ++i) {
+            std::vector<SCopy> copies;
+            uint32_t half = 0;
+            for (CVorn4PhiInstruction* phi : phis) {
+                const uint32_t count = phi->IsFlagPhi() ? registersPerValue_ : 1;
+                half = phi->IsFlagPhi() ? 0 : half % registersPerValue_;
+                for (uint32_t k = 0; k < count; ++k)
+                    copies.push_back({phi->Result() + k, phi->Value(i) + k, half + k});
+                ++half;
             }
-            ++half;
-            Remove(block, phi);
+            CVorn4LIRBasicBlock& way = *block.predecessors.GetElement(i);
+            uint32_t between = kFirstFreeRegister;
+            for (const SCopy& copy : copies)
+                CopyAtEnd(way, {between++, copy.from, copy.half});
+            between = kFirstFreeRegister;
+            for (const SCopy& copy : copies)
+                CopyAtEnd(way, {copy.to, between++, copy.half});
         }
+        for (CVorn4PhiInstruction* phi : phis)
+            Remove(block, phi);
     }
-    void CopyAtEnd(CVorn4LIRBasicBlock& block, uint32_t to, uint32_t from, uint32_t half) {
+    void CopyAtEnd(CVorn4LIRBasicBlock& block, const SCopy& copy) {
         auto position = block.GetInstructions().End();
         if (const CVorn4LIRInstruction* last = block.GetLastInstruction();
             last && last->IsFlowControl())
             --position;
-        CVorn4LIRInstruction* copy;
-        Require(
-            block.InsertCopy(CVorn4LIRBasicBlock::ECopy::Register, 8, 1, to, from, position, copy));
-        copy->SetQuarter(half);
-        copy->SetFlags(half ? kUpperHalf : 0u);
+        CVorn4LIRInstruction* instruction;
+        Require(block.InsertCopy(
+            CVorn4LIRBasicBlock::ECopy::Register, 8, 1, copy.to, copy.from, position, instruction));
+        instruction->SetQuarter(copy.half);
+        instruction->SetFlags(copy.half ? kUpperHalf : 0u);
     }
 
     // The flags of an instruction are loaded before it and stored behind it.

@@ -12,8 +12,9 @@
 
 namespace Dovr3D {
 
-// In the text a phi stands behind the endif of what it merges and has its values in the order of the
-// code. It belongs to the block in which the ways meet, with the values in the order of the edges.
+// In the text a phi stands behind the endif of what it merges and has its values in the order of
+// the code. It belongs to the block in which the ways meet, with the values in the order of the
+// edges.
 void MovePhisToTheirBlocks(const lir_text::CKernel& kernel);
 
 // All elements of the registers that USEREG names in the end, one after the other. Throws when the

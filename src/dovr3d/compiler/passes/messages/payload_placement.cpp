@@ -1,0 +1,245 @@
+#include "dovr3d/compiler/passes/messages/payload_placement.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+#include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
+#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "services/result.h"
+
+namespace Dovr3D {
+
+namespace {
+
+using CBlock = CVorn4LIRBasicBlock;
+
+// Whether the instruction can write its results into messages: as a whole, and without reading them
+// again.
+bool CanWriteMessages(const CVorn4LIRInstruction& instruction) {
+    const bool isComputation = instruction.GetKind() == EInstructionKind::ChannelSerialAlu ||
+                               instruction.GetKind() == EInstructionKind::ChannelParallelAlu ||
+                               instruction.IsReplicateComponent() ||
+                               instruction.IsReplicateVector();
+    const size_t count = instruction.WrittenRegisters().size();
+    if (!isComputation || !count || count > std::size(instruction.passState.payloadRegisters) ||
+        instruction.GetFixedDestinationCount() || instruction.IsPredicated() ||
+        instruction.HasPartialWrite() || instruction.IsExtendedMath())
+        return false;
+    for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+        if (instruction.IsFixedRegisterWrittenSlot(i))
+            return false;
+    }
+    return true;
+}
+
+bool CanSaturate(const CVorn4LIRInstruction& instruction) {
+    return instruction.GetKind() == EInstructionKind::ChannelSerialAlu &&
+           GetAluOperation(static_cast<EAluOpcode>(instruction.GetOpcode())).resultType ==
+               EUType::F;
+}
+
+// Walks each block from its end. A message chooses its registers and promises them to the values
+// that it sends. Whoever computes such a value takes the promise up, unless somebody else turned
+// out to need the value, too.
+class CPayloadPlacement {
+public:
+    CPayloadPlacement(const CVorn4LIRControlFlowGraph& graph,
+        const SPayloadPlacementOptions& options, CVorn4EURegisterAllocator& registers)
+        : table_(*graph.GetKernel().ssa), registers_(registers),
+          unit_(options.simdWidth == 4 ? 2 : 1),
+          first_((options.leavesRoomForSpills ? kRegistersForSpills : 1) * unit_),
+          end_(options.messageRegisterCount * unit_), registerCount_(options.registerCount) {}
+
+    uint32_t Initialize() {
+        if (first_ >= end_)
+            return kInvalidRequest;
+        registers_.SetLowerBound(first_);
+        registers_.SetUpperBound(end_);
+        return promises_.Resize(registerCount_) && taken_.Resize(end_) &&
+                       readLater_.Resize(registerCount_)
+                   ? kSuccess
+                   : kOutOfMemory;
+    }
+    ~CPayloadPlacement() { registers_.SetLowerBound(unit_); }
+
+    uint32_t Place(CBlock& block) {
+        registers_.SetWrappingCursor(first_);
+        readLater_ = block.live.out;
+        CInstructionList& instructions = block.GetInstructions();
+        for (auto position = instructions.End(); position != instructions.Begin();)
+            Visit(**--position);
+        // What is left was computed elsewhere.
+        BreakAllPromises();
+        for (CVorn4LIRInstruction* instruction : instructions) {
+            const uint32_t result = DropRegisters(*instruction);
+            if (!Succeeded(result))
+                return result;
+        }
+        return kSuccess;
+    }
+
+private:
+    static constexpr uint32_t kRegistersForSpills = 4;
+
+    // Of a register of a message to one that the message reads.
+    struct SPromise {
+        CVorn4LIRInstruction* message;
+        uint32_t position; // among all registers that it reads
+        uint32_t place;
+        bool isSaturated;
+    };
+
+    bool IsPromised(uint32_t reg) const { return promises_.GetElement(reg).message; }
+    void Break(uint32_t reg) {
+        if (!IsPromised(reg))
+            return;
+        taken_.ClearBit(promises_.GetElement(reg).place);
+        promises_.GetElement(reg) = {};
+    }
+    void BreakAllPromises() {
+        for (uint32_t reg = 0; reg < promises_.GetSize(); ++reg)
+            Break(reg);
+    }
+
+    void Visit(CVorn4LIRInstruction& instruction) {
+        const SPassState& state = instruction.passState;
+        const bool isMessage = state.payloadLength && !state.payloadRegisters[0];
+        if (CanWriteMessages(instruction))
+            KeepPromises(instruction);
+        for (const uint32_t reg : instruction.WrittenRegisters()) {
+            Break(reg);
+            readLater_.ClearBit(reg);
+        }
+        // What is read here must stand in its own register.
+        for (const uint32_t reg : instruction.ReadRegisters())
+            Break(reg);
+        if (isMessage)
+            PlaceMessage(instruction);
+        for (const uint32_t reg : instruction.ReadRegisters())
+            readLater_.SetBit(reg);
+    }
+
+    // ---- Messages
+
+    void PlaceMessage(CVorn4LIRInstruction& message) {
+        const uint32_t length = message.passState.payloadLength;
+        uint32_t& first = message.passState.payloadRegisters[0];
+        if (length > end_ - first_) {
+            // It needs all there are.
+            BreakAllPromises();
+            first = unit_;
+            return;
+        }
+        first = FindPlace(length);
+        for (uint32_t i = 0; i < length; ++i) {
+            const auto element = message.LocateMessageElement(i);
+            if (element.isFound && CanPromise(message, element)) {
+                const SReadSlot& slot = message.ReadSlots()[element.readSlot];
+                const uint32_t reg = message.RegistersOf(slot)[element.index];
+                promises_.GetElement(reg) = {
+                    &message, slot.offset + element.index, first + i, element.isSaturated};
+                taken_.SetBit(first + i);
+            }
+        }
+    }
+
+    bool CanPromise(const CVorn4LIRInstruction& message,
+        const CVorn4LIRInstruction::SPayloadElement& element) const {
+        constexpr uint32_t kPositions = 64; // that have a bit
+        const SReadSlot& slot = message.ReadSlots()[element.readSlot];
+        if (slot.offset + element.index >= kPositions)
+            return false;
+        const uint32_t reg = message.RegistersOf(slot)[element.index];
+        return promises_.IsValidIndex(reg) && !readLater_.IsSet(reg) &&
+               std::ranges::count(message.ReadRegisters(), reg) == 1;
+    }
+
+    // Goes round the registers, so that each rests before it is written again.
+    uint32_t FindPlace(uint32_t length) {
+        uint32_t place = Search(registers_.GetWrappingCursor(), length);
+        if (place == end_)
+            place = Search(first_, length);
+        if (place == end_) {
+            BreakAllPromises();
+            place = first_;
+        }
+        registers_.SetWrappingCursor(place);
+        return registers_.AllocateWrapping(length);
+    }
+    uint32_t Search(uint32_t place, uint32_t length) const {
+        place = (place + unit_ - 1) / unit_ * unit_;
+        for (uint32_t free = 0; place + length <= end_ && free < length;) {
+            if (!taken_.IsSet(place + free)) {
+                ++free;
+                continue;
+            }
+            place = (place + free + unit_) / unit_ * unit_;
+            free = 0;
+        }
+        return place + length <= end_ ? place : end_;
+    }
+
+    // ---- Those who compute what is sent
+
+    void KeepPromises(CVorn4LIRInstruction& instruction) {
+        const auto written = instruction.WrittenRegisters();
+        bool isSaturated = false;
+        for (const uint32_t reg : written) {
+            if (!IsPromised(reg))
+                return;
+            isSaturated |= promises_.GetElement(reg).isSaturated;
+        }
+        if (isSaturated && !CanSaturate(instruction))
+            return;
+        if (isSaturated)
+            instruction.SetDestinationSaturate(0, true);
+        for (size_t i = 0; i < written.size(); ++i) {
+            const SPromise& promise = promises_.GetElement(written[i]);
+            promise.message->passState.preloadedPayload |= uint64_t{1} << promise.position;
+            instruction.passState.payloadRegisters[i] = promise.place;
+        }
+        instruction.passState.writesPayload = static_cast<uint32_t>(written.size());
+    }
+
+    uint32_t DropRegisters(CVorn4LIRInstruction& instruction) {
+        if (!instruction.passState.preloadedPayload && !instruction.passState.writesPayload)
+            return kSuccess;
+        const uint32_t result = instruction.RemoveFromSSAMappingTable(table_);
+        instruction.DropPreloadedRegisters();
+        while (instruction.passState.writesPayload && !instruction.WrittenRegisters().empty())
+            instruction.RemoveWrittenRegister(0);
+        return Succeeded(result) ? instruction.AddToSSAMappingTable(table_) : result;
+    }
+
+    CVorn4SSAMappingTable& table_;
+    CVorn4EURegisterAllocator& registers_;
+    // Four channels fill half a register: halves are counted then, and messages begin at whole
+    // ones.
+    const uint32_t unit_;
+    // Messages may take those from the first up to the end.
+    const uint32_t first_;
+    const uint32_t end_;
+    const uint32_t registerCount_;
+
+    Ktl::CDynamicArray<SPromise, CAllocator> promises_; // by register
+    CRegisterSet taken_; // of the messages' registers, those that are promised
+    // Registers that somebody needs behind the present instruction.
+    CRegisterSet readLater_;
+};
+
+} // namespace
+
+uint32_t PlaceMessagePayloads(CVorn4LIRControlFlowGraph& graph,
+    const SPayloadPlacementOptions& options, CVorn4EURegisterAllocator& messageRegisters) {
+    CPayloadPlacement placement(graph, options, messageRegisters);
+    uint32_t result = placement.Initialize();
+    for (CBlock* block : graph.GetBlocks()) {
+        if (Succeeded(result))
+            result = placement.Place(*block);
+    }
+    return result;
+}
+
+} // namespace Dovr3D

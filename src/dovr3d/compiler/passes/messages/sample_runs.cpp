@@ -1,0 +1,60 @@
+#include "dovr3d/compiler/passes/messages/sample_runs.h"
+
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+
+namespace Dovr3D {
+
+namespace {
+
+bool BeginsRun(const CVorn4LIRInstruction& instruction) {
+    return instruction.GetKind() == EInstructionKind::ChannelSerialSample ||
+           instruction.GetKind() == EInstructionKind::RenderTargetWrite;
+}
+
+bool BelongTogether(const CVorn4LIRInstruction& one, const CVorn4LIRInstruction& next) {
+    return one.GetKind() == next.GetKind() && one.GetMessageValue() &&
+           one.GetMessageValue() == next.GetMessageValue() && !one.HasDynamicSurfaceIndex() &&
+           !next.HasDynamicSurfaceIndex();
+}
+
+// False when one of them is there already.
+bool AddWrittenRegisters(const CVorn4LIRInstruction& instruction, CRegisterSet& registers) {
+    for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+        for (const uint32_t reg : instruction.DestinationRegisters(i)) {
+            if (registers.IsSet(reg))
+                return false;
+            registers.SetBit(reg);
+        }
+    }
+    return true;
+}
+
+} // namespace
+
+void MarkSampleRuns(CVorn4LIRControlFlowGraph& graph) {
+    CRegisterSet written;
+    for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+        const auto end = block->GetInstructions().End();
+        for (auto next = block->GetInstructions().Begin(); next != end; ++next) {
+            if (!BeginsRun(**next))
+                continue;
+            written.Clear();
+            bool isDistinct = true;
+            auto first = next;
+            const CVorn4LIRInstruction* last;
+            do {
+                last = *next;
+                isDistinct = isDistinct && AddWrittenRegisters(*last, written);
+                ++next;
+            } while (next != end && BelongTogether(*last, **next));
+            for (; isDistinct && first != next; ++first)
+                (*first)->SetMessageFlag(true);
+            // What ends a run begins no other one: between two the thread may be interrupted.
+            if (next == end)
+                break;
+        }
+    }
+}
+
+} // namespace Dovr3D

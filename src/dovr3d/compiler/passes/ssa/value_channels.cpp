@@ -1,0 +1,71 @@
+#include "dovr3d/compiler/passes/ssa/value_channels.h"
+
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+
+namespace Dovr3D {
+
+uint32_t CValueChannels::Find(CVorn4LIRControlFlowGraph& graph) {
+    quarters_.Delete();
+    for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+        for (const CVorn4LIRInstruction* instruction : block->GetInstructions())
+            Learn(*instruction);
+    }
+    for (bool changed = true; changed && !hasFailed_;) {
+        changed = false;
+        for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+            for (const CVorn4LIRInstruction* phi : block->GetPhis())
+                changed |= Unite(*phi);
+        }
+    }
+    return hasFailed_ ? kOutOfMemory : kSuccess;
+}
+
+void CValueChannels::Learn(const CVorn4LIRInstruction& instruction) {
+    // A value of sixteen channels has its lower eight in one register and the upper eight in the
+    // next. What narrower instructions read may be either half, or a vector.
+    constexpr uint32_t kWide = 16;
+    if (instruction.GetSimdWidth() != kWide || instruction.IsNoMask())
+        return;
+    const auto learn = [&](std::span<const uint32_t> registers) {
+        for (uint32_t i = 0; i < registers.size() && registers.size() % 2 == 0; ++i)
+            Note(registers[i], instruction.GetQuarter() | i % 2);
+    };
+    for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i)
+        learn(instruction.DestinationRegisters(i));
+    for (uint32_t i = 0; i < instruction.GetSourceCount(); ++i)
+        learn(instruction.SourceRegisters(i));
+}
+
+bool CValueChannels::Note(uint32_t reg, uint32_t quarter) {
+    if (quarters_.GetElement(reg))
+        return false;
+    hasFailed_ |= !quarters_.SetElement(reg, static_cast<uint8_t>(quarter + 1));
+    return !hasFailed_;
+}
+
+bool CValueChannels::Unite(const CVorn4LIRInstruction& phi) {
+    // Flags hold all channels in one register.
+    if (!phi.GetDestinationCount())
+        return false;
+    uint8_t known = quarters_.GetElement(phi.WrittenRegisters()[0]);
+    for (const uint32_t reg : phi.ReadRegisters())
+        known = known ? known : quarters_.GetElement(reg);
+    if (!known)
+        return false;
+    bool changed = Note(phi.WrittenRegisters()[0], known - 1);
+    for (const uint32_t reg : phi.ReadRegisters())
+        changed |= Note(reg, known - 1);
+    return changed;
+}
+
+void CValueChannels::Apply(uint32_t reg, CVorn4LIRInstruction& copy) const {
+    const uint32_t known = quarters_.GetElement(reg);
+    if (!known || copy.IsNoMask())
+        return;
+    const uint32_t quarter = known - 1;
+    copy.SetQuarter(quarter);
+    copy.SetFlags((copy.GetFlags() & ~kUpperHalf) | (quarter % 2) * kUpperHalf);
+}
+
+} // namespace Dovr3D

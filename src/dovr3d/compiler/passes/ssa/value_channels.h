@@ -1,0 +1,35 @@
+// Which eight channels of a dispatch each register's value belongs to. Copies of single registers
+// must run in just these: a phi has no channels of its own, and neither has a register that came
+// with the payload.
+#pragma once
+
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "containers/indexed_array.h"
+
+namespace Dovr3D {
+
+class CVorn4LIRControlFlowGraph;
+class CVorn4LIRInstruction;
+
+class CValueChannels {
+public:
+    // Learns from the instructions that write and read the registers, and carries that through
+    // phis. A result word.
+    uint32_t Find(CVorn4LIRControlFlowGraph& graph);
+
+    // Lets the copy run in the channels of the register, where they are known.
+    void Apply(uint32_t reg, CVorn4LIRInstruction& copy) const;
+
+private:
+    void Learn(const CVorn4LIRInstruction& instruction);
+    bool Note(uint32_t reg, uint32_t quarter);
+    bool Unite(const CVorn4LIRInstruction& phi);
+
+    // By register: its quarter plus one, or 0.
+    Ktl::CArray<uint8_t, CAllocator> quarters_;
+    bool hasFailed_ = false;
+};
+
+} // namespace Dovr3D

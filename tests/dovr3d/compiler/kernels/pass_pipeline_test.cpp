@@ -1,0 +1,122 @@
+// Random programs compute the same whatever passes run over them and whatever room they have.
+// TESK_RANDOM_PROGRAMS=5000 in the environment tries that many.
+#include <cstdlib>
+
+#include "dovr3d/compiler/backend/codegen/kernel_caps.h"
+#include "dovr3d/compiler/kernels/program_text.h"
+#include "dovr3d/runtime/shaders/shader.h"
+
+namespace Dovr3D {
+namespace {
+
+struct SWishes {
+    const char* name;
+    SKernelCompileFlags flags;
+};
+
+using EFlags0 = SKernelCompileFlags::EFlags0;
+using EFlags1 = SKernelCompileFlags::EFlags1;
+
+constexpr uint32_t kCoalescing =
+    EFlags0::kCoalesceCopies | EFlags0::kCoalesceSplits | EFlags0::kCoalesceJoins;
+
+constexpr SWishes kWishes[] = {
+    {"nothing", {}},
+    {"value numbering", {.flags0 = EFlags0::kValueNumbering}},
+    {"register candidates", {.flags0 = EFlags0::kRegisterCandidates}},
+    {"move modifiers", {.flags0 = EFlags0::kFoldMoveModifiers}},
+    {"block scheduling", {.flags0 = EFlags0::kScheduleBlocks | EFlags0::kMarkSampleRuns}},
+    {"coalescing", {.flags0 = kCoalescing}},
+    {"immediates", {.flags0 = EFlags0::kPropagateImmediates}},
+    {"hoisting", {.flags0 = EFlags0::kHoistLoopInvariants}},
+    {"uniform values", {.flags0 = EFlags0::kAnalyzeUniformValues}},
+    {"combining", {.flags0 = EFlags0::kCombineInstructions | EFlags0::kCombineInstructionsMode}},
+    {"banks", {.flags0 = EFlags0::kAssignRegisterBanks | EFlags0::kRotatingStartRegister}},
+    {"accumulator", {.flags0 = EFlags0::kForwardThroughAccumulator}},
+    {"narrow arithmetic", {.flags0 = EFlags0::kSplitWideAlu}},
+    {"sinking", {.flags1 = EFlags1::kSinkInstructions}},
+    {"moves", {.flags1 = EFlags1::kPropagateMoves}},
+    {"renaming", {.flags1 = EFlags1::kRenameBeforeSpill}},
+    {"siblings", {.flags3 = SKernelCompileFlags::kDominatorSiblings}},
+    {"everything", {.flags0 = ~(EFlags0::kScatteredConstantMode | EFlags0::kBypassTiedSources |
+                                EFlags0::kPlaceMessagePayloads),
+                       .flags1 = EFlags1::kRenameBeforeSpill | EFlags1::kSinkInstructions |
+                                 EFlags1::kPropagateMoves,
+                       .flags3 = SKernelCompileFlags::kDominatorSiblings}},
+};
+
+constexpr SKernelCaps kCaps = [] {
+    SKernelCaps caps{};
+    caps.generalRegisterCount = 128;
+    caps.messageRegisterCount = 24;
+    return caps;
+}();
+
+struct SCase {
+    uint32_t generation;
+    uint32_t width;
+    uint32_t seed;
+    const SWishes& wishes;
+    uint32_t ceiling;
+};
+
+// Empty when the program computes what it should.
+std::string FindDifference(const CProgram& program, const SCase& test) {
+    std::mt19937 random(test.seed);
+    const std::string text = CProgramText(program, random, test.width).Get();
+    std::vector<int32_t> start(kVariables * test.width);
+    for (int32_t& value : start)
+        value = int32_t(random() % 21) - 10;
+
+    const lir_text::CKernel kernel(
+        text, {.generation = test.generation, .simdWidth = test.width, .flags = test.wishes.flags});
+    CVorn4KernelFunctionList::SCompileOutput output;
+    const uint32_t result = kernel.GetFunctions().Compile({.mustFinish = true,
+                                                              .decomposer = &kernel.GetDecomposer(),
+                                                              .symbols = &kernel.GetSymbols(),
+                                                              .caps = &kCaps,
+                                                              .registerCeiling = test.ceiling,
+                                                              .registerStep = 4,
+                                                              .secondClassRegisters = 2,
+                                                              .stage = EShaderStage::Pixel},
+        output);
+    if (result != kSuccess || output.needsRebuild || output.registersUsed > test.ceiling)
+        return "result " + std::to_string(result) + "\n" + text;
+    const auto expected = GetExpected(program, start, test.width);
+    const auto found = RunKernel(kernel, test.generation, test.width, start);
+    return found == expected
+               ? ""
+               : testing::PrintToString(found) + "\n" + testing::PrintToString(expected) + "\n" +
+                     text + "\n" + kernel.Print();
+}
+
+class CPassPipeline : public testing::TestWithParam<uint32_t> {};
+
+TEST_P(CPassPipeline, ProgramsComputeWhatEachChannelWould) {
+    constexpr uint32_t kPrograms = 60;
+    constexpr uint32_t kDepth = 3;
+    const char* const more = std::getenv("TESK_RANDOM_PROGRAMS");
+    const uint32_t count = more ? std::atoi(more) : kPrograms;
+    for (uint32_t seed = 0; seed < count; ++seed) {
+        std::mt19937 random(seed);
+        const CProgram program = MakeProgram(random, kDepth, false);
+        for (const SWishes& wishes : kWishes) {
+            for (uint32_t ceiling : {128u, 36u}) {
+                const SCase test = {GetParam(), seed % 2 ? 16u : 8u, seed, wishes, ceiling};
+                if (FindDifference(program, test).empty())
+                    continue;
+                CProgram smallest = program;
+                Shrink(smallest, [&] { return !FindDifference(smallest, test).empty(); });
+                FAIL() << "seed " << seed << ", width " << test.width << ", " << wishes.name << ", "
+                       << ceiling << " registers\n"
+                       << FindDifference(smallest, test);
+            }
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Generations, CPassPipeline, testing::Values(kGeneration6, kGeneration7, kGeneration7_5));
+
+} // namespace
+} // namespace Dovr3D

@@ -1,0 +1,134 @@
+#include "dovr3d/compiler/passes/messages/payload_placement.h"
+
+#include <gmock/gmock.h>
+
+#include "containers/release.h"
+#include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
+#include "dovr3d/compiler/passes/motion/analysed_kernel.h"
+
+namespace Dovr3D {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr uint32_t kMessageRegisters = 24;
+
+// What a sample sends besides the values in its registers.
+class CPlacedKernel {
+public:
+    explicit CPlacedKernel(std::string_view text, uint32_t width = 8, bool mayspill = false)
+        : kernel_(text, {.generation = kGeneration6, .simdWidth = width}) {
+        kernel_.EnterSSAForm();
+        EXPECT_EQ(Analyse(kernel_), kSuccess);
+        CVorn4EURegisterAllocator* registers;
+        EXPECT_EQ(CVorn4EURegisterAllocator::Create(kMessageRegisters, registers), kSuccess);
+        EXPECT_EQ(PlaceMessagePayloads(kernel_.GetGraph(),
+                      {.registerCount = kernel_.GetRegisterCount(),
+                          .simdWidth = width,
+                          .messageRegisterCount = kMessageRegisters,
+                          .leavesRoomForSpills = mayspill},
+                      *registers),
+            kSuccess);
+        SafeRelease(registers);
+    }
+
+    // The first register of each message.
+    std::vector<uint32_t> GetMessages() const {
+        std::vector<uint32_t> messages;
+        ForEach([&](const CVorn4LIRInstruction& instruction) {
+            if (instruction.passState.payloadLength)
+                messages.push_back(instruction.passState.payloadRegisters[0]);
+        });
+        return messages;
+    }
+    // The message registers that the others write.
+    std::vector<uint32_t> GetWrittenPayload() const {
+        std::vector<uint32_t> written;
+        ForEach([&](const CVorn4LIRInstruction& instruction) {
+            const SPassState& state = instruction.passState;
+            written.insert(written.end(), state.payloadRegisters,
+                state.payloadRegisters + state.writesPayload);
+        });
+        return written;
+    }
+    std::string Print() const { return kernel_.Print(); }
+
+private:
+    template <class Visit>
+    void ForEach(Visit visit) const {
+        for (const CVorn4LIRBasicBlock* block : kernel_.GetGraph().GetBlocks()) {
+            for (const CVorn4LIRInstruction* instruction : block->GetInstructions())
+                visit(*instruction);
+        }
+    }
+
+    lir_text::CKernel kernel_;
+};
+
+TEST(PayloadPlacement, HasValuesComputedInTheirMessage) {
+    const CPlacedKernel kernel(R"(
+        r20 = FADD r1, r2
+        r21 = FADD r1, r3
+        r22 = SAMPLE r20, r21
+        USEREG r22-r25)");
+    EXPECT_THAT(kernel.GetMessages(), ElementsAre(1));
+    EXPECT_THAT(kernel.GetWrittenPayload(), ElementsAre(1, 2));
+    EXPECT_EQ(kernel.Print(), R"(_ = FADD r1, r2
+_ = FADD r1, r3
+r22-r25 = SAMPLE _, _
+USEREG r22-r25
+)");
+}
+
+TEST(PayloadPlacement, LeavesValuesInTheRegistersInWhichTheyAreNeeded) {
+    struct SCase {
+        const char* what;
+        const char* code;
+        std::vector<uint32_t> written;
+    };
+    const SCase kCases[] = {
+        {"sixteen channels", "r20 = FADD r2, r4 \n r22 = SAMPLE r20, r6", {1, 2}},
+        {"read before", "r20 = FADD r2, r4 \n USEREG r20 \n r22 = SAMPLE r20, r6", {}},
+        {"read afterwards", "r20 = FADD r2, r4 \n r22 = SAMPLE r20, r6 \n USEREG r20", {}},
+        {"read elsewhere",
+            "r20 = FADD r2, r4 \n r22 = SAMPLE r20, r6 \n if f4 \n USEREG r20 \n endif", {}},
+        {"sent twice", "r20 = FADD r2, r4 \n r22 = SAMPLE r20, r20", {}},
+        {"sent by two", "r20 = FADD r2, r4 \n r22 = SAMPLE r20, r6 \n r30 = SAMPLE r20, r6", {}},
+        {"negated on the way", "r20 = FADD r2, r4 \n r22 = SAMPLE -r20, r6", {}},
+        {"one element", "r20 = FADD r2, r4 \n r22 = SAMPLE r20[3], r6", {}},
+        {"a copy", "r20 = COPYREG r2 \n r22 = SAMPLE r20, r6", {}},
+        {"a function", "r20 = FSIN r2 \n r22 = SAMPLE r20, r6", {}},
+        {"in some channels", "(f5) r20 = FADD r2, r4 | r6 \n r22 = SAMPLE r20, r6", {}},
+        {"more results than can be named", "r20, r22 = UMUL r2, r4 \n r24 = SAMPLE r20, r22", {}},
+        {"an answer", "r20 = SAMPLE r2, r4 \n r30 = SAMPLE r20, r4", {}},
+    };
+    for (const SCase& test : kCases) {
+        SCOPED_TRACE(test.what);
+        const CPlacedKernel kernel(test.code, 16);
+        EXPECT_EQ(kernel.GetWrittenPayload(), test.written);
+    }
+}
+
+TEST(PayloadPlacement, GoesRoundTheRegisters) {
+    std::string text;
+    for (uint32_t i = 0; i < 8; ++i)
+        text += "r" + std::to_string(20 + 8 * i) + " = SAMPLE r2, r4\n";
+    // From the end, in fours.
+    EXPECT_THAT(CPlacedKernel(text, 16).GetMessages(), ElementsAre(9, 5, 1, 17, 13, 9, 5, 1));
+    EXPECT_THAT(
+        CPlacedKernel(text, 16, true).GetMessages(), ElementsAre(12, 8, 4, 20, 16, 12, 8, 4));
+}
+
+// The value waits in its message while others are sent.
+TEST(PayloadPlacement, KeepsWhatWaitsApartFromOtherMessages) {
+    std::string text = "r200 = FADD r2, r4\n";
+    for (uint32_t i = 0; i < 8; ++i)
+        text += "r" + std::to_string(20 + 8 * i) + " = SAMPLE r2, r4\n";
+    const CPlacedKernel kernel(text + "r100 = SAMPLE r200, r4", 16);
+    EXPECT_THAT(kernel.GetWrittenPayload(), ElementsAre(1, 2));
+    EXPECT_THAT(kernel.GetMessages(), ElementsAre(15, 11, 7, 3, 17, 13, 9, 5, 1));
+}
+
+} // namespace
+} // namespace Dovr3D
