@@ -330,26 +330,4 @@ using CValueNumberingKeyTypes =
         SVorn6ComputeShaderALUValueNumberingHashKey, SVorn7HSALUValueNumberingHashKey,
         SVorn7GSIDsValueNumberingHashKey>;
 
-template <class... Keys>
-struct SValueNumberingKeyTypes {
-    static constexpr size_t kLongest = std::max({sizeof(Keys)...});
-
-    // 0 for a kind without a key: its instructions are not numbered.
-    static constexpr size_t GetSize(EInstructionKind kind) {
-        size_t size = 0;
-        ((size = Keys::kKind == kind ? sizeof(Keys) : size), ...);
-        return size;
-    }
-};
-using CValueNumberingKeyTypes =
-    SValueNumberingKeyTypes<SVorn4CommonDataMovementValueNumberingHashKey,
-        SVorn4CommonJoinValueNumberingHashKey, SVorn4CommonSplitValueNumberingHashKey,
-        SVorn4CPALUValueNumberingHashKey, SVorn4CPComparisonValueNumberingHashKey,
-        SVorn6CSALUValueNumberingHashKey, SVorn6CSComparisonValueNumberingHashKey,
-        SVorn4CSSampleValueNumberingHashKey, SVorn7CSJoinDPValueNumberingHashKey,
-        SVorn7CSSplitDPValueNumberingHashKey, SVorn6CSLdValueNumberingHashKey,
-        SVorn7CSLdValueNumberingHashKey, SVorn4GSALUValueNumberingHashKey,
-        SVorn7HSALUValueNumberingHashKey, SVorn7GSIDsValueNumberingHashKey,
-        SVorn4PSALUValueNumberingHashKey, SVorn6ComputeShaderALUValueNumberingHashKey>;
-
 } // namespace Dovr3D
