@@ -41,8 +41,9 @@ struct SVorn4CommonDataMovementValueNumberingHashKey : SValueNumberingKeyHeader 
     uint8_t isScalar2[kSources];
     uint8_t swizzles[kSources];
     uint32_t registerCounts[kSources];
-    uint32_t readRegisters[118];
+    uint32_t readRegisters[117];
     uint32_t immediates[16];
+    uint32_t hasDualOffsets;
     uint32_t writeCounts[3];
     uint32_t constantOffset;
     uint32_t constantBuffer;
