@@ -402,7 +402,6 @@ public:
     // numbers.
     bool IsSelfCopy(std::span<CRegisterClass> classes) const;
     // In SSA form: whoever reads a result may as well read the source register at its position.
-    // False for copies between functions, whose registers are written again by each call.
     bool IsForwardableCopy() const;
 
     // ---- Modifiers

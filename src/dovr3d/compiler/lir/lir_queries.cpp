@@ -39,7 +39,7 @@ bool CVorn4LIRInstruction::IsForwardableCopy() const {
         return !slot.isScalar && !slot.isScalar2 && !slot.subRegister &&
                slot.swizzle == kIdentitySwizzle;
     };
-    return IsCopy() && !IsNoMask() && !GetMovementOption() && !HasPartialWrite() &&
+    return IsCopy() && !IsNoMask() && !HasPartialWrite() &&
            readRegisterCount_ == writtenRegisterCount_ && std::ranges::all_of(ReadSlots(), isWhole);
 }
 
@@ -148,7 +148,6 @@ uint32_t DescribeStageAlu(
         if (instruction.IsImmediate(i))
             key.immediates[i] = instruction.GetImmediate(i);
     }
-    key.simdWidth = instruction.GetSimdWidth();
     key.opcode = instruction.GetOpcode();
     return kSuccess;
 }

@@ -41,8 +41,9 @@ struct SVorn4CommonDataMovementValueNumberingHashKey : SValueNumberingKeyHeader 
     uint8_t isScalar2[kSources];
     uint8_t swizzles[kSources];
     uint32_t registerCounts[kSources];
-    uint32_t readRegisters[118];
+    uint32_t readRegisters[117];
     uint32_t immediates[16];
+    uint32_t hasDualOffsets;
     uint32_t writeCounts[3];
     uint32_t constantOffset;
     uint32_t constantBuffer;
@@ -285,7 +286,6 @@ static_assert(IsValueNumberingKey<SVorn7GSIDsValueNumberingHashKey, 60>);
 struct SStageAluValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr uint32_t kSources = 5;
 
-    uint32_t simdWidth;
     // A bit for each source.
     uint32_t scalarSources;
     uint32_t subRegisters[kSources];
@@ -303,8 +303,8 @@ struct SVorn4PSALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
 struct SVorn6ComputeShaderALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
     static constexpr auto kKind = EInstructionKind::ComputeAlu;
 };
-static_assert(IsValueNumberingKey<SVorn4PSALUValueNumberingHashKey, 148>);
-static_assert(IsValueNumberingKey<SVorn6ComputeShaderALUValueNumberingHashKey, 148>);
+static_assert(IsValueNumberingKey<SVorn4PSALUValueNumberingHashKey, 144>);
+static_assert(IsValueNumberingKey<SVorn6ComputeShaderALUValueNumberingHashKey, 144>);
 
 template <class... Keys>
 struct SValueNumberingKeyTypes {
@@ -321,11 +321,14 @@ using CValueNumberingKeyTypes =
     SValueNumberingKeyTypes<SVorn4CommonDataMovementValueNumberingHashKey,
         SVorn4CommonJoinValueNumberingHashKey, SVorn4CommonSplitValueNumberingHashKey,
         SVorn4CPALUValueNumberingHashKey, SVorn4CPComparisonValueNumberingHashKey,
-        SVorn6CSALUValueNumberingHashKey, SVorn6CSComparisonValueNumberingHashKey,
-        SVorn4CSSampleValueNumberingHashKey, SVorn7CSJoinDPValueNumberingHashKey,
-        SVorn7CSSplitDPValueNumberingHashKey, SVorn6CSLdValueNumberingHashKey,
-        SVorn7CSLdValueNumberingHashKey, SVorn4GSALUValueNumberingHashKey,
-        SVorn7HSALUValueNumberingHashKey, SVorn7GSIDsValueNumberingHashKey,
-        SVorn4PSALUValueNumberingHashKey, SVorn6ComputeShaderALUValueNumberingHashKey>;
+        SVorn4CPSampleValueNumberingHashKey, SVorn6CPLdValueNumberingHashKey,
+        SVorn7CPLdValueNumberingHashKey, SVorn7CPURBMessageHeaderValueNumberingHashKey,
+        SVorn7CPICPHandleValueNumberingHashKey, SVorn6CSALUValueNumberingHashKey,
+        SVorn6CSComparisonValueNumberingHashKey, SVorn4CSSampleValueNumberingHashKey,
+        SVorn7CSJoinDPValueNumberingHashKey, SVorn7CSSplitDPValueNumberingHashKey,
+        SVorn6CSLdValueNumberingHashKey, SVorn7CSLdValueNumberingHashKey,
+        SVorn4PSALUValueNumberingHashKey, SVorn4GSALUValueNumberingHashKey,
+        SVorn6ComputeShaderALUValueNumberingHashKey, SVorn7HSALUValueNumberingHashKey,
+        SVorn7GSIDsValueNumberingHashKey>;
 
 } // namespace Dovr3D

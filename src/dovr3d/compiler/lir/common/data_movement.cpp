@@ -180,6 +180,7 @@ uint32_t CVorn4CommonDataMovementInstruction::GetValueNumberingHashKey(
             key.immediates[i] = GetImmediate(i);
     }
     std::copy(std::begin(parameters_), std::end(parameters_), key.writeCounts);
+    key.hasDualOffsets = hasDualOffsets_;
     key.constantOffset = constantOffset_;
     key.constantBuffer = constantBuffer_;
     key.opcode = GetOpcode();

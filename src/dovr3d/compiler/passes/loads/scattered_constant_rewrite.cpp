@@ -40,7 +40,6 @@ private:
     uint32_t Fetch(const SScatteredConstantLoad& load, uint32_t& fetched) {
         const SScatteredConstantGroup& group = constants_.groups.GetElement(load.group);
         const CVorn4LIRInstruction& first = **load.position;
-        const bool isIndexed = group.opcode == ECommonOpcode::LOADSCATTEREDCONSTANT;
         CMovement* fetch;
         // A pair has a half of the register for each constant.
         uint32_t result = CMovement::Create(*graph_.GetKernel().pool, graph_.GetKernel().descriptor,
@@ -62,7 +61,7 @@ private:
         }
         fetch->SetFlags(kNoMask);
         fetch->passState.uniformMark = first.passState.uniformMark;
-        if (isIndexed)
+        if (group.opcode == ECommonOpcode::LOADSCATTEREDCONSTANT)
             result = SetIndex(load, group, *fetch);
         if (!Succeeded(result)) {
             fetch->Release();

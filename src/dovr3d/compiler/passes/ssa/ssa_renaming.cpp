@@ -72,16 +72,6 @@ private:
     uint32_t changeCount_ = 0;
 };
 
-// Whether those who read the results may as well read the sources.
-bool IsForwardable(const CVorn4LIRInstruction& instruction) {
-    const auto isWhole = [](const SReadSlot& slot) {
-        return !slot.isScalar && !slot.isScalar2 && slot.swizzle == kIdentitySwizzle;
-    };
-    return instruction.IsCopy() && !instruction.IsNoMask() && !instruction.HasPartialWrite() &&
-           instruction.ReadRegisters().size() == instruction.WrittenRegisters().size() &&
-           std::ranges::all_of(instruction.ReadSlots(), isWhole);
-}
-
 bool KeepsReturnAddress(const CVorn4LIRInstruction& instruction) {
     return instruction.GetKind() == EInstructionKind::Function &&
            (instruction.IsCall() || instruction.Is(ECommonOpcode::RET));
@@ -222,7 +212,7 @@ private:
         if (isFixed)
             return Keep(instruction);
         const auto marks = instruction.WrittenRegisterFlags();
-        if (IsForwardable(instruction) && std::ranges::find(marks, true) == marks.end())
+        if (instruction.IsForwardableCopy() && std::ranges::find(marks, true) == marks.end())
             return Forward(instruction);
         if (!instruction.IsPhi() && !EnterReads(instruction))
             return false;

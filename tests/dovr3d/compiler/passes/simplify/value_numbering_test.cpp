@@ -76,6 +76,20 @@ TEST(ValueNumbering, SeesWhatIsTheSame) {
                     USEREG r20
                 endif
             )"},
+        {"memory that nobody writes",
+            R"(
+                r20-r23, r30 = LD_RAW_SRV res1, r10
+                r31 = STORE_RAW_UAV res1, r10, r11
+                r24-r27, r32 = LD_RAW_SRV res1, r10
+                USEREG r20-r23
+                USEREG r24-r27
+            )",
+            R"(
+                r20-r23, r30 = LD_RAW_SRV res1, r10
+                r31 = STORE_RAW_UAV res1, r10, r11
+                USEREG r20-r23
+                USEREG r20-r23
+            )"},
         {"all registers of a value",
             R"(
                 r20-r23 = JOINREG r10, r11, r12, r13
@@ -179,6 +193,19 @@ TEST(ValueNumbering, LeavesAloneWhatOnlyLooksTheSame) {
             r23 = IADD r10, 2
             r24 = FADD_w16 r22, r12
             USEREG_w16 r24
+        )"},
+        {"memory that is written between two reads", R"(
+            r20-r23, r30 = LD_RAW_UAV res1, r10
+            r31 = STORE_RAW_UAV res1, r10, r11
+            r24-r27, r32 = LD_RAW_UAV res1, r10
+            USEREG r20-r23
+            USEREG r24-r27
+        )"},
+        {"memory that others may write meanwhile", R"(
+            r20-r23, r30 = LD_RAW_TGSM r10
+            r24-r27, r32 = LD_RAW_TGSM r10
+            USEREG r20-r23
+            USEREG r24-r27
         )"},
         {"scratch memory may have changed", R"(
             r20, r21 = READDUALSCRATCHREG_I r0, 3
