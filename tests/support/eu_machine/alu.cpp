@@ -608,6 +608,11 @@ template <class T>
 uint32_t CAlu::Store(
     const SInstruction& in, const SOperand& to, uint32_t enabled, const TLanes<T>& lanes) {
     uint32_t holds = 0;
+    const bool asksForOverflow =
+        in.opcode->code != EOpcode::Math && in.GetCondition() == ECondition::Overflow;
+    if (asksForOverflow && IsReal(to.type)) {
+        Refuse("whether a float overflows");
+    }
     const auto finish = [&](uint32_t lane, auto value, uint64_t bits) {
         StoreBits(to, lane, bits);
         holds |= uint32_t{Holds(in.GetCondition(), value, decltype(value){0})} << lane;
@@ -628,6 +633,7 @@ uint32_t CAlu::Store(
             const int64_t integer = ToInteger(value, to.type, in.saturates);
             finish(lane, integer, uint64_t(integer));
             if constexpr (std::is_same_v<T, int64_t>) {
+                holds |= uint32_t{asksForOverflow && integer != value} << lane;
                 if (to.isAccumulator) {
                     registers_.GetAccumulatorHigh(to.offset[lane]) = uint32_t(value >> 32);
                 }

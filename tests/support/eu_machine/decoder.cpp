@@ -199,7 +199,7 @@ void CDecoder::DecodeFlags() {
     const bool hasCondition =
         shape != EShape::Send && in_.opcode->code != EOpcode::Math && in_.function != 0;
     if (hasCondition && in_.function > uint32_t(ECondition::LessOrEqual) &&
-        in_.GetCondition() != ECondition::Unordered) {
+        in_.GetCondition() != ECondition::Overflow && in_.GetCondition() != ECondition::Unordered) {
         Refuse("condition ", uint32_t{in_.function});
     }
     // A sub-register has the bits of sixteen channels; from generation 7 on they are the first

@@ -47,6 +47,7 @@ enum class ECondition : uint8_t {
     GreaterOrEqual,
     Less,
     LessOrEqual,
+    Overflow = 8, // of integers
     Unordered = 9,
 };
 

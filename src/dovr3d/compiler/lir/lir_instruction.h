@@ -377,6 +377,7 @@ public:
     virtual bool IsRegisterToFlag() const { return false; }
     virtual bool IsCommutative() const { return false; }
     virtual bool IsDotProduct() const { return false; }
+    // Leaves parts of its destinations alone that no mask names, so that it needs what they held.
     virtual bool IsPredicated() const { return false; }
     virtual void SetPredicated(bool) {}
     virtual bool IsDualOrImmediateBlockConstantLoad() const { return false; }
@@ -472,24 +473,18 @@ public:
     // Whether sources are copied into the payload's registers, so that the register allocator may
     // give both the same.
     virtual bool AssemblesPayload() const { return false; }
-    // Which source slot, and register of it, is copied into a register of the destination.
+    // Which source slot, and register of it, is copied into a register of the destination as it is.
     struct SPayloadElement {
         bool isFound = false;
         uint32_t readSlot = 0;
         uint32_t index = 0;
-        // The message takes it between 0 and 1.
+        // On its way it is cut to 0 … 1.
         bool isSaturated = false;
     };
-    SPayloadElement LocatePayloadElement(uint32_t destination, uint32_t position) const {
-        return AssemblesPayload() && destination == GetPayloadDestination()
-                   ? LocateInPayload(position)
-                   : SPayloadElement{};
-    }
-    // The same for a message that has registers of its own, on generation 6.
-    SPayloadElement LocateMessageElement(uint32_t position) const {
-        return GetPayloadDestination() == kNoDestination ? LocateInPayload(position)
-                                                         : SPayloadElement{};
-    }
+    SPayloadElement LocatePayloadElement(uint32_t destination, uint32_t position) const;
+    // The same for a message that has registers of its own, on generation 6. Whoever computes the
+    // value may write it there, saturated if need be.
+    SPayloadElement LocateMessageElement(uint32_t position) const;
     // Whether any of these registers of the payload does not hold its source already.
     bool NeedsPayloadCopy(uint32_t position, uint32_t count) const;
     // An EPlacementCode.
@@ -529,10 +524,12 @@ public:
     void ApplyQuarterControl(CVorn6EUInstructionEncoder& encoder, uint32_t part) const;
 
 protected:
-    // For messages whose sources somebody else may put into the payload.
+    // For those that assemble a payload, and messages of generation 6: what brings the value at this
+    // position.
     virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
     // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
-    uint32_t GetMessagePlacement(uint32_t destination) const;
+    // `headerLength` is that of a payload that has a header, 1 or 2.
+    uint32_t GetMessagePlacement(uint32_t destination, uint32_t headerLength = 1) const;
 
     CVorn4LIRInstruction(
         CMultiPoolAllocator& pool, EInstructionKind kind, uint32_t opcode, uint32_t simdWidth);
@@ -572,6 +569,7 @@ protected:
     friend uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... arguments);
 
 private:
+    SPayloadElement LocateUnmodified(uint32_t position) const;
     void InsertFixedSourceEntry();
     void ShrinkToScalar(uint32_t source, uint32_t reg, uint32_t subRegister);
 
@@ -619,12 +617,14 @@ uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... ar
     return result;
 }
 
-// The same for a class that serves every generation.
-template <class T, class... Arguments>
+// The same for a class that serves every generation, or those from the first to the last.
+template <uint32_t kFirst = kGeneration6, uint32_t kLast = kLastCompilerGeneration, class T,
+    class... Arguments>
 uint32_t CreateInstructionFor(const SPlatformDescriptor& descriptor, T*& out,
     CMultiPoolAllocator& pool, Arguments&&... arguments) {
     out = nullptr;
-    return IsCompilerGeneration(descriptor.renderCoreGeneration)
+    const uint32_t generation = descriptor.renderCoreGeneration;
+    return generation >= kFirst && generation <= kLast
                ? CreateInstruction(out, pool, std::forward<Arguments>(arguments)...)
                : kOutOfMemory;
 }

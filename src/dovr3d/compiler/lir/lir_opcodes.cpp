@@ -24,8 +24,17 @@ constexpr const char* kParallelNames[] = {
 constexpr const char* kUrbWriteNames[] = {
 #include "dovr3d/compiler/lir/opcodes/urb_write.inc"
 };
+constexpr const char* kComputeNames[] = {
+#include "dovr3d/compiler/lir/opcodes/compute.inc"
+};
 constexpr const char* kHullNames[] = {
 #include "dovr3d/compiler/lir/opcodes/hull.inc"
+};
+constexpr const char* kVorn7ParallelNames[] = {
+#include "dovr3d/compiler/lir/opcodes/vorn7_parallel.inc"
+};
+constexpr const char* kVorn7GeometryNames[] = {
+#include "dovr3d/compiler/lir/opcodes/vorn7_geometry.inc"
 };
 
 #undef OPCODE
@@ -37,7 +46,10 @@ static_assert(std::size(kCommonNames) == 102);
 static_assert(std::size(kPixelNames) == 62);
 static_assert(std::size(kParallelNames) == 138);
 static_assert(std::size(kUrbWriteNames) == 11);
+static_assert(std::size(kComputeNames) == 63);
 static_assert(std::size(kHullNames) == 13);
+static_assert(std::size(kVorn7ParallelNames) == 16);
+static_assert(std::size(kVorn7GeometryNames) == 3);
 static_assert(static_cast<uint32_t>(EAluOpcode::IMM_ATOMIC_IMAX_RAW_UAV) == 207);
 static_assert(static_cast<uint32_t>(ECommonOpcode::COPYREG) == 21);
 static_assert(static_cast<uint32_t>(EParallelOpcode::FDIV) == 137);
@@ -65,8 +77,17 @@ const char* GetOpcodeName(EParallelOpcode opcode) {
 const char* GetOpcodeName(EUrbWriteOpcode opcode) {
     return Find(kUrbWriteNames, opcode);
 }
+const char* GetOpcodeName(EComputeOpcode opcode) {
+    return Find(kComputeNames, opcode);
+}
 const char* GetOpcodeName(EHullOpcode opcode) {
     return Find(kHullNames, opcode);
+}
+const char* GetOpcodeName(EVorn7ParallelOpcode opcode) {
+    return Find(kVorn7ParallelNames, opcode);
+}
+const char* GetOpcodeName(EVorn7GeometryOpcode opcode) {
+    return Find(kVorn7GeometryNames, opcode);
 }
 
 } // namespace Dovr3D

@@ -25,8 +25,17 @@ enum class EParallelOpcode : uint32_t {
 enum class EUrbWriteOpcode : uint32_t {
 #include "dovr3d/compiler/lir/opcodes/urb_write.inc"
 };
+enum class EComputeOpcode : uint32_t {
+#include "dovr3d/compiler/lir/opcodes/compute.inc"
+};
 enum class EHullOpcode : uint32_t {
 #include "dovr3d/compiler/lir/opcodes/hull.inc"
+};
+enum class EVorn7ParallelOpcode : uint32_t {
+#include "dovr3d/compiler/lir/opcodes/vorn7_parallel.inc"
+};
+enum class EVorn7GeometryOpcode : uint32_t {
+#include "dovr3d/compiler/lir/opcodes/vorn7_geometry.inc"
 };
 
 #undef OPCODE
@@ -38,7 +47,10 @@ const char* GetOpcodeName(ECommonOpcode opcode);
 const char* GetOpcodeName(EPixelOpcode opcode);
 const char* GetOpcodeName(EParallelOpcode opcode);
 const char* GetOpcodeName(EUrbWriteOpcode opcode);
+const char* GetOpcodeName(EComputeOpcode opcode);
 const char* GetOpcodeName(EHullOpcode opcode);
+const char* GetOpcodeName(EVorn7ParallelOpcode opcode);
+const char* GetOpcodeName(EVorn7GeometryOpcode opcode);
 
 // Whether the opcode is one of a run of neighbours.
 template <class Opcode>

@@ -124,6 +124,26 @@ SReadSlotKey DescribeReadSlot(const SReadSlot& slot) {
         static_cast<uint8_t>(slot.isScalar | slot.isScalar2 << 1)};
 }
 
+uint32_t DescribeStageAlu(
+    const CVorn4LIRInstruction& instruction, SStageAluValueNumberingHashKey& key) {
+    const uint32_t sources = instruction.GetSourceCount();
+    if (sources > key.kSources || !FillKeyField(key.readRegisters, instruction.ReadRegisters()))
+        return kInvalidRequest;
+    for (uint32_t i = 0; i < sources; ++i) {
+        const SReadSlot& source = instruction.Source(i);
+        key.scalarSources |= uint32_t{source.isScalar} << i;
+        key.subRegisters[i] = source.subRegister;
+        key.registerCounts[i] = source.count;
+    }
+    for (uint32_t i = 0; i < key.kSources; ++i) {
+        if (instruction.IsImmediate(i))
+            key.immediates[i] = instruction.GetImmediate(i);
+    }
+    key.simdWidth = instruction.GetSimdWidth();
+    key.opcode = instruction.GetOpcode();
+    return kSuccess;
+}
+
 uint32_t CVorn4LIRInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const {
     key.immediateCount = immediateCount_;
     key.readSlotCount = GetReadSlotCount();
@@ -153,17 +173,38 @@ uint32_t CVorn4LIRInstruction::GetPayloadRegister() const {
     return Destination(payload).count ? DestinationRegisters(payload)[0] : 0;
 }
 
+CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocateUnmodified(
+    uint32_t position) const {
+    const SPayloadElement element = LocateInPayload(position);
+    if (!element.isFound)
+        return {};
+    const SReadSlot& slot = readSlots_[element.readSlot];
+    const uint32_t source = element.readSlot - fixedSourceCount_;
+    const bool changes = slot.isScalar || slot.isScalar2 || slot.swizzle != kIdentitySwizzle ||
+                         IsSourceNegated(source) || IsSourceAbsolute(source);
+    return changes || element.index >= slot.count ? SPayloadElement{} : element;
+}
+
+CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocatePayloadElement(
+    uint32_t destination, uint32_t position) const {
+    if (!AssemblesPayload() || destination != GetPayloadDestination())
+        return {};
+    const SPayloadElement element = LocateUnmodified(position);
+    return element.isSaturated ? SPayloadElement{} : element;
+}
+
+CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocateMessageElement(
+    uint32_t position) const {
+    return GetPayloadDestination() == kNoDestination ? LocateUnmodified(position)
+                                                     : SPayloadElement{};
+}
+
 bool CVorn4LIRInstruction::NeedsPayloadCopy(uint32_t position, uint32_t count) const {
-    if (!AssemblesPayload())
-        return true;
-    const auto payload = DestinationRegisters(GetPayloadDestination());
+    const uint32_t payload = GetPayloadDestination();
     for (uint32_t i = position; i < position + count; ++i) {
-        const SPayloadElement element = LocateInPayload(i);
-        if (!element.isFound || i >= payload.size())
-            return true;
-        const SReadSlot& source = ReadSlots()[element.readSlot];
-        if (source.isScalar || element.index >= source.count ||
-            RegistersOf(source)[element.index] != payload[i])
+        const SPayloadElement element = LocatePayloadElement(payload, i);
+        if (!element.isFound || RegistersOf(readSlots_[element.readSlot])[element.index] !=
+                                    DestinationRegisters(payload)[i])
             return true;
     }
     return false;
@@ -188,16 +229,18 @@ uint32_t CVorn4LIRInstruction::GetWrittenSlotPartition(uint32_t destination) con
     }
 }
 
-uint32_t CVorn4LIRInstruction::GetMessagePlacement(uint32_t destination) const {
+uint32_t CVorn4LIRInstruction::GetMessagePlacement(
+    uint32_t destination, uint32_t headerLength) const {
     const bool hasHeader = destination == GetPayloadDestination() && HasMessageHeader();
-    if (IsNoMask() || Destination(destination).count <= uint32_t{hasHeader})
+    if (IsNoMask() || Destination(destination).count <= headerLength * hasHeader)
         return kWholePlacement;
     uint32_t part = kWholePlacement;
     if (simdWidth_ == 8 && quarter_ <= 3)
         part = kQuarterPlacement + quarter_;
     else if (simdWidth_ == 16 && (quarter_ == 0 || quarter_ == 2))
         part = kHalfPlacement + quarter_ / 2;
-    return part + kOneHeaderRegister * hasHeader;
+    const uint32_t header = headerLength == 1 ? kOneHeaderRegister : kTwoHeaderRegisters;
+    return part + header * hasHeader;
 }
 
 uint32_t CVorn4LIRInstruction::SetCallTarget(const SCallTargets&) {

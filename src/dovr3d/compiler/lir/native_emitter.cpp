@@ -68,6 +68,10 @@ void CNativeEmitter::Begin(EUOpcode opcode, const SExecution& execution) {
 }
 
 void CNativeEmitter::SetDestination(const SNativeOperand& operand) {
+    if (operand.isIndirect) {
+        return encoder_.SetDestinationIndirect(
+            operand.file, operand.number, static_cast<int32_t>(operand.element), operand.type);
+    }
     encoder_.SetDestination(operand.file, operand.number, operand.element, operand.type);
     encoder_.SetDestinationHorizontalStride(operand.stride);
 }
@@ -86,7 +90,7 @@ void CNativeEmitter::SetSource(uint32_t source, const SNativeOperand& operand) {
     if (operand.walk == SNativeOperand::EWalk::Region)
         encoder_.SetSourceRegion(source, operand.region);
     else if (operand.walk == SNativeOperand::EWalk::PerAddress)
-        encoder_.SetSourceAddressForEachChannel(source);
+        encoder_.SetSourceAddressForEachRow(source, operand.region);
 }
 
 void CNativeEmitter::SwitchOnNullCompare(
@@ -284,7 +288,7 @@ void CNativeEmitter::Send(
     const SExecution& execution, EUSharedFunction function, const SMessage& message) {
     if (HasFailed())
         return;
-    Begin(EUOpcode::Send, execution);
+    Begin(message.isInDrawingOrder ? EUOpcode::Sendc : EUOpcode::Send, execution);
     encoder_.SetSharedFunctionId(function);
     CompleteSend(message);
 }
@@ -296,6 +300,18 @@ void CNativeEmitter::SendToDataPort(
     Begin(EUOpcode::Send, execution);
     encoder_.SetDataPortTarget(port);
     CompleteSend(message);
+}
+
+void CNativeEmitter::SendForVectors(
+    const SExecution& execution, EUSharedFunction function, const SMessage& message) {
+    if (HasFailed())
+        return;
+    BeginVector(EUOpcode::Send, execution, message.response);
+    CVorn6EUInstructionEncoder_Align16& encoder = context_.GetAlign16Encoder();
+    encoder.SetSharedFunctionId(function);
+    encoder.SetMessageSource(message.payload, message.response.type);
+    SetVectorSource(1, message.descriptor);
+    Add(encoder);
 }
 
 void CNativeEmitter::CompleteSend(const SMessage& message) {

@@ -58,6 +58,8 @@ public:
         SNativeOperand descriptor;
         // The thread goes on with its next instruction before others get their turn.
         bool isUninterrupted = false;
+        // Waits for earlier threads that draw the same pixels.
+        bool isInDrawingOrder = false;
     };
 
     CNativeEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction)
@@ -123,6 +125,9 @@ public:
     void CopyRegisters(std::span<const uint32_t> to, std::span<const uint32_t> from);
     void Send(const SExecution& execution, EUSharedFunction function, const SMessage& message);
     void SendToDataPort(const SExecution& execution, EUDataPort port, const SMessage& message);
+    // The answer is vectors.
+    void SendForVectors(
+        const SExecution& execution, EUSharedFunction function, const SMessage& message);
 
     // Sets the compiler's flag in the channels in which the values differ.
     void WriteFlag(SExecution execution, uint32_t flag, const SNativeOperand& source,

@@ -13,7 +13,7 @@ struct SNativeOperand {
     enum class EWalk : uint8_t {
         InTurn,     // each channel its own, one by one
         Region,     // of a source
-        PerAddress, // of an indirect source: each channel by an address of its own
+        PerAddress, // of an indirect source: each row of the region by an address of its own
     };
 
     EURegisterFile file = EURegisterFile::Architecture;
@@ -98,9 +98,14 @@ constexpr SNativeOperand AddressedBy(uint32_t subRegister, uint32_t byteOffset, 
         .number = subRegister,
         .element = byteOffset};
 }
-// The same with an address for each channel, from a0.0 on.
+// The same with an address for each channel, or for each vector of four, from a0.0 on.
 constexpr SNativeOperand AddressedByEachChannel(EUType type) {
-    SNativeOperand operand = AddressedBy(0, 0, type);
+    SNativeOperand operand = AddressedBy(0, 0, type).In(SEURegion::kScalar);
+    operand.walk = SNativeOperand::EWalk::PerAddress;
+    return operand;
+}
+constexpr SNativeOperand AddressedByEachVector(EUType type) {
+    SNativeOperand operand = AddressedBy(0, 0, type).In({0, 4, 1});
     operand.walk = SNativeOperand::EWalk::PerAddress;
     return operand;
 }

@@ -16,6 +16,7 @@
 
 namespace Dovr3D {
 
+class CVorn4LIRInstruction;
 struct SReadSlot;
 
 template <class Key, size_t kSize>
@@ -114,6 +115,42 @@ struct SVorn4CPComparisonValueNumberingHashKey : SValueNumberingKeyHeader {
     uint32_t opcode;
 };
 static_assert(IsValueNumberingKey<SVorn4CPComparisonValueNumberingHashKey, 116>);
+
+// Instructions on vectors that their operands and a few numbers of their own tell apart. See
+// FillVectorKey in channel_parallel/vector_key.h.
+template <EInstructionKind kKindOfKey, uint32_t kReadSlots, uint32_t kReadRegisters,
+    uint32_t kNumbers>
+struct SVectorValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr auto kKind = kKindOfKey;
+
+    SReadSlotKey readSlots[kReadSlots];
+    uint32_t immediates[kReadSlots];
+    uint32_t readRegisters[kReadRegisters];
+    uint32_t numbers[kNumbers];
+    uint32_t opcode;
+};
+
+// Four vectors, two indices and the header.
+using SVorn4CPSampleValueNumberingHashKey =
+    SVectorValueNumberingHashKey<EInstructionKind::ChannelParallelSample, 7, 8, 6>;
+static_assert(IsValueNumberingKey<SVorn4CPSampleValueNumberingHashKey, 180>);
+
+using SVorn6CPLdValueNumberingHashKey =
+    SVectorValueNumberingHashKey<EInstructionKind::ChannelParallelLoadVorn6, 2, 3, 1>;
+static_assert(IsValueNumberingKey<SVorn6CPLdValueNumberingHashKey, 80>);
+
+using SVorn7CPLdValueNumberingHashKey =
+    SVectorValueNumberingHashKey<EInstructionKind::ChannelParallelLoadVorn7, 3, 3, 1>;
+static_assert(IsValueNumberingKey<SVorn7CPLdValueNumberingHashKey, 92>);
+
+using SVorn7CPURBMessageHeaderValueNumberingHashKey =
+    SVectorValueNumberingHashKey<EInstructionKind::UrbMessageHeader, 2, 3, 5>;
+static_assert(IsValueNumberingKey<SVorn7CPURBMessageHeaderValueNumberingHashKey, 96>);
+
+// Eight registers of handles.
+using SVorn7CPICPHandleValueNumberingHashKey =
+    SVectorValueNumberingHashKey<EInstructionKind::ControlPointHandle, 3, 11, 2>;
+static_assert(IsValueNumberingKey<SVorn7CPICPHandleValueNumberingHashKey, 128>);
 
 struct SVorn6CSALUValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelSerialAlu;
@@ -238,5 +275,43 @@ struct SVorn7CSLdValueNumberingHashKey : SValueNumberingKeyHeader {
     uint32_t opcode;
 };
 static_assert(IsValueNumberingKey<SVorn7CSLdValueNumberingHashKey, 112>);
+
+// Operands of up to two registers, and what a partial write keeps.
+using SVorn4GSALUValueNumberingHashKey =
+    SVectorValueNumberingHashKey<EInstructionKind::GeometryAlu, 2, 4, 1>;
+static_assert(IsValueNumberingKey<SVorn4GSALUValueNumberingHashKey, 84>);
+
+using SVorn7HSALUValueNumberingHashKey =
+    SVectorValueNumberingHashKey<EInstructionKind::HullAlu, 4, 8, 1>;
+static_assert(IsValueNumberingKey<SVorn7HSALUValueNumberingHashKey, 124>);
+
+using SVorn7GSIDsValueNumberingHashKey =
+    SVectorValueNumberingHashKey<EInstructionKind::GeometryInstanceId, 1, 1, 1>;
+static_assert(IsValueNumberingKey<SVorn7GSIDsValueNumberingHashKey, 60>);
+
+// What pixel shaders, and what compute shaders alone compute.
+struct SStageAluValueNumberingHashKey : SValueNumberingKeyHeader {
+    static constexpr uint32_t kSources = 5;
+
+    uint32_t simdWidth;
+    // A bit for each source.
+    uint32_t scalarSources;
+    uint32_t subRegisters[kSources];
+    uint32_t registerCounts[kSources];
+    uint32_t immediates[kSources];
+    uint32_t readRegisters[10];
+    uint32_t opcode;
+};
+// 2 when the instruction does not fit.
+uint32_t DescribeStageAlu(
+    const CVorn4LIRInstruction& instruction, SStageAluValueNumberingHashKey& key);
+struct SVorn4PSALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::PixelAlu;
+};
+struct SVorn6ComputeShaderALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
+    static constexpr auto kKind = EInstructionKind::ComputeAlu;
+};
+static_assert(IsValueNumberingKey<SVorn4PSALUValueNumberingHashKey, 148>);
+static_assert(IsValueNumberingKey<SVorn6ComputeShaderALUValueNumberingHashKey, 148>);
 
 } // namespace Dovr3D

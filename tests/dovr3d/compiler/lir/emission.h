@@ -10,6 +10,7 @@
 
 #include "dovr3d/compiler/backend/codegen/channel_parallel_context.h"
 #include "dovr3d/compiler/backend/codegen/compute_context.h"
+#include "dovr3d/compiler/backend/codegen/geometry_context.h"
 #include "dovr3d/compiler/backend/codegen/pixel_context.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
@@ -22,7 +23,7 @@ namespace Dovr3D {
 // registers and memory each run finds as the last one left them.
 class CEmission {
 public:
-    enum class EStage { Pixel, Compute };
+    enum class EStage { Pixel, Compute, Vorn6Geometry };
 
     // The binding table lists other surfaces before the constant buffers.
     static constexpr uint32_t kFirstConstantBuffer = 3;
@@ -30,6 +31,12 @@ public:
     // Behind them, each followed by its counter. Pixel shaders have them from generation 7 on.
     static constexpr uint32_t kFirstWritableResource = kFirstConstantBuffer + kConstantBuffers;
     static constexpr uint32_t kWritableResources = 2;
+    // Of geometry shaders, behind an entry for the stream output as a whole.
+    static constexpr uint32_t kFirstStreamOutputBuffer = kFirstWritableResource + 1;
+    static constexpr uint32_t kStreamOutputBuffers = 2;
+    static constexpr uint32_t kFirstStreamOutputDeclaration =
+        kFirstStreamOutputBuffer + kStreamOutputBuffers;
+    static constexpr uint32_t kStreamOutputDeclarations = 3;
 
     CEmission(uint32_t generation, uint32_t width, std::initializer_list<EAdapterFlag> flags = {},
         EStage stage = EStage::Pixel)
@@ -41,7 +48,16 @@ public:
             .bindings = {.resources = kFirstConstantBuffer,
                 .constantBuffers = kConstantBuffers,
                 .writableResources = kWritableResources}};
-        if (width == 4) {
+        if (stage == EStage::Vorn6Geometry) {
+            CVorn4GeometryShaderCodeGeneratorContext* context;
+            const SStreamOutputBindings streamOutput = {.isPresent = true,
+                .buffers = kStreamOutputBuffers,
+                .declarations = kStreamOutputDeclarations};
+            EXPECT_EQ(
+                CVorn4GeometryShaderCodeGeneratorContext::Create(setup, streamOutput, context),
+                kSuccess);
+            context_ = context;
+        } else if (width == 4) {
             CVorn7ChannelParallelCodeGeneratorContext* context;
             EXPECT_EQ(CVorn7ChannelParallelCodeGeneratorContext::Create(setup, context), kSuccess);
             context_ = context;

@@ -154,6 +154,13 @@ public:
     uint32_t GetTraceCounterBindingTableIndex(uint32_t buffer) const {
         return bindingTable_.GetEntry(bindingTable_.traceBuffer, buffer + 1);
     }
+    uint32_t GetStreamOutputBufferBindingTableIndex(uint32_t buffer) const {
+        return bindingTable_.GetEntry(bindingTable_.streamOutputBuffers, buffer);
+    }
+    // Of a declaration, which tells what a buffer receives.
+    uint32_t GetSvbBindingTableIndex(uint32_t declaration) const {
+        return bindingTable_.GetEntry(bindingTable_.streamOutputDeclarations, declaration);
+    }
     uint32_t GetSharedMemoryBindingTableIndex() const {
         return bindingTable_.GetEntry(bindingTable_.groupMemory, 0);
     }

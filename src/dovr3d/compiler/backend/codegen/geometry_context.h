@@ -24,13 +24,6 @@ public:
     uint32_t GetStreamOutputBindingTableBase() const {
         return GetBindingTable().GetEntry(GetBindingTable().streamOutput, 0);
     }
-    uint32_t GetStreamOutputBufferBindingTableIndex(uint32_t buffer) const {
-        return GetBindingTable().GetEntry(GetBindingTable().streamOutputBuffers, buffer);
-    }
-    // Of a declaration, which tells what a buffer receives.
-    uint32_t GetSvbBindingTableIndex(uint32_t declaration) const {
-        return GetBindingTable().GetEntry(GetBindingTable().streamOutputDeclarations, declaration);
-    }
     uint32_t GetBindingTableEntryCount() const { return GetBindingTable().GetEntryCount(); }
 };
 

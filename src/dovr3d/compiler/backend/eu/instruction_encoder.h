@@ -205,10 +205,11 @@ public:
         if (source < std::size(EUField::kSourceVerticalStride))
             SetIfEncodable(EUField::kSourceVerticalStride[source], EncodeStride(elements));
     }
-    // Of an indirect source: channel n takes the address in sub-register n on from the one set.
-    void SetSourceAddressForEachChannel(uint32_t source) {
+    // Of an indirect source: the n-th row of the region takes the address in sub-register n on from
+    // the one set. The region's vertical stride does not matter.
+    void SetSourceAddressForEachRow(uint32_t source, SEURegion region) {
         constexpr uint32_t kAddressForEachRow = 15;
-        SetSourceRegion(source, SEURegion::kScalar);
+        SetSourceRegion(source, region);
         SetOfSource(EUField::kSourceVerticalStride, source, kAddressForEachRow);
     }
     void SetSourceSwizzle(uint32_t source, SEUSwizzle swizzle) {

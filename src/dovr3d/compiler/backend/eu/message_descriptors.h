@@ -23,6 +23,8 @@ enum class EUDataPortRead : uint32_t {
     OWordBlock = 0,
     OWordDualBlock = 1,
     DWordScattered = 3,
+    UnalignedOWordBlock = 6, // its offset counts bytes
+    ByteScattered = 7,       // from generation 7 on
     UntypedSurface = 8,
     TypedSurface = 9,
 };
@@ -44,6 +46,8 @@ enum class EUDataPortWrite : uint32_t {
     DWordScattered = 3,
     RenderTarget = 4,
     StreamedVertexBuffer = 5,
+    Vorn6Atomic = 8,   // generation 6 alone
+    ByteScattered = 8, // from generation 7 on
     UntypedSurface = 9,
     TypedSurface = 10,
     UntypedAtomic = 11,

@@ -7,8 +7,7 @@ CVectorEmitter::CVectorEmitter(
     : CNativeEmitter(context, instruction), instruction_(instruction),
       channelsPerDouble_(
           context.GetPlatformDescriptor().renderCoreGeneration == kGeneration7 ? 2 : 1) {
-    const uint32_t width = instruction.GetSimdWidth();
-    if (width != kComponents && width != 2 * kComponents)
+    if (!HasWidth(instruction.GetSimdWidth()))
         Follow(kInvalidRequest);
 }
 
@@ -31,6 +30,16 @@ SNativeOperand CVectorEmitter::GetVector(uint32_t source, EUType type, uint32_t 
     vector.isNegated = instruction_.IsSourceNegated(source);
     vector.isAbsolute = instruction_.IsSourceAbsolute(source);
     return vector;
+}
+
+SNativeOperand CVectorEmitter::GetElement(uint32_t source, uint32_t vertex) const {
+    const SReadSlot& slot = instruction_.Source(source);
+    if (!slot.count || slot.isScalar)
+        return GetSource(source);
+    const uint32_t first = slot.isScalar2 ? 0 : vertex * kComponents;
+    return GetRegister(instruction_.RegistersOf(slot)[0])
+        .Skip(slot.subRegister + first + GetSelector(slot.swizzle, 0))
+        .ForAllChannels();
 }
 
 SNativeOperand CVectorEmitter::GetOperand(

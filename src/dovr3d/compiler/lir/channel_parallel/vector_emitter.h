@@ -15,12 +15,18 @@ public:
 
     // Instructions of four and eight channels, for one vertex and for two; for others nothing is
     // emitted.
+    static constexpr bool HasWidth(uint32_t simdWidth) {
+        return simdWidth == kComponents || simdWidth == 2 * kComponents;
+    }
     CVectorEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction);
 
     // ---- Operands, as the type
 
     // With the source's swizzle and modifiers.
     SNativeOperand GetVector(uint32_t source, EUType type, uint32_t index = 0) const;
+    // The component that its swizzle picks first, for all channels; with eight of them the first or
+    // the second vertex's.
+    SNativeOperand GetElement(uint32_t source, uint32_t vertex = 0) const;
     // With the destination's mask.
     SNativeOperand GetResultPlace(uint32_t destination, EUType type, uint32_t index = 0) const;
     // Of an operation that a table describes: a source or an immediate of the instruction itself.
@@ -32,7 +38,16 @@ public:
     // register.
     SNativeOperand GetTemporary(uint32_t pair, uint32_t element, EUType type);
 
+    // An element of a vector and, where there are two vertices, that of the second: a channel each.
+    SNativeOperand GetAcrossVertices(const SNativeOperand& element) const {
+        const uint32_t distance =
+            ElementOffset(kComponents, EUType::UD) / ElementOffset(1, element.type);
+        return GetVertexCount() == 1 ? element.ForAllChannels() : element.In({distance, 1, 0});
+    }
+
     // ---- In which channels
+
+    uint32_t GetVertexCount() const { return instruction_.GetSimdWidth() / kComponents; }
 
     SExecution GetWhole() const;
     // The same only where the instruction's predicate holds.
@@ -97,6 +112,12 @@ private:
     // Generation 7 counts two.
     const uint32_t channelsPerDouble_;
 };
+
+// Kernels four channels wide keep a vector in half of a native register. Of the compiler's, so many
+// make up a whole one, which headers, payloads and answers of messages must have.
+constexpr uint32_t GetWholeRegisterCount(uint32_t simdWidth) {
+    return simdWidth == CVectorEmitter::kComponents ? 2 : 1;
+}
 
 // The component that a swizzle has for all four, if it has one.
 constexpr std::optional<uint32_t> GetReplicatedComponent(uint32_t swizzle) {

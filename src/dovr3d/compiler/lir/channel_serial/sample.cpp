@@ -39,7 +39,7 @@ CVorn6CSSampleInstruction::CVorn6CSSampleInstruction(CMultiPoolAllocator& pool,
 
 namespace {
 
-// The last field of a descriptor's message length.
+// What a descriptor's message length can say.
 constexpr uint32_t kLongestMessage = 15;
 
 constexpr ESampleParameter Next(ESampleParameter first, uint32_t distance) {
@@ -82,7 +82,7 @@ bool CVorn6CSSampleInstruction::ListSourceParameters() {
 
 uint32_t CVorn6CSSampleInstruction::SetUpOperands() {
     const bool isScalar = Is(SCALAR_RESINFO_UINT);
-    const uint32_t registerCount = options_.registerCount;
+    const uint32_t registerCount = isScalar ? 1 : options_.registerCount;
     const uint32_t channels = 8 * registerCount;
     const bool hasWidth = (GetSimdWidth() == 8 || GetSimdWidth() == 16) &&
                           (registerCount == 1 || registerCount == 2) && channels <= GetSimdWidth();
@@ -95,8 +95,7 @@ uint32_t CVorn6CSSampleInstruction::SetUpOperands() {
     hasHeader_ = HasPayloadDestination() ? !isScalar : NeedsMessageHeader();
     uint32_t room = HasPayloadDestination() || isScalar ? operation_.leastRoom : 0;
     for (uint32_t i = 0; i < parameterCount_; ++i)
-        room =
-            std::max(room, FindSampleParameter(GetMessageParameters(), sourceParameters_[i]) + 1);
+        room = std::max(room, GetMessagePlace(i) + 1);
     const uint32_t length = room * registerCount + hasHeader_;
     if (length > kLongestMessage)
         return kInvalidRequest;
@@ -122,10 +121,14 @@ const CSampleParameters& CVorn6CSSampleInstruction::GetMessageParameters() const
         HasPayloadDestination() ? ESampleOrder::ValuesFirst : ESampleOrder::CoordinatesFirst);
 }
 
-uint32_t CVorn6CSSampleInstruction::FindSource(uint32_t parameter) const {
+EUType CVorn6CSSampleInstruction::GetSourceType(uint32_t source) const {
+    return GetSampleParameterType(operation_.message, GetSourceParameter(source));
+}
+
+uint32_t CVorn6CSSampleInstruction::FindSource(uint32_t place) const {
     const CSampleParameters& message = GetMessageParameters();
-    return parameter < message.size() && message[parameter] != ESampleParameter::None
-               ? FindSampleParameter(sourceParameters_, message[parameter])
+    return place < message.size() && message[place] != ESampleParameter::None
+               ? FindSampleParameter(sourceParameters_, message[place])
                : parameterCount_;
 }
 
@@ -141,9 +144,8 @@ CVorn4LIRInstruction::SPayloadElement CVorn6CSSampleInstruction::LocateInPayload
         .index = position % registerCount};
 }
 
-uint32_t CVorn6CSSampleInstruction::GetPayloadPosition(uint32_t source) const {
-    return FindSampleParameter(GetMessageParameters(), GetSourceParameter(source)) *
-           options_.registerCount;
+uint32_t CVorn6CSSampleInstruction::GetMessagePlace(uint32_t source) const {
+    return FindSampleParameter(GetMessageParameters(), GetSourceParameter(source));
 }
 
 bool CVorn6CSSampleInstruction::NeedsMessageHeader() const {
@@ -296,7 +298,7 @@ uint32_t CVorn6CSSampleInstruction::Simplify(
     replacement = nullptr;
     // From the last to the first: what an immediate replaces is gone.
     for (uint32_t i = GetSourceCount() - hasHeader_; i-- > 0;) {
-        const auto value = GetConstant(i, GetParameterType(), known);
+        const auto value = GetConstant(i, GetSourceType(i), known);
         const uint32_t result = value ? ReplaceSourceByImmediate(i, *value, table) : kSuccess;
         if (!Succeeded(result))
             return result;

@@ -76,7 +76,9 @@ public:
         return source < parameterCount_ ? sourceParameters_[source] : ESampleParameter::None;
     }
     // Where the source's first register stands in the payload, behind the header.
-    uint32_t GetPayloadPosition(uint32_t source) const;
+    uint32_t GetPayloadPosition(uint32_t source) const {
+        return GetMessagePlace(source) * options_.registerCount;
+    }
     // Whether the message cannot do without one.
     bool NeedsMessageHeader() const;
     // The components that are answered. Those dropped keep their place when a value has one
@@ -109,17 +111,18 @@ protected:
     SPayloadElement LocateInPayload(uint32_t position) const override;
     // From generation 7 on the message is built in general registers.
     bool HasPayloadDestination() const { return GetPayloadDestination() != kNoDestination; }
-    // The source that brings what stands at this place of the message.
-    uint32_t FindSource(uint32_t parameter) const;
+    // Among the message's parameters, the place of a source's and back again.
+    uint32_t GetMessagePlace(uint32_t source) const;
+    uint32_t FindSource(uint32_t place) const;
     uint32_t DropHeader(CVorn4SSAMappingTable& table);
 
 private:
     bool ListSourceParameters();
     const CSampleParameters& GetMessageParameters() const;
+    EUType GetSourceType(uint32_t source) const;
     template <class Set>
     void ForEachCoordinate(Set set);
 
-    EUType GetParameterType() const;
     uint32_t CountSentParameters() const;
     uint32_t GetSurface(const CVorn4CodeGeneratorContext& context) const;
     void WriteHeader(CNativeEmitter& emitter, const SNativeOperand& header) const;

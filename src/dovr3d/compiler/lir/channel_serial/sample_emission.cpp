@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
 #include "dovr3d/compiler/backend/eu/message_descriptors.h"
 #include "dovr3d/compiler/lir/channel_serial/sample.h"
 #include "dovr3d/compiler/lir/channel_serial/sample_operations.h"
@@ -20,26 +19,12 @@ using EMask = CNativeEmitter::EMask;
 
 } // namespace
 
-// What the type of a parameter with modifiers is.
-EUType CVorn6CSSampleInstruction::GetParameterType() const {
-    switch (operation_.message) {
-    case ESamplerMessage::Load:
-    case ESamplerMessage::LoadControl:
-    case ESamplerMessage::LoadSample:
-    case ESamplerMessage::ResourceInfo:
-        return EUType::D;
-    default:
-        return EUType::F;
-    }
-}
-
 // The sampler takes what is missing at the end as 0.
 uint32_t CVorn6CSSampleInstruction::CountSentParameters() const {
     uint32_t count = 0;
     for (uint32_t i = 0; i < parameterCount_; ++i) {
         if (!IsImmediate(i) || GetImmediate(i) != 0)
-            count = std::max(
-                count, FindSampleParameter(GetMessageParameters(), sourceParameters_[i]) + 1);
+            count = std::max(count, GetMessagePlace(i) + 1);
     }
     return count ? count : parameterCount_;
 }
@@ -76,7 +61,7 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     for (uint32_t i = 0; i < count && parameters[i] != ESampleParameter::None; ++i) {
         const uint32_t source = FindSource(i);
         if (source < parameterCount_)
-            payload.AddSource(execution, source, GetParameterType());
+            payload.AddSource(execution, source, GetSourceType(source));
         else
             payload.AddZero(execution);
     }
@@ -117,27 +102,19 @@ uint32_t CVorn6CSSampleInstruction::EmitScalarQuery(CVorn4CodeGeneratorContext& 
     if (hasHeader_)
         WriteHeader(emitter, payload.GetNext());
     payload.Skip(hasHeader_);
-    payload.AddZero({.mask = EMask::All});
-    if (emitter.HasFailed())
-        return emitter.GetResult();
-
-    CVorn6EUInstructionEncoder_Align16& encoder = context.GetAlign16Encoder();
-    const SNativeOperand answer = emitter.GetDestination(0);
-    encoder.Begin(EUOpcode::Send, 8);
-    encoder.SetMaskControl(true);
-    encoder.SetSharedFunctionId(EUSharedFunction::Sampler);
-    encoder.SetDestinationAlign16(answer.file, answer.number, answer.element, answer.type);
-    encoder.SetMessageSource(payload.GetFirstRegister(), EUType::UD);
-    encoder.SetImmediateSource(1,
-        context.GetMessageDescriptors().BuildSamplerDescriptor(
-            {.messageLength = payload.GetLength(),
-                .responseLength = 1,
-                .header = hasHeader_,
-                .simdMode = static_cast<uint32_t>(ESamplerWidth::Vectors),
-                .messageType = static_cast<uint32_t>(operation_.message),
-                .bindingTableIndex = GetSurface(context)}),
-        EUType::UD);
-    return context.AddInstruction(encoder.GetNativeInstruction());
+    const SExecution all = {.mask = EMask::All};
+    payload.AddZero(all);
+    emitter.SendForVectors(all, EUSharedFunction::Sampler,
+        {.payload = payload.GetFirstRegister(),
+            .response = emitter.GetDestination(0),
+            .descriptor = Immediate(context.GetMessageDescriptors().BuildSamplerDescriptor(
+                {.messageLength = payload.GetLength(),
+                    .responseLength = 1,
+                    .header = hasHeader_,
+                    .simdMode = static_cast<uint32_t>(ESamplerWidth::Vectors),
+                    .messageType = static_cast<uint32_t>(operation_.message),
+                    .bindingTableIndex = GetSurface(context)}))});
+    return emitter.GetResult();
 }
 
 } // namespace Dovr3D

@@ -2,10 +2,13 @@
 
 namespace Dovr3D {
 
-SNativeOperand CPayloadWriter::GetOperand(uint32_t source, uint32_t index, EUType type) const {
+SNativeOperand CPayloadWriter::GetOperand(
+    const SExecution& execution, uint32_t source, uint32_t index, EUType type) const {
     const bool isNegated = instruction_.IsSourceNegated(source);
     const bool isAbsolute = instruction_.IsSourceAbsolute(source);
     SNativeOperand operand = emitter_.GetSource(source, index);
+    if (execution.saturates)
+        operand = operand.As(type);
     // An immediate has its modifiers applied, and what has none is moved as it is.
     if (operand.IsImmediate() || !(isNegated || isAbsolute))
         return operand;
@@ -19,7 +22,7 @@ void CPayloadWriter::AddSource(const SExecution& execution, uint32_t source, EUT
     const uint32_t registers = CountRegisters(execution);
     const uint32_t preloaded = instruction_.Source(source).preloaded;
     const auto move = [&](const SExecution& where, uint32_t place, uint32_t index) {
-        const SNativeOperand operand = GetOperand(source, index, type);
+        const SNativeOperand operand = GetOperand(where, source, index, type);
         emitter_.Move(where, emitter_.GetPayload(first_ + length_ + place, operand.type), operand);
     };
     if (!preloaded) {

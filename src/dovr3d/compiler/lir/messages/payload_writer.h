@@ -27,7 +27,8 @@ public:
 
     // The next registers are written by others.
     void Skip(uint32_t registers) { length_ += registers; }
-    // A source, for all channels of the execution. The type matters where it has modifiers.
+    // A source, for all channels of the execution. The type matters where it has modifiers or is
+    // saturated.
     void AddSource(const SExecution& execution, uint32_t source, EUType type = EUType::UD);
     void AddZero(const SExecution& execution);
 
@@ -36,7 +37,8 @@ private:
         constexpr uint32_t kChannelsPerRegister = 8;
         return execution.channels / kChannelsPerRegister;
     }
-    SNativeOperand GetOperand(uint32_t source, uint32_t index, EUType type) const;
+    SNativeOperand GetOperand(
+        const SExecution& execution, uint32_t source, uint32_t index, EUType type) const;
 
     CNativeEmitter& emitter_;
     const CVorn4LIRInstruction& instruction_;

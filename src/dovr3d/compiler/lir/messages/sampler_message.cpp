@@ -66,4 +66,12 @@ uint32_t FindSampleParameter(const CSampleParameters& parameters, ESampleParamet
         std::find(parameters.begin(), end, parameter) - parameters.begin());
 }
 
+EUType GetSampleParameterType(ESamplerMessage message, ESampleParameter parameter) {
+    const bool isInteger =
+        message == ESamplerMessage::Load || message == ESamplerMessage::LoadControl ||
+        message == ESamplerMessage::LoadSample || message == ESamplerMessage::ResourceInfo ||
+        parameter == OffsetU || parameter == OffsetV;
+    return isInteger ? EUType::D : EUType::F;
+}
+
 } // namespace Dovr3D

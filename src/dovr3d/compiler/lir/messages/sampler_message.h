@@ -10,6 +10,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "dovr3d/compiler/backend/eu/native_instruction.h"
+
 namespace Dovr3D {
 
 // The type in the message's descriptor.
@@ -75,6 +77,9 @@ using CSampleParameters = std::array<ESampleParameter, 12>;
 const CSampleParameters& GetSampleParameters(ESamplerMessage message, ESampleOrder order);
 // Its place in the list; the list's length when it is not there.
 uint32_t FindSampleParameter(const CSampleParameters& parameters, ESampleParameter parameter);
+
+// As what its modifiers change it.
+EUType GetSampleParameterType(ESamplerMessage message, ESampleParameter parameter);
 
 // In texels, from -8 to 7.
 struct STexelOffsets {

@@ -20,6 +20,7 @@ enum class EAtomicOperation : uint32_t {
     Exchange = 4,
     Increment = 5,
     Add = 7,
+    Subtract = 8,
     SignedMaximum = 10,
     SignedMinimum = 11,
     UnsignedMaximum = 12,

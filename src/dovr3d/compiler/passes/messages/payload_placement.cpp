@@ -15,17 +15,26 @@ namespace {
 
 using CBlock = CVorn4LIRBasicBlock;
 
+bool IsComputation(const CVorn4LIRInstruction& instruction) {
+    switch (instruction.GetKind()) {
+    case EInstructionKind::ChannelSerialAlu:
+    case EInstructionKind::ChannelParallelAlu:
+        return true;
+    case EInstructionKind::PixelAlu:
+        return !instruction.Is(EPixelOpcode::SIMD_VORN6_SAMPLEINDEX);
+    default:
+        return instruction.IsReplicateComponent() || instruction.IsReplicateVector();
+    }
+}
+
 // Whether the instruction can write its results into messages: as a whole, and without reading them
 // again.
 bool CanWriteMessages(const CVorn4LIRInstruction& instruction) {
-    const bool isComputation = instruction.GetKind() == EInstructionKind::ChannelSerialAlu ||
-                               instruction.GetKind() == EInstructionKind::ChannelParallelAlu ||
-                               instruction.IsReplicateComponent() ||
-                               instruction.IsReplicateVector();
     const size_t count = instruction.WrittenRegisters().size();
-    if (!isComputation || !count || count > std::size(instruction.passState.payloadRegisters) ||
-        instruction.GetFixedDestinationCount() || instruction.IsPredicated() ||
-        instruction.HasPartialWrite() || instruction.IsExtendedMath())
+    if (!IsComputation(instruction) || !count ||
+        count > std::size(instruction.passState.payloadRegisters) ||
+        instruction.passState.payloadLength || instruction.GetFixedDestinationCount() ||
+        instruction.IsPredicated() || instruction.HasPartialWrite() || instruction.IsExtendedMath())
         return false;
     for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
         if (instruction.IsFixedRegisterWrittenSlot(i))
@@ -149,10 +158,7 @@ private:
         const CVorn4LIRInstruction::SPayloadElement& element) const {
         constexpr uint32_t kPositions = 64; // that have a bit
         const SReadSlot& slot = message.ReadSlots()[element.readSlot];
-        const uint32_t source = element.readSlot - message.GetFixedSourceCount();
-        if (element.index >= slot.count || slot.offset + element.index >= kPositions ||
-            slot.isScalar || slot.isScalar2 || slot.swizzle != kIdentitySwizzle ||
-            message.IsSourceNegated(source) || message.IsSourceAbsolute(source))
+        if (slot.offset + element.index >= kPositions)
             return false;
         const uint32_t reg = message.RegistersOf(slot)[element.index];
         return promises_.IsValidIndex(reg) && !readLater_.IsSet(reg) &&

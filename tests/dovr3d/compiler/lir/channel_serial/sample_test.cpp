@@ -422,6 +422,11 @@ TEST_P(SampleTest, CopiesNothingThatStandsInPlace) {
         const SSentMessage sent = Send(emission, *sample);
         for (uint32_t half = 0; half < count; ++half)
             EXPECT_EQ(sent.Get((isGeneration6 ? 4 * count : 1) + half), 7 + half);
+        if (isGeneration6)
+            continue;
+        // Its sign changes on the way.
+        sample->SetSourceNegate(2, true);
+        EXPECT_EQ(Send(emission, *sample).Get(1), 0x80000007u);
     }
 }
 
@@ -443,6 +448,28 @@ TEST(Vorn6Sample, CopiesTheHalfThatIsMissing) {
         EXPECT_EQ(sent.Get(2 + preloaded), 7u);
         EXPECT_EQ(
             sent.Get(2 + !preloaded), CEmission::GetInitial(kFirstSource + 2 + !preloaded, 0));
+    }
+}
+
+// Sources and message have the gradients in different orders.
+TEST(Vorn6Sample, CopiesTheOtherGradients) {
+    CLIRPool pool;
+    CEmission emission(kGeneration6, 8);
+    CVorn6CSSampleInstruction* created;
+    ASSERT_EQ(CVorn6CSSampleInstruction::Create(
+                  pool, PlatformOf(kGeneration6), SAMPLE_G, 8, {.coordinateCount = 2}, created),
+        kSuccess);
+    const CHolder<CVorn6CSSampleInstruction> sample(created);
+    NumberMessageRegisters(*sample);
+    constexpr uint32_t kVAlongX = 3; // source
+    constexpr uint32_t kPlaces[] = {0, 1, 4, 6, 5, 7};
+    sample->passState.preloadedPayload = 1 << kVAlongX;
+    sample->DropPreloadedRegisters();
+    emission.machine.Fill(eu::M(kMessageRegister + kPlaces[kVAlongX]), 7);
+    const SSentMessage sent = Send(emission, *sample);
+    for (uint32_t source = 0; source < std::size(kPlaces); ++source) {
+        EXPECT_EQ(sent.Get(kPlaces[source]),
+            source == kVAlongX ? 7 : CEmission::GetInitial(kFirstSource + 2 * source, 0));
     }
 }
 

@@ -1,0 +1,58 @@
+// What a stage computes besides the shader's own arithmetic: moves, bits and sums with a constant,
+// on headers, counters and control words. They run in every channel, whoever else does.
+//
+// The register count of an instruction is that of each of its operands. It computes in its own
+// channels, from their first register on. When its mask leaves components out, all that it does not
+// write stays as it was.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/native_emitter.h"
+
+namespace Dovr3D {
+
+class CVectorEmitter;
+
+struct SBookkeepingOperation {
+    EUOpcode native = EUOpcode::Mov;
+    // Besides source 0 there is immediate 0, or that alone.
+    bool hasSource = true;
+    bool hasImmediate = true;
+    EUType type = EUType::UD;
+    // Fixed destination 0 is the flag that it writes.
+    EUCondition condition = EUCondition::None;
+    bool hasResult = true;
+    // Fixed source 0 is the flag that says where.
+    bool isPredicated = false;
+};
+
+class CBookkeepingInstruction : public CVorn4LIRInstruction {
+public:
+    bool IsPredicated() const override { return operation_.isPredicated; }
+    bool UsesWriteMask(uint32_t, bool) const override { return true; }
+    bool IsComponentWise() const override { return !operation_.isPredicated; }
+    uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
+
+protected:
+    CBookkeepingInstruction(CMultiPoolAllocator& pool, EInstructionKind kind, uint32_t opcode,
+        uint32_t simdWidth, uint32_t registerCount, const SBookkeepingOperation& operation)
+        : CVorn4LIRInstruction(pool, kind, opcode, simdWidth), operation_(operation),
+          registerCount_(registerCount) {
+        SetFlags(kNoMask);
+    }
+
+    uint32_t SetUpOperands() override;
+    uint32_t GetRegisterCount() const { return registerCount_; }
+    // Copies to the result what the instruction does not write of it.
+    void KeepRest(CVorn4CodeGeneratorContext& context, CVectorEmitter& emitter) const;
+
+private:
+    bool IsInPlace() const;
+
+    const SBookkeepingOperation operation_;
+    const uint32_t registerCount_;
+};
+
+} // namespace Dovr3D

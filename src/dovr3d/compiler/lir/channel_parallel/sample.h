@@ -1,0 +1,109 @@
+// Reads a texture for a vertex, or for each of two, or asks what the sampler knows of it: the
+// sample instruction of vertex, geometry, hull and domain shaders.
+//
+// Sources, in this order:
+//
+//     vectors          the coordinates, with the layer of an array behind them; then what else the
+//                      opcode wants, as the table in sample_operations.cpp lists it
+//     resource index   added to SetResourceIndex; only where the options say so
+//     sampler index    the same, shifted to its place in the message's descriptor
+//     header           a whole register that becomes the message's header
+//
+// Destination 0 is the answer, a whole register: with four channels the vector is in its first
+// half.
+//
+// A level that comes with the coordinates does not share their modifiers. This class serves
+// generation 6; sample_vorn7.h derives that of the later ones.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/messages/sampler_message.h"
+#include "services/platform_descriptor.h"
+
+namespace Dovr3D {
+
+class CVectorEmitter;
+struct SNativeOperand;
+struct SParallelSampleOperation;
+
+struct SParallelSampleOptions {
+    // With the layer of an array. Only gradients depend on it.
+    uint32_t coordinateCount = 1;
+    bool isArray = false;
+    // Sources tell the resource and the sampler. From generation 7 on.
+    bool hasResourceIndex = false;
+    bool hasSamplerIndex = false;
+    STexelOffsets offsets{};
+    // Which component GATHER4… collect. From generation 7 on.
+    std::optional<uint32_t> gatherChannel{};
+};
+
+class CVorn4CPSampleInstruction : public CVorn4LIRInstruction {
+public:
+    static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
+        EParallelOpcode opcode, uint32_t simdWidth, const SParallelSampleOptions& options,
+        CVorn4CPSampleInstruction*& out);
+    CVorn4CPSampleInstruction(CMultiPoolAllocator& pool, const SParallelSampleOperation& operation,
+        uint32_t simdWidth, const SParallelSampleOptions& options);
+
+    EParallelOpcode GetParallelOpcode() const { return static_cast<EParallelOpcode>(GetOpcode()); }
+
+    // Both ignore a number that the message has no room for.
+    void SetResourceIndex(uint32_t resource);
+    void SetSamplerIndex(uint32_t sampler);
+
+    bool IsBufferLoad() const override { return Is(EParallelOpcode::LOAD_L); }
+    bool HasMessageHeader() const override { return true; }
+    bool HasDynamicSurfaceIndex() const override {
+        return options_.hasResourceIndex || options_.hasSamplerIndex;
+    }
+    void SetSourceNegate(uint32_t source, bool negate) override;
+    bool IsSourceNegated(uint32_t source) const override { return negatedSources_ >> source & 1; }
+    void SetSourceAbsolute(uint32_t source, bool absolute) override;
+    bool IsSourceAbsolute(uint32_t source) const override { return absoluteSources_ >> source & 1; }
+    uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
+    uint32_t GetWrittenSlotPartition(uint32_t destination) const override {
+        return GetMessagePlacement(destination);
+    }
+    uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
+
+protected:
+    uint32_t SetUpOperands() override;
+    SPayloadElement LocateInPayload(uint32_t position) const override;
+
+private:
+    // What stands in one of the components of the message behind its header. They count on from one
+    // register to the next.
+    struct SOrigin {
+        enum class EKind : uint8_t { Nothing, Zero, Source };
+        EKind kind = EKind::Nothing;
+        uint8_t source = 0;
+        uint8_t component = 0;
+        bool hasModifiers = false;
+
+        bool IsBesides(const SOrigin& other) const {
+            return kind == other.kind && source == other.source &&
+                   hasModifiers == other.hasModifiers;
+        }
+    };
+    ESampleParameter GetParameter(uint32_t place) const;
+    SOrigin FindOrigin(uint32_t place) const;
+    SNativeOperand GetValue(const CVectorEmitter& emitter, uint32_t place) const;
+    void WriteParameters(CVectorEmitter& emitter, const SNativeOperand& reg, uint32_t first) const;
+
+    const SParallelSampleOperation& operation_;
+    const SParallelSampleOptions options_;
+    // Of the message, behind the header.
+    uint32_t parameterRegisterCount_ = 0;
+    uint32_t resourceIndex_ = 0;
+    uint32_t samplerIndex_ = 0;
+    // A bit for each source.
+    uint32_t negatedSources_ = 0;
+    uint32_t absoluteSources_ = 0;
+};
+
+} // namespace Dovr3D

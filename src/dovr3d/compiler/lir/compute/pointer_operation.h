@@ -1,0 +1,42 @@
+// What the opcodes of accesses through pointers do to memory.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+
+namespace Dovr3D {
+
+enum class EPointerAccess : uint8_t { BlockRead, Load, Store, Atomic };
+
+// Which message it takes.
+enum class EPointerMessage : uint8_t {
+    None,       // a macro
+    DWords,     // addresses count doublewords
+    Bytes,      // values of 1, 2 or 4 bytes
+    Components, // several doublewords for each channel
+};
+
+struct SPointerOperation {
+    EPointerAccess access;
+    EPointerMessage message;
+    bool isVorn7 = false;
+    // Of an atomic operation, counted from ATOMIC_…_IADD on.
+    uint32_t atomic = 0;
+
+    constexpr bool IsMacro() const { return message == EPointerMessage::None; }
+    // Only the messages of the later generations get on without one.
+    constexpr bool HasHeader() const { return !isVorn7 || access == EPointerAccess::BlockRead; }
+    // An exchange only if the memory holds a certain value.
+    constexpr bool IsComparing() const {
+        constexpr uint32_t kLast = static_cast<uint32_t>(EComputeOpcode::POINTER_ATOMIC_CMPXCHG) -
+                                   static_cast<uint32_t>(EComputeOpcode::POINTER_ATOMIC_IADD);
+        return access == EPointerAccess::Atomic && atomic == kLast;
+    }
+};
+
+// None for an opcode that accesses nothing.
+std::optional<SPointerOperation> GetPointerOperation(EComputeOpcode opcode);
+
+} // namespace Dovr3D

@@ -1,0 +1,71 @@
+#include "dovr3d/compiler/lir/pixel/pixel_alu.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "dovr3d/compiler/lir/pixel/pixel_alu_vorn7.h"
+#include "dovr3d/compiler/lir/value_numbering_keys.h"
+
+namespace Dovr3D {
+
+using enum EPixelOpcode;
+
+uint32_t CVorn6PSALUInstruction::Create(CMultiPoolAllocator& pool,
+    const SPlatformDescriptor& descriptor, EPixelOpcode opcode, uint32_t simdWidth,
+    CVorn6PSALUInstruction*& out) {
+    if (descriptor.renderCoreGeneration == kGeneration6)
+        return CreateInstruction(out, pool, opcode, simdWidth);
+    CVorn7PSALUInstruction* instruction;
+    const uint32_t result = CreateInstructionFor(descriptor, instruction, pool, opcode, simdWidth);
+    out = instruction;
+    return result;
+}
+
+const CVorn6PSALUInstruction::SOperands* CVorn6PSALUInstruction::FindOperands() const {
+    static constexpr SOperands kOperands[] = {
+        {FX, 0, 1, 1},
+        {FY, 0, 1, 1},
+        {PIXELFOGLINEAR, 1, 1, 1},
+        {PIXELFOGEXP, 1, 1, 1},
+        {PIXELFOGEXP2, 1, 1, 1},
+        {LRP, 3, 0, 1},
+        {FRONTFACING, 0, 1, 0, true},
+        {SIMD_CLAMP_NAN, 4, 1, 4, true},
+        {PIXELMASK, 0, 1, 0, true},
+        {SIMD_VORN6_SAMPLEINDEX, 0, 2, 1},
+    };
+    const auto* found = std::find_if(std::begin(kOperands), std::end(kOperands),
+        [&](const SOperands& operands) { return Is(operands.opcode); });
+    return found == std::end(kOperands) ? nullptr : found;
+}
+
+uint32_t CVorn6PSALUInstruction::SetUpOperands() {
+    const SOperands* const operands = FindOperands();
+    if (!operands || (GetSimdWidth() != 8 && GetSimdWidth() != 16))
+        return kInvalidRequest;
+    const uint32_t registerCount = GetSimdWidth() / 8;
+    const uint32_t sources = operands->values + operands->registers;
+    const uint32_t result = AllocateOperandTables({.sources = sources,
+        .fixedDestinations = operands->writesFlag,
+        .destinations = operands->results,
+        .immediates = sources});
+    if (!Succeeded(result))
+        return result;
+    for (uint32_t i = 0; i < sources; ++i)
+        SetSourceRegisterCount(i, i < operands->values ? registerCount : 1);
+    for (uint32_t i = 0; i < operands->results; ++i)
+        SetDestinationRegisterCount(i, registerCount);
+    // They read their result again before it is complete, and nothing is read from a message. A
+    // length of their own keeps them from being sent into another's.
+    if (Is(PIXELFOGEXP) || Is(PIXELFOGEXP2))
+        passState.payloadLength = registerCount + 1;
+    return AllocateRegisterArrays();
+}
+
+uint32_t CVorn6PSALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
+    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
+    auto& key = static_cast<SVorn4PSALUValueNumberingHashKey&>(header);
+    return Succeeded(result) ? DescribeStageAlu(*this, key) : result;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,56 @@
+#include "dovr3d/compiler/lir/pixel/render_target_write_form.h"
+
+namespace Dovr3D {
+
+namespace {
+
+using enum EPixelOpcode;
+using Message = ERenderTargetMessage;
+using CPart = bool SRenderTargetWriteForm::*;
+
+constexpr CPart kAlpha = &SRenderTargetWriteForm::hasSourceZeroAlpha;
+constexpr CPart kDepth = &SRenderTargetWriteForm::hasSourceDepth;
+constexpr CPart kMask = &SRenderTargetWriteForm::hasOutputMask;
+
+// Neighbours that differ in their optional parts: a bit of the place in the run stands for each.
+struct SRun {
+    EPixelOpcode first;
+    EPixelOpcode last;
+    SRenderTargetWriteForm common;
+    CPart parts[3];
+};
+
+constexpr SRun kRuns[] = {
+    {WRITERT_SIMD16, WRITERT_SIMD16_S0A_SD_OM, {Message::SixteenPixels}, {kAlpha, kDepth, kMask}},
+    {WRITERT_SIMD16_REPDATA, WRITERT_SIMD16_REPDATA_OM, {Message::Replicated}, {kMask}},
+    {WRITERT_SIMD8_DUALSRC_LO, WRITERT_SIMD8_DUALSRC_LO_SD_OM, {Message::DualSourceLow},
+        {kDepth, kMask}},
+    {WRITERT_SIMD8_DUALSRC_HI, WRITERT_SIMD8_DUALSRC_HI_SD_OM, {Message::DualSourceHigh},
+        {kDepth, kMask}},
+    {WRITERT_SIMD8_LO, WRITERT_SIMD8_LO_S0A_SD_OM, {Message::EightPixels}, {kAlpha, kDepth, kMask}},
+    {WRITERT_SIMD16_REPDATA_FASTCLEAR, WRITERT_SIMD16_REPDATA_FASTCLEAR,
+        {.message = Message::Replicated, .isFastClear = true}, {}},
+    {WRITERT_SIMD16_NOCOLOR, WRITERT_SIMD16_S0A_SD_OM_NOCOLOR,
+        {.message = Message::SixteenPixels, .hasColor = false}, {kAlpha, kDepth, kMask}},
+    {WRITERT_SIMD16_REPDATA_NOCOLOR, WRITERT_SIMD16_REPDATA_OM_NOCOLOR,
+        {.message = Message::Replicated, .hasColor = false}, {kMask}},
+    {WRITERT_SIMD8_LO_NOCOLOR, WRITERT_SIMD8_LO_S0A_SD_OM_NOCOLOR,
+        {.message = Message::EightPixels, .hasColor = false}, {kAlpha, kDepth, kMask}},
+};
+
+} // namespace
+
+std::optional<SRenderTargetWriteForm> GetRenderTargetWriteForm(EPixelOpcode opcode) {
+    for (const SRun& run : kRuns) {
+        if (!IsBetween(opcode, run.first, run.last))
+            continue;
+        SRenderTargetWriteForm form = run.common;
+        uint32_t place = static_cast<uint32_t>(opcode) - static_cast<uint32_t>(run.first);
+        for (const CPart* part = run.parts; place; ++part, place >>= 1)
+            form.*(*part) = place & 1;
+        return form;
+    }
+    return {};
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,41 @@
+// What the name of a render-target write says about its message.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+
+namespace Dovr3D {
+
+// The type in the message's descriptor.
+enum class ERenderTargetMessage : uint32_t {
+    SixteenPixels = 0,
+    // One colour for sixteen pixels.
+    Replicated = 1,
+    // Two colours for each pixel, which the blending combines; for half of sixteen pixels.
+    DualSourceLow = 2,
+    DualSourceHigh = 3,
+    EightPixels = 4,
+};
+
+struct SRenderTargetWriteForm {
+    ERenderTargetMessage message = {};
+    bool hasSourceZeroAlpha = false;
+    bool hasOutputMask = false;
+    bool hasColor = true;
+    bool hasSourceDepth = false;
+    // Writes a clear value as it is.
+    bool isFastClear = false;
+
+    constexpr bool IsReplicatedData() const { return message == ERenderTargetMessage::Replicated; }
+    constexpr bool IsDualSource() const {
+        return message == ERenderTargetMessage::DualSourceLow ||
+               message == ERenderTargetMessage::DualSourceHigh;
+    }
+};
+
+// None for an opcode that is no render-target write.
+std::optional<SRenderTargetWriteForm> GetRenderTargetWriteForm(EPixelOpcode opcode);
+
+} // namespace Dovr3D
