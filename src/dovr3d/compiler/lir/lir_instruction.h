@@ -394,8 +394,8 @@ public:
     virtual bool ClobbersAccumulator() const { return true; }
     virtual bool IsExtendedMath() const { return false; }
     virtual bool IsPlainComputation() const;
-    // Gradients, and samples that choose the level of detail by them: what a channel gets depends on
-    // the sources of its neighbours, too.
+    // Gradients, and samples that choose the level of detail by them: what a channel gets depends
+    // on the sources of its neighbours, too.
     virtual bool DependsOnNeighbours() const { return false; }
 
     // After registers are merged: does it move each register onto itself? Null compares the
@@ -524,8 +524,8 @@ public:
     void ApplyQuarterControl(CVorn6EUInstructionEncoder& encoder, uint32_t part) const;
 
 protected:
-    // For those that assemble a payload, and messages of generation 6: what brings the value at this
-    // position.
+    // For those that assemble a payload, and messages of generation 6: what brings the value at
+    // this position.
     virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
     // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
     // `headerLength` is that of a payload that has a header, 1 or 2.

@@ -4,6 +4,7 @@
 
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/pixel/render_target_write.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
@@ -41,6 +42,12 @@ bool CanWriteMessages(const CVorn4LIRInstruction& instruction) {
             return false;
     }
     return true;
+}
+
+// Render-target writes that choose their samples read everything from registers.
+bool TakesValues(const CVorn4LIRInstruction& message) {
+    return message.GetKind() != EInstructionKind::RenderTargetWrite ||
+           !static_cast<const CVorn6PSWriteRTInstruction&>(message).GetForm().hasOutputMask;
 }
 
 bool CanSaturate(const CVorn4LIRInstruction& instruction) {
@@ -142,7 +149,7 @@ private:
             return;
         }
         first = FindPlace(length);
-        for (uint32_t i = 0; i < length; ++i) {
+        for (uint32_t i = 0; i < length && TakesValues(message); ++i) {
             const auto element = message.LocateMessageElement(i);
             if (element.isFound && CanPromise(message, element)) {
                 const SReadSlot& slot = message.ReadSlots()[element.readSlot];

@@ -121,18 +121,22 @@ SOutcome RunKernel(
     return outcome;
 }
 
-// A kernel that doesn't run by itself proves nothing.
-bool Differs(const std::string& text, const lir_text::SSetup& setup, const SPass& pass) {
-    std::vector<uint32_t> expected;
-    try {
-        expected = RunKernel(text, setup, nullptr, false).shown;
-    } catch (const std::exception&) {
-        return false;
-    }
+// Failing is a difference, too.
+bool Differs(const std::string& text, const lir_text::SSetup& setup, const SPass& pass,
+    const std::vector<uint32_t>& expected) {
     try {
         return RunKernel(text, setup, &pass, false).shown != expected;
     } catch (const std::exception&) {
         return true;
+    }
+}
+
+// A kernel that doesn't run by itself proves nothing.
+bool Differs(const std::string& text, const lir_text::SSetup& setup, const SPass& pass) {
+    try {
+        return Differs(text, setup, pass, RunKernel(text, setup, nullptr, false).shown);
+    } catch (const std::exception&) {
+        return false;
     }
 }
 
@@ -171,38 +175,33 @@ struct SCase {
 
 TEST(CodeMotion, KeepsWhatKernelsDo) {
     const uint32_t first = GetNumber("TESK_FIRST", 0);
-    const uint32_t count = GetNumber("TESK_SEEDS", 1500);
+    const uint32_t count = GetNumber("TESK_SEEDS", 300);
     for (uint32_t seed = first; seed < first + count; ++seed) {
         SCase test(seed);
-        const SPass& pass = kPasses[seed / 4 % std::size(kPasses)];
-        if (!Differs(test.kernel.Print(), test.setup, pass))
-            continue;
-        test.kernel.Shrink(
-            [&](const std::string& text) { return Differs(text, test.setup, pass); });
-        FAIL() << "seed " << seed << ": " << Explain(test.kernel.Print(), test.setup, pass);
+        const std::string text = test.kernel.Print();
+        const auto expected = RunKernel(text, test.setup, nullptr, false).shown;
+        for (const SPass& pass : kPasses) {
+            if (!Differs(text, test.setup, pass, expected))
+                continue;
+            test.kernel.Shrink(
+                [&](const std::string& smaller) { return Differs(smaller, test.setup, pass); });
+            FAIL() << "seed " << seed << ": " << Explain(test.kernel.Print(), test.setup, pass);
+        }
     }
 }
 
-// The kernels are worth something only as long as they run and each pass finds its work in them.
+// The kernels are worth something only as long as they all run and each pass finds its work in
+// them.
 TEST(CodeMotion, FindsWorkInTheKernels) {
-    constexpr uint32_t kKernels = 60;
-    uint32_t running = 0;
     for (const SPass& pass : kPasses) {
         uint32_t changed = 0;
-        for (uint32_t seed = 0; seed < kKernels; ++seed) {
+        for (uint32_t seed = 0; seed < 50; ++seed) {
             const SCase test(seed);
-            try {
-                const SOutcome outcome = RunKernel(test.kernel.Print(), test.setup, &pass, true);
-                changed += outcome.before != outcome.after;
-                ++running;
-            } catch (const std::exception& problem) {
-                printf("%s %u: %s\n", pass.name, seed, problem.what());
-            }
+            const SOutcome outcome = RunKernel(test.kernel.Print(), test.setup, &pass, true);
+            changed += outcome.before != outcome.after;
         }
-        printf("%s %u\n", pass.name, changed);
-        EXPECT_GE(changed, 2) << pass.name;
+        EXPECT_GE(changed, 3) << pass.name;
     }
-    EXPECT_GE(running, std::size(kPasses) * kKernels * 9 / 10);
 }
 
 } // namespace

@@ -59,7 +59,7 @@ std::vector<uint32_t> RunOnMachine(const lir_text::CKernel& kernel, const lir_te
     }
     CRegisterPasses registers(kernel, true);
     const uint32_t flagCount = setup.generation == kGeneration6 ? 2 : 4;
-    if (registers.Allocate({.budget = 128, .flagCount = flagCount}) != 0)
+    if (registers.Allocate({.budget = 128, .flagCount = flagCount}) < 0)
         throw std::runtime_error("does not fit");
 
     const CTestAdapter adapter;
