@@ -23,6 +23,8 @@
 #include "dovr3d/compiler/lir/common/join_instruction.h"
 #include "dovr3d/compiler/lir/common/split_instruction.h"
 #include "dovr3d/compiler/lir/common/sync_instruction.h"
+#include "dovr3d/compiler/lir/pixel/pixel_alu.h"
+#include "dovr3d/compiler/lir/pixel/render_target_write.h"
 #include "support/lir_text/names.h"
 
 namespace lir_text {
@@ -97,6 +99,8 @@ public:
         } else if (const auto opcode = FindOpcode<EAluOpcode>(
                        statement_.word, !isGeneration6 || statement_.word.starts_with("SAMPLE"))) {
             return CreateSerial(*opcode);
+        } else if (const auto pixelOpcode = FindOpcode<EPixelOpcode>(statement_.word)) {
+            return CreateForPixels(*pixelOpcode);
         }
         Fail(statement_, "unknown opcode " + statement_.word);
     }
@@ -232,6 +236,13 @@ private:
         const SMemoryOptions options = {
             .valueCount = static_cast<uint32_t>(operandCount) - operation.addressCount};
         return MakeFor<CVorn7CSStoreInstruction>(opcode, width_, options);
+    }
+
+    uint32_t CreateForPixels(EPixelOpcode opcode) {
+        if (!GetRenderTargetWriteForm(opcode))
+            return MakeFor<CVorn6PSALUInstruction>(opcode, width_);
+        return MakeFor<CVorn6PSWriteRTInstruction>(opcode, width_,
+            SRenderTargetWriteOptions{.saturatesColor = !modifiers_.saturated.empty()});
     }
 
     uint32_t CreateParallel(EParallelOpcode opcode) {

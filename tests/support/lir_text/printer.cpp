@@ -50,6 +50,10 @@ std::string GetOpcodeText(const CVorn4LIRInstruction& instruction) {
     case EInstructionKind::ChannelParallelSample:
         name = GetOpcodeName(static_cast<EParallelOpcode>(number));
         break;
+    case EInstructionKind::PixelAlu:
+    case EInstructionKind::RenderTargetWrite:
+        name = GetOpcodeName(static_cast<EPixelOpcode>(number));
+        break;
     default:
         name = GetOpcodeName(static_cast<EAluOpcode>(number));
         break;

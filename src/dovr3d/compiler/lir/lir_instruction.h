@@ -480,11 +480,12 @@ public:
         bool isFound = false;
         uint32_t readSlot = 0;
         uint32_t index = 0;
-        // The message takes it between 0 and 1.
+        // On its way it is cut to 0 … 1.
         bool isSaturated = false;
     };
     SPayloadElement LocatePayloadElement(uint32_t destination, uint32_t position) const;
-    // The same for a message that has registers of its own, on generation 6.
+    // The same for a message that has registers of its own, on generation 6. Whoever computes the
+    // value may write it there, saturated if need be.
     SPayloadElement LocateMessageElement(uint32_t position) const;
     // Whether any of these registers of the payload does not hold its source already.
     bool NeedsPayloadCopy(uint32_t position, uint32_t count) const;
@@ -525,7 +526,7 @@ public:
     void ApplyQuarterControl(CVorn6EUInstructionEncoder& encoder, uint32_t part) const;
 
 protected:
-    // For messages whose sources somebody else may put into the payload: what brings the value at
+    // For those that assemble a payload, and messages of generation 6: what brings the value at
     // this position.
     virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
     // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
@@ -570,7 +571,7 @@ protected:
     friend uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... arguments);
 
 private:
-    SPayloadElement LocateCopy(uint32_t position) const;
+    SPayloadElement LocateUnmodified(uint32_t position) const;
     void InsertFixedSourceEntry();
     void ShrinkToScalar(uint32_t source, uint32_t reg, uint32_t subRegister);
 

@@ -181,8 +181,8 @@ uint32_t CVorn4LIRInstruction::GetPayloadRegister() const {
     return Destination(payload).count ? DestinationRegisters(payload)[0] : 0;
 }
 
-// Leaves out what changes on its way into the message, but for saturation.
-CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocateCopy(uint32_t position) const {
+CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocateUnmodified(
+    uint32_t position) const {
     const SPayloadElement element = LocateInPayload(position);
     if (!element.isFound)
         return {};
@@ -195,16 +195,16 @@ CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocateCopy(uint32_t 
 
 CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocatePayloadElement(
     uint32_t destination, uint32_t position) const {
-    if (!AssemblesPayload() || destination != GetPayloadDestination() ||
-        position >= Destination(destination).count)
+    if (!AssemblesPayload() || destination != GetPayloadDestination())
         return {};
-    const SPayloadElement element = LocateCopy(position);
+    const SPayloadElement element = LocateUnmodified(position);
     return element.isSaturated ? SPayloadElement{} : element;
 }
 
 CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocateMessageElement(
     uint32_t position) const {
-    return GetPayloadDestination() == kNoDestination ? LocateCopy(position) : SPayloadElement{};
+    return GetPayloadDestination() == kNoDestination ? LocateUnmodified(position)
+                                                     : SPayloadElement{};
 }
 
 bool CVorn4LIRInstruction::NeedsPayloadCopy(uint32_t position, uint32_t count) const {

@@ -118,12 +118,11 @@ CVorn4LIRInstruction::SPayloadElement CVorn6PSWriteRTInstruction::LocateInPayloa
     const uint32_t header = HasMessageHeader() ? kHeaderLength : 0;
     for (uint32_t i = 0; i < valueCount_; ++i) {
         const uint32_t index = position - header - values_[i].position;
-        if (index < GetPayloadLength(values_[i].part) && IsCopied(values_[i].part)) {
+        if (index < GetPayloadLength(values_[i].part) && IsCopied(values_[i].part))
             return {.isFound = true,
                 .readSlot = GetFixedSourceCount() + i,
                 .index = index,
                 .isSaturated = IsSourceSaturated(i)};
-        }
     }
     return {};
 }

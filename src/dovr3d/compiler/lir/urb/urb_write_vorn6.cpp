@@ -30,6 +30,12 @@ uint32_t CVorn6UrbWriteInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
+CVorn4LIRInstruction::SPayloadElement CVorn6UrbWriteInstruction::LocateInPayload(
+    uint32_t position) const {
+    const uint32_t source = position - GetWholeRegisterCount(GetSimdWidth());
+    return {.isFound = source < valueCount_, .readSlot = GetFixedSourceCount() + source};
+}
+
 uint32_t CVorn6UrbWriteInstruction::Simplify(
     CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table, CVorn4RegImmedMap& known) {
     replacement = nullptr;

@@ -31,6 +31,7 @@ protected:
           leastLength_(leastLength), message_(message) {}
 
     uint32_t SetUpOperands() override;
+    SPayloadElement LocateInPayload(uint32_t position) const override;
 
 private:
     const uint32_t valueCount_;

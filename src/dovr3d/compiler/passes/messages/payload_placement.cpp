@@ -4,6 +4,7 @@
 
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/pixel/render_target_write.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
 #include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
@@ -15,23 +16,38 @@ namespace {
 
 using CBlock = CVorn4LIRBasicBlock;
 
+bool IsComputation(const CVorn4LIRInstruction& instruction) {
+    switch (instruction.GetKind()) {
+    case EInstructionKind::ChannelSerialAlu:
+    case EInstructionKind::ChannelParallelAlu:
+        return true;
+    case EInstructionKind::PixelAlu:
+        return !instruction.Is(EPixelOpcode::SIMD_VORN6_SAMPLEINDEX);
+    default:
+        return instruction.IsReplicateComponent() || instruction.IsReplicateVector();
+    }
+}
+
 // Whether the instruction can write its results into messages: as a whole, and without reading them
 // again.
 bool CanWriteMessages(const CVorn4LIRInstruction& instruction) {
-    const bool isComputation = instruction.GetKind() == EInstructionKind::ChannelSerialAlu ||
-                               instruction.GetKind() == EInstructionKind::ChannelParallelAlu ||
-                               instruction.IsReplicateComponent() ||
-                               instruction.IsReplicateVector();
     const size_t count = instruction.WrittenRegisters().size();
-    if (!isComputation || !count || count > std::size(instruction.passState.payloadRegisters) ||
-        instruction.GetFixedDestinationCount() || instruction.IsPredicated() ||
-        instruction.HasPartialWrite() || instruction.IsExtendedMath())
+    if (!IsComputation(instruction) || !count ||
+        count > std::size(instruction.passState.payloadRegisters) ||
+        instruction.passState.payloadLength || instruction.GetFixedDestinationCount() ||
+        instruction.IsPredicated() || instruction.HasPartialWrite() || instruction.IsExtendedMath())
         return false;
     for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
         if (instruction.IsFixedRegisterWrittenSlot(i))
             return false;
     }
     return true;
+}
+
+// Render-target writes that choose their samples read everything from registers.
+bool TakesValues(const CVorn4LIRInstruction& message) {
+    return message.GetKind() != EInstructionKind::RenderTargetWrite ||
+           !static_cast<const CVorn6PSWriteRTInstruction&>(message).GetForm().hasOutputMask;
 }
 
 bool CanSaturate(const CVorn4LIRInstruction& instruction) {
@@ -133,7 +149,7 @@ private:
             return;
         }
         first = FindPlace(length);
-        for (uint32_t i = 0; i < length; ++i) {
+        for (uint32_t i = 0; i < length && TakesValues(message); ++i) {
             const auto element = message.LocateMessageElement(i);
             if (element.isFound && CanPromise(message, element)) {
                 const SReadSlot& slot = message.ReadSlots()[element.readSlot];

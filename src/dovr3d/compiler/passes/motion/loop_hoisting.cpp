@@ -148,7 +148,8 @@ private:
         }
         return load;
     }
-    // In the loop or behind it. That the next pass of the loop will read it here again does not count.
+    // In the loop or behind it. That the next pass of the loop will read it here again does not
+    // count.
     bool IsNeededWithout(
         const CVorn4LIRInstruction& instruction, uint32_t reg, const SLoopElement& loop) const {
         return !table_.AllUses(reg, [&](const CVorn4LIRInstruction* reader) {

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "containers/release.h"
+#include "dovr3d/compiler/backend/eu/created.h"
+#include "dovr3d/compiler/lir/urb/vertex_urb_write.h"
 #include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
 #include "dovr3d/compiler/passes/motion/analysed_kernel.h"
 
@@ -14,20 +16,26 @@ using testing::IsEmpty;
 
 constexpr uint32_t kMessageRegisters = 24;
 
-// What a sample sends besides the values in its registers.
+// Puts something behind the text.
+using CAddition = uint32_t (*)(CVorn4LIRBasicBlock& block);
+
 class CPlacedKernel {
 public:
-    explicit CPlacedKernel(std::string_view text, uint32_t width = 8, bool mayspill = false)
-        : kernel_(text, {.generation = kGeneration6, .simdWidth = width}) {
+    explicit CPlacedKernel(std::string_view text, uint32_t width = 8, bool maySpill = false)
+        : CPlacedKernel(text, {.generation = kGeneration6, .simdWidth = width}, maySpill) {}
+    CPlacedKernel(std::string_view text, const lir_text::SSetup& setup, bool maySpill = false,
+        CAddition add = nullptr)
+        : kernel_(text, setup) {
+        EXPECT_EQ(add ? add(kernel_.GetBlock(0)) : kSuccess, kSuccess);
         kernel_.EnterSSAForm();
         EXPECT_EQ(Analyse(kernel_), kSuccess);
         CVorn4EURegisterAllocator* registers;
         EXPECT_EQ(CVorn4EURegisterAllocator::Create(kMessageRegisters, registers), kSuccess);
         EXPECT_EQ(PlaceMessagePayloads(kernel_.GetGraph(),
                       {.registerCount = kernel_.GetRegisterCount(),
-                          .simdWidth = width,
+                          .simdWidth = setup.simdWidth,
                           .messageRegisterCount = kMessageRegisters,
-                          .leavesRoomForSpills = mayspill},
+                          .leavesRoomForSpills = maySpill},
                       *registers),
             kSuccess);
         SafeRelease(registers);
@@ -128,6 +136,51 @@ TEST(PayloadPlacement, KeepsWhatWaitsApartFromOtherMessages) {
     const CPlacedKernel kernel(text + "r100 = SAMPLE r200, r4", 16);
     EXPECT_THAT(kernel.GetWrittenPayload(), ElementsAre(1, 2));
     EXPECT_THAT(kernel.GetMessages(), ElementsAre(15, 11, 7, 3, 17, 13, 9, 5, 1));
+}
+
+TEST(PayloadPlacement, SaturatesColoursWhereTheyAreComputed) {
+    struct SCase {
+        const char* code;
+        const char* expected;
+    };
+    const SCase kCases[] = {
+        {"r20 = FADD r1, r2 \n WRITERT_SIMD8_LO r1, r20, r2, r3",
+            "_ = FADD r1, r2 \n WRITERT_SIMD8_LO r1, _, r2, r3"},
+        {"r20 = FADD r1, r2 \n WRITERT_SIMD8_LO_sat r1, r20, r2, r3",
+            "_ = FADD_sat r1, r2 \n WRITERT_SIMD8_LO_sat r1, _, r2, r3"},
+        {"r20 = IADD r1, r2 \n WRITERT_SIMD8_LO_sat r1, r20, r2, r3",
+            "r20 = IADD r1, r2 \n WRITERT_SIMD8_LO_sat r1, r20, r2, r3"},
+        // The depth is none.
+        {"r20 = IADD r1, r2 \n WRITERT_SIMD8_LO_SD_sat r1, r4, r2, r3, r20",
+            "_ = IADD r1, r2 \n WRITERT_SIMD8_LO_SD_sat r1, r4, r2, r3, _"},
+        // Chooses its samples.
+        {"r20 = FADD r1, r2 \n WRITERT_SIMD8_LO_OM r4, r1, r20, r2, r3",
+            "r20 = FADD r1, r2 \n WRITERT_SIMD8_LO_OM r4, r1, r20, r2, r3"},
+    };
+    const lir_text::SSetup setup = {.generation = kGeneration6};
+    for (const SCase& test : kCases)
+        EXPECT_EQ(
+            CPlacedKernel(test.code).Print(), lir_text::CKernel(test.expected, setup).Print());
+}
+
+// The values of vertex shaders are vectors, and a message begins with its header.
+TEST(PayloadPlacement, HasVerticesWrittenInPlace) {
+    const CPlacedKernel kernel(R"(
+        r20 = FADD r1, r2
+        r21.xy = FADD r1, r3 | r2.zw
+        r22 = FMUL r1, r3)",
+        {.generation = kGeneration6, .isChannelParallel = true}, false,
+        [](CVorn4LIRBasicBlock& block) {
+            CVorn4VSWriteURBInstruction* write;
+            const uint32_t result = CVorn4VSWriteURBInstruction::Create(
+                block.GetPool(), PlatformOf(kGeneration6), 3, 0, true, write);
+            if (!Succeeded(result))
+                return result;
+            std::ranges::copy(std::array{20u, 21u, 22u, 0u}, write->ReadRegisters().begin());
+            return block.AppendInstruction(write);
+        });
+    EXPECT_THAT(kernel.GetMessages(), ElementsAre(1));
+    EXPECT_THAT(kernel.GetWrittenPayload(), ElementsAre(2, 4));
 }
 
 } // namespace

@@ -18,6 +18,7 @@
 #include "dovr3d/compiler/passes/uniformity/simd16_splitting.h"
 #include "dovr3d/compiler/passes/uniformity/uniform_analysis.h"
 #include "dovr3d/compiler/passes/uniformity/uniform_scalarisation.h"
+#include "platform/host.h"
 #include "support/lir_model/random_kernel.h"
 
 namespace Dovr3D {
@@ -84,55 +85,56 @@ void Require(uint32_t result) {
         throw std::runtime_error("result " + std::to_string(result));
 }
 
-struct SOutcome {
-    std::vector<uint32_t> shown;
-    std::string before;
-    std::string after;
+// Stands where the driver would run the pass, then goes on from there.
+class CPreparedKernel {
+public:
+    CPreparedKernel(const std::string& text, const lir_text::SSetup& setup, bool isEarly = false)
+        : setup_(setup), kernel_(text, setup), order_(kernel_, setup.simdWidth), isEarly_(isEarly) {
+        Require(order_.Prepare());
+        Require(order_.EnterSSA());
+        Require(order_.Refresh());
+        if (isEarly)
+            return;
+        Require(order_.Isolate());
+        Require(order_.Refresh({.narrowsMasks = true}));
+        Require(SummarizeForMotion(kernel_));
+    }
+
+    const CKernel& Get() const { return kernel_; }
+    // Answers what it shows on the machine.
+    std::vector<uint32_t> Finish() const {
+        if (isEarly_)
+            Require(order_.Isolate());
+        Require(order_.Refresh({.narrowsMasks = true}));
+        Require(order_.LeaveSSA());
+        return RunOnMachine(kernel_, setup_, {0, 3, 1, 5, 2, 8, 4, 7, 6, 1, 9});
+    }
+
+private:
+    const lir_text::SSetup& setup_;
+    const CKernel kernel_;
+    const CPassOrder order_;
+    const bool isEarly_;
 };
 
-// Without a pass when there is none. `wantsCode`: what the pass makes of what.
-SOutcome RunKernel(
-    const std::string& text, const lir_text::SSetup& setup, const SPass* pass, bool wantsCode) {
-    const CKernel kernel(text, setup);
-    const CPassOrder order(kernel, setup.simdWidth);
-    SOutcome outcome;
-    const auto runPass = [&] {
-        if (wantsCode)
-            outcome.before = kernel.PrintBlocks();
-        Require(pass->run(kernel));
-        if (wantsCode)
-            outcome.after = kernel.PrintBlocks();
-    };
-
-    Require(order.Prepare());
-    Require(order.EnterSSA());
-    Require(order.Refresh());
-    if (pass && pass->isEarly)
-        runPass();
-    Require(order.Isolate());
-    Require(order.Refresh({.narrowsMasks = true}));
-    if (pass && !pass->isEarly) {
-        Require(SummarizeForMotion(kernel));
-        runPass();
-        Require(order.Refresh({.narrowsMasks = true}));
+// Failing is a difference, too.
+bool Differs(const std::string& text, const lir_text::SSetup& setup, const SPass& pass,
+    const std::vector<uint32_t>& expected) {
+    try {
+        const CPreparedKernel kernel(text, setup, pass.isEarly);
+        Require(pass.run(kernel.Get()));
+        return kernel.Finish() != expected;
+    } catch (const std::exception&) {
+        return true;
     }
-    Require(order.LeaveSSA());
-    outcome.shown = RunOnMachine(kernel, setup, {0, 3, 1, 5, 2, 8, 4, 7, 6, 1, 9});
-    return outcome;
 }
 
 // A kernel that doesn't run by itself proves nothing.
 bool Differs(const std::string& text, const lir_text::SSetup& setup, const SPass& pass) {
-    std::vector<uint32_t> expected;
     try {
-        expected = RunKernel(text, setup, nullptr, false).shown;
+        return Differs(text, setup, pass, CPreparedKernel(text, setup).Finish());
     } catch (const std::exception&) {
         return false;
-    }
-    try {
-        return RunKernel(text, setup, &pass, false).shown != expected;
-    } catch (const std::exception&) {
-        return true;
     }
 }
 
@@ -142,8 +144,11 @@ std::string Explain(const std::string& text, const lir_text::SSetup& setup, cons
                 << "\n"
                 << text;
     try {
-        const SOutcome outcome = RunKernel(text, setup, &pass, true);
-        explanation << outcome.before << "becomes\n" << outcome.after;
+        const CPreparedKernel kernel(text, setup, pass.isEarly);
+        explanation << kernel.Get().PrintBlocks() << "becomes\n";
+        Require(pass.run(kernel.Get()));
+        explanation << kernel.Get().PrintBlocks();
+        kernel.Finish();
     } catch (const std::exception& problem) {
         explanation << "fails: " << problem.what();
     }
@@ -171,38 +176,58 @@ struct SCase {
 
 TEST(CodeMotion, KeepsWhatKernelsDo) {
     const uint32_t first = GetNumber("TESK_FIRST", 0);
-    const uint32_t count = GetNumber("TESK_SEEDS", 1500);
+    const uint32_t count = GetNumber("TESK_SEEDS", 300);
     for (uint32_t seed = first; seed < first + count; ++seed) {
         SCase test(seed);
-        const SPass& pass = kPasses[seed / 4 % std::size(kPasses)];
-        if (!Differs(test.kernel.Print(), test.setup, pass))
-            continue;
-        test.kernel.Shrink(
-            [&](const std::string& text) { return Differs(text, test.setup, pass); });
-        FAIL() << "seed " << seed << ": " << Explain(test.kernel.Print(), test.setup, pass);
+        const std::string text = test.kernel.Print();
+        const auto expected = CPreparedKernel(text, test.setup).Finish();
+        for (const SPass& pass : kPasses) {
+            if (!Differs(text, test.setup, pass, expected))
+                continue;
+            test.kernel.Shrink(
+                [&](const std::string& smaller) { return Differs(smaller, test.setup, pass); });
+            FAIL() << "seed " << seed << ": " << Explain(test.kernel.Print(), test.setup, pass);
+        }
     }
 }
 
-// The kernels are worth something only as long as they run and each pass finds its work in them.
+// The kernels are worth something only as long as each pass finds its work in them.
 TEST(CodeMotion, FindsWorkInTheKernels) {
-    constexpr uint32_t kKernels = 60;
-    uint32_t running = 0;
     for (const SPass& pass : kPasses) {
         uint32_t changed = 0;
-        for (uint32_t seed = 0; seed < kKernels; ++seed) {
+        for (uint32_t seed = 0; seed < 50; ++seed) {
             const SCase test(seed);
-            try {
-                const SOutcome outcome = RunKernel(test.kernel.Print(), test.setup, &pass, true);
-                changed += outcome.before != outcome.after;
-                ++running;
-            } catch (const std::exception& problem) {
-                printf("%s %u: %s\n", pass.name, seed, problem.what());
+            const CPreparedKernel kernel(test.kernel.Print(), test.setup, pass.isEarly);
+            const std::string before = kernel.Get().PrintBlocks();
+            ASSERT_EQ(pass.run(kernel.Get()), kSuccess);
+            changed += kernel.Get().PrintBlocks() != before;
+        }
+        EXPECT_GE(changed, 3) << pass.name;
+    }
+}
+
+// A pass that goes on without memory must not leave its work half done.
+TEST(CodeMotion, ReportsMissingMemory) {
+    for (const SPass& pass : kPasses) {
+        for (uint32_t seed = 0; seed < 10; ++seed) {
+            const SCase test(seed);
+            const std::string text = test.kernel.Print();
+            const auto expected = CPreparedKernel(text, test.setup).Finish();
+            bool hasFailed = true;
+            for (uint32_t number = 1; hasFailed; ++number) {
+                SCOPED_TRACE(testing::Message()
+                             << pass.name << ", seed " << seed << ", allocation " << number);
+                const CPreparedKernel kernel(text, test.setup, pass.isEarly);
+                platform::FailAllocation(number);
+                const uint32_t result = pass.run(kernel.Get());
+                hasFailed = platform::StopFailingAllocations();
+                if (Succeeded(result))
+                    ASSERT_EQ(kernel.Finish(), expected);
+                else
+                    ASSERT_EQ(result, kOutOfMemory);
             }
         }
-        printf("%s %u\n", pass.name, changed);
-        EXPECT_GE(changed, 2) << pass.name;
     }
-    EXPECT_GE(running, std::size(kPasses) * kKernels * 9 / 10);
 }
 
 } // namespace

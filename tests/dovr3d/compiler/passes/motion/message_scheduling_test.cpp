@@ -154,66 +154,41 @@ TEST(MessageScheduling, KeepsTheSamplesOfOneInstructionTogether) {
     EXPECT_THAT(schedule(false), ElementsAre(22, 20, 26, 21));
 }
 
-class CTargetWrite final : public CVorn4LIRInstruction {
-public:
-    CTargetWrite(CMultiPoolAllocator& pool, uint32_t sourceCount)
-        : CVorn4LIRInstruction(pool, EInstructionKind::RenderTargetWrite, 0, 8),
-          sourceCount_(sourceCount) {}
-
-    bool HasSideEffects() const override { return true; }
-
-protected:
-    uint32_t SetUpOperands() override {
-        const uint32_t result =
-            AllocateOperandTables({.sources = sourceCount_, .immediates = sourceCount_});
-        if (!Succeeded(result))
-            return result;
-        for (uint32_t i = 0; i < sourceCount_; ++i)
-            SetSourceRegisterCount(i, 1);
-        return AllocateRegisterArrays();
-    }
-
-private:
-    const uint32_t sourceCount_;
-};
-
 TEST(MessageScheduling, ComputesColoursLast) {
     struct SCase {
         const char* what;
         const char* code;
-        std::vector<uint32_t> colours;
+        const char* colours;
         std::vector<uint32_t> order;
     };
     const SCase kCases[] = {
-        {"two colours", "r20 = FADD r1, r2 \n r21 = FADD r1, r3 \n r22 = FADD r1, r4", {20, 21},
-            {22, 21, 20}},
-        {"a constant", "r20 = MOV_I 1.0 \n r21 = FADD r1, r3", {20}, {21, 20}},
-        {"needed before", "r20 = FADD r1, r2 \n r21 = FADD r20, r3", {20, 21}, {20, 21}},
-        {"in some channels", "(f4) r20 = FADD r1, r2 | r3 \n r21 = FADD r1, r3", {20}, {20, 21}},
-        {"chosen by a flag", "r20 = FSEL f4, r1, r2 \n r21 = FADD r1, r3", {20}, {20, 21}},
-        {"a copy", "r20 = COPYREG r2 \n r21 = FADD r1, r3", {20}, {20, 21}},
-        {"a sample", "r20, r30 = SAMPLE r1, r2, r0 \n r24 = FADD r1, r3", {20}, {20, 24}},
-        {"from the memory", "r20, r30 = LD_RAW_UAV r1 \n r24 = FADD r1, r3", {20}, {20, 24}},
-        {"from elsewhere", "r20 = FADD r1, r2 \n r21 = FADD r1, r3", {5}, {20, 21}},
+        {"two colours", "r20 = FADD r1, r2 \n r21 = FADD r1, r3 \n r22 = FADD r1, r4",
+            "r20, r21, 0, 0", {22, 21, 20}},
+        {"a constant", "r20 = MOV_I 1.0 \n r21 = FADD r1, r3", "r20, 0, 0, 0", {21, 20}},
+        {"needed before", "r20 = FADD r1, r2 \n r21 = FADD r20, r3", "r20, r21, 0, 0", {20, 21}},
+        {"in some channels", "(f4) r20 = FADD r1, r2 | r3 \n r21 = FADD r1, r3", "r20, 0, 0, 0",
+            {20, 21}},
+        {"chosen by a flag", "r20 = FSEL f4, r1, r2 \n r21 = FADD r1, r3", "r20, 0, 0, 0",
+            {20, 21}},
+        {"a copy", "r20 = COPYREG r2 \n r21 = FADD r1, r3", "r20, 0, 0, 0", {20, 21}},
+        {"a sample", "r20, r30 = SAMPLE r1, r2, r0 \n r24 = FADD r1, r3", "r20, r21, r22, r23",
+            {20, 24}},
+        {"from the memory", "r20, r30 = LD_RAW_UAV r1 \n r24 = FADD r1, r3", "r20, 0, 0, 0",
+            {20, 24}},
+        {"from elsewhere", "r20 = FADD r1, r2 \n r21 = FADD r1, r3", "r5, 0, 0, 0", {20, 21}},
     };
-    for (const SCase& test : kCases) {
+    for (SCase test : kCases) {
         SCOPED_TRACE(test.what);
-        lir_text::CKernel kernel(test.code);
-        CVorn4LIRBasicBlock& block = kernel.GetBlock(0);
-        CTargetWrite* write;
-        ASSERT_EQ(
-            CreateInstruction(write, block.GetPool(), static_cast<uint32_t>(test.colours.size())),
-            kSuccess);
-        std::ranges::copy(test.colours, write->ReadRegisters().begin());
-        ASSERT_EQ(block.AppendInstruction(write), kSuccess);
+        lir_text::CKernel kernel(
+            std::string(test.code) + "\n r40 = WRITERT_SIMD8_LO " + test.colours);
         kernel.EnterSSAForm();
         ASSERT_EQ(Analyse(kernel), kSuccess);
         bool changed = false;
         EXPECT_EQ(ScheduleBlockInstructions(kernel.GetGraph(),
                       {.registerCount = kernel.GetRegisterCount(), .registerBudget = 100}, changed),
             kSuccess);
+        test.order.push_back(40);
         EXPECT_EQ(GetResults(kernel), test.order);
-        EXPECT_EQ(block.GetLastInstruction(), write);
     }
 }
 
