@@ -68,8 +68,23 @@ std::string MakeText(uint32_t instructionCount) {
     return text.str();
 }
 
-void Compile(benchmark::State& state, const SKernelCompileFlags& flags, EEnd end) {
-    const std::string text = MakeText(static_cast<uint32_t>(state.range(0)));
+// Every instruction reads the same register, as a payload's may be read by half a shader.
+std::string MakeTextOfOneSource(uint32_t instructionCount) {
+    constexpr uint32_t kSource = lir_text::kFirstVirtualRegister;
+    uint32_t last = kSource + 2;
+    std::ostringstream text;
+    text << 'r' << kSource << ", r" << kSource + 1 << " = LD_RAW_UAV res1, r4\nr" << last
+         << " = COPYREG r5\n";
+    for (uint32_t i = 0; i < instructionCount; ++i, ++last)
+        text << 'r' << last + 1 << (i % 2 ? " = IADD r" : " = XOR r") << last << ", r" << kSource
+             << '\n';
+    text << "USEREG r" << last << "\nend\n";
+    return text.str();
+}
+
+void Compile(benchmark::State& state, std::string (*makeText)(uint32_t),
+    const SKernelCompileFlags& flags, EEnd end) {
+    const std::string text = makeText(static_cast<uint32_t>(state.range(0)));
     uint32_t instructions = 0;
     for ([[maybe_unused]] auto _ : state) {
         const CCompiledKernel kernel(text, flags, end);
@@ -104,8 +119,9 @@ constexpr SPass kPasses[] = {
     {"moves", 0, EFlags1::kPropagateMoves},
 };
 
-void Register(const std::string& name, const SKernelCompileFlags& flags, EEnd end) {
-    benchmark::RegisterBenchmark(name.c_str(), Compile, flags, end)
+void Register(const std::string& name, const SKernelCompileFlags& flags, EEnd end,
+    std::string (*makeText)(uint32_t) = MakeText) {
+    benchmark::RegisterBenchmark(name.c_str(), Compile, makeText, flags, end)
         ->Arg(50)
         ->Arg(500)
         ->Arg(5000)
@@ -115,6 +131,7 @@ void Register(const std::string& name, const SKernelCompileFlags& flags, EEnd en
 
 const bool kIsRegistered = [] {
     Register("all", kAllPasses, EEnd::RegistersAssigned);
+    Register("one source", kAllPasses, EEnd::RegistersAssigned, MakeTextOfOneSource);
     Register("until pressure", kAllPasses, EEnd::PressureKnown);
     Register("none", {}, EEnd::RegistersAssigned);
     for (const SPass& pass : kPasses) {
