@@ -1,11 +1,13 @@
 // How long it takes to make a kernel ready for native code, by its number of instructions. The
 // column "each" is the time of one instruction; it should hardly grow with the kernel.
 //
-// A pass costs the difference between "all" and "without" it, which includes what it spares or
-// gives the passes behind it. "until pressure" is the part before the code is moved and registers
-// are assigned; "none" has only what every kernel needs.
+// "until pressure" is the part before the code is moved and registers are assigned; "none" has only
+// what every kernel needs. Under a pass's name stands its share in percent: what compiling without
+// it spares, less what that costs the passes behind it. So a share may be negative.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+#include <limits>
 #include <sstream>
 #include <string>
 
@@ -119,6 +121,21 @@ constexpr SPass kPasses[] = {
     {"moves", 0, EFlags1::kPropagateMoves},
 };
 
+void MeasureShare(benchmark::State& state, const SPass& pass) {
+    const std::string text = MakeText(static_cast<uint32_t>(state.range(0)));
+    SKernelCompileFlags others = kAllPasses;
+    others.flags0 &= ~pass.flags0;
+    others.flags1 &= ~pass.flags1;
+    // In turns, and the best of each: other programs disturb more than a pass costs.
+    double with = std::numeric_limits<double>::max();
+    double without = with;
+    for ([[maybe_unused]] auto _ : state) {
+        with = std::min(with, CCompiledKernel(text, kAllPasses).GetSeconds());
+        without = std::min(without, CCompiledKernel(text, others).GetSeconds());
+    }
+    state.counters["share"] = 100 * (with - without) / with;
+}
+
 void Register(const std::string& name, const SKernelCompileFlags& flags, EEnd end,
     std::string (*makeText)(uint32_t) = MakeText) {
     benchmark::RegisterBenchmark(name.c_str(), Compile, makeText, flags, end)
@@ -135,10 +152,11 @@ const bool kIsRegistered = [] {
     Register("until pressure", kAllPasses, EEnd::PressureKnown);
     Register("none", {}, EEnd::RegistersAssigned);
     for (const SPass& pass : kPasses) {
-        SKernelCompileFlags flags = kAllPasses;
-        flags.flags0 &= ~pass.flags0;
-        flags.flags1 &= ~pass.flags1;
-        Register(std::string("without ") + pass.name, flags, EEnd::RegistersAssigned);
+        benchmark::RegisterBenchmark(pass.name, MeasureShare, pass)
+            ->Arg(500)
+            ->Arg(5000)
+            ->Iterations(20)
+            ->Unit(benchmark::kMillisecond);
     }
     return true;
 }();
