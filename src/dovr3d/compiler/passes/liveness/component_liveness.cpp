@@ -21,7 +21,7 @@ public:
 
     uint32_t Solve() {
         const uint32_t count = graph_.GetBlockCount();
-        CRegisterSet waiting(count); // by place in the code, as all below
+        CRegisterSet waiting(count); // by place in the code
         if (waiting.GetSize() != count || !FindPlaces())
             return kOutOfMemory;
         for (CRegisterSet* set : {&flagsOut_, &passing_, &phiSources_}) {
@@ -87,8 +87,8 @@ private:
         return to == from ? kSuccess : kOutOfMemory;
     }
 
-    // For sets that are mostly empty: in a large kernel, having a bit for each register in each
-    // block takes longer to read than all the rest of the analysis.
+    // For sets that are mostly empty: a bit for each register in each block of a large kernel is
+    // more than the cache holds.
     static uint32_t StoreFew(const CRegisterSet& from, CRegisterSet& to, bool& isStable) {
         if (!from.IsEmpty())
             return Store(from, to, isStable);
