@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdint>
+#include <cstring>
 #include <iterator>
 
 #include "containers/object.h"
@@ -63,11 +64,26 @@ public:
 
 private:
     void SkipEmptyWords() {
+        if (bits_)
+            return;
+        // Sets of a large kernel's registers are long and nearly empty.
+        while (end_ - next_ >= kStride && IsStrideEmpty()) {
+            next_ += kStride;
+            firstBit_ += kStride * kBitsPerWord;
+        }
         while (bits_ == 0 && next_ != end_) {
             bits_ = *next_++;
             firstBit_ += kBitsPerWord;
         }
     }
+
+    bool IsStrideEmpty() const {
+        uint64_t pairs[kStride / 2];
+        std::memcpy(pairs, next_, sizeof(pairs));
+        return (pairs[0] | pairs[1]) == 0;
+    }
+
+    static constexpr uint32_t kStride = 4; // words
 
     const uint32_t* next_ = nullptr;
     const uint32_t* end_ = nullptr;

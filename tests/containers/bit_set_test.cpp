@@ -129,6 +129,17 @@ TEST(BitSet, CombinesAsSetsDo) {
     }
 }
 
+TEST(BitSet, AWalkFindsBitsFarApart) {
+    constexpr uint32_t kSize = 700;
+    for (uint32_t first = 0; first < kSize; ++first) {
+        for (uint32_t last = first; last < kSize; last += 37) {
+            CBitSet set(kSize);
+            SetBits(set, {first, last});
+            ASSERT_THAT(GetMembers(set), testing::ElementsAreArray(std::set{first, last}));
+        }
+    }
+}
+
 TEST(BitSet, AFailedGrowthChangesNothing) {
     const auto failing = [](auto operation) {
         CBitSet set(40);

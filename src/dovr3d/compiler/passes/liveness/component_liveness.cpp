@@ -20,25 +20,34 @@ public:
           transfer_(graph, alive, options, changed) {}
 
     uint32_t Solve() {
-        CRegisterSet waiting(graph_.GetBlockCount()); // by block id
-        if (waiting.GetSize() != graph_.GetBlockCount())
+        const uint32_t count = graph_.GetBlockCount();
+        CRegisterSet waiting(count); // by place in the code
+        if (waiting.GetSize() != count || !FindPlaces())
             return kOutOfMemory;
+        for (CRegisterSet* set : {&flagsOut_, &passing_, &phiSources_}) {
+            if (!set->Resize(alive_.general.GetRegisters().GetSize()))
+                return kOutOfMemory;
+        }
         waiting.SetAll();
-        while (!waiting.IsEmpty()) {
-            // Against the order of the code, so that only loops need another visit.
-            for (uint32_t i = graph_.GetBlockCount(); i--;) {
-                CBlock& block = *graph_.GetBlocks().GetElement(i);
-                if (!waiting.IsSet(block.id))
-                    continue;
-                waiting.ClearBit(block.id);
-                bool isStable = true;
-                const uint32_t result = Visit(block, isStable);
-                if (!Succeeded(result))
-                    return result;
-                for (const CBlock* predecessor : block.predecessors) {
-                    if (!isStable)
-                        waiting.SetBit(predecessor->id);
-                }
+        // Against the order of the code. A loop whose end learns something is finished before the
+        // code in front of it, which is then visited once, and while its instructions are still in
+        // the cache.
+        for (uint32_t end = count; end;) {
+            const uint32_t place = --end;
+            if (!waiting.IsSet(place))
+                continue;
+            waiting.ClearBit(place);
+            CBlock& block = *graph_.GetBlocks().GetElement(place);
+            bool isStable = true;
+            const uint32_t result = Visit(block, isStable);
+            if (!Succeeded(result))
+                return result;
+            if (isStable)
+                continue;
+            for (const CBlock* predecessor : block.predecessors) {
+                const uint32_t before = places_.GetElement(predecessor->id);
+                waiting.SetBit(before);
+                end = std::max(end, before + 1);
             }
         }
         return kSuccess;
@@ -46,6 +55,14 @@ public:
 
 private:
     using CBlock = CVorn4LIRBasicBlock;
+
+    bool FindPlaces() {
+        for (uint32_t place = 0; place < graph_.GetBlockCount(); ++place) {
+            if (!places_.SetElement(graph_.GetBlocks().GetElement(place)->id, place))
+                return false;
+        }
+        return true;
+    }
 
     uint32_t Visit(CBlock& block, bool& isStable) {
         uint32_t result = CollectAtExit(block);
@@ -56,7 +73,7 @@ private:
         if (Succeeded(result))
             result = Store(alive_.general.GetRegisters(), block.live.in, isStable);
         if (Succeeded(result))
-            result = Store(alive_.flags.GetRegisters(), block.live.flagsIn, isStable);
+            result = StoreFew(alive_.flags.GetRegisters(), block.live.flagsIn, isStable);
         if (Succeeded(result) && options_.collectsSiblings)
             result = CollectSiblings(block);
         return result;
@@ -70,40 +87,60 @@ private:
         return to == from ? kSuccess : kOutOfMemory;
     }
 
+    // For sets that are mostly empty: a bit for each register in each block of a large kernel is
+    // more than the cache holds.
+    static uint32_t StoreFew(const CRegisterSet& from, CRegisterSet& to, bool& isStable) {
+        if (!from.IsEmpty())
+            return Store(from, to, isStable);
+        isStable &= to.IsEmpty();
+        to.Delete();
+        return kSuccess;
+    }
+
     uint32_t CollectAtExit(CBlock& block) {
         CBlock::SLiveness& live = block.live;
-        const uint32_t registerCount = alive_.general.GetRegisters().GetSize();
-        if (!live.out.Resize(registerCount) || !live.flagsOut.Resize(registerCount))
+        if (!live.out.Resize(alive_.general.GetRegisters().GetSize()))
             return kOutOfMemory;
         live.out.Clear();
-        live.flagsOut.Clear();
+        flagsOut_.Clear();
         const CVorn4KernelFunction* const function = graph_.GetFunction();
         if (&block == graph_.exit && function && !function->IsMainProgram()) {
             live.out.Union(function->registers.liveOut);
-            live.flagsOut.Union(function->registers.liveOut2);
+            flagsOut_.Union(function->registers.liveOut2);
         }
-        for (CBlock* successor : block.successors)
-            CollectFrom(*successor, block);
-        return alive_.general.Assign(live.out) && alive_.flags.Assign(live.flagsOut) ? kSuccess
-                                                                                     : kOutOfMemory;
+        for (CBlock* successor : block.successors) {
+            if (!CollectFrom(*successor, block))
+                return kOutOfMemory;
+        }
+        bool ignored = true;
+        const uint32_t result = StoreFew(flagsOut_, live.flagsOut, ignored);
+        if (!Succeeded(result))
+            return result;
+        return alive_.general.Assign(live.out) && alive_.flags.Assign(flagsOut_) ? kSuccess
+                                                                                 : kOutOfMemory;
     }
 
-    void CollectFrom(CBlock& successor, CBlock& block) {
-        CBlock::SLiveness& live = block.live;
+    // False when memory ran out.
+    bool CollectFrom(CBlock& successor, CBlock& block) {
+        CRegisterSet& out = block.live.out;
         const CBlock::SLiveness& next = successor.live;
         if (successor.GetPhis().IsEmpty()) {
-            live.out.Union(next.in);
-            live.flagsOut.Union(next.flagsIn);
-            return;
+            out.Union(next.in);
+            flagsOut_.Union(next.flagsIn);
+            return true;
         }
         const auto addUnlessForPhis = [&](const CRegisterSet& from, CRegisterSet& to) {
-            for (const uint32_t reg : from) {
-                if (!next.phiSources.IsSet(reg))
-                    to.SetBit(reg);
-            }
+            if (!from.GetSize())
+                return true;
+            passing_ = from;
+            if (passing_.GetSize() != from.GetSize())
+                return false;
+            passing_.Subtract(next.phiSources);
+            to.Union(passing_);
+            return true;
         };
-        addUnlessForPhis(next.in, live.out);
-        addUnlessForPhis(next.flagsIn, live.flagsOut);
+        if (!addUnlessForPhis(next.in, out) || !addUnlessForPhis(next.flagsIn, flagsOut_))
+            return false;
         const auto& predecessors = successor.predecessors;
         const uint32_t predecessor = static_cast<uint32_t>(
             std::find(predecessors.begin(), predecessors.end(), &block) - predecessors.begin());
@@ -114,8 +151,9 @@ private:
             // The successor may still wait for its first visit.
             const uint32_t reg = phi.Value(predecessor);
             if ((phi.IsFlagPhi() ? next.flagsIn : next.in).IsSet(reg))
-                (phi.IsFlagPhi() ? live.flagsOut : live.out).SetBit(reg);
+                (phi.IsFlagPhi() ? flagsOut_ : out).SetBit(reg);
         }
+        return true;
     }
 
     uint32_t WalkInstructions(CBlock& block) {
@@ -150,19 +188,19 @@ private:
         for (CVorn4LIRInstruction* instruction : block.GetPhis())
             GetKind(AsPhi(instruction)).Remove(AsPhi(instruction).Result());
 
-        CRegisterSet sources(alive_.general.GetRegisters().GetSize());
+        phiSources_.Clear();
         for (CVorn4LIRInstruction* instruction : block.GetPhis()) {
             CVorn4PhiInstruction& phi = AsPhi(instruction);
             for (uint32_t i = 0; !phi.passState.isDead && i < phi.GetValueCount(); ++i) {
                 const uint32_t reg = phi.Value(i);
                 if (GetKind(phi).GetComponents(reg))
                     continue;
-                sources.SetBit(reg);
-                if (!sources.IsSet(reg) || !GetKind(phi).Add(reg, kAllChannels))
+                phiSources_.SetBit(reg);
+                if (!phiSources_.IsSet(reg) || !GetKind(phi).Add(reg, kAllChannels))
                     return kOutOfMemory;
             }
         }
-        return Store(sources, block.live.phiSources, isStable);
+        return StoreFew(phiSources_, block.live.phiSources, isStable);
     }
 
     uint32_t CollectSiblings(CBlock& block) {
@@ -179,6 +217,12 @@ private:
     SLivenessWorkspace& alive_;
     const SLivenessOptions& options_;
     CLivenessTransfer transfer_;
+    // Where each block stands in the code, by its id.
+    Ktl::CDynamicArray<uint32_t, CAllocator> places_;
+    // What the visit of a block works on.
+    CRegisterSet flagsOut_;
+    CRegisterSet passing_; // from a successor, around its phis
+    CRegisterSet phiSources_;
 };
 
 } // namespace

@@ -16,7 +16,7 @@ CVorn4SSAMappingTable::CVorn4SSAMappingTable(uint32_t registerCount)
     : writers_(registerCount), readers_(registerCount) {}
 
 CVorn4SSAMappingTable::~CVorn4SSAMappingTable() {
-    for (CReaders* readers : readers_)
+    for (CReaderList* readers : readers_)
         delete readers;
 }
 
@@ -29,22 +29,20 @@ uint32_t CVorn4SSAMappingTable::SetInstruction(uint32_t reg, CVorn4LIRInstructio
 }
 
 uint32_t CVorn4SSAMappingTable::AddUse(uint32_t reg, CVorn4LIRInstruction* reader) {
-    CReaders* readers = readers_.GetElement(reg);
+    CReaderList* readers = readers_.GetElement(reg);
     if (!readers) {
-        readers = new CReaders;
+        readers = new CReaderList;
         if (!readers || !readers_.SetElement(reg, readers)) {
             delete readers;
             return kOutOfMemory;
         }
     }
-    if (readers->Find(reader) != readers->End())
-        return kSuccess;
     // A reader that is not recorded would let its writer die as dead code.
-    return readers->AddHead(reader) ? kSuccess : kOutOfMemory;
+    return readers->Add(reader) ? kSuccess : kOutOfMemory;
 }
 
 uint32_t CVorn4SSAMappingTable::RemoveUse(uint32_t reg, CVorn4LIRInstruction* reader) {
-    CReaders* readers = readers_.GetElement(reg);
+    CReaderList* readers = readers_.GetElement(reg);
     if (!readers)
         return kInvalidRequest;
     readers->Remove(reader);
@@ -52,18 +50,18 @@ uint32_t CVorn4SSAMappingTable::RemoveUse(uint32_t reg, CVorn4LIRInstruction* re
 }
 
 bool CVorn4SSAMappingTable::IsUse(uint32_t reg, const CVorn4LIRInstruction* reader) const {
-    const CReaders* readers = readers_.GetElement(reg);
-    return readers && std::find(readers->begin(), readers->end(), reader) != readers->end();
+    const CReaderList* readers = readers_.GetElement(reg);
+    return readers && readers->Contains(reader);
 }
 
 uint32_t CVorn4SSAMappingTable::GetUseCount(uint32_t reg) const {
-    const CReaders* readers = readers_.GetElement(reg);
+    const CReaderList* readers = readers_.GetElement(reg);
     return readers ? readers->GetCount() : 0;
 }
 
 CVorn4LIRInstruction* CVorn4SSAMappingTable::GetUse(uint32_t reg, uint32_t index) const {
-    CReaders* readers = readers_.GetElement(reg);
-    return readers && index < readers->GetCount() ? *readers->GetIterator(index) : nullptr;
+    CReaderList* readers = readers_.GetElement(reg);
+    return readers ? readers->Get(index) : nullptr;
 }
 
 void CVorn4SSAMappingTable::Clear() {
@@ -72,7 +70,7 @@ void CVorn4SSAMappingTable::Clear() {
 }
 
 void CVorn4SSAMappingTable::ClearUses() {
-    for (CReaders* readers : readers_) {
+    for (CReaderList* readers : readers_) {
         if (readers)
             readers->Clear();
     }
@@ -93,7 +91,7 @@ uint32_t CVorn4SSAMappingTable::ResetWriters(uint32_t registerCount) {
 }
 
 uint32_t CVorn4SSAMappingTable::ResetUses(uint32_t registerCount) {
-    for (CReaders* readers : readers_)
+    for (CReaderList* readers : readers_)
         delete readers;
     readers_.Delete();
     return readers_.Resize(registerCount + 1) ? kSuccess : kCannotGrow;

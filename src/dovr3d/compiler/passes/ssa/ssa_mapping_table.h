@@ -10,8 +10,8 @@
 
 #include "containers/allocator.h"
 #include "containers/indexed_array.h"
-#include "containers/linked_list.h"
 #include "containers/object.h"
+#include "dovr3d/compiler/passes/ssa/reader_list.h"
 
 namespace Dovr3D {
 
@@ -19,8 +19,6 @@ class CVorn4LIRInstruction;
 
 class CVorn4SSAMappingTable : public Ktl::CObject<CAllocator> {
 public:
-    using CReaders = Ktl::CLinkedList<CVorn4LIRInstruction*, CAllocator>;
-
     explicit CVorn4SSAMappingTable(uint32_t registerCount);
     ~CVorn4SSAMappingTable() override;
 
@@ -40,7 +38,7 @@ public:
     // Whether the test holds for each reader. It must not change the list.
     template <class Test>
     bool AllUses(uint32_t reg, Test test) const {
-        const CReaders* readers = readers_.GetElement(reg);
+        const CReaderList* readers = readers_.GetElement(reg);
         return !readers || std::all_of(readers->begin(), readers->end(), test);
     }
 
@@ -54,7 +52,7 @@ public:
 
 private:
     Ktl::CArray<CVorn4LIRInstruction*, CAllocator> writers_;
-    Ktl::CArray<CReaders*, CAllocator> readers_;
+    Ktl::CArray<CReaderList*, CAllocator> readers_;
     bool isActive_ = false;
 };
 
