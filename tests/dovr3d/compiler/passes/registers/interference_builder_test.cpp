@@ -121,13 +121,15 @@ TEST(InterferenceBuilder, SparesTheChannelsThatWait) {
     EXPECT_EQ(findPairs("r22 = MOV_I 1", 16), "20-21 20-23 21-22 22-23");
     EXPECT_EQ(findPairs("r22 = MOV_I_w8 1\n r23 = COPYREG_w8 r22", 16), "20-21 21-22 21-23");
 
-    // Channels that have left a loop wait, too.
-    const auto findInLoop = [](const std::string& write) {
-        return FindPairs("loop\n r20 = IADD r1, 1\n f30 = ICMP_gt r1, 0\n break f30\n" + write +
-                         "\n USEREG r21\n endloop\n USEREG r20\n end");
+    // Channels that have left a loop wait, too, also while the others run through it again.
+    const auto findInLoop = [](const std::string& begin, const std::string& end) {
+        return FindPairs("loop\n" + begin + "\n r20 = IADD r1, 1\n f30 = ICMP_gt r1, 0\n" +
+                         "break f30\n" + end + "\n endloop\n USEREG r20\n end");
     };
-    EXPECT_EQ(findInLoop("r21 = MOV_I 1"), "");
-    EXPECT_EQ(findInLoop("r21 = MOV_I_nomask 1"), "20-21");
+    EXPECT_EQ(findInLoop("", "r21 = MOV_I 1\n USEREG r21"), "");
+    EXPECT_EQ(findInLoop("", "r21 = MOV_I_nomask 1\n USEREG r21"), "20-21");
+    EXPECT_EQ(findInLoop("r21 = MOV_I 1\n USEREG r21", ""), "");
+    EXPECT_EQ(findInLoop("r21 = MOV_I_nomask 1\n USEREG r21", ""), "20-21");
 }
 
 TEST(InterferenceBuilder, LeavesThePayloadWhereItIs) {

@@ -108,6 +108,20 @@ TEST(SpillCode, KeepsRegistersInMemory) {
                 r21 = IADD r24, 1
                 USEREG r21
                 ret)"},
+        {"the channel of a single element may have left the loop", R"(
+            r20 = IADD r1, 1
+            loop
+                f21 = ICMP_gt r2, r20[3]
+                break f21
+            endloop)",
+            {20}, R"(
+            r22 = IADD r1, 1
+            WRITEBLOCKSCRATCHREG_SPILL_I r0, r22, 0
+            loop
+                r23 = READBLOCKSCRATCHREG_FILL_I_nomask r0, 0
+                f21 = ICMP_gt r2, r23[3]
+                break f21
+            endloop)"},
         {"what nobody reads is not kept", R"(
             r20, r21 = CHANNELSPLITREG r2-r3
             USEREG r21)",
