@@ -115,6 +115,24 @@ TEST_P(CPassPipeline, ProgramsComputeWhatEachChannelWould) {
     }
 }
 
+TEST(PassPipeline, LeavesCallsToKernelsOfEightChannels) {
+    for (const bool mustFinish : {false, true}) {
+        const lir_text::CKernel kernel("call 1\nend\nfunction 1:\nret\n", {.simdWidth = 16});
+        CVorn4KernelFunctionList::SCompileOutput output;
+        EXPECT_EQ(kernel.GetFunctions().Compile({.mustFinish = mustFinish,
+                                                    .decomposer = &kernel.GetDecomposer(),
+                                                    .symbols = &kernel.GetSymbols(),
+                                                    .caps = &kCaps,
+                                                    .registerCeiling = 128,
+                                                    .registerStep = 4,
+                                                    .secondClassRegisters = 2,
+                                                    .stage = EShaderStage::Pixel},
+                      output),
+            mustFinish ? kInvalidRequest : kSuccess);
+        EXPECT_TRUE(output.needsRebuild);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(
     Generations, CPassPipeline, testing::Values(kGeneration6, kGeneration7, kGeneration7_5));
 
