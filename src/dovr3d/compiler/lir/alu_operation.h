@@ -2,6 +2,8 @@
 // types. Each family of opcodes has a table of these.
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
 
 #include "dovr3d/compiler/backend/eu/native_instruction.h"
@@ -62,6 +64,28 @@ struct SAluOperation {
     constexpr bool IsDivision() const {
         return function == EUMathFunction::Quotient || function == EUMathFunction::Remainder;
     }
+};
+
+// The operations of a family, found by opcode. An opcode without an entry has the empty operation.
+template <auto kLastOpcode, class Operation>
+class COperationTable {
+public:
+    template <class Entry, size_t kEntries>
+    constexpr explicit COperationTable(const Entry (&entries)[kEntries]) {
+        for (const Entry& entry : entries)
+            operations_[static_cast<size_t>(entry.opcode)] = entry.operation;
+    }
+
+    constexpr const Operation& operator[](decltype(kLastOpcode) opcode) const {
+        const auto number = static_cast<size_t>(opcode);
+        return operations_[number < kOpcodes ? number : kOpcodes];
+    }
+
+private:
+    static constexpr size_t kOpcodes = static_cast<size_t>(kLastOpcode) + 1;
+
+    // The one behind the last opcode's stays empty, for numbers that are no opcodes.
+    std::array<Operation, kOpcodes + 1> operations_{};
 };
 
 // Types whose values fill only a part of their doubleword.

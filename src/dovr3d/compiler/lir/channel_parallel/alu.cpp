@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <utility>
 
 #include "dovr3d/compiler/lir/channel_parallel/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_parallel/alu_vorn6.h"
@@ -15,38 +14,21 @@ namespace Dovr3D {
 
 using enum EParallelOpcode;
 
-namespace {
-
-template <class Instruction, class... Arguments>
-uint32_t CreateAs(CVorn4CPALUInstruction*& out, Arguments&&... arguments) {
-    Instruction* instruction;
-    const uint32_t result = CreateInstruction(instruction, std::forward<Arguments>(arguments)...);
-    out = instruction;
-    return result;
-}
-
-} // namespace
-
 uint32_t CVorn4CPALUInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EParallelOpcode opcode, uint32_t simdWidth,
     uint32_t registerCount, bool isPredicated, CVorn4CPALUInstruction*& out) {
     out = nullptr;
     if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
         return kOutOfMemory;
-    if (descriptor.renderCoreGeneration == kGeneration6) {
-        return CreateAs<CVorn6CPALUInstruction>(
-            out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
-    }
-    return CreateAs<CVorn7CPALUInstruction>(
+    return CreateForGeneration<CVorn6CPALUInstruction, CVorn7CPALUInstruction>(
         out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
 }
 
 CVorn4CPALUInstruction::CVorn4CPALUInstruction(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EParallelOpcode opcode, uint32_t simdWidth,
     uint32_t registerCount, bool isPredicated)
-    : CVorn4LIRInstruction(
-          pool, EInstructionKind::ChannelParallelAlu, static_cast<uint32_t>(opcode), simdWidth),
-      descriptor_(descriptor), registerCount_(registerCount), isPredicated_(isPredicated) {}
+    : CArithmeticInstruction(pool, descriptor, EInstructionKind::ChannelParallelAlu,
+          static_cast<uint32_t>(opcode), simdWidth, registerCount, isPredicated) {}
 
 // ---- Operands
 
@@ -68,7 +50,7 @@ uint32_t CVorn4CPALUInstruction::SetUpOperands() {
     const uint32_t results = HasTwoResults(operation) ? 2 : 1;
     const uint32_t temporaryCount = GetTemporaryRegisterCount();
     const uint32_t result =
-        AllocateOperandTables({.fixedSources = isPredicated_ || operation.form == EAluForm::Select,
+        AllocateOperandTables({.fixedSources = IsPredicated() || operation.form == EAluForm::Select,
             .sources = sources,
             .fixedDestinations = operation.form == EAluForm::InverseTrigonometry,
             .destinations = results + (temporaryCount != 0),
@@ -79,7 +61,7 @@ uint32_t CVorn4CPALUInstruction::SetUpOperands() {
     for (uint32_t i = 0; i < sources; ++i)
         SetSourceRegisterCount(i, 1);
     const bool isGroup = operation.form == EAluForm::MoveImmediate || IsExtendedMath() || Is(FFRC);
-    SetDestinationRegisterCount(0, isGroup ? registerCount_ : 1);
+    SetDestinationRegisterCount(0, isGroup ? GetRegisterCount() : 1);
     if (results == 2)
         SetDestinationRegisterCount(1, 1);
     if (temporaryCount)
@@ -100,15 +82,11 @@ bool CVorn4CPALUInstruction::IsFixedRegisterWrittenSlot(uint32_t destination) co
 }
 
 uint32_t CVorn4CPALUInstruction::SwapSources(uint32_t first, uint32_t second) {
-    const uint32_t result = ExchangeSources(first, second);
+    const uint32_t result = ExchangeModifiedSources(first, second);
     if (!Succeeded(result) || first == second)
         return result;
-    if (second < kMostSources && first < kMostSources) {
-        std::swap(isNegated_[first], isNegated_[second]);
-        std::swap(isAbsolute_[first], isAbsolute_[second]);
-    }
     if (GetParallelOperation(GetParallelOpcode()).form == EAluForm::Select)
-        isPredicateInverted_ = !isPredicateInverted_;
+        SetPredicateInverse(!IsPredicateInverted());
     return kSuccess;
 }
 
@@ -201,18 +179,6 @@ uint32_t CVorn4CPALUInstruction::GetWrittenSlotPartition(uint32_t destination) c
 
 // ---- Value numbering
 
-namespace {
-
-template <size_t kCount>
-uint32_t PackFlags(const bool (&flags)[kCount]) {
-    uint32_t bits = 0;
-    for (size_t i = 0; i < kCount; ++i)
-        bits |= uint32_t{flags[i]} << i;
-    return bits;
-}
-
-} // namespace
-
 uint32_t CVorn4CPALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
     const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
     if (!Succeeded(result))
@@ -221,11 +187,7 @@ uint32_t CVorn4CPALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHead
     if (GetReadSlotCount() > key.kReadSlots || GetDestinationCount() > key.kDestinations ||
         !FillKeyField(key.readRegisters, ReadRegisters()))
         return kInvalidRequest;
-    key.isPredicated = isPredicated_;
-    key.isPredicateInverted = isPredicateInverted_;
-    key.saturatedDestinations = PackFlags(isSaturated_);
-    key.negatedSources = PackFlags(isNegated_);
-    key.absoluteSources = PackFlags(isAbsolute_);
+    DescribeModifiers(key);
     for (uint32_t i = 0; i < GetDestinationCount(); ++i)
         key.writeMasks[i] = Destination(i).GetEffectiveMask();
     for (uint32_t i = 0; i < GetReadSlotCount(); ++i)

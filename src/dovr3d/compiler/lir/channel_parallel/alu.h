@@ -26,13 +26,13 @@
 
 #include <cstdint>
 
-#include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/modifier_bases.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {
 
-class CVorn4CPALUInstruction : public CVorn4LIRInstruction {
+class CVorn4CPALUInstruction : public CArithmeticInstruction<4> {
 public:
     // `registerCount` is that of the results of mathematical functions and of MOV_I.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
@@ -40,7 +40,6 @@ public:
         CVorn4CPALUInstruction*& out);
 
     EParallelOpcode GetParallelOpcode() const { return static_cast<EParallelOpcode>(GetOpcode()); }
-    const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
     // Has immediates of its own: immediate 0 says nothing of source 0.
     bool IsImmediateForm() const;
 
@@ -63,31 +62,6 @@ public:
     bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
     uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
 
-    bool IsPredicated() const override { return isPredicated_; }
-    void SetPredicated(bool isPredicated) override { isPredicated_ = isPredicated; }
-    void SetPredicateInverse(bool isInverted) override { isPredicateInverted_ = isInverted; }
-    bool IsPredicateInverted() const override { return isPredicateInverted_; }
-    void SetSourceNegate(uint32_t source, bool negate) override {
-        if (source < kMostSources)
-            isNegated_[source] = negate;
-    }
-    bool IsSourceNegated(uint32_t source) const override {
-        return source < kMostSources && isNegated_[source];
-    }
-    void SetSourceAbsolute(uint32_t source, bool absolute) override {
-        if (source < kMostSources)
-            isAbsolute_[source] = absolute;
-    }
-    bool IsSourceAbsolute(uint32_t source) const override {
-        return source < kMostSources && isAbsolute_[source];
-    }
-    void SetDestinationSaturate(uint32_t destination, bool saturate) override {
-        if (destination < kMostDestinations)
-            isSaturated_[destination] = saturate;
-    }
-    bool IsDestinationSaturated(uint32_t destination) const override {
-        return destination < kMostDestinations && isSaturated_[destination];
-    }
     // Of a select also the sense of its predicate, so that it still chooses the same value.
     uint32_t SwapSources(uint32_t first, uint32_t second) override;
 
@@ -98,25 +72,12 @@ public:
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:
-    static constexpr uint32_t kMostSources = 4;
-    static constexpr uint32_t kMostDestinations = 3;
-
     CVorn4CPALUInstruction(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EParallelOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool isPredicated);
 
     uint32_t SetUpOperands() override;
     // Of the temporary that the native instructions need beside the results: the last destination.
     virtual uint32_t GetTemporaryRegisterCount() const;
-    uint32_t GetRegisterCount() const { return registerCount_; }
-
-private:
-    SPlatformDescriptor descriptor_;
-    uint32_t registerCount_;
-    bool isPredicated_;
-    bool isPredicateInverted_ = false;
-    bool isNegated_[kMostSources] = {};
-    bool isAbsolute_[kMostSources] = {};
-    bool isSaturated_[kMostDestinations] = {};
 };
 
 } // namespace Dovr3D

@@ -1,8 +1,5 @@
 #include "dovr3d/compiler/lir/channel_parallel/alu_operations.h"
 
-#include <array>
-#include <cstddef>
-
 namespace Dovr3D {
 
 using enum EParallelOpcode;
@@ -183,22 +180,12 @@ constexpr SEntry kEntries[] = {
     Use(UCMP, Comparison, EUOpcode::Cmp, UD),
 };
 
-constexpr size_t kOpcodes = static_cast<size_t>(FDIV) + 1;
-
-constexpr auto kOperations = [] {
-    std::array<SParallelOperation, kOpcodes> operations{};
-    for (const SEntry& entry : kEntries)
-        operations[static_cast<size_t>(entry.opcode)] = entry.operation;
-    return operations;
-}();
-
-constexpr SParallelOperation kNoOperation;
+constexpr COperationTable<FDIV, SParallelOperation> kOperations(kEntries);
 
 } // namespace
 
 const SParallelOperation& GetParallelOperation(EParallelOpcode opcode) {
-    const auto number = static_cast<size_t>(opcode);
-    return number < kOpcodes ? kOperations[number] : kNoOperation;
+    return kOperations[opcode];
 }
 
 } // namespace Dovr3D

@@ -2,7 +2,6 @@
 
 #include <iterator>
 #include <optional>
-#include <utility>
 
 #include "dovr3d/compiler/lir/channel_parallel/vector_constant.h"
 #include "dovr3d/compiler/lir/channel_parallel/vector_emitter.h"
@@ -20,7 +19,7 @@ uint32_t CVorn4CPComparisonInstruction::Create(CMultiPoolAllocator& pool,
 
 CVorn4CPComparisonInstruction::CVorn4CPComparisonInstruction(CMultiPoolAllocator& pool,
     EParallelOpcode opcode, uint32_t simdWidth, bool hasRegisterDestination)
-    : CVorn4LIRInstruction(pool, EInstructionKind::ChannelParallelComparison,
+    : CWithSourceModifiers(pool, EInstructionKind::ChannelParallelComparison,
           static_cast<uint32_t>(opcode), simdWidth),
       hasRegisterDestination_(hasRegisterDestination) {}
 
@@ -45,15 +44,10 @@ bool CVorn4CPComparisonInstruction::IsCommutative() const {
 }
 
 uint32_t CVorn4CPComparisonInstruction::SwapSources(uint32_t first, uint32_t second) {
-    const uint32_t result = ExchangeSources(first, second);
-    if (!Succeeded(result) || first == second)
-        return result;
-    if (first < kMostSources && second < kMostSources) {
-        std::swap(isNegated_[first], isNegated_[second]);
-        std::swap(isAbsolute_[first], isAbsolute_[second]);
-    }
-    comparison_ = Mirror(comparison_);
-    return kSuccess;
+    const uint32_t result = ExchangeModifiedSources(first, second);
+    if (Succeeded(result) && first != second)
+        comparison_ = Mirror(comparison_);
+    return result;
 }
 
 uint32_t CVorn4CPComparisonInstruction::GetValueNumberingHashKey(
@@ -70,8 +64,8 @@ uint32_t CVorn4CPComparisonInstruction::GetValueNumberingHashKey(
     for (uint32_t i = 0; i < GetReadSlotCount(); ++i)
         key.readSlots[i] = DescribeReadSlot(ReadSlots()[i]);
     for (uint32_t i = 0; i < std::size(key.immediates); ++i) {
-        key.negatedSources |= uint32_t{isNegated_[i]} << i;
-        key.absoluteSources |= uint32_t{isAbsolute_[i]} << i;
+        key.negatedSources |= uint32_t{IsSourceNegated(i)} << i;
+        key.absoluteSources |= uint32_t{IsSourceAbsolute(i)} << i;
         key.immediates[i] = IsImmediate(i) ? GetImmediate(i) : 0;
     }
     key.comparison = static_cast<uint32_t>(comparison_);

@@ -6,13 +6,13 @@
 #include <cstdint>
 
 #include "dovr3d/compiler/lir/comparison_condition.h"
-#include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/modifier_bases.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {
 
-class CVorn4CPComparisonInstruction : public CVorn4LIRInstruction {
+class CVorn4CPComparisonInstruction : public CWithSourceModifiers<CVorn4LIRInstruction, 3> {
 public:
     // FCMP, FCMPN, ICMP, UCMP and VFCMP, whose source 1 is a packed vector.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
@@ -40,20 +40,6 @@ public:
         return !hasRegisterDestination_ && UsesWriteMask(destination, isFixed);
     }
 
-    void SetSourceNegate(uint32_t source, bool negate) override {
-        if (source < kMostSources)
-            isNegated_[source] = negate;
-    }
-    bool IsSourceNegated(uint32_t source) const override {
-        return source < kMostSources && isNegated_[source];
-    }
-    void SetSourceAbsolute(uint32_t source, bool absolute) override {
-        if (source < kMostSources)
-            isAbsolute_[source] = absolute;
-    }
-    bool IsSourceAbsolute(uint32_t source) const override {
-        return source < kMostSources && isAbsolute_[source];
-    }
     // Turns the comparison round as well.
     uint32_t SwapSources(uint32_t first, uint32_t second) override;
 
@@ -64,15 +50,11 @@ public:
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:
-    static constexpr uint32_t kMostSources = 3;
-
     uint32_t SetUpOperands() override;
 
 private:
     EComparison comparison_ = EComparison::NotEqual;
     bool hasRegisterDestination_;
-    bool isNegated_[kMostSources] = {};
-    bool isAbsolute_[kMostSources] = {};
 };
 
 } // namespace Dovr3D

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <utility>
 
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_vorn7.h"
@@ -13,38 +12,21 @@ namespace Dovr3D {
 
 using enum EAluOpcode;
 
-namespace {
-
-template <class Instruction, class... Arguments>
-uint32_t CreateAs(CVorn4CSALUInstruction*& out, Arguments&&... arguments) {
-    Instruction* instruction;
-    const uint32_t result = CreateInstruction(instruction, std::forward<Arguments>(arguments)...);
-    out = instruction;
-    return result;
-}
-
-} // namespace
-
 uint32_t CVorn4CSALUInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
     uint32_t registerCount, bool isPredicated, CVorn4CSALUInstruction*& out) {
     out = nullptr;
     if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
         return kUnsupportedGeneration;
-    if (descriptor.renderCoreGeneration == kGeneration6) {
-        return CreateAs<CVorn6CSALUInstruction>(
-            out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
-    }
-    return CreateAs<CVorn7CSALUInstruction>(
+    return CreateForGeneration<CVorn6CSALUInstruction, CVorn7CSALUInstruction>(
         out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
 }
 
 CVorn4CSALUInstruction::CVorn4CSALUInstruction(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
     uint32_t registerCount, bool isPredicated)
-    : CVorn4LIRInstruction(
-          pool, EInstructionKind::ChannelSerialAlu, static_cast<uint32_t>(opcode), simdWidth),
-      descriptor_(descriptor), registerCount_(registerCount), isPredicated_(isPredicated) {}
+    : CArithmeticInstruction(pool, descriptor, EInstructionKind::ChannelSerialAlu,
+          static_cast<uint32_t>(opcode), simdWidth, registerCount, isPredicated) {}
 
 // ---- Operands
 
@@ -130,13 +112,13 @@ uint32_t CVorn4CSALUInstruction::SetUpOperands() {
     const SOperands operands = GetOperands(GetAluOpcode());
     const uint32_t sources = CountOperands(operands.sources);
     const uint32_t results = CountOperands(operands.destinations);
-    const bool isGeneration6 = descriptor_.renderCoreGeneration == kGeneration6;
+    const bool isGeneration6 = GetPlatformDescriptor().renderCoreGeneration == kGeneration6;
     if (!results || (isGeneration6 && IsFromGeneration7(GetAluOpcode())))
         return kInvalidRequest;
 
     const bool isSelect = GetAluOperation(GetAluOpcode()).form == EAluForm::Select;
     const uint32_t temporaryCount = GetTemporaryRegisterCount();
-    const uint32_t result = AllocateOperandTables({.fixedSources = isPredicated_ || isSelect,
+    const uint32_t result = AllocateOperandTables({.fixedSources = IsPredicated() || isSelect,
         .sources = sources,
         .destinations = results + (temporaryCount != 0),
         .immediates = sources + operands.immediates});
@@ -146,9 +128,9 @@ uint32_t CVorn4CSALUInstruction::SetUpOperands() {
     const auto getCount = [&](ECount count) {
         switch (count) {
         case Value:
-            return registerCount_;
+            return GetRegisterCount();
         case TwoValues:
-            return 2 * registerCount_;
+            return 2 * GetRegisterCount();
         default:
             return count == Two ? 2u : 1u;
         }
@@ -163,16 +145,12 @@ uint32_t CVorn4CSALUInstruction::SetUpOperands() {
 }
 
 uint32_t CVorn4CSALUInstruction::SwapSources(uint32_t first, uint32_t second) {
-    const uint32_t result = ExchangeSources(first, second);
+    const uint32_t result = ExchangeModifiedSources(first, second);
     if (!Succeeded(result) || first == second)
         return result;
-    if (second < kMostSources && first < kMostSources) {
-        std::swap(isNegated_[first], isNegated_[second]);
-        std::swap(isAbsolute_[first], isAbsolute_[second]);
-    }
     // The predicate still has to choose the same value.
     if (GetAluOperation(GetAluOpcode()).form == EAluForm::Select)
-        isPredicateInverted_ = !isPredicateInverted_;
+        SetPredicateInverse(!IsPredicateInverted());
     return kSuccess;
 }
 
@@ -184,13 +162,14 @@ uint32_t CVorn4CSALUInstruction::CreateUnmaskedSIMD8Copy(CVorn4CSALUInstruction*
         passState.uniformMark = SPassState::kScalarForm;
         return kSuccess;
     }
-    if (isPredicated_ || GetDestinationCount() != 1)
+    if (IsPredicated() || GetDestinationCount() != 1)
         return kInvalidRequest;
-    const uint32_t result = Create(GetPool(), descriptor_, GetAluOpcode(), 8, 1, false, out);
+    const uint32_t result =
+        Create(GetPool(), GetPlatformDescriptor(), GetAluOpcode(), 8, 1, false, out);
     if (!Succeeded(result))
         return result;
     out->DestinationRegisters(0)[0] = DestinationRegisters(0)[0];
-    out->isSaturated_[0] = isSaturated_[0];
+    out->SetDestinationSaturate(0, IsDestinationSaturated(0));
     if (IsMoveImmediate())
         out->SetImmediate(0, GetImmediate(0));
     for (uint32_t i = 0; i < GetSourceCount(); ++i) {
@@ -370,18 +349,6 @@ void CVorn4CSALUInstruction::UpdateNonMultipleSet(
         AddDestinationRegistersToSet(0, nonMultiples, changed);
 }
 
-namespace {
-
-template <size_t kCount>
-uint32_t PackFlags(const bool (&flags)[kCount]) {
-    uint32_t bits = 0;
-    for (size_t i = 0; i < kCount; ++i)
-        bits |= uint32_t{flags[i]} << i;
-    return bits;
-}
-
-} // namespace
-
 uint32_t CVorn4CSALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
     const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
     if (!Succeeded(result))
@@ -389,12 +356,8 @@ uint32_t CVorn4CSALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHead
     auto& key = static_cast<SVorn6CSALUValueNumberingHashKey&>(header);
     if (GetSourceCount() > key.kSources || !FillKeyField(key.readRegisters, ReadRegisters()))
         return kInvalidRequest;
-    key.isPredicated = isPredicated_;
-    key.isPredicateInverted = isPredicateInverted_;
+    DescribeModifiers(key);
     key.conditionalModifier = conditionalModifier_;
-    key.saturatedDestinations = PackFlags(isSaturated_);
-    key.negatedSources = PackFlags(isNegated_);
-    key.absoluteSources = PackFlags(isAbsolute_);
     for (uint32_t i = 0; i < GetSourceCount(); ++i) {
         const SReadSlot& source = Source(i);
         key.scalarSources |= uint32_t{source.isScalar} << i;

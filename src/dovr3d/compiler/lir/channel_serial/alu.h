@@ -24,13 +24,13 @@
 
 #include <cstdint>
 
-#include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/modifier_bases.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {
 
-class CVorn4CSALUInstruction : public CVorn4LIRInstruction {
+class CVorn4CSALUInstruction : public CArithmeticInstruction<8> {
 public:
     // `registerCount` is that of one value: 1 for 8 channels, 2 for 16.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
@@ -38,7 +38,6 @@ public:
         CVorn4CSALUInstruction*& out);
 
     EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
-    const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
 
     // The pull interpolations: which channels the message is for.
     void SetConditionalModifier(uint32_t code) { conditionalModifier_ = code; }
@@ -51,8 +50,8 @@ public:
     // with one destination.
     uint32_t CreateUnmaskedSIMD8Copy(CVorn4CSALUInstruction*& out);
 
-    bool IsPlainAssignment() const override { return !isPredicated_; }
-    bool IsUnconditionalResult() const override { return !isPredicated_ && !IsExtendedMath(); }
+    bool IsPlainAssignment() const override { return !IsPredicated(); }
+    bool IsUnconditionalResult() const override { return !IsPredicated() && !IsExtendedMath(); }
     bool IsMoveImmediate() const override { return Is(EAluOpcode::MOV_I); }
     bool IsCommutative() const override;
     bool IsDotProduct() const override { return Is(EAluOpcode::FDP3) || Is(EAluOpcode::FDP4); }
@@ -65,31 +64,6 @@ public:
     bool DependsOnNeighbours() const override;
     bool HasSourceDestinationConflict() const override;
 
-    bool IsPredicated() const override { return isPredicated_; }
-    void SetPredicated(bool isPredicated) override { isPredicated_ = isPredicated; }
-    void SetPredicateInverse(bool isInverted) override { isPredicateInverted_ = isInverted; }
-    bool IsPredicateInverted() const override { return isPredicateInverted_; }
-    void SetSourceNegate(uint32_t source, bool negate) override {
-        if (source < kMostSources)
-            isNegated_[source] = negate;
-    }
-    bool IsSourceNegated(uint32_t source) const override {
-        return source < kMostSources && isNegated_[source];
-    }
-    void SetSourceAbsolute(uint32_t source, bool absolute) override {
-        if (source < kMostSources)
-            isAbsolute_[source] = absolute;
-    }
-    bool IsSourceAbsolute(uint32_t source) const override {
-        return source < kMostSources && isAbsolute_[source];
-    }
-    void SetDestinationSaturate(uint32_t destination, bool saturate) override {
-        if (destination < kMostDestinations)
-            isSaturated_[destination] = saturate;
-    }
-    bool IsDestinationSaturated(uint32_t destination) const override {
-        return destination < kMostDestinations && isSaturated_[destination];
-    }
     uint32_t SwapSources(uint32_t first, uint32_t second) override;
 
     void UpdateNonMultipleSet(
@@ -99,26 +73,15 @@ public:
         CVorn4RegImmedMap& known) override;
 
 protected:
-    static constexpr uint32_t kMostSources = 8;
-    static constexpr uint32_t kMostDestinations = 3;
-
     CVorn4CSALUInstruction(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool isPredicated);
 
     uint32_t SetUpOperands() override;
     // Of the temporary that the native instructions need beside the results: the last destination.
     virtual uint32_t GetTemporaryRegisterCount() const { return 0; }
-    uint32_t GetRegisterCount() const { return registerCount_; }
 
 private:
-    SPlatformDescriptor descriptor_;
-    uint32_t registerCount_;
     uint32_t conditionalModifier_ = 0;
-    bool isPredicated_;
-    bool isPredicateInverted_ = false;
-    bool isNegated_[kMostSources] = {};
-    bool isAbsolute_[kMostSources] = {};
-    bool isSaturated_[kMostDestinations] = {};
 };
 
 } // namespace Dovr3D

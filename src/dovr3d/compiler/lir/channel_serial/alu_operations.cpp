@@ -1,8 +1,5 @@
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 
-#include <array>
-#include <cstddef>
-
 namespace Dovr3D {
 
 using enum EAluOpcode;
@@ -237,22 +234,12 @@ constexpr SEntry kEntries[] = {
     Use(SCALAR_ATOMIC_ALLOC_POST_PSMASK, ChannelSumRest),
 };
 
-constexpr size_t kOpcodes = static_cast<size_t>(FBARYCENTRICINTERPOLATE2) + 1;
-
-constexpr auto kOperations = [] {
-    std::array<SAluOperation, kOpcodes> operations{};
-    for (const SEntry& entry : kEntries)
-        operations[static_cast<size_t>(entry.opcode)] = entry.operation;
-    return operations;
-}();
-
-constexpr SAluOperation kNoOperation;
+constexpr COperationTable<FBARYCENTRICINTERPOLATE2, SAluOperation> kOperations(kEntries);
 
 } // namespace
 
 const SAluOperation& GetAluOperation(EAluOpcode opcode) {
-    const auto number = static_cast<size_t>(opcode);
-    return number < kOpcodes ? kOperations[number] : kNoOperation;
+    return kOperations[opcode];
 }
 
 } // namespace Dovr3D

@@ -1,7 +1,5 @@
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
 
-#include <utility>
-
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/value_numbering_keys.h"
 
@@ -22,7 +20,7 @@ uint32_t CVorn6CSComparisonInstruction::Create(CMultiPoolAllocator& pool,
 CVorn4CSComparisonInstruction::CVorn4CSComparisonInstruction(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
     uint32_t registerCount, bool hasRegisterDestination)
-    : CVorn4LIRInstruction(pool, EInstructionKind::ChannelSerialComparison,
+    : CWithSourceModifiers(pool, EInstructionKind::ChannelSerialComparison,
           static_cast<uint32_t>(opcode), simdWidth),
       descriptor_(descriptor), registerCount_(registerCount),
       hasRegisterDestination_(hasRegisterDestination) {}
@@ -84,15 +82,10 @@ bool CVorn4CSComparisonInstruction::HasExtraWrittenSlots() const {
 // ---- Operands
 
 uint32_t CVorn4CSComparisonInstruction::SwapSources(uint32_t first, uint32_t second) {
-    const uint32_t result = ExchangeSources(first, second);
-    if (!Succeeded(result) || first == second)
-        return result;
-    if (first < kMostSources && second < kMostSources) {
-        std::swap(isNegated_[first], isNegated_[second]);
-        std::swap(isAbsolute_[first], isAbsolute_[second]);
-    }
-    comparison_ = Mirror(comparison_);
-    return kSuccess;
+    const uint32_t result = ExchangeModifiedSources(first, second);
+    if (Succeeded(result) && first != second)
+        comparison_ = Mirror(comparison_);
+    return result;
 }
 
 uint32_t CVorn4CSComparisonInstruction::GetValueNumberingHashKey(

@@ -18,13 +18,13 @@
 #include <cstdint>
 
 #include "dovr3d/compiler/lir/comparison_condition.h"
-#include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/modifier_bases.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {
 
-class CVorn4CSComparisonInstruction : public CVorn4LIRInstruction {
+class CVorn4CSComparisonInstruction : public CWithSourceModifiers<CVorn4LIRInstruction, 3> {
 public:
     EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
     const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
@@ -47,20 +47,6 @@ public:
 
     void SetPredicateInverse(bool isInverted) override { isPredicateInverted_ = isInverted; }
     bool IsPredicateInverted() const override { return isPredicateInverted_; }
-    void SetSourceNegate(uint32_t source, bool negate) override {
-        if (source < kMostSources)
-            isNegated_[source] = negate;
-    }
-    bool IsSourceNegated(uint32_t source) const override {
-        return source < kMostSources && isNegated_[source];
-    }
-    void SetSourceAbsolute(uint32_t source, bool absolute) override {
-        if (source < kMostSources)
-            isAbsolute_[source] = absolute;
-    }
-    bool IsSourceAbsolute(uint32_t source) const override {
-        return source < kMostSources && isAbsolute_[source];
-    }
     // Turns the comparison round as well.
     uint32_t SwapSources(uint32_t first, uint32_t second) override;
 
@@ -70,8 +56,6 @@ public:
         CVorn4RegImmedMap& known) override;
 
 protected:
-    static constexpr uint32_t kMostSources = 3;
-
     CVorn4CSComparisonInstruction(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount, bool hasRegisterDestination);
 
@@ -84,8 +68,6 @@ private:
     EComparison comparison_ = EComparison::NotEqual;
     bool hasRegisterDestination_;
     bool isPredicateInverted_ = false;
-    bool isNegated_[kMostSources] = {};
-    bool isAbsolute_[kMostSources] = {};
 };
 
 // The comparisons of all generations but for doubles.

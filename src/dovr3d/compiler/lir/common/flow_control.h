@@ -24,11 +24,13 @@
 #include "dovr3d/compiler/lir/comparison_condition.h"
 #include "dovr3d/compiler/lir/control_bases.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/modifier_bases.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {
 
-class CVorn6CommonFlowControlInstruction : public CVorn4LIRFlowControlInstruction {
+class CVorn6CommonFlowControlInstruction
+    : public CWithSourceModifiers<CVorn4LIRFlowControlInstruction, 2> {
 public:
     struct SForm {
         // Of each source that is compared.
@@ -49,7 +51,7 @@ public:
     }
     CVorn6CommonFlowControlInstruction(
         CMultiPoolAllocator& pool, ECommonOpcode opcode, uint32_t simdWidth, const SForm& form)
-        : CVorn4LIRFlowControlInstruction(
+        : CWithSourceModifiers(
               pool, EInstructionKind::FlowControl, static_cast<uint32_t>(opcode), simdWidth),
           form_(form) {}
 
@@ -91,20 +93,6 @@ public:
     uint32_t GetJumpTargetCount() const override;
     uint32_t GetJumpTarget() const override;
 
-    void SetSourceNegate(uint32_t source, bool negate) override {
-        if (source < kMostSources)
-            isNegated_[source] = negate;
-    }
-    bool IsSourceNegated(uint32_t source) const override {
-        return source < kMostSources && isNegated_[source];
-    }
-    void SetSourceAbsolute(uint32_t source, bool absolute) override {
-        if (source < kMostSources)
-            isAbsolute_[source] = absolute;
-    }
-    bool IsSourceAbsolute(uint32_t source) const override {
-        return source < kMostSources && isAbsolute_[source];
-    }
     void SetPredicateInverse(bool isInverted) override { isPredicateInverted_ = isInverted; }
     bool IsPredicateInverted() const override { return isPredicateInverted_; }
 
@@ -121,8 +109,6 @@ protected:
     uint32_t SetBranchPredicate(CVorn6EUInstructionEncoder& encoder) const;
 
 private:
-    static constexpr uint32_t kMostSources = 2;
-
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         ECommonOpcode opcode, uint32_t simdWidth, const SForm& form,
         CVorn6CommonFlowControlInstruction*& out);
@@ -138,8 +124,6 @@ private:
     bool isPredicateInverted_ = false;
     bool needsAllChannels_ = false;
     uint8_t loopFlag_ = 0;
-    bool isNegated_[kMostSources] = {};
-    bool isAbsolute_[kMostSources] = {};
 };
 
 class CVorn7CommonFlowControlInstruction final : public CVorn6CommonFlowControlInstruction {
