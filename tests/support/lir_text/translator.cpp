@@ -179,8 +179,8 @@ uint32_t CTranslator::AddExit(const SStatement& statement) {
     const auto loop = std::find_if(
         regions_.rbegin(), regions_.rend(), [](const SRegion& region) { return region.isLoop; });
     const uint32_t target = loop == regions_.rend() ? 0 : isBreak ? loop->end : loop->next;
-    const bool isInIf = !regions_.empty() && !regions_.back().isLoop;
-    return AddFlow(opcode, &statement, {isInIf ? regions_.back().join : target, target});
+    // Where the innermost region ends the others may run again, such as those that have continued.
+    return AddFlow(opcode, &statement, {regions_.empty() ? target : regions_.back().join, target});
 }
 
 // ---- Functions
