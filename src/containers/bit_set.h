@@ -157,6 +157,8 @@ public:
     uint32_t GetSize() const { return size_; }
     // Bits of the last word past the end are clear.
     const uint32_t* GetWords() const { return words_; }
+    // Of those that the set has.
+    void ClearWord(uint32_t word) { words_[word] = 0; }
 
     // The set bits.
     CSetBitIterator begin() const { return {words_, GetWordCount(size_)}; }

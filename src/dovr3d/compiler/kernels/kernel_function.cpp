@@ -167,12 +167,8 @@ void CVorn4KernelFunction::ClearLiveSets() {
     for (CRegisterSet* set :
         {&registers.liveIn, &registers.liveIn2, &registers.liveOut, &registers.liveOut2})
         set->Delete();
-    for (CVorn4LIRBasicBlock* block : graph_->GetBlocks()) {
-        CVorn4LIRBasicBlock::SLiveness& live = block->live;
-        for (CRegisterSet* set :
-            {&live.in, &live.flagsIn, &live.out, &live.flagsOut, &live.siblings, &live.phiSources})
-            set->Delete();
-    }
+    for (CVorn4LIRBasicBlock* block : graph_->GetBlocks())
+        block->live.Clear();
 }
 
 } // namespace Dovr3D

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/kernels/spill_candidates.h"
 #include "dovr3d/runtime/shaders/shader.h"
 
 namespace Dovr3D {
@@ -25,8 +26,6 @@ public:
 private:
     using CValues = Ktl::CSparseSet<CAllocator>;
 
-    static constexpr uint32_t kMustStay = 0xFFFFFFFF;
-
     uint32_t Initialize();
     void PlaceFixedValues(const CRegisterList& endOfThreadRegisters);
     void PlaceAtTop(uint32_t head);
@@ -34,10 +33,7 @@ private:
 
     void Classify();
     void Simplify();
-    uint32_t ChooseCandidate() const;
-    uint32_t GetSpillWeight(uint32_t head) const {
-        return mustStay_.IsSet(head) ? kMustStay : interference_.GetNode(head).degree;
-    }
+    uint64_t GetSpillWeight(uint32_t head) const;
     bool HasFewNeighbours(uint32_t head) const;
     bool IsFlag(uint32_t head) const {
         return interference_.GetNode(head).kind == ERegisterKind::Flag;
@@ -61,7 +57,7 @@ private:
     uint32_t freePlaces_ = 0;
     CValues fixed_;
     CValues fewNeighbours_;
-    CValues manyNeighbours_;
+    CSpillCandidates manyNeighbours_;
     // Some of their registers live too shortly for spilling to help.
     CRegisterSet mustStay_;
     // As they were taken out of the graph.
@@ -87,13 +83,13 @@ uint32_t CAllocationAttempt::Run(const CRegisterList& endOfThreadRegisters) {
 
 uint32_t CAllocationAttempt::Initialize() {
     const uint32_t count = interference_.GetRegisterCount();
-    for (CValues* set :
-        {&fixed_, &fewNeighbours_, &manyNeighbours_, &allocation_.spilled, &allocation_.renamed}) {
+    for (CValues* set : {&fixed_, &fewNeighbours_, &allocation_.spilled, &allocation_.renamed}) {
         set->Clear();
         if (!set->Resize(count))
             return kOutOfMemory;
     }
-    if (!allocation_.assignment.Resize(count) || !order_.Resize(count) || !mustStay_.Resize(count))
+    if (!allocation_.assignment.Resize(count) || !order_.Resize(count) ||
+        !mustStay_.Resize(count) || !manyNeighbours_.Initialize(count))
         return kOutOfMemory;
     allocation_.registersUsed = 0;
     allocation_.lacksRegisters = allocation_.lacksFlags = allocation_.wantsRename = false;
@@ -160,19 +156,19 @@ void CAllocationAttempt::Classify() {
     for (uint32_t head = interference_.GetRegisterCount(); head-- > 0;) {
         if (!interference_.IsHead(head) || fixed_.IsMember(head))
             continue;
+        if (CountShortLived(head))
+            mustStay_.SetBit(head);
         if (HasFewNeighbours(head))
             fewNeighbours_.Add(head);
         else
-            manyNeighbours_.Add(head);
-        if (CountShortLived(head))
-            mustStay_.SetBit(head);
+            manyNeighbours_.SetWeight(head, GetSpillWeight(head));
     }
 }
 
 void CAllocationAttempt::Simplify() {
     while (!fewNeighbours_.IsEmpty() || !manyNeighbours_.IsEmpty()) {
         if (fewNeighbours_.IsEmpty()) {
-            const uint32_t candidate = ChooseCandidate();
+            const uint32_t candidate = manyNeighbours_.GetFirst();
             manyNeighbours_.Remove(candidate);
             fewNeighbours_.Add(candidate);
             for (uint32_t i = 0; i < interference_.GetNode(candidate).width; ++i) {
@@ -184,23 +180,24 @@ void CAllocationAttempt::Simplify() {
         fewNeighbours_.Remove(head);
         order_.GetElement(orderCount_++) = head;
         interference_.DecrementNeighbourDegrees(head, [&](uint32_t neighbour) {
-            if (!manyNeighbours_.IsMember(neighbour) || !HasFewNeighbours(neighbour))
+            if (!manyNeighbours_.IsMember(neighbour))
                 return;
+            if (!HasFewNeighbours(neighbour)) {
+                manyNeighbours_.SetWeight(neighbour, GetSpillWeight(neighbour));
+                return;
+            }
             manyNeighbours_.Remove(neighbour);
             fewNeighbours_.Add(neighbour);
         });
     }
 }
 
-// The one with the fewest neighbours. Those that must not be spilled come last, and so get their
-// places first.
-uint32_t CAllocationAttempt::ChooseCandidate() const {
-    const auto getWeight = [&](uint32_t head) { return GetSpillWeight(head); };
-    const uint32_t candidate = *std::ranges::min_element(manyNeighbours_, {}, getWeight);
-    if (getWeight(candidate) != kMustStay)
-        return candidate;
-    return *std::ranges::min_element(
-        manyNeighbours_, {}, [&](uint32_t head) { return interference_.GetEffectiveDegree(head); });
+// The one with the fewest neighbours goes first. Those that must not be spilled come last, and so
+// get their places first.
+uint64_t CAllocationAttempt::GetSpillWeight(uint32_t head) const {
+    constexpr uint64_t kMustStay = uint64_t{1} << 32;
+    return mustStay_.IsSet(head) ? kMustStay + interference_.GetEffectiveDegree(head)
+                                 : interference_.GetNode(head).degree;
 }
 
 uint32_t CAllocationAttempt::CountShortLived(uint32_t head) const {

@@ -14,6 +14,7 @@
 #include "containers/indexed_array.h"
 #include "containers/linked_list.h"
 #include "containers/object.h"
+#include "containers/packed_bit_set.h"
 #include "dovr3d/compiler/passes/graph/block_contents.h"
 #include "services/platform_descriptor.h"
 
@@ -138,17 +139,25 @@ public:
     uint32_t passWord = 0;
     SBlockContents contents;
 
-    // By register number.
+    // By register number. A bit for each register in each block would be too much of a long kernel.
+    using CLiveSet = Ktl::CPackedBitSet<CAllocator>;
     struct SLiveness {
-        CRegisterSet in;
-        CRegisterSet flagsIn;
-        CRegisterSet out;
-        CRegisterSet flagsOut;
-        // Registers live on entry to a dominator sibling.
-        CRegisterSet siblings;
+        CLiveSet in;
+        CLiveSet flagsIn;
+        CLiveSet out;
+        CLiveSet flagsOut;
+        // Registers live on entry to a dominator sibling, if anybody has collected them.
+        CLiveSet siblings;
+        bool knowsSiblings = false;
         // Those of `in` and `flagsIn` that only the block's phis read: each is alive at the end of
         // the predecessors that it comes from and not at the ends of the others.
-        CRegisterSet phiSources;
+        CLiveSet phiSources;
+
+        void Clear() {
+            for (CLiveSet* set : {&in, &flagsIn, &out, &flagsOut, &siblings, &phiSources})
+                set->Clear();
+            knowsSiblings = false;
+        }
     };
     SLiveness live;
     // Written on every path from the entry to the end of this block.

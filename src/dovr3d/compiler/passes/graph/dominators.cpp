@@ -133,12 +133,6 @@ CBlock* GetParent(const CBlock* block) {
     return block->immediateDominator == block ? nullptr : block->immediateDominator;
 }
 
-bool Dominates(const CBlock* dominator, const CBlock* block) {
-    while (block && block != dominator)
-        block = GetParent(block);
-    return block;
-}
-
 // Channels that left a loop wait behind it while the others go on, in all of its blocks.
 bool AddLoopExit(const CBlockArray& blocks, uint32_t from, CBlock* exit) {
     const auto isInside = [&](uint32_t index) {
@@ -214,6 +208,12 @@ uint32_t ComputeDominanceFrontiers(CVorn4LIRControlFlowGraph& graph) {
 }
 
 uint32_t CollectDominatorSiblings(CVorn4LIRControlFlowGraph& graph) {
+    CBlock::CRegisterSet dominatesExit; // by id
+    for (const CBlock* block = graph.exit; block; block = GetParent(block)) {
+        dominatesExit.SetBit(block->id);
+        if (!dominatesExit.IsSet(block->id))
+            return kOutOfMemory;
+    }
     for (CBlock* block : graph.GetBlocks()) {
         block->dominatorSiblings.Delete();
         const CBlock* child = block;
@@ -224,7 +224,7 @@ uint32_t CollectDominatorSiblings(CVorn4LIRControlFlowGraph& graph) {
                     return kOutOfMemory;
             }
             // From here up every path crosses the same blocks.
-            if (graph.exit && Dominates(parent, graph.exit))
+            if (dominatesExit.IsSet(parent->id))
                 break;
             child = parent;
         }

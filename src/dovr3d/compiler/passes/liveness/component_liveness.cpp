@@ -24,10 +24,9 @@ public:
         CRegisterSet waiting(count); // by place in the code
         if (waiting.GetSize() != count || !FindPlaces())
             return kOutOfMemory;
-        for (CRegisterSet* set : {&flagsOut_, &passing_, &phiSources_}) {
-            if (!set->Resize(alive_.general.GetRegisters().GetSize()))
-                return kOutOfMemory;
-        }
+        const uint32_t registerCount = alive_.general.GetRegisters().GetSize();
+        if (!phiSources_.Resize(registerCount) || !siblings_.Resize(registerCount))
+            return kOutOfMemory;
         waiting.SetAll();
         // Against the order of the code. A loop whose end learns something is finished before the
         // code in front of it, which is then visited once, and while its instructions are still in
@@ -55,6 +54,7 @@ public:
 
 private:
     using CBlock = CVorn4LIRBasicBlock;
+    using CRegisters = CLiveComponents::CRegisters;
 
     bool FindPlaces() {
         for (uint32_t place = 0; place < graph_.GetBlockCount(); ++place) {
@@ -73,73 +73,50 @@ private:
         if (Succeeded(result))
             result = Store(alive_.general.GetRegisters(), block.live.in, isStable);
         if (Succeeded(result))
-            result = StoreFew(alive_.flags.GetRegisters(), block.live.flagsIn, isStable);
+            result = Store(alive_.flags.GetRegisters(), block.live.flagsIn, isStable);
         if (Succeeded(result) && options_.collectsSiblings)
             result = CollectSiblings(block);
         return result;
     }
 
-    static uint32_t Store(const CRegisterSet& from, CRegisterSet& to, bool& isStable) {
+    static uint32_t Store(const CRegisters& from, CBlock::CLiveSet& to, bool& isStable) {
         if (to == from)
             return kSuccess;
         isStable = false;
-        to = from;
-        return to == from ? kSuccess : kOutOfMemory;
-    }
-
-    // For sets that are mostly empty: a bit for each register in each block of a large kernel is
-    // more than the cache holds.
-    static uint32_t StoreFew(const CRegisterSet& from, CRegisterSet& to, bool& isStable) {
-        if (!from.IsEmpty())
-            return Store(from, to, isStable);
-        isStable &= to.IsEmpty();
-        to.Delete();
-        return kSuccess;
+        return to.Assign(from) ? kSuccess : kOutOfMemory;
     }
 
     uint32_t CollectAtExit(CBlock& block) {
-        CBlock::SLiveness& live = block.live;
-        if (!live.out.Resize(alive_.general.GetRegisters().GetSize()))
-            return kOutOfMemory;
-        live.out.Clear();
-        flagsOut_.Clear();
+        alive_.general.Clear();
+        alive_.flags.Clear();
         const CVorn4KernelFunction* const function = graph_.GetFunction();
         if (&block == graph_.exit && function && !function->IsMainProgram()) {
-            live.out.Union(function->registers.liveOut);
-            flagsOut_.Union(function->registers.liveOut2);
+            if (!alive_.general.AddWhole(function->registers.liveOut) ||
+                !alive_.flags.AddWhole(function->registers.liveOut2))
+                return kOutOfMemory;
         }
         for (CBlock* successor : block.successors) {
             if (!CollectFrom(*successor, block))
                 return kOutOfMemory;
         }
-        bool ignored = true;
-        const uint32_t result = StoreFew(flagsOut_, live.flagsOut, ignored);
-        if (!Succeeded(result))
-            return result;
-        return alive_.general.Assign(live.out) && alive_.flags.Assign(flagsOut_) ? kSuccess
-                                                                                 : kOutOfMemory;
+        return block.live.out.Assign(alive_.general.GetRegisters()) &&
+                       block.live.flagsOut.Assign(alive_.flags.GetRegisters())
+                   ? kSuccess
+                   : kOutOfMemory;
     }
 
     // False when memory ran out.
-    bool CollectFrom(CBlock& successor, CBlock& block) {
-        CRegisterSet& out = block.live.out;
+    bool CollectFrom(CBlock& successor, const CBlock& block) {
         const CBlock::SLiveness& next = successor.live;
-        if (successor.GetPhis().IsEmpty()) {
-            out.Union(next.in);
-            flagsOut_.Union(next.flagsIn);
-            return true;
-        }
-        const auto addUnlessForPhis = [&](const CRegisterSet& from, CRegisterSet& to) {
-            if (!from.GetSize())
-                return true;
-            passing_ = from;
-            if (passing_.GetSize() != from.GetSize())
-                return false;
-            passing_.Subtract(next.phiSources);
-            to.Union(passing_);
-            return true;
+        if (successor.GetPhis().IsEmpty())
+            return alive_.general.AddWhole(next.in) && alive_.flags.AddWhole(next.flagsIn);
+        const auto addUnlessForPhis = [&](const CBlock::CLiveSet& from, CLiveComponents& to) {
+            return std::ranges::all_of(from, [&](uint32_t reg) {
+                return next.phiSources.IsSet(reg) || to.Add(reg, kAllChannels);
+            });
         };
-        if (!addUnlessForPhis(next.in, out) || !addUnlessForPhis(next.flagsIn, flagsOut_))
+        if (!addUnlessForPhis(next.in, alive_.general) ||
+            !addUnlessForPhis(next.flagsIn, alive_.flags))
             return false;
         const auto& predecessors = successor.predecessors;
         const uint32_t predecessor = static_cast<uint32_t>(
@@ -150,8 +127,9 @@ private:
                 continue;
             // The successor may still wait for its first visit.
             const uint32_t reg = phi.Value(predecessor);
-            if ((phi.IsFlagPhi() ? next.flagsIn : next.in).IsSet(reg))
-                (phi.IsFlagPhi() ? flagsOut_ : out).SetBit(reg);
+            if ((phi.IsFlagPhi() ? next.flagsIn : next.in).IsSet(reg) &&
+                !GetKind(phi).Add(reg, kAllChannels))
+                return false;
         }
         return true;
     }
@@ -200,17 +178,17 @@ private:
                     return kOutOfMemory;
             }
         }
-        return StoreFew(phiSources_, block.live.phiSources, isStable);
+        return Store(phiSources_, block.live.phiSources, isStable);
     }
 
     uint32_t CollectSiblings(CBlock& block) {
-        CRegisterSet& siblings = block.live.siblings;
-        if (!siblings.Resize(alive_.general.GetRegisters().GetSize()))
-            return kOutOfMemory;
-        siblings.Clear();
-        for (const CBlock* sibling : block.dominatorSiblings)
-            siblings.Union(sibling->live.in);
-        return kSuccess;
+        siblings_.Clear();
+        for (const CBlock* sibling : block.dominatorSiblings) {
+            for (const uint32_t reg : sibling->live.in)
+                siblings_.SetBit(reg);
+        }
+        block.live.knowsSiblings = true;
+        return block.live.siblings.Assign(siblings_) ? kSuccess : kOutOfMemory;
     }
 
     CVorn4LIRControlFlowGraph& graph_;
@@ -220,9 +198,8 @@ private:
     // Where each block stands in the code, by its id.
     Ktl::CDynamicArray<uint32_t, CAllocator> places_;
     // What the visit of a block works on.
-    CRegisterSet flagsOut_;
-    CRegisterSet passing_; // from a successor, around its phis
-    CRegisterSet phiSources_;
+    CRegisters phiSources_;
+    CRegisters siblings_;
 };
 
 } // namespace

@@ -12,10 +12,10 @@ namespace {
 
 // In ascending order in front of the block's first instruction. The registers leave the set.
 uint32_t DefineAll(CVorn4LIRBasicBlock& block, EInitOpcode opcode, uint32_t firstRegister,
-    CRegisterSet& undefined) {
+    CVorn4LIRBasicBlock::CLiveSet& undefined) {
     const auto first = block.GetInstructions().Begin();
-    for (uint32_t reg = firstRegister; reg < undefined.GetSize(); ++reg) {
-        if (!undefined.IsSet(reg))
+    for (const uint32_t reg : undefined) {
+        if (reg < firstRegister)
             continue;
         CVorn4InitInstruction* init;
         uint32_t result = CVorn4InitInstruction::Create(
@@ -28,8 +28,8 @@ uint32_t DefineAll(CVorn4LIRBasicBlock& block, EInitOpcode opcode, uint32_t firs
             result = init->AddToSSAMappingTable(block.GetSSAMappingTable());
         if (!Succeeded(result))
             return result;
-        undefined.ClearBit(reg);
     }
+    undefined.ClearFrom(firstRegister);
     return kSuccess;
 }
 

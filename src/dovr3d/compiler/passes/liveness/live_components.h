@@ -2,42 +2,57 @@
 // to, component by component.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "containers/allocator.h"
-#include "containers/bit_set.h"
 #include "containers/dynamic_array.h"
+#include "containers/scattered_bit_set.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 
 namespace Dovr3D {
 
 class CLiveComponents {
 public:
+    using CRegisters = Ktl::CScatteredBitSet<CAllocator>;
+
     // False when memory ran out.
     bool Resize(uint32_t registerCount) {
         return registers_.Resize(registerCount) && components_.Resize(registerCount);
     }
 
     // Those with at least one component alive.
-    const CRegisterSet& GetRegisters() const { return registers_; }
+    const CRegisters& GetRegisters() const { return registers_; }
     // Bit 0 is x.
     uint8_t GetComponents(uint32_t reg) const {
         return registers_.IsSet(reg) ? components_.GetElement(reg) : 0;
     }
 
+    void Clear() { registers_.Clear(); }
     // Registers that are alive elsewhere, with all their components. False when memory ran out.
-    bool Assign(const CRegisterSet& registers);
-    bool AddWhole(const CRegisterSet& registers);
-    // No components change nothing.
-    bool Add(uint32_t reg, uint8_t components);
-    void Remove(uint32_t reg) {
-        if (registers_.IsSet(reg))
-            registers_.ClearBit(reg);
+    template <class Registers>
+    bool AddWhole(const Registers& registers) {
+        return std::ranges::all_of(registers, [&](uint32_t reg) { return Add(reg, kAllChannels); });
     }
-    void Remove(const CRegisterSet& registers) { registers_.Subtract(registers); }
+    // No components change nothing.
+    bool Add(uint32_t reg, uint8_t components) {
+        if (!components)
+            return true;
+        const uint8_t others = GetComponents(reg);
+        if (!others)
+            registers_.SetBit(reg);
+        return registers_.IsSet(reg) && components_.SetElement(reg, others | components);
+    }
+    void Remove(uint32_t reg) { registers_.ClearBit(reg); }
+    void Remove(const CRegisterSet& registers) {
+        for (const uint32_t reg : registers_) {
+            if (registers.IsSet(reg))
+                registers_.ClearBit(reg);
+        }
+    }
 
 private:
-    CRegisterSet registers_;
+    CRegisters registers_;
     // Only members of the set have an entry that means anything.
     Ktl::CDynamicArray<uint8_t, CAllocator> components_;
 };

@@ -146,7 +146,7 @@ uint32_t CLivenessTransfer::DropUnusedSources(
     if (isSplitOfSample && !previous->HasMessageHeader())
         return kSuccess;
 
-    const CRegisterSet& alive = alive_.general.GetRegisters();
+    const CRegisterSet& alive = alive_.general.GetRegisters().GetBits();
     if (!options_.isFinal) {
         instruction.RecordLiveWrittenRegisters(alive);
         return kSuccess;
@@ -156,7 +156,7 @@ uint32_t CLivenessTransfer::DropUnusedSources(
         previous->IsAddedDestinationSourceUnused(previous->GetSourceCount() - 1, 0))
         return kSuccess;
     return instruction.DropUnneededPartialWriteSources(
-        alive, alive_.flags.GetRegisters(), *graph_.GetKernel().ssa);
+        alive, alive_.flags.GetRegisters().GetBits(), *graph_.GetKernel().ssa);
 }
 
 bool CLivenessTransfer::AddSources(const CVorn4LIRInstruction& instruction, uint8_t components) {

@@ -8,8 +8,8 @@ namespace Dovr3D {
 
 // Sets `changed` when one of the registers is new to the set, and never clears it. False when
 // memory ran out.
-inline bool AddRegisters(
-    Ktl::CBitSet<CAllocator>& set, const Ktl::CBitSet<CAllocator>& added, bool& changed) {
+template <class Registers>
+bool AddRegisters(Ktl::CBitSet<CAllocator>& set, const Registers& added, bool& changed) {
     for (const uint32_t reg : added) {
         if (set.IsSet(reg))
             continue;

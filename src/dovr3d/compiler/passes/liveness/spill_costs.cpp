@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "containers/scattered_bit_set.h"
 #include "containers/sparse_set.h"
 #include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
@@ -80,7 +81,7 @@ private:
         spanning_.Clear();
         if (endsKernel)
             return;
-        const auto add = [&](const CRegisterSet& registers, SWalkState& state) {
+        const auto add = [&](const CBlock::CLiveSet& registers, SWalkState& state) {
             for (const uint32_t reg : registers) {
                 state.alive.Add(reg);
                 spanning_.SetBit(reg);
@@ -208,7 +209,7 @@ private:
     SWalkState general_;
     SWalkState flags_;
     // Counted already where another value's range begins, or needed behind the block.
-    CRegisterSet spanning_;
+    Ktl::CScatteredBitSet<CAllocator> spanning_;
     Ktl::CArray<float, CAllocator> crossings_;
     Ktl::CArray<float, CAllocator> definitions_;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "containers/scattered_bit_set.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/pixel/render_target_write.h"
@@ -82,7 +83,9 @@ public:
 
     uint32_t Place(CBlock& block) {
         registers_.SetWrappingCursor(first_);
-        readLater_ = block.live.out;
+        readLater_.Clear();
+        for (const uint32_t reg : block.live.out)
+            readLater_.SetBit(reg);
         CInstructionList& instructions = block.GetInstructions();
         for (auto position = instructions.End(); position != instructions.Begin();)
             Visit(**--position);
@@ -242,7 +245,7 @@ private:
     Ktl::CDynamicArray<SPromise, CAllocator> promises_; // by register
     CRegisterSet taken_; // of the messages' registers, those that are promised
     // Registers that somebody needs behind the present instruction.
-    CRegisterSet readLater_;
+    Ktl::CScatteredBitSet<CAllocator> readLater_;
 };
 
 } // namespace

@@ -46,7 +46,7 @@ uint32_t CInterferenceBuilder::GetRegister(uint32_t reg) const {
     return reg < classes_.size() ? classes_[reg].GetValue() : kNoRegister;
 }
 
-CRegisterSet& CInterferenceBuilder::GetLive(uint32_t reg) {
+CInterferenceBuilder::CLive& CInterferenceBuilder::GetLive(uint32_t reg) {
     return interference_.GetNode(reg).kind == ERegisterKind::Flag ? flags_ : general_;
 }
 
@@ -143,8 +143,6 @@ void CInterferenceBuilder::CollectPlacement(const CVorn4LIRInstruction& instruct
 
 uint32_t CInterferenceBuilder::BuildInterferenceGraph(const CVorn4LIRControlFlowGraph& graph) {
     betweenBlocks_.Clear();
-    for (const CVorn4LIRBasicBlock* block : graph.GetBlocks())
-        AddRegisters(block->live.in, betweenBlocks_);
     bool isInLoop = false;
     for (uint32_t i = 0; i < graph.GetBlockCount(); ++i) {
         const CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
@@ -155,6 +153,15 @@ uint32_t CInterferenceBuilder::BuildInterferenceGraph(const CVorn4LIRControlFlow
             return result;
     }
     return kSuccess;
+}
+
+const CInterferenceBuilder::CLive& CInterferenceBuilder::GetBetweenBlocks(
+    const CVorn4LIRControlFlowGraph& graph) {
+    if (betweenBlocks_.IsEmpty()) {
+        for (const CVorn4LIRBasicBlock* block : graph.GetBlocks())
+            AddRegisters(block->live.in, betweenBlocks_);
+    }
+    return betweenBlocks_;
 }
 
 void CInterferenceBuilder::CollectAroundLoop(
@@ -169,7 +176,8 @@ void CInterferenceBuilder::CollectAroundLoop(
     }
 }
 
-void CInterferenceBuilder::AddRegisters(const CRegisterSet& codeRegisters, CRegisterSet& set) {
+template <class Registers>
+void CInterferenceBuilder::AddRegisters(const Registers& codeRegisters, CLive& set) {
     for (uint32_t codeRegister : codeRegisters) {
         if (const uint32_t reg = GetRegister(codeRegister); reg < set.GetSize())
             set.SetBit(reg);
@@ -178,20 +186,23 @@ void CInterferenceBuilder::AddRegisters(const CRegisterSet& codeRegisters, CRegi
 
 uint32_t CInterferenceBuilder::VisitBlock(
     const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRBasicBlock& block) {
-    for (CRegisterSet* set : {&general_, &flags_, &waiting_})
+    for (CLive* set : {&general_, &flags_, &waiting_})
         set->Clear();
     knownHurt_ = 0;
     AddRegisters(block.live.out, general_);
     AddRegisters(block.live.flagsOut, flags_);
     // If nobody has found out what waits, it may be whatever goes from block to block. The siblings
     // don't tell what those channels keep that have left a loop.
-    const bool knowsSiblings = block.live.siblings.GetSize() != 0;
-    if (block.nesting.ifDepth && !knowsSiblings)
-        waiting_.Union(betweenBlocks_);
+    const auto addWaiting = [&](const CLive& registers) {
+        for (const uint32_t reg : registers)
+            waiting_.SetBit(reg);
+    };
+    if (block.nesting.ifDepth && !block.live.knowsSiblings)
+        addWaiting(GetBetweenBlocks(graph));
     else
         AddRegisters(block.live.siblings, waiting_);
     if (block.nesting.loopDepth)
-        waiting_.Union(aroundLoop_);
+        addWaiting(aroundLoop_);
 
     const CInstructionList& instructions = block.GetInstructions();
     for (auto position = instructions.End(); position != instructions.Begin();) {
@@ -249,7 +260,7 @@ uint32_t CInterferenceBuilder::VisitInstruction(const CVorn4LIRInstruction& inst
 }
 
 // A source that is moved holds the same value from now on and may share the register.
-void CInterferenceBuilder::AddInterference(uint32_t reg, CRegisterSet& others, uint32_t source) {
+void CInterferenceBuilder::AddInterference(uint32_t reg, CLive& others, uint32_t source) {
     const bool isMember = others.IsSet(source);
     if (isMember)
         others.ClearBit(source);
@@ -355,7 +366,7 @@ uint32_t CInterferenceBuilder::SpareWaitingChannels(const CVorn4LIRInstruction& 
             const uint32_t source = moved_.GetElement(slot.offset + k);
             if (reg == source)
                 continue;
-            CRegisterSet* const hurt = FindHurt(GetChannelPlacement(partition, k));
+            CLive* const hurt = FindHurt(GetChannelPlacement(partition, k));
             if (!hurt)
                 return kOutOfMemory;
             AddInterference(reg, *hurt, source);
@@ -365,19 +376,19 @@ uint32_t CInterferenceBuilder::SpareWaitingChannels(const CVorn4LIRInstruction& 
 }
 
 // What waits and would be hurt by a write of these channels.
-CRegisterSet* CInterferenceBuilder::FindHurt(EChannelPlacement placement) {
+CInterferenceBuilder::CLive* CInterferenceBuilder::FindHurt(EChannelPlacement placement) {
     if (placement <= EChannelPlacement::Any)
         return &waiting_;
     const auto number = static_cast<uint32_t>(placement);
-    CRegisterSet& hurt = hurt_[number];
+    CLive& hurt = hurt_[number];
     if (knownHurt_ >> number & 1)
         return &hurt;
-    hurt = waiting_;
-    if (hurt.GetSize() != waiting_.GetSize())
+    if (!hurt.Resize(waiting_.GetSize()))
         return nullptr;
+    hurt.Clear();
     for (uint32_t reg : waiting_) {
-        if (interference_.GetNode(reg).placement == placement)
-            hurt.ClearBit(reg);
+        if (interference_.GetNode(reg).placement != placement)
+            hurt.SetBit(reg);
     }
     knownHurt_ |= 1u << number;
     return &hurt;

@@ -50,14 +50,17 @@ public:
     uint32_t GetEndOfThreadCount() const { return endOfThreadCount_; }
 
 private:
+    using CLive = CVorn4LIRInterferenceGraph::CRegisters;
     using CRegisters = Ktl::CDynamicArray<uint32_t, CAllocator>;
 
     uint32_t CollectValue(ERegisterKind kind, std::span<const uint32_t> registers);
     void CollectPlacement(const CVorn4LIRInstruction& instruction);
 
     uint32_t VisitBlock(const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRBasicBlock& block);
+    const CLive& GetBetweenBlocks(const CVorn4LIRControlFlowGraph& graph);
     void CollectAroundLoop(const CVorn4LIRControlFlowGraph& graph, uint32_t firstBlock);
-    void AddRegisters(const CRegisterSet& codeRegisters, CRegisterSet& set);
+    template <class Registers>
+    void AddRegisters(const Registers& codeRegisters, CLive& set);
     uint32_t VisitInstruction(const CVorn4LIRInstruction& instruction);
     uint32_t VisitCall(
         const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRInstruction& instruction);
@@ -65,12 +68,12 @@ private:
     void KeepSources(const CVorn4LIRInstruction& instruction);
     bool HasAlignmentConflict(const CVorn4LIRInstruction& instruction) const;
     void SeparateOldContents(const CVorn4LIRInstruction& instruction);
-    void AddInterference(uint32_t reg, CRegisterSet& others, uint32_t source);
+    void AddInterference(uint32_t reg, CLive& others, uint32_t source);
     uint32_t SpareWaitingChannels(const CVorn4LIRInstruction& instruction);
-    CRegisterSet* FindHurt(EChannelPlacement placement);
+    CLive* FindHurt(EChannelPlacement placement);
 
     uint32_t GetRegister(uint32_t codeRegister) const;
-    CRegisterSet& GetLive(uint32_t reg);
+    CLive& GetLive(uint32_t reg);
 
     CVorn4LIRInterferenceGraph& interference_;
     std::span<CRegisterClass> classes_;
@@ -79,18 +82,18 @@ private:
     uint32_t endOfThreadCount_ = 0;
 
     // What is alive where the walk has come to.
-    CRegisterSet general_;
-    CRegisterSet flags_;
+    CLive general_;
+    CLive flags_;
     // What lives where other channels wait or have gone, and what of it a write hurts that fills
     // registers like this. A bit tells whether that is known for the current block.
-    CRegisterSet waiting_;
-    std::array<CRegisterSet, kChannelPlacements> hurt_;
+    CLive waiting_;
+    std::array<CLive, kChannelPlacements> hurt_;
     uint32_t knownHurt_ = 0;
-    // What is alive at the start of any block of the function.
-    CRegisterSet betweenBlocks_;
-    // What is alive at the start of a block of the current outermost loop, or right behind it: where
-    // the channels wait that don't run in the loop.
-    CRegisterSet aroundLoop_;
+    // What is alive at the start of any block of the function; empty until somebody asks.
+    CLive betweenBlocks_;
+    // What is alive at the start of a block of the current outermost loop, or right behind it:
+    // where the channels wait that don't run in the loop.
+    CLive aroundLoop_;
     // By position among the registers written: where the value comes from.
     CRegisters moved_;
 };

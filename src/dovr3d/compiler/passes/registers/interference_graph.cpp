@@ -25,18 +25,27 @@ uint32_t CVorn4LIRInterferenceGraph::Initialize(uint32_t registerCount) {
         return kInvalidRequest;
     if (!registerCount)
         return kSuccess;
+    const auto allocate = [&](uint32_t size) {
+        const uint64_t words = uint64_t{registerCount} * size;
+        auto* const bits =
+            static_cast<uint32_t*>(CAllocator::AllocateStorage(words * sizeof(uint32_t)));
+        if (bits)
+            std::fill_n(bits, words, 0u);
+        return bits;
+    };
     rowSize_ = Ktl::GetWordCount(registerCount);
-    rows_ = static_cast<uint32_t*>(
-        CAllocator::AllocateStorage(uint64_t{registerCount} * rowSize_ * sizeof(*rows_)));
-    if (!rows_ || !nodes_.Resize(registerCount))
+    usedSize_ = Ktl::GetWordCount(rowSize_);
+    rows_ = allocate(rowSize_);
+    usedWords_ = allocate(usedSize_);
+    if (!rows_ || !usedWords_ || !nodes_.Resize(registerCount))
         return kOutOfMemory;
     std::fill(nodes_.begin(), nodes_.end(), CNode{});
-    ResetEdges();
     return kSuccess;
 }
 
 CVorn4LIRInterferenceGraph::~CVorn4LIRInterferenceGraph() {
     CAllocator::FreeStorage(rows_);
+    CAllocator::FreeStorage(usedWords_);
 }
 
 // ---- Values
@@ -80,26 +89,34 @@ EAlignment CVorn4LIRInterferenceGraph::GetAlignment(uint32_t reg) const {
 // ---- Interference
 
 void CVorn4LIRInterferenceGraph::ResetEdges() {
-    std::fill_n(rows_, size_t{GetRegisterCount()} * rowSize_, 0u);
+    for (uint32_t reg = 0; reg < GetRegisterCount(); ++reg) {
+        Ktl::CSetBitIterator word(GetUsedWords(reg), usedSize_);
+        for (; word != std::default_sentinel; ++word)
+            GetRow(reg)[*word] = 0;
+        std::fill_n(GetUsedWords(reg), usedSize_, 0u);
+    }
 }
 
 void CVorn4LIRInterferenceGraph::AddInterference(uint32_t a, uint32_t b) {
     if (a == b || a >= GetRegisterCount() || b >= GetRegisterCount())
         return;
-    Ktl::SetBit(GetRow(a), b);
-    Ktl::SetBit(GetRow(b), a);
+    SetBit(a, b);
+    SetBit(b, a);
 }
 
-void CVorn4LIRInterferenceGraph::AddInterference(uint32_t reg, const CRegisterSet& others) {
+void CVorn4LIRInterferenceGraph::AddInterference(uint32_t reg, const CRegisters& others) {
     if (reg >= GetRegisterCount() || others.GetSize() != GetRegisterCount())
         return;
     uint32_t* const row = GetRow(reg);
-    const uint32_t* const words = others.GetWords();
-    for (uint32_t word = 0; word < rowSize_; ++word) {
+    const uint32_t* const words = others.GetBits().GetWords();
+    for (const uint32_t word : others.GetUsedWords()) {
         uint32_t added = words[word] & ~row[word];
+        if (!added)
+            continue;
         row[word] |= added;
+        Ktl::SetBit(GetUsedWords(reg), word);
         for (; added; added &= added - 1)
-            Ktl::SetBit(GetRow(word * Ktl::kBitsPerWord + std::countr_zero(added)), reg);
+            SetBit(word * Ktl::kBitsPerWord + std::countr_zero(added), reg);
     }
     row[Ktl::GetWordIndex(reg)] &= ~Ktl::GetBitMask(reg);
 }

@@ -20,6 +20,7 @@
 #include "containers/bit_set.h"
 #include "containers/dynamic_array.h"
 #include "containers/object.h"
+#include "containers/scattered_bit_set.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/passes/registers/channel_placement.h"
 #include "services/platform_descriptor.h"
@@ -75,6 +76,7 @@ constexpr uint32_t GetBlockingWeight(uint32_t width, uint32_t neighbourWidth) {
 class CVorn4LIRInterferenceGraph : public Ktl::CObject<CAllocator> {
 public:
     using CNode = CVorn4LIRInterferenceGraphNode;
+    using CRegisters = Ktl::CScatteredBitSet<CAllocator>;
 
     // 2 when there are more pairs of registers than 32 bits can count.
     static uint32_t Create(const SPlatformDescriptor& descriptor, uint32_t registerCount,
@@ -111,14 +113,15 @@ public:
     }
     void AddInterference(uint32_t a, uint32_t b);
     // With all of the set, which has a bit for each register of the graph.
-    void AddInterference(uint32_t reg, const CRegisterSet& others);
+    void AddInterference(uint32_t reg, const CRegisters& others);
     // Forgets all interference but keeps the values.
     void ResetEdges();
 
     // In ascending order.
     template <class Visit>
     void ForEachNeighbour(uint32_t reg, Visit visit) const {
-        for (Ktl::CSetBitIterator it(GetRow(reg), rowSize_); it != std::default_sentinel; ++it)
+        Ktl::CScatteredBitIterator it(GetRow(reg), {GetUsedWords(reg), usedSize_});
+        for (; it != std::default_sentinel; ++it)
             visit(*it);
     }
 
@@ -152,6 +155,14 @@ private:
 
     uint32_t* GetRow(uint32_t reg) { return rows_ + size_t{reg} * rowSize_; }
     const uint32_t* GetRow(uint32_t reg) const { return rows_ + size_t{reg} * rowSize_; }
+    uint32_t* GetUsedWords(uint32_t reg) { return usedWords_ + size_t{reg} * usedSize_; }
+    const uint32_t* GetUsedWords(uint32_t reg) const {
+        return usedWords_ + size_t{reg} * usedSize_;
+    }
+    void SetBit(uint32_t reg, uint32_t other) {
+        Ktl::SetBit(GetRow(reg), other);
+        Ktl::SetBit(GetUsedWords(reg), Ktl::GetWordIndex(other));
+    }
 
     // Calls visit(head, how many of its registers interfere with the value) for each other value.
     template <class Visit>
@@ -164,6 +175,10 @@ private:
     // A row for each register with a bit for each other one: whole sets are added at once.
     uint32_t* rows_ = nullptr;
     uint32_t rowSize_ = 0;
+    // A register has few neighbours among thousands: one bit for each word of its row that isn't
+    // empty.
+    uint32_t* usedWords_ = nullptr;
+    uint32_t usedSize_ = 0;
 };
 
 template <class Visit>
@@ -171,7 +186,7 @@ void CVorn4LIRInterferenceGraph::ForEachNeighbourValue(uint32_t head, Visit visi
     const uint32_t width = GetNode(head).width;
     uint32_t current = CNode::kNoHead;
     uint32_t count = 0;
-    for (uint32_t word = 0; word < rowSize_; ++word) {
+    const auto visitWord = [&](uint32_t word) {
         uint32_t neighbours = 0;
         for (uint32_t i = 0; i < width; ++i)
             neighbours |= GetRow(head + i)[word];
@@ -186,6 +201,13 @@ void CVorn4LIRInterferenceGraph::ForEachNeighbourValue(uint32_t head, Visit visi
             current = other;
             ++count;
         }
+    };
+    for (uint32_t i = 0; i < usedSize_; ++i) {
+        uint32_t used = 0;
+        for (uint32_t k = 0; k < width; ++k)
+            used |= GetUsedWords(head + k)[i];
+        for (; used; used &= used - 1)
+            visitWord(i * Ktl::kBitsPerWord + std::countr_zero(used));
     }
     if (count)
         visit(current, count);

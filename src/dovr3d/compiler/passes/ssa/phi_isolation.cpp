@@ -96,8 +96,10 @@ private:
                 successor->predecessors.begin(), successor->predecessors.end(), &block, inserted);
         }
         block.successors.Delete();
-        inserted->live.in = inserted->live.out = block.live.out;
-        inserted->live.flagsIn = inserted->live.flagsOut = block.live.flagsOut;
+        CBlock::SLiveness& live = inserted->live;
+        if (!live.in.Assign(block.live.out) || !live.out.Assign(block.live.out) ||
+            !live.flagsIn.Assign(block.live.flagsOut) || !live.flagsOut.Assign(block.live.flagsOut))
+            return kOutOfMemory;
         return block.AddEdgeTo(*inserted);
     }
 

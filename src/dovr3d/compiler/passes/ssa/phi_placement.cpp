@@ -31,8 +31,12 @@ public:
             return kOutOfMemory;
         // Most registers serve one block alone and never come this far.
         for (const CBlock* block : graph_.GetBlocks()) {
-            if (block->predecessors.GetSize() > 1)
-                meeting_.Union(block->live.in).Union(block->live.flagsIn);
+            if (block->predecessors.GetSize() < 2)
+                continue;
+            for (const CBlock::CLiveSet* alive : {&block->live.in, &block->live.flagsIn}) {
+                for (const uint32_t reg : *alive)
+                    meeting_.SetBit(reg);
+            }
         }
         uint32_t result = CollectWrites();
         std::sort(writes_.begin(), writes_.end(),

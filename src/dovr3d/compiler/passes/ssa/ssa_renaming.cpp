@@ -90,7 +90,8 @@ public:
         if (!Succeeded(result))
             return result;
         // What comes into the function keeps its number.
-        for (const CRegisterSet* alive : {&graph_.entry->live.in, &graph_.entry->live.flagsIn}) {
+        for (const CBlock::CLiveSet* alive :
+            {&graph_.entry->live.in, &graph_.entry->live.flagsIn}) {
             for (const uint32_t reg : *alive) {
                 if (!names_.Set(reg, reg))
                     return kOutOfMemory;
@@ -179,10 +180,8 @@ private:
                 return kOutOfMemory;
         }
         // They speak of the old numbers.
-        for (CRegisterSet* set :
-            {&block.live.in, &block.live.flagsIn, &block.live.out, &block.live.flagsOut,
-                &block.live.siblings, &block.live.phiSources, &block.mustWrite})
-            set->Delete();
+        block.live.Clear();
+        block.mustWrite.Delete();
         return kSuccess;
     }
 

@@ -9,7 +9,7 @@ namespace {
 
 using testing::ElementsAre;
 
-std::vector<uint32_t> List(const CRegisterSet& set) {
+std::vector<uint32_t> List(const CVorn4LIRBasicBlock::CLiveSet& set) {
     std::vector<uint32_t> registers;
     for (const uint32_t reg : set)
         registers.push_back(reg);

@@ -34,7 +34,8 @@ TEST(InterferenceGraph, KnowsBothSidesOfAnInterference) {
     SGraph graph(100);
     graph->AddInterference(3, 70);
     graph->AddInterference(3, 3);
-    CRegisterSet others(100);
+    CVorn4LIRInterferenceGraph::CRegisters others;
+    ASSERT_TRUE(others.Resize(100));
     for (const uint32_t reg : {3, 4, 99})
         others.SetBit(reg);
     graph->AddInterference(4, others);

@@ -105,7 +105,9 @@ TEST(RegisterRenumbering, MapsWhatTheAllocatorDoesNotKnowToRegister0) {
     CRegisterList map(21);
     map.GetElement(1) = 7;
     map.GetElement(20) = 5;
-    kernel.GetBlock(0).live.in.SetBit(1);
+    Ktl::CScatteredBitSet<CAllocator> alive;
+    alive.SetBit(1);
+    ASSERT_TRUE(kernel.GetBlock(0).live.in.Assign(alive));
     RenumberRegisters(kernel.GetGraph(), map);
     EXPECT_EQ(kernel.Print(), kernel.Normalize("r5 = IADD r7, r0"));
     EXPECT_TRUE(kernel.GetBlock(0).live.in.IsEmpty());

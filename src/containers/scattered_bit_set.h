@@ -1,0 +1,109 @@
+// A set of numbers from a wide range that has few members at a time, such as the registers that are
+// alive at one point of a long shader. Walking and emptying it takes time by its members and hardly
+// by its range.
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <iterator>
+
+#include "containers/bit_set.h"
+
+namespace Ktl {
+
+// Walks the members in ascending order. Each word is read when the walk reaches it.
+class CScatteredBitIterator {
+public:
+    using difference_type = ptrdiff_t;
+    using value_type = uint32_t;
+
+    CScatteredBitIterator() = default;
+    CScatteredBitIterator(const uint32_t* words, CSetBitIterator usedWords)
+        : words_(words), usedWords_(usedWords) {
+        FindWord();
+    }
+
+    uint32_t operator*() const { return firstBit_ + std::countr_zero(bits_); }
+    CScatteredBitIterator& operator++() {
+        bits_ &= bits_ - 1;
+        if (!bits_) {
+            ++usedWords_;
+            FindWord();
+        }
+        return *this;
+    }
+    CScatteredBitIterator operator++(int) {
+        CScatteredBitIterator before = *this;
+        ++*this;
+        return before;
+    }
+    bool operator==(const CScatteredBitIterator&) const = default;
+    bool operator==(std::default_sentinel_t) const { return bits_ == 0; }
+
+private:
+    // Words that have lost their last bit are still named.
+    void FindWord() {
+        for (; usedWords_ != std::default_sentinel; ++usedWords_) {
+            firstBit_ = *usedWords_ * kBitsPerWord;
+            bits_ = words_[*usedWords_];
+            if (bits_)
+                return;
+        }
+    }
+
+    const uint32_t* words_ = nullptr;
+    CSetBitIterator usedWords_;
+    // Those of the current word that are still to come.
+    uint32_t bits_ = 0;
+    uint32_t firstBit_ = 0;
+};
+
+template <class Allocator>
+class CScatteredBitSet {
+public:
+    CScatteredBitSet() = default;
+    CScatteredBitSet(const CScatteredBitSet&) = delete;
+    CScatteredBitSet& operator=(const CScatteredBitSet&) = delete;
+
+    // Sets the number of bits; new ones are clear. False when memory ran out; the members are then
+    // as they were.
+    bool Resize(uint32_t size) {
+        return usedWords_.Resize(GetWordCount(size)) && bits_.Resize(size);
+    }
+    uint32_t GetSize() const { return bits_.GetSize(); }
+
+    // Grows the set when the bit lies past its end, and does nothing when that fails. The highest
+    // number, which stands for "none" in register fields, is ignored.
+    void SetBit(uint32_t bit) {
+        if (bit >= GetSize() && (bit == UINT32_MAX || !Resize(bit + 1)))
+            return;
+        bits_.SetBit(bit);
+        usedWords_.SetBit(GetWordIndex(bit));
+    }
+    void ClearBit(uint32_t bit) {
+        if (IsSet(bit))
+            bits_.ClearBit(bit);
+    }
+    bool IsSet(uint32_t bit) const { return bits_.IsSet(bit); }
+
+    void Clear() {
+        for (const uint32_t word : usedWords_)
+            bits_.ClearWord(word);
+        usedWords_.Clear();
+    }
+    bool IsEmpty() const { return begin() == end(); }
+
+    // The same members, for those who only ask for some of them.
+    const CBitSet<Allocator>& GetBits() const { return bits_; }
+    // Which words of them to look at: all that are not empty, and some that are.
+    const CBitSet<Allocator>& GetUsedWords() const { return usedWords_; }
+
+    CScatteredBitIterator begin() const { return {bits_.GetWords(), usedWords_.begin()}; }
+    std::default_sentinel_t end() const { return {}; }
+
+private:
+    CBitSet<Allocator> bits_;
+    CBitSet<Allocator> usedWords_;
+};
+
+} // namespace Ktl
