@@ -1,10 +1,9 @@
 // Random programs compute the same whatever passes run over them and whatever room they have.
 // TESK_RANDOM_PROGRAMS=5000 in the environment tries that many.
-#include <cstdlib>
-
 #include "dovr3d/compiler/backend/codegen/kernel_caps.h"
 #include "dovr3d/compiler/kernels/program_text.h"
 #include "dovr3d/runtime/shaders/shader.h"
+#include "support/seeds.h"
 
 namespace Dovr3D {
 namespace {
@@ -95,9 +94,7 @@ class CPassPipeline : public testing::TestWithParam<uint32_t> {};
 TEST_P(CPassPipeline, ProgramsComputeWhatEachChannelWould) {
     constexpr uint32_t kPrograms = 60;
     constexpr uint32_t kDepth = 3;
-    const char* const more = std::getenv("TESK_RANDOM_PROGRAMS");
-    const uint32_t count = more ? std::atoi(more) : kPrograms;
-    for (uint32_t seed = 0; seed < count; ++seed) {
+    for (const uint32_t seed : GetSeeds("TESK_RANDOM_PROGRAMS", kPrograms)) {
         std::mt19937 random(seed);
         const CProgram program = MakeProgram(random, kDepth, false);
         for (const SWishes& wishes : kWishes) {

@@ -213,7 +213,7 @@ inline std::vector<int32_t> RunKernel(const lir_text::CKernel& kernel, uint32_t 
     EXPECT_EQ(native->ResolveLabels(), kSuccess);
     eu::CMachine machine(generation, width);
     eu::CDataPort memory(generation);
-    memory.surfaces[eu::CDataPort::kScratch].resize(4096, 0xDEADBEEF);
+    memory.surfaces[eu::CDataPort::kScratch].resize(0x10000, 0xDEADBEEF);
     machine.SetSendHandler([&](const eu::SMessage& message) {
         if (!message.endsThread)
             memory(message);

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <stdexcept>
 
 #include "dovr3d/compiler/backend/codegen/kernel_caps.h"
@@ -16,6 +15,7 @@
 #include "support/eu_machine/data_port.h"
 #include "support/lir_model/random_kernel.h"
 #include "support/lir_text/kernel.h"
+#include "support/seeds.h"
 
 namespace Dovr3D {
 namespace {
@@ -27,6 +27,8 @@ constexpr SKernelCompileFlags kAll = {
     .flags0 = ~(EFlags0::kScatteredConstantMode | EFlags0::kPlaceMessagePayloads),
     .flags1 = EFlags1::kRenameBeforeSpill | EFlags1::kSinkInstructions | EFlags1::kPropagateMoves,
     .flags3 = SKernelCompileFlags::kDominatorSiblings};
+
+constexpr uint32_t kScratchSize = 0x10000; // doublewords
 
 // The same in all channels.
 constexpr uint32_t kUniformInput = 7;
@@ -78,7 +80,7 @@ std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
     eu::CDataPort memory(test.generation);
     for (uint32_t i = 0; i < 400; ++i)
         memory.surfaces[0].push_back(i * 3 + 1);
-    memory.surfaces[eu::CDataPort::kScratch].resize(4096, 0xDEADBEEF);
+    memory.surfaces[eu::CDataPort::kScratch].resize(kScratchSize, 0xDEADBEEF);
     machine.SetSendHandler([&](const eu::SMessage& message) {
         if (!message.endsThread)
             memory(message);
@@ -156,10 +158,9 @@ TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
         .isChannelParallel = test.isChannelParallel,
         .isForMachine = true,
         .patterns = GetPatterns(test)};
-    const char* const more = std::getenv("TESK_RANDOM_KERNELS");
-    const uint32_t count = more ? std::atoi(more) : 120;
+    constexpr uint32_t kKernels = 120;
     std::string refusal, difference;
-    for (uint32_t seed = 0; seed < count; ++seed) {
+    for (const uint32_t seed : GetSeeds("TESK_RANDOM_KERNELS", kKernels)) {
         lir_model::CRandomKernel random(seed, wishes);
         for (const uint32_t ceiling : {128u, 40u}) {
             const auto fails = [&](const std::string& text) {

@@ -252,8 +252,11 @@ uint32_t CInterferenceBuilder::VisitInstruction(const CVorn4LIRInstruction& inst
     });
     const uint32_t result = SpareWaitingChannels(instruction);
     // What the payload brings is there from the first instruction on, wherever its mark stands.
-    if (!instruction.IsInit() || instruction.GetFixedDestinationCount())
-        forEachResult([&](uint32_t reg, uint32_t) { GetLive(reg).ClearBit(reg); });
+    const bool marksPayload = instruction.IsInit() && !instruction.GetFixedDestinationCount();
+    forEachResult([&](uint32_t reg, uint32_t) {
+        if (!marksPayload || reg >= symbols_.GetFirstVirtualRegister())
+            GetLive(reg).ClearBit(reg);
+    });
     for (uint32_t reg : read)
         GetLive(GetRegister(reg)).SetBit(GetRegister(reg));
     return result;

@@ -92,6 +92,9 @@ uint32_t CSpillCode::StoreResults(
             continue;
         const uint32_t spilled = registers[0];
         Rename(registers);
+        // There is nothing in them yet.
+        if (writer.IsInit() && !isFlag && spilled >= symbols_.GetFirstVirtualRegister())
+            continue;
         if (isFlag) {
             result =
                 MoveFlags(block, position, ECommonOpcode::FLAGTOREG, writer, registers, spilled, 0);
