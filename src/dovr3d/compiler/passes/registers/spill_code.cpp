@@ -99,10 +99,13 @@ uint32_t CSpillCode::StoreResults(
             result =
                 MoveFlags(block, position, ECommonOpcode::FLAGTOREG, writer, registers, spilled, 0);
         } else {
-            const EChannelPlacement placement =
-                GetChannelPlacement(writer.GetWrittenSlotPartition(destination), 0);
-            result = decomposer_.CreateSpillWrite(
-                block, position, DescribeAccess(block, writer, spilled, registers, placement));
+            const uint32_t partition = writer.GetWrittenSlotPartition(destination);
+            SAccess access = DescribeAccess(
+                block, writer, spilled, registers, GetChannelPlacement(partition, 0));
+            // Whoever reads one element of a block does not ask whether its channel runs.
+            if (partition == kNoPlacement)
+                access.flags |= kNoMask;
+            result = decomposer_.CreateSpillWrite(block, position, access);
         }
     }
     return result;

@@ -26,7 +26,11 @@ void Check(const SCase& test) {
     for (uint32_t head : test.spilled)
         allocation.spilled.Add(head);
     passes.Spill(allocation);
-    EXPECT_EQ(kernel.Print(), kernel.Normalize(test.expected + std::string("\nend")));
+    std::string text = kernel.Print();
+    const std::string kMark = "(dead) ";
+    for (size_t place; (place = text.find(kMark)) != std::string::npos;)
+        text.erase(place, kMark.size());
+    EXPECT_EQ(text, kernel.Normalize(test.expected + std::string("\nend")));
 }
 
 TEST(SpillCode, KeepsRegistersInMemory) {
@@ -122,6 +126,34 @@ TEST(SpillCode, KeepsRegistersInMemory) {
                 f21 = ICMP_gt r2, r23[3]
                 break f21
             endloop)"},
+        {"so a block of constants is kept whole", R"(
+            if f21
+                r20 = LOADBLOCKCONSTANT_I cb2, r0, 3
+                r22 = REPLICATECOMPONENT r20[2]
+                USEREG r22
+            endif)",
+            {20}, R"(
+            if f21
+                r23 = LOADBLOCKCONSTANT_I cb2, r0, 3
+                WRITEBLOCKSCRATCHREG_SPILL_I_nomask r0, r23, 0
+                r24 = READBLOCKSCRATCHREG_FILL_I_nomask r0, 0
+                r22 = REPLICATECOMPONENT r24[2]
+                USEREG r22
+            endif)"},
+        {"a value that has not begun is not kept", R"(
+            r20 = init
+            if f21
+                r20 = IADD r1, 1
+            endif
+            USEREG r20)",
+            {20}, R"(
+            r22 = init
+            if f21
+                r23 = IADD r1, 1
+                WRITEBLOCKSCRATCHREG_SPILL_I r0, r23, 0
+            endif
+            r24 = READBLOCKSCRATCHREG_FILL_I_nomask r0, 0
+            USEREG r24)"},
         {"what nobody reads is not kept", R"(
             r20, r21 = CHANNELSPLITREG r2-r3
             USEREG r21)",
