@@ -103,9 +103,9 @@ uint32_t CAllocationLoop::BuildInterference() {
         result = ResetClasses(symbols_.GetRenumberingCounter());
     if (Succeeded(result))
         result = FindLiveness({.narrowsMasks = true});
-    if (!Succeeded(result) || input_.stage == EShaderStage::Pixel ||
-        input_.stage == EShaderStage::Compute)
+    if (!Succeeded(result))
         return result;
+    // Nothing drops them later, and each would need registers.
     return kernel_.ForEachFunction([](CVorn4KernelFunction& function) {
         RemoveDeadInstructions(function.GetGraph());
         return kSuccess;

@@ -112,22 +112,59 @@ TEST_P(CPassPipeline, ProgramsComputeWhatEachChannelWould) {
     }
 }
 
+uint32_t Compile(const lir_text::CKernel& kernel, bool mustFinish,
+    CVorn4KernelFunctionList::SCompileOutput& output) {
+    return kernel.GetFunctions().Compile({.mustFinish = mustFinish,
+                                             .decomposer = &kernel.GetDecomposer(),
+                                             .symbols = &kernel.GetSymbols(),
+                                             .caps = &kCaps,
+                                             .registerCeiling = 128,
+                                             .registerStep = 4,
+                                             .secondClassRegisters = 2,
+                                             .stage = EShaderStage::Pixel},
+        output);
+}
+
 TEST(PassPipeline, LeavesCallsToKernelsOfEightChannels) {
     for (const bool mustFinish : {false, true}) {
         const lir_text::CKernel kernel("call 1\nend\nfunction 1:\nret\n", {.simdWidth = 16});
         CVorn4KernelFunctionList::SCompileOutput output;
-        EXPECT_EQ(kernel.GetFunctions().Compile({.mustFinish = mustFinish,
-                                                    .decomposer = &kernel.GetDecomposer(),
-                                                    .symbols = &kernel.GetSymbols(),
-                                                    .caps = &kCaps,
-                                                    .registerCeiling = 128,
-                                                    .registerStep = 4,
-                                                    .secondClassRegisters = 2,
-                                                    .stage = EShaderStage::Pixel},
-                      output),
-            mustFinish ? kInvalidRequest : kSuccess);
+        EXPECT_EQ(Compile(kernel, mustFinish, output), mustFinish ? kInvalidRequest : kSuccess);
         EXPECT_TRUE(output.needsRebuild);
     }
+}
+
+// Copies for phis that nobody reads any more must not ask for flags of their own.
+TEST(PassPipeline, FindsRoomForTheFlagsOfNestedLoops) {
+    const lir_text::CKernel kernel(R"(
+        r22 = IADD r2, 7
+        f40 = UCMP_lt r0, r9
+        f41 = UCMP_lt r9, r2
+        r198 = MOV_I 0
+        loop
+            f199 = UCMP_lt r198, 3
+            r200 = MOV_I 0
+            loop
+                f201 = UCMP_lt r200, 2
+                continue f40
+                call 1
+                break f41
+            endloop f201
+        endloop f199
+        end
+        function 1:
+            r234 = MOV_I 0
+            loop
+                f235 = UCMP_ge r234, 2
+                break f235
+                f41 = UCMP_lt r22, 5
+                f40 = COPYFLAG f40
+            endloop
+            ret
+    )");
+    CVorn4KernelFunctionList::SCompileOutput output;
+    EXPECT_EQ(Compile(kernel, true, output), kSuccess);
+    EXPECT_FALSE(output.needsRebuild);
 }
 
 INSTANTIATE_TEST_SUITE_P(
