@@ -1,0 +1,196 @@
+// A kernel of 32 channels computes everything twice, once for either half of the dispatch. What it
+// computes is the same with the optional passes and without. TESK_WIDE_KERNELS=5000 tries that
+// many.
+#include <gtest/gtest.h>
+
+#include <array>
+#include <random>
+#include <sstream>
+#include <utility>
+
+#include "dovr3d/compiler/backend/codegen/kernel_caps.h"
+#include "dovr3d/compiler/backend/codegen/test_kernel.h"
+#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/runtime/shaders/shader.h"
+#include "support/eu_machine/machine.h"
+#include "support/lir_text/kernel.h"
+#include "support/seeds.h"
+
+namespace Dovr3D {
+namespace {
+
+constexpr uint32_t kWidth = 32;
+constexpr uint32_t kHalf = 16;
+constexpr uint32_t kVariables = 3;
+constexpr uint32_t kFirstInput = 2;
+
+using CValues = std::array<int32_t, kWidth>;
+
+int32_t GetInput(uint32_t variable, uint32_t channel) {
+    return static_cast<int32_t>(variable * 11 + channel * 7) % 23 - 9;
+}
+
+// Straight code, as no other kernel gets so wide, and what its variables hold at the end.
+class CWideProgram {
+public:
+    explicit CWideProgram(uint32_t seed) : random_(seed) {
+        for (uint32_t half = 0; half < 2; ++half) {
+            for (uint32_t i = 0; i < kVariables; ++i) {
+                registers_[half][i] = Take();
+                Write(half, registers_[half][i], "COPYREG",
+                    R(kFirstInput + 2 * (half * kVariables + i)));
+            }
+        }
+        for (uint32_t i = 0; i < kVariables; ++i) {
+            for (uint32_t channel = 0; channel < kWidth; ++channel)
+                values[i][channel] = GetInput(i, channel);
+        }
+        for (uint32_t step = 0; step < kSteps; ++step)
+            AddStep();
+        for (uint32_t half = 0; half < 2; ++half) {
+            for (const uint32_t reg : registers_[half])
+                text_ << "USEREG" << kNames[half] << ' ' << R(reg) << '\n';
+        }
+        text_ << "end\n";
+    }
+
+    std::string GetText() const { return text_.str(); }
+    std::array<CValues, kVariables> values;
+
+private:
+    static constexpr uint32_t kSteps = 14;
+    static constexpr const char* kNames[] = {"", "_q2"};
+
+    static std::string R(uint32_t reg) { return "r" + std::to_string(reg); }
+    uint32_t Take() { return std::exchange(nextRegister_, nextRegister_ + 2); }
+    uint32_t Below(uint32_t bound) { return random_() % bound; }
+
+    void Write(uint32_t half, uint32_t to, const char* name, const std::string& sources) {
+        text_ << R(to) << " = " << name << kNames[half] << ' ' << sources << '\n';
+    }
+
+    void AddStep() {
+        const uint32_t kind = Below(5);
+        const uint32_t to = Below(kVariables);
+        const uint32_t from = Below(kVariables);
+        const int32_t value = static_cast<int32_t>(Below(9)) - 4;
+        const std::string number = ", " + std::to_string(value);
+        for (uint32_t half = 0; half < 2; ++half) {
+            const uint32_t target = registers_[half][to];
+            const std::string source = R(registers_[half][from]);
+            if (kind == 0) {
+                Write(half, target, "IADD", source + number);
+            } else if (kind == 1) {
+                Write(half, target, "XOR", R(target) + ", " + source);
+            } else if (kind == 2) {
+                Write(half, target, "COPYREG", source);
+            } else if (kind == 3) {
+                const std::string flag = "f" + std::to_string(Take());
+                text_ << flag << " = ICMP_gt" << kNames[half] << ' ' << source << number << "\n("
+                      << flag << ") ";
+                Write(half, target, "IADD", R(target) + ", 1 | " + R(target));
+            } else {
+                const uint32_t constant = Take();
+                Write(half, constant, "MOV_I", std::to_string(value));
+                Write(half, target, "IADD", R(constant) + ", " + source);
+            }
+        }
+        for (uint32_t channel = 0; channel < kWidth; ++channel) {
+            const int32_t source = values[from][channel];
+            int32_t& result = values[to][channel];
+            const int32_t results[] = {
+                source + value, result ^ source, source, result + (source > value), value + source};
+            result = results[kind];
+        }
+    }
+
+    std::mt19937 random_;
+    std::ostringstream text_;
+    uint32_t nextRegister_ = lir_text::kFirstVirtualRegister;
+    std::array<std::array<uint32_t, kVariables>, 2> registers_;
+};
+
+// The variables at the end, and the code that computed them.
+std::array<CValues, kVariables> CompileAndRun(const std::string& text, uint32_t generation,
+    const SKernelCompileFlags& flags, std::string& code) {
+    constexpr SKernelCaps kCaps = [] {
+        SKernelCaps caps{};
+        caps.generalRegisterCount = 128;
+        caps.messageRegisterCount = 24;
+        return caps;
+    }();
+    const lir_text::CKernel kernel(
+        text, {.generation = generation, .simdWidth = kHalf, .flags = flags});
+    CVorn4KernelFunctionList::SCompileOutput output;
+    EXPECT_EQ(kernel.GetFunctions().Compile(
+                  {.mustFinish = true,
+                      .decomposer = &kernel.GetDecomposer(),
+                      .symbols = &kernel.GetSymbols(),
+                      .caps = &kCaps,
+                      .registerCeiling = 128,
+                      .registerStep = 4,
+                      .secondClassRegisters = generation == kGeneration6 ? 2u : 4u,
+                      .stage = EShaderStage::Pixel,
+                      .dispatchWidth = kWidth},
+                  output),
+        kSuccess);
+    code = kernel.Print();
+    CTestKernel native(generation, kWidth);
+    EXPECT_EQ(kernel.GetFunctions().EmitCode(*native), kSuccess);
+    EXPECT_EQ(native->ResolveLabels(), kSuccess);
+
+    eu::CMachine machine(generation, kWidth);
+    constexpr uint32_t kElements = 8;
+    const auto getRegister = [](uint32_t variable, uint32_t channel) {
+        return 2 * (channel / kHalf * kVariables + variable) + channel % kHalf / kElements;
+    };
+    for (uint32_t i = 0; i < kVariables; ++i) {
+        for (uint32_t channel = 0; channel < kWidth; ++channel)
+            machine.SetElement(eu::R(kFirstInput + getRegister(i, channel)), channel % kElements,
+                GetInput(i, channel));
+    }
+    EXPECT_TRUE(machine.Run(native.GetCode()));
+    std::vector<std::vector<int32_t>> shown; // by register
+    for (const CVorn4LIRInstruction* instruction : kernel.GetGraph().exit->GetInstructions()) {
+        if (instruction->GetKind() != EInstructionKind::DataMovement ||
+            !instruction->Is(ECommonOpcode::USEREG))
+            continue;
+        for (const uint32_t reg : instruction->SourceRegisters(0))
+            shown.push_back(machine.Get<int32_t>(eu::R(reg)));
+    }
+    std::array<CValues, kVariables> values{};
+    for (uint32_t i = 0; i < kVariables; ++i) {
+        for (uint32_t channel = 0; channel < kWidth; ++channel)
+            values[i][channel] = shown.at(getRegister(i, channel)).at(channel % kElements);
+    }
+    return values;
+}
+
+class CWideKernels : public testing::TestWithParam<uint32_t> {};
+
+TEST_P(CWideKernels, ComputeBothHalves) {
+    constexpr uint32_t kKernels = 100;
+    constexpr SKernelCompileFlags kAll = {.flags0 = ~(SKernelCompileFlags::kScatteredConstantMode |
+                                                      SKernelCompileFlags::kPlaceMessagePayloads),
+        .flags1 = SKernelCompileFlags::kRenameBeforeSpill | SKernelCompileFlags::kSinkInstructions |
+                  SKernelCompileFlags::kPropagateMoves,
+        .flags3 = SKernelCompileFlags::kDominatorSiblings};
+    for (const uint32_t seed : GetSeeds("TESK_WIDE_KERNELS", kKernels)) {
+        const CWideProgram program(seed);
+        for (const SKernelCompileFlags& flags : {SKernelCompileFlags{}, kAll}) {
+            std::string code;
+            ASSERT_EQ(CompileAndRun(program.GetText(), GetParam(), flags, code), program.values)
+                << "seed " << seed << '\n'
+                << program.GetText() << "becomes\n"
+                << code;
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Generations, CWideKernels, testing::Values(kGeneration6, kGeneration7, kGeneration7_5));
+
+} // namespace
+} // namespace Dovr3D
