@@ -1,8 +1,6 @@
 // Random programs compute the same whatever passes run over them and whatever room they have.
 // TESK_RANDOM_PROGRAMS=5000 in the environment tries that many.
-#include "dovr3d/compiler/backend/codegen/kernel_caps.h"
 #include "dovr3d/compiler/kernels/program_text.h"
-#include "dovr3d/runtime/shaders/shader.h"
 #include "support/seeds.h"
 
 namespace Dovr3D {
@@ -44,13 +42,6 @@ constexpr SWishes kWishes[] = {
                        .flags3 = SKernelCompileFlags::kDominatorSiblings}},
 };
 
-constexpr SKernelCaps kCaps = [] {
-    SKernelCaps caps{};
-    caps.generalRegisterCount = 128;
-    caps.messageRegisterCount = 24;
-    return caps;
-}();
-
 struct SCase {
     uint32_t generation;
     uint32_t width;
@@ -70,15 +61,7 @@ std::string FindDifference(const CProgram& program, const SCase& test) {
     const lir_text::CKernel kernel(
         text, {.generation = test.generation, .simdWidth = test.width, .flags = test.wishes.flags});
     CVorn4KernelFunctionList::SCompileOutput output;
-    const uint32_t result = kernel.GetFunctions().Compile({.mustFinish = true,
-                                                              .decomposer = &kernel.GetDecomposer(),
-                                                              .symbols = &kernel.GetSymbols(),
-                                                              .caps = &kCaps,
-                                                              .registerCeiling = test.ceiling,
-                                                              .registerStep = 4,
-                                                              .secondClassRegisters = 2,
-                                                              .stage = EShaderStage::Pixel},
-        output);
+    const uint32_t result = CompileKernel(kernel, {.ceiling = test.ceiling}, output);
     if (result != kSuccess || output.needsRebuild || output.registersUsed > test.ceiling)
         return "result " + std::to_string(result) + "\n" + text;
     const auto expected = GetExpected(program, start, test.width);
@@ -112,24 +95,12 @@ TEST_P(CPassPipeline, ProgramsComputeWhatEachChannelWould) {
     }
 }
 
-uint32_t Compile(const lir_text::CKernel& kernel, bool mustFinish,
-    CVorn4KernelFunctionList::SCompileOutput& output) {
-    return kernel.GetFunctions().Compile({.mustFinish = mustFinish,
-                                             .decomposer = &kernel.GetDecomposer(),
-                                             .symbols = &kernel.GetSymbols(),
-                                             .caps = &kCaps,
-                                             .registerCeiling = 128,
-                                             .registerStep = 4,
-                                             .secondClassRegisters = 2,
-                                             .stage = EShaderStage::Pixel},
-        output);
-}
-
 TEST(PassPipeline, LeavesCallsToKernelsOfEightChannels) {
     for (const bool mustFinish : {false, true}) {
         const lir_text::CKernel kernel("call 1\nend\nfunction 1:\nret\n", {.simdWidth = 16});
         CVorn4KernelFunctionList::SCompileOutput output;
-        EXPECT_EQ(Compile(kernel, mustFinish, output), mustFinish ? kInvalidRequest : kSuccess);
+        EXPECT_EQ(CompileKernel(kernel, {.mustFinish = mustFinish}, output),
+            mustFinish ? kInvalidRequest : kSuccess);
         EXPECT_TRUE(output.needsRebuild);
     }
 }
@@ -163,7 +134,7 @@ TEST(PassPipeline, FindsRoomForTheFlagsOfNestedLoops) {
             ret
     )");
     CVorn4KernelFunctionList::SCompileOutput output;
-    EXPECT_EQ(Compile(kernel, true, output), kSuccess);
+    EXPECT_EQ(CompileKernel(kernel, {}, output), kSuccess);
     EXPECT_FALSE(output.needsRebuild);
 }
 

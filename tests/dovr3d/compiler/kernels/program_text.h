@@ -8,11 +8,7 @@
 #include <sstream>
 
 #include "dovr3d/compiler/backend/codegen/random_programs.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/lir/lir_instruction.h"
-#include "dovr3d/compiler/lir/lir_opcodes.h"
-#include "support/eu_machine/data_port.h"
-#include "support/lir_text/kernel.h"
+#include "dovr3d/compiler/kernels/kernel_run.h"
 
 namespace Dovr3D {
 
@@ -204,32 +200,12 @@ inline std::vector<int32_t> GetExpected(
     return expected;
 }
 
-// The kernel must have the hardware's registers. The values are those that USEREG names at its end,
-// wherever the passes have put them.
+// The kernel must have the hardware's registers.
 inline std::vector<int32_t> RunKernel(const lir_text::CKernel& kernel, uint32_t generation,
     uint32_t width, const std::vector<int32_t>& start) {
-    CTestKernel native(generation, width);
-    EXPECT_EQ(kernel.GetFunctions().EmitCode(*native), kSuccess);
-    EXPECT_EQ(native->ResolveLabels(), kSuccess);
-    eu::CMachine machine(generation, width);
-    eu::CDataPort memory(generation);
-    memory.surfaces[eu::CDataPort::kScratch].resize(0x10000, 0xDEADBEEF);
-    machine.SetSendHandler([&](const eu::SMessage& message) {
-        if (!message.endsThread)
-            memory(message);
-    });
-    machine.Set(eu::R(kFirstInput), start);
-    EXPECT_TRUE(machine.Run(native.GetCode()));
-    std::vector<int32_t> shown;
-    for (const CVorn4LIRInstruction* instruction : kernel.GetGraph().exit->GetInstructions()) {
-        if (instruction->GetKind() != EInstructionKind::DataMovement ||
-            !instruction->Is(ECommonOpcode::USEREG))
-            continue;
-        const auto values = machine.Get<int32_t>(
-            eu::R(instruction->SourceRegisters(0)[0]), start.size() / kVariables);
-        shown.insert(shown.end(), values.begin(), values.end());
-    }
-    return shown;
+    const std::vector<uint32_t> shown = RunNativeKernel(kernel, generation, width,
+        [&](eu::CMachine& machine, eu::CDataPort&) { machine.Set(eu::R(kFirstInput), start); });
+    return {shown.begin(), shown.end()};
 }
 
 // Takes out all that can go while the program still fails: statements, and what encloses others.

@@ -5,16 +5,9 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "dovr3d/compiler/backend/codegen/kernel_caps.h"
-#include "dovr3d/compiler/backend/codegen/test_kernel.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/lir/lir_instruction.h"
-#include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/kernels/kernel_run.h"
 #include "dovr3d/compiler/passes/ssa/pass_order.h"
-#include "dovr3d/runtime/shaders/shader.h"
-#include "support/eu_machine/data_port.h"
 #include "support/lir_model/random_kernel.h"
-#include "support/lir_text/kernel.h"
 #include "support/seeds.h"
 
 namespace Dovr3D {
@@ -27,8 +20,6 @@ constexpr SKernelCompileFlags kAll = {
     .flags0 = ~(EFlags0::kScatteredConstantMode | EFlags0::kPlaceMessagePayloads),
     .flags1 = EFlags1::kRenameBeforeSpill | EFlags1::kSinkInstructions | EFlags1::kPropagateMoves,
     .flags3 = SKernelCompileFlags::kDominatorSiblings};
-
-constexpr uint32_t kScratchSize = 0x10000; // doublewords
 
 // The same in all channels.
 constexpr uint32_t kUniformInput = 7;
@@ -46,63 +37,33 @@ void Require(bool isTrue, const char* what) {
 
 std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
     const SKernelCompileFlags& flags, uint32_t ceiling, std::string* code = nullptr) {
-    SKernelCaps caps{};
-    caps.generalRegisterCount = 128;
-    caps.messageRegisterCount = 24;
     const lir_text::CKernel kernel(text, {.generation = test.generation,
                                              .simdWidth = test.width,
                                              .isChannelParallel = test.isChannelParallel,
                                              .flags = flags});
     CVorn4KernelFunctionList::SCompileOutput output;
-    const uint32_t result = kernel.GetFunctions().Compile(
-        {.mustFinish = true,
-            .decomposer = &kernel.GetDecomposer(),
-            .symbols = &kernel.GetSymbols(),
-            .caps = &caps,
-            .registerCeiling = ceiling,
-            .registerStep = 4,
-            .secondClassRegisters = 2,
-            .stage = test.isChannelParallel ? EShaderStage::Vertex : EShaderStage::Pixel},
+    const uint32_t result = CompileKernel(kernel,
+        {.stage = test.isChannelParallel ? EShaderStage::Vertex : EShaderStage::Pixel,
+            .ceiling = ceiling},
         output);
     if (code)
         *code = kernel.Print();
     Require(result == kSuccess, ("result " + std::to_string(result)).c_str());
     Require(output.registersUsed <= ceiling, "too many registers");
-
-    CTestKernel native(test.generation, test.width);
-    Require(kernel.GetFunctions().EmitCode(*native) == kSuccess, "emission");
-    Require(native->ResolveLabels() == kSuccess, "labels");
-    eu::CMachine machine(test.generation, test.width);
-    for (uint32_t reg = 1; reg < lir_text::kFirstVirtualRegister; ++reg) {
-        for (uint32_t element = 0; element < 8; ++element)
-            machine.SetElement(eu::R(reg), element, reg == kUniformInput ? 3 : reg * element % 13);
-    }
-    eu::CDataPort memory(test.generation);
-    for (uint32_t i = 0; i < 400; ++i)
-        memory.surfaces[0].push_back(i * 3 + 1);
-    memory.surfaces[eu::CDataPort::kScratch].resize(kScratchSize, 0xDEADBEEF);
-    machine.SetSendHandler([&](const eu::SMessage& message) {
-        if (!message.endsThread)
-            memory(message);
-    });
-    if (const auto ran = machine.Run(native.GetCode()); !ran)
-        throw std::runtime_error(ran.message());
-
-    // The last one names all variables.
-    const CVorn4LIRInstruction* last = nullptr;
-    for (const CVorn4LIRBasicBlock* block : kernel.GetGraph().GetBlocks()) {
-        for (const CVorn4LIRInstruction* instruction : block->GetInstructions()) {
-            if (instruction->GetKind() == EInstructionKind::DataMovement &&
-                instruction->Is(ECommonOpcode::USEREG))
-                last = instruction;
-        }
-    }
-    Require(last, "nothing is shown");
-    std::vector<uint32_t> shown;
-    for (const uint32_t reg : last->ReadRegisters()) {
-        const auto elements = machine.Get<uint32_t>(eu::R(reg));
-        shown.insert(shown.end(), elements.begin(), elements.end());
-    }
+    std::vector<uint32_t> shown = RunNativeKernel(
+        kernel, test.generation, test.width, [](eu::CMachine& machine, eu::CDataPort& memory) {
+            for (uint32_t reg = 1; reg < lir_text::kFirstVirtualRegister; ++reg) {
+                for (uint32_t element = 0; element < 8; ++element)
+                    machine.SetElement(
+                        eu::R(reg), element, reg == kUniformInput ? 3 : reg * element % 13);
+            }
+            for (uint32_t i = 0; i < 400; ++i)
+                memory.surfaces[0].push_back(i * 3 + 1);
+        });
+    // The last registers shown are all variables. Those in front of them have been used again.
+    constexpr uint32_t kShown = 7 * 8;
+    shown.erase(shown.begin(), shown.end() - std::min<size_t>(kShown, shown.size()));
+    Require(shown.size() == kShown, "nothing is shown");
     return shown;
 }
 

@@ -8,14 +8,7 @@
 #include <sstream>
 #include <utility>
 
-#include "dovr3d/compiler/backend/codegen/kernel_caps.h"
-#include "dovr3d/compiler/backend/codegen/test_kernel.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/lir/lir_instruction.h"
-#include "dovr3d/compiler/lir/lir_opcodes.h"
-#include "dovr3d/runtime/shaders/shader.h"
-#include "support/eu_machine/machine.h"
-#include "support/lir_text/kernel.h"
+#include "dovr3d/compiler/kernels/kernel_run.h"
 #include "support/seeds.h"
 
 namespace Dovr3D {
@@ -115,55 +108,32 @@ private:
 // The variables at the end, and the code that computed them.
 std::array<CValues, kVariables> CompileAndRun(const std::string& text, uint32_t generation,
     const SKernelCompileFlags& flags, std::string& code) {
-    constexpr SKernelCaps kCaps = [] {
-        SKernelCaps caps{};
-        caps.generalRegisterCount = 128;
-        caps.messageRegisterCount = 24;
-        return caps;
-    }();
     const lir_text::CKernel kernel(
         text, {.generation = generation, .simdWidth = kHalf, .flags = flags});
     CVorn4KernelFunctionList::SCompileOutput output;
-    EXPECT_EQ(kernel.GetFunctions().Compile(
-                  {.mustFinish = true,
-                      .decomposer = &kernel.GetDecomposer(),
-                      .symbols = &kernel.GetSymbols(),
-                      .caps = &kCaps,
-                      .registerCeiling = 128,
-                      .registerStep = 4,
-                      .secondClassRegisters = generation == kGeneration6 ? 2u : 4u,
-                      .stage = EShaderStage::Pixel,
-                      .dispatchWidth = kWidth},
-                  output),
+    EXPECT_EQ(
+        CompileKernel(kernel,
+            {.flagCount = generation == kGeneration6 ? 2u : 4u, .dispatchWidth = kWidth}, output),
         kSuccess);
     code = kernel.Print();
-    CTestKernel native(generation, kWidth);
-    EXPECT_EQ(kernel.GetFunctions().EmitCode(*native), kSuccess);
-    EXPECT_EQ(native->ResolveLabels(), kSuccess);
 
-    eu::CMachine machine(generation, kWidth);
     constexpr uint32_t kElements = 8;
     const auto getRegister = [](uint32_t variable, uint32_t channel) {
         return 2 * (channel / kHalf * kVariables + variable) + channel % kHalf / kElements;
     };
-    for (uint32_t i = 0; i < kVariables; ++i) {
-        for (uint32_t channel = 0; channel < kWidth; ++channel)
-            machine.SetElement(eu::R(kFirstInput + getRegister(i, channel)), channel % kElements,
-                GetInput(i, channel));
-    }
-    EXPECT_TRUE(machine.Run(native.GetCode()));
-    std::vector<std::vector<int32_t>> shown; // by register
-    for (const CVorn4LIRInstruction* instruction : kernel.GetGraph().exit->GetInstructions()) {
-        if (instruction->GetKind() != EInstructionKind::DataMovement ||
-            !instruction->Is(ECommonOpcode::USEREG))
-            continue;
-        for (const uint32_t reg : instruction->SourceRegisters(0))
-            shown.push_back(machine.Get<int32_t>(eu::R(reg)));
-    }
+    const std::vector<uint32_t> shown =
+        RunNativeKernel(kernel, generation, kWidth, [&](eu::CMachine& machine, eu::CDataPort&) {
+            for (uint32_t i = 0; i < kVariables; ++i) {
+                for (uint32_t channel = 0; channel < kWidth; ++channel)
+                    machine.SetElement(eu::R(kFirstInput + getRegister(i, channel)),
+                        channel % kElements, GetInput(i, channel));
+            }
+        });
     std::array<CValues, kVariables> values{};
     for (uint32_t i = 0; i < kVariables; ++i) {
         for (uint32_t channel = 0; channel < kWidth; ++channel)
-            values[i][channel] = shown.at(getRegister(i, channel)).at(channel % kElements);
+            values[i][channel] = static_cast<int32_t>(
+                shown.at(getRegister(i, channel) * kElements + channel % kElements));
     }
     return values;
 }
