@@ -204,10 +204,14 @@ private:
         Add(code, "r" + Number(kPayload) + " = STORE_RAW_UAV " + address + ", " + reg);
         Add(code, address + " = IADD " + address + ", " + Number(SKernelWishes::kStride));
     }
+    // On numbers from 1 to 2: a pass may take x + 0 for x, though not all small numbers survive the
+    // addition.
     void WriteFloats(CCode& code, const std::string& result) {
         const std::string other = Variable();
-        Add(code, other + " = " + (Happens(2) ? "FMUL " : "FADD ") + Variable() + ", 1.5");
-        Add(code, result + " = FADD " + Variable() + ", " + other);
+        Add(code, result + " = AND " + Variable() + ", 8388607");
+        Add(code, result + " = OR " + result + ", 1065353216");
+        Add(code, other + " = " + (Happens(2) ? "FMUL " : "FADD ") + result + ", 1.5");
+        Add(code, result + " = FADD " + result + ", " + other);
     }
     // Works on the halves of sixteen channels apart from each other.
     void WriteHalves(CCode& code, const std::string& result) {

@@ -285,6 +285,8 @@ void CVorn4LIRInstruction::TakeChannelsOf(const CVorn4LIRInstruction& writer, ui
     // rest.
     if (writer.passState.uniformMark == SPassState::kScalarForm) {
         flags_ |= kNoMask;
+        // So that a copy of this one does the same.
+        passState.uniformMark = SPassState::kScalarForm;
         return;
     }
     if (writer.simdWidth_ != 16)

@@ -20,12 +20,15 @@ struct SCompileWishes {
     uint32_t flagCount = 2;
     uint32_t dispatchWidth = 0;
     bool mustFinish = true;
+    // For kernels of generation 6 with messages.
+    CVorn4EURegisterAllocator* messageRegisters = nullptr;
 };
 
 inline uint32_t CompileKernel(const lir_text::CKernel& kernel, const SCompileWishes& wishes,
     CVorn4KernelFunctionList::SCompileOutput& output) {
     constexpr SKernelCaps kCaps = MakeTestCaps();
-    return kernel.GetFunctions().Compile({.mustFinish = wishes.mustFinish,
+    return kernel.GetFunctions().Compile({.messageRegisters = wishes.messageRegisters,
+                                             .mustFinish = wishes.mustFinish,
                                              .decomposer = &kernel.GetDecomposer(),
                                              .symbols = &kernel.GetSymbols(),
                                              .caps = &kCaps,

@@ -43,11 +43,17 @@ uint32_t ReplaceByPhi(CBlock& block, const CVorn4LIRInstruction& copy, uint32_t 
     phi->SetQuarter(copy.GetQuarter());
     phi->SetPhiOption(true);
     phi->Result() = written;
-    for (uint32_t i = 0; Succeeded(result) && i < predecessorCount; ++i) {
+    for (uint32_t i = 0; i < predecessorCount; ++i) {
         phi->Value(i) = firstRegister + i * step;
         result = block.predecessors.GetElement(i)->InsertCopyAtEnd(
             isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register, simdWidth, phi->Value(i),
             FindValueAt(block, i, read));
+        if (!Succeeded(result))
+            break;
+        // Neither the payload nor a phi tells which half of the channels a value is.
+        CVorn4LIRInstruction& earlier = *block.GetSSAMappingTable().GetInstruction(phi->Value(i));
+        if (!earlier.IsNoMask())
+            earlier.TakeChannelsOf(copy, written);
     }
     if (!Succeeded(result)) {
         phi->Release();

@@ -1,0 +1,107 @@
+// Random kernels that sample and store do the same with the optional passes and without, also when
+// there are few registers. TESK_MESSAGE_KERNELS=5000 tries that many.
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+
+#include "containers/release.h"
+#include "dovr3d/compiler/kernels/kernel_run.h"
+#include "dovr3d/compiler/kernels/message_run.h"
+#include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
+#include "support/seeds.h"
+
+namespace Dovr3D {
+namespace {
+
+using EFlags0 = SKernelCompileFlags::EFlags0;
+using EFlags1 = SKernelCompileFlags::EFlags1;
+
+constexpr SKernelCompileFlags kPlain = {.flags0 = EFlags0::kPlaceMessagePayloads};
+constexpr SKernelCompileFlags kAll = {.flags0 = ~EFlags0::kScatteredConstantMode,
+    .flags1 = EFlags1::kRenameBeforeSpill | EFlags1::kSinkInstructions | EFlags1::kPropagateMoves,
+    .flags3 = SKernelCompileFlags::kDominatorSiblings};
+
+struct SCase {
+    uint32_t generation;
+    uint32_t width;
+};
+
+std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
+    SKernelCompileFlags flags, uint32_t ceiling, std::string& code) {
+    constexpr uint32_t kMessageRegisters = 24;
+    const bool isGeneration6 = test.generation == kGeneration6;
+    // The later generations send any register.
+    if (!isGeneration6)
+        flags.flags0 &= ~EFlags0::kPlaceMessagePayloads;
+    const lir_text::SSetup setup = {
+        .generation = test.generation, .simdWidth = test.width, .flags = flags};
+    const lir_text::CKernel kernel(text, setup);
+    CVorn4EURegisterAllocator* messageRegisters;
+    if (!Succeeded(CVorn4EURegisterAllocator::Create(kMessageRegisters, messageRegisters)))
+        throw std::runtime_error("no registers for messages");
+    CVorn4KernelFunctionList::SCompileOutput output;
+    const uint32_t result = CompileKernel(kernel,
+        {.ceiling = ceiling,
+            .flagCount = isGeneration6 ? 2u : 4u,
+            .messageRegisters = messageRegisters},
+        output);
+    SafeRelease(messageRegisters);
+    code = kernel.Print();
+    if (result != kSuccess)
+        throw std::runtime_error("result " + std::to_string(result));
+    return RunMessageKernel(kernel, setup, {0, 3, 1, 5, 2, 8, 4, 7, 6, 1, 9});
+}
+
+// Empty when the kernel does the same. Throws when it does not even run by itself.
+std::string FindDifference(const std::string& text, const SCase& test, uint32_t ceiling) {
+    std::string code;
+    const std::vector<uint32_t> expected = CompileAndRun(text, test, kPlain, 128, code);
+    try {
+        return CompileAndRun(text, test, kAll, ceiling, code) == expected ? "" : code;
+    } catch (const std::exception& problem) {
+        return code + problem.what();
+    }
+}
+
+class CMessageKernels : public testing::TestWithParam<SCase> {};
+
+TEST_P(CMessageKernels, DoTheSameWithAllPasses) {
+    constexpr uint32_t kKernels = 60;
+    const SCase& test = GetParam();
+    for (const uint32_t seed : GetSeeds("TESK_MESSAGE_KERNELS", kKernels)) {
+        lir_model::CRandomKernel random(
+            seed, {.hasSubroutines = false,
+                      .registersPerValue = test.width / 8,
+                      .hasMessages = true,
+                      .isForGeneration6 = test.generation == kGeneration6});
+        for (const uint32_t ceiling : {128u, 40u}) {
+            std::string difference = FindDifference(random.Print(), test, ceiling);
+            if (difference.empty())
+                continue;
+            random.Shrink([&](const std::string& text) {
+                try {
+                    const std::string found = FindDifference(text, test, ceiling);
+                    if (!found.empty())
+                        difference = found;
+                    return !found.empty();
+                } catch (const std::exception&) {
+                    return false; // what is left makes no sense
+                }
+            });
+            FAIL() << "seed " << seed << ", " << ceiling << " registers\n"
+                   << random.Print() << "becomes\n"
+                   << difference;
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Forms, CMessageKernels,
+    testing::Values(SCase{kGeneration6, 8}, SCase{kGeneration6, 16}, SCase{kGeneration7, 8},
+        SCase{kGeneration7, 16}, SCase{kGeneration7_5, 8}, SCase{kGeneration7_5, 16}),
+    [](const testing::TestParamInfo<SCase>& info) {
+        return "Generation" + std::to_string(info.param.generation) + "Width" +
+               std::to_string(info.param.width);
+    });
+
+} // namespace
+} // namespace Dovr3D
