@@ -157,5 +157,32 @@ USEREG r40
 )");
 }
 
+// Where channels continue, the copies are made anew for each way round the loop. What a phi or the
+// payload holds then still has its upper half in its second register.
+TEST(PhiIsolation, KnowsTheHalvesOfWhatGoesRoundALoop) {
+    const CIsolated isolated(R"(
+        r20 = COPYREG r4
+        loop
+            loop
+                continue f41
+                r20 = COPYREG r6
+            endloop f41
+            continue f42
+            f42 = UCMP_lt r20, 3
+        endloop f42
+        USEREG r20
+    )",
+        {.simdWidth = 16});
+    const std::string text = isolated.kernel.Print();
+    const auto count = [&](std::string_view part) {
+        uint32_t found = 0;
+        for (size_t place = 0; (place = text.find(part, place)) != std::string::npos; ++place)
+            ++found;
+        return found;
+    };
+    EXPECT_GT(count("= COPYREG_w8 "), 8u) << text;
+    EXPECT_EQ(count("= COPYREG_w8 "), count("= COPYREG_w8_upper_q1 ")) << text;
+}
+
 } // namespace
 } // namespace Dovr3D
