@@ -1,5 +1,5 @@
 // Random kernels that sample and store do the same with the optional passes and without, also when
-// there are few registers. TESK_MESSAGE_KERNELS=5000 tries that many.
+// there are few registers.
 #include <gtest/gtest.h>
 
 #include <stdexcept>
@@ -68,7 +68,7 @@ class CMessageKernels : public testing::TestWithParam<SCase> {};
 TEST_P(CMessageKernels, DoTheSameWithAllPasses) {
     constexpr uint32_t kKernels = 60;
     const SCase& test = GetParam();
-    for (const uint32_t seed : GetSeeds("TESK_MESSAGE_KERNELS", kKernels)) {
+    for (const uint32_t seed : GetSeeds(kKernels)) {
         lir_model::CRandomKernel random(
             seed, {.hasSubroutines = false,
                       .registersPerValue = test.width / 8,

@@ -1,5 +1,4 @@
 // Random programs compute the same whatever passes run over them and whatever room they have.
-// TESK_RANDOM_PROGRAMS=5000 in the environment tries that many.
 #include "dovr3d/compiler/kernels/program_text.h"
 #include "support/seeds.h"
 
@@ -77,7 +76,7 @@ class CPassPipeline : public testing::TestWithParam<uint32_t> {};
 TEST_P(CPassPipeline, ProgramsComputeWhatEachChannelWould) {
     constexpr uint32_t kPrograms = 60;
     constexpr uint32_t kDepth = 3;
-    for (const uint32_t seed : GetSeeds("TESK_RANDOM_PROGRAMS", kPrograms)) {
+    for (const uint32_t seed : GetSeeds(kPrograms)) {
         std::mt19937 random(seed);
         const CProgram program = MakeProgram(random, kDepth, false);
         for (const SWishes& wishes : kWishes) {

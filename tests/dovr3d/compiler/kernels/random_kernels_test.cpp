@@ -1,5 +1,5 @@
 // Random kernels with constants, subroutines and vectors show the same with the optional passes and
-// without, also when there are few registers. TESK_RANDOM_KERNELS=5000 tries that many.
+// without, also when there are few registers.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -121,7 +121,7 @@ TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
         .patterns = GetPatterns(test)};
     constexpr uint32_t kKernels = 120;
     std::string refusal, difference;
-    for (const uint32_t seed : GetSeeds("TESK_RANDOM_KERNELS", kKernels)) {
+    for (const uint32_t seed : GetSeeds(kKernels)) {
         lir_model::CRandomKernel random(seed, wishes);
         for (const uint32_t ceiling : {128u, 40u}) {
             const auto fails = [&](const std::string& text) {

@@ -1,6 +1,5 @@
 // A kernel of 32 channels computes everything twice, once for either half of the dispatch. What it
-// computes is the same with the optional passes and without. TESK_WIDE_KERNELS=5000 tries that
-// many.
+// computes is the same with the optional passes and without.
 #include <gtest/gtest.h>
 
 #include <array>
@@ -147,7 +146,7 @@ TEST_P(CWideKernels, ComputeBothHalves) {
         .flags1 = SKernelCompileFlags::kRenameBeforeSpill | SKernelCompileFlags::kSinkInstructions |
                   SKernelCompileFlags::kPropagateMoves,
         .flags3 = SKernelCompileFlags::kDominatorSiblings};
-    for (const uint32_t seed : GetSeeds("TESK_WIDE_KERNELS", kKernels)) {
+    for (const uint32_t seed : GetSeeds(kKernels)) {
         const CWideProgram program(seed);
         for (const SKernelCompileFlags& flags : {SKernelCompileFlags{}, kAll}) {
             std::string code;

@@ -1,9 +1,6 @@
 // Random kernels do the same on the machine with each pass and without it.
-//
-// TESK_SEEDS sets how many, TESK_FIRST the first one.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <sstream>
 
 #include "containers/release.h"
@@ -20,6 +17,7 @@
 #include "dovr3d/compiler/passes/uniformity/uniform_scalarisation.h"
 #include "platform/host.h"
 #include "support/lir_model/random_kernel.h"
+#include "support/seeds.h"
 
 namespace Dovr3D {
 namespace {
@@ -155,11 +153,6 @@ std::string Explain(const std::string& text, const lir_text::SSetup& setup, cons
     return explanation.str();
 }
 
-uint32_t GetNumber(const char* variable, uint32_t usual) {
-    const char* const text = std::getenv(variable);
-    return text ? static_cast<uint32_t>(std::atoi(text)) : usual;
-}
-
 struct SCase {
     explicit SCase(uint32_t seed)
         : setup{.generation = seed / 2 % 2 ? kGeneration6 : kGeneration7,
@@ -175,9 +168,8 @@ struct SCase {
 };
 
 TEST(CodeMotion, KeepsWhatKernelsDo) {
-    const uint32_t first = GetNumber("TESK_FIRST", 0);
-    const uint32_t count = GetNumber("TESK_SEEDS", 300);
-    for (uint32_t seed = first; seed < first + count; ++seed) {
+    constexpr uint32_t kKernels = 300;
+    for (const uint32_t seed : GetSeeds(kKernels)) {
         SCase test(seed);
         const std::string text = test.kernel.Print();
         const auto expected = CPreparedKernel(text, test.setup).Finish();

@@ -2,12 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <functional>
 
 #include "dovr3d/compiler/passes/ssa/pass_order.h"
 #include "support/lir_model/interpreter.h"
 #include "support/lir_model/random_kernel.h"
+#include "support/seeds.h"
 
 namespace Dovr3D {
 namespace {
@@ -67,16 +67,11 @@ private:
     std::vector<lir_model::SRun> expected_;
 };
 
-// TESK_SEEDS asks for more, or for fewer.
-uint32_t GetSeedCount() {
-    constexpr uint32_t kUsualCount = 1000;
-    const char* wanted = std::getenv("TESK_SEEDS");
-    return wanted ? static_cast<uint32_t>(std::atoi(wanted)) : kUsualCount;
-}
-
 void CompareRandomKernels(bool isChannelParallel) {
+    constexpr uint32_t kKernels = 1000;
+    const auto seeds = GetSeeds(kKernels);
     uint32_t soundCount = 0;
-    for (uint32_t seed = 0; seed < GetSeedCount(); ++seed) {
+    for (const uint32_t seed : seeds) {
         // Every other one without the edges that lead from a then part to its else part.
         const lir_text::SSetup setup = {.isChannelParallel = isChannelParallel,
             .flags = {.flags3 = seed % 2 ? SKernelCompileFlags::kDominatorSiblings : 0u}};
@@ -96,7 +91,7 @@ void CompareRandomKernels(bool isChannelParallel) {
         FAIL() << "seed " << seed << "\n"
                << random.Print() << CComparison(random.Print(), setup).FindDifference(true);
     }
-    EXPECT_GT(soundCount, GetSeedCount() / 2);
+    EXPECT_GT(soundCount, seeds.size() / 2);
 }
 
 TEST(SSAForm, RandomKernelsComputeTheSame) {
