@@ -491,6 +491,11 @@ public:
     bool NeedsPayloadCopy(uint32_t position, uint32_t count) const;
     // An EPlacementCode.
     virtual uint32_t GetWrittenSlotPartition(uint32_t destination) const;
+    // Whether the destination gets a block of memory, whichever channels run. Its readers take
+    // single elements and don't ask whether their channels run: copies must be whole, too.
+    bool WritesWholeBlock(uint32_t destination) const {
+        return GetWrittenSlotPartition(destination) == kNoPlacement;
+    }
     virtual uint32_t GetMessageValue() const { return 0; }
     virtual void SetMessageValue(uint32_t) {}
     virtual bool GetMessageFlag() const { return false; }

@@ -204,7 +204,8 @@ private:
             uint32_t own = symbols_.TakeVirtualRegisters(count);
             for (uint32_t k = 0; k < count; ++k)
                 copy->ReadRegisters()[k] = registers[k] = own++;
-            copy->SetFlags(instruction.GetFlags());
+            copy->SetFlags(
+                instruction.GetFlags() | (instruction.WritesWholeBlock(i) ? kNoMask : 0u));
             copy->SetQuarter(instruction.GetQuarter());
             copy->passState.uniformMark = instruction.passState.uniformMark;
             copy->passState.block = &block;

@@ -99,11 +99,10 @@ uint32_t CSpillCode::StoreResults(
             result =
                 MoveFlags(block, position, ECommonOpcode::FLAGTOREG, writer, registers, spilled, 0);
         } else {
-            const uint32_t partition = writer.GetWrittenSlotPartition(destination);
-            SAccess access = DescribeAccess(
-                block, writer, spilled, registers, GetChannelPlacement(partition, 0));
-            // Whoever reads one element of a block does not ask whether its channel runs.
-            if (partition == kNoPlacement)
+            const EChannelPlacement placement =
+                GetChannelPlacement(writer.GetWrittenSlotPartition(destination), 0);
+            SAccess access = DescribeAccess(block, writer, spilled, registers, placement);
+            if (writer.WritesWholeBlock(destination))
                 access.flags |= kNoMask;
             result = decomposer_.CreateSpillWrite(block, position, access);
         }

@@ -185,6 +185,21 @@ TEST(LoopHoisting, LeavesCopiesOfWhatIsNeededBehindTheLoop) {
                 USEREG r3
             endloop f4
             USEREG r20)"},
+        {"a block of constants, of which single elements are read", R"(
+            loop
+                r20, r21 = LOADBLOCKCONSTANT_I cb2, r0, 3
+                USEREG r3
+            endloop f4
+            r22 = REPLICATECOMPONENT r20[2]
+            USEREG r22)",
+            R"(
+            r23, r21 = LOADBLOCKCONSTANT_I cb2, r0, 3
+            loop
+                r20 = COPYREG_nomask r23
+                USEREG r3
+            endloop f4
+            r22 = REPLICATECOMPONENT r20[2]
+            USEREG r22)"},
         {"two results", R"(
             loop
                 r20, r21 = UADDC r1, r2
