@@ -38,8 +38,8 @@ public:
                               Number(Pick(9)));
             for (uint32_t i = 0; i < kFlags; ++i)
                 Add(code, "f" + Number(kFirstFlag + i) + " = UCMP_lt r" +
-                              Number(i * wishes_.registersPerValue) + ", r" +
-                              Number((i + 1) * wishes_.registersPerValue));
+                              Number(i * wishes_.registersPerValue) + FlagSwizzle() + ", r" +
+                              Number((i + 1) * wishes_.registersPerValue) + FlagSwizzle());
         }
         Write(code, kLargestFunction, 0);
         if (function == 0) {
@@ -93,6 +93,12 @@ private:
     std::string Flag() { return "f" + Number(kFirstFlag + Pick(kFlags)); }
     std::string Condition() { return (Happens(2) ? "!" : "") + Flag(); }
     std::string Operand() { return Happens(3) ? Number(Pick(9)) : Variable(); }
+
+    // On the machine all components of a vector go the same way.
+    bool DecidesWhole() const {
+        return wishes_.isChannelParallel && wishes_.hasBranches && wishes_.isForMachine;
+    }
+    std::string FlagSwizzle() const { return DecidesWhole() ? ".xxxx" : ""; }
 
     // Behind a register that is read.
     std::string Swizzle() {
@@ -174,6 +180,9 @@ private:
                                  Number(from) + "-r" + Number(from + 1));
         }
         case 4:
+            if (DecidesWhole())
+                return Add(
+                    code, Flag() + " = UCMP_lt " + Variable() + ".xxxx, " + Variable() + ".xxxx");
             return Add(code, Flag() + " = UCMP_lt " + Variable() + Swizzle() + ", " + Operand());
         case 5:
             return Add(code, Flag() + " = COPYFLAG " + Flag());
@@ -187,7 +196,7 @@ private:
         case 8:
             return Show(code, result);
         case 9:
-            if (wishes_.isChannelParallel)
+            if (wishes_.isChannelParallel && !DecidesWhole())
                 return AddPartialWrite(code, Flag(), "UCMP_ge " + Variable() + ", " + Variable());
             [[fallthrough]];
         default:
@@ -219,8 +228,7 @@ private:
         std::string whole = Variable();
         for (uint32_t steps = 1 + Pick(3); steps; --steps) {
             const uint32_t first = std::stoul(whole.substr(1));
-            Add(code,
-                lower + ", " + upper + " = SIMDSPLITREG " + whole + "-r" + Number(first + 1));
+            Add(code, lower + ", " + upper + " = SIMDSPLITREG " + whole + "-r" + Number(first + 1));
             Add(code, upper + " = IADD_w8_upper_q1 " + upper + ", " + Number(Pick(9)));
             Add(code, lower + " = IADD_w8 " + lower + ", " + Number(Pick(9)));
             whole = result;

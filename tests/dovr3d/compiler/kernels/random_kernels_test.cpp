@@ -114,15 +114,15 @@ class CRandomKernels : public testing::TestWithParam<SCase> {};
 
 TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
     const SCase& test = GetParam();
-    const lir_model::SKernelWishes wishes = {.hasSubroutines = !test.isChannelParallel,
-        .hasBranches = !test.isChannelParallel,
-        .isChannelParallel = test.isChannelParallel,
-        .isForMachine = true,
-        .patterns = GetPatterns(test)};
     constexpr uint32_t kKernels = 120;
     std::string refusal, difference;
     for (const uint32_t seed : GetSeeds(kKernels)) {
-        lir_model::CRandomKernel random(seed, wishes);
+        // Branches go one way with the whole vector; without them each component has a flag.
+        lir_model::CRandomKernel random(
+            seed, {.hasBranches = !test.isChannelParallel || seed % 2 == 1,
+                      .isChannelParallel = test.isChannelParallel,
+                      .isForMachine = true,
+                      .patterns = GetPatterns(test)});
         for (const uint32_t ceiling : {128u, 40u}) {
             const auto fails = [&](const std::string& text) {
                 try {
