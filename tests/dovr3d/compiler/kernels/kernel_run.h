@@ -1,18 +1,30 @@
 // Compiles a kernel that was written as text, and runs the native code of one on the EU machine.
 #pragma once
 
+#include <optional>
 #include <stdexcept>
 #include <vector>
 
+#include "containers/release.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
 #include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
 #include "dovr3d/runtime/shaders/shader.h"
 #include "support/eu_machine/data_port.h"
 #include "support/lir_text/kernel.h"
 
 namespace Dovr3D {
+
+// What the programs of vertex and pixel shaders ask for.
+constexpr SKernelCompileFlags GetStageFlags(uint32_t generation, bool isVertexShader) {
+    if (generation == kGeneration6)
+        return isVertexShader ? SKernelCompileFlags{0x40FDC3BF, 0xF, 0, 2}
+                              : SKernelCompileFlags{0x00FBEBBF, 0xF, 0, 0};
+    return isVertexShader ? SKernelCompileFlags{0x40FDC73F, 0xF, 0, 1}
+                          : SKernelCompileFlags{0x0BF9EF3F, 0xF, 0, 1};
+}
 
 struct SCompileWishes {
     EShaderStage stage = EShaderStage::Pixel;
@@ -20,24 +32,47 @@ struct SCompileWishes {
     uint32_t flagCount = 2;
     uint32_t dispatchWidth = 0;
     bool mustFinish = true;
-    // For kernels of generation 6 with messages.
-    CVorn4EURegisterAllocator* messageRegisters = nullptr;
+    bool isRebuilt = false;
 };
 
 inline uint32_t CompileKernel(const lir_text::CKernel& kernel, const SCompileWishes& wishes,
     CVorn4KernelFunctionList::SCompileOutput& output) {
     constexpr SKernelCaps kCaps = MakeTestCaps();
-    return kernel.GetFunctions().Compile({.messageRegisters = wishes.messageRegisters,
-                                             .mustFinish = wishes.mustFinish,
-                                             .decomposer = &kernel.GetDecomposer(),
-                                             .symbols = &kernel.GetSymbols(),
-                                             .caps = &kCaps,
-                                             .registerCeiling = wishes.ceiling,
-                                             .registerStep = 4,
-                                             .secondClassRegisters = wishes.flagCount,
-                                             .stage = wishes.stage,
-                                             .dispatchWidth = wishes.dispatchWidth},
+    CVorn4EURegisterAllocator* messageRegisters;
+    uint32_t result =
+        CVorn4EURegisterAllocator::Create(kCaps.messageRegisterCount, messageRegisters);
+    if (!Succeeded(result))
+        return result;
+    result = kernel.GetFunctions().Compile({.messageRegisters = messageRegisters,
+                                               .mustFinish = wishes.mustFinish,
+                                               .isRebuilt = wishes.isRebuilt,
+                                               .decomposer = &kernel.GetDecomposer(),
+                                               .symbols = &kernel.GetSymbols(),
+                                               .caps = &kCaps,
+                                               .registerCeiling = wishes.ceiling,
+                                               .registerStep = 4,
+                                               .secondClassRegisters = wishes.flagCount,
+                                               .stage = wishes.stage,
+                                               .dispatchWidth = wishes.dispatchWidth},
         output);
+    SafeRelease(messageRegisters);
+    return result;
+}
+
+// Compiles the text, and when the passes have used up the room, once more without those that need
+// it. A result word; the kernel is there in any case.
+inline uint32_t CompileText(std::string_view text, const lir_text::SSetup& setup,
+    SCompileWishes wishes, std::optional<lir_text::CKernel>& kernel,
+    CVorn4KernelFunctionList::SCompileOutput& output) {
+    for (const bool isRebuilt : {false, true}) {
+        wishes.isRebuilt = isRebuilt;
+        output = {};
+        kernel.emplace(text, setup);
+        const uint32_t result = CompileKernel(*kernel, wishes, output);
+        if (!Succeeded(result) || !output.needsRebuild || !output.mayRebuild)
+            return result;
+    }
+    return kInvalidRequest;
 }
 
 // The kernel must have the hardware's registers; `prepare(machine, memory)` fills them. Answers

@@ -4,10 +4,8 @@
 
 #include <stdexcept>
 
-#include "containers/release.h"
 #include "dovr3d/compiler/kernels/kernel_run.h"
 #include "dovr3d/compiler/kernels/message_run.h"
-#include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
 #include "support/seeds.h"
 
 namespace Dovr3D {
@@ -28,36 +26,29 @@ struct SCase {
 
 std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
     SKernelCompileFlags flags, uint32_t ceiling, std::string& code) {
-    constexpr uint32_t kMessageRegisters = 24;
     const bool isGeneration6 = test.generation == kGeneration6;
     // The later generations send any register.
     if (!isGeneration6)
         flags.flags0 &= ~EFlags0::kPlaceMessagePayloads;
     const lir_text::SSetup setup = {
         .generation = test.generation, .simdWidth = test.width, .flags = flags};
-    const lir_text::CKernel kernel(text, setup);
-    CVorn4EURegisterAllocator* messageRegisters;
-    if (!Succeeded(CVorn4EURegisterAllocator::Create(kMessageRegisters, messageRegisters)))
-        throw std::runtime_error("no registers for messages");
+    std::optional<lir_text::CKernel> kernel;
     CVorn4KernelFunctionList::SCompileOutput output;
-    const uint32_t result = CompileKernel(kernel,
-        {.ceiling = ceiling,
-            .flagCount = isGeneration6 ? 2u : 4u,
-            .messageRegisters = messageRegisters},
-        output);
-    SafeRelease(messageRegisters);
-    code = kernel.Print();
+    const uint32_t result = CompileText(
+        text, setup, {.ceiling = ceiling, .flagCount = isGeneration6 ? 2u : 4u}, kernel, output);
+    code = kernel->Print();
     if (result != kSuccess)
         throw std::runtime_error("result " + std::to_string(result));
-    return RunMessageKernel(kernel, setup, {0, 3, 1, 5, 2, 8, 4, 7, 6, 1, 9});
+    return RunMessageKernel(*kernel, setup, {0, 3, 1, 5, 2, 8, 4, 7, 6, 1, 9});
 }
 
 // Empty when the kernel does the same. Throws when it does not even run by itself.
-std::string FindDifference(const std::string& text, const SCase& test, uint32_t ceiling) {
+std::string FindDifference(const std::string& text, const SCase& test,
+    const SKernelCompileFlags& flags, uint32_t ceiling) {
     std::string code;
     const std::vector<uint32_t> expected = CompileAndRun(text, test, kPlain, 128, code);
     try {
-        return CompileAndRun(text, test, kAll, ceiling, code) == expected ? "" : code;
+        return CompileAndRun(text, test, flags, ceiling, code) == expected ? "" : code;
     } catch (const std::exception& problem) {
         return code + problem.what();
     }
@@ -74,23 +65,26 @@ TEST_P(CMessageKernels, DoTheSameWithAllPasses) {
                       .registersPerValue = test.width / 8,
                       .hasMessages = true,
                       .isForGeneration6 = test.generation == kGeneration6});
-        for (const uint32_t ceiling : {128u, 40u}) {
-            std::string difference = FindDifference(random.Print(), test, ceiling);
-            if (difference.empty())
-                continue;
-            random.Shrink([&](const std::string& text) {
-                try {
-                    const std::string found = FindDifference(text, test, ceiling);
-                    if (!found.empty())
-                        difference = found;
-                    return !found.empty();
-                } catch (const std::exception&) {
-                    return false; // what is left makes no sense
-                }
-            });
-            FAIL() << "seed " << seed << ", " << ceiling << " registers\n"
-                   << random.Print() << "becomes\n"
-                   << difference;
+        for (const SKernelCompileFlags& flags : {kAll, GetStageFlags(test.generation, false)}) {
+            for (const uint32_t ceiling : {128u, 40u}) {
+                std::string difference = FindDifference(random.Print(), test, flags, ceiling);
+                if (difference.empty())
+                    continue;
+                random.Shrink([&](const std::string& text) {
+                    try {
+                        const std::string found = FindDifference(text, test, flags, ceiling);
+                        if (!found.empty())
+                            difference = found;
+                        return !found.empty();
+                    } catch (const std::exception&) {
+                        return false; // what is left makes no sense
+                    }
+                });
+                FAIL() << "seed " << seed << ", flags " << std::hex << flags.flags0 << std::dec
+                       << ", " << ceiling << " registers\n"
+                       << random.Print() << "becomes\n"
+                       << difference;
+            }
         }
     }
 }

@@ -16,6 +16,12 @@ namespace {
 using EFlags0 = SKernelCompileFlags::EFlags0;
 using EFlags1 = SKernelCompileFlags::EFlags1;
 
+struct SCase {
+    uint32_t generation;
+    uint32_t width;
+    bool isChannelParallel;
+};
+
 constexpr SKernelCompileFlags kAll = {
     .flags0 = ~(EFlags0::kScatteredConstantMode | EFlags0::kPlaceMessagePayloads),
     .flags1 = EFlags1::kRenameBeforeSpill | EFlags1::kSinkInstructions | EFlags1::kPropagateMoves,
@@ -24,12 +30,6 @@ constexpr SKernelCompileFlags kAll = {
 // The same in all channels.
 constexpr uint32_t kUniformInput = 7;
 
-struct SCase {
-    uint32_t generation;
-    uint32_t width;
-    bool isChannelParallel;
-};
-
 void Require(bool isTrue, const char* what) {
     if (!isTrue)
         throw std::runtime_error(what);
@@ -37,21 +37,22 @@ void Require(bool isTrue, const char* what) {
 
 std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
     const SKernelCompileFlags& flags, uint32_t ceiling, std::string* code = nullptr) {
-    const lir_text::CKernel kernel(text, {.generation = test.generation,
-                                             .simdWidth = test.width,
-                                             .isChannelParallel = test.isChannelParallel,
-                                             .flags = flags});
+    std::optional<lir_text::CKernel> kernel;
     CVorn4KernelFunctionList::SCompileOutput output;
-    const uint32_t result = CompileKernel(kernel,
+    const uint32_t result = CompileText(text,
+        {.generation = test.generation,
+            .simdWidth = test.width,
+            .isChannelParallel = test.isChannelParallel,
+            .flags = flags},
         {.stage = test.isChannelParallel ? EShaderStage::Vertex : EShaderStage::Pixel,
             .ceiling = ceiling},
-        output);
+        kernel, output);
     if (code)
-        *code = kernel.Print();
+        *code = kernel->Print();
     Require(result == kSuccess, ("result " + std::to_string(result)).c_str());
     Require(output.registersUsed <= ceiling, "too many registers");
     std::vector<uint32_t> shown = RunNativeKernel(
-        kernel, test.generation, test.width, [](eu::CMachine& machine, eu::CDataPort& memory) {
+        *kernel, test.generation, test.width, [](eu::CMachine& machine, eu::CDataPort& memory) {
             for (uint32_t reg = 1; reg < lir_text::kFirstVirtualRegister; ++reg) {
                 for (uint32_t element = 0; element < 8; ++element)
                     machine.SetElement(
@@ -102,20 +103,44 @@ std::string FindDifference(const std::string& text, const SCase& test,
 }
 
 std::vector<std::string> GetPatterns(const SCase& test) {
-    const std::string load = test.generation == kGeneration6
-                                 ? "r$a = LOADBLOCKCONSTANT_I cb2, r0, $n\n"
-                                 : "r$a, r$b = LOADBLOCKCONSTANT_I cb2, r0, $n\n";
-    if (test.isChannelParallel)
+    const bool isGeneration6 = test.generation == kGeneration6;
+    const std::string load = isGeneration6 ? "r$a = LOADBLOCKCONSTANT_I cb2, r0, $n\n"
+                                           : "r$a, r$b = LOADBLOCKCONSTANT_I cb2, r0, $n\n";
+    if (test.isChannelParallel && isGeneration6)
         return {load + "r$v = REPLICATEVECTOR r$a[0]", "r$v = XOR r5, r6"};
-    return {load + "r$v = REPLICATECOMPONENT r$a[2]", "r$v = IADD r7, 1", "r$v = XOR r5, r6"};
+    if (test.isChannelParallel) {
+        return {load + "r$v = REPLICATEVECTOR r$a[0]", "r$v = XOR r5, r6",
+            "r$v, r$b = LOADDUALCONSTANT cb2, r4.yyyy, $n",
+            "r$a = IADD r4.wyzx, 2\nr$v, r$b = LOADDUALCONSTANT cb2, r$a.yyyy, $n"};
+    }
+    const std::string scattered = isGeneration6 ? "r$v = LOADSCATTEREDCONSTANT_I cb2.z, r0, $n"
+                                                : "r$a = IADD r7, 1\nr$b = SHL r$a, 2\n"
+                                                  "r$v, r$c = LOADSCATTEREDCONSTANT cb2.y, r$b, $n";
+    return {load + "r$v = REPLICATECOMPONENT r$a[2]", "r$v = IADD r7, 1", "r$v = XOR r5, r6",
+        scattered};
+}
+
+// Says why the kernel does not even run as it is; empty for one that reads what nobody wrote.
+std::string FindRefusal(const std::string& text, const SCase& test) {
+    try {
+        if (!IsDefined(text, test))
+            return "";
+    } catch (const std::exception&) {
+        return "";
+    }
+    try {
+        CompileAndRun(text, test, {}, 128);
+        return "";
+    } catch (const std::exception& problem) {
+        return problem.what();
+    }
 }
 
 class CRandomKernels : public testing::TestWithParam<SCase> {};
 
 TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
-    const SCase& test = GetParam();
     constexpr uint32_t kKernels = 120;
-    std::string refusal, difference;
+    const SCase& test = GetParam();
     for (const uint32_t seed : GetSeeds(kKernels)) {
         // Branches go one way with the whole vector; without them each component has a flag.
         lir_model::CRandomKernel random(
@@ -123,45 +148,36 @@ TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
                       .isChannelParallel = test.isChannelParallel,
                       .isForMachine = true,
                       .patterns = GetPatterns(test)});
-        for (const uint32_t ceiling : {128u, 40u}) {
-            const auto fails = [&](const std::string& text) {
-                try {
-                    if (!IsDefined(text, test))
-                        return false;
-                    const std::string found = FindDifference(text, test, kAll, ceiling);
-                    if (!found.empty())
-                        difference = found;
-                    return !found.empty();
-                } catch (const std::exception&) {
-                    return false; // what is left makes no sense
-                }
-            };
-            const auto isRefused = [&](const std::string& text) {
-                try {
-                    if (!IsDefined(text, test))
-                        return false;
-                } catch (const std::exception&) {
-                    return false; // what is left makes no sense
-                }
-                try {
-                    CompileAndRun(text, test, {}, 128);
-                    return false;
-                } catch (const std::exception& problem) {
-                    if (refusal.empty())
-                        refusal = problem.what();
-                    return refusal == problem.what();
-                }
-            };
-            if (isRefused(Print(random))) {
-                random.Shrink([&](const std::string&) { return isRefused(Print(random)); });
-                FAIL() << "seed " << seed << ": " << refusal << '\n' << Print(random);
+        if (const std::string refusal = FindRefusal(Print(random), test); !refusal.empty()) {
+            random.Shrink(
+                [&](const std::string&) { return FindRefusal(Print(random), test) == refusal; });
+            FAIL() << "seed " << seed << ": " << refusal << '\n' << Print(random);
+        }
+        for (const SKernelCompileFlags& flags :
+            {kAll, GetStageFlags(test.generation, test.isChannelParallel)}) {
+            for (const uint32_t ceiling : {128u, 40u}) {
+                std::string difference;
+                const auto fails = [&](const std::string&) {
+                    const std::string text = Print(random);
+                    try {
+                        if (!IsDefined(text, test))
+                            return false;
+                        const std::string found = FindDifference(text, test, flags, ceiling);
+                        if (!found.empty())
+                            difference = found;
+                        return !found.empty();
+                    } catch (const std::exception&) {
+                        return false; // what is left makes no sense
+                    }
+                };
+                if (!fails(""))
+                    continue;
+                random.Shrink(fails);
+                FAIL() << "seed " << seed << ", flags " << std::hex << flags.flags0 << std::dec
+                       << ", " << ceiling << " registers\n"
+                       << Print(random) << "becomes\n"
+                       << difference;
             }
-            if (!fails(Print(random)))
-                continue;
-            random.Shrink([&](const std::string&) { return fails(Print(random)); });
-            FAIL() << "seed " << seed << ", " << ceiling << " registers\n"
-                   << Print(random) << "becomes\n"
-                   << difference;
         }
     }
 }
