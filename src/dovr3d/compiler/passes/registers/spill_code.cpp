@@ -138,8 +138,8 @@ uint32_t CSpillCode::FillSources(
         }
         SAccess access = DescribeAccess(
             block, reader, spilled, registers, interference_.GetNode(spilled).placement);
-        // The channel that the element belongs to need not run.
-        access.ignoresMask |= isReadAsScalar;
+        // Channels that do not run are read, too.
+        access.ignoresMask |= isReadAsScalar || reader.IsNoMask();
         result = decomposer_.CreateFillRead(block, position, access);
     }
     return result;

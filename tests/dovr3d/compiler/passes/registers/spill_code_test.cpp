@@ -126,6 +126,22 @@ TEST(SpillCode, KeepsRegistersInMemory) {
                 f21 = ICMP_gt r2, r23[3]
                 break f21
             endloop)"},
+        {"and others are read as well where a reader minds no mask", R"(
+            r20 = IADD r1, 1
+            loop
+                r21 = IADD_nomask r20, 1
+                break f22
+            endloop
+            USEREG r21)",
+            {20}, R"(
+            r23 = IADD r1, 1
+            WRITEBLOCKSCRATCHREG_SPILL_I r0, r23, 0
+            loop
+                r24 = READBLOCKSCRATCHREG_FILL_I_nomask r0, 0
+                r21 = IADD_nomask r24, 1
+                break f22
+            endloop
+            USEREG r21)"},
         {"so a block of constants is kept whole", R"(
             if f21
                 r20 = LOADBLOCKCONSTANT_I cb2, r0, 3
