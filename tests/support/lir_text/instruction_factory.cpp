@@ -52,6 +52,8 @@ SModifiers ParseModifiers(const SStatement& statement, uint32_t simdWidth) {
             modifiers.hasDualOffsets = true;
         else if (suffix == "fixed")
             modifiers.isFixed = true;
+        else if (suffix == "eot")
+            modifiers.endsThread = true;
         else
             Fail(statement, "unknown suffix " + suffix);
     }
@@ -242,7 +244,9 @@ private:
         if (!GetRenderTargetWriteForm(opcode))
             return MakeFor<CVorn6PSALUInstruction>(opcode, width_);
         return MakeFor<CVorn6PSWriteRTInstruction>(opcode, width_,
-            SRenderTargetWriteOptions{.saturatesColor = !modifiers_.saturated.empty()});
+            SRenderTargetWriteOptions{.isLastRenderTarget = modifiers_.endsThread,
+                .endsThread = modifiers_.endsThread,
+                .saturatesColor = !modifiers_.saturated.empty()});
     }
 
     uint32_t CreateParallel(EParallelOpcode opcode) {

@@ -33,6 +33,7 @@ struct SModifiers {
     bool needsAllChannels = false;
     bool hasDualOffsets = false;
     bool isFixed = false;
+    bool endsThread = false;
 };
 SModifiers ParseModifiers(const SStatement& statement, uint32_t simdWidth);
 

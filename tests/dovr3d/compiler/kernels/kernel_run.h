@@ -29,6 +29,7 @@ constexpr SKernelCompileFlags GetStageFlags(uint32_t generation, bool isVertexSh
 struct SCompileWishes {
     EShaderStage stage = EShaderStage::Pixel;
     uint32_t ceiling = 128;
+    uint32_t step = 4;
     uint32_t flagCount = 2;
     uint32_t dispatchWidth = 0;
     bool mustFinish = true;
@@ -50,7 +51,7 @@ inline uint32_t CompileKernel(const lir_text::CKernel& kernel, const SCompileWis
                                                .symbols = &kernel.GetSymbols(),
                                                .caps = &kCaps,
                                                .registerCeiling = wishes.ceiling,
-                                               .registerStep = 4,
+                                               .registerStep = wishes.step,
                                                .secondClassRegisters = wishes.flagCount,
                                                .stage = wishes.stage,
                                                .dispatchWidth = wishes.dispatchWidth},

@@ -19,10 +19,22 @@ constexpr SKernelCompileFlags kAll = {.flags0 = ~EFlags0::kScatteredConstantMode
     .flags1 = EFlags1::kRenameBeforeSpill | EFlags1::kSinkInstructions | EFlags1::kPropagateMoves,
     .flags3 = SKernelCompileFlags::kDominatorSiblings};
 
+constexpr uint32_t kAllRegisters = 128;
+
 struct SCase {
     uint32_t generation;
     uint32_t width;
 };
+
+// In the end, four variables are a pixel's colour.
+std::string Print(const lir_model::CRandomKernel& random, const SCase& test) {
+    const bool isWide = test.width == 16;
+    std::string write = test.generation == kGeneration6 ? "  " : "  r50 = ";
+    write += isWide ? "WRITERT_SIMD16_eot r20, r22, r24, r26\n"
+                    : "WRITERT_SIMD8_LO_eot r20, r21, r22, r23\n";
+    std::string text = random.Print();
+    return text.replace(text.rfind("  end\n"), 6, write);
+}
 
 std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
     SKernelCompileFlags flags, uint32_t ceiling, std::string& code) {
@@ -34,11 +46,21 @@ std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
         .generation = test.generation, .simdWidth = test.width, .flags = flags};
     std::optional<lir_text::CKernel> kernel;
     CVorn4KernelFunctionList::SCompileOutput output;
-    const uint32_t result = CompileText(
-        text, setup, {.ceiling = ceiling, .flagCount = isGeneration6 ? 2u : 4u}, kernel, output);
+    // Pixel programs have the whole file from the start.
+    const uint32_t result = CompileText(text, setup,
+        {.ceiling = ceiling,
+            .step = ceiling == kAllRegisters ? ceiling : 4,
+            .flagCount = isGeneration6 ? 2u : 4u},
+        kernel, output);
     code = kernel->Print();
     if (result != kSuccess)
         throw std::runtime_error("result " + std::to_string(result));
+    for (const CVorn4LIRInstruction* instruction : kernel->GetGraph().exit->GetInstructions()) {
+        constexpr uint32_t kFirstForLastMessage = 112;
+        if (instruction->IsEndOfThread() && !isGeneration6 && ceiling == kAllRegisters &&
+            instruction->GetPayloadRegister() < kFirstForLastMessage)
+            throw std::runtime_error("the hardware takes the last message from other registers");
+    }
     return RunMessageKernel(*kernel, setup, {0, 3, 1, 5, 2, 8, 4, 7, 6, 1, 9});
 }
 
@@ -46,7 +68,7 @@ std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
 std::string FindDifference(const std::string& text, const SCase& test,
     const SKernelCompileFlags& flags, uint32_t ceiling) {
     std::string code;
-    const std::vector<uint32_t> expected = CompileAndRun(text, test, kPlain, 128, code);
+    const std::vector<uint32_t> expected = CompileAndRun(text, test, kPlain, kAllRegisters, code);
     try {
         return CompileAndRun(text, test, flags, ceiling, code) == expected ? "" : code;
     } catch (const std::exception& problem) {
@@ -66,13 +88,14 @@ TEST_P(CMessageKernels, DoTheSameWithAllPasses) {
                       .hasMessages = true,
                       .isForGeneration6 = test.generation == kGeneration6});
         for (const SKernelCompileFlags& flags : {kAll, GetStageFlags(test.generation, false)}) {
-            for (const uint32_t ceiling : {128u, 40u}) {
-                std::string difference = FindDifference(random.Print(), test, flags, ceiling);
+            for (const uint32_t ceiling : {kAllRegisters, 40u}) {
+                std::string difference = FindDifference(Print(random, test), test, flags, ceiling);
                 if (difference.empty())
                     continue;
-                random.Shrink([&](const std::string& text) {
+                random.Shrink([&](const std::string&) {
                     try {
-                        const std::string found = FindDifference(text, test, flags, ceiling);
+                        const std::string found =
+                            FindDifference(Print(random, test), test, flags, ceiling);
                         if (!found.empty())
                             difference = found;
                         return !found.empty();
@@ -82,7 +105,7 @@ TEST_P(CMessageKernels, DoTheSameWithAllPasses) {
                 });
                 FAIL() << "seed " << seed << ", flags " << std::hex << flags.flags0 << std::dec
                        << ", " << ceiling << " registers\n"
-                       << random.Print() << "becomes\n"
+                       << Print(random, test) << "becomes\n"
                        << difference;
             }
         }

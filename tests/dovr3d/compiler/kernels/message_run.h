@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <stdexcept>
 #include <vector>
 
@@ -46,11 +47,12 @@ inline void AnswerSample(const eu::SMessage& message, bool isGeneration6) {
 }
 
 // The kernel has the hardware's registers. Answers what its stores left in the memory, and behind
-// it what its last block names with USEREG; `inputs` fill the payload registers, for each channel
-// another one. Throws when the kernel cannot run.
+// it what its last message holds and what its last block names with USEREG; `inputs` fill the
+// payload registers, for each channel another one. Throws when the kernel cannot run.
 inline std::vector<uint32_t> RunMessageKernel(const lir_text::CKernel& kernel,
     const lir_text::SSetup& setup, const std::vector<uint32_t>& inputs) {
     constexpr uint32_t kSamplerFunction = 2;
+    constexpr uint32_t kRenderCacheFunction = 5;
     constexpr uint32_t kMemorySize = 16384; // words
     const auto require = [](uint32_t result) {
         if (!Succeeded(result))
@@ -74,12 +76,19 @@ inline std::vector<uint32_t> RunMessageKernel(const lir_text::CKernel& kernel,
     memory.surfaces[0].words.resize(kMemorySize);
     eu::CDataPort scratch(setup.generation);
     scratch.surfaces[eu::CDataPort::kScratch].resize(kMemorySize, 0xDEADBEEF);
+    std::vector<uint32_t> last;
     machine.SetSendHandler([&](const eu::SMessage& message) {
-        if (message.function == kSamplerFunction)
+        if (message.endsThread) {
+            // Other last messages only say that the thread is done.
+            if (message.function != kRenderCacheFunction)
+                return;
+            last.resize(message.payload.size() / sizeof(uint32_t));
+            std::memcpy(last.data(), message.payload.data(), message.payload.size());
+        } else if (message.function == kSamplerFunction)
             AnswerSample(message, setup.generation == kGeneration6);
         else if ((message.descriptor & 0xFF) == eu::CDataPort::kScratch)
             scratch(message);
-        else if (!message.endsThread)
+        else
             memory(message);
     });
     const uint32_t perValue = setup.simdWidth / 8;
@@ -95,6 +104,7 @@ inline std::vector<uint32_t> RunMessageKernel(const lir_text::CKernel& kernel,
     if (const auto result = machine.Run(native.GetCode()); !result)
         throw std::runtime_error(result.message());
     std::vector<uint32_t>& shown = memory.surfaces[0].words;
+    shown.insert(shown.end(), last.begin(), last.end());
     for (const CVorn4LIRInstruction* instruction : kernel.GetGraph().exit->GetInstructions()) {
         if (!instruction->IsMarker() || instruction->IsLabel())
             continue;
