@@ -65,8 +65,8 @@ public:
     CScatteredBitSet(const CScatteredBitSet&) = delete;
     CScatteredBitSet& operator=(const CScatteredBitSet&) = delete;
 
-    // Sets the number of bits; new ones are clear. False when memory ran out; the members are then
-    // as they were.
+    // Sets the number of bits; new ones are clear. False when memory ran out; the members below
+    // both sizes are then as they were.
     bool Resize(uint32_t size) {
         return usedWords_.Resize(GetWordCount(size)) && bits_.Resize(size);
     }
@@ -79,6 +79,16 @@ public:
             return;
         bits_.SetBit(bit);
         usedWords_.SetBit(GetWordIndex(bit));
+    }
+    // All of another set, of whatever kind. False when memory ran out.
+    template <class Members>
+    bool SetBits(const Members& members) {
+        for (const uint32_t bit : members) {
+            SetBit(bit);
+            if (!IsSet(bit))
+                return false;
+        }
+        return true;
     }
     void ClearBit(uint32_t bit) {
         if (IsSet(bit))

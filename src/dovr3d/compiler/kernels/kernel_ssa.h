@@ -26,8 +26,8 @@ uint32_t BuildSSAForm(CVorn4KernelFunctionList& kernel, uint32_t simdWidth, uint
 uint32_t LeaveSSAForm(CVorn4KernelFunctionList& kernel, CVorn4ShaderSymbolTable& symbols,
     std::span<CRegisterClass> classes);
 
-// Puts the value of its class in the place of each register, in the code and in all register sets.
-// The registers that messages send at the end of the thread are appended to the list.
+// Puts the value of its class in the place of each register, in the code and in the functions'
+// sets. The registers that messages send at the end of the thread are appended to the list.
 uint32_t ApplyRegisterClasses(CVorn4KernelFunctionList& kernel, std::span<CRegisterClass> classes,
     CRegisterList& endOfThreadRegisters);
 

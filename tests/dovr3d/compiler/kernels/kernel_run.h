@@ -17,6 +17,14 @@
 
 namespace Dovr3D {
 
+// All optional passes, but for those that merge scattered constants and place messages.
+inline constexpr SKernelCompileFlags kAllPasses = {
+    .flags0 =
+        ~(SKernelCompileFlags::kScatteredConstantMode | SKernelCompileFlags::kPlaceMessagePayloads),
+    .flags1 = SKernelCompileFlags::kRenameBeforeSpill | SKernelCompileFlags::kSinkInstructions |
+              SKernelCompileFlags::kPropagateMoves,
+    .flags3 = SKernelCompileFlags::kDominatorSiblings};
+
 // What the programs of vertex and pixel shaders ask for.
 constexpr SKernelCompileFlags GetStageFlags(uint32_t generation, bool isVertexShader) {
     if (generation == kGeneration6)
@@ -76,9 +84,27 @@ inline uint32_t CompileText(std::string_view text, const lir_text::SSetup& setup
     return kInvalidRequest;
 }
 
+// What the registers hold that the main program names with USEREG, wherever the passes have put
+// them.
+inline std::vector<uint32_t> ReadShownRegisters(
+    const lir_text::CKernel& kernel, const eu::CMachine& machine) {
+    std::vector<uint32_t> shown;
+    for (const CVorn4LIRBasicBlock* block : kernel.GetGraph().GetBlocks()) {
+        for (const CVorn4LIRInstruction* instruction : block->GetInstructions()) {
+            if (instruction->GetKind() != EInstructionKind::DataMovement ||
+                !instruction->Is(ECommonOpcode::USEREG))
+                continue;
+            for (const uint32_t reg : instruction->SourceRegisters(0)) {
+                const auto elements = machine.Get<uint32_t>(eu::R(reg));
+                shown.insert(shown.end(), elements.begin(), elements.end());
+            }
+        }
+    }
+    return shown;
+}
+
 // The kernel must have the hardware's registers; `prepare(machine, memory)` fills them. Answers
-// what the registers hold in the end that the main program names with USEREG, wherever the passes
-// have put them. Throws when the kernel cannot run.
+// the registers shown in the end. Throws when the kernel cannot run.
 template <class Prepare>
 std::vector<uint32_t> RunNativeKernel(
     const lir_text::CKernel& kernel, uint32_t generation, uint32_t width, Prepare prepare) {
@@ -97,20 +123,7 @@ std::vector<uint32_t> RunNativeKernel(
     prepare(machine, memory);
     if (const auto ran = machine.Run(native.GetCode()); !ran)
         throw std::runtime_error(ran.message());
-
-    std::vector<uint32_t> shown;
-    for (const CVorn4LIRBasicBlock* block : kernel.GetGraph().GetBlocks()) {
-        for (const CVorn4LIRInstruction* instruction : block->GetInstructions()) {
-            if (instruction->GetKind() != EInstructionKind::DataMovement ||
-                !instruction->Is(ECommonOpcode::USEREG))
-                continue;
-            for (const uint32_t reg : instruction->SourceRegisters(0)) {
-                const auto elements = machine.Get<uint32_t>(eu::R(reg));
-                shown.insert(shown.end(), elements.begin(), elements.end());
-            }
-        }
-    }
-    return shown;
+    return ReadShownRegisters(kernel, machine);
 }
 
 } // namespace Dovr3D

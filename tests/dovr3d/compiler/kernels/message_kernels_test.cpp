@@ -11,14 +11,6 @@
 namespace Dovr3D {
 namespace {
 
-using EFlags0 = SKernelCompileFlags::EFlags0;
-using EFlags1 = SKernelCompileFlags::EFlags1;
-
-constexpr SKernelCompileFlags kPlain = {.flags0 = EFlags0::kPlaceMessagePayloads};
-constexpr SKernelCompileFlags kAll = {.flags0 = ~EFlags0::kScatteredConstantMode,
-    .flags1 = EFlags1::kRenameBeforeSpill | EFlags1::kSinkInstructions | EFlags1::kPropagateMoves,
-    .flags3 = SKernelCompileFlags::kDominatorSiblings};
-
 constexpr uint32_t kAllRegisters = 128;
 
 struct SCase {
@@ -40,8 +32,8 @@ std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
     SKernelCompileFlags flags, uint32_t ceiling, std::string& code) {
     const bool isGeneration6 = test.generation == kGeneration6;
     // The later generations send any register.
-    if (!isGeneration6)
-        flags.flags0 &= ~EFlags0::kPlaceMessagePayloads;
+    if (isGeneration6)
+        flags.flags0 |= SKernelCompileFlags::kPlaceMessagePayloads;
     const lir_text::SSetup setup = {
         .generation = test.generation, .simdWidth = test.width, .flags = flags};
     std::optional<lir_text::CKernel> kernel;
@@ -68,7 +60,7 @@ std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
 std::string FindDifference(const std::string& text, const SCase& test,
     const SKernelCompileFlags& flags, uint32_t ceiling) {
     std::string code;
-    const std::vector<uint32_t> expected = CompileAndRun(text, test, kPlain, kAllRegisters, code);
+    const std::vector<uint32_t> expected = CompileAndRun(text, test, {}, kAllRegisters, code);
     try {
         return CompileAndRun(text, test, flags, ceiling, code) == expected ? "" : code;
     } catch (const std::exception& problem) {
@@ -87,7 +79,8 @@ TEST_P(CMessageKernels, DoTheSameWithAllPasses) {
                       .registersPerValue = test.width / 8,
                       .hasMessages = true,
                       .isForGeneration6 = test.generation == kGeneration6});
-        for (const SKernelCompileFlags& flags : {kAll, GetStageFlags(test.generation, false)}) {
+        for (const SKernelCompileFlags& flags :
+            {kAllPasses, GetStageFlags(test.generation, false)}) {
             for (const uint32_t ceiling : {kAllRegisters, 40u}) {
                 std::string difference = FindDifference(Print(random, test), test, flags, ceiling);
                 if (difference.empty())

@@ -8,14 +8,9 @@
 #include <vector>
 
 #include "dovr3d/compiler/backend/codegen/pixel_context.h"
-#include "dovr3d/compiler/backend/codegen/test_kernel.h"
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
+#include "dovr3d/compiler/kernels/kernel_run.h"
 #include "dovr3d/compiler/lir/channel_serial/surface_memory.h"
-#include "dovr3d/compiler/lir/lir_instruction.h"
-#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
-#include "support/eu_machine/data_port.h"
 #include "support/lir_model/random_kernel.h"
-#include "support/lir_text/kernel.h"
 
 namespace Dovr3D {
 
@@ -47,7 +42,7 @@ inline void AnswerSample(const eu::SMessage& message, bool isGeneration6) {
 }
 
 // The kernel has the hardware's registers. Answers what its stores left in the memory, and behind
-// it what its last message holds and what its last block names with USEREG; `inputs` fill the
+// it what its last message holds and the registers shown; `inputs` fill the
 // payload registers, for each channel another one. Throws when the kernel cannot run.
 inline std::vector<uint32_t> RunMessageKernel(const lir_text::CKernel& kernel,
     const lir_text::SSetup& setup, const std::vector<uint32_t>& inputs) {
@@ -105,14 +100,8 @@ inline std::vector<uint32_t> RunMessageKernel(const lir_text::CKernel& kernel,
         throw std::runtime_error(result.message());
     std::vector<uint32_t>& shown = memory.surfaces[0].words;
     shown.insert(shown.end(), last.begin(), last.end());
-    for (const CVorn4LIRInstruction* instruction : kernel.GetGraph().exit->GetInstructions()) {
-        if (!instruction->IsMarker() || instruction->IsLabel())
-            continue;
-        for (const uint32_t reg : instruction->ReadRegisters()) {
-            const auto elements = machine.Get<uint32_t>(eu::R(reg));
-            shown.insert(shown.end(), elements.begin(), elements.end());
-        }
-    }
+    const std::vector<uint32_t> registers = ReadShownRegisters(kernel, machine);
+    shown.insert(shown.end(), registers.begin(), registers.end());
     return shown;
 }
 

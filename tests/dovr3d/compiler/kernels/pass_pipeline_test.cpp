@@ -34,11 +34,7 @@ constexpr SWishes kWishes[] = {
     {"moves", {.flags1 = EFlags1::kPropagateMoves}},
     {"renaming", {.flags1 = EFlags1::kRenameBeforeSpill}},
     {"siblings", {.flags3 = SKernelCompileFlags::kDominatorSiblings}},
-    {"everything", {.flags0 = ~(EFlags0::kScatteredConstantMode | EFlags0::kBypassTiedSources |
-                                EFlags0::kPlaceMessagePayloads),
-                       .flags1 = EFlags1::kRenameBeforeSpill | EFlags1::kSinkInstructions |
-                                 EFlags1::kPropagateMoves,
-                       .flags3 = SKernelCompileFlags::kDominatorSiblings}},
+    {"everything", kAllPasses},
 };
 
 struct SCase {

@@ -13,19 +13,11 @@
 namespace Dovr3D {
 namespace {
 
-using EFlags0 = SKernelCompileFlags::EFlags0;
-using EFlags1 = SKernelCompileFlags::EFlags1;
-
 struct SCase {
     uint32_t generation;
     uint32_t width;
     bool isChannelParallel;
 };
-
-constexpr SKernelCompileFlags kAll = {
-    .flags0 = ~(EFlags0::kScatteredConstantMode | EFlags0::kPlaceMessagePayloads),
-    .flags1 = EFlags1::kRenameBeforeSpill | EFlags1::kSinkInstructions | EFlags1::kPropagateMoves,
-    .flags3 = SKernelCompileFlags::kDominatorSiblings};
 
 // The same in all channels.
 constexpr uint32_t kUniformInput = 7;
@@ -154,7 +146,7 @@ TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
             FAIL() << "seed " << seed << ": " << refusal << '\n' << Print(random);
         }
         for (const SKernelCompileFlags& flags :
-            {kAll, GetStageFlags(test.generation, test.isChannelParallel)}) {
+            {kAllPasses, GetStageFlags(test.generation, test.isChannelParallel)}) {
             for (const uint32_t ceiling : {128u, 40u}) {
                 std::string difference;
                 const auto fails = [&](const std::string&) {

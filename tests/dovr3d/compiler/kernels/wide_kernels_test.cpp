@@ -141,14 +141,9 @@ class CWideKernels : public testing::TestWithParam<uint32_t> {};
 
 TEST_P(CWideKernels, ComputeBothHalves) {
     constexpr uint32_t kKernels = 100;
-    constexpr SKernelCompileFlags kAll = {.flags0 = ~(SKernelCompileFlags::kScatteredConstantMode |
-                                                      SKernelCompileFlags::kPlaceMessagePayloads),
-        .flags1 = SKernelCompileFlags::kRenameBeforeSpill | SKernelCompileFlags::kSinkInstructions |
-                  SKernelCompileFlags::kPropagateMoves,
-        .flags3 = SKernelCompileFlags::kDominatorSiblings};
     for (const uint32_t seed : GetSeeds(kKernels)) {
         const CWideProgram program(seed);
-        for (const SKernelCompileFlags& flags : {SKernelCompileFlags{}, kAll}) {
+        for (const SKernelCompileFlags& flags : {SKernelCompileFlags{}, kAllPasses}) {
             std::string code;
             ASSERT_EQ(CompileAndRun(program.GetText(), GetParam(), flags, code), program.values)
                 << "seed " << seed << '\n'

@@ -162,6 +162,11 @@ public:
     SLiveness live;
     // Written on every path from the entry to the end of this block.
     CRegisterSet mustWrite;
+    // Once registers have other numbers: both speak of the old ones.
+    void ForgetRegisters() {
+        live.Clear();
+        mustWrite.Delete();
+    }
 
 private:
     CVorn4LIRBasicBlock(const SKernel& kernel, uint32_t id, const SNesting& nesting);

@@ -184,8 +184,8 @@ private:
     uint32_t CollectSiblings(CBlock& block) {
         siblings_.Clear();
         for (const CBlock* sibling : block.dominatorSiblings) {
-            for (const uint32_t reg : sibling->live.in)
-                siblings_.SetBit(reg);
+            if (!siblings_.SetBits(sibling->live.in))
+                return kOutOfMemory;
         }
         block.live.knowsSiblings = true;
         return block.live.siblings.Assign(siblings_) ? kSuccess : kOutOfMemory;

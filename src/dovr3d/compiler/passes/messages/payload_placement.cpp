@@ -84,8 +84,8 @@ public:
     uint32_t Place(CBlock& block) {
         registers_.SetWrappingCursor(first_);
         readLater_.Clear();
-        for (const uint32_t reg : block.live.out)
-            readLater_.SetBit(reg);
+        if (!readLater_.SetBits(block.live.out))
+            return kOutOfMemory;
         CInstructionList& instructions = block.GetInstructions();
         for (auto position = instructions.End(); position != instructions.Begin();)
             Visit(**--position);

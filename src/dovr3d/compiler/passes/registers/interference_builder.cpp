@@ -193,16 +193,15 @@ uint32_t CInterferenceBuilder::VisitBlock(
     AddRegisters(block.live.flagsOut, flags_);
     // If nobody has found out what waits, it may be whatever goes from block to block. The siblings
     // don't tell what those channels keep that have left a loop.
-    const auto addWaiting = [&](const CLive& registers) {
-        for (const uint32_t reg : registers)
-            waiting_.SetBit(reg);
-    };
+    bool isComplete = true;
     if (block.nesting.ifDepth && !block.live.knowsSiblings)
-        addWaiting(GetBetweenBlocks(graph));
+        isComplete = waiting_.SetBits(GetBetweenBlocks(graph));
     else
         AddRegisters(block.live.siblings, waiting_);
     if (block.nesting.loopDepth)
-        addWaiting(aroundLoop_);
+        isComplete &= waiting_.SetBits(aroundLoop_);
+    if (!isComplete)
+        return kOutOfMemory;
 
     const CInstructionList& instructions = block.GetInstructions();
     for (auto position = instructions.End(); position != instructions.Begin();) {

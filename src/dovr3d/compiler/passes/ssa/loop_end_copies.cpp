@@ -51,9 +51,9 @@ uint32_t ReplaceByPhi(CBlock& block, const CVorn4LIRInstruction& copy, uint32_t 
         if (!Succeeded(result))
             break;
         // Neither the payload nor a phi tells which half of the channels a value is.
-        CVorn4LIRInstruction& earlier = *block.GetSSAMappingTable().GetInstruction(phi->Value(i));
-        if (!earlier.IsNoMask())
-            earlier.TakeChannelsOf(copy, written);
+        CVorn4LIRInstruction& inserted = *block.GetSSAMappingTable().GetInstruction(phi->Value(i));
+        if (!inserted.IsNoMask())
+            inserted.TakeChannelsOf(copy, written);
     }
     if (!Succeeded(result)) {
         phi->Release();

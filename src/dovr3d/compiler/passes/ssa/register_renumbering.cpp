@@ -16,12 +16,6 @@ void RenameAll(CVorn4LIRInstruction& instruction, Rename rename) {
         reg = rename(reg);
 }
 
-// What is known of the block's registers speaks of the old numbers.
-void ForgetRegisters(CVorn4LIRBasicBlock& block) {
-    block.live.Clear();
-    block.mustWrite.Delete();
-}
-
 uint32_t GetClassValue(std::span<CRegisterClass> classes, uint32_t reg) {
     return reg < classes.size() ? classes[reg].GetValue() : 0;
 }
@@ -40,7 +34,7 @@ uint32_t ApplyRegisterClasses(CVorn4LIRControlFlowGraph& graph, std::span<CRegis
                 !endOfThreadRegisters.Append(instruction.GetPayloadRegister()))
                 return kOutOfMemory;
         }
-        ForgetRegisters(block);
+        block.ForgetRegisters();
     }
     return kSuccess;
 }
@@ -86,7 +80,7 @@ void RenumberRegisters(CVorn4LIRControlFlowGraph& graph, const CRegisterList& ma
     for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
         for (CVorn4LIRInstruction* instruction : block->GetInstructions())
             RenameAll(*instruction, [&](uint32_t reg) { return map.GetElement(reg); });
-        ForgetRegisters(*block);
+        block->ForgetRegisters();
     }
 }
 

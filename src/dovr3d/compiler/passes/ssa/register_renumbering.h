@@ -17,8 +17,8 @@ class CVorn4ShaderSymbolTable;
 
 using CRegisterList = Ktl::CArray<uint32_t, CAllocator>;
 
-// Each register becomes the value of its class. The registers that messages send at the end of the
-// thread are appended to the list.
+// Each register becomes the value of its class; the blocks forget what they know of registers.
+// Those that messages send at the end of the thread are appended to the list.
 uint32_t ApplyRegisterClasses(CVorn4LIRControlFlowGraph& graph, std::span<CRegisterClass> classes,
     CRegisterList& endOfThreadRegisters);
 // The same for one set of registers.

@@ -179,9 +179,7 @@ private:
             if (!FillPhis(block, *successor))
                 return kOutOfMemory;
         }
-        // They speak of the old numbers.
-        block.live.Clear();
-        block.mustWrite.Delete();
+        block.ForgetRegisters();
         return kSuccess;
     }
 
