@@ -4,10 +4,10 @@
 #include <span>
 #include <string_view>
 
-#include "dovr3d/runtime/il/opcode_token.h"
-#include "dovr3d/runtime/il/operand_token.h"
-#include "dovr3d/runtime/il/resource_dimension.h"
-#include "dovr3d/runtime/il/shader_usage.h"
+#include "dovr3d/il/opcode_token.h"
+#include "dovr3d/il/operand_token.h"
+#include "dovr3d/il/resource_dimension.h"
+#include "dovr3d/il/shader_usage.h"
 
 namespace il_text {
 

@@ -42,9 +42,9 @@
 #include <string_view>
 #include <vector>
 
-#include "dovr3d/runtime/il/instruction_list.h"
-#include "dovr3d/runtime/il/shader_instruction.h"
-#include "dovr3d/runtime/il/shader_usage.h"
+#include "dovr3d/il/instruction_list.h"
+#include "dovr3d/il/shader_instruction.h"
+#include "dovr3d/il/shader_usage.h"
 
 namespace il_text {
 

@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "dovr3d/runtime/il/instruction_list.h"
-#include "dovr3d/runtime/il/shader_instruction.h"
+#include "dovr3d/il/instruction_list.h"
+#include "dovr3d/il/shader_instruction.h"
 
 namespace il_text {
 

@@ -1,7 +1,7 @@
 #include "support/il_text/shader.h"
 
-#include "dovr3d/runtime/shaders/compute_shader.h"
-#include "dovr3d/runtime/shaders/pixel_shader.h"
+#include "dovr3d/shaders/compute_shader.h"
+#include "dovr3d/shaders/pixel_shader.h"
 #include "support/il_text/printer.h"
 
 namespace il_text {

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string_view>
 
-#include "dovr3d/runtime/shaders/shader.h"
+#include "dovr3d/shaders/shader.h"
 #include "support/il_text/parser.h"
 
 namespace il_text {

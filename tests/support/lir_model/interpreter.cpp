@@ -6,13 +6,13 @@
 #include <optional>
 #include <stdexcept>
 
-#include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/lir/alu_evaluation.h"
 #include "dovr3d/compiler/lir/channel_parallel/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_parallel/comparison.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
 #include "dovr3d/compiler/lir/control_bases.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/called_function.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
 #include "support/lir_text/printer.h"

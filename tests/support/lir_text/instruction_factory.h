@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
-#include "dovr3d/runtime/il/opcode_token.h"
+#include "dovr3d/il/opcode_token.h"
 #include "support/lir_text/statement.h"
 
 namespace lir_text {

@@ -44,8 +44,8 @@
 #include <string_view>
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
-#include "dovr3d/compiler/kernels/shader_decomposer.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
+#include "dovr3d/compiler/passes/functions/shader_decomposer.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 
 namespace lir_text {

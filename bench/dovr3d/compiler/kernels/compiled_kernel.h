@@ -7,8 +7,8 @@
 #include <string_view>
 
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/runtime/shaders/shader.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/shaders/shader.h"
 #include "support/lir_text/kernel.h"
 
 namespace Dovr3D {

@@ -5,18 +5,19 @@
 #include "containers/release.h"
 #include "dovr3d/compiler/backend/codegen/kernel_caps.h"
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/kernels/kernel_interference.h"
 #include "dovr3d/compiler/kernels/kernel_liveness.h"
 #include "dovr3d/compiler/kernels/kernel_spilling.h"
 #include "dovr3d/compiler/kernels/kernel_ssa.h"
 #include "dovr3d/compiler/kernels/register_banks.h"
-#include "dovr3d/compiler/kernels/shader_decomposer.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/shader_decomposer.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dead_instructions.h"
 #include "dovr3d/compiler/passes/registers/redundant_fills.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
-#include "dovr3d/runtime/shaders/shader.h"
+#include "dovr3d/shaders/shader.h"
+#include "services/adapter_flag.h"
 
 namespace Dovr3D {
 

@@ -8,8 +8,8 @@
 #include <cstdint>
 #include <span>
 
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
 #include "dovr3d/compiler/kernels/register_allocation.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/liveness/component_liveness.h"
 #include "dovr3d/compiler/passes/registers/interference_graph.h"
 

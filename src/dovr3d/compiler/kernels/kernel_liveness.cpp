@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/liveness/empty_writes.h"
 #include "dovr3d/compiler/passes/liveness/must_write_sets.h"
 

@@ -1,8 +1,8 @@
 #include "dovr3d/compiler/kernels/kernel_spilling.h"
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/liveness/entry_setup.h"
 #include "dovr3d/compiler/passes/registers/spill_code.h"

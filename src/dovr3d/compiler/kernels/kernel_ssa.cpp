@@ -1,8 +1,8 @@
 #include "dovr3d/compiler/kernels/kernel_ssa.h"
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/ssa/leaving_ssa.h"
 #include "dovr3d/compiler/passes/ssa/phi_placement.h"

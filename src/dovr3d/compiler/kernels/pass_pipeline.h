@@ -9,7 +9,7 @@
 
 #include <cstdint>
 
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/kernel_content.h"
 #include "dovr3d/compiler/passes/liveness/component_liveness.h"
 

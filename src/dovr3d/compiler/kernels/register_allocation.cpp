@@ -4,7 +4,7 @@
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/kernels/spill_candidates.h"
-#include "dovr3d/runtime/shaders/shader.h"
+#include "dovr3d/shaders/shader.h"
 
 namespace Dovr3D {
 

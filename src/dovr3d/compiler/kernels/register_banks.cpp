@@ -3,8 +3,8 @@
 #include <array>
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/registers/three_source_pairs.h"
 
 namespace Dovr3D {

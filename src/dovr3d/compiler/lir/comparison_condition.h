@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "dovr3d/compiler/backend/eu/native_instruction.h"
-#include "dovr3d/runtime/il/opcode_token.h"
+#include "dovr3d/il/opcode_token.h"
 
 namespace Dovr3D {
 

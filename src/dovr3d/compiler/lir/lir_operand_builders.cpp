@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "dovr3d/compiler/backend/registers/temporary_register.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/registers/temporary_register.h"
 #include "dovr3d/compiler/lir/translated_operand.h"
 
 namespace Dovr3D {

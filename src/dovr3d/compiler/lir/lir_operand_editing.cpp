@@ -6,7 +6,7 @@
 #include "containers/queue.h"
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

@@ -6,7 +6,7 @@
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/typed_value.h"
 #include "dovr3d/compiler/lir/value_numbering_keys.h"
-#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
+#include "dovr3d/compiler/lir/values/register_immediate_map.h"
 
 namespace Dovr3D {
 

@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
+#include "services/adapter_flag.h"
 
 namespace Dovr3D {
 

@@ -1,5 +1,5 @@
 // The machine's own tests: instructions assembled by hand, whose results are plain.
-#include "support/eu_machine/machine.h"
+#include "simulator/eu/machine.h"
 
 #include <bit>
 #include <cmath>

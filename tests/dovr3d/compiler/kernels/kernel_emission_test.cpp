@@ -1,7 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
-#include "support/eu_machine/machine.h"
+#include "services/adapter_flag.h"
+#include "simulator/eu/machine.h"
 #include "support/lir_text/kernel.h"
 
 namespace Dovr3D {

@@ -1,9 +1,9 @@
-#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 
 #include <gmock/gmock.h>
 
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
 #include "dovr3d/compiler/kernels/kernel_liveness.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "support/allocation_failures.h"
 #include "support/lir_text/kernel.h"
 

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/dead_instructions.h"
 #include "support/allocation_failures.h"
 #include "support/lir_text/kernel.h"

@@ -6,13 +6,13 @@
 #include <vector>
 
 #include "containers/release.h"
+#include "dovr3d/compiler/backend/codegen/eu_register_allocator.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
-#include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
-#include "dovr3d/runtime/shaders/shader.h"
-#include "support/eu_machine/data_port.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/shaders/shader.h"
+#include "simulator/eu/data_port.h"
 #include "support/lir_text/kernel.h"
 
 namespace Dovr3D {

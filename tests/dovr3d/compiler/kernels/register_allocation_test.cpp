@@ -6,7 +6,7 @@
 
 #include "containers/release.h"
 #include "dovr3d/compiler/backend/symbols/pixel_symbol_table.h"
-#include "dovr3d/runtime/shaders/shader.h"
+#include "dovr3d/shaders/shader.h"
 #include "support/allocation_failures.h"
 
 namespace Dovr3D {

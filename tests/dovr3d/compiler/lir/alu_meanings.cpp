@@ -7,7 +7,7 @@
 #include <string>
 #include <utility>
 
-#include "support/eu_machine/real.h"
+#include "simulator/eu/real.h"
 
 namespace Dovr3D {
 namespace {

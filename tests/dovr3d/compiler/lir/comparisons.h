@@ -1,7 +1,7 @@
 // What the comparisons of the shader language mean.
 #pragma once
 
-#include "dovr3d/runtime/il/opcode_token.h"
+#include "dovr3d/il/opcode_token.h"
 
 namespace Dovr3D {
 

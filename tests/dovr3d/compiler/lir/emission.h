@@ -14,8 +14,8 @@
 #include "dovr3d/compiler/backend/codegen/pixel_context.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
-#include "support/eu_machine/data_port.h"
-#include "support/eu_machine/machine.h"
+#include "simulator/eu/data_port.h"
+#include "simulator/eu/machine.h"
 
 namespace Dovr3D {
 

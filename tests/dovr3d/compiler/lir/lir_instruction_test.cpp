@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "dovr3d/compiler/backend/eu/native_instruction.h"
-#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "dovr3d/compiler/lir/values/register_immediate_map.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "support/allocation_failures.h"
 #include "support/machine.h"
 

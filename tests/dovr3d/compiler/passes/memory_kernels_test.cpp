@@ -17,7 +17,7 @@
 #include "dovr3d/compiler/passes/simplify/value_numbering.h"
 #include "dovr3d/compiler/passes/ssa/pass_order.h"
 #include "platform/host.h"
-#include "support/eu_machine/data_port.h"
+#include "simulator/eu/data_port.h"
 #include "support/lir_model/random_kernel.h"
 
 namespace Dovr3D {

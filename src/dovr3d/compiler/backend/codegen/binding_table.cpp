@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "dovr3d/runtime/shaders/pixel_shader.h"
+#include "dovr3d/shaders/pixel_shader.h"
+#include "services/adapter_flag.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {

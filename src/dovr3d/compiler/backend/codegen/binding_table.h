@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "dovr3d/runtime/context/adapter_access.h"
+#include "dovr3d/base/adapter_access.h"
 
 namespace Dovr3D {
 

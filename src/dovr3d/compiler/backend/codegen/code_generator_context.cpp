@@ -3,13 +3,14 @@
 #include <cstring>
 
 #include "containers/release.h"
+#include "dovr3d/base/create_object.h"
+#include "dovr3d/compiler/backend/codegen/eu_register_allocator.h"
 #include "dovr3d/compiler/backend/eu/compaction_block.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
 #include "dovr3d/compiler/backend/eu/message_descriptors.h"
 #include "dovr3d/compiler/backend/eu/mnemonic_tables.h"
-#include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
-#include "dovr3d/runtime/context/create_object.h"
+#include "services/adapter_flag.h"
 #include "services/result.h"
 
 namespace Dovr3D {

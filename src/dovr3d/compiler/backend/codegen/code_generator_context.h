@@ -19,10 +19,10 @@
 #include "containers/indexed_array.h"
 #include "containers/object.h"
 #include "containers/stream.h"
+#include "dovr3d/base/adapter_access.h"
 #include "dovr3d/compiler/backend/codegen/binding_table.h"
 #include "dovr3d/compiler/backend/codegen/kernel_caps.h"
 #include "dovr3d/compiler/backend/codegen/kernel_kind.h"
-#include "dovr3d/runtime/context/adapter_access.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {

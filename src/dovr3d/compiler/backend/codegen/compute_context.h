@@ -1,8 +1,8 @@
 // The code generator context of compute shaders.
 #pragma once
 
+#include "dovr3d/base/create_object.h"
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
-#include "dovr3d/runtime/context/create_object.h"
 
 namespace Dovr3D {
 

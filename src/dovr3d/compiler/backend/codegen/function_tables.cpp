@@ -4,7 +4,7 @@
 
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
 #include "dovr3d/compiler/backend/eu/native_instruction.h"
-#include "dovr3d/runtime/il/shader_declarations.h"
+#include "dovr3d/il/shader_declarations.h"
 #include "services/result.h"
 
 namespace Dovr3D {

@@ -2,8 +2,8 @@
 // channel-parallel one.
 #pragma once
 
+#include "dovr3d/base/create_object.h"
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
-#include "dovr3d/runtime/context/create_object.h"
 
 namespace Dovr3D {
 

@@ -1,9 +1,9 @@
 // The code generator context of pixel shaders.
 #pragma once
 
+#include "dovr3d/base/create_object.h"
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
-#include "dovr3d/runtime/context/create_object.h"
-#include "dovr3d/runtime/il/shader_declarations.h"
+#include "dovr3d/il/shader_declarations.h"
 
 namespace Dovr3D {
 

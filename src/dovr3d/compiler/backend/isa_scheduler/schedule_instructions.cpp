@@ -1,9 +1,9 @@
 // The code generator context's way into the scheduler.
 
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
+#include "dovr3d/compiler/backend/codegen/compile_flags.h"
 #include "dovr3d/compiler/backend/isa_scheduler/scheduler.h"
-#include "dovr3d/compiler/kernels/compile_flags.h"
-#include "dovr3d/runtime/shaders/shader.h"
+#include "dovr3d/shaders/shader.h"
 #include "services/result.h"
 
 namespace Dovr3D {

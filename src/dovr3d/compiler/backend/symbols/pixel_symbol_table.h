@@ -1,8 +1,8 @@
 // The symbol table of pixel shaders.
 #pragma once
 
+#include "dovr3d/base/create_object.h"
 #include "dovr3d/compiler/backend/symbols/channel_serial_symbol_table.h"
-#include "dovr3d/runtime/context/create_object.h"
 
 namespace Dovr3D {
 

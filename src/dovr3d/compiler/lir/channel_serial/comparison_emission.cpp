@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/lir/channel_serial/channel_emitter.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
 #include "dovr3d/compiler/lir/typed_value.h"
+#include "services/adapter_flag.h"
 
 namespace Dovr3D {
 

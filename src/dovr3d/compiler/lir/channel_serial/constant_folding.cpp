@@ -12,8 +12,8 @@
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/exact_float.h"
 #include "dovr3d/compiler/lir/typed_value.h"
-#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "dovr3d/compiler/lir/values/register_immediate_map.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

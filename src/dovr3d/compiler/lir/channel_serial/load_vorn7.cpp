@@ -1,8 +1,8 @@
 #include "dovr3d/compiler/lir/channel_serial/load_vorn7.h"
 
 #include "dovr3d/compiler/lir/messages/dead_components.h"
+#include "dovr3d/compiler/lir/side_effects.h"
 #include "dovr3d/compiler/lir/value_numbering_keys.h"
-#include "dovr3d/compiler/passes/graph/block_contents.h"
 
 namespace Dovr3D {
 

@@ -6,6 +6,7 @@
 #include "dovr3d/compiler/lir/channel_serial/memory_access.h"
 #include "dovr3d/compiler/lir/messages/computed_descriptor.h"
 #include "dovr3d/compiler/lir/messages/payload_writer.h"
+#include "services/adapter_flag.h"
 
 namespace Dovr3D {
 

@@ -6,9 +6,10 @@
 #include "dovr3d/compiler/backend/eu/instruction_encoder.h"
 #include "dovr3d/compiler/lir/common/data_movement_vorn7.h"
 #include "dovr3d/compiler/lir/constant_place.h"
+#include "dovr3d/compiler/lir/side_effects.h"
 #include "dovr3d/compiler/lir/value_numbering_keys.h"
-#include "dovr3d/compiler/passes/graph/block_contents.h"
-#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
+#include "dovr3d/compiler/lir/values/register_immediate_map.h"
+#include "services/adapter_flag.h"
 
 namespace Dovr3D {
 

@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/lir/common/data_movement_vorn7.h"
 
 #include "dovr3d/compiler/lir/native_emitter.h"
+#include "services/adapter_flag.h"
 
 namespace Dovr3D {
 

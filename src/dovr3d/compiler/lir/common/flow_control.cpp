@@ -6,7 +6,7 @@
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
-#include "dovr3d/compiler/backend/registers/temporary_register.h"
+#include "dovr3d/compiler/lir/registers/temporary_register.h"
 #include "dovr3d/compiler/lir/translated_operand.h"
 
 namespace Dovr3D {

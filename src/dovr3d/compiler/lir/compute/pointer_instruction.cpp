@@ -1,7 +1,7 @@
 #include "dovr3d/compiler/lir/compute/pointer_instruction.h"
 
 #include "dovr3d/compiler/lir/compute/pointer_instruction_vorn7.h"
-#include "dovr3d/compiler/passes/graph/block_contents.h"
+#include "dovr3d/compiler/lir/side_effects.h"
 
 namespace Dovr3D {
 

@@ -4,7 +4,7 @@
 
 #include "containers/release.h"
 #include "dovr3d/compiler/lir/control_bases.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "services/result.h"
 
 namespace Dovr3D {

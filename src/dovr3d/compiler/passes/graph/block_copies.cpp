@@ -1,8 +1,8 @@
 // The copies that passes put into a block, recorded in the SSA mapping table.
 
 #include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/basic_block.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "services/result.h"
 
 namespace Dovr3D {

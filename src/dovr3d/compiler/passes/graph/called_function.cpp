@@ -1,8 +1,8 @@
 #include "dovr3d/compiler/passes/graph/called_function.h"
 
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
 #include "dovr3d/compiler/lir/control_bases.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 
 namespace Dovr3D {

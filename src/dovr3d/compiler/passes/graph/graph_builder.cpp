@@ -2,11 +2,11 @@
 
 #include "containers/release.h"
 #include "containers/stack.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
 #include "dovr3d/compiler/lir/common/function_instruction.h"
 #include "dovr3d/compiler/lir/control_bases.h"
 #include "dovr3d/compiler/lir/instruction_list.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dominators.h"
 

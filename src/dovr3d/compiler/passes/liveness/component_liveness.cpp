@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/liveness/liveness_transfer.h"
 #include "dovr3d/compiler/passes/liveness/register_sets.h"

@@ -1,9 +1,9 @@
 #include "dovr3d/compiler/passes/liveness/entry_setup.h"
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/lir/channel_serial/alu.h"
 #include "dovr3d/compiler/lir/common/init_instruction.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 
 namespace Dovr3D {

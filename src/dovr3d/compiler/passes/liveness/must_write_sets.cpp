@@ -1,7 +1,7 @@
 #include "dovr3d/compiler/passes/liveness/must_write_sets.h"
 
-#include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/called_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/liveness/register_sets.h"

@@ -4,8 +4,8 @@
 
 #include "containers/scattered_bit_set.h"
 #include "containers/sparse_set.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/called_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 

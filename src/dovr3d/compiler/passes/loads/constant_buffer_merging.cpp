@@ -7,9 +7,9 @@
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/split_instruction.h"
 #include "dovr3d/compiler/lir/constant_place.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/dominator_walk.h"
 #include "dovr3d/compiler/passes/loads/constant_index_folding.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

@@ -2,9 +2,9 @@
 
 #include "dovr3d/compiler/lir/constant_buffer_block_desc.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 #include "dovr3d/compiler/passes/simplify/value_tracing.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

@@ -5,12 +5,12 @@
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/lir/channel_serial/load_vorn7.h"
 #include "dovr3d/compiler/lir/common/split_instruction.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/register_collection.h"
 #include "dovr3d/compiler/passes/loads/load_address.h"
 #include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 #include "dovr3d/compiler/passes/simplify/value_tracing.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

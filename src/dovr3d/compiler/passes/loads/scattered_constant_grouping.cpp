@@ -3,11 +3,11 @@
 
 #include "containers/stack.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/dominator_walk.h"
 #include "dovr3d/compiler/passes/loads/scattered_constants.h"
 #include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 #include "dovr3d/compiler/passes/simplify/value_tracing.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

@@ -1,10 +1,10 @@
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/split_instruction.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/loads/scattered_constants.h"
 #include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "services/result.h"
 
 namespace Dovr3D {

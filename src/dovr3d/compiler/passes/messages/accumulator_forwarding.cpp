@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "services/result.h"
 
 namespace Dovr3D {

@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "containers/scattered_bit_set.h"
+#include "dovr3d/compiler/backend/codegen/eu_register_allocator.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/pixel/render_target_write.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
-#include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "services/result.h"
 
 namespace Dovr3D {

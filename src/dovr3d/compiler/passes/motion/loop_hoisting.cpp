@@ -4,10 +4,10 @@
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/motion/loop_forest.h"
 #include "dovr3d/compiler/passes/registers/register_moves.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

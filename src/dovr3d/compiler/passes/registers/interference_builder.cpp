@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/called_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/registers/register_moves.h"

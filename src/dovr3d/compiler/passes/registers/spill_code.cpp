@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/kernels/shader_decomposer.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/shader_decomposer.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/registers/interference_graph.h"
 

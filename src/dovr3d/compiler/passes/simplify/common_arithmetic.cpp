@@ -6,7 +6,7 @@
 #include "dovr3d/compiler/lir/channel_parallel/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 

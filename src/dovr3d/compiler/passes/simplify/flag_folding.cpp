@@ -8,9 +8,9 @@
 #include "dovr3d/compiler/lir/channel_serial/alu.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/simplify/replacement.h"
 #include "dovr3d/compiler/passes/simplify/value_tracing.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

@@ -1,8 +1,8 @@
 #include "dovr3d/compiler/passes/simplify/immediate_propagation.h"
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/values/register_immediate_map.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
-#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
 #include "services/result.h"
 
 namespace Dovr3D {

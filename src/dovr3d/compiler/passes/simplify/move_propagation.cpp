@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "dovr3d/compiler/lir/channel_parallel/alu.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/block_walk.h"
 #include "dovr3d/compiler/passes/graph/dead_instructions.h"
 #include "dovr3d/compiler/passes/simplify/replacement.h"
 #include "dovr3d/compiler/passes/simplify/scalar_forwarding.h"
 #include "dovr3d/compiler/passes/simplify/value_tracing.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

@@ -7,8 +7,8 @@
 #include "dovr3d/compiler/lir/channel_parallel/double_alu.h"
 #include "dovr3d/compiler/lir/channel_serial/double_alu.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/simplify/value_tracing.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

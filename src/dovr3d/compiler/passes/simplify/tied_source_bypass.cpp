@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/block_walk.h"
 #include "dovr3d/compiler/passes/simplify/common_arithmetic.h"
 #include "dovr3d/compiler/passes/simplify/value_tracing.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

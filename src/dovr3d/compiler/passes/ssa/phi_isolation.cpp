@@ -4,11 +4,11 @@
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dominators.h"
 #include "dovr3d/compiler/passes/ssa/loop_end_copies.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/ssa/value_channels.h"
 
 namespace Dovr3D {

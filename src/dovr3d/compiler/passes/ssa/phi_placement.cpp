@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "containers/sparse_set.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/called_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 

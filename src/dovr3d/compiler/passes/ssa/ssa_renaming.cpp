@@ -4,16 +4,16 @@
 
 #include "containers/stack.h"
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
 #include "dovr3d/compiler/lir/channel_serial/alu.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/init_instruction.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/called_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dead_instructions.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

@@ -6,9 +6,9 @@
 #include "dovr3d/compiler/lir/channel_serial/alu.h"
 #include "dovr3d/compiler/lir/common/join_instruction.h"
 #include "dovr3d/compiler/lir/common/split_instruction.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dead_instructions.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

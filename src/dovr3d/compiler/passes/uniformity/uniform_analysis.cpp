@@ -7,8 +7,8 @@
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_serial/load_vorn7.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

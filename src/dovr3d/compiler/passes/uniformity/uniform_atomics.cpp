@@ -1,8 +1,8 @@
 #include "dovr3d/compiler/passes/uniformity/uniform_atomics.h"
 
 #include "dovr3d/compiler/lir/channel_serial/memory_access.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 

@@ -3,8 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
+#include "services/adapter_flag.h"
+#include "simulator/eu/machine.h"
 #include "support/allocation_failures.h"
-#include "support/eu_machine/machine.h"
 
 namespace Dovr3D {
 namespace {

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
-#include "dovr3d/runtime/il/shader_declarations.h"
+#include "dovr3d/il/shader_declarations.h"
 
 namespace Dovr3D {
 namespace {

@@ -9,9 +9,9 @@
 #include <random>
 #include <vector>
 
+#include "dovr3d/compiler/backend/codegen/compile_flags.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
-#include "dovr3d/compiler/kernels/compile_flags.h"
-#include "support/eu_machine/machine.h"
+#include "simulator/eu/machine.h"
 
 namespace Dovr3D {
 

@@ -9,7 +9,8 @@
 #include "dovr3d/compiler/backend/codegen/pixel_context.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
 #include "dovr3d/compiler/backend/codegen/vertex_context.h"
-#include "dovr3d/runtime/shaders/pixel_shader.h"
+#include "dovr3d/shaders/pixel_shader.h"
+#include "services/adapter_flag.h"
 
 namespace Dovr3D {
 namespace {

@@ -7,7 +7,7 @@
 #include "dovr3d/compiler/backend/eu/created.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
-#include "support/eu_machine/compact_form.h"
+#include "simulator/eu/compact_form.h"
 
 namespace Dovr3D {
 

@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "services/platform_descriptor.h"
-#include "support/eu_machine/decoder.h"
-#include "support/eu_machine/refusal.h"
+#include "simulator/eu/decoder.h"
+#include "simulator/eu/refusal.h"
 
 namespace Dovr3D {
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "dovr3d/compiler/backend/eu/native_instruction.h"
-#include "support/eu_machine/instruction.h"
+#include "simulator/eu/instruction.h"
 
 namespace Dovr3D {
 

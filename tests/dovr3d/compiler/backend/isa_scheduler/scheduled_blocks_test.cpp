@@ -8,8 +8,8 @@
 #include "dovr3d/compiler/backend/eu/created.h"
 #include "dovr3d/compiler/backend/isa_scheduler/random_block.h"
 #include "dovr3d/compiler/backend/isa_scheduler/scheduler.h"
-#include "support/eu_machine/listing.h"
-#include "support/eu_machine/machine.h"
+#include "simulator/eu/listing.h"
+#include "simulator/eu/machine.h"
 
 namespace Dovr3D {
 namespace {

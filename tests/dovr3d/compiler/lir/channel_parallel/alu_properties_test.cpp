@@ -10,9 +10,9 @@
 #include "dovr3d/compiler/lir/channel_parallel/vector_fixture.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/values/register_immediate_map.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/lir/vector_float.h"
-#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "support/allocation_failures.h"
 
 namespace Dovr3D {

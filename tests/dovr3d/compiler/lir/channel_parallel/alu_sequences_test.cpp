@@ -7,7 +7,7 @@
 #include "dovr3d/compiler/lir/channel_parallel/alu.h"
 #include "dovr3d/compiler/lir/channel_parallel/vector_fixture.h"
 #include "dovr3d/compiler/lir/vector_float.h"
-#include "support/eu_machine/real.h"
+#include "simulator/eu/real.h"
 
 namespace Dovr3D {
 namespace {

@@ -9,10 +9,11 @@
 #include "dovr3d/compiler/lir/channel_parallel/vector_fixture.h"
 #include "dovr3d/compiler/lir/comparisons.h"
 #include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/values/register_immediate_map.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/lir/vector_float.h"
-#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
-#include "support/eu_machine/real.h"
+#include "services/adapter_flag.h"
+#include "simulator/eu/real.h"
 
 namespace Dovr3D {
 namespace {

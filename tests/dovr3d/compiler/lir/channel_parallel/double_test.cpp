@@ -11,7 +11,7 @@
 #include "dovr3d/compiler/lir/channel_parallel/double_comparison.h"
 #include "dovr3d/compiler/lir/channel_parallel/vector_fixture.h"
 #include "dovr3d/compiler/lir/comparisons.h"
-#include "support/eu_machine/real.h"
+#include "simulator/eu/real.h"
 
 namespace Dovr3D {
 namespace {

@@ -10,8 +10,8 @@
 #include "dovr3d/compiler/lir/alu_meanings.h"
 #include "dovr3d/compiler/lir/alu_values.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_fixture.h"
-#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "dovr3d/compiler/lir/values/register_immediate_map.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 
 namespace Dovr3D {
 namespace {

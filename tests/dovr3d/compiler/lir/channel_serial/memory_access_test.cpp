@@ -11,8 +11,9 @@
 #include "dovr3d/compiler/lir/channel_serial/store_vorn7.h"
 #include "dovr3d/compiler/lir/channel_serial/surface_memory.h"
 #include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/block_contents.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "services/adapter_flag.h"
 #include "support/allocation_failures.h"
 
 namespace Dovr3D {

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "services/platform_descriptor.h"
-#include "support/eu_machine/machine.h"
+#include "simulator/eu/machine.h"
 
 namespace Dovr3D {
 

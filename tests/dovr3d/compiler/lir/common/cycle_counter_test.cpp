@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
-#include "support/eu_machine/machine.h"
+#include "simulator/eu/machine.h"
 
 namespace Dovr3D {
 namespace {

@@ -5,9 +5,9 @@
 #include "dovr3d/compiler/backend/eu/created.h"
 #include "dovr3d/compiler/lir/constant_place.h"
 #include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/values/register_immediate_map.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/block_contents.h"
-#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "support/allocation_failures.h"
 
 namespace Dovr3D {

@@ -1,8 +1,8 @@
 #include "dovr3d/compiler/lir/common/flow_control.h"
 
 #include "dovr3d/compiler/backend/codegen/random_programs.h"
-#include "dovr3d/compiler/backend/registers/translation.h"
 #include "dovr3d/compiler/lir/label_instruction.h"
+#include "dovr3d/compiler/lir/registers/translation.h"
 #include "dovr3d/compiler/lir/translated_operand.h"
 
 namespace Dovr3D {

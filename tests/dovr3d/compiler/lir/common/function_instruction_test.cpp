@@ -5,9 +5,9 @@
 #include "dovr3d/compiler/backend/codegen/channel_parallel_context.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
-#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
-#include "support/eu_machine/machine.h"
+#include "dovr3d/compiler/lir/values/register_immediate_map.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
+#include "simulator/eu/machine.h"
 
 namespace Dovr3D {
 namespace {

@@ -3,7 +3,7 @@
 #include "dovr3d/compiler/lir/common/join_instruction.h"
 #include "dovr3d/compiler/lir/common/split_instruction.h"
 #include "dovr3d/compiler/lir/emission.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "support/allocation_failures.h"
 
 namespace Dovr3D {

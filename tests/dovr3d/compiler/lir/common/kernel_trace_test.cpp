@@ -6,7 +6,7 @@
 
 #include "dovr3d/compiler/backend/codegen/pixel_context.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
-#include "support/eu_machine/machine.h"
+#include "simulator/eu/machine.h"
 
 namespace Dovr3D {
 namespace {

@@ -5,8 +5,8 @@
 
 #include "dovr3d/compiler/lir/channel_serial/message_fixture.h"
 #include "dovr3d/compiler/lir/compute/pointer_memory.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/block_contents.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 
 namespace Dovr3D {
 namespace {

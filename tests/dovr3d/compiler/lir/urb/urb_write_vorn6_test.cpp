@@ -4,8 +4,8 @@
 #include "dovr3d/compiler/lir/channel_parallel/vector_messages.h"
 #include "dovr3d/compiler/lir/geometry/geometry_urb_write.h"
 #include "dovr3d/compiler/lir/urb/vertex_urb_write.h"
-#include "dovr3d/compiler/passes/simplify/register_immediate_map.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "dovr3d/compiler/lir/values/register_immediate_map.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "support/allocation_failures.h"
 
 namespace Dovr3D {

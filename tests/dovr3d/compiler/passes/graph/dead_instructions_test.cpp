@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "support/lir_text/kernel.h"
 
 namespace Dovr3D {

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "containers/release.h"
+#include "dovr3d/compiler/backend/codegen/eu_register_allocator.h"
 #include "dovr3d/compiler/backend/eu/created.h"
 #include "dovr3d/compiler/lir/urb/vertex_urb_write.h"
-#include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
 #include "dovr3d/compiler/passes/motion/analysed_kernel.h"
 
 namespace Dovr3D {

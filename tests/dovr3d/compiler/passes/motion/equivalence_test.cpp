@@ -4,8 +4,8 @@
 #include <sstream>
 
 #include "containers/release.h"
+#include "dovr3d/compiler/backend/codegen/eu_register_allocator.h"
 #include "dovr3d/compiler/passes/messages/accumulator_forwarding.h"
-#include "dovr3d/compiler/passes/messages/eu_register_allocator.h"
 #include "dovr3d/compiler/passes/messages/payload_placement.h"
 #include "dovr3d/compiler/passes/motion/analysed_kernel.h"
 #include "dovr3d/compiler/passes/motion/loop_hoisting.h"

@@ -8,12 +8,12 @@
 #include <span>
 
 #include "containers/release.h"
-#include "dovr3d/compiler/kernels/kernel_function.h"
 #include "dovr3d/compiler/kernels/kernel_interference.h"
 #include "dovr3d/compiler/kernels/kernel_liveness.h"
 #include "dovr3d/compiler/kernels/kernel_spilling.h"
 #include "dovr3d/compiler/kernels/kernel_ssa.h"
 #include "dovr3d/compiler/kernels/register_allocation.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/dominators.h"
 #include "support/lir_text/kernel.h"
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/dominators.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "support/lir_text/kernel.h"
 
 namespace Dovr3D {

@@ -7,7 +7,7 @@
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
-#include "support/eu_machine/machine.h"
+#include "simulator/eu/machine.h"
 
 namespace Dovr3D {
 

@@ -5,16 +5,16 @@
 #include <string>
 #include <vector>
 
-#include "dovr3d/compiler/kernels/kernel_function.h"
-#include "dovr3d/compiler/kernels/kernel_function_list.h"
 #include "dovr3d/compiler/kernels/kernel_liveness.h"
 #include "dovr3d/compiler/kernels/kernel_ssa.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
+#include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/dead_instructions.h"
 #include "dovr3d/compiler/passes/graph/dominators.h"
 #include "dovr3d/compiler/passes/liveness/entry_setup.h"
 #include "dovr3d/compiler/passes/ssa/loop_end_copies.h"
 #include "dovr3d/compiler/passes/ssa/phi_isolation.h"
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
 #include "support/lir_text/kernel.h"
 #include "support/lir_text/printer.h"
 

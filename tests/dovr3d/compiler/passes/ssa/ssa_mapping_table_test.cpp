@@ -1,4 +1,4 @@
-#include "dovr3d/compiler/passes/ssa/ssa_mapping_table.h"
+#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,89 @@
+// An instruction as the machine runs it: every lane's operands are worked out once, so that
+// regions, swizzles and the two access modes are gone by the time it executes.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "simulator/eu/instruction_words.h"
+#include "simulator/eu/opcodes.h"
+#include "simulator/eu/register_file.h"
+
+namespace eu {
+
+// No instruction that computes has more; branches cover up to 32 channels.
+inline constexpr uint32_t kMaxLanes = 16;
+
+// Numbered as in the instruction; Half stands for the source of "f16to32" and is the machine's own.
+enum class EType : uint8_t { UD, D, UW, W, UB, B, DF, F, Half };
+
+constexpr uint32_t GetSize(EType type) {
+    constexpr uint8_t kSizes[] = {4, 4, 2, 2, 1, 1, 8, 4, 2};
+    return kSizes[uint32_t(type)];
+}
+constexpr bool IsReal(EType type) {
+    return type >= EType::DF;
+}
+
+struct SOperand {
+    EFile file = EFile::Architecture;
+    EType type = EType::UD;
+    bool isNull = false;
+    bool isAccumulator = false;
+    bool isNegated = false;
+    bool isAbsolute = false;
+    bool isIndirect = false;
+    // Indirect: the word of the address register that each lane adds to its offset.
+    std::array<uint8_t, kMaxLanes> address{};
+    // Among the bytes of all registers; of an immediate, among the instruction's own.
+    std::array<uint16_t, kMaxLanes> offset{};
+};
+
+enum class ECondition : uint8_t {
+    None,
+    Zero,
+    NotZero,
+    Greater,
+    GreaterOrEqual,
+    Less,
+    LessOrEqual,
+    Overflow = 8, // of integers
+    Unordered = 9,
+};
+
+struct SInstruction {
+    SWords words;          // for the listing
+    uint32_t position = 0; // from the kernel's start, in 8-byte units
+    const SOpcode* opcode = nullptr;
+    // The field that holds a condition, a mathematical function or where a message goes.
+    uint8_t function = 0;
+    EComputesOn computesOn = kIntegers;
+    bool isAlign16 = false;
+    bool ignoresMask = false;
+    bool saturates = false;
+    bool writesAccumulator = false;
+    bool invertsPredicate = false;
+    uint8_t predicate = 0;
+    uint8_t flagRegister = 0;
+    uint8_t flagSubRegister = 0;
+
+    uint32_t laneCount = 0;
+    uint32_t firstChannel = 0;  // the channel of the dispatch that is lane 0
+    uint32_t writableLanes = 0; // those that the destination's write mask lets through
+
+    SOperand destination{};
+    std::array<SOperand, 3> sources{};
+    // Where each lane finds itself in the accumulator when the instruction does not name it.
+    std::array<uint16_t, kMaxLanes> accumulator{};
+    std::array<uint32_t, 8> immediate{};
+
+    // Branches: first as distances from this instruction, in 8-byte units; the kernel turns them
+    // into indices.
+    int32_t nearTarget = 0;
+    int32_t farTarget = 0;
+
+    ECondition GetCondition() const { return ECondition(function); }
+    uint32_t GetLanes() const { return uint32_t((uint64_t{1} << laneCount) - 1); }
+};
+
+} // namespace eu

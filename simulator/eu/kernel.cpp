@@ -1,0 +1,106 @@
+#include "simulator/eu/kernel.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iomanip>
+#include <sstream>
+
+#include "simulator/eu/compact_form.h"
+#include "simulator/eu/decoder.h"
+#include "simulator/eu/listing.h"
+#include "simulator/eu/refusal.h"
+
+namespace eu {
+namespace {
+
+constexpr uint32_t kUnitWords = 2; // a compact instruction
+constexpr uint32_t kNativeWords = 4;
+
+} // namespace
+
+void CKernel::Load(SCode code, uint32_t generation) {
+    if (generation == generation_ && !words_.empty() &&
+        code.bytes.size() == words_.size() * sizeof(uint32_t) &&
+        std::memcmp(code.bytes.data(), words_.data(), code.bytes.size()) == 0) {
+        return;
+    }
+    instructions_.clear();
+    current_ = 0;
+    generation_ = generation;
+    if (code.bytes.size() % (kUnitWords * sizeof(uint32_t))) {
+        Refuse("a kernel of ", code.bytes.size(), " bytes");
+    }
+    std::vector<uint32_t> words(code.bytes.size() / sizeof(uint32_t));
+    words_.clear(); // stays empty when the code is refused
+    std::memcpy(words.data(), code.bytes.data(), code.bytes.size());
+    DecodeAll(words);
+    ResolveTargets();
+    words_ = std::move(words);
+}
+
+void CKernel::DecodeAll(std::span<const uint32_t> words) {
+    size_t used = words.size();
+    while (used > 0 && words[used - 1] == 0) {
+        --used;
+    }
+    instructions_.reserve(used / kUnitWords);
+    size_t at = 0;
+    while (at < used) {
+        current_ = instructions_.size();
+        SWords native;
+        const bool isCompact = SWords{{words[at]}}[field::kIsCompact];
+        if (isCompact) {
+            native = Expand(words[at], words[at + 1], generation_);
+            native.Set(field::kIsCompact, 1);
+        } else if (at + kNativeWords <= words.size()) {
+            std::copy_n(&words[at], kNativeWords, native.word.begin());
+        } else {
+            Refuse("the kernel ends within this instruction");
+        }
+        // It stands here before it is decoded, so that the listing has it when it is refused.
+        instructions_.push_back({.words = native, .position = uint32_t(at / kUnitWords)});
+        Decode(instructions_.back(), generation_);
+        at += isCompact ? kUnitWords : kNativeWords;
+    }
+    length_ = uint32_t(at / kUnitWords);
+}
+
+void CKernel::ResolveTargets() {
+    for (current_ = 0; current_ < instructions_.size(); ++current_) {
+        SInstruction& in = instructions_[current_];
+        if (in.opcode->shape == EShape::Branch) {
+            in.nearTarget = int32_t(FindInstruction(int64_t{in.position} + in.nearTarget));
+            in.farTarget = int32_t(FindInstruction(int64_t{in.position} + in.farTarget));
+        }
+    }
+}
+
+uint32_t CKernel::GetPosition(size_t index) const {
+    return index < instructions_.size() ? instructions_[index].position : length_;
+}
+
+size_t CKernel::FindInstruction(int64_t position) const {
+    if (position < 0 || position > length_) {
+        Refuse("jumps out of the kernel, to ", position * 8, " of ", length_ * 8, " bytes");
+    }
+    const auto found = std::lower_bound(instructions_.begin(), instructions_.end(), position,
+        [](const SInstruction& in, int64_t wanted) { return in.position < wanted; });
+    const size_t index = size_t(found - instructions_.begin());
+    if (GetPosition(index) != position) {
+        Refuse("jumps into the middle of instruction ", index - 1);
+    }
+    return index;
+}
+
+std::string CKernel::List(size_t index) const {
+    constexpr size_t kBefore = 4, kAfter = 2;
+    std::ostringstream text;
+    const size_t first = index > kBefore ? index - kBefore : 0;
+    for (size_t i = first; i < instructions_.size() && i <= index + kAfter; ++i) {
+        text << (i == index ? "> " : "  ") << std::setw(4) << i << "  "
+             << ListInstruction(instructions_[i].words, generation_) << '\n';
+    }
+    return text.str();
+}
+
+} // namespace eu

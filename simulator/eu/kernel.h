@@ -1,0 +1,55 @@
+// The instructions of a kernel binary, decoded once.
+#pragma once
+
+#include <cstddef>
+#include <initializer_list>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "simulator/eu/instruction.h"
+
+namespace eu {
+
+// A kernel binary, from any array of bytes, words or whole instructions.
+struct SCode {
+    std::span<const std::byte> bytes;
+
+    template <class Range>
+    requires requires(const Range& range) { std::span(range); }
+    SCode(const Range& range) : bytes(std::as_bytes(std::span(range))) {}
+    SCode(std::initializer_list<uint32_t> words)
+        : bytes(std::as_bytes(std::span(words.begin(), words.size()))) {}
+};
+
+class CKernel {
+public:
+    // Decodes the code unless it is what is already there. Refuses an instruction that could not
+    // run and a jump to where none begins. Zeros behind the last instruction are no part of the
+    // kernel.
+    void Load(SCode code, uint32_t generation);
+
+    size_t GetSize() const { return instructions_.size(); }
+    const SInstruction& operator[](size_t index) const { return instructions_[index]; }
+
+    // Positions count 8-byte units, as jumps do. The end has one too.
+    uint32_t GetPosition(size_t index) const;
+    size_t FindInstruction(int64_t position) const;
+
+    // Where Load was when it refused.
+    size_t GetFaultyInstruction() const { return current_; }
+    // A few instructions around one that is marked.
+    std::string List(size_t index) const;
+
+private:
+    void DecodeAll(std::span<const uint32_t> words);
+    void ResolveTargets();
+
+    std::vector<uint32_t> words_;
+    uint32_t generation_ = 0;
+    std::vector<SInstruction> instructions_;
+    uint32_t length_ = 0;
+    size_t current_ = 0;
+};
+
+} // namespace eu

@@ -1,0 +1,47 @@
+#include "simulator/eu/real.h"
+
+#include <algorithm>
+
+namespace eu {
+namespace {
+
+constexpr uint32_t kHalfInfinity = 0x7C00;
+constexpr uint32_t kFractionDifference = 13; // a float has 23 bits of fraction, a half 10
+constexpr int kHalfFraction = 10;
+constexpr int kSmallestHalfExponent = -14;
+
+} // namespace
+
+uint16_t ToHalf(float value) {
+    const uint32_t bits = std::bit_cast<uint32_t>(value);
+    const uint32_t sign = bits >> 16 & 0x8000;
+    if (!std::isfinite(value)) {
+        return uint16_t(sign | kHalfInfinity | (bits >> kFractionDifference & 0x3FF));
+    }
+    if (Flush(value) == 0) {
+        return uint16_t(sign);
+    }
+    // Scaled so that the last bit of the half becomes the unit; nearbyint rounds as the mode says.
+    const int exponent = std::max(std::ilogb(value), kSmallestHalfExponent);
+    const double scaled = std::scalbn(double{value}, kHalfFraction - exponent);
+    const uint32_t fraction = uint32_t(std::fabs(std::nearbyint(scaled)));
+    // A carry out of the fraction moves the exponent on, at the upper end to infinity.
+    const uint32_t magnitude =
+        (uint32_t(exponent - kSmallestHalfExponent) << kHalfFraction) + fraction;
+    return uint16_t(sign | std::min(magnitude, kHalfInfinity));
+}
+
+float FromHalf(uint16_t half) {
+    const uint32_t magnitude = half & 0x7FFF;
+    const uint32_t sign = uint32_t{half & 0x8000u} << 16;
+    if (magnitude >= kHalfInfinity) {
+        return std::bit_cast<float>(sign | 0x7F800000 | (magnitude & 0x3FF) << kFractionDifference);
+    }
+    const int exponent = int(magnitude >> kHalfFraction);
+    const int fraction = int(magnitude & 0x3FF) | (exponent ? 1 << kHalfFraction : 0);
+    const float value = std::scalbn(
+        float(fraction), std::max(exponent, 1) - 1 + kSmallestHalfExponent - kHalfFraction);
+    return sign ? -value : value;
+}
+
+} // namespace eu

@@ -1,0 +1,84 @@
+// The shader of the compute stage, whose threads run in groups and share memory.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "dovr3d/shaders/shader.h"
+
+namespace Dovr3D {
+
+// Shared by a shader and its clones.
+struct SComputeShaderInfo {
+    static constexpr uint32_t kMemoryBlockCount = 8192;
+
+    bool synchronizesThreads = false; // all threads of a group wait for each other
+    bool usesCounters = false;
+
+    // The components that the shader reads of each kind of thread number.
+    uint32_t threadIdMask = 0;
+    uint32_t threadGroupIdMask = 0;
+    uint32_t threadIdInGroupMask = 0;
+    uint32_t threadIndexInGroupMask = 0;
+
+    // One of the two is set, once: the size of a group is part of the shader, or comes with each
+    // dispatch.
+    bool hasThreadGroupSize = false;
+    bool isThreadGroupSizeDeferred = false;
+    std::array<uint32_t, 3> threadGroupSize{};
+
+    // Memory that a group shares and memory of each thread. Where the blocks lie, and how many
+    // bytes they are together, is known once the declarations were checked.
+    CShaderResourceDecl groupMemory{kMemoryBlockCount};
+    CShaderResourceDecl threadMemory{kMemoryBlockCount};
+    uint32_t groupMemorySize = 0;
+    uint32_t threadMemorySize = 0;
+
+    CShaderDecl pointers;
+    CShaderDecl extraSurfaces;
+};
+
+class CComputeShader : public CShader {
+public:
+    static uint32_t Create(uint32_t level, CComputeShader*& out) {
+        return CreateObject(out, level);
+    }
+    explicit CComputeShader(uint32_t level) : CShader(EShaderStage::Compute, level) {}
+    uint32_t Initialize();
+
+    CComputeShader* Clone() const override;
+
+    const SComputeShaderInfo& GetInfo() const;
+    SComputeShaderInfo& GetInfo();
+
+    // The first of all calls to these two counts.
+    void SetThreadGroupSize(uint32_t x, uint32_t y, uint32_t z);
+    void DeferThreadGroupSize();
+
+    void DeclareInput(uint32_t reg, EShaderUsage usage, uint32_t mask) override;
+    // Sizes in bytes.
+    void DeclareRawGroupMemory(uint32_t reg, uint32_t size, uint32_t alignment);
+    void DeclareStructuredGroupMemory(uint32_t reg, uint32_t stride, uint32_t count);
+    // Its place comes with each dispatch.
+    void DeclareExternalGroupMemory(uint32_t reg, uint32_t alignment);
+    void DeclareThreadMemory(uint32_t reg, uint32_t size, uint32_t alignment);
+    void DeclarePointer(uint32_t reg);
+    void DeclareExtraSurface(uint32_t index);
+
+    const CShaderResourceDecl* GetGroupMemory() const override;
+    const CShaderResourceDecl* GetThreadMemory() const override;
+    bool IsPointerDeclared(uint32_t reg) const override;
+
+    void AnalyzeInstruction(const CShaderInstruction& instruction) override;
+
+protected:
+    uint32_t ValidateDeclarations() override;
+
+private:
+    struct SData;
+
+    CComputeShader(const CComputeShader&) = default;
+    friend CShader;
+};
+
+} // namespace Dovr3D

@@ -1,0 +1,79 @@
+// The shader of the geometry stage, which reads whole primitives and emits vertices.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/shaders/shader.h"
+
+namespace Dovr3D {
+
+// Shared by a shader and its clones. Topologies are numbered as the state processor numbers them.
+struct SGeometryShaderInfo {
+    uint32_t inputPrimitive = 0;
+    uint32_t outputTopology = 0;
+    uint32_t maxOutputVertexCount = 0;
+    // How often the shader runs for each primitive; 0 when that was never said.
+    uint32_t instanceCount = 0;
+
+    // An index picks the vertex of an input.
+    bool hasRelativeInputIndexing = false;
+
+    // ---- Known when the shader is finalised
+
+    bool writesPosition = false;
+    // Writes a viewport for triangles that share vertices.
+    bool writesViewportOfStrips = false;
+    // An emit or a cut stands in flow control.
+    bool emitsInFlowControl = false;
+    // Every vertex is emitted whenever the shader runs; at most cuts depend on a condition.
+    bool hasSimpleEmits = false;
+    bool hasConditionalCallsOrReturns = false;
+    bool emitsInLoopsOrSwitches = false;
+    // The emits that stand in conditional blocks and nothing else.
+    uint32_t conditionalEmitCount = 0;
+
+    // ---- Said by those who make the shader
+
+    bool isGenerated = false;        // by the driver, to pass vertices on
+    bool hasFixedCutPattern = false; // a cut after every third vertex
+    bool checksVertexLimitInLoops = false;
+    bool hasFirstKernelVariant = false;
+};
+
+class CGeometryShader : public CShader {
+public:
+    static uint32_t Create(uint32_t level, CGeometryShader*& out) {
+        return CreateObject(out, level);
+    }
+    explicit CGeometryShader(uint32_t level) : CShader(EShaderStage::Geometry, level) {}
+    uint32_t Initialize();
+
+    CGeometryShader* Clone() const override;
+
+    const SGeometryShaderInfo& GetInfo() const;
+    SGeometryShaderInfo& GetInfo();
+    // Lets instructions read which instance they run in.
+    void AllowInstanceId() { GetData().hasInstanceId = true; }
+
+    // A CStreamOutput, or null. The shader's record holds one reference to it.
+    void SetStreamOutput(Ktl::CObject<CAllocator>* streamOutput);
+    Ktl::CObject<CAllocator>* GetStreamOutput() const;
+
+    void SetRelativeInputIndexing(bool on) override;
+    bool HasRelativeInputIndexing() const override;
+
+    void AnalyzeInstruction(const CShaderInstruction& instruction) override;
+    uint32_t Finalize() override;
+
+private:
+    struct SData;
+    class CEmitAnalysis;
+
+    CGeometryShader(const CGeometryShader&) = default;
+    friend CShader;
+
+    void AnalyzeOutputs();
+    uint32_t AnalyzeEmits();
+};
+
+} // namespace Dovr3D

@@ -1,0 +1,148 @@
+// What a shader consists of beside its object: its declarations, its instructions and what its
+// analysis found out about them.
+//
+// A shader and its clones share one record and count it; the last of them frees it. All of it is
+// filled by the shader's own operations and by the compiler, and read by the kernel programs and
+// the state processor.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "containers/dynamic_array.h"
+#include "dovr3d/il/constant_buffer_map.h"
+#include "dovr3d/il/instruction_list.h"
+#include "dovr3d/il/shader_declarations.h"
+#include "dovr3d/il/shader_functions_map.h"
+
+namespace Dovr3D {
+
+// A list that a stage does without has room for nothing: it takes no declaration and answers that
+// nothing is declared.
+struct SRegisterFileSizes {
+    uint32_t inputs = 0;
+    uint32_t outputs = 0;
+    uint32_t controlPoints = 0;
+};
+
+struct SShaderData : Ktl::CObject<CAllocator> {
+    static constexpr uint32_t kIndexedTemporaryArrayCount = 4096;
+    static constexpr uint32_t kResourceCount = 128;
+    static constexpr uint32_t kWritableResourceCount = 8;
+    static constexpr uint32_t kSamplerCount = 16;
+    static constexpr uint32_t kDirectConstantCount = CShaderConstantBufferMap::kSlotCount;
+    static constexpr uint32_t kConstantBufferCount = 16;
+    static constexpr uint32_t kInterfaceCount = 253;
+    static constexpr uint32_t kFunctionTableCount = 128;
+    static constexpr uint32_t kFunctionBodyCount = 512;
+
+    explicit SShaderData(const SRegisterFileSizes& sizes)
+        : inputs(sizes.inputs), outputs(sizes.outputs), controlPointInputs(sizes.controlPoints),
+          controlPointOutputs(sizes.controlPoints) {}
+    ~SShaderData() override { SafeRelease(instructions); }
+
+    // Makes the lists. Whoever adds lists of its own makes them after these.
+    virtual uint32_t Initialize();
+    // Closes the lists; only reading follows.
+    virtual uint32_t FinalizeDeclarations();
+
+    // The lists that every stage has.
+    std::array<CShaderDecl*, 15> GetLists();
+
+    // ---- Declarations
+
+    CShaderInputDecl inputs;
+    CShaderOutputDecl outputs;
+    CShaderDecl temporaries;
+    CShaderIndexedTemporaryArrayDecl indexedTemporaries{kIndexedTemporaryArrayCount};
+    CShaderResourceDecl resources{kResourceCount};
+    CShaderResourceDecl writableResources{kWritableResourceCount};
+    // The one buffer into which an instrumented shader writes its trace.
+    CShaderResourceDecl traceBuffer{1};
+    CShaderFiniteDecl samplers{kSamplerCount};
+    CShaderFiniteDecl directConstants{kDirectConstantCount};
+    CShaderFiniteDecl constantBuffers{kConstantBufferCount};
+    // Of a hull shader: the registers of one control point.
+    CShaderOutputDecl controlPointInputs;
+    CShaderOutputDecl controlPointOutputs;
+    CShaderFunctionBodyDecl functionBodies{kFunctionBodyCount};
+    CShaderFunctionTableDecl functionTables{kFunctionTableCount};
+    CShaderInterfaceDecl interfaces{kInterfaceCount};
+
+    // ---- Instructions
+
+    // As the shader was written. The compiler cuts the list into functions and works on those.
+    CShaderInstructionList* instructions = nullptr;
+    // The main program, the subroutines and what the compiler adds to them.
+    CShaderFunctionsMap functions;
+    // The functions that interface calls choose from.
+    CShaderFunctionsMap interfaceBodies;
+    // Bodies that are compiled more than once, each time under a number of its own.
+    struct SBodyCopy {
+        uint32_t body;
+        uint32_t copy;
+    };
+    Ktl::CDynamicArray<SBodyCopy, CAllocator> bodyCopies;
+
+    // Where the direct constants come from.
+    CShaderConstantBufferMap constantBufferMap;
+    // What the interfaces are bound to, when that is known ahead: the values of the instances'
+    // data, then their function tables.
+    Ktl::CDynamicArray<uint32_t, CAllocator> interfaceInstances;
+    uint32_t interfaceInstanceCount = 0;
+
+    // ---- What the declarations say
+
+    bool isFinalized = false;
+    // Somebody declared an input or output that the stage doesn't have. Such a shader is invalid.
+    bool exceedsRegisterFiles = false;
+    bool readsPrimitiveId = false;
+    bool writesClipOrCullDistances = false;
+    bool writesRenderTargetSlice = false;
+    bool writesViewport = false;
+    // Register files that exist in some shaders of a stage only.
+    bool allowsDebugValues = false;
+    bool hasInstanceId = false; // of a geometry shader that runs several times for a primitive
+
+    // ---- What the instructions do. Nothing clears these: each analysis adds to them.
+
+    bool hasFlowControl = false; // beside returns
+    bool hasPredicatedInstructions = false;
+    bool callsFunctions = false;
+    bool isInsideLabel = false;
+    int32_t ifNesting = 0;
+    int32_t loopNesting = 0;
+    bool loadsRawMemory = false;
+    // Registers that an index picks while the shader runs.
+    bool indexesTemporaries = false;
+    bool indexesResources = false;
+    bool indexesSamplers = false;
+    bool indexesConstantBuffers = false;
+    // Temporaries of an array that a fixed index picks.
+    bool usesTemporaryArrays = false;
+    // One bit a sampler.
+    uint16_t cubeSamplers = 0;      // that sample cubes
+    uint16_t flatSamplers = 0;      // that sample any other texture
+    uint16_t comparingSamplers = 0; // that compare with a reference value
+    uint16_t plainSamplers = 0;     // that don't
+    uint16_t lodSamplers = 0;       // whose level of detail the shader changes
+
+    // ---- What others leave here
+
+    // By the compiler: kernels may end early once so many discards have killed all pixels.
+    bool hasEarlyDiscardHint = false;
+    uint32_t discardCount = 0;
+    bool forbidsPredication = false;
+    // Interface calls stand in code that counts their depth.
+    bool isCallDepthGuarded = false;
+    // The direct constant that tells how much room a buffer has that the shader appends to.
+    bool hasCapacityConstant = false;
+    uint32_t capacityConstant = 0;
+    // True until the compiler finds that no instruction does.
+    bool readsConstantBuffers = true;
+    // By the state-processor cache: the samplers without mip levels that the first kernel had.
+    uint16_t samplersWithoutMips = 0;
+};
+
+} // namespace Dovr3D

@@ -1,0 +1,37 @@
+// The bits by which the kernel-mode driver describes its adapter, each named once, in the order in
+// which they stand in its information block. The list is long and grows: include it in source
+// files, not in headers.
+#pragma once
+
+#include <cstdint>
+
+// A flag is a bit of a 32-bit word; words count from the start of the block.
+enum class EAdapterFlag : uint32_t {
+    // Powers are computed as exp2(log2(x) * y).
+    ExpandPower = 33 * 32 + 6,
+    // A send whose payload was just written through an indirect source needs a thread switch.
+    SwitchAfterIndirectPayload = 33 * 32 + 11,
+    // Instructions with three sources read replicated values from registers of their own.
+    KeepReplicatedOperands = 33 * 32 + 15,
+    // Writes to texels go out one by one.
+    TypedWritesByChannel = 33 * 32 + 20,
+    // Scratch access needs the base recomputed from the thread's payload.
+    RecalculateScratchBase = 33 * 32 + 30,
+    // Kernels with functions begin with a call.
+    CallBeforeLastInstruction = 34 * 32 + 12,
+    // Sixteen channels are compared in two halves.
+    SplitComparisons = 34 * 32 + 26,
+    // Atomic additions of all channels to one place are made once, with their sum.
+    AddUniformAtomicsOnce = 34 * 32 + 29,
+    // Constants may be read through the sampler.
+    SamplerConstantLoad = 34 * 32 + 30,
+    // A comparison that writes the null register needs a thread switch.
+    SwitchOnNullCompare = 35 * 32 + 3,
+    // The binding table of a geometry shader has the entry of a stream output even without one.
+    AlwaysBindStreamOutput = 37 * 32 + 14,
+    // The data port reads constants through the sampler's cache: scattered ones, or all.
+    ScatteredConstantsThroughSampler = 39 * 32 + 26,
+    ConstantsThroughSampler = 39 * 32 + 27,
+    // Binding-table entries 0, 16, 32 ... stay empty.
+    SpacedBindingTable = 41 * 32 + 31,
+};
