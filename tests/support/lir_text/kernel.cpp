@@ -56,7 +56,7 @@ public:
     uint32_t GetSimdWidth() const override { return target_.simdWidth; }
     CShader* GetStageShader() const override { return shader_; }
     bool IsChannelParallel() const override { return target_.isChannelParallel; }
-    bool IsPending() const override { return false; }
+    bool UsesPixelKill() const override { return false; }
 
     uint32_t DecomposeFunction(CShaderFunction& function, CVorn4LIRInstructionList& list) override {
         const auto kind = function.IsMainFunction() ? SFunction::EKind::Main

@@ -277,7 +277,8 @@ uint32_t CPassPipeline::OptimizeValues() {
     if (Succeeded(result) && Wants(EFlags0::kFoldDoublePrecision))
         result = ForEachGraph(FoldDoublePrecisionSplitJoins);
     if (Succeeded(result) && Wants(EFlags0::kScalarizeUniformAtomics) &&
-        IsAdapterFlagSet(EAdapterFlag::AddUniformAtomicsOnce) && !input_.decomposer->IsPending()) {
+        IsAdapterFlagSet(EAdapterFlag::AddUniformAtomicsOnce) &&
+        !input_.decomposer->UsesPixelKill()) {
         result =
             ForEachGraph([&](CGraph& graph) { return ScalarizeUniformAtomics(graph, symbols_); });
     }

@@ -19,8 +19,8 @@ public:
     // Null for a kernel without a shader.
     virtual CShader* GetStageShader() const = 0;
     virtual bool IsChannelParallel() const = 0;
-    // Whether a discard still waits to be carried out at the end of the thread.
-    virtual bool IsPending() const = 0;
+    // Whether an instruction may kill pixels.
+    virtual bool UsesPixelKill() const = 0;
 
     virtual uint32_t DecomposeFunction(
         CShaderFunction& function, CVorn4LIRInstructionList& list) = 0;
