@@ -1,0 +1,67 @@
+// Turns the instructions of pixel and compute shaders into low-level ones: one for each component
+// of a result and each row of the dispatch.
+//
+// A stage decomposer owns a translator and hands it every instruction that is not the stage's own.
+// For those that are, it may borrow the translator's ways to the operands: they lead through the
+// staging registers of the symbol table.
+//
+// The table needs its pool and its spare registers on every generation.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/compiler/translators/shader_decomposer.h"
+
+namespace Dovr3D {
+
+class CVorn4ChannelSerialShaderSymbolTable;
+
+enum class ESerialStage : uint32_t { Pixel, Compute };
+
+class CVorn4ChannelSerialShaderDecomposer : public CVorn4ShaderDecomposer {
+public:
+    // Answers the translator of the owner's generation with one reference. The symbol table of the
+    // owner's setup must be that of the stage.
+    static uint32_t Create(CVorn4ShaderDecomposer& owner, ESerialStage stage,
+        CVorn4ChannelSerialShaderDecomposer*& out);
+
+    // Takes derivatives in the pixel stage, and the conversions of half floats on generation 6 in
+    // the compute stage, as it takes all else.
+    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
+        CVorn4LIRInstructionList& list) override;
+
+    uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
+        const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override;
+    uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,
+        const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override;
+
+    // ---- Operands, in all rows. Modifiers and saturation are left to the caller.
+
+    // What the swizzle selects for the component, into sources(source, component).
+    uint32_t LoadSourceOperand(const CShaderInstruction& instruction, uint32_t source,
+        uint32_t component, CVorn4LIRInstructionList& list);
+    // What the destination holds now, into results(destination, component).
+    uint32_t LoadDestinationOperand(const CShaderInstruction& instruction, uint32_t destination,
+        uint32_t component, CVorn4LIRInstructionList& list);
+    // What the predicate's swizzle selects for the component, into flags(flag); never inverted.
+    uint32_t LoadPredicateFlag(const CShaderInstruction& instruction, uint32_t flag,
+        uint32_t component, CVorn4LIRInstructionList& list);
+    // The same for a source that names the predicate register, into flags(source).
+    uint32_t LoadSourceFlag(const CShaderInstruction& instruction, uint32_t source,
+        uint32_t component, CVorn4LIRInstructionList& list);
+    // results(destination, staged) into a component of the destination, whatever the predicate
+    // says. The predicate register takes flags(0).
+    uint32_t StoreDestination(const CShaderInstruction& instruction, uint32_t destination,
+        uint32_t staged, uint32_t component, CVorn4LIRInstructionList& list);
+
+    // ---- Blocks
+
+    // Whether no if and no loop of the shader is open.
+    bool IsOutsideAllBlocks() const;
+    // Opens an if on flags(0). One for all channels is entered by all or by none: when the flag is
+    // set in each.
+    uint32_t EmitIfOnFlag(bool isInverted, bool isForAllChannels, CVorn4LIRInstructionList& list);
+    uint32_t EmitEndIf(CVorn4LIRInstructionList& list);
+};
+
+} // namespace Dovr3D
