@@ -9,6 +9,7 @@
 #include <span>
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_operand.h"
 
 namespace Dovr3D {
 
@@ -76,9 +77,6 @@ std::optional<uint32_t> GetConstantSource(
 // ---- Swizzles
 
 // The same component everywhere.
-constexpr uint8_t ReplicateComponent(uint32_t component) {
-    return static_cast<uint8_t>(component * 0x55);
-}
 constexpr bool IsReplicated(uint32_t swizzle) {
     return swizzle == ReplicateComponent(GetSelector(swizzle, 0));
 }
