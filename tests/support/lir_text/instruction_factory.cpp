@@ -186,7 +186,7 @@ private:
         if (instruction_) {
             auto& movement = static_cast<CVorn4CommonDataMovementInstruction&>(*instruction_);
             movement.SetDualOffsets(modifiers_.hasDualOffsets);
-            movement.SetMovementOption(modifiers_.isFixed);
+            movement.SetFixedRegisters(modifiers_.isFixed);
         }
         return result;
     }

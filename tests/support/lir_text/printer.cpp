@@ -214,7 +214,7 @@ private:
     }
 
     void PrintModifiers() {
-        if (instruction_.GetMovementOption())
+        if (instruction_.HasFixedRegisters())
             text_ << "_fixed";
         if (instruction_.GetSimdWidth() && instruction_.GetSimdWidth() != usualWidth_)
             text_ << "_w" << instruction_.GetSimdWidth();
@@ -294,7 +294,7 @@ private:
         if (instruction_.IsSourceAbsolute(source))
             text_ << '|';
         PrintRegisters('r', instruction_.RegistersOf(slot));
-        if (slot.isScalar || slot.isScalar2)
+        if (slot.isScalar || slot.isReplicatedVector)
             text_ << '[' << slot.subRegister << ']';
         PrintSwizzleOf(slot);
         if (instruction_.IsSourceAbsolute(source))

@@ -16,8 +16,8 @@
 namespace Dovr3D {
 namespace {
 
-using EFlags0 = SKernelCompileFlags::EFlags0;
-using EFlags1 = SKernelCompileFlags::EFlags1;
+using EPass = SKernelCompileFlags::EPass;
+using EOption = SKernelCompileFlags::EOption;
 using EEnd = CCompiledKernel::EEnd;
 
 // Like a long shader: pieces that fetch, compute, decide and loop, and pass on a few variables.
@@ -100,32 +100,32 @@ void Compile(benchmark::State& state, std::string (*makeText)(uint32_t),
 
 struct SPass {
     const char* name;
-    uint32_t flags0;
-    uint32_t flags1 = 0;
+    uint32_t passes;
+    uint32_t options = 0;
 };
 
 constexpr SPass kPasses[] = {
-    {"value numbering", EFlags0::kValueNumbering},
-    {"constant blocks", EFlags0::kEarlyConstantBlocks | EFlags0::kLateConstantBlocks},
-    {"register candidates", EFlags0::kRegisterCandidates},
-    {"move modifiers", EFlags0::kFoldMoveModifiers},
-    {"block scheduling", EFlags0::kScheduleBlocks | EFlags0::kMarkSampleRuns},
-    {"coalescing", EFlags0::kCoalesceCopies | EFlags0::kCoalesceSplits | EFlags0::kCoalesceJoins},
-    {"immediates", EFlags0::kPropagateImmediates},
-    {"hoisting", EFlags0::kHoistLoopInvariants},
-    {"uniform values", EFlags0::kAnalyzeUniformValues},
-    {"combining", EFlags0::kCombineInstructions | EFlags0::kCombineInstructionsMode},
-    {"banks", EFlags0::kAssignRegisterBanks | EFlags0::kRotatingStartRegister},
-    {"accumulator", EFlags0::kForwardThroughAccumulator},
-    {"sinking", 0, EFlags1::kSinkInstructions},
-    {"moves", 0, EFlags1::kPropagateMoves},
+    {"value numbering", EPass::kValueNumbering},
+    {"constant blocks", EPass::kEarlyConstantBlocks | EPass::kLateConstantBlocks},
+    {"register candidates", EPass::kRegisterCandidates},
+    {"move modifiers", EPass::kFoldMoveModifiers},
+    {"block scheduling", EPass::kScheduleBlocks | EPass::kMarkSampleRuns},
+    {"coalescing", EPass::kCoalesceCopies | EPass::kCoalesceSplits | EPass::kCoalesceJoins},
+    {"immediates", EPass::kPropagateImmediates},
+    {"hoisting", EPass::kHoistLoopInvariants},
+    {"uniform values", EPass::kAnalyzeUniformValues},
+    {"combining", EPass::kCombineInstructions | EPass::kCombineInstructionsMode},
+    {"banks", EPass::kAssignRegisterBanks | EPass::kRotatingStartRegister},
+    {"accumulator", EPass::kForwardThroughAccumulator},
+    {"sinking", 0, EOption::kSinkInstructions},
+    {"moves", 0, EOption::kPropagateMoves},
 };
 
 void MeasureShare(benchmark::State& state, const SPass& pass) {
     const std::string text = MakeText(static_cast<uint32_t>(state.range(0)));
     SKernelCompileFlags others = kAllPasses;
-    others.flags0 &= ~pass.flags0;
-    others.flags1 &= ~pass.flags1;
+    others.passes &= ~pass.passes;
+    others.options &= ~pass.options;
     // In turns, and the best of each: other programs disturb more than a pass costs.
     double with = std::numeric_limits<double>::max();
     double without = with;

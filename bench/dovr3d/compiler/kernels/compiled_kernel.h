@@ -15,12 +15,12 @@ namespace Dovr3D {
 
 // All optional passes but those that need what only a stage of the pipeline has.
 inline constexpr SKernelCompileFlags kAllPasses = {
-    .flags0 =
+    .passes =
         ~(SKernelCompileFlags::kScatteredConstantMode | SKernelCompileFlags::kBypassTiedSources |
             SKernelCompileFlags::kPlaceMessagePayloads),
-    .flags1 = SKernelCompileFlags::kRenameBeforeSpill | SKernelCompileFlags::kSinkInstructions |
-              SKernelCompileFlags::kPropagateMoves,
-    .flags3 = SKernelCompileFlags::kDominatorSiblings};
+    .options = SKernelCompileFlags::kRenameBeforeSpill | SKernelCompileFlags::kSinkInstructions |
+               SKernelCompileFlags::kPropagateMoves,
+    .analyses = SKernelCompileFlags::kDominatorSiblings};
 
 class CCompiledKernel {
 public:

@@ -26,7 +26,7 @@ CAllocationLoop::CAllocationLoop(CVorn4KernelFunctionList& kernel,
     CVorn4KernelFunctionList::SCompileOutput& output)
     : kernel_(kernel), input_(input), flags_(flags), output_(output), symbols_(*input.symbols),
       registerCount_(symbols_.GetPayloadRegisterCount() + symbols_.GetVirtualRegisterCount()),
-      mayRename_(flags.flags1 & SKernelCompileFlags::kRenameBeforeSpill) {}
+      mayRename_(flags.options & SKernelCompileFlags::kRenameBeforeSpill) {}
 
 CAllocationLoop::~CAllocationLoop() {
     SafeRelease(interference_);
@@ -86,7 +86,7 @@ uint32_t CAllocationLoop::BuildInterference() {
         return result;
     // Spill code consists of copies that must stay where they are.
     const auto coalesces = [&](uint32_t which) {
-        return round_ == 0 && (flags_.flags0 & which) != 0;
+        return round_ == 0 && (flags_.passes & which) != 0;
     };
     const SInterferenceOptions options = {
         .coalescing = {.coalescesCopies = coalesces(SKernelCompileFlags::kCoalesceCopies),
@@ -139,9 +139,9 @@ uint32_t CAllocationLoop::AttemptBudgets() {
         .reservedCount = flags_.reservedRegisters,
         .file = isWide ? ERegisterFile::Double : ERegisterFile::Single,
         .stage = input_.stage,
-        .usesBanks = (flags_.flags0 & SKernelCompileFlags::kAssignRegisterBanks) &&
+        .usesBanks = (flags_.passes & SKernelCompileFlags::kAssignRegisterBanks) &&
                      input_.stage != EShaderStage::Geometry && input_.stage != EShaderStage::Hull,
-        .rotatesStart = (flags_.flags0 & SKernelCompileFlags::kRotatingStartRegister) != 0,
+        .rotatesStart = (flags_.passes & SKernelCompileFlags::kRotatingStartRegister) != 0,
         .allowsRename = mayRename_};
     uint32_t result = kSuccess;
     if (options.usesBanks)

@@ -42,7 +42,7 @@ private:
 
     std::span<CRegisterClass> GetClasses() const { return {classes_, registerCount_}; }
     uint32_t RoundToStep(uint32_t registers) const;
-    bool KnowsSiblings() const { return flags_.flags3 & SKernelCompileFlags::kDominatorSiblings; }
+    bool KnowsSiblings() const { return flags_.analyses & SKernelCompileFlags::kDominatorSiblings; }
 
     CVorn4KernelFunctionList& kernel_;
     const CVorn4KernelFunctionList::SCompileInput& input_;

@@ -27,18 +27,18 @@ uint32_t CollectSharedRegisters(
     const auto add = [&](const CRegisterSet& written, const CVorn4KernelFunction& user) {
         const CVorn4KernelFunction::SRegisterUse& used = user.registers;
         for (const uint32_t reg : written) {
-            if (used.writtenOther.IsSet(reg) || used.writtenLeading.IsSet(reg) ||
-                used.readOther.IsSet(reg) || used.readLeading.IsSet(reg))
+            if (used.writtenGeneral.IsSet(reg) || used.writtenFlags.IsSet(reg) ||
+                used.readGeneral.IsSet(reg) || used.readFlags.IsSet(reg))
                 shared.all.SetBit(reg);
         }
     };
     return kernel.ForEachFunction([&](CVorn4KernelFunction& writer) {
         const CVorn4KernelFunction::SRegisterUse& use = writer.registers;
-        shared.flags.Union(use.writtenLeading).Union(use.readLeading);
+        shared.flags.Union(use.writtenFlags).Union(use.readFlags);
         return kernel.ForEachFunction([&](CVorn4KernelFunction& user) {
             if (&writer != &user || writer.IsRecursive()) {
-                add(use.writtenOther, user);
-                add(use.writtenLeading, user);
+                add(use.writtenGeneral, user);
+                add(use.writtenFlags, user);
             }
             return kSuccess;
         });

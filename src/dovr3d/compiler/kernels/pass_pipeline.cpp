@@ -52,8 +52,8 @@ namespace Dovr3D {
 namespace {
 
 using CGraph = CVorn4LIRControlFlowGraph;
-using EFlags0 = SKernelCompileFlags::EFlags0;
-using EFlags1 = SKernelCompileFlags::EFlags1;
+using EPass = SKernelCompileFlags::EPass;
+using EOption = SKernelCompileFlags::EOption;
 
 } // namespace
 
@@ -69,16 +69,16 @@ CPassPipeline::CPassPipeline(CVorn4KernelFunctionList& kernel,
       simdWidth_(input.decomposer->GetSimdWidth()), flags_(kernel.GetCompileFlags()) {
     // These passes may ask for a rebuild; in a rebuilt kernel they would ask again.
     if (input.isRebuilt) {
-        flags_.flags0 &= ~(EFlags0::kScheduleBlocks | EFlags0::kHoistLoopInvariants);
-        flags_.flags1 &= ~EFlags1::kAllowRebuild;
+        flags_.passes &= ~(EPass::kScheduleBlocks | EPass::kHoistLoopInvariants);
+        flags_.options &= ~EOption::kAllowRebuild;
     }
     // Instructions for all channels must not write what others hold for after a conditional. The
     // edges that the graph has for this between the parts of a conditional say nothing of one that
     // has a single part.
-    flags_.flags3 |= SKernelCompileFlags::kDominatorSiblings;
+    flags_.analyses |= SKernelCompileFlags::kDominatorSiblings;
     if ((input.stage == EShaderStage::Geometry || input.stage == EShaderStage::Hull) &&
         simdWidth_ == 4)
-        flags_.flags3 &= ~SKernelCompileFlags::kDominatorSiblings;
+        flags_.analyses &= ~SKernelCompileFlags::kDominatorSiblings;
 }
 
 template <class Pass>
@@ -127,7 +127,7 @@ uint32_t CPassPipeline::Run() {
         result = PrepareForAllocation();
     if (Succeeded(result))
         result = CAllocationLoop(kernel_, input_, flags_, output_).Run();
-    if (Succeeded(result) && Wants(EFlags0::kScheduleBlocks) && Wants(EFlags0::kMarkSampleRuns)) {
+    if (Succeeded(result) && Wants(EPass::kScheduleBlocks) && Wants(EPass::kMarkSampleRuns)) {
         result = ForEachGraph([](CGraph& graph) {
             MarkSampleRuns(graph);
             return kSuccess;
@@ -198,7 +198,7 @@ uint32_t CPassPipeline::CleanUp() {
 // ---- Stages
 
 uint32_t CPassPipeline::EnterSSAForm() {
-    const bool knowsSiblings = flags_.flags3 & SKernelCompileFlags::kDominatorSiblings;
+    const bool knowsSiblings = flags_.analyses & SKernelCompileFlags::kDominatorSiblings;
     bool hasLoops = false;
     uint32_t result = ForEachGraphFromLast([&](CGraph& graph) {
         hasLoops |= graph.hasLoops;
@@ -210,7 +210,7 @@ uint32_t CPassPipeline::EnterSSAForm() {
         return Succeeded(computed) && knowsSiblings ? CollectDominatorSiblings(graph) : computed;
     });
     if (!hasLoops)
-        flags_.flags0 &= ~EFlags0::kHoistLoopInvariants;
+        flags_.passes &= ~EPass::kHoistLoopInvariants;
 
     if (Succeeded(result))
         result = Refresh({});
@@ -238,26 +238,26 @@ void CPassPipeline::FindContent() {
         if (!isUseful)
             flags &= ~flag;
     };
-    keepIf(content_.hasDoublePrecision, flags_.flags0, EFlags0::kFoldDoublePrecision);
-    keepIf(content_.accessesMemory, flags_.flags0, EFlags0::kScalarizeUniformAtomics);
-    keepIf(content_.loadsConstants, flags_.flags0,
-        EFlags0::kEarlyConstantBlocks | EFlags0::kLateConstantBlocks);
-    keepIf(content_.replicates, flags_.flags0, EFlags0::kRegisterCandidates);
-    keepIf(content_.loadsMemory, flags_.flags0, EFlags0::kCoalesceLoads);
-    keepIf(content_.hasWideAlu, flags_.flags0, EFlags0::kSplitWideAlu);
-    keepIf(content_.branches, flags_.flags1, EFlags1::kSinkInstructions);
-    keepIf(content_.samplesOrWritesTargets, flags_.flags0, EFlags0::kMarkSampleRuns);
-    keepIf(content_.movesFloats, flags_.flags0, EFlags0::kFoldMoveModifiers);
-    keepIf(content_.movesFloats, flags_.flags1, EFlags1::kPropagateMoves);
+    keepIf(content_.hasDoublePrecision, flags_.passes, EPass::kFoldDoublePrecision);
+    keepIf(content_.accessesMemory, flags_.passes, EPass::kScalarizeUniformAtomics);
+    keepIf(content_.loadsConstants, flags_.passes,
+        EPass::kEarlyConstantBlocks | EPass::kLateConstantBlocks);
+    keepIf(content_.replicates, flags_.passes, EPass::kRegisterCandidates);
+    keepIf(content_.loadsMemory, flags_.passes, EPass::kCoalesceLoads);
+    keepIf(content_.hasWideAlu, flags_.passes, EPass::kSplitWideAlu);
+    keepIf(content_.branches, flags_.options, EOption::kSinkInstructions);
+    keepIf(content_.samplesOrWritesTargets, flags_.passes, EPass::kMarkSampleRuns);
+    keepIf(content_.movesFloats, flags_.passes, EPass::kFoldMoveModifiers);
+    keepIf(content_.movesFloats, flags_.options, EOption::kPropagateMoves);
 }
 
 uint32_t CPassPipeline::OptimizeValues() {
     uint32_t result = kSuccess;
     bool changed = false;
-    if (Wants(EFlags0::kBypassTiedSources))
+    if (Wants(EPass::kBypassTiedSources))
         result =
             ForEachGraphFromLast([&](CGraph& graph) { return BypassTiedSources(graph, changed); });
-    if (Succeeded(result) && Wants1(EFlags1::kPropagateMoves)) {
+    if (Succeeded(result) && HasOption(EOption::kPropagateMoves)) {
         result = ForEachGraphFromLast([&](CGraph& graph) {
             return PropagateMoves(graph, symbols_, input_.decomposer->IsChannelParallel(), changed);
         });
@@ -265,18 +265,18 @@ uint32_t CPassPipeline::OptimizeValues() {
     if (Succeeded(result) && changed)
         RemoveDeadCode();
 
-    const bool groupsConstants = Wants(EFlags0::kScatteredConstantMode);
-    if (Succeeded(result) && (Wants(EFlags0::kAnalyzeUniformValues) || groupsConstants)) {
+    const bool groupsConstants = Wants(EPass::kScatteredConstantMode);
+    if (Succeeded(result) && (Wants(EPass::kAnalyzeUniformValues) || groupsConstants)) {
         result = ForEachGraph([&](CGraph& graph) { return AnalyzeUniformValues(graph, symbols_); });
-        if (Succeeded(result) && Wants(EFlags0::kAnalyzeUniformValues) &&
+        if (Succeeded(result) && Wants(EPass::kAnalyzeUniformValues) &&
             kernel_.GetFunctions().GetSize() == 1)
             result = ForEachGraph(ScalarizeUniformValues);
         if (Succeeded(result) && groupsConstants)
             result = GroupScatteredConstants();
     }
-    if (Succeeded(result) && Wants(EFlags0::kFoldDoublePrecision))
+    if (Succeeded(result) && Wants(EPass::kFoldDoublePrecision))
         result = ForEachGraph(FoldDoublePrecisionSplitJoins);
-    if (Succeeded(result) && Wants(EFlags0::kScalarizeUniformAtomics) &&
+    if (Succeeded(result) && Wants(EPass::kScalarizeUniformAtomics) &&
         IsAdapterFlagSet(EAdapterFlag::AddUniformAtomicsOnce) &&
         !input_.decomposer->UsesPixelKill()) {
         result =
@@ -289,9 +289,9 @@ uint32_t CPassPipeline::OptimizeValues() {
             GetRegisterCount(), simdWidth_);
     }
 
-    if (Succeeded(result) && Wants(EFlags0::kCombineInstructions)) {
+    if (Succeeded(result) && Wants(EPass::kCombineInstructions)) {
         const SPeepholeOptions options = {
-            .fusesMultiplyAdd = Wants(EFlags0::kCombineInstructionsMode),
+            .fusesMultiplyAdd = Wants(EPass::kCombineInstructionsMode),
             .expandsPowers = IsAdapterFlagSet(EAdapterFlag::ExpandPower)};
         bool combined = false;
         result = ForEachGraphFromLast(
@@ -304,7 +304,7 @@ uint32_t CPassPipeline::OptimizeValues() {
 
 uint32_t CPassPipeline::GroupScatteredConstants() {
     const uint32_t mode =
-        (flags_.flags0 & EFlags0::kScatteredConstantMode) >> EFlags0::kScatteredConstantModeShift;
+        (flags_.passes & EPass::kScatteredConstantMode) >> EPass::kScatteredConstantModeShift;
     if (mode > static_cast<uint32_t>(EScatteredConstantMode::PairsAnywhere))
         return kInvalidRequest;
     const uint32_t result = ForEachGraph([&](CGraph& graph) {
@@ -345,11 +345,11 @@ uint32_t CPassPipeline::FoldReplicatedReads() {
 
 uint32_t CPassPipeline::OptimizeConstants() {
     uint32_t result = kSuccess;
-    if (Wants(EFlags0::kEarlyConstantBlocks))
+    if (Wants(EPass::kEarlyConstantBlocks))
         result = MergeConstantLoads(true);
-    if (Succeeded(result) && Wants(EFlags0::kRegisterCandidates))
+    if (Succeeded(result) && Wants(EPass::kRegisterCandidates))
         result = FoldReplicatedReads();
-    if (Succeeded(result) && Wants(EFlags0::kPropagateImmediates)) {
+    if (Succeeded(result) && Wants(EPass::kPropagateImmediates)) {
         result = RebuildMappingTable();
         if (Succeeded(result))
             result = ForEachGraphFromLast(PropagateImmediates);
@@ -359,7 +359,7 @@ uint32_t CPassPipeline::OptimizeConstants() {
 
 uint32_t CPassPipeline::NumberAndIsolate() {
     uint32_t result = kSuccess;
-    if (Wants(EFlags0::kValueNumbering)) {
+    if (Wants(EPass::kValueNumbering)) {
         result = CleanUp();
         if (Succeeded(result))
             result = ForEachGraph(NumberValues);
@@ -382,21 +382,21 @@ uint32_t CPassPipeline::NumberAndIsolate() {
 
 uint32_t CPassPipeline::OptimizeReads() {
     uint32_t result = kSuccess;
-    if (Wants(EFlags0::kFoldMoveModifiers))
+    if (Wants(EPass::kFoldMoveModifiers))
         result = ForEachGraph(FoldMoveModifiers);
-    if (Succeeded(result) && Wants(EFlags0::kCoalesceLoads) &&
+    if (Succeeded(result) && Wants(EPass::kCoalesceLoads) &&
         input_.stage == EShaderStage::Compute) {
         result = RebuildMappingTable();
         if (Succeeded(result))
             result = ForEachGraph([&](CGraph& graph) { return CoalesceLoads(graph, symbols_); });
     }
-    if (Succeeded(result) && Wants(EFlags0::kLateConstantBlocks))
+    if (Succeeded(result) && Wants(EPass::kLateConstantBlocks))
         result = MergeConstantLoads(false);
-    if (Succeeded(result) && Wants(EFlags0::kRegisterCandidates))
+    if (Succeeded(result) && Wants(EPass::kRegisterCandidates))
         result = FoldReplicatedReads();
     if (Succeeded(result))
         result = CleanUp();
-    if (Succeeded(result) && Wants(EFlags0::kSplitWideAlu))
+    if (Succeeded(result) && Wants(EPass::kSplitWideAlu))
         result =
             ForEachGraph([&](CGraph& graph) { return SplitWideALUInstructions(graph, symbols_); });
     return result;
@@ -418,10 +418,10 @@ uint32_t CPassPipeline::CheckPressure() {
 
 uint32_t CPassPipeline::MoveCode() {
     const auto reportChange = [&](bool changed) {
-        output_.mayRebuild |= changed && Wants1(EFlags1::kAllowRebuild);
+        output_.mayRebuild |= changed && HasOption(EOption::kAllowRebuild);
     };
-    const bool hoists = Wants(EFlags0::kHoistLoopInvariants) && !output_.needsRebuild;
-    const bool sinks = Wants1(EFlags1::kSinkInstructions);
+    const bool hoists = Wants(EPass::kHoistLoopInvariants) && !output_.needsRebuild;
+    const bool sinks = HasOption(EOption::kSinkInstructions);
     uint32_t result = RebuildMappingTable();
     if (Succeeded(result) && (hoists || sinks)) {
         ForEachGraph([](CGraph& graph) {
@@ -451,15 +451,15 @@ uint32_t CPassPipeline::MoveCode() {
         }
     }
 
-    if (Succeeded(result) && Wants(EFlags0::kBypassTiedSources)) {
+    if (Succeeded(result) && Wants(EPass::kBypassTiedSources)) {
         CRegisterSet written;
         result = ForEachGraphFromLast(
             [&](CGraph& graph) { return RedirectReadersAfterPartialWrite(graph, written); });
     }
-    if (Succeeded(result) && Wants(EFlags0::kScheduleBlocks) && !output_.needsRebuild) {
+    if (Succeeded(result) && Wants(EPass::kScheduleBlocks) && !output_.needsRebuild) {
         const SMessageSchedulingOptions options = {.registerCount = GetRegisterCount(),
             .registerBudget = input_.registerCeiling,
-            .groupsSamples = Wants(EFlags0::kMarkSampleRuns)};
+            .groupsSamples = Wants(EPass::kMarkSampleRuns)};
         bool scheduled = false;
         result = ForEachGraph(
             [&](CGraph& graph) { return ScheduleBlockInstructions(graph, options, scheduled); });
@@ -470,7 +470,7 @@ uint32_t CPassPipeline::MoveCode() {
 
 uint32_t CPassPipeline::PrepareForAllocation() {
     uint32_t result = kSuccess;
-    if (Wants(EFlags0::kPlaceMessagePayloads) && input_.messageRegisters) {
+    if (Wants(EPass::kPlaceMessagePayloads) && input_.messageRegisters) {
         const SPayloadPlacementOptions options = {.registerCount = GetRegisterCount(),
             .simdWidth = simdWidth_,
             .messageRegisterCount = input_.caps->messageRegisterCount,
@@ -479,11 +479,11 @@ uint32_t CPassPipeline::PrepareForAllocation() {
             return PlaceMessagePayloads(graph, options, *input_.messageRegisters);
         });
     }
-    if (Succeeded(result) && Wants(EFlags0::kForwardThroughAccumulator))
+    if (Succeeded(result) && Wants(EPass::kForwardThroughAccumulator))
         result = ForEachGraph(ForwardThroughAccumulator);
     if (Succeeded(result)) {
         result = Refresh({.narrowsMasks = true,
-            .collectsSiblings = (flags_.flags3 & SKernelCompileFlags::kDominatorSiblings) != 0,
+            .collectsSiblings = (flags_.analyses & SKernelCompileFlags::kDominatorSiblings) != 0,
             .prunesSamples = true});
     }
     if (Succeeded(result) && kernel_.GetMainFunction()) {

@@ -61,8 +61,8 @@ private:
     uint32_t ForEachGraphFromLast(Pass pass);
 
     uint32_t GetRegisterCount() const;
-    bool Wants(uint32_t flags0) const { return flags_.flags0 & flags0; }
-    bool Wants1(uint32_t flags1) const { return flags_.flags1 & flags1; }
+    bool Wants(uint32_t passes) const { return flags_.passes & passes; }
+    bool HasOption(uint32_t options) const { return flags_.options & options; }
     bool IsAdapterFlagSet(EAdapterFlag flag) const {
         return input_.adapter && input_.adapter->IsSet(flag);
     }

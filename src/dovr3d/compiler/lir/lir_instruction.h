@@ -91,7 +91,8 @@ struct SReadSlot {
     uint8_t swizzle = kIdentitySwizzle;
     // The source reads one element and replicates it.
     bool isScalar = false;
-    bool isScalar2 = false;
+    // The source reads four elements, for both vertices.
+    bool isReplicatedVector = false;
     // Added sources only: the channels in which the old value is still needed.
     uint8_t neededMask = kAllChannels;
     // A bit for each register that is gone because its value already stands in the message.
@@ -271,7 +272,7 @@ public:
     void SetScalarDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
     // The source shrinks to one register, of which it reads one element.
     void SetScalarSource(uint32_t source, uint32_t reg, uint32_t subRegister);
-    void SetScalarSource2(uint32_t source, uint32_t reg, uint32_t subRegister);
+    void SetReplicatedVectorSource(uint32_t source, uint32_t reg, uint32_t subRegister);
     // Whatever the source was before; 2 when there is no room for so many.
     uint32_t SetSourceRegisters(uint32_t source, std::span<const uint32_t> registers);
     void SetPredicateRegister(CTemporaryRegister& predicate);
@@ -348,7 +349,7 @@ public:
     virtual bool IsChannelSerialSample() const { return false; }
     virtual bool IsScratchRead() const { return false; }
     // A data movement whose registers keep their numbers when SSA names are given.
-    virtual bool GetMovementOption() const { return false; }
+    virtual bool HasFixedRegisters() const { return false; }
     virtual bool IsMarker() const { return false; }
     virtual bool IsPlainAssignment() const { return false; }
     virtual bool IsUnconditionalResult() const { return false; }
@@ -496,10 +497,10 @@ public:
     bool WritesWholeBlock(uint32_t destination) const {
         return GetWrittenSlotPartition(destination) == kNoPlacement;
     }
-    virtual uint32_t GetMessageValue() const { return 0; }
-    virtual void SetMessageValue(uint32_t) {}
-    virtual bool GetMessageFlag() const { return false; }
-    virtual void SetMessageFlag(bool) {}
+    virtual uint32_t GetMessageGroup() const { return 0; }
+    virtual void SetMessageGroup(uint32_t) {}
+    virtual bool IsUninterrupted() const { return false; }
+    virtual void SetUninterrupted(bool) {}
     // The message's surface, or sampler, is one that only the running kernel knows.
     virtual bool HasDynamicSurfaceIndex() const { return false; }
 
@@ -521,8 +522,8 @@ public:
     // Adds the destinations whose value may not be a multiple of the divisor.
     virtual void UpdateNonMultipleSet(
         uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const;
-    virtual void SetPhiOption(bool) {}
-    virtual bool GetPhiOption() const { return false; }
+    virtual void SetExemptFromIsolation(bool) {}
+    virtual bool IsExemptFromIsolation() const { return false; }
 
     // ---- Emission
 

@@ -100,7 +100,7 @@ void CVorn4LIRInstruction::SetSourceImmediate(uint32_t source, uint32_t value) {
         RemoveReadRegister(slot.offset);
     slot.subRegister = 0;
     slot.swizzle = kIdentitySwizzle;
-    slot.isScalar = slot.isScalar2 = false;
+    slot.isScalar = slot.isReplicatedVector = false;
     SetSourceAbsolute(source, false);
     SetSourceNegate(source, false);
     SetImmediate(source, value);
@@ -142,7 +142,7 @@ uint32_t CVorn4LIRInstruction::SetSourceRegisters(
     while (slot.count)
         RemoveReadRegister(slot.offset);
     slot.subRegister = 0;
-    slot.isScalar = slot.isScalar2 = false;
+    slot.isScalar = slot.isReplicatedVector = false;
     if (source < kMostImmediateSources)
         immediateMask_ &= ~(1u << source);
     for (const uint32_t reg : registers) {
@@ -167,9 +167,10 @@ void CVorn4LIRInstruction::SetScalarSource(uint32_t source, uint32_t reg, uint32
     Source(source).isScalar = true;
 }
 
-void CVorn4LIRInstruction::SetScalarSource2(uint32_t source, uint32_t reg, uint32_t subRegister) {
+void CVorn4LIRInstruction::SetReplicatedVectorSource(
+    uint32_t source, uint32_t reg, uint32_t subRegister) {
     ShrinkToScalar(source, reg, subRegister);
-    Source(source).isScalar2 = true;
+    Source(source).isReplicatedVector = true;
 }
 
 uint32_t CVorn4LIRInstruction::CopyRegisters(
@@ -185,8 +186,8 @@ uint32_t CVorn4LIRInstruction::CopySource(
     const SReadSlot& slot = other.Source(otherSource);
     if (slot.isScalar)
         SetScalarSource(source, other.SourceRegisters(otherSource)[0], slot.subRegister);
-    else if (slot.isScalar2)
-        SetScalarSource2(source, other.SourceRegisters(otherSource)[0], slot.subRegister);
+    else if (slot.isReplicatedVector)
+        SetReplicatedVectorSource(source, other.SourceRegisters(otherSource)[0], slot.subRegister);
     else
         return CopyRegisters(other.SourceRegisters(otherSource), SourceRegisters(source));
     return kSuccess;

@@ -36,7 +36,7 @@ bool CVorn4LIRInstruction::IsSelfCopy(std::span<CRegisterClass> classes) const {
 
 bool CVorn4LIRInstruction::IsForwardableCopy() const {
     const auto isWhole = [](const SReadSlot& slot) {
-        return !slot.isScalar && !slot.isScalar2 && !slot.subRegister &&
+        return !slot.isScalar && !slot.isReplicatedVector && !slot.subRegister &&
                slot.swizzle == kIdentitySwizzle;
     };
     return IsCopy() && !IsNoMask() && !HasPartialWrite() &&
@@ -130,7 +130,7 @@ bool CVorn4LIRInstruction::IsFullValueNumberingCandidate() const {
 
 SReadSlotKey DescribeReadSlot(const SReadSlot& slot) {
     return {slot.subRegister, static_cast<uint8_t>(slot.count), slot.swizzle, slot.neededMask,
-        static_cast<uint8_t>(slot.isScalar | slot.isScalar2 << 1)};
+        static_cast<uint8_t>(slot.isScalar | slot.isReplicatedVector << 1)};
 }
 
 uint32_t DescribeStageAlu(
@@ -188,8 +188,9 @@ CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocateUnmodified(
         return {};
     const SReadSlot& slot = readSlots_[element.readSlot];
     const uint32_t source = element.readSlot - fixedSourceCount_;
-    const bool changes = slot.isScalar || slot.isScalar2 || slot.swizzle != kIdentitySwizzle ||
-                         IsSourceNegated(source) || IsSourceAbsolute(source);
+    const bool changes = slot.isScalar || slot.isReplicatedVector ||
+                         slot.swizzle != kIdentitySwizzle || IsSourceNegated(source) ||
+                         IsSourceAbsolute(source);
     return changes || element.index >= slot.count ? SPayloadElement{} : element;
 }
 
@@ -315,7 +316,7 @@ bool CVorn4LIRInstruction::IsSourceKnownMultiple(
 uint32_t CVorn4LIRInstruction::PassOnImmediates(CVorn4RegImmedMap& known) const {
     const auto read = ReadRegisters();
     const auto written = WrittenRegisters();
-    const bool isReplicated = sourceCount_ && (Source(0).isScalar || Source(0).isScalar2);
+    const bool isReplicated = sourceCount_ && (Source(0).isScalar || Source(0).isReplicatedVector);
     for (size_t i = 0; i < std::min(read.size(), written.size()); ++i) {
         uint32_t result = kSuccess;
         if (const auto value = known.Lookup(read[i]))

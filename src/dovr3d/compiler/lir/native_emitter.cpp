@@ -38,7 +38,7 @@ SNativeOperand CNativeEmitter::GetSource(uint32_t source, uint32_t index) const 
     const auto registers = instruction_->RegistersOf(slot);
     if (slot.isScalar)
         return GetRegister(registers[0]).Skip(slot.subRegister).ForAllChannels();
-    if (slot.isScalar2)
+    if (slot.isReplicatedVector)
         return GetRegister(registers[0]).Skip(slot.subRegister).In(kVector);
     return GetRegister(registers[std::min(index, slot.count - 1)]).Skip(slot.subRegister);
 }

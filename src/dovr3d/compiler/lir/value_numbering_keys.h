@@ -38,7 +38,7 @@ struct SVorn4CommonDataMovementValueNumberingHashKey : SValueNumberingKeyHeader 
 
     uint32_t subRegisters[kSources];
     uint8_t isScalar[kSources];
-    uint8_t isScalar2[kSources];
+    uint8_t isReplicatedVector[kSources];
     uint8_t swizzles[kSources];
     uint32_t registerCounts[kSources];
     uint32_t readRegisters[117];

@@ -37,7 +37,8 @@ TEST_P(CAllocatedPrograms, ComputeWhatEachChannelWould) {
             const lir_text::CKernel kernel(text,
                 {.generation = generation,
                     .simdWidth = width,
-                    .flags = {.flags3 = knowsSiblings * SKernelCompileFlags::kDominatorSiblings}});
+                    .flags = {
+                        .analyses = knowsSiblings * SKernelCompileFlags::kDominatorSiblings}});
             const int spillRounds = CRegisterPasses(kernel, knowsSiblings).Allocate(options);
             spilledCount += spillRounds > 0;
             if (spillRounds < 0)

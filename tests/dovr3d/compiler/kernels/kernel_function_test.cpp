@@ -97,10 +97,10 @@ TEST(KernelFunction, KnowsTheRegistersOfItsCallees) {
     EXPECT_EQ(first->GetCallSiteCount(), 2u);
 
     ASSERT_EQ(ComputeRegisterSummaries(functions, kernel.GetRegisterCount()), kSuccess);
-    EXPECT_THAT(List(first->registers.writtenOther), ElementsAre(21));
-    EXPECT_THAT(List(first->registers.readLeading), ElementsAre(31));
-    EXPECT_THAT(List(second->registers.writtenOther), ElementsAre());
-    EXPECT_THAT(List(second->registers.writtenLeading), ElementsAre(32));
+    EXPECT_THAT(List(first->registers.writtenGeneral), ElementsAre(21));
+    EXPECT_THAT(List(first->registers.readFlags), ElementsAre(31));
+    EXPECT_THAT(List(second->registers.writtenGeneral), ElementsAre());
+    EXPECT_THAT(List(second->registers.writtenFlags), ElementsAre(32));
     for (const CVorn4KernelFunction* function : {first, second})
         EXPECT_THAT(List(function->registers.allWritten), ElementsAre(21, 32));
     EXPECT_THAT(List(main.registers.allWritten), ElementsAre(20, 21, 32));

@@ -19,11 +19,11 @@ namespace Dovr3D {
 
 // All optional passes, but for those that merge scattered constants and place messages.
 inline constexpr SKernelCompileFlags kAllPasses = {
-    .flags0 =
+    .passes =
         ~(SKernelCompileFlags::kScatteredConstantMode | SKernelCompileFlags::kPlaceMessagePayloads),
-    .flags1 = SKernelCompileFlags::kRenameBeforeSpill | SKernelCompileFlags::kSinkInstructions |
-              SKernelCompileFlags::kPropagateMoves,
-    .flags3 = SKernelCompileFlags::kDominatorSiblings};
+    .options = SKernelCompileFlags::kRenameBeforeSpill | SKernelCompileFlags::kSinkInstructions |
+               SKernelCompileFlags::kPropagateMoves,
+    .analyses = SKernelCompileFlags::kDominatorSiblings};
 
 // What the programs of vertex and pixel shaders ask for.
 constexpr SKernelCompileFlags GetStageFlags(uint32_t generation, bool isVertexShader) {

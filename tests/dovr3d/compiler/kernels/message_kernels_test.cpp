@@ -33,7 +33,7 @@ std::vector<uint32_t> CompileAndRun(const std::string& text, const SCase& test,
     const bool isGeneration6 = test.generation == kGeneration6;
     // The later generations send any register.
     if (isGeneration6)
-        flags.flags0 |= SKernelCompileFlags::kPlaceMessagePayloads;
+        flags.passes |= SKernelCompileFlags::kPlaceMessagePayloads;
     const lir_text::SSetup setup = {
         .generation = test.generation, .simdWidth = test.width, .flags = flags};
     std::optional<lir_text::CKernel> kernel;
@@ -96,7 +96,7 @@ TEST_P(CMessageKernels, DoTheSameWithAllPasses) {
                         return false; // what is left makes no sense
                     }
                 });
-                FAIL() << "seed " << seed << ", flags " << std::hex << flags.flags0 << std::dec
+                FAIL() << "seed " << seed << ", flags " << std::hex << flags.passes << std::dec
                        << ", " << ceiling << " registers\n"
                        << Print(random, test) << "becomes\n"
                        << difference;

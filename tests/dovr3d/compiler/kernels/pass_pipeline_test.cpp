@@ -10,30 +10,30 @@ struct SWishes {
     SKernelCompileFlags flags;
 };
 
-using EFlags0 = SKernelCompileFlags::EFlags0;
-using EFlags1 = SKernelCompileFlags::EFlags1;
+using EPass = SKernelCompileFlags::EPass;
+using EOption = SKernelCompileFlags::EOption;
 
 constexpr uint32_t kCoalescing =
-    EFlags0::kCoalesceCopies | EFlags0::kCoalesceSplits | EFlags0::kCoalesceJoins;
+    EPass::kCoalesceCopies | EPass::kCoalesceSplits | EPass::kCoalesceJoins;
 
 constexpr SWishes kWishes[] = {
     {"nothing", {}},
-    {"value numbering", {.flags0 = EFlags0::kValueNumbering}},
-    {"register candidates", {.flags0 = EFlags0::kRegisterCandidates}},
-    {"move modifiers", {.flags0 = EFlags0::kFoldMoveModifiers}},
-    {"block scheduling", {.flags0 = EFlags0::kScheduleBlocks | EFlags0::kMarkSampleRuns}},
-    {"coalescing", {.flags0 = kCoalescing}},
-    {"immediates", {.flags0 = EFlags0::kPropagateImmediates}},
-    {"hoisting", {.flags0 = EFlags0::kHoistLoopInvariants}},
-    {"uniform values", {.flags0 = EFlags0::kAnalyzeUniformValues}},
-    {"combining", {.flags0 = EFlags0::kCombineInstructions | EFlags0::kCombineInstructionsMode}},
-    {"banks", {.flags0 = EFlags0::kAssignRegisterBanks | EFlags0::kRotatingStartRegister}},
-    {"accumulator", {.flags0 = EFlags0::kForwardThroughAccumulator}},
-    {"narrow arithmetic", {.flags0 = EFlags0::kSplitWideAlu}},
-    {"sinking", {.flags1 = EFlags1::kSinkInstructions}},
-    {"moves", {.flags1 = EFlags1::kPropagateMoves}},
-    {"renaming", {.flags1 = EFlags1::kRenameBeforeSpill}},
-    {"siblings", {.flags3 = SKernelCompileFlags::kDominatorSiblings}},
+    {"value numbering", {.passes = EPass::kValueNumbering}},
+    {"register candidates", {.passes = EPass::kRegisterCandidates}},
+    {"move modifiers", {.passes = EPass::kFoldMoveModifiers}},
+    {"block scheduling", {.passes = EPass::kScheduleBlocks | EPass::kMarkSampleRuns}},
+    {"coalescing", {.passes = kCoalescing}},
+    {"immediates", {.passes = EPass::kPropagateImmediates}},
+    {"hoisting", {.passes = EPass::kHoistLoopInvariants}},
+    {"uniform values", {.passes = EPass::kAnalyzeUniformValues}},
+    {"combining", {.passes = EPass::kCombineInstructions | EPass::kCombineInstructionsMode}},
+    {"banks", {.passes = EPass::kAssignRegisterBanks | EPass::kRotatingStartRegister}},
+    {"accumulator", {.passes = EPass::kForwardThroughAccumulator}},
+    {"narrow arithmetic", {.passes = EPass::kSplitWideAlu}},
+    {"sinking", {.options = EOption::kSinkInstructions}},
+    {"moves", {.options = EOption::kPropagateMoves}},
+    {"renaming", {.options = EOption::kRenameBeforeSpill}},
+    {"siblings", {.analyses = SKernelCompileFlags::kDominatorSiblings}},
     {"everything", kAllPasses},
 };
 

@@ -165,7 +165,7 @@ TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
                 if (!fails(""))
                     continue;
                 random.Shrink(fails);
-                FAIL() << "seed " << seed << ", flags " << std::hex << flags.flags0 << std::dec
+                FAIL() << "seed " << seed << ", flags " << std::hex << flags.passes << std::dec
                        << ", " << ceiling << " registers\n"
                        << Print(random) << "becomes\n"
                        << difference;

@@ -165,7 +165,7 @@ std::string FindDifference(
 void CompareKernels(const lir_model::SKernelWishes& wishes, lir_text::SSetup setup) {
     constexpr uint32_t kSeeds = 600;
     setup.isChannelParallel = wishes.isChannelParallel;
-    setup.flags.flags3 = SKernelCompileFlags::kDominatorSiblings;
+    setup.flags.analyses = SKernelCompileFlags::kDominatorSiblings;
     for (uint32_t seed = 0; seed < kSeeds; ++seed) {
         lir_model::CRandomKernel random(seed, wishes);
         std::span<const SPass> passes = kPasses;

@@ -6,13 +6,13 @@
 namespace Dovr3D {
 
 struct SKernelCompileFlags {
-    uint32_t flags0 = 0;
-    uint32_t flags1 = 0;
+    uint32_t passes = 0;
+    uint32_t options = 0;
     // Registers at the top of the budget that the allocator keeps out of its ordinary search.
     uint32_t reservedRegisters = 0;
-    uint32_t flags3 = 0;
+    uint32_t analyses = 0;
 
-    enum EFlags0 : uint32_t {
+    enum EPass : uint32_t {
         kValueNumbering = 1u << 0,
         kEarlyConstantBlocks = 1u << 1,
         kLateConstantBlocks = 1u << 2,
@@ -42,13 +42,13 @@ struct SKernelCompileFlags {
         kBypassTiedSources = 1u << 30,
         kCoalesceLoads = 1u << 31,
     };
-    enum EFlags1 : uint32_t {
+    enum EOption : uint32_t {
         kRenameBeforeSpill = 1u << 0,
         kAllowRebuild = 1u << 1,
         kSinkInstructions = 1u << 2,
         kPropagateMoves = 1u << 3,
     };
-    enum EFlags3 : uint32_t {
+    enum EAnalysis : uint32_t {
         kDominatorSiblings = 1u << 0,
     };
 };

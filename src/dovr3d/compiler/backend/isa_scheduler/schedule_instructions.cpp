@@ -18,7 +18,7 @@ constexpr bool kWritesDumps = false;
 uint32_t CVorn4CodeGeneratorContext::ScheduleInstructions(
     const CShader* shader, const SKernelCompileFlags& flags, uint32_t* cycleRatio) {
     uint32_t result = kSuccess;
-    if (flags.flags0 & SKernelCompileFlags::kIsaScheduling && !GetBlockEnds().empty()) {
+    if (flags.passes & SKernelCompileFlags::kIsaScheduling && !GetBlockEnds().empty()) {
         const std::span<SEUInstruction> instructions = GetInstructions();
         ISAScheduler::CScheduler scheduler({.instructions = instructions,
             .blockEnds = GetBlockEnds(),

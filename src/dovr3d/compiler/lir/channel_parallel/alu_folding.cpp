@@ -406,7 +406,7 @@ uint32_t CVectorFolding::MakeMove(const SOperand& operand) {
                          !instruction_.IsSourceAbsolute(from) &&
                          !instruction_.IsDestinationSaturated(destination_);
     const bool isWhole = !instruction_.IsPredicated() && mask_ == kAllChannels &&
-                         !source.isScalar && !source.isScalar2 &&
+                         !source.isScalar && !source.isReplicatedVector &&
                          source.swizzle == kIdentitySwizzle;
     if (!isPlain || !isWhole) {
         // The moves of integers are signed: they would saturate or turn an unsigned value wrongly.

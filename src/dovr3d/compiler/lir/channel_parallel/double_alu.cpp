@@ -232,7 +232,7 @@ uint32_t CVorn7CPALUDPInstruction::GetTemporaryRegisterCount() const {
 bool CVorn7CPALUDPInstruction::HasSourceDestinationConflict() const {
     const auto slots = ReadSlots();
     return std::any_of(slots.begin(), slots.end(), [](const SReadSlot& slot) {
-        return slot.isScalar || slot.isScalar2;
+        return slot.isScalar || slot.isReplicatedVector;
     }) || CVorn4CPALUInstruction::HasSourceDestinationConflict();
 }
 

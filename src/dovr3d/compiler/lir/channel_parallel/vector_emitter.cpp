@@ -25,7 +25,7 @@ SNativeOperand CVectorEmitter::GetVector(uint32_t source, EUType type, uint32_t 
                                 .Skip(slot.subRegister - component)
                                 .As(type)
                                 .Swizzled(swizzle);
-    if (slot.isScalar || slot.isScalar2)
+    if (slot.isScalar || slot.isReplicatedVector)
         vector = vector.In(kSameVector);
     vector.isNegated = instruction_.IsSourceNegated(source);
     vector.isAbsolute = instruction_.IsSourceAbsolute(source);
@@ -36,7 +36,7 @@ SNativeOperand CVectorEmitter::GetElement(uint32_t source, uint32_t vertex) cons
     const SReadSlot& slot = instruction_.Source(source);
     if (!slot.count || slot.isScalar)
         return GetSource(source);
-    const uint32_t first = slot.isScalar2 ? 0 : vertex * kComponents;
+    const uint32_t first = slot.isReplicatedVector ? 0 : vertex * kComponents;
     return GetRegister(instruction_.RegistersOf(slot)[0])
         .Skip(slot.subRegister + first + GetSelector(slot.swizzle, 0))
         .ForAllChannels();

@@ -91,7 +91,7 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
             .response = emitter.GetDestination(0).As(CNativeEmitter::GetMessageType(execution)),
             .descriptor = HasDynamicSurfaceIndex() ? ArchitectureRegister(EURegister::kAddress)
                                                    : Immediate(descriptor),
-            .isUninterrupted = GetMessageFlag()});
+            .isUninterrupted = IsUninterrupted()});
     return emitter.GetResult();
 }
 

@@ -19,10 +19,10 @@ public:
 
     // Which instruction of the shader it belongs to; 0 for none. Neighbours of one instruction that
     // write different registers are flagged: the thread sends them without a break.
-    uint32_t GetMessageValue() const override { return messageValue_; }
-    void SetMessageValue(uint32_t value) override { messageValue_ = value; }
-    bool GetMessageFlag() const override { return messageFlag_; }
-    void SetMessageFlag(bool flag) override { messageFlag_ = flag; }
+    uint32_t GetMessageGroup() const override { return messageGroup_; }
+    void SetMessageGroup(uint32_t value) override { messageGroup_ = value; }
+    bool IsUninterrupted() const override { return isUninterrupted_; }
+    void SetUninterrupted(bool flag) override { isUninterrupted_ = flag; }
 
     // ---- The header, which costs a register and two moves, goes unless it is needed: to shorten
     // the answer it must leave out two of four components.
@@ -33,8 +33,8 @@ public:
         const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) override;
 
 private:
-    uint32_t messageValue_ = 0;
-    bool messageFlag_ = false;
+    uint32_t messageGroup_ = 0;
+    bool isUninterrupted_ = false;
     bool isHeaderUnneeded_ = false;
 };
 

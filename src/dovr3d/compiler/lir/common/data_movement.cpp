@@ -88,7 +88,7 @@ bool CVorn4CommonDataMovementInstruction::HasExtraWrittenSlots() const {
 
 bool CVorn4CommonDataMovementInstruction::IsPlainComputation() const {
     // These depend on which channels run, or change how others compute.
-    return CVorn4LIRInstruction::IsPlainComputation() && !GetMovementOption() &&
+    return CVorn4LIRInstruction::IsPlainComputation() && !HasFixedRegisters() &&
            !Is(ACTIVE_CHANNEL_MASK) && !Is(GET_ACTIVE_CHANNEL) &&
            !Is(GET_VALUE_FROM_ACTIVE_CHANNEL) && !IsBetween(GetCommonOpcode(), SET_RTZ, SET_RTNE);
 }
@@ -173,14 +173,14 @@ uint32_t CVorn4CommonDataMovementInstruction::GetValueNumberingHashKey(
         key.registerCounts[i] = source.count;
         key.subRegisters[i] = source.subRegister;
         key.isScalar[i] = source.isScalar;
-        key.isScalar2[i] = source.isScalar2;
+        key.isReplicatedVector[i] = source.isReplicatedVector;
         key.swizzles[i] = source.swizzle;
     }
     for (uint32_t i = 0; i < std::min(GetImmediateCount(), kMostImmediateSources); ++i) {
         if (IsImmediate(i))
             key.immediates[i] = GetImmediate(i);
     }
-    std::copy(std::begin(parameters_), std::end(parameters_), key.writeCounts);
+    std::copy(std::begin(writeCounts_), std::end(writeCounts_), key.writeCounts);
     key.hasDualOffsets = hasDualOffsets_;
     key.constantOffset = constantOffset_;
     key.constantBuffer = constantBuffer_;

@@ -87,9 +87,9 @@ public:
     // ---- Scratch reads: how many writes to indexed temporaries (0), to indexed outputs (1) and
     // for spilled values (2) the translator had made before this read.
 
-    void SetParameter0(uint32_t count) { parameters_[0] = count; }
-    void SetParameter1(uint32_t count) { parameters_[1] = count; }
-    void SetParameter2(uint32_t count) { parameters_[2] = count; }
+    void SetArrayWriteCount(uint32_t count) { writeCounts_[0] = count; }
+    void SetOutputWriteCount(uint32_t count) { writeCounts_[1] = count; }
+    void SetSpillWriteCount(uint32_t count) { writeCounts_[2] = count; }
 
     // ---- Operands
 
@@ -99,7 +99,7 @@ public:
         uint32_t source, CTemporaryRegister& temporary, uint32_t componentSelector);
     // The registers stay as they are: SSA naming leaves them alone, and no pass carries a copy's
     // value past the copy. For registers that others write or read behind the passes' back.
-    void SetMovementOption(bool option) { movementOption_ = option; }
+    void SetFixedRegisters(bool areFixed) { hasFixedRegisters_ = areFixed; }
 
     // The form that runs once for all channels: up to 8 channels the instruction itself changes and
     // `out` is null, a wider one is answered anew with one reference.
@@ -108,15 +108,15 @@ public:
 
     bool HasSideEffects() const override;
     bool IsScratchRead() const override;
-    bool GetMovementOption() const override { return movementOption_; }
+    bool HasFixedRegisters() const override { return hasFixedRegisters_; }
     bool IsMarker() const override { return Is(ECommonOpcode::USEREG); }
     bool IsPlainAssignment() const override { return Is(ECommonOpcode::COPYREG); }
     bool IsUnconditionalResult() const override;
     bool IsCopy() const override {
-        return !movementOption_ && (Is(ECommonOpcode::COPYREG) || Is(ECommonOpcode::COPYFLAG));
+        return !hasFixedRegisters_ && (Is(ECommonOpcode::COPYREG) || Is(ECommonOpcode::COPYFLAG));
     }
     bool IsValueNumberingCandidate() const override {
-        return !movementOption_ && CVorn4LIRInstruction::IsValueNumberingCandidate();
+        return !hasFixedRegisters_ && CVorn4LIRInstruction::IsValueNumberingCandidate();
     }
     bool IsInputLookupTable() const override { return Is(ECommonOpcode::INPUTLOOKUPTABLE); }
     bool IsIndirectInputLoad() const override { return Is(ECommonOpcode::LOADINDIRECTINPUT); }
@@ -165,8 +165,8 @@ private:
     SDataMovementOptions options_;
     uint32_t constantBuffer_ = 0;
     uint32_t constantOffset_ = 0;
-    uint32_t parameters_[3] = {};
-    bool movementOption_ = false;
+    uint32_t writeCounts_[3] = {};
+    bool hasFixedRegisters_ = false;
     bool hasDualOffsets_ = false;
     uint8_t componentMask_ = 0xFF;
 };

@@ -243,7 +243,7 @@ uint32_t CVorn4CommonDataMovementInstruction::SetUpOperands() {
     if (Is(REPLICATECOMPONENT))
         Source(0).isScalar = true;
     if (Is(REPLICATEVECTOR))
-        Source(0).isScalar2 = true;
+        Source(0).isReplicatedVector = true;
     if (Is(GET_ACTIVE_CHANNEL) || Is(GET_VALUE_FROM_ACTIVE_CHANNEL))
         SetFlags(GetFlags() | kNoMask);
     return AllocateRegisterArrays();

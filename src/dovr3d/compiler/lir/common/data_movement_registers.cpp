@@ -183,7 +183,7 @@ bool CRegisterEmission::AreTargetsAdjacent() const {
 void CRegisterEmission::CopyRegisters() {
     const SReadSlot& slot = instruction_.Source(0);
     const auto destination = instruction_.DestinationRegisters(0);
-    if (slot.count == destination.size() && !slot.isScalar && !slot.isScalar2)
+    if (slot.count == destination.size() && !slot.isScalar && !slot.isReplicatedVector)
         return emitter_.CopyRegisters(destination, instruction_.RegistersOf(slot));
     for (uint32_t i = 0; i < destination.size(); ++i) {
         emitter_.Move(

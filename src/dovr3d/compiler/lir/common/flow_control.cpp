@@ -203,7 +203,7 @@ void CVorn6CommonFlowControlInstruction::SetComparedSource(
     const uint32_t reg = SourceRegisters(source)[0];
     const uint32_t number = context.GetRegisterNumber(reg);
     const uint32_t element = context.GetSubRegister(reg) + slot.subRegister;
-    const bool isScalar = slot.isScalar || slot.isScalar2;
+    const bool isScalar = slot.isScalar || slot.isReplicatedVector;
     if (IsAlign16()) {
         // An element for all channels is a component of the vector around it.
         const uint32_t component = slot.isScalar ? element % 4 : 0;

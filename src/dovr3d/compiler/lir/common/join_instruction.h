@@ -21,7 +21,7 @@ public:
         const SRegisterGroup& group);
 
     // Whether value numbering may replace it. Register joins begin with true.
-    void SetOption(bool isNumbered) { isNumbered_ = isNumbered; }
+    void SetNumbered(bool isNumbered) { isNumbered_ = isNumbered; }
 
     bool IsJoin() const override { return true; }
     bool HasSourceDestinationConflict() const override { return false; }

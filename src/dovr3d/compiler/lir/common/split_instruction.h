@@ -20,7 +20,7 @@ public:
         uint32_t simdWidth, const SRegisterGroup& group);
 
     // Whether a CHANNELSPLITREG lets go of components that nobody reads. False at first.
-    void SetOption(bool dropsUnusedParts) { dropsUnusedParts_ = dropsUnusedParts; }
+    void SetDropsUnusedParts(bool dropsUnusedParts) { dropsUnusedParts_ = dropsUnusedParts; }
 
     bool IsSplit() const override { return true; }
     bool HasSourceDestinationConflict() const override { return true; }

@@ -106,7 +106,7 @@ uint32_t CVorn6PSWriteRTInstruction::EmitCode(CVorn4CodeGeneratorContext& contex
                 .bindingTableIndex =
                     context.GetRenderTargetBindingTableIndex(options_.renderTarget),
             })),
-            .isUninterrupted = GetMessageFlag(),
+            .isUninterrupted = IsUninterrupted(),
             .isInDrawingOrder = true});
     return emitter.GetResult();
 }

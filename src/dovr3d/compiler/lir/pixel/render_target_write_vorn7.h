@@ -21,14 +21,14 @@ public:
 
     // Which output of the shader it belongs to, for the flag of neighbours that are sent without a
     // break.
-    uint32_t GetMessageValue() const override { return messageValue_; }
-    void SetMessageValue(uint32_t value) override { messageValue_ = value; }
-    bool GetMessageFlag() const override { return messageFlag_; }
-    void SetMessageFlag(bool flag) override { messageFlag_ = flag; }
+    uint32_t GetMessageGroup() const override { return messageGroup_; }
+    void SetMessageGroup(uint32_t value) override { messageGroup_ = value; }
+    bool IsUninterrupted() const override { return isUninterrupted_; }
+    void SetUninterrupted(bool flag) override { isUninterrupted_ = flag; }
 
 private:
-    uint32_t messageValue_ = 0;
-    bool messageFlag_ = false;
+    uint32_t messageGroup_ = 0;
+    bool isUninterrupted_ = false;
 };
 
 } // namespace Dovr3D

@@ -53,7 +53,7 @@ uint32_t CVorn4KernelFunction::Initialize(IShaderDecomposer& decomposer) {
     }
     if (Succeeded(result)) {
         const bool hasSiblings =
-            owner_.GetCompileFlags().flags3 & SKernelCompileFlags::kDominatorSiblings;
+            owner_.GetCompileFlags().analyses & SKernelCompileFlags::kDominatorSiblings;
         result = BuildGraph(*graph_, *instructions, !hasSiblings);
     }
     SafeRelease(instructions);
@@ -127,21 +127,21 @@ bool UniteAll(CRegisterSet& set, const CRegisterSet& other) {
 
 uint32_t CVorn4KernelFunction::ComputeRegisterUsage(uint32_t registerCount) {
     SRegisterUse& use = registers;
-    for (CRegisterSet* set : {&use.writtenOther, &use.writtenLeading, &use.readOther,
-             &use.readLeading, &use.allWritten, &use.allRead}) {
+    for (CRegisterSet* set : {&use.writtenGeneral, &use.writtenFlags, &use.readGeneral,
+             &use.readFlags, &use.allWritten, &use.allRead}) {
         if (!set->Resize(registerCount))
             return kOutOfMemory;
         set->Clear();
     }
-    uint32_t result = CollectWrittenRegisters(*graph_, use.writtenOther, use.writtenLeading);
+    uint32_t result = CollectWrittenRegisters(*graph_, use.writtenGeneral, use.writtenFlags);
     if (Succeeded(result))
-        result = CollectReadRegisters(*graph_, use.readOther, use.readLeading);
+        result = CollectReadRegisters(*graph_, use.readGeneral, use.readFlags);
     if (!Succeeded(result))
         return result;
-    const bool isComplete = UniteAll(use.allWritten, use.writtenOther) &&
-                            UniteAll(use.allWritten, use.writtenLeading) &&
-                            UniteAll(use.allRead, use.readOther) &&
-                            UniteAll(use.allRead, use.readLeading);
+    const bool isComplete = UniteAll(use.allWritten, use.writtenGeneral) &&
+                            UniteAll(use.allWritten, use.writtenFlags) &&
+                            UniteAll(use.allRead, use.readGeneral) &&
+                            UniteAll(use.allRead, use.readFlags);
     return isComplete ? kSuccess : kOutOfMemory;
 }
 
@@ -165,7 +165,7 @@ void CVorn4KernelFunction::ClearMustWriteSets() {
 
 void CVorn4KernelFunction::ClearLiveSets() {
     for (CRegisterSet* set :
-        {&registers.liveIn, &registers.liveIn2, &registers.liveOut, &registers.liveOut2})
+        {&registers.liveIn, &registers.liveInFlags, &registers.liveOut, &registers.liveOutFlags})
         set->Delete();
     for (CVorn4LIRBasicBlock* block : graph_->GetBlocks())
         block->live.Clear();

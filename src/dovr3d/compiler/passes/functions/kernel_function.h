@@ -44,26 +44,27 @@ public:
     // and not listed, but the functions that they call are. Answers a result word.
     uint32_t GetCallees(CFunctionArray& callees) const;
 
-    // By register number. "Leading" registers are those of fixed operands: flags.
+    // By register number.
     struct SRegisterUse {
         CRegisterSet mustWrite; // written on every path through the function, calls included
-        CRegisterSet writtenOther;
-        CRegisterSet writtenLeading;
-        CRegisterSet readOther;
-        CRegisterSet readLeading;
+        CRegisterSet writtenGeneral;
+        CRegisterSet writtenFlags;
+        CRegisterSet readGeneral;
+        CRegisterSet readFlags;
         CRegisterSet allWritten; // with all functions called
         CRegisterSet allRead;
         CRegisterSet liveIn;
-        CRegisterSet liveIn2;
+        CRegisterSet liveInFlags;
         // After all calls of this function together.
         CRegisterSet liveOut;
-        CRegisterSet liveOut2;
+        CRegisterSet liveOutFlags;
 
         // In the order above.
         template <class Visit>
         void ForEach(Visit visit) {
-            for (CRegisterSet* set : {&mustWrite, &writtenOther, &writtenLeading, &readOther,
-                     &readLeading, &allWritten, &allRead, &liveIn, &liveIn2, &liveOut, &liveOut2})
+            for (CRegisterSet* set :
+                {&mustWrite, &writtenGeneral, &writtenFlags, &readGeneral, &readFlags, &allWritten,
+                    &allRead, &liveIn, &liveInFlags, &liveOut, &liveOutFlags})
                 visit(*set);
         }
     };

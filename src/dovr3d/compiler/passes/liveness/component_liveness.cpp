@@ -92,7 +92,7 @@ private:
         const CVorn4KernelFunction* const function = graph_.GetFunction();
         if (&block == graph_.exit && function && !function->IsMainProgram()) {
             if (!alive_.general.AddWhole(function->registers.liveOut) ||
-                !alive_.flags.AddWhole(function->registers.liveOut2))
+                !alive_.flags.AddWhole(function->registers.liveOutFlags))
                 return kOutOfMemory;
         }
         for (CBlock* successor : block.successors) {
@@ -219,7 +219,7 @@ uint32_t ComputeComponentLiveness(CVorn4LIRControlFlowGraph& graph, SLivenessWor
     bool& hasNews = function->IsMainProgram() ? ignored : changed;
     CVorn4KernelFunction::SRegisterUse& use = function->registers;
     return AddRegisters(use.liveIn, graph.entry->live.in, hasNews) &&
-                   AddRegisters(use.liveIn2, graph.entry->live.flagsIn, hasNews)
+                   AddRegisters(use.liveInFlags, graph.entry->live.flagsIn, hasNews)
                ? kSuccess
                : kOutOfMemory;
 }

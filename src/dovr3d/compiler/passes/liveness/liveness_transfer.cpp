@@ -217,12 +217,13 @@ uint32_t CLivenessTransfer::FollowCall(const CVorn4LIRInstruction& call) {
         return kInvalidRequest;
     CVorn4KernelFunction::SRegisterUse& use = callee->registers;
     if (!AddRegisters(use.liveOut, alive_.general.GetRegisters(), changed_) ||
-        !AddRegisters(use.liveOut2, alive_.flags.GetRegisters(), changed_))
+        !AddRegisters(use.liveOutFlags, alive_.flags.GetRegisters(), changed_))
         return kOutOfMemory;
     alive_.general.Remove(use.mustWrite);
     alive_.flags.Remove(use.mustWrite);
-    return alive_.general.AddWhole(use.liveIn) && alive_.flags.AddWhole(use.liveIn2) ? kSuccess
-                                                                                     : kOutOfMemory;
+    return alive_.general.AddWhole(use.liveIn) && alive_.flags.AddWhole(use.liveInFlags)
+               ? kSuccess
+               : kOutOfMemory;
 }
 
 } // namespace Dovr3D

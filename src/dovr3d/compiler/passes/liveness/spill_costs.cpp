@@ -139,7 +139,7 @@ private:
         if (!callee)
             return;
         read(callee->registers.liveIn, general_);
-        read(callee->registers.liveIn2, flags_);
+        read(callee->registers.liveInFlags, flags_);
     }
 
     // To spill the registers of spill code would need more of it, without end.

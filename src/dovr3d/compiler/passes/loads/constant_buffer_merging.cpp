@@ -116,7 +116,7 @@ private:
         if (instruction.IsDualOrBlockConstantLoad()) {
             const uint32_t source = instruction.HasMessageHeader();
             const SReadSlot& index = instruction.Source(source);
-            if (index.count != 1 || index.isScalar || index.isScalar2 || index.subRegister)
+            if (index.count != 1 || index.isScalar || index.isReplicatedVector || index.subRegister)
                 return kSuccess;
             result = instruction.FillConstantBlockAccess(options_.indexedBlockSize,
                 instruction.SourceRegisters(source)[0], index.swizzle, load.constants);
@@ -157,7 +157,7 @@ private:
             for (const SReadSlot& slot : reader.ReadSlots()) {
                 const bool reads = std::ranges::find(reader.RegistersOf(slot), reg) !=
                                    reader.RegistersOf(slot).end();
-                if (reads && !slot.isScalar && !slot.isScalar2)
+                if (reads && !slot.isScalar && !slot.isReplicatedVector)
                     return false;
             }
         }

@@ -25,7 +25,7 @@ constexpr uint32_t kComponents = 4;
 std::optional<uint32_t> FindMultiple(const CVorn4LIRInstruction& instruction, uint32_t factor) {
     if (instruction.GetKind() != EInstructionKind::ChannelSerialAlu ||
         !IsPlainResult(instruction) || !instruction.IsImmediate(1) ||
-        !instruction.Source(0).count || instruction.Source(0).isScalar2 ||
+        !instruction.Source(0).count || instruction.Source(0).isReplicatedVector ||
         !IsUnmodified(instruction, 0))
         return std::nullopt;
     const uint32_t value = instruction.GetImmediate(1);

@@ -68,7 +68,8 @@ private:
         return reader.IsFusableAdd() && reader.GetSimdWidth() == producer.GetSimdWidth() &&
                reader.GetQuarter() == producer.GetQuarter() &&
                reader.MoveRegisterToFirstSource(result[0]) && !reader.Source(0).isScalar &&
-               !reader.Source(0).isScalar2 && std::ranges::equal(reader.SourceRegisters(0), result);
+               !reader.Source(0).isReplicatedVector &&
+               std::ranges::equal(reader.SourceRegisters(0), result);
     }
 
     uint32_t Connect(CVorn4LIRInstruction& producer) {

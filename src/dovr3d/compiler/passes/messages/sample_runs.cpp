@@ -13,8 +13,8 @@ bool BeginsRun(const CVorn4LIRInstruction& instruction) {
 }
 
 bool BelongTogether(const CVorn4LIRInstruction& one, const CVorn4LIRInstruction& next) {
-    return one.GetKind() == next.GetKind() && one.GetMessageValue() &&
-           one.GetMessageValue() == next.GetMessageValue() && !one.HasDynamicSurfaceIndex() &&
+    return one.GetKind() == next.GetKind() && one.GetMessageGroup() &&
+           one.GetMessageGroup() == next.GetMessageGroup() && !one.HasDynamicSurfaceIndex() &&
            !next.HasDynamicSurfaceIndex();
 }
 
@@ -49,7 +49,7 @@ void MarkSampleRuns(CVorn4LIRControlFlowGraph& graph) {
                 ++next;
             } while (next != end && BelongTogether(*last, **next));
             for (; isDistinct && first != next; ++first)
-                (*first)->SetMessageFlag(true);
+                (*first)->SetUninterrupted(true);
             // What ends a run begins no other one: between two the thread may be interrupted.
             if (next == end)
                 break;

@@ -132,13 +132,13 @@ private:
 
     bool IsGrouped(uint32_t place) const {
         return options_.groupsSamples && Get(place).IsChannelSerialSample() &&
-               Get(place).GetMessageValue();
+               Get(place).GetMessageGroup();
     }
     // The samples of one instruction of the shader, from this one on.
     uint32_t CountGroup(uint32_t first) const {
         uint32_t count = 1;
         while (IsGrouped(first) && first + count < count_ &&
-               Get(first + count).GetMessageValue() == Get(first).GetMessageValue())
+               Get(first + count).GetMessageGroup() == Get(first).GetMessageGroup())
             ++count;
         return count;
     }

@@ -66,7 +66,7 @@ private:
             for (const CVorn4LIRInstruction* instruction : block->GetInstructions()) {
                 const bool readsAll = instruction->IsNoMask() || instruction->DependsOnNeighbours();
                 for (const SReadSlot& slot : instruction->ReadSlots()) {
-                    if ((readsAll || slot.isScalar || slot.isScalar2) &&
+                    if ((readsAll || slot.isScalar || slot.isReplicatedVector) &&
                         !share(instruction->RegistersOf(slot)))
                         return false;
                 }

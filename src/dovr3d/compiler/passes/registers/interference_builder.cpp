@@ -408,7 +408,7 @@ uint32_t CInterferenceBuilder::VisitCall(
             interference_.AddInterference(reg, waiting_);
     }
     AddRegisters(callee->registers.liveIn, general_);
-    AddRegisters(callee->registers.liveIn2, flags_);
+    AddRegisters(callee->registers.liveInFlags, flags_);
     return kSuccess;
 }
 

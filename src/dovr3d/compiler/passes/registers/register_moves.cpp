@@ -11,7 +11,7 @@ bool IsMove(const CVorn4LIRInstruction& instruction) {
     // reads more than it moves.
     const auto slots = instruction.ReadSlots();
     const bool isPlain = std::ranges::all_of(slots, [](const SReadSlot& slot) {
-        return !slot.isScalar && !slot.isScalar2 && slot.swizzle == kIdentitySwizzle;
+        return !slot.isScalar && !slot.isReplicatedVector && slot.swizzle == kIdentitySwizzle;
     });
     // A join of flags has a destination for its temporary values behind the joined one.
     const size_t moved = instruction.IsJoin() && instruction.GetFixedDestinationCount()

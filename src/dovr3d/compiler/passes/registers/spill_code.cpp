@@ -122,7 +122,9 @@ uint32_t CSpillCode::FillSources(
         const uint32_t spilled = registers[0];
         Rename(registers);
         // Slots that read the same value share the fill.
-        const auto isScalar = [](const SReadSlot& slot) { return slot.isScalar || slot.isScalar2; };
+        const auto isScalar = [](const SReadSlot& slot) {
+            return slot.isScalar || slot.isReplicatedVector;
+        };
         bool isReadAsScalar = isScalar(reader.ReadSlots()[i]);
         for (const SReadSlot& slot : reader.ReadSlots().subspan(i + 1)) {
             const auto others = reader.RegistersOf(slot);

@@ -57,7 +57,8 @@ bool IsUnmodified(const CVorn4LIRInstruction& instruction, uint32_t source) {
 
 bool IsPlainRegister(const CVorn4LIRInstruction& instruction, uint32_t source) {
     const SReadSlot& slot = instruction.Source(source);
-    return slot.count && !slot.isScalar && !slot.isScalar2 && IsUnmodified(instruction, source);
+    return slot.count && !slot.isScalar && !slot.isReplicatedVector &&
+           IsUnmodified(instruction, source);
 }
 
 bool CoverSameChannels(const CVorn4LIRInstruction& first, const CVorn4LIRInstruction& second) {

@@ -109,7 +109,7 @@ bool IsSingleCopy(const CVorn4LIRInstruction& instruction) {
     return instruction.IsCopy() && instruction.Is(ECommonOpcode::COPYREG) &&
            !instruction.passState.isDead && instruction.Destination(0).count == 1 &&
            instruction.Source(0).count == 1 && !instruction.Source(0).isScalar &&
-           !instruction.Source(0).isScalar2;
+           !instruction.Source(0).isReplicatedVector;
 }
 
 // Whether the copy of register `index` continues what the first one began.

@@ -152,7 +152,7 @@ uint32_t CMovePropagation::ReplaceByProducer(CVorn4LIRInstruction& move) {
         std::ranges::all_of(registers, [&](uint32_t reg) { return table_.GetUseCount(reg) == 1; });
     // These give a register its name.
     if (!isOwnValue || producer->IsInit() || producer->IsFunction() ||
-        producer->GetMovementOption())
+        producer->HasFixedRegisters())
         return kSuccess;
     if (move.IsDestinationSaturated(0) && !CanSaturateResult(*producer))
         return kSuccess;
@@ -181,14 +181,14 @@ uint32_t CMovePropagation::ReadParallelMove(CVorn4LIRInstruction& reader, uint32
     CVorn4LIRInstruction* const move = FindMove(reader, source);
     const uint8_t components = GetReadComponents(reader, source);
     const SReadSlot& slot = reader.Source(source);
-    if (!move || slot.isScalar || slot.isScalar2 || reader.IsDotProduct() ||
+    if (!move || slot.isScalar || slot.isReplicatedVector || reader.IsDotProduct() ||
         !CoverSameChannels(*move, reader))
         return kSuccess;
     if (const auto kept = GetKeptValue(*move, components); !kept.empty())
         return ReadRegisters(reader, source, *move, kept);
 
     const bool isWritten = !(components & ~move->Destination(0).GetEffectiveMask());
-    if (!isWritten || move->Source(0).isScalar || move->Source(0).isScalar2 ||
+    if (!isWritten || move->Source(0).isScalar || move->Source(0).isReplicatedVector ||
         !AcceptsModifiers(reader, source, *move))
         return kSuccess;
     const uint8_t swizzle =

@@ -20,7 +20,7 @@ bool KeepsVectorReplication(
     const CVorn4LIRInstruction* writer =
         table.GetInstruction(instruction.SourceRegisters(source)[0]);
     return IsReplicated(slot.swizzle) ||
-           !(slot.isScalar2 || (writer && writer->IsReplicateVector()));
+           !(slot.isReplicatedVector || (writer && writer->IsReplicateVector()));
 }
 
 class CMultiplyAddFusion {

@@ -75,7 +75,8 @@ bool CPartialWriteMerge::HaveSameSource(uint32_t source) const {
     const SReadSlot& other = second_.Source(source);
     const bool isGeneration6 = first_.GetPlatformDescriptor().renderCoreGeneration == kGeneration6;
     return slot.count && slot.count == other.count && slot.isScalar == other.isScalar &&
-           slot.isScalar2 == other.isScalar2 && slot.subRegister == other.subRegister &&
+           slot.isReplicatedVector == other.isReplicatedVector &&
+           slot.subRegister == other.subRegister &&
            first_.IsSourceNegated(source) == second_.IsSourceNegated(source) &&
            first_.IsSourceAbsolute(source) == second_.IsSourceAbsolute(source) &&
            // There, functions know no swizzles.
@@ -91,7 +92,7 @@ bool CPartialWriteMerge::FindsSameValue(uint32_t source) const {
     if (std::ranges::equal(registers, otherRegisters))
         return true;
     const SReadSlot& other = second_.Source(source);
-    if (registers.size() != 1 || other.isScalar || other.isScalar2)
+    if (registers.size() != 1 || other.isScalar || other.isReplicatedVector)
         return false;
     const uint8_t components = SelectComponents(other.swizzle, secondMask_);
     for (uint32_t i = 0; i < 4; ++i) {

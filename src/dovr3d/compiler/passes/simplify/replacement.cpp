@@ -88,7 +88,7 @@ uint32_t CReplacement::CreateArithmetic(const SCommonOperation& operation, bool 
 uint32_t CReplacement::SetFunctionSource(
     uint32_t source, const CVorn4LIRInstruction& from, uint32_t fromSource, uint8_t swizzle) {
     const SReadSlot& slot = from.Source(fromSource);
-    const bool isReplicated = slot.isScalar || slot.isScalar2;
+    const bool isReplicated = slot.isScalar || slot.isReplicatedVector;
     const bool isGeneration6 = block_.GetKernel().descriptor.renderCoreGeneration == kGeneration6;
     const bool needsMove = !slot.count || !IsUnmodified(from, fromSource) ||
                            (isReplicated && !successor_->AcceptsCopyPropagation()) ||

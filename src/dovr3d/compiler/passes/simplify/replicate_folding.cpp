@@ -13,7 +13,7 @@ namespace {
 
 bool CanReadElements(const CVorn4LIRInstruction& instruction) {
     // A marker keeps the very register that it names, and so does a copy with its place at a call.
-    return !(instruction.IsMarker() || instruction.GetMovementOption() ||
+    return !(instruction.IsMarker() || instruction.HasFixedRegisters() ||
              instruction.IsReplicateComponent() || instruction.IsReplicateVector() ||
              instruction.IsCopy() || instruction.IsSplit() || instruction.IsJoin() ||
              instruction.IsOrderingBarrier() || instruction.IsInstrumentation() ||
@@ -45,7 +45,7 @@ uint32_t CReplicateFolding::Fold(CVorn4LIRInstruction& reader) {
             SkipCopies(table_, reader.SourceRegisters(i), reader.GetQuarter());
         const bool isReplicated =
             writer && (writer->IsReplicateComponent() || writer->IsReplicateVector());
-        if (!isReplicated || reader.Source(i).isScalar || reader.Source(i).isScalar2 ||
+        if (!isReplicated || reader.Source(i).isScalar || reader.Source(i).isReplicatedVector ||
             !reader.AcceptsCopyPropagation() || IsSpared(reader, i))
             continue;
         const uint32_t result =

@@ -16,8 +16,8 @@ std::optional<uint32_t> GetCopiedRegister(const CVorn4LIRInstruction& copy, uint
     const auto written = copy.WrittenRegisters();
     const auto read = copy.ReadRegisters();
     const auto position = static_cast<size_t>(std::ranges::find(written, reg) - written.begin());
-    const bool replicates = std::ranges::any_of(
-        copy.ReadSlots(), [](const SReadSlot& slot) { return slot.isScalar || slot.isScalar2; });
+    const bool replicates = std::ranges::any_of(copy.ReadSlots(),
+        [](const SReadSlot& slot) { return slot.isScalar || slot.isReplicatedVector; });
     if (replicates || read.size() != written.size() || position == read.size())
         return std::nullopt;
     return read[position];
@@ -162,7 +162,7 @@ uint8_t GetResultComponents(const CVorn4LIRInstruction& instruction) {
 uint8_t GetReadComponents(const CVorn4LIRInstruction& reader, uint32_t source) {
     const SReadSlot& slot = reader.Source(source);
     // An element of the register is read by all channels, whatever they write.
-    if (slot.isScalar || slot.isScalar2 || slot.subRegister)
+    if (slot.isScalar || slot.isReplicatedVector || slot.subRegister)
         return kAllChannels;
     return SelectComponents(slot.swizzle, GetResultComponents(reader));
 }
@@ -205,7 +205,7 @@ SDefinition TraceVector(const CVorn4SSAMappingTable& table, const CVorn4LIRInstr
 SDefinition TraceSourceDefinition(const CVorn4SSAMappingTable& table,
     const CVorn4LIRInstruction& reader, uint32_t source, uint8_t components) {
     const SReadSlot& slot = reader.Source(source);
-    if (!slot.count || slot.isScalar || slot.isScalar2)
+    if (!slot.count || slot.isScalar || slot.isReplicatedVector)
         return {};
     if (IsVectorInstruction(reader))
         return TraceVector(table, reader, source, components);

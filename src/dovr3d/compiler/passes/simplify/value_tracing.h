@@ -76,7 +76,6 @@ std::optional<uint32_t> GetConstantSource(
 
 // ---- Swizzles
 
-// The same component everywhere.
 constexpr bool IsReplicated(uint32_t swizzle) {
     return swizzle == ReplicateComponent(GetSelector(swizzle, 0));
 }

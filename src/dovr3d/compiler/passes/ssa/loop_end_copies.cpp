@@ -41,7 +41,7 @@ uint32_t ReplaceByPhi(CBlock& block, const CVorn4LIRInstruction& copy, uint32_t 
         return result;
     phi->SetFlags(copy.GetFlags());
     phi->SetQuarter(copy.GetQuarter());
-    phi->SetPhiOption(true);
+    phi->SetExemptFromIsolation(true);
     phi->Result() = written;
     for (uint32_t i = 0; i < predecessorCount; ++i) {
         phi->Value(i) = firstRegister + i * step;

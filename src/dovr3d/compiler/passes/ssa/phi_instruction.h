@@ -32,8 +32,8 @@ public:
     void UpdateNonMultipleSet(
         uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const override;
     // Set for a phi that gets no isolating copies.
-    void SetPhiOption(bool option) override { isNotIsolated_ = option; }
-    bool GetPhiOption() const override { return isNotIsolated_; }
+    void SetExemptFromIsolation(bool isExempt) override { isNotIsolated_ = isExempt; }
+    bool IsExemptFromIsolation() const override { return isNotIsolated_; }
 
 protected:
     uint32_t SetUpOperands() override;

@@ -21,7 +21,7 @@ using CBlock = CVorn4LIRBasicBlock;
 // get in the way.
 bool IsTiedToReaders(const CVorn4LIRInstruction& writer) {
     return writer.GetKind() == EInstructionKind::UrbMessageHeader || writer.IsDiscard() ||
-           writer.GetPhiOption() ||
+           writer.IsExemptFromIsolation() ||
            (writer.GetKind() == EInstructionKind::ChannelSerialAlu &&
                writer.Is(EAluOpcode::AND_COMPOSED));
 }
@@ -68,7 +68,7 @@ private:
                 if (!writer)
                     continue;
                 if (IsTiedToReaders(*writer))
-                    phi.SetPhiOption(true);
+                    phi.SetExemptFromIsolation(true);
                 else
                     phi.TakeChannelsOf(*writer, phi.Value(i));
             }
@@ -126,7 +126,7 @@ private:
             ++position;
         for (CVorn4LIRInstruction* instruction : block.GetPhis()) {
             CVorn4PhiInstruction& phi = AsPhi(instruction);
-            if (phi.GetPhiOption())
+            if (phi.IsExemptFromIsolation())
                 continue;
             const uint32_t result = phi.Result();
             const uint32_t own = symbols_.TakeVirtualRegisters();
@@ -150,7 +150,7 @@ private:
             const uint32_t source = phi.Value(predecessor);
             const bool isUndefined =
                 source >= symbols_.GetFirstVirtualRegister() && !table_.GetInstruction(source);
-            if (phi.GetPhiOption() || isUndefined)
+            if (phi.IsExemptFromIsolation() || isUndefined)
                 continue;
             const uint32_t own = symbols_.TakeVirtualRegisters();
             uint32_t result = block.predecessors.GetElement(predecessor)

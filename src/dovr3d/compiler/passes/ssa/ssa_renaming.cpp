@@ -199,7 +199,7 @@ private:
     // ---- One instruction. False when memory ran out.
 
     bool Rename(CVorn4LIRInstruction& instruction) {
-        const bool isFixed = instruction.GetMovementOption();
+        const bool isFixed = instruction.HasFixedRegisters();
         // A call leaves the return address in the very register that it names, where a copy that
         // was made before would not have it.
         if (!instruction.IsPhi() && !KeepsReturnAddress(instruction)) {
@@ -334,7 +334,7 @@ private:
             kind, CBlock::GetCopyWidth(kind, simdWidth_), 1, destination, source, position, copy);
         if (!Succeeded(result))
             return result;
-        static_cast<CVorn4CommonDataMovementInstruction*>(copy)->SetMovementOption(true);
+        static_cast<CVorn4CommonDataMovementInstruction*>(copy)->SetFixedRegisters(true);
         return EnterReads(*copy) && Succeeded(table_.SetInstruction(destination, copy))
                    ? kSuccess
                    : kOutOfMemory;

@@ -25,7 +25,7 @@ bool DependsOnSourcesAlone(const CVorn4CommonDataMovementInstruction& movement) 
     case ECommonOpcode::REPLICATECOMPONENT:
     case ECommonOpcode::REPLICATEVECTOR:
         // Others hand values from function to function.
-        return !movement.GetMovementOption();
+        return !movement.HasFixedRegisters();
     default:
         return movement.IsConstantLoad();
     }
@@ -132,7 +132,7 @@ private:
     template <class Test>
     static bool AnyWholeRegister(const CVorn4LIRInstruction& instruction, Test test) {
         return std::ranges::any_of(instruction.ReadSlots(), [&](const SReadSlot& slot) {
-            return !slot.isScalar && !slot.isScalar2 &&
+            return !slot.isScalar && !slot.isReplicatedVector &&
                    std::ranges::any_of(instruction.RegistersOf(slot), test);
         });
     }

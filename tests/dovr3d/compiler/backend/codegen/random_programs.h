@@ -298,7 +298,7 @@ void CheckRandomPrograms(
         check("labels resolved");
         ASSERT_EQ(kernel->SetDependencyControl(), kSuccess);
         ASSERT_EQ(
-            kernel->ScheduleInstructions(nullptr, {.flags0 = SKernelCompileFlags::kIsaScheduling}),
+            kernel->ScheduleInstructions(nullptr, {.passes = SKernelCompileFlags::kIsaScheduling}),
             kSuccess);
         check("scheduled");
         ASSERT_EQ(kernel->CompactInstructions(), kSuccess);

@@ -109,7 +109,7 @@ struct SOperand {
     uint8_t swizzle = kIdentitySwizzle;
     // One element, or one vector from this element on, for all channels.
     bool isScalar = false;
-    bool isScalar2 = false;
+    bool isReplicatedVector = false;
     uint32_t element = 0;
 
     uint32_t Read(uint32_t channel) const {
@@ -117,9 +117,9 @@ struct SOperand {
         if (isImmediate)
             return values[component];
         const uint32_t selected = swizzle >> 2 * component & 3;
-        return isScalar    ? values[element]
-               : isScalar2 ? values[element + selected]
-                           : values[channel - component + selected];
+        return isScalar             ? values[element]
+               : isReplicatedVector ? values[element + selected]
+                                    : values[channel - component + selected];
     }
 };
 
@@ -208,11 +208,11 @@ SOperand VectorAluTest::MakeOperand(const SVectorMeaning& meaning, uint32_t numb
     operand.isScalar = isChosen(8);
     // Three sources can only repeat one component.
     const bool isReplicated = operand.swizzle % 4 * 0x55u == operand.swizzle;
-    operand.isScalar2 =
+    operand.isReplicatedVector =
         !operand.isScalar && isChosen(4) && (!meaning.HasThreeSources() || isReplicated);
     if (operand.isScalar)
         operand.element = random() % width;
-    else if (operand.isScalar2 && width == 8)
+    else if (operand.isReplicatedVector && width == 8)
         operand.element = random() % 2 * kComponents;
     return operand;
 }
@@ -257,8 +257,8 @@ CHolder<CVorn4LIRInstruction> VectorAluTest::Make(
         instruction->SetSourceAbsolute(source, operand.isAbsolute);
         if (operand.isScalar)
             instruction->SetScalarSource(source, reg, operand.element);
-        else if (operand.isScalar2)
-            instruction->SetScalarSource2(source, reg, operand.element);
+        else if (operand.isReplicatedVector)
+            instruction->SetReplicatedVectorSource(source, reg, operand.element);
         if (operand.isImmediate)
             instruction->SetSourceImmediate(source, operand.immediate);
     }
@@ -373,7 +373,7 @@ void VectorAluTest::Fold(const SVectorMeaning& meaning, const SVariation& variat
     for (uint8_t& mask : constant.writeMasks)
         mask = uint8_t(1 << component);
     for (SOperand& operand : constant.operands)
-        operand.isScalar = operand.isScalar2 = false;
+        operand.isScalar = operand.isReplicatedVector = false;
     const auto instruction = Make(meaning, constant);
     CVorn4RegImmedMap known;
     for (uint32_t i = 0; i < constant.operands.size(); ++i) {

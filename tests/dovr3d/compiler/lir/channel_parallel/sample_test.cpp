@@ -156,9 +156,9 @@ TEST_P(ParallelSampleTest, ReadsItsSourcesAsTheySay) {
 
     // One vector for both vertices, and one element for all.
     const auto gather = Make(GATHER4);
-    gather->SetScalarSource2(0, kFirstVectorSource, 0);
+    gather->SetReplicatedVectorSource(0, kFirstVectorSource, 0);
     EXPECT_EQ(int32_t(SendVectors(emission, *gather).at(0).Get(1, width - 3)), -11);
-    gather->Source(0).isScalar2 = false;
+    gather->Source(0).isReplicatedVector = false;
     gather->SetScalarSource(0, kFirstVectorSource, 2);
     EXPECT_EQ(int32_t(SendVectors(emission, *gather).at(0).Get(1, width - 1)), -12);
 }

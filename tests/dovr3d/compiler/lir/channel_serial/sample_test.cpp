@@ -315,9 +315,9 @@ TEST_P(SampleTest, KeepsTheThreadRunningBetweenNeighbours) {
     CEmission emission(generation, 8);
     for (const bool isInRun : {false, true}) {
         const auto sample = Make(SAMPLE, 8, {.coordinateCount = 2});
-        sample->SetMessageValue(5);
-        sample->SetMessageFlag(isInRun);
-        EXPECT_EQ(sample->GetMessageValue(), isGeneration6 ? 0u : 5u);
+        sample->SetMessageGroup(5);
+        sample->SetUninterrupted(isInRun);
+        EXPECT_EQ(sample->GetMessageGroup(), isGeneration6 ? 0u : 5u);
         std::vector<SEUInstruction> code;
         ASSERT_EQ(emission.Emit(CMessageInstructions{sample.get()}, code), kSuccess);
         EXPECT_EQ(code.back().Get<EUThreadControl>(EUField::kThreadControl),

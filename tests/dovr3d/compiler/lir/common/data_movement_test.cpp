@@ -225,7 +225,7 @@ TEST_F(DataMovement, TellsItsValuesApartByTheirKeys) {
     EXPECT_FALSE(isTwin([](CLoad& load) { load.SetImmediate(0, 4); }));
     EXPECT_FALSE(isTwin([](CLoad& load) { load.SetConstantBuffer(1); }));
     EXPECT_FALSE(isTwin([](CLoad& load) { load.SetDualOffsets(true); }));
-    EXPECT_FALSE(isTwin([](CLoad& load) { load.SetParameter2(1); }));
+    EXPECT_FALSE(isTwin([](CLoad& load) { load.SetSpillWriteCount(1); }));
     EXPECT_FALSE(isTwin([](CLoad& load) { load.SourceRegisters(1)[0] = 5; }));
     EXPECT_FALSE(isTwin([](CLoad& load) { load.Source(1).subRegister = 5; }));
     EXPECT_FALSE(isTwin([](CLoad& load) { load.Source(1).swizzle = 0; }));

@@ -124,7 +124,7 @@ TEST(JoinAndSplit, LetGoOfPartsThatNobodyReads) {
     EXPECT_EQ(split.DropUnneededPartialWriteSources(live, live, table), kSuccess);
     EXPECT_EQ(split.ReadRegisters().size(), 6u) << "only when it was asked for";
 
-    split.SetOption(true);
+    split.SetDropsUnusedParts(true);
     split.RecordLiveWrittenRegisters(live);
     EXPECT_TRUE(split.IsAddedDestinationSourceUnused(0, 2));
     EXPECT_FALSE(split.IsAddedDestinationSourceUnused(0, 1));

@@ -37,7 +37,7 @@ TEST(GraphBuilder, LinksTheThenPartToTheElsePart) {
     r23 = COPYREG r4
 )");
     const lir_text::CKernel kernel(
-        kConditional, {.flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}});
+        kConditional, {.flags = {.analyses = SKernelCompileFlags::kDominatorSiblings}});
     EXPECT_THAT(CTestGraph::Ids(kernel.GetBlock(1).successors), ElementsAre(3));
 }
 

@@ -137,7 +137,7 @@ TEST(ComponentLiveness, CollectsWhatIsAliveInTheOtherParts) {
         endif
         USEREG r20
     )",
-        {.flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}});
+        {.flags = {.analyses = SKernelCompileFlags::kDominatorSiblings}});
     const CPassOrder passes(kernel);
     ASSERT_EQ(passes.ComputeDominance(), kSuccess);
     ASSERT_EQ(passes.Refresh({.collectsSiblings = true}), kSuccess);

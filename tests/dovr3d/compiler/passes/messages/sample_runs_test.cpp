@@ -26,12 +26,12 @@ std::vector<bool> Mark(const std::vector<SSample>& samples) {
     CInstructionList& instructions = kernel.GetBlock(0).GetInstructions();
     auto position = instructions.Begin();
     for (const SSample& sample : samples)
-        (*position++)->SetMessageValue(sample.group);
+        (*position++)->SetMessageGroup(sample.group);
     MarkSampleRuns(kernel.GetGraph());
     std::vector<bool> flags;
     for (const CVorn4LIRInstruction* instruction : instructions) {
         if (instruction->IsChannelSerialSample())
-            flags.push_back(instruction->GetMessageFlag());
+            flags.push_back(instruction->IsUninterrupted());
     }
     return flags;
 }

@@ -157,7 +157,7 @@ struct SCase {
     explicit SCase(uint32_t seed)
         : setup{.generation = seed / 2 % 2 ? kGeneration6 : kGeneration7,
               .simdWidth = seed % 2 ? 16u : 8u,
-              .flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}},
+              .flags = {.analyses = SKernelCompileFlags::kDominatorSiblings}},
           kernel(seed, {.hasSubroutines = false,
                            .registersPerValue = setup.simdWidth / 8,
                            .hasMessages = true,

@@ -140,7 +140,7 @@ TEST(MessageScheduling, KeepsTheSamplesOfOneInstructionTogether) {
         kernel.EnterSSAForm();
         EXPECT_EQ(Analyse(kernel), kSuccess);
         for (const uint32_t sampled : {22u, 26u})
-            kernel.GetSSAMappingTable().GetInstruction(sampled)->SetMessageValue(5);
+            kernel.GetSSAMappingTable().GetInstruction(sampled)->SetMessageGroup(5);
         bool changed = false;
         EXPECT_EQ(ScheduleBlockInstructions(kernel.GetGraph(),
                       {.registerCount = kernel.GetRegisterCount(),

@@ -22,7 +22,7 @@ std::string PrintPairs(const CVorn4LIRInterferenceGraph& interference) {
 
 std::string FindPairs(std::string_view text, uint32_t simdWidth = 8) {
     const lir_text::CKernel kernel(text,
-        {.simdWidth = simdWidth, .flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}});
+        {.simdWidth = simdWidth, .flags = {.analyses = SKernelCompileFlags::kDominatorSiblings}});
     CRegisterPasses passes(kernel, true);
     EXPECT_EQ(passes.BuildInterference(), kSuccess);
     return PrintPairs(passes.GetInterference());
@@ -172,7 +172,7 @@ TEST(InterferenceBuilder, ReportsALackOfMemory) {
         endif
         end
     )",
-        {.flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}});
+        {.flags = {.analyses = SKernelCompileFlags::kDominatorSiblings}});
     CRegisterPasses passes(kernel, true);
     ASSERT_EQ(passes.BuildInterference(), kSuccess);
     const std::string pairs = PrintPairs(passes.GetInterference());

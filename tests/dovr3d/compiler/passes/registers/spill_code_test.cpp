@@ -20,7 +20,7 @@ void Check(const SCase& test) {
     SCOPED_TRACE(test.what);
     const lir_text::CKernel kernel(test.text + std::string("\nend"), test.setup);
     CRegisterPasses passes(
-        kernel, test.setup.flags.flags3 & SKernelCompileFlags::kDominatorSiblings);
+        kernel, test.setup.flags.analyses & SKernelCompileFlags::kDominatorSiblings);
     ASSERT_EQ(passes.BuildInterference(), kSuccess);
     SRegisterAllocation allocation;
     for (uint32_t head : test.spilled)
@@ -87,7 +87,7 @@ TEST(SpillCode, KeepsRegistersInMemory) {
                 USEREG r23
             endif)",
             {.generation = kGeneration6,
-                .flags = {.flags3 = SKernelCompileFlags::kDominatorSiblings}}},
+                .flags = {.analyses = SKernelCompileFlags::kDominatorSiblings}}},
         {"a function may be called from a loop", R"(
             r20 = IADD r1, 1
             loop

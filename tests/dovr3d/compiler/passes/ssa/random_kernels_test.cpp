@@ -74,7 +74,7 @@ void CompareRandomKernels(bool isChannelParallel) {
     for (const uint32_t seed : seeds) {
         // Every other one without the edges that lead from a then part to its else part.
         const lir_text::SSetup setup = {.isChannelParallel = isChannelParallel,
-            .flags = {.flags3 = seed % 2 ? SKernelCompileFlags::kDominatorSiblings : 0u}};
+            .flags = {.analyses = seed % 2 ? SKernelCompileFlags::kDominatorSiblings : 0u}};
         lir_model::CRandomKernel random(seed, {.isChannelParallel = isChannelParallel});
         const CComparison comparison(random.Print(), setup);
         soundCount += comparison.IsSound();
