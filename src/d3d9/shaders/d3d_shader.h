@@ -1,0 +1,77 @@
+// A shader as the application gave it: the base of the front end's pixel and vertex shaders.
+//
+// It owns a copy of the tokens, its constant map and every compiled variant that it has got from
+// the state processor. A build has two steps. Translate touches nothing but the shader itself and
+// may run on the pool's thread; FinishBuild hands the result to the state processor on the device's
+// thread. A shader that fails either step is not usable and is never bound.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "containers/allocator.h"
+#include "containers/dynamic_array.h"
+#include "d3d9/shaders/constants/constant_map.h"
+#include "d3d9/shaders/shader_settings.h"
+#include "d3d9/shaders/tokens/token_scan.h"
+
+struct TP_WORK;
+
+namespace D3d {
+
+class CD3dShader : public Ktl::CObject<CAllocator> {
+public:
+    // What all shaders of a device and stage have in common; it outlives them.
+    struct SEnvironment {
+        const SShaderSettings& settings;
+        Dovr3D::CContext* context;
+        CConstantArray& constants;
+    };
+
+    ~CD3dShader() override;
+
+    uint32_t GetVersion() const { return version_; }
+    bool IsUsable() const { return isUsable_; }
+    std::span<const uint32_t> GetTokens() const { return {tokens_.begin(), tokens_.end()}; }
+    CConstantMap& GetConstantMap() { return constants_; }
+
+    // One bit for each sampler that the shader reads.
+    uint32_t GetDeclaredSamplers() const { return usage_.samplers; }
+    bool IsSamplerDeclared(uint32_t sampler) const {
+        return sampler < kSamplerCount && (usage_.samplers >> sampler & 1);
+    }
+
+    // Copies the stream and learns what it defines and declares.
+    void StoreShaderFunction(std::span<const uint32_t> tokens);
+    void Translate();
+    virtual void FinishBuild() = 0;
+    void Build() {
+        Translate();
+        FinishBuild();
+    }
+    // Between the two steps; null when the shader is not usable.
+    const Dovr3D::CShader* GetTranslation() const { return translation_; }
+
+    // Of the asynchronous shader manager, while the pool has the shader.
+    TP_WORK* workItem = nullptr;
+
+protected:
+    CD3dShader(const SEnvironment& environment, uint32_t version);
+
+    // Creates `translation_` and fills it. Answers a result word.
+    virtual uint32_t TranslateProgram() = 0;
+
+    const SShaderSettings& settings_;
+    Dovr3D::CContext* context_;
+    CConstantMap constants_;
+    STokenUsage usage_;
+    Dovr3D::CShader* translation_ = nullptr;
+    bool isUsable_ = true;
+
+private:
+    Ktl::CDynamicArray<uint32_t, CAllocator> tokens_;
+    uint32_t version_;
+};
+
+} // namespace D3d

@@ -1,0 +1,51 @@
+// The state outside a pixel shader's tokens that its translation depends on.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "d3d9/shaders/shader_semantic.h"
+#include "d3d9/shaders/tokens/token_scan.h"
+
+namespace D3d {
+
+inline constexpr uint32_t kTextureStageCount = 8;
+
+// A part of keys, which are compared byte by byte.
+struct SSamplerVariant {
+    uint8_t dimension = 0; // an EResourceDimension; None until a texture or a declaration tells
+    bool comparesShadow = false;
+    bool fetchesFour = false;
+    uint8_t unused = 0;
+};
+static_assert(sizeof(SSamplerVariant) == 4);
+
+struct SStageTransform {
+    uint32_t isProjected = false;
+    uint32_t coordinateMask = 0;
+};
+
+struct SPixelVariantState {
+    std::array<SSamplerVariant, kSamplerCount> samplers{};
+    std::array<SStageTransform, kTextureStageCount> transforms{};
+    uint32_t shadowFilterSamplers = 0; // one bit each
+    bool hasCentroidTexCoords = false;
+};
+
+struct SSamplerStateKey {
+    std::array<uint32_t, kSamplerCount> dimensions{};
+    std::array<bool, kSamplerCount> comparesShadow{};
+    std::array<bool, kSamplerCount> fetchesFour{};
+    uint32_t hasCentroidTexCoords = false;
+};
+static_assert(sizeof(SSamplerStateKey) == 100);
+
+struct SCompiledVariant {
+    void* handle = nullptr; // the state processor's
+    uint32_t samplers = 0;  // those that it reads, one bit each
+};
+
+// By the register of the shader language. Model 3 has the position, v0 to v9 and the face.
+using CPixelInputs = std::array<SDeclaredRegister, kFixedRegisterCount>;
+
+} // namespace D3d

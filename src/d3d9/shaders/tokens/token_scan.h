@@ -1,0 +1,27 @@
+// The one walk over a shader's tokens before it is first translated.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "dovr3d/il/resource_dimension.h"
+
+namespace D3d {
+
+class CConstantMap;
+
+inline constexpr uint32_t kSamplerCount = 16;
+
+struct STokenUsage {
+    uint32_t samplers = 0; // one bit each
+    // None for a sampler without a declaration.
+    std::array<Dovr3D::EResourceDimension, kSamplerCount> dimensions{};
+    uint32_t temporaryCount = 0;
+};
+
+// Gives the map the shader's literals and tells it of relative addressing. False for a stream that
+// is malformed, has no end, or names a temporary, sampler or literal that doesn't exist.
+bool ScanConstantUsage(std::span<const uint32_t> tokens, CConstantMap& map, STokenUsage& usage);
+
+} // namespace D3d

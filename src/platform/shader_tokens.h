@@ -1,0 +1,160 @@
+// The numbers in the token stream of a Direct3D 9 shader.
+#pragma once
+
+#include <cstdint>
+
+constexpr uint32_t D3DPS_VERSION(uint32_t major, uint32_t minor) {
+    return 0xFFFF0000 | major << 8 | minor;
+}
+constexpr uint32_t D3DVS_VERSION(uint32_t major, uint32_t minor) {
+    return 0xFFFE0000 | major << 8 | minor;
+}
+
+enum D3DSHADER_INSTRUCTION_OPCODE_TYPE : uint32_t {
+    D3DSIO_NOP = 0,
+    D3DSIO_MOV = 1,
+    D3DSIO_ADD = 2,
+    D3DSIO_SUB = 3,
+    D3DSIO_MAD = 4,
+    D3DSIO_MUL = 5,
+    D3DSIO_RCP = 6,
+    D3DSIO_RSQ = 7,
+    D3DSIO_DP3 = 8,
+    D3DSIO_DP4 = 9,
+    D3DSIO_MIN = 10,
+    D3DSIO_MAX = 11,
+    D3DSIO_SLT = 12,
+    D3DSIO_SGE = 13,
+    D3DSIO_EXP = 14,
+    D3DSIO_LOG = 15,
+    D3DSIO_LIT = 16,
+    D3DSIO_DST = 17,
+    D3DSIO_LRP = 18,
+    D3DSIO_FRC = 19,
+    D3DSIO_M4x4 = 20,
+    D3DSIO_M4x3 = 21,
+    D3DSIO_M3x4 = 22,
+    D3DSIO_M3x3 = 23,
+    D3DSIO_M3x2 = 24,
+    D3DSIO_CALL = 25,
+    D3DSIO_CALLNZ = 26,
+    D3DSIO_LOOP = 27,
+    D3DSIO_RET = 28,
+    D3DSIO_ENDLOOP = 29,
+    D3DSIO_LABEL = 30,
+    D3DSIO_DCL = 31,
+    D3DSIO_POW = 32,
+    D3DSIO_CRS = 33,
+    D3DSIO_SGN = 34,
+    D3DSIO_ABS = 35,
+    D3DSIO_NRM = 36,
+    D3DSIO_SINCOS = 37,
+    D3DSIO_REP = 38,
+    D3DSIO_ENDREP = 39,
+    D3DSIO_IF = 40,
+    D3DSIO_IFC = 41,
+    D3DSIO_ELSE = 42,
+    D3DSIO_ENDIF = 43,
+    D3DSIO_BREAK = 44,
+    D3DSIO_BREAKC = 45,
+    D3DSIO_MOVA = 46,
+    D3DSIO_DEFB = 47,
+    D3DSIO_DEFI = 48,
+    D3DSIO_TEXCOORD = 64,
+    D3DSIO_TEXKILL = 65,
+    D3DSIO_TEX = 66,
+    D3DSIO_TEXBEM = 67,
+    D3DSIO_TEXBEML = 68,
+    D3DSIO_TEXREG2AR = 69,
+    D3DSIO_TEXREG2GB = 70,
+    D3DSIO_TEXM3x2PAD = 71,
+    D3DSIO_TEXM3x2TEX = 72,
+    D3DSIO_TEXM3x3PAD = 73,
+    D3DSIO_TEXM3x3TEX = 74,
+    D3DSIO_TEXM3x3SPEC = 76,
+    D3DSIO_TEXM3x3VSPEC = 77,
+    D3DSIO_EXPP = 78,
+    D3DSIO_LOGP = 79,
+    D3DSIO_CND = 80,
+    D3DSIO_DEF = 81,
+    D3DSIO_TEXREG2RGB = 82,
+    D3DSIO_TEXDP3TEX = 83,
+    D3DSIO_TEXM3x2DEPTH = 84,
+    D3DSIO_TEXDP3 = 85,
+    D3DSIO_TEXM3x3 = 86,
+    D3DSIO_TEXDEPTH = 87,
+    D3DSIO_CMP = 88,
+    D3DSIO_BEM = 89,
+    D3DSIO_DP2ADD = 90,
+    D3DSIO_DSX = 91,
+    D3DSIO_DSY = 92,
+    D3DSIO_TEXLDD = 93,
+    D3DSIO_SETP = 94,
+    D3DSIO_TEXLDL = 95,
+    D3DSIO_BREAKP = 96,
+    D3DSIO_PHASE = 0xFFFD,
+    D3DSIO_COMMENT = 0xFFFE,
+    D3DSIO_END = 0xFFFF,
+};
+
+// The controls of texld.
+inline constexpr uint32_t D3DSI_TEXLD_PROJECT = 1;
+inline constexpr uint32_t D3DSI_TEXLD_BIAS = 2;
+
+enum D3DSHADER_PARAM_REGISTER_TYPE : uint32_t {
+    D3DSPR_TEMP = 0,
+    D3DSPR_INPUT = 1,
+    D3DSPR_CONST = 2,
+    D3DSPR_TEXTURE = 3,
+    D3DSPR_RASTOUT = 4,
+    D3DSPR_ATTROUT = 5,
+    D3DSPR_OUTPUT = 6,
+    D3DSPR_CONSTINT = 7,
+    D3DSPR_COLOROUT = 8,
+    D3DSPR_DEPTHOUT = 9,
+    D3DSPR_SAMPLER = 10,
+    D3DSPR_CONST2 = 11,
+    D3DSPR_CONST3 = 12,
+    D3DSPR_CONST4 = 13,
+    D3DSPR_CONSTBOOL = 14,
+    D3DSPR_LOOP = 15,
+    D3DSPR_TEMPFLOAT16 = 16,
+    D3DSPR_MISCTYPE = 17,
+    D3DSPR_LABEL = 18,
+    D3DSPR_PREDICATE = 19,
+    // What the same numbers mean to vertex shaders, the second below model 3.
+    D3DSPR_ADDR = D3DSPR_TEXTURE,
+    D3DSPR_TEXCRDOUT = D3DSPR_OUTPUT,
+};
+
+// The registers of D3DSPR_RASTOUT and D3DSPR_MISCTYPE.
+enum D3DVS_RASTOUT_OFFSETS : uint32_t { D3DSRO_POSITION, D3DSRO_FOG, D3DSRO_POINT_SIZE };
+enum D3DSHADER_MISCTYPE_OFFSETS : uint32_t { D3DSMO_POSITION, D3DSMO_FACE };
+
+enum D3DSHADER_PARAM_SRCMOD_TYPE : uint32_t {
+    D3DSPSM_NONE = 0,
+    D3DSPSM_NEG = 1,
+    D3DSPSM_BIAS = 2,
+    D3DSPSM_BIASNEG = 3,
+    D3DSPSM_SIGN = 4,
+    D3DSPSM_SIGNNEG = 5,
+    D3DSPSM_COMP = 6,
+    D3DSPSM_X2 = 7,
+    D3DSPSM_X2NEG = 8,
+    D3DSPSM_DZ = 9,
+    D3DSPSM_DW = 10,
+    D3DSPSM_ABS = 11,
+    D3DSPSM_ABSNEG = 12,
+    D3DSPSM_NOT = 13,
+};
+
+// The bits of a destination's result modifier.
+inline constexpr uint32_t D3DSPDM_SATURATE = 1;
+inline constexpr uint32_t D3DSPDM_PARTIALPRECISION = 2;
+inline constexpr uint32_t D3DSPDM_MSAMPCENTROID = 4;
+
+enum D3DSAMPLER_TEXTURE_TYPE : uint32_t {
+    D3DSTT_2D = 2,
+    D3DSTT_CUBE = 3,
+    D3DSTT_VOLUME = 4,
+};
