@@ -7,6 +7,22 @@
 
 // A flag is a bit of a 32-bit word; words count from the start of the block.
 enum class EAdapterFlag : uint32_t {
+    // The smaller model, with half the execution units and half the URB.
+    HalfConfiguration = 8 * 32 + 19,
+    // The model with two execution units.
+    SmallestConfiguration = 9 * 32 + 1,
+    // Each stage of generation 7 runs at most thirty threads.
+    FewThreads = 10 * 32 + 17,
+    // A thread's scratch memory is told in steps of 1 KiB, not in powers of two.
+    LinearScratchSizes = 31 * 32 + 29,
+    // Generation 6 runs at most 24 pixel threads.
+    FewPixelThreads = 32 * 32 + 26,
+    // With several render targets the first one's write carries its alpha twice, too.
+    AlphaWithEveryTarget = 33 * 32 + 1,
+    // Pushed constants fill an even number of registers.
+    EvenPushConstants = 33 * 32 + 2,
+    // A render-target write with a depth needs the pixel mask in its header.
+    HeaderWithDepthWrites = 33 * 32 + 5,
     // Powers are computed as exp2(log2(x) * y).
     ExpandPower = 33 * 32 + 6,
     // A send whose payload was just written through an indirect source needs a thread switch.
@@ -17,6 +33,12 @@ enum class EAdapterFlag : uint32_t {
     TypedWritesByChannel = 33 * 32 + 20,
     // Scratch access needs the base recomputed from the thread's payload.
     RecalculateScratchBase = 33 * 32 + 30,
+    // The centroid of a pixel that is not covered is undefined: its centre stands in.
+    PatchUnlitCentroids = 33 * 32 + 31,
+    // Pixel kernels add texel offsets to the coordinates themselves.
+    KernelAddsTexelOffsets = 34 * 32 + 6,
+    // Each register of a compute thread's numbers holds two values.
+    PackedThreadIds = 34 * 32 + 7,
     // Kernels with functions begin with a call.
     CallBeforeLastInstruction = 34 * 32 + 12,
     // Sixteen channels are compared in two halves.
@@ -34,4 +56,10 @@ enum class EAdapterFlag : uint32_t {
     ConstantsThroughSampler = 39 * 32 + 27,
     // Binding-table entries 0, 16, 32 ... stay empty.
     SpacedBindingTable = 41 * 32 + 31,
+    // Generation 6 needs at least six pixel threads.
+    MorePixelThreadsAtLeast = 42 * 32 + 17,
+    // Generation 6 runs at most 29 geometry threads.
+    FewGeometryThreads = 42 * 32 + 20,
+    // The first register of the payload stays as it is until the thread ends.
+    KeepThreadHeader = 44 * 32 + 31,
 };

@@ -1,4 +1,5 @@
-// The limits of the execution units, as every kernel program hands them to the compiler.
+// The limits of the execution units, as every kernel program hands them to the compiler. The words
+// without a name are read by nobody.
 #pragma once
 
 #include <cstddef>
@@ -7,16 +8,32 @@
 namespace Dovr3D {
 
 struct SKernelCaps {
-    uint32_t words0[2];
+    uint32_t distanceCount; // to clip and cull planes, of one vertex
+    uint32_t word1;
     uint32_t generalRegisterCount;
-    uint32_t registerFileWord;
+    // By so many registers the allocator's budget grows when a kernel does not fit.
+    uint32_t registerStep;
     uint32_t messageRegisterCount;
-    uint32_t words5[8];
+    uint32_t flagRegisterCount;
+    uint32_t word6;
+    uint32_t executionUnitCount;
+    // Those on which the threads of one compute group may run.
+    uint32_t executionUnitsPerGroup;
+    uint32_t word9;
+    uint32_t threadsPerExecutionUnit;
+    uint32_t words11[2];
     uint32_t registerSize; // bytes
     uint32_t words14[14];
     int32_t smallestJump; // in units of 8 bytes
     int32_t largestJump;
-    uint32_t words30[5];
+    // In bytes: the least scratch memory that a thread can get, and all that a stage's threads
+    // share.
+    uint32_t smallestScratchSize;
+    uint32_t scratchBudget;
+    // What unrolled loops may make of a function, in twelfths of an instruction.
+    uint32_t unrollBudget;
+    uint32_t kernelAlignment; // bytes
+    uint32_t word34;
     // Into how many constants at a time loads may be merged, smallest first.
     uint32_t directBlockSizeCount;
     uint32_t directBlockSizes[3];

@@ -1,0 +1,101 @@
+// The kernels of a pixel shader, on all generations: up to three, for 8, 16 and 32 pixels a thread.
+// They lie in the binary in this order, each aligned as the hardware wants it.
+//
+// Their payload: the thread header, what SPixelInputs asks for, and from the dispatch start
+// register on the pushed constants and two registers of set-up data for each interpolated input.
+//
+// A shader that brings a precompiled kernel is not compiled: its program wraps that code.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "containers/dynamic_array.h"
+#include "dovr3d/compiler/backend/codegen/compile_flags.h"
+#include "dovr3d/compiler/decomposers/kernel_keys.h"
+#include "dovr3d/compiler/kernels/programs/kernel_program.h"
+#include "dovr3d/compiler/kernels/programs/pixel/pixel_inputs.h"
+
+namespace Dovr3D {
+
+class CVorn4CodeGeneratorContext;
+class CVorn4PixelShaderSymbolTable;
+struct SPrecompiledKernel;
+
+enum class EPixelWidth : uint32_t { Simd8, Simd16, Simd32 };
+inline constexpr std::array kPixelWidths = {
+    EPixelWidth::Simd8, EPixelWidth::Simd16, EPixelWidth::Simd32};
+
+constexpr uint32_t GetPixelCount(EPixelWidth width) {
+    return 8u << static_cast<uint32_t>(width);
+}
+
+struct SPixelKernel {
+    bool isPresent = false;
+    // In bytes of the binary, with padding. An absent kernel has size 0, where it would lie.
+    uint32_t offset = 0;
+    uint32_t size = 0;
+    uint32_t dispatchStartRegister = 0;
+    uint32_t scratchRegisters = 0;
+};
+
+class CVorn6PixelShaderKernelProgram final : public CVorn6KernelProgram {
+public:
+    using SKey = SVorn6PixelShaderKernelProgramCacheKey;
+
+    // The key's shader has been through the shader compiler; 2 without one. The program keeps a
+    // copy of the key.
+    static uint32_t Create(
+        const SProgramTarget& target, const SKey& key, CVorn6PixelShaderKernelProgram*& out);
+    CVorn6PixelShaderKernelProgram(const SProgramTarget& target, const SKey& key)
+        : CVorn6KernelProgram(target), key_(key) {}
+    uint32_t Initialize();
+
+    static SKernelCompileFlags GetCompileFlags(uint32_t generation);
+
+    const SKey& GetKey() const { return key_; }
+    bool IsPrecompiled() const;
+    const SPixelKernel& GetKernel(EPixelWidth width) const {
+        return kernels_[static_cast<uint32_t>(width)];
+    }
+    const SPixelInputs& GetInputs() const { return inputs_; }
+    bool UsesDiscard() const;
+    bool WritesCoverage() const;
+    // The payload has one more value behind the source W.
+    bool HasPayloadPerHalf() const;
+    bool IsSingleProgramFlow() const override { return isStraightLine_; }
+    // By position among the shader's render targets.
+    uint32_t GetRenderTargetBindingIndex(uint32_t target) const {
+        return bindingTable_.GetEntry(bindingTable_.renderTargets, target);
+    }
+
+    // Renews that part of the key and gives its comparison to those that the kernels left open. The
+    // binary must be uploaded again.
+    uint32_t PatchSamplerComparison(SSamplerSpecialization specialization);
+    void SetBreakpoints() override;
+
+private:
+    // What the compiles of the widths hand on to each other.
+    struct SBuild;
+
+    uint32_t WrapPrecompiledKernel(const SPrecompiledKernel& kernel);
+    uint32_t Build(CVorn4CodeGeneratorContext& context);
+    bool AllowsSimd16() const;
+    bool AllowsSimd32(const SBuild& build) const;
+    uint32_t CompileWidth(SBuild& build, EPixelWidth width, bool mustFinish);
+    uint32_t CreateSymbolTable(EPixelWidth width, CVorn4PixelShaderSymbolTable*& out);
+    uint32_t AppendKernel(EPixelWidth width, CKernelStream& code);
+    // None when the hardware cannot be told so much.
+    bool FindScratchSpaceSize(uint32_t registers, uint32_t& bytes) const;
+
+    SPixelKernel& Kernel(EPixelWidth width) { return kernels_[static_cast<uint32_t>(width)]; }
+
+    SKey key_;
+    SPixelInputs inputs_;
+    std::array<SPixelKernel, kPixelWidths.size()> kernels_;
+    bool isStraightLine_ = false;
+    // The kernels as they were before the first patch.
+    Ktl::CDynamicArray<uint8_t, CAllocator> unpatchedCode_;
+};
+
+} // namespace Dovr3D
