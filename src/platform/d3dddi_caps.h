@@ -88,6 +88,92 @@ struct FORMATOP {
 };
 static_assert(sizeof(FORMATOP) == 20);
 
+// Bits of FORMATOP::Operations.
+inline constexpr UINT FORMATOP_TEXTURE = 0x1;
+inline constexpr UINT FORMATOP_VOLUMETEXTURE = 0x2;
+inline constexpr UINT FORMATOP_CUBETEXTURE = 0x4;
+inline constexpr UINT FORMATOP_OFFSCREEN_RENDERTARGET = 0x8;
+inline constexpr UINT FORMATOP_ZSTENCIL = 0x40;
+inline constexpr UINT FORMATOP_ZSTENCIL_WITH_ARBITRARY_COLOR_DEPTH = 0x80;
+inline constexpr UINT FORMATOP_DISPLAYMODE = 0x400;
+inline constexpr UINT FORMATOP_3DACCELERATION = 0x800;
+inline constexpr UINT FORMATOP_PIXELSIZE = 0x1000;
+inline constexpr UINT FORMATOP_CONVERT_TO_ARGB = 0x2000;
+inline constexpr UINT FORMATOP_OFFSCREENPLAIN = 0x4000;
+inline constexpr UINT FORMATOP_SRGBREAD = 0x8000;
+inline constexpr UINT FORMATOP_BUMPMAP = 0x10000;
+inline constexpr UINT FORMATOP_NOFILTER = 0x40000;
+inline constexpr UINT FORMATOP_MEMBEROFGROUP_ARGB = 0x80000;
+inline constexpr UINT FORMATOP_SRGBWRITE = 0x100000;
+inline constexpr UINT FORMATOP_NOALPHABLEND = 0x200000;
+inline constexpr UINT FORMATOP_AUTOGENMIPMAP = 0x400000;
+inline constexpr UINT FORMATOP_VERTEXTEXTURE = 0x800000;
+inline constexpr UINT FORMATOP_OVERLAY = 0x4000000;
+
+inline constexpr DWORD DDPF_ALPHAPIXELS = 0x1;
+inline constexpr DWORD DDPF_ALPHA = 0x2;
+inline constexpr DWORD DDPF_FOURCC = 0x4;
+inline constexpr DWORD DDPF_RGB = 0x40;
+inline constexpr DWORD DDPF_LUMINANCE = 0x20000;
+inline constexpr DWORD DDPF_BUMPLUMINANCE = 0x40000;
+inline constexpr DWORD DDPF_BUMPDUDV = 0x80000;
+
+struct DDPIXELFORMAT {
+    DWORD dwSize;
+    DWORD dwFlags;
+    DWORD dwFourCC;
+    DWORD dwBitCount;
+    DWORD dwBitMasks[3];
+    DWORD dwAlphaBitMask;
+};
+
+// The driver fills in the pixel format alone.
+struct DDSURFACEDESC {
+    BYTE Surface[80];
+    DDPIXELFORMAT ddpfPixelFormat;
+    BYTE Caps[8];
+};
+static_assert(sizeof(DDSURFACEDESC) == 120);
+
+struct DDIMULTISAMPLEQUALITYLEVELSDATA {
+    D3DDDIFORMAT Format;
+    BOOL Flip;
+    UINT MsType;
+    UINT QualityLevels; // answered
+};
+
+// --- Overlays
+
+struct DDICHECKOVERLAYSUPPORTINPUT {
+    UINT OverlayWidth;
+    UINT OverlayHeight;
+    D3DDDIFORMAT OverlayFormat;
+    UINT DisplayWidth;
+    UINT DisplayHeight;
+    UINT DisplayRefreshRate;
+    D3DDDIFORMAT DisplayFormat;
+    UINT DisplayScanLineOrdering;
+    D3DDDI_ROTATION DisplayRotation;
+};
+static_assert(sizeof(DDICHECKOVERLAYSUPPORTINPUT) == 36);
+
+struct D3DOVERLAYCAPS {
+    UINT Caps;
+    UINT MaxOverlayDisplayWidth;
+    UINT MaxOverlayDisplayHeight;
+};
+
+// --- The vertex cache, as GetInfo and a query tell of it
+
+inline constexpr UINT D3DDEVINFOID_VCACHE = 4;
+
+struct D3DDEVINFO_VCACHE {
+    DWORD Pattern;
+    DWORD OptMethod;
+    DWORD CacheSize;
+    DWORD MagicNumber;
+};
+
 // --- Direct3D 3 to 7
 
 struct D3DPRIMCAPS {

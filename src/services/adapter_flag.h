@@ -13,8 +13,30 @@ enum class EAdapterFlag : uint32_t {
     SmallestConfiguration = 9 * 32 + 1,
     // Each stage of generation 7 runs at most thirty threads.
     FewThreads = 10 * 32 + 17,
+    // The display can show an overlay.
+    Overlay = 13 * 32 + 1,
+    // Overlays cannot be shown on a rotated display.
+    OverlayWithoutRotation = 13 * 32 + 23,
+    // Overlay surfaces are synchronised between GPU contexts.
+    OverlaySync = 15 * 32 + 12,
+    // What the 3D pipeline offers to applications.
+    ShaderModel3 = 16 * 32 + 3,
+    FloatFormats = 16 * 32 + 4,
+    MultipleRenderTargets = 16 * 32 + 5,
+    HardwareVertexProcessing = 16 * 32 + 6,
+    OcclusionQueries = 16 * 32 + 7,
+    // The video processor of DXVA-HD is offered.
+    HighDefinitionVideoProcessing = 22 * 32 + 4,
+    // Vertex fetch reads 64 bytes ahead, and keeps what it has read.
+    PadUploadedVertices = 26 * 32 + 14,
+    // With several samples, shaders below model 2 take their coordinates at the centroid.
+    CentroidTexCoords = 26 * 32 + 16,
+    // The sampler can filter shadow maps by itself.
+    ShadowFilter = 26 * 32 + 31,
     // A thread's scratch memory is told in steps of 1 KiB, not in powers of two.
     LinearScratchSizes = 31 * 32 + 29,
+    // Formats with channels of 16 and 32 bits are not offered.
+    NoWideFormats = 32 * 32 + 1,
     // Generation 6 runs at most 24 pixel threads.
     FewPixelThreads = 32 * 32 + 26,
     // With several render targets the first one's write carries its alpha twice, too.
@@ -39,6 +61,8 @@ enum class EAdapterFlag : uint32_t {
     KernelAddsTexelOffsets = 34 * 32 + 6,
     // Each register of a compute thread's numbers holds two values.
     PackedThreadIds = 34 * 32 + 7,
+    // Pre-transformed vertices are clipped only when a vertex shader hands them on.
+    ClipTransformedVerticesByShader = 34 * 32 + 8,
     // Kernels with functions begin with a call.
     CallBeforeLastInstruction = 34 * 32 + 12,
     // Sixteen channels are compared in two halves.

@@ -32,10 +32,10 @@ struct SShaderHashKey {
 };
 static_assert(sizeof(SShaderHashKey) == 16);
 
-class CShaderState {
+class CShaderState : public Ktl::CObject<CAllocator> {
 public:
     CShaderState() = default;
-    ~CShaderState() { Destroy(); }
+    ~CShaderState() override { Destroy(); }
     CShaderState(const CShaderState&) = delete;
     CShaderState& operator=(const CShaderState&) = delete;
 

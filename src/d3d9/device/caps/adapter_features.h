@@ -1,0 +1,83 @@
+// What an adapter offers to this process. Caps, format tables and the front end all read it here.
+#pragma once
+
+#include <cstdint>
+
+struct SAdapterInfo;
+
+// What the configuration allows of that which the hardware can do.
+struct SCapsSwitches {
+    // The values of "HWVPOverride".
+    static constexpr uint32_t kAlwaysHardwareVertices = 0;
+    static constexpr uint32_t kNeverHardwareVertices = 1;
+    static constexpr uint32_t kHardwareVerticesByProcess = 2;
+    static constexpr uint32_t kNotSet = 0xFFFFFFFF;
+
+    uint32_t hwvpOverride = kHardwareVerticesByProcess;
+    uint32_t vertexShaderLevelLimit = kNotSet; // 0 none, 1 = 1.1, 2 = 2.0 and 2.x, 3 = 3.0
+    uint32_t hwBufferSelect = kNotSet;         // bit 0 vertex buffers, bit 1 index buffers
+
+    bool enableFixedFunctionTnL = true;
+    bool enableVertexShader11 = true;
+    bool enableVertexShader20 = true;
+    bool enableVertexShader2x = true;
+    bool enableVertexShader30 = true;
+    bool enableHwVertexBuffers = true;
+    bool enableHwIndexBuffers = true;
+    bool enablePixelShaders = true;
+    bool enablePixelShader20 = true;
+    bool enablePixelShader2x = true;
+    bool enablePixelShader30 = true;
+};
+
+struct SAdapterFeatures {
+    // Formats.
+    bool fmtA8, fmtX8L8V8U8, fmt10BitRgb, display10BitRgb, fmtQ8W8V8U8, fmtA2W10V10U10;
+    bool fmtG16R16, fmtV16U16, fmtV8U8, fmtL16, fmtVideo, fmtBump, fmtQ16W16V16U16;
+    bool fmtA16B16G16R16, fmtR16F, fmtG16R16F, fmtA16B16G16R16F;
+    bool fmtR32F, fmtG32R32F, fmtA32B32G32R32F;
+    bool fmtInstrumentation, fmtAlphaToCoverage;
+    bool blendA16B16G16R16, blendG16R16, renderG16R16;
+    bool filterG16R16, filterV16U16, filterQ16W16V16U16;
+    bool filterR32F, filterG32R32F, filterA32B32G32R32F;
+    bool srgb, srgbLuminance;
+    bool noPlanarOverlay, overlayRgb;
+
+    // Textures.
+    bool volumeTextures, depthTextures, autoMipmaps, mirrorOnce, texOpLerp, deviceDescTextureCaps;
+    bool filterGaussQuad, filterPyramidalQuad, cubeFilterQuad, cubePow2Exempt;
+    uint32_t anisotropyLimit;
+
+    // Rasterizer and render targets.
+    bool depthBias, twoSidedStencil, colorPerspective, fogInFvf, antialiasedLines;
+    bool multisample4x, multisample8x, multipleRenderTargets;
+    uint32_t renderTargetLimit;
+
+    bool pixelShaders, pixelShader20, pixelShader2x, pixelShader30;
+
+    // Vertices.
+    bool hwVertexProcessing, hwVertexPipe, hwBuffers, largeIndices, userClipPlanes;
+    bool vertexShaders, vertexShader11, vertexShader20, vertexShader2x, vertexShader30;
+    bool fixedFunctionTnL, texCoordGeneration, vertexTweening;
+
+    bool queryEvent, queryOcclusion, queryVertexCache;
+    bool queryTimestamp, queryTimestampDisjoint, queryTimestampFreq;
+
+    bool noKnownGeneration;
+
+    // The guard band is a square of this size around the middle of such a viewport.
+    uint32_t maxTextureSize;
+    uint32_t guardBandViewportWidth;
+    uint32_t guardBandViewportHeight;
+};
+
+// In pixels, the last ones included.
+struct SGuardBand {
+    float left;
+    float right;
+    float top;
+    float bottom;
+};
+
+SAdapterFeatures BuildAdapterFeatures(const SAdapterInfo& info, const SCapsSwitches& switches);
+SGuardBand GetGuardBand(const SAdapterFeatures& features);

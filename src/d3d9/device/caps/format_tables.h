@@ -1,0 +1,32 @@
+// The formats that an adapter offers, with what may be done with each.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "platform/d3dddi_caps.h"
+
+struct SAdapterFeatures;
+
+template <class Entry, uint32_t capacity>
+struct SFormatList {
+    Entry entries[capacity];
+    uint32_t count;
+
+    void Append(const Entry& entry) { entries[count++] = entry; }
+    std::span<Entry> Get() { return {entries, count}; }
+    std::span<const Entry> Get() const { return {entries, count}; }
+};
+
+struct SFormatTables {
+    SFormatList<FORMATOP, 80> d3d9;
+    SFormatList<FORMATOP, 42> pre9;      // for older runtimes
+    SFormatList<DDSURFACEDESC, 19> d3d3; // the texture formats of the oldest one
+
+    // The entry of the Direct3D 9 table; null when the adapter doesn't offer the format.
+    const FORMATOP* Find(D3DDDIFORMAT format) const;
+};
+
+void BuildFormatTables(const SAdapterFeatures& features, SFormatTables& tables);
+// Some applications go wrong when they may sample 24-bit depth buffers.
+void AllowDepth24Textures(bool isAllowed, SFormatTables& tables);

@@ -1,0 +1,16 @@
+// What a subresource was last cleared to. A clear that would repeat it is left out, so whatever
+// else writes the subresource must forget it.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/d3dddi_types.h"
+
+struct SClearMemory {
+    uint32_t color = 0;
+    float depth = 0;
+    uint32_t stencil = 0;
+    uint32_t flags = 0; // of the clear of depth and stencil
+    RECT rectangle = {};
+    bool isCleared = false;
+};

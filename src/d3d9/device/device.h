@@ -1,0 +1,129 @@
+// The object behind the runtime's device handle.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "containers/dynamic_array.h"
+#include "d3d9/device/submission/gpu_context.h"
+#include "d3d9/device/submission/overlay_sync.h"
+#include "d3d9/device/submission/runtime_callbacks.h"
+#include "d3d9/device/submission/semaphore_pool.h"
+
+struct D3DDDIARG_CREATEDEVICE;
+struct SAdapterInfo;
+struct SarqResInfo;
+
+namespace D3d {
+
+class CResourceCache;
+class D3DRESOURCE;
+class Dovr2DContext;
+class LH_D3DADAPTER;
+class LH_D3DCONTEXT;
+
+// Flags of LockAllocation.
+inline constexpr uint32_t kLockReadOnly = 0x1;
+inline constexpr uint32_t kLockWriteOnly = 0x2;
+inline constexpr uint32_t kLockDoNotWait = 0x4; // waits all the same if the runtime insists
+inline constexpr uint32_t kLockThroughAperture = 0x8;
+
+// Owns the GPU contexts with their command buffers, the context that holds all Direct3D state, the
+// blit context and the cache of destroyed resources. Hands out allocations and submits batches;
+// what goes into a batch is its clients' business.
+class LH_D3DDEVICE final : public CRuntimeCallbacks {
+public:
+    // E_OUTOFMEMORY without memory for the object itself, E_FAIL for all that fails later.
+    static HRESULT Create(
+        LH_D3DADAPTER& adapter, const D3DDDIARG_CREATEDEVICE& arguments, LH_D3DDEVICE*& device);
+    // Frees the device whatever happens, and answers the first failure.
+    static HRESULT Destroy(LH_D3DDEVICE* device);
+
+    static LH_D3DDEVICE* FromHandle(HANDLE handle) { return static_cast<LH_D3DDEVICE*>(handle); }
+
+    LH_D3DADAPTER& GetAdapter() const { return adapter_; }
+    const SAdapterInfo& GetAdapterInfo() const;
+    uint32_t GetInterface() const { return interface_; } // 9 for Direct3D 9
+    uint32_t GetCpuFeatureLevel() const { return cpuFeatureLevel_; }
+
+    // Null while the device is being made or destroyed. The context is set before it makes its
+    // first resource and cleared after its last one is gone.
+    LH_D3DCONTEXT* GetContext() const { return context_; }
+    Dovr2DContext* GetBlitContext() const { return blitContext_; }
+    CResourceCache* GetResourceCache() const { return resourceCache_; }
+
+    CSemaphorePool& GetSemaphores() { return semaphores_; }
+    COverlaySync& GetOverlaySync() { return overlaySync_; }
+
+    // For the last destruction of every resource: the overlay and the media side let go of it.
+    void ForgetResource(const D3DRESOURCE& resource);
+
+    // --- Allocations that belong to no resource of the runtime. 0 and null are failures.
+
+    // The record comes back laid out.
+    D3DKMT_HANDLE CreateAllocation(SarqResInfo& info, const void* systemMemory = nullptr);
+    HRESULT DestroyAllocation(D3DKMT_HANDLE allocation);
+    void* LockAllocation(D3DKMT_HANDLE allocation, uint32_t flags);
+    // The runtime may answer with another allocation.
+    void* LockAllocationDiscard(D3DKMT_HANDLE& allocation);
+    bool UnlockAllocation(D3DKMT_HANDLE allocation);
+
+    // --- GPU contexts. An index that has none gives null, 0 or false.
+
+    HRESULT CreateGpuContext(uint32_t node, uint32_t& index);
+    // Leaves the main context alone.
+    void DestroyGpuContext(uint32_t slot);
+    void SetGpuContextIndex(uint32_t slot, uint32_t index);
+    // The main context for a slot that has none.
+    uint32_t GetGpuContextIndex(uint32_t slot) const {
+        return slot < kClientSlotCount ? slots_[slot] : kMainGpuContext;
+    }
+
+    SGpuContext* GetGpuContext(uint32_t index) const { return gpuContexts_.GetElement(index); }
+    HANDLE GetGpuContextHandle(uint32_t index) const {
+        const SGpuContext* context = GetGpuContext(index);
+        return context ? context->handle : nullptr;
+    }
+    uint32_t GetSubmissionCount(uint32_t index = kMainGpuContext) const {
+        const SGpuContext* context = GetGpuContext(index);
+        return context ? context->submissionCount : 0;
+    }
+
+    // True when the buffer changed hands; false is no failure if the client has it already.
+    bool SetCommandBufferClient(uint32_t index, ECommandClient client);
+    // Submits what the main context's client has written and hands the buffer on.
+    bool FlushCommandBufferClient(ECommandClient client);
+    bool Flush() { return FlushCommandBufferClient(ECommandClient::None); }
+
+    // False when the runtime refused the batch. Either way the context begins anew, without client.
+    bool SubmitCommandBuffer(
+        uint32_t index, bool isNullRendering, const SBufferSizes& request = {});
+
+private:
+    static void* operator new(size_t size) noexcept;
+    static void operator delete(void* device) noexcept;
+
+    LH_D3DDEVICE(LH_D3DADAPTER& adapter, const D3DDDIARG_CREATEDEVICE& arguments);
+    ~LH_D3DDEVICE() = default;
+
+    bool Initialize();
+    HRESULT TearDown();
+    HRESULT DestroyGpuContextAt(uint32_t index);
+    void TrimResourceCache();
+
+    LH_D3DADAPTER& adapter_;
+    const uint32_t interface_;
+    const uint32_t cpuFeatureLevel_;
+
+    Ktl::CDynamicArray<SGpuContext*, CAllocator> gpuContexts_;
+    std::array<uint32_t, kClientSlotCount> slots_{};
+    CSemaphorePool semaphores_{*this};
+    COverlaySync overlaySync_{*this};
+
+    LH_D3DCONTEXT* context_ = nullptr;
+    Dovr2DContext* blitContext_ = nullptr;
+    CResourceCache* resourceCache_ = nullptr;
+};
+
+} // namespace D3d

@@ -1,0 +1,43 @@
+// What every device function begins with.
+#pragma once
+
+#include "d3d9/device/device.h"
+#include "platform/results.h"
+#include "services/event_trace.h"
+
+namespace D3d {
+
+// Null for no device, or one without its context.
+inline LH_D3DCONTEXT* FindContext(HANDLE device) {
+    return device ? LH_D3DDEVICE::FromHandle(device)->GetContext() : nullptr;
+}
+
+// What an entry answers when the device or an argument is missing. Runtimes and trace consumers
+// know each entry's way.
+struct SRefusal {
+    HRESULT result;
+    bool sendsEndEvent;
+};
+inline constexpr SRefusal kIgnored = {S_OK, true};
+inline constexpr SRefusal kDeclined = {S_FALSE, false};
+inline constexpr SRefusal kFailed = {E_FAIL, false};
+
+// Traces the entry and does its work on the context if there is one and `hasArguments`. Work that
+// answers nothing has succeeded.
+template <class Work>
+HRESULT RunEntry(
+    ETraceEvent event, SRefusal refusal, HANDLE device, bool hasArguments, Work&& work) {
+    CTraceScope trace(event);
+    LH_D3DCONTEXT* context = FindContext(device);
+    if (!context || !hasArguments) [[unlikely]]
+        return refusal.sendsEndEvent ? refusal.result : trace.WithoutEnd(refusal.result);
+    if constexpr (std::is_void_v<decltype(work(*context))>) {
+        work(*context);
+        return S_OK;
+    } else {
+        const HRESULT result = work(*context);
+        return result >= 0 || refusal.sendsEndEvent ? result : trace.WithoutEnd(result);
+    }
+}
+
+} // namespace D3d

@@ -1,0 +1,111 @@
+// One stream of work for the GPU, with the buffers that the runtime lends it for the next batch.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "platform/d3dddi_callbacks.h"
+
+namespace D3d {
+
+// Who is writing a command buffer. The first GPU context passes between them.
+enum class ECommandClient : uint32_t {
+    Render = 0,
+    DeferredRender = 1,
+    Media = 2,
+    VideoProcessing = 3,
+    Overlay = 4,
+    None = 5, // nothing can be reserved, listed or asked
+};
+inline constexpr uint32_t kCommandClientCount = 5;
+
+// The GPU context that exists for as long as its device.
+inline constexpr uint32_t kMainGpuContext = 0;
+
+// Slots say what a GPU context is for; those between these two belong to the media side.
+inline constexpr uint32_t kMainSlot = 0;
+inline constexpr uint32_t kOverlaySlot = 6;
+inline constexpr uint32_t kClientSlotCount = 7;
+
+// What a client wants for its next batches; 0 keeps a size.
+struct SBufferSizes {
+    uint32_t commandBuffer = 0; // in bytes
+    uint32_t allocationList = 0;
+    uint32_t patchList = 0;
+};
+
+// The record keeps the books of the three buffers. Handing it to another client and submitting it
+// are the device's business.
+struct SGpuContext {
+    // Stay free in front of the reserved tail, for what the kernel-mode driver appends.
+    static constexpr int32_t kSpareBytes = 128;
+
+    static void* operator new(size_t size) noexcept;
+    static void operator delete(void* context) noexcept;
+
+    bool HasClient() const { return client != ECommandClient::None; }
+    // All zero for no client.
+    SBufferSizes GetSizes(ECommandClient of) const {
+        return of < ECommandClient::None ? sizes[uint32_t(of)] : SBufferSizes{};
+    }
+    SBufferSizes GetSizes() const { return GetSizes(client); }
+
+    // Negative when the reserved tail has grown into what was written.
+    int32_t GetFreeSpace() const {
+        if (!HasClient())
+            return 0;
+        return int32_t(GetSizes().commandBuffer - reservedTail - GetUsedSize()) - kSpareBytes;
+    }
+    uint32_t GetUsedSize() const { return HasClient() ? writePointer - commandBuffer : 0; }
+    uint8_t* GetBase() const { return HasClient() ? commandBuffer : nullptr; }
+    // 0 for an address outside the buffer.
+    uint32_t GetOffset(const void* address) const;
+
+    // Null when the bytes don't fit.
+    uint8_t* ReserveSpace(uint32_t size) {
+        if (!HasClient() || int64_t{size} > GetFreeSpace()) {
+            lastReservation = 0;
+            return nullptr;
+        }
+        lastReservation = size;
+        writePointer += size;
+        return writePointer - size;
+    }
+    // Gives back the end of the last reservation, never more than that. Answers what remains of it.
+    uint32_t ReturnSpace(uint32_t size) {
+        if (size <= lastReservation) {
+            writePointer -= size;
+            lastReservation -= size;
+        }
+        return lastReservation;
+    }
+
+    // The tail of the buffer that the client keeps for its own use, until the next submission.
+    bool SetReservedSize(uint32_t size);
+    uint8_t* GetReservedArea() const;
+
+    bool SetAllocationListEntry(uint32_t index, D3DKMT_HANDLE allocation, bool isWritten);
+    bool SetPatchLocationList(const D3DDDI_PATCHLOCATIONLIST* entries, uint32_t count);
+    bool AddPatchLocation(uint32_t allocationIndex, uint32_t allocationOffset, uint32_t patchOffset,
+        uint32_t driverId);
+
+    // Drops what was written, and the client.
+    void Reset();
+
+    HANDLE handle = nullptr;
+    uint32_t submissionCount = 0; // the number of the batch that is being written
+    uint32_t renderCalls = 0;
+    ECommandClient client = ECommandClient::None;
+    std::array<SBufferSizes, kCommandClientCount> sizes{};
+
+    uint8_t* commandBuffer = nullptr;
+    uint8_t* writePointer = nullptr;
+    uint32_t reservedTail = 0;
+    uint32_t lastReservation = 0;
+    D3DDDI_ALLOCATIONLIST* allocationList = nullptr;
+    uint32_t allocationsUsed = 0;
+    D3DDDI_PATCHLOCATIONLIST* patchList = nullptr;
+    uint32_t patchLocationsUsed = 0;
+};
+
+} // namespace D3d

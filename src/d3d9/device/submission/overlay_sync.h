@@ -1,0 +1,47 @@
+// What keeps the overlay's GPU context in step with the others.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/d3dddi_types.h"
+
+namespace D3d {
+
+class LH_D3DDEVICE;
+class D3DRESOURCE;
+
+// Owns the semaphore that lets overlay commands run one at a time: wait before writing one, signal
+// after submitting it.
+class COverlaySync {
+public:
+    explicit COverlaySync(LH_D3DDEVICE& device) : device_(device) {}
+
+    // Whether surfaces with the overlay flag are synchronised between GPU contexts.
+    bool GetOverlaySyncMode() const { return isActive_; }
+    void SetOverlaySyncMode(bool isActive) { isActive_ = isActive; }
+
+    // Does nothing once it has succeeded.
+    bool CreateOverlaySyncObject();
+    HRESULT WaitOverlaySyncObject() const;
+    HRESULT SignalOverlaySyncObject() const;
+    void DestroyOverlaySyncObject();
+
+    // The surface that the overlay shows.
+    D3DRESOURCE* GetShownResource() const { return shownResource_; }
+    uint32_t GetShownSubresource() const { return shownSubresource_; }
+    void SetShownSurface(D3DRESOURCE* resource, uint32_t subresource) {
+        shownResource_ = resource;
+        shownSubresource_ = subresource;
+    }
+
+private:
+    HANDLE GetGpuContextHandle() const;
+
+    LH_D3DDEVICE& device_;
+    D3DKMT_HANDLE semaphore_ = 0;
+    bool isActive_ = false;
+    D3DRESOURCE* shownResource_ = nullptr;
+    uint32_t shownSubresource_ = 0;
+};
+
+} // namespace D3d

@@ -1,0 +1,48 @@
+// How GPU contexts take turns with the surfaces that they share.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/d3dddi_types.h"
+
+namespace D3d {
+
+class LH_D3DDEVICE;
+class D3DRESOURCE;
+
+struct SResourceUseList {
+    static constexpr uint32_t kCapacity = 32;
+
+    uint32_t count = 0;
+    D3DRESOURCE* resources[kCapacity];
+    uint32_t subresources[kCapacity];
+    bool isWritten = false;
+};
+
+// Owns the device's semaphores and hands them out in turn, the one unused for longest first. Which
+// of them guards a subresource, and who has used it, the resource remembers.
+class CSemaphorePool {
+public:
+    explicit CSemaphorePool(LH_D3DDEVICE& device) : device_(device) {}
+
+    // Makes as many as the runtime gives.
+    void CreatePoolSyncObjects();
+    void DestroyPoolSyncObjects();
+
+    // After the GPU context was given work on these subresources.
+    bool SignalResourcesOnGpuContext(uint32_t gpuContext, const SResourceUseList& list);
+    // Before it uses them.
+    void WaitForResourcesOnGpuContext(uint32_t gpuContext, const SResourceUseList& list);
+
+private:
+    static constexpr uint32_t kCapacity = 45;
+
+    D3DKMT_HANDLE NextPoolSyncObject();
+    void TouchPoolSyncObject(D3DKMT_HANDLE semaphore);
+
+    LH_D3DDEVICE& device_;
+    D3DKMT_HANDLE semaphores_[kCapacity] = {};
+    uint32_t count_ = 0;
+};
+
+} // namespace D3d

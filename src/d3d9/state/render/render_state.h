@@ -1,0 +1,110 @@
+// The render states of a device.
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "containers/object.h"
+#include "platform/d3d_states.h"
+
+namespace Dovr3D {
+class CPublicStateProcessor;
+}
+
+namespace D3d {
+
+class LH_D3DCONTEXT;
+
+// Keeps each state as the runtime set it. Most go on to the state processor at once, in its terms;
+// those that depend on what is bound wait for ProcessStates, and those of the oldest interfaces
+// become texture-stage states.
+class CRenderState : public Ktl::CObject<CAllocator> {
+public:
+    static constexpr uint32_t kCount = 256;
+
+    explicit CRenderState(LH_D3DCONTEXT& context);
+
+    // Drops numbers outside the table.
+    void SetRenderState(uint32_t state, uint32_t value);
+    uint32_t Get(uint32_t state) const { return values_[state]; }
+    float GetFloat(uint32_t state) const { return std::bit_cast<float>(values_[state]); }
+
+    // Ignores a plane that doesn't exist. The vertex shader computes the distances.
+    void SetClipPlane(uint32_t index, const float* coefficients);
+    // One bit a plane.
+    uint32_t GetEnabledClipPlanes() const;
+
+    // Gives the state processor a defined state; the runtime sends its own defaults later.
+    void SendDefaults();
+    // Before every draw.
+    void ProcessStates();
+
+    // --- For the binding of targets
+
+    // Blending reads the alpha of a target without one as 1.
+    void SetTargetWithoutAlpha(bool isWithoutAlpha);
+    // These send the value that they are given, and store none.
+    void Process_ZEnable(uint32_t value);
+    void Process_ZWriteEnable(uint32_t value);
+    void Process_StencilEnable(uint32_t value);
+    // Another depth buffer was bound.
+    void ResetDepthMode();
+
+    void Process_UpdateWInfo(float wNear, float wFar, float previousFar);
+
+private:
+    struct SBlendChannel;
+    // What keeps the factors of colour or alpha from being those of their states.
+    struct SBlendOverrides {
+        bool isDestinationFromSource = false;
+        bool isMinimumOrMaximum = false;
+    };
+
+    enum EFogChange : uint32_t {
+        FogMode = 0x1,
+        FogRange = 0x2,
+        FogDensity = 0x4,
+        FogDepthSource = 0x8,
+    };
+
+    void Process(uint32_t state, uint32_t value);
+    bool ProcessBlendState(uint32_t state, uint32_t value);
+    bool ProcessDepthStencilState(uint32_t state, uint32_t value);
+    bool ProcessRasterizerState(uint32_t state, uint32_t value);
+    bool ProcessFogState(uint32_t state, uint32_t value);
+    bool ProcessTextureState(uint32_t state, uint32_t value);
+
+    void Process_BlendEnable(uint32_t value);
+    void Process_BlendOp(const SBlendChannel& channel, uint32_t value);
+    void Process_SourceBlend(const SBlendChannel& channel, uint32_t value);
+    void Process_DestinationBlend(const SBlendChannel& channel, uint32_t value);
+    void Process_ColorWriteEnable(uint32_t target, uint32_t mask);
+    bool AnyRenderTargetWritesColor() const;
+
+    void Process_ZBias(uint32_t value);
+    bool HasDepthBias() const;
+    void ResolveDepthIntoTexture();
+
+    void Process_PointSize(uint32_t value);
+    void Process_TextureMin(uint32_t value);
+    void Process_TextureMapBlend(uint32_t value);
+
+    void ProcessFogTables();
+    void ProcessClipping();
+
+    LH_D3DCONTEXT& context_;
+    Dovr3D::CPublicStateProcessor& processor_;
+    std::array<uint32_t, kCount> values_{};
+
+    std::array<SBlendOverrides, 2> blendOverrides_{};
+    bool isTargetWithoutAlpha_ = false;
+    bool isDepthModeSet_ = false;
+    bool isFogByW_ = false;
+    uint32_t fogChanges_ = 0;
+    float pointSizeMin_ = 1.0f;
+    float pointSizeMax_ = 256.0f;
+};
+
+} // namespace D3d

@@ -1,0 +1,80 @@
+// The texture-stage and sampler states of a device, and the textures that are bound.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "containers/object.h"
+#include "d3d9/state/textures/sampler_numbers.h"
+#include "d3d9/state/textures/texture_palette.h"
+#include "platform/d3d_states.h"
+
+namespace D3d {
+
+class D3DRESOURCE;
+class LH_D3DCONTEXT;
+
+// What the next draw has to catch up on, each a mask of samplers.
+struct STextureChanges {
+    uint32_t fixedFunction = kAllSamplers; // the fixed-function shader must be generated anew
+    uint32_t wrap = kAllSamplers;
+    uint32_t levelRange = kAllSamplers;
+    uint32_t bumpEnvironment = kAllSamplers;
+    uint32_t textureFactor = kAllSamplers;
+    uint32_t stageConstant = kAllSamplers;
+    uint32_t binding = kAllSamplers;
+    uint32_t transform = kAllSamplers;
+};
+
+// Keeps the states, hands each to whoever uses it and notes what must wait for the draw; that work
+// is ValidateDrawState's. It holds no reference to a texture: destruction unbinds.
+class CTextureStages : public Ktl::CObject<CAllocator> {
+public:
+    static constexpr uint32_t kStateCount = 35;
+    static constexpr uint32_t kNoSampler = ~0u;
+
+    explicit CTextureStages(LH_D3DCONTEXT& context);
+
+    // The sampler that the runtime means by a stage number, or kNoSampler.
+    uint32_t FindSampler(uint32_t stage) const;
+    // Without vertex textures there are the pixel stages alone.
+    uint32_t GetSamplerCount() const { return samplerCount_; }
+
+    // Both ignore samplers and states that don't exist.
+    void SetTextureStageState(uint32_t sampler, uint32_t state, uint32_t value);
+    void SetTexture(uint32_t sampler, D3DRESOURCE* texture);
+
+    uint32_t Get(uint32_t sampler, uint32_t state) const { return states_[sampler][state]; }
+    D3DRESOURCE* GetTexture(uint32_t sampler) const { return textures_[sampler]; }
+
+    // What the draws since the last change of textures have read; some are null.
+    const std::array<D3DRESOURCE*, kTotalSamplerCount>& GetValidatedTextures() const {
+        return validatedTextures_;
+    }
+    void NoteValidated(uint32_t sampler) { validatedTextures_[sampler] = textures_[sampler]; }
+
+    // The resource is about to go.
+    void UnbindResource(const D3DRESOURCE& resource);
+    // Its views or its allocation changed: the next draw binds it anew.
+    void RebindResource(const D3DRESOURCE& resource);
+
+    STextureChanges& GetChanges() { return changes_; }
+    CTexturePalettes& GetPalettes() { return palettes_; }
+    const CTexturePalettes& GetPalettes() const { return palettes_; }
+
+private:
+    void Route(uint32_t sampler, uint32_t state, uint32_t value);
+    void SetColorKeyState(uint32_t sampler, uint32_t state, uint32_t value);
+    void MarkTextureReplaced(uint32_t sampler, const D3DRESOURCE& texture);
+
+    LH_D3DCONTEXT& context_;
+    const uint32_t samplerCount_;
+    std::array<std::array<uint32_t, kStateCount>, kTotalSamplerCount> states_{};
+    std::array<D3DRESOURCE*, kTotalSamplerCount> textures_{};
+    std::array<D3DRESOURCE*, kTotalSamplerCount> validatedTextures_{};
+    STextureChanges changes_;
+    CTexturePalettes palettes_;
+};
+
+} // namespace D3d
