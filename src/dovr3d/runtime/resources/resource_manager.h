@@ -1,0 +1,130 @@
+// Knows which memory the GPU still needs. It lists the allocations that the commands of a batch
+// name, numbers the work, learns from the completion record how far the GPU has come, and keeps
+// the driver's own resources alive until their last use is over.
+//
+// A deferred context lists nothing, and none of its work is ever submitted or complete.
+#pragma once
+
+#include <cstdint>
+
+#include "containers/dynamic_array.h"
+#include "dovr3d/runtime/resources/private_resource.h"
+
+namespace Dovr3D {
+
+class CContext;
+
+struct SAllocationTableEntry {
+    uint32_t handle;
+    bool isWritten;
+};
+
+// Resources that are stamped at every submission.
+enum class ESubmitStamped : uint32_t { Scratch, SurfaceHeap, InstructionHeap, DynamicHeap };
+
+class CPrivateResourceManager final : public Ktl::CObject<CAllocator> {
+public:
+    // Index 0 of the table names no allocation.
+    static constexpr uint32_t kCompletionRecordIndex = 1;
+    static constexpr uint32_t kVertexBufferCount = 33;
+    static constexpr uint32_t kConstantBufferCount = 16;
+    static constexpr uint32_t kDrawWrittenCount = 4;
+
+    static uint32_t Create(CContext& context, CPrivateResourceManager*& out);
+    explicit CPrivateResourceManager(CContext& context);
+    ~CPrivateResourceManager() override;
+    uint32_t Initialize();
+
+    CContext& GetContext() const { return context_; }
+
+    // ---- The allocation table of the batch
+
+    // The resource's index, for the commands that name it; the resource is stamped with the current
+    // sequence. 0 when the batch takes no more: the caller gives up with kOutOfBatchSpace.
+    uint32_t ResolveResource(CResource& resource, EAccess access) {
+        const uint32_t index = resource.allocationIndex;
+        if (index >= tableSize_ || index <= kCompletionRecordIndex ||
+            table_.begin()[index].handle != resource.allocationHandle)
+            return EnterResource(resource, access);
+        table_.begin()[index].isWritten |= access == EAccess::Write;
+        resource.SetLastUse(access, currentSequence_);
+        return index;
+    }
+    // Whether commands of this batch may name the allocation.
+    bool IsListed(uint32_t allocationHandle) const;
+    bool FillAllocationList() const;
+    void ResetAllocationTable();
+
+    // ---- Sequence numbers
+
+    // The number of the work that is being recorded.
+    uint64_t GetCurrentSequence() const { return currentSequence_; }
+    uint64_t GetSubmittedSequence() const { return submittedSequence_; }
+    // After every draw and every submission.
+    void AdvanceSequence() { ++currentSequence_; }
+    void OnDraw();
+    void OnSubmit();
+
+    bool IsSubmitted(uint64_t sequence) const;
+    bool IsSequenceComplete(uint64_t sequence);
+    // Both are true for null.
+    bool IsSubmitted(const CResource* resource, EAccess access) const;
+    bool IsIdle(const CResource* resource, EAccess access);
+    // False when the work has not been submitted, or the GPU seems lost.
+    bool WaitForSequence(uint64_t sequence);
+
+    // All three write a flush sequence, of the command processor's GetFlushSize, with FlushFlags.
+    // This one reports all work as complete, the current included: for what comes behind it.
+    void WriteCompletionSequence(uint8_t*& cursor, uint32_t flags);
+    // This one reports the work before the current: for the state that precedes a draw.
+    void WriteEmissionSequenceFlush(uint8_t*& cursor, uint32_t flags);
+    // This one stores the current number where nobody reads it.
+    void WriteSecondarySequence(uint8_t*& cursor, uint32_t flags);
+    uint64_t GetCompletionRecordAddress() const { return completionRecord_->gpuAddress; }
+
+    // ---- References. Each setter drops the one that the slot held.
+
+    void SetVertexBufferBinding(uint32_t index, CResource* resource);
+    void SetIndexBufferBinding(CResource* resource);
+    void SetConstantBufferBinding(uint32_t index, CResource* resource);
+    void SetSubmitStampedResource(ESubmitStamped slot, CResource* resource);
+    // The targets of stream output: every draw counts as a write.
+    void SetDrawWrittenResource(uint32_t index, CResource* resource);
+    // Takes over the caller's reference and drops it when the current work is complete.
+    void AddToRetireList(CResource* resource);
+
+    // The heaps of indirect state. True when every one could be locked, or unlocked.
+    bool MapHeaps();
+    bool UnmapHeaps();
+
+private:
+    uint32_t EnterResource(CResource& resource, EAccess access);
+    uint32_t CreateCompletionRecord();
+    bool IsAtOrBefore(uint64_t sequence, uint64_t reference) const;
+    void WriteSequence(uint8_t*& cursor, uint32_t flags, uint32_t offset, uint64_t sequence);
+    void RetireCompleted();
+
+    CContext& context_;
+    const bool isDeferred_;
+
+    // The storage stays from batch to batch.
+    Ktl::CDynamicArray<SAllocationTableEntry, CAllocator> table_;
+    uint32_t tableSize_ = 0;
+    uint64_t batchSize_ = 0;
+
+    // Mapped for life.
+    CPrivateResource* completionRecord_ = nullptr;
+    uint64_t currentSequence_ = 2;
+    uint64_t submittedSequence_ = 1;
+    uint64_t completedSequence_ = 0;
+
+    CResource* vertexBuffers_[kVertexBufferCount] = {};
+    CResource* indexBuffer_ = nullptr;
+    CResource* constantBuffers_[kConstantBufferCount] = {};
+    CResource* submitStamped_[4] = {};
+    CResource* drawWritten_[kDrawWrittenCount] = {};
+    // Chained through the resources themselves, so that retiring cannot fail.
+    CResource* retired_ = nullptr;
+};
+
+} // namespace Dovr3D

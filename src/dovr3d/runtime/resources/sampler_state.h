@@ -1,0 +1,74 @@
+// How a shader samples a texture. Its maker fills the description; the state processor encodes it
+// and keeps what it encoded in the object.
+#pragma once
+
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "containers/object.h"
+#include "dovr3d/base/create_object.h"
+
+namespace Dovr3D {
+
+enum class EAddressMode : uint32_t { Wrap, Mirror, Clamp, Border, MirrorOnce };
+enum class EFilter : uint32_t { Point, Linear, Anisotropic, Pyramidal, Gaussian, Monochrome };
+enum class EMipFilter : uint32_t { None, Point, Linear };
+// What becomes of a texel that has the colour key: the pixel goes, or the texel is transparent.
+enum class EColorKeyMode : uint32_t { Kill, KillNearest, Transparent };
+
+struct SSamplerDescription {
+    // With the hardware's codes of comparisons.
+    static constexpr uint32_t kNoComparison = 1;
+    static constexpr uint32_t kShadowComparison = 2;
+
+    EAddressMode addressU = EAddressMode::Wrap;
+    EAddressMode addressV = EAddressMode::Wrap;
+    EAddressMode addressW = EAddressMode::Wrap;
+    uint32_t cubeControl = 1;
+    EFilter magFilter = EFilter::Point;
+    EFilter minFilter = EFilter::Point;
+    EMipFilter mipFilter = EMipFilter::None;
+    // The most and the least detailed level that may be used.
+    float lodMin = 0;
+    float lodMax = 0;
+    uint32_t baseMipLevel = 0;
+    float lodBias = 0;
+    uint32_t maxAnisotropy = 0;
+    // Red, green, blue, alpha.
+    float borderColor[4] = {};
+    uint32_t compareFunction = kNoComparison;
+    bool colorKeyEnable = false;
+    // Which of the hardware's keys.
+    uint32_t colorKeyIndex = 0;
+    EColorKeyMode colorKeyMode = EColorKeyMode::Kill;
+    bool isSrgb = false;
+    bool isYuv = false;
+    // Go into the key of a pixel kernel. Direct3D 9 sets neither.
+    uint32_t variantValue = 0;
+    bool variantEnable = false;
+};
+
+class CSamplerState final : public Ktl::CObject<CAllocator>, public SSamplerDescription {
+public:
+    static uint32_t Create(const SSamplerDescription& description, CSamplerState*& out) {
+        return CreateObject(out, description);
+    }
+    explicit CSamplerState(const SSamplerDescription& description)
+        : SSamplerDescription(description) {}
+    CSamplerState(const CSamplerState&) = delete;
+    CSamplerState& operator=(const CSamplerState&) = delete;
+    ~CSamplerState() override {
+        FreeMemory(encodedState);
+        FreeMemory(encodedBorderColor);
+    }
+    uint32_t Initialize() { return kSuccess; }
+
+    // Whoever changes the description sets it; the state processor clears it.
+    bool changed = true;
+    bool isBound = false;
+    // Blocks of AllocateMemory.
+    void* encodedState = nullptr;
+    void* encodedBorderColor = nullptr;
+};
+
+} // namespace Dovr3D
