@@ -1,0 +1,38 @@
+// Where the samples of a pixel lie, and how a kernel learns from the sampler which pattern a
+// surface has: component w of its answer about the samples is a code, component x their number.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace Dovr3D {
+
+// In pixels, from the centre.
+struct SSamplePosition {
+    float x;
+    float y;
+};
+
+inline constexpr SSamplePosition kTwoSamplePositions[] = {{0.25f, 0.25f}, {-0.25f, -0.25f}};
+inline constexpr SSamplePosition kFourSamplePositions[] = {
+    {-0.125f, -0.375f}, {0.375f, -0.125f}, {-0.375f, 0.125f}, {0.125f, 0.375f}};
+inline constexpr SSamplePosition kEightSamplePositions[] = {{0.0625f, -0.1875f},
+    {-0.0625f, 0.1875f}, {0.3125f, 0.0625f}, {-0.1875f, -0.3125f}, {-0.3125f, 0.3125f},
+    {-0.4375f, -0.0625f}, {0.1875f, 0.4375f}, {0.4375f, -0.4375f}};
+
+struct SSamplePattern {
+    // One more with EAdapterFlag::SampleCodesFromOne.
+    uint32_t code;
+    // From generation 7 on another pattern has the same code: the number of samples decides.
+    bool sharesCode;
+    bool existsOnGeneration6;
+    std::span<const SSamplePosition> positions;
+};
+
+inline constexpr SSamplePattern kSamplePatterns[] = {
+    {3, false, true, kTwoSamplePositions},
+    {1, true, true, kFourSamplePositions},
+    {1, true, false, kEightSamplePositions},
+};
+
+} // namespace Dovr3D
