@@ -216,6 +216,33 @@ public:
                       : kInvalidRequest;
     }
 
+    // ---- What a hull shader reads of its patch's own entry. Registers count from 0 within their
+    // file; where the read is relative, the staging register of `source` holds what is to be added.
+
+    struct SPatchRead {
+        uint32_t reg = 0;
+        bool isRelative = false;
+        uint32_t source = 0;
+        // The source whose staging registers, as many as a value has, take the answer.
+        uint32_t result = 0;
+    };
+    virtual uint32_t EmitPatchConstantRead(const SPatchRead& read, CVorn4LIRInstructionList& list) {
+        return owner_ ? owner_->EmitPatchConstantRead(read, list) : kInvalidRequest;
+    }
+    // Of the output control points, one after the other, each with an even number of registers.
+    virtual uint32_t EmitOutputControlPointRead(
+        const SPatchRead& read, CVorn4LIRInstructionList& list) {
+        return owner_ ? owner_->EmitOutputControlPointRead(read, list) : kInvalidRequest;
+    }
+    // The same in the kernel that writes them.
+    virtual uint32_t EmitControlPointRecordRead(
+        const SPatchRead& read, CVorn4LIRInstructionList& list) {
+        return owner_ ? owner_->EmitControlPointRecordRead(read, list) : kInvalidRequest;
+    }
+    virtual uint32_t GetHighestOutputControlPointIndex() const {
+        return owner_ ? owner_->GetHighestOutputControlPointIndex() : 0;
+    }
+
     // ---- Labels. Pushing takes new ones; popping an empty stack answers 2, reading one 0.
 
     // Of a loop: where it starts, where it continues and where a break leads.

@@ -26,12 +26,15 @@ public:
     CRegisterBlock<2> inputLookup{numbering_};
     CRegisterBlock<2> outputLookup{numbering_};
 
-    // ---- What hull and domain shaders read beside their inputs
+    // ---- What the other stages than the vertex shader read beside their inputs
 
+    CRegister primitiveId{numbering_};
     CRegisterMap<> patchConstants{numbering_}; // two in each
     CRegister controlPointId{numbering_};
     CRegister phaseInstance{numbering_}; // of a fork or join phase
     CRegister systemValue{numbering_};
+    // Tessellation factors that a hull shader writes; its kernel program sets the count.
+    CRegisterMap<> patchFactors{numbering_};
 
     // ---- Where translators put the operands of one instruction, by operand and part
 

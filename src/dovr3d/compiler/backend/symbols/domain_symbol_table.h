@@ -24,7 +24,6 @@ public:
     CRegister savedPatchPayload{numbering_};
     CRegister savedHeader{numbering_};
     CRegister urbReadHeader{numbering_};
-    CRegister primitiveId{numbering_};
 
     // ---- What a vertex begins with when it leaves the kernel
 

@@ -31,7 +31,6 @@ public:
     // Which of up to 256 vertices end a strip, and the masks that find their bits.
     CRegisterBlock<8> cuts{numbering_};
     CRegister cutMasks{numbering_};
-    CRegister primitiveId{numbering_};
 
     // ---- Stream output
 

@@ -39,7 +39,6 @@ public:
     CRegister savedHeader{numbering_};
     CRegister urbHeader{numbering_};
     CRegister inputReadHeader{numbering_};
-    CRegister primitiveId{numbering_};
     CRegister loopFlag{numbering_};
 
     // ---- Kernels of the patch alone

@@ -1,0 +1,92 @@
+// Turns the instructions of vertex, geometry, hull and domain shaders into low-level ones that work
+// on whole vectors.
+//
+// A stage decomposer owns a translator and hands it every instruction that is not the stage's own.
+// What an opcode computes is said by its handler (handlers.h), alike for all generations. The
+// translator knows what they do differently: where operands lie and how control flows.
+//
+// Operands that lie in registers are read and written in place, and values in between get fresh
+// virtual registers. The staging registers of the symbol table carry only what passes between the
+// translator and its owner.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/compiler/lir/lir_operand.h"
+#include "dovr3d/compiler/translators/shader_decomposer.h"
+
+namespace Dovr3D {
+
+class CVectorTranslation;
+class CVorn4ChannelParallelShaderSymbolTable;
+struct SRegisterAddress;
+
+class CVorn4ChannelParallelShaderDecomposer : public CVorn4ShaderDecomposer {
+public:
+    // Answers the translator of the setup's generation with one reference. The setup's symbol table
+    // is a channel-parallel one.
+    static uint32_t Create(const SDecomposerSetup& setup, CVorn4ShaderDecomposer& owner,
+        CVorn4ChannelParallelShaderDecomposer*& out);
+
+    bool IsChannelParallel() const override { return true; }
+    CVorn4ChannelParallelShaderSymbolTable& GetSymbols() const;
+
+    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
+        CVorn4LIRInstructionList& list) override;
+
+    uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
+        const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override;
+    uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,
+        const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override;
+
+    // For the owner: copies an index register of the shader to indices(dimension, 0). Its swizzle
+    // is left to the caller; the offset counts when the token names an element of an array.
+    uint32_t LoadIndexRegister(uint32_t flags, uint32_t dimension, SSourceToken index,
+        uint32_t offset, CVorn4LIRInstructionList& list);
+
+    // ---- For the handlers. Failures go into the translation's result.
+
+    // The register that is the operand; none when its value has to be fetched and stored.
+    virtual SLirOperand FindRegister(CVectorTranslation& t, const SRegisterAddress& address);
+    // For the others. What is stored is a whole vector.
+    virtual SLirOperand Fetch(CVectorTranslation& t, const SRegisterAddress& address);
+    virtual void Store(CVectorTranslation& t, const SRegisterAddress& address, SLirOperand value);
+
+    // A block within an instruction, for the vertices in which the flag is set.
+    virtual void EmitIfOnFlag(CVectorTranslation& t, SLirOperand flag) = 0;
+    virtual void EmitEndIf(CVectorTranslation& t) = 0;
+
+protected:
+    CVorn4ChannelParallelShaderDecomposer(
+        const SDecomposerSetup& setup, CVorn4ShaderDecomposer& owner)
+        : CVorn4ShaderDecomposer(setup, &owner) {}
+
+    // Every opcode of flow control. Some look at other instructions than their own.
+    virtual void TranslateFlow(
+        CVectorTranslation& t, uint32_t number, const CShaderInstructionList& instructions) = 0;
+
+    // `buffer` is none unless the running kernel picks it.
+    SLirOperand LoadConstant(
+        CVectorTranslation& t, const SRegisterAddress& address, SLirOperand buffer);
+    // The declaration of the array, of which the address must name an element.
+    struct SArray {
+        uint32_t size = 0;
+        bool isInRegisters = false;
+    };
+    SArray FindArray(CVectorTranslation& t, const SRegisterAddress& address) const;
+
+    // Of the shader's own blocks that are open.
+    uint32_t GetIfDepth() const { return ifDepth_; }
+
+private:
+    void CountDepths(EShaderOpcode opcode);
+    SLirOperand FetchInput(CVectorTranslation& t, const SRegisterAddress& address);
+    // Where an indexed temporary or output lies in scratch memory.
+    struct SScratchPlace;
+    SScratchPlace FindInScratch(CVectorTranslation& t, const SRegisterAddress& address);
+
+    uint32_t ifDepth_ = 0;
+    uint32_t loopDepth_ = 0;
+};
+
+} // namespace Dovr3D
