@@ -1,0 +1,26 @@
+// A command buffer as it was submitted, with the memory that it may touch.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace sim {
+
+struct SListedMemory {
+    uint32_t address = 0; // as the GPU sees it; 0 for an empty entry
+    std::span<uint8_t> bytes;
+    bool isWritten = false;
+};
+
+struct SBatch {
+    std::vector<uint32_t> words;
+    std::vector<SListedMemory> allocations;
+};
+
+inline constexpr uint32_t kBatchHeader = 0x00020AEB;
+
+// Allocations lie from here on; what is below belongs to the kernel-mode driver.
+inline constexpr uint32_t kFirstAllocationAddress = 0x01000000;
+
+} // namespace sim

@@ -1,0 +1,42 @@
+// What the kernel-mode driver tells about its adapter. A test changes it before the adapter is
+// opened.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "simulator/eu/generation.h"
+
+namespace sim {
+
+using eu::kGeneration6;
+using eu::kGeneration7;
+using eu::kGeneration7_5;
+
+class CAdapterBlock {
+public:
+    static constexpr uint32_t kSize = 1323;
+    // Below HKEY_LOCAL_MACHINE.
+    static constexpr char kRegistryKey[] = R"(SYSTEM\CurrentControlSet\Control\Video\0000)";
+
+    // An adapter with shader model 3, float formats, several targets, vertex processing and
+    // occlusion queries, and without any workaround.
+    explicit CAdapterBlock(uint32_t generation);
+
+    uint32_t Generation() const;
+    void SetBuildNumber(uint16_t number);
+
+    // Words are four bytes each, counted from the start of the block.
+    bool IsSet(uint32_t word, uint32_t bit) const;
+    void SetBit(uint32_t word, uint32_t bit, bool isSet = true);
+
+    uint32_t ValueAt(uint32_t byteOffset) const;
+    void SetValueAt(uint32_t byteOffset, uint32_t value);
+
+    const std::array<uint8_t, kSize>& Bytes() const { return bytes_; }
+
+private:
+    std::array<uint8_t, kSize> bytes_ = {};
+};
+
+} // namespace sim

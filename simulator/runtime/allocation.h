@@ -1,0 +1,52 @@
+// The memory behind one allocation handle. It holds its bytes as the GPU sees them, tiles and all,
+// and shows them row by row to whoever locks it through the aperture.
+#pragma once
+
+#include <cstdint>
+#include <cstdlib>
+#include <memory>
+#include <span>
+
+#include "platform/d3dddi_types.h"
+#include "simulator/runtime/allocation_record.h"
+
+namespace sim {
+
+class CAllocation {
+public:
+    // With `systemMemory` the bytes are the caller's.
+    CAllocation(const SAllocationRecord& record, uint32_t address, void* systemMemory);
+
+    const SAllocationRecord& Record() const { return record_; }
+    uint32_t Address() const { return address_; }
+    std::span<uint8_t> Bytes() const { return bytes_; }
+
+    void* Lock(bool throughAperture);
+    // Answers false when it was not locked.
+    bool Unlock();
+
+    // Around whatever else reads and writes the bytes while the aperture is open.
+    void TakeFromAperture() { CopyAperture(false); }
+    void ShowInAperture() { CopyAperture(true); }
+
+    HANDLE resource = nullptr;     // the runtime's, when it was made for one
+    D3DKMT_HANDLE firstHandle = 0; // of all that discarding locks made of one allocation
+    uint64_t lastUse = 0;          // numbers of batches
+    uint64_t lastWrite = 0;
+    uint64_t replacedBefore = 0; // 0 while it is the one in use
+    uint32_t priority = 0;
+
+private:
+    using Pages = std::unique_ptr<uint8_t, decltype(&std::free)>;
+    static Pages NewPages(size_t size);
+    void CopyAperture(bool intoAperture);
+
+    SAllocationRecord record_;
+    uint32_t address_;
+    Pages own_;
+    Pages aperture_;
+    std::span<uint8_t> bytes_;
+    uint32_t locks_ = 0;
+};
+
+} // namespace sim

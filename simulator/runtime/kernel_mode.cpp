@@ -1,0 +1,232 @@
+#include "simulator/runtime/kernel_mode.h"
+
+#include <cstring>
+#include <iostream>
+#include <utility>
+
+#include "simulator/eu/refusal.h"
+
+namespace sim {
+namespace {
+
+using eu::Refuse;
+
+struct SRotationEscape {
+    static constexpr uint32_t kCode = 4;
+
+    uint32_t sizeOfRest, unused, code, moreUnused;
+    uint32_t question[4];
+    uint32_t isAnswered;
+    uint32_t rotation;
+};
+static_assert(sizeof(SRotationEscape) == 40);
+
+// The GPU's view of a pixel, so that what is on the screen owes nothing to the aperture.
+uint8_t* PixelOf(const CAllocation& surface, uint32_t x, uint32_t y) {
+    const SAllocationRecord& record = surface.Record();
+    const uint32_t column = x * record.bitsPerPixel / 8;
+    return &surface.Bytes()[TiledOffset(record.Tiling(), record.pitch[1], column, y)];
+}
+
+} // namespace
+
+CKernelMode::CKernelMode(uint32_t generation) : adapterBlock(generation) {
+    if (std::getenv("TESK_LISTING"))
+        onListing = [](const std::string& text) { std::cout << text << std::flush; };
+}
+
+CKernelMode::~CKernelMode() = default;
+
+// No exception may travel through the driver.
+template <ECallback kKind, auto kMember, class Argument>
+HRESULT CKernelMode::Enter(HANDLE handle, Argument argument) {
+    CKernelMode& self = *static_cast<SHandle*>(handle)->self;
+    try {
+        const bool wantsAdapter =
+            kKind == ECallback::Escape || kKind == ECallback::QueryAdapterInfo;
+        if (handle != (wantsAdapter ? self.AdapterHandle() : self.DeviceHandle()))
+            Refuse("the handles of adapter and device are mixed up");
+        ++self.calls_[static_cast<size_t>(kKind)];
+        ++self.calls_[static_cast<size_t>(ECallback::Any)];
+        return self.MustFail(kKind) ? self.failure_.result : (self.*kMember)(argument);
+    } catch (const std::exception& refusal) {
+        self.Report("callback " + std::to_string(static_cast<int>(kKind)) + ": " + refusal.what());
+        return E_INVALIDARG;
+    }
+}
+
+const D3DDDI_ADAPTERCALLBACKS& CKernelMode::AdapterCallbacks() {
+    static constexpr D3DDDI_ADAPTERCALLBACKS kTable = {
+        Enter<ECallback::QueryAdapterInfo, &CKernelMode::QueryAdapterInfo>,
+        [](HANDLE, D3DDDICB_GETMULTISAMPLEMETHODLIST*) { return E_NOTIMPL; },
+    };
+    return kTable;
+}
+
+const D3DDDI_DEVICECALLBACKS& CKernelMode::DeviceCallbacks() {
+    using enum ECallback;
+    using K = CKernelMode;
+    static constexpr D3DDDI_DEVICECALLBACKS kTable = {
+        Enter<Allocate, &K::Allocate>,
+        Enter<Deallocate, &K::Deallocate>,
+        Enter<SetPriority, &K::SetPriority>,
+        Enter<QueryResidency, &K::QueryResidency>,
+        Enter<SetDisplayMode, &K::SetDisplayMode>,
+        Enter<Present, &K::Present>,
+        Enter<Render, &K::Render>,
+        Enter<Lock, &K::Lock>,
+        Enter<Unlock, &K::Unlock>,
+        Enter<Escape, &K::Escape>,
+        Enter<CreateOverlay, &K::CreateOverlay>,
+        Enter<UpdateOverlay, &K::UpdateOverlay>,
+        Enter<FlipOverlay, &K::FlipOverlay>,
+        Enter<DestroyOverlay, &K::DestroyOverlay>,
+        Enter<CreateContext, &K::CreateContext>,
+        Enter<DestroyContext, &K::DestroyContext>,
+        Enter<CreateSemaphore, &K::CreateSemaphore>,
+        Enter<DestroySemaphore, &K::DestroySemaphore>,
+        Enter<WaitForSemaphores, &K::UseSemaphores<D3DDDICB_WAITFORSYNCHRONIZATIONOBJECT>>,
+        Enter<SignalSemaphores, &K::UseSemaphores<D3DDDICB_SIGNALSYNCHRONIZATIONOBJECT>>,
+        Enter<SetAsyncCallbacks, &K::Accept<BOOL>>,
+        Enter<SetDisplayFormat, &K::Accept<const D3DDDICB_SETDISPLAYPRIVATEDRIVERFORMAT*>>,
+    };
+    return kTable;
+}
+
+void CKernelMode::FailCallback(uint32_t number, ECallback kind, HRESULT result, uint32_t count) {
+    failure_ = {number - 1, kind, result, count, false};
+}
+
+bool CKernelMode::StopFailingCallbacks() {
+    return std::exchange(failure_, {}).hasHappened;
+}
+
+bool CKernelMode::MustFail(ECallback kind) {
+    if (!failure_.count || (failure_.kind != ECallback::Any && failure_.kind != kind))
+        return false;
+    if (failure_.countdown) {
+        --failure_.countdown;
+        return false;
+    }
+    --failure_.count;
+    return failure_.hasHappened = true;
+}
+
+void CKernelMode::Report(const std::string& fault) const {
+    if (onFault)
+        onFault(fault);
+    else
+        std::cerr << "simulator: " << fault << '\n';
+}
+
+size_t CKernelMode::CountOpenObjects() const {
+    return CountAllocations() + contexts_.size() + semaphores_.size() + overlays_.size();
+}
+
+HRESULT CKernelMode::QueryAdapterInfo(const D3DDDICB_QUERYADAPTERINFO* query) {
+    if (query->PrivateDriverDataSize != CAdapterBlock::kSize)
+        Refuse("an adapter block of ", query->PrivateDriverDataSize, " bytes");
+    std::memcpy(query->pPrivateDriverData, adapterBlock.Bytes().data(), CAdapterBlock::kSize);
+    return S_OK;
+}
+
+HRESULT CKernelMode::Escape(const D3DDDICB_ESCAPE* escape) {
+    const std::span data(
+        static_cast<uint8_t*>(escape->pPrivateDriverData), escape->PrivateDriverDataSize);
+    SRotationEscape question = {};
+    if (data.size() == sizeof question)
+        std::memcpy(&question, data.data(), sizeof question);
+    if (question.code != SRotationEscape::kCode)
+        return answerEscape ? answerEscape(data) : S_OK;
+    question.isAnswered = true;
+    question.rotation = rotation;
+    std::memcpy(data.data(), &question, sizeof question);
+    return S_OK;
+}
+
+HRESULT CKernelMode::SetDisplayMode(const D3DDDICB_SETDISPLAYMODE* mode) {
+    Allocation(mode->hPrimaryAllocation);
+    return S_OK;
+}
+
+HRESULT CKernelMode::Present(const D3DDDICB_PRESENT* present) {
+    Context(present->hContext);
+    if (!present->hSrcAllocation || execution == EExecution::Discarding)
+        return S_OK;
+    Finish();
+    const CAllocation& source = Allocation(present->hSrcAllocation);
+    const CAllocation* copy =
+        present->hDstAllocation ? &Allocation(present->hDstAllocation) : nullptr;
+    const SAllocationRecord& record = source.Record();
+    const uint32_t bytes = record.bitsPerPixel / 8;
+    if (record.samples > 1 || bytes > 4 || (copy && copy->Record().bitsPerPixel != 8 * bytes))
+        Refuse("a surface that can't be presented");
+
+    screen_ = {record.width, record.height, {}};
+    screen_.pixels.resize(size_t{record.width} * record.height);
+    for (uint32_t y = 0; y < record.height; ++y) {
+        for (uint32_t x = 0; x < record.width; ++x) {
+            std::memcpy(&screen_.pixels[y * record.width + x], PixelOf(source, x, y), bytes);
+            if (copy && x < copy->Record().width && y < copy->Record().height)
+                std::memmove(PixelOf(*copy, x, y), PixelOf(source, x, y), bytes);
+        }
+    }
+    return S_OK;
+}
+
+HRESULT CKernelMode::CreateOverlay(D3DDDICB_CREATEOVERLAY* overlay) {
+    Allocation(overlay->OverlayInfo.hAllocation);
+    overlay->hKernelOverlay = reinterpret_cast<HANDLE>(uintptr_t{nextHandle_++});
+    overlays_.insert(overlay->hKernelOverlay);
+    return S_OK;
+}
+
+HRESULT CKernelMode::UpdateOverlay(const D3DDDICB_UPDATEOVERLAY* update) {
+    const D3DDDICB_FLIPOVERLAY flip = {
+        update->hKernelOverlay, update->OverlayInfo.hAllocation, nullptr, 0};
+    return FlipOverlay(&flip);
+}
+
+HRESULT CKernelMode::FlipOverlay(const D3DDDICB_FLIPOVERLAY* flip) {
+    if (!overlays_.contains(flip->hKernelOverlay))
+        Refuse("an unknown overlay");
+    RunUpTo(Allocation(flip->hSource).lastWrite);
+    return S_OK;
+}
+
+HRESULT CKernelMode::DestroyOverlay(const D3DDDICB_DESTROYOVERLAY* overlay) {
+    if (!overlays_.erase(overlay->hKernelOverlay))
+        Refuse("an unknown overlay is destroyed");
+    return S_OK;
+}
+
+HRESULT CKernelMode::CreateSemaphore(D3DDDICB_CREATESYNCHRONIZATIONOBJECT* semaphore) {
+    const D3DDDI_SYNCHRONIZATIONOBJECTINFO& info = semaphore->Info;
+    if (info.Type != D3DDDI_SEMAPHORE || info.Semaphore.InitialCount > info.Semaphore.MaxCount)
+        Refuse("not a semaphore that can be");
+    semaphores_.insert(semaphore->hSyncObject = nextHandle_++);
+    return S_OK;
+}
+
+HRESULT CKernelMode::DestroySemaphore(const D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT* semaphore) {
+    if (!semaphores_.erase(semaphore->hSyncObject))
+        Refuse("an unknown semaphore is destroyed");
+    return S_OK;
+}
+
+// All contexts share one queue, so their work is in order without the semaphores' counts.
+template <class Request>
+HRESULT CKernelMode::UseSemaphores(const Request* request) {
+    Context(request->hContext);
+    if (request->ObjectCount > std::size(request->ObjectHandleArray))
+        Refuse(request->ObjectCount, " semaphores at once");
+    for (const D3DKMT_HANDLE handle : std::span(request->ObjectHandleArray, request->ObjectCount)) {
+        if (!handle)
+            return E_INVALIDARG;
+        if (!semaphores_.contains(handle))
+            Refuse("an unknown semaphore");
+    }
+    return S_OK;
+}
+
+} // namespace sim

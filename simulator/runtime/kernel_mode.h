@@ -1,0 +1,197 @@
+// Everything behind the runtime's callbacks: the kernel-mode driver with its memory, its contexts
+// and its queue of batches. It hands out the two tables of callbacks, tells a test what the driver
+// did, and reports as a fault whatever a real machine would not forgive.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/d3dddi_callbacks.h"
+#include "platform/results.h"
+#include "simulator/gpu/batch.h"
+#include "simulator/gpu/statistics.h"
+#include "simulator/runtime/adapter_block.h"
+#include "simulator/runtime/allocation.h"
+#include "simulator/runtime/image.h"
+
+namespace sim {
+
+enum class ECallback {
+    Allocate,
+    Deallocate,
+    SetPriority,
+    QueryResidency,
+    SetDisplayMode,
+    Present,
+    Render,
+    Lock,
+    Unlock,
+    Escape,
+    CreateOverlay,
+    UpdateOverlay,
+    FlipOverlay,
+    DestroyOverlay,
+    CreateContext,
+    DestroyContext,
+    CreateSemaphore,
+    DestroySemaphore,
+    WaitForSemaphores,
+    SignalSemaphores,
+    SetAsyncCallbacks,
+    SetDisplayFormat,
+    QueryAdapterInfo,
+    Any,
+};
+
+enum class EExecution {
+    AtOnce,
+    // A batch runs only when somebody waits for it, or when `lag` later ones stand behind it. That
+    // shows memory which is used again too early.
+    Lagging,
+    // Nothing is drawn; only the write that ends a batch is made. For benchmarks.
+    Discarding,
+};
+
+struct SSubmission {
+    uint32_t node = 0;
+    std::vector<uint32_t> words;
+    std::vector<D3DDDI_ALLOCATIONLIST> allocations;
+    std::vector<D3DDDI_PATCHLOCATIONLIST> patches;
+};
+
+class CKernelMode {
+public:
+    explicit CKernelMode(uint32_t generation);
+    CKernelMode(const CKernelMode&) = delete;
+    ~CKernelMode();
+
+    // --- What a test may set.
+    CAdapterBlock adapterBlock;
+    EExecution execution = EExecution::AtOnce;
+    uint32_t lag = 8;
+    uint32_t firstCommandBufferSize = 0x10000;
+    bool keepsSubmissions = false;
+    D3DDDI_RESIDENCYSTATUS residency = D3DDDI_RESIDENCYSTATUS_RESIDENTINGPUMEMORY;
+    D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
+    // Escapes other than the question for the rotation; without it they succeed and say nothing.
+    std::function<HRESULT(std::span<uint8_t> data)> answerEscape;
+    // Without it, faults go to the standard error stream.
+    std::function<void(const std::string&)> onFault;
+    // Gets the commands of each batch that runs, and each kernel when it runs for the first time.
+    // TESK_LISTING=1 in the environment sends them to the standard output.
+    std::function<void(const std::string&)> onListing;
+
+    // Lets `count` calls of that kind fail, from the one with this number on (1 is the next).
+    void FailCallback(uint32_t number, ECallback kind = ECallback::Any,
+        HRESULT result = E_OUTOFMEMORY, uint32_t count = 1);
+    // Ends that. Answers whether a call did fail.
+    bool StopFailingCallbacks();
+
+    // Runs whatever is queued.
+    void Finish() { RunUpTo(submitted_); }
+
+    // --- What the driver is given.
+    HANDLE AdapterHandle() { return &adapterHandle_; }
+    HANDLE DeviceHandle() { return &deviceHandle_; }
+    static const D3DDDI_ADAPTERCALLBACKS& AdapterCallbacks();
+    static const D3DDDI_DEVICECALLBACKS& DeviceCallbacks();
+
+    // --- What it did.
+    uint32_t Calls(ECallback kind) const { return calls_[static_cast<size_t>(kind)]; }
+    const SStatistics& Statistics() const { return statistics_; }
+    const std::vector<SSubmission>& Submissions() const { return submissions_; }
+    const SImage& Screen() const { return screen_; } // what was presented last
+    CAllocation* FindAllocation(D3DKMT_HANDLE handle) const;
+    std::vector<D3DKMT_HANDLE> AllocationsOf(HANDLE resource) const;
+    size_t CountAllocations() const;
+    // Allocations, contexts, semaphores and overlays.
+    size_t CountOpenObjects() const;
+
+private:
+    struct SContext;
+    struct SQueuedBatch;
+    struct SHandle {
+        CKernelMode* self;
+    };
+    struct SFailure {
+        uint32_t countdown = 0;
+        ECallback kind = ECallback::Any;
+        HRESULT result = S_OK;
+        uint32_t count = 0;
+        bool hasHappened = false;
+    };
+
+    template <ECallback kKind, auto kMember, class Argument>
+    static HRESULT Enter(HANDLE handle, Argument argument);
+    bool MustFail(ECallback kind);
+    void Report(const std::string& fault) const;
+
+    HRESULT QueryAdapterInfo(const D3DDDICB_QUERYADAPTERINFO* query);
+    HRESULT Escape(const D3DDDICB_ESCAPE* escape);
+    HRESULT SetDisplayMode(const D3DDDICB_SETDISPLAYMODE* mode);
+    HRESULT Present(const D3DDDICB_PRESENT* present);
+    HRESULT CreateOverlay(D3DDDICB_CREATEOVERLAY* overlay);
+    HRESULT UpdateOverlay(const D3DDDICB_UPDATEOVERLAY* update);
+    HRESULT FlipOverlay(const D3DDDICB_FLIPOVERLAY* flip);
+    HRESULT DestroyOverlay(const D3DDDICB_DESTROYOVERLAY* overlay);
+    HRESULT CreateSemaphore(D3DDDICB_CREATESYNCHRONIZATIONOBJECT* semaphore);
+    HRESULT DestroySemaphore(const D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT* semaphore);
+    template <class Request>
+    HRESULT UseSemaphores(const Request* request);
+    template <class Argument>
+    HRESULT Accept(Argument) {
+        return S_OK;
+    }
+
+    // kernel_mode_memory.cpp
+    HRESULT Allocate(D3DDDICB_ALLOCATE* request);
+    HRESULT Deallocate(const D3DDDICB_DEALLOCATE* request);
+    HRESULT SetPriority(const D3DDDICB_SETPRIORITY* request);
+    HRESULT QueryResidency(const D3DDDICB_QUERYRESIDENCY* request);
+    HRESULT Lock(D3DDDICB_LOCK* request);
+    HRESULT Unlock(const D3DDDICB_UNLOCK* request);
+    CAllocation& Allocation(D3DKMT_HANDLE handle) const;
+    template <class Request>
+    std::vector<D3DKMT_HANDLE> HandlesOf(const Request& request) const;
+    D3DKMT_HANDLE AddAllocation(const SAllocationRecord& record, void* systemMemory);
+    uint32_t FindAddress(uint32_t size);
+    D3DKMT_HANDLE Rename(D3DKMT_HANDLE handle, bool isUnreferenced);
+
+    // kernel_mode_batches.cpp
+    HRESULT CreateContext(D3DDDICB_CREATECONTEXT* request);
+    HRESULT DestroyContext(const D3DDDICB_DESTROYCONTEXT* request);
+    HRESULT Render(D3DDDICB_RENDER* request);
+    SContext& Context(HANDLE handle) const;
+    void Queue(SContext& context, const D3DDDICB_RENDER& request);
+    void RunUpTo(uint64_t number);
+    void Run(const SQueuedBatch& queued);
+
+    SHandle adapterHandle_{this};
+    SHandle deviceHandle_{this};
+    std::array<uint32_t, static_cast<size_t>(ECallback::Any) + 1> calls_ = {};
+    SFailure failure_;
+
+    D3DKMT_HANDLE nextHandle_ = 0x40000040;
+    uint32_t nextAddress_ = kFirstAllocationAddress;
+    std::map<D3DKMT_HANDLE, std::shared_ptr<CAllocation>> allocations_;
+    std::map<HANDLE, std::shared_ptr<SContext>> contexts_;
+    std::set<D3DKMT_HANDLE> semaphores_;
+    std::set<HANDLE> overlays_;
+
+    std::deque<std::shared_ptr<SQueuedBatch>> queue_;
+    uint64_t submitted_ = 0;
+    uint64_t finished_ = 0;
+    std::vector<SSubmission> submissions_;
+    SStatistics statistics_;
+    SImage screen_;
+};
+
+} // namespace sim

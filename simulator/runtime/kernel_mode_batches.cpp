@@ -1,0 +1,167 @@
+#include <algorithm>
+#include <cstring>
+
+#include "simulator/eu/refusal.h"
+#include "simulator/runtime/kernel_mode.h"
+
+namespace sim {
+namespace {
+
+using eu::Refuse;
+
+constexpr uint32_t kFirstListSize = 256;
+
+// A buffer that the driver fills. It moves with every submission, so that the sanitizers find
+// whoever keeps a pointer into the old one.
+template <class Element>
+struct SMovingBuffer {
+    std::unique_ptr<Element[]> elements;
+    uint32_t size = 0;
+
+    Element* Renew(uint32_t newSize, bool isCleared) {
+        size = newSize;
+        elements.reset(isCleared ? new Element[size]() : new Element[size]);
+        return elements.get();
+    }
+
+    std::span<const Element> First(uint32_t count) const {
+        if (count > size)
+            Refuse(count, " entries are submitted from a buffer of ", size);
+        return {elements.get(), count};
+    }
+};
+
+// The last flush of a batch tells the driver that the batch has run.
+void WriteCompletion(const SBatch& batch) {
+    constexpr uint32_t kRecordAndFlush = 8;
+    for (size_t end = batch.words.size(); end >= kRecordAndFlush; --end) {
+        const uint32_t* words = &batch.words[end - kRecordAndFlush];
+        const bool isFlush = words[0] == 0xFA000001 && words[3] == 0x7A000003;
+        if (!isFlush || (words[4] >> 14 & 3) != 1 || words[2] != 0)
+            continue;
+        const std::span<uint8_t> record = batch.allocations.at(words[1] & 0xFFFF).bytes;
+        if (!record.empty())
+            std::memcpy(record.data(), &words[6], sizeof(uint64_t));
+        return;
+    }
+}
+
+} // namespace
+
+struct CKernelMode::SContext {
+    uint32_t node = 0;
+    SMovingBuffer<uint32_t> commands;
+    SMovingBuffer<D3DDDI_ALLOCATIONLIST> allocations;
+    SMovingBuffer<D3DDDI_PATCHLOCATIONLIST> patches;
+};
+
+struct CKernelMode::SQueuedBatch {
+    SContext* context = nullptr;
+    bool isForRenderCore = false;
+    SBatch batch;
+    std::vector<std::shared_ptr<CAllocation>> memory;
+};
+
+CKernelMode::SContext& CKernelMode::Context(HANDLE handle) const {
+    const auto found = contexts_.find(handle);
+    if (found == contexts_.end())
+        Refuse("an unknown context");
+    return *found->second;
+}
+
+HRESULT CKernelMode::CreateContext(D3DDDICB_CREATECONTEXT* request) {
+    if (request->PrivateDriverDataSize != 16)
+        Refuse("a context with ", request->PrivateDriverDataSize, " bytes of private data");
+    const auto context = std::make_shared<SContext>();
+    context->node = request->NodeOrdinal;
+    request->hContext = context.get();
+    request->pCommandBuffer = context->commands.Renew(firstCommandBufferSize / 4, false);
+    request->CommandBufferSize = 4 * context->commands.size;
+    request->pAllocationList = context->allocations.Renew(kFirstListSize, true);
+    request->AllocationListSize = kFirstListSize;
+    request->pPatchLocationList = context->patches.Renew(kFirstListSize, false);
+    request->PatchLocationListSize = kFirstListSize;
+    contexts_[request->hContext] = context;
+    return S_OK;
+}
+
+HRESULT CKernelMode::DestroyContext(const D3DDDICB_DESTROYCONTEXT* request) {
+    Context(request->hContext);
+    Finish();
+    contexts_.erase(request->hContext);
+    return S_OK;
+}
+
+HRESULT CKernelMode::Render(D3DDDICB_RENDER* request) {
+    using F = D3DDDICB_RENDERFLAGS;
+    SContext& context = Context(request->hContext);
+    if (request->CommandLength % 4 || request->CommandOffset)
+        Refuse(request->CommandLength, " bytes of commands at ", request->CommandOffset);
+    Queue(context, *request);
+
+    const UINT flags = request->Flags.Value;
+    if (!(flags & F::ResizeCommandBuffer))
+        request->NewCommandBufferSize = 4 * context.commands.size;
+    if (!(flags & F::ResizeAllocationList))
+        request->NewAllocationListSize = context.allocations.size;
+    if (!(flags & F::ResizePatchLocationList))
+        request->NewPatchLocationListSize = context.patches.size;
+    request->pNewCommandBuffer = context.commands.Renew(request->NewCommandBufferSize / 4, false);
+    request->pNewAllocationList = context.allocations.Renew(request->NewAllocationListSize, true);
+    request->pNewPatchLocationList =
+        context.patches.Renew(request->NewPatchLocationListSize, false);
+
+    const uint64_t waiting = execution == EExecution::Lagging ? lag : 0;
+    RunUpTo(submitted_ - std::min(waiting, submitted_));
+    return S_OK;
+}
+
+void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
+    const auto words = context.commands.First(request.CommandLength / 4);
+    const auto listed = context.allocations.First(request.NumAllocations);
+    const auto patches = context.patches.First(request.NumPatchLocations);
+    const auto queued = std::make_shared<SQueuedBatch>();
+    queued->context = &context;
+    queued->batch.words.assign(words.begin(), words.end());
+    // Video and overlay commands come with other headers or with patch lists.
+    queued->isForRenderCore = !words.empty() && words[0] == kBatchHeader && patches.empty();
+
+    for (const D3DDDI_ALLOCATIONLIST& entry : listed) {
+        SListedMemory& memory = queued->batch.allocations.emplace_back();
+        if (!entry.hAllocation)
+            continue;
+        CAllocation& allocation = Allocation(entry.hAllocation);
+        memory = {allocation.Address(), allocation.Bytes(),
+            (entry.Value & D3DDDI_ALLOCATIONLIST::WriteOperation) != 0};
+        allocation.lastUse = submitted_ + 1;
+        if (memory.isWritten)
+            allocation.lastWrite = submitted_ + 1;
+        queued->memory.push_back(allocations_.at(entry.hAllocation));
+    }
+    if (request.Flags.Value & D3DDDICB_RENDERFLAGS::NullRendering)
+        queued->isForRenderCore = false;
+    if (keepsSubmissions) {
+        submissions_.push_back({context.node, queued->batch.words, {listed.begin(), listed.end()},
+            {patches.begin(), patches.end()}});
+    }
+    queue_.push_back(queued);
+    ++submitted_;
+    ++statistics_.batches;
+    statistics_.commandBytes += request.CommandLength;
+}
+
+void CKernelMode::RunUpTo(uint64_t number) {
+    while (finished_ < number && !queue_.empty()) {
+        const std::shared_ptr<SQueuedBatch> queued = std::move(queue_.front());
+        queue_.pop_front();
+        ++finished_;
+        if (queued->isForRenderCore)
+            Run(*queued);
+    }
+}
+
+void CKernelMode::Run(const SQueuedBatch& queued) {
+    WriteCompletion(queued.batch);
+}
+
+} // namespace sim

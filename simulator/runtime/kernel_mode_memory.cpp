@@ -1,0 +1,198 @@
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "simulator/eu/refusal.h"
+#include "simulator/runtime/kernel_mode.h"
+
+namespace sim {
+namespace {
+
+using eu::Refuse;
+
+// Unmapped addresses between neighbours, so that no stray address hits another allocation.
+constexpr uint32_t kGuardBytes = 0x10000;
+constexpr uint64_t kEndOfAddresses = 0xF0000000;
+constexpr uint32_t kMostRenames = 64;
+
+} // namespace
+
+CAllocation* CKernelMode::FindAllocation(D3DKMT_HANDLE handle) const {
+    const auto found = allocations_.find(handle);
+    return found == allocations_.end() ? nullptr : found->second.get();
+}
+
+CAllocation& CKernelMode::Allocation(D3DKMT_HANDLE handle) const {
+    CAllocation* allocation = FindAllocation(handle);
+    if (!allocation)
+        Refuse("allocation ", std::hex, handle, " does not exist, or no longer");
+    return *allocation;
+}
+
+std::vector<D3DKMT_HANDLE> CKernelMode::AllocationsOf(HANDLE resource) const {
+    std::vector<D3DKMT_HANDLE> handles;
+    for (const auto& [handle, allocation] : allocations_) {
+        if (allocation->resource == resource && !allocation->replacedBefore)
+            handles.push_back(handle);
+    }
+    return handles;
+}
+
+size_t CKernelMode::CountAllocations() const {
+    return std::ranges::count_if(
+        allocations_, [](const auto& entry) { return entry.first == entry.second->firstHandle; });
+}
+
+template <class Request>
+std::vector<D3DKMT_HANDLE> CKernelMode::HandlesOf(const Request& request) const {
+    if (request.hResource)
+        return AllocationsOf(request.hResource);
+    return {request.HandleList, request.HandleList + request.NumAllocations};
+}
+
+// Addresses come round again as late as possible. Answers 0 when none is left.
+uint32_t CKernelMode::FindAddress(uint32_t size) {
+    const uint64_t span = RoundUp(size, kTileBytes) + kGuardBytes;
+    uint64_t address = nextAddress_;
+    for (bool hasWrapped = false;;) {
+        if (address + span > kEndOfAddresses) {
+            if (std::exchange(hasWrapped, true))
+                return 0;
+            Finish();
+            address = kFirstAllocationAddress;
+        }
+        const uint64_t tried = address;
+        for (const auto& [handle, other] : allocations_) {
+            const uint64_t end = other->Address() + RoundUp(other->Bytes().size(), kTileBytes);
+            if (other->Address() < address + span && address < end + kGuardBytes)
+                address = end + kGuardBytes;
+        }
+        if (address == tried)
+            break;
+    }
+    nextAddress_ = address + span;
+    return address;
+}
+
+D3DKMT_HANDLE CKernelMode::AddAllocation(const SAllocationRecord& record, void* systemMemory) {
+    const uint32_t address = FindAddress(record.size[2]);
+    if (!address)
+        return 0;
+    const D3DKMT_HANDLE handle = nextHandle_++;
+    allocations_[handle] = std::make_shared<CAllocation>(record, address, systemMemory);
+    allocations_[handle]->firstHandle = handle;
+    return handle;
+}
+
+HRESULT CKernelMode::Allocate(D3DDDICB_ALLOCATE* request) {
+    const std::span infos(request->pAllocationInfo, request->NumAllocations);
+    std::vector<SAllocationRecord> records(infos.size());
+    for (size_t i = 0; i < infos.size(); ++i) {
+        if (infos[i].PrivateDriverDataSize != sizeof(SAllocationRecord))
+            Refuse("an allocation with ", infos[i].PrivateDriverDataSize, " bytes of private data");
+        std::memcpy(&records[i], infos[i].pPrivateDriverData, sizeof(SAllocationRecord));
+        if (records[i].buildNumber != 2795)
+            Refuse("an allocation described by build ", records[i].buildNumber);
+        if (!records[i].size[2] && !LayOut(records[i], adapterBlock.Generation()))
+            return E_INVALIDARG;
+    }
+    for (size_t i = 0; i < infos.size(); ++i) {
+        infos[i].hAllocation = AddAllocation(records[i], const_cast<void*>(infos[i].pSystemMem));
+        if (!infos[i].hAllocation) {
+            for (const D3DDDI_ALLOCATIONINFO& made : infos.first(i))
+                allocations_.erase(made.hAllocation);
+            return D3DERR_OUTOFVIDEOMEMORY;
+        }
+        Allocation(infos[i].hAllocation).resource = request->hResource;
+        std::memcpy(infos[i].pPrivateDriverData, &records[i], sizeof(SAllocationRecord));
+    }
+    request->hKMResource = request->hResource ? nextHandle_++ : 0;
+    return S_OK;
+}
+
+// Batches that are queued keep their memory until they have run.
+HRESULT CKernelMode::Deallocate(const D3DDDICB_DEALLOCATE* request) {
+    const std::vector<D3DKMT_HANDLE> handles = HandlesOf(*request);
+    for (const D3DKMT_HANDLE handle : handles) {
+        const D3DKMT_HANDLE first = Allocation(handle).firstHandle;
+        std::erase_if(
+            allocations_, [&](const auto& entry) { return entry.second->firstHandle == first; });
+    }
+    return S_OK;
+}
+
+HRESULT CKernelMode::SetPriority(const D3DDDICB_SETPRIORITY* request) {
+    const std::vector<D3DKMT_HANDLE> handles = HandlesOf(*request);
+    for (size_t i = 0; i < handles.size(); ++i)
+        Allocation(handles[i]).priority = request->pPriorities[request->hResource ? 0 : i];
+    return S_OK;
+}
+
+HRESULT CKernelMode::QueryResidency(const D3DDDICB_QUERYRESIDENCY* request) {
+    for (const D3DKMT_HANDLE handle : HandlesOf(*request))
+        Allocation(handle);
+    std::fill_n(
+        request->pResidencyStatus, request->hResource ? 1 : request->NumAllocations, residency);
+    return S_OK;
+}
+
+// The buffer that the driver is filling may name the old memory, unless it says otherwise. So that
+// memory is free again only when the next batch has run. Answers 0 when there is none to be had.
+D3DKMT_HANDLE CKernelMode::Rename(D3DKMT_HANDLE handle, bool isUnreferenced) {
+    CAllocation& old = Allocation(handle);
+    if (isUnreferenced && old.lastUse <= finished_)
+        return handle;
+    D3DKMT_HANDLE fresh = 0;
+    uint32_t count = 0;
+    for (const auto& [otherHandle, other] : allocations_) {
+        if (other->firstHandle != old.firstHandle)
+            continue;
+        ++count;
+        if (other->replacedBefore && other->replacedBefore <= finished_ && otherHandle != handle)
+            fresh = otherHandle;
+    }
+    if (!fresh && count < kMostRenames)
+        fresh = AddAllocation(old.Record(), nullptr);
+    if (!fresh) {
+        if (!isUnreferenced)
+            return 0;
+        RunUpTo(old.lastUse);
+        return handle;
+    }
+    CAllocation& taken = Allocation(fresh);
+    taken.firstHandle = old.firstHandle;
+    taken.resource = old.resource;
+    taken.replacedBefore = 0;
+    old.replacedBefore = submitted_ + 1;
+    return fresh;
+}
+
+HRESULT CKernelMode::Lock(D3DDDICB_LOCK* request) {
+    using F = D3DDDICB_LOCKFLAGS;
+    const UINT flags = request->Flags.Value;
+    if (flags & F::Discard) {
+        const D3DKMT_HANDLE fresh = Rename(request->hAllocation, flags & F::NoExistingReference);
+        if (!fresh)
+            return D3DERR_WASSTILLDRAWING;
+        request->hAllocation = fresh;
+    }
+    CAllocation& allocation = Allocation(request->hAllocation);
+    const uint64_t awaited = flags & F::ReadOnly ? allocation.lastWrite : allocation.lastUse;
+    if (awaited > finished_ && !(flags & F::IgnoreSync)) {
+        if (flags & F::DonotWait)
+            return D3DERR_WASSTILLDRAWING;
+        RunUpTo(awaited);
+    }
+    request->pData = allocation.Lock(flags & F::AcquireAperture);
+    return S_OK;
+}
+
+HRESULT CKernelMode::Unlock(const D3DDDICB_UNLOCK* request) {
+    for (const D3DKMT_HANDLE handle : std::span(request->phAllocations, request->NumAllocations)) {
+        if (!Allocation(handle).Unlock())
+            Refuse("allocation ", std::hex, handle, " is unlocked, but was not locked");
+    }
+    return S_OK;
+}
+
+} // namespace sim
