@@ -1,0 +1,289 @@
+#include "dovr3d/compiler/translators/block_writer.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/lir/common/flow_control.h"
+#include "dovr3d/compiler/lir/common/function_instruction.h"
+#include "dovr3d/compiler/translators/shader_decomposer.h"
+#include "dovr3d/il/shader_instruction.h"
+#include "dovr3d/shaders/shader.h"
+
+namespace Dovr3D {
+
+using enum ECommonOpcode;
+
+namespace {
+
+bool Require(const CLirBuilder& b, bool holds) {
+    return b.Report(holds ? kSuccess : kInvalidRequest);
+}
+
+bool EndsWithBreak(const CVorn4LIRInstructionList& list) {
+    const CVorn4LIRInstruction* last = list.GetLastInstruction();
+    return last && last->GetKind() == EInstructionKind::FlowControl && last->Is(BREAK);
+}
+
+} // namespace
+
+// ---- The open blocks. Each has a label on the stage's stack, where its channels meet again.
+
+bool CBlockWriter::Open(Builder b, const SBlock& block) {
+    if (!b.HasSucceeded() || !b.Report(blocks_.Push(block) ? kSuccess : kOutOfMemory))
+        return false;
+    if (block.kind == EBlock::If)
+        translator_.UpdateMaxIfDepth(++ifDepth_);
+    if (IsLoop(block.kind))
+        translator_.UpdateMaxLoopDepth(++loopDepth_);
+    return true;
+}
+
+CBlockWriter::SBlock* CBlockWriter::FindInnermost(Builder b, EBlock kind) {
+    const bool isOpen = !blocks_.IsEmpty() && (*blocks_.Begin()).kind == kind;
+    return Require(b, isOpen) ? &*blocks_.Begin() : nullptr;
+}
+
+void CBlockWriter::Close() {
+    const EBlock kind = blocks_.Pop().kind;
+    ifDepth_ -= kind == EBlock::If;
+    loopDepth_ -= IsLoop(kind);
+}
+
+uint32_t CBlockWriter::PushLabel(Builder b) {
+    b.Report(translator_.PushLabel());
+    return translator_.GetLabel();
+}
+
+void CBlockWriter::PlaceAndPopLabel(Builder b) {
+    b.Label(translator_.GetLabel());
+    b.Report(translator_.PopLabel());
+}
+
+// ---- Ifs
+
+// From generation 7 on an if names its end beside its else part.
+bool CBlockWriter::HasTwoLabelsForIf() const {
+    return translator_.GetGeneration() != kGeneration6;
+}
+
+void CBlockWriter::If(Builder b, Operand flag, bool isForAllChannels) {
+    if (!Open(b, {EBlock::If}))
+        return;
+    const uint32_t end = PushLabel(b);
+    auto* branch = HasTwoLabelsForIf() ? b.Branch(IF_F, {PushLabel(b), end}, flag)
+                                       : b.Branch(IF_F, {end}, flag);
+    if (branch)
+        branch->SetAllChannels(isForAllChannels);
+}
+
+void CBlockWriter::If(
+    Builder b, ESourceDataType type, EComparison comparison, Operand first, Operand second) {
+    if (!Open(b, {EBlock::If}))
+        return;
+    const uint32_t end = PushLabel(b);
+    const bool isFloat = type == ESourceDataType::Float;
+    const bool isSigned = type == ESourceDataType::Signed;
+    if (second.IsImmediate()) {
+        const ECommonOpcode opcode = isFloat ? IF_FCMP_I : isSigned ? IF_ICMP_I : IF_UCMP_I;
+        b.Branch(opcode, {second.GetImmediate(isFloat), end}, comparison, {first});
+    } else {
+        const ECommonOpcode opcode = isFloat ? IF_FCMP : isSigned ? IF_ICMP : IF_UCMP;
+        b.Branch(opcode, {end}, comparison, {first, second});
+    }
+}
+
+void CBlockWriter::Else(Builder b) {
+    if (!FindInnermost(b, EBlock::If))
+        return;
+    const uint32_t elsePart = translator_.GetLabel();
+    b.Report(translator_.PopLabel());
+    b.Branch(ELSE, {PushLabel(b)});
+    b.Label(elsePart);
+}
+
+void CBlockWriter::EndIf(Builder b) {
+    if (!FindInnermost(b, EBlock::If))
+        return;
+    Close();
+    PlaceAndPopLabel(b);
+    if (HasTwoLabelsForIf())
+        PlaceAndPopLabel(b);
+    const bool isOutermost = translator_.IsLabelStackEmpty();
+    b.Branch(ENDIF, {isOutermost ? PushLabel(b) : translator_.GetLabel()});
+    if (isOutermost)
+        PlaceAndPopLabel(b);
+}
+
+// ---- Loops
+
+void CBlockWriter::Loop(Builder b, EBlock kind, bool loopFlag) {
+    if (!Open(b, {kind}))
+        return;
+    b.Report(translator_.PushLoopLabels());
+    PushLabel(b);
+    if (auto* start = b.Branch(LOOP, {}))
+        start->SetLoopFlag(loopFlag);
+    b.Label(translator_.GetLoopStartLabel());
+}
+
+// Directly in a loop, too, the near place is the block's label: channels that have continued wait
+// behind it.
+void CBlockWriter::Break(Builder b, Operand flag) {
+    if (Require(b, blocks_.GetCount() > ifDepth_))
+        b.Branch(flag.IsNone() ? BREAK : BREAK_F,
+            {translator_.GetLabel(), translator_.GetBreakLabel()}, flag);
+}
+
+void CBlockWriter::Continue(Builder b, Operand flag) {
+    if (Require(b, loopDepth_ != 0))
+        b.Branch(flag.IsNone() ? CONTINUE : CONTINUE_F,
+            {translator_.GetLabel(), translator_.GetLoopContinueLabel()}, flag);
+}
+
+void CBlockWriter::BeginLoopEnd(Builder b, EBlock kind) {
+    if (!FindInnermost(b, kind))
+        return;
+    PlaceAndPopLabel(b);
+    b.Label(translator_.GetLoopContinueLabel());
+}
+
+void CBlockWriter::EndLoop(Builder b, Operand repeats) {
+    if (!b.HasSucceeded())
+        return;
+    Close();
+    b.Branch(repeats.IsNone() ? ENDLOOP : ENDLOOP_F, {translator_.GetLoopStartLabel()}, repeats);
+    b.Label(translator_.GetBreakLabel());
+    b.Report(translator_.PopLoopLabels());
+}
+
+// ---- Switches: a chain of tests, each of which sends the channels that it does not want to the
+// next. The switch's label is that of the test to come. All branches lead forward.
+
+void CBlockWriter::Switch(Builder b, Operand selector) {
+    if (!Require(b, translator_.GetGeneration() == kGeneration6) ||
+        !Open(b, {EBlock::Switch, {.selector = selector}}))
+        return;
+    PushLabel(b);
+    b.Report(translator_.PushBreakLabel());
+}
+
+void CBlockWriter::Case(Builder b, uint32_t value) {
+    SBlock* block = FindInnermost(b, EBlock::Switch);
+    if (!block)
+        return;
+    SSwitchData& data = block->switchData;
+    CVorn4LIRInstructionList& list = b.GetList();
+
+    // The default keeps its place and learns here of one more value that is not for it.
+    if (data.hasDefault) {
+        const uint32_t end = list.GetSize();
+        b.Branch(CASE, {value, data.labelBehindDefault}, EComparison::NotEqual, {data.selector});
+        if (b.HasSucceeded() && end > data.defaultPosition)
+            b.Report(list.MoveRangeToEnd(data.defaultPosition, end - 1));
+        ++data.defaultPosition;
+    }
+
+    // Channels that run on from the body before wait behind the test.
+    const bool fallsThrough = data.hasLabel && !EndsWithBreak(list);
+    uint32_t body = 0;
+    if (fallsThrough) {
+        body = PushLabel(b);
+        b.Report(translator_.PopLabel());
+        b.Branch(BREAK, {translator_.GetLabel(), body});
+    }
+    PlaceAndPopLabel(b);
+    b.Branch(CASE, {value, PushLabel(b)}, EComparison::Equal, {data.selector});
+    if (fallsThrough)
+        b.Label(body);
+    data.hasLabel = true;
+}
+
+// Channels that run on from the body before have none of the later values: they pass the tests.
+void CBlockWriter::Default(Builder b) {
+    SBlock* block = FindInnermost(b, EBlock::Switch);
+    if (!block || !Require(b, !block->switchData.hasDefault))
+        return;
+    PlaceAndPopLabel(b);
+    SSwitchData& data = block->switchData;
+    data.hasLabel = data.hasDefault = true;
+    data.labelBehindDefault = PushLabel(b);
+    data.defaultPosition = b.GetList().GetSize();
+}
+
+void CBlockWriter::EndSwitch(Builder b) {
+    if (!FindInnermost(b, EBlock::Switch))
+        return;
+    Close();
+    PlaceAndPopLabel(b);
+    b.Label(translator_.GetBreakLabel());
+    b.Report(translator_.PopBreakLabel());
+}
+
+// ---- Functions
+
+// A function that does not recurse has a place of its own for it; the others share the call stack.
+void CBlockWriter::AddReturnAddress(
+    CVorn4LIRInstruction* instruction, uint32_t function, uint32_t immediate) {
+    if (!instruction)
+        return;
+    const CVorn4ShaderSymbolTable& symbols = translator_.GetSymbolTable();
+    const auto [reg, element] = symbols.LookupRegister(function);
+    instruction->SetImmediate(
+        immediate, reg ? element : CVorn6CommonFunctionInstruction::kSoftwareStack);
+    const uint32_t last = std::max(symbols.callStack.count, 1u) - 1;
+    uint32_t index = 0;
+    for (uint32_t& source : instruction->ReadRegisters())
+        source = reg ? reg : symbols.callStack.first + std::min(index++, last);
+}
+
+void CBlockWriter::Call(Builder b, uint32_t function) {
+    uint32_t label = 0;
+    b.Report(translator_.GetFunctionLabel(function, label));
+    AddReturnAddress(b.Function(CALL, function, {label}), function, 1);
+}
+
+void CBlockWriter::BeginFunction(Builder b, uint32_t function) {
+    if (translator_.IsMainFunction())
+        return;
+    uint32_t label = 0;
+    b.Report(translator_.GetFunctionLabel(function, label));
+    b.Label(label);
+    b.Function(FUNC, function);
+}
+
+void CBlockWriter::Return(Builder b, uint32_t function) {
+    if (!translator_.IsMainFunction())
+        AddReturnAddress(b.Function(RET, function), translator_.GetCurrentFunctionIndex(), 0);
+}
+
+// ---- Functions behind an interface
+
+void CBlockWriter::CallInterface(Builder b, const CShaderInstruction& call, Operand distance) {
+    const uint32_t number = call.GetLabelIndex();
+    const uint32_t site = call.GetSourceImmediate(1, 0);
+    const CShader* shader = translator_.GetStageShader();
+    SShaderInterfaceDeclType declared;
+    if (!Require(b, shader && shader->GetSharedData().interfaces.GetInterface(number, declared) &&
+                        site < declared.callSiteCount && declared.callSiteTable))
+        return;
+    if (auto* made = b.NoMask().Function(VFUNC_CALL, 0, {number, site}, {distance})) {
+        b.Report(made->SetCallTarget({.count = declared.tableCount,
+            .functions = declared.callSiteTable + size_t{site} * declared.tableCount}));
+    }
+    uint32_t behind = 0;
+    b.Report(translator_.AllocateLabel(behind));
+    b.Label(behind);
+}
+
+void CBlockWriter::BeginBody(Builder b, uint32_t body) {
+    b.Function(VFUNC_BODY, body);
+}
+
+// The label is filled in when the bodies are put behind their call.
+void CBlockWriter::ReturnFromBody(Builder b) {
+    auto* made = b.NoMask().Function(VFUNC_RET, 0, {0});
+    if (made && translator_.GetGeneration() == kGeneration7)
+        b.Report(made->RemoveWrittenSlot(0));
+}
+
+} // namespace Dovr3D
