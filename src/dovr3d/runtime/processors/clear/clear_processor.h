@@ -1,0 +1,131 @@
+// Clears, resolves and copies that the hardware layer does by drawing, and what a depth buffer's
+// hierarchical depth and separate stencil still owe it.
+//
+// Every operation works in a state record of the processor's own and leaves the record current
+// that was. After kOutOfBatchSpace the caller flushes and calls again. Views are those that the
+// state processor has created.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "containers/object.h"
+#include "dovr3d/runtime/state/pipeline_types.h"
+
+namespace Dovr3D {
+
+class CContext;
+class CResource;
+class CSurfaceState;
+struct SVorn6StateProcessorContext;
+
+// In pixels; right and bottom lie outside.
+struct SClearRectangle {
+    float left = 0, right = 0, top = 0, bottom = 0;
+
+    bool operator==(const SClearRectangle&) const = default;
+};
+
+// The same for copies, in the order of the runtime's rectangles.
+struct SCopyRectangle {
+    uint32_t left = 0, top = 0, right = 0, bottom = 0;
+};
+
+// One side of a copy. The slice of a cube is its face.
+struct SCopySurface {
+    CResource& resource;
+    ESurfaceFormat format;
+    uint32_t level = 0;
+    uint32_t slice = 0;
+};
+
+struct SDepthStencilClear {
+    bool clearsDepth = false;
+    float depth = 0;
+    bool clearsStencil = false;
+    uint8_t stencil = 0;
+};
+
+class CPublicClearProcessor : public Ktl::CObject<CAllocator> {
+public:
+    // Of the context's generation, after its state processor and its vertex-fetch stream; to be
+    // released before them.
+    static uint32_t Create(CContext& context, CPublicClearProcessor*& out);
+
+    // ---- Clears
+
+    virtual uint32_t ClearRenderTarget(CSurfaceState& view, const SClearRectangle& rectangle,
+        const SFloat4& color, SChannelMask channels = {}) = 0;
+    // The whole level without a rectangle. The colour of an integer format is converted.
+    virtual uint32_t ClearView(
+        CSurfaceState& view, const SFloat4& color, const SClearRectangle* rectangle = nullptr) = 0;
+    virtual uint32_t ClearDepthStencil(
+        CSurfaceState& view, const SClearRectangle& rectangle, const SDepthStencilClear& clear) = 0;
+    virtual uint32_t ClearDepthStencilView(
+        CSurfaceState& view, const SDepthStencilClear& clear) = 0;
+
+    // ---- What a depth buffer owes. Without hierarchical depth there is nothing to do.
+
+    virtual uint32_t ResolveDepthSubresource(
+        CResource& resource, uint32_t level, EDepthOperation operation) = 0;
+    virtual uint32_t ResolveDepthView(CSurfaceState& view, EDepthOperation operation) = 0;
+    virtual uint32_t ResolveDepthResource(CResource& resource, EDepthOperation operation) = 0;
+    virtual uint32_t ResolveHierarchicalDepthSlice(
+        CResource& resource, uint32_t level, uint32_t slice) = 0;
+    // The depths must be resolved before anything but the depth test reads them.
+    virtual bool IsFastClearPending(const CSurfaceState& view) const = 0;
+    // Notes that the level needs ResolveDepth or ResolveHierarchy.
+    virtual void MarkDepthStale(CSurfaceState& view, EDepthOperation needed) = 0;
+
+    // ---- Copies of colours
+
+    // A whole level, averaging the samples of a multisampled source.
+    virtual uint32_t CopyMipLevel(const SCopySurface& destination, const SCopySurface& source) = 0;
+    // Filtered; into every sample of a multisampled destination.
+    virtual uint32_t StretchCopyRectangle(const SCopySurface& destination, const SCopyRectangle& to,
+        const SCopySurface& source, const SCopyRectangle& from) = 0;
+    virtual uint32_t ResolveRectangle(const SCopySurface& destination, const SCopyRectangle& to,
+        const SCopySurface& source, const SCopyRectangle& from) = 0;
+    // Sample by sample.
+    virtual uint32_t CopyMultisampledRectangle(const SCopySurface& destination,
+        const SCopyRectangle& to, const SCopySurface& source, const SCopyRectangle& from) = 0;
+    virtual uint32_t CopyFirstSample(
+        CResource& destination, CResource& source, ESurfaceFormat format) = 0;
+
+    // ---- Copies of depth and stencil
+
+    // The first sample of level 0.
+    virtual uint32_t CopyTextureToDepth(CResource& destination, ESurfaceFormat destinationFormat,
+        CResource& source, ESurfaceFormat sourceFormat) = 0;
+    // Every slice of the level, whether either side keeps its stencil apart or not.
+    virtual uint32_t CopyDepthStencilSubresource(
+        CResource& destination, uint32_t level, uint32_t bitsPerTexel, CResource& source) = 0;
+    virtual uint32_t CopyDepthStencilSlice(CResource& destination, uint32_t destinationLevel,
+        uint32_t destinationSlice, CResource& source, uint32_t sourceLevel, uint32_t sourceSlice,
+        uint32_t bitsPerTexel) = 0;
+
+    // ---- From generation 7 on; before that they succeed and do nothing.
+
+    // Writes the colour of a fast clear into the pixels that were not drawn since.
+    virtual uint32_t ResolveFastClear(CResource& resource) = 0;
+    // Of views for unordered access: the low bits of each value, or the bits as they are.
+    virtual uint32_t ClearViewPackedValues(
+        CSurfaceState& view, const std::array<uint32_t, 4>& values) = 0;
+    virtual uint32_t ClearViewRawValues(
+        CSurfaceState& view, const std::array<uint32_t, 4>& values) = 0;
+    // From and to the counter of a structured view.
+    virtual uint32_t WriteCopyBufferValue(
+        CResource& destination, uint32_t offset, CSurfaceState& source) = 0;
+    virtual uint32_t WriteBufferCounter(CSurfaceState& view, uint32_t value) = 0;
+    virtual void SetPredication(bool on) = 0;
+
+    // ---- For the context's other members
+
+    // A batch was submitted: the next draw of this processor sends its whole state.
+    virtual void InvalidateState() = 0;
+    // A record that this processor keeps for the dispatches of the kernel trace.
+    virtual SVorn6StateProcessorContext* GetSpareRecord() const = 0;
+};
+
+} // namespace Dovr3D

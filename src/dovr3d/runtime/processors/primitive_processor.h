@@ -1,0 +1,89 @@
+// Ends a draw. It keeps the hardware's primitive command ready: the caller sets the fields, which
+// stay until they are set again, reserves the draw's size together with that of the state, and
+// draws behind the state's emission. The topology is that of the state processor's current record.
+#pragma once
+
+#include <cstdint>
+
+#include "commands/primitive.h"
+#include "containers/allocator.h"
+#include "containers/object.h"
+
+namespace Dovr3D {
+
+class CContext;
+class CResource;
+
+enum class EVertexAccess : uint32_t { Sequential, Indexed };
+
+class CPublicPrimitiveProcessor : public Ktl::CObject<CAllocator> {
+public:
+    static constexpr uint32_t kUnknownVertexCount = ~0u;
+
+    // Of the context's generation. Asks the context for none of its other members.
+    static uint32_t Create(CContext& context, CPublicPrimitiveProcessor*& out);
+
+    void SetVertexAccessType(EVertexAccess access) {
+        if (access <= EVertexAccess::Indexed)
+            packet_.Set(layout_.indexed, access == EVertexAccess::Indexed);
+    }
+    void SetVertexCountPerInstance(uint32_t count) {
+        packet_.words[layout_.vertexCount.word] = count;
+    }
+    // Of an indexed draw the first index.
+    void SetStartVertexLocation(uint32_t start) { packet_.words[layout_.startVertex.word] = start; }
+    // What is added to every index; it wraps.
+    void SetBaseVertexLocation(uint32_t base) { packet_.words[layout_.baseVertex.word] = base; }
+    void SetInstanceCount(uint32_t count) { packet_.words[layout_.instanceCount.word] = count; }
+    void SetStartInstanceLocation(uint32_t start) {
+        packet_.words[layout_.startInstance.word] = start;
+    }
+    // From generation 7 on.
+    virtual void SetPredicateEnable(bool) {}
+
+    // Each draw writes as many bytes as its size says and advances the cursor; with a null cursor
+    // it writes nothing.
+
+    uint32_t GetDrawSize() const { return V6HDL::S3DPrimitive::kBytes + GetPostDrawFlushSize(); }
+    bool Draw(uint8_t*& cursor);
+
+    // Each repetition begins where the last ended.
+    uint32_t GetDrawRepeatedSize(uint32_t count) const {
+        return V6HDL::S3DPrimitive::kBytes * count + GetPostDrawFlushSize();
+    }
+    bool DrawRepeated(uint8_t*& cursor, uint32_t count);
+
+    // As many vertices as stream output has written into vertex buffer 0. The command is written
+    // also when that cannot be found out, with none; after kOutOfBatchSpace it can be once the
+    // batch was flushed.
+    virtual uint32_t GetDrawFromStreamOutputSize() const = 0;
+    virtual uint32_t DrawFromStreamOutput(uint8_t*& cursor) = 0;
+
+    // From generation 7 on. The buffer holds, from the offset on: count, instance count, start,
+    // the base vertex if the draw is indexed, start instance.
+    virtual uint32_t GetDrawIndirectSize() const { return 0; }
+    virtual bool DrawIndirect(uint8_t*& /*cursor*/, CResource& /*arguments*/, uint32_t /*offset*/) {
+        return false;
+    }
+
+    uint32_t GetLastVertexCount() const { return lastVertexCount_; }
+
+protected:
+    CPublicPrimitiveProcessor(CContext& context, const V6HDL::SPrimitiveLayout& layout);
+
+    uint32_t GetPostDrawFlushSize() const { return flushesAfterDraws_ ? GetFlushSize() : 0; }
+    uint32_t GetFlushSize() const;
+    // The packet with the current topology.
+    V6HDL::S3DPrimitive MakePacket() const;
+    void FinishDraw(uint8_t*& cursor, uint32_t vertexCount);
+
+    CContext& context_;
+    const V6HDL::SPrimitiveLayout layout_;
+    V6HDL::S3DPrimitive packet_;
+
+private:
+    const bool flushesAfterDraws_;
+    uint32_t lastVertexCount_ = 0;
+};
+
+} // namespace Dovr3D
