@@ -1,0 +1,85 @@
+// The render targets and the depth buffer of a device.
+#pragma once
+
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "containers/object.h"
+#include "d3d9/resources/view.h"
+
+namespace D3d {
+
+class D3DRESOURCE;
+class D3DSUBRESOURCE;
+class LH_D3DCONTEXT;
+
+// Hands their views to the state processor, and keeps depth and stencil off while there is nothing
+// to test against. It holds no reference to a resource: destruction unbinds.
+class CTargetBindings final : public Ktl::CObject<CAllocator> {
+public:
+    static constexpr uint32_t kMaxTargetCount = 4;
+
+    explicit CTargetBindings(LH_D3DCONTEXT& context) : context_(context) {}
+
+    // Null unbinds. The subresource is the runtime's index. False, and nothing changes, for a slot
+    // or subresource that doesn't exist; false too for a target in system memory.
+    bool BindRenderTarget(D3DRESOURCE* resource, uint32_t subresource, uint32_t slot);
+    // False without a render target, and with one in system memory.
+    bool BindDepthStencil(D3DRESOURCE* resource);
+    // D3DRS_SRGBWRITEENABLE has changed.
+    void RebindFirstTargetView();
+
+    // Null for an empty slot, and for one that doesn't exist.
+    D3DSUBRESOURCE* GetRenderTarget(uint32_t slot) const {
+        return slot < kMaxTargetCount ? targets_[slot].subresource : nullptr;
+    }
+    D3DSUBRESOURCE* GetDepthStencil() const { return depthStencil_; }
+    // As they are bound at the state processor. A target that keeps nothing has none.
+    Dovr3D::CSurfaceState* GetRenderTargetView(uint32_t slot) const {
+        return slot < kMaxTargetCount ? targets_[slot].view : nullptr;
+    }
+    Dovr3D::CSurfaceState* GetDepthView() const { return depthView_; }
+
+    uint32_t GetBoundRenderTargetCount() const;
+    // Whether the GPU can draw into all that are bound.
+    bool AreRenderTargetsCompatible() const;
+    // Whether there is a depth buffer for the depth and stencil states to act on.
+    bool IsDepthEnabled() const { return isDepthEnabled_; }
+    // Of the target that was bound last.
+    uint32_t GetTargetWidth() const { return width_; }
+    uint32_t GetTargetHeight() const { return height_; }
+
+    // The resource is about to go.
+    void UnbindResource(const D3DRESOURCE& resource);
+    // Its allocation is another.
+    void RebindResource(const D3DRESOURCE& resource);
+
+private:
+    struct STarget {
+        D3DSUBRESOURCE* subresource = nullptr;
+        Dovr3D::CSurfaceState* view = nullptr;
+    };
+
+    void Bind(D3DSUBRESOURCE* subresource, uint32_t slot);
+    void BindRenderTargetView(uint32_t slot);
+    void SetDrawingArea(const D3DSUBRESOURCE& target);
+    void UpdateDepth();
+    void BindDepthView(D3DSUBRESOURCE* subresource);
+    void EnableDepth(bool isEnabled);
+
+    LH_D3DCONTEXT& context_;
+    STarget targets_[kMaxTargetCount];
+    uint32_t width_ = 0;
+    uint32_t height_ = 0;
+
+    D3DSUBRESOURCE* depthStencil_ = nullptr;
+    // What the depth view shows: the depth buffer, or a target where the hardware insists on a
+    // view.
+    D3DSUBRESOURCE* depthViewed_ = nullptr;
+    Dovr3D::CSurfaceState* depthView_ = nullptr;
+    // For a surface whose own format is none of depth.
+    CView substituteDepthView_;
+    bool isDepthEnabled_ = false;
+};
+
+} // namespace D3d

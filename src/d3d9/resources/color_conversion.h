@@ -1,0 +1,25 @@
+// Colours that the runtime gives in one format and the hardware wants in another.
+#pragma once
+
+#include <cstdint>
+
+#include "d3d9/resources/surface_formats.h"
+
+namespace D3d {
+
+// The A8R8G8B8 colours that the sampler reads a texel as, whatever it makes of the missing bits.
+struct SColorKeyRange {
+    uint32_t low = 0;
+    uint32_t high = 0;
+};
+// The key is a texel of the format.
+SColorKeyRange ColorKeyToArgb(uint32_t key, ESurfaceFormat format);
+
+// What the sampler of a texture of this format must be told for an A8R8G8B8 border. Hardware that
+// converts borders itself needs it for video formats only.
+uint32_t ConvertBorderColor(uint32_t color, const SFormat& format, bool doesHardwareConvert);
+
+// The bytes that an A8R8G8B8 colour, or an AYUV one, is stored as; 0 for a format without a rule.
+uint32_t ConvertFillColor(uint32_t color, ESurfaceFormat format);
+
+} // namespace D3d

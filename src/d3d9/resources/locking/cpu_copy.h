@@ -1,0 +1,46 @@
+// The memory in which locks of volumes and of compressed surfaces are served: the application
+// expects their rows and slices to follow each other, and the allocation has them otherwise.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/d3dddi_types.h"
+
+namespace D3d {
+
+class D3DSUBRESOURCE;
+
+// It holds only what is locked. Both directions need the subresource's allocation mapped.
+class CCpuCopy {
+public:
+    struct SMapping {
+        uint8_t* address;
+        uint32_t pitch;
+        uint32_t slicePitch;
+    };
+
+    CCpuCopy() = default;
+    CCpuCopy(const CCpuCopy&) = delete;
+    CCpuCopy& operator=(const CCpuCopy&) = delete;
+    ~CCpuCopy();
+
+    // The box lies inside the subresource. The address is null when memory ran out.
+    SMapping Open(
+        const D3DSUBRESOURCE& subresource, const D3DDDIBOX& box, bool isRead, bool isWritten);
+    // Writes back what was locked for writing.
+    void Close(const D3DSUBRESOURCE& subresource);
+
+private:
+    enum class EDirection { ToCopy, ToAllocation };
+    void Transfer(const D3DSUBRESOURCE& subresource, EDirection direction) const;
+
+    uint8_t* data_ = nullptr;
+    uint32_t pitch_ = 0;
+    uint32_t slicePitch_ = 0;
+    // In texels or blocks; it holds all open locks.
+    D3DDDIBOX region_ = {};
+    uint32_t openCount_ = 0;
+    bool isWritten_ = false;
+};
+
+} // namespace D3d

@@ -1,0 +1,63 @@
+// Several copies of a dynamic buffer in one allocation. A discard moves on to the next copy, and
+// asks the kernel only when it has been through all. The number of copies grows with the number of
+// discards in a frame.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/d3dddi_callbacks.h"
+
+namespace D3d {
+
+class D3DRESOURCE;
+struct D3DALLOCATION;
+
+// The ring's clock, for all devices of the process.
+void CountPresentedFrame();
+
+// Every lock of an allocation goes through it; a ring that is not enabled hands them on. It keeps
+// the allocation mapped from the first discard on.
+class CDiscardRing {
+public:
+    static constexpr uint32_t kMaxCopies = 32;
+    static constexpr uint32_t kBudget = 8 << 20;
+    static constexpr uint32_t kAdjustmentInterval = 16;
+
+    void Enable(uint32_t bufferSize) { copySize_ = (bufferSize + 63) & ~63u; }
+
+    // The answer's address is that of the current copy. Only a lock that may wait lets the ring
+    // grow.
+    HRESULT RingLock(
+        D3DRESOURCE& resource, D3DALLOCATION& allocation, D3DDDICB_LOCK& lock, bool mayGrow);
+    HRESULT RingUnlock(const D3DRESOURCE& resource, D3DKMT_HANDLE handle) const;
+    // The GPU follows to the copy that the oldest discard it has not seen has handed out.
+    void RingAdvanceGpu();
+
+    // Of the copy that the GPU reads.
+    uint32_t GetGpuOffset() const { return copies_ ? gpuIndex_ * copySize_ : 0; }
+    uint32_t GetCopyCount() const { return copies_; }
+    // Unmaps the ring and gives back the allocation that it has outgrown.
+    void Close(const D3DRESOURCE& resource, D3DKMT_HANDLE handle);
+
+private:
+    HRESULT Discard(
+        D3DRESOURCE& resource, D3DALLOCATION& allocation, D3DDDICB_LOCK& lock, bool mayGrow);
+    HRESULT Map(const D3DRESOURCE& resource, D3DDDICB_LOCK& lock);
+    void Unmap(const D3DRESOURCE& resource, D3DKMT_HANDLE handle);
+    bool Adjust(D3DRESOURCE& resource, D3DALLOCATION& allocation);
+    bool Reallocate(D3DRESOURCE& resource, D3DALLOCATION& allocation, uint32_t copies);
+    void FreeRetired(const D3DRESOURCE& resource);
+
+    uint32_t copySize_ = 0;
+    uint32_t copies_ = 0;
+    uint32_t lockIndex_ = 0;
+    uint32_t gpuIndex_ = 0;
+    uint32_t unseenDiscards_ = 0;
+    uint8_t* base_ = nullptr;
+    D3DKMT_HANDLE retired_ = 0;
+    bool hasBeenAdjusted_ = false;
+    uint32_t adjustmentFrame_ = 0;
+    uint32_t exhaustions_ = 0;
+};
+
+} // namespace D3d

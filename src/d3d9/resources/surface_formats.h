@@ -1,0 +1,80 @@
+// What the driver knows of each format that the runtime can name.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/runtime/resources/surface_format.h"
+#include "platform/d3dddi_types.h"
+
+namespace D3d {
+
+using Dovr3D::ESurfaceFormat;
+
+enum class EFormatLayout : uint8_t {
+    Texels,
+    // 4 x 4 texels are stored together.
+    Blocks,
+    // Two texels are stored together.
+    PackedYuv,
+    // Luma, then pairs of chroma.
+    TwoPlanes,
+    ThreePlanes,
+};
+
+struct SFormat {
+    D3DDDIFORMAT format = D3DDDIFMT_UNKNOWN;
+    ESurfaceFormat surfaceFormat = ESurfaceFormat::Unknown;
+    // In the memory manager's table.
+    uint8_t layoutIndex = 1;
+    // Of a block, where there are blocks.
+    uint8_t bitsPerPixel = 0;
+    EFormatLayout layout = EFormatLayout::Texels;
+
+    bool IsBlockCompressed() const { return layout == EFormatLayout::Blocks; }
+    bool IsPackedYuv() const { return layout == EFormatLayout::PackedYuv; }
+    bool IsPlanar() const { return layout >= EFormatLayout::TwoPlanes; }
+    bool IsPaletted() const;
+    bool HasAlpha() const;
+    // It has bits that it doesn't store.
+    bool HasUnusedChannel() const;
+    bool IsSigned() const;
+    // The GPU keeps more of it than its memory shows, which must be resolved for other readers.
+    bool IsDepth() const;
+    // It is sampled with a comparison.
+    bool IsShadowMap() const;
+    // Its name is four characters, and its texels are no blocks.
+    bool IsVideoFourCc() const { return format > 0xFF && !IsBlockCompressed(); }
+
+    // What is stored together: so many texels wide and high, in so many bytes. Of a planar format
+    // they describe the luma.
+    uint32_t GetUnitWidth() const { return IsBlockCompressed() ? 4 : IsPackedYuv() ? 2 : 1; }
+    uint32_t GetUnitHeight() const { return IsBlockCompressed() ? 4 : 1; }
+    uint32_t GetUnitSize() const { return IsPlanar() ? 1 : IsPackedYuv() ? 4 : bitsPerPixel / 8; }
+};
+
+// A format that the driver doesn't know has no surface format and no bits.
+SFormat FindFormat(D3DDDIFORMAT format);
+// Resources of these formats stand for queries.
+bool IsQueryFormat(D3DDDIFORMAT format);
+
+// The twins of a format; one that has none is its own.
+D3DDDIFORMAT ConvertToIgnoreAlphaFormat(D3DDDIFORMAT format);
+ESurfaceFormat GetOpaqueSurfaceFormat(ESurfaceFormat format);
+ESurfaceFormat GetGammaSurfaceFormat(ESurfaceFormat format);
+
+// Whether the depth test can work on a view of this format.
+bool IsBindableAsDepth(ESurfaceFormat format);
+
+// By how much the chroma planes are smaller than the luma.
+struct SChromaSubsampling {
+    uint32_t horizontal;
+    uint32_t vertical;
+    // And by how much their pitch.
+    uint32_t pitch;
+};
+SChromaSubsampling GetChromaSubsampling(D3DDDIFORMAT format);
+
+// Of the whole chain.
+uint32_t GetMipCount(uint32_t width, uint32_t height);
+
+} // namespace D3d
