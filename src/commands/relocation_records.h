@@ -2,6 +2,7 @@
 // the kernel-mode driver which entry of the allocation list the address comes from.
 #pragma once
 
+#include "commands/batch_records.h"
 #include "commands/field.h"
 
 namespace V6HDL {
@@ -21,11 +22,11 @@ struct Relocated {
     constexpr bool operator==(const Relocated&) const = default;
 };
 
-// Before the commands that bind a depth, stencil or hierarchical-depth buffer.
-template <uint32_t CommandNumber>
-struct SurfaceRecord : RelocationRecord<CommandNumber, 3> {
-    static constexpr Field<> kAllocation{1, 15, 0};
-    static constexpr Word<> kOffset{2};
+// The same for a command with one address.
+template <typename CommandType>
+struct Addressed {
+    AddressRecord record = AddressRecord::For<CommandType>();
+    CommandType command;
 };
 
 // Before the commands that bind a range of a buffer.

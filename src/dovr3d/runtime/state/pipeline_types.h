@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 
+#include "dovr3d/compiler/decomposers/kernel_keys.h"
 #include "dovr3d/il/shader_usage.h"
 
 namespace Dovr3D {
@@ -85,9 +86,6 @@ enum class EProvokingVertex : uint32_t { First, Last };
 
 // What the positions are that reach the clipper. The odd ones are pixels already.
 enum class EPositionMode : uint32_t { Clip, Screen, ClipUnclipped, ScreenUnclipped };
-
-enum class EFogMode : uint32_t { None, Exponential, ExponentialSquared, Linear };
-enum class EFogSource : uint32_t { Z, W, FogInput };
 
 // How render targets are seen.
 enum class EDrawMode : uint32_t {

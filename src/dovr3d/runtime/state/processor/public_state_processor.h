@@ -35,7 +35,6 @@ class CSurfaceState;
 class CVertexShader;
 enum class EShaderStage : uint32_t;
 struct SGenerationLimits;
-struct SSamplerSpecialization;
 struct SVorn6StateProcessorContext;
 
 using SStateRecord = SVorn6StateProcessorContext;
@@ -54,7 +53,7 @@ struct SPipelineCapabilities {
     SRange<float> lodBias;
 };
 
-enum class EBindingKind : uint32_t { ConstantBuffer, Texture, RenderTarget };
+enum class EBindingPoint : uint32_t { ConstantBuffer, Texture, RenderTarget };
 
 class CPublicStateProcessor : public Ktl::CObject<CAllocator> {
 public:
@@ -172,7 +171,7 @@ public:
     virtual void DestroySurfaceState(CSurfaceState* view) = 0;
     // The same for a view that was bound in one place of the current record at most.
     virtual void UnbindSurfaceState(
-        EBindingKind kind, EShaderStage stage, uint32_t slot, CSurfaceState* view) = 0;
+        EBindingPoint point, EShaderStage stage, uint32_t slot, CSurfaceState* view) = 0;
     CSurfaceState* AddViewReference(CSurfaceState& view);
 
     bool SetStageTexture(CSurfaceState* view, EShaderStage stage, uint32_t slot);
@@ -301,7 +300,7 @@ public:
 
     void SetFogEnable(bool on);
     void SetFogColor(const SFloat4& color);
-    void SetFogTableMode(EFogMode mode);
+    void SetFogTableMode(EFogTableMode mode);
     void SetFogVertexMode(EFogSource source);
     // end / (end - start) and 1 / (end - start).
     void SetFogRange(float scaledEnd, float inverseRange);
