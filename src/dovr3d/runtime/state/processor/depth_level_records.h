@@ -1,0 +1,48 @@
+// What belongs to one mip level of a depth buffer beside its depths: the hierarchical depth, the
+// stencil that goes with that, and what the three still owe each other.
+//
+// The records hang on the resource. A level's record lives from the first view of the level that
+// the state processor creates to the last that it destroys; the clear processor settles the debts.
+#pragma once
+
+#include <cstdint>
+
+#include "containers/dynamic_array.h"
+#include "dovr3d/runtime/resources/private_resource.h"
+#include "dovr3d/runtime/resources/surface_views.h"
+
+namespace Dovr3D {
+
+struct SDepthLevelRecord : Ktl::CObject<CAllocator> {
+    // No clear can have set it.
+    static constexpr float kNoClearDepth = 1000;
+
+    // The record holds a reference to each of the three.
+    CPrivate2DResource* hierarchicalDepth = nullptr;
+    CPrivate2DResource* separateStencil = nullptr;
+    // For converting the stencil to another number of samples.
+    CPrivate2DResource* temporary = nullptr;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    ESurfaceFormat format = ESurfaceFormat::Unknown;
+    // The hierarchical depth is in use.
+    bool isValid = false;
+    // The separate stencil is newer than that in the depth buffer.
+    bool isStencilExpansionPending = false;
+    // The depths were written without the hierarchical depth.
+    bool isHierarchyStale = false;
+    // The hierarchical depth knows depths that the depth buffer does not.
+    bool isFastClearPending = false;
+    float clearDepth = kNoClearDepth;
+    Ktl::CDynamicArray<const CSurfaceState*, CAllocator> views;
+};
+
+// Null where there is none.
+SDepthLevelRecord* FindDepthLevel(const CResource& resource, uint32_t level);
+SDepthLevelRecord* FindDepthLevel(const CSurfaceState* view);
+
+constexpr bool HasStencil(ESurfaceFormat format) {
+    return format >= ESurfaceFormat::D32FloatX32 && format <= ESurfaceFormat::X24S8;
+}
+
+} // namespace Dovr3D

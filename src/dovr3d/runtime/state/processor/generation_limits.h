@@ -1,0 +1,70 @@
+// The limits of the pipeline that differ between the generations and between their models. What is
+// the same on all of them stands with the commands and in pipeline_types.h.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "dovr3d/compiler/kernels/shader_limits.h"
+#include "dovr3d/runtime/state/pipeline_types.h"
+
+namespace Dovr3D {
+
+struct SUrbLimits {
+    SRange<uint32_t> entries;
+    // In rows of the URB.
+    SRange<uint32_t> entrySize;
+};
+
+struct SGenerationLimits {
+    // In pixels, of either side of a surface or of a rectangle.
+    uint32_t largestSurface;
+    uint32_t largestArray;
+    uint32_t lastMipLevel;
+    float largestGuardBand;
+    // Of one piece, in registers.
+    uint32_t longestPushConstants;
+    // The values in which stream output counts what it wrote into a buffer.
+    uint32_t counterStorageUnits;
+    // Of the vertex, geometry and hull stage, and of the domain stage; in pairs of rows of 16
+    // bytes.
+    SRange<uint32_t> urbReadOffset;
+    SRange<uint32_t> urbReadLength;
+    SRange<uint32_t> domainUrbReadOffset;
+    SRange<uint32_t> domainUrbReadLength;
+    SUrbLimits vertexUrb;
+    SUrbLimits hullUrb;
+    SUrbLimits domainUrb;
+    SUrbLimits geometryUrb;
+    // What numbers of entries are multiples of.
+    uint32_t urbEntryGranule;
+    // In words: what the hull and the geometry stage keep at the end of the URB.
+    uint32_t hullUrbTail;
+    uint32_t geometryUrbTail;
+    // The most attributes that the pixel stage can be given.
+    uint32_t attributeCount;
+    // In bytes: how far the pointer to a binding table reaches.
+    uint32_t bindingTableReach;
+    SRange<uint32_t> computeUrbEntries;
+    // In bytes for a thread, where sizes go in steps of 1 KiB.
+    uint32_t largestLinearScratch;
+
+    SShaderLimits shaders;
+
+    constexpr SRange<int32_t> GetOriginRange() const {
+        const auto size = static_cast<int32_t>(largestSurface);
+        return {-size, size - 1};
+    }
+};
+
+inline constexpr SRange<float> kLineWidthRange{0, 7.9921875f};
+inline constexpr SRange<float> kPointSizeRange{0.125f, 255.875f};
+inline constexpr SRange<float> kLodBiasRange{-16, 15.99f};
+inline constexpr uint32_t kLargestVertexStride = 2048;
+inline constexpr uint32_t kPixelThreadGranule = 2;
+inline constexpr uint32_t kPushConstantPieceCount = 4;
+
+// The generation is one of those that the hardware layer serves.
+SGenerationLimits GetGenerationLimits(uint32_t generation, const CAdapterFlags& adapter);
+
+} // namespace Dovr3D

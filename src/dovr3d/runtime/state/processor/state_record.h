@@ -1,0 +1,275 @@
+// All state of the pipeline: what clients have set, what the validation has derived from it, the
+// commands that say so, and the marks between the three. A new record holds the defaults.
+//
+// It holds a reference to its samplers, its render targets and its bare vertex and index buffers,
+// and to nothing else; the state processor takes them and gives them back.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "dovr3d/runtime/state/processor/hardware_state_image.h"
+#include "dovr3d/runtime/state/processor/pixel_stage_settings.h"
+#include "dovr3d/runtime/state/processor/state_bits.h"
+#include "dovr3d/shaders/geometry_shader.h"
+#include "dovr3d/shaders/pixel_shader.h"
+#include "dovr3d/shaders/vertex_shader.h"
+
+namespace Dovr3D {
+
+class CBlendState;
+class CDepthStencilState;
+class CRasterizerState;
+class CResource;
+class CSamplerState;
+class CStreamOutput;
+class CSurfaceState;
+
+// All edges are inclusive.
+struct SPixelBounds {
+    uint32_t left = 0, right = 0, top = 0, bottom = 0;
+
+    bool operator==(const SPixelBounds&) const = default;
+};
+
+struct SViewport {
+    uint32_t x = 0, y = 0, width = 0, height = 0;
+    float minZ = 0, maxZ = 0;
+
+    bool operator==(const SViewport&) const = default;
+};
+
+struct SStageState {
+    CShader* shader = nullptr;
+    // As the last validation found it. On generation 6 stream output alone is a geometry stage.
+    bool isPresent = false;
+    uint32_t threadCount = 0;
+    // In registers, of all pieces; the stream notes it.
+    uint32_t pushConstantLength = 0;
+    // Nothing is bound from these slots on.
+    uint32_t textureCount = 0;
+    uint32_t constantBufferCount = 0;
+    std::array<CSamplerState*, kStageSamplerCount> samplers{};
+    std::array<CSurfaceState*, kStageConstantBufferCount> constantBuffers{};
+    std::array<std::array<uint32_t, 4>, kStageConstantCount> constants{};
+    std::array<CSurfaceState*, kStageTextureCount> textures{};
+};
+
+// A view goes before a bare resource; the offset counts for both.
+struct SVertexBufferBinding {
+    CSurfaceState* view = nullptr;
+    CResource* resource = nullptr;
+    uint32_t stride = 0;
+    uint32_t offset = 0;
+    uint32_t stepRate = 0;
+    bool isPerInstance = false;
+};
+
+struct SIndexBufferBinding {
+    CSurfaceState* view = nullptr;
+    CResource* resource = nullptr;
+    ESurfaceFormat format{};
+    uint32_t offset = 0;
+    bool cutsStrips = false;
+};
+
+// What the vertices bring beside the inputs of a shader.
+struct SVertexInputSummary {
+    bool hasPointSize = false;
+    bool hasPrimitiveId = false;
+    bool hasViewport = false;
+};
+
+struct SStreamOutputState {
+    // Of the bound geometry shader.
+    CStreamOutput* declaration = nullptr;
+    std::array<CSurfaceState*, kStreamOutputBufferCount> targets{};
+    // Until the next emission.
+    std::array<CSurfaceState*, kStreamOutputBufferCount> previousTargets{};
+    std::array<CSurfaceState*, kStreamOutputBufferCount> counterStorages{};
+    std::array<uint32_t, kStreamOutputBufferCount> offsets{};
+    // The counters whose value the hardware still holds, and those of vertex buffer 0.
+    CSurfaceState* pendingCounter = nullptr;
+    CSurfaceState* sourceCounter = nullptr;
+};
+
+struct SColorInput {
+    SFloat4 value{1, 1, 1, 1};
+    bool isForced = false;
+};
+
+// How the vertices' outputs become the pixel shader's inputs.
+struct SAttributeState {
+    EInterpolationMode colorInterpolation = EInterpolationMode::None;
+    EInterpolationMode fogInterpolation = EInterpolationMode::None;
+    EInterpolationMode textureInterpolation = EInterpolationMode::None;
+    std::array<SColorInput, 2> colors;
+    bool remapsCoordinates = false;
+    bool remapsInputs = false;
+    // One bit a texture coordinate.
+    uint32_t spriteCoordinates = 0;
+    // Both begin as the identity.
+    std::array<uint8_t, kTextureCoordinateCount> coordinateSources{};
+    std::array<uint8_t, kPixelInputCount> inputSources{};
+    // Bits 0 to 2: u, v, w.
+    std::array<uint8_t, kTextureCoordinateCount> coordinateWraps{};
+};
+
+struct SFogState {
+    bool isEnabled = false;
+    EFogTableMode tableMode = EFogTableMode::None;
+    EFogSource source{};
+    SFloat4 color{};
+    float scaledEnd = 0;
+    float inverseRange = 0;
+    float density = 0;
+};
+
+struct SMultisampleState {
+    // As the last validation found it.
+    uint32_t sampleCount = 1;
+    uint32_t mask = 0xFF;
+    bool rasterizesSamples = false;
+    bool usesPattern = false;
+    // Positions in pixels are moved by half of one with a viewport of its own; this was the first.
+    bool hasSubstituteViewport = false;
+    V6HDL::SetupViewport savedViewport;
+};
+
+// What the next emission begins with.
+struct SFlushRequest {
+    // Of FlushFlags.
+    uint32_t flags = 0;
+    // The flush also stores the sequence number.
+    bool storesSequence = false;
+    // All caches were asked for.
+    bool isComplete = false;
+};
+
+enum class EPipelineMode : uint32_t { Render, Compute };
+
+struct SVorn6StateProcessorContext {
+    static void* operator new(size_t size) noexcept { return CAllocator::AllocateObject(size); }
+    static void operator delete(void* record) noexcept { CAllocator::FreeObject(record); }
+
+    // ---- Marks
+
+    CChangeSet changes = CChangeSet::All();
+    CDeriveSet derive = CDeriveSet::All();
+    CBlockSet dirty;
+    // What an emission may send: the blocks of the generation and of the pipeline mode, but those
+    // that were never set.
+    CBlockSet activeBlocks;
+    // Of the blocks that even a full emission does not repeat.
+    CBlockSet sentOnce;
+    // One bit a slot: to be derived, and to be sent.
+    uint64_t changedVertexBuffers = 0;
+    uint64_t dirtyVertexBuffers = 0;
+    SFlushRequest flush;
+    bool lastValidationSucceeded = false;
+
+    // ---- What clients have set
+
+    EPipelineMode pipelineMode = EPipelineMode::Render;
+    EPrimitiveTopology topology = EPrimitiveTopology::PointList;
+    EDrawMode drawMode = EDrawMode::Ordinary;
+    // In which a raw draw sees its target.
+    ESurfaceFormat rawFormat{};
+    std::array<CSurfaceState*, kRenderTargetCount> renderTargets{};
+    bool writesRenderTargets = true;
+    CSurfaceState* depthView = nullptr;
+    // An object stands in place of the values beside it.
+    CBlendState* blendObject = nullptr;
+    SBlendStates blend;
+    CDepthStencilState* depthStencilObject = nullptr;
+    V6HDL::DepthStencilState depthStencil;
+    CRasterizerState* rasterizerObject = nullptr;
+    float alphaReference = 0;
+
+    SIndexBufferBinding indexBuffer;
+    std::array<SVertexBufferBinding, kVertexBufferCount> vertexBuffers;
+    std::array<SVertexElement, kVertexElementCount> vertexElements;
+    // One bit an element.
+    uint64_t usedVertexElements = 0;
+
+    bool isPretransformed = false;
+    V6HDL::ClipViewport guardBand{-1, 1, -1, 1};
+    std::array<SViewport, kViewportCount> viewports;
+    std::array<SPixelBounds, kViewportCount> scissors;
+    bool isScissorEnabled = false;
+    SPixelBounds drawingRectangle;
+    int32_t drawingOriginX = 0;
+    int32_t drawingOriginY = 0;
+    int32_t depthOffsetX = 0;
+    int32_t depthOffsetY = 0;
+    SRange<float> pointSize;
+    SMultisampleState multisample;
+    SAttributeState attributes;
+    SFogState fog;
+    bool isCounting = false;
+    uint32_t statisticsMask = 0;
+
+    SStreamOutputState streamOutput;
+    std::array<CSurfaceState*, kStageUavCount> pixelUavs{};
+    std::array<CSurfaceState*, kStageUavCount> computeUavs{};
+    CSurfaceState* instrumentationUav = nullptr;
+    std::array<CSurfaceState*, 31> auxiliaryViews{};
+    // By EShaderStage.
+    std::array<SStageState, kShaderStageCount> stages;
+
+    // ---- What the validation has derived
+
+    SVertexInputSummary vertexInput;
+    // Both before they are widened to whole blocks of pixels; the scissor is that of viewport 0.
+    SPixelBounds drawnBounds;
+    SPixelBounds scissorBounds;
+    // Write it through EditPixelStage.
+    SPixelStageSettings pixelStage;
+    SVorn7State vorn7;
+    SIndirectState indirect;
+    SHardwareStateImage image;
+
+    // ---- Ways in
+
+    SStageState& Stage(EShaderStage stage) { return stages[static_cast<uint32_t>(stage)]; }
+    const SStageState& Stage(EShaderStage stage) const {
+        return stages[static_cast<uint32_t>(stage)];
+    }
+    CVertexShader* GetVertexShader() const {
+        return static_cast<CVertexShader*>(Stage(EShaderStage::Vertex).shader);
+    }
+    CGeometryShader* GetGeometryShader() const {
+        return static_cast<CGeometryShader*>(Stage(EShaderStage::Geometry).shader);
+    }
+    CPixelShader* GetPixelShader() const {
+        return static_cast<CPixelShader*>(Stage(EShaderStage::Pixel).shader);
+    }
+    // The shader whose vertices reach the clipper; null when they come straight from the buffers.
+    const CShader* GetLastVertexShader() const;
+    // Those of the bound object, else the record's own.
+    const SBlendStates& GetBlend() const;
+    const V6HDL::DepthStencilState& GetDepthStencil() const;
+
+    bool HasDirtyBlocks() const { return dirty.HasAny(activeBlocks); }
+    // For writing a command of the image. A block that ends up as it was last sent is dropped
+    // again.
+    template <typename Command>
+    Command& Edit(EBlock block, Command& command) {
+        dirty.Add(block);
+        return command;
+    }
+    SPixelStageSettings& EditPixelStage() { return Edit(EBlock::PixelStage, pixelStage); }
+    // Dirties the block only when the field changes, and says so.
+    template <typename Command, typename Field, typename Value>
+    bool Update(EBlock block, Command& command, Field field, Value value) {
+        const bool changed = ChangeField(command, field, value);
+        if (changed)
+            dirty.Add(block);
+        return changed;
+    }
+};
+
+using SStateRecord = SVorn6StateProcessorContext;
+
+} // namespace Dovr3D

@@ -1,0 +1,31 @@
+// The hardware's numbers for the layer's formats, and what it can do with each.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/runtime/resources/surface_format.h"
+#include "dovr3d/runtime/state/pipeline_types.h"
+
+namespace Dovr3D {
+
+// For formats that the hardware does not know.
+inline constexpr uint32_t kNoHardwareFormat = 255;
+
+uint32_t GetHardwareFormat(ESurfaceFormat format);
+// A target without alpha is written as its twin that has one.
+uint32_t GetHardwareTargetFormat(ESurfaceFormat format);
+
+struct SFormatCapabilities {
+    bool canFilter = false;
+    bool canRender = false;
+    bool canBlend = false;
+    bool canFetchVertices = false;
+    bool isDepth = false;
+    // The alpha test compares floats, not bytes.
+    bool testsAlphaAsFloat = false;
+    SChannelMask channels;
+};
+
+SFormatCapabilities GetFormatCapabilities(ESurfaceFormat format);
+
+} // namespace Dovr3D

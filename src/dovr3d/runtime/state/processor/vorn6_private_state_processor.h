@@ -1,0 +1,269 @@
+// The state processor from generation 6 on: the validation that turns a record's changes into
+// hardware state, and the emission of the commands. It owns the shader compiler, the cache of
+// kernel programs and the stream that writes indirect state.
+//
+// All that the generations do alike is here; each generation's class adds the commands that are its
+// own and the order in which they are sent. The public functions are for the hardware layer's other
+// members: the cache, the stream, the clear and query processors.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/base/adapter_access.h"
+#include "dovr3d/runtime/resources/indirect_state_client.h"
+#include "dovr3d/runtime/state/processor/generation_limits.h"
+#include "dovr3d/runtime/state/processor/public_state_processor.h"
+#include "dovr3d/runtime/state/processor/state_record.h"
+#include "dovr3d/runtime/state/processor/state_writer.h"
+
+namespace Dovr3D {
+
+class CCommandProcessor;
+class CPrivateResourceManager;
+class CShaderCompiler;
+class CVorn6PixelShaderKernelProgram;
+class CVorn6StateProcessorCache;
+class CVorn6StateProcessorStream;
+struct SDepthLevelRecord;
+struct SSamplerDescription;
+
+enum class EStatePointer : uint32_t {
+    Blend,
+    DepthStencil,
+    ColorCalculator,
+    ClipViewports,
+    SetupViewports,
+    DepthRanges,
+    Scissors,
+};
+
+// What a draw does to a render target with an auxiliary surface.
+enum class EColorOperation : uint32_t { None, FastClear, Resolve };
+
+class CVorn6PrivateStateProcessor : public CPublicStateProcessor, public IIndirectStateClient {
+public:
+    static CVorn6PrivateStateProcessor& Of(const CContext& context);
+
+    uint32_t Initialize();
+    void Uninitialize() override;
+
+    SStateRecord& GetRecord() const { return *record_; }
+    const CAdapterFlags& GetAdapter() const { return adapter_; }
+    CVorn6StateProcessorCache& GetCache() const { return *cache_; }
+    CVorn6StateProcessorStream& GetStream() const { return *stream_; }
+
+    // ---- A draw
+
+    EDepthOperation GetPendingDepthResolve() final;
+    uint32_t ValidateState() override;
+    void DropUnchangedDirtyBlocks() override;
+    uint32_t GetStateSize() final;
+    bool EmitState(uint8_t*& cursor) final;
+    uint32_t GetFullStateSize() final;
+    bool EmitFullState(uint8_t*& cursor) final;
+
+    // ---- The batch and its memory
+
+    void InvalidateAllState() override;
+    void OnNewBatch() final;
+    void SetBatchStateAreaSize(uint32_t size) final;
+    bool ReleaseUnusedMemory() final;
+    uint32_t BindIndirectStateHeap(EStatePool pool, CIndirectStateHeap& heap) final;
+    void MarkPoolStateDirty(EStatePool pool) final;
+    void RequestStateCacheFlush() final;
+    void OnIndirectStateMemoryReset() final;
+    uint32_t GetIndirectStatePoolLimit() const final { return limits_.bindingTableReach; }
+
+    // ---- Objects
+
+    CVertexShader* CreateVertexShader(CVertexShader& shader) override;
+    uint32_t RegisterVertexShader(CVertexShader& shader) final;
+    CGeometryShader* CreateGeometryShader(CGeometryShader& shader) override;
+    CPixelShader* CreatePixelShader(
+        CPixelShader& shader, const SSamplerSpecialization* request = nullptr) override;
+    void DestroyVertexShader(CVertexShader* shader) final;
+    void DestroyGeometryShader(CGeometryShader* shader) final;
+    void DestroyPixelShader(CPixelShader* shader) final;
+    CSurfaceState* CreateSurfaceState(CSurfaceState& view) override;
+    void DestroySurfaceState(CSurfaceState* view) override;
+    void UnbindSurfaceState(
+        EBindingPoint point, EShaderStage stage, uint32_t slot, CSurfaceState* view) final;
+    CSamplerState* CreateSamplerState(CSamplerState& sampler) final;
+
+    // ---- For the stream: what it writes. The caller fills in where a surface is listed and
+    // staged.
+
+    // Of the view as a texture or as a target; without a view or its resource the null surface.
+    virtual V6HDL::EncodedSurface BuildSurfaceState(
+        const CSurfaceState* view, bool isTarget, EDrawMode mode) const = 0;
+    // The same, kept in the view. Null when memory ran out.
+    const V6HDL::EncodedSurface* GetSurfaceState(
+        CSurfaceState& view, bool isTarget, EDrawMode mode);
+    // A view of one word that holds 0, for where a shader reads what is not bound. Null on failure.
+    CSurfaceState* GetDefaultView();
+    // A handle of all of the resource as a buffer. Null on failure.
+    CSurfaceState* CreateBufferView(CResource& resource, ESurfaceFormat format);
+    virtual V6HDL::SamplerState EncodeSamplerState(const SSamplerDescription& sampler) const = 0;
+    virtual uint32_t GetBorderColorSize() const = 0;
+    virtual void ConvertBorderColor(const float (&color)[4], void* out) const = 0;
+
+    // ---- For the stream: where it has written it, 0 for nowhere
+
+    virtual void SetStatePointer(EStatePointer pointer, uint32_t offset);
+    virtual void SetSamplerStatePointer(EShaderStage stage, uint32_t offset) = 0;
+    virtual void SetBindingTablePointer(EShaderStage stage, uint32_t offset) = 0;
+    // The length counts registers.
+    virtual void SetPushConstantBuffer(
+        EShaderStage stage, uint32_t piece, uint32_t offset, uint32_t length) = 0;
+    // Whether the pixel shader reads a multisampled texture; generation 6 may have to be told.
+    virtual void SetSamplesMultisampledTexture(bool) {}
+
+    // ---- For the cache
+
+    void SetSystemInstructionPointer(uint32_t offset);
+    // What goes into a stage's fields for so many samplers and entries of its binding table.
+    uint32_t GetSamplerGroups(uint32_t samplerCount) const;
+    uint32_t GetPrefetchedSurfaces(uint32_t entryCount) const;
+    // Both the set-up unit and the pixel stage are told.
+    void SetAttributeCount(uint32_t count);
+
+    // ---- What the current state means
+
+    // How many viewports a primitive can choose from.
+    uint32_t GetViewportCount() const;
+    // False when no pixel could change anything.
+    virtual bool IsRasterizationNeeded() const;
+    // Whether the shader's render target of this position reaches memory.
+    bool IsRenderTargetWritten(const CPixelShader& shader, uint32_t position) const;
+    bool WritesAnyRenderTarget(const CPixelShader& shader) const;
+    bool WritesDepth() const;
+    bool WritesStencil() const;
+    // As it reaches the clipper.
+    virtual EPrimitiveTopology GetEffectiveTopology() const;
+
+    // ---- For the clear processor
+
+    void SetDepthBufferClearOp(bool on);
+    // None, ResolveDepth or ResolveHierarchy.
+    void SetDepthResolveOp(EDepthOperation operation);
+    virtual void SetDepthClearValue(float depth, ESurfaceFormat format) = 0;
+    // From generation 7 on.
+    virtual void SetColorOperation(EColorOperation) {}
+
+protected:
+    explicit CVorn6PrivateStateProcessor(CContext& context);
+
+    // ---- What a generation brings
+
+    // Sets cache_ and then stream_.
+    virtual uint32_t CreateCacheAndStream() = 0;
+    // The override adds the generation's defaults and its activeBlocks.
+    void InitializeRecord(SStateRecord& record) override;
+
+    // The validation, in its order. An override does its own part after that of this class.
+    virtual void DeriveGroupMask();
+    virtual uint32_t RunDeriveGroupPassesA();
+    virtual bool IsStagePresent(EShaderStage stage) const;
+    virtual void DeriveItemMask();
+    virtual uint32_t SelectKernelPrograms();
+    virtual uint32_t RunDeriveGroupPassesB();
+    // When the pixel stage is dirty: from the record's settings into the commands.
+    virtual void EncodePixelStage() = 0;
+    // After the passes, also when one has failed: the flushes that the new state asks for.
+    virtual void RequestStateFlushes();
+
+    virtual uint32_t BuildStreamOutput() = 0;
+    virtual uint32_t BuildUrbAllocation() = 0;
+    virtual uint32_t BuildGeometryStage() = 0;
+    virtual uint32_t BuildDepthBuffer() = 0;
+    virtual bool IsHierarchicalDepthUsable() const = 0;
+    virtual bool CanUseHierarchicalDepth(const CSurfaceState& view) const = 0;
+    // Makes the surfaces of a level that has a view for the first time.
+    virtual uint32_t CreateDepthSurfaces(const CSurfaceState& view, SDepthLevelRecord& level);
+
+    virtual uint32_t BuildVertexBuffers();
+    virtual void BuildMultisampleState();
+    virtual void BuildSetupAttributes();
+    virtual void BuildDrawingRectangle();
+    virtual void BuildClipViewports();
+    virtual void BuildScissorRectangles();
+    virtual void BuildClipper();
+    virtual uint32_t BuildPixelStage();
+
+    // Once before each emission is measured: may ask for flushes.
+    virtual void PrepareEmission(bool isFull) = 0;
+    // Changes nothing itself, for it is walked twice.
+    virtual void DescribeState(CStateWriter& writer) = 0;
+
+    // ---- For the generations
+
+    CCommandProcessor& GetCommandProcessor() const;
+    CPrivateResourceManager& GetResourceManager() const;
+    // Checks and compiles the instructions and takes a reference; false when one of the two fails.
+    bool AcceptShader(CShader& shader, bool mayPushConstants = true) const;
+    // The flush that the record asks for. Writing it clears the request.
+    void DescribePendingFlush(CStateWriter& writer);
+    void DescribeFlush(CStateWriter& writer, uint32_t flags);
+    // Tells the resource manager how far the GPU has come.
+    void DescribeClosingFlush(CStateWriter& writer, uint32_t flags);
+    // Whether it is time for that, if the emission changes shaders or pointers.
+    bool IsClosingFlushPeriodic() const;
+    void DescribeRegister(CStateWriter& writer, uint32_t reg, uint32_t value);
+    void DescribeStagedState(CStateWriter& writer);
+    void SetTargetTiling(const CSurfaceState* target);
+
+    // As many threads as the scratch space has room for, noted in the stage.
+    uint32_t LimitThreads(EShaderStage stage, SShaderLimits::SRange threads);
+    // One past the highest sampler that the stage's shader declares.
+    uint32_t GetSamplerCount(EShaderStage stage) const;
+    uint32_t GetMultisampleRasterizationMode() const;
+    // Whether the blend states, as they were built, may drop pixels by their alpha.
+    bool MayDiscardByAlpha() const;
+    bool MayDispatch32Pixels(const CPixelShader& shader) const;
+    // Gives each of the widths that the settings dispatch its place among the three kernels.
+    void PlacePixelKernels(const CVorn6PixelShaderKernelProgram& program);
+    // Rectangles must be whole blocks of 2 x 2 pixels.
+    bool AlignsToPixelPairs() const;
+    // In the form that the format holds depths in.
+    static uint32_t EncodeDepth(float depth, ESurfaceFormat format);
+
+    const CAdapterFlags adapter_;
+    CShaderCompiler* compiler_ = nullptr;
+    CVorn6StateProcessorCache* cache_ = nullptr;
+    CVorn6StateProcessorStream* stream_ = nullptr;
+    // The generation's constructor adds its own blocks, as members of lastSent_.
+    CBlockTable blocks_;
+    // What the GPU has: only the emission writes it.
+    SHardwareStateImage lastSent_;
+
+private:
+    uint32_t RunValidation();
+    void UpdateStagePresence();
+    void DeriveStageItems(EShaderStage stage);
+    uint32_t WriteIndirectState();
+    uint32_t BindHeaps();
+
+    uint32_t BuildVertexElements();
+    uint32_t BuildIndexBuffer();
+    uint32_t BuildVertexStage();
+    void BuildBlendState();
+    void BuildDepthStencilState();
+    void BuildColorCalculatorState();
+    void UpdateSubstituteViewport();
+
+    uint32_t AddDepthView(const CSurfaceState& view);
+    void RemoveDepthView(const CSurfaceState& view);
+
+    CStateWriter::SEmission GetEmission(bool isFull);
+    uint32_t Measure(bool isFull);
+    bool Emit(uint8_t*& cursor, bool isFull);
+
+    const SGenerationLimits ownLimits_;
+    CSurfaceState* defaultView_ = nullptr;
+    // One bit a stage, of whichever record was validated last.
+    uint32_t presentStages_ = 0;
+    // The heaps must be listed in every batch, and named in every record.
+    bool areHeapsBound_ = true;
+};
+
+} // namespace Dovr3D
