@@ -15,6 +15,7 @@
 #include "d3d9/shaders/constants/constant_map.h"
 #include "d3d9/shaders/shader_settings.h"
 #include "d3d9/shaders/tokens/token_scan.h"
+#include "platform/shader_tokens.h"
 
 struct TP_WORK;
 
@@ -32,6 +33,7 @@ public:
     ~CD3dShader() override;
 
     uint32_t GetVersion() const { return version_; }
+    bool IsPixelStage() const { return version_ >= D3DPS_VERSION(0, 0); }
     bool IsUsable() const { return isUsable_; }
     std::span<const uint32_t> GetTokens() const { return {tokens_.begin(), tokens_.end()}; }
     CConstantMap& GetConstantMap() { return constants_; }
@@ -42,15 +44,15 @@ public:
         return sampler < kSamplerCount && (usage_.samplers >> sampler & 1);
     }
 
-    // Copies the stream and learns what it defines and declares.
-    void StoreShaderFunction(std::span<const uint32_t> tokens);
+    // Copies the stream and learns what it defines and declares. False when memory ran out.
+    bool StoreShaderFunction(std::span<const uint32_t> tokens);
     void Translate();
     virtual void FinishBuild() = 0;
     void Build() {
         Translate();
         FinishBuild();
     }
-    // Between the two steps; null when the shader is not usable.
+    // Between the two steps; null when the first failed.
     const Dovr3D::CShader* GetTranslation() const { return translation_; }
 
     // Of the asynchronous shader manager, while the pool has the shader.
@@ -59,8 +61,11 @@ public:
 protected:
     CD3dShader(const SEnvironment& environment, uint32_t version);
 
+    static constexpr uint32_t kBuildAttempts = 4;
+
     // Creates `translation_` and fills it. Answers a result word.
     virtual uint32_t TranslateProgram() = 0;
+    virtual void OnFunctionStored() {}
 
     const SShaderSettings& settings_;
     Dovr3D::CContext* context_;

@@ -1,7 +1,9 @@
 // What a register between two stages stands for.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <span>
 
 #include "dovr3d/il/shader_usage.h"
 
@@ -39,5 +41,25 @@ struct SDeclaredRegister : SShaderSemantic {
     uint32_t mask = 0;
     bool isCentroid = false;
 };
+
+struct SRegisterRange {
+    uint32_t first = UINT32_MAX;
+    uint32_t last = 0;
+
+    bool IsEmpty() const { return first > last; }
+};
+
+// Visits each register that is declared, and answers from where to where they lie.
+template <class Visit>
+SRegisterRange ForEachDeclared(std::span<const SDeclaredRegister> registers, Visit visit) {
+    SRegisterRange range;
+    for (uint32_t reg = 0; reg < registers.size(); ++reg) {
+        if (registers[reg].isUsed) {
+            visit(reg, registers[reg]);
+            range = {std::min(range.first, reg), reg};
+        }
+    }
+    return range;
+}
 
 } // namespace D3d

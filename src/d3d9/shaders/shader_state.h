@@ -91,6 +91,7 @@ private:
     CD3dShader* Acquire(
         Dovr3D::EShaderStage stage, std::span<const uint32_t> tokens, uint32_t clipPlanes);
     void Release(CD3dShader* shader);
+    void DeleteEntry(CShaderTable::CIterator entry);
     CD3dShader* CreateShader(Dovr3D::EShaderStage stage, uint32_t version, uint32_t clipPlanes);
 
     SShaderSettings settings_;

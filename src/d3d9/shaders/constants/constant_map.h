@@ -57,7 +57,10 @@ public:
     }
 
 private:
+    static constexpr uint32_t kUploadAttempts = 8;
+
     bool MayInline(uint32_t reg, uint32_t swizzle) const;
+    bool IsSingleValue(uint32_t reg, uint32_t swizzle) const;
     uint32_t GetSlot(uint32_t reg);
     CConstant GetValue(uint32_t reg) const;
     bool UploadChanges(Dovr3D::CContext& context);
@@ -68,7 +71,7 @@ private:
     CConstantSet literals_;
     CConstantSet slotted_;
     // By the present translation.
-    CConstantSet readDirectly_;
+    CConstantSet readDirectly_; // slots
     bool readsBuffer_ = false;
 
     std::array<uint16_t, kConstantCount> slotOfRegister_{};

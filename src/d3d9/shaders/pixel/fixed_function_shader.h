@@ -17,7 +17,7 @@ public:
     // Takes the operations, the arguments, the result argument, the transform flags and the
     // constant of the stages 0 to 7, and ignores all else.
     void SetStageState(uint32_t stage, uint32_t state, uint32_t value);
-    // `isUsable`: there is a texture that can be sampled. Only stage 0 minds `hasAlpha`.
+    // `isUsable`: there is a texture that can be sampled.
     void SetStageTexture(uint32_t stage, bool isUsable, bool hasAlpha);
     void SetSpecularEnable(bool on) { blend_.addsSpecular = on; }
     void UpdateTextureFactor(uint32_t color);

@@ -44,7 +44,8 @@ public:
         if (isRebuildPending_) [[unlikely]]
             Rebuild();
     }
-    bool UploadConstants() { return constants_.Upload(*context_); }
+    // False when nothing can be drawn with the shader.
+    bool UploadConstants() { return variant_.handle && constants_.Upload(*context_); }
     // Does nothing for a shader that is not usable.
     void BindToStateProcessor();
 
@@ -52,7 +53,10 @@ public:
     void LinkInputs(std::span<SShaderSemantic> slots) const;
 
 protected:
+    static constexpr uint32_t kVariantTableSize = 53;
+
     uint32_t TranslateProgram() override;
+    void OnFunctionStored() override;
     // Both by the present state. Storing is false when memory ran out.
     virtual bool FindCompiledVariant(SCompiledVariant& variant) const;
     virtual bool StoreCompiledVariant(const SCompiledVariant& variant);
@@ -64,6 +68,8 @@ protected:
     SPixelVariantState state_;
     SCompiledVariant variant_;
     bool isRebuildPending_ = false;
+    // Of builds in a row. One that lacked memory is tried again at the next few draws.
+    uint32_t failureCount_ = 0;
 
 private:
     template <class Field>
@@ -73,7 +79,7 @@ private:
     CPixelInputs inputs_{};
     Ktl::CHashTable<SSamplerStateKey, SCompiledVariant, CAllocator> variants_;
     // Every one that the state processor gave, oldest first.
-    Ktl::CDynamicArray<void*, CAllocator> handles_;
+    Ktl::CDynamicArray<Dovr3D::CPixelShader*, CAllocator> handles_;
 };
 
 } // namespace D3d

@@ -7,9 +7,23 @@
 #include "d3d9/shaders/shader_semantic.h"
 #include "d3d9/shaders/tokens/token_scan.h"
 
+namespace Dovr3D {
+class CPixelShader;
+}
+
 namespace D3d {
 
 inline constexpr uint32_t kTextureStageCount = 8;
+
+// The constants that the driver supplies below model 2, above the eight that those programs have.
+inline constexpr uint32_t kTextureFactorRegister = 8;
+inline constexpr uint32_t kZeroRegister = 9;
+constexpr uint32_t GetBumpMatrixRegister(uint32_t stage) {
+    return 11 + 2 * stage;
+}
+constexpr uint32_t GetLuminanceRegister(uint32_t stage) {
+    return GetBumpMatrixRegister(stage) + 1;
+}
 
 // A part of keys, which are compared byte by byte.
 struct SSamplerVariant {
@@ -23,6 +37,8 @@ static_assert(sizeof(SSamplerVariant) == 4);
 struct SStageTransform {
     uint32_t isProjected = false;
     uint32_t coordinateMask = 0;
+
+    bool operator==(const SStageTransform&) const = default;
 };
 
 struct SPixelVariantState {
@@ -30,6 +46,8 @@ struct SPixelVariantState {
     std::array<SStageTransform, kTextureStageCount> transforms{};
     uint32_t shadowFilterSamplers = 0; // one bit each
     bool hasCentroidTexCoords = false;
+    // The bump matrix is that of the stage with the slopes, not that of the stage that is sampled.
+    bool isFixedFunction = false;
 };
 
 struct SSamplerStateKey {
@@ -41,8 +59,8 @@ struct SSamplerStateKey {
 static_assert(sizeof(SSamplerStateKey) == 100);
 
 struct SCompiledVariant {
-    void* handle = nullptr; // the state processor's
-    uint32_t samplers = 0;  // those that it reads, one bit each
+    Dovr3D::CPixelShader* handle = nullptr; // the state processor's
+    uint32_t samplers = 0;                  // those that it reads, one bit each
 };
 
 // By the register of the shader language. Model 3 has the position, v0 to v9 and the face.

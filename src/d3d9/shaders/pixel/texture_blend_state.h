@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "d3d9/shaders/pixel/pixel_variant.h"
+#include "platform/d3d_states.h"
 
 namespace D3d {
 
@@ -13,13 +14,15 @@ namespace D3d {
 inline constexpr uint32_t kTextureAlphaOrSecondArgument = 30;
 
 struct SBlendFunction {
-    uint32_t operation = 1;              // D3DTOP_DISABLE
+    uint32_t operation = D3DTOP_DISABLE;
     std::array<uint32_t, 3> arguments{}; // D3DTA values
+
+    bool operator==(const SBlendFunction&) const = default;
 };
 
 struct SBlendStage {
-    SBlendFunction color;
-    SBlendFunction alpha;
+    SBlendFunction color{};
+    SBlendFunction alpha{};
     uint32_t resultArgument = 0;
     uint32_t isLast = true;
     uint32_t unused = 0;
@@ -30,7 +33,7 @@ struct STexBlendState {
     std::array<SBlendStage, kTextureStageCount> stages{};
     uint32_t addsSpecular = false;
     std::array<uint32_t, kTextureStageCount> hasTexture{};
-    uint32_t firstTextureHasAlpha = false;
+    uint32_t texturesWithAlpha = 0; // one bit each
     std::array<SSamplerVariant, kSamplerCount> samplers{};
 };
 static_assert(sizeof(STexBlendState) == 488);

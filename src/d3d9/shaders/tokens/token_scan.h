@@ -14,8 +14,11 @@ class CConstantMap;
 inline constexpr uint32_t kSamplerCount = 16;
 
 struct STokenUsage {
-    uint32_t samplers = 0; // one bit each
-    // None for a sampler without a declaration.
+    // One bit each: the samplers that the shader reads, and those together with the stages whose
+    // texture coordinates it reads.
+    uint32_t sampled = 0;
+    uint32_t samplers = 0;
+    // What the shader takes each sampled texture for, until one is bound.
     std::array<Dovr3D::EResourceDimension, kSamplerCount> dimensions{};
     uint32_t temporaryCount = 0;
 };

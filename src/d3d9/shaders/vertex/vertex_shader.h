@@ -9,17 +9,13 @@
 #include <span>
 
 #include "d3d9/shaders/d3d_shader.h"
-#include "d3d9/shaders/shader_semantic.h"
+#include "d3d9/shaders/vertex/vertex_signature.h"
+
+namespace Dovr3D {
+class CVertexShader;
+}
 
 namespace D3d {
-
-struct SVertexSignature {
-    static constexpr uint32_t kInputCount = 17;
-
-    // By the register of the shader language.
-    std::array<SDeclaredRegister, kInputCount> inputs{};
-    std::array<SDeclaredRegister, kFixedRegisterCount> outputs{};
-};
 
 class CD3dVertexShader : public CD3dShader {
 public:
@@ -27,6 +23,11 @@ public:
     ~CD3dVertexShader() override;
 
     void FinishBuild() override;
+    // A build that lacked memory gets another chance before the semantics are asked for.
+    void CompleteFirstBuild() {
+        if (failureCount_ > 0 && failureCount_ < kBuildAttempts) [[unlikely]]
+            Build();
+    }
 
     // Before each draw: binds the variant for these planes, one bit each, and uploads the
     // constants. False when nothing can be drawn with the shader.
@@ -45,8 +46,10 @@ private:
 
     SVertexSignature signature_;
     // The state processor's handles, by the set of planes.
-    std::array<void*, 1 << kClipPlaneCount> variants_{};
+    std::array<Dovr3D::CVertexShader*, 1 << kClipPlaneCount> variants_{};
     uint32_t clipPlanes_;
+    // Of builds in a row. One that lacked memory is tried again at the next few draws.
+    uint32_t failureCount_ = 0;
 };
 
 } // namespace D3d

@@ -1,0 +1,78 @@
+#include "d3d9/shaders/async_shader_manager.h"
+
+#include <utility>
+
+#include "containers/release.h"
+#include "d3d9/shaders/d3d_shader.h"
+
+namespace D3d {
+
+namespace {
+
+TP_CALLBACK_ENVIRON OpenPool(uint32_t threadCount) {
+    if (threadCount == 0) {
+        SYSTEM_INFO system;
+        GetSystemInfo(&system);
+        threadCount = system.dwNumberOfProcessors;
+    }
+    TP_POOL* pool = CreateThreadpool(nullptr);
+    if (!pool)
+        return {};
+    SetThreadpoolThreadMaximum(pool, threadCount);
+    if (!SetThreadpoolThreadMinimum(pool, threadCount)) {
+        CloseThreadpool(pool);
+        return {};
+    }
+    return {.Pool = pool, .Flags = TP_CALLBACK_LONG_FUNCTION};
+}
+
+void TranslateShader(TP_CALLBACK_INSTANCE*, void* shader, TP_WORK*) {
+    static_cast<CD3dShader*>(shader)->Translate();
+}
+
+} // namespace
+
+AsyncShaderMgr* AsyncShaderMgr::Create(const SAsyncShaderSettings& settings) {
+    auto* manager = new AsyncShaderMgr;
+    if (!manager)
+        return nullptr;
+    if (settings.buildsVertexShaders)
+        manager->vertexPool_ = OpenPool(settings.threadCount);
+    if (settings.buildsPixelShaders)
+        manager->pixelPool_ = OpenPool(settings.threadCount);
+    if (!manager->vertexPool_.Pool && !manager->pixelPool_.Pool)
+        Ktl::SafeDelete(manager);
+    return manager;
+}
+
+AsyncShaderMgr::~AsyncShaderMgr() {
+    for (TP_POOL* pool : {vertexPool_.Pool, pixelPool_.Pool}) {
+        if (pool)
+            CloseThreadpool(pool);
+    }
+}
+
+bool AsyncShaderMgr::Submit(CD3dShader& shader) {
+    TP_CALLBACK_ENVIRON& environment = shader.IsPixelStage() ? pixelPool_ : vertexPool_;
+    if (environment.Pool)
+        shader.workItem = CreateThreadpoolWork(TranslateShader, &shader, &environment);
+    if (shader.workItem)
+        SubmitThreadpoolWork(shader.workItem);
+    return shader.workItem;
+}
+
+void AsyncShaderMgr::Wait(CD3dShader& shader) {
+    if (!shader.workItem)
+        return;
+    Abandon(shader);
+    shader.FinishBuild();
+}
+
+void AsyncShaderMgr::Abandon(CD3dShader& shader) {
+    if (TP_WORK* work = std::exchange(shader.workItem, nullptr)) {
+        WaitForThreadpoolWorkCallbacks(work, FALSE);
+        CloseThreadpoolWork(work);
+    }
+}
+
+} // namespace D3d

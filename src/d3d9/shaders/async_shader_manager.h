@@ -1,0 +1,44 @@
+// Translates new shaders on threads of a pool, away from the thread that draws.
+//
+// It owns a pool for each stage that is built so. Between Submit and Wait a shader belongs to the
+// pool, whose thread touches nothing else; Wait finishes the build on the caller's thread.
+#pragma once
+
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "containers/object.h"
+#include "platform/thread_pool.h"
+
+namespace D3d {
+
+class CD3dShader;
+
+struct SAsyncShaderSettings {
+    bool buildsVertexShaders = false;
+    bool buildsPixelShaders = true;
+    uint32_t threadCount = 1; // 0: as many as there are processors
+};
+
+class AsyncShaderMgr final : public Ktl::CObject<CAllocator> {
+public:
+    // Null when there is no pool.
+    static AsyncShaderMgr* Create(const SAsyncShaderSettings& settings = {});
+    // Every shader has been waited for.
+    ~AsyncShaderMgr() override;
+
+    // False when no pool takes the shader: the caller builds it.
+    bool Submit(CD3dShader& shader);
+    // Does nothing for a shader that is not on the pool.
+    static void Wait(CD3dShader& shader);
+    // The same for a shader that is about to be deleted: nothing is compiled.
+    static void Abandon(CD3dShader& shader);
+
+private:
+    AsyncShaderMgr() = default;
+
+    TP_CALLBACK_ENVIRON vertexPool_;
+    TP_CALLBACK_ENVIRON pixelPool_;
+};
+
+} // namespace D3d

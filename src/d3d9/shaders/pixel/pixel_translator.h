@@ -1,0 +1,60 @@
+// Translates pixel shaders of the models 2.0, 2.x and 3.0, and is the base of the older models'
+// translators: it knows the stage's registers, samples and discards.
+#pragma once
+
+#include "d3d9/shaders/pixel/pixel_variant.h"
+#include "d3d9/shaders/translation/shader_translator.h"
+#include "dovr3d/shaders/pixel_shader.h"
+
+namespace D3d {
+
+class CPixelTranslator : public CShaderTranslator {
+public:
+    CPixelTranslator(const STranslationInput& input, const SPixelVariantState& state,
+        Dovr3D::CPixelShader& shader)
+        : CPixelTranslator(input, state, shader, input.usage.temporaryCount) {}
+
+    const CPixelInputs& GetInputs() const { return inputs_; }
+
+protected:
+    CPixelTranslator(const STranslationInput& input, const SPixelVariantState& state,
+        Dovr3D::CPixelShader& shader, uint32_t firstFree)
+        : CShaderTranslator(input, shader, firstFree), state_(state), shader_(shader) {}
+
+    enum class ESample { Plain, Projected, Biased, ExplicitLevel };
+
+    IL::SOperand MapDestinationRegister(const SParameter& destination) override;
+    IL::SOperand MapSourceRegister(const SParameter& source) override;
+
+    // One of the registers that the models below 3 share. The first declaration holds.
+    IL::SOperand DeclareFixedInput(uint32_t reg, uint32_t mask, bool isCentroid);
+    IL::SOperand WriteColor(uint32_t target, uint32_t mask);
+    IL::SOperand WriteDepth();
+    // Compares with the coordinate's z, or fetches four texels, as the bound texture asks.
+    void EmitSample(ESample kind, const IL::SOperand& result, const IL::SOperand& coordinate,
+        uint32_t sampler, uint32_t swizzle = kIdentitySwizzle);
+    // Discards the pixel when one of these components is negative.
+    void TranslateTexKill(const IL::SOperand& value, uint32_t mask);
+
+    const SPixelVariantState& state_;
+
+private:
+    void ConvertInstruction() override;
+    void DeclareRegisters() override;
+
+    bool IsModel3() const { return version_ >= D3DPS_VERSION(3, 0); }
+    // The register of the shader language, or one past the last.
+    uint32_t MapInputNumber(const SParameter& parameter) const;
+    void TranslateDeclaration();
+    void ConvertSample();
+    void DeclareInput(uint32_t reg, const SDeclaredRegister& input);
+
+    Dovr3D::CPixelShader& shader_;
+    CPixelInputs inputs_{};
+    uint32_t writtenTargets_ = 0; // one bit each
+    uint32_t writtenComponents_ = 0;
+    bool writesDepth_ = false;
+    bool hasIndexedInputs_ = false;
+};
+
+} // namespace D3d

@@ -1,0 +1,74 @@
+#include "d3d9/shaders/vertex/vertex_shader.h"
+
+#include "containers/release.h"
+#include "d3d9/shaders/vertex/vertex_translator.h"
+#include "dovr3d/runtime/context/context.h"
+#include "dovr3d/runtime/state/processor/public_state_processor.h"
+#include "dovr3d/shaders/vertex_shader.h"
+
+namespace D3d {
+
+namespace {
+
+constexpr uint32_t kAllClipPlanes = (1 << kClipPlaneCount) - 1;
+
+void CopySemantics(std::span<const SDeclaredRegister> registers, std::span<SShaderSemantic> table) {
+    for (uint32_t reg = 0; reg < table.size(); ++reg)
+        table[reg] = reg < registers.size() ? SShaderSemantic(registers[reg]) : SShaderSemantic{};
+}
+
+} // namespace
+
+CD3dVertexShader::CD3dVertexShader(
+    const SEnvironment& environment, uint32_t version, uint32_t clipPlanes)
+    : CD3dShader(environment, version), clipPlanes_(clipPlanes & kAllClipPlanes) {}
+
+CD3dVertexShader::~CD3dVertexShader() {
+    for (Dovr3D::CVertexShader* handle : variants_) {
+        if (handle)
+            context_->GetStateProcessor()->DestroyVertexShader(handle);
+    }
+}
+
+uint32_t CD3dVertexShader::TranslateProgram() {
+    Dovr3D::CVertexShader* shader;
+    uint32_t result = Dovr3D::CVertexShader::Create(settings_.level, shader);
+    if (!Dovr3D::Succeeded(result))
+        return result;
+    translation_ = shader;
+    CVertexTranslator translator(
+        {GetTokens(), usage_, settings_, constants_}, *shader, clipPlanes_);
+    result = translator.TranslateProgram();
+    if (Dovr3D::Succeeded(result))
+        signature_ = translator.GetSignature();
+    return result;
+}
+
+void CD3dVertexShader::FinishBuild() {
+    if (translation_) {
+        variants_[clipPlanes_] = context_->GetStateProcessor()->CreateVertexShader(
+            static_cast<Dovr3D::CVertexShader&>(*translation_));
+        Dovr3D::SafeRelease(translation_);
+    }
+    failureCount_ = variants_[clipPlanes_] ? 0 : failureCount_ + 1;
+}
+
+bool CD3dVertexShader::Bind(uint32_t clipPlanes) {
+    clipPlanes_ = clipPlanes & kAllClipPlanes;
+    if (!variants_[clipPlanes_] && failureCount_ < kBuildAttempts) [[unlikely]]
+        Build();
+    if (!variants_[clipPlanes_])
+        return false;
+    context_->GetStateProcessor()->SetVertexShader(variants_[clipPlanes_]);
+    return constants_.Upload(*context_);
+}
+
+void CD3dVertexShader::GetInputSemantics(std::span<SShaderSemantic> table) const {
+    CopySemantics(signature_.inputs, table);
+}
+
+void CD3dVertexShader::GetOutputSemantics(std::span<SShaderSemantic> table) const {
+    CopySemantics(signature_.outputs, table);
+}
+
+} // namespace D3d

@@ -1,0 +1,18 @@
+// The inputs and outputs of a vertex shader, by the register of the shader language.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "d3d9/shaders/shader_semantic.h"
+
+namespace D3d {
+
+struct SVertexSignature {
+    static constexpr uint32_t kInputCount = 17;
+
+    std::array<SDeclaredRegister, kInputCount> inputs{};
+    std::array<SDeclaredRegister, kFixedRegisterCount> outputs{};
+};
+
+} // namespace D3d
