@@ -9,6 +9,8 @@
 enum class EAdapterFlag : uint32_t {
     // The smaller model, with half the execution units and half the URB.
     HalfConfiguration = 8 * 32 + 19,
+    // A fast depth clear needs every slice to begin at a multiple of four rows.
+    AlignedFastDepthSlices = 8 * 32 + 20,
     // The model with two execution units.
     SmallestConfiguration = 9 * 32 + 1,
     // Each stage of generation 7 runs at most thirty threads.
@@ -37,12 +39,31 @@ enum class EAdapterFlag : uint32_t {
     LinearScratchSizes = 31 * 32 + 29,
     // Formats with channels of 16 and 32 bits are not offered.
     NoWideFormats = 32 * 32 + 1,
+    // The results of the vertex stage must not be used again.
+    NoVertexCache = 32 * 32 + 10,
+    // What hierarchical depth cannot be used for: fast clears, anything, pixels that may be
+    // discarded, smooth lines.
+    NoFastDepthClears = 32 * 32 + 16,
+    NoHierarchicalDepth = 32 * 32 + 17,
+    NoHierarchicalDepthWithDiscards = 32 * 32 + 18,
+    NoHierarchicalDepthWithSmoothLines = 32 * 32 + 19,
+    // A fast depth clear must be waited for.
+    StallAfterFastDepthClear = 32 * 32 + 21,
     // The sampler does not keep the layer of an array within its limit.
     ClampArraySlice = 32 * 32 + 23,
     // Generation 6 runs at most 24 pixel threads.
     FewPixelThreads = 32 * 32 + 26,
+    // With several samples the pixel kernel runs for each.
+    NoPerPixelDispatch = 32 * 32 + 27,
+    // An alpha test stands in for alpha to coverage: with one sample, with four.
+    AlphaTestForSingleSampleCoverage = 32 * 32 + 28,
+    AlphaTestForMultisampleCoverage = 32 * 32 + 29,
     // A load from a layer that a multisampled surface lacks must be sent outside it.
     GuardMultisampledArrays = 32 * 32 + 30,
+    // Alpha to coverage is not dithered.
+    NoCoverageDither = 32 * 32 + 31,
+    // The pixel stage is never told that blending reads a second colour.
+    NoTwoSourceBlend = 33 * 32 + 0,
     // With several render targets the first one's write carries its alpha twice, too.
     AlphaWithEveryTarget = 33 * 32 + 1,
     // Pushed constants fill an even number of registers.
@@ -53,12 +74,24 @@ enum class EAdapterFlag : uint32_t {
     HeaderWithDepthWrites = 33 * 32 + 5,
     // Powers are computed as exp2(log2(x) * y).
     ExpandPower = 33 * 32 + 6,
+    // A resolve into one row less reads less of its source.
+    ScaleResolveOfOddHeight = 33 * 32 + 8,
+    // The geometry stage leaves more threads to the pixel stage.
+    FewGeometryThreadsWhileRasterizing = 33 * 32 + 10,
     // A send whose payload was just written through an indirect source needs a thread switch.
     SwitchAfterIndirectPayload = 33 * 32 + 11,
+    // Earlier work must end before the kind of positions is set.
+    StallOnPositionMode = 33 * 32 + 12,
+    // Small depth buffers with stencil may have hierarchical depth in all their levels.
+    HierarchicalDepthWithStencilLevels = 33 * 32 + 13,
+    // Eight stores follow a flush of all caches.
+    StoresAfterCompleteFlush = 33 * 32 + 14,
     // Instructions with three sources read replicated values from registers of their own.
     KeepReplicatedOperands = 33 * 32 + 15,
     // The sampler is never told to leave components out.
     SampleAllComponents = 33 * 32 + 16,
+    // A register says whether the pixel stage has more than sixteen attributes.
+    AttributeCountRegister = 33 * 32 + 17,
     // Writes to texels go out one by one.
     TypedWritesByChannel = 33 * 32 + 20,
     // What typed messages answer for pixels that are not drawn must not be used.
@@ -67,6 +100,8 @@ enum class EAdapterFlag : uint32_t {
     SplitMemoryLoads = 33 * 32 + 23,
     // Loads of single samples take no texel offsets.
     NoMultisampledOffsets = 33 * 32 + 26,
+    // The state caches are flushed when a range of depths changes.
+    FlushOnDepthRange = 33 * 32 + 29,
     // Scratch access needs the base recomputed from the thread's payload.
     RecalculateScratchBase = 33 * 32 + 30,
     // The centroid of a pixel that is not covered is undefined: its centre stands in.
@@ -85,10 +120,18 @@ enum class EAdapterFlag : uint32_t {
     ClipTransformedVerticesByShader = 34 * 32 + 8,
     // Kernels with functions begin with a call.
     CallBeforeLastInstruction = 34 * 32 + 12,
+    // With several samples and a depth buffer, rectangles are whole blocks of 2 x 2 pixels.
+    AlignMultisampledRectangles = 34 * 32 + 13,
     // The sampler names a number of layers for surfaces that are no arrays.
     ClearUnusedResourceSize = 34 * 32 + 15,
+    // Multisampled targets are cleared by drawing every sample.
+    NoFastMultisampleClears = 34 * 32 + 19,
+    // Earlier work must end before the vertex stage is switched on or off.
+    StallOnVertexStageSwitch = 34 * 32 + 22,
     // Sixteen channels are compared in two halves.
     SplitComparisons = 34 * 32 + 26,
+    // Blend states name no alpha function without a test, and keep their write masks.
+    StrictBlendStates = 34 * 32 + 28,
     // Atomic additions of all channels to one place are made once, with their sum.
     AddUniformAtomicsOnce = 34 * 32 + 29,
     // Constants may be read through the sampler.
@@ -102,18 +145,49 @@ enum class EAdapterFlag : uint32_t {
     // The data port reads constants through the sampler's cache: scattered ones, or all.
     ScatteredConstantsThroughSampler = 39 * 32 + 26,
     ConstantsThroughSampler = 39 * 32 + 27,
+    // A new partition of the URB follows a smallest one and an empty draw.
+    DrawBetweenUrbPartitions = 39 * 32 + 28,
+    // The pixel stage is sent again with its constants.
+    PixelStageWithConstants = 39 * 32 + 31,
+    // Counters of stream output lie sixteen bytes apart.
+    WideCounters = 40 * 32 + 0,
+    // The state caches are flushed when the viewport transform or the scissor is switched on.
+    FlushOnViewportEnable = 40 * 32 + 1,
     // Binding-table entries 0, 16, 32 ... stay empty.
     SpacedBindingTable = 41 * 32 + 31,
+    // Stages fetch neither samplers nor surfaces ahead.
+    NoStatePrefetch = 42 * 32 + 4,
     // The sampler answers 2 for a surface of four samples.
     SampleCodeTwoMeansFour = 42 * 32 + 5,
     // Its codes for the numbers of samples begin at 1.
     SampleCodesFromOne = 42 * 32 + 6,
+    // Fast clears of 16-bit depths go by sixteen columns.
+    WideFastClearsOf16Bits = 42 * 32 + 14,
     // Generation 6 needs at least six pixel threads.
     MorePixelThreadsAtLeast = 42 * 32 + 17,
+    // A register says whether depth and stencil share their words.
+    DepthFormatRegister = 42 * 32 + 19,
     // Generation 6 runs at most 29 geometry threads.
     FewGeometryThreads = 42 * 32 + 20,
+    // Generation 6 is told of no pushed constants.
+    NoVertexPushConstants = 42 * 32 + 22,
+    NoPixelPushConstants = 42 * 32 + 23,
+    // Depth tests must end before the number of pixel threads changes.
+    DepthStallOnPixelThreads = 43 * 32 + 5,
+    // Earlier work must end before state changes that does not travel down the pipeline.
+    StallOnUnpipelinedState = 43 * 32 + 21,
+    // A linear surface must not name a direction of tiles.
+    NoTileWalkOfLinearSurfaces = 44 * 32 + 0,
     // The code below that of two samples stands for none.
     UnusedSampleCodeMeansNone = 44 * 32 + 1,
+    // A register says whether the pixel stage reads a multisampled texture.
+    MultisampledTextureRegister = 44 * 32 + 2,
+    // Only textures whose sizes are powers of two have their levels at multiples of four rows.
+    TallAlignmentForPowersOfTwo = 44 * 32 + 12,
+    // Channels that a target lacks must be masked.
+    BlockAbsentChannels = 44 * 32 + 25,
     // The first register of the payload stays as it is until the thread ends.
     KeepThreadHeader = 44 * 32 + 31,
+    // Only depth buffers and multisampled surfaces have their levels at multiples of four rows.
+    NoTallAlignment = 46 * 32 + 14,
 };
