@@ -106,6 +106,8 @@ enum class EAdapterFlag : uint32_t {
     RecalculateScratchBase = 33 * 32 + 30,
     // The centroid of a pixel that is not covered is undefined: its centre stands in.
     PatchUnlitCentroids = 33 * 32 + 31,
+    // Dot products of two components are computed as such of three.
+    WidenDotProduct2 = 34 * 32 + 0,
     // A fraction may come out as -0.
     AbsoluteFraction = 34 * 32 + 1,
     // The fraction of a tiny negative number comes out as 1.

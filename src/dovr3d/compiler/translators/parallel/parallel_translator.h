@@ -2,8 +2,9 @@
 // on whole vectors.
 //
 // A stage decomposer owns a translator and hands it every instruction that is not the stage's own.
-// What an opcode computes is said by its handler (handlers.h), alike for all generations. The
-// translator knows what they do differently: where operands lie and how control flows.
+// What an opcode computes is said by its handler (handlers.h). The translator knows where operands
+// lie and which blocks are open. This class serves generation 6; parallel_translator_vorn7.h
+// derives that of the later ones, which have more places for operands.
 //
 // Operands that lie in registers are read and written in place, and values in between get fresh
 // virtual registers. The staging registers of the symbol table carry only what passes between the
@@ -13,6 +14,7 @@
 #include <cstdint>
 
 #include "dovr3d/compiler/lir/lir_operand.h"
+#include "dovr3d/compiler/translators/block_writer.h"
 #include "dovr3d/compiler/translators/shader_decomposer.h"
 
 namespace Dovr3D {
@@ -20,6 +22,7 @@ namespace Dovr3D {
 class CVectorTranslation;
 class CVorn4ChannelParallelShaderSymbolTable;
 struct SRegisterAddress;
+struct SRegisterIndex;
 
 class CVorn4ChannelParallelShaderDecomposer : public CVorn4ShaderDecomposer {
 public:
@@ -27,6 +30,9 @@ public:
     // is a channel-parallel one.
     static uint32_t Create(const SDecomposerSetup& setup, CVorn4ShaderDecomposer& owner,
         CVorn4ChannelParallelShaderDecomposer*& out);
+    CVorn4ChannelParallelShaderDecomposer(
+        const SDecomposerSetup& setup, CVorn4ShaderDecomposer& owner)
+        : CVorn4ShaderDecomposer(setup, &owner) {}
 
     bool IsChannelParallel() const override { return true; }
     CVorn4ChannelParallelShaderSymbolTable& GetSymbols() const;
@@ -52,19 +58,9 @@ public:
     virtual SLirOperand Fetch(CVectorTranslation& t, const SRegisterAddress& address);
     virtual void Store(CVectorTranslation& t, const SRegisterAddress& address, SLirOperand value);
 
-    // A block within an instruction, for the vertices in which the flag is set.
-    virtual void EmitIfOnFlag(CVectorTranslation& t, SLirOperand flag) = 0;
-    virtual void EmitEndIf(CVectorTranslation& t) = 0;
+    CBlockWriter& GetBlocks() { return blocks_; }
 
 protected:
-    CVorn4ChannelParallelShaderDecomposer(
-        const SDecomposerSetup& setup, CVorn4ShaderDecomposer& owner)
-        : CVorn4ShaderDecomposer(setup, &owner) {}
-
-    // Every opcode of flow control. Some look at other instructions than their own.
-    virtual void TranslateFlow(
-        CVectorTranslation& t, uint32_t number, const CShaderInstructionList& instructions) = 0;
-
     // `buffer` is none unless the running kernel picks it.
     SLirOperand LoadConstant(
         CVectorTranslation& t, const SRegisterAddress& address, SLirOperand buffer);
@@ -75,18 +71,13 @@ protected:
     };
     SArray FindArray(CVectorTranslation& t, const SRegisterAddress& address) const;
 
-    // Of the shader's own blocks that are open.
-    uint32_t GetIfDepth() const { return ifDepth_; }
-
 private:
-    void CountDepths(EShaderOpcode opcode);
     SLirOperand FetchInput(CVectorTranslation& t, const SRegisterAddress& address);
     // Where an indexed temporary or output lies in scratch memory.
     struct SScratchPlace;
     SScratchPlace FindInScratch(CVectorTranslation& t, const SRegisterAddress& address);
 
-    uint32_t ifDepth_ = 0;
-    uint32_t loopDepth_ = 0;
+    CBlockWriter blocks_{*this};
 };
 
 } // namespace Dovr3D

@@ -1,0 +1,49 @@
+// The resource that a source of an instruction names, with the sampler where there is one, and the
+// way to ask the sampler about it.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/compiler/lir/channel_parallel/sample.h"
+#include "dovr3d/compiler/translators/parallel/vector_translation.h"
+
+namespace Dovr3D {
+
+class CBoundResource {
+public:
+    // Loads the indices of those that the running kernel picks.
+    CBoundResource(CVectorTranslation& t, uint32_t resourceSource);
+
+    EResourceDimension GetDimension() const { return dimension_; }
+    // Without the layer of an array; 0 when the resource is not declared.
+    uint32_t GetCoordinateCount() const;
+    bool IsArray() const;
+    bool IsCube() const { return dimension_ >= EResourceDimension::TextureCube; }
+
+    uint32_t GetNumber() const { return resource_.number; }
+    // None unless the running kernel picks the resource.
+    const SLirOperand& GetIndex() const { return resource_.index; }
+    // Of the resource's operand: what each component of the result takes of the answer.
+    uint32_t GetSwizzle() const { return swizzle_; }
+
+    // For samples and loads: coordinates, and the texel offsets that the resource has a use for.
+    SParallelSampleOptions DescribeAddress() const;
+    // Answers what the sampler says, without the swizzle. The values stand as sample.h lists them.
+    SLirOperand Ask(EParallelOpcode opcode, CLirOperands values,
+        SParallelSampleOptions options = {.coordinateCount = 0}) const;
+
+private:
+    struct SBinding {
+        uint32_t number = 0;
+        SLirOperand index{};
+    };
+    SBinding Bind(uint32_t source, uint32_t tableSize);
+
+    CVectorTranslation& t_;
+    SBinding resource_;
+    SBinding sampler_;
+    EResourceDimension dimension_;
+    uint32_t swizzle_;
+};
+
+} // namespace Dovr3D

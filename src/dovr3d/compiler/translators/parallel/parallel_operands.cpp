@@ -1,0 +1,188 @@
+// Where operands lie on every generation: in registers, in constant buffers, and in scratch memory
+// those that an index may pick.
+
+#include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/translators/parallel/vector_translation.h"
+#include "dovr3d/shaders/shader.h"
+#include "services/adapter_flag.h"
+
+namespace Dovr3D {
+
+using enum ECommonOpcode;
+using enum EParallelOpcode;
+
+namespace {
+
+// Scratch memory counts in vectors; a register there has one for each vertex.
+SLirOperand ToVectors(CVectorTranslation& t, const SLirOperand& registers) {
+    return t.Value(SHL_I, registers, Int(t.GetWholeCount() == 1 ? 1 : 0));
+}
+
+// `index` is none for a place that is known.
+CVorn4CommonDataMovementInstruction* ReadScratch(
+    CVectorTranslation& t, const SLirOperand& whole, uint32_t offset, const SLirOperand& index) {
+    const CLirBuilder b = t.RegisterCount(t.GetWholeCount());
+    return index.IsNone() ? b.Move(READDUALSCRATCHREG_I, {whole}, {t.Header(), Int(offset)})
+                          : b.Move(READDUALSCRATCHREG, {whole}, {t.Header(), index, Int(offset)});
+}
+
+} // namespace
+
+uint32_t CVorn4ChannelParallelShaderDecomposer::LoadIndexRegister(uint32_t flags,
+    uint32_t dimension, SSourceToken index, uint32_t offset, CVorn4LIRInstructionList& list) {
+    const CShaderInstruction none;
+    CVectorTranslation t(*this, none, list, flags);
+    const SLirOperand value = t.ReadIndex({.relative = index, .relativeOffset = offset});
+    t.Copy(t.Declared(GetSymbols().indices.Get(dimension, 0)), value.Plain());
+    return t.GetResult();
+}
+
+CVorn4ChannelParallelShaderDecomposer::SArray CVorn4ChannelParallelShaderDecomposer::FindArray(
+    CVectorTranslation& t, const SRegisterAddress& address) const {
+    const CShader* shader = GetStageShader();
+    if (!t.Require(shader))
+        return {};
+    const SIndexedTempDeclType& array =
+        shader->GetData().indexedTemporaries.GetRecord(address.number);
+    // What is added to an index register may well be negative.
+    t.Require(address.first.isRelative ? array.size != 0 : address.first.offset < array.size);
+    return {array.size, array.isInRegisters};
+}
+
+SLirOperand CVorn4ChannelParallelShaderDecomposer::FindRegister(
+    CVectorTranslation& t, const SRegisterAddress& address) {
+    const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
+    if (address.IsRelative())
+        return kNoOperand;
+    const uint32_t reg = address.GetFlatNumber();
+    switch (address.type) {
+    case ERegisterType::Temporary:
+        return address.first.hasOffset ? kNoOperand : t.Declared(symbols.temporaries.Get(reg));
+    case ERegisterType::Input:
+        return t.Declared(
+            symbols.inputs.Get(reg + address.second.offset * (GetHighestInputIndex() + 1)));
+    case ERegisterType::Output:
+        return IsOutputIndexed(reg) ? kNoOperand : t.Declared(symbols.outputs.Get(reg));
+    default:
+        return kNoOperand;
+    }
+}
+
+struct CVorn4ChannelParallelShaderDecomposer::SScratchPlace {
+    EScratchArea area;
+    uint32_t offset;   // in registers
+    SLirOperand index; // in vectors; none for a place that is known
+};
+
+CVorn4ChannelParallelShaderDecomposer::SScratchPlace
+CVorn4ChannelParallelShaderDecomposer::FindInScratch(
+    CVectorTranslation& t, const SRegisterAddress& address) {
+    const SLirOperand index =
+        address.first.isRelative ? ToVectors(t, t.ReadIndex(address.first)) : kNoOperand;
+    if (address.type == ERegisterType::Output) {
+        return {EScratchArea::IndexedOutputs,
+            GetSymbols().scratch.indexedInputs + address.GetFlatNumber(), index};
+    }
+    t.Require(address.type == ERegisterType::Temporary);
+    FindArray(t, address);
+    return {EScratchArea::IndexedTemporaries,
+        GetSymbols().GetIndexedArrayScratchOffset(address.number) + address.first.offset, index};
+}
+
+SLirOperand CVorn4ChannelParallelShaderDecomposer::Fetch(
+    CVectorTranslation& t, const SRegisterAddress& address) {
+    const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
+    switch (address.type) {
+    case ERegisterType::Temporary:
+    case ERegisterType::Output: {
+        const SScratchPlace place = FindInScratch(t, address);
+        const SLirOperand whole = t.WholeRegister();
+        if (auto* read = ReadScratch(t, whole, place.offset, place.index)) {
+            if (place.area == EScratchArea::IndexedOutputs)
+                read->SetOutputWriteCount(GetScratchSerial(place.area));
+            else
+                read->SetArrayWriteCount(GetScratchSerial(place.area));
+        }
+        return t.VectorOf(whole);
+    }
+    case ERegisterType::Input:
+        return FetchInput(t, address);
+    case ERegisterType::ConstantBuffer:
+        return address.second.isRelative ? t.Refuse() : LoadConstant(t, address, kNoOperand);
+    case ERegisterType::DirectConstant: {
+        const SLirOperand reg = t.Declared(symbols.directConstants.Get(address.number));
+        return t.GetWholeCount() == 1 ? t.ReplicateHalf(reg, address.number % 2) : reg;
+    }
+    case ERegisterType::PrimitiveId:
+        return t.Declared(symbols.primitiveId.Get()).Component(kX);
+    default:
+        return t.Refuse();
+    }
+}
+
+// The inputs begin the scratch memory, vertex after vertex.
+SLirOperand CVorn4ChannelParallelShaderDecomposer::FetchInput(
+    CVectorTranslation& t, const SRegisterAddress& address) {
+    const uint32_t perVertex = GetHighestInputIndex() + 1;
+    SLirOperand index = address.first.isRelative ? t.ReadIndex(address.first) : kNoOperand;
+    if (address.second.isRelative) {
+        const SLirOperand vertex = t.ReadIndex(address.second);
+        index = index.IsNone() ? t.Value(IMUL_I_16BITRESULT, vertex, Int(perVertex))
+                               : t.Value(IMAD_IR, vertex, Int(perVertex), index);
+    }
+    const SLirOperand whole = t.WholeRegister();
+    ReadScratch(
+        t, whole, address.GetFlatNumber() + address.second.offset * perVertex, ToVectors(t, index));
+    return t.VectorOf(whole);
+}
+
+SLirOperand CVorn4ChannelParallelShaderDecomposer::LoadConstant(
+    CVectorTranslation& t, const SRegisterAddress& address, SLirOperand buffer) {
+    const bool hasTwoVertices = t.GetWholeCount() == 1;
+    SLirOperand index;
+    // Neighbouring blocks can be merged into one message; in a branch few of them are needed.
+    ECommonOpcode opcode =
+        blocks_.GetIfDepth() && hasTwoVertices ? LOADDUALCONSTANT_I : LOADBLOCKCONSTANT_I;
+    if (address.first.isRelative) {
+        index = t.ReadIndex(address.first);
+        const bool usesSampler =
+            hasTwoVertices && !t.IsGeneration6() && t.Has(EAdapterFlag::SamplerConstantLoad);
+        opcode = usesSampler ? LOADDUALCONSTANT_SAMPLER : LOADDUALCONSTANT;
+    }
+
+    const SLirOperand whole = t.WholeRegister();
+    auto* load = t.Move(opcode,
+        {.registerCount = t.GetWholeCount(), .hasDynamicSurfaceIndex = !buffer.IsNone()}, {whole},
+        {});
+    if (!load)
+        return whole;
+    std::array<SLirOperand, 4> sources;
+    uint32_t count = 0;
+    for (const SLirOperand& source : {load->HasMessageHeader() ? t.Header() : kNoOperand, index,
+             buffer, Int(address.first.offset)}) {
+        if (!source.IsNone())
+            sources[count++] = source;
+    }
+    t.Fill(*load, {}, {sources.data(), count});
+    load->SetConstantBuffer(address.number);
+    return opcode == LOADBLOCKCONSTANT_I && hasTwoVertices ? t.ReplicateHalf(whole)
+                                                           : t.VectorOf(whole);
+}
+
+void CVorn4ChannelParallelShaderDecomposer::Store(
+    CVectorTranslation& t, const SRegisterAddress& address, SLirOperand value) {
+    const SScratchPlace place = FindInScratch(t, address);
+    const bool isOutput = place.area == EScratchArea::IndexedOutputs;
+    const SLirOperand offset = Int(place.offset);
+    if (place.index.IsNone()) {
+        t.Move(isOutput ? WRITEBLOCKSCRATCHREG_I : WRITEDUALSCRATCHREG_I, {},
+            {t.Header(), value, offset});
+    } else if (isOutput && t.GetWholeCount() > 1) {
+        t.Move(WRITEBLOCKSCRATCHREG, {}, {t.Header(), value, place.index, offset});
+    } else {
+        t.Move(WRITEDUALSCRATCHREG, {}, {t.Header(), place.index, value, offset});
+    }
+    AdvanceScratchSerial(place.area);
+}
+
+} // namespace Dovr3D

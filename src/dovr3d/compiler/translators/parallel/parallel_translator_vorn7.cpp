@@ -1,0 +1,305 @@
+#include "dovr3d/compiler/translators/parallel/parallel_translator_vorn7.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/backend/symbols/geometry_symbol_table.h"
+#include "dovr3d/compiler/lir/channel_parallel/register_index.h"
+#include "dovr3d/compiler/lir/common/cycle_counter.h"
+#include "dovr3d/compiler/lir/common/join_instruction.h"
+#include "dovr3d/compiler/lir/common/split_instruction.h"
+#include "dovr3d/compiler/lir/geometry/instance_id.h"
+#include "dovr3d/compiler/translators/parallel/vector_translation.h"
+
+namespace Dovr3D {
+
+using enum EParallelOpcode;
+using EIndexing = EVorn7ParallelOpcode;
+
+namespace {
+
+constexpr uint32_t RoundUpToEven(uint32_t count) {
+    return count + count % 2;
+}
+
+// Where a register lies among those of its file that are declared.
+SLirOperand LookUp(
+    CVectorTranslation& t, const CRegisterBlock<2>& table, const SLirOperand& number) {
+    const SLirOperand place = t.Temporary();
+    t.Require(table.Get(0) && table.Get(1));
+    t.Add<CVorn7CPIndexInstruction>({place}, {Regs({table.Get(0), table.Get(1)}), number},
+        EIndexing::GET_INDEXED_LOOKUP_TABLE, t.GetForm().width, 2u, 0u);
+    return place;
+}
+
+// A register within a vertex plus so many for each vertex before; either may be none.
+SLirOperand AddVertices(CVectorTranslation& t, const SLirOperand& index, const SLirOperand& vertex,
+    uint32_t perVertex) {
+    if (vertex.IsNone())
+        return index;
+    return index.IsNone() ? t.Value(IMUL_I_16BITRESULT, vertex, Int(perVertex))
+                          : t.Value(IMAD_IR, vertex, Int(perVertex), index);
+}
+
+SLirOperand ReadIndexIfAny(CVectorTranslation& t, const SRegisterIndex& index) {
+    return index.isRelative ? t.ReadIndex(index) : kNoOperand;
+}
+
+} // namespace
+
+// ---- Registers among which an index picks. They lie in a row only while it does.
+
+struct CVorn7_0ChannelParallelShaderDecomposer::SIndexedElement {
+    static constexpr uint32_t kMostOutputs = 64;
+
+    // An array has its registers numbered in a row; outputs are listed.
+    uint32_t first = 0;
+    std::array<uint32_t, kMostOutputs> listed{};
+    uint32_t count = 0;
+    SLirOperand index{};
+    uint32_t offset = 0;
+
+    void Name(std::span<uint32_t> registers) const {
+        for (uint32_t i = 0; i < count; ++i)
+            registers[i] = first ? first + i : listed[i];
+    }
+    template <class Instruction>
+    void Regroup(CVectorTranslation& t, ECommonOpcode opcode) const {
+        if (count < 2)
+            return;
+        if (auto* made =
+                t.Add<Instruction>({}, {}, opcode, t.GetForm().width, SRegisterGroup{1, count})) {
+            Name(made->ReadRegisters());
+            Name(made->WrittenRegisters());
+        }
+    }
+    void Access(CVectorTranslation& t, EIndexing opcode, const SLirOperand& value) const {
+        const bool writes = opcode == EIndexing::SET_INDEXED_REG;
+        Regroup<CVorn4CommonJoinInstruction>(t, ECommonOpcode::MULTIJOINREG);
+        if (auto* made = t.Add<CVorn7CPIndexInstruction>({writes ? Reg(first) : value},
+                {writes ? value : Reg(first), index}, opcode, t.GetForm().width, count, offset))
+            Name(writes ? made->DestinationRegisters(0) : made->SourceRegisters(0));
+        Regroup<CVorn4CommonSplitInstruction>(t, ECommonOpcode::CHANNELSPLITREG);
+    }
+};
+
+bool CVorn7_0ChannelParallelShaderDecomposer::IsAmongRegisters(
+    CVectorTranslation& t, const SRegisterAddress& address) const {
+    if (address.type == ERegisterType::Output)
+        return !address.second.IsGiven();
+    return address.type == ERegisterType::Temporary && address.first.IsGiven() &&
+           FindArray(t, address).isInRegisters;
+}
+
+CVorn7_0ChannelParallelShaderDecomposer::SIndexedElement
+CVorn7_0ChannelParallelShaderDecomposer::FindElement(
+    CVectorTranslation& t, const SRegisterAddress& address) {
+    const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
+    const SLirOperand index = t.ReadIndex(address.first);
+    if (address.type == ERegisterType::Temporary) {
+        return {.first = t.Declared(symbols.indexedArrays.Get(address.number)).GetRegister(),
+            .count = FindArray(t, address).size,
+            .index = index,
+            .offset = address.first.offset};
+    }
+    SIndexedElement element = {.index = LookUp(t, symbols.outputLookup,
+                                   t.Value(IADD_I, index, Int(address.GetFlatNumber())))};
+    for (uint32_t reg = 0; reg < symbols.outputs.GetCount(); ++reg) {
+        if (IsOutputDeclared(reg) && IsOutputIndexed(reg) &&
+            t.Require(element.count < element.listed.size()))
+            element.listed[element.count++] = t.Declared(symbols.outputs.Get(reg)).GetRegister();
+    }
+    return element;
+}
+
+// ---- Any operand
+
+SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FindRegister(
+    CVectorTranslation& t, const SRegisterAddress& address) {
+    const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
+    if (address.IsRelative())
+        return kNoOperand;
+    if (address.type == ERegisterType::Output) {
+        return address.second.IsGiven() ? kNoOperand
+                                        : t.Declared(symbols.outputs.Get(address.GetFlatNumber()));
+    }
+    if (address.type == ERegisterType::Input && (HasInputAccessOverride() || HasPackedInputs()))
+        return kNoOperand;
+    if (!IsAmongRegisters(t, address))
+        return Base::FindRegister(t, address);
+    const SLirOperand array = t.Declared(symbols.indexedArrays.Get(address.number));
+    return Reg(array.GetRegister(address.first.offset));
+}
+
+SLirOperand CVorn7_0ChannelParallelShaderDecomposer::Fetch(
+    CVectorTranslation& t, const SRegisterAddress& address) {
+    const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
+    const uint32_t width = GetSimdWidth();
+    if (IsAmongRegisters(t, address)) {
+        const SLirOperand value = t.Temporary();
+        FindElement(t, address).Access(t, EIndexing::GET_INDEXED_REG, value);
+        return value;
+    }
+    switch (address.type) {
+    case ERegisterType::Input:
+        return FetchInput(t, address);
+    case ERegisterType::Resource:
+        return FetchUniformIndex(t, address.first);
+    case ERegisterType::Sampler: {
+        // As the message's descriptor has it.
+        constexpr uint32_t kSamplerShift = 8;
+        const SLirOperand index = FetchUniformIndex(t, address.first), shifted = t.Temporary();
+        t.Width(1).NoMask().Alu(SHL_I, shifted, index, Int(kSamplerShift));
+        return shifted.Element(0);
+    }
+    case ERegisterType::ConstantBuffer:
+        return LoadConstant(t, address,
+            address.second.isRelative ? FetchUniformIndex(t, address.second) : kNoOperand);
+    case ERegisterType::PatchConstant:
+        if (!HasPackedInputs())
+            return FetchFromPatch(t, address);
+        if (address.first.isRelative)
+            return FetchThroughOwner(t, address);
+        return t.ReplicateHalf(t.Declared(symbols.patchConstants.Get(address.GetFlatNumber() / 2)),
+            address.GetFlatNumber() % 2);
+    case ERegisterType::Output:
+    case ERegisterType::OutputControlPoint:
+    case ERegisterType::PatchFactor:
+        return FetchFromPatch(t, address);
+    case ERegisterType::ControlPointId:
+        return t.Declared(symbols.controlPointId.Get()).Component(kX);
+    case ERegisterType::ForkInstance:
+    case ERegisterType::JoinInstance:
+        return t.Declared(symbols.phaseInstance.Get()).Component(kX);
+    case ERegisterType::SystemValue:
+        return t.Declared(symbols.systemValue.Get());
+    case ERegisterType::GeometryInstance: {
+        const SLirOperand instance = t.Temporary();
+        t.Add<CVorn7GSIDsInstruction>(
+            {instance}, {t.Header()}, width, static_cast<EGeometryDispatch>(GetInputAccessKind()));
+        return instance;
+    }
+    case ERegisterType::DebugValue: {
+        const SLirOperand clock = t.Temporary();
+        t.Add<CVorn7CommonDebugInstruction>({clock}, {}, width, 1u);
+        return clock;
+    }
+    default:
+        return Base::Fetch(t, address);
+    }
+}
+
+void CVorn7_0ChannelParallelShaderDecomposer::Store(
+    CVectorTranslation& t, const SRegisterAddress& address, SLirOperand value) {
+    if (IsAmongRegisters(t, address))
+        FindElement(t, address).Access(t, EIndexing::SET_INDEXED_REG, value);
+    else
+        Base::Store(t, address, value);
+}
+
+// ---- Inputs
+
+SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchInput(
+    CVectorTranslation& t, const SRegisterAddress& address) {
+    if (HasInputAccessOverride())
+        return FetchThroughOwner(t, address);
+    if (address.IsRelative())
+        return FetchIndexedInput(t, address);
+    const uint32_t vector =
+        address.GetFlatNumber() + address.second.offset * RoundUpToEven(GetHighestInputIndex() + 1);
+    return t.ReplicateHalf(t.Declared(GetSymbols().inputs.Get(vector / 2)), vector % 2);
+}
+
+// The payload has the declared inputs without gaps, an even number of them for each vertex.
+SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchIndexedInput(
+    CVectorTranslation& t, const SRegisterAddress& address) {
+    const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
+    const uint32_t perVertex = RoundUpToEven(GetInputCount());
+    SLirOperand index = Int(address.GetFlatNumber());
+    index = address.first.isRelative ? t.Value(IADD_I, t.ReadIndex(address.first), index)
+                                     : t.Value(MOV_I, index);
+    if (GetHighestInputIndex() + 1 != GetInputCount())
+        index = LookUp(t, symbols.inputLookup, index);
+    index = AddVertices(t, index, ReadIndexIfAny(t, address.second), perVertex);
+
+    const uint32_t registerCount =
+        HasPackedInputs() ? GetInputVertexCount() * perVertex / 2 : symbols.inputs.GetCount();
+    uint32_t first = UINT32_MAX, last = 0;
+    for (uint32_t i = 0; i < registerCount; ++i) {
+        if (const uint32_t reg = symbols.inputs.Get(i)) {
+            first = std::min(first, reg);
+            last = std::max(last, reg);
+        }
+    }
+    const SLirOperand value = t.Temporary();
+    t.Require(first <= last);
+    t.Add<CVorn7CPIndexInstruction>({value}, {Reg(first), index},
+        HasPackedInputs() ? EIndexing::GET_INDEXED_REG_INPUT_DUALINSTANCE
+                          : EIndexing::GET_INDEXED_REG,
+        GetSimdWidth(), last - first + 1, address.second.offset * perVertex);
+    return value;
+}
+
+// ---- What the stage reads from the URB
+
+SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchThroughOwner(
+    CVectorTranslation& t, const SRegisterAddress& address) {
+    if (t.HasSucceeded())
+        t.Report(EmitInputAttributeFetch(0, t.GetInstruction(), address.source, t.GetList()));
+    return t.Declared(GetSymbols().sources.Get(address.source, 0));
+}
+
+SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchFromPatch(
+    CVectorTranslation& t, const SRegisterAddress& address) {
+    const auto& staging = GetSymbols().sources;
+    const uint32_t perPoint = RoundUpToEven(GetHighestOutputControlPointIndex() + 1);
+    const SLirOperand inPoint = ReadIndexIfAny(t, address.first);
+    const SLirOperand index = AddVertices(t, inPoint, ReadIndexIfAny(t, address.second), perPoint);
+    if (!index.IsNone())
+        t.Alu(IMOV, t.Declared(staging.Get(address.source, 0)), index);
+
+    const SPatchRead read = {.reg = address.GetFlatNumber() + address.second.offset * perPoint,
+        .isRelative = !index.IsNone(),
+        .source = address.source,
+        .result = t.GetInstruction().GetSourceOperandCount()};
+    if (!t.HasSucceeded())
+        return t.Refuse();
+    if (address.type == ERegisterType::Output)
+        t.Report(EmitControlPointRecordRead(read, t.GetList()));
+    else if (address.type == ERegisterType::OutputControlPoint)
+        t.Report(EmitOutputControlPointRead(read, t.GetList()));
+    else
+        t.Report(EmitPatchConstantRead(read, t.GetList()));
+
+    // The next source has its answer in the same registers.
+    const SLirOperand value = t.Temporary();
+    t.Copy(value, t.VectorOf(Regs({staging.Get(read.result, 0), staging.Get(read.result, 1)})));
+    return value;
+}
+
+// ---- Resources, samplers and constant buffers that an index picks. A message has one of each.
+
+uint32_t CVorn7_0ChannelParallelShaderDecomposer::EmitActiveChannelSetup(
+    CVorn4LIRInstructionList& list) {
+    const CLirBuilder b(list, GetPlatformDescriptor(), {.width = GetSimdWidth()});
+    if (UsesIndexedBindings())
+        b.Move(ECommonOpcode::GET_ACTIVE_CHANNEL, {Reg(GetSymbols().activeChannel.Get())}, {});
+    return b.GetResult();
+}
+
+SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchUniformIndex(
+    CVectorTranslation& t, const SRegisterIndex& index) {
+    const SLirOperand ofEach = t.ReadIndex(index);
+    SLirOperand one = ofEach.Plain().Element(GetSelector(ofEach.swizzle, kX));
+    if (UsesIndexedBindings()) {
+        const SLirOperand channel = t.Temporary();
+        one = t.Temporary();
+        t.Move(ECommonOpcode::GET_ACTIVE_CHANNEL, {channel}, {});
+        t.Move(ECommonOpcode::GET_VALUE_FROM_ACTIVE_CHANNEL, {one}, {ofEach, channel.Element(0)});
+        one = one.Element(0);
+    }
+    const SLirOperand sum = t.Temporary();
+    t.Width(1).NoMask().Alu(IADD_I, sum, one, Int(index.offset));
+    return sum.Element(0);
+}
+
+} // namespace Dovr3D
