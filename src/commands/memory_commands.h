@@ -66,6 +66,12 @@ template <uint32_t Opening>
 struct MoveRegister : Command<Opening, 3> {
     static constexpr Offset kRegister{1, 25, 2};
     static constexpr Offset kAddress{2, 31, 2};
+
+    constexpr MoveRegister() = default;
+    constexpr MoveRegister(uint32_t reg, uint32_t address) {
+        this->Set(kRegister, reg);
+        this->Set(kAddress, address);
+    }
 };
 using SaveRegister = MoveRegister<0x12000000>;
 // From generation 7 on.

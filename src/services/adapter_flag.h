@@ -29,12 +29,16 @@ enum class EAdapterFlag : uint32_t {
     OcclusionQueries = 16 * 32 + 7,
     // The video processor of DXVA-HD is offered.
     HighDefinitionVideoProcessing = 22 * 32 + 4,
+    // A blit waits for the other GPU contexts that use its source.
+    BlitsWaitForOtherContexts = 23 * 32 + 3,
     // Vertex fetch reads 64 bytes ahead, and keeps what it has read.
     PadUploadedVertices = 26 * 32 + 14,
     // With several samples, shaders below model 2 take their coordinates at the centroid.
     CentroidTexCoords = 26 * 32 + 16,
     // The sampler can filter shadow maps by itself.
     ShadowFilter = 26 * 32 + 31,
+    // Without a depth buffer the render target stands in as one.
+    AlwaysBindDepthView = 31 * 32 + 8,
     // A thread's scratch memory is told in steps of 1 KiB, not in powers of two.
     LinearScratchSizes = 31 * 32 + 29,
     // Formats with channels of 16 and 32 bits are not offered.
@@ -74,6 +78,8 @@ enum class EAdapterFlag : uint32_t {
     HeaderWithDepthWrites = 33 * 32 + 5,
     // Powers are computed as exp2(log2(x) * y).
     ExpandPower = 33 * 32 + 6,
+    // Every flush of generation 6 waits for all earlier work.
+    StallWithEveryFlush = 33 * 32 + 7,
     // A resolve into one row less reads less of its source.
     ScaleResolveOfOddHeight = 33 * 32 + 8,
     // The geometry stage leaves more threads to the pixel stage.
@@ -92,6 +98,10 @@ enum class EAdapterFlag : uint32_t {
     SampleAllComponents = 33 * 32 + 16,
     // A register says whether the pixel stage has more than sixteen attributes.
     AttributeCountRegister = 33 * 32 + 17,
+    // A flush of read caches must follow one that writes.
+    WriteBeforeReadCacheFlush = 33 * 32 + 18,
+    // Every fourth flush of generation 7 waits for all earlier work.
+    StallEveryFourthFlush = 33 * 32 + 19,
     // Writes to texels go out one by one.
     TypedWritesByChannel = 33 * 32 + 20,
     // What typed messages answer for pixels that are not drawn must not be used.
@@ -114,6 +124,8 @@ enum class EAdapterFlag : uint32_t {
     ClampFraction = 34 * 32 + 2,
     // Signed bit fields are extracted by shifts.
     ExpandSignedBitFieldExtract = 34 * 32 + 4,
+    // A flush of write caches must follow one that writes.
+    WriteBeforeWriteCacheFlush = 34 * 32 + 5,
     // Pixel kernels add texel offsets to the coordinates themselves.
     KernelAddsTexelOffsets = 34 * 32 + 6,
     // Each register of a compute thread's numbers holds two values.
@@ -140,6 +152,8 @@ enum class EAdapterFlag : uint32_t {
     SamplerConstantLoad = 34 * 32 + 30,
     // Pixel kernels may compare a depth texture themselves.
     EmulateSamplerComparison = 34 * 32 + 31,
+    // A batch ends with one sample a pixel.
+    ResetSamplesAtBatchEnd = 35 * 32 + 2,
     // A comparison that writes the null register needs a thread switch.
     SwitchOnNullCompare = 35 * 32 + 3,
     // The binding table of a geometry shader has the entry of a stream output even without one.
@@ -165,12 +179,18 @@ enum class EAdapterFlag : uint32_t {
     SampleCodesFromOne = 42 * 32 + 6,
     // Fast clears of 16-bit depths go by sixteen columns.
     WideFastClearsOf16Bits = 42 * 32 + 14,
+    // Buffers are not copied in elements of 16 bytes.
+    NoWideBufferElements = 42 * 32 + 16,
     // Generation 6 needs at least six pixel threads.
     MorePixelThreadsAtLeast = 42 * 32 + 17,
+    // A flush of read caches must write something.
+    ReadCacheFlushWrites = 42 * 32 + 18,
     // A register says whether depth and stencil share their words.
     DepthFormatRegister = 42 * 32 + 19,
     // Generation 6 runs at most 29 geometry threads.
     FewGeometryThreads = 42 * 32 + 20,
+    // A depth stall must follow a flush that writes.
+    WriteBeforeDepthStall = 42 * 32 + 21,
     // Generation 6 is told of no pushed constants.
     NoVertexPushConstants = 42 * 32 + 22,
     NoPixelPushConstants = 42 * 32 + 23,
@@ -178,6 +198,8 @@ enum class EAdapterFlag : uint32_t {
     DepthStallOnPixelThreads = 43 * 32 + 5,
     // Earlier work must end before state changes that does not travel down the pipeline.
     StallOnUnpipelinedState = 43 * 32 + 21,
+    // The flush that must come before another always waits.
+    LeadingFlushStalls = 43 * 32 + 22,
     // A linear surface must not name a direction of tiles.
     NoTileWalkOfLinearSurfaces = 44 * 32 + 0,
     // The code below that of two samples stands for none.
@@ -190,6 +212,10 @@ enum class EAdapterFlag : uint32_t {
     BlockAbsentChannels = 44 * 32 + 25,
     // The first register of the payload stays as it is until the thread ends.
     KeepThreadHeader = 44 * 32 + 31,
+    // Counter reports are addressed through the global table.
+    GlobalCounterReports = 46 * 32 + 12,
     // Only depth buffers and multisampled surfaces have their levels at multiples of four rows.
     NoTallAlignment = 46 * 32 + 14,
+    // A cube face is drawn to at its place inside its tile.
+    CubeFacesAtOwnOrigin = 47 * 32 + 25,
 };

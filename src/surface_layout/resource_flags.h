@@ -82,6 +82,10 @@ inline constexpr uint32_t k512KiB = 1u << 2;
 namespace SarqFormat {
 inline constexpr uint32_t kCount = 96;
 inline constexpr uint32_t kPlain8 = 1;
+// The format that says nothing but the size of its elements.
+constexpr uint32_t GetPlain(uint32_t bits) {
+    return bits == 128 ? 8 : bits == 64 ? 6 : bits == 32 ? 4 : bits == 16 ? 2 : kPlain8;
+}
 inline constexpr uint32_t kMultisampleControl8Samples = 71;
 inline constexpr uint32_t kMultisampleControl4Samples = 93;
 inline constexpr uint32_t kNv12 = 33;

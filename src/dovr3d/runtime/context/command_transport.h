@@ -68,8 +68,6 @@ private:
     uint32_t Reserve(uint32_t size, uint8_t*& cursor);
     uint32_t StartBatch();
     uint32_t EndBatch();
-    template <class Writer>
-    uint32_t WriteAtEnd(uint32_t size, Writer write);
     bool Submit();
     void AdjustStateArea();
     void BeginNextBatch();

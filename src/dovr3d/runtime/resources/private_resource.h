@@ -38,7 +38,8 @@ private:
 template <class Base>
 class CDriverOwned : public Base {
 public:
-    // With LockFlags; null when the lock fails. A discard may flush the command buffer.
+    // With LockFlags; null when the lock fails. Locks do not nest. A discard may flush the command
+    // buffer.
     uint8_t* Lock(uint32_t flags) { return allocation_.Lock(flags); }
     // True too when the resource was not locked.
     bool Unlock() { return allocation_.Unlock(); }

@@ -174,7 +174,7 @@ protected:
 private:
     template <class T>
     T* Find(T* SResourceAttachments::*record) const {
-        return attachments.*record ? attachments.*record : parent->attachments.*record;
+        return attachments.*record || !IsAlias() ? attachments.*record : parent->Find(record);
     }
 };
 

@@ -103,6 +103,9 @@ private:
     bool IsAtOrBefore(uint64_t sequence, uint64_t reference) const;
     void WriteSequence(uint8_t*& cursor, uint32_t flags, uint32_t offset, uint64_t sequence);
     void RetireCompleted();
+    void PutRetired(CResource& resource);
+    static CResource* TakeRetired(CResource*& list);
+    CPrivateResource* GetHeap(ESubmitStamped slot) const;
 
     CContext& context_;
     const bool isDeferred_;

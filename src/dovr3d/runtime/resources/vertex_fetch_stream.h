@@ -40,7 +40,7 @@ private:
         bool isInUse = false;
     };
 
-    uint32_t Upload(SStream& stream, EPrivateBufferKind kind, const void* data, uint64_t size,
+    uint32_t Upload(SStream& stream, EPrivateBufferKind kind, const void* data, uint64_t byteCount,
         SStreamPiece& piece);
 
     CContext& context_;

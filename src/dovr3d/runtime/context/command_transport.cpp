@@ -1,0 +1,236 @@
+#include "dovr3d/runtime/context/command_transport.h"
+
+#include <algorithm>
+
+#include "commands/batch_records.h"
+#include "dovr3d/runtime/context/command_processor.h"
+#include "dovr3d/runtime/context/context.h"
+#include "dovr3d/runtime/processors/clear/clear_processor.h"
+#include "dovr3d/runtime/resources/resource_manager.h"
+#include "dovr3d/runtime/state/processor/public_state_processor.h"
+#include "services/adapter_flag.h"
+
+namespace Dovr3D {
+
+namespace {
+
+constexpr uint32_t kKiB = 1024;
+// The kernel-mode driver keeps so much of the reserved tail for itself.
+constexpr uint32_t kTailOverhead = kKiB;
+constexpr uint32_t kLargestTail = 60 * kKiB;
+constexpr uint32_t kWantedBufferSize = 128 * kKiB;
+constexpr uint32_t kWantedAllocationCount = 256;
+constexpr uint32_t kPatchLocationCapacity = 4096;
+constexpr uint32_t kCompletionWriteSlot = 7;
+
+// The sample positions of one sample at the pixel's corner, in the form of generation 6 and with an
+// idle word behind them.
+constexpr uint32_t kSingleSampleCommand[] = {0x790D0001, 0x10, 0, 0};
+constexpr uint32_t kFlushBeforeSingleSample = FlushFlags::kWriteCaches | FlushFlags::kStall;
+
+ECommandBufferClient GetClientOf(EContextKind kind) {
+    if (kind == EContextKind::Direct3D9)
+        return ECommandBufferClient::Graphics;
+    return kind == EContextKind::SecondGraphics ? ECommandBufferClient::SecondGraphics
+                                                : ECommandBufferClient::None;
+}
+
+bool ResetsSamples(const CContext& context) {
+    return context.GetAdapterFlags().IsSet(EAdapterFlag::ResetSamplesAtBatchEnd);
+}
+
+bool WritesBatchEnd(const CContext& context) {
+    return context.GetSubmissionMode() == ESubmissionMode::AddressesWithBatchEnd;
+}
+
+} // namespace
+
+uint32_t CPrivateCommandTransport::Create(CContext& context, CPrivateCommandTransport*& out) {
+    out = nullptr;
+    if (context.GetOptions().transportKind == ETransportKind::Immediate)
+        return CreateObject(out, context);
+    if (!context.IsDeferred())
+        return kInvalidRequest;
+    CPrivateDeferredCommandTransport* deferred;
+    const uint32_t result = CreateObject(deferred, context);
+    out = deferred;
+    return result;
+}
+
+CPrivateCommandTransport::CPrivateCommandTransport(CContext& context)
+    : context_(context), device_(context.GetOwner()),
+      client_(GetClientOf(context.GetOptions().kind)) {}
+
+CPrivateCommandTransport::~CPrivateCommandTransport() {
+    SafeRelease(commandProcessor_);
+}
+
+uint32_t CPrivateCommandTransport::Initialize() {
+    const uint32_t result = CCommandProcessor::Create(context_, *this, commandProcessor_);
+    if (!Succeeded(result))
+        return result;
+    if (!context_.UsesRelocations() && !patchLocations_.ResizeExact(kPatchLocationCapacity))
+        return kOutOfMemory;
+
+    closingSize_ = GetBatchEndSize();
+    if (ResetsSamples(context_))
+        closingSize_ += GetBatchEndSize() + sizeof kSingleSampleCommand;
+    if (WritesBatchEnd(context_))
+        closingSize_ += CCommandProcessor::kBatchEndSize;
+    return kSuccess;
+}
+
+uint32_t CPrivateCommandTransport::GetBatchEndSize() const {
+    return commandProcessor_->GetFlushSize();
+}
+
+bool CPrivateCommandTransport::AcquireCommandBuffer() {
+    return device_.SetCommandBufferClient(client_);
+}
+
+uint32_t CPrivateCommandTransport::GetAvailableSpace() const {
+    if (isReservationOpen_ || device_.GetCommandBufferClient() != client_)
+        return 0;
+    int64_t space = int64_t{device_.GetCommandBufferFreeSpace()} - closingSize_;
+    if (!isBatchStarted_ && !WritesBatchEnd(context_))
+        space -= V6HDL::BatchHeader::kBytes + stateAreaSize_ + kTailOverhead;
+    return static_cast<uint32_t>(std::max<int64_t>(space, 0));
+}
+
+uint32_t CPrivateCommandTransport::ReserveSpace(uint32_t size, uint8_t*& cursor) {
+    cursor = nullptr;
+    if (size > CPrivateCommandTransport::GetAvailableSpace())
+        return kOutOfBatchSpace;
+    if (isReservationOpen_)
+        return kInvalidRequest;
+    const uint32_t result = Reserve(size, cursor);
+    isReservationOpen_ = Succeeded(result);
+    reservedSize_ = size;
+    return result;
+}
+
+void CPrivateCommandTransport::ReleaseSpace(uint32_t unusedSize) {
+    if (isReservationOpen_ && unusedSize)
+        device_.ReturnCommandBufferSpace(std::min(unusedSize, reservedSize_));
+    isReservationOpen_ = false;
+}
+
+uint32_t CPrivateCommandTransport::Reserve(uint32_t size, uint8_t*& cursor) {
+    if (!isBatchStarted_ && context_.UsesRelocations()) [[unlikely]] {
+        const uint32_t result = StartBatch();
+        if (!Succeeded(result))
+            return result;
+    }
+    cursor = device_.ReserveCommandBufferSpace(size);
+    return cursor ? kSuccess : kOutOfBatchSpace;
+}
+
+uint32_t CPrivateCommandTransport::StartBatch() {
+    using V6HDL::BatchHeader;
+    if (device_.GetCommandBufferClient() != client_)
+        return kOutOfBatchSpace;
+    const uint32_t tailSize = stateAreaSize_ + kTailOverhead;
+    device_.SetCommandBufferReservedSize(tailSize);
+    uint8_t* cursor = device_.ReserveCommandBufferSpace(BatchHeader::kBytes);
+    if (!cursor)
+        return kOutOfBatchSpace;
+
+    BatchHeader header;
+    header.Set(BatchHeader::kReservedKiB, tailSize / kKiB);
+    header.Set(BatchHeader::kContextKind, static_cast<uint32_t>(context_.GetOptions().kind));
+    Emit(cursor, header);
+    isBatchStarted_ = true;
+    return kSuccess;
+}
+
+uint32_t CPrivateCommandTransport::Flush(uint32_t flags) {
+    // The device destroys cached resources after a submission, and that may ask for a flush.
+    if (isFlushing_)
+        return kSuccess;
+    if (CPublicClearProcessor* clearProcessor = context_.GetClearProcessor())
+        clearProcessor->InvalidateState();
+    if (isReservationOpen_)
+        return kInvalidRequest;
+
+    uint32_t result = kSuccess;
+    isFlushing_ = true;
+    // What is in the buffer while another client has it is none of ours.
+    if (device_.GetCommandBufferClient() == client_) {
+        const bool discards = flags & FlushFlags::kDiscardBatch;
+        if (!discards)
+            result = EndBatch();
+        if (!discards && Succeeded(result) && !Submit())
+            result = kInvalidRequest;
+        if (discards || !Succeeded(result)) {
+            device_.SetCommandBufferReservedSize(0);
+            device_.ResetCommandBuffer();
+        }
+    }
+    isFlushing_ = false;
+    BeginNextBatch();
+    return result;
+}
+
+// The room for it was kept free.
+uint32_t CPrivateCommandTransport::EndBatch() {
+    uint8_t* cursor = nullptr;
+    const uint32_t result = Reserve(closingSize_, cursor);
+    if (!Succeeded(result))
+        return result | kInvalidRequest;
+
+    context_.GetResourceManager()->WriteCompletionSequence(cursor, 0);
+    if (ResetsSamples(context_)) {
+        commandProcessor_->WriteFlushDefault(cursor, kFlushBeforeSingleSample);
+        cursor = V6HDL::Emit(cursor, kSingleSampleCommand);
+    }
+    if (WritesBatchEnd(context_))
+        commandProcessor_->WriteBatchEnd(cursor);
+    return kSuccess;
+}
+
+bool CPrivateCommandTransport::Submit() {
+    CPrivateResourceManager& resources = *context_.GetResourceManager();
+    if (!resources.FillAllocationList() ||
+        !device_.SetPatchLocationList({patchLocations_.begin(), patchLocationCount_}))
+        return false;
+
+    const bool isTaken = device_.SubmitCommandBuffer(kWantedBufferSize, kWantedAllocationCount);
+    AdjustStateArea();
+    if (!isTaken)
+        return false;
+    lastSubmittedSequence_ = static_cast<uint32_t>(resources.GetCurrentSequence());
+    resources.OnSubmit();
+    resources.AdvanceSequence();
+    return true;
+}
+
+// Half of each buffer is for the batch's own state, as far as binding tables can reach.
+void CPrivateCommandTransport::AdjustStateArea() {
+    const uint32_t half = device_.GetCommandBufferSize(client_) / 2 / kKiB * kKiB;
+    const uint32_t tailSize = std::min(half, kLargestTail);
+    if (tailSize <= kTailOverhead || tailSize - kTailOverhead == stateAreaSize_)
+        return;
+    stateAreaSize_ = tailSize - kTailOverhead;
+    if (CPublicStateProcessor* stateProcessor = context_.GetStateProcessor())
+        stateProcessor->SetBatchStateAreaSize(stateAreaSize_);
+}
+
+void CPrivateCommandTransport::BeginNextBatch() {
+    isBatchStarted_ = isFullStateSent_ = isComputeUsed_ = false;
+    patchLocationCount_ = 0;
+    commandProcessor_->ResetFlushCounter();
+    context_.GetResourceManager()->ResetAllocationTable();
+    CPublicStateProcessor* stateProcessor = context_.GetStateProcessor();
+    if (stateProcessor && context_.UsesRelocations())
+        stateProcessor->OnNewBatch();
+}
+
+void CPrivateCommandTransport::AddPatchLocation(
+    const uint8_t* address, uint32_t allocationIndex, uint32_t offset) {
+    if (patchLocationCount_ < patchLocations_.GetSize()) {
+        patchLocations_.GetElement(patchLocationCount_++) = {allocationIndex, kCompletionWriteSlot,
+            0, offset, device_.GetCommandBufferOffset(address), 0};
+    }
+}
+
+} // namespace Dovr3D
