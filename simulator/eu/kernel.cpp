@@ -92,11 +92,10 @@ size_t CKernel::FindInstruction(int64_t position) const {
     return index;
 }
 
-std::string CKernel::List(size_t index) const {
-    constexpr size_t kBefore = 4, kAfter = 2;
+std::string CKernel::List(size_t index, size_t before, size_t after) const {
     std::ostringstream text;
-    const size_t first = index > kBefore ? index - kBefore : 0;
-    for (size_t i = first; i < instructions_.size() && i <= index + kAfter; ++i) {
+    const size_t first = index > before ? index - before : 0;
+    for (size_t i = first; i < instructions_.size() && i <= index + after; ++i) {
         text << (i == index ? "> " : "  ") << std::setw(4) << i << "  "
              << ListInstruction(instructions_[i].words, generation_) << '\n';
     }

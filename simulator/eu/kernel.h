@@ -39,7 +39,7 @@ public:
     // Where Load was when it refused.
     size_t GetFaultyInstruction() const { return current_; }
     // A few instructions around one that is marked.
-    std::string List(size_t index) const;
+    std::string List(size_t index, size_t before = 4, size_t after = 2) const;
 
 private:
     void DecodeAll(std::span<const uint32_t> words);

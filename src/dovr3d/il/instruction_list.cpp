@@ -1,5 +1,7 @@
 #include "dovr3d/il/instruction_list.h"
 
+#include <cstring>
+
 #include "services/block_copy.h"
 
 namespace Dovr3D {
@@ -45,6 +47,20 @@ uint32_t CShaderInstructionList::GetInstruction(uint32_t number, CShaderInstruct
     if (!offsets_.IsValidIndex(number))
         return kSuccess;
     return out.Decode(joined_.subspan(offsets_.GetElement(number)));
+}
+
+EShaderOpcode CShaderInstructionList::GetOpcode(uint32_t number) const {
+    SOpcodeToken token;
+    if (offsets_.IsValidIndex(number))
+        std::memcpy(&token.bits, &joined_[offsets_.GetElement(number)], sizeof token.bits);
+    return token.GetOpcode();
+}
+
+std::span<const uint8_t> CShaderInstructionList::GetEncoded(uint32_t first, uint32_t count) const {
+    const auto locate = [&](uint64_t number) -> size_t {
+        return number < offsets_.GetSize() ? offsets_.GetElement(uint32_t(number)) : joined_.size();
+    };
+    return joined_.subspan(locate(first), locate(uint64_t{first} + count) - locate(first));
 }
 
 std::span<const uint8_t> CShaderInstructionList::GetEncoded() {

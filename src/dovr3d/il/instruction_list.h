@@ -32,6 +32,10 @@ public:
     uint32_t GetInstructionCount() const { return offsets_.GetSize(); }
     // A number past the last instruction succeeds and leaves the record as it is: callers count.
     uint32_t GetInstruction(uint32_t number, CShaderInstruction& out) const;
+    // Without decoding the rest. None past the last instruction.
+    EShaderOpcode GetOpcode(uint32_t number) const;
+    // The bytes of so many instructions in a row, as far as the list has them.
+    std::span<const uint8_t> GetEncoded(uint32_t first, uint32_t count) const;
 
     bool IsEmpty() const { return stream_.GetSize() == 0; }
     // All that was appended, in one piece until more is. Empty also when memory ran out.

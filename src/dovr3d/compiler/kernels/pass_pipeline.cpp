@@ -474,7 +474,7 @@ uint32_t CPassPipeline::PrepareForAllocation() {
         const SPayloadPlacementOptions options = {.registerCount = GetRegisterCount(),
             .simdWidth = simdWidth_,
             .messageRegisterCount = input_.caps->messageRegisterCount,
-            .leavesRoomForSpills = input_.mustFinish && !output_.needsRebuild};
+            .leavesRoomForSpills = input_.mustFinish};
         result = ForEachGraph([&](CGraph& graph) {
             return PlaceMessagePayloads(graph, options, *input_.messageRegisters);
         });

@@ -51,6 +51,15 @@ struct SKernelCompileFlags {
     enum EAnalysis : uint32_t {
         kDominatorSiblings = 1u << 0,
     };
+
+    // What vertex and pixel kernels want on every generation.
+    static constexpr uint32_t kCommonPasses = kValueNumbering | kEarlyConstantBlocks |
+        kLateConstantBlocks | kRegisterCandidates | kFoldMoveModifiers | kScheduleBlocks |
+        kCoalesceCopies | kCoalesceSplits | kIsaScheduling | kPropagateImmediates |
+        kHoistLoopInvariants | kRotatingStartRegister | kCombineInstructions |
+        kCombineInstructionsMode | kAssignRegisterBanks;
+    static constexpr uint32_t kAllOptions =
+        kRenameBeforeSpill | kAllowRebuild | kSinkInstructions | kPropagateMoves;
 };
 static_assert(sizeof(SKernelCompileFlags) == 16);
 

@@ -40,6 +40,8 @@ public:
     // ---- Values that the kernel computes once
 
     CRowPayload<kHalves> fogs{numbering_, rows};
+    // Barycentric coordinates that the kernel has gathered or asked for, by row and as above.
+    CRegisterBlock<kRows, 2 * kHalves> computedBarycentrics{numbering_};
     // One divided by the width, height and depth of the resource that most samples with texel
     // offsets read.
     CRegister reciprocalSize{numbering_};

@@ -44,6 +44,12 @@ public:
             registers_[position] = reg;
     }
 
+    // Gives every entry a fresh virtual register of the table, the last index counting fastest.
+    template <class Table>
+    void TakeAll(Table& table) {
+        table.TakeVirtualRegisters(registers_);
+    }
+
 private:
     static constexpr uint32_t kSize = (1 * ... * Extents);
 

@@ -100,6 +100,7 @@ public:
     // Registers kept free for instructions that need one of their own.
     static constexpr uint32_t kSpareRegisters = 32;
     uint32_t GetSpareRegister(uint32_t index) const { return spareRegisters_.Get(index); }
+    void TakeSpareRegisters() { spareRegisters_.TakeAll(*this); }
     void SetSpareRegister(uint32_t index, uint32_t reg) { spareRegisters_.Set(reg, index); }
 
     // Which set of function tables the kernel fills, as in the code generator context.

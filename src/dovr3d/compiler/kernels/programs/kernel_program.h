@@ -46,6 +46,10 @@ public:
 protected:
     explicit CKernelProgram(const SProgramTarget& target) : target_(target) {}
 
+    static bool IsServed(const SProgramTarget& target) {
+        const uint32_t generation = target.descriptor.renderCoreGeneration;
+        return generation >= kGeneration6 && generation <= kGeneration7_5;
+    }
     uint32_t WriteKernelBinary(std::span<const uint8_t> code);
     // Nothing when the binary ends before.
     void SetBreakpointAt(uint32_t offset);
@@ -133,7 +137,7 @@ protected:
     // Behind the registers that `flags` names, which the stage has taken.
     void LayoutPushConstants(
         const CShader& shader, uint32_t flags, CVorn4ShaderSymbolTable& symbols);
-    // Ends the payload and takes the first virtual registers. The multiplier is 1 or 2.
+    // Ends the payload. The multiplier is 2 where two registers of the compiler share one, else 1.
     uint32_t LayoutCallStack(
         const CShader& shader, uint32_t multiplier, CVorn4ShaderSymbolTable& symbols) const;
 

@@ -70,8 +70,9 @@ private:
 uint32_t CRegisterEmission::Emit() {
     if (instruction_.Is(USEREG))
         return kSuccess;
-    // Copies of what is the same for all channels have no width of their own.
-    if (width_ != 4 && width_ != 8 && width_ != 16 && !instruction_.IsCopy())
+    // Copies of what is the same for all channels have no width of their own, nor has a mask.
+    if (width_ != 4 && width_ != 8 && width_ != 16 && !instruction_.IsCopy() &&
+        !instruction_.Is(MASKTOFLAG))
         return kInvalidRequest;
 
     switch (instruction_.GetCommonOpcode()) {

@@ -86,11 +86,13 @@ void CPixelAluEmission::LocatePixels(uint32_t corner, uint32_t distances) {
     constexpr SEURegion kTwoSquares = {2, 4, 0};
     constexpr uint32_t kWordsOfTwoSquares = 4;
     const SNativeOperand header = emitter_.GetSource(0).As(EUType::UW).Skip(corner);
+    // A packed vector has words: doublewords would get only some of them.
+    const SNativeOperand inSquare = emitter_.LoadForChannels(distances);
     emitter_.ForEachPart(false, [&](SExecution execution, uint32_t half) {
         execution.mask = EMask::All;
         emitter_.Emit(EUOpcode::Add, execution, emitter_.GetResultPlace(0, EUType::F, half),
             header.Skip(half * kWordsOfTwoSquares).In(kTwoSquares),
-            Immediate(distances, EUType::V));
+            inSquare);
     });
 }
 

@@ -1,5 +1,7 @@
 #include "dovr3d/compiler/lir/pixel/render_target_write_form.h"
 
+#include <iterator>
+
 namespace Dovr3D {
 
 namespace {
@@ -49,6 +51,17 @@ std::optional<SRenderTargetWriteForm> GetRenderTargetWriteForm(EPixelOpcode opco
         for (const CPart* part = run.parts; place; ++part, place >>= 1)
             form.*(*part) = place & 1;
         return form;
+    }
+    return {};
+}
+
+std::optional<EPixelOpcode> FindRenderTargetWrite(const SRenderTargetWriteForm& form) {
+    for (const SRun& run : kRuns) {
+        auto number = static_cast<uint32_t>(run.first);
+        for (uint32_t bit = 0; bit < std::size(run.parts) && run.parts[bit]; ++bit)
+            number += uint32_t{form.*run.parts[bit]} << bit;
+        if (GetRenderTargetWriteForm(EPixelOpcode{number}) == form)
+            return EPixelOpcode{number};
     }
     return {};
 }

@@ -28,6 +28,7 @@ struct SRenderTargetWriteForm {
     // Writes a clear value as it is.
     bool isFastClear = false;
 
+    constexpr bool operator==(const SRenderTargetWriteForm&) const = default;
     constexpr bool IsReplicatedData() const { return message == ERenderTargetMessage::Replicated; }
     constexpr bool IsDualSource() const {
         return message == ERenderTargetMessage::DualSourceLow ||
@@ -37,5 +38,7 @@ struct SRenderTargetWriteForm {
 
 // None for an opcode that is no render-target write.
 std::optional<SRenderTargetWriteForm> GetRenderTargetWriteForm(EPixelOpcode opcode);
+// None for a form that no message has.
+std::optional<EPixelOpcode> FindRenderTargetWrite(const SRenderTargetWriteForm& form);
 
 } // namespace Dovr3D

@@ -1,0 +1,148 @@
+// Turns a pixel shader into low-level instructions, on all generations.
+//
+// The translator takes the arithmetic. This class interpolates the inputs before it, and behind it
+// blends the fog in and writes the render targets, which ends the thread. Discards are its own too,
+// and from generation 7 on inputs evaluated elsewhere than at the pixel, and fences.
+//
+// Thirty-two pixels are two rows of sixteen, with an instruction for each. Generation 6 cannot branch
+// in both at once: there a shader with flow control is translated twice, one row after the other.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/compiler/backend/symbols/pixel_symbol_table.h"
+#include "dovr3d/compiler/decomposers/kernel_keys.h"
+#include "dovr3d/compiler/decomposers/stage_decomposer.h"
+
+namespace Dovr3D {
+
+class CVorn4ChannelSerialShaderDecomposer;
+struct SPixelShaderInfo;
+struct SShaderInputDeclType;
+
+class CVorn6_0PixelShaderDecomposer final : public CStageDecomposer {
+public:
+    using SKey = SVorn6PixelShaderKernelProgramCacheKey;
+
+    // The setup's table is one of pixel shaders. The key outlives the decomposer.
+    static uint32_t Create(
+        const SDecomposerSetup& setup, const SKey& key, CVorn6_0PixelShaderDecomposer*& out);
+    CVorn6_0PixelShaderDecomposer(const SDecomposerSetup& setup, const SKey& key);
+    uint32_t Initialize() override;
+
+    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
+        CVorn4LIRInstructionList& list) override;
+
+    bool IsYuvSampler(uint32_t sampler) const override;
+    uint32_t GetYuvColorStandard(uint32_t sampler) const override;
+    bool IsChromaKeySampler(uint32_t sampler) const override;
+    uint32_t GetChromaKeyIndex(uint32_t sampler) const override;
+    bool IgnoresSamplerLod(uint32_t sampler) const override;
+    EShaderOpcode GetSpecialSampleOpcode() const override;
+    bool IsSpecialSampler(uint32_t sampler) const override;
+    uint32_t GetSpecialSamplerParameter() const override { return key_.specialization.comparison; }
+    uint32_t GetSpecialSamplerMode() const override { return key_.specialization.filter; }
+    bool IsIndexedInputStrided() const override;
+
+    uint32_t NotePixelKill() override;
+    bool UsesPixelKill() const override { return killCount_ != 0; }
+    uint32_t FlushPendingPixelKill(CVorn4LIRInstructionList& list) override;
+
+private:
+    // One component of one output.
+    struct SOutputComponent {
+        uint32_t reg;
+        uint32_t component;
+    };
+    // What the writes carry beside their colour.
+    struct SSpecialOutputs;
+
+    // ---- Rows and their values
+
+    // Calls emit(builder, row) for each, with a builder for the row's channels.
+    template <class Emit>
+    void ForEachRow(const CLirBuilder& b, Emit emit) const {
+        for (uint32_t row = 0; row < symbols_.rows.GetCount(); ++row)
+            emit(b.Quarter(row * symbols_.kHalves), row);
+    }
+    // The halves of a value in one of the table's blocks.
+    template <class Block, class... Indices>
+    SLirOperand Value(const Block& block, Indices... indices) const {
+        SLirOperand value;
+        for (uint32_t half = 0; half < symbols_.GetHalfCount(); ++half)
+            value.AddRegister(block.Get(indices..., half));
+        return value;
+    }
+    // Two values, whose registers alternate.
+    template <class Block, class... Indices>
+    SLirOperand Barycentrics(const Block& block, Indices... indices) const {
+        SLirOperand values;
+        for (uint32_t i = 0; i < 2 * symbols_.GetHalfCount(); ++i)
+            values.AddRegister(block.Get(indices..., i));
+        return values;
+    }
+    SLirOperand ThreadHeader() const { return Reg(symbols_.threadHeader.Get()); }
+    SLirOperand RowHeader(uint32_t row) const { return Reg(symbols_.rowHeaders.Get(row)); }
+    SLirOperand Flag(uint32_t use, uint32_t row) const { return Reg(symbols_.flags.Get(use, row)); }
+    // In registers from the start of the inputs, or of the outputs, in scratch memory.
+    uint32_t GetScratchOffset(uint32_t reg, uint32_t component, uint32_t row) const;
+    // Whether the thread has no row behind this one.
+    bool IsLastRow(uint32_t row) const;
+
+    const SPixelShaderInfo& GetInfo() const;
+    bool IsVorn6() const { return GetGeneration() == kGeneration6; }
+    bool WritesTrace() const { return key_.writesTrace == 1 && !IsVorn6(); }
+    void DecomposeMainFunction(const CLirBuilder& b) override;
+
+    // ---- Inputs (pixel_prologue.cpp)
+
+    void EmitPrologue(const CLirBuilder& b) override;
+    // The mode whose coordinates stand in for those of pixels that are not covered; None for none.
+    EInterpolationMode GetStandInMode(EInterpolationMode mode) const;
+    void PatchBarycentrics(const CLirBuilder& b, uint32_t row, EInterpolationMode mode) const;
+    void SetUpInput(const CLirBuilder& b, uint32_t row, uint32_t reg, uint32_t component) const;
+    void SetUpPosition(
+        const CLirBuilder& b, uint32_t row, const SLirOperand& value, uint32_t component) const;
+    void Interpolate(const CLirBuilder& b, uint32_t row, const SLirOperand& value, uint32_t reg,
+        uint32_t component, EInterpolationMode mode) const;
+    void InterpolateAt(const CLirBuilder& b, const SLirOperand& barycentrics,
+        const SLirOperand& value, uint32_t reg, uint32_t component) const;
+    void DefineOutputsAndTemporaries(const CLirBuilder& b, uint32_t row) const;
+    void FindReciprocalSize(const CLirBuilder& b) const;
+
+    // ---- Outputs (pixel_epilogue.cpp)
+
+    void EmitEpilogue(const CLirBuilder& b) override;
+    // Without colours the last target's write alone, for a thread whose pixels are all dead.
+    void WriteRenderTargets(const CLirBuilder& b, bool withColors);
+    void WriteRenderTarget(const CLirBuilder& b, uint32_t row, const SSpecialOutputs& special,
+        uint32_t target, bool withColor) const;
+    // Into that source staging register where it has to be read from memory.
+    SLirOperand ReadOutput(
+        const CLirBuilder& b, uint32_t row, SOutputComponent output, uint32_t staging) const;
+    SLirOperand ReadDepth(const CLirBuilder& b, uint32_t row, SOutputComponent depth) const;
+    SLirOperand ReadColor(const CLirBuilder& b, uint32_t row, SOutputComponent color) const;
+    SLirOperand GetReplicatedColor() const;
+    void ComputeFogFactor(const CLirBuilder& b, uint32_t row, const SSpecialOutputs& special) const;
+
+    // ---- Instructions (pixel_discard.cpp, pixel_evaluation.cpp)
+
+    void DecomposeDiscard(const CLirBuilder& b, const CShaderInstruction& instruction);
+    // Drops the pixels for which the comparison of that component holds. The header with the new
+    // mask goes to the row's own, or to a staging register when more components follow.
+    void DiscardComponent(const CLirBuilder& b, const CShaderInstruction& instruction,
+        uint32_t component, bool isOneOfSeveral);
+    void DecomposeEvaluation(const CLirBuilder& b, const CShaderInstruction& instruction);
+    void DecomposeSynchronize(const CLirBuilder& b, const CShaderInstruction& instruction) const;
+
+    const SKey& key_;
+    CVorn4PixelShaderSymbolTable& symbols_;
+    CVorn4ChannelSerialShaderDecomposer* translator_ = nullptr;
+    bool takesRowsInTurn_ = false;
+    uint32_t killCount_ = 0;
+    bool isKillPending_ = false;
+    // The writes of one target share a number.
+    uint32_t writeGroup_ = 1;
+};
+
+} // namespace Dovr3D

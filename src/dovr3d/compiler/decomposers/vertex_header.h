@@ -1,0 +1,67 @@
+// What a vertex begins with when it leaves a kernel: a header with the point size, the position, and
+// the distances to clip and cull planes. All are taken from outputs of the shader.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "dovr3d/compiler/lir/lir_builder.h"
+
+namespace Dovr3D {
+
+class CShaderOutputDecl;
+
+// Which outputs those are. Of several for one purpose the last counts.
+struct SVertexHeaderOutputs {
+    struct SComponent {
+        uint32_t reg;
+        uint32_t component;
+    };
+    static constexpr uint32_t kMostDistances = 8;
+
+    explicit SVertexHeaderOutputs(const CShaderOutputDecl& outputs);
+
+    std::optional<uint32_t> position;
+    std::optional<SComponent> pointSize;
+    // In the order of their declarations; those beyond the room are left out.
+    std::array<SComponent, kMostDistances> distances{};
+    uint32_t distanceCount = 0;
+};
+
+// The header, the position and the two vectors of distances, as far as the vertex has them.
+using CVertexHeaderRegisters = std::span<const uint32_t>;
+
+// `readOutput(reg)` answers an operand with that output, which holds until it is called again.
+template <class ReadOutput>
+void BuildVertexHeader(const CLirBuilder& b, const SVertexHeaderOutputs& outputs,
+    CVertexHeaderRegisters registers, ReadOutput readOutput) {
+    enum { kHeader, kPosition, kDistances };
+    constexpr uint32_t kPointSizeMask = 0b1000;
+    for (const uint32_t reg : registers)
+        b.Alu(EParallelOpcode::MOV_I, Reg(reg), Int(0));
+    if (outputs.position)
+        b.Copy(Reg(registers[kPosition]), readOutput(*outputs.position));
+    if (outputs.pointSize) {
+        b.Alu(EParallelOpcode::FMOV, Reg(registers[kHeader]).Masked(kPointSizeMask),
+            readOutput(outputs.pointSize->reg).Component(outputs.pointSize->component));
+    }
+
+    // Neighbours from one output that go into one vector take one move.
+    const uint32_t count = registers.size() > kDistances ? outputs.distanceCount : 0;
+    for (uint32_t next = 0; next < count;) {
+        const uint32_t first = next;
+        std::array<uint32_t, 4> selectors = {0, 1, 2, 3};
+        uint32_t mask = 0;
+        do {
+            selectors[next % 4] = outputs.distances[next].component;
+            mask |= 1 << next++ % 4;
+        } while (next < count && next % 4 &&
+                 outputs.distances[next].reg == outputs.distances[first].reg);
+        b.Alu(EParallelOpcode::FMOV, Reg(registers[kDistances + first / 4]).Masked(mask),
+            readOutput(outputs.distances[first].reg)
+                .Swizzled(MakeSwizzle(selectors[0], selectors[1], selectors[2], selectors[3])));
+    }
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,90 @@
+// The road from a finalised shader to the code of one kernel, which is the same in every stage.
+#pragma once
+
+#include <cstdint>
+
+#include "containers/release.h"
+#include "dovr3d/compiler/backend/codegen/compile_flags.h"
+#include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/kernels/floating_point_scope.h"
+#include "dovr3d/compiler/translators/shader_decomposer.h"
+#include "services/event_trace.h"
+#include "services/metrics/metrics_files.h"
+
+namespace Dovr3D {
+
+class CVorn4CodeGeneratorContext;
+
+// Around all that a program compiles: tells the tools, and keeps the caller's rounding away.
+class CProgramBuildScope {
+public:
+    CProgramBuildScope(EMetricsTimer timer, ETraceEvent event);
+    ~CProgramBuildScope();
+
+private:
+    const EMetricsTimer timer_;
+    const CTraceScope trace_;
+    const CDefaultFloatingPointScope floatingPoint_;
+};
+
+// One more than the highest index of each list.
+SDeclaredRegisters CountDeclaredRegisters(const CShader& shader);
+// Gives the shader's arrays their scratch memory, so many registers an element. 2 when they are
+// larger than any kernel's.
+uint32_t LayoutIndexedArrays(
+    const CShader& shader, uint32_t elementSize, CVorn4ShaderSymbolTable& symbols);
+
+struct SKernelRequest {
+    CShader& shader;
+    SKernelCompileFlags flags;
+    // There is no narrower kernel to fall back on: values go to memory until the rest fits.
+    bool mustFinish = true;
+    // All channels of a pixel or compute thread; 0 in the other stages.
+    uint32_t dispatchWidth = 0;
+    // Begins without the passes that may take too many registers.
+    bool isRebuilt = false;
+};
+
+struct SKernelOutcome {
+    // False is no failure, but nothing was emitted. Never false for a kernel that must finish.
+    bool fits = false;
+    bool isRebuilt = false;
+    // The kernel is a single basic block.
+    bool isStraightLine = false;
+    uint32_t scratchRegisters = 0;
+    uint32_t registersUsed = 0;
+    // How many values were alive at once, before any was moved to memory.
+    uint32_t firstBudget = 0;
+};
+
+// Translates and optimises once, and emits into the context's kernel if it fits. Sets `wantsRebuild`
+// when a fresh attempt as a rebuilt kernel may do better.
+uint32_t AttemptKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest& request,
+    CVorn4ShaderDecomposer& decomposer, SKernelOutcome& outcome, bool& wantsRebuild);
+
+// `create(symbols, decomposer)` makes both anew for each attempt and answers a result word.
+template <class Symbols, class Decomposer, class Create>
+uint32_t CompileKernel(CVorn4CodeGeneratorContext& context, SKernelRequest request,
+    SKernelOutcome& outcome, Create create) {
+    for (;; request.isRebuilt = true) {
+        Symbols* symbols = nullptr;
+        Decomposer* decomposer = nullptr;
+        bool wantsRebuild = false;
+        uint32_t result = create(symbols, decomposer);
+        if (Succeeded(result))
+            result = AttemptKernel(context, request, *decomposer, outcome, wantsRebuild);
+        SafeRelease(decomposer);
+        SafeRelease(symbols);
+        if (!wantsRebuild)
+            return result;
+    }
+}
+
+// What follows the emission: labels, dependency hints, scheduling and compaction. `cycleRatio`, if
+// given, tells how good the schedule became.
+uint32_t FinishKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest& request,
+    uint32_t* cycleRatio = nullptr);
+// Once, when all kernels of the shader are finished.
+uint32_t FinishFunctionTables(const CVorn4CodeGeneratorContext& context, const CShader& shader);
+
+} // namespace Dovr3D

@@ -1,0 +1,191 @@
+// Which widths a pixel shader gets. Eight pixels always work; each wider kernel is tried only when the
+// narrower one came out well, and dropped when it does not fit into the registers.
+
+#include <algorithm>
+
+#include "dovr3d/compiler/backend/codegen/code_generator_context.h"
+#include "dovr3d/compiler/decomposers/pixel/interpolation_mode.h"
+#include "dovr3d/compiler/decomposers/pixel/pixel_decomposer.h"
+#include "dovr3d/compiler/kernels/programs/kernel_compile.h"
+#include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
+#include "dovr3d/il/block_nesting.h"
+#include "dovr3d/shaders/pixel_shader.h"
+#include "services/adapter_flag.h"
+
+namespace Dovr3D {
+
+struct CVorn6PixelShaderKernelProgram::SBuild {
+    CVorn4CodeGeneratorContext& context;
+    // What was too much for one width is too much for the wider ones.
+    bool isRebuilt = false;
+    // Of the width compiled last.
+    uint32_t firstBudget = 0;
+    uint32_t cycleRatio = 0;
+};
+
+namespace {
+
+using enum EShaderOpcode;
+
+constexpr uint32_t kRowWidth = 16;
+
+constexpr EKernelKind GetKernelKind(EPixelWidth width) {
+    return width == EPixelWidth::Simd8    ? EKernelKind::Pixel8
+           : width == EPixelWidth::Simd16 ? EKernelKind::Pixel16
+                                          : EKernelKind::Pixel32;
+}
+
+// Generation 6 sends these for eight pixels at a time, which it cannot do inside a block.
+constexpr bool IsSampledInHalves(EShaderOpcode opcode) {
+    return opcode == SampleGradient || IsBetween(opcode, SampleCompareLodZero, SampleCompareLod) ||
+           opcode == SampleCompareBiasProjected || opcode == SampleCompareLodProjected;
+}
+
+bool HasNarrowInstructions(const CShaderInstructionList& instructions) {
+    SBlockNesting nesting;
+    for (uint32_t i = 0; i < instructions.GetInstructionCount(); ++i) {
+        const EShaderOpcode opcode = instructions.GetOpcode(i);
+        nesting.Follow(opcode);
+        if (opcode == Call || (!nesting.IsOutsideAll() && IsSampledInHalves(opcode)))
+            return true;
+    }
+    return false;
+}
+
+// Their gradients are projected for one row alone.
+bool SamplesCubesWithGradients(const CShader& shader) {
+    const CShaderInstructionList& instructions = *shader.GetMainFunction()->GetInstructions();
+    CShaderInstruction sample;
+    for (uint32_t i = 0; i < instructions.GetInstructionCount(); ++i) {
+        if (instructions.GetOpcode(i) != SampleGradient)
+            continue;
+        instructions.GetInstruction(i, sample);
+        const uint32_t resource = sample.GetSourceOperand(GetResourceSlot(SampleGradient)).number;
+        if (shader.GetData().resources.GetRecord(resource).dimension >=
+            EResourceDimension::TextureCube)
+            return true;
+    }
+    return false;
+}
+
+} // namespace
+
+uint32_t CVorn6PixelShaderKernelProgram::Build(CVorn4CodeGeneratorContext& context) {
+    if (!key_.shader->GetMainFunction())
+        return kInvalidRequest;
+    uint32_t result = AnalyzeInputs(key_, GetTarget().adapter, inputs_);
+    // The messages of clears are for sixteen pixels.
+    const bool isClear = key_.shader->GetInfo().kind != EPixelShaderKind::Ordinary;
+    SBuild build = {context};
+    if (Succeeded(result) && !isClear)
+        result = CompileWidth(build, EPixelWidth::Simd8, true);
+    if (Succeeded(result) && AllowsSimd16())
+        result = CompileWidth(build, EPixelWidth::Simd16, isClear);
+    if (Succeeded(result) && !isClear && AllowsSimd32(build))
+        result = CompileWidth(build, EPixelWidth::Simd32, false);
+    if (!Succeeded(result))
+        return result;
+
+    uint32_t size = 0;
+    for (SPixelKernel& kernel : kernels_) {
+        kernel.offset = size;
+        size += kernel.size;
+    }
+    return size ? FinishFunctionTables(context, *key_.shader) : kInvalidRequest;
+}
+
+bool CVorn6PixelShaderKernelProgram::AllowsSimd16() const {
+    // Eight pixels that pick among inputs in their registers are faster than sixteen in memory.
+    const CShaderInputDecl& inputs = key_.shader->GetData().inputs;
+    if (GetKernel(EPixelWidth::Simd8).scratchRegisters ||
+        (inputs.HasIndexable() && !AreIndexedInputsInScratch(inputs, 8)))
+        return false;
+    return GetGeneration() != kGeneration6 ||
+           !HasNarrowInstructions(*key_.shader->GetMainFunction()->GetInstructions());
+}
+
+bool CVorn6PixelShaderKernelProgram::AllowsSimd32(const SBuild& build) const {
+    const SKernelCaps& caps = GetTarget().caps;
+    const SPixelKernel& narrower = GetKernel(EPixelWidth::Simd16);
+    // It pays where the narrower kernel waits for longer than other threads can fill.
+    return GetGeneration() == kGeneration6 && narrower.isPresent && !narrower.scratchRegisters &&
+           !key_.shader->GetData().hasFlowControl &&
+           2 * build.firstBudget <= caps.generalRegisterCount &&
+           build.cycleRatio >= 2 * caps.threadsPerExecutionUnit &&
+           !SamplesCubesWithGradients(*key_.shader);
+}
+
+uint32_t CVorn6PixelShaderKernelProgram::CompileWidth(
+    SBuild& build, EPixelWidth width, bool mustFinish) {
+    using CSymbols = CVorn4PixelShaderSymbolTable;
+    using CDecomposer = CVorn6_0PixelShaderDecomposer;
+    const uint32_t pixels = GetPixelCount(width);
+    const SKernelRequest request = {.shader = *key_.shader,
+        .flags = GetCompileFlags(GetGeneration()),
+        .mustFinish = mustFinish,
+        .dispatchWidth = pixels,
+        .isRebuilt = build.isRebuilt};
+    CKernelStream code;
+    build.context.SetFunctionTableSet(static_cast<uint32_t>(width));
+    build.context.BeginKernel(code, GetKernelKind(width), pixels);
+    // There the pipeline's state says how doubles are computed.
+    build.context.SetDoublePrecisionControl(GetGeneration() == kGeneration7);
+
+    SKernelOutcome outcome;
+    uint32_t result = CompileKernel<CSymbols, CDecomposer>(
+        build.context, request, outcome, [&](CSymbols*& symbols, CDecomposer*& decomposer) {
+            const uint32_t created = CreateSymbolTable(width, symbols);
+            const SProgramTarget& target = GetTarget();
+            return Succeeded(created)
+                       ? CDecomposer::Create({target.adapter, target.descriptor,
+                                                 std::min(pixels, kRowWidth), *symbols},
+                             key_, decomposer)
+                       : created;
+        });
+    build.isRebuilt = outcome.isRebuilt;
+    build.firstBudget = outcome.firstBudget;
+
+    uint32_t scratchSize = 0;
+    const bool isAccepted = Succeeded(result) && outcome.fits &&
+                            FindScratchSpaceSize(outcome.scratchRegisters, scratchSize) &&
+                            !(width == EPixelWidth::Simd32 && scratchSize);
+    if (isAccepted) {
+        Kernel(width).scratchRegisters = outcome.scratchRegisters;
+        scratchSpaceSize_ = std::max(scratchSpaceSize_, scratchSize);
+        isStraightLine_ |= outcome.isStraightLine;
+        result = FinishKernel(build.context, request, &build.cycleRatio);
+        if (Succeeded(result))
+            result = AppendKernel(width, code);
+    } else if (Succeeded(result) && mustFinish) {
+        result = kInvalidRequest;
+    }
+    build.context.EndKernel();
+    return result;
+}
+
+uint32_t CVorn6PixelShaderKernelProgram::AppendKernel(EPixelWidth width, CKernelStream& code) {
+    const uint32_t alignment = std::max(GetTarget().caps.kernelAlignment, 1u);
+    const uint32_t size = (code.GetSize() + alignment - 1) / alignment * alignment;
+    const uint8_t* const bytes = code.GetLinearBuffer();
+    void* const place = bytes ? GetKernelBinary().Reserve(size) : nullptr;
+    if (!place)
+        return kOutOfMemory;
+    FastMemCopy(place, bytes, code.GetSize());
+    Kernel(width).isPresent = true;
+    Kernel(width).size = size;
+    return kSuccess;
+}
+
+bool CVorn6PixelShaderKernelProgram::FindScratchSpaceSize(uint32_t registers, uint32_t& bytes) const {
+    constexpr uint64_t kStep = 1024;
+    constexpr uint64_t kMostSteps = 16;
+    const SKernelCaps& caps = GetTarget().caps;
+    const bool isLinear = GetTarget().adapter.IsSet(EAdapterFlag::LinearScratchSizes);
+    const uint64_t size = isLinear
+                              ? (uint64_t{registers} * caps.registerSize + kStep - 1) / kStep * kStep
+                              : RoundScratchSpaceSize(registers);
+    bytes = static_cast<uint32_t>(size);
+    return size <= (isLinear ? kMostSteps * kStep : caps.scratchBudget);
+}
+
+} // namespace Dovr3D
