@@ -11,6 +11,10 @@ enum class EAdapterFlag : uint32_t {
     HalfConfiguration = 8 * 32 + 19,
     // A fast depth clear needs every slice to begin at a multiple of four rows.
     AlignedFastDepthSlices = 8 * 32 + 20,
+    // The register that knows of the hull stage is written through its first address: always, or
+    // on the smaller model.
+    SamplerRegisterForAllSlices = 8 * 32 + 22,
+    HalfSamplerRegisterForAllSlices = 8 * 32 + 24,
     // The model with two execution units.
     SmallestConfiguration = 9 * 32 + 1,
     // Each stage of generation 7 runs at most thirty threads.
@@ -55,6 +59,8 @@ enum class EAdapterFlag : uint32_t {
     StallAfterFastDepthClear = 32 * 32 + 21,
     // The sampler does not keep the layer of an array within its limit.
     ClampArraySlice = 32 * 32 + 23,
+    // Generation 7 runs at most eight pixel threads.
+    EightPixelThreads = 32 * 32 + 25,
     // Generation 6 runs at most 24 pixel threads.
     FewPixelThreads = 32 * 32 + 26,
     // With several samples the pixel kernel runs for each.
@@ -108,8 +114,14 @@ enum class EAdapterFlag : uint32_t {
     KeepUndrawnTypedLoads = 33 * 32 + 21,
     // Memory messages that answer are for eight channels.
     SplitMemoryLoads = 33 * 32 + 23,
+    // A geometry shader that picks the slice cannot draw into compressed samples.
+    NoMultisampleControlWithSlices = 33 * 32 + 24,
+    // The levels of a volume that is drawn into begin at multiples of four columns.
+    NarrowAlignmentOfVolumeTargets = 33 * 32 + 25,
     // Loads of single samples take no texel offsets.
     NoMultisampledOffsets = 33 * 32 + 26,
+    // Textures that are no cubes must name all six faces.
+    CubeFacesOnAllTextures = 33 * 32 + 28,
     // The state caches are flushed when a range of depths changes.
     FlushOnDepthRange = 33 * 32 + 29,
     // Scratch access needs the base recomputed from the thread's payload.
@@ -152,6 +164,8 @@ enum class EAdapterFlag : uint32_t {
     SamplerConstantLoad = 34 * 32 + 30,
     // Pixel kernels may compare a depth texture themselves.
     EmulateSamplerComparison = 34 * 32 + 31,
+    // A dispatch without groups must not reach the hardware.
+    PredicateEmptyDispatches = 35 * 32 + 0,
     // A batch ends with one sample a pixel.
     ResetSamplesAtBatchEnd = 35 * 32 + 2,
     // A comparison that writes the null register needs a thread switch.
@@ -169,6 +183,22 @@ enum class EAdapterFlag : uint32_t {
     WideCounters = 40 * 32 + 0,
     // The state caches are flushed when the viewport transform or the scissor is switched on.
     FlushOnViewportEnable = 40 * 32 + 1,
+    // Before the depth buffers change: a flush between two waits for the depth tests, a wait for
+    // all work.
+    DepthStallsAroundDepthState = 40 * 32 + 2,
+    StallOnDepthState = 40 * 32 + 3,
+    // The depth tests must end after the state of the pixel stage has changed.
+    DepthStallAfterPixelState = 40 * 32 + 4,
+    // Fewer pixel threads run while they may discard pixels or write depths.
+    FewPixelThreadsWithDiscards = 40 * 32 + 6,
+    // Earlier work must end before the depth bias changes.
+    StallOnDepthBias = 40 * 32 + 7,
+    // The levels of a surface with 96 bits a texel begin at multiples of two rows.
+    ShortAlignmentOfWideTexels = 40 * 32 + 8,
+    // While patches are drawn, all state ends with a flush.
+    FlushWithTopologyFilter = 40 * 32 + 9,
+    // A register says whether the hull stage runs.
+    SamplerRegisterKnowsHullStage = 40 * 32 + 12,
     // Binding-table entries 0, 16, 32 ... stay empty.
     SpacedBindingTable = 41 * 32 + 31,
     // Stages fetch neither samplers nor surfaces ahead.
@@ -177,6 +207,8 @@ enum class EAdapterFlag : uint32_t {
     SampleCodeTwoMeansFour = 42 * 32 + 5,
     // Its codes for the numbers of samples begin at 1.
     SampleCodesFromOne = 42 * 32 + 6,
+    // Pixel kernels are built for the samplers that have no levels to choose from.
+    KernelsForSamplersWithoutMips = 42 * 32 + 10,
     // Fast clears of 16-bit depths go by sixteen columns.
     WideFastClearsOf16Bits = 42 * 32 + 14,
     // Buffers are not copied in elements of 16 bytes.
@@ -208,10 +240,24 @@ enum class EAdapterFlag : uint32_t {
     MultisampledTextureRegister = 44 * 32 + 2,
     // Only textures whose sizes are powers of two have their levels at multiples of four rows.
     TallAlignmentForPowersOfTwo = 44 * 32 + 12,
+    // Earlier work must end before the geometry stage is switched, or stream output changes.
+    StallOnGeometryStageSwitch = 44 * 32 + 13,
+    StallOnStreamOutput = 44 * 32 + 18,
+    // The declarations of stream output name one component each; the list has its full length.
+    StreamOutputByComponent = 44 * 32 + 19,
+    FullStreamOutputList = 44 * 32 + 20,
+    // After a draw of 64 vertices or more, a flush comes before the vertex stage changes.
+    FlushAfterLargeDraws = 44 * 32 + 21,
+    // Samplers name the better way to filter only when they are anisotropic.
+    EllipticAnisotropyOnlyWhenUsed = 44 * 32 + 22,
+    // The clipper culls nothing but lists of triangles.
+    EarlyCullOfTriangleListsOnly = 44 * 32 + 23,
     // Channels that a target lacks must be masked.
     BlockAbsentChannels = 44 * 32 + 25,
     // The first register of the payload stays as it is until the thread ends.
     KeepThreadHeader = 44 * 32 + 31,
+    // Earlier work must end when the first of the hull and geometry stage starts or the last stops.
+    StallOnOptionalStages = 45 * 32 + 20,
     // Counter reports are addressed through the global table.
     GlobalCounterReports = 46 * 32 + 12,
     // Only depth buffers and multisampled surfaces have their levels at multiples of four rows.

@@ -42,10 +42,9 @@ struct SSamplerDescription {
     uint32_t colorKeyIndex = 0;
     EColorKeyMode colorKeyMode = EColorKeyMode::Kill;
     bool isSrgb = false;
+    // The pixel kernel converts what it samples to RGB, by BT.601 or BT.709.
     bool isYuv = false;
-    // Go into the key of a pixel kernel. Direct3D 9 sets neither.
-    uint32_t variantValue = 0;
-    bool variantEnable = false;
+    bool isBt709 = false;
 };
 
 class CSamplerState final : public Ktl::CObject<CAllocator>, public SSamplerDescription {

@@ -76,7 +76,7 @@ public:
     struct SWrittenSurface {
         uint64_t stamp = 0;
         uint32_t offset = 0;
-        uint64_t identity[2] = {};
+        uint32_t words[12] = {};
     } written;
 
 protected:

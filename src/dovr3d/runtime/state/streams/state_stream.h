@@ -1,40 +1,48 @@
-// Writes the state that the GPU reads through pointers: viewports, blend and depth-stencil states,
-// samplers, push constants, binding tables and surface states.
+// Where indirect state is written: it hands out room, and leaves the contents to the classes that
+// derive it.
 //
-// Each writer runs only when its bit of the current record's derive-item mask is set. It takes
-// room in a heap, fills it from the record and hands the offset to the state processor, which sends
-// the pointer commands. Where the kernel-mode driver fills in the addresses, tables and surface
-// states go into no heap: they are staged here and travel in the batch.
+// Each kind of state fills a block of a heap of its own and takes the next when that is full. Where
+// the kernel-mode driver fills in the addresses, binding tables and surface states go into no heap:
+// they are staged here, each behind a record, and travel in the batch.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
+#include "commands/indirect_state.h"
 #include "containers/allocator.h"
+#include "containers/buffer.h"
 #include "containers/object.h"
+#include "dovr3d/runtime/resources/indirect_state_memory_manager.h"
+#include "dovr3d/runtime/resources/surface_views.h"
+#include "dovr3d/runtime/state/pipeline_types.h"
 #include "dovr3d/shaders/shader.h"
 
 namespace Dovr3D {
 
 class CVorn6PrivateStateProcessor;
 
-class CVorn6StateProcessorStream : public Ktl::CObject<CAllocator> {
+struct SStateSpace {
+    uint8_t* data = nullptr;
+    // From the base of the heap, or of the batch's state area; 0 for nothing.
+    uint32_t offset = 0;
+};
+
+// A binding table that is being filled. Entries that are not set name no surface.
+struct SBindingTableSpace : SStateSpace {
+    EShaderStage stage = EShaderStage::Vertex;
+    uint32_t entryCount = 0;
+};
+
+class CStateProcessorStream : public Ktl::CObject<CAllocator> {
 public:
-    // After the processor's cache, and to be released before it.
-    static uint32_t Create(CVorn6PrivateStateProcessor& owner, CVorn6StateProcessorStream*& out);
-
-    // ---- The validation pass
-
-    uint32_t WriteUnitStates();
-    uint32_t WriteViewportStates();
-    uint32_t WriteSamplerStates();
-    // Tests no bit.
-    uint32_t WritePushConstants(EShaderStage stage);
-    uint32_t WriteBindingTables();
+    ~CStateProcessorStream() override;
+    uint32_t Initialize();
 
     // ---- The emission
 
     // What CopyStagingToBatch will write; 0 where nothing is staged.
-    uint32_t GetStagedSize() const;
+    uint32_t GetStagedSize() const { return staging_.GetUsedSize(); }
     // Advances the cursor and empties the staging.
     void CopyStagingToBatch(uint8_t*& cursor);
 
@@ -43,11 +51,75 @@ public:
     // Forgets what was staged and handed out, and stages the null surface again.
     void OnNewBatch();
     // The bytes behind the batch's commands that its tables and surface states may take.
-    void SetBatchStateAreaSize(uint32_t size);
-    uint32_t GetBatchStateAreaUsed() const;
+    void SetBatchStateAreaSize(uint32_t size) { batchArea_.SetSize(size); }
+    uint32_t GetBatchStateAreaUsed() const {
+        return batchArea_.GetUsedSize() + CIndirectStateLinearAllocator::kUnusedStart;
+    }
 
-    // True when a block went back to its heap.
+    // Gives back the blocks of the kinds whose last writer had nothing to write. True when there
+    // was any.
     bool ReleaseUnusedStateBlocks();
+
+protected:
+    enum class EKind : uint32_t {
+        Blend,
+        DepthStencil,
+        ColorCalculator,
+        ClipViewports,
+        SetupViewports,
+        DepthRanges,
+        Scissors,
+        ComputeDescriptor,
+        // For each stage.
+        Samplers,
+        Constants = Samplers + kShaderStageCount,
+        Surfaces = Constants + kShaderStageCount,
+        Count = Surfaces + kShaderStageCount,
+    };
+
+    explicit CStateProcessorStream(CVorn6PrivateStateProcessor& owner);
+
+    // A writer begins: what it wrote before is no longer needed.
+    void BeginKind(EKind kind) { GetSupply(kind).isUsed = false; }
+    // Aligned for any state, and not cleared. After kHeapFull the heap is another and all that was
+    // written into it must be written again.
+    uint32_t AllocateIndirectState(EKind kind, uint32_t size, SStateSpace& space);
+
+    // These two answer kOutOfBatchSpace when the batch can take no more.
+    uint32_t AllocateBindingTable(
+        EShaderStage stage, uint32_t entryCount, SBindingTableSpace& table);
+    // Writes the surface unless `written` says that it is there already, and enters it in the
+    // table.
+    uint32_t BindSurface(const SBindingTableSpace& table, uint32_t entry,
+        const V6HDL::EncodedSurface& surface, CSurfaceState::SWrittenSurface& written);
+    uint32_t BindNullSurface(const SBindingTableSpace& table, uint32_t entry) {
+        return BindSurface(table, entry, nullSurface_, writtenNullSurface_);
+    }
+
+    CVorn6PrivateStateProcessor& owner_;
+    CIndirectStateMemoryManager& memory_;
+    const bool usesRelocations_;
+    V6HDL::EncodedSurface nullSurface_;
+
+private:
+    // The block that a kind is filling.
+    struct SSupply {
+        CIndirectState* block = nullptr;
+        // Grows to the largest request.
+        uint32_t blockSize = 0;
+        bool isUsed = false;
+    };
+
+    SSupply& GetSupply(EKind kind) { return supplies_[static_cast<uint32_t>(kind)]; }
+    uint32_t AllocateSurfaceState(
+        EShaderStage stage, uint32_t recordSize, uint32_t size, SStateSpace& space);
+    uint32_t WriteSurfaceState(EShaderStage stage, const V6HDL::EncodedSurface& surface,
+        CSurfaceState::SWrittenSurface& written);
+
+    std::array<SSupply, static_cast<uint32_t>(EKind::Count)> supplies_;
+    CIndirectStateLinearAllocator batchArea_;
+    Ktl::CBuffer<CAllocator> staging_;
+    CSurfaceState::SWrittenSurface writtenNullSurface_;
 };
 
 } // namespace Dovr3D

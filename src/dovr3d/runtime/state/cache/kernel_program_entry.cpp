@@ -1,0 +1,74 @@
+#include "dovr3d/runtime/state/cache/kernel_program_entry.h"
+
+#include "commands/shader_stages.h"
+#include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
+#include "dovr3d/compiler/kernels/programs/vertex/vertex_program.h"
+#include "dovr3d/runtime/state/cache/state_processor_cache.h"
+
+namespace Dovr3D {
+namespace {
+
+// The hardware fetches instructions ahead, past the end of a kernel.
+constexpr uint32_t kKernelTailSize = 128;
+
+template <class Program, class Key>
+uint32_t Compile(const SProgramTarget& target, const Key& key, CVorn6KernelProgram*& out) {
+    Program* program = nullptr;
+    const uint32_t result = Program::Create(target, key, program);
+    out = program;
+    if (!Succeeded(result))
+        return result;
+    if constexpr (requires { program->IsPrecompiled(); }) {
+        if (program->IsPrecompiled())
+            return kSuccess;
+    }
+    return program->GetKernelBinary().Reserve(kKernelTailSize) ? kSuccess : kOutOfMemory;
+}
+
+uint32_t CreateProgram(const SProgramTarget& target,
+    const SVorn6VertexShaderKernelProgramCacheKey& key, CVorn6KernelProgram*& out) {
+    return Compile<CVorn6VertexShaderKernelProgram>(target, key, out);
+}
+
+uint32_t CreateProgram(const SProgramTarget& target,
+    const SVorn6PixelShaderKernelProgramCacheKey& key, CVorn6KernelProgram*& out) {
+    return Compile<CVorn6PixelShaderKernelProgram>(target, key, out);
+}
+
+// The stages that the compiler has no programs for.
+template <class Key>
+uint32_t CreateProgram(const SProgramTarget&, const Key&, CVorn6KernelProgram*&) {
+    return kInvalidRequest;
+}
+
+} // namespace
+
+template <class Key>
+uint32_t CVorn6KernelProgramCacheData::Create(
+    Owner& owner, const Key& key, CVorn6KernelProgramCacheData*& out) {
+    out = nullptr;
+    CVorn6KernelProgram* program = nullptr;
+    uint32_t result = CreateProgram(owner.GetProgramTarget(), key, program);
+    if (Succeeded(result))
+        result = CreateObject(out, owner, *program);
+    SafeRelease(program);
+    return result;
+}
+
+uint32_t CVorn6KernelProgramCacheData::Upload() {
+    CKernelProgram::CKernelStream& binary = program_->GetKernelBinary();
+    const uint8_t* code = binary.GetLinearBuffer();
+    return code ? FillBlock(code, binary.GetSize(), V6HDL::kKernelAlignment) : kOutOfMemory;
+}
+
+#define INSTANTIATE(Key)                                    \
+    template uint32_t CVorn6KernelProgramCacheData::Create( \
+        Owner&, const Key&, CVorn6KernelProgramCacheData*&)
+INSTANTIATE(SVorn6VertexShaderKernelProgramCacheKey);
+INSTANTIATE(SVorn6GeometryShaderKernelProgramCacheKey);
+INSTANTIATE(SVorn6PixelShaderKernelProgramCacheKey);
+INSTANTIATE(SVorn7HullShaderKernelProgramCacheKey);
+INSTANTIATE(SVorn7DomainShaderKernelProgramCacheKey);
+INSTANTIATE(SVorn7ComputeShaderKernelProgramCacheKey);
+
+} // namespace Dovr3D
