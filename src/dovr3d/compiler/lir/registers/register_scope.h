@@ -21,6 +21,7 @@
 
 #include <cstdint>
 
+#include "dovr3d/compiler/lir/lir_builder.h"
 #include "dovr3d/compiler/lir/registers/translator_registers.h"
 #include "services/result.h"
 
@@ -28,8 +29,6 @@ namespace Dovr3D {
 
 class CShaderInstruction;
 class CTemporaryRegister;
-class CVorn4LIRInstruction;
-class CVorn4LIRInstructionList;
 
 class CChannelSerialRegisterScope {
 public:
@@ -61,6 +60,10 @@ public:
     }
     // Takes over the instruction's first reference.
     bool Append(CVorn4LIRInstruction* instruction);
+    // One that appends to the scope's list and reports to it.
+    CLirBuilder MakeBuilder(const SLirForm& form) {
+        return {list_, registers_.GetPlatformDescriptor(), form, result_};
+    }
 
     // ---- Rows. In split mode each instruction covers eight channels, and the walk stops twice at
     // each row: once for each half.

@@ -34,6 +34,11 @@ CTemporaryRegister::CTemporaryRegister(CChannelSerialRegisterScope& owner, SScal
     : CTemporaryRegister(
           owner, {.rows = GetOwnerRows(owner), .columns = 1, .halves = GetOwnerHalves(owner)}) {}
 
+CTemporaryRegister::CTemporaryRegister(CChannelSerialRegisterScope& owner, SFlags)
+    : CTemporaryRegister(owner, {.rows = GetOwnerRows(owner), .columns = kColumns, .halves = 1}) {
+    assignment_ = EAssignment::High;
+}
+
 CTemporaryRegister::CTemporaryRegister(CChannelSerialRegisterScope& owner, SScalarOneHalf)
     : CTemporaryRegister(owner, {.rows = GetOwnerRows(owner), .columns = 1, .halves = 1}) {
     isScalar_ = true;
@@ -116,6 +121,13 @@ void CTemporaryRegister::SetConstant(const uint32_t (&values)[4]) {
     isConstant_ = true;
 }
 
+void CTemporaryRegister::SetComponentValue(uint32_t column, uint32_t value) {
+    if (column >= kColumns)
+        return;
+    componentValues_[column] = value;
+    isConstant_ = true;
+}
+
 // ---- Registers
 
 uint32_t CTemporaryRegister::GetRegister(uint32_t row, uint32_t column, uint32_t half) const {
@@ -161,6 +173,28 @@ uint32_t CTemporaryRegister::GetEffectiveHalves(uint32_t row, uint32_t column) c
 
 uint32_t CTemporaryRegister::GetEffectiveHalvesAtCurrent() const {
     return GetEffectiveHalves(GetCurrentRow(), GetCurrentColumn());
+}
+
+// ---- As the builder takes it
+
+void CTemporaryRegister::Bind(uint32_t column, const SLirOperand& registers) {
+    // Were it split, the halves must not take the place of what the others still read.
+    UseAlternateSymbol();
+    for (uint32_t half = 0; half < shape_.halves; ++half)
+        SetRegister(GetCurrentRow(), column, half, registers.GetRegister(half));
+}
+
+SLirOperand CTemporaryRegister::GetOperand(uint32_t column) const {
+    if (isConstant_ && !IsAssigned())
+        return Bits(GetComponentValue(column));
+    SLirOperand operand;
+    for (uint32_t half = 0; half < shape_.halves; ++half) {
+        const uint32_t reg = GetRegister(GetCurrentRow(), column, half);
+        if (reg == kNoRegister)
+            return kNoOperand;
+        operand.AddRegister(reg);
+    }
+    return operand.NegatedIf(isInverted_);
 }
 
 // ---- Joined or split

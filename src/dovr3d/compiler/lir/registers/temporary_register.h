@@ -10,6 +10,8 @@
 
 #include <cstdint>
 
+#include "dovr3d/compiler/lir/lir_operand.h"
+
 namespace Dovr3D {
 
 class CChannelSerialRegisterScope;
@@ -30,6 +32,9 @@ public:
     // One component in the owner's rows and halves.
     struct SScalar {};
     CTemporaryRegister(CChannelSerialRegisterScope& owner, SScalar);
+    // Four components, each a flag for every row.
+    struct SFlags {};
+    CTemporaryRegister(CChannelSerialRegisterScope& owner, SFlags);
     // One register a row, of which every channel reads the same element.
     struct SScalarOneHalf {};
     CTemporaryRegister(CChannelSerialRegisterScope& owner, SScalarOneHalf);
@@ -60,6 +65,8 @@ public:
     // ---- A constant in place of registers
 
     void SetConstant(const uint32_t (&values)[4]);
+    // Ignored past the fourth.
+    void SetComponentValue(uint32_t column, uint32_t value);
     bool IsConstant() const { return isConstant_; }
     // 0 past the fourth.
     uint32_t GetComponentValue(uint32_t column) const {
@@ -86,6 +93,14 @@ public:
     uint32_t GetEffectiveHalves(uint32_t row, uint32_t column) const;
     uint32_t GetEffectiveHalvesAtCurrent() const;
 
+    // ---- A component in the owner's current row, as the builder takes it
+
+    // Names the operand's registers, which somebody else owns.
+    void Bind(uint32_t column, const SLirOperand& registers);
+    // The constant, the registers or the flag, inverted where that is meant. kNoOperand for a
+    // component that has none of them.
+    SLirOperand GetOperand(uint32_t column) const;
+
     // ---- Joined or split
 
     bool IsNeverSplit() const { return isNeverSplit_; }
@@ -104,6 +119,19 @@ public:
     // The predicate held here is meant inverted.
     bool IsInverted() const { return isInverted_; }
     void SetInverted(bool isInverted) { isInverted_ = isInverted; }
+
+    // ---- The result of a shader's instruction
+
+    // The destination that it goes to, and the predicate under which it is written, if any.
+    void TieToDestination(uint32_t destination, const CTemporaryRegister* predicate) {
+        destination_ = destination;
+        predicate_ = predicate;
+    }
+    uint32_t GetDestination() const { return destination_; }
+    const CTemporaryRegister* GetPredicate() const { return predicate_; }
+    // The components that hold a value for the destination.
+    uint32_t GetWrittenMask() const { return writtenMask_; }
+    void MarkWritten(uint32_t column) { writtenMask_ |= 1u << column; }
 
 private:
     enum class EAssignment : uint8_t { None, Low, High };
@@ -130,6 +158,9 @@ private:
     bool isInverted_ = false;
     uint32_t elementOffset_ = 0;
     uint32_t componentValues_[4] = {};
+    uint32_t destination_ = 0;
+    uint32_t writtenMask_ = 0;
+    const CTemporaryRegister* predicate_ = nullptr;
 };
 
 } // namespace Dovr3D

@@ -5,28 +5,28 @@
 // For those that are, it may borrow the translator's ways to the operands: they lead through the
 // staging registers of the symbol table.
 //
+// One class serves all generations. What an opcode becomes is up to its handler
+// (serial_handlers.h), which asks for the generation where that matters.
+//
 // The table needs its pool and its spare registers on every generation.
 #pragma once
 
 #include <cstdint>
 
+#include "dovr3d/compiler/translators/serial/serial_context.h"
 #include "dovr3d/compiler/translators/shader_decomposer.h"
 
 namespace Dovr3D {
 
-class CVorn4ChannelSerialShaderSymbolTable;
-
-enum class ESerialStage : uint32_t { Pixel, Compute };
-
-class CVorn4ChannelSerialShaderDecomposer : public CVorn4ShaderDecomposer {
+class CVorn4ChannelSerialShaderDecomposer final : public CVorn4ShaderDecomposer {
 public:
-    // Answers the translator of the owner's generation with one reference. The symbol table of the
+    // Answers a translator with one reference. The symbol table of the
     // owner's setup must be that of the stage.
     static uint32_t Create(CVorn4ShaderDecomposer& owner, ESerialStage stage,
         CVorn4ChannelSerialShaderDecomposer*& out);
+    CVorn4ChannelSerialShaderDecomposer(CVorn4ShaderDecomposer& owner, ESerialStage stage);
 
-    // Takes derivatives in the pixel stage, and the conversions of half floats on generation 6 in
-    // the compute stage, as it takes all else.
+    // 2 for an opcode that is a stage's own, or that the generation lacks.
     uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
         CVorn4LIRInstructionList& list) override;
 
@@ -57,11 +57,24 @@ public:
     // ---- Blocks
 
     // Whether no if and no loop of the shader is open.
-    bool IsOutsideAllBlocks() const;
+    bool IsOutsideAllBlocks() const { return context_.blocks.IsOutsideAllBlocks(); }
     // Opens an if on flags(0). One for all channels is entered by all or by none: when the flag is
     // set in each.
     uint32_t EmitIfOnFlag(bool isInverted, bool isForAllChannels, CVorn4LIRInstructionList& list);
     uint32_t EmitEndIf(CVorn4LIRInstructionList& list);
+
+private:
+    // Has `emit` fill every row.
+    template <class Emit>
+    uint32_t EmitInRows(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list, Emit emit);
+    uint32_t LoadFlag(const CShaderInstruction& instruction, SSourceToken token, uint32_t flag,
+        uint32_t component, CVorn4LIRInstructionList& list);
+    uint32_t InsertScratchAccess(CVorn4LIRBasicBlock& block,
+        const CVorn4LIRBasicBlock::CPosition& position, ECommonOpcode opcode,
+        const SScratchAccess& access);
+
+    SSerialContext context_;
 };
 
 } // namespace Dovr3D

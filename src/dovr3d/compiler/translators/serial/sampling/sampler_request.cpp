@@ -1,0 +1,157 @@
+#include "dovr3d/compiler/translators/serial/sampling/sampler_request.h"
+
+#include <iterator>
+
+#include "dovr3d/compiler/lir/channel_serial/comparison.h"
+#include "dovr3d/compiler/lir/channel_serial/sample.h"
+#include "dovr3d/compiler/lir/channel_serial/sample_operations.h"
+#include "dovr3d/shaders/shader_data.h"
+#include "services/adapter_flag.h"
+
+namespace Dovr3D {
+
+using enum EAluOpcode;
+
+namespace {
+
+struct SShape {
+    uint8_t coordinates;
+    bool isArray;
+    uint8_t offsets;
+};
+
+// By EResourceDimension.
+constexpr SShape kShapes[] = {{0, false, 0}, {1, false, 0}, {1, false, 1}, {1, true, 1},
+    {2, false, 2}, {2, true, 2}, {3, false, 3}, {3, false, 0}, {3, true, 0}};
+
+// With more, a message for sixteen channels is longer than the sampler takes.
+constexpr uint32_t kMostWideParameters = 5;
+
+// The sampler answers a bit for each of eight pixels, in a register's first word.
+void KillPixels(CSerialEmitter& e, SLirOperand kept, bool isInverted) {
+    const CLirBuilder b = e.GetBuilder().NoMask();
+    if (isInverted) {
+        const SLirOperand inverted = e.NewValue();
+        b.Alu(NOT, inverted, kept);
+        kept = inverted;
+    }
+    const SLirOperand header = Reg(e.GetSymbols().rowHeaders.Get(e.GetRow()));
+    b.Report(e.GetTranslator().NotePixelKill());
+    b.Add<CVorn6CSComparisonInstruction>(
+        {header, e.NewValue()}, {header, kept}, DISCARD_KILLPIX, b.GetForm().width, 1u, false);
+}
+
+COperandList Send(CSerialEmitter& e, const SSamplerRequest& request,
+    const SSampleOperation& operation, COperandList sources) {
+    const SSourceToken resource = e.GetInstruction().GetSourceOperand(request.resource.source);
+    const SLirOperand resourceIndex = e.GetSharedValue(request.resource.source);
+    const SLirOperand samplerIndex =
+        request.sampler ? e.GetSharedValue(*request.sampler) : kNoOperand;
+    const bool asksForAll = e.IsSet(EAdapterFlag::SampleAllComponents);
+    const SSampleOptions options = {.registerCount = e.GetRegisterCount(),
+        .coordinateCount = request.resource.GetAddressCount(),
+        .isArray = request.resource.isArray,
+        .hasResourceIndex = !resourceIndex.IsNone(),
+        .hasSamplerIndex = !samplerIndex.IsNone(),
+        .offsets = operation.coordinates.most ? request.resource.offsets : STexelOffsets{},
+        .writeMask = asksForAll ? kAllChannels : static_cast<uint8_t>(request.writeMask),
+        .gatherChannel = request.gatherChannel};
+    sources.Add(resourceIndex);
+    sources.Add(samplerIndex);
+
+    const SLirOperand answer = e.NewRegisters(operation.answerLength * e.GetRegisterCount());
+    auto* sample = e.GetBuilder().Add<CVorn6CSSampleInstruction>(
+        {}, {}, request.opcode, e.GetBuilder().GetForm().width, options);
+    if (!sample)
+        return {};
+    if (sample->HasMessageHeader())
+        sources.Add(Reg(e.GetSymbols().threadHeader.Get()));
+    e.GetBuilder().Fill(*sample, {answer}, sources, true);
+    sample->SetResourceIndex(resource.number);
+    sample->SetWritableResource(resource.GetType() == ERegisterType::WritableResource);
+    if (request.sampler)
+        sample->SetSamplerIndex(e.GetInstruction().GetSourceOperand(*request.sampler).number);
+    sample->SetMessageGroup(e.GetContext().lastMessageGroup);
+
+    const COperandList parts =
+        e.TakeApart(answer, sample->HasMessageHeader() && e.GetRegisterCount() > 1);
+    if (request.opcode == SAMPLE_KILLPIX)
+        KillPixels(e, parts[operation.answerLength - 1], request.invertsKill);
+    return {parts[kX], parts[kY], parts[kZ], parts[kW]};
+}
+
+bool HasValidBindings(const CSerialEmitter& e, const SSamplerRequest& request) {
+    const CShaderInstruction& instruction = e.GetInstruction();
+    if (request.sampler) {
+        const SSourceToken sampler = instruction.GetSourceOperand(*request.sampler);
+        if (sampler.GetType() != ERegisterType::Sampler ||
+            sampler.number >= SShaderData::kSamplerCount)
+            return false;
+    }
+    const SSourceToken resource = instruction.GetSourceOperand(request.resource.source);
+    switch (resource.GetType()) {
+    case ERegisterType::Resource:
+        return resource.number < SShaderData::kResourceCount;
+    case ERegisterType::WritableResource:
+        return resource.number < SShaderData::kWritableResourceCount &&
+               !resource.HasRelativeIndex();
+    default:
+        return request.opcode == SAMPLEINFO_RAST_UINT;
+    }
+}
+
+} // namespace
+
+SSampledResource DescribeResource(CSerialEmitter& e, uint32_t source) {
+    const CShaderInstruction& instruction = e.GetInstruction();
+    const SSourceToken token = instruction.GetSourceOperand(source);
+    const EResourceDimension dimension =
+        token.HasRelativeIndex()
+            ? instruction.GetResourceDimension()
+            : e.GetTranslator().GetResourceDimension(token.number, token.GetType());
+    const auto index = static_cast<uint32_t>(dimension);
+    const SShape shape = kShapes[index < std::size(kShapes) ? index : 0];
+    e.Require(shape.coordinates != 0);
+    return {source, dimension, shape.coordinates, shape.isArray,
+        {.u = shape.offsets > 0 ? instruction.GetTexelOffsetU() : 0,
+            .v = shape.offsets > 1 ? instruction.GetTexelOffsetV() : 0,
+            .r = shape.offsets > 2 ? instruction.GetTexelOffsetW() : 0}};
+}
+
+SSamplerRequest MakeRequest(
+    EAluOpcode opcode, const SSampledResource& resource, const CLirVector& address) {
+    SSamplerRequest request = {.opcode = opcode, .resource = resource};
+    for (uint32_t c = 0; c < resource.GetAddressCount(); ++c)
+        request.parameters.Add(address[c]);
+    return request;
+}
+
+CLirVector AskSampler(CSerialEmitter& e, const SSamplerRequest& request) {
+    const SSampleOperation* operation =
+        FindSampleOperation(request.opcode, e.GetTranslator().GetGeneration());
+    if (!e.Require(operation && HasValidBindings(e, request)))
+        return {};
+    ++e.GetContext().lastMessageGroup;
+    const auto send = [&](const COperandList& parameters) {
+        return Send(e, request, *operation, parameters);
+    };
+    const bool isTooLong = request.parameters.size() > kMostWideParameters;
+    return (operation->isForEightChannels || isTooLong ? e.InHalves(request.parameters, send)
+                                                       : send(request.parameters))
+        .ToVector();
+}
+
+CLirVector AskSize(CSerialEmitter& e, const SSampledResource& resource, const SLirOperand& level) {
+    using enum EResourceDimension;
+    CLirVector size =
+        AskSampler(e, {.opcode = RESINFO_UINT32, .resource = resource, .parameters = {level}});
+    if (!e.IsGeneration6() && e.IsSet(EAdapterFlag::ClearUnusedResourceSize)) {
+        if (resource.dimension == Texture1D)
+            size[kY] = Int(0);
+        if (resource.dimension == Texture2D || resource.dimension == TextureCube)
+            size[kZ] = Int(0);
+    }
+    return size;
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,19 @@
+// What a kernel does to texels in the sampler's stead.
+#pragma once
+
+#include "dovr3d/compiler/translators/serial/sampling/sampler_request.h"
+
+namespace Dovr3D {
+
+// For a sampler of video, whose texels have Cr, Y and Cb in the studio range. Others keep theirs.
+void ConvertYuvToRgb(CSerialEmitter& e, uint32_t sampler, CLirVector& texel);
+
+// Whether the kernel compares a depth texture itself for this instruction.
+bool UsesCompareEmulation(const CSerialEmitter& e, const SSampledResource& resource);
+// Whether it then blends four texels, which it must gather.
+bool BlendsComparisons(const CSerialEmitter& e);
+// 1 where the reference passes, else 0.
+void CompareTexels(CSerialEmitter& e, const SSampledResource& resource, const CLirVector& address,
+    const SLirOperand& reference, CLirVector& texels);
+
+} // namespace Dovr3D

@@ -1,0 +1,11 @@
+// The conditions of the branches of pixel and compute shaders.
+#pragma once
+
+#include "dovr3d/compiler/translators/serial/serial_emitter.h"
+
+namespace Dovr3D {
+
+// The flags of the rows as the one that a branch of the whole dispatch reads.
+SLirOperand JoinFlags(CSerialEmitter& e, const COperandList& rows);
+
+} // namespace Dovr3D

@@ -1,0 +1,438 @@
+#include "dovr3d/compiler/translators/serial/serial_operands.h"
+
+#include <bit>
+#include <optional>
+
+#include "dovr3d/compiler/backend/symbols/compute_symbol_table.h"
+#include "dovr3d/compiler/backend/symbols/pixel_symbol_table.h"
+#include "dovr3d/compiler/lir/common/cycle_counter.h"
+#include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/translators/serial/serial_emitter.h"
+#include "dovr3d/shaders/shader_data.h"
+#include "services/adapter_flag.h"
+
+namespace Dovr3D {
+
+using enum EAluOpcode;
+using enum ECommonOpcode;
+
+namespace {
+
+using Operand = const SLirOperand&;
+using EScratchArea = CVorn4ShaderDecomposer::EScratchArea;
+
+constexpr uint32_t kComponents = 4;
+
+// ---- What an operand names, be it a source, a destination or an index register
+
+struct SIndexRegister {
+    SSourceToken token;
+    uint32_t offset;
+};
+
+struct SAddress {
+    ERegisterType type;
+    uint32_t number;
+    std::optional<uint32_t> offset{};
+    std::optional<SIndexRegister> index{};
+
+    // In a file that is a plain row of registers.
+    uint32_t GetFlatNumber() const { return number + offset.value_or(0); }
+};
+
+SAddress GetSourceAddress(const CShaderInstruction& instruction, uint32_t source) {
+    const SSourceToken token = instruction.GetSourceOperand(source);
+    SAddress address = {token.GetType(), token.number};
+    if (token.HasIndexOffset())
+        address.offset = instruction.GetSourceIndexOffset(source);
+    if (token.HasRelativeIndex()) {
+        address.index = {instruction.GetSourceRelativeIndex(source),
+            instruction.GetSourceRelativeIndexOffset(source)};
+    }
+    return address;
+}
+
+SAddress GetDestinationAddress(const CShaderInstruction& instruction, uint32_t destination) {
+    const SDestinationToken token = instruction.GetDestinationOperand(destination);
+    SAddress address = {token.GetType(), token.number};
+    if (token.HasIndexOffset())
+        address.offset = instruction.GetDestinationIndexOffset(destination);
+    if (token.HasRelativeIndex()) {
+        address.index = {instruction.GetDestinationRelativeIndex(destination),
+            instruction.GetDestinationRelativeIndexOffset(destination)};
+    }
+    return address;
+}
+
+SLirOperand ReadVariable(
+    CSerialEmitter& e, const SAddress& address, uint32_t component, Operand staging);
+
+// With an offset the index is an element of an indexed array.
+SLirOperand ReadIndex(CSerialEmitter& e, const SIndexRegister& index) {
+    if (!e.Require(index.token.GetType() == ERegisterType::Temporary))
+        return kNoOperand;
+    SAddress address = {ERegisterType::Temporary, index.token.number};
+    if (index.token.HasIndexOffset())
+        address.offset = index.offset;
+    return ReadVariable(e, address, index.token.GetSelector(0), e.NewValue());
+}
+
+// ---- Scratch memory holds an element component after component, and each of these row after row
+
+bool HasOwnScratchHeader(const SSerialContext& context) {
+    return context.stage == ESerialStage::Compute &&
+           context.translator.GetGeneration() != kGeneration6;
+}
+
+// Scattered messages add element 2 of their header to every address.
+SLirOperand PrepareScratchHeader(CSerialEmitter& e) {
+    constexpr uint32_t kOffsetElement = 2;
+    const SLirOperand header = Reg(GetScratchHeader(e.GetContext()));
+    if (!HasOwnScratchHeader(e.GetContext()))
+        return header;
+    const SLirOperand cleared = e.NewRegisters(1);
+    e.GetBuilder()
+        .With({.flags = kNoMask})
+        .Compute(REPLACE_SUBREG, {cleared}, {header, Int(kOffsetElement), Int(0)});
+    return cleared;
+}
+
+struct SScratchPlace {
+    // None for inputs, which are written once.
+    std::optional<EScratchArea> area;
+    uint32_t firstRegister;
+};
+
+uint32_t GetComponentSize(const CSerialEmitter& e) {
+    return e.GetSymbols().rows.GetCount() * e.GetSymbols().GetHalfCount();
+}
+
+uint32_t GetScratchOffset(const CSerialEmitter& e, uint32_t element, uint32_t component) {
+    return (element * kComponents + component) * GetComponentSize(e) +
+           e.GetRow() * e.GetSymbols().GetHalfCount();
+}
+
+// None for a register that lives in the kernel's own.
+std::optional<SScratchPlace> FindInScratch(
+    CSerialEmitter& e, const SAddress& address, uint32_t component) {
+    const CVorn4ChannelSerialShaderSymbolTable& symbols = e.GetSymbols();
+    const uint32_t number = address.GetFlatNumber();
+    if (address.type == ERegisterType::Temporary && (address.offset || address.index)) {
+        const uint32_t elements = symbols.GetIndexedArrayScratchSize(address.number) /
+                                  (kComponents * GetComponentSize(e));
+        const uint32_t element = address.offset.value_or(0);
+        // An index register may bring any offset back into the array.
+        e.Require(address.index ? elements != 0 : element < elements);
+        return {{EScratchArea::IndexedTemporaries,
+            symbols.GetIndexedArrayScratchOffset(address.number) +
+                GetScratchOffset(e, element, component)}};
+    }
+    if (address.type == ERegisterType::Output &&
+        (address.index || e.GetTranslator().IsOutputIndexed(number))) {
+        e.Require(number < symbols.outputs.GetCount() && symbols.scratch.indexedOutputs);
+        return {{EScratchArea::IndexedOutputs,
+            symbols.scratch.indexedInputs + GetScratchOffset(e, number, component)}};
+    }
+    if (address.type == ERegisterType::Input && address.index) {
+        e.Require(number < symbols.inputs.GetCount() && symbols.scratch.indexedInputs);
+        return {{std::nullopt, GetScratchOffset(e, number, component)}};
+    }
+    return std::nullopt;
+}
+
+SLirOperand NumberChannels(CSerialEmitter& e) {
+    const SLirOperand numbers = e.NewValue();
+    e.GetBuilder().Move(IRAMP_I, {numbers}, {});
+    return numbers;
+}
+
+// In doublewords from the place on.
+SLirOperand GetChannelOffsets(CSerialEmitter& e, const SAddress& address) {
+    constexpr uint32_t kChannelsOfRegister = 8;
+    const SLirOperand channels = NumberChannels(e);
+    if (!address.index)
+        return channels;
+    const uint32_t elementSize = kComponents * GetComponentSize(e) * kChannelsOfRegister;
+    const SLirOperand index = ReadIndex(e, *address.index);
+    return e.Alu(IADD, e.Alu(SHL, index, Int(std::countr_zero(elementSize))), channels);
+}
+
+void ReadScratch(
+    CSerialEmitter& e, const SScratchPlace& place, const SAddress& address, Operand destination) {
+    const SLirOperand offsets = GetChannelOffsets(e, address);
+    auto* read = e.GetBuilder().Move(READSCATTEREDSCRATCHREG, {destination},
+        {PrepareScratchHeader(e), offsets, Int(place.firstRegister)});
+    if (!read || !place.area)
+        return;
+    const uint32_t writes = e.GetTranslator().GetScratchSerial(*place.area);
+    if (place.area == EScratchArea::IndexedOutputs)
+        read->SetOutputWriteCount(writes);
+    else
+        read->SetArrayWriteCount(writes);
+}
+
+void WriteScratch(
+    CSerialEmitter& e, const SScratchPlace& place, const SAddress& address, Operand value) {
+    const SLirOperand offsets = GetChannelOffsets(e, address);
+    e.GetBuilder().Move(WRITESCATTEREDSCRATCHREG, {},
+        {PrepareScratchHeader(e), offsets, value, Int(place.firstRegister)});
+    e.GetTranslator().AdvanceScratchSerial(*place.area);
+}
+
+// ---- Temporaries, inputs and outputs
+
+// kNoOperand for a component of an input or output that the stage has not declared.
+SLirOperand FindRegisters(CSerialEmitter& e, const SAddress& address, uint32_t component) {
+    const CVorn4ChannelSerialShaderSymbolTable& symbols = e.GetSymbols();
+    const uint32_t number = address.GetFlatNumber();
+    if (address.type == ERegisterType::Temporary) {
+        const SLirOperand registers = e.InRow([&](uint32_t row, uint32_t half) {
+            return symbols.GetTemporary(number, component, row, half);
+        });
+        e.Require(registers.GetRegister() != 0);
+        return registers;
+    }
+    const auto& file = address.type == ERegisterType::Input ? symbols.inputs : symbols.outputs;
+    e.Require(number < file.GetCount());
+    const SLirOperand registers = e.InRow(
+        [&](uint32_t row, uint32_t half) { return file.Get(number, component, row, half); });
+    return registers.GetRegister() ? registers : kNoOperand;
+}
+
+SLirOperand ReadZero(CSerialEmitter& e, Operand staging) {
+    e.Move(staging, Int(0));
+    return staging;
+}
+
+SLirOperand ReadVariable(
+    CSerialEmitter& e, const SAddress& address, uint32_t component, Operand staging) {
+    if (const auto place = FindInScratch(e, address, component)) {
+        ReadScratch(e, *place, address, staging);
+        return staging;
+    }
+    const SLirOperand registers = FindRegisters(e, address, component);
+    return registers.IsNone() ? ReadZero(e, staging) : registers;
+}
+
+// Eight channels reach the inputs in their registers, through a table with a word for each.
+SLirOperand LookUpInput(
+    CSerialEmitter& e, const SAddress& address, uint32_t component, Operand staging) {
+    constexpr uint32_t kMostInputs = 32;
+    constexpr uint32_t kWordsOfRegister = 16;
+    enum { Index, Table, Offset, FirstInput };
+    const CVorn4ShaderDecomposer& translator = e.GetTranslator();
+    const uint32_t last = translator.GetLastIndexedInput();
+    if (!e.Require(last < kMostInputs))
+        return staging;
+
+    std::array<SLirOperand, FirstInput + kMostInputs> sources;
+    uint32_t count = 0;
+    for (uint32_t input = 0; input <= last; ++input) {
+        if (translator.IsInputIndexed(input)) {
+            sources[FirstInput + count++] =
+                ReadVariable(e, {ERegisterType::Input, input}, component, e.NewValue());
+        }
+    }
+    e.Require(count != 0);
+    const SDataMovementOptions options = {
+        .inputCount = count, .tableRegisterCount = last / kWordsOfRegister + 1};
+    const SLirOperand input =
+        e.Alu(IADD, ReadIndex(e, *address.index), Int(address.GetFlatNumber()));
+    sources[Index] = e.Alu(SHL, input, Int(1));
+    sources[Table] = e.NewRegisters(options.tableRegisterCount);
+    sources[Offset] = e.Alu(SHL, NumberChannels(e), Int(2));
+    const CLirBuilder& b = e.GetBuilder();
+    b.Move(INPUTLOOKUPTABLE, options, {sources[Table]}, {&sources[FirstInput], count});
+    b.Move(LOADINDIRECTINPUT, options, {staging}, {sources.data(), FirstInput + count});
+    return staging;
+}
+
+// ---- Constants
+
+SLirOperand Replicate(CSerialEmitter& e, Operand reg, uint32_t element, Operand staging) {
+    e.GetBuilder().Move(REPLICATECOMPONENT, {staging}, {reg.Element(element)});
+    return staging;
+}
+
+SLirOperand ReadDirectConstant(
+    CSerialEmitter& e, uint32_t number, uint32_t component, Operand staging) {
+    const uint32_t reg = e.GetSymbols().directConstants.Get(number);
+    e.Require(reg != 0);
+    return Replicate(e, Reg(reg), number % 2 * kComponents + component, staging);
+}
+
+SLirOperand ReadConstant(CSerialEmitter& e, uint32_t source, uint32_t component, Operand staging) {
+    const SAddress address = GetSourceAddress(e.GetInstruction(), source);
+    e.Require(address.number < SShaderData::kConstantBufferCount);
+    const bool isScattered =
+        address.index || (e.IsGeneration6() && e.GetContext().blocks.GetIfDepth());
+    const SLirOperand buffer = e.GetSharedValue(source);
+
+    COperandList sources;
+    if (e.IsGeneration6() || !isScattered)
+        sources.Add(Reg(e.GetSymbols().threadHeader.Get()));
+    if (address.index)
+        sources.Add(e.Alu(SHL, ReadIndex(e, *address.index), Int(std::countr_zero(kComponents))));
+    sources.Add(buffer);
+    sources.Add(Int(address.offset.value_or(0)));
+
+    const ECommonOpcode opcode = address.index ? LOADSCATTEREDCONSTANT
+                                 : isScattered ? LOADSCATTEREDCONSTANT_I
+                                               : LOADBLOCKCONSTANT_I;
+    const SLirOperand loaded = isScattered ? staging : e.NewRegisters(1);
+    if (auto* load = e.GetBuilder().Move(opcode,
+            {.registerCount = loaded.listedCount, .hasDynamicSurfaceIndex = !buffer.IsNone()},
+            {loaded}, sources)) {
+        load->SetConstantBuffer(address.number);
+        load->SetConstantOffset(isScattered ? component : 0);
+    }
+    return isScattered ? staging : Replicate(e, loaded, component, staging);
+}
+
+// ---- What all rows share
+
+// The index as the first channel that runs has it.
+SLirOperand ReadUniformIndex(CSerialEmitter& e, const SIndexRegister& index, uint32_t offset) {
+    constexpr uint32_t kRegistersOfBothRows = 4;
+    if (!e.Require(!e.IsGeneration6()))
+        return kNoOperand;
+    COperandList sources;
+    e.ForEachRow([&] {
+        const SLirOperand staged = e.InRow(
+            [&](uint32_t row, uint32_t half) { return e.GetSymbols().indices.Get(0, row, half); });
+        e.Move(staged, ReadIndex(e, index));
+        sources.Add(staged);
+    });
+    COperandList destinations = {e.NewRegisters(1)};
+    if (sources.size() > 1)
+        destinations.Add(e.NewRegisters(kRegistersOfBothRows));
+    const SLirOperand channel = e.NewRegisters(1);
+    sources.Add(channel);
+
+    const CLirBuilder all = e.GetDispatchBuilder();
+    all.RegisterCount(1).Move(GET_ACTIVE_CHANNEL, {channel}, {});
+    all.Move(GET_VALUE_FROM_ACTIVE_CHANNEL, destinations, sources);
+    if (!offset)
+        return destinations[0].Element(0);
+    const SLirOperand sum = e.NewRegisters(1);
+    all.Width(1).NoMask().Alu(IADD, sum, destinations[0].Element(0), Int(offset));
+    return sum.Element(0);
+}
+
+// As the message's descriptor has it.
+SLirOperand ShiftSamplerIndex(CSerialEmitter& e, Operand index) {
+    constexpr uint32_t kSamplerShift = 8;
+    const SLirOperand shifted = e.NewRegisters(1);
+    e.GetBuilder().Width(1).NoMask().Alu(SHL, shifted, index, Int(kSamplerShift));
+    return shifted.Element(0);
+}
+
+SLirOperand ReadClock(CSerialEmitter& e) {
+    const SLirOperand clock = e.NewRegisters(1);
+    if (e.Require(!e.IsGeneration6()))
+        e.GetBuilder().Add<CVorn7CommonDebugInstruction>({clock}, {}, 8u, 1u);
+    return clock;
+}
+
+} // namespace
+
+SLirOperand ReadSharedValue(CSerialEmitter& e, uint32_t source) {
+    const CShaderInstruction& instruction = e.GetInstruction();
+    const SSourceToken token = instruction.GetSourceOperand(source);
+    switch (token.GetType()) {
+    case ERegisterType::Resource:
+    case ERegisterType::Sampler: {
+        const SAddress address = GetSourceAddress(instruction, source);
+        if (!address.index)
+            return kNoOperand;
+        const SLirOperand index = ReadUniformIndex(e, *address.index, address.offset.value_or(0));
+        return address.type == ERegisterType::Sampler ? ShiftSamplerIndex(e, index) : index;
+    }
+    case ERegisterType::ConstantBuffer:
+        if (!token.HasSecondRelativeIndex())
+            return kNoOperand;
+        return ReadUniformIndex(e,
+            {instruction.GetSourceSecondRelativeIndex(source),
+                instruction.GetSourceSecondRelativeIndexOffset(source)},
+            token.HasSecondIndexOffset() ? instruction.GetSourceSecondIndexOffset(source) : 0);
+    case ERegisterType::DebugValue:
+        return ReadClock(e);
+    default:
+        return kNoOperand;
+    }
+}
+
+SLirOperand ReadSource(CSerialEmitter& e, uint32_t source, uint32_t component, Operand staging) {
+    using enum ERegisterType;
+    const SAddress address = GetSourceAddress(e.GetInstruction(), source);
+    switch (address.type) {
+    case Input:
+        if (address.index && !e.GetTranslator().IsIndexedInputStrided())
+            return LookUpInput(e, address, component, staging);
+        [[fallthrough]];
+    case Temporary:
+        return ReadVariable(e, address, component, staging);
+    case ConstantBuffer:
+        return ReadConstant(e, source, component, staging);
+    case DirectConstant:
+        return ReadDirectConstant(e, address.number, component, staging);
+    case ThreadId:
+    case ThreadGroupId:
+    case ThreadIdInGroup:
+    case ThreadIndexInGroup: {
+        // The compute stage keeps them as its inputs, in this order.
+        const uint32_t input =
+            static_cast<uint32_t>(address.type) - static_cast<uint32_t>(ThreadId);
+        e.Require(!e.IsPixelStage());
+        return ReadVariable(e, {Input, input}, component, staging);
+    }
+    case PixelPair: {
+        if (!e.IsPixelStage())
+            return ReadZero(e, staging);
+        const auto& pairs =
+            static_cast<const CVorn4PixelShaderSymbolTable&>(e.GetSymbols()).pixelPairs;
+        const SLirOperand pair =
+            e.InRow([&](uint32_t row, uint32_t half) { return pairs.Get(row, half); });
+        e.Require(pair.GetRegister() != 0);
+        e.Move(staging, pair);
+        return staging;
+    }
+    case Rasterizer:
+        return ReadZero(e, staging);
+    case DebugValue:
+        return Replicate(e, e.GetSharedValue(source), component, staging);
+    default:
+        e.Require(false);
+        return staging;
+    }
+}
+
+SLirOperand ReadDestination(
+    CSerialEmitter& e, uint32_t destination, uint32_t component, Operand staging) {
+    const SAddress address = GetDestinationAddress(e.GetInstruction(), destination);
+    const bool isVariable =
+        address.type == ERegisterType::Temporary || address.type == ERegisterType::Output;
+    return e.Require(isVariable) ? ReadVariable(e, address, component, staging) : staging;
+}
+
+void WriteDestination(CSerialEmitter& e, uint32_t destination, uint32_t component, Operand value) {
+    const SAddress address = GetDestinationAddress(e.GetInstruction(), destination);
+    if (address.type == ERegisterType::Null ||
+        !e.Require(
+            address.type == ERegisterType::Temporary || address.type == ERegisterType::Output))
+        return;
+    if (const auto place = FindInScratch(e, address, component))
+        return WriteScratch(e, *place, address, value);
+    if (const SLirOperand registers = FindRegisters(e, address, component); !registers.IsNone())
+        e.Move(registers, value);
+}
+
+uint32_t GetScratchHeader(const SSerialContext& context) {
+    if (HasOwnScratchHeader(context) &&
+        context.translator.GetAdapterFlags().IsSet(EAdapterFlag::RecalculateScratchBase))
+        return static_cast<const CVorn5_75ComputeShaderSymbolTable&>(context.symbols)
+            .savedHeader.Get();
+    return context.symbols.threadHeader.Get();
+}
+
+} // namespace Dovr3D
