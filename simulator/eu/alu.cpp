@@ -460,7 +460,7 @@ void CAlu::ComputeReals(const SInstruction& in, const TLanes<T>& a, const TLanes
         });
         break;
     case EOpcode::Mad:
-        apply([&](uint32_t i) { return Add(Multiply(b[i], c[i]), a[i]); });
+        apply([&](uint32_t i) { return MultiplyAdd(b[i], c[i], a[i]); });
         break;
     case EOpcode::Lrp:
         apply([&](uint32_t i) {

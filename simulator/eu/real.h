@@ -49,6 +49,15 @@ T Multiply(T a, T b) {
     return a * b;
 }
 
+// Doubles are rounded once, which their division relies on.
+template <class T>
+T MultiplyAdd(T a, T b, T addend) {
+    if constexpr (std::is_same_v<T, float>) {
+        return Add(Multiply(a, b), addend);
+    }
+    return std::fma(a, b, addend);
+}
+
 template <class T>
 T Divide(T a, T b) {
     return Canonical(Flush(a) / Flush(b));

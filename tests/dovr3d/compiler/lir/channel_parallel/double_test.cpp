@@ -125,7 +125,7 @@ TEST_P(VectorDoubleTest, ComputesOnEachVertex) {
         {DMOV, 1, [](double a, double, double) { return a; }},
         {DADD, 2, [](double a, double b, double) { return a + b; }},
         {DMUL, 2, [](double a, double b, double) { return a * b; }},
-        {DMAD, 3, [](double a, double b, double c) { return a * b + c; }},
+        {DMAD, 3, [](double a, double b, double c) { return std::fma(a, b, c); }},
         {DMIN, 2, [](double a, double b, double) { return eu::Minimum(a, b, true); }},
         {DMAX, 2, [](double a, double b, double) { return eu::Maximum(a, b, true); }},
     };

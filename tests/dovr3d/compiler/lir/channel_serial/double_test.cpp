@@ -67,7 +67,7 @@ TEST_P(DoubleTest, ComputesAndKeepsDenormals) {
         {DMOV, [](double a, double, double) { return a; }},
         {DADD, [](double a, double b, double) { return a + b; }},
         {DMUL, [](double a, double b, double) { return a * b; }},
-        {DMAD, [](double a, double b, double c) { return a * b + c; }},
+        {DMAD, [](double a, double b, double c) { return std::fma(a, b, c); }},
         {DMIN, [](double a, double b, double) { return std::min(a, b); }},
         {DMAX, [](double a, double b, double) { return std::max(a, b); }},
     };

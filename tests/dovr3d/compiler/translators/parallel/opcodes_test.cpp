@@ -1,0 +1,99 @@
+// The table of what opcodes mean, on the vertex side: text in, through translator, passes and
+// machine, values out.
+#include <gtest/gtest.h>
+
+#include "services/adapter_flag.h"
+#include "support/il_meaning/trials.h"
+#include "support/seeds.h"
+#include "support/shader_run/vertex_kernel.h"
+
+namespace Dovr3D {
+namespace {
+
+using namespace il_meaning;
+using namespace shader_run;
+using enum EShaderOpcode;
+
+bool IsIn(EShaderOpcode opcode, EShaderOpcode first, EShaderOpcode last) {
+    return first <= opcode && opcode <= last;
+}
+
+bool IsAccepted(EShaderOpcode op, uint32_t generation) {
+    const bool isOfAll =
+        IsIn(op, Move, ComponentMove) || IsIn(op, Add, Tangent) ||
+        IsIn(op, SignedAdd, SignedNegate) || IsIn(op, UnsignedDivide, UnsignedMultiply) ||
+        IsIn(op, FloatToSigned, FloatToUnsigned) || op == SignedToFloat || op == UnsignedToFloat ||
+        IsIn(op, And, SetSignedCompare) || op == SetUnsignedCompare;
+    const bool isOfLater =
+        IsIn(op, DoubleMove, ConditionalSwap) || IsIn(op, DoubleAdd, FloatToHalfTowardZero) ||
+        op == HalfToFloat || IsIn(op, AddCarry, FirstBitSignedHigh) ||
+        IsIn(op, SignedShiftLeft, SignedBitFieldExtract) || IsIn(op, BitCount, BitFieldInsert) ||
+        IsIn(op, DoubleToFloat, SignedToDouble) || op == SetDoubleCompare ||
+        op == MaskedDifferenceSum;
+    return isOfAll || (isOfLater && generation != kGeneration6);
+}
+
+std::string Wrap(const STrial& trial) {
+    std::string text = "dcl r0-r6\ndcl o0, position0\ndcl o1, texcoord0\ndcl o2, texcoord1\n";
+    for (uint32_t reg = 0; reg < kRegisterCount; ++reg) {
+        const std::string n = std::to_string(reg);
+        text += "dcl v" + n + ", texcoord" + n + "\nmov r" + n + ", v" + n + "\n";
+    }
+    return text + trial.text + "mov o0, 0.0\nmov o1, r4\nmov o2, r5\n";
+}
+
+CRegisters GetInputs(const STrial::SItem& item) {
+    CRegisters inputs;
+    for (uint32_t reg = 0; reg < kRegisterCount; ++reg)
+        inputs[reg].bits = item.registers[reg];
+    return inputs;
+}
+
+void Try(const SMeaning& meaning, const SSetup& setup, uint32_t seed) {
+    constexpr uint32_t kVertices = 6;
+    for (const STrial& trial : MakeTrials(meaning, kVertices, seed)) {
+        CVertexKernel kernel(Wrap(trial), setup);
+        if (!IsAccepted(meaning.opcode, setup.generation)) {
+            EXPECT_EQ(kernel.GetResult(), kInvalidRequest) << trial.text;
+            return;
+        }
+        ASSERT_EQ(kernel.GetResult(), kSuccess) << trial.text;
+        for (uint32_t i = 0; i < kVertices; i += 2) {
+            auto pair = kernel.RunPair(GetInputs(trial.items[i]), GetInputs(trial.items[i + 1]));
+            for (uint32_t k = 0; k < 2; ++k) {
+                const std::string fault =
+                    trial.FindFault(i + k, pair[k].outputs[1].bits, pair[k].outputs[2].bits);
+                ASSERT_TRUE(fault.empty()) << "seed " << seed << ": " << fault << "\n"
+                                           << kernel.List();
+            }
+        }
+    }
+}
+
+class VertexOpcodes : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(Generations, VertexOpcodes, testing::ValuesIn(kGenerations));
+
+TEST_P(VertexOpcodes, ComputeWhatTheyMean) {
+    for (const uint32_t seed : GetSeeds(1)) {
+        for (const SMeaning& meaning : GetMeanings())
+            Try(meaning, {.generation = GetParam(), .options = kAsWritten}, 3 * seed + GetParam());
+    }
+}
+
+TEST_P(VertexOpcodes, ComputeTheSameWhereAnAdapterNeedsADetour) {
+    using enum EAdapterFlag;
+    const SSetup setup = {.generation = GetParam(),
+        .flags = {ExpandPower, ExactCosineOfSmallAngles, WidenDotProduct2, AbsoluteFraction,
+            ClampFraction, ExpandSignedBitFieldExtract},
+        .options = kAsWritten};
+    for (const SMeaning& meaning : GetMeanings()) {
+        for (const EShaderOpcode opcode :
+            {Power, SineCosine, DotProduct2, Fraction, SignedBitFieldExtract}) {
+            if (meaning.opcode == opcode)
+                Try(meaning, setup, GetParam());
+        }
+    }
+}
+
+} // namespace
+} // namespace Dovr3D
