@@ -76,7 +76,10 @@ function(tesk_tests folder)
   file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
   if(tests)
     add_executable(${name}_tests ${tests})
-    target_link_libraries(${name}_tests PRIVATE ${used} test_framework)
+    # What supports the tests comes first: it may define a function in the driver's place.
+    set(linked ${used})
+    list(REVERSE linked)
+    target_link_libraries(${name}_tests PRIVATE ${linked} test_framework)
     target_precompile_headers(${name}_tests REUSE_FROM test_framework)
     gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
                          TEST_PREFIX "${folder}: " PROPERTIES TIMEOUT 900)

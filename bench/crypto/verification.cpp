@@ -3,7 +3,7 @@
 
 #include <chrono>
 
-#include "crypto/signed_blob_builder.h"
+#include "support/signing/signed_blob_builder.h"
 
 namespace {
 

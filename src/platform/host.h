@@ -52,6 +52,9 @@ TESK_PLATFORM std::string HostPath(std::string_view path);
 TESK_PLATFORM bool PutFile(std::string_view path, std::string_view content);
 TESK_PLATFORM std::optional<std::string> FileContent(std::string_view path);
 
+// --- System. A clean machine has version 6.1; with a major version of 0 none can be learnt.
+TESK_PLATFORM void SetSystemVersion(DWORD major, DWORD minor);
+
 // --- Process. An empty path makes the executable's name unobtainable.
 TESK_PLATFORM void SetExecutable(std::string path);
 // Without a value the variable is removed.

@@ -13,6 +13,7 @@ void ResetMachine() {
     RemoveDisplays();
     ResetEnvironment();
     ResetModules();
+    SetSystemVersion(6, 1);
     RunClock();
     TakeDebuggerOutput();
 }

@@ -14,6 +14,10 @@ void ResetEnvironment();
 void ResetModules();
 void ResetTracing();
 
+bool IsEvent(HANDLE handle);
+// Does nothing once the event is closed.
+void SignalEvent(HANDLE handle);
+
 int64_t ClockCount();
 
 // What "gdi32.dll" exports.

@@ -35,6 +35,7 @@ using Values = std::map<std::string, SValue, SNameOrder>;
 struct SRegistry {
     std::mutex mutex;
     std::map<KeyPath, Values, SNameOrder> keys;
+    std::multimap<KeyPath, HANDLE, SNameOrder> notifications;
 };
 
 SRegistry& Registry() {
@@ -138,6 +139,10 @@ void StoreValue(const KeyPath& key, std::string_view name, DWORD type, std::vect
     SRegistry& registry = Registry();
     std::lock_guard lock(registry.mutex);
     registry.keys[key].insert_or_assign(std::string(name), SValue{type, std::move(data)});
+    const auto [first, last] = registry.notifications.equal_range(key);
+    for (auto notification = first; notification != last; ++notification)
+        SignalEvent(notification->second);
+    registry.notifications.erase(first, last);
 }
 
 } // namespace
@@ -146,6 +151,7 @@ void ClearRegistry() {
     SRegistry& registry = Registry();
     std::lock_guard lock(registry.mutex);
     registry.keys.clear();
+    registry.notifications.clear();
 }
 
 void CreateRegistryKey(HKEY root, std::string_view key) {
@@ -246,5 +252,18 @@ LSTATUS RegSetValueExA(
     if (!(openKey->access & KEY_SET_VALUE))
         return ERROR_ACCESS_DENIED;
     platform::StoreValue(openKey->path, name ? name : "", type, {data, data + size});
+    return ERROR_SUCCESS;
+}
+
+LSTATUS RegNotifyChangeKeyValue(
+    HKEY key, BOOL watchesSubtree, DWORD filter, HANDLE event, BOOL isAsynchronous) noexcept {
+    if (watchesSubtree || filter != REG_NOTIFY_CHANGE_LAST_SET || !isAsynchronous)
+        return ERROR_INVALID_PARAMETER;
+    const auto openKey = platform::FindKey(key);
+    if (!openKey || !platform::IsEvent(event))
+        return ERROR_INVALID_HANDLE;
+    platform::SRegistry& registry = platform::Registry();
+    std::lock_guard lock(registry.mutex);
+    registry.notifications.emplace(openKey->path, event);
     return ERROR_SUCCESS;
 }

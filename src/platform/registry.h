@@ -48,3 +48,9 @@ TESK_PLATFORM LSTATUS RegGetValueA(HKEY key, const char* subkey, const char* nam
 
 TESK_PLATFORM LSTATUS RegSetValueExA(
     HKEY key, const char* name, DWORD reserved, DWORD type, const BYTE* data, DWORD size) noexcept;
+
+inline constexpr DWORD REG_NOTIFY_CHANGE_LAST_SET = 0x4;
+
+// Signals the event once, when next a value of the key itself is set. Only this form exists here.
+TESK_PLATFORM LSTATUS RegNotifyChangeKeyValue(
+    HKEY key, BOOL watchesSubtree, DWORD filter, HANDLE event, BOOL isAsynchronous) noexcept;

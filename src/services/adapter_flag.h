@@ -17,10 +17,12 @@ enum class EAdapterFlag : uint32_t {
     HalfSamplerRegisterForAllSlices = 8 * 32 + 24,
     // The model with two execution units.
     SmallestConfiguration = 9 * 32 + 1,
+    DesktopCompositorHardware = 10 * 32 + 14,
     // Each stage of generation 7 runs at most thirty threads.
     FewThreads = 10 * 32 + 17,
     // The display can show an overlay.
     Overlay = 13 * 32 + 1,
+    MediaResetSetting = 13 * 32 + 7,
     // Overlays cannot be shown on a rotated display.
     OverlayWithoutRotation = 13 * 32 + 23,
     // Overlay surfaces are synchronised between GPU contexts.
@@ -31,10 +33,26 @@ enum class EAdapterFlag : uint32_t {
     MultipleRenderTargets = 16 * 32 + 5,
     HardwareVertexProcessing = 16 * 32 + 6,
     OcclusionQueries = 16 * 32 + 7,
+    MediaStateNotification = 18 * 32 + 22,
+    LargeVideoHandling = 18 * 32 + 31,
+    XvyccOutput = 20 * 32 + 11,
+    FieldAdaptiveDeinterlace = 21 * 32 + 0,
+    EdgeFilteringDeinterlace = 21 * 32 + 2,
+    FilmModeDetection = 21 * 32 + 28,
     // The video processor of DXVA-HD is offered.
     HighDefinitionVideoProcessing = 22 * 32 + 4,
+    AvcEncode = 22 * 32 + 31,
     // A blit waits for the other GPU contexts that use its source.
     BlitsWaitForOtherContexts = 23 * 32 + 3,
+    ColorControl = 23 * 32 + 4,
+    GamutCompression = 23 * 32 + 5,
+    MediaHardwareContext = 23 * 32 + 9,
+    FrameRateConversion = 23 * 32 + 13,
+    ImageStabilization = 23 * 32 + 14,
+    ProcessingModeRequests = 23 * 32 + 15,
+    KernelExecution = 23 * 32 + 16,
+    DesktopCompositor = 23 * 32 + 17,
+    FilterPlugins = 23 * 32 + 18,
     // Vertex fetch reads 64 bytes ahead, and keeps what it has read.
     PadUploadedVertices = 26 * 32 + 14,
     // With several samples, shaders below model 2 take their coordinates at the centroid.

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "crypto/reference_curve.h"
+#include "support/signing/reference_curve.h"
 
 namespace crypto {
 namespace {

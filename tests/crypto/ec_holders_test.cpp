@@ -2,7 +2,7 @@
 
 #include "crypto/ec_point_holder.h"
 #include "crypto/ec_scalar_holder.h"
-#include "crypto/reference_curve.h"
+#include "support/signing/reference_curve.h"
 
 namespace crypto {
 namespace {

@@ -5,7 +5,7 @@
 #include <atomic>
 #include <thread>
 
-#include "crypto/signer.h"
+#include "support/signing/signer.h"
 
 namespace crypto {
 namespace {

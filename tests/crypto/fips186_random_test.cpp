@@ -5,7 +5,7 @@
 
 #include <tuple>
 
-#include "crypto/reference.h"
+#include "support/signing/reference.h"
 
 namespace crypto {
 namespace {

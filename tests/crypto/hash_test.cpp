@@ -3,7 +3,7 @@
 
 #include "crypto/sha1_block.h"
 #include "crypto/sha256.h"
-#include "crypto/signer.h"
+#include "support/signing/signer.h"
 
 namespace crypto {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "crypto/reference.h"
+#include "support/signing/reference.h"
 
 namespace crypto {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "crypto/reference.h"
+#include "support/signing/reference.h"
 
 namespace crypto {
 namespace {

@@ -4,8 +4,8 @@
 
 #include <thread>
 
-#include "crypto/signed_blob_builder.h"
 #include "platform/host.h"
+#include "support/signing/signed_blob_builder.h"
 
 namespace crypto {
 

@@ -29,6 +29,13 @@ inline constexpr uint32_t kLockWriteOnly = 0x2;
 inline constexpr uint32_t kLockDoNotWait = 0x4; // waits all the same if the runtime insists
 inline constexpr uint32_t kLockThroughAperture = 0x8;
 
+// What the media side keeps with a device. It is deleted first when the device is destroyed.
+class IDeviceGuest {
+public:
+    virtual ~IDeviceGuest() = default;
+    virtual void ForgetResource(const D3DRESOURCE& resource) = 0;
+};
+
 // Owns the GPU contexts with their command buffers, the context that holds all Direct3D state, the
 // blit context and the cache of destroyed resources. Hands out allocations and submits batches;
 // what goes into a batch is its clients' business.
@@ -55,6 +62,10 @@ public:
 
     CSemaphorePool& GetSemaphores() { return semaphores_; }
     COverlaySync& GetOverlaySync() { return overlaySync_; }
+
+    IDeviceGuest* GetGuest() const { return guest_; }
+    // Takes it over.
+    void SetGuest(IDeviceGuest* guest) { guest_ = guest; }
 
     // For the last destruction of every resource: the overlay and the media side let go of it.
     void ForgetResource(const D3DRESOURCE& resource);
@@ -124,6 +135,7 @@ private:
     LH_D3DCONTEXT* context_ = nullptr;
     Dovr2DContext* blitContext_ = nullptr;
     CResourceCache* resourceCache_ = nullptr;
+    IDeviceGuest* guest_ = nullptr;
 };
 
 } // namespace D3d

@@ -1,7 +1,7 @@
 // Keys and signatures made with the other library.
 #pragma once
 
-#include "crypto/reference_curve.h"
+#include "support/signing/reference_curve.h"
 
 #include <openssl/ecdsa.h>
 #include <openssl/sha.h>

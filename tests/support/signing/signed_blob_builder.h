@@ -6,8 +6,8 @@
 
 #include "crypto/byte_strings.h"
 #include "crypto/signed_blob.h"
-#include "crypto/signer.h"
 #include "crypto/trusted_keys.h"
+#include "support/signing/signer.h"
 
 namespace reference {
 

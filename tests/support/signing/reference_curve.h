@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "crypto/reference.h"
+#include "support/signing/reference.h"
 
 namespace reference {
 

@@ -1,0 +1,45 @@
+// A file of the system directory with the numbered kernels of one generation.
+//
+// The table reads the file once, checks its signature where the generation has one, and hands out
+// kernels that lie within what was checked. Whoever loads kernels keeps it for that long.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "media/os/media_heap.h"
+
+namespace Media {
+
+enum class EKernelTableIndex : uint32_t { Vorn4, Vorn5, Vorn5_75, Vorn6, Vorn7, Vorn7_5 };
+enum class EKernelTableKind { Plain, Packed };
+
+class CKernelTable {
+public:
+    static constexpr uint32_t kPlainKernelCount = 185;
+    static constexpr uint32_t kPackedKernelCount = 162;
+    static constexpr uint32_t kKernelAlignment = 64;
+
+    // Null for an index that has none.
+    static const char* GetFileName(EKernelTableIndex index, EKernelTableKind kind);
+    static bool IsSigned(EKernelTableIndex index, EKernelTableKind kind) {
+        return kind == EKernelTableKind::Plain && index >= EKernelTableIndex::Vorn7;
+    }
+
+    // False, and without kernels, for a file that is missing, cut or not signed as it must be.
+    bool Open(EKernelTableIndex index, EKernelTableKind kind);
+
+    // Empty for a number that the table doesn't have, such as -1, and for one that it lies about.
+    std::span<const uint8_t> GetKernel(uint32_t kernel) const;
+    // The room for these kernels, each aligned, with a word of index for each.
+    uint64_t GetKernelSetSize(std::span<const uint32_t> kernels) const;
+    // The same for the first `count` kernels.
+    uint64_t GetLeadingKernelsSize(uint32_t count) const;
+
+private:
+    CHeapBlock file_;
+    std::span<const uint8_t> offsets_;
+    std::span<const uint8_t> kernels_;
+};
+
+} // namespace Media

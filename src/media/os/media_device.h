@@ -1,0 +1,111 @@
+// The media side's one way to a Direct3D device.
+//
+// It is made when the device is first used for video and goes with the device. It owns the lists of
+// allocations that the media batches name and the tag that their headers carry. It answers for the
+// adapter with a block of its own choosing, so that a test can make the adapter of any generation.
+// Resources (os_resource.h) and command buffers (command_buffer.h) are made on it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "commands/media_batch_header.h"
+#include "d3d9/device/adapter/adapter_info.h"
+#include "d3d9/device/device.h"
+#include "media/os/allocation_list.h"
+#include "media/os/media_heap.h"
+
+namespace Media {
+
+// What the device's GPU contexts are for, beside the main one. Each is made by its first user.
+inline constexpr uint32_t kVideoSlot = 1;
+inline constexpr uint32_t kVeboxSlot = 5;
+// The engines that they run on.
+inline constexpr uint32_t kVideoEngine = 1;
+inline constexpr uint32_t kCopyEngine = 2;
+inline constexpr uint32_t kVeboxEngine = 3;
+
+// Who keeps pointers to the application's surfaces registers, and hears when one is destroyed.
+class CResourceObserver {
+public:
+    virtual void ForgetResource(const D3d::D3DRESOURCE& resource) = 0;
+
+protected:
+    explicit CResourceObserver(class CMediaDevice& device);
+    CResourceObserver(const CResourceObserver&) = delete;
+    ~CResourceObserver();
+
+private:
+    friend class CMediaDevice;
+
+    CResourceObserver* next_;
+    CResourceObserver** link_; // the pointer to this one
+};
+
+class CMediaDevice final : public D3d::IDeviceGuest, public CMediaObject {
+public:
+    static constexpr uint32_t kStatusSlotCount = 3;
+
+    // Where the kernel-mode driver tells of finished batches, as it has answered for each slot.
+    struct SStatusSlots {
+        std::array<uint64_t, kStatusSlotCount> addresses{};
+        std::array<uint32_t, 3> sharedWords{};
+    };
+
+    // Null for a null handle, and when memory ran out.
+    static CMediaDevice* FromHandle(HANDLE device);
+    // Instead of the first FromHandle. The block outlives the device.
+    static CMediaDevice* Attach(D3d::LH_D3DDEVICE& device, const SAdapterInfo& adapter);
+    ~CMediaDevice() override;
+
+    D3d::LH_D3DDEVICE& GetDevice() const { return device_; }
+    const SAdapterInfo& GetAdapterInfo() const { return adapter_; }
+    uint32_t GetGeneration() const { return adapter_.GetGeneration(); }
+    bool IsSet(EAdapterFlag flag) const { return adapter_.IsSet(flag); }
+
+    // ---- GPU contexts, by slot. D3d::kMainSlot is always there.
+
+    // Counts its users: the context is made for the first and destroyed after the last.
+    HRESULT CreateGpuContext(uint32_t slot, uint32_t engine);
+    HRESULT DestroyGpuContext(uint32_t slot);
+    // Null for a slot that has none.
+    D3d::SGpuContext* GetGpuContext(uint32_t slot) const;
+    // Of the batch that is being written for the slot.
+    CAllocationList& GetAllocationList(uint32_t slot) { return lists_[slot]; }
+
+    // Lets the slot's context wait for others that use these surfaces, and tells others of its use.
+    void WaitForResources(uint32_t slot, const D3d::SResourceUseList& surfaces);
+    bool SignalResources(uint32_t slot, const D3d::SResourceUseList& surfaces);
+
+    // ---- What the media devices share
+
+    V6HDL::MediaWorkloadTag workloadTag;
+    SStatusSlots statusSlots;
+    // 0, 1 or 2: set through the policy device, and taken by the next video processor.
+    uint32_t pendingProcessingMode = 0;
+    // 1 or 2: which kernels the renderers use.
+    uint32_t rendererKernelMode = 1;
+    bool hasEncoder = false;
+
+    // Each answers -1 when there is none. The first hands out each number once; the second lends.
+    int32_t NextSlotNumber();
+    int32_t AcquireSlotNumber();
+    void ReleaseSlotNumber(int32_t number);
+
+private:
+    friend CResourceObserver;
+
+    CMediaDevice(D3d::LH_D3DDEVICE& device, const SAdapterInfo& adapter)
+        : device_(device), adapter_(adapter) {}
+    void ForgetResource(const D3d::D3DRESOURCE& resource) override;
+
+    D3d::LH_D3DDEVICE& device_;
+    const SAdapterInfo& adapter_;
+    std::array<CAllocationList, D3d::kClientSlotCount> lists_;
+    std::array<uint32_t, D3d::kClientSlotCount> contextUsers_{};
+    CResourceObserver* observers_ = nullptr;
+    uint32_t slotNumbersGiven_ = 0;
+    std::array<bool, kStatusSlotCount> isSlotNumberLent_{};
+};
+
+} // namespace Media

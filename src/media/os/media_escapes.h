@@ -1,0 +1,68 @@
+// What the media side tells the kernel-mode driver, and asks of it.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/types.h"
+#include "services/kernel_thunks.h"
+
+namespace Media {
+
+class CMediaDevice;
+
+enum class EMediaEscape : uint32_t {
+    DecodeState = 2,
+    SetResetCount = 3,
+    GetResetCount = 4,
+    DisplayGamut = 8,
+    RenderMode = 10,
+    StatusSlot = 14,
+};
+
+// Each function has fields of its own; the answer comes in the same bytes.
+struct MediaEscapePacket {
+    explicit MediaEscapePacket(EMediaEscape which) : function(which) {}
+
+    SEscapeHeader header{sizeof(MediaEscapePacket) - sizeof(SEscapeHeader), 0, 6, 0};
+    EMediaEscape function;
+    uint32_t isStarted = 0;
+    uint32_t codecFamily = 0;
+    uint32_t decodeLevel = 0;
+    uint8_t unused32[16] = {};
+    uint32_t gamutMode = 0;
+    uint16_t gamutValues[8] = {}; // in 1/1024
+    uint8_t unused68[64] = {};
+    uint32_t value = 0;
+    uint8_t unused136[24] = {};
+    uint64_t statusAddress = 0;
+    std::array<uint32_t, 3> statusWords{};
+    uint32_t statusSlot = 0;
+};
+static_assert(sizeof(MediaEscapePacket) == 184);
+static_assert(offsetof(MediaEscapePacket, gamutMode) == 48);
+static_assert(offsetof(MediaEscapePacket, value) == 132);
+static_assert(offsetof(MediaEscapePacket, statusAddress) == 160);
+static_assert(offsetof(MediaEscapePacket, statusSlot) == 180);
+
+HRESULT MediaOs_SendEscape(
+    CMediaDevice& device, MediaEscapePacket& packet, HANDLE gpuContext = nullptr);
+
+// Video processors send family and level 0. S_OK, or D3DERR_DEVICEREMOVED.
+HRESULT MediaOs_NotifyDecodeState(
+    CMediaDevice& device, bool isStarted, uint32_t codecFamily, uint32_t decodeLevel);
+// Answers what came back, or the value itself when the escape failed.
+uint32_t MediaOs_MediaEscapeDword(CMediaDevice& device, EMediaEscape function, uint32_t value);
+
+struct MediaDisplayGamut {
+    static constexpr int32_t kCustomMode = 255;
+
+    std::array<float, 8> values{};
+    bool isValid = false; // only the custom mode has values
+    int32_t mode = 0;     // -1 for one that isn't known
+};
+
+HRESULT MediaOs_QueryDisplayGamut(CMediaDevice& device, MediaDisplayGamut& gamut);
+
+} // namespace Media

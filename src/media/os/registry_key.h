@@ -1,0 +1,47 @@
+// An open key of the registry, closed when it goes.
+#pragma once
+
+#include <utility>
+
+#include "platform/errors.h"
+#include "platform/registry.h"
+
+namespace Media {
+
+class CRegistryKey {
+public:
+    CRegistryKey() = default;
+    CRegistryKey(HKEY root, const char* subkey, REGSAM access)
+        : status_(RegOpenKeyExA(root, subkey, 0, access, &key_)) {}
+    CRegistryKey(CRegistryKey&& other) noexcept
+        : key_(std::exchange(other.key_, nullptr)), status_(other.status_) {}
+    CRegistryKey& operator=(CRegistryKey other) noexcept {
+        std::swap(key_, other.key_);
+        status_ = other.status_;
+        return *this;
+    }
+    ~CRegistryKey() {
+        if (key_)
+            RegCloseKey(key_);
+    }
+
+    explicit operator bool() const { return key_; }
+    HKEY Get() const { return key_; }
+    LSTATUS GetOpenStatus() const { return status_; }
+
+    // Whatever its type; a shorter value leaves the rest of the bytes as they are.
+    template <class Value>
+    LSTATUS Query(const char* name, Value& value, DWORD* type = nullptr) const {
+        DWORD size = sizeof value;
+        return RegQueryValueExA(key_, name, nullptr, type, reinterpret_cast<BYTE*>(&value), &size);
+    }
+    LSTATUS Set(const char* name, DWORD type, const void* data, DWORD size) const {
+        return RegSetValueExA(key_, name, 0, type, static_cast<const BYTE*>(data), size);
+    }
+
+private:
+    HKEY key_ = nullptr;
+    LSTATUS status_ = ERROR_FILE_NOT_FOUND;
+};
+
+} // namespace Media

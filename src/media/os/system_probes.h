@@ -1,0 +1,15 @@
+// What the media side asks about the system that it runs on.
+#pragma once
+
+#include "platform/types.h"
+
+namespace Media {
+
+// Both are false when the version can't be learnt.
+bool MediaOs_IsWindows7OrLater();
+bool MediaOs_IsWindows8OrLater();
+
+// Asks the desktop compositor's library if it is loaded; otherwise S_OK, and `isEnabled` stays.
+HRESULT MediaOs_IsCompositionEnabled(BOOL& isEnabled);
+
+} // namespace Media

@@ -1,0 +1,20 @@
+// The system's version, and its source of chance.
+#pragma once
+
+#include "platform/types.h"
+
+struct OSVERSIONINFOA {
+    DWORD dwOSVersionInfoSize;
+    DWORD dwMajorVersion;
+    DWORD dwMinorVersion;
+    DWORD dwBuildNumber;
+    DWORD dwPlatformId;
+    char szCSDVersion[128];
+};
+static_assert(sizeof(OSVERSIONINFOA) == 148);
+
+// The caller sets the size.
+TESK_PLATFORM BOOL GetVersionExA(OSVERSIONINFOA* version) noexcept;
+
+// Bytes that nobody can foresee.
+TESK_PLATFORM BOOL RtlGenRandom(void* bytes, ULONG size) noexcept;

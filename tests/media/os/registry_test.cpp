@@ -1,0 +1,84 @@
+#include <gmock/gmock.h>
+
+#include <bit>
+#include <string>
+#include <vector>
+
+#include "media/os/dxva_registry.h"
+#include "media/os/media_settings.h"
+#include "platform/results.h"
+#include "support/machine.h"
+
+namespace Media {
+namespace {
+
+using namespace std::string_view_literals;
+
+class MediaRegistry : public MachineTest {
+protected:
+    MediaRegistry() { MediaOs_ForgetUnusableKeys(); }
+
+    static void Choose(const char* name, DWORD value) {
+        platform::SetRegistryValue(HKEY_CURRENT_USER, kMediaSettingsPath, name, value);
+    }
+    static HRESULT StoreAndRead(DWORD type, std::string_view bytes, SRegistryValue& value) {
+        platform::SetRegistryValue(HKEY_CURRENT_USER, "Key", "Name", type,
+            {reinterpret_cast<const BYTE*>(bytes.data()), bytes.size()});
+        value = {.name = "Name", .type = type};
+        return RegReadValue({HKEY_CURRENT_USER, "Key"}, value);
+    }
+};
+
+TEST_F(MediaRegistry, LetsTheUsersSwitchWinAndGivesUpOnAMissingKey) {
+    platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "Switch", 2);
+    EXPECT_EQ(MediaOs_ReadRegistryDword("Switch", 9, kUserKey | kMachineKey), 2u);
+    EXPECT_EQ(MediaOs_ReadRegistryDword("Other", 9, kUserKey | kMachineKey), 9u);
+    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "Switch", 1);
+    EXPECT_EQ(MediaOs_ReadRegistryDword("Switch", 9, kUserKey | kMachineKey), 2u);
+    MediaOs_ForgetUnusableKeys();
+    EXPECT_EQ(MediaOs_ReadRegistryDword("Switch", 9, kUserKey | kMachineKey), 1u);
+    EXPECT_EQ(platform::CountOpenHandles(), 0u);
+}
+
+TEST_F(MediaRegistry, SettingsFollowEachChange) {
+    Choose("SatFactorRed", 0x10007);
+    {
+        MediaSettingsWatch watch;
+        EXPECT_EQ(watch.Get().SatFactorRed, 160);
+        EXPECT_TRUE(watch.Poll());
+        EXPECT_EQ(watch.Get().SatFactorRed, 7);
+        EXPECT_EQ(watch.Get().SatFactorGreen, 160);
+        for (float hue : {30.0f, -45.0f}) {
+            EXPECT_FALSE(watch.Poll());
+            Choose("ProcAmpHue", std::bit_cast<DWORD>(hue));
+            EXPECT_TRUE(watch.Poll());
+            EXPECT_EQ(watch.Get().ProcAmpHue, hue);
+        }
+        EXPECT_FALSE(watch.TakeFilmModeChange());
+        Choose("EnableFMD", 0);
+        watch.Poll();
+        EXPECT_TRUE(watch.TakeFilmModeChange());
+    }
+    EXPECT_EQ(platform::CountOpenHandles(), 0u);
+    Choose("EnableFMD", 1); // reaches no watch that is gone
+}
+
+TEST_F(MediaRegistry, ReadsListsAndRefusesWhatIsTooLongOrHasHoles) {
+    SRegistryValue value;
+    ASSERT_EQ(StoreAndRead(REG_MULTI_SZ, "one\0two\0\0"sv, value), S_OK);
+    std::vector<std::string> texts;
+    value.ForEachText([&](std::string_view text) { texts.emplace_back(text); });
+    EXPECT_THAT(texts, testing::ElementsAre("one", "two"));
+    EXPECT_EQ(StoreAndRead(REG_MULTI_SZ, "one\0\0two\0\0"sv, value), E_FAIL);
+    EXPECT_EQ(StoreAndRead(REG_BINARY, std::string(2048, 'x'), value), S_OK);
+    EXPECT_EQ(StoreAndRead(REG_BINARY, std::string(2049, 'x'), value), E_FAIL);
+
+    SRegistryPath path;
+    EXPECT_EQ(RegSplitPath("HKEY_CURRENT_USER\\", path), E_FAIL);
+    EXPECT_EQ(RegSplitPath("hkey_current_user\\Key", path), E_FAIL);
+    ASSERT_EQ(RegSplitPath("HKEY_LOCAL_MACHINE\\A\\B", path), S_OK);
+    EXPECT_STREQ(path.subkey, "A\\B");
+}
+
+} // namespace
+} // namespace Media
