@@ -1,7 +1,5 @@
 #include "simulator/eu/data_port.h"
 
-#include <gtest/gtest.h>
-
 namespace eu {
 
 namespace {
@@ -54,7 +52,7 @@ CDataPort::SRequest CDataPort::Decode(const SMessage& message) const {
         request.firstOffset = 0;
         request.channelCount = request.control > 2 ? 2 * kElements : kElements;
     } else {
-        ADD_FAILURE() << "message type " << type << " of the data port";
+        Refuse("message type ", type, " of the data port");
     }
     request.firstData = request.firstOffset +
                         (request.kind == EKind::Scattered ? request.channelCount / kElements : 1);
@@ -76,7 +74,7 @@ void CDataPort::Move(const SMessage& message, const SRequest& request, uint32_t 
     else if (offset < surface.size())
         surface[offset] = message.Get<uint32_t>(request.firstData + dataRegister, element);
     else
-        ADD_FAILURE() << "writes doubleword " << offset << " of surface " << request.surface;
+        Refuse("writes doubleword ", offset, " of surface ", request.surface);
 }
 
 void CDataPort::operator()(const SMessage& message) {
@@ -118,7 +116,8 @@ void CDataPort::operator()(const SMessage& message) {
 void CDataPort::Sample(const SMessage& message) {
     constexpr uint32_t kLoad = 7;
     const uint32_t mode = Extract(message.descriptor, 17, 18);
-    EXPECT_EQ(Extract(message.descriptor, 12, 16), kLoad);
+    if (Extract(message.descriptor, 12, 16) != kLoad)
+        Refuse("a message to the sampler that is no load");
     const std::vector<uint32_t>& surface = surfaces[Extract(message.descriptor, 0, 7)];
     const auto read = [&](uint32_t channel, uint32_t component) {
         const uint64_t offset = uint64_t{message.Get<uint32_t>(0, channel)} * kRow + component;

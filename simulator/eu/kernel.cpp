@@ -46,23 +46,62 @@ void CKernel::DecodeAll(std::span<const uint32_t> words) {
     instructions_.reserve(used / kUnitWords);
     size_t at = 0;
     while (at < used) {
-        current_ = instructions_.size();
-        SWords native;
-        const bool isCompact = SWords{{words[at]}}[field::kIsCompact];
-        if (isCompact) {
-            native = Expand(words[at], words[at + 1], generation_);
-            native.Set(field::kIsCompact, 1);
-        } else if (at + kNativeWords <= words.size()) {
-            std::copy_n(&words[at], kNativeWords, native.word.begin());
-        } else {
-            Refuse("the kernel ends within this instruction");
-        }
-        // It stands here before it is decoded, so that the listing has it when it is refused.
-        instructions_.push_back({.words = native, .position = uint32_t(at / kUnitWords)});
-        Decode(instructions_.back(), generation_);
-        at += isCompact ? kUnitWords : kNativeWords;
+        at = DecodeOne(words, at);
     }
     length_ = uint32_t(at / kUnitWords);
+}
+
+// Answers where the next one begins.
+size_t CKernel::DecodeOne(std::span<const uint32_t> words, size_t at) {
+    current_ = instructions_.size();
+    SWords native;
+    const bool isCompact = at < words.size() && SWords{{words[at]}}[field::kIsCompact];
+    const size_t end = at + (isCompact ? kUnitWords : kNativeWords);
+    if (end > words.size()) {
+        Refuse("the kernel ends within this instruction");
+    }
+    if (isCompact) {
+        native = Expand(words[at], words[at + 1], generation_);
+        native.Set(field::kIsCompact, 1);
+    } else {
+        std::copy_n(&words[at], kNativeWords, native.word.begin());
+    }
+    // It stands here before it is decoded, so that the listing has it when it is refused.
+    instructions_.push_back({.words = native, .position = uint32_t(at / kUnitWords)});
+    Decode(instructions_.back(), generation_);
+    return end;
+}
+
+void CKernel::LoadFromStartOf(SCode memory, uint32_t generation) {
+    const std::span words(reinterpret_cast<const uint32_t*>(memory.bytes.data()),
+        memory.bytes.size() / sizeof(uint32_t));
+    instructions_.clear();
+    words_.clear();
+    generation_ = generation;
+    size_t at = 0;
+    for (int64_t farthest = 0; int64_t(at / kUnitWords) <= farthest;) {
+        at = DecodeOne(words, at);
+        const SInstruction& in = instructions_.back();
+        const bool ends = in.opcode->shape == EShape::Send
+                              ? in.words[field::kEndsThread]
+                              : in.opcode->code == EOpcode::Ret && !in.predicate;
+        if (!ends) {
+            farthest = std::max(farthest, int64_t(at / kUnitWords));
+        }
+        if (in.opcode->shape == EShape::Branch) {
+            farthest =
+                std::max(farthest, int64_t{in.position} + std::max(in.nearTarget, in.farTarget));
+        }
+    }
+    length_ = uint32_t(at / kUnitWords);
+    ResolveTargets();
+    words_.assign(words.begin(), words.begin() + at);
+}
+
+bool CKernel::IsAtStartOf(SCode memory) const {
+    const size_t size = words_.size() * sizeof(uint32_t);
+    return size && size <= memory.bytes.size() &&
+           std::memcmp(memory.bytes.data(), words_.data(), size) == 0;
 }
 
 void CKernel::ResolveTargets() {

@@ -29,6 +29,11 @@ public:
     // kernel.
     void Load(SCode code, uint32_t generation);
 
+    // The kernel with which this memory begins. It ends with the last instruction that can be
+    // reached.
+    void LoadFromStartOf(SCode memory, uint32_t generation);
+    bool IsAtStartOf(SCode memory) const;
+
     size_t GetSize() const { return instructions_.size(); }
     const SInstruction& operator[](size_t index) const { return instructions_[index]; }
 
@@ -40,9 +45,11 @@ public:
     size_t GetFaultyInstruction() const { return current_; }
     // A few instructions around one that is marked.
     std::string List(size_t index, size_t before = 4, size_t after = 2) const;
+    std::string ListAll() const { return List(GetSize(), GetSize(), 0); }
 
 private:
     void DecodeAll(std::span<const uint32_t> words);
+    size_t DecodeOne(std::span<const uint32_t> words, size_t at);
     void ResolveTargets();
 
     std::vector<uint32_t> words_;

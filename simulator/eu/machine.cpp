@@ -45,7 +45,7 @@ uint32_t Replicate(uint32_t flags, uint32_t component) {
 
 } // namespace
 
-testing::AssertionResult CMachine::HoldsTheSameAs(const CMachine& other) const {
+COutcome CMachine::HoldsTheSameAs(const CMachine& other) const {
     constexpr uint32_t kElements = kRegisterSize / sizeof(uint32_t);
     constexpr uint32_t kListed = 8;
     std::ostringstream differences;
@@ -58,23 +58,44 @@ testing::AssertionResult CMachine::HoldsTheSameAs(const CMachine& other) const {
                         << here << " and 0x" << there << std::dec << '\n';
         }
     }
-    return count ? testing::AssertionFailure() << count << " elements differ:\n"
-                                               << differences.str()
-                 : testing::AssertionSuccess();
+    return count ? COutcome(std::to_string(count) + " elements differ:\n" + differences.str())
+                 : COutcome();
 }
 
-testing::AssertionResult CMachine::Run(SCode code, bool isFragment) {
-    const CRoundingGuard guard;
-    bool isLoaded = false;
+COutcome CMachine::Failure(const CRefusal& refusal, size_t instruction) const {
+    return COutcome("instruction " + std::to_string(instruction) + ": " + refusal.what() + '\n' +
+                    kernel_.List(instruction));
+}
+
+COutcome CMachine::Run(SCode code, bool isFragment) {
     try {
         kernel_.Load(code, generation_);
-        isLoaded = true;
-        Execute(isFragment);
-        return testing::AssertionSuccess();
     } catch (const CRefusal& refusal) {
-        const size_t at = isLoaded ? current_ : kernel_.GetFaultyInstruction();
-        return testing::AssertionFailure() << "instruction " << at << ": " << refusal.what() << '\n'
-                                           << kernel_.List(at);
+        return Failure(refusal, kernel_.GetFaultyInstruction());
+    }
+    return RunLoaded(isFragment);
+}
+
+COutcome CMachine::LoadFromStartOf(SCode memory) {
+    try {
+        kernel_.LoadFromStartOf(memory, generation_);
+        return {};
+    } catch (const CRefusal& refusal) {
+        return Failure(refusal, kernel_.GetFaultyInstruction());
+    }
+}
+
+COutcome CMachine::RunLoaded() {
+    return RunLoaded(false);
+}
+
+COutcome CMachine::RunLoaded(bool isFragment) {
+    const CRoundingGuard guard;
+    try {
+        Execute(isFragment);
+        return {};
+    } catch (const CRefusal& refusal) {
+        return Failure(refusal, current_);
     }
 }
 
@@ -384,6 +405,7 @@ bool CMachine::Send(const SInstruction& in) {
             .descriptor = descriptor,
             .endsThread = endsThread,
             .channels = enabled << in.firstChannel,
+            .firstChannel = in.firstChannel,
             .instruction = current_,
             .payload = std::span(payload).first(length * kRegisterSize),
             .response = {

@@ -17,12 +17,11 @@
 #include <span>
 #include <vector>
 
-#include <gtest/gtest.h>
-
 #include "simulator/eu/alu.h"
 #include "simulator/eu/channels.h"
 #include "simulator/eu/generation.h"
 #include "simulator/eu/kernel.h"
+#include "simulator/eu/outcome.h"
 #include "simulator/eu/refusal.h"
 #include "simulator/eu/register_file.h"
 
@@ -34,6 +33,7 @@ struct SMessage {
     uint32_t descriptor;
     bool endsThread;
     uint32_t channels; // of the dispatch, those that take part
+    uint32_t firstChannel = 0; // the one that is the message's first
     size_t instruction;
     std::span<const uint8_t> payload;
     // The registers that wait for the answer, with what they hold now. A lane that the handler
@@ -56,7 +56,7 @@ private:
     static size_t Find(Bytes bytes, uint32_t registerNumber, uint32_t element) {
         const size_t offset = registerNumber * kRegisterSize + element * sizeof(T);
         if (offset + sizeof(T) > bytes.size()) {
-            Refuse("the test looks for register ", registerNumber, " element ", element, " in ",
+            Refuse("the receiver looks for register ", registerNumber, " element ", element, " in ",
                 bytes.size() / kRegisterSize, " registers");
         }
         return offset;
@@ -123,18 +123,25 @@ public:
         return {registers_.GetBytes(0), kGeneralCount * kRegisterSize};
     }
     // Whether the general registers hold the same as another thread's.
-    testing::AssertionResult HoldsTheSameAs(const CMachine& other) const;
+    COutcome HoldsTheSameAs(const CMachine& other) const;
 
     // Runs a whole kernel, which must end its thread. Registers keep what earlier runs left in
     // them.
-    testing::AssertionResult Run(SCode code) { return Run(code, false); }
+    COutcome Run(SCode code) { return Run(code, false); }
     // Runs code that is part of a kernel: it may also end by running off its last instruction.
-    testing::AssertionResult RunFragment(SCode code) { return Run(code, true); }
+    COutcome RunFragment(SCode code) { return Run(code, true); }
+
+    // For a kernel that runs many times, and whose end only its instructions tell.
+    COutcome LoadFromStartOf(SCode memory);
+    COutcome RunLoaded();
+    const CKernel& GetKernel() const { return kernel_; }
 
     uint64_t GetExecutedCount() const { return executed_; }
 
 private:
-    testing::AssertionResult Run(SCode code, bool isFragment);
+    COutcome Run(SCode code, bool isFragment);
+    COutcome RunLoaded(bool isFragment);
+    COutcome Failure(const CRefusal& refusal, size_t instruction) const;
     void Execute(bool isFragment);
 
     // Each answers the instruction that follows.

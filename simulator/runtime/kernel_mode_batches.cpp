@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "simulator/eu/refusal.h"
+#include "simulator/gpu/gpu.h"
 #include "simulator/runtime/kernel_mode.h"
 
 namespace sim {
@@ -50,6 +51,7 @@ void WriteCompletion(const SBatch& batch) {
 
 struct CKernelMode::SContext {
     uint32_t node = 0;
+    std::unique_ptr<CGpu> gpu;
     SMovingBuffer<uint32_t> commands;
     SMovingBuffer<D3DDDI_ALLOCATIONLIST> allocations;
     SMovingBuffer<D3DDDI_PATCHLOCATIONLIST> patches;
@@ -74,6 +76,7 @@ HRESULT CKernelMode::CreateContext(D3DDDICB_CREATECONTEXT* request) {
         Refuse("a context with ", request->PrivateDriverDataSize, " bytes of private data");
     const auto context = std::make_shared<SContext>();
     context->node = request->NodeOrdinal;
+    context->gpu = std::make_unique<CGpu>(adapterBlock.Generation(), statistics_, onListing);
     request->hContext = context.get();
     request->pCommandBuffer = context->commands.Renew(firstCommandBufferSize / 4, false);
     request->CommandBufferSize = 4 * context->commands.size;
@@ -161,7 +164,23 @@ void CKernelMode::RunUpTo(uint64_t number) {
 }
 
 void CKernelMode::Run(const SQueuedBatch& queued) {
-    WriteCompletion(queued.batch);
+    constexpr size_t kMostReported = 3;
+    if (execution == EExecution::Discarding)
+        return WriteCompletion(queued.batch);
+    for (const auto& allocation : queued.memory)
+        allocation->TakeFromAperture();
+    std::vector<std::string> refusals;
+    try {
+        refusals = queued.context->gpu->Run(queued.batch);
+    } catch (const eu::CRefusal& refusal) {
+        refusals.push_back(refusal.what());
+        WriteCompletion(queued.batch); // or the driver would wait for ever
+    }
+    for (const auto& allocation : queued.memory)
+        allocation->ShowInAperture();
+    refusals.resize(std::min(refusals.size(), kMostReported));
+    for (const std::string& refusal : refusals)
+        Report("batch " + std::to_string(finished_) + ", " + refusal);
 }
 
 } // namespace sim

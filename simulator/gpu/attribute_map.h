@@ -1,0 +1,23 @@
+// Which row of a vertex feeds which input of the pixel kernel, and how it is interpolated.
+#pragma once
+
+#include "simulator/gpu/fragments.h"
+#include "simulator/gpu/topology.h"
+
+namespace sim {
+
+class CAttributeMap {
+public:
+    explicit CAttributeMap(const SDrawContext& context);
+
+    // Of a point, u and v are the coordinates of its sprite.
+    std::vector<SAttribute> SetUp(const SPrimitive& primitive, const Vertex& provoking) const;
+
+private:
+    Vector4 Value(uint32_t attribute, const Vertex& vertex) const;
+
+    uint32_t control_;
+    const uint32_t* entries_; // and behind them the masks of sprites, flat values and wrapping
+};
+
+} // namespace sim

@@ -1,0 +1,65 @@
+// The memory that one batch may touch, by the GPU's addresses. Everything else is refused.
+#pragma once
+
+#include <array>
+#include <cstring>
+#include <span>
+#include <vector>
+
+#include "simulator/gpu/batch.h"
+
+namespace sim {
+
+// From an address to the end of the allocation in which it lies.
+struct SRegion {
+    std::span<uint8_t> bytes;
+    bool isWritable = false;
+    const char* name = ""; // for refusals
+
+    const uint8_t* Read(uint64_t offset, uint32_t size) const {
+        if (offset + size > bytes.size())
+            RefuseOutside(offset);
+        return bytes.data() + offset;
+    }
+
+    uint8_t* Write(uint64_t offset, uint32_t size) const {
+        if (!isWritable)
+            RefuseWrite();
+        return const_cast<uint8_t*>(Read(offset, size));
+    }
+
+    // Regions that hold one bit for each of something.
+    bool IsSet(uint64_t bit) const { return *Read(bit / 8, 1) >> bit % 8 & 1; }
+    void Set(uint64_t bit, bool isSet) const {
+        uint8_t& byte = *Write(bit / 8, 1);
+        byte = (byte & ~(1 << bit % 8)) | isSet << bit % 8;
+    }
+
+private:
+    [[noreturn]] void RefuseOutside(uint64_t offset) const;
+    [[noreturn]] void RefuseWrite() const;
+};
+
+class CMemory {
+public:
+    CMemory(const SBatch& batch, std::span<uint8_t> localArea);
+
+    SRegion From(uint32_t address, const char* name) const;
+
+    template <size_t kCount>
+    std::array<uint32_t, kCount> Words(uint32_t address, const char* name) const {
+        std::array<uint32_t, kCount> words;
+        std::memcpy(words.data(), From(address, name).Read(0, sizeof words), sizeof words);
+        return words;
+    }
+
+    template <class Value>
+    void Store(uint32_t address, const Value& value) const {
+        std::memcpy(From(address, "the destination").Write(0, sizeof value), &value, sizeof value);
+    }
+
+private:
+    std::vector<SListedMemory> listed_;
+};
+
+} // namespace sim

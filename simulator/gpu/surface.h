@@ -1,0 +1,85 @@
+// A surface as its state describes it: where each texel of each level, slice and sample lies.
+#pragma once
+
+#include <algorithm>
+
+#include "simulator/gpu/format.h"
+#include "simulator/gpu/memory.h"
+#include "simulator/gpu/tiling.h"
+
+namespace sim {
+
+enum class ESurfaceType { Line, Plane, Volume, Cube, Buffer, Structured, None = 7 };
+
+struct STexel {
+    uint32_t x = 0;
+    uint32_t y = 0;
+    uint32_t slice = 0; // or face
+    uint32_t level = 0;
+    uint32_t sample = 0;
+};
+
+struct SPoint {
+    uint32_t x = 0;
+    uint32_t y = 0;
+};
+
+struct SSurface {
+    // From the eight words of a surface state.
+    static SSurface Decode(const std::array<uint32_t, 8>& state, bool isTarget, uint32_t generation,
+        const CMemory& memory);
+
+    // After the fields below are set: works out where levels and slices begin.
+    void LayOut(uint32_t generation);
+
+    uint32_t Width(uint32_t level) const { return std::max(width >> level, 1u); }
+    uint32_t Height(uint32_t level) const { return std::max(height >> level, 1u); }
+    uint32_t Slices(uint32_t level) const;
+
+    // In the picture of all levels and slices, with interleaved samples as pixels.
+    SPoint PlaceOf(const STexel& texel) const;
+    uint64_t OffsetOf(const STexel& texel) const;
+
+    // What memory holds, whether or not a fast clear covers it.
+    Vector4 Load(const STexel& texel) const;
+    void Store(const STexel& texel, const Vector4& value, uint32_t channels = 0xF) const;
+
+    // --- Fast clears. The auxiliary surface has a bit for each block of pixels that is to be taken
+    // for the clear colour.
+    bool HasAuxiliary() const { return !auxiliary.bytes.empty(); }
+    SPoint ClearBlock() const;
+    bool IsFastCleared(uint32_t x, uint32_t y) const;
+    void MarkFastCleared(uint32_t x, uint32_t y) const;
+    // Writes the clear colour into the pixel's block, if that is still due.
+    void ResolveFastClear(uint32_t x, uint32_t y) const;
+
+    ESurfaceType type = ESurfaceType::None;
+    const SFormat* format = nullptr;
+    SRegion memory;
+    uint32_t width = 1; // of a buffer, its elements
+    uint32_t height = 1;
+    uint32_t depth = 1; // slices or cubes
+    uint32_t pitch = 0;
+    ETiling tiling = ETiling::Linear;
+    uint32_t firstLevel = 0; // of a target, the level
+    uint32_t lastLevel = 0;
+    uint32_t firstSlice = 0;
+    uint32_t samples = 1;
+    bool areSamplesInterleaved = true;
+    bool slicesHoldOneLevel = false;
+    SPoint alignment = {4, 4};
+    SPoint origin;
+    uint32_t rowStep = 1; // 2 for one field of a video frame
+    SRegion auxiliary;
+    uint32_t auxiliaryPitch = 0;
+    Vector4 clearColour = {};
+
+private:
+    SPoint AlignedSize(uint32_t level) const;
+    uint64_t ClearBitOf(uint32_t x, uint32_t y) const;
+
+    std::array<SPoint, 16> levelOrigins_ = {};
+    uint32_t sliceHeight_ = 0;
+};
+
+} // namespace sim
