@@ -64,6 +64,10 @@ struct BlendState : Record<2> {
     static constexpr Flag kClampAfter{1, 0};
 
     constexpr BlendState() : Record<2>{{0x00108021, 0x0000000A}} {}
+
+    constexpr bool WritesColor() const {
+        return !Get(kBlockRed) || !Get(kBlockGreen) || !Get(kBlockBlue);
+    }
 };
 
 struct DepthStencilState : Record<3> {

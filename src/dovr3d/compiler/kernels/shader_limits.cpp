@@ -59,7 +59,7 @@ constexpr SShaderLimits kVorn6Limits = {.vertexThreads = {1, 60},
     .urbSize = 0x10000,
     .groupMemoryGranule = 0,
     .computeScratchBudget = 0,
-    .word26 = 8192,
+    .renderCacheSize = 8192,
     .scratchAlignment = 1024,
     .kernel = kVorn6Caps};
 
@@ -79,7 +79,7 @@ constexpr SShaderLimits kVorn7Limits = {.vertexThreads = {1, 128},
     .urbSize = 0x40000,
     .groupMemoryGranule = 4096,
     .computeScratchBudget = 0x180000,
-    .word26 = 8192,
+    .renderCacheSize = 8192,
     .scratchAlignment = 1024,
     .kernel = MakeVorn7Caps()};
 

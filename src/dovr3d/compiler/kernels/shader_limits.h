@@ -40,7 +40,7 @@ struct SShaderLimits {
     uint32_t urbSize;
     uint32_t groupMemoryGranule;
     uint32_t computeScratchBudget;
-    uint32_t word26;
+    uint32_t renderCacheSize;
     uint32_t scratchAlignment;
 
     SKernelCaps kernel;

@@ -13,6 +13,7 @@ namespace Dovr3D {
 
 class CContext;
 class CResource;
+struct SVorn6StateProcessorContext;
 
 enum class EVertexAccess : uint32_t { Sequential, Indexed };
 
@@ -73,6 +74,7 @@ protected:
 
     uint32_t GetPostDrawFlushSize() const { return flushesAfterDraws_ ? GetFlushSize() : 0; }
     uint32_t GetFlushSize() const;
+    const SVorn6StateProcessorContext& GetRecord() const;
     // The packet with the current topology.
     V6HDL::S3DPrimitive MakePacket() const;
     void FinishDraw(uint8_t*& cursor, uint32_t vertexCount);

@@ -84,8 +84,14 @@ enum class ECullMode : uint32_t { Both, None, Clockwise, CounterClockwise };
 enum class EWinding : uint32_t { Clockwise, CounterClockwise };
 enum class EProvokingVertex : uint32_t { First, Last };
 
-// What the positions are that reach the clipper. The odd ones are pixels already.
-enum class EPositionMode : uint32_t { Clip, Screen, ClipUnclipped, ScreenUnclipped };
+// What the positions are that reach the clipper.
+enum class EPositionMode : uint32_t {
+    Clip = 0,
+    // Pixels already.
+    Screen = 1,
+    // From generation 7 on these are clipped all the same.
+    ScreenClipped = 3,
+};
 
 // How render targets are seen.
 enum class EDrawMode : uint32_t {
@@ -96,6 +102,10 @@ enum class EDrawMode : uint32_t {
     // A buffer or a writable view, in an unsigned format.
     Raw,
 };
+
+constexpr uint32_t GetPixelsPerTexel(EDrawMode mode) {
+    return mode == EDrawMode::PackedBy4 ? 4 : mode == EDrawMode::PackedBy2 ? 2 : 1;
+}
 
 // What a draw does to a depth buffer with hierarchical depth beside drawing.
 enum class EDepthOperation : uint32_t {

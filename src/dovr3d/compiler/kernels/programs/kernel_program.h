@@ -117,6 +117,16 @@ public:
     virtual uint32_t GetOutputEntryLength() const { return outputEntryLength_; }
     virtual uint32_t GetInputReadOffset() const { return inputReadOffset_; }
     virtual uint32_t GetInputReadLength() const { return inputReadLength_; }
+    // A program that only streams out has a kernel for primitives of each number of corners, with and
+    // without passing them on. All others have one.
+    struct SEntry {
+        uint32_t kernelOffset;
+        uint32_t readOffset;
+        uint32_t readLength;
+    };
+    virtual SEntry GetEntry(uint32_t /*corners*/, bool /*isRasterized*/) const {
+        return {0, GetInputReadOffset(), GetInputReadLength()};
+    }
     // In bytes for each thread; 0 for none.
     uint32_t GetScratchSpaceSize() const { return scratchSpaceSize_; }
     // All channels take one path through the kernel.

@@ -87,28 +87,7 @@ uint32_t CVorn6StateProcessorCache::ApplyPixelProgramState() {
     const uint32_t scratchSize = program->GetScratchSpaceSize();
     if (scratchSize != 0 && owner_.GetAdapter().IsSet(EAdapterFlag::LinearScratchSizes))
         record.EditPixelStage().scratchSizeCode = scratchSize / V6HDL::kScratchAlignment - 1;
-    if (record.GetPixelShader()->GetData().readsPrimitiveId && !record.vertexInput.hasPrimitiveId)
-        FeedPrimitiveId(*record.GetPixelShader());
     return kSuccess;
-}
-
-// The set-up unit counts the primitives where no vertex brings their numbers.
-void CVorn6StateProcessorCache::FeedPrimitiveId(const CPixelShader& shader) {
-    using V6HDL::MapPixelInputs;
-    SStateRecord& record = owner_.GetRecord();
-    const CShaderInputDecl& inputs = shader.GetData().inputs;
-    uint32_t attribute = 0;
-    for (const uint32_t reg : inputs.GetDeclaredIndices()) {
-        const SShaderInputDeclType& input = inputs.GetRecord(reg);
-        const EShaderUsage usage = input.usages[std::countr_zero(input.componentMask | 8u)];
-        if (usage == EShaderUsage::PrimitiveId && attribute < MapPixelInputs::kMappedAttributes) {
-            auto& map = record.Edit(EBlock::PixelInputs, record.image.pixelInputs);
-            map.Set(MapPixelInputs::Constant(attribute), V6HDL::EAttributeConstant::PrimitiveId);
-            map.Set(MapPixelInputs::Overrides(attribute), MapPixelInputs::kAllComponents);
-        }
-        attribute += usage != EShaderUsage::Position && usage != EShaderUsage::Face &&
-                     usage != EShaderUsage::SampleIndex;
-    }
 }
 
 uint32_t CVorn6StateProcessorCache::UpdateScratchSpace() {

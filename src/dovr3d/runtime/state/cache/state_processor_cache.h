@@ -152,7 +152,6 @@ private:
     bool MustDerive(EShaderStage stage) const;
     static uint32_t Restore(CPrivateStateCacheData* entry);
     bool IsDeferred() const;
-    void FeedPrimitiveId(const CPixelShader& shader);
 
     CKernelProgramStateCache<SVorn6VertexShaderKernelProgramCacheKey> vertexPrograms_;
     CKernelProgramStateCache<SVorn6GeometryShaderKernelProgramCacheKey> geometryPrograms_;

@@ -7,7 +7,7 @@
 
 #include <cstdint>
 
-#include "containers/dynamic_array.h"
+#include "containers/linked_list.h"
 #include "dovr3d/runtime/resources/private_resource.h"
 #include "dovr3d/runtime/resources/surface_views.h"
 
@@ -34,7 +34,7 @@ struct SDepthLevelRecord : Ktl::CObject<CAllocator> {
     // The hierarchical depth knows depths that the depth buffer does not.
     bool isFastClearPending = false;
     float clearDepth = kNoClearDepth;
-    Ktl::CDynamicArray<const CSurfaceState*, CAllocator> views;
+    Ktl::CLinkedList<const CSurfaceState*, CAllocator> views;
 };
 
 // Null where there is none.

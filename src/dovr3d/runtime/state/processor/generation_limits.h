@@ -61,6 +61,7 @@ inline constexpr SRange<float> kLineWidthRange{0, 7.9921875f};
 inline constexpr SRange<float> kPointSizeRange{0.125f, 255.875f};
 inline constexpr SRange<float> kLodBiasRange{-16, 15.99f};
 inline constexpr uint32_t kLargestVertexStride = 2048;
+
 inline constexpr uint32_t kPixelThreadGranule = 2;
 inline constexpr uint32_t kPushConstantPieceCount = 4;
 

@@ -33,6 +33,7 @@ class CSamplerState;
 class CShader;
 class CSurfaceState;
 class CVertexShader;
+enum class EBindingKind : uint32_t;
 enum class EShaderStage : uint32_t;
 struct SGenerationLimits;
 struct SVorn6StateProcessorContext;
@@ -76,7 +77,7 @@ public:
     SStateRecord* CreateRecord();
     // Both false for null; a record is not copied over itself.
     bool SetCurrentRecord(SStateRecord* record);
-    bool CopyRecordToCurrent(const SStateRecord* record);
+    bool CopyRecordToCurrent(SStateRecord* record);
     // The own record stays, and becomes current in place of one that is destroyed.
     void DestroyRecord(SStateRecord* record);
     SStateRecord* GetOwnRecord() const { return ownRecord_; }
@@ -269,7 +270,7 @@ public:
     void SetRasterSwitchA(bool on);
     void SetRasterSwitchB(bool on);
     void SetLineStipplePattern(uint32_t pattern);
-    virtual void SetLineStippleRepeat(uint32_t count);
+    void SetLineStippleRepeat(uint32_t count);
     void SetPolygonStippleOffset(uint32_t x, uint32_t y);
     void SetPolygonStipplePattern(std::span<const uint32_t, 32> rows);
     void SetMultisampleEnable(bool on);
@@ -374,6 +375,8 @@ public:
     // The view of the values in which stream output counts what it wrote into the resource.
     CSurfaceState* GetCounterStorage(const CResource& resource) const;
     uint32_t GetCounterStorageUnits() const;
+    // Waits for the GPU. kOutOfBatchSpace while the work that counts has not been submitted.
+    uint32_t ReadCounterStorage(CSurfaceState& storage, uint32_t& vertexCount);
     // From generation 7 on: commands that read and write the counter of a structured view.
     virtual uint32_t GetCopyBufferValueSize() const { return 0; }
     virtual uint32_t GetBufferCounterWriteSize() const { return 0; }
@@ -391,9 +394,15 @@ protected:
     virtual void InitializeRecord(SStateRecord& record) = 0;
     // Of the parts that count now.
     virtual void ApplyStatistics(uint32_t mask);
+    // Encodes anew what its owner has changed.
+    virtual void RefreshView(CSurfaceState& view) = 0;
+    virtual void RefreshSampler(CSamplerState& sampler) = 0;
+    // Before the view's last reference goes.
+    virtual void ForgetView(CSurfaceState& view) = 0;
 
     void UnbindShaderEverywhere(const CShader& shader);
-    uint32_t CreateCounterStorage(CSurfaceState& view);
+    uint32_t CreateCounterStorage(CResource& resource);
+    void ReleaseCounterStorage(CResource& resource);
     // Gives back one reference; before the last goes, the view leaves every record.
     void ReleaseView(CSurfaceState* view);
     void SetMultisampleFlags(bool rasterization, bool pattern);
@@ -408,10 +417,11 @@ private:
     void SetShader(EShaderStage stage, CShader* shader);
     // Notes in the view and its resource that they are bound. True when the place must be written
     // again.
-    bool BindView(CSurfaceState*& place, CSurfaceState* view, uint32_t role);
+    bool BindView(CSurfaceState*& place, CSurfaceState* view, uint32_t role, EBindingKind kind);
     bool BindBuffer(CResource*& place, CResource* resource, uint32_t role);
     void NoteVertexBuffer(uint32_t slot, const CResource* resource);
-    void ReleaseCounterStorage(CSurfaceState& view);
+    uint32_t GetCounterStride() const;
+    void RequestDepthRangeFlush();
     void ReleaseBindings(SStateRecord& record);
 
     SStateRecord* ownRecord_ = nullptr;

@@ -37,6 +37,7 @@ struct SViewport {
     uint32_t x = 0, y = 0, width = 0, height = 0;
     float minZ = 0, maxZ = 0;
 
+    V6HDL::SetupViewport GetTransform() const;
     bool operator==(const SViewport&) const = default;
 };
 
@@ -77,11 +78,13 @@ struct SIndexBufferBinding {
 // What the vertices bring beside the inputs of a shader.
 struct SVertexInputSummary {
     bool hasPointSize = false;
-    bool hasPrimitiveId = false;
+    
     bool hasViewport = false;
 };
 
 struct SStreamOutputState {
+    // A target has been bound at some time.
+    bool isInUse = false;
     // Of the bound geometry shader.
     CStreamOutput* declaration = nullptr;
     std::array<CSurfaceState*, kStreamOutputBufferCount> targets{};
@@ -101,6 +104,8 @@ struct SColorInput {
 
 // How the vertices' outputs become the pixel shader's inputs.
 struct SAttributeState {
+    SAttributeState();
+
     EInterpolationMode colorInterpolation = EInterpolationMode::None;
     EInterpolationMode fogInterpolation = EInterpolationMode::None;
     EInterpolationMode textureInterpolation = EInterpolationMode::None;
@@ -132,9 +137,9 @@ struct SMultisampleState {
     uint32_t mask = 0xFF;
     bool rasterizesSamples = false;
     bool usesPattern = false;
-    // Positions in pixels are moved by half of one with a viewport of its own; this was the first.
-    bool hasSubstituteViewport = false;
-    V6HDL::SetupViewport savedViewport;
+
+    bool HasSeveralSamples() const { return sampleCount > 1 && rasterizesSamples; }
+    
 };
 
 // What the next emission begins with.
@@ -146,6 +151,8 @@ struct SFlushRequest {
     // All caches were asked for.
     bool isComplete = false;
 };
+
+inline constexpr uint64_t kAllVertexBuffers = (uint64_t{1} << kVertexBufferCount) - 1;
 
 enum class EPipelineMode : uint32_t { Render, Compute };
 
@@ -164,7 +171,7 @@ struct SVorn6StateProcessorContext {
     // Of the blocks that even a full emission does not repeat.
     CBlockSet sentOnce;
     // One bit a slot: to be derived, and to be sent.
-    uint64_t changedVertexBuffers = 0;
+    uint64_t changedVertexBuffers = kAllVertexBuffers;
     uint64_t dirtyVertexBuffers = 0;
     SFlushRequest flush;
     bool lastValidationSucceeded = false;
@@ -199,8 +206,7 @@ struct SVorn6StateProcessorContext {
     std::array<SPixelBounds, kViewportCount> scissors;
     bool isScissorEnabled = false;
     SPixelBounds drawingRectangle;
-    int32_t drawingOriginX = 0;
-    int32_t drawingOriginY = 0;
+    
     int32_t depthOffsetX = 0;
     int32_t depthOffsetY = 0;
     SRange<float> pointSize;
@@ -221,6 +227,8 @@ struct SVorn6StateProcessorContext {
     // ---- What the validation has derived
 
     SVertexInputSummary vertexInput;
+    bool needsRasterization = false;
+    uint32_t viewportCount = 1;
     // Both before they are widened to whole blocks of pixels; the scissor is that of viewport 0.
     SPixelBounds drawnBounds;
     SPixelBounds scissorBounds;
@@ -250,6 +258,25 @@ struct SVorn6StateProcessorContext {
     // Those of the bound object, else the record's own.
     const SBlendStates& GetBlend() const;
     const V6HDL::DepthStencilState& GetDepthStencil() const;
+
+    // The view whose samples count: the first target of the pixel shader, else the depth view.
+    const CSurfaceState* GetSampledTarget() const;
+    // The first that is used; null for none.
+    const SVertexElement* FindVertexElement(EShaderUsage usage) const;
+
+    // Stores the value and notes the change, if it is one.
+    template <typename Value>
+    bool Change(EChange change, Value& stored, const std::type_identity_t<Value>& value) {
+        if (stored == value)
+            return false;
+        stored = value;
+        changes.Add(change);
+        return true;
+    }
+    void NoteVertexBufferChange(uint32_t slot) {
+        changedVertexBuffers |= uint64_t{1} << slot;
+        changes.Add(EChange::VertexBuffers);
+    }
 
     bool HasDirtyBlocks() const { return dirty.HasAny(activeBlocks); }
     // For writing a command of the image. A block that ends up as it was last sent is dropped

@@ -62,6 +62,7 @@ public:
         : emission_(emission), cursor_(cursor) {}
 
     uint32_t GetSize() const { return size_; }
+    uint8_t* GetCursor() const { return cursor_; }
     bool IsFull() const { return emission_.isFull; }
     template <typename... More>
     bool IsDue(EBlock block, More... more) const {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "commands/relocation_records.h"
 #include "dovr3d/runtime/resources/surface_format.h"
 #include "dovr3d/runtime/state/pipeline_types.h"
 
@@ -14,6 +15,11 @@ inline constexpr uint32_t kNoHardwareFormat = 255;
 uint32_t GetHardwareFormat(ESurfaceFormat format);
 // A target without alpha is written as its twin that has one.
 uint32_t GetHardwareTargetFormat(ESurfaceFormat format);
+
+// The one that goes into a surface state.
+uint32_t GetSurfaceFormat(ESurfaceFormat format, bool isTarget, EDrawMode mode);
+// What the kernel-mode driver is told of a view into a planar surface.
+V6HDL::EPlane GetPlane(ESurfaceFormat format);
 
 struct SFormatCapabilities {
     bool canFilter = false;

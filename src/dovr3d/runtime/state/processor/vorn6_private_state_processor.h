@@ -15,6 +15,7 @@
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 #include "dovr3d/runtime/state/processor/state_record.h"
 #include "dovr3d/runtime/state/processor/state_writer.h"
+#include "dovr3d/runtime/state/processor/view_queries.h"
 
 namespace Dovr3D {
 
@@ -132,12 +133,14 @@ public:
     // How many viewports a primitive can choose from.
     uint32_t GetViewportCount() const;
     // False when no pixel could change anything.
-    virtual bool IsRasterizationNeeded() const;
+    bool IsRasterizationNeeded() const;
     // Whether the shader's render target of this position reaches memory.
     bool IsRenderTargetWritten(const CPixelShader& shader, uint32_t position) const;
     bool WritesAnyRenderTarget(const CPixelShader& shader) const;
     bool WritesDepth() const;
     bool WritesStencil() const;
+    // Tests or writes depth or stencil.
+    bool UsesDepthBuffer() const;
     // As it reaches the clipper.
     virtual EPrimitiveTopology GetEffectiveTopology() const;
 
@@ -159,6 +162,9 @@ protected:
     virtual uint32_t CreateCacheAndStream() = 0;
     // The override adds the generation's defaults and its activeBlocks.
     void InitializeRecord(SStateRecord& record) override;
+    void RefreshView(CSurfaceState& view) final;
+    void RefreshSampler(CSamplerState& sampler) final;
+    void ForgetView(CSurfaceState& view) override;
 
     // The validation, in its order. An override does its own part after that of this class.
     virtual void DeriveGroupMask();
@@ -178,15 +184,9 @@ protected:
     virtual uint32_t BuildDepthBuffer() = 0;
     virtual bool IsHierarchicalDepthUsable() const = 0;
     virtual bool CanUseHierarchicalDepth(const CSurfaceState& view) const = 0;
-    // Makes the surfaces of a level that has a view for the first time.
-    virtual uint32_t CreateDepthSurfaces(const CSurfaceState& view, SDepthLevelRecord& level);
+    
 
-    virtual uint32_t BuildVertexBuffers();
-    virtual void BuildMultisampleState();
-    virtual void BuildSetupAttributes();
-    virtual void BuildDrawingRectangle();
-    virtual void BuildClipViewports();
-    virtual void BuildScissorRectangles();
+    
     virtual void BuildClipper();
     virtual uint32_t BuildPixelStage();
 
@@ -210,24 +210,38 @@ protected:
     bool IsClosingFlushPeriodic() const;
     void DescribeRegister(CStateWriter& writer, uint32_t reg, uint32_t value);
     void DescribeStagedState(CStateWriter& writer);
-    void SetTargetTiling(const CSurfaceState* target);
+    
 
     // As many threads as the scratch space has room for, noted in the stage.
     uint32_t LimitThreads(EShaderStage stage, SShaderLimits::SRange threads);
     // One past the highest sampler that the stage's shader declares.
     uint32_t GetSamplerCount(EShaderStage stage) const;
     uint32_t GetMultisampleRasterizationMode() const;
-    // Whether the blend states, as they were built, may drop pixels by their alpha.
-    bool MayDiscardByAlpha() const;
-    bool MayDispatch32Pixels(const CPixelShader& shader) const;
-    // Gives each of the widths that the settings dispatch its place among the three kernels.
-    void PlacePixelKernels(const CVorn6PixelShaderKernelProgram& program);
+    // By the shader, by a colour key or by their alpha.
+    bool MayDiscardPixels() const;
     // Rectangles must be whole blocks of 2 x 2 pixels.
     bool AlignsToPixelPairs() const;
     // In the form that the format holds depths in.
     static uint32_t EncodeDepth(float depth, ESurfaceFormat format);
+    // The last column and row that the depth buffer is told to have.
+    SExtent GetLastDepthPixel(const CSurfaceState& view) const;
+    // Lists the surface and names it in the command; null unbinds.
+    template <typename Command>
+    uint32_t BindDepthCompanion(
+        EBlock block, V6HDL::Addressed<Command>& bound, CSurface2DResource* surface) {
+        record_->Edit(block, bound) = {};
+        if (!surface)
+            return kSuccess;
+        bound.command.Set(Command::kPitchLess1, surface->pitch - 1);
+        bound.command.Set(Command::kAddress, static_cast<uint32_t>(surface->gpuAddress));
+        return ListWritten(*surface, bound.record);
+    }
+    uint32_t ListWritten(CResource& resource, V6HDL::AddressRecord& record) const;
+    // The next draws use the level's hierarchical depth.
+    void NoteHierarchicalDepthUse(SDepthLevelRecord& level, bool isClearValueValid);
 
     const CAdapterFlags adapter_;
+    const bool isVorn6_;
     CShaderCompiler* compiler_ = nullptr;
     CVorn6StateProcessorCache* cache_ = nullptr;
     CVorn6StateProcessorStream* stream_ = nullptr;
@@ -240,16 +254,36 @@ private:
     uint32_t RunValidation();
     void UpdateStagePresence();
     void DeriveStageItems(EShaderStage stage);
+    void DerivePixelItems();
     uint32_t WriteIndirectState();
-    uint32_t BindHeaps();
+    void BuildIndirectState();
 
     uint32_t BuildVertexElements();
+    uint32_t BuildVertexBuffers();
+    uint32_t BuildVertexBuffer(uint32_t slot, SVertexBufferBlock& block);
     uint32_t BuildIndexBuffer();
     uint32_t BuildVertexStage();
+
+    void BuildViewportTransforms();
+    void BuildClipViewports();
+    void BuildScissorRectangles();
+    void BuildDrawingRectangle();
+    void BuildSetupAttributes();
+    V6HDL::EClipMode GetClipMode(bool& isEnabled) const;
+
+    void BuildTargetTiling();
+    void BuildMultisampleState();
     void BuildBlendState();
     void BuildDepthStencilState();
     void BuildColorCalculatorState();
-    void UpdateSubstituteViewport();
+    // An alpha test does the work of alpha to coverage.
+    bool TestsAlphaForCoverage() const;
+    const CSurfaceState* GetFirstWrittenTarget() const;
+    // The last column and row that anything can be drawn in, unless both are odd.
+    bool GetUnevenLimit(SExtent& last) const;
+
+    void ChoosePixelKernels(const CVorn6PixelShaderKernelProgram& program);
+    bool MayDispatch32Pixels(const CPixelShader& shader) const;
 
     uint32_t AddDepthView(const CSurfaceState& view);
     void RemoveDepthView(const CSurfaceState& view);
@@ -260,8 +294,6 @@ private:
 
     const SGenerationLimits ownLimits_;
     CSurfaceState* defaultView_ = nullptr;
-    // One bit a stage, of whichever record was validated last.
-    uint32_t presentStages_ = 0;
     // The heaps must be listed in every batch, and named in every record.
     bool areHeapsBound_ = true;
 };

@@ -26,6 +26,11 @@ struct SVorn6Image {
     // Kept up to date, but never sent.
     std::array<V6HDL::Vorn6::SetStreamOutputIndex, kStreamOutputBufferCount> streamOutputIndices;
     bool samplesMultisampledTexture = false;
+
+    bool InterleavesStencil() const {
+        return depthBuffer.command.Get(V6HDL::Vorn6::BindDepthBuffer::kFormat) ==
+            V6HDL::EDepthFormat::Unorm24Stencil8;
+    }
 };
 
 } // namespace Dovr3D

@@ -1,0 +1,133 @@
+// The order in which generation 6 sends its state.
+#include "commands/primitive.h"
+#include "dovr3d/runtime/context/flush_flags.h"
+#include "dovr3d/runtime/state/processor/generation6/vorn6_0_state_processor.h"
+#include "services/adapter_flag.h"
+
+namespace Dovr3D {
+namespace {
+
+using enum EBlock;
+
+// In the value of each of these registers the upper half says which bits count.
+constexpr uint32_t kTargetTilingRegister = 0x20D0;
+constexpr uint32_t kTextureModeRegister = 0x208C;
+constexpr uint32_t kMultisampledTextures = 0x200;
+constexpr uint32_t kDepthModeRegister = 0x2124;
+constexpr uint32_t kInterleavedStencil = 0x8;
+constexpr uint32_t kSetupModeRegister = 0x2090;
+constexpr uint32_t kFewAttributes = 0x1, kManyAttributes = 0x2;
+
+constexpr uint32_t SetBits(uint32_t mask, uint32_t bits) {
+    return mask << 16 | bits;
+}
+
+constexpr EBlock kVertexConstants = Nth(PushConstants, EShaderStage::Vertex);
+constexpr EBlock kGeometryConstants = Nth(PushConstants, EShaderStage::Geometry);
+constexpr EBlock kPixelConstants = Nth(PushConstants, EShaderStage::Pixel);
+
+constexpr CBlockSet kRegisters{
+    TargetTiling, MultisampledTextureRegister, AttributeCountRegister, DepthFormatRegister};
+constexpr CBlockSet kPointIntoHeaps{VertexStage, kVertexConstants, GeometryStage, kGeometryConstants,
+    PixelStage, kPixelConstants, MergePointers, SamplerPointers, ViewportPointers, ScissorPointer,
+    BindingTablePointers};
+
+// One vertex of a triangle, which draws nothing.
+constexpr V6HDL::S3DPrimitive kEmptyDraw = [] {
+    constexpr V6HDL::SPrimitiveLayout kLayout = V6HDL::Vorn6::kPrimitiveLayout;
+    V6HDL::S3DPrimitive draw{{{kLayout.header}}};
+    draw.Set(kLayout.topology, GetHardwareTopology(EPrimitiveTopology::TriangleList));
+    draw.Set(kLayout.vertexCount, 1);
+    draw.Set(kLayout.instanceCount, 1);
+    return draw;
+}();
+
+} // namespace
+
+bool CVorn6_0StateProcessor::SetsRegisters() const {
+    return (record_->dirty & record_->activeBlocks).HasAny(kRegisters);
+}
+
+void CVorn6_0StateProcessor::PrepareEmission(bool isFull) {
+    if (isFull || SetsRegisters())
+        RequestFlush(FlushFlags::kStall);
+}
+
+void CVorn6_0StateProcessor::DescribeState(CStateWriter& writer) {
+    // There is no cache of the data port yet.
+    if (record_->flush.flags & ~FlushFlags::kDataPortCache)
+        DescribePendingFlush(writer);
+    DescribeFrame(writer);
+    writer.Blocks(IndexBuffer);
+    writer.VertexBuffers();
+    writer.VertexLayout();
+    DescribeStages(writer);
+    writer.Blocks(MergePointers, SamplerPointers, ViewportPointers, ScissorPointer);
+    if (writer.IsDue(BindingTablePointers)) {
+        writer.Block(BindingTablePointers);
+        DescribeStagedState(writer);
+    }
+    writer.Blocks(StencilBuffer, HierarchicalDepth);
+    DescribeUrb(writer);
+
+    if (SetsRegisters())
+        DescribeClosingFlush(writer, FlushFlags::kStall);
+    else if (writer.IsFull() || (writer.IsAnyDue(kPointIntoHeaps) && IsClosingFlushPeriodic()))
+        DescribeClosingFlush(writer, 0);
+}
+
+void CVorn6_0StateProcessor::DescribeFrame(CStateWriter& writer) {
+    const SHardwareStateImage& image = record_->image;
+    writer.Blocks(Pipeline, HeapBases);
+    if (writer.IsDue(TargetTiling))
+        DescribeRegister(writer, kTargetTilingRegister, image.targetTiling);
+    if (writer.IsDue(MultisampledTextureRegister))
+        DescribeRegister(writer, kTextureModeRegister,
+            SetBits(kMultisampledTextures,
+                image.vorn6.samplesMultisampledTexture ? kMultisampledTextures : 0));
+    writer.Blocks(SystemKernel);
+    if (writer.IsDue(DepthClearValue, DepthBuffer))
+        writer.Block(DepthClearValue);
+    writer.Blocks(LineSmoothing);
+    writer.SamplerTables();
+    if (writer.IsDue(DepthFormatRegister))
+        DescribeRegister(writer, kDepthModeRegister,
+            SetBits(kInterleavedStencil, image.vorn6.InterleavesStencil() ? kInterleavedStencil : 0));
+    writer.Blocks(DepthBuffer, DrawingRectangle, SamplePositions, MonochromeFilter, SampleMask);
+}
+
+void CVorn6_0StateProcessor::DescribeStages(CStateWriter& writer) {
+    using V6HDL::Vorn6::ConfigureRasterizer;
+    const SHardwareStateImage& image = record_->image;
+    writer.Blocks(VertexFetchStatistics, VertexStage, kVertexConstants, GeometryStage,
+        kGeometryConstants, Clipper);
+    if (writer.IsDue(AttributeCountRegister))
+        DescribeRegister(writer, kSetupModeRegister,
+            SetBits(kFewAttributes | kManyAttributes,
+                HasManyAttributes(image) ? kManyAttributes : kFewAttributes));
+    if (writer.IsDue(Rasterizer, PixelInputs)) {
+        writer.Command(ConfigureRasterizer::kBytes, [&](uint8_t*& cursor) {
+            cursor = V6HDL::Emit(cursor, ConfigureRasterizer(image.rasterizer, image.pixelInputs));
+        });
+        writer.Remember(Rasterizer);
+        writer.Remember(PixelInputs);
+    }
+    if (writer.IsDue(PixelStage) ||
+        (writer.IsDue(kPixelConstants) && adapter_.IsSet(EAdapterFlag::PixelStageWithConstants)))
+        writer.Block(PixelStage);
+    writer.Blocks(kPixelConstants);
+}
+
+void CVorn6_0StateProcessor::DescribeUrb(CStateWriter& writer) {
+    if (!writer.IsDue(Urb))
+        return;
+    if (adapter_.IsSet(EAdapterFlag::DrawBetweenUrbPartitions)) {
+        V6HDL::Vorn6::PartitionUrb smallest;
+        smallest.Set(smallest.kVertexEntries, limits_.vertexUrb.entries.least);
+        writer.Command(smallest);
+        writer.Command(kEmptyDraw);
+    }
+    writer.Block(Urb);
+}
+
+} // namespace Dovr3D

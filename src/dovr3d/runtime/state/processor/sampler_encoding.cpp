@@ -1,0 +1,44 @@
+#include "dovr3d/runtime/state/processor/sampler_encoding.h"
+
+namespace Dovr3D {
+namespace {
+
+using V6HDL::SamplerState;
+
+// 0 for a value past the table.
+template <typename Enum, size_t Count>
+uint32_t Look(const uint8_t (&codes)[Count], Enum value) {
+    const auto index = static_cast<uint32_t>(value);
+    return index < Count ? codes[index] : 0;
+}
+
+constexpr uint8_t kFilters[] = {0, 1, 2, 0, 0, 6};
+constexpr uint8_t kMipFilters[] = {0, 1, 3};
+constexpr uint8_t kAddressModes[] = {0, 1, 2, 4, 5};
+
+} // namespace
+
+uint32_t GetHardwareAddressMode(EAddressMode mode) {
+    return Look(kAddressModes, mode);
+}
+
+void EncodeSamplerFilters(
+    const SSamplerDescription& sampler, uint32_t lastMipLevel, SamplerState& state) {
+    state.Set(SamplerState::kMagnifyFilter, Look(kFilters, sampler.magFilter));
+    state.Set(SamplerState::kMinifyFilter, Look(kFilters, sampler.minFilter));
+    state.Set(SamplerState::kMipFilter, Look(kMipFilters, sampler.mipFilter));
+    for (const V6HDL::Flag flag : SamplerState::kRoundMagnified)
+        state.Set(flag, sampler.magFilter != EFilter::Point);
+    for (const V6HDL::Flag flag : SamplerState::kRoundMinified)
+        state.Set(flag, sampler.minFilter != EFilter::Point);
+    if (sampler.baseMipLevel <= lastMipLevel)
+        state.Set(SamplerState::kBaseLevel, sampler.baseMipLevel);
+    // In steps of two, from two on.
+    if (SRange<uint32_t>{1, 16}.Contains(sampler.maxAnisotropy))
+        state.Set(SamplerState::kAnisotropy, (sampler.maxAnisotropy - 1) / 2);
+    state.Set(SamplerState::kColorKey, sampler.colorKeyEnable);
+    state.Set(SamplerState::kColorKeyNumber, sampler.colorKeyIndex);
+    state.Set(SamplerState::kColorKeyMode, sampler.colorKeyMode == EColorKeyMode::Transparent);
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,165 @@
+// The dirty blocks go into the command buffer, in the order that each generation describes.
+#include "dovr3d/runtime/context/command_processor.h"
+#include "dovr3d/runtime/context/command_transport.h"
+#include "dovr3d/runtime/context/context.h"
+#include "dovr3d/runtime/resources/completion_record.h"
+#include "dovr3d/runtime/resources/resource_manager.h"
+#include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
+#include "dovr3d/runtime/state/streams/vorn6_state_stream.h"
+#include "services/adapter_flag.h"
+
+namespace Dovr3D {
+namespace {
+
+// They seldom change, and the GPU keeps them.
+constexpr CBlockSet kSentOnce{EBlock::Pipeline, EBlock::LineSmoothing, EBlock::MonochromeFilter};
+
+// They take effect at once, also for the work that is under way.
+constexpr CBlockSet kUnpipelined = CBlockSet::Range(EBlock::ChromaKey, kChromaKeyCount) |
+    CBlockSet{EBlock::Pipeline, EBlock::HeapBases, EBlock::SystemKernel, EBlock::DepthClearValue,
+        EBlock::LineSmoothing, EBlock::Palette0, EBlock::Palette1, EBlock::DepthBuffer,
+        EBlock::DrawingRectangle, EBlock::SamplePositions, EBlock::MonochromeFilter,
+        EBlock::StencilBuffer, EBlock::HierarchicalDepth};
+
+// From now on the counters of the bound buffers say how full those are.
+void MarkStreamOutputTargets(SStreamOutputState& output) {
+    for (uint32_t buffer = 0; buffer < kStreamOutputBufferCount; ++buffer) {
+        CSurfaceState*& previous = output.previousTargets[buffer];
+        if (previous && previous != output.targets[buffer]) {
+            if (CBufferResource* left = GetViewedBuffer(previous))
+                left->streamOutput.isCounterWritten = false;
+            previous = nullptr;
+        }
+        if (CBufferResource* target = GetViewedBuffer(output.targets[buffer])) {
+            target->streamOutput.isCounterWritten = true;
+            target->streamOutput.isFilled = false;
+        }
+    }
+}
+
+} // namespace
+
+void CVorn6PrivateStateProcessor::DropUnchangedDirtyBlocks() {
+    SStateRecord& record = *record_;
+    if (!record.HasDirtyBlocks())
+        return;
+    (record.dirty & record.activeBlocks & blocks_.GetComparable()).ForEach([&](EBlock block) {
+        if (blocks_.AreEqual(block, record.image, lastSent_))
+            record.dirty.Remove(block);
+    });
+    if ((record.dirty & record.activeBlocks).HasAny(kUnpipelined) &&
+        adapter_.IsSet(EAdapterFlag::StallOnUnpipelinedState))
+        RequestStall();
+}
+
+uint32_t CVorn6PrivateStateProcessor::GetStateSize() {
+    const bool isFull = !context_.GetCommandTransport()->IsFullStateSent();
+    return isFull || record_->HasDirtyBlocks() ? Measure(isFull) : 0;
+}
+
+bool CVorn6PrivateStateProcessor::EmitState(uint8_t*& cursor) {
+    const bool isFull = !context_.GetCommandTransport()->IsFullStateSent();
+    return isFull || record_->HasDirtyBlocks() ? Emit(cursor, isFull) : cursor != nullptr;
+}
+
+uint32_t CVorn6PrivateStateProcessor::GetFullStateSize() {
+    return Measure(true);
+}
+
+bool CVorn6PrivateStateProcessor::EmitFullState(uint8_t*& cursor) {
+    return Emit(cursor, true);
+}
+
+CStateWriter::SEmission CVorn6PrivateStateProcessor::GetEmission(bool isFull) {
+    const SStateRecord& record = *record_;
+    CBlockSet due = record.dirty & record.activeBlocks;
+    if (isFull) {
+        CBlockSet all = record.activeBlocks;
+        all.Remove(record.sentOnce);
+        due.Add(all);
+    }
+    uint64_t vertexBuffers = 0;
+    if (due.Has(EBlock::VertexBuffers))
+        vertexBuffers = isFull ? kAllVertexBuffers : record.dirtyVertexBuffers;
+    return {record.image, lastSent_, blocks_, due, vertexBuffers, isFull, context_.UsesRelocations()};
+}
+
+uint32_t CVorn6PrivateStateProcessor::Measure(bool isFull) {
+    PrepareEmission(isFull);
+    CStateWriter counter(GetEmission(isFull), nullptr);
+    DescribeState(counter);
+    return counter.GetSize();
+}
+
+bool CVorn6PrivateStateProcessor::Emit(uint8_t*& cursor, bool isFull) {
+    if (!cursor)
+        return false;
+    SStateRecord& record = *record_;
+    const CStateWriter::SEmission emission = GetEmission(isFull);
+    CStateWriter writer(emission, cursor);
+    DescribeState(writer);
+    cursor = writer.GetCursor();
+
+    record.sentOnce.Add(emission.due & kSentOnce);
+    record.dirty.Remove(record.activeBlocks);
+    record.dirtyVertexBuffers &= ~emission.dueVertexBuffers;
+    if (record.streamOutput.isInUse)
+        MarkStreamOutputTargets(record.streamOutput);
+    if (isFull)
+        context_.GetCommandTransport()->SetFullStateSent();
+    return true;
+}
+
+void CVorn6PrivateStateProcessor::DescribePendingFlush(CStateWriter& writer) {
+    const SFlushRequest& request = record_->flush;
+    CCommandProcessor& commands = GetCommandProcessor();
+    CPrivateResourceManager& manager = GetResourceManager();
+    const uint32_t storeCount =
+        request.isComplete && adapter_.IsSet(EAdapterFlag::StoresAfterCompleteFlush) ? 8 : 0;
+    const uint32_t storeBytes = storeCount ? storeCount * commands.GetStoreDataSize() : 0;
+
+    writer.Command(commands.GetFlushSize() + storeBytes, [&](uint8_t*& cursor) {
+        if (request.storesSequence)
+            manager.WriteSecondarySequence(cursor, request.flags);
+        else
+            commands.WriteFlushDefault(cursor, request.flags);
+        constexpr uint32_t kOffset = offsetof(SCompletionRecord, secondarySequence);
+        for (uint32_t store = 0; store < storeCount; ++store) {
+            if (context_.UsesRelocations())
+                commands.WriteStoreDataRelocated(
+                    cursor, manager.kCompletionRecordIndex, kOffset, manager.GetCurrentSequence());
+            else
+                commands.WriteStoreData(cursor, manager.GetCompletionRecordAddress() + kOffset,
+                    manager.GetCurrentSequence());
+        }
+        record_->flush = {};
+    });
+}
+
+void CVorn6PrivateStateProcessor::DescribeFlush(CStateWriter& writer, uint32_t flags) {
+    CCommandProcessor& commands = GetCommandProcessor();
+    writer.Command(commands.GetFlushSize(),
+        [&](uint8_t*& cursor) { commands.WriteFlushDefault(cursor, flags); });
+}
+
+void CVorn6PrivateStateProcessor::DescribeClosingFlush(CStateWriter& writer, uint32_t flags) {
+    writer.Command(GetCommandProcessor().GetFlushSize(),
+        [&](uint8_t*& cursor) { GetResourceManager().WriteEmissionSequenceFlush(cursor, flags); });
+}
+
+bool CVorn6PrivateStateProcessor::IsClosingFlushPeriodic() const {
+    constexpr uint32_t kPeriod = 16;
+    return GetResourceManager().GetCurrentSequence() % kPeriod == 0;
+}
+
+void CVorn6PrivateStateProcessor::DescribeRegister(
+    CStateWriter& writer, uint32_t reg, uint32_t value) {
+    writer.Command(V6HDL::SetRegister(reg, value));
+}
+
+void CVorn6PrivateStateProcessor::DescribeStagedState(CStateWriter& writer) {
+    writer.Command(
+        stream_->GetStagedSize(), [&](uint8_t*& cursor) { stream_->CopyStagingToBatch(cursor); });
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,28 @@
+#include "dovr3d/runtime/state/processor/view_queries.h"
+
+#include "surface_layout/offset_query.h"
+
+namespace Dovr3D {
+
+SFaceOrigin LocateCubeFace(
+    const CResource& cube, uint32_t face, uint32_t level, uint32_t bitsPerElement) {
+    if (!cube.GetLayout())
+        return {};
+    SarqOffsetRequest request{};
+    request.flags = SarqOffsetFlags::kRender;
+    request.mipLevel = level;
+    request.face = face;
+    SarqResGetOffset(cube.GetLayout(), &request);
+    return {request.renderOffset, bitsPerElement ? request.xOffset * 8 / bitsPerElement : 0,
+        request.yOffset};
+}
+
+// A mask has the negative face of each axis below the positive one.
+uint32_t GetFirstCubeFace(uint32_t faceMask) {
+    for (uint32_t face = 0; face < 6; ++face)
+        if (faceMask >> (face ^ 1) & 1)
+            return face;
+    return 0;
+}
+
+} // namespace Dovr3D
