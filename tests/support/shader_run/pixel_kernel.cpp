@@ -1,5 +1,7 @@
 #include "support/shader_run/pixel_kernel.h"
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <stdexcept>
 #include <utility>
@@ -28,7 +30,8 @@ bool HasPlane(const SShaderInputDeclType& input) {
     using enum EShaderUsage;
     for (uint32_t c = 0; c < 4; ++c) {
         const EShaderUsage usage = input.usages[c];
-        if (input.componentMask >> c & 1 && usage != Position && usage != Face && usage != SampleIndex)
+        if (input.componentMask >> c & 1 && usage != Position && usage != Face &&
+            usage != SampleIndex)
             return true;
     }
     return false;
@@ -154,13 +157,16 @@ void CPixelKernel::TakeWrite(const eu::SMessage& message, std::vector<SPixel>& p
     for (uint32_t i = 0; i < halves * kHalf; ++i) {
         SPixel& pixel = pixels.at(first + i);
         uint32_t next = hasHeader ? 2 : 0;
-        const auto take = [&] { return message.Get<uint32_t>(std::exchange(next, next + halves), i); };
+        const auto take = [&] {
+            return message.Get<uint32_t>(std::exchange(next, next + halves), i);
+        };
         if (hasHeader && message.Get<uint32_t>(0, 0) & kHasFirstAlpha)
             pixel.firstAlpha = std::bit_cast<float>(take());
         if (program_->WritesCoverage())
             pixel.coverage = message.Get<uint16_t>(next++, i);
         for (uint32_t c = 0; c < 4; ++c)
-            pixel.colors[target].bits[c] = kind == kReplicated ? message.Get<uint32_t>(next, c) : take();
+            pixel.colors[target].bits[c] =
+                kind == kReplicated ? message.Get<uint32_t>(next, c) : take();
         if (program_->GetInputs().computesDepth)
             pixel.depth = std::bit_cast<float>(take());
         pixel.isAlive = mask >> i & 1;
