@@ -57,6 +57,9 @@ enum class EAdapterFlag : uint32_t {
     PadUploadedVertices = 26 * 32 + 14,
     // With several samples, shaders below model 2 take their coordinates at the centroid.
     CentroidTexCoords = 26 * 32 + 16,
+    // Kernels of that stage read all constants from a buffer.
+    NoDirectVertexConstants = 26 * 32 + 22,
+    NoDirectPixelConstants = 26 * 32 + 23,
     // The sampler can filter shadow maps by itself.
     ShadowFilter = 26 * 32 + 31,
     // Without a depth buffer the render target stands in as one.

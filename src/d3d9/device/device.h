@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <utility>
 
 #include "containers/allocator.h"
 #include "containers/dynamic_array.h"
@@ -24,9 +25,10 @@ class LH_D3DADAPTER;
 class LH_D3DCONTEXT;
 
 // Flags of LockAllocation.
-inline constexpr uint32_t kLockReadOnly = 0x1;
-inline constexpr uint32_t kLockWriteOnly = 0x2;
-inline constexpr uint32_t kLockDoNotWait = 0x4; // waits all the same if the runtime insists
+inline constexpr uint32_t kLockReadOnly = Dovr3D::LockFlags::kReadOnly;
+inline constexpr uint32_t kLockWriteOnly = Dovr3D::LockFlags::kWriteOnly;
+inline constexpr uint32_t kLockDoNotWait =
+    Dovr3D::LockFlags::kDoNotWait; // unless the runtime insists
 inline constexpr uint32_t kLockThroughAperture = 0x8;
 
 // What the media side keeps with a device. It is deleted first when the device is destroyed.
@@ -45,7 +47,7 @@ public:
     static HRESULT Create(
         LH_D3DADAPTER& adapter, const D3DDDIARG_CREATEDEVICE& arguments, LH_D3DDEVICE*& device);
     // Frees the device whatever happens, and answers the first failure.
-    static HRESULT Destroy(LH_D3DDEVICE* device);
+    static HRESULT Destroy(LH_D3DDEVICE& device);
 
     static LH_D3DDEVICE* FromHandle(HANDLE handle) { return static_cast<LH_D3DDEVICE*>(handle); }
 
@@ -102,10 +104,10 @@ public:
     }
 
     // True when the buffer changed hands; false is no failure if the client has it already.
-    bool SetCommandBufferClient(uint32_t index, ECommandClient client);
+    bool SetCommandBufferClient(uint32_t index, ECommandBufferClient client);
     // Submits what the main context's client has written and hands the buffer on.
-    bool FlushCommandBufferClient(ECommandClient client);
-    bool Flush() { return FlushCommandBufferClient(ECommandClient::None); }
+    bool FlushCommandBufferClient(ECommandBufferClient client);
+    bool Flush() { return FlushCommandBufferClient(ECommandBufferClient::None); }
 
     // False when the runtime refused the batch. Either way the context begins anew, without client.
     bool SubmitCommandBuffer(

@@ -18,7 +18,8 @@ constexpr uint32_t kBatchAlignment = 16;
 
 } // namespace
 
-CCommandBuffer::CCommandBuffer(CMediaDevice& device, uint32_t slot, D3d::ECommandClient client)
+CCommandBuffer::CCommandBuffer(
+    CMediaDevice& device, uint32_t slot, D3d::ECommandBufferClient client)
     : device_(device), slot_(slot), client_(client), context_(device.GetGpuContext(slot)) {
     Open();
 }
@@ -84,7 +85,7 @@ uint32_t CCommandBuffer::AddAllocation(D3DKMT_HANDLE allocation, bool isWritten)
     if (!Fits())
         return 0;
     uint32_t limit = context_->GetSizes().allocationList;
-    if (client_ == D3d::ECommandClient::Media)
+    if (client_ == D3d::ECommandBufferClient::Media)
         limit = std::min(limit, kMediaListLimit);
     const int32_t index = device_.GetAllocationList(slot_).Add(allocation, isWritten, limit);
     if (index < 0)
@@ -112,7 +113,7 @@ bool CCommandBuffer::Keep() {
 
 HRESULT CCommandBuffer::Submit(const D3d::SBufferSizes& request) {
     const uint32_t padding = -GetOffset() % kBatchAlignment;
-    if (client_ == D3d::ECommandClient::Media &&
+    if (client_ == D3d::ECommandBufferClient::Media &&
         device_.GetGeneration() >= Dovr3D::kGeneration7_5 && padding <= GetRemaining())
         WriteZeros(padding);
     if (!Fits() || !device_.GetAllocationList(slot_).CopyTo(*context_) || !Keep()) {

@@ -33,7 +33,7 @@ public:
     // Goes on behind what an earlier writer has kept. The renderers that work without a hardware
     // context are the client VideoProcessing, on the main slot.
     CCommandBuffer(CMediaDevice& device, uint32_t slot,
-        D3d::ECommandClient client = D3d::ECommandClient::Media);
+        D3d::ECommandBufferClient client = D3d::ECommandBufferClient::Media);
     CCommandBuffer(const CCommandBuffer&) = delete;
     ~CCommandBuffer();
 
@@ -71,7 +71,7 @@ private:
 
     CMediaDevice& device_;
     const uint32_t slot_;
-    const D3d::ECommandClient client_;
+    const D3d::ECommandBufferClient client_;
     D3d::SGpuContext* context_;
     uint32_t keptPatches_ = 0;
 };

@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "media/os/registry_key.h"
+#include "services/registry_key.h"
 
 namespace Media {
 

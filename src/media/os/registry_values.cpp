@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "media/os/registry_key.h"
 #include "platform/results.h"
+#include "services/registry_key.h"
 
 namespace Media {
 

@@ -6,8 +6,8 @@
 
 #include <atomic>
 
-#include "media/os/registry_key.h"
 #include "media/os/registry_values.h"
+#include "services/registry_key.h"
 
 namespace Media {
 

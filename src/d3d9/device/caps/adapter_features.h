@@ -5,6 +5,15 @@
 
 struct SAdapterInfo;
 
+// The render cores that the caps know, by their generation code. Only those of the hardware layer
+// can have a device.
+constexpr bool IsCoreGenerationLow(uint32_t code) {
+    return code == 1 || code == 2;
+}
+constexpr bool IsCoreGenerationHigh(uint32_t code) {
+    return code >= 3 && code <= 11;
+}
+
 // What the configuration allows of that which the hardware can do.
 struct SCapsSwitches {
     // The values of "HWVPOverride".

@@ -10,7 +10,9 @@ struct SClearMemory {
     uint32_t color = 0;
     float depth = 0;
     uint32_t stencil = 0;
-    uint32_t flags = 0; // of the clear of depth and stencil
+    uint32_t flags = 0; // of the clear of depth and stencil; of a colour, whether it was sRGB
     RECT rectangle = {};
     bool isCleared = false;
+
+    bool operator==(const SClearMemory&) const = default;
 };

@@ -22,6 +22,7 @@ class CResourceStreamManager;
 namespace D3d {
 
 class CGpuUsage;
+class CHostDevice;
 class CRenderState;
 class CSamplerStateManager;
 class CShaderState;
@@ -77,6 +78,8 @@ public:
 
     // Submits the batch; false when the runtime refused it.
     bool FlushWork();
+    // For the device, when it takes the command buffer away.
+    bool EndBatch();
 
     // Whoever is about to draw names itself: this context, or the blit context.
     void SetPipelineOwner(const void* owner);
@@ -84,7 +87,15 @@ public:
     void SetForceFullEmission(bool isForced) { mustEmitFullState_ = isForced; }
     bool GetForceFullEmission() const { return mustEmitFullState_; }
 
+    // Whether draws count for queries; see CStatisticsPause.
+    void SetStatisticsEnable(bool isEnabled);
+    bool GetStatisticsEnable() const { return areStatisticsEnabled_; }
+
     HRESULT ValidateDevice(UINT& passes) const;
+
+    // The shaders' own operations, and what they mean for the other state.
+    void SetPixelShader(HANDLE shader);
+    void DeletePixelShader(HANDLE shader);
 
     // False when the hardware layer could not clear.
     bool D3dClear(const D3DDDIARG_CLEAR& clear, std::span<const RECT> rectangles);
@@ -97,6 +108,7 @@ private:
     bool CreateMembers();
     bool CreateTransferBuffers();
     void PrecompileFixedFunction();
+    void OnPixelShaderChanged();
 
     LH_D3DDEVICE& device_;
     const SAdapterFeatures features_;
@@ -104,6 +116,7 @@ private:
     const uint32_t generation_;
     const uint32_t interface_;
 
+    CHostDevice* host_ = nullptr;
     Dovr3D::CContext* hardware_ = nullptr;
     Dovr3D::CPublicStateProcessor* stateProcessor_ = nullptr;
 
@@ -123,6 +136,7 @@ private:
 
     const void* pipelineOwner_ = nullptr;
     bool mustEmitFullState_ = false;
+    bool areStatisticsEnabled_ = false;
     bool hasDrawnSinceTargetChange_ = false;
 };
 

@@ -1,9 +1,12 @@
 // What every device function begins with.
 #pragma once
 
+#include <type_traits>
+
 #include "d3d9/device/device.h"
 #include "platform/results.h"
 #include "services/event_trace.h"
+#include "services/float_environment.h"
 
 namespace D3d {
 
@@ -31,6 +34,7 @@ HRESULT RunEntry(
     LH_D3DCONTEXT* context = FindContext(device);
     if (!context || !hasArguments) [[unlikely]]
         return refusal.sendsEndEvent ? refusal.result : trace.WithoutEnd(refusal.result);
+    const CDefaultFloatEnvironment floats;
     if constexpr (std::is_void_v<decltype(work(*context))>) {
         work(*context);
         return S_OK;

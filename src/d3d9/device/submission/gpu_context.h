@@ -4,20 +4,13 @@
 #include <array>
 #include <cstdint>
 
+#include "dovr3d/runtime/context/host_device.h"
 #include "platform/d3dddi_callbacks.h"
 
 namespace D3d {
 
-// Who is writing a command buffer. The first GPU context passes between them.
-enum class ECommandClient : uint32_t {
-    Render = 0,
-    DeferredRender = 1,
-    Media = 2,
-    VideoProcessing = 3,
-    Overlay = 4,
-    None = 5, // nothing can be reserved, listed or asked
-};
-inline constexpr uint32_t kCommandClientCount = 5;
+using Dovr3D::ECommandBufferClient;
+inline constexpr auto kCommandClientCount = uint32_t(ECommandBufferClient::None);
 
 // The GPU context that exists for as long as its device.
 inline constexpr uint32_t kMainGpuContext = 0;
@@ -34,8 +27,8 @@ struct SBufferSizes {
     uint32_t patchList = 0;
 };
 
-// The record keeps the books of the three buffers. Handing it to another client and submitting it
-// are the device's business.
+// The record keeps the books of the three buffers; without a client nothing can be reserved, listed
+// or asked. Handing it to another client and submitting it are the device's business.
 struct SGpuContext {
     // Stay free in front of the reserved tail, for what the kernel-mode driver appends.
     static constexpr int32_t kSpareBytes = 128;
@@ -43,10 +36,10 @@ struct SGpuContext {
     static void* operator new(size_t size) noexcept;
     static void operator delete(void* context) noexcept;
 
-    bool HasClient() const { return client != ECommandClient::None; }
+    bool HasClient() const { return client != ECommandBufferClient::None; }
     // All zero for no client.
-    SBufferSizes GetSizes(ECommandClient of) const {
-        return of < ECommandClient::None ? sizes[uint32_t(of)] : SBufferSizes{};
+    SBufferSizes GetSizes(ECommandBufferClient of) const {
+        return of < ECommandBufferClient::None ? sizes[uint32_t(of)] : SBufferSizes{};
     }
     SBufferSizes GetSizes() const { return GetSizes(client); }
 
@@ -95,7 +88,7 @@ struct SGpuContext {
     HANDLE handle = nullptr;
     uint32_t submissionCount = 0; // the number of the batch that is being written
     uint32_t renderCalls = 0;
-    ECommandClient client = ECommandClient::None;
+    ECommandBufferClient client = ECommandBufferClient::None;
     std::array<SBufferSizes, kCommandClientCount> sizes{};
 
     uint8_t* commandBuffer = nullptr;

@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 #include <cstdint>
+#include <utility>
 
 #include "containers/allocator.h"
 #include "containers/object.h"
@@ -49,25 +50,14 @@ public:
     void Process_ZEnable(uint32_t value);
     void Process_ZWriteEnable(uint32_t value);
     void Process_StencilEnable(uint32_t value);
-    // Another depth buffer was bound.
-    void ResetDepthMode();
 
-    void Process_UpdateWInfo(float wNear, float wFar, float previousFar);
+    // Table fog goes by W unless the projection leaves W at 1.
+    void Process_UpdateWInfo(float wNear, float wFar);
 
 private:
     struct SBlendChannel;
-    // What keeps the factors of colour or alpha from being those of their states.
-    struct SBlendOverrides {
-        bool isDestinationFromSource = false;
-        bool isMinimumOrMaximum = false;
-    };
-
-    enum EFogChange : uint32_t {
-        FogMode = 0x1,
-        FogRange = 0x2,
-        FogDensity = 0x4,
-        FogDepthSource = 0x8,
-    };
+    static const SBlendChannel kColorChannel;
+    static const SBlendChannel kAlphaChannel;
 
     void Process(uint32_t state, uint32_t value);
     bool ProcessBlendState(uint32_t state, uint32_t value);
@@ -77,17 +67,16 @@ private:
     bool ProcessTextureState(uint32_t state, uint32_t value);
 
     void Process_BlendEnable(uint32_t value);
-    void Process_BlendOp(const SBlendChannel& channel, uint32_t value);
-    void Process_SourceBlend(const SBlendChannel& channel, uint32_t value);
-    void Process_DestinationBlend(const SBlendChannel& channel, uint32_t value);
+    void SendBlendFunction(const SBlendChannel& channel);
     void Process_ColorWriteEnable(uint32_t target, uint32_t mask);
     bool AnyRenderTargetWritesColor() const;
 
-    void Process_ZBias(uint32_t value);
-    bool HasDepthBias() const;
+    void SendDepthBias();
+    uint32_t GetDepthBits() const;
     void ResolveDepthIntoTexture();
 
     void Process_PointSize(uint32_t value);
+    void SendPointSize();
     void Process_TextureMin(uint32_t value);
     void Process_TextureMapBlend(uint32_t value);
 
@@ -98,11 +87,10 @@ private:
     Dovr3D::CPublicStateProcessor& processor_;
     std::array<uint32_t, kCount> values_{};
 
-    std::array<SBlendOverrides, 2> blendOverrides_{};
     bool isTargetWithoutAlpha_ = false;
-    bool isDepthModeSet_ = false;
     bool isFogByW_ = false;
-    uint32_t fogChanges_ = 0;
+    bool isFogChanged_ = true;
+    float pointSize_ = 1.0f; // as it was asked for
     float pointSizeMin_ = 1.0f;
     float pointSizeMax_ = 256.0f;
 };

@@ -19,10 +19,8 @@ class LH_D3DCONTEXT;
 struct STextureChanges {
     uint32_t fixedFunction = kAllSamplers; // the fixed-function shader must be generated anew
     uint32_t wrap = kAllSamplers;
-    uint32_t levelRange = kAllSamplers;
+    uint32_t filter = kAllSamplers; // with the range of levels
     uint32_t bumpEnvironment = kAllSamplers;
-    uint32_t textureFactor = kAllSamplers;
-    uint32_t stageConstant = kAllSamplers;
     uint32_t binding = kAllSamplers;
     uint32_t transform = kAllSamplers;
 };
@@ -65,8 +63,7 @@ public:
 
 private:
     void Route(uint32_t sampler, uint32_t state, uint32_t value);
-    void SetColorKeyState(uint32_t sampler, uint32_t state, uint32_t value);
-    void MarkTextureReplaced(uint32_t sampler, const D3DRESOURCE& texture);
+    void NoteChange(uint32_t sampler, uint32_t state);
 
     LH_D3DCONTEXT& context_;
     const uint32_t samplerCount_;

@@ -3,17 +3,46 @@
 
 #include "containers/allocator.h"
 #include "containers/object.h"
+#include "d3d9/state/vertex/copied_draw.h"
+#include "d3d9/state/vertex/shader_binding.h"
 
 namespace D3d {
 
-class D3DRESOURCE;
-
+// Owns the streams, the declaration in force and the buffers that vertices are copied into, and
+// leads each draw through its steps. A draw that cannot be made is dropped; the runtime is not
+// told.
 class CVorn4VertexProcessor : public Ktl::CObject<CAllocator> {
 public:
+    explicit CVorn4VertexProcessor(LH_D3DCONTEXT& context);
+    // Before it is deleted, while the context's other members stand.
+    void ReleaseBuffers();
+
+    CShaderBinding& GetShaderBinding() { return shaders_; }
+    CVertexStreams& GetStreams() { return streams_; }
+    // Whether there is a declaration, and every stream that it names.
+    bool AreStreamsBound() const;
+
+    void Draw(const SDraw& draw);
+    // A fan that the runtime has clipped: as a wireframe it shows only the edges whose bits are
+    // set.
+    void DrawClippedTriangleFan(const SDraw& fan, uint32_t edgeFlags);
+
     // Marks the buffers that the last draw has read.
-    void MarkBuffersRead() const;
+    void MarkBuffersRead() const { fetch_.MarkBuffersRead(); }
     // The resource is about to go.
     void UnbindResource(const D3DRESOURCE& resource);
+
+private:
+    bool IsDrawable(const SDraw& draw) const;
+    void ProcessPrimitives(const SDraw& draw);
+    void DrawFromBuffers(const SDraw& draw, uint32_t streams);
+    void DrawWidePoints(const SDraw& draw);
+
+    LH_D3DCONTEXT& context_;
+    CShaderBinding shaders_;
+    CVertexStreams streams_;
+    CVertexFetch fetch_;
+    SUploadMemory uploads_;
 };
 
 } // namespace D3d

@@ -6,8 +6,6 @@
 #include "platform/errors.h"
 #include "platform/registry.h"
 
-namespace Media {
-
 class CRegistryKey {
 public:
     CRegistryKey() = default;
@@ -43,5 +41,3 @@ private:
     HKEY key_ = nullptr;
     LSTATUS status_ = ERROR_FILE_NOT_FOUND;
 };
-
-} // namespace Media

@@ -1,0 +1,112 @@
+#include "d3d9/device/adapter/adapter.h"
+
+#include <cstring>
+
+#include "d3d9/device/adapter/registry_settings.h"
+#include "platform/d3dddi_callbacks.h"
+#include "platform/heap.h"
+#include "platform/results.h"
+#include "services/build_number.h"
+#include "surface_layout/platform_context.h"
+
+namespace D3d {
+namespace {
+
+constexpr uint32_t kSarqClientDirect3D = 2;
+
+// Bits of a process's flags.
+constexpr uint32_t kProcessWithoutHardwareVertices = 0x1;
+constexpr uint32_t kProcessWithoutDepth24Textures = 0x10;
+
+uint32_t QueryPerProcessFlags(const CProcessFileName& process, const SAdapterInfo& info) {
+    CProcessFileName ownValue;
+    (ownValue += "_") += process.GetView();
+    const CRegistryKey key = OpenAdapterKey(info);
+    return ReadWord(key, ownValue.Terminated())
+        .value_or(ReadWord(key, "DefaultD3dPerProcessFlags").value_or(0));
+}
+
+void AllowHardwareVertices(bool isAllowed, SCapsSwitches& switches) {
+    const uint32_t level = isAllowed ? switches.vertexShaderLevelLimit : 0;
+    switches.enableFixedFunctionTnL = isAllowed;
+    switches.enableVertexShader11 = level >= 1;
+    switches.enableVertexShader20 = switches.enableVertexShader2x = level >= 2;
+    switches.enableVertexShader30 = level >= 3;
+    switches.enableHwVertexBuffers = isAllowed && switches.hwBufferSelect & 1;
+    switches.enableHwIndexBuffers = isAllowed && switches.hwBufferSelect & 2;
+}
+
+} // namespace
+
+void* LH_D3DADAPTER::operator new(size_t size) noexcept {
+    return LocalAlloc(LPTR, size);
+}
+
+void LH_D3DADAPTER::operator delete(void* adapter) noexcept {
+    LocalFree(adapter);
+}
+
+LH_D3DADAPTER::LH_D3DADAPTER(const D3DDDIARG_OPENADAPTER& arguments)
+    : runtimeHandle_(arguments.hAdapter), runtimeVersion_(arguments.Version),
+      interface_(arguments.Interface) {}
+
+LH_D3DADAPTER* LH_D3DADAPTER::Open(const D3DDDIARG_OPENADAPTER& arguments) {
+    auto* adapter = new LH_D3DADAPTER(arguments);
+    if (!adapter)
+        return nullptr;
+    if (!adapter->QueryInfo(*arguments.pAdapterCallbacks) || !adapter->SetUpSurfaceLayout()) {
+        delete adapter;
+        return nullptr;
+    }
+    adapter->ReadVertexProcessingOverride();
+    adapter->features_ = BuildAdapterFeatures(adapter->info_, adapter->switches_);
+    adapter->templates_ = BuildCapsTemplates(adapter->features_, adapter->switches_);
+    BuildFormatTables(adapter->features_, adapter->formats_);
+    return adapter;
+}
+
+bool LH_D3DADAPTER::QueryInfo(const D3DDDI_ADAPTERCALLBACKS& callbacks) {
+    info_.buildNumber = kDriverBuildNumber;
+    const D3DDDICB_QUERYADAPTERINFO query = {&info_, sizeof info_};
+    return callbacks.pfnQueryAdapterInfoCb &&
+           callbacks.pfnQueryAdapterInfoCb(runtimeHandle_, &query) == S_OK &&
+           info_.buildNumber == kDriverBuildNumber;
+}
+
+bool LH_D3DADAPTER::SetUpSurfaceLayout() const {
+    SarqFirstFlagTable firstFlags;
+    SarqSecondFlagTable secondFlags;
+    static_assert(sizeof firstFlags == sizeof info_.firstFlagTable);
+    static_assert(sizeof secondFlags == sizeof info_.secondFlagTable);
+    std::memcpy(firstFlags.data(), info_.firstFlagTable, sizeof firstFlags);
+    std::memcpy(secondFlags.data(), info_.secondFlagTable, sizeof secondFlags);
+    if (!SarqCreateGlobalContext(info_.GetPlatform(), firstFlags, secondFlags, kSarqClientDirect3D))
+        return true;
+    SarqDestroyGlobalContext();
+    return false;
+}
+
+void LH_D3DADAPTER::ReadVertexProcessingOverride() {
+    if (!IsCoreGenerationHigh(info_.GetGeneration()))
+        return;
+    const CRegistryKey key(HKEY_LOCAL_MACHINE, R"(Software\Tavrik\ZUNO\UMD)", KEY_READ);
+    switches_.hwvpOverride = ReadWord(key, "HWVPOverride").value_or(switches_.hwvpOverride);
+}
+
+void LH_D3DADAPTER::RefreshCapsForProcess() {
+    ReadVertexProcessingOverride();
+    ApplyCapsSwitches(QueryPerProcessFlags(GetProcessFileName(), info_));
+}
+
+void LH_D3DADAPTER::ApplyCapsSwitches(uint32_t processFlags) {
+    AllowHardwareVertices(!(processFlags & kProcessWithoutHardwareVertices) ||
+                              switches_.hwvpOverride == SCapsSwitches::kAlwaysHardwareVertices,
+        switches_);
+    if (features_.depthTextures)
+        AllowDepth24Textures(!(processFlags & kProcessWithoutDepth24Textures), formats_);
+    // The templates first: a runtime that has counted the queries gets as many when it reads them.
+    templates_ = BuildCapsTemplates(features_, switches_);
+    features_ = BuildAdapterFeatures(info_, switches_);
+}
+
+} // namespace D3d

@@ -1,0 +1,30 @@
+// The 3D settings that the user has chosen in the control panel, for this application or for all.
+// There is one record in the process, and every new device reads it again.
+#pragma once
+
+#include <cstdint>
+
+namespace D3d {
+
+class CRuntimeCallbacks;
+
+// As it lies in the registry.
+struct SPnxSettings {
+    enum EMode : uint32_t { Performance = 0, ApplicationDecides = 1, Quality = 2, Custom = 3 };
+
+    uint32_t mode = ApplicationDecides;
+    uint32_t spare[2] = {0xDEADBEEF, 0xDEADBEEF};
+    uint32_t anisotropy = 0;    // replaces every sampler's unless it is 0
+    uint32_t driverSetting = 0; // the kernel-mode driver's business
+    uint32_t disablesApplicationFixes = 0;
+};
+static_assert(sizeof(SPnxSettings) == 24);
+
+// Also tells the kernel-mode driver its part.
+void ReadPnxSettings(const CRuntimeCallbacks& device);
+
+// Both may be asked from any thread.
+uint32_t GetAnisotropyOverride();
+bool AreApplicationFixesDisabled();
+
+} // namespace D3d

@@ -1,0 +1,23 @@
+// Reading settings from the registry, some of which are named after the executable.
+#pragma once
+
+#include <optional>
+
+#include "services/bounded_text.h"
+#include "services/registry_key.h"
+
+struct SAdapterInfo;
+
+namespace D3d {
+
+using CProcessFileName = CBoundedText<char, 512>;
+
+// With its extension and without its folder; empty when the system doesn't tell.
+CProcessFileName GetProcessFileName();
+
+// Open for reading.
+CRegistryKey OpenAdapterKey(const SAdapterInfo& info);
+// The value may have any type.
+std::optional<uint32_t> ReadWord(const CRegistryKey& key, const char* name);
+
+} // namespace D3d

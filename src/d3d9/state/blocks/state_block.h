@@ -1,0 +1,69 @@
+// A set of states with their values, to be set again later.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "containers/allocator.h"
+#include "containers/dynamic_array.h"
+#include "d3d9/shaders/constants/constant_array.h"
+#include "platform/d3dddi_state.h"
+
+namespace D3d {
+
+class LH_D3DCONTEXT;
+
+// Recording says which states the block holds; Capture changes only their values. A state that is
+// recorded twice is set twice, in order. One that finds no memory is dropped.
+class CStateBlock : public Ktl::CObject<CAllocator> {
+public:
+    explicit CStateBlock(LH_D3DCONTEXT& context) : context_(context) {}
+
+    void RecordRenderState(uint32_t state, uint32_t value);
+    void RecordTextureStageState(uint32_t sampler, uint32_t state, uint32_t value);
+    void RecordViewport(const D3DDDIARG_VIEWPORTINFO& viewport) { viewport_ = viewport; }
+    void RecordZRange(const D3DDDIARG_ZRANGE& range) { zRange_ = range; }
+    void RecordWInfo(const D3DDDIARG_WINFO& range) { wRange_ = range; }
+    void RecordScissorRect(const RECT& rectangle) { scissor_ = rectangle; }
+    void RecordVertexShader(HANDLE shader) { vertexShader_ = shader; }
+    void RecordPixelShader(HANDLE shader) { pixelShader_ = shader; }
+    void RecordStreamSourceFreq(uint32_t stream, uint32_t frequency);
+    // With their present values, by the array's own numbers, which count the clip planes in.
+    void RecordShaderConstants(CConstantArray& constants, uint32_t first, uint32_t count);
+
+    void Capture();
+    void Apply() const;
+
+    void ForgetShader(HANDLE shader);
+
+private:
+    struct SStageState {
+        uint32_t sampler;
+        uint32_t state;
+        uint32_t value;
+    };
+    struct SConstant {
+        CConstantArray* array;
+        uint32_t reg;
+        CConstant value;
+    };
+    template <class Entry>
+    using CList = Ktl::CDynamicArray<Entry, CAllocator>;
+
+    void CaptureViewport();
+    void ApplyViewport() const;
+
+    LH_D3DCONTEXT& context_;
+    CList<D3DDDIARG_RENDERSTATE> renderStates_;
+    CList<SStageState> stageStates_;
+    CList<SConstant> constants_;
+    CList<D3DDDIARG_SETSTREAMSOURCEFREQ> frequencies_;
+    std::optional<D3DDDIARG_VIEWPORTINFO> viewport_;
+    std::optional<D3DDDIARG_ZRANGE> zRange_;
+    std::optional<D3DDDIARG_WINFO> wRange_;
+    std::optional<RECT> scissor_;
+    std::optional<HANDLE> vertexShader_;
+    std::optional<HANDLE> pixelShader_;
+};
+
+} // namespace D3d

@@ -1,0 +1,272 @@
+#include "d3d9/state/draw/draw_validation.h"
+
+#include <algorithm>
+
+#include "d3d9/device/context/hardware_work.h"
+#include "d3d9/resources/binding/gpu_usage.h"
+#include "d3d9/resources/resource.h"
+#include "d3d9/shaders/pixel/fixed_function_shader.h"
+#include "d3d9/shaders/shader_state.h"
+#include "d3d9/state/render/render_state.h"
+#include "d3d9/state/render/render_state_conversions.h"
+#include "d3d9/state/textures/sampler_stage.h"
+#include "d3d9/state/textures/sampler_state_manager.h"
+#include "d3d9/state/textures/texture_stages.h"
+#include "d3d9/state/vertex/vertex_processor.h"
+#include "dovr3d/runtime/context/context.h"
+#include "dovr3d/runtime/processors/clear/clear_processor.h"
+#include "dovr3d/runtime/resources/resource.h"
+#include "dovr3d/runtime/resources/sampler_state.h"
+#include "dovr3d/runtime/state/processor/public_state_processor.h"
+#include "platform/shader_tokens.h"
+#include "services/adapter_flag.h"
+#include "services/each_bit.h"
+
+namespace D3d {
+namespace {
+
+using Dovr3D::EResourceDimension;
+
+constexpr uint32_t kBlendStages = (1u << kTextureStageCount) - 1;
+
+// The samplers of the mask that have changed; they count as dealt with.
+CEachBit Take(uint32_t& changes, uint32_t samplers) {
+    const uint32_t taken = changes & samplers;
+    changes &= ~taken;
+    return CEachBit(taken);
+}
+
+EResourceDimension GetDimension(const D3DRESOURCE& texture) {
+    switch (texture.GetKind()) {
+    case EResourceKind::Volume:
+        return EResourceDimension::Texture3D;
+    case EResourceKind::Cube:
+        return EResourceDimension::TextureCube;
+    default:
+        return EResourceDimension::Texture2D;
+    }
+}
+
+class CDrawValidation {
+public:
+    explicit CDrawValidation(LH_D3DCONTEXT& context)
+        : context_(context), processor_(context.GetStateProcessor()),
+          stages_(context.GetTextureStages()), changes_(stages_.GetChanges()),
+          samplers_(context.GetSamplers()), shader_(*context.GetShaders().GetCurrentPixelShader()) {
+    }
+
+    bool Run() {
+        DX7PIXELSHADER* fixedFunction = context_.GetShaders().GetFixedFunctionShader();
+        if (&shader_ == fixedFunction && changes_.fixedFunction & kBlendStages)
+            Regenerate(*fixedFunction);
+
+        const uint32_t read = shader_.GetDeclaredSamplers() | GetVertexSamplers();
+        if (!ValidateTextures(read))
+            return false;
+        for (const uint32_t stage : Take(changes_.bumpEnvironment, kBlendStages))
+            SendBumpEnvironment(stage);
+        if (context_.GetAdapterFlags().IsSet(EAdapterFlag::CentroidTexCoords)) {
+            shader_.SetCentroidTexCoords(shader_.GetVersion() < D3DPS_VERSION(2, 0) &&
+                                         processor_.GetMultisampleEnable() &&
+                                         processor_.GetSampleCount() > 1);
+        }
+        shader_.RebuildIfDirty();
+        if (!shader_.IsUsable())
+            changes_.fixedFunction = kAllSamplers;
+        return shader_.IsUsable() && shader_.UploadConstants() &&
+               samplers_.FlushSamplerStates(read);
+    }
+
+private:
+    uint32_t Get(uint32_t sampler, uint32_t state) const { return stages_.Get(sampler, state); }
+
+    // Null also for what the GPU cannot sample.
+    D3DRESOURCE* GetTexture(uint32_t sampler) const {
+        D3DRESOURCE* texture = stages_.GetTexture(sampler);
+        return texture && !texture->IsInSystemMemory() && !texture->IsBuffer() ? texture : nullptr;
+    }
+
+    uint32_t GetVertexSamplers() const {
+        const uint32_t existing = (1u << stages_.GetSamplerCount()) - 1;
+        const CShaderBinding& binding = context_.GetVertexProcessor().GetShaderBinding();
+        return binding.GetDeclaredSamplers() << kPixelSamplerCount & existing;
+    }
+
+    // The shader learns of the textures first, or it would be compiled twice.
+    void Regenerate(DX7PIXELSHADER& fixedFunction) {
+        for (const uint32_t stage : CEachBit((changes_.binding | changes_.filter) & kBlendStages))
+            DescribeTexture(stage);
+        fixedFunction.GenerateAndCompile();
+        changes_.fixedFunction = 0;
+        context_.GetVertexProcessor().GetShaderBinding().InvalidateLinkage();
+    }
+
+    bool ValidateTextures(uint32_t read) {
+        for (const uint32_t sampler : CEachBit(read))
+            FinishRendering(sampler);
+
+        if (changes_.binding & read)
+            context_.GetGpuUsage().FlushTextureMarks();
+        changes_.filter |= changes_.binding & read;
+        for (const uint32_t sampler : CEachBit(changes_.binding & read)) {
+            if (!BindSamplerTexture(sampler))
+                return false;
+            changes_.binding &= ~(1u << sampler);
+        }
+        for (const uint32_t sampler : Take(changes_.filter, read)) {
+            UpdateSamplerLevelRange(sampler);
+            if (IsPixelSampler(sampler))
+                DescribeTexture(sampler);
+        }
+        // A shader may use a stage's coordinates without sampling there.
+        for (const uint32_t stage : Take(changes_.transform, kBlendStages))
+            ApplyTextureTransform(stage);
+        for (const uint32_t stage : Take(changes_.wrap, read & kAllPixelSamplers))
+            ApplyCylindricalWrap(stage);
+        return true;
+    }
+
+    // What was drawn into a texture, or cleared, may not be in its memory yet. That can happen
+    // while it stays bound.
+    void FinishRendering(uint32_t sampler) {
+        const D3DRESOURCE* texture = GetTexture(sampler);
+        if (!texture)
+            return;
+        D3DSUBRESOURCE& surface = texture->GetFirstSubresource();
+        Dovr3D::CResource& resource = *surface.GetDovr3DResource();
+        Dovr3D::CPublicClearProcessor& clears = *context_.GetHardwareContext().GetClearProcessor();
+
+        const Dovr3D::SAuxiliaryRecord* auxiliary = resource.GetAuxiliary();
+        if (auxiliary && auxiliary->isFastClearPending) [[unlikely]]
+            Resolve(surface, [&] { return clears.ResolveFastClear(resource); });
+        if (resource.GetDepthLevels()) [[unlikely]] {
+            Dovr3D::CSurfaceState* view = surface.GetSamplingView();
+            if (view && clears.IsFastClearPending(*view)) {
+                Resolve(surface, [&] {
+                    return clears.ResolveDepthView(*view, Dovr3D::EDepthOperation::ResolveDepth);
+                });
+            }
+        }
+        if (resource.bindingKind >= Dovr3D::EBindingKind::Rendered) [[unlikely]] {
+            processor_.RequestCacheFlushes();
+            changes_.binding |= 1u << sampler;
+        }
+    }
+
+    template <class Work>
+    void Resolve(const D3DSUBRESOURCE& surface, Work work) {
+        const CStatisticsPause pause(context_);
+        RunHardwareWork(context_, work);
+        surface.MarkUsed(EGpuUse::ReadOrWrite);
+        processor_.RequestCacheFlushes();
+    }
+
+    bool BindSamplerTexture(uint32_t sampler) {
+        D3DRESOURCE* texture = GetTexture(sampler);
+        UpdateColorKey(sampler, texture);
+        if (!texture && !(texture = context_.GetDummyTexture()))
+            return false;
+        D3DSUBRESOURCE& surface = texture->GetFirstSubresource();
+        Dovr3D::CSurfaceState* view =
+            Get(sampler, D3DTSS_SRGBTEXTURE) ? surface.GetGammaView() : surface.GetSamplingView();
+        if (!view)
+            return false;
+        stages_.GetPalettes().Bind(*texture, processor_);
+        processor_.SetStageTexture(view, GetSamplerStage(sampler), GetSamplerSlot(sampler));
+        stages_.NoteValidated(sampler);
+
+        const SFormat& format = texture->GetFormat();
+        const bool compares = IsPixelSampler(sampler) && format.IsShadowMap();
+        samplers_.Set(sampler, &SSamplerState::compareMode,
+            compares ? SSamplerState::kShadowComparison : SSamplerState::kNoComparison);
+        samplers_.Set(sampler, &SSamplerState::isYuv, format.IsPackedYuv());
+        samplers_.Set(sampler, &SSamplerState::borderColor,
+            ConvertBorderColor(Get(sampler, D3DTSS_BORDERCOLOR), format, true));
+        return true;
+    }
+
+    void UpdateColorKey(uint32_t sampler, const D3DRESOURCE* texture) {
+        const CRenderState& states = context_.GetRenderState();
+        const bool isKeyed = IsPixelSampler(sampler) && texture && texture->HasColorKey() &&
+                             states.Get(D3DRS_COLORKEYENABLE);
+        samplers_.Set(sampler, &SSamplerState::hasColorKey, isKeyed);
+        if (!isKeyed)
+            return;
+        const uint32_t key = sampler % Dovr3D::kChromaKeyCount;
+        const SColorKeyRange range = texture->GetColorKeyRange();
+        processor_.SetChromaKey(key, ConvertColor(range.low), ConvertColor(range.high));
+        samplers_.Set(sampler, &SSamplerState::colorKeyIndex, key);
+        samplers_.Set(sampler, &SSamplerState::colorKeyMode,
+            uint32_t(states.Get(D3DRS_COLORKEYBLENDENABLE) ? Dovr3D::EColorKeyMode::Transparent
+                                                           : Dovr3D::EColorKeyMode::Kill));
+    }
+
+    void UpdateSamplerLevelRange(uint32_t sampler) {
+        const D3DRESOURCE* texture = GetTexture(sampler);
+        const bool hasLevels = texture && Get(sampler, D3DTSS_MIPFILTER) != D3DDDITEXF_NONE;
+        const uint32_t last = hasLevels ? texture->GetMipCount() - 1 : 0;
+        samplers_.Set(sampler, &SSamplerState::lastLevel, float(last));
+        samplers_.Set(sampler, &SSamplerState::firstLevel,
+            float(std::min(Get(sampler, D3DTSS_MAXMIPLEVEL), last)));
+    }
+
+    // All that the pixel shader's translation depends on.
+    void DescribeTexture(uint32_t stage) {
+        const D3DRESOURCE* texture = GetTexture(stage);
+        const bool isShadowMap = texture && texture->GetFormat().IsShadowMap();
+        shader_.SetSamplerShadowCompare(stage, isShadowMap);
+        shader_.SetSamplerFetch4(stage, texture && samplers_.GetFetch4(stage));
+        if (texture)
+            shader_.UpdateSamplerDimension(stage, GetDimension(*texture));
+        if (!context_.GetAdapterFlags().IsSet(EAdapterFlag::ShadowFilter))
+            return;
+        const uint32_t filter = Get(stage, D3DTSS_MAGFILTER);
+        const bool isEligible = isShadowMap && filter == Get(stage, D3DTSS_MINFILTER) &&
+                                (filter == D3DDDITEXF_POINT || filter == D3DDDITEXF_LINEAR) &&
+                                texture->GetFormat().surfaceFormat != ESurfaceFormat::D24S8;
+        shader_.SetSamplerFilterFlags(stage, isEligible,
+            isEligible &&
+                (texture->GetMipCount() == 1 || Get(stage, D3DTSS_MIPFILTER) == D3DDDITEXF_NONE));
+    }
+
+    void ApplyTextureTransform(uint32_t stage) {
+        const uint32_t flags = Get(stage, D3DTSS_TEXTURETRANSFORMFLAGS);
+        const uint32_t count = flags & ~D3DTTFF_PROJECTED;
+        shader_.SetTextureTransform(
+            stage, flags & D3DTTFF_PROJECTED, count <= 4 ? (1u << count) - 1 : 0);
+    }
+
+    void ApplyCylindricalWrap(uint32_t stage) {
+        const uint32_t set = Get(stage, D3DTSS_TEXCOORDINDEX) % kTextureStageCount;
+        const uint32_t wraps = context_.GetRenderState().Get(D3DRS_WRAP0 + set);
+        const auto isWrapped = [&](uint32_t address, uint32_t bit) {
+            return Get(stage, address) == D3DTADDRESS_WRAP && wraps & bit;
+        };
+        processor_.SetTextureCoordinateWrap(set, isWrapped(D3DTSS_ADDRESSU, D3DWRAP_U),
+            isWrapped(D3DTSS_ADDRESSV, D3DWRAP_V), isWrapped(D3DTSS_ADDRESSW, D3DWRAP_W));
+    }
+
+    void SendBumpEnvironment(uint32_t stage) {
+        if (shader_.GetVersion() >= D3DPS_VERSION(2, 0))
+            return;
+        const auto get = [&](uint32_t state) { return std::bit_cast<float>(Get(stage, state)); };
+        shader_.SetBumpEnvMatrix(stage, get(D3DTSS_BUMPENVMAT00), get(D3DTSS_BUMPENVMAT01),
+            get(D3DTSS_BUMPENVMAT10), get(D3DTSS_BUMPENVMAT11));
+        shader_.SetBumpEnvLuminance(stage, get(D3DTSS_BUMPENVLSCALE), get(D3DTSS_BUMPENVLOFFSET));
+    }
+
+    LH_D3DCONTEXT& context_;
+    Dovr3D::CPublicStateProcessor& processor_;
+    CTextureStages& stages_;
+    STextureChanges& changes_;
+    CSamplerStateManager& samplers_;
+    D3DPIXELSHADER& shader_;
+};
+
+} // namespace
+
+bool ValidateDrawState(LH_D3DCONTEXT& context) {
+    return CDrawValidation(context).Run();
+}
+
+} // namespace D3d

@@ -1,0 +1,14 @@
+// The first step of every draw: what has changed about textures, samplers and the pixel shader
+// reaches the state processor.
+#pragma once
+
+namespace D3d {
+
+class LH_D3DCONTEXT;
+
+// Only the samplers that the shaders read are looked at; the others' changes wait. False when
+// memory ran out or there is no usable pixel shader: nothing can be drawn, and the next call tries
+// again.
+bool ValidateDrawState(LH_D3DCONTEXT& context);
+
+} // namespace D3d

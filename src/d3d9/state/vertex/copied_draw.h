@@ -1,0 +1,87 @@
+// A draw whose vertices or indices, or some of them, must be copied for the GPU.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "containers/allocator.h"
+#include "containers/dynamic_array.h"
+#include "d3d9/state/vertex/draw.h"
+#include "d3d9/state/vertex/index_scan.h"
+#include "d3d9/state/vertex/upload_buffer.h"
+#include "d3d9/state/vertex/vertex_fetch.h"
+#include "d3d9/state/vertex/vertex_streams.h"
+
+namespace D3d {
+
+// What such draws keep from one to the next.
+struct SUploadMemory {
+    std::array<CUploadBuffer, kStreamCount> vertices;
+    CUploadBuffer indices{D3DDDIFMT_INDEX16};
+    // By vertex, its place in the batch and one. All zero between batches.
+    Ktl::CDynamicArray<uint32_t, CAllocator> remapTable;
+};
+
+// Cuts the draw into batches that fit the upload buffers. For each batch every stream is bound so
+// that it begins with the first vertex that the batch reads. Indices that touch only a part of
+// their range get the vertices that they name, packed, and new numbers.
+class CCopiedDraw {
+public:
+    // The draw has a shape, an element count of 32 bits and indices of a size that exists.
+    CCopiedDraw(LH_D3DCONTEXT& context, const SDraw& draw, const CVertexFormat& format,
+        const CVertexStreams& streams, CVertexFetch& fetch, SUploadMemory& memory);
+
+    // Stops at the first batch that reads outside its sources or finds no memory.
+    void Run();
+
+private:
+    // The part of the draw that a batch is about to take; preparing it may shorten it.
+    struct SPart {
+        uint32_t firstElement;
+        uint32_t elementCount;
+        int64_t baseVertex = 0; // for the packet
+    };
+
+    // Answers how many instances it has drawn, 0 after a failure.
+    uint32_t DrawInstances(uint32_t firstInstance);
+    uint32_t PrepareInstanceData(uint32_t firstInstance, uint32_t count);
+    bool PrepareConstantData();
+    bool PrepareSequential(SPart& part);
+    bool PrepareWithIndexBuffer(SPart& part);
+    bool PrepareWithCopiedIndices(SPart& part);
+    bool RemapIndices(const SIndexRun& run, const SIndexRange& range);
+    void CopyIndices(const SIndexRun& run);
+
+    // Of whole primitives; 0 when not one is left.
+    uint32_t RoundDown(uint32_t elementCount) const;
+    uint32_t GetLeastCount(uint32_t wanted) const;
+    uint32_t MakeVertexRoom(uint32_t wanted, uint32_t least);
+    bool IsPromised(const SIndexRange& range) const;
+    // Where the element lies from the stream's offset; false unless `count` of them lie inside.
+    bool Locate(uint32_t stream, int64_t element, uint64_t count, int64_t& distance) const;
+    uint32_t GetCopiedSize(uint32_t stream, uint32_t count) const;
+    uint8_t* AppendAndBind(uint32_t stream, uint32_t size, uint32_t stride, uint32_t stepRate);
+    // Copies the elements, for which there is room, or points at them. The first may be another.
+    bool BindElements(uint32_t stream, int64_t first, uint32_t count, uint32_t stepRate,
+        const int64_t* replacement = nullptr);
+    bool BindVertices(int64_t first, uint32_t count, const int64_t* replacement = nullptr);
+
+    LH_D3DCONTEXT& context_;
+    const SDraw& draw_;
+    const SPrimitiveShape& shape_;
+    const CVertexFormat& format_;
+    const CVertexStreams& streams_;
+    CVertexFetch& fetch_;
+    SUploadMemory& memory_;
+
+    const uint32_t elementCount_;
+    uint32_t instanceCount_ = 1;
+    // The streams that are read, one bit each, by what they step with.
+    uint32_t perVertex_ = 0;
+    uint32_t perInstance_ = 0;
+    uint32_t constant_ = 0;
+    // Of the first kind, those that are copied.
+    uint32_t copied_ = 0;
+};
+
+} // namespace D3d

@@ -1,0 +1,49 @@
+// One call that draws, and what its type of primitive means for it.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/runtime/state/pipeline_types.h"
+#include "platform/d3dddi_state.h"
+
+namespace D3d {
+
+struct SStreamSource;
+
+// Elements are the indices of a draw that has some, else its vertices.
+struct SPrimitiveShape {
+    uint32_t step;    // elements that each further primitive takes
+    uint32_t overlap; // those that it shares with the ones before
+    Dovr3D::EPrimitiveTopology topology;
+};
+
+// Null for a type that doesn't exist.
+inline const SPrimitiveShape* FindShape(D3DPRIMITIVETYPE type) {
+    using enum Dovr3D::EPrimitiveTopology;
+    static constexpr SPrimitiveShape kShapes[] = {{1, 0, PointList}, {2, 0, LineList},
+        {1, 1, LineStrip}, {3, 0, TriangleList}, {1, 2, TriangleStrip}, {1, 2, TriangleFan}};
+    const uint32_t index = type - D3DPT_POINTLIST;
+    return index < std::size(kShapes) ? &kShapes[index] : nullptr;
+}
+
+struct SDraw {
+    const SPrimitiveShape& GetShape() const { return *FindShape(type); }
+    uint64_t IndexCount() const {
+        return uint64_t{primitiveCount} * GetShape().step + GetShape().overlap;
+    }
+
+    D3DPRIMITIVETYPE type;
+    uint32_t primitiveCount;
+    // The first vertex, or what is added to each index.
+    int64_t baseVertex = 0;
+    // Moves the first stream alone.
+    int32_t vertexByteOffset = 0;
+
+    const SStreamSource* indices = nullptr;
+    uint64_t indexByteOffset = 0;
+    // The application's promise about its indices.
+    uint32_t minIndex = 0;
+    uint32_t vertexCount = 0;
+};
+
+} // namespace D3d

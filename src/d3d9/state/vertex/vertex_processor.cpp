@@ -1,0 +1,150 @@
+#include "d3d9/state/vertex/vertex_processor.h"
+
+#include <bit>
+
+#include "d3d9/device/context/device_context.h"
+#include "d3d9/resources/binding/target_bindings.h"
+#include "d3d9/state/draw/draw_validation.h"
+#include "d3d9/state/render/render_state.h"
+#include "d3d9/state/render/viewport.h"
+#include "dovr3d/runtime/state/processor/public_state_processor.h"
+#include "services/each_bit.h"
+
+namespace D3d {
+namespace {
+
+constexpr float kLargestPointRadius = 128.0f;
+// What the hardware's field holds.
+constexpr uint32_t kLargestStride = 2048;
+
+} // namespace
+
+CVorn4VertexProcessor::CVorn4VertexProcessor(LH_D3DCONTEXT& context)
+    : context_(context), shaders_(context), streams_(context.GetFeatures().pixelShaders),
+      fetch_(context) {}
+
+void CVorn4VertexProcessor::ReleaseBuffers() {
+    for (CUploadBuffer& buffer : uploads_.vertices)
+        buffer.FreeResource();
+    uploads_.indices.FreeResource();
+}
+
+void CVorn4VertexProcessor::UnbindResource(const D3DRESOURCE& resource) {
+    streams_.UnbindResource(resource);
+    fetch_.UnbindResource(resource);
+}
+
+bool CVorn4VertexProcessor::AreStreamsBound() const {
+    const CVertexFormat* format = shaders_.GetFormat();
+    return format && !(format->GetUsedStreams() & ~streams_.GetBoundStreams());
+}
+
+bool CVorn4VertexProcessor::IsDrawable(const SDraw& draw) const {
+    const CVertexFormat* format = shaders_.GetFormat();
+    if (!format || !FindShape(draw.type) || draw.primitiveCount == 0 ||
+        draw.IndexCount() > UINT32_MAX || !context_.GetTargets().AreRenderTargetsCompatible())
+        return false;
+    const uint32_t read = format->GetUsedStreams() & streams_.GetBoundStreams();
+    for (const uint32_t stream : CEachBit(read)) {
+        if (streams_.GetStream(stream).stride > kLargestStride)
+            return false;
+    }
+    if (!draw.indices)
+        return read != 0;
+    const uint32_t indexSize = draw.indices->stride;
+    return read != 0 && (indexSize == 2 || indexSize == 4) &&
+           draw.indices->Holds(draw.indexByteOffset, draw.IndexCount() * indexSize);
+}
+
+void CVorn4VertexProcessor::Draw(const SDraw& draw) {
+    if (!IsDrawable(draw))
+        return;
+    shaders_.SelectClipVariant(draw.type);
+    if (!ValidateDrawState(context_) || !shaders_.SetActiveVertexShader())
+        return;
+    CRenderState& states = context_.GetRenderState();
+    states.ProcessStates();
+    if (draw.type == D3DPT_POINTLIST && context_.GetFeatures().hwVertexPipe &&
+        !shaders_.IsPreTransformed() && states.Get(D3DRS_CLIPPING))
+        DrawWidePoints(draw);
+    else
+        ProcessPrimitives(draw);
+}
+
+// A point whose centre lies outside the viewport may still reach into it.
+void CVorn4VertexProcessor::DrawWidePoints(const SDraw& draw) {
+    Dovr3D::CPublicStateProcessor& processor = context_.GetStateProcessor();
+    const RECT viewport = context_.GetViewport().GetRectangle();
+    processor.SetViewportXYClipTest(false);
+    processor.SetGuardBand(float(viewport.left) - kLargestPointRadius,
+        float(viewport.right) + kLargestPointRadius - 1, float(viewport.top) - kLargestPointRadius,
+        float(viewport.bottom) + kLargestPointRadius - 1);
+    ProcessPrimitives(draw);
+    const SGuardBand band = GetGuardBand(context_.GetFeatures());
+    processor.SetGuardBand(band.left, band.right, band.top, band.bottom);
+}
+
+void CVorn4VertexProcessor::ProcessPrimitives(const SDraw& draw) {
+    const CVertexFormat& format = *shaders_.GetFormat();
+    const uint32_t read = format.GetUsedStreams() & streams_.GetBoundStreams();
+    fetch_.KeepOnly(read, draw.indices);
+    if (read & streams_.GetSoftwareStreams() || (draw.indices && !draw.indices->IsHardware()))
+        CCopiedDraw(context_, draw, format, streams_, fetch_, uploads_).Run();
+    else
+        DrawFromBuffers(draw, read);
+}
+
+void CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams) {
+    // No buffer can be bound before its start: a negative offset becomes whole vertices, by which
+    // all streams move on and the base vertex moves back.
+    const int64_t firstStride = streams_.GetStream(0).stride;
+    const int64_t backwards = -int64_t{draw.vertexByteOffset};
+    const int64_t shift =
+        backwards > 0 && firstStride ? (backwards + firstStride - 1) / firstStride : 0;
+
+    for (const uint32_t stream : CEachBit(streams)) {
+        const SStreamSource& source = streams_.GetStream(stream);
+        const bool isPerInstance = streams_.GetInstanceStreams() >> stream & 1;
+        const int64_t distance =
+            (isPerInstance ? 0 : shift * source.stride) + (stream == 0 ? draw.vertexByteOffset : 0);
+        if (!source.Holds(distance, 0))
+            return;
+        fetch_.BindVertexStream(stream, *source.resource, source.offset + distance, source.stride,
+            isPerInstance ? streams_.GetDivider(stream) : fetch_.kPerVertex);
+    }
+    if (draw.indices)
+        fetch_.BindIndexStream(*draw.indices->resource, draw.indexByteOffset, draw.indices->stride);
+    else if (draw.baseVertex < shift)
+        return;
+    fetch_.IssueBatch({draw.GetShape().topology, uint32_t(draw.IndexCount()),
+        streams_.GetInstanceCount(), draw.indices != nullptr, draw.baseVertex - shift});
+}
+
+void CVorn4VertexProcessor::DrawClippedTriangleFan(const SDraw& fan, uint32_t edgeFlags) {
+    if (context_.GetRenderState().Get(D3DRS_FILLMODE) != D3DFILL_WIREFRAME)
+        return Draw(fan);
+    if (fan.primitiveCount == 0 || fan.IndexCount() > UINT32_MAX)
+        return;
+
+    // The flags repeat after 32 edges, so that is how many are drawn at a time.
+    constexpr uint32_t kFlagCount = 32;
+    const auto vertexCount = uint32_t(fan.IndexCount());
+    uint32_t lines[kFlagCount][2] = {};
+    const SStreamSource indices = SStreamSource::OfUserMemory(lines, sizeof(uint32_t));
+    for (uint64_t first = 0; first < vertexCount; first += kFlagCount) {
+        uint32_t count = 0;
+        for (const uint32_t bit : CEachBit(edgeFlags)) {
+            if (first + bit >= vertexCount)
+                break;
+            lines[count][0] = first + bit;
+            lines[count++][1] = (first + bit + 1) % vertexCount;
+        }
+        Draw({.type = D3DPT_LINELIST,
+            .primitiveCount = count,
+            .baseVertex = fan.baseVertex,
+            .indices = &indices,
+            .vertexCount = vertexCount});
+    }
+}
+
+} // namespace D3d

@@ -1,0 +1,77 @@
+#include "driver/device_functions.h"
+
+#include "d3d9/device/adapter/adapter.h"
+#include "d3d9/device/adapter/control_panel_settings.h"
+#include "d3d9/device/device.h"
+#include "d3d9/device/entries/device_entries.h"
+#include "d3d9/resources/resource_entries.h"
+#include "media/devices/media_entries.h"
+#include "platform/results.h"
+#include "services/event_trace.h"
+#include "services/float_environment.h"
+
+namespace D3d {
+namespace {
+
+HRESULT DestroyDevice(HANDLE device) {
+    const CTraceScope trace(ETraceEvent::DestroyDevice);
+    return device ? LH_D3DDEVICE::Destroy(*LH_D3DDEVICE::FromHandle(device)) : E_INVALIDARG;
+}
+
+void FillResourceEntries(D3DDDI_DEVICEFUNCS& functions) {
+    functions.pfnCreateResource = CreateResource;
+    functions.pfnOpenResource = OpenResource;
+    functions.pfnDestroyResource = DestroyResource;
+    functions.pfnSetPriority = SetPriority;
+    functions.pfnQueryResourceResidency = QueryResourceResidency;
+
+    functions.pfnLock = Lock;
+    functions.pfnUnlock = Unlock;
+    functions.pfnLockAsync = LockAsync;
+    functions.pfnUnlockAsync = UnlockAsync;
+    functions.pfnRename = Rename;
+
+    functions.pfnBlt = Blt;
+    functions.pfnBufBlt = BufBlt;
+    functions.pfnTexBlt = TexBlt;
+    functions.pfnVolBlt = VolBlt;
+    functions.pfnColorFill = ColorFill;
+    functions.pfnDepthFill = DepthFill;
+    functions.pfnGenerateMipSubLevels = GenerateMipSubLevels;
+
+    functions.pfnFlush = Flush;
+    functions.pfnPresent = Present;
+    functions.pfnSetDisplayMode = SetDisplayMode;
+}
+
+void FillDeviceFunctions(D3DDDI_DEVICEFUNCS& functions) {
+    FillStateEntries(functions);
+    FillShaderEntries(functions);
+    FillDrawEntries(functions);
+    FillTraceOnlyEntries(functions);
+    FillResourceEntries(functions);
+    Media::InstallDecodeEntries(functions);
+    functions.pfnDestroyDevice = DestroyDevice;
+}
+
+} // namespace
+
+HRESULT CreateDevice(HANDLE adapter, D3DDDIARG_CREATEDEVICE* arguments) {
+    const CTraceScope trace(ETraceEvent::CreateDevice);
+    if (!arguments)
+        return E_INVALIDARG;
+    const CDefaultFloatEnvironment floats;
+    LH_D3DDEVICE* device = nullptr;
+    const HRESULT result =
+        adapter && arguments->pCallbacks && arguments->pDeviceFuncs
+            ? LH_D3DDEVICE::Create(*static_cast<LH_D3DADAPTER*>(adapter), *arguments, device)
+            : E_INVALIDARG;
+    arguments->hDevice = device;
+    if (!device)
+        return result;
+    FillDeviceFunctions(*arguments->pDeviceFuncs);
+    ReadPnxSettings(*device);
+    return S_OK;
+}
+
+} // namespace D3d
