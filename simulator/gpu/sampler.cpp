@@ -41,7 +41,8 @@ SSamplerState SSamplerState::Decode(const std::array<uint32_t, 4>& s, uint32_t g
     const bool isSixth = generation == kGeneration6;
     state.leastLod = isSixth ? Bits(s[1], 31, 22) / 64.0f : Bits(s[1], 31, 20) / 256.0f;
     state.greatestLod = isSixth ? Bits(s[1], 21, 12) / 64.0f : Bits(s[1], 19, 8) / 256.0f;
-    state.bias = isSixth ? SignExtend(Bits(s[0], 13, 3), 11) / 64.0f : SignExtend(Bits(s[0], 13, 1), 13) / 256.0f;
+    state.bias = isSixth ? SignExtend(Bits(s[0], 13, 3), 11) / 64.0f
+                         : SignExtend(Bits(s[0], 13, 1), 13) / 256.0f;
     state.comparison = isSixth ? Bits(s[0], 2, 0) : Bits(s[1], 3, 1);
     const uint32_t modes = isSixth ? s[1] : s[3];
     state.addressing = {Bits(modes, 8, 6), Bits(modes, 5, 3), Bits(modes, 2, 0)};
@@ -61,7 +62,14 @@ SSamplerState SSamplerState::Decode(const std::array<uint32_t, 4>& s, uint32_t g
 CSampler::CSampler(const SSurface& surface, const SSamplerState& state, const SLookup& lookup)
     : surface_(surface), state_(state), lookup_(lookup) {
     axes_ = surface.type == ESurfaceType::Line ? 1 : surface.type == ESurfaceType::Volume ? 3 : 2;
-    if (surface.type == ESurfaceType::Cube) {
+    if (surface.type == ESurfaceType::Cube && lookup.namesFace) {
+        slice_ = Clamp(lookup.at[2], 0.0f, 5.0f);
+        for (uint32_t i = 0; i < 2; ++i) {
+            at_[i] = lookup.at[i] / 2 + 0.5f;
+            alongX_[i] = lookup.alongX[i] / 2;
+            alongY_[i] = lookup.alongY[i] / 2;
+        }
+    } else if (surface.type == ESurfaceType::Cube) {
         ProjectOntoFace();
     } else {
         for (uint32_t i = 0; i < axes_; ++i) {
@@ -94,7 +102,9 @@ void CSampler::ProjectOntoFace() {
     for (uint32_t i = 0; i < 2; ++i) {
         const SAxis axis = kFaces[slice_][i];
         const auto project = [&](const Vector4& step) {
-            return axis.sign * (d[axis.index] + step[axis.index]) / std::abs(d[major] + step[major]) / 2 + 0.5f;
+            return axis.sign * (d[axis.index] + step[axis.index]) /
+                       std::abs(d[major] + step[major]) / 2 +
+                   0.5f;
         };
         at_[i] = project({});
         alongX_[i] = project(lookup_.alongX) - at_[i];
@@ -103,7 +113,8 @@ void CSampler::ProjectOntoFace() {
 }
 
 CSampler::Place CSampler::SizeOf(uint32_t level) const {
-    return {float(surface_.Width(level)), float(surface_.Height(level)), float(surface_.Slices(level))};
+    return {
+        float(surface_.Width(level)), float(surface_.Height(level)), float(surface_.Slices(level))};
 }
 
 void CSampler::MeasureFootprint() {
@@ -114,7 +125,8 @@ void CSampler::MeasureFootprint() {
     const float x = length(alongX_), y = length(alongY_);
     float longer = std::max(x, y);
     if (state_.minify == S::kAnisotropic && longer > 1) {
-        const float ratio = Clamp(longer / std::max(std::min(x, y), 1.0f), 1.0f, state_.greatestAnisotropy);
+        const float ratio =
+            Clamp(longer / std::max(std::min(x, y), 1.0f), 1.0f, state_.greatestAnisotropy);
         longerAxis_ = x > y ? alongX_ : alongY_;
         taps_ = std::ceil(ratio);
         longer /= ratio;
@@ -204,13 +216,16 @@ Vector4 CSampler::Fetch(const Index& index, uint32_t level) {
     const Place size = SizeOf(level);
     Index inside = {0, 0, int32_t(slice_)};
     for (uint32_t i = 0; i < axes_; ++i)
-        inside[i] = Address(index[i], size[i], surface_.type == ESurfaceType::Cube ? S::kClamp : state_.addressing[i]);
+        inside[i] = Address(index[i], size[i],
+            surface_.type == ESurfaceType::Cube ? S::kClamp : state_.addressing[i]);
     Vector4 texel = state_.border;
     if (inside[0] >= 0 && inside[1] >= 0 && inside[2] >= 0)
-        texel = Interpret(surface_.Load({uint32_t(inside[0]), uint32_t(inside[1]), uint32_t(inside[2]), level}));
+        texel = Interpret(
+            surface_.Load({uint32_t(inside[0]), uint32_t(inside[1]), uint32_t(inside[2]), level}));
     if (lookup_.reference) {
         const bool isFloat = surface_.format->number == ENumber::Float;
-        const float reference = isFloat ? *lookup_.reference : Clamp(*lookup_.reference, 0.0f, 1.0f);
+        const float reference =
+            isFloat ? *lookup_.reference : Clamp(*lookup_.reference, 0.0f, 1.0f);
         texel.fill(Holds(state_.comparison, texel[0], reference) ? 0 : 1);
     }
     return texel;
@@ -220,7 +235,8 @@ Vector4 CSampler::Interpret(Vector4 texel) {
     constexpr uint32_t kShifts[] = {16, 8, 0, 24}; // of red, green, blue and alpha in a colour
     const SFormat& format = *surface_.format;
     if (format.packing == EPacking::Palette && !state_.palette.empty()) {
-        const uint32_t colour = state_.palette[std::lround(texel[0] * ((1 << format.fields[0].bits) - 1))];
+        const uint32_t colour =
+            state_.palette[std::lround(texel[0] * ((1 << format.fields[0].bits) - 1))];
         for (uint32_t i = 0; i < (format.fields[3].bits ? 3u : 4u); ++i)
             texel[i] = (colour >> kShifts[i] & 0xFF) / 255.0f;
     }
@@ -232,7 +248,8 @@ Vector4 CSampler::Interpret(Vector4 texel) {
         return texel;
     for (uint32_t i = 0; i < 4; ++i) {
         const uint32_t byte = Clamp(texel[i], 0.0f, 1.0f) * 255 + 0.5f;
-        if (byte < (state_.keyLow >> kShifts[i] & 0xFF) || byte > (state_.keyHigh >> kShifts[i] & 0xFF))
+        if (byte < (state_.keyLow >> kShifts[i] & 0xFF) ||
+            byte > (state_.keyHigh >> kShifts[i] & 0xFF))
             return texel;
     }
     hasMetKey_ = !state_.keyMakesBlack;

@@ -39,6 +39,8 @@ struct SLookup {
     float bias = 0;
     std::optional<float> reference = {};
     std::array<int32_t, 3> offset = {};
+    // On a cube: `at` is no direction, but a place on a face, from -1 to 1, and the face's number.
+    bool namesFace = false;
 };
 
 class CSampler {

@@ -7,9 +7,23 @@ namespace sim {
 namespace {
 
 enum EType : uint32_t {
-    kSample, kWithBias, kWithLevel, kCompare, kWithGradients, kCompareWithBias, kCompareWithLevel,
-    kLoad, kGather, kLevelQuery, kSizeQuery, kSampleInfo, kSampleAndKill,
-    kGatherCompare = 16, kCompareWithGradients = 20, kLoadControl = 29, kLoadSample = 30,
+    kSample,
+    kWithBias,
+    kWithLevel,
+    kCompare,
+    kWithGradients,
+    kCompareWithBias,
+    kCompareWithLevel,
+    kLoad,
+    kGather,
+    kLevelQuery,
+    kSizeQuery,
+    kSampleInfo,
+    kSampleAndKill,
+    kGatherCompare = 16,
+    kCompareWithGradients = 20,
+    kLoadControl = 29,
+    kLoadSample = 30,
 };
 
 // The parameters of a message in their order. u, v, r, a: coordinates; b: bias; l: level;
@@ -67,7 +81,8 @@ public:
         const size_t index = order_.find(name);
         if (index == order_.npos)
             return 0;
-        const uint32_t number = hasHeader_ + (registersEach_ ? index * registersEach_ + lane / 8 : index / 4);
+        const uint32_t number =
+            hasHeader_ + (registersEach_ ? index * registersEach_ + lane / 8 : index / 4);
         if (number >= message_.payload.size() / eu::kRegisterSize)
             return 0;
         return message_.Get<uint32_t>(number, registersEach_ ? lane % 8 : 4 * lane + index % 4);
@@ -76,11 +91,12 @@ public:
     float Value(char name, uint32_t lane) const { return AsFloat(Word(name, lane)); }
 
     std::array<int32_t, 3> Offset() const {
-        return {SignExtend(Bits(options, 11, 8), 4), SignExtend(Bits(options, 7, 4), 4), SignExtend(Bits(options, 3, 0), 4)};
+        return {SignExtend(Bits(options, 11, 8), 4), SignExtend(Bits(options, 7, 4), 4),
+            SignExtend(Bits(options, 3, 0), 4)};
     }
 
     SLookup Lookup(uint32_t lane) const {
-        SLookup lookup = {.bias = Value('b', lane), .offset = Offset()};
+        SLookup lookup = {.bias = Value('b', lane), .offset = Offset(), .namesFace = Has('0')};
         const uint32_t corner = lane & ~3u; // of its two by two pixels
         for (uint32_t i = 0; i < 3; ++i) {
             const char name = "uvr"[i];
@@ -107,7 +123,8 @@ public:
             const bool isWanted = !Bit(options, 12 + channel);
             if (isWanted && registersEach_)
                 message_.Respond(number, lane % 8, value[channel]);
-            else if (isWanted && Bit(message_.channels >> message_.firstChannel, 4 * lane + channel))
+            else if (isWanted &&
+                     Bit(message_.channels >> message_.firstChannel, 4 * lane + channel))
                 message_.Respond(0, 4 * lane + channel, value[channel]);
             number += isWanted || registersEach_ == 1 ? registersEach_ : 0;
         }
@@ -152,7 +169,8 @@ Vector4 Load(const SSurface& surface, const CRequest& request, uint32_t lane) {
 Vector4 SizeOf(const SSurface& surface, uint32_t lod) {
     const uint32_t levels = surface.lastLevel - surface.firstLevel + 1;
     const uint32_t level = surface.firstLevel + lod;
-    return lod < levels ? Integers(surface.Width(level), surface.Height(level), surface.Slices(level), levels)
+    return lod < levels ? Integers(surface.Width(level), surface.Height(level),
+                              surface.Slices(level), levels)
                         : Integers(0, 0, 0, levels);
 }
 
@@ -166,18 +184,25 @@ void CShaderStage::Sample(const eu::SMessage& message) {
         if (surface.type == ESurfaceType::None)
             return {};
         switch (request.type) {
-        case kLoad: case kLoadSample: return Load(surface, request, lane);
-        case kLoadControl: return {};
-        case kSizeQuery: return SizeOf(surface, request.Word('l', lane));
-        case kSampleInfo: return Integers(surface.samples, 0, 0, 0);
-        default: break;
+        case kLoad:
+        case kLoadSample:
+            return Load(surface, request, lane);
+        case kLoadControl:
+            return {};
+        case kSizeQuery:
+            return SizeOf(surface, request.Word('l', lane));
+        case kSampleInfo:
+            return Integers(surface.samples, 0, 0, 0);
+        default:
+            break;
         }
         if (surface.type >= ESurfaceType::Buffer)
             return Load(surface, request, lane);
         const SLookup lookup = request.Lookup(lane);
         CSampler sampler(surface, Sampler(Bits(message.descriptor, 11, 8)), lookup);
         if (request.type == kLevelQuery)
-            return {Clamp<float>(sampler.Lod(), 0, surface.lastLevel - surface.firstLevel), sampler.Lod(), 0, 0};
+            return {Clamp<float>(sampler.Lod(), 0, surface.lastLevel - surface.firstLevel),
+                sampler.Lod(), 0, 0};
         if (request.type == kGather || request.type == kGatherCompare)
             return sampler.Gather(Bits(request.options, 17, 16));
         const Vector4 value = sampler.Sample();
