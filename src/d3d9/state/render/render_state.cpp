@@ -204,7 +204,7 @@ void CRenderState::ProcessClipping() {
     else if (!vertices.IsPreTransformed())
         mode = EPositionMode::Clip;
     else if (vertices.IsPassingThrough())
-        mode = EPositionMode::ScreenUnclipped;
+        mode = EPositionMode::ScreenClipped;
     else
         testsGuardBand = clips;
 
