@@ -2,6 +2,7 @@
 
 #include "dovr3d/runtime/context/command_transport.h"
 #include "dovr3d/runtime/processors/clear/clear_processor.h"
+#include "dovr3d/runtime/processors/compute_group_processor.h"
 #include "dovr3d/runtime/processors/primitive_processor.h"
 #include "dovr3d/runtime/resources/constant_buffer_stream.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
@@ -55,6 +56,7 @@ CContext::CContext(
       options_(options) {}
 
 CContext::~CContext() {
+    Dovr3D::SafeRelease(computeGroupProcessor_);
     Dovr3D::SafeRelease(clearProcessor_);
     Dovr3D::SafeRelease(vertexFetchStream_);
     Dovr3D::SafeRelease(constantBufferStream_);
@@ -66,7 +68,8 @@ CContext::~CContext() {
 
 uint32_t CContext::Initialize() {
     return CreateMembers(*this, primitiveProcessor_, resourceManager_, commandTransport_,
-        stateProcessor_, vertexFetchStream_, clearProcessor_, constantBufferStream_);
+        stateProcessor_, vertexFetchStream_, clearProcessor_, constantBufferStream_,
+        computeGroupProcessor_);
 }
 
 void CContext::ReleaseStateProcessor() {

@@ -67,8 +67,7 @@ uint32_t CVorn6KernelProgramCacheData::Upload() {
 INSTANTIATE(SVorn6VertexShaderKernelProgramCacheKey);
 INSTANTIATE(SVorn6GeometryShaderKernelProgramCacheKey);
 INSTANTIATE(SVorn6PixelShaderKernelProgramCacheKey);
-INSTANTIATE(SVorn7HullShaderKernelProgramCacheKey);
-INSTANTIATE(SVorn7DomainShaderKernelProgramCacheKey);
-INSTANTIATE(SVorn7ComputeShaderKernelProgramCacheKey);
+// Hull, domain and compute shaders.
+INSTANTIATE(SKernelProgramKey<CShader>);
 
 } // namespace Dovr3D

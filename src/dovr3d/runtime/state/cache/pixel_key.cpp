@@ -65,14 +65,6 @@ std::optional<SComponent> FindFogComponent(const Declarations& declarations, ESh
     return std::nullopt;
 }
 
-bool VerticesHave(const SStateRecord& record, EShaderUsage usage) {
-    for (uint64_t rest = record.usedVertexElements; rest; rest &= rest - 1) {
-        if (record.vertexElements[std::countr_zero(rest)].usage == usage)
-            return true;
-    }
-    return false;
-}
-
 // False when nothing has the usage. What the shader does not read becomes one more input.
 bool FindFogSource(const SStateRecord& record, EShaderUsage usage, SKey& key) {
     const CShaderInputDecl& inputs = key.shader->GetData().inputs;
@@ -82,7 +74,7 @@ bool FindFogSource(const SStateRecord& record, EShaderUsage usage, SKey& key) {
             source = FindFogComponent(previous->GetData().outputs, usage);
         if (!source && usage == EShaderUsage::SecondaryColor)
             source = SComponent{0, kComponentW};
-        if (!source && VerticesHave(record, usage))
+        if (!source && record.FindVertexElement(usage))
             source = SComponent{};
         if (!source)
             return false;

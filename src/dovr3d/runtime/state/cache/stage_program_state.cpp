@@ -39,7 +39,8 @@ uint32_t CVorn6StateProcessorCache::ApplyVertexProgramState() {
 uint32_t CVorn6StateProcessorCache::ApplyGeometryProgramState() {
     using V6HDL::Vorn6::ConfigureGeometryStage;
     SStateRecord& record = owner_.GetRecord();
-    const CVorn6KernelProgram* program = GetGeometryProgram();
+    const CGeometryKernelProgram* program = GetGeometryProgram();
+    const SGeometryDispatch dispatch = program ? program->GetDispatch() : SGeometryDispatch{};
     auto& stage = record.Edit(EBlock::GeometryStage, record.image.vorn6.geometryStage);
     SetProgramFields(stage, program, owner_);
     // The kernel and what it reads depend on the topology: with a program the processor sets them.
@@ -47,10 +48,10 @@ uint32_t CVorn6StateProcessorCache::ApplyGeometryProgramState() {
         SetKernel(stage, 0);
         SetUrbRead(stage, nullptr, {}, {});
     }
-    stage.Set(ConfigureGeometryStage::kFirstRegister, 0);
-    stage.Set(ConfigureGeometryStage::kReorder, false);
-    stage.Set(ConfigureGeometryStage::kDropAdjacency, false);
-    stage.Set(ConfigureGeometryStage::kStreamOutputIndex, false);
+    stage.Set(ConfigureGeometryStage::kFirstRegister, dispatch.firstPayloadRegister);
+    stage.Set(ConfigureGeometryStage::kReorder, dispatch.reordersVertices);
+    stage.Set(ConfigureGeometryStage::kDropAdjacency, dispatch.dropsAdjacency);
+    stage.Set(ConfigureGeometryStage::kStreamOutputIndex, dispatch.readsStreamOutputIndex);
     return kSuccess;
 }
 

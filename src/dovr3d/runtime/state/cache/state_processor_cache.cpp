@@ -108,8 +108,10 @@ uint32_t CVorn6StateProcessorCache::Restore(CPrivateStateCacheData* entry) {
 }
 
 bool CVorn6StateProcessorCache::WritesTrace(EShaderStage stage) const {
-    const SVorn7State& state = owner_.GetRecord().vorn7;
-    return state.kernelTrace && (state.tracedStages >> static_cast<uint32_t>(stage) & 1);
+    const SStateRecord& record = owner_.GetRecord();
+    return record.vorn7.kernelTrace &&
+           (record.vorn7.tracedStages >> static_cast<uint32_t>(stage) & 1) &&
+           record.Stage(stage).shader->GetSharedData().traceBuffer.GetCount() != 0;
 }
 
 uint32_t CVorn6StateProcessorCache::SelectVertexProgram() {

@@ -9,6 +9,7 @@
 #include <array>
 #include <cstdint>
 
+#include "dovr3d/compiler/kernels/programs/stage_dispatch.h"
 #include "dovr3d/runtime/state/cache/kernel_program_entry.h"
 #include "dovr3d/runtime/state/cache/resource_state_entry.h"
 #include "dovr3d/runtime/state/cache/scratch_space_entry.h"
@@ -73,8 +74,8 @@ public:
         return entry ? &entry->GetProgram() : nullptr;
     }
     const CVorn6VertexShaderKernelProgram* GetVertexProgram() const;
-    const CVorn6KernelProgram* GetGeometryProgram() const {
-        return GetProgram(EShaderStage::Geometry);
+    const CGeometryKernelProgram* GetGeometryProgram() const {
+        return static_cast<const CGeometryKernelProgram*>(GetProgram(EShaderStage::Geometry));
     }
     const CVorn6PixelShaderKernelProgram* GetPixelProgram() const;
     // The offset of the stage's program in the instruction heap; 0 without one.
@@ -126,9 +127,7 @@ protected:
     template <class Key>
     void RemovePrograms(CKernelProgramStateCache<Key>& programs, CShader& shader) {
         const uint32_t count = programs.GetCount();
-        programs.RemoveMatching([&](const Key& key) {
-            return static_cast<const void*>(key.shader) == static_cast<const void*>(&shader);
-        });
+        programs.RemoveMatching([&](const Key& key) { return key.shader == &shader; });
         shader.SetCacheEntry(nullptr);
         if (programs.GetCount() != count)
             ForgetProgram(shader.GetStage());

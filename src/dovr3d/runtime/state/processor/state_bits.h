@@ -99,7 +99,6 @@ enum class EDerive : uint32_t {
     Multisample,
     StreamOutput,
     PixelStage,
-    Tessellator,
     GeometryStage,
     DrawingRectangle,
     Count,

@@ -22,8 +22,8 @@ constexpr CChangeSet kVertexPath{
 constexpr CChangeSet kTargets{EChange::RenderTargets, EChange::DepthView};
 constexpr CChangeSet kStreamOutput =
     CChangeSet::Range(EChange::StreamOutputOffset, kStreamOutputBufferCount) |
-    CChangeSet{EChange::GeometryShader, EChange::StreamOutputDeclaration,
-        EChange::StreamOutputTargets};
+    CChangeSet{
+        EChange::GeometryShader, EChange::StreamOutputDeclaration, EChange::StreamOutputTargets};
 
 // What only follows from other derived state is in DeriveGroupMask and DeriveItemMask.
 constexpr SRule kRules[] = {
@@ -34,14 +34,12 @@ constexpr SRule kRules[] = {
     {EDerive::StreamOutput, kStreamOutput},
     {EDerive::GeometryStage,
         {EChange::GeometryShader, EChange::StreamOutputDeclaration, EChange::Topology}},
-    {EDerive::Clipper,
-        kVertexPath |
-            CChangeSet{EChange::PointSizeRange, EChange::Topology, EChange::HullShader,
-                EChange::StreamOutputDeclaration}},
+    {EDerive::Clipper, kVertexPath | CChangeSet{EChange::PointSizeRange, EChange::Topology,
+                                         EChange::HullShader, EChange::StreamOutputDeclaration}},
     {EDerive::SetupAttributes,
-        kVertexPath |
-            CChangeSet{EChange::PixelShader, EChange::AttributeSources, EChange::Interpolation,
-                EChange::FogMode, EChange::Topology, EChange::FillMode}},
+        kVertexPath | CChangeSet{EChange::PixelShader, EChange::AttributeSources,
+                          EChange::Interpolation, EChange::FogMode, EChange::Topology,
+                          EChange::FillMode}},
     {EDerive::Multisample, kTargets | CChangeSet{EChange::Multisample, EChange::PixelShader}},
     {EDerive::DrawingRectangle,
         kTargets | CChangeSet{EChange::DrawingRectangle, EChange::RenderTargetWrites}},
@@ -50,9 +48,8 @@ constexpr SRule kRules[] = {
     {EDerive::Scissors, {EChange::Viewports, EChange::Scissors}},
     {EDerive::PixelStage, {EChange::RenderTargetWrites}},
     {EDerive::Blend, {EChange::Blend, EChange::RenderTargets, EChange::PixelShader}},
-    {EDerive::ColorCalculator,
-        {EChange::Blend, EChange::RenderTargets, EChange::RenderTargetWrites, EChange::PixelShader,
-            EChange::AlphaReference}},
+    {EDerive::ColorCalculator, {EChange::Blend, EChange::RenderTargets, EChange::RenderTargetWrites,
+                                   EChange::PixelShader, EChange::AlphaReference}},
     {EDerive::DepthBuffer, {EChange::DepthView, EChange::DepthStencil}},
 };
 
@@ -75,12 +72,14 @@ constexpr CChangeSet kRenderChanges = [] {
     return changes;
 }();
 
-constexpr CDeriveSet kDeriveIndirectState = kDeriveKernels | kDeriveSamplers | kDerivePushConstants |
-    kDeriveBindingTables | kDeriveViewportStates | kDeriveUnitStates;
+constexpr CDeriveSet kDeriveIndirectState = kDeriveKernels | kDeriveSamplers |
+                                            kDerivePushConstants | kDeriveBindingTables |
+                                            kDeriveViewportStates | kDeriveUnitStates;
 
 bool ReadsSurfaces(const CShader& shader) {
     const SShaderData& data = shader.GetSharedData();
-    return data.resources.GetCount() || (data.readsConstantBuffers && data.constantBuffers.GetCount());
+    return data.resources.GetCount() ||
+           (data.readsConstantBuffers && data.constantBuffers.GetCount());
 }
 
 } // namespace
@@ -103,13 +102,15 @@ uint32_t CVorn6PrivateStateProcessor::ValidateState() {
     return result;
 }
 
+uint32_t CVorn6PrivateStateProcessor::BindHeaps() {
+    const uint32_t result = areHeapsBound_ ? kSuccess : cache_->GetMemoryManager().BindHeaps();
+    areHeapsBound_ = Succeeded(result);
+    return result;
+}
+
 uint32_t CVorn6PrivateStateProcessor::RunValidation() {
     const SStateRecord& record = *record_;
-    uint32_t result = kSuccess;
-    if (!areHeapsBound_) {
-        result = cache_->GetMemoryManager().BindHeaps();
-        areHeapsBound_ = Succeeded(result);
-    }
+    uint32_t result = BindHeaps();
     DeriveGroupMask();
     if (Succeeded(result))
         result = RunDeriveGroupPassesA();
@@ -137,8 +138,8 @@ void CVorn6PrivateStateProcessor::DeriveGroupMask() {
             if (changes.HasAny(rule.changes))
                 record.derive.Add(rule.derived);
     }
-    if (changes.HasAny(EChange::PixelShader, EChange::Blend,
-            Nth(EChange::Samplers, EShaderStage::Pixel)) &&
+    if (changes.HasAny(
+            EChange::PixelShader, EChange::Blend, Nth(EChange::Samplers, EShaderStage::Pixel)) &&
         adapter_.IsSet(EAdapterFlag::NoHierarchicalDepthWithDiscards))
         record.derive.Add(EDerive::DepthBuffer);
     if (changes.HasAny(kTargets) && adapter_.IsSet(EAdapterFlag::AlignMultisampledRectangles))
@@ -179,7 +180,8 @@ bool CVorn6PrivateStateProcessor::IsStagePresent(EShaderStage stage) const {
 }
 
 void CVorn6PrivateStateProcessor::UpdateStagePresence() {
-    constexpr CChangeSet kShaders = CChangeSet::Range(EChange::Shader, kRenderStageCount) |
+    constexpr CChangeSet kShaders =
+        CChangeSet::Range(EChange::Shader, kRenderStageCount) |
         CChangeSet{EChange::StreamOutputDeclaration, EChange::VertexElements};
     SStateRecord& record = *record_;
     if (record.changes.HasAny(kShaders)) {

@@ -184,9 +184,7 @@ protected:
     virtual uint32_t BuildDepthBuffer() = 0;
     virtual bool IsHierarchicalDepthUsable() const = 0;
     virtual bool CanUseHierarchicalDepth(const CSurfaceState& view) const = 0;
-    
 
-    
     virtual void BuildClipper();
     virtual uint32_t BuildPixelStage();
 
@@ -197,6 +195,8 @@ protected:
 
     // ---- For the generations
 
+    // Unless they are bound in this batch and record.
+    uint32_t BindHeaps();
     CCommandProcessor& GetCommandProcessor() const;
     CPrivateResourceManager& GetResourceManager() const;
     // Checks and compiles the instructions and takes a reference; false when one of the two fails.
@@ -210,7 +210,6 @@ protected:
     bool IsClosingFlushPeriodic() const;
     void DescribeRegister(CStateWriter& writer, uint32_t reg, uint32_t value);
     void DescribeStagedState(CStateWriter& writer);
-    
 
     // As many threads as the scratch space has room for, noted in the stage.
     uint32_t LimitThreads(EShaderStage stage, SShaderLimits::SRange threads);

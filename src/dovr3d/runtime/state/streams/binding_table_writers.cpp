@@ -24,6 +24,12 @@ uint32_t CountSlots(const CShaderDecl& declared) {
     return declared.GetCount() ? declared.GetHighestIndex() + 1 : 0;
 }
 
+bool IsArray(EResourceDimension dimension) {
+    using enum EResourceDimension;
+    return dimension == Texture1DArray || dimension == Texture2DArray ||
+           dimension == TextureCubeArray;
+}
+
 // The vertex stage's table lists all that is bound, so that it can serve the next shader too.
 uint32_t CountVertexTextures(const SStageState& state) {
     return std::max(state.textureCount, CountSlots(state.shader->GetSharedData().resources));
@@ -119,14 +125,15 @@ uint32_t CVorn6StateProcessorStream::BindDeclaredTextures(const SStageBindings& 
 uint32_t CVorn6StateProcessorStream::BindTexture(const SStageBindings& bindings, uint32_t slot) {
     const auto& textures = owner_.GetRecord().Stage(bindings.table.stage).textures;
     CSurfaceState* view = slot < textures.size() ? textures[slot] : nullptr;
+    const SShaderData& shader = bindings.shader->GetSharedData();
     // Only the sampler answers zeros for the null surface.
-    if (!view && bindings.shader->GetSharedData().loadsRawMemory) {
+    if (!view && shader.loadsRawMemory) {
         view = owner_.GetDefaultView();
         if (!view)
             return kOutOfMemory;
     }
-    return BindView(
-        bindings.table, bindings.program.GetResourceBindingIndex(slot), view, EUse::Sampled);
+    return BindView(bindings.table, bindings.program.GetResourceBindingIndex(slot), view,
+        IsArray(shader.resources.GetRecord(slot).dimension) ? EUse::SampledAsArray : EUse::Sampled);
 }
 
 uint32_t CVorn6StateProcessorStream::BindConstantBuffers(
@@ -242,10 +249,6 @@ void CVorn6StateProcessorStream::SetLastElement(SurfaceState& surface, uint32_t 
 void CVorn6StateProcessorStream::SizeLikeDepthBuffer(
     SurfaceState& surface, const CSurface1DState& depth) const {
     SizeLike<V6HDL::Vorn6::SurfaceFields>(surface, depth);
-}
-
-uint32_t CVorn6StateProcessorStream::BindStreamOutput(const SStageBindings&) {
-    return owner_.GetRecord().streamOutput.declaration ? kInvalidRequest : kSuccess;
 }
 
 } // namespace Dovr3D

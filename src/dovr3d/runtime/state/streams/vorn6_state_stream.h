@@ -16,6 +16,7 @@ namespace Dovr3D {
 
 class CSamplerState;
 class CVorn6KernelProgram;
+struct SStreamOutputDeclaration;
 enum class EStatePointer : uint32_t;
 
 class CVorn6StateProcessorStream : public CStateProcessorStream {
@@ -72,7 +73,7 @@ protected:
     uint32_t BindDeclaredConstantBuffers(const SStageBindings& bindings);
     uint32_t BindRenderTargets(const SStageBindings& bindings);
 
-    enum class EUse { Sampled, Constants, Rendered, ShaderWritten };
+    enum class EUse { Sampled, SampledAsArray, Constants, Rendered, ShaderWritten };
     // The null surface without a view or its resource.
     uint32_t BindView(
         const SBindingTableSpace& table, uint32_t entry, CSurfaceState* view, EUse use);
@@ -105,6 +106,9 @@ private:
     uint32_t BindConstantBuffer(const SStageBindings& bindings, uint32_t slot);
     uint32_t BindNullTarget(const SBindingTableSpace& table, uint32_t entry);
     uint32_t BindStreamOutput(const SStageBindings& bindings);
+    // `pitch` bytes apart, from `offset` behind what the buffer holds.
+    uint32_t BindStreamOutputElement(const SBindingTableSpace& table, uint32_t entry,
+        const SStreamOutputDeclaration& element, uint32_t offset, uint32_t pitch);
     void NoteMultisampledTextures(const CShader& shader);
 
     CSurfaceState::SWrittenSurface writtenNullTarget_;

@@ -3,7 +3,6 @@
 
 #include <array>
 #include <cstdint>
-#include <utility>
 
 #include "commands/memory_commands.h"
 #include "commands/relocation_records.h"
@@ -34,9 +33,17 @@ struct SStreamOutputDeclarationList {
 struct SStreamOutputOffsetCommands {
     // Before a target that was never drawn to is saved.
     V6HDL::SetRegister reset;
-    V6HDL::Relocated<V6HDL::AddressRecord, V6HDL::SaveRegister> save;
-    V6HDL::Relocated<V6HDL::AddressRecord, V6HDL::RestoreRegister> restore;
+    V6HDL::Addressed<V6HDL::SaveRegister> save;
+    V6HDL::Addressed<V6HDL::RestoreRegister> restore;
     V6HDL::SetRegister set;
+};
+
+// How the third-level cache, of which the URB is a part, is shared out.
+struct SL3Use {
+    // Of the table in l3_configurations.h.
+    uint32_t row = 0;
+    // At the end of the URB; the hull and the geometry stage need them cleared.
+    uint32_t urbTailRows = 0;
 };
 
 // The commands that generation 6 has not, or has in another form.
@@ -79,8 +86,13 @@ struct SVorn7Image {
     V6HDL::Vorn7::PointToViewports viewportPointer;
     V6HDL::Vorn7::PointToDepthRanges depthRangePointer;
 
+    SL3Use l3;
+    // Whether the hull or the geometry stage runs. No command says so, but a change may stall.
+    uint32_t runsOptionalStages = 0;
     V6HDL::FilterTopology topologyFilter;
-    // Says whether the hull stage runs.
+    // The upper half of a value says which bits of the lower one count.
+    static constexpr uint32_t kWithoutHullStage = 0x80000;
+    static constexpr uint32_t kWithHullStage = 0x80008;
     V6HDL::SetRegister samplerRegister;
 
     V6HDL::Vorn7::ConfigureComputeFrontEnd computeFrontEnd;
@@ -94,12 +106,8 @@ struct SVorn7Image {
 
 // What the validation keeps beside them.
 struct SVorn7State {
-    // The row of the table of ways to share out the third-level cache.
-    uint32_t l3Configuration = 0;
-    // At the end of the URB; the hull and the geometry stage need them cleared.
-    uint32_t urbTailRows = 0;
-    // Whether the geometry or the hull stage ran when the last validation ended.
-    bool ranOptionalStages = false;
+    // The shader that the last table was written for may write memory.
+    bool writesUavs = false;
     // The stream copies it into the heap.
     V6HDL::Vorn7::ComputeDescriptor computeDescriptor;
 

@@ -1,0 +1,104 @@
+// The shaders of the stages that generation 7 adds, and the commands of the stages between the
+// vertex stage and the clipper.
+#include "dovr3d/runtime/state/cache/vorn7_state_processor_cache.h"
+#include "dovr3d/runtime/state/processor/generation7/vorn7_state_processor.h"
+#include "dovr3d/shaders/compute_shader.h"
+
+namespace Dovr3D {
+namespace {
+
+using namespace V6HDL::Vorn7;
+
+// Shaders also know partitioning by powers of two, which their own code rounds to.
+EPartitioning GetPartitioning(uint32_t declared) {
+    using enum EPartitioning;
+    constexpr EPartitioning kPartitionings[] = {Integer, Integer, OddFractional, EvenFractional};
+    return declared < std::size(kPartitionings) ? kPartitionings[declared] : Integer;
+}
+
+} // namespace
+
+CShader* CVorn7StateProcessor::CreateHullShader(CShader& shader) {
+    return shader.GetStage() == EShaderStage::Hull && AcceptShader(shader) ? &shader : nullptr;
+}
+
+CShader* CVorn7StateProcessor::CreateDomainShader(CShader& shader) {
+    return shader.GetStage() == EShaderStage::Domain && AcceptShader(shader) ? &shader : nullptr;
+}
+
+CComputeShader* CVorn7StateProcessor::CreateComputeShader(CComputeShader& shader) {
+    return AcceptShader(shader) ? &shader : nullptr;
+}
+
+void CVorn7StateProcessor::DestroyComputeShader(CComputeShader* shader) {
+    DestroyShader(shader);
+}
+
+void CVorn7StateProcessor::DestroyShader(CShader* shader) {
+    if (!shader)
+        return;
+    UnbindShaderEverywhere(*shader);
+    GetVorn7Cache().OnShaderDestroyed(*shader);
+    SafeRelease(shader);
+}
+
+bool CVorn7StateProcessor::RespecializePixelProgram(CPixelShader* shader,
+    const SSamplerSpecialization& state, const SSamplerSpecialization* request) {
+    return Succeeded(GetVorn7Cache().RespecializePixelProgram(shader, state, request));
+}
+
+template <typename Command>
+void CVorn7StateProcessor::SetThreadFields(
+    Command& command, EShaderStage stage, SShaderLimits::SRange threads) {
+    command.Set(Command::kSamplerGroups, GetSamplerGroups(GetSamplerCount(stage)));
+    command.Set(Command::kLastThread, LimitThreads(stage, threads) - 1);
+}
+
+void CVorn7StateProcessor::BuildHullStage() {
+    GetVorn7Cache().ApplyHullProgramState();
+    SetThreadFields(Image().hullStage, EShaderStage::Hull, limits_.shaders.hullThreads);
+    BuildTessellatorState();
+
+    // Other primitives than the shader's patches must not reach the stage.
+    constexpr uint32_t kMostControlPoints = 32;
+    const CHullKernelProgram* program = GetVorn7Cache().GetHullProgram();
+    const uint32_t points = program ? program->GetDispatch().outputControlPointCount : 0;
+    if (program && (points == 0 || points > kMostControlPoints))
+        return;
+    record_->Update(EBlock::TopologyFilter, Image().topologyFilter,
+        V6HDL::FilterTopology::kTopology,
+        program ? GetHardwareTopology(Nth(EPrimitiveTopology::FirstPatchList, points - 1)) : 0);
+}
+
+void CVorn7StateProcessor::BuildTessellatorState() {
+    const CHullKernelProgram* program = GetVorn7Cache().GetHullProgram();
+    auto& tessellator = record_->Edit(EBlock::Tessellator, Image().tessellator) = {};
+    if (!program)
+        return;
+    const SHullDispatch& declared = program->GetDispatch();
+    tessellator.Set(ConfigureTessellator::kEnable, true);
+    tessellator.Set(ConfigureTessellator::kDomain, declared.domain);
+    tessellator.Set(ConfigureTessellator::kOutputTopology, declared.outputTopology);
+    tessellator.Set(ConfigureTessellator::kPartitioning, GetPartitioning(declared.partitioning));
+}
+
+void CVorn7StateProcessor::BuildDomainStage() {
+    GetVorn7Cache().ApplyDomainProgramState();
+    SetThreadFields(Image().domainStage, EShaderStage::Domain, limits_.shaders.domainThreads);
+}
+
+uint32_t CVorn7StateProcessor::BuildGeometryStage() {
+    const uint32_t result = cache_->ApplyGeometryProgramState();
+    ConfigureGeometryStage& stage = Image().geometryStage;
+    SetThreadFields(stage, EShaderStage::Geometry, limits_.shaders.geometryThreads);
+    stage.Set(ConfigureGeometryStage::kRasterizing, IsRasterizationNeeded());
+    // Of a vertex that is one row there is nothing to skip.
+    if (record_->streamOutput.declaration && stage.Get(ConfigureGeometryStage::kEnable) &&
+        stage.Get(ConfigureGeometryStage::kVertexSizeLess1) == 0) {
+        record_->Update(
+            EBlock::StreamOutput, Image().streamOutput, ConfigureStreamOutput::kUrbReads, 0u);
+    }
+    return result;
+}
+
+} // namespace Dovr3D
