@@ -28,7 +28,12 @@ uint16_t ToHalf(float value) {
     // A carry out of the fraction moves the exponent on, at the upper end to infinity.
     const uint32_t magnitude =
         (uint32_t(exponent - kSmallestHalfExponent) << kHalfFraction) + fraction;
-    return uint16_t(sign | std::min(magnitude, kHalfInfinity));
+    if (magnitude < kHalfInfinity) {
+        return uint16_t(sign | magnitude);
+    }
+    // A mode that rounds this value towards zero stops at the largest number.
+    const bool stops = std::fabs(std::nearbyint(std::copysign(0.75, value))) == 0;
+    return uint16_t(sign | (kHalfInfinity - stops));
 }
 
 float FromHalf(uint16_t half) {

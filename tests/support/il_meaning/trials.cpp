@@ -163,7 +163,12 @@ private:
             source.isImmediate =
                 form_ & kAllImmediates || (form_ & kLastImmediate && i + 1 == info_.sourceCount);
             source.immediate = DrawVector(source.domain);
-            if (form_ & kMasks && HoldsDoubles(source.domain)) {
+            // The two families read different components of these, unless all are the same.
+            if (meaning_.opcode == EShaderOpcode::ComponentMove ||
+                meaning_.opcode == EShaderOpcode::SineCosineVector) {
+                source.swizzle.fill(Below(4));
+                source.immediate.fill(source.immediate[0]);
+            } else if (form_ & kMasks && HoldsDoubles(source.domain)) {
                 const uint32_t first = 2 * Below(2), second = 2 * Below(2);
                 source.swizzle = {first, first + 1, second, second + 1};
             } else if (form_ & kMasks) {

@@ -29,8 +29,10 @@ CKernelFixture::CKernelFixture(const SSetup& setup) : memory(setup.generation), 
 
 SProgramTarget CKernelFixture::GetTarget() const {
     const CAdapterFlags adapter(adapter_.data());
-    return {adapter, {.renderCoreGeneration = setup_.generation},
-        GetShaderLimits(setup_.generation, adapter).kernel};
+    SKernelCaps caps = GetShaderLimits(setup_.generation, adapter).kernel;
+    if (setup_.wantsWidest)
+        caps.threadsPerExecutionUnit = 0;
+    return {adapter, {.renderCoreGeneration = setup_.generation}, caps};
 }
 
 bool CKernelFixture::Prepare(CShader& shader, std::string_view text) {
@@ -67,7 +69,8 @@ void CKernelFixture::Execute(eu::CMachine& machine, const CVorn6KernelProgram& p
     memory.surfaces[eu::CDataPort::kScratch].assign(
         program.GetScratchSpaceSize() / sizeof(uint32_t), kRubbish);
     for (const auto& [buffer, vectors] : constantBuffers) {
-        std::vector<uint32_t>& words = memory.surfaces[program.GetConstantBufferBindingIndex(buffer)];
+        std::vector<uint32_t>& words =
+            memory.surfaces[program.GetConstantBufferBindingIndex(buffer)];
         words.clear();
         for (const SVector& vector : vectors)
             words.insert(words.end(), vector.bits.begin(), vector.bits.end());

@@ -55,6 +55,8 @@ struct SSetup {
     Dovr3D::SShaderCompileOptions options{};
     // For what the text cannot say. Called before the shader is compiled.
     std::function<void(Dovr3D::CShader&)> prepare{};
+    // Generation 6 makes the kernel for 32 pixels wherever it can, whether or not that pays.
+    bool wantsWidest = false;
 };
 // Switches alone are lowered, as generation 7 has none.
 inline constexpr Dovr3D::SShaderCompileOptions kAsWritten = {

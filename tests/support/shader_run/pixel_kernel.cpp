@@ -177,9 +177,13 @@ void CPixelKernel::TakeWrite(const eu::SMessage& message, std::vector<SPixel>& p
 
 std::vector<SPixel> CPixelKernel::Run(uint32_t width) {
     constexpr uint16_t kIsBackFacing = 0x8000;
+    // The kernels of generation 7 don't ask for them: their threads begin so.
+    constexpr uint32_t kKeepDoubleDenormals = 0x40;
     const SPixelKernel& kernel = GetKernel(width);
     eu::CMachine machine(setup_.generation, width);
     SetUpMachine(machine);
+    if (setup_.generation == kGeneration7)
+        machine.SetElement(eu::kControl, 0, kKeepDoubleDenormals);
     uint32_t channels = 0;
     for (uint32_t first = 0; first < width; first += kSquare)
         channels |= covered >> first & 0xF ? 0xFu << first : 0;

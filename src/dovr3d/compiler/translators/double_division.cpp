@@ -48,6 +48,13 @@ SParts TakeApart(IDoubleArithmetic& d, Operand value) {
         d.GetHighWord(exponent)};
 }
 
+SLirOperand MendAlmostTwo(IDoubleArithmetic& d, Operand value, Operand reciprocal) {
+    const auto hard = d.Constant(kAlmostTwo);
+    const auto better = d.Constant(kReciprocalOfAlmostTwo);
+    const auto ifPositive = d.Select(d.Compare(Equal, value, hard), better, reciprocal);
+    return d.Select(d.Compare(Equal, value, -hard), -better, ifPositive);
+}
+
 SLirOperand DivideMantissas(IDoubleArithmetic& d, Operand a, Operand b, Operand one) {
     const auto x0 = d.EstimateReciprocal(b);
     const auto e0 = d.MultiplyAdd(-b, x0, one);
@@ -56,13 +63,9 @@ SLirOperand DivideMantissas(IDoubleArithmetic& d, Operand a, Operand b, Operand 
     const auto x2 = d.MultiplyAdd(e0, x1, x0);
     const auto x3 = d.MultiplyAdd(e1, x2, x1);
     if (a.IsNone())
-        return x3;
+        return MendAlmostTwo(d, b, x3);
 
-    const auto hard = d.Constant(kAlmostTwo);
-    const auto better = d.Constant(kReciprocalOfAlmostTwo);
-    auto y0 = d.Select(d.Compare(Equal, b, hard), better, x0);
-    y0 = d.Select(d.Compare(Equal, b, -hard), -better, y0);
-    const auto q0 = d.Multiply(a, y0);
+    const auto q0 = d.Multiply(a, MendAlmostTwo(d, b, x0));
     const auto q1 = d.MultiplyAdd(d.MultiplyAdd(-b, q0, a), x1, q0);
     return d.MultiplyAdd(d.MultiplyAdd(-b, q1, a), x3, q1);
 }

@@ -57,7 +57,8 @@ void CVorn6_0PixelShaderDecomposer::EmitEpilogue(const CLirBuilder& b) {
     WriteRenderTargets(b, true);
 }
 
-void CVorn6_0PixelShaderDecomposer::WriteRenderTargets(const CLirBuilder& builder, bool withColors) {
+void CVorn6_0PixelShaderDecomposer::WriteRenderTargets(
+    const CLirBuilder& builder, bool withColors) {
     const SSpecialOutputs special(GetShaderData().outputs);
     const uint32_t count = GetInfo().renderTargetCount;
     withColors &= count != 0;
@@ -119,9 +120,9 @@ void CVorn6_0PixelShaderDecomposer::WriteRenderTarget(const CLirBuilder& b, uint
 
     const bool isLastTarget = target + 1 >= info.renderTargetCount;
     const SRenderTargetWriteOptions options = {.renderTarget = target,
-        .needsHeader = info.usesDiscard || UsesPixelKill() ||
-                       (form.hasSourceDepth &&
-                           GetAdapterFlags().IsSet(EAdapterFlag::HeaderWithDepthWrites)),
+        .needsHeader =
+            info.usesDiscard || UsesPixelKill() ||
+            (form.hasSourceDepth && GetAdapterFlags().IsSet(EAdapterFlag::HeaderWithDepthWrites)),
         .isLastRenderTarget = isLastTarget,
         .endsThread = isLastTarget && IsLastRow(row),
         .isForUpperSlots = symbols_.rows.MapToPayload(row) == 1,
@@ -141,7 +142,6 @@ void CVorn6_0PixelShaderDecomposer::WriteRenderTarget(const CLirBuilder& b, uint
 
 SLirOperand CVorn6_0PixelShaderDecomposer::ReadOutput(
     const CLirBuilder& b, uint32_t row, SOutputComponent output, uint32_t staging) const {
-    constexpr uint32_t kLog2ChannelSize = 2;
     const auto [reg, component] = output;
     const SLirOperand value = Value(symbols_.sources, staging, component, row);
     if (!IsOutputIndexed(reg)) {
@@ -149,7 +149,6 @@ SLirOperand CVorn6_0PixelShaderDecomposer::ReadOutput(
         return value;
     }
     b.Move(ECommonOpcode::IRAMP_I, {value}, {});
-    b.Alu(SHL, value, value, Int(kLog2ChannelSize));
     if (auto* read = b.Move(ECommonOpcode::READSCATTEREDSCRATCHREG, {value},
             {ThreadHeader(), value,
                 Int(symbols_.scratch.indexedInputs + GetScratchOffset(reg, component, row))})) {

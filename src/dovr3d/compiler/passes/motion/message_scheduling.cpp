@@ -52,14 +52,14 @@ public:
                 barrier_ = next;
             } else if (GoesUp(instruction)) {
                 next = place + CountGroup(place);
+                // Afterwards others stand in these places.
+                NoteReads(place, next);
                 MoveUp(place, next);
             } else if (instruction.GetKind() == EInstructionKind::RenderTargetWrite) {
                 BringOperands(place);
             }
-            for (; place < next; ++place) {
-                for (const uint32_t reg : Get(place).ReadRegisters())
-                    read_.SetBit(reg);
-            }
+            NoteReads(place, next);
+            place = next;
         }
         for (const CVorn4LIRInstruction* instruction : block.GetInstructions())
             Define(*instruction, kNotHere);
@@ -84,6 +84,13 @@ private:
     }
 
     const CVorn4LIRInstruction& Get(uint32_t place) const { return **order_.GetElement(place); }
+
+    void NoteReads(uint32_t first, uint32_t last) {
+        for (uint32_t place = first; place < last; ++place) {
+            for (const uint32_t reg : Get(place).ReadRegisters())
+                read_.SetBit(reg);
+        }
+    }
 
     // ---- From which place on a register holds its value
 
