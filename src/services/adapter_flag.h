@@ -283,6 +283,8 @@ enum class EAdapterFlag : uint32_t {
     GlobalCounterReports = 46 * 32 + 12,
     // Only depth buffers and multisampled surfaces have their levels at multiples of four rows.
     NoTallAlignment = 46 * 32 + 14,
+    // Decoders' targets of eight bits begin at multiples of 512 KiB.
+    AlignPalettedDecodeTargets = 46 * 32 + 16,
     // A cube face is drawn to at its place inside its tile.
     CubeFacesAtOwnOrigin = 47 * 32 + 25,
 };

@@ -45,6 +45,10 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     D3DKMT_HANDLE GetLockHandle() const { return lockHandle ? lockHandle : GetHandle(); }
     void SetHandle(D3DKMT_HANDLE handle);
 
+    // What gives the GPU the pitch of a plane.
+    Dovr3D::CSurfaceResource& GetPlaneResource(uint32_t plane) const {
+        return plane && chromaHardware ? *chromaHardware : *hardware;
+    }
     bool IsTiled() const;
     bool IsPrimary() const;
 
@@ -67,10 +71,10 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
 
     D3DKMT_HANDLE lockHandle = 0;
     uint8_t* mappedAddress = nullptr;
-    // Locks beyond the first.
-    uint32_t lockNesting = 0;
+    // The open locks, and whether all since the first have only read.
+    uint32_t lockCount = 0;
     bool isLockedReadOnly = false;
-    // It stays mapped when it is unlocked.
+    // It stays mapped when the last is closed.
     bool isPersistentlyMapped = false;
     CDiscardRing ring;
 

@@ -1,11 +1,18 @@
 // Colours that the runtime gives in one format and the hardware wants in another.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "d3d9/resources/surface_formats.h"
 
 namespace D3d {
+
+// Red, green, blue and alpha of an A8R8G8B8 colour, from 0 to 1.
+inline std::array<float, 4> ToChannels(uint32_t color) {
+    const auto channel = [&](uint32_t lowestBit) { return (color >> lowestBit & 0xFF) / 255.0f; };
+    return {channel(16), channel(8), channel(0), channel(24)};
+}
 
 // The A8R8G8B8 colours that the sampler reads a texel as, whatever it makes of the missing bits.
 struct SColorKeyRange {

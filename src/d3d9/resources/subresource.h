@@ -7,18 +7,12 @@
 #include "d3d9/device/context/clear_memory.h"
 #include "d3d9/resources/allocation.h"
 #include "d3d9/resources/locking/cpu_copy.h"
-#include "d3d9/resources/surface_formats.h"
+#include "d3d9/resources/memory_rows.h"
 #include "d3d9/resources/view.h"
 
 namespace D3d {
 
 class D3DRESOURCE;
-
-// Rows of texels or of blocks, as the processor sees them.
-struct SRows {
-    uint8_t* address = nullptr;
-    uint32_t pitch = 0;
-};
 
 // Where the GPU finds a part of a surface: at the start of a tile, and from there.
 struct SGpuOrigin {
@@ -26,13 +20,6 @@ struct SGpuOrigin {
     uint32_t xBytes = 0;
     uint32_t y = 0;
 };
-
-// The planes of a video surface; every other surface is one plane, the first. Where the two chroma
-// values lie in pairs, they are the second.
-inline constexpr uint32_t kLumaPlane = 0;
-inline constexpr uint32_t kBlueChromaPlane = 1;
-inline constexpr uint32_t kRedChromaPlane = 2;
-inline constexpr uint32_t kMaxPlaneCount = 3;
 
 class D3DSUBRESOURCE : public Ktl::CObject<CAllocator> {
 public:
@@ -49,8 +36,7 @@ public:
         uint32_t systemSlicePitch = 0;
     };
 
-    // False when memory ran out.
-    bool Initialize(D3DRESOURCE& resource, D3DALLOCATION& allocation, const SPlace& place);
+    void Initialize(D3DRESOURCE& resource, D3DALLOCATION& allocation, const SPlace& place);
 
     D3DRESOURCE& GetResource() const { return *resource_; }
     D3DALLOCATION& GetAllocation() const { return *allocation_; }
@@ -68,10 +54,10 @@ public:
     uint32_t GetHeight() const { return place_.height; }
     uint32_t GetDepth() const { return place_.depth; }
     RECT GetRectangle() const { return {0, 0, LONG(place_.width), LONG(place_.height)}; }
-    // An empty rectangle may lie inside too; one that is turned inside out never does.
+    // An empty rectangle may lie inside too; one that is turned inside out never does. The last
+    // block counts whole.
     bool Contains(const RECT& rectangle) const;
     bool Contains(const D3DDDIBOX& box) const;
-    uint32_t GetPlaneCount() const;
 
     // ---- Addresses
 

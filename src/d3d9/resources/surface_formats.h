@@ -1,7 +1,9 @@
 // What the driver knows of each format that the runtime can name.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <initializer_list>
 
 #include "dovr3d/runtime/resources/surface_format.h"
 #include "platform/d3dddi_types.h"
@@ -33,6 +35,9 @@ struct SFormat {
     bool IsBlockCompressed() const { return layout == EFormatLayout::Blocks; }
     bool IsPackedYuv() const { return layout == EFormatLayout::PackedYuv; }
     bool IsPlanar() const { return layout >= EFormatLayout::TwoPlanes; }
+    uint32_t GetPlaneCount() const {
+        return layout == EFormatLayout::ThreePlanes ? 3 : layout == EFormatLayout::TwoPlanes ? 2 : 1;
+    }
     bool IsPaletted() const;
     bool HasAlpha() const;
     // It has bits that it doesn't store.
@@ -52,8 +57,17 @@ struct SFormat {
     uint32_t GetUnitSize() const { return IsPlanar() ? 1 : IsPackedYuv() ? 4 : bitsPerPixel / 8; }
 };
 
+template <class Format>
+bool IsAnyOf(Format format, std::initializer_list<Format> formats) {
+    return std::ranges::find(formats, format) != formats.end();
+}
+
 // A format that the driver doesn't know has no surface format and no bits.
 SFormat FindFormat(D3DDDIFORMAT format);
+// Depth and stencil as applications keep them in system memory.
+inline bool IsLockableDepthFormat(D3DDDIFORMAT format) {
+    return IsAnyOf(format, {D3DDDIFMT_D16_LOCKABLE, D3DDDIFMT_D32F_LOCKABLE, D3DDDIFMT_D32_LOCKABLE, D3DDDIFMT_S8_LOCKABLE});
+}
 // Resources of these formats stand for queries.
 bool IsQueryFormat(D3DDDIFORMAT format);
 
@@ -62,6 +76,8 @@ D3DDDIFORMAT ConvertToIgnoreAlphaFormat(D3DDDIFORMAT format);
 ESurfaceFormat GetOpaqueSurfaceFormat(ESurfaceFormat format);
 ESurfaceFormat GetGammaSurfaceFormat(ESurfaceFormat format);
 
+// Whether the blitters can draw into a view of this format.
+bool IsCopyableFormat(ESurfaceFormat format);
 // Whether the depth test can work on a view of this format.
 bool IsBindableAsDepth(ESurfaceFormat format);
 

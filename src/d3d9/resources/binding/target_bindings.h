@@ -6,12 +6,16 @@
 #include "containers/allocator.h"
 #include "containers/object.h"
 #include "d3d9/resources/view.h"
+#include "platform/d3dddi_types.h"
 
 namespace D3d {
 
 class D3DRESOURCE;
 class D3DSUBRESOURCE;
 class LH_D3DCONTEXT;
+
+// Where pixel (0, 0) of a target is drawn. Some adapters begin a cube face inside its tile.
+POINT GetDrawingOrigin(const LH_D3DCONTEXT& context, const D3DSUBRESOURCE& target);
 
 // Hands their views to the state processor, and keeps depth and stencil off while there is nothing
 // to test against. It holds no reference to a resource: destruction unbinds.
@@ -63,6 +67,7 @@ private:
     void Bind(D3DSUBRESOURCE* subresource, uint32_t slot);
     void BindRenderTargetView(uint32_t slot);
     void SetDrawingArea(const D3DSUBRESOURCE& target);
+    void SetDepthStencil(D3DSUBRESOURCE* depth);
     void UpdateDepth();
     void BindDepthView(D3DSUBRESOURCE* subresource);
     void EnableDepth(bool isEnabled);

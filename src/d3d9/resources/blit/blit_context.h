@@ -36,8 +36,8 @@ private:
         : pipeline_(context), transferer_(pipeline_), copier_(pipeline_), filler_(pipeline_) {}
 
     HRESULT Copy2D(const SBlitRequest& request);
-    HRESULT FillRaw(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t plane, uint32_t bytes);
-    HRESULT FillPlanes(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t color);
+    bool Fill(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t color);
+    bool FillRaw(const D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t plane, uint32_t bytes);
 
     CBlitPipeline pipeline_;
     CFormatTransferer transferer_;

@@ -4,16 +4,19 @@
 #include <cstdint>
 
 #include "d3d9/resources/color_conversion.h"
-#include "platform/d3dddi_types.h"
+#include "d3d9/resources/memory_rows.h"
 
 namespace D3d {
 
 class D3DSUBRESOURCE;
 
-enum class EBlitFilter : uint32_t { Point, Linear, Gaussian, Pyramidal };
+enum class EBlitFilter : uint32_t { Point, Linear };
 enum class EBlitColorKey : uint32_t { None, Source, Destination };
 
 struct SBlitRequest {
+    // Whether each texel keeps its value and its place in the rectangle.
+    bool IsPlainCopy() const;
+
     D3DSUBRESOURCE* source = nullptr;
     RECT sourceRectangle = {};
     D3DSUBRESOURCE* destination = nullptr;
@@ -27,11 +30,34 @@ struct SBlitRequest {
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
 };
 
+// One side of a copy that the processor takes part in.
+struct SCopiedPart {
+    D3DSUBRESOURCE& subresource;
+    RECT rectangle;
+    uint32_t slice = 0;
+};
+
+// The bytes of a plane on both sides of a copy. Rounding to blocks may make one side larger; the
+// smaller counts.
+struct SCopiedBytes {
+    SCopiedBytes(const SFormat& format, const RECT& source, const RECT& destination, uint32_t plane)
+        : from(GetBytesOf(format, source, plane)), to(GetBytesOf(format, destination, plane)) {
+        from.width = to.width = std::min(from.width, to.width);
+        from.height = to.height = std::min(from.height, to.height);
+    }
+
+    SByteRectangle from;
+    SByteRectangle to;
+};
+
 inline LONG GetWidth(const RECT& rectangle) {
     return rectangle.right - rectangle.left;
 }
 inline LONG GetHeight(const RECT& rectangle) {
     return rectangle.bottom - rectangle.top;
+}
+inline RECT Move(const RECT& rectangle, const POINT& by) {
+    return {rectangle.left + by.x, rectangle.top + by.y, rectangle.right + by.x, rectangle.bottom + by.y};
 }
 inline bool HaveSameSize(const RECT& a, const RECT& b) {
     return GetWidth(a) == GetWidth(b) && GetHeight(a) == GetHeight(b);

@@ -17,10 +17,10 @@ public:
     HRESULT Transfer(const SBlitRequest& request);
 
 private:
-    struct SPass;
     enum ESampler : uint32_t { Point, Linear, Keyed, SamplerCount };
 
-    bool Draw(const SBlitRequest& request, const SPass& pass);
+    bool TransferTexels(const SBlitRequest& request, SBlitDraw draw);
+    bool TransferVideo(const SBlitRequest& request, SBlitDraw draw);
     Dovr3D::CSamplerState* GetSampler(ESampler which);
 
     Dovr3D::CSamplerState* samplers_[SamplerCount] = {};

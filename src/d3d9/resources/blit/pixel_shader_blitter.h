@@ -1,11 +1,13 @@
 // What all blits have in common: a rectangle drawn with one of the driver's own pixel shaders.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
 
 #include "containers/allocator.h"
 #include "containers/object.h"
+#include "dovr3d/il/resource_dimension.h"
 #include "platform/d3dddi_types.h"
 
 namespace Dovr3D {
@@ -14,6 +16,9 @@ class CPublicStateProcessor;
 class CSamplerState;
 class CSurfaceState;
 struct SVorn6StateProcessorContext;
+namespace IL {
+struct SOperand;
+}
 } // namespace Dovr3D
 
 namespace D3d {
@@ -27,10 +32,10 @@ struct SBlitDraw {
     // One for all textures, or none.
     Dovr3D::CSamplerState* sampler = nullptr;
     const SColorKeyRange* colorKey = nullptr;
-    std::span<Dovr3D::CSurfaceState* const> targets = {};
+    Dovr3D::CSurfaceState* target = nullptr;
     RECT rectangle = {};
     // The shader's one input at the top left, the bottom left and the bottom right corner.
-    float inputs[3][4] = {};
+    std::array<float, 4> inputs[3] = {};
 };
 
 // Owns the record of the state processor in which the blitters draw. After every draw the
@@ -51,13 +56,19 @@ public:
 
 private:
     void SetDefaultState();
-    bool Bind(const SBlitDraw& draw);
+    void Bind(const SBlitDraw& draw);
     void Unbind(const SBlitDraw& draw);
     bool DrawQuad(const SBlitDraw& draw);
 
     LH_D3DCONTEXT& context_;
     Dovr3D::SVorn6StateProcessorContext* record_ = nullptr;
 };
+
+// Declares and writes a shader, and answers a result word.
+using ShaderWriter = uint32_t (*)(Dovr3D::CPixelShader& shader);
+// Declares the input, the output and so many textures of a blit's shader, and answers the input.
+Dovr3D::IL::SOperand DeclareBlitShader(Dovr3D::CPixelShader& shader, uint32_t textureCount,
+    Dovr3D::EResourceDimension dimension = Dovr3D::EResourceDimension::Texture2D);
 
 // Owns the shaders of one kind of blit. Each is built and compiled when it is first needed.
 class C3DPixelShaderBlitter {
@@ -66,9 +77,6 @@ public:
     C3DPixelShaderBlitter& operator=(const C3DPixelShaderBlitter&) = delete;
 
 protected:
-    // Declares and writes a shader, and answers a result word.
-    using ShaderWriter = uint32_t (*)(Dovr3D::CPixelShader& shader);
-
     explicit C3DPixelShaderBlitter(CBlitPipeline& pipeline) : pipeline_(pipeline) {}
     ~C3DPixelShaderBlitter();
 
@@ -78,7 +86,7 @@ protected:
     CBlitPipeline& pipeline_;
 
 private:
-    static constexpr uint32_t kMaxShaderCount = 16;
+    static constexpr uint32_t kMaxShaderCount = 24;
 
     struct {
         ShaderWriter writer;

@@ -4,25 +4,12 @@
 
 #include <cstdint>
 
-#include "d3d9/resources/surface_formats.h"
+#include "d3d9/resources/memory_rows.h"
 #include "d3d9/resources/view.h"
 
 namespace D3d {
 
 class D3DSUBRESOURCE;
-
-// A rectangle of memory: bytes across, rows of texels or blocks down.
-struct SByteRectangle {
-    uint32_t x = 0;
-    uint32_t y = 0;
-    uint32_t width = 0;
-    uint32_t height = 0;
-};
-
-// The memory that holds these texels of a plane: whole blocks, whole pairs.
-SByteRectangle GetBytesOf(const SFormat& format, const RECT& texels, uint32_t plane);
-// In how many bytes at a time the GPU moves them; 0 when it cannot.
-uint32_t GetRawElementSize(const SFormat& format, uint32_t plane);
 
 struct SRawSurface {
     // It gives the pitch and the tiling.
@@ -32,9 +19,16 @@ struct SRawSurface {
     uint32_t elementSize = 0;
     SByteRectangle area;
 
+    // In how many bytes at a time the GPU moves a plane; 0 when it cannot.
+    static uint32_t GetElementSize(const SFormat& format, uint32_t plane);
     // A part of a slice or a plane of a subresource in video memory.
     static SRawSurface Of(
         const D3DSUBRESOURCE& subresource, SByteRectangle part, uint32_t slice, uint32_t plane);
+
+    // Rows of that pitch in a linear allocation; the resource is made for the purpose and is the
+    // caller's to release. It is null when memory ran out.
+    static SRawSurface Over(const Dovr3D::CResource& buffer, uint32_t offset, uint32_t pitch,
+        uint32_t elementSize, SByteRectangle part);
 
     // The area in elements.
     RECT GetRectangle() const;

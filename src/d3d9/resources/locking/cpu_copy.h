@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "platform/d3dddi_types.h"
+#include "d3d9/resources/memory_rows.h"
 
 namespace D3d {
 
@@ -29,15 +29,21 @@ public:
         const D3DSUBRESOURCE& subresource, const D3DDDIBOX& box, bool isRead, bool isWritten);
     // Writes back what was locked for writing.
     void Close(const D3DSUBRESOURCE& subresource);
+    // Forgets the open locks and what they wrote.
+    void Abandon() {
+        openCount_ = 0;
+        isWritten_ = false;
+    }
 
 private:
     enum class EDirection { ToCopy, ToAllocation };
+    SRows GetSlice(uint32_t slice) const { return {data_ + uint64_t{slice} * slicePitch_, pitch_}; }
     void Transfer(const D3DSUBRESOURCE& subresource, EDirection direction) const;
 
     uint8_t* data_ = nullptr;
     uint32_t pitch_ = 0;
     uint32_t slicePitch_ = 0;
-    // In texels or blocks; it holds all open locks.
+    // In texels; it holds all open locks.
     D3DDDIBOX region_ = {};
     uint32_t openCount_ = 0;
     bool isWritten_ = false;

@@ -54,7 +54,9 @@ private:
     uint32_t gpuIndex_ = 0;
     uint32_t unseenDiscards_ = 0;
     uint8_t* base_ = nullptr;
+    // The allocation that it has outgrown, and the last batch that may use it.
     D3DKMT_HANDLE retired_ = 0;
+    uint32_t retiredBatch_ = 0;
     bool hasBeenAdjusted_ = false;
     uint32_t adjustmentFrame_ = 0;
     uint32_t exhaustions_ = 0;

@@ -1,0 +1,168 @@
+#include "d3d9/resources/binding/target_bindings.h"
+
+#include <algorithm>
+
+#include "d3d9/device/context/device_context.h"
+#include "d3d9/resources/binding/gpu_usage.h"
+#include "d3d9/resources/overlay_surface_sync.h"
+#include "d3d9/resources/resource.h"
+#include "d3d9/state/render/render_state.h"
+#include "dovr3d/runtime/state/processor/public_state_processor.h"
+#include "services/adapter_flag.h"
+
+namespace D3d {
+
+namespace {
+
+bool CanBeDrawnInto(const D3DSUBRESOURCE* target) {
+    return !target || (!target->GetResource().IsInSystemMemory() && !target->GetResource().IsBuffer());
+}
+
+bool BelongsTo(const D3DSUBRESOURCE* subresource, const D3DRESOURCE& resource) {
+    return subresource && &subresource->GetResource() == &resource;
+}
+
+} // namespace
+
+POINT GetDrawingOrigin(const LH_D3DCONTEXT& context, const D3DSUBRESOURCE& target) {
+    if (target.GetResource().GetKind() != EResourceKind::Cube ||
+        !context.GetAdapterFlags().IsSet(EAdapterFlag::CubeFacesAtOwnOrigin))
+        return {0, 0};
+    const SGpuOrigin origin = target.GetGpuOrigin();
+    return {LONG(origin.xBytes * 8 / target.GetFormat().bitsPerPixel), LONG(origin.y)};
+}
+
+bool CTargetBindings::BindRenderTarget(D3DRESOURCE* resource, uint32_t subresource, uint32_t slot) {
+    D3DSUBRESOURCE* target = resource ? resource->FindSubresource(subresource) : nullptr;
+    if (slot >= std::min(context_.GetFeatures().renderTargetLimit, kMaxTargetCount) ||
+        (resource && !target))
+        return false;
+    Bind(target, slot);
+    return !target || targets_[slot].view || resource->IsNullTarget();
+}
+
+void CTargetBindings::Bind(D3DSUBRESOURCE* target, uint32_t slot) {
+    context_.InvalidateClearMemory();
+    if (targets_[slot].subresource != target)
+        context_.GetGpuUsage().FlushTargetMarks();
+    targets_[slot].subresource = target;
+
+    if (target && CanBeDrawnInto(target)) {
+        AcquireOverlaySurface(*target);
+        // One that keeps nothing has no size that could bound the others.
+        if (slot == 0 || !target->GetResource().IsNullTarget())
+            SetDrawingArea(*target);
+    }
+    BindRenderTargetView(slot);
+    UpdateDepth();
+}
+
+void CTargetBindings::SetDrawingArea(const D3DSUBRESOURCE& target) {
+    width_ = target.GetWidth();
+    height_ = target.GetHeight();
+    const auto [x, y] = GetDrawingOrigin(context_, target);
+    Dovr3D::CPublicStateProcessor& processor = context_.GetStateProcessor();
+    processor.SetDrawingRectangle(x, x + width_ - 1, y, y + height_ - 1);
+    processor.SetDrawingRectangleOrigin(x, y);
+}
+
+void CTargetBindings::RebindFirstTargetView() {
+    BindRenderTargetView(0);
+}
+
+void CTargetBindings::BindRenderTargetView(uint32_t slot) {
+    auto& [target, view] = targets_[slot];
+    CRenderState& renderState = context_.GetRenderState();
+    view = nullptr;
+    if (target && CanBeDrawnInto(target) && !target->GetResource().IsNullTarget()) {
+        const bool isSrgb = slot == 0 && renderState.Get(D3DRS_SRGBWRITEENABLE);
+        view = isSrgb ? target->GetGammaView() : target->GetSamplingView();
+    }
+    if (slot == 0 && target)
+        renderState.SetTargetWithoutAlpha(target->GetFormat().format == D3DDDIFMT_X8R8G8B8);
+    context_.GetStateProcessor().SetRenderTarget(view, slot);
+}
+
+bool CTargetBindings::BindDepthStencil(D3DRESOURCE* resource) {
+    D3DSUBRESOURCE* depth = resource ? &resource->GetFirstSubresource() : nullptr;
+    const bool isPossible =
+        GetBoundRenderTargetCount() && AreRenderTargetsCompatible() && CanBeDrawnInto(depth);
+    SetDepthStencil(isPossible ? depth : nullptr);
+    return isPossible;
+}
+
+void CTargetBindings::SetDepthStencil(D3DSUBRESOURCE* depth) {
+    context_.InvalidateClearMemory();
+    if (depthStencil_ != depth)
+        context_.GetGpuUsage().FlushTargetMarks();
+    depthStencil_ = depth;
+    UpdateDepth();
+}
+
+void CTargetBindings::UpdateDepth() {
+    D3DSUBRESOURCE* depth = AreRenderTargetsCompatible() ? depthStencil_ : nullptr;
+    D3DSUBRESOURCE* viewed = depth;
+    if (!depth && targets_[0].view &&
+        context_.GetAdapterFlags().IsSet(EAdapterFlag::AlwaysBindDepthView))
+        viewed = targets_[0].subresource;
+
+    const bool isNew = viewed != depthViewed_ || (viewed && !depthView_);
+    if (isNew)
+        BindDepthView(viewed);
+    const bool isEnabled = depth && depthView_;
+    if (isNew || isEnabled != isDepthEnabled_)
+        EnableDepth(isEnabled);
+}
+
+void CTargetBindings::BindDepthView(D3DSUBRESOURCE* subresource) {
+    CView substitute;
+    depthViewed_ = subresource;
+    depthView_ = nullptr;
+    if (subresource && IsBindableAsDepth(subresource->GetFormat().surfaceFormat)) {
+        depthView_ = subresource->GetSamplingView();
+    } else if (subresource) {
+        const bool isNarrow = subresource->GetFormat().bitsPerPixel == 16;
+        substitute =
+            subresource->CreateViewAs(isNarrow ? ESurfaceFormat::R16Unorm : ESurfaceFormat::D24X8);
+        depthView_ = substitute.Get();
+    }
+    context_.GetStateProcessor().SetDepthStencilView(depthView_);
+    substituteDepthView_ = std::move(substitute);
+}
+
+void CTargetBindings::EnableDepth(bool isEnabled) {
+    isDepthEnabled_ = isEnabled;
+    CRenderState& states = context_.GetRenderState();
+    states.ResetDepthMode();
+    states.Process_ZEnable(isEnabled ? states.Get(D3DRS_ZENABLE) : 0);
+    states.Process_ZWriteEnable(isEnabled ? states.Get(D3DRS_ZWRITEENABLE) : 0);
+    states.Process_StencilEnable(isEnabled ? states.Get(D3DRS_STENCILENABLE) : 0);
+}
+
+uint32_t CTargetBindings::GetBoundRenderTargetCount() const {
+    return std::ranges::count_if(targets_, &STarget::subresource);
+}
+
+bool CTargetBindings::AreRenderTargetsCompatible() const {
+    return std::ranges::all_of(targets_, CanBeDrawnInto, &STarget::subresource);
+}
+
+void CTargetBindings::UnbindResource(const D3DRESOURCE& resource) {
+    for (uint32_t slot = 0; slot < kMaxTargetCount; ++slot) {
+        if (BelongsTo(targets_[slot].subresource, resource))
+            Bind(nullptr, slot);
+    }
+    if (BelongsTo(depthStencil_, resource))
+        SetDepthStencil(nullptr);
+}
+
+void CTargetBindings::RebindResource(const D3DRESOURCE& resource) {
+    for (uint32_t slot = 0; slot < kMaxTargetCount; ++slot) {
+        if (BelongsTo(targets_[slot].subresource, resource))
+            BindRenderTargetView(slot);
+    }
+    if (BelongsTo(depthViewed_, resource))
+        BindDepthView(depthViewed_);
+}
+
+} // namespace D3d

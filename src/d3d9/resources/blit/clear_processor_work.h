@@ -1,0 +1,27 @@
+// Lets the hardware layer's clear processor work on a subresource.
+#pragma once
+
+#include "d3d9/device/context/device_context.h"
+#include "d3d9/device/context/hardware_work.h"
+#include "d3d9/device/device.h"
+#include "d3d9/resources/resource.h"
+#include "dovr3d/runtime/context/context.h"
+#include "dovr3d/runtime/processors/clear/clear_processor.h"
+#include "dovr3d/runtime/state/processor/public_state_processor.h"
+
+namespace D3d {
+
+// The work takes the processor and answers a result word; it is repeated where a flush may help.
+// Queries don't count what it draws.
+template <class Work>
+bool RunClearProcessor(const D3DSUBRESOURCE& written, Work&& work) {
+    LH_D3DCONTEXT& context = *written.GetResource().GetDevice().GetContext();
+    const CStatisticsPause pause(context);
+    const bool isDone = RunHardwareWork(
+        context, [&] { return work(*context.GetHardwareContext().GetClearProcessor()); });
+    context.GetStateProcessor().RequestCacheFlushes();
+    written.MarkUsed(EGpuUse::ReadOrWrite);
+    return isDone;
+}
+
+} // namespace D3d

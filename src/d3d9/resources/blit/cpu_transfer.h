@@ -1,0 +1,15 @@
+// The copies between system and video memory that the processor makes alone, through a lock. The
+// rectangles lie inside their subresources and have the same size.
+#pragma once
+
+#include "d3d9/resources/blit/blit_request.h"
+
+namespace D3d {
+
+// Both sides keep their texels alike.
+HRESULT CopyRectCpu(const SCopiedPart& source, const SCopiedPart& destination);
+
+// Between a depth buffer and one of the lockable formats. E_NOTIMPL for a pair without a rule.
+HRESULT ConvertLockableDepth(const SCopiedPart& source, const SCopiedPart& destination);
+
+} // namespace D3d

@@ -1,0 +1,193 @@
+#include "d3d9/resources/blit/format_transferer.h"
+
+#include "d3d9/resources/binding/target_bindings.h"
+#include "d3d9/resources/blit/transfer_shaders.h"
+#include "d3d9/resources/resource.h"
+#include "dovr3d/runtime/resources/sampler_state.h"
+#include "dovr3d/runtime/state/processor/public_state_processor.h"
+#include "platform/results.h"
+
+namespace D3d {
+
+using namespace Dovr3D;
+
+namespace {
+
+// From the top left of the subresource, 0, to its bottom right, 1.
+struct SCorner {
+    float u;
+    float v;
+};
+
+bool IsVideo(const SFormat& format) {
+    return format.IsPackedYuv() || format.IsPlanar();
+}
+
+SFloat4 GetCoordinate(const D3DSUBRESOURCE& source, SCorner corner) {
+    if (source.GetResource().GetKind() != EResourceKind::Cube)
+        return {corner.u, corner.v, 0.5f / source.GetDepth(), 1};
+    const float s = corner.u - 0.5f;
+    const float t = corner.v - 0.5f;
+    const SFloat4 directions[D3DRESOURCE::kFaceCount] = {{0.5f, -t, -s, 1}, {-0.5f, -t, s, 1},
+        {s, 0.5f, t, 1}, {s, -0.5f, -t, 1}, {s, -t, 0.5f, 1}, {-s, -t, -0.5f, 1}};
+    return directions[source.GetCubeFace()];
+}
+
+void SetCoordinates(const SBlitRequest& request, SBlitDraw& draw) {
+    const D3DSUBRESOURCE& source = *request.source;
+    const RECT& area = request.sourceRectangle;
+    float left = float(area.left) / source.GetWidth(), right = float(area.right) / source.GetWidth();
+    float top = float(area.top) / source.GetHeight(), bottom = float(area.bottom) / source.GetHeight();
+    if (request.mirrorsLeftRight)
+        std::swap(left, right);
+    if (request.mirrorsUpDown)
+        std::swap(top, bottom);
+
+    // Against the clock, as the draw lists its corners; each quarter turn begins one earlier.
+    const SCorner corners[] = {{left, top}, {left, bottom}, {right, bottom}, {right, top}};
+    const uint32_t turns = request.rotation - D3DDDI_ROTATION_IDENTITY;
+    for (uint32_t i = 0; i < std::size(draw.inputs); ++i)
+        draw.inputs[i] = GetCoordinate(source, corners[(i - turns) % std::size(corners)]);
+}
+
+EResourceDimension GetDimension(const D3DRESOURCE& resource) {
+    if (resource.GetKind() == EResourceKind::Cube)
+        return EResourceDimension::TextureCube;
+    return resource.GetKind() == EResourceKind::Volume ? EResourceDimension::Texture3D
+                                                       : EResourceDimension::Texture2D;
+}
+
+// One that can be drawn into, and that a texel of this size passes through unchanged.
+ESurfaceFormat GetRawViewFormat(uint32_t bitsPerPixel) {
+    if (bitsPerPixel == 8)
+        return ESurfaceFormat::R8Unorm;
+    return bitsPerPixel == 16 ? ESurfaceFormat::R8G8Unorm : ESurfaceFormat::B8G8R8A8Unorm;
+}
+
+EVideoOutput GetOutputFor(const SFormat& destination, uint32_t plane) {
+    if (!destination.IsPlanar())
+        return destination.IsPackedYuv() ? EVideoOutput::Packed : EVideoOutput::Rgb;
+    if (plane == kLumaPlane)
+        return EVideoOutput::Luma;
+    if (destination.layout == EFormatLayout::TwoPlanes)
+        return EVideoOutput::ChromaPair;
+    return plane == kBlueChromaPlane ? EVideoOutput::BlueChroma : EVideoOutput::RedChroma;
+}
+
+RECT GetPlaneRectangle(const SFormat& format, const RECT& texels, uint32_t plane) {
+    if (plane == kLumaPlane)
+        return texels;
+    const SByteRectangle bytes = GetBytesOf(format, texels, plane);
+    const uint32_t size = format.layout == EFormatLayout::TwoPlanes ? 2 : 1;
+    return {LONG(bytes.x / size), LONG(bytes.y), LONG((bytes.x + bytes.width) / size),
+        LONG(bytes.y + bytes.height)};
+}
+
+HRESULT ValidateTransfer(const SBlitRequest& request) {
+    const SFormat& from = request.source->GetFormat();
+    const SFormat& to = request.destination->GetFormat();
+    if (request.rotation != D3DDDI_ROTATION_IDENTITY &&
+        (from.IsPackedYuv() || from.layout == EFormatLayout::ThreePlanes))
+        return E_INVALIDARG;
+    const bool hasYuv = IsVideo(from) || IsVideo(to) || from.format == FourCc("AYUV") ||
+                        to.format == FourCc("AYUV");
+    if (request.colorKey != EBlitColorKey::None && hasYuv)
+        return E_NOTIMPL;
+    // Nothing turns colours into video, or brings chroma planes together.
+    const bool makesVideo = IsVideo(to) || to.format == FourCc("AYUV");
+    if ((makesVideo && !IsVideo(from) && from.format != FourCc("AYUV")) ||
+        (to.format == FourCc("AYUV") && IsVideo(from)) ||
+        (to.layout == EFormatLayout::TwoPlanes && from.layout != to.layout))
+        return E_OUTOFMEMORY;
+    return S_OK;
+}
+
+} // namespace
+
+CFormatTransferer::~CFormatTransferer() {
+    for (CSamplerState* sampler : samplers_) {
+        if (sampler)
+            pipeline_.GetProcessor().DestroySamplerState(sampler);
+    }
+}
+
+CSamplerState* CFormatTransferer::GetSampler(ESampler which) {
+    if (samplers_[which])
+        return samplers_[which];
+    SSamplerDescription description;
+    description.addressU = description.addressV = description.addressW = EAddressMode::Clamp;
+    description.minFilter = description.magFilter = which == Linear ? EFilter::Linear : EFilter::Point;
+    description.maxAnisotropy = 1;
+    description.colorKeyEnable = which == Keyed;
+
+    CSamplerState* sampler;
+    if (Succeeded(CSamplerState::Create(description, sampler)))
+        samplers_[which] = pipeline_.GetProcessor().CreateSamplerState(*sampler);
+    SafeRelease(sampler);
+    return samplers_[which];
+}
+
+HRESULT CFormatTransferer::Transfer(const SBlitRequest& request) {
+    const HRESULT result = ValidateTransfer(request);
+    if (result < 0)
+        return result;
+
+    SBlitDraw draw;
+    if (request.colorKey == EBlitColorKey::Source) {
+        draw.sampler = GetSampler(Keyed);
+        draw.colorKey = &request.colorKeyRange;
+    } else {
+        const bool filters = request.filter == EBlitFilter::Linear &&
+                             !HaveSameSize(request.sourceRectangle, request.destinationRectangle);
+        draw.sampler = GetSampler(filters ? Linear : Point);
+    }
+    if (!draw.sampler)
+        return E_OUTOFMEMORY;
+    SetCoordinates(request, draw);
+    const bool isDrawn = IsVideo(request.source->GetFormat()) ? TransferVideo(request, draw)
+                                                              : TransferTexels(request, draw);
+    return isDrawn ? S_OK : E_OUTOFMEMORY;
+}
+
+bool CFormatTransferer::TransferTexels(const SBlitRequest& request, SBlitDraw draw) {
+    D3DSUBRESOURCE& source = *request.source;
+    D3DSUBRESOURCE& destination = *request.destination;
+    CSurfaceState* textures[] = {source.GetSamplingView()};
+    draw.target = destination.GetSamplingView();
+    // Such a destination has the format of the source.
+    CView rawSource, rawTarget;
+    if (!IsCopyableFormat(destination.GetFormat().surfaceFormat)) {
+        const ESurfaceFormat raw = GetRawViewFormat(destination.GetFormat().bitsPerPixel);
+        rawSource = source.CreateViewAs(raw);
+        rawTarget = destination.CreateViewAs(raw);
+        textures[0] = rawSource.Get();
+        draw.target = rawTarget.Get();
+    }
+    draw.shader = GetShader(FindSampleShader(GetDimension(source.GetResource())));
+    draw.textures = textures;
+    draw.rectangle = Move(request.destinationRectangle, GetDrawingOrigin(pipeline_.GetContext(), destination));
+    return pipeline_.Draw(draw);
+}
+
+// One draw for each plane of the destination.
+bool CFormatTransferer::TransferVideo(const SBlitRequest& request, SBlitDraw draw) {
+    const SFormat& from = request.source->GetFormat();
+    const SFormat& to = request.destination->GetFormat();
+    CSurfaceState* planes[kMaxPlaneCount] = {};
+    for (uint32_t plane = 0; plane < from.GetPlaneCount(); ++plane)
+        planes[plane] = request.source->GetPlaneView(plane);
+    draw.textures = {planes, from.GetPlaneCount()};
+
+    const RECT area = Move(request.destinationRectangle,
+        GetDrawingOrigin(pipeline_.GetContext(), *request.destination));
+    for (uint32_t plane = 0; plane < to.GetPlaneCount(); ++plane) {
+        draw.shader = GetShader(FindVideoShader(from.layout, GetOutputFor(to, plane)));
+        draw.target = request.destination->GetPlaneView(plane);
+        draw.rectangle = GetPlaneRectangle(to, area, plane);
+        if (!pipeline_.Draw(draw))
+            return false;
+    }
+    return true;
+}
+
+} // namespace D3d

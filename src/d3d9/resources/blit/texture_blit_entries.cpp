@@ -1,0 +1,184 @@
+// The blits that go through all levels of a texture.
+#include <algorithm>
+
+#include "d3d9/resources/blit/blit_context.h"
+#include "d3d9/resources/blit/blt.h"
+#include "d3d9/resources/blit/staged_transfer.h"
+#include "d3d9/resources/resource.h"
+#include "d3d9/resources/resource_entries.h"
+#include "d3d9/resources/resource_entry_guard.h"
+
+namespace D3d {
+
+namespace {
+
+// A range of texels along one axis, on both sides of a copy.
+struct SSpan {
+    // To the next level; each side covers whatever its texels go into.
+    void Halve() {
+        const auto getHalvedLength = [&](uint32_t start) { return (start + length + 1) / 2 - start / 2; };
+        length = length ? std::min(getHalvedLength(from), getHalvedLength(to)) : 0;
+        from /= 2;
+        to /= 2;
+    }
+    // The last texel of an odd size goes into none.
+    void Clip(uint32_t sourceSize, uint32_t destinationSize) {
+        from = std::min(from, sourceSize - 1);
+        to = std::min(to, destinationSize - 1);
+        length = std::min({length, sourceSize - from, destinationSize - to});
+    }
+
+    uint32_t from;
+    uint32_t to;
+    uint32_t length;
+};
+
+struct SCopiedBox {
+    void Halve() {
+        for (SSpan* span : {&x, &y, &z})
+            span->Halve();
+    }
+    void Clip(const D3DSUBRESOURCE& source, const D3DSUBRESOURCE& destination) {
+        x.Clip(source.GetWidth(), destination.GetWidth());
+        y.Clip(source.GetHeight(), destination.GetHeight());
+        z.Clip(source.GetDepth(), destination.GetDepth());
+    }
+    // On one side.
+    D3DDDIBOX GetBox(uint32_t SSpan::*start) const {
+        return {x.*start, y.*start, x.*start + x.length, y.*start + y.length, z.*start,
+            z.*start + z.length};
+    }
+    RECT GetRectangle(uint32_t SSpan::*start) const {
+        const D3DDDIBOX box = GetBox(start);
+        return {LONG(box.Left), LONG(box.Top), LONG(box.Right), LONG(box.Bottom)};
+    }
+
+    SSpan x, y, z;
+};
+
+bool HaveSameSize(const D3DSUBRESOURCE& a, const D3DSUBRESOURCE& b) {
+    return a.GetWidth() == b.GetWidth() && a.GetHeight() == b.GetHeight() &&
+           a.GetDepth() == b.GetDepth();
+}
+
+// The box is in texels of the source's first level, which may be larger than the destination's.
+// `copy` gets each pair of levels with its box.
+template <class Copy>
+HRESULT CopyLevels(const D3DRESOURCE& source, const D3DRESOURCE& destination, uint32_t face,
+    SCopiedBox box, Copy copy) {
+    const D3DSUBRESOURCE* top = source.FindCubeSubresource(face, 0);
+    const D3DSUBRESOURCE* destinationTop = destination.FindCubeSubresource(face, 0);
+    if (!top || !destinationTop || source.IsBuffer() || destination.IsBuffer())
+        return E_FAIL;
+    uint32_t skipped = 0;
+    while (source.GetMipCount() > 1 &&
+           !HaveSameSize(*source.FindCubeSubresource(face, skipped), *destinationTop)) {
+        if (++skipped == source.GetMipCount())
+            return E_FAIL;
+    }
+    if (!top->Contains(box.GetBox(&SSpan::from)) ||
+        !(skipped ? top : destinationTop)->Contains(box.GetBox(&SSpan::to)))
+        return E_INVALIDARG;
+
+    for (uint32_t level = 0; level < source.GetMipCount(); ++level, box.Halve()) {
+        D3DSUBRESOURCE& from = *source.FindCubeSubresource(face, level);
+        if (level < skipped)
+            continue;
+        D3DSUBRESOURCE* to = destination.FindCubeSubresource(face, level - skipped);
+        if (!to)
+            break;
+        box.Clip(from, *to);
+        if (const HRESULT result = copy(from, *to, box); result < 0)
+            return result;
+    }
+    return S_OK;
+}
+
+HRESULT CopyTexture(const D3DDDIARG_TEXBLT& arguments) {
+    const D3DRESOURCE& source = *D3DRESOURCE::FromHandle(arguments.hSrcResource);
+    D3DRESOURCE& destination = *D3DRESOURCE::FromHandle(arguments.hDstResource);
+    const RECT& area = arguments.SrcRect;
+    const SCopiedBox whole = {
+        {UINT(area.left), UINT(arguments.DstPoint.x), UINT(area.right) - UINT(area.left)},
+        {UINT(area.top), UINT(arguments.DstPoint.y), UINT(area.bottom) - UINT(area.top)}, {0, 0, 1}};
+    const HRESULT result = CopyLevels(source, destination, arguments.CubeMapFace, whole,
+        [](D3DSUBRESOURCE& from, D3DSUBRESOURCE& to, const SCopiedBox& box) {
+            return BltSubresources(
+                {&from, box.GetRectangle(&SSpan::from), &to, box.GetRectangle(&SSpan::to)});
+        });
+    if (result >= 0)
+        destination.SetContentTag(source.GetContentTag());
+    return result;
+}
+
+HRESULT CopyVolume(const D3DDDIARG_VOLUMEBLT& arguments) {
+    const D3DRESOURCE& source = *D3DRESOURCE::FromHandle(arguments.hSrcResource);
+    const D3DRESOURCE& destination = *D3DRESOURCE::FromHandle(arguments.hDstResource);
+    const D3DDDIBOX& area = arguments.SrcBox;
+    const SCopiedBox whole = {{area.Left, arguments.DstX, area.Right - area.Left},
+        {area.Top, arguments.DstY, area.Bottom - area.Top},
+        {area.Front, arguments.DstZ, area.Back - area.Front}};
+    if (!source.IsInSystemMemory() || destination.IsInSystemMemory() ||
+        GetOpaqueSurfaceFormat(source.GetFormat().surfaceFormat) !=
+            GetOpaqueSurfaceFormat(destination.GetFormat().surfaceFormat) ||
+        source.GetFormat().layout != destination.GetFormat().layout ||
+        destination.GetKind() != EResourceKind::Volume || !whole.x.length || !whole.y.length || !whole.z.length)
+        return E_FAIL;
+    return CopyLevels(source, destination, 0, whole,
+        [](D3DSUBRESOURCE& from, D3DSUBRESOURCE& to, const SCopiedBox& box) {
+            HRESULT result = S_OK;
+            for (uint32_t slice = 0; result >= 0 && slice < box.z.length; ++slice) {
+                result = UploadSurface({from, box.GetRectangle(&SSpan::from), box.z.from + slice},
+                    {to, box.GetRectangle(&SSpan::to), box.z.to + slice});
+            }
+            return result;
+        });
+}
+
+// The runtime cannot do anything about a level that fails.
+void GenerateLevels(const D3DRESOURCE& texture, EBlitFilter filter) {
+    LH_D3DDEVICE& device = texture.GetDevice();
+    if (texture.GetMipCount() > 1 && texture.IsAnySubresourceBusy(EGpuUse::ReadOrWrite))
+        device.Flush();
+    D3DSUBRESOURCE* larger = nullptr;
+    for (D3DSUBRESOURCE& level : texture.GetSubresources()) {
+        if (level.GetMipLevel()) {
+            device.GetBlitContext()->Blt(
+                {larger, larger->GetRectangle(), &level, level.GetRectangle(), filter});
+        }
+        larger = &level;
+    }
+}
+
+} // namespace
+
+HRESULT TexBlt(HANDLE device, const D3DDDIARG_TEXBLT* arguments) {
+    return RunResourceEntry(ETraceEvent::TexBlt, E_FAIL, device,
+        arguments && arguments->hSrcResource && arguments->hDstResource,
+        [&](LH_D3DDEVICE&) { return CopyTexture(*arguments); });
+}
+
+HRESULT VolBlt(HANDLE device, const D3DDDIARG_VOLUMEBLT* arguments) {
+    return RunResourceEntry(ETraceEvent::VolBlt, E_FAIL, device,
+        arguments && arguments->hSrcResource && arguments->hDstResource,
+        [&](LH_D3DDEVICE&) { return CopyVolume(*arguments); });
+}
+
+HRESULT GenerateMipSubLevels(HANDLE device, const D3DDDIARG_GENERATEMIPSUBLEVELS* arguments) {
+    return RunEntry(ETraceEvent::GenerateMipSubLevels, {E_INVALIDARG, false}, device,
+        arguments && arguments->Filter != D3DDDITEXF_NONE && arguments->hResource,
+        [&](LH_D3DCONTEXT&) {
+            const D3DRESOURCE& texture = *D3DRESOURCE::FromHandle(arguments->hResource);
+            if (texture.IsInSystemMemory())
+                return E_FAIL;
+            if (!texture.GeneratesMipmaps())
+                return E_INVALIDARG;
+            if (texture.GetKind() == EResourceKind::Volume)
+                return E_FAIL;
+            GenerateLevels(texture,
+                arguments->Filter == D3DDDITEXF_POINT ? EBlitFilter::Point : EBlitFilter::Linear);
+            return S_OK;
+        });
+}
+
+} // namespace D3d

@@ -1,0 +1,227 @@
+#include <bit>
+
+#include "d3d9/resources/kernel_escapes.h"
+#include "d3d9/resources/locking/resource_lock.h"
+#include "d3d9/resources/resource.h"
+#include "d3d9/resources/resource_entries.h"
+#include "d3d9/resources/resource_entry_guard.h"
+#include "d3d9/resources/stand_ins.h"
+#include "surface_layout/cache_policy.h"
+
+namespace D3d {
+
+namespace {
+
+using Flags = D3DDDI_LOCKFLAGS;
+using AsyncFlags = D3DDDI_LOCKASYNCFLAGS;
+using CallbackFlags = D3DDDICB_LOCKFLAGS;
+
+template <class Arguments>
+D3DSUBRESOURCE* FindSubresource(const Arguments& arguments) {
+    const D3DRESOURCE* resource = D3DRESOURCE::FromHandle(arguments.hResource);
+    return resource ? resource->FindSubresource(arguments.SubResourceIndex) : nullptr;
+}
+
+bool AreConsistent(uint32_t flags) {
+    return !((flags & Flags::ReadOnly) && (flags & (Flags::WriteOnly | Flags::Discard))) &&
+           std::popcount(flags & (Flags::RangeValid | Flags::AreaValid | Flags::BoxValid)) <= 1;
+}
+
+uint32_t GetCallbackFlags(uint32_t flags) {
+    constexpr struct {
+        uint32_t runtime;
+        uint32_t callback;
+    } kFlags[] = {
+        {Flags::ReadOnly, CallbackFlags::ReadOnly},
+        {Flags::WriteOnly, CallbackFlags::WriteOnly},
+        {Flags::NoOverwrite, CallbackFlags::DonotWait | CallbackFlags::IgnoreSync},
+        {Flags::DoNotWait, CallbackFlags::DonotWait},
+        {Flags::Discard, CallbackFlags::Discard},
+    };
+    uint32_t callbackFlags = 0;
+    for (const auto& [runtime, callback] : kFlags)
+        callbackFlags |= flags & runtime ? callback : 0;
+    return callbackFlags;
+}
+
+// What a lock asks for: a box of texels, and for buffers where in it the bytes begin.
+struct SLockedPart {
+    D3DDDIBOX box;
+    uint32_t offset = 0;
+    bool isInside = true;
+};
+
+template <class Arguments>
+SLockedPart GetLockedPart(const D3DSUBRESOURCE& subresource, const Arguments& arguments) {
+    using ItsFlags = decltype(arguments.Flags);
+    SLockedPart part = {
+        {0, 0, subresource.GetWidth(), subresource.GetHeight(), 0, subresource.GetDepth()}};
+    if (arguments.Flags.Value & ItsFlags::RangeValid) {
+        const uint32_t size = subresource.GetResource().IsBuffer()
+                                  ? subresource.GetWidth()
+                                  : subresource.GetAllocation().info->tex.lockSize;
+        part.offset = arguments.Range.Offset;
+        part.isInside = uint64_t{part.offset} + arguments.Range.Size <= size;
+        return part;
+    }
+    if (arguments.Flags.Value & ItsFlags::BoxValid) {
+        part.box = arguments.Box;
+    } else if (arguments.Flags.Value & ItsFlags::AreaValid) {
+        const RECT& area = arguments.Area;
+        part.box = {UINT(area.left), UINT(area.top), UINT(area.right), UINT(area.bottom), 0,
+            part.box.Back};
+    }
+    part.isInside = subresource.Contains(part.box);
+    return part;
+}
+
+template <class Arguments>
+void AnswerAddress(const D3DSUBRESOURCE& subresource, const SLockedPart& part, Arguments& arguments) {
+    const SFormat& format = subresource.GetFormat();
+    const bool hasBytes = format.IsPlanar() || subresource.GetResource().IsBuffer();
+    const uint32_t x = hasBytes ? part.box.Left : part.box.Left * format.bitsPerPixel / 8;
+    const SRows rows = subresource.GetRows();
+    arguments.pSurfData = rows.From(x + part.offset, part.box.Top).address;
+    arguments.Pitch = rows.pitch;
+    arguments.SlicePitch = 0;
+}
+
+bool IsLockedInCopy(const D3DRESOURCE& resource) {
+    return resource.GetKind() == EResourceKind::Volume || resource.GetFormat().IsBlockCompressed();
+}
+
+HRESULT LockForApplication(D3DDDIARG_LOCK& arguments) {
+    uint32_t flags = arguments.Flags.Value;
+    D3DSUBRESOURCE* subresource = FindSubresource(arguments);
+    if (!AreConsistent(flags) || !subresource)
+        return E_INVALIDARG;
+    const D3DRESOURCE& resource = subresource->GetResource();
+    if (resource.IsInSystemMemory() ||
+        (subresource->GetAllocation().info->tex.flags.placement & SarqPlacement::kNotLockable))
+        return E_INVALIDARG;
+    const SLockedPart part = GetLockedPart(*subresource, arguments);
+    if (!part.isInside)
+        return E_INVALIDARG;
+    if (resource.IsOverlay() && !MayWriteOverlaySurface(resource, resource.GetIndexOf(*subresource)))
+        return D3DERR_WASSTILLDRAWING;
+
+    if (resource.IsRotated())
+        flags &= ~Flags::Discard;
+    if (!(flags & Flags::ReadOnly))
+        subresource->InvalidateClearMemory();
+    // A copy is filled by reading, whatever the application means to do with it.
+    const bool isInCopy = IsLockedInCopy(resource);
+    const HRESULT result =
+        LockSubresource(*subresource, GetCallbackFlags(isInCopy ? flags & ~Flags::WriteOnly : flags));
+    if (result < 0)
+        return result;
+    if (!isInCopy) {
+        AnswerAddress(*subresource, part, arguments);
+        return S_OK;
+    }
+
+    const CCpuCopy::SMapping copy = subresource->GetCpuCopy().Open(
+        *subresource, part.box, !(flags & Flags::Discard), !(flags & Flags::ReadOnly));
+    arguments.pSurfData = copy.address;
+    arguments.Pitch = copy.pitch;
+    arguments.SlicePitch = resource.GetKind() == EResourceKind::Volume ? copy.slicePitch : 0;
+    if (copy.address)
+        return S_OK;
+    UnlockSubresource(*subresource);
+    return E_OUTOFMEMORY;
+}
+
+HRESULT UnlockForApplication(D3DSUBRESOURCE& subresource) {
+    if (!subresource.IsMapped())
+        return S_OK;
+    const bool wasWritten = !subresource.GetAllocation().isLockedReadOnly;
+    subresource.GetCpuCopy().Close(subresource);
+    const HRESULT result = UnlockSubresource(subresource);
+    if (result < 0 || !wasWritten || !subresource.GetResource().IsRotated())
+        return result;
+    // Nobody presents what is written into a primary.
+    const HRESULT update = UpdateScannedOut(subresource);
+    subresource.GetResource().GetDevice().Flush();
+    return update;
+}
+
+HRESULT LockWithoutWaiting(D3DDDIARG_LOCKASYNC& arguments) {
+    const uint32_t flags = arguments.Flags.Value;
+    const D3DRESOURCE* resource = D3DRESOURCE::FromHandle(arguments.hResource);
+    if (!(flags & (AsyncFlags::NoOverwrite | AsyncFlags::Discard)) || !resource ||
+        !resource->IsBuffer() || resource->IsInSystemMemory())
+        return E_NOTIMPL;
+    D3DSUBRESOURCE* buffer = FindSubresource(arguments);
+    const SLockedPart part = buffer ? GetLockedPart(*buffer, arguments) : SLockedPart{{}, 0, false};
+    if (!part.isInside)
+        return E_INVALIDARG;
+
+    D3DALLOCATION& allocation = buffer->GetAllocation();
+    const bool discards = flags & AsyncFlags::Discard;
+    // The runtime then takes the way that may wait.
+    if (discards && (allocation.lockCount || !SarqResIsDirectlyMappable(allocation.info)))
+        return D3DERR_WASSTILLDRAWING;
+    uint32_t callbackFlags = GetCallbackFlags(discards ? Flags::Discard : Flags::NoOverwrite);
+    if ((flags & AsyncFlags::NoExistingReferences) && !buffer->IsBusy(EGpuUse::ReadOrWrite))
+        callbackFlags |= CallbackFlags::NoExistingReference;
+    if (MapAllocation(buffer->GetResource(), allocation, callbackFlags, false) < 0)
+        return discards ? D3DERR_WASSTILLDRAWING : E_OUTOFMEMORY;
+
+    if (discards)
+        arguments.hCookie = reinterpret_cast<HANDLE>(uintptr_t{allocation.lockHandle});
+    AnswerAddress(*buffer, part, arguments);
+    return S_OK;
+}
+
+} // namespace
+
+HRESULT Lock(HANDLE device, D3DDDIARG_LOCK* arguments) {
+    return RunResourceEntry(ETraceEvent::Lock, E_INVALIDARG, device, arguments, [&](LH_D3DDEVICE&) {
+        return arguments->Flags.Value & Flags::NotifyOnly ? S_OK : LockForApplication(*arguments);
+    });
+}
+
+HRESULT Unlock(HANDLE device, const D3DDDIARG_UNLOCK* arguments) {
+    return RunResourceEntry(ETraceEvent::Unlock, E_INVALIDARG, device, arguments, [&](LH_D3DDEVICE&) {
+        if ((arguments->Flags.Value & D3DDDI_UNLOCKFLAGS::NotifyOnly) || !arguments->hResource)
+            return S_OK;
+        D3DSUBRESOURCE* subresource = FindSubresource(*arguments);
+        return subresource ? UnlockForApplication(*subresource) : E_INVALIDARG;
+    });
+}
+
+HRESULT LockAsync(HANDLE device, D3DDDIARG_LOCKASYNC* arguments) {
+    return RunResourceEntry(ETraceEvent::LockAsync, E_NOTIMPL, device, arguments, [&](LH_D3DDEVICE&) {
+        return arguments->Flags.Value & AsyncFlags::NotifyOnly ? S_OK : LockWithoutWaiting(*arguments);
+    });
+}
+
+HRESULT UnlockAsync(HANDLE device, const D3DDDIARG_UNLOCKASYNC* arguments) {
+    return RunResourceEntry(ETraceEvent::UnlockAsync, E_OUTOFMEMORY, device, arguments, [&](LH_D3DDEVICE&) {
+        if ((arguments->Flags.Value & D3DDDI_UNLOCKASYNCFLAGS::NotifyOnly) || !arguments->hResource)
+            return S_OK;
+        D3DSUBRESOURCE* buffer = FindSubresource(*arguments);
+        if (!buffer)
+            return E_INVALIDARG;
+        return UnlockSubresource(*buffer) < 0 ? E_OUTOFMEMORY : S_OK;
+    });
+}
+
+HRESULT Rename(HANDLE device, const D3DDDIARG_RENAME* arguments) {
+    return RunResourceEntry(ETraceEvent::Rename, E_OUTOFMEMORY, device, arguments && arguments->hResource,
+        [&](LH_D3DDEVICE&) {
+            D3DSUBRESOURCE* subresource = FindSubresource(*arguments);
+            const auto handle = static_cast<D3DKMT_HANDLE>(reinterpret_cast<uintptr_t>(arguments->hCookie));
+            if (!subresource || !handle)
+                return E_INVALIDARG;
+            // Unless a discard is still ahead of the GPU, the processor follows too.
+            D3DALLOCATION& allocation = subresource->GetAllocation();
+            if (allocation.lockHandle == allocation.GetHandle() && !allocation.mappedAddress &&
+                !allocation.ring.GetCopyCount())
+                allocation.lockHandle = handle;
+            RenameAllocation(*subresource, handle);
+            return S_OK;
+        });
+}
+
+} // namespace D3d

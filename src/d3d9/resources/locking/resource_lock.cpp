@@ -1,0 +1,204 @@
+#include "d3d9/resources/locking/resource_lock.h"
+
+#include "d3d9/device/context/device_context.h"
+#include "d3d9/device/device.h"
+#include "d3d9/resources/binding/gpu_usage.h"
+#include "d3d9/resources/binding/target_bindings.h"
+#include "d3d9/resources/blit/blit_context.h"
+#include "d3d9/resources/pending_resolves.h"
+#include "d3d9/resources/resource.h"
+#include "d3d9/resources/stand_ins.h"
+#include "d3d9/state/textures/texture_stages.h"
+#include "platform/results.h"
+#include "surface_layout/cache_policy.h"
+
+namespace D3d {
+
+namespace {
+
+using Flags = D3DDDICB_LOCKFLAGS;
+
+constexpr uint32_t kThroughAperture =
+    Flags::DonotEvict | Flags::AcquireAperture | Flags::UseAlternateVA;
+
+HRESULT Unmap(const D3DRESOURCE& resource, D3DALLOCATION& allocation) {
+    allocation.isPersistentlyMapped = false;
+    allocation.lockCount = 0;
+    if (!std::exchange(allocation.mappedAddress, nullptr))
+        return S_OK;
+    return allocation.ring.RingUnlock(resource, allocation.GetLockHandle());
+}
+
+// Does something with each subresource of an allocation, until that fails.
+template <class Work>
+bool ForEachSubresourceOf(const D3DRESOURCE& resource, const D3DALLOCATION& allocation, Work work) {
+    for (D3DSUBRESOURCE& subresource : resource.GetSubresources()) {
+        if (&subresource.GetAllocation() == &allocation && !work(subresource))
+            return false;
+    }
+    return true;
+}
+
+// An allocation is mapped whole, so all that lies in it is copied.
+HRESULT LockThroughCompanion(D3DSUBRESOURCE& subresource, uint32_t flags) {
+    D3DRESOURCE& resource = subresource.GetResource();
+    if (!ForEachSubresourceOf(resource, subresource.GetAllocation(), RefreshCompanionCopy))
+        return E_OUTOFMEMORY;
+    const HRESULT result =
+        LockSubresource(*GetCompanionCopy(subresource), flags & (Flags::ReadOnly | Flags::WriteOnly));
+    if (result < 0)
+        DestroyCompanionCopy(resource);
+    return result;
+}
+
+HRESULT UnlockThroughCompanion(D3DSUBRESOURCE& subresource, D3DSUBRESOURCE& companion) {
+    D3DRESOURCE& resource = subresource.GetResource();
+    const bool wasWritten = !companion.GetAllocation().isLockedReadOnly;
+    HRESULT result = UnlockSubresource(companion);
+    if (result < 0 || companion.IsMapped())
+        return result;
+    if (wasWritten) {
+        ForEachSubresourceOf(resource, subresource.GetAllocation(), [&](D3DSUBRESOURCE& original) {
+            const RECT whole = original.GetRectangle();
+            result = resource.GetDevice().GetBlitContext()->Blt(
+                {GetCompanionCopy(original), whole, &original, whole});
+            return result >= 0;
+        });
+        resource.GetDevice().Flush();
+    }
+    DestroyCompanionCopy(resource);
+    return result;
+}
+
+// The kernel can wait only for what has been submitted.
+void SubmitWorkOn(const D3DSUBRESOURCE& subresource, uint32_t flags) {
+    LH_D3DDEVICE& device = subresource.GetResource().GetDevice();
+    if (flags & (Flags::IgnoreSync | Flags::Discard))
+        return;
+    if (LH_D3DCONTEXT* context = device.GetContext())
+        context->GetGpuUsage().FlushMarks();
+    if (subresource.IsBusy(flags & Flags::ReadOnly ? EGpuUse::Write : EGpuUse::ReadOrWrite))
+        device.Flush();
+}
+
+HRESULT LockDirectly(D3DSUBRESOURCE& subresource, uint32_t flags) {
+    D3DRESOURCE& resource = subresource.GetResource();
+    D3DALLOCATION& allocation = subresource.GetAllocation();
+    // What is locked already stays where it is.
+    if (allocation.lockCount || !SarqResIsDirectlyMappable(allocation.info))
+        flags &= ~Flags::Discard;
+    SubmitWorkOn(subresource, flags);
+
+    HRESULT result = MapAllocation(resource, allocation, flags, true);
+    if (!(flags & Flags::Discard))
+        return result;
+    if (result < 0 && !(result == E_INVALIDARG && resource.IsShared())) {
+        resource.GetDevice().Flush();
+        result = MapAllocation(resource, allocation, flags | Flags::NoExistingReference, true);
+    }
+    if (result >= 0)
+        RenameAllocation(subresource, allocation.lockHandle);
+    return result;
+}
+
+} // namespace
+
+HRESULT MapAllocation(
+    D3DRESOURCE& resource, D3DALLOCATION& allocation, uint32_t flags, bool mayWait) {
+    // Buffers that are filled bit by bit ask the runtime only once.
+    const bool isPersistent = (flags & Flags::IgnoreSync) && resource.IsBuffer();
+    if (!allocation.lockCount && (!isPersistent || (flags & Flags::Discard)))
+        Unmap(resource, allocation);
+
+    if (!allocation.mappedAddress) {
+        D3DDDICB_LOCK lock = {};
+        lock.hAllocation = allocation.GetLockHandle();
+        lock.Flags.Value = flags | Flags::LockEntire | (allocation.IsTiled() ? kThroughAperture : 0);
+        const HRESULT result = allocation.ring.RingLock(resource, allocation, lock, mayWait);
+        if (result < 0)
+            return result;
+        allocation.lockHandle = lock.hAllocation;
+        allocation.mappedAddress = static_cast<uint8_t*>(lock.pData);
+        allocation.isPersistentlyMapped = isPersistent;
+    }
+    const bool haveOthersOnlyRead = !allocation.lockCount || allocation.isLockedReadOnly;
+    allocation.isLockedReadOnly = haveOthersOnlyRead && (flags & Flags::ReadOnly);
+    ++allocation.lockCount;
+    return S_OK;
+}
+
+void RenameAllocation(D3DSUBRESOURCE& subresource, D3DKMT_HANDLE handle) {
+    const D3DRESOURCE& resource = subresource.GetResource();
+    subresource.GetAllocation().ring.RingAdvanceGpu();
+    subresource.GetAllocation().SetHandle(handle);
+    // Draws look up the memory of buffers every time.
+    LH_D3DCONTEXT* context = resource.GetDevice().GetContext();
+    if (!context || resource.IsBuffer())
+        return;
+    for (D3DSUBRESOURCE& sibling : resource.GetSubresources())
+        sibling.InvalidateClearMemory();
+    context->GetTextureStages().RebindResource(resource);
+    context->GetTargets().RebindResource(resource);
+}
+
+HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t flags) {
+    D3DRESOURCE& resource = subresource.GetResource();
+    const D3DALLOCATION& allocation = subresource.GetAllocation();
+    if (resource.IsInSystemMemory())
+        return E_INVALIDARG;
+    if (D3DSUBRESOURCE* companion = subresource.GetMappedCompanion())
+        return LockSubresource(*companion, flags);
+    if (!ResolveIntoMemory(subresource))
+        return E_OUTOFMEMORY;
+
+    // The runtime gives no aperture for what other processes may use.
+    if (allocation.IsTiled() && resource.IsShared() && !resource.IsOpened() &&
+        !allocation.IsPrimary())
+        return LockThroughCompanion(subresource, flags);
+
+    const HRESULT result = LockDirectly(subresource, flags);
+    if (result >= 0 || !allocation.IsTiled() || (result == E_INVALIDARG && resource.IsShared()) ||
+        (result == D3DERR_WASSTILLDRAWING && (flags & Flags::DonotWait)))
+        return result;
+    // All apertures are taken.
+    if (result == D3DERR_NOTAVAILABLE)
+        return D3DERR_WASSTILLDRAWING;
+    return LockThroughCompanion(subresource, flags);
+}
+
+HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource) {
+    if (D3DSUBRESOURCE* companion = subresource.GetMappedCompanion())
+        return UnlockThroughCompanion(subresource, *companion);
+
+    D3DALLOCATION& allocation = subresource.GetAllocation();
+    if (!allocation.lockCount)
+        return S_OK;
+    HRESULT result = S_OK;
+    if (!--allocation.lockCount && !allocation.isPersistentlyMapped)
+        result = Unmap(subresource.GetResource(), allocation);
+    if (!allocation.isLockedReadOnly)
+        NoteMemoryWritten(subresource);
+    return result;
+}
+
+void AbandonLocks(D3DRESOURCE& resource) {
+    for (D3DSUBRESOURCE& subresource : resource.GetSubresources())
+        subresource.GetCpuCopy().Abandon();
+    for (D3DALLOCATION& allocation : resource.GetAllocations())
+        Unmap(resource, allocation);
+    if (D3DRESOURCE* companion = resource.GetStandIns().companionCopy)
+        AbandonLocks(*companion);
+}
+
+CScopedLock::CScopedLock(D3DSUBRESOURCE& subresource, uint32_t callbackFlags) {
+    if (!subresource.GetResource().IsInSystemMemory() &&
+        LockSubresource(subresource, callbackFlags) >= 0)
+        locked_ = &subresource;
+    isMapped_ = locked_ || (subresource.GetResource().IsInSystemMemory() && subresource.GetAddress());
+}
+
+bool CScopedLock::Unlock() {
+    return !locked_ || UnlockSubresource(*std::exchange(locked_, nullptr)) >= 0;
+}
+
+} // namespace D3d

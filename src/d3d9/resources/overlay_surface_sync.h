@@ -1,0 +1,16 @@
+// The semaphores by which the overlay and those who draw take turns with an overlay surface.
+#pragma once
+
+namespace D3d {
+
+class D3DRESOURCE;
+class D3DSUBRESOURCE;
+
+// Decides too whether the device synchronises its overlays at all. False when it should and cannot.
+bool CreateOverlaySemaphores(const D3DRESOURCE& resource);
+void DestroyOverlaySemaphores(const D3DRESOURCE& resource);
+
+// Before the main GPU context draws into a surface, which need not be one of an overlay.
+void AcquireOverlaySurface(const D3DSUBRESOURCE& surface);
+
+} // namespace D3d

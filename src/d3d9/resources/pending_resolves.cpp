@@ -1,0 +1,43 @@
+#include "d3d9/resources/pending_resolves.h"
+
+#include "d3d9/device/context/device_context.h"
+#include "d3d9/device/device.h"
+#include "d3d9/resources/blit/clear_processor_work.h"
+#include "d3d9/resources/resource.h"
+#include "dovr3d/runtime/resources/resource.h"
+
+namespace D3d {
+
+using Dovr3D::CPublicClearProcessor;
+using Dovr3D::EDepthOperation;
+
+bool ResolveIntoMemory(D3DSUBRESOURCE& subresource) {
+    Dovr3D::CResource* hardware = subresource.GetDovr3DResource();
+    if (!hardware)
+        return true;
+    const Dovr3D::SAuxiliaryRecord* auxiliary = hardware->GetAuxiliary();
+    if (auxiliary && auxiliary->isFastClearPending && !subresource.GetResource().IsMultisampled()) {
+        return RunClearProcessor(subresource,
+            [&](CPublicClearProcessor& processor) { return processor.ResolveFastClear(*hardware); });
+    }
+    return !hardware->GetDepthLevels() ||
+           RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
+               return processor.ResolveDepthSubresource(
+                   *hardware, subresource.GetMipLevel(), EDepthOperation::ResolveDepth);
+           });
+}
+
+void NoteMemoryWritten(D3DSUBRESOURCE& subresource) {
+    subresource.InvalidateClearMemory();
+    const Dovr3D::CResource* hardware = subresource.GetDovr3DResource();
+    Dovr3D::CSurfaceState* view =
+        hardware && hardware->GetDepthLevels() ? subresource.GetSamplingView() : nullptr;
+    if (!view)
+        return;
+    RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
+        processor.MarkDepthStale(*view, EDepthOperation::ResolveHierarchy);
+        return processor.ResolveDepthView(*view, EDepthOperation::ResolveHierarchy);
+    });
+}
+
+} // namespace D3d

@@ -1,0 +1,141 @@
+#include "d3d9/resources/stand_ins.h"
+
+#include <algorithm>
+
+#include "d3d9/device/device.h"
+#include "d3d9/resources/blit/blit_context.h"
+#include "d3d9/resources/blit/cpu_transfer.h"
+#include "d3d9/resources/blit/multisample_copy.h"
+#include "d3d9/resources/creation/resource_builder.h"
+#include "d3d9/resources/resource.h"
+#include "d3d9/resources/resource_lifetime.h"
+#include "platform/results.h"
+
+namespace D3d {
+
+namespace {
+
+using Flags = D3DDDI_RESOURCEFLAGS;
+
+D3DDDIARG_CREATERESOURCE DescribeStandIn(const D3DRESOURCE& resource) {
+    D3DDDIARG_CREATERESOURCE arguments = resource.GetCreateArgs();
+    arguments.Pool = D3DDDIPOOL_LOCALVIDMEM;
+    arguments.MultisampleType = arguments.MultisampleQuality = 0;
+    arguments.hResource = nullptr;
+    arguments.Rotation = D3DDDI_ROTATION_IDENTITY;
+    arguments.Flags.Value &= ~(Flags::SharedResource | Flags::Overlay);
+    if (resource.IsInSystemMemory() && arguments.Format == D3DDDIFMT_X1R5G5B5)
+        arguments.Format = D3DDDIFMT_A1R5G5B5;
+    return arguments;
+}
+
+D3DSUBRESOURCE* GetTwin(const D3DRESOURCE* standIn, const D3DSUBRESOURCE& subresource) {
+    return standIn ? standIn->GetSubresource(subresource.GetResource().GetIndexOf(subresource))
+                   : nullptr;
+}
+
+HRESULT BlitSubresource(D3DSUBRESOURCE& from, D3DSUBRESOURCE& to, D3DDDI_ROTATION rotation) {
+    Dovr2DContext* blitContext = from.GetResource().GetDevice().GetBlitContext();
+    if (!blitContext)
+        return E_OUTOFMEMORY;
+    return blitContext->Blt({.source = &from,
+        .sourceRectangle = from.GetRectangle(),
+        .destination = &to,
+        .destinationRectangle = to.GetRectangle(),
+        .rotation = rotation});
+}
+
+} // namespace
+
+D3DSUBRESOURCE* GetCompanionCopy(const D3DSUBRESOURCE& subresource) {
+    D3DRESOURCE& resource = subresource.GetResource();
+    D3DRESOURCE*& companion = resource.GetStandIns().companionCopy;
+    if (!companion && resource.GetFormat().surfaceFormat != ESurfaceFormat::Unknown) {
+        D3DDDIARG_CREATERESOURCE arguments = DescribeStandIn(resource);
+        arguments.Flags.Value &= ~Flags::NotLockable;
+        // The levels that a texture in system memory lacks are not made for its copy.
+        if (resource.IsInSystemMemory() && resource.GeneratesMipmaps()) {
+            arguments.Flags.Value &= ~Flags::AutogenMipmap;
+            arguments.MipLevels = 1;
+        }
+        CResourceBuilder::Create(
+            resource.GetDevice(), arguments, CreationOptions::kLinear, false, companion);
+    }
+    return GetTwin(companion, subresource);
+}
+
+D3DSUBRESOURCE* RefreshCompanionCopy(D3DSUBRESOURCE& subresource) {
+    D3DSUBRESOURCE* copy = GetCompanionCopy(subresource);
+    if (!copy)
+        return nullptr;
+    const RECT whole = subresource.GetRectangle();
+    const HRESULT result = subresource.GetResource().IsInSystemMemory()
+                               ? CopyRectCpu({subresource, whole}, {*copy, whole})
+                               : BlitSubresource(subresource, *copy, D3DDDI_ROTATION_IDENTITY);
+    if (result >= 0)
+        return copy;
+    DestroyCompanionCopy(subresource.GetResource());
+    return nullptr;
+}
+
+void DestroyCompanionCopy(D3DRESOURCE& resource) {
+    D3DRESOURCE*& companion = resource.GetStandIns().companionCopy;
+    if (companion && std::ranges::none_of(companion->GetAllocations(), &D3DALLOCATION::lockCount))
+        DestroyResourceNow(std::exchange(companion, nullptr));
+}
+
+D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource) {
+    D3DRESOURCE& resource = subresource.GetResource();
+    D3DRESOURCE*& shadow = resource.GetStandIns().multisampleShadow;
+    if (!shadow) {
+        CResourceBuilder::Create(
+            resource.GetDevice(), DescribeStandIn(resource), 0, !resource.IsRotated(), shadow);
+    }
+    return GetTwin(shadow, subresource);
+}
+
+D3DSUBRESOURCE* ResolveToShadow(D3DSUBRESOURCE& subresource) {
+    D3DSUBRESOURCE* shadow = GetMultisampleShadow(subresource);
+    return shadow && ResolveSubresource(subresource, *shadow) ? shadow : nullptr;
+}
+
+D3DSUBRESOURCE* GetScannedOut(D3DSUBRESOURCE& subresource) {
+    D3DRESOURCE& resource = subresource.GetResource();
+    if (resource.IsRotated())
+        return GetTwin(resource.GetStandIns().rotationPartner, subresource);
+    if (resource.IsInSystemMemory())
+        return GetCompanionCopy(subresource);
+    return resource.IsMultisampled() ? GetMultisampleShadow(subresource) : &subresource;
+}
+
+HRESULT UpdateScannedOut(D3DSUBRESOURCE& subresource) {
+    const D3DRESOURCE& resource = subresource.GetResource();
+    D3DSUBRESOURCE* picture = resource.IsInSystemMemory() ? RefreshCompanionCopy(subresource)
+                              : resource.IsMultisampled() ? ResolveToShadow(subresource)
+                                                          : &subresource;
+    D3DSUBRESOURCE* shown = picture ? GetScannedOut(subresource) : nullptr;
+    if (!shown)
+        return E_OUTOFMEMORY;
+    return shown == picture ? S_OK : BlitSubresource(*picture, *shown, resource.GetRotation());
+}
+
+HRESULT CreateTurned(const D3DRESOURCE& original, D3DDDI_ROTATION rotation, HANDLE runtimeHandle,
+    bool isScannedOut, D3DRESOURCE*& out) {
+    out = nullptr;
+    D3DDDIARG_CREATERESOURCE arguments = original.GetCreateArgs();
+    Ktl::CDynamicArray<D3DDDI_SURFACEINFO, CAllocator> surfaces;
+    if (!surfaces.ResizeExact(arguments.SurfCount))
+        return E_OUTOFMEMORY;
+    std::copy_n(arguments.pSurfList, arguments.SurfCount, surfaces.begin());
+    if (rotation != D3DDDI_ROTATION_180) {
+        for (D3DDDI_SURFACEINFO& surface : surfaces)
+            std::swap(surface.Width, surface.Height);
+    }
+    arguments.pSurfList = surfaces.begin();
+    arguments.MultisampleType = arguments.MultisampleQuality = 0;
+    arguments.hResource = runtimeHandle;
+    arguments.Rotation = isScannedOut ? D3DDDI_ROTATION_IDENTITY : rotation;
+    return CResourceBuilder::Create(original.GetDevice(), arguments, 0, isScannedOut, out);
+}
+
+} // namespace D3d
