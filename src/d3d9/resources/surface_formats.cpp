@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <iterator>
 
 #include "surface_layout/resource_flags.h"
 
@@ -177,30 +178,30 @@ bool IsQueryFormat(D3DDDIFORMAT format) {
 }
 
 D3DDDIFORMAT ConvertToIgnoreAlphaFormat(D3DDDIFORMAT format) {
-    return FindTwin(format,
-        {{D3DDDIFMT_A8R8G8B8, D3DDDIFMT_X8R8G8B8}, {D3DDDIFMT_A1R5G5B5, D3DDDIFMT_X1R5G5B5},
-            {D3DDDIFMT_A4R4G4B4, D3DDDIFMT_X4R4G4B4}, {D3DDDIFMT_A8B8G8R8, D3DDDIFMT_X8B8G8R8},
-            {D3DDDIFMT_S8D24, D3DDDIFMT_X8D24}});
+    return FindTwin(
+        format, {{D3DDDIFMT_A8R8G8B8, D3DDDIFMT_X8R8G8B8}, {D3DDDIFMT_A1R5G5B5, D3DDDIFMT_X1R5G5B5},
+                    {D3DDDIFMT_A4R4G4B4, D3DDDIFMT_X4R4G4B4},
+                    {D3DDDIFMT_A8B8G8R8, D3DDDIFMT_X8B8G8R8}, {D3DDDIFMT_S8D24, D3DDDIFMT_X8D24}});
 }
 
 ESurfaceFormat GetOpaqueSurfaceFormat(ESurfaceFormat format) {
-    return FindTwin(format,
-        {{R32G32B32X32Float, R32G32B32A32Float}, {R16G16B16X16Unorm, R16G16B16A16Unorm},
-            {R16G16B16X16Float, R16G16B16A16Float}, {B10G10R10X2Unorm, B10G10R10A2Unorm},
-            {R8G8B8X8Unorm, R8G8B8A8Unorm}, {R8G8B8X8Srgb, R8G8B8A8Srgb},
-            {B8G8R8X8Unorm, B8G8R8A8Unorm}, {B8G8R8X8Srgb, B8G8R8A8Srgb},
-            {B5G5R5X1Unorm, B5G5R5A1Unorm}, {B5G5R5X1Srgb, B5G5R5A1Srgb}});
+    return FindTwin(
+        format, {{R32G32B32X32Float, R32G32B32A32Float}, {R16G16B16X16Unorm, R16G16B16A16Unorm},
+                    {R16G16B16X16Float, R16G16B16A16Float}, {B10G10R10X2Unorm, B10G10R10A2Unorm},
+                    {R8G8B8X8Unorm, R8G8B8A8Unorm}, {R8G8B8X8Srgb, R8G8B8A8Srgb},
+                    {B8G8R8X8Unorm, B8G8R8A8Unorm}, {B8G8R8X8Srgb, B8G8R8A8Srgb},
+                    {B5G5R5X1Unorm, B5G5R5A1Unorm}, {B5G5R5X1Srgb, B5G5R5A1Srgb}});
 }
 
 ESurfaceFormat GetGammaSurfaceFormat(ESurfaceFormat format) {
-    return FindTwin(format,
-        {{B8G8R8A8Unorm, B8G8R8A8Srgb}, {B8G8R8X8Unorm, B8G8R8X8Srgb}, {Block1, Block1Srgb},
-            {Block2, Block2Srgb}, {Block3, Block3Srgb}, {Block7, Block7Srgb},
-            {Block1Opaque, Block1OpaqueSrgb}, {R10G10B10A2Unorm, R10G10B10A2Srgb},
-            {B10G10R10A2Unorm, B10G10R10A2Srgb}, {R8G8B8A8Unorm, R8G8B8A8Srgb},
-            {R8G8B8X8Unorm, R8G8B8X8Srgb}, {B5G6R5Unorm, B5G6R5Srgb}, {B5G5R5A1Unorm, B5G5R5A1Srgb},
-            {B5G5R5X1Unorm, B5G5R5X1Srgb}, {B4G4R4A4Unorm, B4G4R4A4Srgb}, {L8A8Unorm, L8A8Srgb},
-            {L8Unorm, L8Srgb}});
+    return FindTwin(
+        format, {{B8G8R8A8Unorm, B8G8R8A8Srgb}, {B8G8R8X8Unorm, B8G8R8X8Srgb}, {Block1, Block1Srgb},
+                    {Block2, Block2Srgb}, {Block3, Block3Srgb}, {Block7, Block7Srgb},
+                    {Block1Opaque, Block1OpaqueSrgb}, {R10G10B10A2Unorm, R10G10B10A2Srgb},
+                    {B10G10R10A2Unorm, B10G10R10A2Srgb}, {R8G8B8A8Unorm, R8G8B8A8Srgb},
+                    {R8G8B8X8Unorm, R8G8B8X8Srgb}, {B5G6R5Unorm, B5G6R5Srgb},
+                    {B5G5R5A1Unorm, B5G5R5A1Srgb}, {B5G5R5X1Unorm, B5G5R5X1Srgb},
+                    {B4G4R4A4Unorm, B4G4R4A4Srgb}, {L8A8Unorm, L8A8Srgb}, {L8Unorm, L8Srgb}});
 }
 
 // Of the formats that a resource can have.

@@ -15,7 +15,8 @@ namespace D3d {
 namespace {
 
 bool CanBeDrawnInto(const D3DSUBRESOURCE* target) {
-    return !target || (!target->GetResource().IsInSystemMemory() && !target->GetResource().IsBuffer());
+    return !target ||
+           (!target->GetResource().IsInSystemMemory() && !target->GetResource().IsBuffer());
 }
 
 bool BelongsTo(const D3DSUBRESOURCE* subresource, const D3DRESOURCE& resource) {
@@ -133,7 +134,6 @@ void CTargetBindings::BindDepthView(D3DSUBRESOURCE* subresource) {
 void CTargetBindings::EnableDepth(bool isEnabled) {
     isDepthEnabled_ = isEnabled;
     CRenderState& states = context_.GetRenderState();
-    states.ResetDepthMode();
     states.Process_ZEnable(isEnabled ? states.Get(D3DRS_ZENABLE) : 0);
     states.Process_ZWriteEnable(isEnabled ? states.Get(D3DRS_ZWRITEENABLE) : 0);
     states.Process_StencilEnable(isEnabled ? states.Get(D3DRS_STENCILENABLE) : 0);

@@ -17,11 +17,11 @@ template <class Work>
 bool RunClearProcessor(const D3DSUBRESOURCE& written, Work&& work) {
     LH_D3DCONTEXT& context = *written.GetResource().GetDevice().GetContext();
     const CStatisticsPause pause(context);
-    const bool isDone = RunHardwareWork(
+    const uint32_t result = RunHardwareWork(
         context, [&] { return work(*context.GetHardwareContext().GetClearProcessor()); });
     context.GetStateProcessor().RequestCacheFlushes();
     written.MarkUsed(EGpuUse::ReadOrWrite);
-    return isDone;
+    return Dovr3D::Succeeded(result);
 }
 
 } // namespace D3d

@@ -53,8 +53,9 @@ void CBlitPipeline::SetDefaultState() {
     CPublicStateProcessor& processor = GetProcessor();
     processor.SetVertexElement(0, {EShaderUsage::Position, 0, ESurfaceFormat::R32G32B32A32Float, 0,
                                       offsetof(SVertex, position), true});
-    processor.SetVertexElement(1, {EShaderUsage::TextureCoordinate, 0,
-                                      ESurfaceFormat::R32G32B32A32Float, 0, offsetof(SVertex, input), true});
+    processor.SetVertexElement(
+        1, {EShaderUsage::TextureCoordinate, 0, ESurfaceFormat::R32G32B32A32Float, 0,
+               offsetof(SVertex, input), true});
     processor.SetVertexBufferInstanceData(0, false);
     processor.SetPrimitiveTopology(EPrimitiveTopology::RectangleList);
     processor.SetPositionTransformMode(EPositionMode::Screen);
@@ -134,10 +135,11 @@ bool CBlitPipeline::DrawQuad(const SBlitDraw& draw) {
     const SVertex vertices[kCornerCount] = {{{right, bottom, 0, 1}, draw.inputs[2]},
         {{left, bottom, 0, 1}, draw.inputs[1]}, {{left, top, 0, 1}, draw.inputs[0]}};
     CContext& hardware = context_.GetHardwareContext();
-    if (!RunHardwareWork(context_, [&] {
-            return hardware.GetVertexFetchStream()->SetVertexStream(
-                0, vertices, sizeof(SVertex), kCornerCount);
-        }))
+    const auto upload = [&] {
+        return hardware.GetVertexFetchStream()->SetVertexStream(
+            0, vertices, sizeof(SVertex), kCornerCount);
+    };
+    if (!Succeeded(RunHardwareWork(context_, upload)))
         return false;
 
     CPublicPrimitiveProcessor& primitive = *hardware.GetPrimitiveProcessor();

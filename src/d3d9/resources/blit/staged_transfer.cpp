@@ -54,10 +54,14 @@ bool UploadRows(LH_D3DDEVICE& device, const SFormat& format, SRows from, const S
     for (uint32_t row = 0; row < to.area.height; row += chunkRows) {
         const uint32_t count = std::min(chunkRows, to.area.height - row);
         Dovr3D::SStreamPiece piece;
-        if (!RunHardwareWork(context, [&] { return stream.Allocate(count * pitch, kPieceAlignment, piece); }))
+        const auto allocate = [&] {
+            return stream.Allocate(count * pitch, kPieceAlignment, piece);
+        };
+        if (!Dovr3D::Succeeded(RunHardwareWork(context, allocate)))
             return false;
         CopyRows(format, {piece.data, pitch}, from.From(0, row), to.area.width, count);
-        if (!CopyStaged(device, *piece.chunk, piece.offset, GetRowsOf(to, row, count), EDirection::FromStaging))
+        if (!CopyStaged(device, *piece.chunk, piece.offset, GetRowsOf(to, row, count),
+                EDirection::FromStaging))
             return false;
     }
     return true;
@@ -79,7 +83,8 @@ bool DownloadRows(LH_D3DDEVICE& device, const SFormat& format, const SRawSurface
 
     for (uint32_t drawn = 0, copied = 0; copied < chunkCount; ++copied) {
         for (; drawn < std::min(chunkCount, copied + kBufferCount); ++drawn) {
-            if (!CopyStaged(device, *getBuffer(drawn).GetDovr3DResource(), 0, getRows(drawn), EDirection::ToStaging) ||
+            if (!CopyStaged(device, *getBuffer(drawn).GetDovr3DResource(), 0, getRows(drawn),
+                    EDirection::ToStaging) ||
                 !device.Flush())
                 return false;
         }
@@ -99,9 +104,11 @@ HRESULT TransferPlanes(const SCopiedPart& system, const SCopiedPart& video, Tran
     if (!system.subresource.GetAddress() || !ResolveIntoMemory(video.subresource))
         return E_FAIL;
     for (uint32_t plane = 0; plane < format.GetPlaneCount(); ++plane) {
-        const auto [inSystem, inVideo] = SCopiedBytes(format, system.rectangle, video.rectangle, plane);
+        const auto [inSystem, inVideo] =
+            SCopiedBytes(format, system.rectangle, video.rectangle, plane);
         const SRawSurface surface = SRawSurface::Of(video.subresource, inVideo, video.slice, plane);
-        const SRows rows = system.subresource.GetRows(system.slice, plane).From(inSystem.x, inSystem.y);
+        const SRows rows =
+            system.subresource.GetRows(system.slice, plane).From(inSystem.x, inSystem.y);
         if (!surface.elementSize || !transfer(rows, surface))
             return E_FAIL;
     }
@@ -121,9 +128,10 @@ uint32_t ChooseElementSize(const LH_D3DCONTEXT& context, uint32_t offset, uint32
 HRESULT UploadSurface(const SCopiedPart& source, const SCopiedPart& destination) {
     CTraceScope trace(ETraceEvent::UploadSurface);
     D3DSUBRESOURCE& written = destination.subresource;
-    const HRESULT result = TransferPlanes(source, destination, [&](SRows from, const SRawSurface& to) {
-        return UploadRows(written.GetResource().GetDevice(), written.GetFormat(), from, to);
-    });
+    const HRESULT result =
+        TransferPlanes(source, destination, [&](SRows from, const SRawSurface& to) {
+            return UploadRows(written.GetResource().GetDevice(), written.GetFormat(), from, to);
+        });
     written.MarkUsed(EGpuUse::Write);
     NoteMemoryWritten(written);
     return result;
