@@ -72,6 +72,7 @@ private:
 
     SInstruction& in_;
     const uint32_t generation_;
+    bool hasPackedIntegers_ = false;
     // Whether lane n owns units 2n and 2n + 1 of 32 bits. So generation 7 counts the channels and
     // regions of an instruction with doubles. On 7.5 a double is one channel and one element, but
     // swizzles and write masks still have 32-bit components; that is how our kernels use them.
@@ -215,6 +216,9 @@ void CDecoder::DecodeCompute() {
         DecodeSource(source);
     }
     DecodeDestination();
+    if (hasPackedIntegers_ && GetSize(in_.destination.type) != sizeof(uint16_t)) {
+        Refuse("a packed vector of integers needs a destination of words");
+    }
     if (in_.opcode->code == EOpcode::F16To32) {
         // Whatever its type says, the low 16 bits of each element are the number.
         in_.sources[0].type = EType::Half;
@@ -351,6 +355,7 @@ void CDecoder::DecodeImmediate(SOperand& operand, uint32_t type) {
     uint32_t period = 1;
     switch (type) {
     case kPackedIntegers:
+        hasPackedIntegers_ = true;
         operand.type = EType::D;
         period = 8;
         for (uint32_t i = 0; i < period; ++i) {

@@ -1,4 +1,5 @@
-// Which opcodes open and close blocks, and how deep a walk through a list stands in them.
+// What a walk through a list must know of opcodes: which open, close and leave blocks, which reach
+// beyond their operands, and how deep it stands.
 #pragma once
 
 #include <cstdint>
@@ -23,6 +24,14 @@ constexpr bool IsBreakOpcode(EShaderOpcode opcode) {
 }
 constexpr bool IsContinueOpcode(EShaderOpcode opcode) {
     return opcode == EShaderOpcode::Continue || opcode == EShaderOpcode::ContinueIf;
+}
+
+// Instructions that change more temporaries than their destinations name: matrix products write the
+// registers behind it too, and functions share the temporaries of their callers.
+constexpr bool WritesManyTemporaries(EShaderOpcode opcode) {
+    using enum EShaderOpcode;
+    return (opcode >= MatrixProduct3x2 && opcode <= MatrixProduct4x4) || opcode == Call ||
+           opcode == CallIf || opcode == InterfaceCall;
 }
 
 struct SBlockNesting {

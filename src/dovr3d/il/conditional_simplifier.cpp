@@ -2,19 +2,12 @@
 
 #include <algorithm>
 
+#include "dovr3d/il/block_nesting.h"
 #include "services/result.h"
 
 namespace Dovr3D {
 
 namespace {
-
-// Instructions that change more temporaries than their destinations name: matrix products write the
-// registers behind it too, and functions share the temporaries of their callers.
-constexpr bool WritesManyTemporaries(EShaderOpcode opcode) {
-    using enum EShaderOpcode;
-    return (opcode >= MatrixProduct3x2 && opcode <= MatrixProduct4x4) || opcode == Call ||
-           opcode == CallIf || opcode == InterfaceCall;
-}
 
 // Whether a float equals the constant just when their bits are the same. Zero has two signs, what
 // is smaller than the smallest normal number may count as zero, and NaN equals nothing.

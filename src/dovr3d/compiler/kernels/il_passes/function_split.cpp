@@ -27,7 +27,7 @@ public:
         else if (opcode == Case || opcode == Default || opcode == EndSwitch)
             isValid = innermost == Switch;
         else if (ClosesLoop(opcode))
-            isValid = OpensLoop(innermost);
+            isValid = OpensLoop(innermost) && (opcode == EndRepeat) == (innermost == Repeat);
         else if (IsBreakOpcode(opcode))
             isValid = nesting_.IsInsideBreakable();
         else if (IsContinueOpcode(opcode))
@@ -79,6 +79,13 @@ uint32_t AddFunction(CShader& shader, uint32_t first, uint32_t end) {
         result = CreateFunction(shader, first, function);
     if (Succeeded(result))
         result = function->GetInstructions()->AppendEncoded(list.GetEncoded(first, count));
+    if (Succeeded(result) && !function->IsMainFunction()) {
+        // It must not run on into the code behind it.
+        CShaderInstruction last(
+            function->GetKind() == EFunctionKind::Subroutine ? Return : FunctionReturn);
+        if (list.GetOpcode(first + count - 1) != last.GetOpcode())
+            result = function->GetInstructions()->Append(last);
+    }
     if (Succeeded(result))
         result = shader.AddFunction(function);
     SafeRelease(function);
@@ -97,7 +104,8 @@ uint32_t BuildFunctions(CShader& shader) {
     for (uint32_t i = 0; i < list.GetInstructionCount(); ++i) {
         if (!EndsFunction(list.GetOpcode(i)))
             continue;
-        if (const uint32_t result = isOpen ? AddFunction(shader, first, i) : kSuccess; !Succeeded(result))
+        if (const uint32_t result = isOpen ? AddFunction(shader, first, i) : kSuccess;
+            !Succeeded(result))
             return result;
         first = i;
         isOpen = list.GetOpcode(i) != EndProgram;

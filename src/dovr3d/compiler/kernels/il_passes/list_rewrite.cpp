@@ -28,6 +28,11 @@ void CListRewrite::Copy(const CShaderInstructionList& other, uint32_t first, uin
         Report(new_->AppendEncoded(other.GetEncoded(first, count)));
 }
 
+void CListRewrite::CopyBody(const CShaderFunction& other) {
+    const CShaderInstructionList& body = *other.GetInstructions();
+    Copy(body, 1, body.GetInstructionCount() - 2);
+}
+
 void CListRewrite::Append(CShaderInstruction& instruction) {
     if (BeginNewList())
         Report(new_->Append(instruction));

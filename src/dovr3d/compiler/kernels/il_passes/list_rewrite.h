@@ -47,6 +47,12 @@ public:
     void Copy(uint32_t first, uint32_t count = 1);
     // From another function.
     void Copy(const CShaderInstructionList& other, uint32_t first, uint32_t count = 1);
+    // All of it between its label and its return.
+    void CopyBody(const CShaderFunction& other);
+    // The instruction that was read from there, as it is now.
+    void Keep(uint32_t index, CShaderInstruction& instruction, bool isChanged) {
+        isChanged ? Append(instruction) : Copy(index);
+    }
     void Append(CShaderInstruction& instruction);
     void Append(CShaderInstruction&& instruction) { Append(instruction); }
 
@@ -78,7 +84,8 @@ uint32_t ForEachFunction(const CShader& shader, Visit visit) {
     return kSuccess;
 }
 
-// `visit(instruction)` for those of the function whose opcode `isWanted`; the others are not decoded.
+// `visit(instruction)` for those of the function whose opcode `isWanted`; the others are not
+// decoded.
 template <class IsWanted, class Visit>
 uint32_t ForEachInstruction(const CShaderFunction& function, IsWanted isWanted, Visit visit) {
     const CShaderInstructionList& list = *function.GetInstructions();
@@ -97,7 +104,8 @@ uint32_t ForEachInstruction(const CShaderFunction& function, IsWanted isWanted, 
 template <class Visit>
 uint32_t ForEachInstruction(const CShader& shader, Visit visit) {
     return ForEachFunction(shader, [&](const CShaderFunction& function) {
-        return ForEachInstruction(function, [](EShaderOpcode) { return true; }, visit);
+        return ForEachInstruction(
+            function, [](EShaderOpcode) { return true; }, visit);
     });
 }
 

@@ -33,7 +33,7 @@ struct SShaderCompileOptions {
     };
     uint32_t passFlags = 0x1FFF;
     uint32_t word1 = 0;
-    uint32_t fullUnrollLimit = 256; // passes of a loop
+    uint32_t fullUnrollLimit = 256; // instructions added for one loop
     uint32_t word3 = 16;
     uint32_t partialUnrollFactor = 1;
     // The longest conditional block that becomes predicated instructions.

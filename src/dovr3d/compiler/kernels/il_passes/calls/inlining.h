@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+
+namespace Dovr3D {
+
+class CShader;
+
+enum class EInlineMode : uint32_t {
+    Never,
+    // A shader that recurses is refused.
+    Always,
+    // Subroutines with a single call, then the smallest while the program stays within the budget.
+    WithinBudget,
+};
+
+struct SInlineOptions {
+    EInlineMode mode = EInlineMode::Always;
+    // In instructions.
+    uint32_t budget = 512;
+    uint32_t callOverhead = 4;
+};
+
+// Puts subroutines in the place of their calls. Needs the call graph and leaves it up to date.
+// Calls have no conditions and functions no early returns. 2 when the program grows beyond all
+// measure.
+uint32_t InlineFunctions(CShader& shader, const SInlineOptions& options = {});
+
+} // namespace Dovr3D

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+
+namespace Dovr3D {
+
+class CShader;
+
+// Where all bodies that an interface call chooses from end with the same interface call, the caller
+// makes that one instead. 2 where several of them do, but not all.
+uint32_t HoistInterfaceTailCalls(CShader& shader);
+
+} // namespace Dovr3D

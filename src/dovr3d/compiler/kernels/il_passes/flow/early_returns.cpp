@@ -1,0 +1,89 @@
+#include "dovr3d/compiler/kernels/il_passes/flow/early_returns.h"
+
+#include "dovr3d/compiler/kernels/il_passes/flow/flagged_break.h"
+#include "dovr3d/il/block_nesting.h"
+
+namespace Dovr3D {
+
+namespace {
+
+using enum EShaderOpcode;
+
+constexpr bool IsConditionalReturn(EShaderOpcode opcode) {
+    return opcode == ReturnIf || opcode == FunctionReturnIf;
+}
+constexpr bool IsReturn(EShaderOpcode opcode) {
+    return opcode == Return || opcode == FunctionReturn || IsConditionalReturn(opcode);
+}
+
+struct SReturns {
+    bool areEarly = false;
+    // A break would end at a loop or switch; a flag must carry it on from there.
+    bool needFlag = false;
+};
+
+SReturns FindReturns(const CListRewrite& list) {
+    SReturns returns;
+    SBlockNesting nesting;
+    for (uint32_t i = 0; i < list.GetCount(); ++i) {
+        const EShaderOpcode opcode = list.GetOpcode(i);
+        nesting.Follow(opcode);
+        returns.areEarly |=
+            IsConditionalReturn(opcode) || (IsReturn(opcode) && !nesting.IsOutsideAll());
+        returns.needFlag |= IsReturn(opcode) && nesting.IsInsideBreakable();
+    }
+    return returns;
+}
+
+void Structure(CShader& shader, CListRewrite& list) {
+    const SReturns returns = FindReturns(list);
+    if (!returns.areEarly)
+        return list.Copy(0, list.GetCount());
+    const EFunctionKind kind = list.GetFunction().GetKind();
+    const IL::SOperand hasReturned = Scalar(returns.needFlag ? DeclareFreshTemporary(shader) : 0);
+    const auto clearFlag = [&] {
+        if (returns.needFlag)
+            list.Append(MakeInstruction(Move, hasReturned, IL::Integer(0)));
+    };
+
+    const uint32_t labelCount = kind != EFunctionKind::Main;
+    list.Copy(0, labelCount);
+    clearFlag();
+    CShaderInstruction begin(Do);
+    begin.SetLoopFlag(kind == EFunctionKind::Main);
+    list.Append(begin);
+
+    SBlockNesting nesting;
+    for (uint32_t i = labelCount; i < list.GetCount(); ++i) {
+        const EShaderOpcode opcode = list.GetOpcode(i);
+        nesting.Follow(opcode);
+        if (!IsReturn(opcode)) {
+            list.Copy(i);
+            if (returns.needFlag && (ClosesLoop(opcode) || opcode == EndSwitch))
+                list.Append(
+                    MakeInstruction(IL::Testing(BreakIf, ETestSelector::NonZero), hasReturned));
+            continue;
+        }
+        CShaderInstruction jump = list.Read(i);
+        if (nesting.IsInsideBreakable()) {
+            AppendFlaggedBreak(list, jump, hasReturned);
+        } else if (IsConditionalReturn(opcode) || !nesting.IsOutsideAll()) {
+            jump.GetWritableOpcodeToken().SetOpcode(IsConditionalReturn(opcode) ? BreakIf : Break);
+            list.Append(jump);
+        }
+    }
+
+    list.Append(MakeBlockEnd());
+    // A function that has called itself has not returned yet.
+    if (list.GetFunction().GetCallGraph().isInCycle)
+        clearFlag();
+    list.Append(MakeInstruction(kind == EFunctionKind::InterfaceBody ? FunctionReturn : Return));
+}
+
+} // namespace
+
+uint32_t StructureReturns(CShader& shader) {
+    return RewriteFunctions(shader, [&](CListRewrite& list) { Structure(shader, list); });
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+
+namespace Dovr3D {
+
+class CShader;
+
+// From generation 7 on: marks the first arrays that fit into thirty-two registers to be kept there.
+uint32_t PromoteIndexedTemporaryArrays(CShader& shader);
+
+} // namespace Dovr3D

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+namespace Dovr3D {
+
+class CShader;
+
+struct SUnrollLimits {
+    // The instructions that unrolling one loop may add.
+    uint32_t fullUnrollLimit;
+    // As in SKernelCaps.
+    uint32_t budget;
+    // From 2 on, loops that stay run so many passes at a time for as long as they can.
+    uint32_t partialUnrollFactor;
+};
+
+// Writes out the passes of innermost loops whose count is known, with the indices that their
+// counters make, and takes the brackets off those that run once.
+uint32_t UnrollLoops(CShader& shader, const SUnrollLimits& limits);
+
+} // namespace Dovr3D
