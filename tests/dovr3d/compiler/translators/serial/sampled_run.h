@@ -76,7 +76,8 @@ private:
 
         const uint32_t width = 8 * registers;
         // Both rows of 32 pixels run under the mask of the first. They ask in turn.
-        const bool isSecondRow = width_ == 32 && counts_[{descriptor, message.channels}]++ % 2;
+        const bool isSecondRow =
+            width_ == 32 && counts_[{descriptor, header, message.channels}]++ % 2;
         const uint32_t channels = message.channels << (isSecondRow ? 16 : 0);
         const uint32_t first = std::countr_zero(channels) / width * width;
         for (uint32_t lane = 0; lane < width; ++lane) {
@@ -102,8 +103,8 @@ private:
     }
 
     uint32_t width_ = 0;
-    // By descriptor and channels.
-    std::map<std::pair<uint32_t, uint32_t>, uint32_t> counts_;
+    // By descriptor, header and channels.
+    std::map<std::array<uint32_t, 3>, uint32_t> counts_;
 };
 
 } // namespace shader_run

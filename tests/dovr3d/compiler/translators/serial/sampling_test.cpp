@@ -300,7 +300,8 @@ TEST_P(PixelSamples, TheKernelComparesAndBlendsForASamplerThatCannot) {
 TEST_P(PixelSamples, SomeAdaptersNeedOffsetsAddedToTheAddress) {
     CSampledRun run("2d", R"(
         gather4 r4.x, r0+(1, -2, 0), t2, s3
-        gather4 r4.y, r0+(0, 3, 0), t2, s3
+        dcl s4
+        gather4 r4.y, r0+(0, 3, 0), t2, s4
         sample_c_lz r4.z, r0+(-4, 0, 0), t2, s3, 0.0)",
         GetSetup({EAdapterFlag::KernelAddsTexelOffsets}));
     run.Fill(0, [](uint32_t i) { return Floats(i, 1, 0, 0); });
