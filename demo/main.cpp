@@ -1,0 +1,95 @@
+// Loads the driver into a simulated machine, draws the scene and writes it to frame.png.
+#include <png.h>
+
+#include <filesystem>
+#include <iostream>
+#include <map>
+#include <optional>
+#include <string_view>
+
+#include "demo/scene.h"
+
+namespace {
+
+constexpr UINT kWidth = DEMO_WIDTH;
+constexpr UINT kHeight = kWidth * 9 / 16;
+
+struct SOptions {
+    std::string_view generation = "7.5";
+    bool lists = false;
+};
+
+const std::map<std::string_view, uint32_t> kGenerations = {
+    {"6", sim::kGeneration6}, {"7", sim::kGeneration7}, {"7.5", sim::kGeneration7_5}};
+
+std::optional<SOptions> ReadOptions(const std::vector<std::string_view>& arguments) {
+    SOptions options;
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        if (arguments[i] == "--listing")
+            options.lists = true;
+        else if (arguments[i] == "--generation" && ++i < arguments.size() &&
+                 kGenerations.contains(arguments[i]))
+            options.generation = arguments[i];
+        else
+            return std::nullopt;
+    }
+    return options;
+}
+
+void WritePng(const sim::SImage& picture, const std::filesystem::path& path) {
+    std::vector<uint8_t> bytes;
+    for (const uint32_t pixel : picture.pixels)
+        bytes.insert(bytes.end(), {uint8_t(pixel >> 16), uint8_t(pixel >> 8), uint8_t(pixel)});
+    png_image file = {};
+    file.version = PNG_IMAGE_VERSION;
+    file.width = picture.width;
+    file.height = picture.height;
+    file.format = PNG_FORMAT_RGB;
+    if (!png_image_write_to_file(&file, path.c_str(), 0, bytes.data(), 0, nullptr))
+        throw std::runtime_error("Can't write " + path.string() + ": " + file.message);
+}
+
+// Answers whether the simulated machine had no complaint.
+bool Run(const SOptions& options) {
+    bool isSound = true;
+    sim::CKernelMode kernel(kGenerations.at(options.generation));
+    kernel.onFault = [&](const std::string& fault) {
+        std::cerr << fault << '\n';
+        isSound = false;
+    };
+    if (options.lists)
+        kernel.onListing = [](const std::string& text) { std::cout << text << '\n'; };
+
+    const std::filesystem::path path = std::filesystem::absolute("frame.png");
+    {
+        sim::CAdapter adapter(kernel);
+        sim::CDevice device(adapter);
+        WritePng(demo::DrawScene(device, kWidth, kHeight), path);
+    }
+    const sim::SStatistics& done = kernel.Statistics();
+    std::cout << "Wrote " << path.string() << ", " << kWidth << " x " << kHeight << ".\n"
+              << "For generation " << options.generation << " the driver sent " << done.draws
+              << " draws in " << done.batches << " batches, " << done.commandBytes
+              << " bytes of commands, and compiled " << done.kernels << " kernels.\n";
+    return isSound;
+}
+
+} // namespace
+
+int main(int count, char** arguments) {
+    const std::optional<SOptions> options = ReadOptions({arguments + 1, arguments + count});
+    if (!options) {
+        std::cerr
+            << "Usage: ./run [--generation 6|7|7.5] [--listing]\n"
+               "Draws a scene through the driver on a simulated GPU and writes it to frame.png.\n"
+               "  --generation  the GPU to simulate; 7.5 without it\n"
+               "  --listing     print the commands of every batch, and every kernel\n";
+        return 2;
+    }
+    try {
+        return Run(*options) ? 0 : 1;
+    } catch (const std::exception& failure) {
+        std::cerr << failure.what() << '\n';
+        return 1;
+    }
+}
