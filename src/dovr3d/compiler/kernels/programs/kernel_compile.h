@@ -6,9 +6,9 @@
 #include "containers/release.h"
 #include "dovr3d/compiler/backend/codegen/compile_flags.h"
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
-#include "dovr3d/compiler/kernels/floating_point_scope.h"
 #include "dovr3d/compiler/translators/shader_decomposer.h"
 #include "services/event_trace.h"
+#include "services/float_environment.h"
 #include "services/metrics/metrics_files.h"
 
 namespace Dovr3D {
@@ -24,7 +24,7 @@ public:
 private:
     const EMetricsTimer timer_;
     const CTraceScope trace_;
-    const CDefaultFloatingPointScope floatingPoint_;
+    const CDefaultFloatEnvironment floatingPoint_;
 };
 
 // One more than the highest index of each list.
@@ -57,8 +57,8 @@ struct SKernelOutcome {
     uint32_t firstBudget = 0;
 };
 
-// Translates and optimises once, and emits into the context's kernel if it fits. Sets `wantsRebuild`
-// when a fresh attempt as a rebuilt kernel may do better.
+// Translates and optimises once, and emits into the context's kernel if it fits. Sets
+// `wantsRebuild` when a fresh attempt as a rebuilt kernel may do better.
 uint32_t AttemptKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest& request,
     CVorn4ShaderDecomposer& decomposer, SKernelOutcome& outcome, bool& wantsRebuild);
 

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "dovr3d/compiler/kernels/floating_point_scope.h"
 #include "dovr3d/compiler/kernels/il_passes/calls/call_depth_limit.h"
 #include "dovr3d/compiler/kernels/il_passes/calls/call_graph.h"
 #include "dovr3d/compiler/kernels/il_passes/calls/conditional_calls.h"
@@ -23,6 +22,7 @@
 #include "dovr3d/compiler/kernels/il_passes/loops/loop_unrolling.h"
 #include "dovr3d/compiler/kernels/shader_compiler/pass_selection.h"
 #include "dovr3d/shaders/shader.h"
+#include "services/float_environment.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {
@@ -130,7 +130,7 @@ uint32_t CShaderCompiler::Create(
 uint32_t CShaderCompiler::Compile(CShader& shader, const SShaderCompileOptions& options) const {
     if (shader.IsFinalized() || shader.IsEmpty())
         return kSuccess;
-    const CDefaultFloatingPointScope floatingPoint;
+    const CDefaultFloatEnvironment floatingPoint;
     return CShaderCompile(shader, options, generation_, unrollBudget_).Run();
 }
 
