@@ -28,7 +28,9 @@ void SetSource(CShaderInstruction& instruction, uint32_t slot, const SOperand& o
     }
     token.SetHasRelativeIndex(IsIndexed(operand));
     token.SetHasIndexOffset(operand.hasOffset);
+    token.SetHasSecondIndexOffset(operand.hasVertex);
     instruction.SetSourceOperand(slot, token);
+    instruction.SetSourceSecondIndexOffset(slot, operand.vertex);
     instruction.SetSourceRelativeIndex(slot, operand.index);
     instruction.SetSourceIndexOffset(slot, operand.offset);
     if (operand.isAbsolute)

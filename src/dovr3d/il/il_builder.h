@@ -60,6 +60,8 @@ struct SOperand {
     bool isAbsolute = false;
     bool hasOffset = false;
     uint32_t offset = 0;
+    bool hasVertex = false;
+    uint32_t vertex = 0;
     SSourceToken index{}; // of type None without an index register
     std::array<uint32_t, 4> values{};
 
@@ -82,6 +84,10 @@ struct SOperand {
     // The element of a constant buffer or an array.
     constexpr SOperand At(uint32_t element) const {
         return With(&SOperand::offset, element).With(&SOperand::hasOffset, true);
+    }
+    // An input of a geometry shader.
+    constexpr SOperand OfVertex(uint32_t which) const {
+        return With(&SOperand::vertex, which).With(&SOperand::hasVertex, true);
     }
     // Adds the first component that `indexRegister` reads.
     constexpr SOperand IndexedBy(const SOperand& indexRegister) const {

@@ -93,6 +93,11 @@ public:
     virtual uint32_t CopyFirstSample(
         CResource& destination, CResource& source, ESurfaceFormat format) = 0;
 
+    // So many slices of a level as they are, from those that the two sides name. The faces of a cube
+    // can go through the sampler, one or all six.
+    virtual uint32_t CopySurface(const SCopySurface& destination, const SCopySurface& source,
+        uint32_t sliceCount, bool samplesCubes = false) = 0;
+
     // ---- Copies of depth and stencil
 
     // The first sample of level 0.

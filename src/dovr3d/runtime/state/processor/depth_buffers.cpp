@@ -6,6 +6,7 @@
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
 #include "dovr3d/runtime/state/processor/number_conversions.h"
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
+#include "services/adapter_flag.h"
 
 namespace Dovr3D {
 
@@ -18,6 +19,13 @@ EDepthOperation CVorn6PrivateStateProcessor::GetPendingDepthResolve() {
     if (level->isStencilExpansionPending)
         return EDepthOperation::ResolveDepthAndStencil;
     return level->isFastClearPending ? EDepthOperation::ResolveDepth : EDepthOperation::None;
+}
+
+bool CVorn6PrivateStateProcessor::KeepsStencilApart(const SDepthLevelRecord& level) const {
+    // On generation 6 it stays between the depths once it has gone back there.
+    return level.separateStencil && level.isValid &&
+        (level.isStencilExpansionPending || !isVorn6_ ||
+            adapter_.IsSet(EAdapterFlag::HierarchicalDepthWithStencilLevels));
 }
 
 bool CVorn6PrivateStateProcessor::UsesDepthBuffer() const {
@@ -73,8 +81,8 @@ void CVorn6PrivateStateProcessor::NoteHierarchicalDepthUse(
     if (!record_->pixelStage.clearsDepth &&
         (!isClearValueValid || level.clearDepth != SDepthLevelRecord::kNoClearDepth))
         SetDepthClearValue(level.clearDepth, record_->depthView->format);
-    if (WritesDepth())
-        level.isFastClearPending = true;
+    level.isFastClearPending |= WritesDepth();
+    level.isStencilExpansionPending |= level.separateStencil && WritesStencil();
 }
 
 } // namespace Dovr3D

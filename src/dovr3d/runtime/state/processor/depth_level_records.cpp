@@ -28,7 +28,7 @@ void Retire(CPrivateResourceManager& manager, CPrivate2DResource*& surface) {
 void ResetLevel(CPrivateResourceManager& manager, SDepthLevelRecord& level) {
     Retire(manager, level.hierarchicalDepth);
     Retire(manager, level.separateStencil);
-    Retire(manager, level.temporary);
+    
     level.isValid = level.isStencilExpansionPending = false;
     level.isHierarchyStale = level.isFastClearPending = false;
     level.clearDepth = SDepthLevelRecord::kNoClearDepth;
@@ -78,7 +78,8 @@ uint32_t CreateSurfaces(IHostDevice& device, const CSurfaceState& view, uint32_t
         level.width = GetLevelExtent(base, first + index).width;
         level.height = GetLevelExtent(base, first + index).height;
         level.format = view.format;
-        level.isValid = true;
+        // The new surface says nothing of the depths that there are.
+        level.isValid = level.isHierarchyStale = true;
         level.isStencilExpansionPending = stencil;
     }
     SafeRelease(hierarchy);

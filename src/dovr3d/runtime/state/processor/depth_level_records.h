@@ -17,11 +17,10 @@ struct SDepthLevelRecord : Ktl::CObject<CAllocator> {
     // No clear can have set it.
     static constexpr float kNoClearDepth = 1000;
 
-    // The record holds a reference to each of the three.
+    // The record holds a reference to each of the two.
     CPrivate2DResource* hierarchicalDepth = nullptr;
     CPrivate2DResource* separateStencil = nullptr;
-    // For converting the stencil to another number of samples.
-    CPrivate2DResource* temporary = nullptr;
+    
     uint32_t width = 0;
     uint32_t height = 0;
     ESurfaceFormat format = ESurfaceFormat::Unknown;

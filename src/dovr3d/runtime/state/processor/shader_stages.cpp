@@ -15,7 +15,7 @@ using V6HDL::BlendState;
 
 // Their channels are no whole bytes: a write to some of them reads the pixel first.
 bool HasPackedChannels(ESurfaceFormat format) {
-    constexpr auto kFirstOf32Bits = ESurfaceFormat{68}, kLastOf32Bits = ESurfaceFormat{77};
+    constexpr auto kFirstOf32Bits = ESurfaceFormat::R11G11B10Float, kLastOf32Bits = ESurfaceFormat{77};
     return (format >= kFirstOf32Bits && format <= kLastOf32Bits) ||
         (format >= ESurfaceFormat::B5G6R5Unorm && format <= ESurfaceFormat::R5G5SnormB6Unorm);
 }

@@ -34,6 +34,8 @@ inline uint32_t GetElementCount(const CBufferState& view) {
 struct SExtent {
     uint32_t width = 1;
     uint32_t height = 1;
+
+    bool operator==(const SExtent&) const = default;
 };
 
 constexpr SExtent GetLevelExtent(SExtent base, uint32_t level) {
@@ -48,6 +50,16 @@ inline SExtent GetBaseExtent(const CResource& resource) {
 
 inline uint32_t GetSamplesOf(const CResource& resource) {
     return resource.HasRows() ? static_cast<const CSurface2DResource&>(resource).sampleCount : 1;
+}
+
+// Of a depth buffer, whose samples lie among each other: each block of 2 x 2 pixels takes 4 x 4 or
+// 8 x 4 places. Two samples are stored as four.
+inline SExtent GetSampleExtent(const CResource& resource, uint32_t level) {
+    const SExtent pixels = GetLevelExtent(GetBaseExtent(resource), level);
+    const uint32_t samples = GetSamplesOf(resource);
+    if (samples == 1)
+        return pixels;
+    return {(pixels.width + 1) / 2 * (samples == 8 ? 8 : 4), (pixels.height + 1) / 2 * 4};
 }
 
 // Of the first level that the view sees. A buffer is one row.

@@ -146,6 +146,11 @@ public:
 
     // ---- For the clear processor
 
+    // Of the bound depth view, with the state as it is.
+    virtual bool IsHierarchicalDepthUsable() const = 0;
+    // Whether draws go to the level's separate stencil.
+    bool KeepsStencilApart(const SDepthLevelRecord& level) const;
+
     void SetDepthBufferClearOp(bool on);
     // None, ResolveDepth or ResolveHierarchy.
     void SetDepthResolveOp(EDepthOperation operation);
@@ -182,7 +187,7 @@ protected:
     virtual uint32_t BuildUrbAllocation() = 0;
     virtual uint32_t BuildGeometryStage() = 0;
     virtual uint32_t BuildDepthBuffer() = 0;
-    virtual bool IsHierarchicalDepthUsable() const = 0;
+    
     virtual bool CanUseHierarchicalDepth(const CSurfaceState& view) const = 0;
 
     virtual void BuildClipper();

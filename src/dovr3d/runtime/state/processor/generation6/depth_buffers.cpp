@@ -41,9 +41,7 @@ bool CVorn6_0StateProcessor::IsHierarchicalDepthUsable() const {
     const SDepthLevelRecord* level = FindDepthLevel(record.depthView);
     if (!level || !level->isValid)
         return false;
-    // The stencil has gone back between the depths.
-    if (HasStencil(record.depthView->format) && !level->isStencilExpansionPending &&
-        !adapter_.IsSet(EAdapterFlag::HierarchicalDepthWithStencilLevels))
+    if (HasStencil(level->format) && !KeepsStencilApart(*level))
         return false;
     if (adapter_.IsSet(EAdapterFlag::NoHierarchicalDepthWithSmoothLines) &&
         record.image.rasterizer.Get(V6HDL::ConfigureRasterizer::kSmoothLines) && UsesDepthBuffer())

@@ -1,0 +1,247 @@
+// Depth clears, and what settles the debts of hierarchical depth. A fast clear only marks whole
+// blocks of pixels in the hierarchical depth; what is left at the edges is drawn.
+#include <algorithm>
+#include <cmath>
+
+#include "dovr3d/runtime/context/flush_flags.h"
+#include "dovr3d/runtime/processors/clear/vorn6_clear_processor.h"
+#include "dovr3d/runtime/state/processor/depth_level_records.h"
+#include "services/adapter_flag.h"
+
+namespace Dovr3D {
+namespace {
+
+constexpr SFloat4 kNoColor{1, 1, 1, 1};
+
+constexpr uint32_t AlignUp(uint32_t value, uint32_t unit) {
+    return (value + unit - 1) / unit * unit;
+}
+
+// The rectangle lies within a surface.
+SClearRectangle ShrinkToBlocks(const SClearRectangle& rectangle, SExtent block) {
+    const auto up = [](float edge, uint32_t unit) {
+        return static_cast<float>(AlignUp(static_cast<uint32_t>(std::ceil(edge)), unit));
+    };
+    const auto down = [](float edge, uint32_t unit) {
+        return static_cast<float>(static_cast<uint32_t>(edge) / unit * unit);
+    };
+    return {up(rectangle.left, block.width), down(rectangle.right, block.width),
+        up(rectangle.top, block.height), down(rectangle.bottom, block.height)};
+}
+
+// Above, right of, below and left of the inner one. Some may be empty.
+std::array<SClearRectangle, 4> GetStrips(const SClearRectangle& outer, const SClearRectangle& inner) {
+    return {{{outer.left, outer.right, outer.top, inner.top},
+        {inner.right, outer.right, inner.top, inner.bottom},
+        {outer.left, outer.right, inner.bottom, outer.bottom},
+        {outer.left, inner.left, inner.top, inner.bottom}}};
+}
+
+bool BeginAtFourRows(const CSurface1DState& view) {
+    constexpr uint32_t kRowsBetweenSlices = 22, kLastLevel = 2;
+    const uint32_t height = GetBaseExtent(*view.resource).height;
+    const uint32_t firstRows = AlignUp(height, 2);
+    const uint32_t sliceRows = firstRows + AlignUp(std::max(height / 2, 1u), 2) + kRowsBetweenSlices;
+    for (uint32_t slice = view.firstSlice; slice <= view.lastSlice; ++slice)
+        if ((slice * sliceRows + (view.firstMip ? firstRows : 0)) % 4)
+            return false;
+    return view.firstMip <= kLastLevel;
+}
+
+} // namespace
+
+SExtent CVorn6ClearProcessor::GetFastClearAlignment(
+    const CResource& resource, ESurfaceFormat format) const {
+    const bool isWide = format == ESurfaceFormat::R16Unorm &&
+        state_.GetAdapter().IsSet(EAdapterFlag::WideFastClearsOf16Bits);
+    const SExtent block{isWide ? 16u : 8u, 4};
+    const uint32_t samples = GetSamplesOf(resource);
+    if (samples == 1)
+        return block;
+    return {block.width / (samples == 8 ? 4 : 2), block.height / 2};
+}
+
+// Of the view that is bound.
+bool CVorn6ClearProcessor::CanFastClear(const CSurface1DState& view) const {
+    const CAdapterFlags& adapter = state_.GetAdapter();
+    return state_.IsHierarchicalDepthUsable() && !isPredicated_ &&
+        !adapter.IsSet(EAdapterFlag::NoFastDepthClears) &&
+        (!adapter.IsSet(EAdapterFlag::AlignedFastDepthSlices) || BeginAtFourRows(view));
+}
+
+// What a clear leaves as it is must not be lost with the hierarchical depth or its one clear value.
+uint32_t CVorn6ClearProcessor::PrepareDepthClear(
+    CSurface1DState& view, SDepthLevelRecord& level, bool isWhole, const SDepthStencilClear& clear) {
+    if (isWhole && clear.clearsDepth && !isPredicated_) {
+        level.isValid = true;
+        level.isHierarchyStale = false;
+        level.isStencilExpansionPending |= clear.clearsStencil && level.separateStencil;
+        return kSuccess;
+    }
+    if (level.isHierarchyStale)
+        return ResolveDepthView(view, EDepthOperation::ResolveHierarchy);
+    return clear.clearsDepth && clear.depth != level.clearDepth
+        ? ResolveDepthView(view, EDepthOperation::ResolveDepth)
+        : kSuccess;
+}
+
+uint32_t CVorn6ClearProcessor::DrawDepthClear(
+    CSurface1DState& view, const SClearRectangle& rectangle, const SDepthStencilClear& clear) {
+    const CDrawScope scope(*this);
+    state_.SetDepthStencilView(&view);
+    state_.SetDepthWriteEnable(clear.clearsDepth);
+    state_.SetStencilTestEnable(clear.clearsStencil);
+    state_.SetStencilWriteEnable(clear.clearsStencil);
+    state_.SetStencilReference(clear.stencil);
+    // It is never run, but without it nothing might be rasterized.
+    uint32_t result = shaders_.Bind(EClearPixelShader::Color);
+    const auto draw = [&](const SClearRectangle& part) {
+        if (Succeeded(result) && !IsEmpty(part))
+            result = DrawSlices(view, BuildClearVertices(part, kNoColor, clear.depth),
+                EClearGeometryShader::LayeredClear);
+    };
+
+    const SClearRectangle blocks =
+        ShrinkToBlocks(rectangle, GetFastClearAlignment(*view.resource, view.format));
+    if (IsEmpty(blocks) || !CanFastClear(view)) {
+        draw(rectangle);
+        return result;
+    }
+    SDepthLevelRecord& level = *FindDepthLevel(&view);
+    const float depth = clear.clearsDepth ? clear.depth : level.clearDepth;
+    state_.SetDepthClearValue(depth, view.format);
+    state_.SetDepthBufferClearOp(true);
+    draw(blocks);
+    if (Succeeded(result))
+        level.clearDepth = depth;
+    state_.SetDepthBufferClearOp(false);
+    for (const SClearRectangle& strip : GetStrips(rectangle, blocks))
+        draw(strip);
+    return Succeeded(result) && state_.GetAdapter().IsSet(EAdapterFlag::StallAfterFastDepthClear)
+        ? WriteClearFlush(FlushFlags::kDepthStall)
+        : result;
+}
+
+uint32_t CVorn6ClearProcessor::ClearDepthStencil(
+    CSurfaceState& view, const SClearRectangle& rectangle, const SDepthStencilClear& asked) {
+    if (view.IsBuffer() || !view.resource)
+        return kInvalidRequest;
+    auto& slices = static_cast<CSurface1DState&>(view);
+    SDepthStencilClear clear = asked;
+    clear.clearsStencil &= HasStencil(view.format);
+    clear.depth = SRange<float>{0, 1}.Clamp(clear.depth);
+    const SExtent extent = GetLevelExtent(view);
+    const SClearRectangle area = ClipRectangle(rectangle, extent);
+    if (IsEmpty(area) || !(clear.clearsDepth || clear.clearsStencil))
+        return kSuccess;
+
+    uint32_t result = kSuccess;
+    if (SDepthLevelRecord* level = FindDepthLevel(&view)) {
+        const bool isWhole = area == GetRectangle(extent) && slices.firstSlice == 0 &&
+            slices.lastSlice == SSlices::AllOf(*view.resource, 0).last;
+        result = PrepareDepthClear(slices, *level, isWhole, clear);
+    }
+    return Succeeded(result) ? DrawDepthClear(slices, area, clear) : result;
+}
+
+uint32_t CVorn6ClearProcessor::ClearDepthStencilView(
+    CSurfaceState& view, const SDepthStencilClear& clear) {
+    return ClearDepthStencil(view, GetRectangle(GetLevelExtent(view)), clear);
+}
+
+uint32_t CVorn6ClearProcessor::DrawDepthOperation(const SSlices& slices, EDepthOperation operation) {
+    const SDepthLevelRecord& level = *FindDepthLevel(slices.resource, slices.level);
+    const bool resolvesDepth = operation == EDepthOperation::ResolveDepth;
+    SClearRectangle area = GetRectangle({level.width, level.height});
+    if (resolvesDepth)
+        area = ShrinkToBlocks(area, GetFastClearAlignment(slices.resource, ESurfaceFormat::Unknown));
+    if (!level.isValid || IsEmpty(area))
+        return kSuccess;
+
+    const CTemporaryView view(state_, slices, level.format);
+    if (!view)
+        return kOutOfMemory;
+    const CDrawScope scope(*this);
+    state_.SetDepthStencilView(view.Get());
+    state_.SetDepthWriteEnable(true);
+    state_.SetDepthTestEnable(resolvesDepth);
+    state_.SetDepthFunction(resolvesDepth ? ECompareFunction::Never : ECompareFunction::Always);
+    state_.SetDepthResolveOp(operation);
+    return DrawSlices(*view, BuildClearVertices(area, kNoColor, std::min(level.clearDepth, 1.0f)),
+        EClearGeometryShader::LayeredClear);
+}
+
+uint32_t CVorn6ClearProcessor::ResolveDepthSubresource(
+    CResource& resource, uint32_t levelIndex, EDepthOperation operation) {
+    using enum EDepthOperation;
+    SDepthLevelRecord* level = FindDepthLevel(resource, levelIndex);
+    if (!level)
+        return kSuccess;
+    uint32_t result = kSuccess;
+    const bool resolvesDepth = (operation == ResolveDepth || operation == ResolveDepthAndStencil) &&
+        level->isFastClearPending;
+    // A stale hierarchical depth knows nothing that the depths do not.
+    if (resolvesDepth && !level->isHierarchyStale)
+        result = DrawDepthOperation(SSlices::AllOf(resource, levelIndex), ResolveDepth);
+    if (resolvesDepth && Succeeded(result))
+        level->isFastClearPending = false;
+
+    if (operation == ResolveHierarchy && level->isHierarchyStale) {
+        result = DrawDepthOperation(SSlices::AllOf(resource, levelIndex), ResolveHierarchy);
+        if (Succeeded(result))
+            level->isHierarchyStale = level->isFastClearPending = false;
+    }
+
+    if ((operation == ResolveDepthAndStencil || operation == EDepthOperation::ExpandStencil) &&
+        level->isStencilExpansionPending && Succeeded(result)) {
+        result = ExpandSeparateStencil(resource, levelIndex);
+        if (Succeeded(result) && operation == ResolveDepthAndStencil)
+            level->isStencilExpansionPending = false;
+    }
+    return result;
+}
+
+uint32_t CVorn6ClearProcessor::ResolveDepthView(CSurfaceState& view, EDepthOperation operation) {
+    if (!FindDepthLevel(&view))
+        return kSuccess;
+    return ResolveDepthSubresource(
+        *view.resource, static_cast<CSurface1DState&>(view).firstMip, operation);
+}
+
+uint32_t CVorn6ClearProcessor::ResolveDepthResource(CResource& resource, EDepthOperation operation) {
+    uint32_t result = kSuccess;
+    for (uint32_t level = 0; Succeeded(result) && SSlices{resource, level}.Exist(); ++level)
+        result = ResolveDepthSubresource(resource, level, operation);
+    return result;
+}
+
+uint32_t CVorn6ClearProcessor::ResolveHierarchicalDepthSlice(
+    CResource& resource, uint32_t levelIndex, uint32_t slice) {
+    SDepthLevelRecord* level = FindDepthLevel(resource, levelIndex);
+    if (!level || !level->isHierarchyStale)
+        return kSuccess;
+    const SSlices slices{resource, levelIndex, slice};
+    if (!slices.Exist())
+        return kInvalidRequest;
+    const uint32_t result = DrawDepthOperation(slices, EDepthOperation::ResolveHierarchy);
+    if (Succeeded(result)) {
+        level->isHierarchyStale = false;
+        level->isFastClearPending &= SSlices::AllOf(resource, levelIndex).last != 0;
+    }
+    return result;
+}
+
+bool CVorn6ClearProcessor::IsFastClearPending(const CSurfaceState& view) const {
+    const SDepthLevelRecord* level = FindDepthLevel(&view);
+    return level && level->isValid && level->isFastClearPending;
+}
+
+void CVorn6ClearProcessor::MarkDepthStale(CSurfaceState& view, EDepthOperation needed) {
+    SDepthLevelRecord* level = FindDepthLevel(&view);
+    if (level && level->isValid) {
+        level->isFastClearPending |= needed == EDepthOperation::ResolveDepth;
+        level->isHierarchyStale |= needed == EDepthOperation::ResolveHierarchy;
+    }
+}
+
+} // namespace Dovr3D

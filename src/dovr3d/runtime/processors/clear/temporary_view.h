@@ -1,0 +1,54 @@
+// A view that the clear processor makes for one operation. It is null when it could not be made.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/runtime/resources/surface_views.h"
+#include "dovr3d/runtime/state/processor/public_state_processor.h"
+
+namespace Dovr3D {
+
+// Slices of one level of a surface. The faces of a cube count as slices.
+struct SSlices {
+    CResource& resource;
+    uint32_t level = 0;
+    uint32_t first = 0;
+    uint32_t last = first;
+
+    static SSlices AllOf(CResource& resource, uint32_t level);
+    // Whether the resource is a surface that has them.
+    bool Exist() const;
+    SSlices Only(uint32_t slice) const { return {resource, level, slice, slice}; }
+};
+
+class CTemporaryView {
+public:
+    // A volume is always seen as one.
+    CTemporaryView(CPublicStateProcessor& state, const SSlices& slices, ESurfaceFormat format,
+        EResourceType type = EResourceType::Surface2D);
+    // The samples of a depth buffer lie among each other: this sees each as a pixel of its own.
+    static CTemporaryView OfSamples(
+        CPublicStateProcessor& state, const SSlices& slices, ESurfaceFormat format);
+    // All memory of a tiled resource as rows of bytes.
+    static CTemporaryView OfBytes(CPublicStateProcessor& state, CSurfaceResource& resource);
+    // A range of a buffer view's bytes.
+    static CTemporaryView OfRange(
+        CPublicStateProcessor& state, const CSurfaceState& buffer, uint32_t start, uint32_t size);
+
+    ~CTemporaryView() { state_.DestroySurfaceState(handle_); }
+    CTemporaryView(const CTemporaryView&) = delete;
+    CTemporaryView& operator=(const CTemporaryView&) = delete;
+
+    explicit operator bool() const { return handle_; }
+    CSurfaceState* Get() const { return handle_; }
+    CSurfaceState& operator*() const { return *handle_; }
+
+private:
+    // Takes over the reference to the view, which may be null.
+    CTemporaryView(CPublicStateProcessor& state, CSurfaceState* view);
+
+    CPublicStateProcessor& state_;
+    CSurfaceState* handle_;
+};
+
+} // namespace Dovr3D

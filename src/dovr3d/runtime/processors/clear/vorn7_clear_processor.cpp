@@ -1,0 +1,199 @@
+#include "dovr3d/runtime/processors/clear/vorn7_clear_processor.h"
+
+#include <bit>
+#include <optional>
+
+#include "dovr3d/runtime/context/flush_flags.h"
+#include "dovr3d/runtime/processors/primitive_processor.h"
+#include "dovr3d/runtime/resources/private_resource.h"
+#include "services/adapter_flag.h"
+
+namespace Dovr3D {
+namespace {
+
+constexpr uint32_t DivideRoundingUp(uint32_t value, uint32_t divisor) {
+    return (value + divisor - 1) / divisor;
+}
+
+// A fast clear knows only 0 and 1 for each channel; red is the lowest bit. The colour of an integer
+// format comes as its bits.
+std::optional<uint32_t> GetColorBits(const SFloat4& color, ESurfaceFormat format) {
+    const uint32_t one = DescribeFormat(format).isInteger ? 1 : std::bit_cast<uint32_t>(1.0f);
+    uint32_t bits = 0;
+    for (uint32_t channel = 0; channel < color.size(); ++channel) {
+        const auto value = std::bit_cast<uint32_t>(color[channel]);
+        if (value != 0 && value != one)
+            return {};
+        bits |= uint32_t{value == one} << channel;
+    }
+    return bits;
+}
+
+// Each pixel of a fast clear's rectangle stands for many of the target.
+SExtent GetFastClearBlocks(const CSurface2DResource& surface, uint32_t bits) {
+    if (surface.sampleCount > 1)
+        return {DivideRoundingUp(surface.width, surface.sampleCount == 4 ? 8 : 2),
+            DivideRoundingUp(surface.height, 2)};
+    // In pairs.
+    const bool isY = surface.tileMode == ETileMode::Y;
+    return {2 * DivideRoundingUp(surface.width, (isY ? 4096 : 8192) / bits),
+        2 * DivideRoundingUp(surface.height, isY ? 128 : 64)};
+}
+
+SExtent GetResolveBlocks(const CSurface2DResource& surface) {
+    const bool isY = surface.tileMode == ETileMode::Y;
+    return {DivideRoundingUp(surface.width, (isY ? 128 : 256) / surface.fastClearBitsPerTexel),
+        DivideRoundingUp(surface.height, isY ? 2 : 1)};
+}
+
+} // namespace
+
+bool CVorn7ClearProcessor::CanFastClear(
+    const CSurfaceState& view, const SClearRectangle& rectangle, uint32_t colorBits) const {
+    if (view.type != EResourceType::Surface2D || !view.resource || !view.resource->HasRows())
+        return false;
+    const auto& surface = static_cast<const CSurface2DResource&>(*view.resource);
+    const SAuxiliaryRecord* auxiliary = surface.GetAuxiliary();
+    const SExtent extent = GetBaseExtent(surface);
+    if (!auxiliary || !auxiliary->surface || surface.noAuxiliarySurface || isPredicated_ ||
+        GetLevelExtent(view) != extent || ClipRectangle(rectangle, extent) != GetRectangle(extent))
+        return false;
+
+    if (surface.sampleCount == 1) {
+        // Shaders would not look into the auxiliary surface.
+        constexpr uint32_t kSeenByShaders =
+            ResourceUsage::kShaderRead | ResourceUsage::kComputeWrite | ResourceUsage::kPixelWrite;
+        return std::has_single_bit(view.bitsPerElement) &&
+            SRange<uint32_t>{32, 128}.Contains(view.bitsPerElement) &&
+            !(surface.usageFlags & kSeenByShaders);
+    }
+    // All slices share one clear colour.
+    const bool keepsOtherSlices = !auxiliary->isClearColorValid ||
+        auxiliary->surface->arraySize < 2 || auxiliary->clearColor == colorBits;
+    return auxiliary->hasMultisampleControl && surface.sampleCount >= 4 && keepsOtherSlices &&
+        !state_.GetAdapter().IsSet(EAdapterFlag::NoFastMultisampleClears);
+}
+
+uint32_t CVorn7ClearProcessor::DrawColorOperation(
+    CSurfaceState& view, EColorOperation operation, SExtent blocks) {
+    const CDrawScope scope(*this);
+    BindTarget(view);
+    state_.SetPrimitiveTopology(EPrimitiveTopology::TiledRectangleList);
+    state_.SetColorOperation(operation);
+    if (operation == EColorOperation::Resolve)
+        state_.RequestStall();
+    const uint32_t result = shaders_.Bind(EClearPixelShader::FastClear);
+    return Succeeded(result) ? DrawSlices(view, BuildCopyVertices(GetRectangle(blocks), {}),
+                                   EClearGeometryShader::LayeredClear)
+                             : result;
+}
+
+uint32_t CVorn7ClearProcessor::FastClear(CSurfaceState& view, uint32_t colorBits) {
+    auto& surface = static_cast<CSurface2DResource&>(*view.resource);
+    // The draw's surface state is made from the record.
+    SAuxiliaryRecord& auxiliary = *surface.GetAuxiliary();
+    const SAuxiliaryRecord before = auxiliary;
+    const bool hasSamples = surface.sampleCount > 1;
+    auxiliary.clearColor = colorBits;
+    auxiliary.clearFormat = view.format;
+    (hasSamples ? auxiliary.isClearColorValid : auxiliary.isFastClearPending) = true;
+
+    const uint32_t result = DrawColorOperation(
+        view, EColorOperation::FastClear, GetFastClearBlocks(surface, view.bitsPerElement));
+    if (!Succeeded(result)) {
+        auxiliary = before;
+    } else if (!hasSamples) {
+        surface.isFastCleared = true;
+        surface.fastClearBitsPerTexel = view.bitsPerElement;
+    }
+    return result;
+}
+
+uint32_t CVorn7ClearProcessor::ClearRenderTarget(CSurfaceState& view,
+    const SClearRectangle& rectangle, const SFloat4& color, SChannelMask channels) {
+    const std::optional<uint32_t> colorBits = GetColorBits(color, view.format);
+    return colorBits && channels.HasAll() && CanFastClear(view, rectangle, *colorBits)
+        ? FastClear(view, *colorBits)
+        : CVorn6ClearProcessor::ClearRenderTarget(view, rectangle, color, channels);
+}
+
+uint32_t CVorn7ClearProcessor::ResolveFastClear(CResource& resource) {
+    SAuxiliaryRecord* auxiliary = resource.GetAuxiliary();
+    if (!auxiliary || !auxiliary->isFastClearPending || !resource.HasRows())
+        return kSuccess;
+    auto& surface = static_cast<CSurface2DResource&>(resource);
+    surface.fastClearBitsPerTexel = GetBitsPerElement(auxiliary->clearFormat);
+    const CTemporaryView view(state_, {resource}, auxiliary->clearFormat);
+    if (!view)
+        return kOutOfMemory;
+    const uint32_t result =
+        DrawColorOperation(*view, EColorOperation::Resolve, GetResolveBlocks(surface));
+    if (Succeeded(result))
+        auxiliary->isFastClearPending = surface.isFastCleared = false;
+    return result;
+}
+
+uint32_t CVorn7ClearProcessor::DrawRawValues(
+    CSurfaceState& view, ESurfaceFormat format, const SColorBits& values) {
+    const CDrawScope scope(*this);
+    BindTarget(view);
+    state_.SetDrawMode(EDrawMode::Raw);
+    state_.GetRecord().rawFormat = format;
+    const SClearRectangle area = GetRectangle(GetLevelExtent(view));
+    uint32_t result = shaders_.Bind(EClearPixelShader::Color);
+    if (Succeeded(result))
+        result = DrawSlices(view, BuildClearVertices(area, std::bit_cast<SFloat4>(values), 1),
+            EClearGeometryShader::LayeredClear);
+    return result;
+}
+
+uint32_t CVorn7ClearProcessor::ClearViewRawValues(CSurfaceState& view, const SColorBits& values) {
+    const bool isUntyped = view.type >= EResourceType::RawBuffer;
+    const ESurfaceFormat format =
+        isUntyped ? ESurfaceFormat::R32Uint : GetUnsignedIntegerFormat(view.format);
+    if (format == ESurfaceFormat::Unknown || !view.resource)
+        return kInvalidRequest;
+    uint32_t result = kSuccess;
+    if (view.IsBuffer()) {
+        // A target is no wider than so much: a longer buffer is drawn piece by piece.
+        const uint32_t piece = state_.GetCapabilities().maxTargetWidth * GetBitsPerElement(format) / 8;
+        uint64_t size = static_cast<const CBufferState&>(view).extent;
+        if (view.type == EResourceType::StructuredBuffer)
+            size *= static_cast<const CStructuredBufferResource&>(*view.resource).stride;
+        if (view.offset + size > view.resource->size)
+            return kInvalidRequest;
+        for (uint64_t start = 0; start < size && Succeeded(result); start += piece) {
+            const CTemporaryView part = CTemporaryView::OfRange(state_, view,
+                static_cast<uint32_t>(start),
+                static_cast<uint32_t>(std::min<uint64_t>(piece, size - start)));
+            result = part ? DrawRawValues(*part, format, values) : kOutOfMemory;
+        }
+    } else {
+        result = DrawRawValues(view, format, values);
+    }
+    state_.RequestFlush(FlushFlags::kRenderTargetCache);
+    return result;
+}
+
+uint32_t CVorn7ClearProcessor::ClearViewPackedValues(CSurfaceState& view, const SColorBits& values) {
+    const bool isUntyped = view.type >= EResourceType::RawBuffer;
+    return ClearViewRawValues(view, isUntyped ? values : PackClearValues(view.format, values));
+}
+
+uint32_t CVorn7ClearProcessor::WriteCopyBufferValue(
+    CResource& destination, uint32_t offset, CSurfaceState& source) {
+    return WriteCommands(state_.GetCopyBufferValueSize(),
+        [&](uint8_t*& cursor) { return state_.CopyBufferValue(destination, offset, source, cursor); });
+}
+
+uint32_t CVorn7ClearProcessor::WriteBufferCounter(CSurfaceState& view, uint32_t value) {
+    return WriteCommands(state_.GetBufferCounterWriteSize(),
+        [&](uint8_t*& cursor) { return state_.WriteBufferCounterValue(view, value, cursor); });
+}
+
+void CVorn7ClearProcessor::SetPredication(bool on) {
+    isPredicated_ = on;
+    primitives_->SetPredicateEnable(on);
+}
+
+} // namespace Dovr3D
