@@ -199,6 +199,46 @@ TEST_P(PixelFlow, CallsReturnToThoseWhoCalled) {
         [](int n) { return n % 4 ? 1000 + n + n % 4 * n : 0; });
 }
 
+TEST_P(PixelFlow, ACallThroughAnInterfaceRunsTheBodyOfTheTableThatIsBound) {
+    SSetup setup = GetSetup();
+    setup.prepare = [](CShader& shader) {
+        SShaderData& data = shader.GetData();
+        for (const uint32_t table : {0u, 1u}) {
+            data.functionBodies.Declare(table);
+            data.functionTables.Declare(table);
+            data.functionTables.SetFunctionTable(table, std::array{table});
+        }
+        data.interfaces.Declare(0);
+        data.interfaces.SetInterface(0, 1, 1, std::array{0u, 1u}, 0);
+    };
+    CPixelRun run(R"(
+        dcl cb1
+        mov r4, r9.x
+        fcall l0, cb1[0], 0
+        iadd r4.y, r4.y, 1
+        fbody l0
+            iadd r4, r4, 100
+        fret
+        fbody l1
+            iadd r4, r4, r4
+        fret)",
+        setup);
+    if (IsGeneration6()) {
+        EXPECT_EQ(run.GetResult(), kInvalidRequest);
+        return;
+    }
+    ASSERT_EQ(run.GetResult(), kSuccess);
+    for (const uint32_t number : {0, 1}) {
+        SShaderFunctionTableDeclType table;
+        ASSERT_TRUE(run.GetShader().GetData().functionTables.GetFunctionTable(number, table));
+        run.constantBuffers[1] = {Ints(table.bodyWords[0], table.bodyWords[1], 0, 0)};
+        run.Expect([&](uint32_t i) {
+            const uint32_t sum = i + (number ? i : 100);
+            return Ints(sum, sum + 1, sum, sum);
+        });
+    }
+}
+
 TEST_P(PixelFlow, WhatDoesNotFitItsBlockIsRefused) {
     for (const char* piece : {"else", "endif", "endloop", "break", "continue", "case 1",
              "loop\nif_nz r0.x\nendloop\nendif", "while_nz r0.x\nendrep"})

@@ -154,5 +154,27 @@ TEST(PixelMemoryOnGeneration6, BuffersAreReadAWordAtATime) {
     run.Expect([](uint32_t i) { return Ints(kFirstWord + 2 * i + 3, kFirstWord + 2 * i, 0, 0); });
 }
 
+TEST(PixelMemoryOnGeneration6, TexelsAreWrittenEightAtATimeUnderTheirMask) {
+    CPixelRun run(
+        "dcl u0, 2d\nuifc_ne r9.x, 10\nstore_typed u0, r0, r1\nendif", AsWritten(kGeneration6));
+    run.Fill(0, [](uint32_t i) { return Ints(i, 100 + i, 0, 0); });
+    run.Fill(1, [](uint32_t i) { return Ints(i, 2 * i, 3 * i, 4 * i); });
+    CRegisters texels;
+    run.beforeRun = [&](uint32_t) { texels.clear(); };
+    run.onMessage = [&](const eu::SMessage& message) {
+        constexpr uint32_t kKindOfWrite = 0x1E700, kWriteOfTexels = 0x18500;
+        if ((message.descriptor & kKindOfWrite) != kWriteOfTexels)
+            return false;
+        for (uint32_t lane = 0; lane < 8; ++lane) {
+            for (uint32_t c = 0; c < 4 && message.Get<uint16_t>(0, 0) >> lane & 1; ++c)
+                texels[message.Get<uint32_t>(1, lane)].bits[c] = message.Get<uint32_t>(2 + c, lane);
+        }
+        return true;
+    };
+    run.Check([&](uint32_t i, SVector, SVector) {
+        EXPECT_EQ(texels[i | (100 + i) << 16], i == 10 ? SVector{} : run.At(i, 1));
+    });
+}
+
 } // namespace
 } // namespace Dovr3D

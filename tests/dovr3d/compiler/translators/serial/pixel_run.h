@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
 #include <vector>
@@ -20,7 +21,7 @@ inline SSetup AsWritten(uint32_t generation, std::vector<EAdapterFlag> flags = {
 
 class CPixelRun : public CPixelKernel {
 public:
-    // Functions follow the piece from their first `label` on.
+    // Functions follow the piece from their first `label` or `fbody` on.
     CPixelRun(const std::string& piece, const SSetup& setup, CProgram::SKey key = MakeKey())
         : CPixelKernel(Wrap(piece), setup, key), piece_(piece) {
         inputs[0].perX = Floats(1);
@@ -66,7 +67,8 @@ private:
     }
 
     static std::string Wrap(const std::string& piece) {
-        const size_t functions = std::min(piece.find("label "), piece.size());
+        const size_t functions =
+            std::min({piece.find("label "), piece.find("fbody "), piece.size()});
         std::string text = R"(
             dcl r0-r9
             dcl cb0

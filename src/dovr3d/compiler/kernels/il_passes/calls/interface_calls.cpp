@@ -191,11 +191,27 @@ void CInterfaceResolver::FoldInstanceData(CListRewrite& list, CShaderInstruction
     }
 }
 
+// The translators and the code generator find a call's bodies there.
+void FillCallSiteTables(const SShaderData& shared) {
+    for (uint32_t number = 0; number <= shared.interfaces.GetHighestIndex(); ++number) {
+        SShaderInterfaceDeclType interface;
+        shared.interfaces.GetInterface(number, interface);
+        for (uint32_t table = 0; table < interface.tableCount; ++table) {
+            SShaderFunctionTableDeclType row;
+            shared.functionTables.GetFunctionTable(interface.tables[table], row);
+            for (uint32_t site = 0; site < interface.callSiteCount && site < row.bodyCount; ++site)
+                interface.callSiteTable[size_t{site} * interface.tableCount + table] =
+                    row.bodies[site];
+        }
+    }
+}
+
 } // namespace
 
 uint32_t ResolveInterfaceCalls(CShader& shader) {
     if (!shader.GetSharedData().interfaces.GetCount())
         return kSuccess;
+    FillCallSiteTables(shader.GetSharedData());
     uint32_t result = HoistInterfaceTailCalls(shader);
     CInterfaceResolver resolver(shader);
     for (const bool rewrites : {false, true}) {
