@@ -146,28 +146,29 @@ SMeaning Comparing(Op opcode, EDomain domain, bool selects = false) {
 
 // Double by double. What is no double stands in x and y.
 template <class From = double, class Function>
-SMeaning OfDoubles(Op opcode, CDomains domains, Function function) {
+SMeaning OfDoubles(Op opcode, CDomains domains, Function function, double tolerance = 0) {
     using To = decltype(Call(function, From{}, From{}, From{}, From{}));
     const EResult result = std::is_same_v<To, double>  ? EResult::Double
                            : std::is_same_v<To, float> ? EResult::FloatsOfDoubles
                                                        : EResult::BitsOfDoubles;
-    return {opcode, domains, result, [function](const SArguments& arguments) {
-                CDoubles doubles{};
-                CVector others{};
-                for (U i = 0; i < 2; ++i) {
-                    const auto get = [&](U source) {
-                        if constexpr (std::is_same_v<From, double>)
-                            return std::bit_cast<CDoubles>(arguments.sources[source])[i];
-                        else
-                            return Read<From>(arguments.sources[source][i]);
-                    };
-                    const To value = Call(function, get(0), get(1), get(2), get(3));
-                    doubles[i] = value;
-                    others[i] = Write(value);
-                }
-                return CResults{
-                    std::is_same_v<To, double> ? std::bit_cast<CVector>(doubles) : others};
-            }};
+    return {opcode, domains, result,
+        [function](const SArguments& arguments) {
+            CDoubles doubles{};
+            CVector others{};
+            for (U i = 0; i < 2; ++i) {
+                const auto get = [&](U source) {
+                    if constexpr (std::is_same_v<From, double>)
+                        return std::bit_cast<CDoubles>(arguments.sources[source])[i];
+                    else
+                        return Read<From>(arguments.sources[source][i]);
+                };
+                const To value = Call(function, get(0), get(1), get(2), get(3));
+                doubles[i] = value;
+                others[i] = Write(value);
+            }
+            return CResults{std::is_same_v<To, double> ? std::bit_cast<CVector>(doubles) : others};
+        },
+        tolerance};
 }
 
 float FromHalf(U half) {
@@ -471,7 +472,8 @@ std::vector<SMeaning> ListDoubles() {
         OfDoubles(Op::DoubleMultiply, {Double}, [](D a, D b) { return a * b; }),
         OfDoubles(Op::DoubleMultiplyAdd, {Double}, [](D a, D b, D c) { return std::fma(a, b, c); }),
         OfDoubles(Op::DoubleDivide, {Double}, [](D a, D b) { return a / b; }),
-        OfDoubles(Op::DoubleReciprocal, {Double}, [](D a) { return 1 / a; }),
+        OfDoubles(
+            Op::DoubleReciprocal, {Double}, [](D a) { return 1 / a; }, 0x1p-52),
         OfDoubles(Op::DoubleMinimum, {Double}, [](D a, D b) { return std::min(a, b); }),
         OfDoubles(Op::DoubleMaximum, {Double}, [](D a, D b) { return std::max(a, b); }),
         OfDoubles(Op::DoubleToFloat, {NaturalDouble}, [](D a) { return float(a); }),

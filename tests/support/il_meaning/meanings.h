@@ -58,6 +58,7 @@ struct SMeaning {
     // For each destination.
     std::function<std::array<CVector, 2>(const SArguments&)> compute;
     // Of floats: how far one of magnitude 1 or less may be off, and larger ones in proportion.
+    // Of doubles: always in proportion.
     double tolerance = 0;
 };
 

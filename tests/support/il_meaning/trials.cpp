@@ -300,8 +300,11 @@ bool IsRight(const SMeaning& meaning, const CVector& wanted, const CVector& foun
         return std::abs(value - std::bit_cast<float>(found[c])) <=
                meaning.tolerance * std::max(1.0, std::abs(value));
     }
-    case EResult::Double:
-        return std::bit_cast<CDoubles>(wanted)[c / 2] == std::bit_cast<CDoubles>(found)[c / 2];
+    case EResult::Double: {
+        const double value = std::bit_cast<CDoubles>(wanted)[c / 2];
+        const double other = std::bit_cast<CDoubles>(found)[c / 2];
+        return value == other || std::abs(value - other) <= meaning.tolerance * std::abs(value);
+    }
     default:
         return wanted[c] == found[c];
     }

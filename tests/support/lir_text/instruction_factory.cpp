@@ -5,13 +5,6 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "dovr3d/compiler/lir/channel_parallel/comparison.h"
-#include "dovr3d/compiler/lir/channel_parallel/double_alu.h"
-#include "dovr3d/compiler/lir/channel_parallel/double_comparison.h"
-#include "dovr3d/compiler/lir/channel_serial/comparison.h"
-#include "dovr3d/compiler/lir/channel_serial/double_alu.h"
-#include "dovr3d/compiler/lir/channel_serial/double_comparison.h"
-#include "dovr3d/compiler/lir/channel_serial/double_join_split.h"
 #include "dovr3d/compiler/lir/channel_serial/load_vorn7.h"
 #include "dovr3d/compiler/lir/channel_serial/sample.h"
 #include "dovr3d/compiler/lir/channel_serial/sample_operations.h"
@@ -23,6 +16,7 @@
 #include "dovr3d/compiler/lir/common/join_instruction.h"
 #include "dovr3d/compiler/lir/common/split_instruction.h"
 #include "dovr3d/compiler/lir/common/sync_instruction.h"
+#include "dovr3d/compiler/lir/lir_builder.h"
 #include "dovr3d/compiler/lir/pixel/pixel_alu.h"
 #include "dovr3d/compiler/lir/pixel/render_target_write.h"
 #include "support/lir_text/names.h"
@@ -83,13 +77,18 @@ std::optional<Opcode> FindOpcode(const std::string& name, bool wantsLast = false
 
 class CFactory {
 public:
-    CFactory(const SStatement& statement, const STarget& target, CMultiPoolAllocator& pool)
-        : statement_(statement), target_(target), pool_(pool),
-          modifiers_(ParseModifiers(statement, target.simdWidth)), width_(modifiers_.simdWidth) {}
+    CFactory(const SStatement& statement, const STarget& target, CVorn4LIRInstructionList& list)
+        : statement_(statement), target_(target),
+          modifiers_(ParseModifiers(statement, target.simdWidth)), width_(modifiers_.simdWidth),
+          builder_(list, target.descriptor,
+              {.width = width_,
+                  .quarter = modifiers_.quarter,
+                  .registerCount = GetValueSize(),
+                  .isChannelParallel = target.isChannelParallel}) {}
 
-    CVorn4LIRInstruction* GetInstruction() const { return instruction_; }
+    uint32_t GetResult() const { return builder_.GetResult(); }
 
-    uint32_t Create() {
+    CVorn4LIRInstruction* Create() {
         // Some names stand for two opcodes, the first of them for generation 6 (of samples, for
         // older ones).
         const bool isGeneration6 = target_.descriptor.renderCoreGeneration == kGeneration6;
@@ -108,22 +107,9 @@ public:
     }
 
 private:
-    // Make<Class>(arguments) answers what Class::Create does with them.
     template <class Instruction, class... Arguments>
-    uint32_t Make(Arguments&&... arguments) {
-        Instruction* created;
-        const uint32_t result =
-            Instruction::Create(pool_, std::forward<Arguments>(arguments)..., created);
-        instruction_ = created;
-        if constexpr (requires { created->SetConditionalModifier(EComparison::None); }) {
-            if (created)
-                created->SetConditionalModifier(modifiers_.comparison);
-        }
-        return result;
-    }
-    template <class Instruction, class... Arguments>
-    uint32_t MakeFor(Arguments&&... arguments) {
-        return Make<Instruction>(target_.descriptor, std::forward<Arguments>(arguments)...);
+    Instruction* Make(const Arguments&... arguments) const {
+        return builder_.Add<Instruction>({}, {}, arguments...);
     }
 
     // Of a value that the text names whole, or else the usual one.
@@ -142,34 +128,27 @@ private:
         return GetRegistersPerValue(width_);
     }
 
-    uint32_t CreateCommon(ECommonOpcode opcode) {
+    CVorn4LIRInstruction* CreateCommon(ECommonOpcode opcode) {
         using enum ECommonOpcode;
         if (IsBetween(opcode, JOINREG, JOINFLAG)) {
             const auto parts = static_cast<uint32_t>(statement_.sources.size());
             const uint32_t count = opcode == JOINFLAG ? parts : GetValueSize();
-            return MakeFor<CVorn4CommonJoinInstruction>(
+            return Make<CVorn4CommonJoinInstruction>(
                 opcode, width_, SRegisterGroup{parts ? count / parts : 0, count});
         }
         if (IsBetween(opcode, CHANNELSPLITREG, SIMDSPLITREG)) {
             const auto parts = static_cast<uint32_t>(statement_.destinations.size());
             const uint32_t count = std::max(GetValueSize(statement_.sources), 1u);
-            return MakeFor<CVorn4CommonSplitInstruction>(
+            return Make<CVorn4CommonSplitInstruction>(
                 opcode, width_, SRegisterGroup{parts ? count / parts : 0, count});
         }
         if (IsBetween(opcode, IF_F, ENDLOOP_UCMP) || IsBetween(opcode, FORK, ENDFORK)) {
-            CVorn6CommonFlowControlInstruction* flow;
-            const uint32_t result =
-                target_.isChannelParallel
-                    ? CVorn6CommonFlowControlInstruction::CreateAlign16(
-                          pool_, target_.descriptor, opcode, width_, flow)
-                    : CVorn6CommonFlowControlInstruction::Create(
-                          pool_, target_.descriptor, opcode, width_, GetValueSize(), flow);
-            instruction_ = flow;
+            auto* flow = builder_.CreateBranch(opcode, {});
             if (flow) {
                 flow->SetConditionalModifier(modifiers_.comparison);
                 flow->SetAllChannels(modifiers_.needsAllChannels);
             }
-            return result;
+            return flow;
         }
         if (opcode == EOT)
             return Make<CVorn7CommonEOTInstruction>(width_);
@@ -181,105 +160,84 @@ private:
         }
         if (opcode == READCYCLECOUNTER)
             return Make<CVorn7CommonDebugInstruction>(width_, GetValueSize());
-        const uint32_t result =
-            MakeFor<CVorn4CommonDataMovementInstruction>(opcode, width_, GetValueSize());
-        if (instruction_) {
-            auto& movement = static_cast<CVorn4CommonDataMovementInstruction&>(*instruction_);
-            movement.SetDualOffsets(modifiers_.hasDualOffsets);
-            movement.SetFixedRegisters(modifiers_.isFixed);
+        auto* movement = Make<CVorn4CommonDataMovementInstruction>(opcode, width_, GetValueSize());
+        if (movement) {
+            movement->SetDualOffsets(modifiers_.hasDualOffsets);
+            movement->SetFixedRegisters(modifiers_.isFixed);
         }
-        return result;
+        return movement;
     }
 
-    uint32_t CreateSerial(EAluOpcode opcode) {
+    template <class Opcode>
+    CVorn4LIRInstruction* CreateArithmetic(Opcode opcode, bool compares) {
+        return compares ? builder_.CreateComparison(
+                              opcode, modifiers_.comparison, statement_.destinations.size() > 1)
+                        : builder_.CreateComputation(opcode, statement_.predicate.has_value());
+    }
+
+    CVorn4LIRInstruction* CreateSerial(EAluOpcode opcode) {
         using enum EAluOpcode;
-        const uint32_t size = GetValueSize();
-        if (IsBetween(opcode, FCMP, DISCARD_KILLPIX_PREDICATED)) {
-            return MakeFor<CVorn6CSComparisonInstruction>(
-                opcode, width_, size, statement_.destinations.size() > 1);
-        }
         if (const auto operation = GetMemoryOperation(opcode))
             return CreateMemoryAccess(opcode, *operation);
-        if (opcode == DCMP)
-            return MakeFor<CVorn7CSComparisonDPInstruction>(opcode, width_, size);
-        if (IsBetween(opcode, DMOV, ITOD))
-            return MakeFor<CVorn7CSALUDPInstruction>(opcode, width_, size);
-        if (opcode == JOIN_DP)
-            return MakeFor<CVorn7CSJoinDPInstruction>(opcode, width_, SDoubleHalves{1, 2});
-        if (opcode == SPLIT_DP)
-            return MakeFor<CVorn7CSSplitDPInstruction>(opcode, width_, SDoubleHalves{2, 1});
         const uint32_t generation = target_.descriptor.renderCoreGeneration;
         if (const SSampleOperation* operation = FindSampleOperation(opcode, generation))
             return CreateSample(*operation);
-        if (const auto operation = GetMemoryOperation(opcode))
-            return CreateMemoryAccess(opcode, *operation);
-        return MakeFor<CVorn4CSALUInstruction>(
-            opcode, width_, size, statement_.predicate.has_value());
+        return CreateArithmetic(
+            opcode, opcode == DCMP || IsBetween(opcode, FCMP, DISCARD_KILLPIX_PREDICATED));
     }
 
     uint32_t GetSourceCount() const { return static_cast<uint32_t>(statement_.sources.size()); }
 
     // Without indices; with a header from generation 7 on. The coordinates are as many as are left
     // for them.
-    uint32_t CreateSample(const SSampleOperation& operation) {
+    CVorn4LIRInstruction* CreateSample(const SSampleOperation& operation) {
         uint32_t others = target_.descriptor.renderCoreGeneration != kGeneration6;
         for (const ESampleParameter value : operation.values)
             others += value != ESampleParameter::None;
         const uint32_t coordinates = GetSourceCount() - std::min(GetSourceCount(), others);
-        return MakeFor<CVorn6CSSampleInstruction>(operation.opcode, width_,
+        return Make<CVorn6CSSampleInstruction>(operation.opcode, width_,
             SSampleOptions{.registerCount = GetRegistersPerValue(width_),
                 .coordinateCount = operation.hasGradients ? coordinates / 3 : coordinates});
     }
-    uint32_t CreateMemoryAccess(EAluOpcode opcode, const SMemoryOperation& operation) {
+    CVorn4LIRInstruction* CreateMemoryAccess(EAluOpcode opcode, const SMemoryOperation& operation) {
         if (operation.hasAnswer)
-            return MakeFor<CVorn7CSLdInstruction>(opcode, width_, SMemoryOptions{});
+            return Make<CVorn7CSLdInstruction>(opcode, width_, SMemoryOptions{});
         const auto operandCount = std::ranges::count_if(statement_.sources,
             [](const SOperand& operand) { return operand.kind != SOperand::EKind::Resource; });
         const SMemoryOptions options = {
             .valueCount = static_cast<uint32_t>(operandCount) - operation.addressCount};
-        return MakeFor<CVorn7CSStoreInstruction>(opcode, width_, options);
+        return Make<CVorn7CSStoreInstruction>(opcode, width_, options);
     }
 
-    uint32_t CreateForPixels(EPixelOpcode opcode) {
+    CVorn4LIRInstruction* CreateForPixels(EPixelOpcode opcode) {
         if (!GetRenderTargetWriteForm(opcode))
-            return MakeFor<CVorn6PSALUInstruction>(opcode, width_);
-        return MakeFor<CVorn6PSWriteRTInstruction>(opcode, width_,
+            return Make<CVorn6PSALUInstruction>(opcode, width_);
+        return Make<CVorn6PSWriteRTInstruction>(opcode, width_,
             SRenderTargetWriteOptions{.isLastRenderTarget = modifiers_.endsThread,
                 .endsThread = modifiers_.endsThread,
                 .saturatesColor = !modifiers_.saturated.empty()});
     }
 
-    uint32_t CreateParallel(EParallelOpcode opcode) {
+    CVorn4LIRInstruction* CreateParallel(EParallelOpcode opcode) {
         using enum EParallelOpcode;
-        const uint32_t size = GetValueSize();
-        if (opcode == VFCMP || IsBetween(opcode, FCMP, UCMP)) {
-            return MakeFor<CVorn4CPComparisonInstruction>(
-                opcode, width_, statement_.destinations.size() > 1);
-        }
-        if (opcode == DCMP)
-            return MakeFor<CVorn7CPComparisonDPInstruction>(opcode, width_, size);
-        if (IsBetween(opcode, DMOV, ITOD))
-            return MakeFor<CVorn7CPALUDPInstruction>(opcode, width_, size);
-        return MakeFor<CVorn4CPALUInstruction>(
-            opcode, width_, size, statement_.predicate.has_value());
+        return CreateArithmetic(
+            opcode, opcode == VFCMP || opcode == DCMP || IsBetween(opcode, FCMP, UCMP));
     }
 
     const SStatement& statement_;
     const STarget& target_;
-    CMultiPoolAllocator& pool_;
     const SModifiers modifiers_;
     const uint32_t width_;
-    CVorn4LIRInstruction* instruction_ = nullptr;
+    const CLirBuilder builder_;
 };
 
 } // namespace
 
-uint32_t CreateInstruction(const SStatement& statement, const STarget& target,
-    CMultiPoolAllocator& pool, CVorn4LIRInstruction*& out) {
-    CFactory factory(statement, target, pool);
-    const uint32_t result = factory.Create();
-    out = factory.GetInstruction();
-    return result;
+uint32_t AppendInstruction(const SStatement& statement, const STarget& target,
+    CVorn4LIRInstructionList& list, CVorn4LIRInstruction*& out) {
+    CFactory factory(statement, target, list);
+    out = factory.Create();
+    return factory.GetResult();
 }
 
 } // namespace lir_text

@@ -1,9 +1,10 @@
-// Makes the instruction that a line names, without its operands.
+// Appends the instruction that a line names, without its operands.
 #pragma once
 
 #include <cstdint>
 #include <vector>
 
+#include "dovr3d/compiler/lir/instruction_list.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/il/opcode_token.h"
 #include "support/lir_text/statement.h"
@@ -38,7 +39,7 @@ struct SModifiers {
 SModifiers ParseModifiers(const SStatement& statement, uint32_t simdWidth);
 
 // A result word; 2 when the generation has no such instruction. Throws for an unknown opcode.
-uint32_t CreateInstruction(const SStatement& statement, const STarget& target,
-    Dovr3D::CMultiPoolAllocator& pool, Dovr3D::CVorn4LIRInstruction*& out);
+uint32_t AppendInstruction(const SStatement& statement, const STarget& target,
+    Dovr3D::CVorn4LIRInstructionList& list, Dovr3D::CVorn4LIRInstruction*& out);
 
 } // namespace lir_text

@@ -276,18 +276,17 @@ uint32_t CTranslator::AddInit(const SStatement& statement) {
 
 uint32_t CTranslator::AddOpcode(const SStatement& statement) {
     CVorn4LIRInstruction* instruction = nullptr;
-    const uint32_t result = CreateInstruction(statement, target_, list_.GetPool(), instruction);
+    const uint32_t result = AppendInstruction(statement, target_, list_, instruction);
     if (result == kInvalidRequest)
         Fail(statement, "the generation has no such instruction");
     if (!Succeeded(result))
         return result;
     const SModifiers modifiers = ParseModifiers(statement, target_.simdWidth);
     instruction->SetFlags(modifiers.flags);
-    instruction->SetQuarter(modifiers.quarter);
     for (const uint32_t destination : modifiers.saturated)
         instruction->SetDestinationSaturate(destination, true);
     FillOperands(statement, *instruction);
-    return list_.Append(instruction);
+    return kSuccess;
 }
 
 // ---- Operands, in the order of the slots: fixed ones first

@@ -186,33 +186,39 @@ CVorn4LIRInstruction* CLirBuilder::FillComputation(CVorn4LIRInstruction* made,
     return Report(fits ? kSuccess : kInvalidRequest) ? made : nullptr;
 }
 
+CVorn4LIRInstruction* CLirBuilder::CreateComputation(EAluOpcode opcode, bool isPredicated) const {
+    using enum EAluOpcode;
+    const uint32_t width = form_.width;
+    if (opcode == JOIN_DP)
+        return Create<CVorn7CSJoinDPInstruction>(opcode, width, SDoubleHalves{1, 2});
+    if (opcode == SPLIT_DP)
+        return Create<CVorn7CSSplitDPInstruction>(opcode, width, SDoubleHalves{2, 1});
+    if (IsBetween(opcode, DMOV, ITOD))
+        return Create<CVorn7CSALUDPInstruction>(opcode, width, GetDoubleRegisterCount());
+    return Create<CVorn4CSALUInstruction>(opcode, width, GetRegisterCount(),
+        isPredicated && GetAluOperation(opcode).form != EAluForm::Select);
+}
+
+CVorn4LIRInstruction* CLirBuilder::CreateComputation(
+    EParallelOpcode opcode, bool isPredicated) const {
+    if (IsBetween(opcode, EParallelOpcode::DMOV, EParallelOpcode::ITOD))
+        return Create<CVorn7CPALUDPInstruction>(opcode, form_.width, GetRegisterCount());
+    return Create<CVorn4CPALUInstruction>(opcode, form_.width, GetRegisterCount(),
+        isPredicated && GetParallelOperation(opcode).form != EAluForm::Select);
+}
+
 CVorn4LIRInstruction* CLirBuilder::Compute(
     EAluOpcode opcode, CLirOperands destinations, CLirOperands sources) const {
-    using enum EAluOpcode;
-    const SAluOperation& operation = GetAluOperation(opcode);
-    const uint32_t width = form_.width;
-    CVorn4LIRInstruction* made;
-    if (opcode == JOIN_DP) {
-        made = Create<CVorn7CSJoinDPInstruction>(opcode, width, SDoubleHalves{1, 2});
-    } else if (opcode == SPLIT_DP) {
-        made = Create<CVorn7CSSplitDPInstruction>(opcode, width, SDoubleHalves{2, 1});
-    } else if (IsBetween(opcode, DMOV, ITOD)) {
-        made = Create<CVorn7CSALUDPInstruction>(opcode, width, GetDoubleRegisterCount());
-    } else {
-        made = Create<CVorn4CSALUInstruction>(opcode, width, GetRegisterCount(),
-            !predicate_.IsNone() && operation.form != EAluForm::Select);
-    }
-    return FillComputation(made, destinations, sources, operation.type == EUType::F);
+    return FillComputation(CreateComputation(opcode, !predicate_.IsNone()), destinations, sources,
+        GetAluOperation(opcode).type == EUType::F);
 }
 
 CVorn4LIRInstruction* CLirBuilder::Compute(
     EParallelOpcode opcode, CLirOperands destinations, CLirOperands sources) const {
     using enum EParallelOpcode;
-    if (IsBetween(opcode, DMOV, ITOD)) {
-        return FillComputation(
-            Create<CVorn7CPALUDPInstruction>(opcode, form_.width, GetRegisterCount()), destinations,
-            sources, opcode == FTOD);
-    }
+    CVorn4LIRInstruction* made = CreateComputation(opcode, !predicate_.IsNone());
+    if (IsBetween(opcode, DMOV, ITOD))
+        return FillComputation(made, destinations, sources, opcode == FTOD);
 
     // The instruction counts its own immediates apart from its sources.
     const SParallelOperation& operation = GetParallelOperation(opcode);
@@ -223,43 +229,49 @@ CVorn4LIRInstruction* CLirBuilder::Compute(
         const uint32_t first = operation.IsImmediate(i) ? operation.GetSourceCount() : 0;
         ordered[first + operation.GetIndex(i)] = sources[i];
     }
-    return FillComputation(Create<CVorn4CPALUInstruction>(opcode, form_.width, GetRegisterCount(),
-                               !predicate_.IsNone() && operation.form != EAluForm::Select),
-        destinations, {ordered.data(), sources.size()}, operation.type == EUType::F);
+    return FillComputation(
+        made, destinations, {ordered.data(), sources.size()}, operation.type == EUType::F);
 }
 
-template <class Comparison>
-CVorn4LIRInstruction* CLirBuilder::FillComparison(Comparison* made, EComparison comparison,
-    CLirOperands destinations, CLirOperands sources, bool readsFloats) const {
-    if (!made || !Fill(*made, destinations, sources, readsFloats))
-        return nullptr;
-    made->SetConditionalModifier(comparison);
-    return made;
-}
-
-CVorn4LIRInstruction* CLirBuilder::Compare(EAluOpcode opcode, EComparison comparison, Operand flag,
-    Operand first, Operand second, Operand destination) const {
+CVorn4LIRInstruction* CLirBuilder::CreateComparison(
+    EAluOpcode opcode, EComparison comparison, bool hasDestination) const {
     CVorn4CSComparisonInstruction* made;
     if (opcode == EAluOpcode::DCMP) {
         made =
             Create<CVorn7CSComparisonDPInstruction>(opcode, form_.width, GetDoubleRegisterCount());
     } else {
         made = Create<CVorn6CSComparisonInstruction>(
-            opcode, form_.width, GetRegisterCount(), !destination.IsNone());
+            opcode, form_.width, GetRegisterCount(), hasDestination);
     }
-    return FillComparison(made, comparison, {flag, destination}, {first, second},
-        GetAluOperation(opcode).type == EUType::F);
+    if (made)
+        made->SetConditionalModifier(comparison);
+    return made;
 }
 
-CVorn4LIRInstruction* CLirBuilder::Compare(EParallelOpcode opcode, EComparison comparison,
-    Operand flag, Operand first, Operand second, Operand destination) const {
+CVorn4LIRInstruction* CLirBuilder::CreateComparison(
+    EParallelOpcode opcode, EComparison comparison, bool hasDestination) const {
     CVorn4CPComparisonInstruction* made;
     if (opcode == EParallelOpcode::DCMP)
         made = Create<CVorn7CPComparisonDPInstruction>(opcode, form_.width, GetRegisterCount());
     else
-        made = Create<CVorn4CPComparisonInstruction>(opcode, form_.width, !destination.IsNone());
-    return FillComparison(made, comparison, {flag, destination}, {first, second},
-        GetParallelOperation(opcode).type == EUType::F);
+        made = Create<CVorn4CPComparisonInstruction>(opcode, form_.width, hasDestination);
+    if (made)
+        made->SetConditionalModifier(comparison);
+    return made;
+}
+
+CVorn4LIRInstruction* CLirBuilder::Compare(EAluOpcode opcode, EComparison comparison, Operand flag,
+    Operand first, Operand second, Operand destination) const {
+    CVorn4LIRInstruction* made = CreateComparison(opcode, comparison, !destination.IsNone());
+    const bool readsFloats = GetAluOperation(opcode).type == EUType::F;
+    return made && Fill(*made, {flag, destination}, {first, second}, readsFloats) ? made : nullptr;
+}
+
+CVorn4LIRInstruction* CLirBuilder::Compare(EParallelOpcode opcode, EComparison comparison,
+    Operand flag, Operand first, Operand second, Operand destination) const {
+    CVorn4LIRInstruction* made = CreateComparison(opcode, comparison, !destination.IsNone());
+    const bool readsFloats = GetParallelOperation(opcode).type == EUType::F;
+    return made && Fill(*made, {flag, destination}, {first, second}, readsFloats) ? made : nullptr;
 }
 
 // ---- Moving data

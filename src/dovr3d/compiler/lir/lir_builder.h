@@ -143,6 +143,18 @@ public:
     CVorn6CommonFunctionInstruction* Function(ECommonOpcode opcode, uint32_t functionId,
         Immediates immediates = {}, CLirOperands sources = {}) const;
 
+    // ---- The first half of the above: the instruction is appended, and its operands are left to
+    // the caller.
+
+    CVorn4LIRInstruction* CreateComputation(EAluOpcode opcode, bool isPredicated) const;
+    CVorn4LIRInstruction* CreateComputation(EParallelOpcode opcode, bool isPredicated) const;
+    CVorn4LIRInstruction* CreateComparison(
+        EAluOpcode opcode, EComparison comparison, bool hasDestination) const;
+    CVorn4LIRInstruction* CreateComparison(
+        EParallelOpcode opcode, EComparison comparison, bool hasDestination) const;
+    CVorn6CommonFlowControlInstruction* CreateBranch(
+        ECommonOpcode opcode, Immediates immediates) const;
+
     // ---- Any other class
 
     // Appends what Instruction::Create makes of the arguments; pool and descriptor are supplied.
@@ -177,11 +189,6 @@ private:
     uint32_t GetDoubleRegisterCount() const;
     CVorn4LIRInstruction* FillComputation(CVorn4LIRInstruction* made, CLirOperands destinations,
         CLirOperands sources, bool readsFloats) const;
-    template <class Comparison>
-    CVorn4LIRInstruction* FillComparison(Comparison* made, EComparison comparison,
-        CLirOperands destinations, CLirOperands sources, bool readsFloats) const;
-    CVorn6CommonFlowControlInstruction* CreateBranch(
-        ECommonOpcode opcode, Immediates immediates) const;
 
     CVorn4LIRInstructionList* list_;
     const SPlatformDescriptor* descriptor_;

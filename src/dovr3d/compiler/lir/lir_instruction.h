@@ -488,7 +488,8 @@ public:
     // The same for a message that has registers of its own, on generation 6. Whoever computes the
     // value may write it there, saturated if need be.
     SPayloadElement LocateMessageElement(uint32_t position) const;
-    // Whether any of these registers of the payload does not hold its source already.
+    // Whether any of these registers of the payload does not hold its source already: because both
+    // are one register, or because whoever computed the value has written it into the message.
     bool NeedsPayloadCopy(uint32_t position, uint32_t count) const;
     // An EPlacementCode.
     virtual uint32_t GetWrittenSlotPartition(uint32_t destination) const;
@@ -578,6 +579,7 @@ protected:
 
 private:
     SPayloadElement LocateUnmodified(uint32_t position) const;
+    bool IsInPlace(uint32_t position) const;
     void InsertFixedSourceEntry();
     void ShrinkToScalar(uint32_t source, uint32_t reg, uint32_t subRegister);
 

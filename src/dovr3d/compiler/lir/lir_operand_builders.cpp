@@ -2,12 +2,34 @@
 
 #include <algorithm>
 
+#include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
+#include "dovr3d/compiler/lir/channel_serial/sample_operations.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
-#include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_operand.h"
 #include "dovr3d/compiler/lir/registers/temporary_register.h"
 #include "dovr3d/compiler/lir/translated_operand.h"
 
 namespace Dovr3D {
+
+namespace {
+
+bool ReadsFloats(const CVorn4LIRInstruction& instruction) {
+    const auto opcode = static_cast<EAluOpcode>(instruction.GetOpcode());
+    switch (instruction.GetKind()) {
+    case EInstructionKind::ChannelSerialAlu:
+    case EInstructionKind::ChannelSerialComparison:
+        return GetAluOperation(opcode).type == EUType::F;
+    case EInstructionKind::ChannelSerialSample: {
+        const SSampleOperation* operation = FindSampleOperation(opcode, kGeneration7);
+        return !operation ||
+               GetSampleParameterType(operation->message, ESampleParameter::U) == EUType::F;
+    }
+    default:
+        return false;
+    }
+}
+
+} // namespace
 
 void CVorn4LIRInstruction::SetSourceOperand(uint32_t source, const STranslatedSource& operand,
     bool useSelectedComponent, uint32_t component) {
@@ -17,7 +39,9 @@ void CVorn4LIRInstruction::SetSourceOperand(uint32_t source, const STranslatedSo
     if ((!map || map->IsConstant()) && !operand.isRegisterOnly) {
         const uint32_t value = map ? map->GetComponentValue(GetSelector(operand.swizzle, selected))
                                    : operand.immediate;
-        SetSourceImmediate(source, operand.negate ? 0u - value : value);
+        const SLirOperand constant =
+            Bits(value).AbsoluteIf(operand.absolute).NegatedIf(operand.negate);
+        SetSourceImmediate(source, constant.GetImmediate(ReadsFloats(*this)));
         return;
     }
     if (!map || !map->IsAssigned()) {

@@ -208,12 +208,20 @@ CVorn4LIRInstruction::SPayloadElement CVorn4LIRInstruction::LocateMessageElement
                                                      : SPayloadElement{};
 }
 
-bool CVorn4LIRInstruction::NeedsPayloadCopy(uint32_t position, uint32_t count) const {
+bool CVorn4LIRInstruction::IsInPlace(uint32_t position) const {
     const uint32_t payload = GetPayloadDestination();
+    if (payload == kNoDestination) {
+        const SPayloadElement element = LocateInPayload(position);
+        return element.isFound && readSlots_[element.readSlot].preloaded >> element.index & 1;
+    }
+    const SPayloadElement element = LocatePayloadElement(payload, position);
+    return element.isFound && RegistersOf(readSlots_[element.readSlot])[element.index] ==
+                                  DestinationRegisters(payload)[position];
+}
+
+bool CVorn4LIRInstruction::NeedsPayloadCopy(uint32_t position, uint32_t count) const {
     for (uint32_t i = position; i < position + count; ++i) {
-        const SPayloadElement element = LocatePayloadElement(payload, i);
-        if (!element.isFound || RegistersOf(readSlots_[element.readSlot])[element.index] !=
-                                    DestinationRegisters(payload)[i])
+        if (!IsInPlace(i))
             return true;
     }
     return false;

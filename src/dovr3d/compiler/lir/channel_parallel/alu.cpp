@@ -39,11 +39,23 @@ bool HasTwoResults(const SParallelOperation& operation) {
     return operation.form == EAluForm::WideProduct || operation.form == EAluForm::CarryArithmetic;
 }
 
+bool CanBeEmitted(const SParallelOperation& operation, uint32_t width, bool isPredicated) {
+    using enum EAluForm;
+    if (operation.form == None || operation.form == Comparison)
+        return false;
+    if (operation.form == ReadElement)
+        return width == 1 && !isPredicated;
+    const bool isPlain = operation.native != EUOpcode::Math &&
+                         (operation.form == MoveImmediate || operation.form == OneSource ||
+                             operation.form == TwoSources || operation.form == Select);
+    return CVectorEmitter::HasWidth(width) || (isPlain && CVectorEmitter::IsPartOfVector(width));
+}
+
 } // namespace
 
 uint32_t CVorn4CPALUInstruction::SetUpOperands() {
     const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());
-    if (operation.form == EAluForm::None || operation.form == EAluForm::Comparison)
+    if (!CanBeEmitted(operation, GetSimdWidth(), IsPredicated()))
         return kInvalidRequest;
 
     const uint32_t sources = operation.GetSourceCount();

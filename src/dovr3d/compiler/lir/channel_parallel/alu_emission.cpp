@@ -120,8 +120,7 @@ void CAluEmission::MultiplyAdd() {
 // One byte for a single channel.
 uint32_t EmitReadElement(
     CVorn4CodeGeneratorContext& context, const CVorn4CPALUInstruction& instruction) {
-    if (instruction.GetSimdWidth() != 1 || instruction.IsPredicated() ||
-        instruction.passState.writesPayload)
+    if (instruction.passState.writesPayload)
         return kInvalidRequest;
     CNativeEmitter emitter(context, instruction);
     const SNativeOperand bytes = emitter.GetRegister(instruction.SourceRegisters(0)[0], EUType::UB);

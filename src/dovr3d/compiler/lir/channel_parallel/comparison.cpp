@@ -24,7 +24,8 @@ CVorn4CPComparisonInstruction::CVorn4CPComparisonInstruction(CMultiPoolAllocator
       hasRegisterDestination_(hasRegisterDestination) {}
 
 uint32_t CVorn4CPComparisonInstruction::SetUpOperands() {
-    if (GetParallelOperation(GetParallelOpcode()).form != EAluForm::Comparison)
+    if (GetParallelOperation(GetParallelOpcode()).form != EAluForm::Comparison ||
+        !CVectorEmitter::HasWidth(GetSimdWidth()))
         return kInvalidRequest;
     const uint32_t result = AllocateOperandTables({.sources = 2,
         .fixedDestinations = 1,

@@ -205,7 +205,7 @@ void CDoubleEmission::Widen() {
 
 uint32_t CVorn7CPALUDPInstruction::SetUpOperands() {
     const SDoubleOperation operation = GetDoubleOperation(GetParallelOpcode());
-    if (operation.form == EDoubleForm::None)
+    if (operation.form == EDoubleForm::None || !CVectorEmitter::HasWidth(GetSimdWidth()))
         return kInvalidRequest;
     const uint32_t temporaryCount = GetTemporaryRegisterCount();
     const uint32_t result = AllocateOperandTables({.sources = operation.sourceCount,

@@ -14,7 +14,7 @@ uint32_t CVorn7CPComparisonDPInstruction::Create(CMultiPoolAllocator& pool,
 }
 
 uint32_t CVorn7CPComparisonDPInstruction::SetUpOperands() {
-    if (!Is(EParallelOpcode::DCMP))
+    if (!Is(EParallelOpcode::DCMP) || !CVectorEmitter::HasWidth(GetSimdWidth()))
         return kInvalidRequest;
     const uint32_t result = AllocateOperandTables(
         {.sources = 2, .fixedDestinations = 1, .destinations = 2, .immediates = 2});

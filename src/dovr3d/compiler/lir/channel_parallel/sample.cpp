@@ -142,6 +142,11 @@ CVorn4LIRInstruction::SPayloadElement CVorn4CPSampleInstruction::LocateInPayload
     bool isFound = position == GetWholeRegisterCount(GetSimdWidth()) && parameterRegisterCount_;
     for (uint32_t i = 0; i < kComponents; ++i)
         isFound &= !FindOrigin(i).source;
+    // What is computed into a message register cannot be read again, for the level in w.
+    const bool hasMessageRegisters = GetPayloadDestination() == kNoDestination;
+    for (uint32_t i = kComponents; hasMessageRegisters && i < parameterRegisterCount_ * kComponents;
+         ++i)
+        isFound &= FindOrigin(i).kind != SOrigin::EKind::Source || FindOrigin(i).source;
     return {.isFound = isFound, .readSlot = GetFixedSourceCount()};
 }
 

@@ -7,7 +7,9 @@ CVectorEmitter::CVectorEmitter(
     : CNativeEmitter(context, instruction), instruction_(instruction),
       channelsPerDouble_(
           context.GetPlatformDescriptor().renderCoreGeneration == kGeneration7 ? 2 : 1) {
-    if (!HasWidth(instruction.GetSimdWidth()))
+    const uint32_t width = instruction.GetSimdWidth();
+    const bool isAlu = instruction.GetKind() == EInstructionKind::ChannelParallelAlu;
+    if (!HasWidth(width) && !(isAlu && IsPartOfVector(width)))
         Follow(kInvalidRequest);
 }
 

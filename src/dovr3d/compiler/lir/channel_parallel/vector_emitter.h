@@ -18,6 +18,10 @@ public:
     static constexpr bool HasWidth(uint32_t simdWidth) {
         return simdWidth == kComponents || simdWidth == 2 * kComponents;
     }
+    // Plain arithmetic may also compute x alone, or x and y, of the first vertex.
+    static constexpr bool IsPartOfVector(uint32_t simdWidth) {
+        return simdWidth == 1 || simdWidth == 2;
+    }
     CVectorEmitter(CVorn4CodeGeneratorContext& context, const CVorn4LIRInstruction& instruction);
 
     // ---- Operands, as the type

@@ -283,8 +283,6 @@ void CMessageEmission::WriteChannelOffsets(const SPiece& piece) {
 }
 
 void CMessageEmission::ReadScattered() {
-    if (instruction_.GetSimdWidth() < 8)
-        return emitter_.Follow(kInvalidRequest);
     WriteHeader();
     const uint32_t count = instruction_.Destination(0).count;
     for (uint32_t i = 0; i < count;) {
@@ -301,8 +299,6 @@ void CMessageEmission::ReadScattered() {
 }
 
 void CMessageEmission::WriteScattered() {
-    if (instruction_.GetSimdWidth() < 8)
-        return emitter_.Follow(kInvalidRequest);
     constexpr uint32_t kValue = 1;
     const auto count = static_cast<uint32_t>(GetOperandRegisters(kValue).size());
     WriteHeader();

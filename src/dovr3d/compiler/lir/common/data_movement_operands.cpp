@@ -178,6 +178,12 @@ bool CVorn4CommonDataMovementInstruction::CanExist() const {
         return false;
     if (HasDynamicSurfaceIndex() && !IsConstantLoad())
         return false;
+    // Messages for single channels have eight at least; there are as many address registers.
+    const bool isScattered =
+        Is(LOADSCATTEREDCONSTANT_I) || Is(LOADSCATTEREDCONSTANT) || Is(WRITESCATTEREDSCRATCHREG) ||
+        IsBetween(GetCommonOpcode(), READSCATTEREDSCRATCHREG_FILL_I, READSCATTEREDSCRATCHREG);
+    if ((isScattered && GetSimdWidth() < 8) || (Is(LOADINDIRECTINPUT) && GetSimdWidth() > 8))
+        return false;
     return !options_.hasLongPayload || Is(WRITEBLOCKSCRATCHREG_I);
 }
 

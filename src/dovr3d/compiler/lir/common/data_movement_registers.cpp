@@ -283,9 +283,6 @@ void CRegisterEmission::FillInputTable() {
 void CRegisterEmission::LoadIndirectInput() {
     enum { Index, Table, Offset };
 
-    // There are eight address registers.
-    if (width_ > 8)
-        return emitter_.Follow(kInvalidRequest);
     const auto getWords = [&](uint32_t source) {
         return emitter_.GetRegister(instruction_.SourceRegisters(source)[0], EUType::UW)
             .In(GetDoublewordRegion(EUType::UW));

@@ -107,8 +107,7 @@ uint32_t CVorn6CommonFlowControlInstruction::SetUpOperands() {
 
 uint32_t CVorn7CommonFlowControlInstruction::SetUpOperands() {
     const SBranch* branch = FindBranch(GetCommonOpcode());
-    const bool exists =
-        branch && (branch->test == ETest::None || branch->test == ETest::Flag || Is(ENDLOOP_I));
+    const bool exists = branch && (branch->test == ETest::None || branch->test == ETest::Flag);
     if (!exists || Is(FORK) || Is(ENDFORK))
         return kInvalidRequest;
     return CVorn6CommonFlowControlInstruction::SetUpOperands();
@@ -309,8 +308,6 @@ uint32_t CVorn7CommonFlowControlInstruction::EmitCode(CVorn4CodeGeneratorContext
     const bool isExit = branch.native == EUOpcode::Break || branch.native == EUOpcode::Cont;
     if (isExit || branch.native == EUOpcode::Nop)
         return CVorn6CommonFlowControlInstruction::EmitCode(context);
-    if (branch.test == ETest::Immediate)
-        return kInvalidRequest;
 
     CVorn6EUInstructionEncoder& encoder = BeginInstruction(context, branch.native);
     encoder.SetJumpTarget(GetImmediate(0));

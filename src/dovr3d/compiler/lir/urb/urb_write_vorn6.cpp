@@ -62,20 +62,30 @@ uint32_t CVorn6UrbWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     using EMask = CNativeEmitter::EMask;
     CVectorEmitter emitter(context, *this);
     const uint32_t payload = context.GetRegisterNumber(GetPayloadRegister());
-    CVectorPayloadWriter values(emitter, *this, payload + 1);
+    // A vertex shader's write is made of vectors of floats, its header and its send too.
+    const bool isOfVertices = GetKind() == EInstructionKind::VertexUrbWrite;
+    CVectorPayloadWriter values(emitter, *this, payload + 1, isOfVertices ? EUType::F : EUType::UD);
     values.Add(0, valueCount_);
     if (!Source(valueCount_).preloaded) {
-        emitter.Move(
-            {.mask = EMask::All}, emitter.GetPayload(payload), emitter.GetSource(valueCount_));
+        const SNativeOperand header = emitter.GetSource(valueCount_);
+        if (isOfVertices) {
+            emitter.EmitVector(EUOpcode::Mov, {.mask = EMask::All},
+                emitter.GetPayload(payload, EUType::F), header.As(EUType::F));
+        } else {
+            emitter.Move({.mask = EMask::All}, emitter.GetPayload(payload), header);
+        }
     }
 
     SVorn6UrbMessage message = message_;
     message.messageLength = std::max(1 + values.GetLength(), leastLength_);
-    emitter.Send({.mask = EMask::Active}, EUSharedFunction::Urb,
-        {.payload = payload,
-            .response = message.responseLength ? emitter.GetDestination(0) : NullRegister(),
-            .descriptor =
-                Immediate(context.GetMessageDescriptors().BuildVorn6UrbWriteDescriptor(message))});
+    const CNativeEmitter::SMessage send = {.payload = payload,
+        .response = message.responseLength ? emitter.GetDestination(0) : NullRegister(),
+        .descriptor =
+            Immediate(context.GetMessageDescriptors().BuildVorn6UrbWriteDescriptor(message))};
+    if (isOfVertices)
+        emitter.SendForVectors({.mask = EMask::Active}, EUSharedFunction::Urb, send);
+    else
+        emitter.Send({.mask = EMask::Active}, EUSharedFunction::Urb, send);
     return emitter.GetResult();
 }
 

@@ -10,15 +10,14 @@ constexpr uint32_t kComponents = CVectorEmitter::kComponents;
 
 } // namespace
 
-bool CVectorPayloadWriter::IsInPlace(uint32_t source, uint32_t vector) const {
-    return instruction_.Source(source).preloaded ||
-           !instruction_.NeedsPayloadCopy(perRegister_ + vector, 1);
+bool CVectorPayloadWriter::IsInPlace(uint32_t vector) const {
+    return !instruction_.NeedsPayloadCopy(perRegister_ + vector, 1);
 }
 
 void CVectorPayloadWriter::Move(uint32_t channels, const SNativeOperand& source) {
     const uint32_t element = vectorCount_ % perRegister_ * kComponents;
     const SNativeOperand place =
-        emitter_.GetPayload(firstRegister_ + vectorCount_ / perRegister_).Skip(element);
+        emitter_.GetPayload(firstRegister_ + vectorCount_ / perRegister_, type_).Skip(element);
     // A second vector in the register lies beyond the thread's own channels.
     const EMask mask = perRegister_ == 1 ? EMask::Own : EMask::All;
     emitter_.EmitVector(EUOpcode::Mov, {.channels = channels, .mask = mask}, place, source);
@@ -27,24 +26,24 @@ void CVectorPayloadWriter::Move(uint32_t channels, const SNativeOperand& source)
 void CVectorPayloadWriter::Add(uint32_t firstSource, uint32_t count) {
     const uint32_t channels = instruction_.GetSimdWidth();
     for (uint32_t i = firstSource; i < firstSource + count; ++i) {
-        const bool isInPlace = IsInPlace(i, vectorCount_);
+        const bool isInPlace = IsInPlace(vectorCount_);
         const bool canBePair = perRegister_ == 2 && vectorCount_ % 2 == 0 && !isInPlace &&
-                               i + 1 < firstSource + count && !IsInPlace(i + 1, vectorCount_ + 1);
+                               i + 1 < firstSource + count && !IsInPlace(vectorCount_ + 1);
         if (canBePair && AddPair(i)) {
             vectorCount_ += 2;
             ++i;
             continue;
         }
         if (!isInPlace)
-            Move(channels, emitter_.GetVector(i, EUType::UD));
+            Move(channels, emitter_.GetVector(i, type_));
         ++vectorCount_;
     }
 }
 
 // One move for two vectors that are the same or make up a register.
 bool CVectorPayloadWriter::AddPair(uint32_t source) {
-    const SNativeOperand first = emitter_.GetVector(source, EUType::UD);
-    const SNativeOperand second = emitter_.GetVector(source + 1, EUType::UD);
+    const SNativeOperand first = emitter_.GetVector(source, type_);
+    const SNativeOperand second = emitter_.GetVector(source + 1, type_);
     const bool isSameRegister = first.file == second.file && first.number == second.number &&
                                 first.swizzle == second.swizzle && first.walk == second.walk;
     const bool isSame = isSameRegister && first.element == second.element;

@@ -10,10 +10,11 @@ namespace Dovr3D {
 
 class CVectorPayloadWriter {
 public:
-    // `firstRegister` is the one behind the header, in the hardware's numbers.
-    CVectorPayloadWriter(
-        CVectorEmitter& emitter, const CVorn4LIRInstruction& instruction, uint32_t firstRegister)
-        : emitter_(emitter), instruction_(instruction), firstRegister_(firstRegister),
+    // `firstRegister` is the one behind the header, in the hardware's numbers. The type is that of
+    // the moves.
+    CVectorPayloadWriter(CVectorEmitter& emitter, const CVorn4LIRInstruction& instruction,
+        uint32_t firstRegister, EUType type = EUType::UD)
+        : emitter_(emitter), instruction_(instruction), firstRegister_(firstRegister), type_(type),
           perRegister_(GetWholeRegisterCount(instruction.GetSimdWidth())) {}
 
     // Sources in a row.
@@ -22,13 +23,14 @@ public:
     uint32_t GetLength() const { return (vectorCount_ + perRegister_ - 1) / perRegister_; }
 
 private:
-    bool IsInPlace(uint32_t source, uint32_t vector) const;
+    bool IsInPlace(uint32_t vector) const;
     bool AddPair(uint32_t source);
     void Move(uint32_t channels, const SNativeOperand& source);
 
     CVectorEmitter& emitter_;
     const CVorn4LIRInstruction& instruction_;
     const uint32_t firstRegister_;
+    const EUType type_;
     const uint32_t perRegister_;
     uint32_t vectorCount_ = 0;
 };

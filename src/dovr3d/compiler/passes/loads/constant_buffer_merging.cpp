@@ -231,7 +231,7 @@ private:
             {.registersPerPart = 1, .registerCount = registerCount}, split);
         if (!Succeeded(result))
             return result;
-        split->SetFlags(kNoMask);
+        split->SetFlags(fetch->GetFlags());
         split->CopyWrittenToSource(*fetch, 0, 0);
         symbols_.TakeVirtualRegisters(split->WrittenRegisters());
         constants.firstRegister = split->WrittenRegisters()[0];
@@ -267,7 +267,8 @@ private:
         }
         out->SetConstantBuffer(first.GetConstantBuffer());
         out->SetImmediate(0, static_cast<uint32_t>(offset));
-        out->SetFlags(kNoMask);
+        // With an index each vertex has constants of its own, and keeps them when it leaves a loop.
+        out->SetFlags(load.constants.isIndirect ? first.GetFlags() : uint32_t{kNoMask});
         return kSuccess;
     }
 

@@ -162,8 +162,10 @@ TEST_P(VectorSequenceTest, ReadsOneByte) {
     emission.Set(kSource, 1, 0xAABBCCDD);
     ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));
     EXPECT_EQ(emission.Get(kResult, 0), 0xBBu);
-    std::vector<SEUInstruction> code;
-    EXPECT_EQ(emission.Emit(CInstructions{Make(READSUBREGISTER).get()}, code), kInvalidRequest);
+    CVorn4CPALUInstruction* wide;
+    EXPECT_EQ(CVorn4CPALUInstruction::Create(
+                  pool, PlatformOf(generation), READSUBREGISTER, width, 1, false, wide),
+        kInvalidRequest);
 }
 
 // ---- Arc cosine and arc tangent

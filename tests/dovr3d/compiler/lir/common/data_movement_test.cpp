@@ -59,7 +59,7 @@ TEST_F(DataMovement, HasTheOperandsOfItsOpcodeAndGeneration) {
         {kGeneration7, WRITEBLOCKSCRATCHREG_I, 8, {.registerCount = 3, .hasLongPayload = true},
             {1, 3}, {5}},
         // Header and payload fill whole registers of the hardware: two of the compiler's each.
-        {kGeneration7, WRITESCATTEREDSCRATCHREG, 4, {}, {2, 1, 1}, {6}},
+        {kGeneration7, WRITEDUALSCRATCHREG, 4, {}, {2, 1, 1}, {6}},
         {kGeneration7, WRITEBLOCKSCRATCHREG_SPILL_I, 4, {}, {2, 1}, {4}},
     };
     for (const SCase& test : cases) {
@@ -90,6 +90,8 @@ TEST_F(DataMovement, IsNotMadeWhereTheGenerationLacksIt) {
         {kGeneration5_75, COPYREG, 8, {}, kOutOfMemory},
         {kGeneration7, LOADSCATTEREDCONSTANT_I, 8, {}, kInvalidRequest},
         {kGeneration6, GET_ACTIVE_CHANNEL, 8, {}, kInvalidRequest},
+        {kGeneration7, WRITESCATTEREDSCRATCHREG, 4, {}, kInvalidRequest},
+        {kGeneration6, LOADINDIRECTINPUT, 16, {}, kInvalidRequest},
         {kGeneration7, JOINREG, 8, {}, kInvalidRequest},
         {kGeneration6, READBLOCKSCRATCHREG_FILL_SSS_I, 4, {}, kInvalidRequest},
         {kGeneration7, COPYREG, 8, {.hasDynamicSurfaceIndex = true}, kInvalidRequest},

@@ -354,7 +354,7 @@ TEST(CFlowControl, ExistsWhereTheGenerationHasIt) {
         uint32_t result;
     } kCases[] = {{kGeneration6, IF_FCMP, kSuccess}, {kGeneration7, IF_FCMP, kInvalidRequest},
         {kGeneration7, FORK, kInvalidRequest}, {kGeneration7, CASE, kInvalidRequest},
-        {kGeneration7_5, ENDLOOP_I, kSuccess}, {kGeneration6, JMPI, kInvalidRequest},
+        {kGeneration7_5, ENDLOOP_I, kInvalidRequest}, {kGeneration6, JMPI, kInvalidRequest},
         {kGeneration7, COPYREG, kInvalidRequest}, {kLater, IF_F, kSuccess},
         {kLater + 1, IF_F, kOutOfMemory}, {kGeneration5_75, IF_F, kOutOfMemory}};
     for (const auto& [generation, opcode, expected] : kCases) {
@@ -366,9 +366,6 @@ TEST(CFlowControl, ExistsWhereTheGenerationHasIt) {
         EXPECT_EQ(instruction != nullptr, expected == kSuccess);
         SafeReleaseToPool(instruction);
     }
-    // It can be made, but its comparison would go nowhere.
-    CTestKernel kernel(kGeneration7);
-    EXPECT_EQ(CFlow(kGeneration7, ENDLOOP_I, 8, {0, 7})->EmitCode(*kernel), kInvalidRequest);
 }
 
 TEST(CFlowControl, TakesItsFlagFromEachRowOfChannels) {

@@ -74,6 +74,22 @@ TEST(VertexUrbWrite, CopiesNothingThatStandsInPlace) {
     EXPECT_EQ(message.Get(3, 5), emission.Get(write->SourceRegisters(2)[0], 5));
 }
 
+TEST(VertexUrbWrite, MovesVectorsOfFloatsAndSendsThemAsVectors) {
+    CLIRPool pool;
+    CVectorEmission emission(kGeneration6, 8);
+    std::vector<SEUInstruction> code;
+    ASSERT_EQ(emission.Emit(std::array{MakeVertexWrite(pool, 2).get()}, code), kSuccess);
+    eu::CKernel kernel;
+    kernel.Load(code, kGeneration6);
+    ASSERT_EQ(kernel.GetSize(), 4u);
+    for (size_t i = 0; i < kernel.GetSize(); ++i) {
+        EXPECT_TRUE(kernel[i].isAlign16) << i;
+        if (kernel[i].opcode->code == eu::EOpcode::Mov) {
+            EXPECT_EQ(kernel[i].destination.type, eu::EType::F) << i;
+        }
+    }
+}
+
 TEST(VertexUrbWrite, TakesOutputsThatAreOneConstant) {
     CLIRPool pool;
     CVorn4SSAMappingTable table(0);

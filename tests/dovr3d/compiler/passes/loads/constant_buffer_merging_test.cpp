@@ -109,8 +109,8 @@ TEST(ConstantBufferMerging, FetchesNeighboursTogether) {
                 USEREG r26
             )",
             R"(
-                r28-r31, r27 = LOADDUALCONSTANT_nomask cb2, r10, 16
-                r32, r33, r34, r35 = CHANNELSPLITREG_nomask r28-r31
+                r28-r31, r27 = LOADDUALCONSTANT cb2, r10, 16
+                r32, r33, r34, r35 = CHANNELSPLITREG r28-r31
                 r25 = FADD r33, r32
                 r26 = FADD r34, r25
                 USEREG r26
@@ -137,8 +137,8 @@ TEST(ConstantBufferMerging, FetchesNeighboursTogether) {
                 USEREG r22
             )",
             R"(
-                r24-r25, r23 = LOADDUALCONSTANT_nomask cb2, r10, -2
-                r26, r27 = CHANNELSPLITREG_nomask r24-r25
+                r24-r25, r23 = LOADDUALCONSTANT cb2, r10, -2
+                r26, r27 = CHANNELSPLITREG r24-r25
                 r22 = FADD r27, r26
                 USEREG r22
             )"},
@@ -156,15 +156,15 @@ TEST(ConstantBufferMerging, SparesLongShadersTheSampler) {
     )";
     SConstantMergingOptions options = kAll;
     EXPECT_EQ(Merge(kText, options), Normalize(R"(
-        r36-r39, r32-r35 = LOADDUALCONSTANT_SAMPLER_nomask cb2, r10, 0
-        r40, r41, r42, r43 = CHANNELSPLITREG_nomask r36-r39
+        r36-r39, r32-r35 = LOADDUALCONSTANT_SAMPLER cb2, r10, 0
+        r40, r41, r42, r43 = CHANNELSPLITREG r36-r39
         r22 = FADD r40, r43
         USEREG r22
     )"));
     options.shaderInstructionCount = 65536;
     EXPECT_EQ(Merge(kText, options), Normalize(R"(
-        r33-r36, r32 = LOADDUALCONSTANT_nomask cb2, r10, 0
-        r37, r38, r39, r40 = CHANNELSPLITREG_nomask r33-r36
+        r33-r36, r32 = LOADDUALCONSTANT cb2, r10, 0
+        r37, r38, r39, r40 = CHANNELSPLITREG r33-r36
         r22 = FADD r37, r40
         USEREG r22
     )"));

@@ -2,6 +2,7 @@
 // machine, values out.
 #include <gtest/gtest.h>
 
+#include "dovr3d/compiler/translators/parallel/single_vertex_kernel.h"
 #include "services/adapter_flag.h"
 #include "support/il_meaning/trials.h"
 #include "support/seeds.h"
@@ -49,23 +50,37 @@ CRegisters GetInputs(const STrial::SItem& item) {
     return inputs;
 }
 
+std::vector<CRegisters> RunItems(CVertexKernel& kernel, const STrial& trial) {
+    std::vector<CRegisters> outputs;
+    for (size_t i = 0; i < trial.items.size(); i += 2) {
+        for (const SVertex& vertex :
+            kernel.RunPair(GetInputs(trial.items[i]), GetInputs(trial.items[i + 1])))
+            outputs.push_back(vertex.outputs);
+    }
+    return outputs;
+}
+
+std::vector<CRegisters> RunItems(CSingleVertexKernel& kernel, const STrial& trial) {
+    std::vector<CRegisters> outputs;
+    for (const STrial::SItem& item : trial.items)
+        outputs.push_back(kernel.Run(GetInputs(item)));
+    return outputs;
+}
+
+template <class Kernel = CVertexKernel>
 void Try(const SMeaning& meaning, const SSetup& setup, uint32_t seed) {
     constexpr uint32_t kVertices = 6;
     for (const STrial& trial : MakeTrials(meaning, kVertices, seed)) {
-        CVertexKernel kernel(Wrap(trial), setup);
+        Kernel kernel(Wrap(trial), setup);
         if (!IsAccepted(meaning.opcode, setup.generation)) {
             EXPECT_EQ(kernel.GetResult(), kInvalidRequest) << trial.text;
             return;
         }
         ASSERT_EQ(kernel.GetResult(), kSuccess) << trial.text;
-        for (uint32_t i = 0; i < kVertices; i += 2) {
-            auto pair = kernel.RunPair(GetInputs(trial.items[i]), GetInputs(trial.items[i + 1]));
-            for (uint32_t k = 0; k < 2; ++k) {
-                const std::string fault =
-                    trial.FindFault(i + k, pair[k].outputs[1].bits, pair[k].outputs[2].bits);
-                ASSERT_TRUE(fault.empty()) << "seed " << seed << ": " << fault << "\n"
-                                           << kernel.List();
-            }
+        std::vector<CRegisters> outputs = RunItems(kernel, trial);
+        for (uint32_t i = 0; i < kVertices; ++i) {
+            const std::string fault = trial.FindFault(i, outputs[i][1].bits, outputs[i][2].bits);
+            ASSERT_TRUE(fault.empty()) << "seed " << seed << ": " << fault << "\n" << kernel.List();
         }
     }
 }
@@ -77,6 +92,14 @@ TEST_P(VertexOpcodes, ComputeWhatTheyMean) {
     for (const uint32_t seed : GetSeeds(1)) {
         for (const SMeaning& meaning : GetMeanings())
             Try(meaning, {.generation = GetParam(), .options = kAsWritten}, 3 * seed + GetParam());
+    }
+}
+
+TEST_P(VertexOpcodes, ComputeTheSameInThreadsOfOneVertex) {
+    const SSetup setup = {.generation = GetParam(), .options = kAsWritten};
+    for (const uint32_t seed : GetSeeds(1)) {
+        for (const SMeaning& meaning : GetMeanings())
+            Try<CSingleVertexKernel>(meaning, setup, 3 * seed + GetParam());
     }
 }
 
