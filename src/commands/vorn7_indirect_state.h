@@ -19,6 +19,8 @@ struct SurfaceFields {
     static constexpr Flag kAlignToEightColumns{0, 15};
     static constexpr Flag kTiled{0, 14};
     static constexpr Flag kTiledY{0, 13};
+    // No room for levels lies between the slices. In place of kMipsToTheRight.
+    static constexpr Flag kPacksSlices{0, 10};
     static constexpr Field<> kLastRow{2, 29, 16};
     static constexpr Field<> kLastColumn{2, 13, 0};
     static constexpr Field<> kPitchLess1{3, 18, 0};

@@ -67,6 +67,7 @@ uint32_t CVorn6KernelProgramCacheData::Upload() {
 INSTANTIATE(SVorn6VertexShaderKernelProgramCacheKey);
 INSTANTIATE(SVorn6GeometryShaderKernelProgramCacheKey);
 INSTANTIATE(SVorn6PixelShaderKernelProgramCacheKey);
+INSTANTIATE(SVorn6SystemInstructionKernelProgramCacheKey);
 // Hull, domain and compute shaders.
 INSTANTIATE(SKernelProgramKey<CShader>);
 

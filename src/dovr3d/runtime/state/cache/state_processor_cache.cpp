@@ -31,7 +31,8 @@ SProgramTarget CStateProcessorCache::GetProgramTarget() const {
 CVorn6StateProcessorCache::CVorn6StateProcessorCache(CVorn6PrivateStateProcessor& owner)
     : CStateProcessorCache(owner), pixelPrograms_(kProgramCapacity, *this),
       vertexPrograms_(kProgramCapacity, *this), geometryPrograms_(kProgramCapacity, *this),
-      scratchSpaces_(kSmallCapacity, *this), resourceStates_(kSmallCapacity, *this) {}
+      systemPrograms_(kSmallCapacity, *this), scratchSpaces_(kSmallCapacity, *this),
+      resourceStates_(kSmallCapacity, *this) {}
 
 // ---- Shaders come and go
 
@@ -171,6 +172,26 @@ uint32_t CVorn6StateProcessorCache::GetScratchSpace(EShaderStage stage, uint32_t
         stage, owner_.GetRecord().Stage(stage).threadCount, GetScratchSizePerThread(stage), offset);
 }
 
+uint32_t CVorn6StateProcessorCache::SelectSystemInstructionProgram() {
+    const uint32_t result = systemPrograms_.GetOrCreate({}, systemProgram_);
+    if (Succeeded(result))
+        owner_.SetSystemInstructionPointer(systemProgram_->GetHeapOffset());
+    return result;
+}
+
+uint32_t CVorn6StateProcessorCache::GetSystemInstructionScratchBuffer(CSurfaceState*& view) {
+    view = nullptr;
+    if (!systemProgram_)
+        return kSuccess;
+    const SKernelCaps& caps = owner_.GetLimits().shaders.kernel;
+    const uint32_t size = systemProgram_->GetProgram().GetScratchSpaceSize() * caps.word9 *
+                          caps.threadsPerExecutionUnit;
+    const uint32_t result = resourceStates_.GetOrCreate({size}, systemScratch_);
+    if (Succeeded(result))
+        view = systemScratch_->GetView();
+    return result;
+}
+
 uint32_t CVorn6StateProcessorCache::MarkCurrentMemoryUsed() {
     const CSurfaceState* view = systemScratch_ ? systemScratch_->GetView() : nullptr;
     owner_.GetContext().GetResourceManager()->SetSubmitStampedResource(
@@ -182,6 +203,7 @@ bool CVorn6StateProcessorCache::Trim() {
     bool hasTrimmed = vertexPrograms_.Trim();
     hasTrimmed |= geometryPrograms_.Trim();
     hasTrimmed |= pixelPrograms_.Trim();
+    hasTrimmed |= systemPrograms_.Trim();
     hasTrimmed |= resourceStates_.Trim();
     // A program that is in use is not looked up, and may be among the old ones.
     if (hasTrimmed)

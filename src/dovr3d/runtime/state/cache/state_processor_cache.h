@@ -97,7 +97,12 @@ public:
     // Of the stages that draw, for the numbers of threads that the record notes.
     virtual uint32_t UpdateScratchSpace();
 
-    // Has the resource manager keep what the system kernel writes.
+    // ---- The system kernel, which the hardware runs at a breakpoint. No client asks for it.
+
+    uint32_t SelectSystemInstructionProgram();
+    // Where it keeps the registers of the threads. Null while it is not selected.
+    uint32_t GetSystemInstructionScratchBuffer(CSurfaceState*& view);
+    // Has the resource manager keep that buffer for the batch.
     uint32_t MarkCurrentMemoryUsed();
 
     // Gives back the heap blocks of the programs that were not used lately.
@@ -154,9 +159,11 @@ private:
 
     CKernelProgramStateCache<SVorn6VertexShaderKernelProgramCacheKey> vertexPrograms_;
     CKernelProgramStateCache<SVorn6GeometryShaderKernelProgramCacheKey> geometryPrograms_;
+    CKernelProgramStateCache<SVorn6SystemInstructionKernelProgramCacheKey> systemPrograms_;
     CStateCache<SVorn6ScratchSpaceStateCacheKey, CVorn6ScratchSpaceStateCacheData> scratchSpaces_;
     CStateCache<SResourceStateCacheKey, CResourceStateCacheData> resourceStates_;
     std::array<CVorn6KernelProgramCacheData*, kShaderStageCount> current_{};
+    CVorn6KernelProgramCacheData* systemProgram_ = nullptr;
     CResourceStateCacheData* systemScratch_ = nullptr;
 };
 

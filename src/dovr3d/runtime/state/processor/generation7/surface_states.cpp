@@ -56,9 +56,7 @@ void EncodeLayout(
         state.Set(Fields::kSliceExtent, view.lastSlice - view.firstSlice);
     }
     state.Set(Fields::kInterleavedSamples, isDepth && GetMultisampledSurface(&view));
-    state.Set(SurfaceState::kMipsToTheRight,
-        !isDepth && !isVolume && resource.HasRows() &&
-            static_cast<const CSurface2DResource&>(resource).mipsLieRight);
+    state.Set(Fields::kPacksSlices, !isDepth && !isVolume && resource.mipLevels == 1);
 
     if ((view.format >= ESurfaceFormat::Yuy2 && view.format <= ESurfaceFormat::Uyvy) ||
         (view.bitsPerElement == 96 && adapter.IsSet(EAdapterFlag::ShortAlignmentOfWideTexels)))

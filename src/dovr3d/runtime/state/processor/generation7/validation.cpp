@@ -96,8 +96,9 @@ void CVorn7StateProcessor::DeriveGroupMask() {
 
 void CVorn7StateProcessor::DeriveItemMask() {
     CVorn6PrivateStateProcessor::DeriveItemMask();
-    // Each table lists what its shader declares, and nothing for the next.
-    if (record_->changes.Has(EChange::VertexShader))
+    const CShader* shader = record_->GetVertexShader();
+    if (record_->changes.Has(EChange::VertexShader) && shader &&
+        shader->GetData().traceBuffer.GetCount() != 0)
         record_->derive.Add(Nth(EDerive::BindingTable, EShaderStage::Vertex));
 }
 

@@ -1,0 +1,183 @@
+// Which program a draw gets, and that its code is where the commands say.
+#include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
+#include "dovr3d/runtime/state/cache/pixel_key.h"
+#include "services/adapter_flag.h"
+#include "support/pipeline_test.h"
+
+namespace {
+
+using namespace Dovr3D;
+using SKey = SVorn6PixelShaderKernelProgramCacheKey;
+
+class KernelPrograms : public PipelineTest {
+protected:
+    SKey GetKey(uint32_t expected = kSuccess) {
+        SKey key;
+        EXPECT_EQ(PreparePixelKey(state->GetRecord(), state->GetAdapter(), key), expected);
+        return key;
+    }
+
+    void ExpectVertexKernelInTheHeap() {
+        using V6HDL::ConfigureVertexStage;
+        auto& binary =
+            const_cast<CVorn6KernelProgram*>(state->GetCache().GetProgram(EStage::Vertex))
+                ->GetKernelBinary();
+        const auto* code = reinterpret_cast<const uint32_t*>(binary.GetLinearBuffer());
+        const auto stage = Sent<ConfigureVertexStage>(sim::ECommand::ConfigureVertexStage);
+        EXPECT_EQ(ReadHeap(EStatePool::Instructions, stage.Get(ConfigureVertexStage::kKernel),
+                      binary.GetSize()),
+            Words(code, code + binary.GetSize() / 4));
+    }
+};
+ON_EACH_CONTEXT_GENERATION(KernelPrograms);
+
+TEST_P(KernelPrograms, AShaderHasOneProgramForEachStateThatIsPartOfItsCode) {
+    const auto draw = [&](const SSamplerDescription& sampler, uint32_t slot) {
+        state->SetSamplerState(MakeSampler(sampler), EStage::Pixel, slot);
+        Emit();
+        return state->GetCache().GetPixelProgram();
+    };
+    const auto* plain = draw({}, 0);
+    EXPECT_EQ(draw({.magFilter = EFilter::Linear}, 0), plain);
+    EXPECT_EQ(draw({.colorKeyEnable = true}, 1), plain) << "the shader does not declare it";
+    EXPECT_EQ(draw({.colorKeyEnable = true, .colorKeyMode = EColorKeyMode::Transparent}, 0), plain);
+    const auto* keyed = draw({.colorKeyEnable = true}, 0);
+    EXPECT_NE(keyed, plain);
+    EXPECT_EQ(draw({}, 0), plain);
+    EXPECT_EQ(draw({.colorKeyEnable = true}, 0), keyed);
+}
+
+TEST_P(KernelPrograms, ADeclaredSamplerMustBeBound) {
+    state->SetSamplerState(nullptr, EStage::Pixel, 0);
+    EXPECT_EQ(Validate(), kInvalidRequest);
+    EXPECT_EQ(state->GetCache().GetPixelProgram(), nullptr);
+    state->SetSamplerState(MakeSampler({}), EStage::Pixel, 0);
+    EXPECT_EQ(Validate(), kSuccess);
+}
+
+TEST_P(KernelPrograms, FogComesFromTheFirstWhoHasIt) {
+    using enum EFogTableMode;
+    const struct {
+        const char* input;
+        const char* output;
+        EFogTableMode mode;
+        bool hasFog;
+        uint32_t reg, component;
+    } kCases[] = {
+        {"v2.y, fog0", "o2.z, fog0", None, true, 2, 1},
+        {"v2, specular0", "o2.z, fog0", None, true, 3, 2},
+        {"v2, specular0", "o2, color0", None, true, 2, 3},
+        {"v2.xyz, specular0", "o2, color0", None, true, 3, 3},
+        {"v2.x, fogcoord0", "o2.z, fog0", Linear, true, 2, 0},
+        {"v2, color0", "o2.w, fogcoord0", Linear, true, 3, 3},
+        {"v2, color0", "o2.z, fog0", Linear, false, 0, 0},
+    };
+    state->SetFogEnable(true);
+    state->SetFogVertexMode(EFogSource::Input);
+    for (const auto& fog : kCases) {
+        SCOPED_TRACE(std::string(fog.input) + " / " + fog.output);
+        state->SetFogTableMode(fog.mode);
+        state->SetVertexShader(
+            MakeVertexShader(std::string("dcl ") + fog.output + std::string(kVertexShader)));
+        state->SetPixelShader(MakePixelShader(
+            std::string("dcl ") + fog.input + ", linear" + std::string(kPixelShader)));
+        const SKey key = GetKey();
+        EXPECT_EQ(std::tuple(bool(key.hasFog), +key.fogRegister, +key.fogComponent),
+            std::tuple(fog.hasFog, int(fog.reg), int(fog.component)));
+    }
+}
+
+TEST_P(KernelPrograms, OnlyTheFirstSetOfSamplersWithoutLevelsGetsAKernel) {
+    device.SetFlag(EAdapterFlag::KernelsForSamplersWithoutMips);
+    Reopen();
+    CPixelShader* shader = MakePixelShader("dcl s1" + std::string(kPixelShader));
+    shader->GetData().lodSamplers = 3;
+    state->SetPixelShader(shader);
+    state->SetSamplerState(
+        MakeSampler({.mipFilter = EMipFilter::Linear, .lodMax = 5}), EStage::Pixel, 1);
+    EXPECT_EQ(GetKey().samplersWithoutMips, 1);
+    state->SetSamplerState(MakeSampler({}), EStage::Pixel, 1);
+    EXPECT_EQ(GetKey().samplersWithoutMips, 0);
+}
+
+TEST_P(KernelPrograms, TheKernelComparesDepthsItselfWhereTheFilterAllows) {
+    device.SetFlag(EAdapterFlag::EmulateSamplerComparison);
+    Reopen();
+    state->SetPixelShader(MakePixelShader(R"(
+        dcl v0, texcoord0, linear
+        dcl t0, 2d
+        dcl s3
+        dcl o0, color0
+        sample_c o0, v0, t0, s3, v0.z
+        end)"));
+    const auto specialize = [&](EFilter magnify, EFilter minify, EFormat format) {
+        state->SetSamplerState(
+            MakeSampler({.magFilter = magnify, .minFilter = minify, .compareFunction = 4}),
+            EStage::Pixel, 3);
+        state->SetStageTexture(MakeView(ResourceUsage::kShaderRead, format), EStage::Pixel, 0);
+        return GetKey().specialization;
+    };
+    EXPECT_EQ(specialize(EFilter::Linear, EFilter::Linear, EFormat::D24X8),
+        (SSamplerSpecialization{1, 3, 4, 1}));
+    EXPECT_FALSE(specialize(EFilter::Linear, EFilter::Point, EFormat::D24X8).isValid);
+    EXPECT_FALSE(specialize(EFilter::Linear, EFilter::Linear, EFormat::R32Float).isValid);
+}
+
+TEST_P(KernelPrograms, ProgramsAreUploadedAgainWhenTheirBlocksAreGone) {
+    Emit();
+    ExpectVertexKernelInTheHeap();
+
+    CIndirectState* block = nullptr;
+    EXPECT_TRUE(state->GetCache().GetMemoryManager().Allocate(
+                    EStatePool::Instructions, 0x80000, 64, block) &
+                kHeapFull);
+    Emit();
+    ExpectVertexKernelInTheHeap();
+
+    // The other shader's program was made, but never used.
+    MakeVertexShader(kVertexShader);
+    state->SetVertexShader(MakeVertexShader(kVertexShader));
+    Emit();
+    state->SetVertexShader(MakeVertexShader(kVertexShader));
+    Emit();
+    state->InvalidateAllState();
+    Emit();
+    EXPECT_TRUE(state->GetCache().Trim());
+    state->SetVertexShader(vertexShader);
+    Emit();
+    ExpectVertexKernelInTheHeap();
+}
+
+TEST_P(KernelPrograms, ADestroyedShaderTakesItsProgramsAlong) {
+    CPixelShader* shader = state->CreatePixelShader(*Parse<CPixelShader>(kPixelShader));
+    state->SetPixelShader(shader);
+    Emit();
+    state->DestroyPixelShader(shader);
+    EXPECT_EQ(state->GetCache().GetPixelProgram(), nullptr);
+    Emit();
+    EXPECT_FALSE(state->GetRecord().pixelStage.dispatches);
+}
+
+TEST_P(KernelPrograms, AKernelThatIndexesTemporariesGetsScratchSpaceForAllItsThreads) {
+    using V6HDL::ConfigureVertexStage;
+    state->SetVertexShader(MakeVertexShader(R"(
+        dcl v0, position0
+        dcl r0[200]
+        dcl r1
+        dcl o0, position0
+        mov r1, v0
+        mov r0[r1.x], v0
+        mov o0, r0[r1.y]
+        end)"));
+    Emit();
+    const uint32_t size = state->GetCache().GetScratchSizePerThread(EStage::Vertex);
+    const auto stage = Sent<ConfigureVertexStage>(sim::ECommand::ConfigureVertexStage);
+    ASSERT_GE(size, 200u * 32);
+    EXPECT_EQ(1024u << stage.Get(ConfigureVertexStage::kScratchSize), size);
+    const uint32_t all = size * (stage.Get(ConfigureVertexStage::kLastThread) + 1);
+    EXPECT_EQ(ReadHeap(EStatePool::Instructions, stage.Get(ConfigureVertexStage::kScratch), all),
+        Words(all / 4));
+    ExpectVertexKernelInTheHeap();
+}
+
+} // namespace
