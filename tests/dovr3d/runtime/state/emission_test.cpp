@@ -145,7 +145,7 @@ protected:
             code(&P::SetFrontWinding, 2),
             code(&P::SetFillMode, 3),
             code(&P::SetDepthFunction, 8),
-            code(&P::SetPrimitiveTopology, 16),
+            code(&P::SetPrimitiveTopology, 22),
             code(&P::SetPositionTransformMode, 3),
             code(&P::SetFogTableMode, 4),
             code(&P::SetFogVertexMode, 3),

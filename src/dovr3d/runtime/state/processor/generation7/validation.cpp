@@ -89,8 +89,10 @@ void CVorn7StateProcessor::DeriveGroupMask() {
     CDeriveSet& derive = record_->derive;
     if (changes.HasAny(EChange::HullShader, EChange::DomainShader, EChange::PixelShader))
         derive.Add(EDerive::Urb);
-    if (changes.HasAny(EChange::VertexShader, EChange::DomainShader, EChange::GeometryShader,
-            EChange::PixelShader, EChange::DepthStencil))
+    // Its command also says whether anything is drawn.
+    if (IsRasterizationNeeded() != record_->needsRasterization ||
+        (record_->streamOutput.declaration &&
+            changes.HasAny(EChange::VertexShader, EChange::HullShader, EChange::DomainShader)))
         derive.Add(EDerive::StreamOutput);
 }
 
