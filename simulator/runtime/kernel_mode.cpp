@@ -174,23 +174,30 @@ HRESULT CKernelMode::Present(const D3DDDICB_PRESENT* present) {
     return S_OK;
 }
 
+void CKernelMode::ShowOverlay(ECallback kind, HANDLE overlay, const D3DDDI_KERNELOVERLAYINFO& info) {
+    if (!overlays_.contains(overlay))
+        Refuse("an unknown overlay");
+    RunUpTo(Allocation(info.hAllocation).lastWrite);
+    const auto* words = static_cast<const uint32_t*>(info.pPrivateDriverData);
+    overlayCalls_.push_back({kind, info.hAllocation, info.DstRect, info.SrcRect,
+        {words, words + info.PrivateDriverDataSize / 4}});
+}
+
 HRESULT CKernelMode::CreateOverlay(D3DDDICB_CREATEOVERLAY* overlay) {
-    Allocation(overlay->OverlayInfo.hAllocation);
     overlay->hKernelOverlay = reinterpret_cast<HANDLE>(uintptr_t{nextHandle_++});
     overlays_.insert(overlay->hKernelOverlay);
+    ShowOverlay(ECallback::CreateOverlay, overlay->hKernelOverlay, overlay->OverlayInfo);
     return S_OK;
 }
 
 HRESULT CKernelMode::UpdateOverlay(const D3DDDICB_UPDATEOVERLAY* update) {
-    const D3DDDICB_FLIPOVERLAY flip = {
-        update->hKernelOverlay, update->OverlayInfo.hAllocation, nullptr, 0};
-    return FlipOverlay(&flip);
+    ShowOverlay(ECallback::UpdateOverlay, update->hKernelOverlay, update->OverlayInfo);
+    return S_OK;
 }
 
 HRESULT CKernelMode::FlipOverlay(const D3DDDICB_FLIPOVERLAY* flip) {
-    if (!overlays_.contains(flip->hKernelOverlay))
-        Refuse("an unknown overlay");
-    RunUpTo(Allocation(flip->hSource).lastWrite);
+    ShowOverlay(ECallback::FlipOverlay, flip->hKernelOverlay,
+        {flip->hSource, {}, {}, flip->pPrivateDriverData, flip->PrivateDriverDataSize});
     return S_OK;
 }
 

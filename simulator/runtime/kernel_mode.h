@@ -67,6 +67,15 @@ struct SSubmission {
     std::vector<D3DDDI_PATCHLOCATIONLIST> patches;
 };
 
+// What an overlay was told to show. A flip has no rectangles.
+struct SOverlayCall {
+    ECallback kind;
+    D3DKMT_HANDLE allocation;
+    RECT destination;
+    RECT source;
+    std::vector<uint32_t> privateWords;
+};
+
 class CKernelMode {
 public:
     explicit CKernelMode(uint32_t generation);
@@ -108,6 +117,7 @@ public:
     uint32_t Calls(ECallback kind) const { return calls_[static_cast<size_t>(kind)]; }
     const SStatistics& Statistics() const { return statistics_; }
     const std::vector<SSubmission>& Submissions() const { return submissions_; }
+    const std::vector<SOverlayCall>& OverlayCalls() const { return overlayCalls_; }
     const SImage& Screen() const { return screen_; } // what was presented last
     CAllocation* FindAllocation(D3DKMT_HANDLE handle) const;
     std::vector<D3DKMT_HANDLE> AllocationsOf(HANDLE resource) const;
@@ -142,6 +152,7 @@ private:
     HRESULT UpdateOverlay(const D3DDDICB_UPDATEOVERLAY* update);
     HRESULT FlipOverlay(const D3DDDICB_FLIPOVERLAY* flip);
     HRESULT DestroyOverlay(const D3DDDICB_DESTROYOVERLAY* overlay);
+    void ShowOverlay(ECallback kind, HANDLE overlay, const D3DDDI_KERNELOVERLAYINFO& info);
     HRESULT CreateSemaphore(D3DDDICB_CREATESYNCHRONIZATIONOBJECT* semaphore);
     HRESULT DestroySemaphore(const D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT* semaphore);
     template <class Request>
@@ -185,6 +196,7 @@ private:
     std::map<HANDLE, std::shared_ptr<SContext>> contexts_;
     std::set<D3DKMT_HANDLE> semaphores_;
     std::set<HANDLE> overlays_;
+    std::vector<SOverlayCall> overlayCalls_;
 
     std::deque<std::shared_ptr<SQueuedBatch>> queue_;
     uint64_t submitted_ = 0;

@@ -27,6 +27,11 @@ enum class EPredicateLoad : uint32_t { Keep = 0, Load = 2, LoadInverted = 3 };
 enum class EPredicateCombination : uint32_t { Set, And, Or, ExclusiveOr };
 enum class EPredicateComparison : uint32_t { True, False, SourcesEqual, DeltasEqual };
 
+// The two values that are compared, of 64 bits each, and the outcome.
+inline constexpr uint32_t kLeftPredicateRegister = 0x2400;
+inline constexpr uint32_t kRightPredicateRegister = 0x2408;
+inline constexpr uint32_t kPredicateRegister = 0x2418;
+
 // From generation 7 on.
 struct CombinePredicate : Command<0x06000000, 1> {
     static constexpr Field<EPredicateLoad> kLoad{0, 7, 6};

@@ -4,9 +4,11 @@
 #include "d3d9/device/adapter/control_panel_settings.h"
 #include "d3d9/device/device.h"
 #include "d3d9/device/entries/device_entries.h"
+#include "d3d9/overlay/overlay_entries.h"
 #include "d3d9/resources/resource_entries.h"
 #include "media/devices/media_entries.h"
 #include "platform/results.h"
+#include "services/adapter_flag.h"
 #include "services/event_trace.h"
 #include "services/float_environment.h"
 
@@ -48,6 +50,7 @@ void FillDeviceFunctions(D3DDDI_DEVICEFUNCS& functions) {
     FillStateEntries(functions);
     FillShaderEntries(functions);
     FillDrawEntries(functions);
+    FillQueryEntries(functions);
     FillTraceOnlyEntries(functions);
     FillResourceEntries(functions);
     Media::InstallDecodeEntries(functions);
@@ -70,6 +73,8 @@ HRESULT CreateDevice(HANDLE adapter, D3DDDIARG_CREATEDEVICE* arguments) {
     if (!device)
         return result;
     FillDeviceFunctions(*arguments->pDeviceFuncs);
+    if (device->GetAdapterInfo().IsSet(EAdapterFlag::Overlay))
+        FillOverlayEntries(*arguments->pDeviceFuncs);
     ReadPnxSettings(*device);
     return S_OK;
 }

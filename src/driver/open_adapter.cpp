@@ -3,6 +3,7 @@
 #include "d3d9/device/adapter/adapter.h"
 #include "d3d9/device/caps/get_caps.h"
 #include "driver/device_functions.h"
+#include "driver/layers/application_layer.h"
 #include "platform/results.h"
 #include "services/debug_log.h"
 #include "services/event_trace.h"
@@ -41,6 +42,7 @@ bool Open(D3DDDIARG_OPENADAPTER* arguments) {
         return false;
     *arguments->pAdapterFuncs = {GetCaps, D3d::CreateDevice, CloseAdapter};
     arguments->DriverVersion = kDriverVersion;
+    D3d::InstallApplicationLayer(*arguments);
     return true;
 }
 

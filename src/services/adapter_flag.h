@@ -33,6 +33,8 @@ enum class EAdapterFlag : uint32_t {
     MultipleRenderTargets = 16 * 32 + 5,
     HardwareVertexProcessing = 16 * 32 + 6,
     OcclusionQueries = 16 * 32 + 7,
+    // The adapter is sold for design applications, which get their layers.
+    Workstation = 16 * 32 + 16,
     MediaStateNotification = 18 * 32 + 22,
     LargeVideoHandling = 18 * 32 + 31,
     XvyccOutput = 20 * 32 + 11,
@@ -169,6 +171,8 @@ enum class EAdapterFlag : uint32_t {
     CallBeforeLastInstruction = 34 * 32 + 12,
     // With several samples and a depth buffer, rectangles are whole blocks of 2 x 2 pixels.
     AlignMultisampledRectangles = 34 * 32 + 13,
+    // Time stamps have 29 bits.
+    ShortTimestamps = 34 * 32 + 14,
     // The sampler names a number of layers for surfaces that are no arrays.
     ClearUnusedResourceSize = 34 * 32 + 15,
     // Multisampled targets are cleared by drawing every sample.
@@ -220,6 +224,8 @@ enum class EAdapterFlag : uint32_t {
     FlushWithTopologyFilter = 40 * 32 + 9,
     // A register says whether the hull stage runs.
     SamplerRegisterKnowsHullStage = 40 * 32 + 12,
+    // For Direct3D 9 the overlay does not stretch.
+    OverlayWithoutScaling = 41 * 32 + 17,
     // Binding-table entries 0, 16, 32 ... stay empty.
     SpacedBindingTable = 41 * 32 + 31,
     // Stages fetch neither samplers nor surfaces ahead.

@@ -20,6 +20,7 @@ namespace D3d {
 
 class CResourceCache;
 class D3DRESOURCE;
+class DeviceLayer9;
 class Dovr2DContext;
 class LH_D3DADAPTER;
 class LH_D3DCONTEXT;
@@ -36,6 +37,8 @@ class IDeviceGuest {
 public:
     virtual ~IDeviceGuest() = default;
     virtual void ForgetResource(const D3DRESOURCE& resource) = 0;
+    // Tells the kernel-mode driver which picture the commands of an overlay belong to.
+    virtual uint32_t GetWorkloadTag() const = 0;
 };
 
 // Owns the GPU contexts with their command buffers, the context that holds all Direct3D state, the
@@ -68,6 +71,10 @@ public:
     IDeviceGuest* GetGuest() const { return guest_; }
     // Takes it over.
     void SetGuest(IDeviceGuest* guest) { guest_ = guest; }
+
+    // Of an application that has one; the layer outlives the device and deletes itself.
+    DeviceLayer9* GetLayer() const { return layer_; }
+    void SetLayer(DeviceLayer9* layer) { layer_ = layer; }
 
     // For the last destruction of every resource: the overlay and the media side let go of it.
     void ForgetResource(const D3DRESOURCE& resource);
@@ -138,6 +145,7 @@ private:
     Dovr2DContext* blitContext_ = nullptr;
     CResourceCache* resourceCache_ = nullptr;
     IDeviceGuest* guest_ = nullptr;
+    DeviceLayer9* layer_ = nullptr;
 };
 
 } // namespace D3d

@@ -4,6 +4,7 @@
 
 #include "d3d9/device/device.h"
 #include "d3d9/resources/resource.h"
+#include "platform/results.h"
 
 namespace D3d {
 
@@ -30,24 +31,48 @@ struct SRotationEscape {
 };
 static_assert(sizeof(SRotationEscape) == 40 && offsetof(SRotationEscape, isAnswered) == 32);
 
-struct SOverlayWriteEscape {
+enum class EOverlayQuestion : uint32_t { MayWrite = 5, Scaling = 6, Queue = 7, Display = 13 };
+
+// Each question has its own fields.
+struct SOverlayEscape {
     static constexpr uint32_t kCode = 6;
-    static constexpr uint32_t kFunction = 5;
 
     SEscapeHeader header;
-    uint32_t function;
+    EOverlayQuestion question;
     uint32_t reserved20[3];
     const void* resource;
     uint32_t subresource;
-    uint8_t reserved44[140];
+    uint8_t reserved44[36];
+    struct {
+        uint32_t vidPnSourceId;
+        RECT source;
+        RECT destination;
+        uint8_t isRgb;
+        uint8_t reserved117[3];
+        uint32_t pitch;
+        ESurfaceFormat format;
+    } scaling;
+    uint32_t pendingOperations;
+    uint32_t reserved132;
+    struct {
+        D3DDDI_ROTATION rotation;
+        uint32_t vidPnSourceId;
+        uint32_t refreshRate;
+        uint32_t width;
+        uint32_t height;
+    } display;
+    uint8_t reserved156[28];
 };
-static_assert(sizeof(SOverlayWriteEscape) == 184 && offsetof(SOverlayWriteEscape, resource) == 32);
+static_assert(sizeof(SOverlayEscape) == 184 && offsetof(SOverlayEscape, resource) == 32);
+static_assert(offsetof(SOverlayEscape, scaling) == 80);
+static_assert(offsetof(SOverlayEscape, pendingOperations) == 128);
+static_assert(offsetof(SOverlayEscape, display) == 136);
 
 template <class Escape>
-bool Send(const LH_D3DDEVICE& device, Escape& escape, UINT flags) {
+HRESULT Send(const LH_D3DDEVICE& device, Escape& escape, UINT flags = 0) {
     escape.header = {sizeof escape - sizeof escape.header, 0, Escape::kCode, 0};
     D3DDDICB_ESCAPE call = {nullptr, {flags}, &escape, sizeof escape, nullptr};
-    return device.EscapeCb(call) >= 0;
+    return device.EscapeCb(call);
 }
 
 } // namespace
@@ -55,7 +80,7 @@ bool Send(const LH_D3DDEVICE& device, Escape& escape, UINT flags) {
 std::optional<D3DDDI_ROTATION> QueryRotation(const LH_D3DDEVICE& device, uint32_t vidPnSourceId) {
     SRotationEscape escape = {};
     escape.vidPnSourceId = vidPnSourceId;
-    if (!Send(device, escape, D3DDDI_ESCAPEFLAGS::HardwareAccess) || !escape.isAnswered)
+    if (Send(device, escape, D3DDDI_ESCAPEFLAGS::HardwareAccess) < 0 || !escape.isAnswered)
         return std::nullopt;
     const bool isKnown =
         escape.rotation >= D3DDDI_ROTATION_IDENTITY && escape.rotation <= D3DDDI_ROTATION_270;
@@ -71,11 +96,40 @@ void AnnounceRotatedOpening(const LH_D3DDEVICE& device, uint32_t vidPnSourceId, 
 }
 
 bool MayWriteOverlaySurface(const D3DRESOURCE& resource, uint32_t subresource) {
-    SOverlayWriteEscape escape = {};
-    escape.function = SOverlayWriteEscape::kFunction;
+    SOverlayEscape escape = {};
+    escape.question = EOverlayQuestion::MayWrite;
     escape.resource = &resource;
     escape.subresource = subresource;
-    return Send(resource.GetDevice(), escape, 0);
+    return Send(resource.GetDevice(), escape) >= 0;
+}
+
+std::optional<SDisplayMode> QueryDisplay(const LH_D3DDEVICE& device, uint32_t vidPnSourceId) {
+    SOverlayEscape escape = {};
+    escape.question = EOverlayQuestion::Display;
+    auto& display = escape.display;
+    display.rotation = D3DDDI_ROTATION_IDENTITY;
+    display.vidPnSourceId = vidPnSourceId;
+    if (Send(device, escape) != S_OK || !display.width || !display.height)
+        return std::nullopt;
+    return SDisplayMode{display.rotation, display.refreshRate, display.width, display.height};
+}
+
+bool NeedsScaledCopy(
+    const D3DSUBRESOURCE& source, uint32_t vidPnSourceId, const RECT& from, const RECT& to) {
+    const SFormat& format = source.GetFormat();
+    SOverlayEscape escape = {};
+    escape.question = EOverlayQuestion::Scaling;
+    escape.scaling = {vidPnSourceId, from, to, !format.IsPackedYuv() && !format.IsPlanar(), {},
+        source.GetRows().pitch, format.surfaceFormat};
+    return Send(source.GetResource().GetDevice(), escape) == S_OK;
+}
+
+HRESULT QueryPendingOverlayOperations(const LH_D3DDEVICE& device, uint32_t& count) {
+    SOverlayEscape escape = {};
+    escape.question = EOverlayQuestion::Queue;
+    const HRESULT result = Send(device, escape);
+    count = escape.pendingOperations;
+    return result;
 }
 
 } // namespace D3d

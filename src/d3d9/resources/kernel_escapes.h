@@ -9,6 +9,7 @@
 namespace D3d {
 
 class D3DRESOURCE;
+class D3DSUBRESOURCE;
 class LH_D3DDEVICE;
 
 // How the display of a source is turned; nothing when the kernel-mode driver doesn't say.
@@ -18,5 +19,17 @@ void AnnounceRotatedOpening(const LH_D3DDEVICE& device, uint32_t vidPnSourceId, 
 
 // False while the overlay shows the surface.
 bool MayWriteOverlaySurface(const D3DRESOURCE& resource, uint32_t subresource);
+
+struct SDisplayMode {
+    D3DDDI_ROTATION rotation;
+    uint32_t refreshRate;
+    uint32_t width;
+    uint32_t height;
+};
+std::optional<SDisplayMode> QueryDisplay(const LH_D3DDEVICE& device, uint32_t vidPnSourceId);
+// Whether it wants a copy of the surface in place of stretching it.
+bool NeedsScaledCopy(
+    const D3DSUBRESOURCE& source, uint32_t vidPnSourceId, const RECT& from, const RECT& to);
+HRESULT QueryPendingOverlayOperations(const LH_D3DDEVICE& device, uint32_t& count);
 
 } // namespace D3d

@@ -11,6 +11,7 @@
 
 namespace D3d {
 
+class CQuery;
 class LH_D3DDEVICE;
 
 enum class EResourceKind : uint32_t {
@@ -122,6 +123,13 @@ public:
     uint32_t GetContentTag() const { return contentTag_; }
     void SetContentTag(uint32_t tag) { contentTag_ = tag & 0xF; }
 
+    // A resource in the format of a tool's query stands for that query; see query_resource.h.
+    struct SQueryState {
+        CQuery* query = nullptr;
+        bool isBegun = false;
+    };
+    SQueryState& GetQueryState() { return queryState_; }
+
     // Takes the values whose flags are set.
     void SetOverlayColorControls(const D3DDDI_OVERLAYCOLORCONTROLS& controls);
     const D3DDDI_OVERLAYCOLORCONTROLS& GetOverlayColorControls() const { return colorControls_; }
@@ -150,6 +158,7 @@ private:
     uint32_t colorKey_ = 0;
     SColorKeyRange colorKeyRange_;
     uint32_t contentTag_ = 0;
+    SQueryState queryState_;
     D3DDDI_OVERLAYCOLORCONTROLS colorControls_ = {};
 };
 

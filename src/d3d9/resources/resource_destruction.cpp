@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "d3d9/device/context/device_context.h"
+#include "d3d9/queries/query_resource.h"
 #include "d3d9/resources/binding/gpu_usage.h"
 #include "d3d9/resources/binding/target_bindings.h"
 #include "d3d9/resources/kernel_handles.h"
@@ -33,6 +34,7 @@ void SettleSemaphores(const D3DRESOURCE& resource) {
 
 // Afterwards nothing that the application has set names the resource.
 void Detach(D3DRESOURCE& resource) {
+    DetachQuery(resource);
     SettleSemaphores(resource);
     AbandonLocks(resource);
     resource.GetDevice().ForgetResource(resource);

@@ -1,5 +1,7 @@
 #include "d3d9/resources/surface_formats.h"
 
+#include "d3d9/queries/query_kinds.h"
+
 #include <algorithm>
 #include <bit>
 #include <iterator>
@@ -115,10 +117,6 @@ constexpr SFormat kFormats[] = {
     Plain(FourCc("422P"), 8),
 };
 
-constexpr D3DDDIFORMAT kQueryFormats[] = {FourCc("QMXP"), FourCc("QMXI"), FourCc("QMXG"),
-    FourCc("QMXV"), FourCc("KV01"), FourCc("KV02"), FourCc("KV03"), FourCc("KVKI"), FourCc("KVOC"),
-    FourCc("HL01"), FourCc("HL02"), FourCc("HL03"), FourCc("HLOC")};
-
 template <class Format>
 struct STwins {
     Format first;
@@ -171,10 +169,6 @@ SFormat FindFormat(D3DDDIFORMAT format) {
     if (IsQueryFormat(format))
         return {format, Planar, FindFormat(FourCc("IYUV")).layoutIndex, 8, ThreePlanes};
     return Plain(format, 0);
-}
-
-bool IsQueryFormat(D3DDDIFORMAT format) {
-    return std::ranges::count(kQueryFormats, format);
 }
 
 D3DDDIFORMAT ConvertToIgnoreAlphaFormat(D3DDDIFORMAT format) {

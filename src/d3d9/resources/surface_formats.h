@@ -68,8 +68,6 @@ SFormat FindFormat(D3DDDIFORMAT format);
 inline bool IsLockableDepthFormat(D3DDDIFORMAT format) {
     return IsAnyOf(format, {D3DDDIFMT_D16_LOCKABLE, D3DDDIFMT_D32F_LOCKABLE, D3DDDIFMT_D32_LOCKABLE, D3DDDIFMT_S8_LOCKABLE});
 }
-// Resources of these formats stand for queries.
-bool IsQueryFormat(D3DDDIFORMAT format);
 
 // The twins of a format; one that has none is its own.
 D3DDDIFORMAT ConvertToIgnoreAlphaFormat(D3DDDIFORMAT format);

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstdint>
 
 #include "commands/media_batch_header.h"
@@ -98,6 +99,7 @@ private:
     CMediaDevice(D3d::LH_D3DDEVICE& device, const SAdapterInfo& adapter)
         : device_(device), adapter_(adapter) {}
     void ForgetResource(const D3d::D3DRESOURCE& resource) override;
+    uint32_t GetWorkloadTag() const override { return std::bit_cast<uint32_t>(workloadTag); }
 
     D3d::LH_D3DDEVICE& device_;
     const SAdapterInfo& adapter_;

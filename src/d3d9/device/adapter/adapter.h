@@ -9,6 +9,8 @@
 
 namespace D3d {
 
+class AIL9Adapter;
+
 // Owns the kernel-mode driver's description of the adapter and all that is derived from it:
 // features, caps and formats. Devices only read it, and are destroyed before it.
 class LH_D3DADAPTER {
@@ -32,6 +34,10 @@ public:
     // Narrows features, caps and formats to what the registry allows the calling process.
     void RefreshCapsForProcess();
 
+    // Of an application that has one; the layer outlives the adapter and deletes itself.
+    AIL9Adapter* GetLayer() const { return layer_; }
+    void SetLayer(AIL9Adapter* layer) { layer_ = layer; }
+
 private:
     explicit LH_D3DADAPTER(const D3DDDIARG_OPENADAPTER& arguments);
 
@@ -48,6 +54,7 @@ private:
     SAdapterFeatures features_{};
     SCapsTemplates templates_{};
     SFormatTables formats_{};
+    AIL9Adapter* layer_ = nullptr;
 };
 
 } // namespace D3d

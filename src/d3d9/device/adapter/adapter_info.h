@@ -25,9 +25,10 @@ struct SAdapterInfo {
     uint8_t reserved1292[3];
     uint32_t overlayCaps;
     uint8_t reserved1299[8];
-    uint8_t overlayByte1307;
+    // The overlay stretches a surface by itself if its pitch is at least this large.
+    uint8_t scalesWideOverlays;
     uint8_t reserved1308[3];
-    uint32_t overlayWord1311;
+    uint32_t wideOverlayPitch;
     uint8_t reserved1315[8];
 
     Dovr3D::SPlatformDescriptor GetPlatform() const {
@@ -51,5 +52,5 @@ static_assert(offsetof(SAdapterInfo, mediaWords) == 208);
 static_assert(offsetof(SAdapterInfo, registryPath) == 263);
 static_assert(offsetof(SAdapterInfo, gammaFlags) == 1291);
 static_assert(offsetof(SAdapterInfo, overlayCaps) == 1295);
-static_assert(offsetof(SAdapterInfo, overlayByte1307) == 1307);
-static_assert(offsetof(SAdapterInfo, overlayWord1311) == 1311);
+static_assert(offsetof(SAdapterInfo, scalesWideOverlays) == 1307);
+static_assert(offsetof(SAdapterInfo, wideOverlayPitch) == 1311);

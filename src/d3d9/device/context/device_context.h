@@ -90,6 +90,9 @@ public:
     // Whether draws count for queries; see CStatisticsPause.
     void SetStatisticsEnable(bool isEnabled);
     bool GetStatisticsEnable() const { return areStatisticsEnabled_; }
+    // They do for as long as there is a query that could count them.
+    void AddStatisticsQuery() { SetStatisticsEnable(++statisticsQueryCount_); }
+    void RemoveStatisticsQuery() { SetStatisticsEnable(--statisticsQueryCount_); }
 
     HRESULT ValidateDevice(UINT& passes) const;
 
@@ -135,6 +138,7 @@ private:
     D3DRESOURCE* dummyTexture_ = nullptr;
 
     const void* pipelineOwner_ = nullptr;
+    uint32_t statisticsQueryCount_ = 0;
     bool mustEmitFullState_ = false;
     bool areStatisticsEnabled_ = false;
     bool hasDrawnSinceTargetChange_ = false;

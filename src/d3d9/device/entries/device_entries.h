@@ -10,6 +10,7 @@ void FillStateEntries(D3DDDI_DEVICEFUNCS& functions);
 void FillShaderEntries(D3DDDI_DEVICEFUNCS& functions);
 // With the streams, and Clear.
 void FillDrawEntries(D3DDDI_DEVICEFUNCS& functions);
+void FillQueryEntries(D3DDDI_DEVICEFUNCS& functions);
 // Lights, transforms and the like, which the runtime turns into shaders; palettes and patches,
 // which the caps don't offer.
 void FillTraceOnlyEntries(D3DDDI_DEVICEFUNCS& functions);

@@ -26,6 +26,10 @@ public:
     HRESULT SignalOverlaySyncObject() const;
     void DestroyOverlaySyncObject();
 
+    // The overlays share one GPU context. Removing answers whether that was the last.
+    void AddOverlay() { ++overlayCount_; }
+    bool RemoveOverlay() { return --overlayCount_ == 0; }
+
     // The surface that the overlay shows.
     D3DRESOURCE* GetShownResource() const { return shownResource_; }
     uint32_t GetShownSubresource() const { return shownSubresource_; }
@@ -40,6 +44,7 @@ private:
     LH_D3DDEVICE& device_;
     D3DKMT_HANDLE semaphore_ = 0;
     bool isActive_ = false;
+    uint32_t overlayCount_ = 0;
     D3DRESOURCE* shownResource_ = nullptr;
     uint32_t shownSubresource_ = 0;
 };

@@ -1,3 +1,4 @@
+#include "d3d9/queries/query_resource.h"
 #include "d3d9/resources/creation/resource_builder.h"
 #include "d3d9/resources/kernel_escapes.h"
 #include "d3d9/resources/resource.h"
@@ -111,7 +112,11 @@ HRESULT CreateResourceInternal(LH_D3DDEVICE& device, const D3DDDIARG_CREATERESOU
 HRESULT CreateResource(HANDLE device, D3DDDIARG_CREATERESOURCE* arguments) {
     return RunResourceEntry(ETraceEvent::CreateResource, E_INVALIDARG, device, arguments, [&](LH_D3DDEVICE& owner) {
         D3DRESOURCE* resource = nullptr;
-        const HRESULT result = CreateForRuntime(owner, *arguments, resource);
+        HRESULT result = CreateForRuntime(owner, *arguments, resource);
+        if (result >= 0 && !AttachQuery(*resource)) {
+            DestroyResourceNow(std::exchange(resource, nullptr));
+            result = E_OUTOFMEMORY;
+        }
         arguments->hResource = resource;
         return result;
     });

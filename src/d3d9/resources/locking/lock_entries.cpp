@@ -1,5 +1,6 @@
 #include <bit>
 
+#include "d3d9/queries/query_resource.h"
 #include "d3d9/resources/kernel_escapes.h"
 #include "d3d9/resources/locking/resource_lock.h"
 #include "d3d9/resources/resource.h"
@@ -117,7 +118,11 @@ HRESULT LockForApplication(D3DDDIARG_LOCK& arguments) {
         return result;
     if (!isInCopy) {
         AnswerAddress(*subresource, part, arguments);
-        return S_OK;
+        if (OnQueryLocked(subresource->GetResource(), flags, arguments.pSurfData))
+            return S_OK;
+        UnlockSubresource(*subresource);
+        arguments.pSurfData = nullptr;
+        return D3DERR_WASSTILLDRAWING;
     }
 
     const CCpuCopy::SMapping copy = subresource->GetCpuCopy().Open(
@@ -137,6 +142,8 @@ HRESULT UnlockForApplication(D3DSUBRESOURCE& subresource) {
     const bool wasWritten = !subresource.GetAllocation().isLockedReadOnly;
     subresource.GetCpuCopy().Close(subresource);
     const HRESULT result = UnlockSubresource(subresource);
+    if (result >= 0)
+        OnQueryUnlocked(subresource.GetResource());
     if (result < 0 || !wasWritten || !subresource.GetResource().IsRotated())
         return result;
     // Nobody presents what is written into a primary.

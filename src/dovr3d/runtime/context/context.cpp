@@ -4,6 +4,7 @@
 #include "dovr3d/runtime/processors/clear/clear_processor.h"
 #include "dovr3d/runtime/processors/compute_group_processor.h"
 #include "dovr3d/runtime/processors/primitive_processor.h"
+#include "dovr3d/runtime/processors/query/query_processor.h"
 #include "dovr3d/runtime/resources/constant_buffer_stream.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/resources/vertex_fetch_stream.h"
@@ -57,6 +58,7 @@ CContext::CContext(
 
 CContext::~CContext() {
     Dovr3D::SafeRelease(computeGroupProcessor_);
+    Dovr3D::SafeRelease(queryProcessor_);
     Dovr3D::SafeRelease(clearProcessor_);
     Dovr3D::SafeRelease(vertexFetchStream_);
     Dovr3D::SafeRelease(constantBufferStream_);
@@ -68,7 +70,7 @@ CContext::~CContext() {
 
 uint32_t CContext::Initialize() {
     return CreateMembers(*this, primitiveProcessor_, resourceManager_, commandTransport_,
-        stateProcessor_, vertexFetchStream_, clearProcessor_, constantBufferStream_,
+        queryProcessor_, stateProcessor_, vertexFetchStream_, clearProcessor_, constantBufferStream_,
         computeGroupProcessor_);
 }
 

@@ -16,12 +16,12 @@ namespace Dovr3D {
 namespace {
 
 using namespace V6HDL::Vorn7;
+using V6HDL::kLeftPredicateRegister;
+using V6HDL::kPredicateRegister;
+using V6HDL::kRightPredicateRegister;
 
 constexpr uint32_t kAxisCount = 3;
 constexpr uint32_t kFirstGroupCountRegister = 0x2500;
-constexpr uint32_t kLeftPredicateRegister = 0x2400;
-constexpr uint32_t kRightPredicateRegister = 0x2408;
-constexpr uint32_t kPredicateRegister = 0x2418;
 
 // A listed buffer whose words go into registers and come back.
 class CRegisterMemory {

@@ -1,0 +1,104 @@
+#include "d3d9/overlay/overlay_commands.h"
+
+#include <cstring>
+
+#include "d3d9/device/device.h"
+#include "d3d9/resources/kernel_escapes.h"
+#include "d3d9/resources/resource.h"
+#include "platform/results.h"
+#include "platform/timers.h"
+#include "services/build_number.h"
+
+namespace D3d {
+
+namespace {
+
+constexpr uint32_t kOverlayNode = 4;
+constexpr uint32_t kSurfaceIndex = 1; // in the allocation list
+constexpr uint32_t kUsualRefreshRate = 60;
+constexpr uint32_t kMostPolls = 600;
+
+struct SOverlayCommand {
+    uint32_t buildNumber = kDriverBuildNumber;
+    uint32_t reserved = 0;
+    EOverlayCommand command;
+    uint32_t workloadTag;
+};
+static_assert(sizeof(SOverlayCommand) == 16);
+
+bool SendOverlayCommand(const D3DSUBRESOURCE& surface, EOverlayCommand command) {
+    LH_D3DDEVICE& device = surface.GetResource().GetDevice();
+    const uint32_t index = device.GetGpuContextIndex(kOverlaySlot);
+    SGpuContext& context = *device.GetGpuContext(index);
+    const SOverlayCommand words{
+        .command = command, .workloadTag = device.GetGuest() ? device.GetGuest()->GetWorkloadTag() : 0};
+
+    device.GetOverlaySync().WaitOverlaySyncObject();
+    device.SetCommandBufferClient(index, ECommandBufferClient::Overlay);
+    uint8_t* space = context.ReserveSpace(sizeof words);
+    bool isSent = space && context.SetAllocationListEntry(0, 0, false) &&
+                  context.SetAllocationListEntry(kSurfaceIndex, surface.GetAllocationHandle(), false);
+    if (isSent) {
+        std::memcpy(space, &words, sizeof words);
+        isSent = device.SubmitCommandBuffer(index, false);
+    } else {
+        context.Reset();
+    }
+    device.GetOverlaySync().SignalOverlaySyncObject();
+    return isSent;
+}
+
+} // namespace
+
+HRESULT CreateOverlayContext(LH_D3DDEVICE& device) {
+    uint32_t index = device.GetGpuContextIndex(kOverlaySlot);
+    if (index != kMainGpuContext)
+        return S_OK;
+    const HRESULT result = device.CreateGpuContext(kOverlayNode, index);
+    if (result >= 0)
+        device.SetGpuContextIndex(kOverlaySlot, index);
+    return result;
+}
+
+bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
+    D3DRESOURCE& resource = surface.GetResource();
+    LH_D3DDEVICE& device = resource.GetDevice();
+    const HANDLE context = device.GetGpuContextHandle(device.GetGpuContextIndex(kOverlaySlot));
+
+    D3DALLOCSYNC& sync = surface.GetAllocation().sync;
+    if (std::exchange(sync.isAcquired, false) && sync.secondSemaphore) {
+        // The signal stands behind what has been submitted, not behind what is being written.
+        if (surface.IsBusy(EGpuUse::Write))
+            device.Flush();
+        device.SignalSemaphore(device.GetGpuContextHandle(sync.lastGpuContext), sync.secondSemaphore);
+        device.WaitForSemaphore(context, sync.secondSemaphore);
+    }
+
+    COverlaySync& overlay = device.GetOverlaySync();
+    const D3DRESOURCE* shown = overlay.GetShownResource();
+    const D3DSUBRESOURCE* previous =
+        shown ? shown->GetSubresource(overlay.GetShownSubresource()) : nullptr;
+    if (command == EOverlayCommand::Flip && previous == &surface)
+        return true;
+    if (!SendOverlayCommand(surface, command))
+        return false;
+    if (command != EOverlayCommand::Create && previous && previous != &surface) {
+        if (const D3DKMT_HANDLE isFree = previous->GetAllocation().sync.firstSemaphore)
+            device.SignalSemaphore(context, isFree);
+    }
+    overlay.SetShownSurface(&resource, resource.GetIndexOf(surface));
+    return true;
+}
+
+HRESULT WaitOverlayQueue(const LH_D3DDEVICE& device, uint32_t refreshRate, uint32_t limit) {
+    for (uint32_t poll = 0; poll < kMostPolls; ++poll) {
+        uint32_t pending = 0;
+        const HRESULT result = QueryPendingOverlayOperations(device, pending);
+        if (result < 0 || pending <= limit)
+            return result < 0 ? result : S_OK;
+        Sleep(1000 / (refreshRate ? refreshRate : kUsualRefreshRate));
+    }
+    return D3DERR_WASSTILLDRAWING;
+}
+
+} // namespace D3d

@@ -1,0 +1,92 @@
+// The queries that applications have: each has the GPU store a value at its end, or the same ones at
+// its beginning and its end.
+#pragma once
+
+#include <optional>
+
+#include "dovr3d/runtime/processors/query/private_query.h"
+
+namespace Dovr3D {
+
+class CEventQuery final : public CPrivateQuery {
+public:
+    explicit CEventQuery(CPublicQueryProcessor& processor)
+        : CPrivateQuery(processor, EQueryType::Event) {}
+
+    uint32_t Begin() override { return kInvalidRequest; }
+    uint32_t End() override;
+    uint32_t Read(UQueryResult& result) override;
+};
+
+class COcclusionQuery final : public CPrivateQuery {
+public:
+    COcclusionQuery(CPublicQueryProcessor& processor, EQueryType type);
+    ~COcclusionQuery() override { SetRunning(false); }
+
+    uint32_t Begin() override;
+    uint32_t End() override;
+    uint32_t SetPredicate(bool isInverted) override;
+    uint32_t Read(UQueryResult& result) override;
+
+private:
+    void SetRunning(bool isRunning);
+
+    bool isRunning_ = false;
+};
+
+class CTimestampQuery final : public CPrivateQuery {
+public:
+    explicit CTimestampQuery(CPublicQueryProcessor& processor)
+        : CPrivateQuery(processor, EQueryType::Timestamp, sizeof(uint64_t)) {}
+
+    uint32_t Begin() override { return kInvalidRequest; }
+    uint32_t End() override;
+    uint32_t Read(UQueryResult& result) override;
+
+private:
+    bool HasShortStamps() const;
+
+    uint64_t clockAtEnd_ = 0;
+    std::optional<uint64_t> extended_;
+};
+
+class CTimestampRateQuery final : public CPrivateQuery {
+public:
+    explicit CTimestampRateQuery(CPublicQueryProcessor& processor);
+
+    uint32_t Begin() override;
+    uint32_t End() override;
+    uint32_t Read(UQueryResult& result) override;
+};
+
+class CPipelineStatisticsQuery final : public CPrivateQuery {
+public:
+    explicit CPipelineStatisticsQuery(CPublicQueryProcessor& processor);
+
+    uint32_t Begin() override;
+    uint32_t End() override;
+    uint32_t Read(UQueryResult& result) override;
+
+private:
+    uint32_t GetEndField() const;
+    void SaveCounters(CQueryWriter& writer, uint32_t field) const;
+};
+
+// Generation 6 has one stream, whichever the type names.
+class CStreamOutputQuery final : public CPrivateQuery {
+public:
+    CStreamOutputQuery(CPublicQueryProcessor& processor, EQueryType type);
+
+    uint32_t Begin() override;
+    uint32_t End() override;
+    uint32_t SetPredicate(bool isInverted) override;
+    uint32_t Read(UQueryResult& result) override;
+
+private:
+    bool IsPredicate() const { return (GetType() - EQueryType::AnyStreamOverflow) % 2 == 0; }
+    uint32_t GetStreamCount() const;
+    // Of the n-th stream that the query watches.
+    void SaveCounters(CQueryWriter& writer, uint32_t nth, uint32_t field) const;
+};
+
+} // namespace Dovr3D

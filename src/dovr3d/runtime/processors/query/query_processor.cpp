@@ -1,0 +1,121 @@
+#include "dovr3d/runtime/processors/query/query_processor.h"
+
+#include "dovr3d/runtime/context/context.h"
+#include "dovr3d/runtime/processors/query/counter_set_query.h"
+#include "dovr3d/runtime/processors/query/kernel_trace_query.h"
+#include "dovr3d/runtime/processors/query/pipeline_queries.h"
+#include "dovr3d/runtime/processors/query/tool_queries.h"
+#include "dovr3d/runtime/resources/graphics_heap.h"
+#include "dovr3d/runtime/resources/resource_manager.h"
+#include "dovr3d/runtime/state/processor/public_state_processor.h"
+
+namespace Dovr3D {
+
+using enum EQueryType;
+
+uint32_t CPublicQueryProcessor::Create(CContext& context, CPublicQueryProcessor*& out) {
+    out = nullptr;
+    if (context.GetGeneration() < kGeneration6 || context.GetGeneration() > kGeneration7_5)
+        return kInvalidRequest;
+    return CreateObject(out, context);
+}
+
+CPublicQueryProcessor::~CPublicQueryProcessor() {
+    SafeRelease(heap_);
+}
+
+uint32_t CPublicQueryProcessor::Initialize() {
+    if (context_.IsDeferred())
+        return kSuccess;
+    return CGraphicsHeapManager::Create(
+        *context_.GetResourceManager(), EPrivateBufferKind::ReadBack, heap_);
+}
+
+bool CPublicQueryProcessor::IsGeneration7Processor() const {
+    return context_.GetGeneration() > kGeneration6;
+}
+
+bool CPublicQueryProcessor::IsPerfCounterTypeSupported(EQueryType type) const {
+    if (!context_.GetStateProcessor()->GetCapabilities().hasPerformanceCounters)
+        return false;
+    if (type == ToolValues || type == KernelCapture)
+        return true;
+    if (IsGeneration7Processor())
+        return type - Vorn7Counters < kCounterSetCount || type == Vorn7Overrides || type == KernelTrace;
+    return type - Vorn6Counters < kCounterSetCount || type == Vorn6Overrides;
+}
+
+CPrivateQuery* CPublicQueryProcessor::NewQuery(EQueryType type) {
+    if (type >= StreamStatistics && type <= Stream3Overflow)
+        return new CStreamOutputQuery(*this, type);
+    if (type >= LegacyCounters && type < KernelTrace) {
+        return IsPerfCounterTypeSupported(type) ? new CCounterSetQuery(*this, type)
+                                                : new CPrivateQuery(*this, type);
+    }
+    switch (type) {
+    case Event:
+        return new CEventQuery(*this);
+    case Occlusion:
+    case OcclusionPredicate:
+        return new COcclusionQuery(*this, type);
+    case Timestamp:
+        return new CTimestampQuery(*this);
+    case TimestampDisjoint:
+        return new CTimestampRateQuery(*this);
+    case PipelineStatistics:
+        return new CPipelineStatisticsQuery(*this);
+    case KernelTrace:
+        return IsGeneration7Processor() ? new CKernelTraceQuery(*this)
+                                        : new CPrivateQuery(*this, type);
+    case Vorn6Overrides:
+    case Vorn7Overrides:
+        return new COverrideQuery(*this, type);
+    case ToolValues:
+        return new CToolValuesQuery(*this);
+    default:
+        return new CUnsupportedQuery(*this, type);
+    }
+}
+
+CPrivateQuery* CPublicQueryProcessor::CreateQuery(EQueryType type) {
+    CPrivateQuery* query = NewQuery(type);
+    if (!query)
+        return nullptr;
+    query->IncRefCount();
+    if (!Succeeded(query->Initialize()))
+        SafeRelease(query);
+    return query;
+}
+
+CPrivateQuery* CPublicQueryProcessor::CreateQuery(const CPrivateQuery& source) {
+    return CreateQuery(source.GetType());
+}
+
+void CPublicQueryProcessor::DestroyQuery(CPrivateQuery*& query) {
+    SafeRelease(query);
+}
+
+uint32_t CPublicQueryProcessor::BeginQuery(CPrivateQuery& query) {
+    return query.Begin();
+}
+
+uint32_t CPublicQueryProcessor::EndQuery(CPrivateQuery& query) {
+    return query.End();
+}
+
+uint32_t CPublicQueryProcessor::WritePredicate(CPrivateQuery& query, bool value) {
+    return query.SetPredicate(!value);
+}
+
+uint32_t CPublicQueryProcessor::GetQueryData(
+    CPrivateQuery& query, EQueryWait wait, UQueryResult& result) {
+    CPrivateResourceManager& resources = *context_.GetResourceManager();
+    if (!resources.IsSubmitted(query.GetSequence()))
+        return wait == EQueryWait::Poll ? kStillRunning : kOutOfBatchSpace;
+    const bool isComplete = wait == EQueryWait::Wait
+                                ? resources.WaitForSequence(query.GetSequence())
+                                : resources.IsSequenceComplete(query.GetSequence());
+    return isComplete ? query.Read(result) : kStillRunning;
+}
+
+} // namespace Dovr3D

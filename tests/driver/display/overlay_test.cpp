@@ -1,0 +1,197 @@
+#include "platform/host.h"
+#include "support/driver/driver_test.h"
+
+namespace {
+
+using Funcs = D3DDDI_DEVICEFUNCS;
+using sim::ECallback;
+using testing::ElementsAre;
+
+std::array<LONG, 4> Edges(const RECT& r) {
+    return {r.left, r.top, r.right, r.bottom};
+}
+
+// On a display of 108 x 192.
+class Overlays : public DeviceTest {
+protected:
+    static constexpr RECT kWhole = {0, 0, 32, 16};
+    enum : size_t { kColorMask = 7, kHue = 11, kMode = 19, kIsAnnouncement = 20 };
+
+    Overlays() {
+        kernel.adapterBlock.SetBit(13, 1);
+        kernel.keepsSubmissions = true;
+        kernel.answerEscape = [this](std::span<uint8_t> data) {
+            auto* words = reinterpret_cast<uint32_t*>(data.data());
+            if (data.size() == 184 && words[4] == 13)
+                std::ranges::copy(std::array{UINT(rotation), 0u, 0u, 108u, 192u}, words + 34);
+            if (data.size() == 184 && words[4] == 7)
+                words[32] = pending;
+            return S_OK;
+        };
+    }
+    void Synchronise() {
+        kernel.adapterBlock.SetBit(15, 12);
+        Reopen();
+    }
+    sim::SResource* CreateSurface() {
+        return device->CreateResource({.format = D3DDDIFMT_X8R8G8B8, .width = 32, .height = 16,
+            .flags = D3DDDI_RESOURCEFLAGS::Overlay});
+    }
+    D3DKMT_HANDLE AllocationOf(sim::SResource* surface) { return kernel.AllocationsOf(surface)[0]; }
+
+    HRESULT Create(sim::SResource* source, const RECT& destination) {
+        D3DDDIARG_CREATEOVERLAY arguments = {
+            0, {source->handle, 0, destination, kWhole, 1, 2, 3, 4, 5}, nullptr};
+        const HRESULT result = device->Call(&Funcs::pfnCreateOverlay, &arguments);
+        overlay = arguments.hOverlay;
+        return result;
+    }
+    HRESULT Update(sim::SResource* source, const RECT& destination) {
+        const D3DDDIARG_UPDATEOVERLAY arguments = {
+            overlay, {source->handle, 0, destination, kWhole, 0, 0, 0, 0, 0}};
+        return device->Call(&Funcs::pfnUpdateOverlay, &arguments);
+    }
+    HRESULT Flip(sim::SResource* source) {
+        const D3DDDIARG_FLIPOVERLAY arguments = {overlay, source->handle, 0, {}};
+        return device->Call(&Funcs::pfnFlipOverlay, &arguments);
+    }
+    void Destroy(HANDLE handle) {
+        const D3DDDIARG_DESTROYOVERLAY arguments = {handle};
+        EXPECT_EQ(device->Call(&Funcs::pfnDestroyOverlay, &arguments), S_OK);
+    }
+
+    const sim::SOverlayCall& LastCall() { return kernel.OverlayCalls().back(); }
+    // Their kinds and their surfaces.
+    std::vector<std::pair<uint32_t, D3DKMT_HANDLE>> Commands() {
+        std::vector<std::pair<uint32_t, D3DKMT_HANDLE>> commands;
+        for (const sim::SSubmission& batch : kernel.Submissions()) {
+            if (batch.node == 4)
+                commands.emplace_back(batch.words.at(2), batch.allocations.at(1).hAllocation);
+        }
+        return commands;
+    }
+
+    D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
+    uint32_t pending = 0;
+    HANDLE overlay = nullptr;
+};
+INSTANTIATE_TEST_SUITE_P(, Overlays, testing::Values(sim::kGeneration7), NameOfGeneration);
+
+constexpr uint32_t kFlip = 0x20000000, kCreate = 0x40000000, kUpdate = 0x80000000;
+
+TEST_P(Overlays, AnAdapterWithoutOneHasNoEntries) {
+    kernel.adapterBlock.SetBit(13, 1, false);
+    Reopen();
+    EXPECT_EQ(device->Functions().pfnCreateOverlay, nullptr);
+}
+
+TEST_P(Overlays, WithoutSynchronisationTheKernelGetsTheSourceHoweverItIsStretched) {
+    sim::SResource *first = CreateSurface(), *second = CreateSurface();
+    ASSERT_EQ(Create(first, {10, 20, 74, 52}), S_OK);
+    ASSERT_EQ(kernel.OverlayCalls().size(), 4u);
+    EXPECT_EQ(kernel.OverlayCalls()[2].privateWords[kIsAnnouncement], 1u);
+    EXPECT_EQ(LastCall().allocation, AllocationOf(first));
+    EXPECT_THAT(Edges(LastCall().destination), ElementsAre(10, 20, 74, 52));
+    EXPECT_THAT(std::span(LastCall().privateWords).first(7), ElementsAre(5, 0, 1, 2, 3, 4, 1));
+    EXPECT_EQ(LastCall().privateWords[kMode], 4u);
+    EXPECT_EQ(LastCall().privateWords[kIsAnnouncement], 0u);
+
+    EXPECT_EQ(Flip(second), S_OK);
+    EXPECT_EQ(LastCall().kind, ECallback::FlipOverlay);
+    EXPECT_EQ(LastCall().allocation, AllocationOf(second));
+    EXPECT_THAT(Commands(), testing::IsEmpty());
+    Destroy(overlay);
+}
+
+TEST_P(Overlays, SynchronisedOnesSendACommandForAllButAFlipToWhatIsShown) {
+    Synchronise();
+    sim::SResource *first = CreateSurface(), *second = CreateSurface();
+    const D3DKMT_HANDLE a = AllocationOf(first), b = AllocationOf(second);
+    ASSERT_EQ(Create(first, kWhole), S_OK);
+    EXPECT_EQ(Flip(first), S_OK);
+    EXPECT_EQ(Flip(second), S_OK);
+    EXPECT_EQ(Update(second, kWhole), S_OK);
+    // The surface that is shown may go, and so may another overlay.
+    device->Destroy(second);
+    const HANDLE kept = overlay;
+    ASSERT_EQ(Create(first, kWhole), S_OK);
+    Destroy(std::exchange(overlay, kept));
+    EXPECT_EQ(Update(first, kWhole), S_OK);
+
+    using testing::Pair;
+    EXPECT_THAT(Commands(), ElementsAre(Pair(kCreate, a), Pair(kFlip, b), Pair(kUpdate, b),
+                                Pair(kCreate, a), Pair(kUpdate, a)));
+    Destroy(overlay);
+}
+
+TEST_P(Overlays, ATurnedDisplayShowsCopiesInTurn) {
+    rotation = D3DDDI_ROTATION_90;
+    EXPECT_EQ(Create(CreateSurface(), kWhole), E_INVALIDARG);
+
+    Synchronise();
+    sim::SResource* source = CreateSurface();
+    ASSERT_EQ(Create(source, {10, 20, 42, 36}), S_OK);
+    EXPECT_THAT(Edges(LastCall().destination), ElementsAre(20, 150, 36, 182));
+    EXPECT_THAT(Edges(LastCall().source), ElementsAre(0, 0, 16, 32));
+    const uint64_t draws = kernel.Statistics().draws;
+    for (int flip = 0; flip < 3; ++flip)
+        EXPECT_EQ(Flip(source), S_OK);
+    EXPECT_EQ(kernel.Statistics().draws, draws + 3);
+
+    const auto commands = Commands();
+    ASSERT_EQ(commands.size(), 4u);
+    EXPECT_EQ(commands[3].second, commands[0].second);
+    const std::set shown{
+        commands[0].second, commands[1].second, commands[2].second, AllocationOf(source)};
+    EXPECT_EQ(shown.size(), 4u);
+    Destroy(overlay);
+}
+
+TEST_P(Overlays, AQueueThatNeverEmptiesDoesNotHangTheProgram) {
+    Synchronise();
+    sim::SResource* source = CreateSurface();
+    ASSERT_EQ(Create(source, kWhole), S_OK);
+    platform::StopClock(0);
+    pending = 4;
+    EXPECT_EQ(Flip(source), S_OK);
+    EXPECT_EQ(Update(source, kWhole), D3DERR_WASSTILLDRAWING);
+    Destroy(overlay);
+}
+
+TEST_P(Overlays, ACreationThatFailsLeavesNothing) {
+    Synchronise();
+    sim::SResource* source = CreateSurface();
+    const size_t objects = kernel.CountOpenObjects();
+    for (const ECallback kind : {ECallback::Allocate, ECallback::CreateContext, ECallback::CreateOverlay}) {
+        kernel.FailCallback(kind == ECallback::Allocate ? 3 : 1, kind, E_OUTOFMEMORY, 10);
+        EXPECT_LT(Create(source, kWhole), 0);
+        EXPECT_TRUE(kernel.StopFailingCallbacks());
+        EXPECT_EQ(overlay, nullptr);
+        EXPECT_EQ(kernel.CountOpenObjects(), objects);
+    }
+}
+
+TEST_P(Overlays, ColourControlsComeFromTheRegistryUntilThereIsAnOverlay) {
+    using Flags = D3DDDI_OVERLAYCOLORCONTROLSFLAGS;
+    platform::SetRegistryValue(
+        HKEY_LOCAL_MACHINE, sim::CAdapterBlock::kRegistryKey, "PNXOverlayGamma", 7);
+    sim::SResource* source = CreateSurface();
+    D3DDDIARG_GETOVERLAYCOLORCONTROLS get = {nullptr, source->handle, {}};
+    EXPECT_EQ(device->Call(&Funcs::pfnGetOverlayColorControls, &get), S_OK);
+    EXPECT_EQ(get.ColorControls.Gamma, 7);
+    EXPECT_EQ(get.ColorControls.Flags.Value, 0x2Fu);
+
+    ASSERT_EQ(Create(source, kWhole), S_OK);
+    const D3DDDIARG_SETOVERLAYCOLORCONTROLS set = {
+        overlay, source->handle, {0, 0, 30, 0, 0, 0, 0, {Flags::Hue}}};
+    EXPECT_EQ(device->Call(&Funcs::pfnSetOverlayColorControls, &set), S_OK);
+    get.hOverlay = overlay;
+    device->Call(&Funcs::pfnGetOverlayColorControls, &get);
+    EXPECT_EQ(get.ColorControls.Hue, 30);
+    EXPECT_EQ(Update(source, kWhole), S_OK);
+    EXPECT_EQ(LastCall().privateWords[kColorMask], 0x8u);
+    EXPECT_EQ(LastCall().privateWords[kHue], 30u);
+    Destroy(overlay);
+}
+
+} // namespace
