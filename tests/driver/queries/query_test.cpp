@@ -136,10 +136,8 @@ TEST_P(Queries, EveryQueryOfTheToolsEndsWithinItsSize) {
 }
 
 TEST_P(Queries, AToolReadsThePipelinesStatisticsThroughASurface) {
-    kernel.adapterBlock.SetBit(26, 0, kernel.adapterBlock.IsSet(26, 0));
-    Reopen();
     const auto create = [&](UINT width) {
-        return device->CreateResource({.format = FourCc("KVXP"), .width = width, .height = 2});
+        return device->CreateResource({.format = FourCc("KVXP"), .width = width, .height = 2, .flags = D3DDDI_RESOURCEFLAGS::Texture});
     };
     EXPECT_THROW(create(16), sim::CCallFailed);
     sim::SResource* surface = create(32);

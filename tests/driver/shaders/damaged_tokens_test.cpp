@@ -62,7 +62,7 @@ constexpr const char* kShaders[] = {
         dcl_volume s2
         mov r0, c0
         loop aL, i0
-            add r0, r0, v0[aL]
+            add r0, r0, v0
             break_gt r0.x, vFace
             if_lt r0.y, vPos.x
                 call l0
@@ -119,7 +119,7 @@ constexpr const char* kShaders[] = {
         setp_ge p0, r0, c0
         loop aL, i1
             breakp p0.x
-            mov o1[aL], v0[aL]
+            mov o1, c3[aL]
         endloop
         if b0
             add r0, r0, c7

@@ -173,6 +173,7 @@ enum EStatistics : uint32_t {
     kCountClipper = 1 << 6,
     kCountPixelStage = 1 << 7,
     kCountDepthPasses = 1 << 8,
+    kCountEverything = (1 << 9) - 1,
 };
 
 // With a vertex shader, element i feeds input register i.

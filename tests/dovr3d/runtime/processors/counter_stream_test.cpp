@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <numeric>
+#include <span>
 
 #include "dovr3d/runtime/processors/query/timestamp_extender.h"
 

@@ -214,7 +214,7 @@ struct SVorn6StateProcessorContext {
     SAttributeState attributes;
     SFogState fog;
     bool isCounting = false;
-    uint32_t statisticsMask = 0;
+    uint32_t statisticsMask = kCountEverything;
 
     SStreamOutputState streamOutput;
     std::array<CSurfaceState*, kStageUavCount> pixelUavs{};
