@@ -63,7 +63,8 @@ constexpr const char* kShaders[] = {
         mov r0, c0
         loop aL, i0
             add r0, r0, v0
-            break_gt r0.x, vFace
+            cmp r1, vFace, c2, c3
+            break_gt r0.x, r1.x
             if_lt r0.y, vPos.x
                 call l0
             else
