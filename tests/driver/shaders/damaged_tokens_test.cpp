@@ -106,7 +106,7 @@ constexpr const char* kShaders[] = {
         ret
         label l2
         crs r2.xyz, r0, c3
-        sgn r0.xyz, r2.xyzz, r3, r4
+        sgn r0.xyz, r2.xyzz, r1.x, r2.x
         ret)",
     R"(vs_3_0
         dcl_position v0
@@ -190,6 +190,7 @@ TEST_P(DamagedTokens, AreRefusedOrCompiled) {
     }
     device->Flush();
     kernel.execution = sim::EExecution::AtOnce;
+    device->Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0xFF000000, 0.75f);
     DrawQuad(0xFF336699);
     EXPECT_THAT(Pixel(5, 5), IsColour(0xFF336699));
 }
