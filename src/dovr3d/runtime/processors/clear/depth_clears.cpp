@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dovr3d/base/rounding.h"
 #include "dovr3d/runtime/context/flush_flags.h"
 #include "dovr3d/runtime/processors/clear/vorn6_clear_processor.h"
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
@@ -12,10 +13,6 @@ namespace Dovr3D {
 namespace {
 
 constexpr SFloat4 kNoColor{1, 1, 1, 1};
-
-constexpr uint32_t AlignUp(uint32_t value, uint32_t unit) {
-    return (value + unit - 1) / unit * unit;
-}
 
 // The rectangle lies within a surface.
 SClearRectangle ShrinkToBlocks(const SClearRectangle& rectangle, SExtent block) {

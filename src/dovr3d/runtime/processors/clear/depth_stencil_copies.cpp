@@ -1,6 +1,7 @@
 // Copies of depth buffers, as colours of unsigned formats. Each side keeps its stencil either
 // between the depths or in a buffer apart. Samples lie among each other in both, and are copied as
 // if each were a pixel.
+#include "dovr3d/base/rounding.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/processors/clear/vorn6_clear_processor.h"
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
@@ -13,10 +14,6 @@ using Shader = EClearPixelShader;
 
 // Stencil values go in squares of this side; as bytes a square is twice as wide and half as high.
 constexpr uint32_t kSquare = 8;
-
-constexpr uint32_t AlignUp(uint32_t value, uint32_t unit) {
-    return (value + unit - 1) / unit * unit;
-}
 
 // Its fourth channel, or its second of two, is the stencil.
 ESurfaceFormat GetChannelFormat(uint32_t bits) {

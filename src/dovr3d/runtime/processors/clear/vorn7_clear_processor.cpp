@@ -3,17 +3,15 @@
 #include <bit>
 #include <optional>
 
+#include "dovr3d/base/rounding.h"
 #include "dovr3d/runtime/context/flush_flags.h"
 #include "dovr3d/runtime/processors/primitive_processor.h"
 #include "dovr3d/runtime/resources/private_resource.h"
+#include "dovr3d/runtime/state/processor/generation7/vorn7_state_processor.h"
 #include "services/adapter_flag.h"
 
 namespace Dovr3D {
 namespace {
-
-constexpr uint32_t DivideRoundingUp(uint32_t value, uint32_t divisor) {
-    return (value + divisor - 1) / divisor;
-}
 
 // A fast clear knows only 0 and 1 for each channel; red is the lowest bit. The colour of an integer
 // format comes as its bits.
@@ -138,7 +136,7 @@ uint32_t CVorn7ClearProcessor::DrawRawValues(
     const CDrawScope scope(*this);
     BindTarget(view);
     state_.SetDrawMode(EDrawMode::Raw);
-    state_.GetRecord().rawFormat = format;
+    CVorn7StateProcessor::Of(context_).SetSurfaceFormatOverride(format);
     const SClearRectangle area = GetRectangle(GetLevelExtent(view));
     uint32_t result = shaders_.Bind(EClearPixelShader::Color);
     if (Succeeded(result))

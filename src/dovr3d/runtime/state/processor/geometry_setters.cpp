@@ -204,11 +204,13 @@ void CPublicStateProcessor::SetBackFaceFillMode(EFillMode mode) {
 }
 
 void CPublicStateProcessor::SetCullMode(ECullMode mode) {
-    SetRasterizerField(*record_, Rasterizer::kCullMode, mode);
+    if (mode <= ECullMode::CounterClockwise)
+        SetRasterizerField(*record_, Rasterizer::kCullMode, mode);
 }
 
 void CPublicStateProcessor::SetFrontWinding(EWinding winding) {
-    SetRasterizerField(*record_, Rasterizer::kFrontWinding, winding);
+    if (winding <= EWinding::CounterClockwise)
+        SetRasterizerField(*record_, Rasterizer::kFrontWinding, winding);
 }
 
 // The first vertex of a fan's triangle is the one that all share, and never the provoking one.

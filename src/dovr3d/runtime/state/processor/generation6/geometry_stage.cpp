@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "dovr3d/base/rounding.h"
 #include "dovr3d/compiler/kernels/programs/geometry/stream_output.h"
 #include "dovr3d/compiler/kernels/programs/vertex/vertex_program.h"
 #include "dovr3d/runtime/context/context.h"
@@ -15,10 +16,6 @@ namespace {
 using namespace V6HDL::Vorn6;
 
 constexpr EShaderStage kGeometry = EShaderStage::Geometry;
-
-constexpr uint32_t DivideRoundingUp(uint32_t value, uint32_t divisor) {
-    return (value + divisor - 1) / divisor;
-}
 
 bool AddsVertices(const CGeometryShader& shader) {
     constexpr uint32_t kVerticesOfPrimitive[] = {1, 2, 3, 4, 6, 4, 3};
