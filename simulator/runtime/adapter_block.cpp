@@ -10,6 +10,8 @@ constexpr uint32_t kBuildNumberAt = 6;
 constexpr uint32_t kProductAt = 8;
 constexpr uint32_t kDisplayGenerationAt = 16;
 constexpr uint32_t kGenerationAt = 20;
+constexpr uint32_t kModelAt = 32;
+constexpr uint32_t kLargerModel = 1 << 21;
 constexpr uint32_t kAbilitiesAt = 64;
 constexpr uint32_t kRegistryPathAt = 263;
 
@@ -28,6 +30,7 @@ CAdapterBlock::CAdapterBlock(uint32_t generation) {
     SetValueAt(kProductAt, generation + 4);
     SetValueAt(kDisplayGenerationAt, generation);
     SetValueAt(kGenerationAt, generation);
+    SetValueAt(kModelAt, kLargerModel);
     SetValueAt(kAbilitiesAt,
         kShaderModel3 | kFloatFormats | kSeveralTargets | kVertexProcessing | kOcclusionQueries);
     const std::string path = std::string(R"(\REGISTRY\MACHINE\)") + kRegistryKey;

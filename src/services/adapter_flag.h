@@ -11,15 +11,23 @@ enum class EAdapterFlag : uint32_t {
     HalfConfiguration = 8 * 32 + 19,
     // A fast depth clear needs every slice to begin at a multiple of four rows.
     AlignedFastDepthSlices = 8 * 32 + 20,
+    // The larger model.
+    FullConfiguration = 8 * 32 + 21,
     // The register that knows of the hull stage is written through its first address: always, or
     // on the smaller model.
     SamplerRegisterForAllSlices = 8 * 32 + 22,
     HalfSamplerRegisterForAllSlices = 8 * 32 + 24,
+    // How many slices share the threads of a media walker.
+    OneSlice = 8 * 32 + 29,
+    TwoSlices = 8 * 32 + 30,
+    FourSlices = 8 * 32 + 31,
     // The model with two execution units.
     SmallestConfiguration = 9 * 32 + 1,
     DesktopCompositorHardware = 10 * 32 + 14,
     // Each stage of generation 7 runs at most thirty threads.
     FewThreads = 10 * 32 + 17,
+    // The deinterlacer of generation 7 always writes whole blocks.
+    NoPartialDeinterlace = 12 * 32 + 1,
     // The display can show an overlay.
     Overlay = 13 * 32 + 1,
     MediaResetSetting = 13 * 32 + 7,
@@ -49,6 +57,8 @@ enum class EAdapterFlag : uint32_t {
     ColorControl = 23 * 32 + 4,
     GamutCompression = 23 * 32 + 5,
     MediaHardwareContext = 23 * 32 + 9,
+    // The deinterlacer can walk over a frame by itself.
+    DeinterlaceWalker = 23 * 32 + 11,
     FrameRateConversion = 23 * 32 + 13,
     ImageStabilization = 23 * 32 + 14,
     ProcessingModeRequests = 23 * 32 + 15,
@@ -293,4 +303,10 @@ enum class EAdapterFlag : uint32_t {
     AlignPalettedDecodeTargets = 46 * 32 + 16,
     // A cube face is drawn to at its place inside its tile.
     CubeFacesAtOwnOrigin = 47 * 32 + 25,
+    // Chroma planes of half the pitch are found by rows of that pitch.
+    ChromaRowsInOwnPitch = 48 * 32 + 17,
+    // The media front end must be told of a scoreboard, used or not.
+    AlwaysUseScoreboard = 48 * 32 + 22,
+    // The deinterlacer's walker needs whole blocks in a linear surface.
+    NoWalkerOnRaggedLinearSurfaces = 48 * 32 + 25,
 };

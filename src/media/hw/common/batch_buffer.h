@@ -1,0 +1,42 @@
+// A second-level batch, or another small buffer that the CPU fills for the GPU.
+//
+// While it is locked it is a writer. It remembers its last submission, so that its owner can ask
+// whether the GPU is done with it.
+#pragma once
+
+#include <cstdint>
+
+#include "commands/command_writer.h"
+#include "media/hw/common/state_heap.h"
+
+namespace Media {
+
+class CBatchBuffer : public V6HDL::CCommandWriter {
+public:
+    // Drops what it held.
+    HRESULT Allocate(CMediaDevice& device, uint32_t size);
+    // The same, unless it has so many bytes already.
+    HRESULT Reserve(CMediaDevice& device, uint32_t size);
+    void Release();
+
+    // Writing begins at the start. E_FAIL when it is locked already.
+    HRESULT Lock();
+    // E_FAIL when it wasn't locked, or something didn't fit.
+    HRESULT Unlock();
+    bool IsLocked() const { return bool(lock_); }
+
+    const MediaOsResource& GetResource() const { return surface_; }
+    uint32_t GetSize() const { return surface_.IsLive() ? surface_.width : 0; }
+
+    void MarkSubmitted(uint32_t tag);
+    uint32_t GetTag() const { return tag_; }
+    bool IsBusy(const CStateHeap& heap) const { return wasSubmitted_ && !heap.IsComplete(tag_); }
+
+private:
+    COwnedSurface surface_;
+    CResourceLock lock_;
+    uint32_t tag_ = 0;
+    bool wasSubmitted_ = false;
+};
+
+} // namespace Media

@@ -1,0 +1,72 @@
+// The states of the media samplers: the ordinary one, and the adaptive scaler with its table of
+// taps and its detail filter.
+#pragma once
+
+#include <cstdint>
+
+#include "commands/field.h"
+
+namespace Media {
+
+using SamplerState = V6HDL::Record<4>;
+
+enum class ESamplerFilter : uint32_t { Nearest, Linear, Anisotropic, Monochrome = 6 };
+enum class ESamplerAddressing : uint32_t { Wrap, Mirror, Clamp };
+
+struct SPlainSampler {
+    ESamplerFilter minFilter = ESamplerFilter::Linear;
+    ESamplerFilter magFilter = ESamplerFilter::Linear;
+    ESamplerAddressing u = ESamplerAddressing::Clamp;
+    ESamplerAddressing v = ESamplerAddressing::Clamp;
+    ESamplerAddressing w = ESamplerAddressing::Clamp;
+};
+
+inline constexpr V6HDL::Flag kSamplerIsOff{0, 31};
+inline constexpr V6HDL::Field<> kSamplerMipFilter{0, 21, 20};
+
+// Bilinear and clamped, but switched off.
+SamplerState GetDefaultSamplerState(uint32_t generation);
+SamplerState EncodeSampler(uint32_t generation, const SPlainSampler& sampler);
+
+// Takes the place of four samplers; on generation 7 of one.
+struct ScalerSamplerState : V6HDL::Record<16> {
+    static constexpr V6HDL::Flag kBypassesScaler{0, 31}; // before generation 7
+    static constexpr V6HDL::Flag kBypassesDetail{0, 29};
+    static constexpr V6HDL::Offset kTable{1, 31, 5};
+
+    explicit ScalerSamplerState(uint32_t generation);
+    static uint32_t GetSize(uint32_t generation);
+
+    // These switch the detail filter on. The strength goes up to 63. The first takes the form that
+    // the generation's hardware interface uses; the renderers choose for themselves.
+    void SetSharpness(uint32_t generation, uint32_t strength);
+    void SetDetailStrength(uint32_t strength);
+    void SetDetailStrengthWithEdge(uint32_t strength);
+    void SetDetailStrengthMode2(uint32_t strength);
+    void SetDetailStrengthSplit(uint32_t strength);
+};
+
+// The adaptive scaler's table. Taps count in 1/64.
+struct AvsState {
+    static constexpr uint32_t kPhaseCount = 17;
+    static constexpr uint32_t kAdaptiveY = 1 << 21;
+    static constexpr uint32_t kAdaptiveX = 1 << 22;
+
+    struct SPhase {
+        int8_t horizontalLuma[8];
+        int8_t verticalLuma[8];
+        // The four chroma taps are those from 2 to 5.
+        int8_t horizontalChroma[8];
+        int8_t verticalChroma[8];
+    };
+
+    SPhase phases[kPhaseCount] = {};
+    uint8_t transitionAreas = 0x45; // of eight pixels in bits 2:0, of four in bits 6:4
+    uint8_t largestDerivativeOfEight = 20;
+    uint8_t largestDerivativeOfFour = 7;
+    uint8_t adaptiveValue = 255;
+    uint32_t control = kAdaptiveX | kAdaptiveY;
+};
+static_assert(sizeof(AvsState) == 552);
+
+} // namespace Media

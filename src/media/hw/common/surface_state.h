@@ -1,0 +1,53 @@
+// A plane as the GPU is told of it, and its words in each generation.
+//
+// The plain form is for the ordinary sampler and the data port. The media form describes luma and
+// chroma at once, for the adaptive scaler and the deinterlacer.
+#pragma once
+
+#include <cstdint>
+
+#include "commands/field.h"
+#include "media/os/os_resource.h"
+
+namespace Media {
+
+// Where chroma lies between the rows of luma.
+enum class EChromaSiting : uint32_t { None, TopField, Frame, BottomField };
+
+struct SPlanePosition {
+    uint32_t x = 0;
+    uint32_t y = 0;
+};
+
+struct SSurfaceDescription {
+    bool isMediaForm = false;
+    uint32_t hardwareFormat = 0;
+    uint32_t width = 1;
+    uint32_t height = 1;
+    uint32_t pitch = 1;
+    ETiling tiling = ETiling::Linear;
+    uint32_t memoryControl = 0;
+
+    // The plain form.
+    uint32_t depth = 1;
+    bool isField = false; // every second row
+    bool isBottomField = false;
+    SPlanePosition origin{}; // in its tile; x in fours, y in twos
+    uint32_t chromaRow = 0;  // of 4:2:0 that is sampled as one plane
+
+    // The media form.
+    EChromaSiting siting = EChromaSiting::None;
+    bool hasHalfChromaPitch = false;
+    bool hasInterleavedChroma = false;
+    SPlanePosition u{};
+    SPlanePosition v{};
+};
+
+// Before generation 6 the first six words count. The address is left to the kernel-mode driver.
+using SurfaceState = V6HDL::Record<8>;
+
+SurfaceState EncodeSurfaceState(uint32_t generation, const SSurfaceDescription& surface);
+// From generation 6 on.
+SurfaceState EncodeBufferState(uint32_t generation, uint32_t size, uint32_t memoryControl);
+
+} // namespace Media

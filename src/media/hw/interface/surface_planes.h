@@ -1,0 +1,74 @@
+// Cuts a surface into the planes that a kernel binds.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "media/hw/common/surface_format.h"
+#include "media/hw/common/surface_state.h"
+#include "platform/types.h"
+
+namespace Media {
+
+struct SMediaSurface : MediaOsSurface {
+    SMediaSurface() = default;
+    // With rectangles that cover it.
+    SMediaSurface(const MediaOsSurface& surface);
+
+    RECT sourceRect{};
+    RECT destinationRect{};
+    int32_t palette = -1;
+};
+
+// Where the planes end. Padded: where the surface does, or its source rectangle when only the
+// padding to a multiple of 16 lies between the two.
+enum class ESurfaceExtent { Source, Destination, Whole, Padded };
+
+struct SSurfaceRequest {
+    // A format without that form gets the plain one.
+    bool isMediaForm = false;
+    bool isWritten = false;
+    bool isField = false;
+    bool isBottomField = false;
+    // Widths count 32-bit words, for the data port.
+    bool isLumaInWords = false;
+    bool isChromaInWords = false;
+    bool keepsThreePlanes = false;
+    // NV12 has two planes on generation 7.5 too, as it has when it is written.
+    bool keepsChromaPlane = false;
+    bool roundsWidthTo16 = false;
+    ESurfaceExtent extent = ESurfaceExtent::Source;
+    EChromaSiting siting = EChromaSiting::Frame;
+    uint32_t memoryControl = 0; // a code that GetMemoryControlBits knows
+};
+
+struct SSurfacePlane {
+    SSurfaceDescription description;
+    EPlaneKind kind = EPlaneKind::Whole;
+    uint32_t offset = 0;
+    uint32_t slot = 0; // once it has a state
+};
+
+struct SSurfacePlanes {
+    const SSurfacePlane* begin() const { return planes.data(); }
+    const SSurfacePlane* end() const { return planes.data() + count; }
+    const SSurfacePlane& operator[](uint32_t index) const { return planes[index]; }
+
+    std::array<SSurfacePlane, 3> planes{};
+    uint32_t count = 0;
+};
+
+struct SSurfaceSize {
+    uint32_t width = 0;
+    uint32_t height = 0;
+};
+
+SSurfaceSize MediaHw_GetSurfaceAlignment(const SMediaSurface& surface, ESurfaceExtent extent);
+// For a layer of this frame kind, 0 to 6.
+EChromaSiting MediaHw_GetSamplingMode(bool isScaledByFields, uint32_t frameKind);
+uint32_t GetMemoryControlBits(uint32_t generation, uint32_t code);
+// No planes for a format that has none, and for a paletted one without its palette.
+SSurfacePlanes MediaHw_SetupSurfacePlanes(
+    const CMediaDevice& device, const SMediaSurface& surface, const SSurfaceRequest& request);
+
+} // namespace Media

@@ -1,0 +1,85 @@
+// Denoises, deinterlaces and enhances the primary video before a renderer without a hardware
+// context composes it. It owns its outputs and the history from frame to frame.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "media/hw/common/enhancement_state.h"
+#include "media/hw/common/media_kernel.h"
+#include "media/hw/renderer/renderer_surface.h"
+
+namespace Media {
+
+using NoiseStatistics = std::array<uint32_t, 13>;
+// Two sums, then 64 bins.
+using LumaHistogram = std::array<uint32_t, 66>;
+
+struct SFilmModeFrame {
+    const NoiseStatistics& statistics;
+    bool isBottomFieldFirst;
+    int64_t time;
+    int64_t referenceTime;
+    uint32_t width;
+    uint32_t height;
+};
+
+// What video processing makes of the statistics that the renderer reads back.
+class IDndiAnalysis {
+public:
+    virtual void ResetFilmMode() = 0;
+    // Answers the detector's decision, which is 0 while there is no cadence.
+    virtual uint32_t UpdateFilmMode(const SFilmModeFrame& frame, uint32_t decision) = 0;
+    virtual SToneCurve ComputeToneCurve(
+        const LumaHistogram& histogram, uint32_t width, uint32_t height) = 0;
+
+protected:
+    ~IDndiAnalysis() = default;
+};
+
+struct SDndiSettings {
+    bool isAutomatic = false;
+    bool isManual = false;
+    float strength = 0;
+    std::array<uint8_t, 6> saturations{}; // as EnhancementState takes them
+};
+
+struct VpSampleSet {
+    // Its flags say what is to be done.
+    const VpSurface* current = nullptr;
+    const VpSurface* reference = nullptr;
+    // Of a blt with an array of streams: times are exact, and media objects go into a batch.
+    bool isStreamArray = false;
+    bool keepsMediaObjects = false; // the batch of the last frame serves
+};
+
+class IDndiRenderer : public CMediaObject {
+public:
+    virtual ~IDndiRenderer() = default;
+
+    // Before Render, for the frame to come.
+    virtual void ComputeDenoiseParams(const VpSurface& sample, const SDndiSettings& settings) = 0;
+    // `output` is the current sample with the result in its place; it holds until the next call.
+    // Generation 5 may leave the fields apart (kSeparateFields): then the other is `*otherField`.
+    virtual HRESULT Render(
+        const VpSampleSet& samples, VpSurface& output, VpSurface* otherField = nullptr) = 0;
+    virtual void ResetHistory() = 0;
+    virtual void SetLargeFrame(bool isLarge) = 0;
+};
+
+// The code of a kernel by its number in the generation's kernel file.
+class IKernelSource {
+public:
+    virtual std::span<const uint8_t> GetKernelCode(uint32_t number) const = 0;
+
+protected:
+    ~IKernelSource() = default;
+};
+
+// The kernels' code and the analysis outlive the renderer. E_OUTOFMEMORY on every failure.
+HRESULT MediaHw_CreateDndiRenderer(CMediaDevice& device, const IKernelSource& kernels,
+    IDndiAnalysis& analysis, std::unique_ptr<IDndiRenderer>& renderer);
+
+} // namespace Media

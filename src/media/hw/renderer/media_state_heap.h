@@ -1,0 +1,45 @@
+// The state heap of a renderer that works without a hardware context.
+#pragma once
+
+#include <cstdint>
+
+#include "media/hw/common/state_heap.h"
+
+namespace Media {
+
+struct MediaStateHeapParams {
+    // Otherwise each pass locks the heap, waits, and takes the first media state.
+    bool isPersistent = false;
+    uint32_t mediaStateCount = 16;
+    uint32_t descriptorCount = 16;
+    uint32_t urbEntrySize = 0;
+    uint32_t urbEntryCount = 0;
+    uint32_t threadCount = 0;
+    uint32_t constantBytes = 1280;
+    uint32_t tagAreaBytes = 64;
+    uint32_t kernelCount = 16;
+    uint32_t kernelBytes = 65536;
+    uint32_t kernelBlockBytes = 1024;
+
+    static MediaStateHeapParams GetDefaults(uint32_t generation);
+};
+
+class MediaStateHeap : public CStateHeap {
+public:
+    // Values out of range are brought into it.
+    HRESULT Create(CMediaDevice& device, const MediaStateHeapParams& params);
+
+    uint32_t GetThreadCount() const { return threadCount_; }
+    // Before the media state is assigned.
+    void SetThreadCount(uint32_t count) { threadCount_ = count; }
+    bool AssignMediaState(uint32_t retries);
+
+    // The descriptor, or -1. A negative offset takes room for the kernel's constants.
+    int32_t AssignKernelDescriptor(
+        uint32_t kernelEntry, int32_t constantOffset, uint32_t bindingTableOffset);
+
+private:
+    uint32_t threadCount_ = 0;
+};
+
+} // namespace Media
