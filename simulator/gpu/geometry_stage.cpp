@@ -39,7 +39,7 @@ std::vector<SPrimitive> CGeometryStage::Shade(const SPrimitive& primitive) {
 
     entry_.clear();
     emitted_.clear();
-    stage_.Run(kernel_, payload, dispatch == kSingle ? 0xFF : 0x0F, [this](const eu::SMessage& message) {
+    stage_.Run(kernel_, payload, 0x0F, [this](const eu::SMessage& message) {
         context_.IsSixth() ? WriteVertex(message) : WriteEntry(message);
     });
 
@@ -60,9 +60,9 @@ std::vector<SPrimitive> CGeometryStage::Shade(const SPrimitive& primitive) {
 }
 
 void CGeometryStage::StoreRow(uint32_t row, const Vector4& value) {
-    const uint32_t entryRows = context_.IsSixth()
-        ? 8 * (Bits(context_.Get(ECommand::PartitionUrb)[2], 2, 0) + 1)
-        : 4 * (Bits(context_.Get(ECommand::ReserveGeometryUrb)[1], 24, 16) + 1);
+    const uint32_t entryRows =
+        context_.IsSixth() ? 8 * (Bits(context_.Get(ECommand::PartitionUrb)[2], 2, 0) + 1)
+                           : 4 * (Bits(context_.Get(ECommand::ReserveGeometryUrb)[1], 24, 16) + 1);
     if (row >= entryRows)
         Refuse("row ", row, " is written, but the URB entry has ", entryRows);
     entry_.resize(std::max<size_t>(entry_.size(), row + 1), RowOf(Vertex(), 0));
@@ -97,7 +97,8 @@ void CGeometryStage::WriteEntry(const eu::SMessage& message) {
     const uint32_t rowsEach = Bit(d, 14) || isOneRow ? 1 : 2;
     const uint32_t rows = rowsEach * (message.payload.size() / eu::kRegisterSize - 1);
     for (uint32_t i = 0; i < rows; ++i)
-        StoreRow((isOneRow ? offset : 2 * offset) + i, RowOf(message, 1 + i / rowsEach, i % rowsEach));
+        StoreRow(
+            (isOneRow ? offset : 2 * offset) + i, RowOf(message, 1 + i / rowsEach, i % rowsEach));
     if (message.endsThread)
         CutEntry(Bits(message.Get<uint32_t>(0, 2), 15, 0));
 }

@@ -291,6 +291,8 @@ enum class EAdapterFlag : uint32_t {
     EarlyCullOfTriangleListsOnly = 44 * 32 + 23,
     // Channels that a target lacks must be masked.
     BlockAbsentChannels = 44 * 32 + 25,
+    // A geometry thread that is told the number of its primitive works on that one alone.
+    PrimitiveIdOfOnePrimitive = 44 * 32 + 29,
     // The first register of the payload stays as it is until the thread ends.
     KeepThreadHeader = 44 * 32 + 31,
     // Earlier work must end when the first of the hull and geometry stage starts or the last stops.

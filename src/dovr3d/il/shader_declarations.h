@@ -75,6 +75,13 @@ public:
     std::span<const uint32_t> GetDeclaredIndices() const {
         return {declaredIndices_.begin(), declaredIndices_.GetSize()};
     }
+    // Where the index stands among those.
+    uint32_t CountDeclaredBelow(uint32_t index) const {
+        uint32_t count = 0;
+        for (const uint32_t declared : GetDeclaredIndices())
+            count += declared < index;
+        return count;
+    }
 
 protected:
     bool HasRoomFor(uint32_t index) const { return flags_.GetSize() && index < capacity_; }

@@ -1,5 +1,5 @@
-// What a vertex begins with when it leaves a kernel: a header with the point size, the position, and
-// the distances to clip and cull planes. All are taken from outputs of the shader.
+// What a vertex begins with when it leaves a kernel: a header with the point size, the position,
+// and the distances to clip and cull planes. All are taken from outputs of the shader.
 #pragma once
 
 #include <array>
@@ -24,6 +24,9 @@ struct SVertexHeaderOutputs {
 
     std::optional<uint32_t> position;
     std::optional<SComponent> pointSize;
+    // Only geometry shaders pass these two on.
+    std::optional<SComponent> slice;
+    std::optional<SComponent> viewport;
     // In the order of their declarations; those beyond the room are left out.
     std::array<SComponent, kMostDistances> distances{};
     uint32_t distanceCount = 0;

@@ -19,9 +19,12 @@ struct SKernelCaps {
     uint32_t executionUnitCount;
     // Those on which the threads of one compute group may run.
     uint32_t executionUnitsPerGroup;
-    uint32_t word9;
+    // How many a thread can be told that it runs on, whether or not all exist.
+    uint32_t executionUnitNumbers;
     uint32_t threadsPerExecutionUnit;
-    uint32_t words11[2];
+    // The doubleword of a general register that the system routine works in.
+    uint32_t routineOffsetRegister;
+    uint32_t routineOffsetElement;
     uint32_t registerSize; // bytes
     uint32_t words14[14];
     int32_t smallestJump; // in units of 8 bytes

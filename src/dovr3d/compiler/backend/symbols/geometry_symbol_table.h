@@ -21,25 +21,18 @@ public:
     // ---- What leaves the kernel
 
     CRegister urbHeader{numbering_};
-    CRegister handles{numbering_}; // that the URB answers
-    CRegisterBlock<2> vertexHeaders{numbering_};
-    CRegisterBlock<2> distances{numbering_}; // to the clip planes, four in each
     // The outputs of the last vertices, by vertex and output.
     CRegisterBlock<3, kSources> vertexWindow{numbering_};
     CRegister primitiveCount{numbering_};
     CRegister emissionState{numbering_};
-    // Which of up to 256 vertices end a strip, and the masks that find their bits.
+    // Which vertices end a strip.
     CRegisterBlock<8> cuts{numbering_};
-    CRegister cutMasks{numbering_};
 
     // ---- Stream output
 
     CRegister streamOutputPayload{numbering_};
-    CRegister streamOutputCount{numbering_};
     CRegister streamOutputLimit{numbering_};
     CRegisterBlock<4> streamOutputIndices{numbering_}; // by buffer
-    CRegister streamOutputTest{numbering_};
-    CRegister replayTest{numbering_};
 };
 
 // What one thread of generation 7 works on.
@@ -77,13 +70,9 @@ public:
 
     // ---- What leaves the kernel
 
-    CRegister urbHeader{numbering_};
     CRegister vertexCount{numbering_};
-    CRegisterBlock<4> vertexHeaders{numbering_};
-    CRegister inputReadHeader{numbering_};
     CRegister instanceHeader{numbering_};
     CRegisterBlock<16> controlData{numbering_};
-    CRegister controlMasks{numbering_};
 
 private:
     // A register holds eight handles: one for each vertex, or two when it is that of two

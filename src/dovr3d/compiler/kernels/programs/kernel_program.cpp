@@ -42,16 +42,17 @@ uint32_t CVorn6KernelProgram::GetPushConstantPrologueCount() const {
 }
 
 void CVorn6KernelProgram::LayoutPushConstants(
-    const CShader& shader, uint32_t flags, CVorn4ShaderSymbolTable& symbols) {
-    static_assert(std::tuple_size_v<decltype(pushConstants_)> == SShaderData::kDirectConstantCount + 2);
+    const CShader& shader, uint32_t flags, CVorn4ShaderSymbolTable& symbols, uint32_t multiplier) {
+    static_assert(
+        std::tuple_size_v<decltype(pushConstants_)> == SShaderData::kDirectConstantCount + 2);
     const CShaderFiniteDecl& constants = shader.GetSharedData().directConstants;
     pushConstantFlags_ = flags;
     pushConstantCount_ = 0;
     const auto pushPair = [&](uint32_t first) {
-        const uint32_t reg = symbols.TakePayloadRegisters();
+        const uint32_t reg = symbols.TakePayloadRegisters(multiplier);
         for (const uint32_t constant : {first, first + 1}) {
             pushConstants_[pushConstantCount_++] = constant;
-            symbols.directConstants.Set(reg, constant);
+            symbols.directConstants.Set(reg + constant % multiplier, constant);
         }
     };
     for (uint32_t first = 0; first <= constants.GetHighestIndex(); first += 2) {
@@ -76,8 +77,10 @@ uint32_t CVorn6KernelProgram::LayoutCallStack(
 
     // The stack begins with its own pointer.
     const CShaderFunction::SCallGraph& calls = main->GetCallGraph();
-    const uint32_t depth = calls.isRecursive ? kDeepestCall : std::min(calls.callHeight, kDeepestCall);
-    const uint32_t stackSize = depth ? (depth + callsPerRegister) / callsPerRegister * multiplier : 0;
+    const uint32_t depth =
+        calls.isRecursive ? kDeepestCall : std::min(calls.callHeight, kDeepestCall);
+    const uint32_t stackSize =
+        depth ? (depth + callsPerRegister) / callsPerRegister * multiplier : 0;
     symbols.callStack = {symbols.TakePayloadRegisters(stackSize), stackSize};
 
     // A function that cannot be entered again before it returns has a place of its own. The passes
@@ -94,7 +97,8 @@ uint32_t CVorn6KernelProgram::LayoutCallStack(
             next.reg = symbols.TakePayloadRegisters(multiplier);
             symbols.returnAddresses.count += multiplier;
         }
-        if (const uint32_t result = symbols.InsertSymbol(function.GetNumber(), next); !Succeeded(result))
+        if (const uint32_t result = symbols.InsertSymbol(function.GetNumber(), next);
+            !Succeeded(result))
             return result;
     }
     return kSuccess;

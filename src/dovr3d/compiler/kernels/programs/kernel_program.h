@@ -117,8 +117,8 @@ public:
     virtual uint32_t GetOutputEntryLength() const { return outputEntryLength_; }
     virtual uint32_t GetInputReadOffset() const { return inputReadOffset_; }
     virtual uint32_t GetInputReadLength() const { return inputReadLength_; }
-    // A program that only streams out has a kernel for primitives of each number of corners, with and
-    // without passing them on. All others have one.
+    // A program that only streams out has a kernel for primitives of each number of corners, with
+    // and without passing them on. All others have one.
     struct SEntry {
         uint32_t kernelOffset;
         uint32_t readOffset;
@@ -144,9 +144,10 @@ protected:
 
     // ---- Steps of laying out a symbol table, in this order
 
-    // Behind the registers that `flags` names, which the stage has taken.
-    void LayoutPushConstants(
-        const CShader& shader, uint32_t flags, CVorn4ShaderSymbolTable& symbols);
+    // Behind the registers that `flags` names, which the stage has taken. The multiplier is as
+    // below.
+    void LayoutPushConstants(const CShader& shader, uint32_t flags,
+        CVorn4ShaderSymbolTable& symbols, uint32_t multiplier = 1);
     // Ends the payload. The multiplier is 2 where two registers of the compiler share one, else 1.
     uint32_t LayoutCallStack(
         const CShader& shader, uint32_t multiplier, CVorn4ShaderSymbolTable& symbols) const;

@@ -105,7 +105,8 @@ uint32_t CVorn6CommonFunctionInstruction::EmitCall(CVorn4CodeGeneratorContext& c
     if (hasStack)
         encoder.SetDestinationIndirect(EURegisterFile::General, kStackAddress, 0, EUType::D);
     else
-        encoder.SetDestination(EURegisterFile::General, SourceRegisters(0)[0], place, EUType::D);
+        encoder.SetDestination(EURegisterFile::General,
+            context.GetRegisterNumber(SourceRegisters(0)[0]), place, EUType::D);
     encoder.SetSource(0, EURegisterFile::Architecture, EURegister::kNull, 0, EUType::D);
     encoder.SetJumpTarget(GetImmediate(0));
     return context.AddInstruction(encoder.GetNativeInstruction());
@@ -129,7 +130,8 @@ uint32_t CVorn6CommonFunctionInstruction::EmitReturn(CVorn4CodeGeneratorContext&
     if (hasStack)
         encoder.SetSourceIndirect(0, EURegisterFile::General, kStackAddress, 0, EUType::D);
     else
-        encoder.SetSource(0, EURegisterFile::General, SourceRegisters(0)[0], place, EUType::D);
+        encoder.SetSource(0, EURegisterFile::General,
+            context.GetRegisterNumber(SourceRegisters(0)[0]), place, EUType::D);
     encoder.SetSourceRegion(0, kReturnRecord);
     emitter.Follow(context.AddInstruction(encoder.GetNativeInstruction()));
     // The thread comes here only while some of the callers have not returned yet: their record is

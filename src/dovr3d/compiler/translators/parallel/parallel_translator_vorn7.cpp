@@ -9,6 +9,7 @@
 #include "dovr3d/compiler/lir/common/split_instruction.h"
 #include "dovr3d/compiler/lir/geometry/instance_id.h"
 #include "dovr3d/compiler/translators/parallel/vector_translation.h"
+#include "dovr3d/shaders/shader.h"
 
 namespace Dovr3D {
 
@@ -205,7 +206,8 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchInput(
     if (address.IsRelative())
         return FetchIndexedInput(t, address);
     const uint32_t vector =
-        address.GetFlatNumber() + address.second.offset * RoundUpToEven(GetHighestInputIndex() + 1);
+        GetStageShader()->GetData().inputs.CountDeclaredBelow(address.GetFlatNumber()) +
+        address.second.offset * RoundUpToEven(GetInputCount());
     return t.ReplicateHalf(t.Declared(GetSymbols().inputs.Get(vector / 2)), vector % 2);
 }
 
@@ -214,10 +216,12 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchIndexedInput(
     CVectorTranslation& t, const SRegisterAddress& address) {
     const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
     const uint32_t perVertex = RoundUpToEven(GetInputCount());
-    SLirOperand index = Int(address.GetFlatNumber());
-    index = address.first.isRelative ? t.Value(IADD_I, t.ReadIndex(address.first), index)
-                                     : t.Value(MOV_I, index);
-    if (GetHighestInputIndex() + 1 != GetInputCount())
+    const uint32_t reg = address.GetFlatNumber();
+    SLirOperand index =
+        address.first.isRelative
+            ? t.Value(IADD_I, t.ReadIndex(address.first), Int(reg))
+            : t.Value(MOV_I, Int(GetStageShader()->GetData().inputs.CountDeclaredBelow(reg)));
+    if (address.first.isRelative && GetHighestInputIndex() + 1 != GetInputCount())
         index = LookUp(t, symbols.inputLookup, index);
     index = AddVertices(t, index, ReadIndexIfAny(t, address.second), perVertex);
 
@@ -225,9 +229,9 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchIndexedInput(
         HasPackedInputs() ? GetInputVertexCount() * perVertex / 2 : symbols.inputs.GetCount();
     uint32_t first = UINT32_MAX, last = 0;
     for (uint32_t i = 0; i < registerCount; ++i) {
-        if (const uint32_t reg = symbols.inputs.Get(i)) {
-            first = std::min(first, reg);
-            last = std::max(last, reg);
+        if (const uint32_t place = symbols.inputs.Get(i)) {
+            first = std::min(first, place);
+            last = std::max(last, place);
         }
     }
     const SLirOperand value = t.Temporary();

@@ -1,7 +1,9 @@
 #include "dovr3d/runtime/state/cache/kernel_program_entry.h"
 
 #include "commands/shader_stages.h"
+#include "dovr3d/compiler/kernels/programs/geometry/geometry_program.h"
 #include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
+#include "dovr3d/compiler/kernels/programs/system_routine/system_routine_program.h"
 #include "dovr3d/compiler/kernels/programs/vertex/vertex_program.h"
 #include "dovr3d/runtime/state/cache/state_processor_cache.h"
 
@@ -11,10 +13,10 @@ namespace {
 // The hardware fetches instructions ahead, past the end of a kernel.
 constexpr uint32_t kKernelTailSize = 128;
 
-template <class Program, class Key>
-uint32_t Compile(const SProgramTarget& target, const Key& key, CVorn6KernelProgram*& out) {
+template <class Program, class... Key>
+uint32_t Compile(const SProgramTarget& target, CVorn6KernelProgram*& out, const Key&... key) {
     Program* program = nullptr;
-    const uint32_t result = Program::Create(target, key, program);
+    const uint32_t result = Program::Create(target, key..., program);
     out = program;
     if (!Succeeded(result))
         return result;
@@ -27,12 +29,22 @@ uint32_t Compile(const SProgramTarget& target, const Key& key, CVorn6KernelProgr
 
 uint32_t CreateProgram(const SProgramTarget& target,
     const SVorn6VertexShaderKernelProgramCacheKey& key, CVorn6KernelProgram*& out) {
-    return Compile<CVorn6VertexShaderKernelProgram>(target, key, out);
+    return Compile<CVorn6VertexShaderKernelProgram>(target, out, key);
 }
 
 uint32_t CreateProgram(const SProgramTarget& target,
     const SVorn6PixelShaderKernelProgramCacheKey& key, CVorn6KernelProgram*& out) {
-    return Compile<CVorn6PixelShaderKernelProgram>(target, key, out);
+    return Compile<CVorn6PixelShaderKernelProgram>(target, out, key);
+}
+
+uint32_t CreateProgram(const SProgramTarget& target,
+    const SVorn6GeometryShaderKernelProgramCacheKey& key, CVorn6KernelProgram*& out) {
+    return Compile<CVorn6GeometryShaderKernelProgram>(target, out, key);
+}
+
+uint32_t CreateProgram(const SProgramTarget& target,
+    const SVorn6SystemInstructionKernelProgramCacheKey&, CVorn6KernelProgram*& out) {
+    return Compile<CVorn6SystemInstructionKernelProgram>(target, out);
 }
 
 // The stages that the compiler has no programs for.

@@ -184,8 +184,8 @@ uint32_t CVorn6StateProcessorCache::GetSystemInstructionScratchBuffer(CSurfaceSt
     if (!systemProgram_)
         return kSuccess;
     const SKernelCaps& caps = owner_.GetLimits().shaders.kernel;
-    const uint32_t size = systemProgram_->GetProgram().GetScratchSpaceSize() * caps.word9 *
-                          caps.threadsPerExecutionUnit;
+    const uint32_t size = systemProgram_->GetProgram().GetScratchSpaceSize() *
+                          caps.executionUnitNumbers * caps.threadsPerExecutionUnit;
     const uint32_t result = resourceStates_.GetOrCreate({size}, systemScratch_);
     if (Succeeded(result))
         view = systemScratch_->GetView();

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "dovr3d/compiler/kernels/programs/geometry/stream_output.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/resources/buffer_views.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
@@ -13,6 +12,7 @@
 #include "dovr3d/runtime/state/processor/state_record.h"
 #include "dovr3d/runtime/state/processor/view_queries.h"
 #include "dovr3d/shaders/compute_shader.h"
+#include "dovr3d/shaders/stream_output.h"
 #include "services/adapter_flag.h"
 
 namespace Dovr3D {
@@ -138,9 +138,10 @@ void CPublicStateProcessor::SetComputeShader(CComputeShader* shader) {
 
 void CPublicStateProcessor::UnbindShaderEverywhere(const CShader& shader) {
     const EShaderStage stage = shader.GetStage();
-    const CStreamOutput* streamOutput = stage == EShaderStage::Geometry
-        ? GetStreamOutput(static_cast<const CGeometryShader&>(shader))
-        : nullptr;
+    const CStreamOutput* streamOutput =
+        stage == EShaderStage::Geometry
+            ? GetStreamOutput(static_cast<const CGeometryShader&>(shader))
+            : nullptr;
     for (SStateRecord* record : records_) {
         if (record->Stage(stage).shader == &shader)
             record->Change(Nth(EChange::Shader, stage), record->Stage(stage).shader, nullptr);
@@ -187,7 +188,7 @@ bool CPublicStateProcessor::BindView(
         isNew |= NoteRole(*resource, role);
         // What was written may still lie in a cache that readers do not look into.
         const bool isReadNow = kind != EBindingKind::Rendered && kind != EBindingKind::None &&
-            role != ResourceUsage::kInstrumentationWrite;
+                               role != ResourceUsage::kInstrumentationWrite;
         if (isReadNow && resource->bindingKind >= EBindingKind::Rendered)
             RequestCacheFlushes();
         if (kind != EBindingKind::None)
@@ -383,7 +384,8 @@ void CPublicStateProcessor::NoteVertexBuffer(uint32_t slot, const CResource* res
     record_->NoteVertexBufferChange(slot);
     if (slot == 0) {
         const bool isStreamedInto = resource && resource->usageFlags & ResourceUsage::kStreamOutput;
-        record_->streamOutput.sourceCounter = isStreamedInto ? GetCounterStorage(*resource) : nullptr;
+        record_->streamOutput.sourceCounter =
+            isStreamedInto ? GetCounterStorage(*resource) : nullptr;
     }
 }
 
@@ -431,7 +433,7 @@ uint32_t CPublicStateProcessor::GetCounterStride() const {
 
 // Each view of the buffer holds one reference to the counters.
 uint32_t CPublicStateProcessor::CreateCounterStorage(CResource& resource) {
-    
+
     CBufferState*& storage = resource.parent->attachments.counterStorage;
     if (storage) {
         storage->IncRefCount();
@@ -439,7 +441,8 @@ uint32_t CPublicStateProcessor::CreateCounterStorage(CResource& resource) {
     }
     const uint32_t size = GetCounterStorageUnits() * GetCounterStride();
     CPrivateResource* counters = nullptr;
-    uint32_t result = CreateZeroedBuffer(context_.GetOwner(), EPrivateBufferKind::ReadBack, size, ResourceUsage::kReadBack, counters);
+    uint32_t result = CreateZeroedBuffer(context_.GetOwner(), EPrivateBufferKind::ReadBack, size,
+        ResourceUsage::kReadBack, counters);
     if (Succeeded(result))
         result = CBufferState::Create(ESurfaceFormat::R32Float, 0, size, counters, storage);
     SafeRelease(counters);
@@ -466,8 +469,8 @@ uint32_t CPublicStateProcessor::ReadCounterStorage(CSurfaceState& storage, uint3
     if (context_.IsDeferred() || !manager.IsSubmitted(sequence))
         return kOutOfBatchSpace;
     const uint8_t* values = manager.WaitForSequence(sequence)
-        ? counters.Lock(LockFlags::kReadOnly | LockFlags::kDoNotWait)
-        : nullptr;
+                                ? counters.Lock(LockFlags::kReadOnly | LockFlags::kDoNotWait)
+                                : nullptr;
     if (!values)
         return kInvalidRequest;
     vertexCount = 0;

@@ -1,11 +1,11 @@
 // Which primitives go on from the clipper, and whether any pixel could come of them.
 #include <bit>
 
-#include "dovr3d/compiler/kernels/programs/geometry/stream_output.h"
 #include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
 #include "dovr3d/runtime/state/cache/state_processor_cache.h"
 #include "dovr3d/runtime/state/processor/number_conversions.h"
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
+#include "dovr3d/shaders/stream_output.h"
 
 namespace Dovr3D {
 namespace {
@@ -69,9 +69,9 @@ bool CVorn6PrivateStateProcessor::IsRasterizationNeeded() const {
         return true;
     const V6HDL::DepthStencilState& tests = record.GetDepthStencil();
     const bool drawsRectangles = record.topology == EPrimitiveTopology::RectangleList ||
-        record.topology == EPrimitiveTopology::TiledRectangleList;
+                                 record.topology == EPrimitiveTopology::TiledRectangleList;
     return tests.Get(tests.kDepthTest) || tests.Get(tests.kStencilTest) ||
-        (drawsRectangles && !isVorn6_);
+           (drawsRectangles && !isVorn6_);
 }
 
 EPrimitiveTopology CVorn6PrivateStateProcessor::GetEffectiveTopology() const {
@@ -102,8 +102,8 @@ EClipMode CVorn6PrivateStateProcessor::GetClipMode(bool& isEnabled) const {
     }
     const bool canBeClipped = CanBeClipped(GetEffectiveTopology());
     isEnabled = clipper.Get(Clipper::kXYTest) ||
-        (canBeClipped && record.GetVertexShader() &&
-            (clipper.Get(Clipper::kGuardBandTest) || clipper.Get(Clipper::kZTest)));
+                (canBeClipped && record.GetVertexShader() &&
+                    (clipper.Get(Clipper::kGuardBandTest) || clipper.Get(Clipper::kZTest)));
     if (isEnabled && clipper.Get(Clipper::kPretransformed))
         return EClipMode::AcceptAll;
     return isEnabled && !canBeClipped ? EClipMode::RejectAll : EClipMode::Clip;
@@ -121,7 +121,8 @@ void CVorn6PrivateStateProcessor::BuildClipper() {
 
     constexpr uint32_t kFractionBits = V6HDL::ConfigureRasterizer::kPointWidthFractionBits;
     clipper.Set(Clipper::kLeastPointWidth, FloatToFixed(record.pointSize.least, kFractionBits));
-    clipper.Set(Clipper::kGreatestPointWidth, FloatToFixed(record.pointSize.greatest, kFractionBits));
+    clipper.Set(
+        Clipper::kGreatestPointWidth, FloatToFixed(record.pointSize.greatest, kFractionBits));
 
     const CGeometryShader* geometry = record.GetGeometryShader();
     const bool hasHeader = record.vertexInput.hasViewport;

@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "dovr3d/compiler/kernels/programs/geometry/stream_output.h"
 #include "dovr3d/compiler/kernels/shader_compiler/shader_compiler.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
@@ -11,6 +10,7 @@
 #include "dovr3d/runtime/state/cache/state_processor_cache.h"
 #include "dovr3d/runtime/state/processor/surface_format_table.h"
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
+#include "dovr3d/shaders/stream_output.h"
 #include "services/adapter_flag.h"
 
 namespace Dovr3D {
@@ -25,7 +25,7 @@ V6HDL::EncodedSurface* GetEncoding(const CSurfaceState& view, uint32_t index) {
 
 bool IsSeenByShaders(const CSurfaceState& view) {
     return view.resource && view.type != EResourceType::IndexBuffer &&
-        view.type != EResourceType::VertexBuffer;
+           view.type != EResourceType::VertexBuffer;
 }
 
 bool HasCounters(const CSurfaceState& view) {
@@ -168,7 +168,9 @@ CSurfaceState* CVorn6PrivateStateProcessor::CreateBufferView(
 
 CSurfaceState* CVorn6PrivateStateProcessor::GetDefaultView() {
     CPrivateResource* zero = nullptr;
-    if (!defaultView_ && Succeeded(CreateZeroedBuffer(context_.GetOwner(), EPrivateBufferKind::Texture, sizeof(uint32_t), ResourceUsage::kShaderRead, zero)))
+    if (!defaultView_ &&
+        Succeeded(CreateZeroedBuffer(context_.GetOwner(), EPrivateBufferKind::Texture,
+            sizeof(uint32_t), ResourceUsage::kShaderRead, zero)))
         defaultView_ = CreateBufferView(*zero, ESurfaceFormat::R32Float);
     SafeRelease(zero);
     return defaultView_;

@@ -4,13 +4,13 @@
 #include <bit>
 
 #include "commands/vorn6_indirect_state.h"
-#include "dovr3d/compiler/kernels/programs/geometry/stream_output.h"
 #include "dovr3d/compiler/kernels/programs/kernel_program.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/state/processor/surface_format_table.h"
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
 #include "dovr3d/runtime/state/streams/vorn6_state_stream.h"
+#include "dovr3d/shaders/stream_output.h"
 
 namespace Dovr3D {
 namespace {

@@ -3,11 +3,11 @@
 #include <bit>
 
 #include "dovr3d/base/rounding.h"
-#include "dovr3d/compiler/kernels/programs/geometry/stream_output.h"
 #include "dovr3d/compiler/kernels/programs/vertex/vertex_program.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/state/cache/state_processor_cache.h"
 #include "dovr3d/runtime/state/processor/generation6/vorn6_0_state_processor.h"
+#include "dovr3d/shaders/stream_output.h"
 #include "services/adapter_flag.h"
 
 namespace Dovr3D {
@@ -21,7 +21,7 @@ bool AddsVertices(const CGeometryShader& shader) {
     constexpr uint32_t kVerticesOfPrimitive[] = {1, 2, 3, 4, 6, 4, 3};
     const SGeometryShaderInfo& info = shader.GetInfo();
     return info.inputPrimitive < std::size(kVerticesOfPrimitive) &&
-        info.maxOutputVertexCount > kVerticesOfPrimitive[info.inputPrimitive];
+           info.maxOutputVertexCount > kVerticesOfPrimitive[info.inputPrimitive];
 }
 
 // Two shaders of applications that run better with many threads.
@@ -70,7 +70,8 @@ uint32_t CVorn6_0StateProcessor::BuildUrbAllocation() {
         !limits_.geometryUrb.entrySize.Contains(geometryRows))
         return kInvalidRequest;
 
-    const uint32_t entries = urb.urbSize / urb.urbRowSize / (vertexRows + (geometry ? geometryRows : 0));
+    const uint32_t entries =
+        urb.urbSize / urb.urbRowSize / (vertexRows + (geometry ? geometryRows : 0));
     const auto fit = [&](const SUrbLimits& stage, uint32_t count) {
         const uint32_t clamped = stage.entries.Clamp(count);
         return clamped - clamped % limits_.urbEntryGranule;
@@ -103,9 +104,9 @@ uint32_t CVorn6_0StateProcessor::BuildGeometryStage() {
         return result;
     SStateRecord& record = *record_;
     Stage& stage = record.Edit(EBlock::GeometryStage, record.image.vorn6.geometryStage);
-    stage.Set(Stage::kLastThread,
-        LimitThreads(kGeometry, {limits_.shaders.geometryThreads.minimum, GetGeometryThreadLimit()}) -
-            1);
+    stage.Set(Stage::kLastThread, LimitThreads(kGeometry, {limits_.shaders.geometryThreads.minimum,
+                                                              GetGeometryThreadLimit()}) -
+                                      1);
     stage.Set(Stage::kRasterizing, record.needsRasterization);
     stage.Set(Stage::kSamplerGroups, GetSamplerGroups(GetSamplerCount(kGeometry)));
 
@@ -116,9 +117,9 @@ uint32_t CVorn6_0StateProcessor::BuildGeometryStage() {
     // Without a shader the program has kernels for points, lines and triangles.
     if (!record.GetGeometryShader() && record.topology > EPrimitiveTopology::RectangleList)
         return kInvalidRequest;
-    const uint32_t corners = record.topology < EPrimitiveTopology::LineList ? 1
-        : record.topology < EPrimitiveTopology::TriangleList                ? 2
-                                                                            : 3;
+    const uint32_t corners = record.topology < EPrimitiveTopology::LineList       ? 1
+                             : record.topology < EPrimitiveTopology::TriangleList ? 2
+                                                                                  : 3;
     const CVorn6KernelProgram::SEntry entry = program->GetEntry(corners, record.needsRasterization);
     stage.Set(Stage::kKernel, cache_->GetKernelStartAddress(kGeometry) + entry.kernelOffset);
     stage.Set(Stage::kUrbReadOffset, limits_.urbReadOffset.Clamp(entry.readOffset));
@@ -178,7 +179,8 @@ uint32_t CVorn6_0StateProcessor::BuildStreamOutput() {
         keepsCount = isRestarted || !output.declaration || !output.targets[0];
         output.pendingCounter = keepsCount ? GetCounterStorage(*left) : nullptr;
     }
-    record_->image.vorn6.streamOutputIndices[0].Set(SetStreamOutputIndex::kLoadVertexCount, keepsCount);
+    record_->image.vorn6.streamOutputIndices[0].Set(
+        SetStreamOutputIndex::kLoadVertexCount, keepsCount);
     return kSuccess;
 }
 

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <span>
 
-#include "dovr3d/compiler/kernels/programs/geometry/stream_output.h"
 #include "dovr3d/runtime/state/processor/generation7/vorn7_image.h"
+#include "dovr3d/shaders/stream_output.h"
 
 namespace Dovr3D {
 

@@ -1,4 +1,4 @@
-#include "dovr3d/compiler/kernels/programs/geometry/stream_output.h"
+#include "dovr3d/shaders/stream_output.h"
 
 #include <algorithm>
 #include <bit>
@@ -52,8 +52,10 @@ void CStreamOutput::AddOutputElement(uint32_t reg, EShaderUsage usage, uint32_t 
 }
 
 uint32_t CStreamOutput::GetRegisteredDeclarationCount() const {
-    return static_cast<uint32_t>(std::ranges::count_if(GetDeclarations(),
-        [](const auto& declaration) { return declaration.reg != SStreamOutputDeclaration::kHole; }));
+    return static_cast<uint32_t>(
+        std::ranges::count_if(GetDeclarations(), [](const auto& declaration) {
+            return declaration.reg != SStreamOutputDeclaration::kHole;
+        }));
 }
 
 uint32_t CStreamOutput::GetUsedBufferCount() const {

@@ -1,0 +1,281 @@
+#include "dovr3d/compiler/decomposers/geometry/geometry_decomposer.h"
+
+#include <algorithm>
+
+#include "dovr3d/compiler/backend/symbols/channel_parallel_symbol_table.h"
+#include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/translators/parallel/parallel_translator.h"
+#include "dovr3d/shaders/geometry_shader.h"
+
+namespace Dovr3D {
+
+using enum EParallelOpcode;
+
+namespace {
+
+constexpr uint32_t kMostControlPoints = 32;
+constexpr uint32_t kMostOutputs = 32;
+constexpr uint32_t kLastSlice = 2047;
+
+constexpr bool Emits(EShaderOpcode opcode) {
+    return opcode >= EShaderOpcode::Emit && opcode <= EShaderOpcode::EmitCutStream;
+}
+constexpr bool Cuts(EShaderOpcode opcode) {
+    using enum EShaderOpcode;
+    return opcode == Cut || opcode == CutStream || opcode == EmitCut || opcode == EmitCutStream;
+}
+constexpr bool NamesStream(EShaderOpcode opcode) {
+    using enum EShaderOpcode;
+    return opcode == CutStream || opcode == EmitStream || opcode == EmitCutStream;
+}
+
+uint32_t GetStream(const CShaderInstruction& instruction) {
+    return NamesStream(instruction.GetOpcode()) ? instruction.GetStreamIndex() % 4 : 0;
+}
+
+} // namespace
+
+const SOutputTopology* FindOutputTopology(uint32_t declared) {
+    // Points; lists and strips of lines, and of triangles; polygons; two kinds of rectangles.
+    static constexpr SOutputTopology kTopologies[] = {{0, 1, 1}, {2, 2, 2}, {4, 3, 2}, {10, 4, 3},
+        {12, 5, 3}, {19, 14, 3}, {20, 15, 3}, {21, 15, 3}};
+    const auto* found = std::ranges::find(kTopologies, declared, &SOutputTopology::declared);
+    return found != std::end(kTopologies) ? found : nullptr;
+}
+
+uint32_t CountInputVertices(const CGeometryShader& shader) {
+    constexpr uint32_t kVertices[kFirstPatchPrimitive] = {1, 2, 3, 4, 6, 4, 3};
+    const uint32_t code = shader.GetInfo().inputPrimitive;
+    if (code < kFirstPatchPrimitive)
+        return kVertices[code];
+    return code - kFirstPatchPrimitive < kMostControlPoints ? code - kFirstPatchPrimitive + 1 : 0;
+}
+
+uint32_t CountOutputCorners(const CGeometryShader& shader) {
+    const SOutputTopology* topology = FindOutputTopology(shader.GetInfo().outputTopology);
+    return topology ? topology->corners : 0;
+}
+
+// A vertex has a row of distances when they are among the outputs of the stage that made it.
+uint32_t GetInputVertexOffset(const CGeometryShader& shader) {
+    const CShaderInputDecl& inputs = shader.GetData().inputs;
+    for (const uint32_t reg : inputs.GetDeclaredIndices()) {
+        for (const EShaderUsage usage : inputs.GetRecord(reg).usages) {
+            if (usage == EShaderUsage::ClipDistance || usage == EShaderUsage::CullDistance)
+                return 2;
+        }
+    }
+    return 1;
+}
+
+// ---- The pattern
+
+uint32_t SEmitPattern::Analyze(const CGeometryShader& shader) {
+    const SGeometryShaderInfo& info = shader.GetInfo();
+    const uint32_t corners = CountOutputCorners(shader);
+    if (!corners || !CountInputVertices(shader) || !shader.GetMainFunction() ||
+        info.maxOutputVertexCount > kMostGeometryVertices ||
+        shader.GetData().outputs.GetHighestIndex() >= kMostOutputs)
+        return kInvalidRequest;
+    vertexLimit = info.maxOutputVertexCount >= corners ? info.maxOutputVertexCount : 0;
+    isDynamic = info.emitsInFlowControl;
+
+    const CShaderFunctionsMap& functions = shader.GetData().functions;
+    CShaderInstruction instruction;
+    for (uint32_t position = 0; position < functions.GetFunctionCount(); ++position) {
+        const CShaderFunction& function = *functions.GetFunction(position);
+        const CShaderInstructionList* instructions = function.GetInstructions();
+        for (uint32_t i = 0; instructions && i < instructions->GetInstructionCount(); ++i) {
+            if (const uint32_t result = instructions->GetInstruction(i, instruction);
+                !Succeeded(result))
+                return result;
+            const EShaderOpcode opcode = instruction.GetOpcode();
+            if (!Emits(opcode) && !Cuts(opcode))
+                continue;
+            isDynamic |= &function != shader.GetMainFunction();
+            streams |= 1u << GetStream(instruction);
+            if (Emits(opcode))
+                AddEmit(corners);
+            if (Cuts(opcode))
+                AddCut();
+        }
+    }
+    return kSuccess;
+}
+
+void SEmitPattern::AddEmit(uint32_t corners) {
+    if (vertexCount == vertexLimit)
+        return;
+    ++vertexCount;
+    primitiveCount += ++stripLength_ >= corners;
+}
+
+void SEmitPattern::AddCut() {
+    hasCuts = true;
+    stripLength_ = 0;
+    if (vertexCount)
+        cuts[(vertexCount - 1) / 32] |= 1u << (vertexCount - 1) % 32;
+}
+
+// ---- The decomposer
+
+CGeometryShaderDecomposer::CGeometryShaderDecomposer(const SDecomposerSetup& setup,
+    CGeometryShader& shader, const SEmitPattern& pattern, bool isRasterized)
+    : CStageDecomposer(setup, shader, EChannelLayout::Parallel), shader_(shader), pattern_(pattern),
+      isRasterized_(isRasterized) {}
+
+uint32_t CGeometryShaderDecomposer::Initialize() {
+    const uint32_t result =
+        CVorn4ChannelParallelShaderDecomposer::Create(GetSetup(), *this, translator_);
+    SetTranslator(translator_);
+    return result;
+}
+
+uint32_t CGeometryShaderDecomposer::GetInputVertexCount() const {
+    return CountInputVertices(shader_);
+}
+
+uint32_t CGeometryShaderDecomposer::DecomposeInstruction(
+    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
+    if (hasEnded_ && IsMainFunction())
+        return kSuccess;
+    CShaderInstruction instruction;
+    uint32_t result = instructions.GetInstruction(number, instruction);
+    const EShaderOpcode opcode = instruction.GetOpcode();
+    if (Succeeded(result) && !Emits(opcode) && !Cuts(opcode))
+        return CStageDecomposer::DecomposeInstruction(number, instructions, list);
+
+    const CLirBuilder b = MakeBuilder(list, result);
+    if (Emits(opcode) &&
+        (pattern_.isDynamic ? pattern_.vertexLimit : emittedCount_ < pattern_.vertexCount)) {
+        EmitVertex(b, GetStream(instruction));
+        emittedCount_ += !pattern_.isDynamic;
+    }
+    // The cuts of a static kernel stand in its pattern.
+    if (Cuts(opcode) && pattern_.isDynamic)
+        CutPrimitive(b);
+    return result;
+}
+
+// ---- Vertices
+
+CVorn4ChannelParallelShaderSymbolTable& CGeometryShaderDecomposer::GetSymbols() const {
+    return translator_->GetSymbols();
+}
+
+// Generation 6 keeps those that an index may pick in scratch memory.
+SLirOperand CGeometryShaderDecomposer::ReadOutput(Builder b, uint32_t reg) const {
+    const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
+    if (GetGeneration() != kGeneration6 || !IsOutputIndexed(reg)) {
+        const SLirOperand copy = NewVector();
+        b.Copy(copy, Reg(symbols.outputs.Get(reg)));
+        return copy;
+    }
+    const SLirOperand whole = NewWhole();
+    if (auto* read = b.RegisterCount(symbols.GetRegistersPerValue())
+                         .Move(ECommonOpcode::READDUALSCRATCHREG_I, {whole},
+                             {ThreadHeader(), Int(symbols.scratch.indexedInputs + reg)}))
+        read->SetOutputWriteCount(GetScratchSerial(EScratchArea::IndexedOutputs));
+    return FirstVectorOf(b, whole);
+}
+
+uint32_t CGeometryShaderDecomposer::CountHeaderVectors() const {
+    return !isRasterized_ ? 0 : GetShaderData().writesClipOrCullDistances ? 4 : 2;
+}
+
+void CGeometryShaderDecomposer::AddVertexHeader(Builder b, CVertex& vertex) const {
+    std::array<uint32_t, 4> all;
+    const std::span<uint32_t> registers(all.data(), CountHeaderVectors());
+    GetSymbols().TakeVirtualRegisters(registers);
+    const SVertexHeaderOutputs outputs(GetShaderData().outputs);
+    BuildVertexHeader(b, outputs, registers, [&](uint32_t reg) { return ReadOutput(b, reg); });
+
+    if (outputs.slice) {
+        const SLirOperand least = NewVector(), most = NewVector(), raised = NewVector();
+        Set(b, least, 0);
+        Set(b, most, kLastSlice);
+        b.Alu(IMAX, raised, ReadOutput(b, outputs.slice->reg).Component(outputs.slice->component),
+            least);
+        b.Alu(IMIN, Part(registers[0], kY), raised, most);
+    }
+    if (outputs.viewport) {
+        b.Alu(IMOV, Part(registers[0], kZ),
+            ReadOutput(b, outputs.viewport->reg).Component(outputs.viewport->component));
+    }
+    for (const uint32_t reg : registers)
+        vertex.Add(Reg(reg));
+}
+
+CGeometryShaderDecomposer::CVertex CGeometryShaderDecomposer::GatherVertex(Builder b) {
+    CVertex vertex;
+    if (isRasterized_)
+        AddVertexHeader(b, vertex);
+    for (const uint32_t reg : GetShaderData().outputs.GetDeclaredIndices())
+        vertex.Add(ReadOutput(b, reg));
+    return vertex;
+}
+
+// ---- Bookkeeping
+
+SLirOperand CGeometryShaderDecomposer::NewVector() const {
+    return Reg(GetSymbols().TakeVirtualRegisters());
+}
+
+SLirOperand CGeometryShaderDecomposer::NewWhole() const {
+    return Reg(GetSymbols().TakeVirtualRegisters(GetSymbols().GetRegistersPerValue()));
+}
+
+SLirOperand CGeometryShaderDecomposer::FirstVectorOf(Builder b, Operand whole) const {
+    if (GetSymbols().GetRegistersPerValue() == 1)
+        return whole;
+    const SLirOperand vector = NewVector();
+    b.Split(ECommonOpcode::SIMDSPLITREG, {vector, NewVector()}, whole);
+    return vector;
+}
+
+SLirOperand CGeometryShaderDecomposer::ThreadHeader() const {
+    return Reg(GetSymbols().threadHeader.Get());
+}
+
+void CGeometryShaderDecomposer::Set(Builder b, Operand place, uint32_t value) {
+    b.Alu(MOV_I, place, Int(value));
+}
+
+void CGeometryShaderDecomposer::Increment(Builder b, Operand place, uint32_t step) {
+    b.Alu(UADD_I, place, place, Int(step));
+}
+
+SLirOperand CGeometryShaderDecomposer::Plus(Builder b, Operand value, int32_t step) const {
+    const SLirOperand sum = NewVector();
+    b.Alu(IADD_I, sum, value, Int(step));
+    return sum.Component(kX);
+}
+
+SLirOperand CGeometryShaderDecomposer::Test(
+    Builder b, Operand first, EComparison comparison, Operand second) const {
+    const SLirOperand flag = NewVector();
+    b.Compare(UCMP, comparison, flag, first, second);
+    return flag.Component(kX);
+}
+
+CBlockWriter& CGeometryShaderDecomposer::GetBlocks() const {
+    return translator_->GetBlocks();
+}
+
+void CGeometryShaderDecomposer::If(
+    Builder b, Operand first, EComparison comparison, Operand second) const {
+    if (GetGeneration() == kGeneration6)
+        GetBlocks().If(b, ESourceDataType::Unsigned, comparison, first, second);
+    else
+        GetBlocks().If(b, Test(b, first, comparison, second));
+}
+
+void CGeometryShaderDecomposer::Else(Builder b) const {
+    GetBlocks().Else(b);
+}
+
+void CGeometryShaderDecomposer::EndIf(Builder b) const {
+    GetBlocks().EndIf(b);
+}
+
+} // namespace Dovr3D

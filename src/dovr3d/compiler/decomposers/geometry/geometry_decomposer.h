@@ -1,0 +1,141 @@
+// What the decomposers of geometry shaders share: the instructions that emit and cut, the header of
+// a vertex, and the few kinds of code in which a kernel keeps its own books.
+//
+// When every emit and cut runs exactly once, the vertices are counted while the kernel is written:
+// it is static. Otherwise it is dynamic, and counts them as it runs. Either way, those beyond the
+// declared maximum are dropped.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "dovr3d/compiler/decomposers/stage_decomposer.h"
+#include "dovr3d/compiler/decomposers/vertex_header.h"
+
+namespace Dovr3D {
+
+class CBlockWriter;
+class CGeometryShader;
+class CVorn4ChannelParallelShaderDecomposer;
+class CVorn4ChannelParallelShaderSymbolTable;
+
+inline constexpr uint32_t kMostGeometryVertices = 1024;
+inline constexpr uint32_t kFirstPatchPrimitive = 7;
+
+struct SOutputTopology {
+    uint32_t declared; // as the shader names it
+    uint32_t hardware;
+    uint32_t corners;
+};
+
+// Null for one that a geometry shader cannot write.
+const SOutputTopology* FindOutputTopology(uint32_t declared);
+
+// The vertices of a primitive that the shader reads, or of one that it writes; 0 for an unknown
+// code.
+uint32_t CountInputVertices(const CGeometryShader& shader);
+uint32_t CountOutputCorners(const CGeometryShader& shader);
+// In rows of two vectors: where the inputs begin in a vertex of the stage before.
+uint32_t GetInputVertexOffset(const CGeometryShader& shader);
+
+// What the emits and cuts of a shader have in common.
+struct SEmitPattern {
+    // The shader is finalised. 2 for one that no kernel can be made of.
+    uint32_t Analyze(const CGeometryShader& shader);
+
+    bool isDynamic = false;
+    bool hasCuts = false;
+    // One bit for each that an instruction names.
+    uint32_t streams = 0;
+    // No vertex at all is emitted where the declared maximum completes no primitive.
+    uint32_t vertexLimit = 0;
+
+    // ---- Of a static kernel
+
+    uint32_t vertexCount = 0;
+    uint32_t primitiveCount = 0;
+    // One bit for each vertex that a cut follows.
+    std::array<uint32_t, kMostGeometryVertices / 32> cuts{};
+    bool IsCut(uint32_t vertex) const { return cuts[vertex / 32] >> vertex % 32 & 1; }
+
+private:
+    void AddEmit(uint32_t corners);
+    void AddCut();
+
+    uint32_t stripLength_ = 0;
+};
+
+class CGeometryShaderDecomposer : public CStageDecomposer {
+public:
+    uint32_t Initialize() override;
+    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
+        CVorn4LIRInstructionList& list) override;
+
+    bool IsChannelParallel() const override { return true; }
+    uint32_t GetInputVertexCount() const override;
+
+protected:
+    using Builder = const CLirBuilder&;
+    using Operand = const SLirOperand&;
+    enum EComponent : uint32_t { kX, kY, kZ, kW };
+
+    // Header, position, distances and outputs, as far as a vertex has them.
+    class CVertex {
+    public:
+        void Add(Operand vector) { vectors_[count_++] = vector; }
+        std::span<const SLirOperand> Get() const { return {vectors_.data(), count_}; }
+
+    private:
+        std::array<SLirOperand, 4 + 32> vectors_;
+        uint32_t count_ = 0;
+    };
+
+    // The pattern outlives the decomposer. Vertices that are not drawn have no header.
+    CGeometryShaderDecomposer(const SDecomposerSetup& setup, CGeometryShader& shader,
+        const SEmitPattern& pattern, bool isRasterized);
+
+    // Neither is called for a vertex that a static kernel drops.
+    virtual void EmitVertex(Builder b, uint32_t stream) = 0;
+    virtual void CutPrimitive(Builder b) = 0;
+
+    // The present values of the outputs.
+    CVertex GatherVertex(Builder b);
+    uint32_t CountHeaderVectors() const;
+
+    // A component of a vector, to be read and written.
+    static SLirOperand Part(uint32_t reg, uint32_t component) {
+        return Reg(reg).Component(component).Masked(1 << component);
+    }
+    SLirOperand NewVector() const;
+    // As many vectors as fill one of the hardware's registers, and the first of them.
+    SLirOperand NewWhole() const;
+    SLirOperand FirstVectorOf(Builder b, Operand whole) const;
+    SLirOperand ThreadHeader() const;
+
+    static void Set(Builder b, Operand place, uint32_t value);
+    static void Increment(Builder b, Operand place, uint32_t step = 1);
+    SLirOperand Plus(Builder b, Operand value, int32_t step) const;
+    // Of unsigned numbers. Answers the flag.
+    SLirOperand Test(Builder b, Operand first, EComparison comparison, Operand second) const;
+    void If(Builder b, Operand first, EComparison comparison, Operand second) const;
+    void Else(Builder b) const;
+    void EndIf(Builder b) const;
+    CBlockWriter& GetBlocks() const;
+
+    CGeometryShader& shader_;
+    const SEmitPattern& pattern_;
+    const bool isRasterized_;
+    CVorn4ChannelParallelShaderDecomposer* translator_ = nullptr;
+    // Of a static kernel: before the vertex that is being emitted.
+    uint32_t emittedCount_ = 0;
+    // The last message has been sent: nothing is translated any more.
+    bool hasEnded_ = false;
+
+private:
+    CVorn4ChannelParallelShaderSymbolTable& GetSymbols() const;
+    SLirOperand ReadOutput(Builder b, uint32_t reg) const;
+    void AddVertexHeader(Builder b, CVertex& vertex) const;
+};
+
+} // namespace Dovr3D

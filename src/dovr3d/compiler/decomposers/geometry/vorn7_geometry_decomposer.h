@@ -1,0 +1,102 @@
+// Turns a geometry shader into low-level instructions from generation 7 on, where a thread has one
+// entry of the URB for each object that it works on: control data, then the vertices one after the
+// other. Its last message tells how many they are.
+//
+// The control data have a bit for each vertex that a cut follows, or two that name its stream.
+#pragma once
+
+#include "dovr3d/compiler/backend/symbols/geometry_symbol_table.h"
+#include "dovr3d/compiler/decomposers/geometry/geometry_decomposer.h"
+
+namespace Dovr3D {
+
+struct SUrbHeaderField;
+
+enum class EControlDataFormat : uint32_t { None, Cuts, Streams };
+
+// The same for both kernels of a shader.
+struct SVorn7GeometryPlan {
+    SVorn7GeometryPlan() = default;
+    SVorn7GeometryPlan(
+        const CGeometryShader& shader, const SEmitPattern& pattern, CAdapterFlags adapter);
+
+    uint32_t GetSimdWidth() const { return dispatch == EGeometryDispatch::Primitive ? 4 : 8; }
+
+    EGeometryDispatch dispatch = EGeometryDispatch::Primitive;
+    // The inputs are too many for the payload: the kernel reads each when it needs it.
+    bool pullsInputs = false;
+    EControlDataFormat controlFormat = EControlDataFormat::None;
+    uint32_t controlDataSize = 0; // in rows of two vectors
+    // Where in an input vertex the outputs of the stage before begin, in rows.
+    uint32_t inputOffset = 0;
+};
+
+// In vectors, with what pads it in the entry.
+uint32_t GetVorn7VertexSize(const CGeometryShader& shader, bool isRasterized);
+
+class CVorn7_0GeometryShaderDecomposer final : public CGeometryShaderDecomposer {
+public:
+    // The setup's table is one of this stage and generation.
+    CVorn7_0GeometryShaderDecomposer(const SDecomposerSetup& setup, CGeometryShader& shader,
+        const SEmitPattern& pattern, bool isRasterized, const SVorn7GeometryPlan& plan,
+        bool writesTrace);
+
+    EInputAccessKind GetInputAccessKind() const override {
+        return static_cast<EInputAccessKind>(plan_.dispatch);
+    }
+    bool HasInputAccessOverride() const override { return plan_.pullsInputs; }
+    uint32_t EmitInputAttributeFetch(uint32_t flags, const CShaderInstruction& instruction,
+        uint32_t source, CVorn4LIRInstructionList& list) override;
+
+private:
+    void EmitPrologue(Builder b) override;
+    void EmitEpilogue(Builder b) override;
+    void EmitVertex(Builder b, uint32_t stream) override;
+    void CutPrimitive(Builder b) override;
+
+    // Of a dynamic kernel.
+    SLirOperand VertexCount() const { return Part(symbols_.vertexCount.Get(), kX); }
+    SLirOperand UrbOffset() const { return Part(symbols_.vertexCount.Get(), kW); }
+
+    // ---- Headers. Each answers a changed copy.
+
+    SLirOperand WithField(Builder b, Operand header, const SUrbHeaderField& field) const;
+    // A value of each object; that of the second goes into `second`.
+    SLirOperand WithValues(Builder b, Operand header, Operand value, const SUrbHeaderField& first,
+        SUrbHeaderField second) const;
+    SLirOperand WithOffsets(Builder b, Operand header, Operand offset) const;
+    SLirOperand MakeHeader(Builder b) const;
+    SLirOperand MakeLastHeader(Builder b) const;
+
+    // ---- The entry
+
+    // A vertex of one vector is written by itself, and its offset counts vectors; else rows.
+    bool HasSingleVector() const { return GetVorn7VertexSize(shader_, isRasterized_) == 1; }
+    uint32_t GetFirstVertexOffset() const;
+    uint32_t GetVertexStep() const;
+    // The last ones end the thread.
+    enum class ERows { Plain, AtHeadersOffsets, Last };
+    void WriteRows(Builder b, Operand header, std::span<const SLirOperand> vectors, uint32_t offset,
+        ERows rows) const;
+    bool HasComputedControlData() const;
+    uint32_t CountControlVectors() const { return 2 * plan_.controlDataSize; }
+    uint32_t GetStaticControlWord(uint32_t word) const;
+    void ChangeControlData(Builder b, Operand vertex, uint32_t stream) const;
+    void WriteControlData(Builder b);
+
+    // ---- Pulled inputs
+
+    // The indices may be none.
+    SLirOperand ReadInputVertex(Builder b, uint32_t vertex, Operand vertexIndex, uint32_t vector,
+        Operand vectorIndex, bool releases) const;
+    void BuildInstanceCounter(Builder b) const;
+    void FinishInputReads(Builder b) const;
+
+    CVorn7GeometryShaderSymbolTable& symbols_;
+    const SVorn7GeometryPlan plan_;
+    const bool writesTrace_;
+    // Of a static kernel, two bits for each vertex.
+    std::array<uint32_t, kMostGeometryVertices / 16> streams_{};
+};
+
+} // namespace Dovr3D
