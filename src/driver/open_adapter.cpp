@@ -4,6 +4,7 @@
 #include "d3d9/device/caps/get_caps.h"
 #include "driver/device_functions.h"
 #include "driver/layers/application_layer.h"
+#include "media/devices/media_entries.h"
 #include "platform/results.h"
 #include "services/debug_log.h"
 #include "services/event_trace.h"
@@ -18,7 +19,10 @@ HRESULT GetCaps(HANDLE adapter, const D3DDDIARG_GETCAPS* request) {
     const CTraceScope trace(ETraceEvent::GetCaps);
     if (!adapter || !request)
         return E_INVALIDARG;
-    return D3d::GetCaps(*static_cast<LH_D3DADAPTER*>(adapter), *request);
+    LH_D3DADAPTER& opened = *static_cast<LH_D3DADAPTER*>(adapter);
+    if (const auto result = Media::GetDecodeCaps(opened.GetInfo(), *request))
+        return *result;
+    return D3d::GetCaps(opened, *request);
 }
 
 HRESULT CloseAdapter(HANDLE adapter) {

@@ -7,6 +7,8 @@
 
 // A flag is a bit of a 32-bit word; words count from the start of the block.
 enum class EAdapterFlag : uint32_t {
+    // The video engine decodes and encodes without kernels.
+    MultiFormatEngine = 8 * 32 + 14,
     // The smaller model, with half the execution units and half the URB.
     HalfConfiguration = 8 * 32 + 19,
     // A fast depth clear needs every slice to begin at a multiple of four rows.
@@ -21,6 +23,9 @@ enum class EAdapterFlag : uint32_t {
     OneSlice = 8 * 32 + 29,
     TwoSlices = 8 * 32 + 30,
     FourSlices = 8 * 32 + 31,
+    // The two smaller models of generation 7.5.
+    SmallMediaConfiguration = 8 * 32 + 29,
+    MiddleMediaConfiguration = 8 * 32 + 30,
     // The model with two execution units.
     SmallestConfiguration = 9 * 32 + 1,
     DesktopCompositorHardware = 10 * 32 + 14,
@@ -31,6 +36,8 @@ enum class EAdapterFlag : uint32_t {
     // The display can show an overlay.
     Overlay = 13 * 32 + 1,
     MediaResetSetting = 13 * 32 + 7,
+    // The video engine takes batches on a GPU context of its own.
+    VideoEngineContext = 13 * 32 + 8,
     // Overlays cannot be shown on a rotated display.
     OverlayWithoutRotation = 13 * 32 + 23,
     // Overlay surfaces are synchronised between GPU contexts.
@@ -48,9 +55,37 @@ enum class EAdapterFlag : uint32_t {
     XvyccOutput = 20 * 32 + 11,
     FieldAdaptiveDeinterlace = 21 * 32 + 0,
     EdgeFilteringDeinterlace = 21 * 32 + 2,
+    // What the decoders offer.
+    DecodesToNv12 = 21 * 32 + 4,
+    DecodeAvcMoComp = 21 * 32 + 5,
+    DecodeAvcIdct = 21 * 32 + 6,
+    DecodePrivateAvcVld = 21 * 32 + 7,
+    DecodeAvcFilmGrain = 21 * 32 + 8,
+    DecodeStatusReports = 21 * 32 + 9,
+    DecodeAvcLongSlices = 21 * 32 + 10,
+    DecodeAvcShortSlices = 21 * 32 + 11,
+    DecodeAvcVariant = 21 * 32 + 12,
+    DecodeAvcMultiview = 21 * 32 + 13,
+    DecodeWmv9MoComp = 21 * 32 + 14,
+    DecodeWmv9Idct = 21 * 32 + 15,
+    DecodeVc1MoComp = 21 * 32 + 16,
+    DecodeVc1Idct = 21 * 32 + 17,
+    DecodePrivateVc1 = 21 * 32 + 18,
+    DecodeSecondPrivateVc1 = 21 * 32 + 19,
+    DecodeVc1Vld = 21 * 32 + 20,
+    DecodeMpeg2MoComp = 21 * 32 + 21,
+    DecodeMpeg2Idct = 21 * 32 + 22,
+    DecodeMpeg2Vld = 21 * 32 + 23,
+    // An MPEG-2 decoder follows the control panel.
+    Mpeg2Settings = 21 * 32 + 24,
+    DecodeJpeg = 21 * 32 + 25,
+    // The GPU contexts of a decoder wait for each other.
+    MediaSemaphores = 21 * 32 + 26,
     FilmModeDetection = 21 * 32 + 28,
     // The video processor of DXVA-HD is offered.
     HighDefinitionVideoProcessing = 22 * 32 + 4,
+    Vc1DecodesToNv12 = 22 * 32 + 19,
+    Mpeg2DecodesToNv12 = 22 * 32 + 20,
     AvcEncode = 22 * 32 + 31,
     // A blit waits for the other GPU contexts that use its source.
     BlitsWaitForOtherContexts = 23 * 32 + 3,
@@ -82,6 +117,8 @@ enum class EAdapterFlag : uint32_t {
     NoWideFormats = 32 * 32 + 1,
     // The results of the vertex stage must not be used again.
     NoVertexCache = 32 * 32 + 10,
+    // The size of the constants is told twice.
+    RepeatConstantUrbState = 32 * 32 + 11,
     // What hierarchical depth cannot be used for: fast clears, anything, pixels that may be
     // discarded, smooth lines.
     NoFastDepthClears = 32 * 32 + 16,
@@ -207,6 +244,10 @@ enum class EAdapterFlag : uint32_t {
     SwitchOnNullCompare = 35 * 32 + 3,
     // The binding table of a geometry shader has the entry of a stream output even without one.
     AlwaysBindStreamOutput = 37 * 32 + 14,
+    // A decoder that hangs is not reset by itself.
+    NoDecodeReset = 38 * 32 + 28,
+    // 512 bytes are read behind the end of a second-level batch.
+    PadMediaBatches = 38 * 32 + 30,
     // The data port reads constants through the sampler's cache: scattered ones, or all.
     ScatteredConstantsThroughSampler = 39 * 32 + 26,
     ConstantsThroughSampler = 39 * 32 + 27,
@@ -234,6 +275,8 @@ enum class EAdapterFlag : uint32_t {
     FlushWithTopologyFilter = 40 * 32 + 9,
     // A register says whether the hull stage runs.
     SamplerRegisterKnowsHullStage = 40 * 32 + 12,
+    // An idle word follows the end of a second-level batch.
+    IdleAfterMediaBatch = 41 * 32 + 16,
     // For Direct3D 9 the overlay does not stretch.
     OverlayWithoutScaling = 41 * 32 + 17,
     // Binding-table entries 0, 16, 32 ... stay empty.
@@ -303,6 +346,29 @@ enum class EAdapterFlag : uint32_t {
     NoTallAlignment = 46 * 32 + 14,
     // Decoders' targets of eight bits begin at multiples of 512 KiB.
     AlignPalettedDecodeTargets = 46 * 32 + 16,
+    // The oldest kernels, which want their own binding table.
+    FirstMpeg2Kernels = 47 * 32 + 2,
+    DecodesToImc3 = 47 * 32 + 3,
+    // The 3D pipeline must have state while the media pipeline runs.
+    MediaNeedsPipelinedState = 47 * 32 + 4,
+    // An object's data is fetched as if it were vertices.
+    PrefetchMediaData = 47 * 32 + 5,
+    // The motion types of frames select their kernels the other way round.
+    SwapMpeg2Descriptors = 47 * 32 + 8,
+    Mpeg2FrontEndScoreboard = 47 * 32 + 14,
+    // The surface states of references do not say how their edges are repeated.
+    NoVc1ReferenceBoundaryMode = 47 * 32 + 15,
+    // The sub-blocks of a VC-1 transform are counted from the other end.
+    ReorderVc1SubBlocks = 47 * 32 + 18,
+    // An empty object comes before the scoreboard kernel.
+    AvcScoreboardWarmUp = 47 * 32 + 19,
+    // A prediction weight of 128 does not fit.
+    NoAvcWeight128 = 47 * 32 + 20,
+    AvcEmulationBytesByEntropyMode = 47 * 32 + 21,
+    // Decoders that are offered only when the registry asks for them.
+    HideVc1Vld = 47 * 32 + 22,
+    HideAvcVld = 47 * 32 + 23,
+    HideAvcIdct = 47 * 32 + 24,
     // A cube face is drawn to at its place inside its tile.
     CubeFacesAtOwnOrigin = 47 * 32 + 25,
     // Chroma planes of half the pitch are found by rows of that pitch.
@@ -311,4 +377,34 @@ enum class EAdapterFlag : uint32_t {
     AlwaysUseScoreboard = 48 * 32 + 22,
     // The deinterlacer's walker needs whole blocks in a linear surface.
     NoWalkerOnRaggedLinearSurfaces = 48 * 32 + 25,
+    NoVc1Nv12Kernels = 47 * 32 + 26,
+    // A slice must not end in zero bytes.
+    TrimMpeg2Slices = 47 * 32 + 27,
+    AlwaysAvcScoreboard = 47 * 32 + 31,
+    // A jump to a batch does not say that it returns.
+    NoSecondLevelVideoBatches = 48 * 32 + 3,
+    // The engine must get an MPEG-2 picture whole, in however many calls it comes.
+    PartialMpeg2Pictures = 48 * 32 + 7,
+    // Fields of VC-1 frames with an odd number of macroblock rows need taller surfaces.
+    PadOddVc1Fields = 48 * 32 + 8,
+    // A slice without bytes begins at 0.
+    ZeroEmptySlices = 48 * 32 + 9,
+    // Macroblocks before the first slice need a slice that can be decoded.
+    FillLeadingMpeg2Macroblocks = 48 * 32 + 10,
+    // Slices out of order hang the engine.
+    CheckMpeg2SliceOrder = 48 * 32 + 11,
+    // There is no kernel for it.
+    NoVc1SecondOutput = 48 * 32 + 12,
+    NoDecodeLockWithEncoder = 48 * 32 + 13,
+    // The length of a slice counts from the 64 bytes in which it begins.
+    UnalignedVc1SliceLength = 48 * 32 + 18,
+    // An empty object must run before a picture that uses the scoreboard.
+    LeadingScoreboardObject = 48 * 32 + 19,
+    // A register is switched around the macroblocks of an AVC picture.
+    AvcModeRegister = 48 * 32 + 21,
+    VideoClockGating = 48 * 32 + 26,
+    Vc1DeblocksReferencesOnly = 48 * 32 + 31,
+    UncachedRowStores = 49 * 32 + 1,
+    // The video engine of generation 7.5 takes addresses of one word.
+    NarrowVideoAddresses = 49 * 32 + 4,
 };

@@ -39,13 +39,17 @@ void DestroyOverlaySemaphores(const D3DRESOURCE& resource) {
 }
 
 void AcquireOverlaySurface(const D3DSUBRESOURCE& surface) {
+    AcquireOverlaySurface(surface, kMainGpuContext);
+}
+
+void AcquireOverlaySurface(const D3DSUBRESOURCE& surface, uint32_t gpuContext) {
     LH_D3DDEVICE& device = surface.GetResource().GetDevice();
     D3DALLOCSYNC& sync = surface.GetAllocation().sync;
     if (!sync.firstSemaphore || !device.GetOverlaySync().GetOverlaySyncMode())
         return;
     if (!std::exchange(sync.isAcquired, true))
-        device.WaitForSemaphore(device.GetGpuContextHandle(kMainGpuContext), sync.firstSemaphore);
-    sync.lastGpuContext = kMainGpuContext;
+        device.WaitForSemaphore(device.GetGpuContextHandle(gpuContext), sync.firstSemaphore);
+    sync.lastGpuContext = gpuContext;
 }
 
 } // namespace D3d

@@ -1,6 +1,8 @@
 // The semaphores by which the overlay and those who draw take turns with an overlay surface.
 #pragma once
 
+#include <cstdint>
+
 namespace D3d {
 
 class D3DRESOURCE;
@@ -10,7 +12,8 @@ class D3DSUBRESOURCE;
 bool CreateOverlaySemaphores(const D3DRESOURCE& resource);
 void DestroyOverlaySemaphores(const D3DRESOURCE& resource);
 
-// Before the main GPU context draws into a surface, which need not be one of an overlay.
+// Before a GPU context draws into a surface, which need not be one of an overlay.
 void AcquireOverlaySurface(const D3DSUBRESOURCE& surface);
+void AcquireOverlaySurface(const D3DSUBRESOURCE& surface, uint32_t gpuContext);
 
 } // namespace D3d

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "media/decode/decoder_creation.h"
 #include "media/devices/media_entries.h"
 #include "media/devices/sub_devices/hub.h"
 #include "media/os/guids.h"
@@ -21,7 +22,7 @@ HRESULT CreateByGuid(CMediaDevice& device, const D3DDDIARG_CREATEDECODEDEVICE& a
         created.reset(new SubDeviceHub(device));
         return created ? S_OK : E_OUTOFMEMORY;
     }
-    return DDERR_UNSUPPORTEDMODE;
+    return CodecHal_CreateDecoder(device, arguments, created);
 }
 
 HRESULT CreateDecodeDevice(HANDLE handle, D3DDDIARG_CREATEDECODEDEVICE* arguments) {

@@ -1,10 +1,17 @@
 // What the driver's tables get from the media side.
 #pragma once
 
+#include <optional>
+
 #include "platform/d3dddi.h"
+#include "platform/d3dddi_caps.h"
+
+struct SAdapterInfo;
 
 namespace Media {
 
 void InstallDecodeEntries(D3DDDI_DEVICEFUNCS& functions);
+// Nothing for a request that is not about decoding.
+std::optional<HRESULT> GetDecodeCaps(const SAdapterInfo& adapter, const D3DDDIARG_GETCAPS& request);
 
 } // namespace Media

@@ -174,6 +174,22 @@ HRESULT COwnedSurface::CreateBuffer(CMediaDevice& owner, uint32_t size) {
     return CreateOver(owner, Buffer, size, 1, nullptr);
 }
 
+HRESULT COwnedSurface::CreateCodecBuffer(
+    CMediaDevice& owner, uint32_t size, uint32_t placement, uint32_t alignment) {
+    Destroy();
+    SarqResCreateParams description = DescribeBuffer(size);
+    description.flags = {SarqPlacement::kLinear | placement, SarqUsage::kDecodeBuffer, alignment};
+    const CLayout layout(SarqResCreate(&description));
+    allocation = layout ? owner.GetDevice().CreateAllocation(*layout) : 0;
+    if (!allocation)
+        return E_FAIL;
+    device = &owner;
+    format = Buffer;
+    allocationSize = width = pitch = size;
+    height = 1;
+    return S_OK;
+}
+
 HRESULT COwnedSurface::CreateOver(CMediaDevice& owner, EMediaFormat newFormat, uint32_t newWidth,
     uint32_t newHeight, void* memory) {
     Destroy();

@@ -86,6 +86,10 @@ public:
     ~COwnedSurface() { Destroy(); }
 
     HRESULT CreateBuffer(CMediaDevice& device, uint32_t size);
+    // One that a codec engine uses. The last two add to its SarqPlacement and SarqAlignmentRequest
+    // bits.
+    HRESULT CreateCodecBuffer(
+        CMediaDevice& device, uint32_t size, uint32_t placement = 0, uint32_t alignment = 0);
     // `flags` are D3DDDI_RESOURCEFLAGS. The two buffer formats take `width` bytes.
     HRESULT Create(CMediaDevice& device, EMediaFormat format, uint32_t width, uint32_t height,
         uint32_t flags = 0);

@@ -1,0 +1,186 @@
+// The commands of the video engine that all codecs share, decoding and encoding. Their numbers mean
+// other commands to the render engine.
+//
+// Some models of generation 7.5 have a wide form of the commands that name buffers. Such a command
+// says how long that form is and where each address lies in it, 0 for one that it lacks.
+#pragma once
+
+#include <span>
+
+#include "commands/video_addresses.h"
+
+namespace V6HDL {
+
+// Three words and an idle one.
+struct VideoFlush : Command<0x13000000, 3, 4> {
+    static constexpr SAddressLayout kAddresses{EAddressUse::Flush, 1, 1, 3};
+    static constexpr Flag kInvalidatesCaches{0, 7};
+    static constexpr Flag kProtectedMemory{0, 22};
+    static constexpr Flag kGlobalAddress{1, 2};
+
+    constexpr VideoFlush() { Set(kGlobalAddress, true); }
+};
+
+struct JumpToVideoBatch : Command<0x18800000, 2> {
+    static constexpr SAddressLayout kAddresses{EAddressUse::BatchStart, 1, 1, 2};
+    static constexpr Flag kOwnAddressSpace{0, 8};
+    // Its end returns to the caller.
+    static constexpr Flag kSecondLevel{0, 22};
+};
+
+struct WriteVideoWord : Command<0x10400000, 4> {
+    static constexpr SAddressLayout kAddresses{EAddressUse::Store, 2, 1, 2};
+    static constexpr Word<> kValue{3};
+};
+
+struct SaveVideoRegister : Command<0x12400000, 3> {
+    static constexpr SAddressLayout kAddresses{EAddressUse::RegisterStore, 2, 1, 2};
+    static constexpr Word<> kRegister{1};
+};
+
+inline constexpr uint32_t kDecodeErrorRegister = 0x12400;
+
+enum class EVideoCodec : uint32_t { Mpeg2, Vc1, Avc, Jpeg };
+
+// Where the command has four words, the fifth is an idle one.
+struct PipeMode : PipelineCommand<0x7000, 5> {
+    static constexpr Field<> kLength{0, 15, 0};
+    static constexpr Field<EVideoCodec> kCodec{1, 1, 0};
+    static constexpr Flag kEncodes{1, 4};
+    static constexpr Flag kWritesBeforeDeblocking{1, 8};
+    static constexpr Flag kWritesAfterDeblocking{1, 9};
+    static constexpr Flag kInverseTransformOnly{1, 16};
+    // From generation 7 on: the driver has parsed the headers.
+    static constexpr Flag kLongFormat{1, 17};
+    static constexpr Flag kWithoutOutputLink{1, 29};
+    static constexpr Flag kVorn6ClockGating{2, 6};
+    static constexpr Flag kReportsErrors{2, 20};
+};
+
+struct VideoSurface : PipelineCommand<0x7001, 6> {
+    static constexpr Field<> kVorn6HeightMinusOne{2, 31, 19};
+    static constexpr Field<> kVorn6WidthMinusOne{2, 18, 6};
+    static constexpr Field<> kHeightMinusOne{2, 31, 18};
+    static constexpr Field<> kWidthMinusOne{2, 17, 4};
+    static constexpr Field<> kFormat{3, 31, 28};
+    static constexpr Flag kInterleavedChroma{3, 27};
+    static constexpr Field<> kPitchMinusOne{3, 19, 3};
+    static constexpr Field<> kTiling{3, 1, 0};
+    static constexpr Field<> kVorn6ChromaRow{4, 12, 0};
+    static constexpr Field<> kChromaRow{4, 13, 0};
+    static constexpr Field<> kSecondChromaRow{5, 15, 0};
+
+    // NV12 in Y tiles.
+    constexpr VideoSurface() { words[3] = 0x48000003; }
+    constexpr VideoSurface(
+        bool isVorn6, uint32_t width, uint32_t height, uint32_t pitch, uint32_t chromaRow)
+        : VideoSurface() {
+        Set(isVorn6 ? kVorn6WidthMinusOne : kWidthMinusOne, width - 1);
+        Set(isVorn6 ? kVorn6HeightMinusOne : kHeightMinusOne, height - 1);
+        Set(kPitchMinusOne, pitch - 1);
+        Set(isVorn6 ? kVorn6ChromaRow : kChromaRow, chromaRow);
+    }
+};
+
+// Before generation 7.5 the last word is an idle one.
+struct PipeBuffers : PipelineCommand<0x7002, 25> {
+    static constexpr SAddressLayout kAddresses{EAddressUse::Buffers, 1, 23, 6};
+    static constexpr Field<> kLength{0, 15, 0};
+    enum : uint32_t {
+        kBeforeDeblocking,
+        kAfterDeblocking,
+        kOriginalPicture,
+        kStreamOut,
+        kIntraRowStore,
+        kDeblockingRowStore,
+        kReferences, // sixteen
+        kMacroblockStatus = kReferences + 16,
+    };
+
+    static constexpr uint32_t kWideWordCount = 58;
+    static constexpr uint32_t WideWordOf(uint32_t address) {
+        if (address < kReferences)
+            return 1 + 3 * address;
+        return address < kMacroblockStatus ? 19 + 2 * (address - kReferences) : 52;
+    }
+};
+
+// What the offsets of slices and macroblocks count from.
+struct IndirectBases : PipelineCommand<0x7003, 11> {
+    static constexpr SAddressLayout kAddresses{EAddressUse::Buffers, 1, 5, 12, 0x1F};
+    enum : uint32_t { kBitstream, kVectors, kCoefficients, kDeblockingData, kEncodedBitstream };
+
+    static constexpr uint32_t kWideWordCount = 26;
+    static constexpr uint32_t WideWordOf(uint32_t address) { return 1 + 5 * address; }
+};
+
+struct BitstreamBuffers : PipelineCommand<0x7004, 4> {
+    static constexpr SAddressLayout kAddresses{EAddressUse::Buffers, 1, 3, 6};
+    enum : uint32_t { kMpcRowStore, kMprRowStore, kBitplanes };
+
+    static constexpr uint32_t kWideWordCount = 10;
+    static constexpr uint32_t WideWordOf(uint32_t address) { return 1 + 3 * address; }
+};
+
+struct AvcDirectMode : PipelineCommand<0x7102, 69> {
+    static constexpr SAddressLayout kAddresses{EAddressUse::Buffers, 1, 34, 6};
+    // Vectors and order counts go by field: twice the frame store, and 1 for a bottom field.
+    static constexpr uint32_t kCurrentPicture = 32;
+    static constexpr Word<int32_t> OrderCount(uint32_t field) { return Word<int32_t>(35 + field); }
+
+    // It has one address for both fields, and sixteen bits of each order count.
+    static constexpr uint32_t kWideWordCount = 55;
+    static constexpr uint32_t WideWordOf(uint32_t address) {
+        return address % 2 ? 0 : address < kCurrentPicture ? 1 + address : 34;
+    }
+    constexpr void CompleteWideForm(std::span<uint32_t> wide) const {
+        for (uint32_t field = 0; field < kAddresses.count; ++field)
+            wide[37 + field / 2] |= (Get(OrderCount(field)) & 0xFFFFu) << 16 * (field % 2);
+    }
+};
+
+struct Vc1DirectMode : PipelineCommand<0x7202, 3> {
+    static constexpr SAddressLayout kAddresses{EAddressUse::Buffers, 1, 2, 6};
+    enum : uint32_t { kWrittenVectors, kReadVectors };
+
+    static constexpr uint32_t kWideWordCount = 7;
+    static constexpr uint32_t WideWordOf(uint32_t address) { return 1 + 3 * address; }
+    constexpr void CompleteWideForm(std::span<uint32_t> wide) const {
+        wide[WideWordOf(kWrittenVectors)] |= 1;
+        wide[WideWordOf(kReadVectors)] |= 1;
+    }
+};
+
+// Sixty-four bytes in raster order. What the kinds are depends on the codec.
+template <uint32_t Number>
+struct MatrixCommand : PipelineCommand<Number, 18> {
+    static constexpr Field<> kKind{1, 1, 0};
+
+    constexpr MatrixCommand(uint32_t kind, std::span<const uint8_t> values) {
+        this->Set(kKind, kind);
+        for (uint32_t i = 0; i < values.size(); ++i)
+            this->words[2 + i / 4] |= uint32_t{values[i]} << 8 * (i % 4);
+    }
+};
+// From generation 7 on.
+using QuantMatrix = MatrixCommand<0x7007>;
+
+struct CopyBases : PipelineCommand<0x7600, 4> {
+    static constexpr SAddressLayout kAddresses{EAddressUse::Copy, 1, 2, 12, 0x1};
+    enum : uint32_t { kSource, kDestination };
+};
+
+struct Copy : PipelineCommand<0x7608, 8> {
+    static constexpr Field<> kSize{1, 22, 0};
+    static constexpr Field<> kSourceOffset{2, 27, 0};
+    static constexpr Field<> kDestinationOffset{3, 27, 0};
+};
+
+static_assert(VideoFlush::kHeader == 0x13000001 && sizeof(VideoFlush) == 16);
+static_assert(AddressPair::BlockHeader(VideoFlush::kHeader, 1) == 0x93000001);
+static_assert(AddressPair::BlockHeader(PipeBuffers::kHeader, 23) == 0xF002002D);
+static_assert(AddressPair::BlockHeader(AvcDirectMode::kHeader, 34) == 0xF1020043);
+static_assert(IndirectBases::kAddresses.WordOf(IndirectBases::kCoefficients) == 5);
+static_assert(CopyBases::kAddresses.WordOf(CopyBases::kDestination) == 3);
+
+} // namespace V6HDL

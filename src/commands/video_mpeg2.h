@@ -1,0 +1,77 @@
+// The video engine's commands for MPEG-2.
+#pragma once
+
+#include "commands/video_engine.h"
+
+namespace V6HDL {
+
+template <size_t WordCount>
+struct Mpeg2PictureFields : PipelineCommand<0x7300, WordCount> {
+    // Forward horizontal, forward vertical, backward horizontal, backward vertical.
+    static constexpr Field<> FCode(uint32_t which) { return {1, 19 + 4 * which, 16 + 4 * which}; }
+    static constexpr Field<> kIntraDcPrecision{1, 15, 14};
+    static constexpr Field<> kStructure{1, 13, 12};
+    static constexpr Flag kTopFieldFirst{1, 11};
+    // Alternate scan, intra VLC format, quantiser scale type, concealment vectors, frame
+    // prediction.
+    static constexpr Field<> kCodingFlags{1, 10, 6};
+    static constexpr Field<> kCodingType{2, 10, 9};
+};
+
+struct Vorn6Mpeg2Picture : Mpeg2PictureFields<4> {
+    static constexpr Field<> kWidthInMbs{3, 7, 0};
+    static constexpr Field<> kFrameHeightInMbs{3, 23, 16};
+};
+
+struct Mpeg2Picture : Mpeg2PictureFields<13> {
+    static constexpr Field<> kWidthInMbsMinusOne{3, 15, 0};
+    static constexpr Field<> kFrameHeightInMbsMinusOne{3, 31, 16};
+
+    // The limits that only an encoder heeds stand wide open.
+    constexpr Mpeg2Picture() {
+        words[6] = 0x0FFF0FFF;
+        words[10] = 0x8FFF0000;
+    }
+};
+
+// Kind 0 is for intra blocks, 1 for the others; so it is with QuantMatrix.
+using Vorn6Mpeg2Matrix = MatrixCommand<0x7301>;
+
+struct Mpeg2SliceData : PipelineCommand<0x7328, 5> {
+    static constexpr Field<> kSize{1, 16, 0};
+    static constexpr Field<> kStart{2, 28, 0};
+    static constexpr Field<> kColumn{3, 30, 24};
+    static constexpr Field<> kRow{3, 22, 16};
+    static constexpr Field<> kMacroblockCount{3, 14, 8};
+    static constexpr Flag kIsLastSlice{3, 5};
+    static constexpr Flag kEndsRow{3, 4};
+    static constexpr Flag kEndsPicture{3, 3};
+    static constexpr Field<> kFirstBit{3, 2, 0};
+    static constexpr Field<> kQuantiserScaleCode{4, 28, 24};
+};
+
+// A macroblock whose coefficients the application has parsed. VC-1 has a longer one.
+template <size_t WordCount>
+struct MacroblockFields : PipelineCommand<0x7029, WordCount> {
+    static constexpr Field<> kCoefficientBytes{3, 11, 0};
+    static constexpr Field<> kCoefficientStart{4, 28, 0};
+    static constexpr Field<> kFieldSelects{7, 31, 28};
+    static constexpr Field<> kMotionType{7, 25, 24};
+    static constexpr Flag kFieldTransform{7, 21};
+    static constexpr Flag kBackward{7, 18};
+    static constexpr Flag kForward{7, 17};
+    static constexpr Flag kIntra{7, 16};
+    static constexpr Field<> kCodedBlocks{7, 11, 6};
+    static constexpr Flag kLastColumn{7, 3};
+    static constexpr Field<> kColumn{8, 7, 0};
+    static constexpr Field<> kRow{8, 15, 8};
+    // Four of them, the horizontal component in the low half.
+    static constexpr Word<> Vector(uint32_t which) { return Word<>(9 + which); }
+
+    constexpr MacroblockFields() { this->Set(kIntra, true); }
+};
+using Mpeg2Macroblock = MacroblockFields<13>;
+
+static_assert(Mpeg2Picture::kHeader == 0x7300000B && Mpeg2Macroblock::kHeader == 0x7029000B);
+
+} // namespace V6HDL

@@ -1,0 +1,25 @@
+#include "media/decode/compressed_buffers.h"
+
+#include "d3d9/resources/subresource.h"
+
+namespace Media {
+
+CRecordBuffer::CRecordBuffer(CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description) {
+    const auto buffer =
+        MediaOsResource::FromHandle(device, description.hBuffer, description.BufferIndex);
+    uint8_t* address = buffer.IsLive() ? buffer.GetSubresource()->GetAddress() : nullptr;
+    if (address && description.DataSize <= buffer.GetSize()) {
+        bytes_ = {address, description.DataSize};
+        macroblockCount_ = description.NumMBsInBuffer;
+    }
+}
+
+SDataBuffer SDataBuffer::From(
+    CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description, uint32_t subresource) {
+    const auto buffer = MediaOsResource::FromHandle(device, description.hBuffer, subresource);
+    if (!buffer.GetAllocationHandle() || description.DataSize > buffer.GetSize())
+        return {};
+    return {buffer, description.DataSize};
+}
+
+} // namespace Media

@@ -1,0 +1,247 @@
+#include "media/decode/decoder.h"
+
+#include "d3d9/resources/overlay_surface_sync.h"
+#include "d3d9/resources/resource.h"
+#include "media/decode/mode_report.h"
+#include "media/os/dxva_registry.h"
+#include "media/os/guids.h"
+#include "media/os/media_escapes.h"
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+namespace {
+
+constexpr UINT kStatusFunction = 7;
+constexpr char kResetCountName[] = "Media Reset Count";
+constexpr uint32_t kMostBytesOfMpeg2Macroblock = 512;
+
+HRESULT Accept(bool isAccepted) {
+    return isAccepted ? S_OK : E_INVALIDARG;
+}
+
+// As the kernel-mode driver and the content tag of a surface count them.
+uint32_t GetFamily(ECodecType type) {
+    constexpr uint32_t kFamilies[] = {1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 5};
+    return kFamilies[uint32_t(type)];
+}
+
+} // namespace
+
+CDecoder::~CDecoder() {
+    for (const D3DKMT_HANDLE semaphore : semaphores_) {
+        if (semaphore)
+            setup_.device.GetDevice().DestroySemaphore(semaphore);
+    }
+    for (uint32_t slot = 0; slot < D3d::kClientSlotCount; ++slot) {
+        if (usedSlots_ >> slot & 1)
+            setup_.device.DestroyGpuContext(slot);
+    }
+}
+
+HRESULT CDecoder::Open() {
+    if (const HRESULT result = Initialize(); result < 0)
+        return result;
+    if (setup_.standard == ECodecStandard::Mpeg2 && setup_.IsSet(EAdapterFlag::Mpeg2Settings))
+        settings_.emplace();
+    const uint32_t resetCount = MediaOs_ReadRegistryDword(kResetCountName, 0, kReportKey);
+    const HRESULT result = NotifyDecodeState(true);
+    MediaOs_MediaEscapeDword(setup_.device, EMediaEscape::SetResetCount, resetCount);
+    return result;
+}
+
+HRESULT CDecoder::Close() {
+    MediaOs_WriteReportValue(
+        kResetCountName, MediaOs_MediaEscapeDword(setup_.device, EMediaEscape::GetResetCount, 0));
+    return NotifyDecodeState(false);
+}
+
+HRESULT CDecoder::NotifyDecodeState(bool isStarted) {
+    const bool hasFamily = setup_.guid != kPrivateMpeg2Guid;
+    return MediaOs_NotifyDecodeState(setup_.device, isStarted,
+        hasFamily ? GetFamily(setup_.type) : 0, hasFamily ? uint32_t(setup_.level) : 0);
+}
+
+HRESULT CDecoder::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& arguments) {
+    const bool isSecond = setup_.standard == ECodecStandard::Vc1 && targetsOfFrame_ > 0;
+    MediaOsSurface& target = isSecond ? secondRenderTarget_ : renderTarget_;
+    target = MediaOsSurface::FromHandle(
+        setup_.device, arguments.hRenderTarget, arguments.SubResourceIndex);
+    if (!target.IsLive())
+        return E_INVALIDARG;
+    target.resource->SetContentTag(std::min(GetFamily(setup_.type), GetFamily(ECodecType::AvcVld)));
+    ++targetsOfFrame_;
+    return S_OK;
+}
+
+HRESULT CDecoder::BeginFrame(D3DDDIARG_DECODEBEGINFRAME&) {
+    OnBeginFrame();
+    return S_OK;
+}
+
+HRESULT CDecoder::EndFrame(D3DDDIARG_DECODEENDFRAME&) {
+    const HRESULT result = OnEndFrame();
+    frameIndex_ = (frameIndex_ + 1) % kFrameCount;
+    secondRenderTarget_ = {};
+    targetsOfFrame_ = 0;
+    return result;
+}
+
+HRESULT CDecoder::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
+    if (!std::exchange(hasReportedMode_, true))
+        ReportDecodeMode(setup_);
+    if (arguments.NumCompBuffers && !arguments.pCompressedBuffers)
+        return E_INVALIDARG;
+    buffers_.macroblocks = buffers_.slices = buffers_.vectors = {};
+    buffers_.data = {};
+    for (const auto& description :
+        std::span(arguments.pCompressedBuffers, arguments.NumCompBuffers)) {
+        if (const HRESULT result = TakeBuffer(description, arguments.NumCompBuffers); result < 0)
+            return result;
+    }
+    // Parameters alone wait for the call that brings their data.
+    if (!buffers_.data.IsLive())
+        return S_OK;
+    if (settings_)
+        settings_->Poll();
+    return hasParameters_ ? DecodePicture(buffers_) : E_INVALIDARG;
+}
+
+HRESULT CDecoder::TakeBuffer(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount) {
+    if (!description.hBuffer)
+        return E_INVALIDARG;
+    const CRecordBuffer records(setup_.device, description);
+    const auto keep = [&](CRecordBuffer& kept) { return Accept((kept = records).IsValid()); };
+    const auto keepData = [&](SDataBuffer& kept, uint32_t subresource) {
+        return Accept((kept = SDataBuffer::From(setup_.device, description, subresource)).IsLive());
+    };
+    switch (uint32_t{description.CompressedBufferType}) {
+    case D3DDDIFMT_PICTUREPARAMSDATA:
+        return Accept(hasParameters_ = records.IsValid() && ParsePictureParameters(records));
+    case D3DDDIFMT_INVERSEQUANTIZATIONDATA:
+        return Accept(records.IsValid() && ParseMatrices(records));
+    case kVc1ExtensionBuffer:
+        return Accept(records.IsValid() && ParseVc1Extension(records));
+    case kAvcMultiviewBuffer:
+        return Accept(records.IsValid() && ParseAvcMultiview(records));
+    case D3DDDIFMT_MACROBLOCKDATA:
+        return keep(buffers_.macroblocks);
+    case D3DDDIFMT_SLICECONTROLDATA:
+        return keep(buffers_.slices);
+    case D3DDDIFMT_MOTIONVECTORBUFFER:
+        return keep(buffers_.vectors);
+    case D3DDDIFMT_RESIDUALDIFFERENCEDATA:
+    case D3DDDIFMT_BITSTREAMDATA:
+        return TakeData(description, bufferCount);
+    case D3DDDIFMT_DEBLOCKINGDATA:
+        return keepData(buffers_.deblocking, description.BufferIndex);
+    case kVc1BitplaneBuffer:
+        return keepData(buffers_.bitplanes, 0);
+    default:
+        return S_OK;
+    }
+}
+
+HRESULT CDecoder::TakeData(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount) {
+    if (bufferCount < 2)
+        return E_INVALIDARG;
+    if (setup_.type == ECodecType::Mpeg2Vld &&
+        description.DataSize > setup_.widthInMbs * setup_.heightInMbs * kMostBytesOfMpeg2Macroblock)
+        return E_OUTOFMEMORY;
+    buffers_.data = SDataBuffer::From(setup_.device, description, 0);
+    return Accept(buffers_.data.IsLive());
+}
+
+HRESULT CDecoder::ExtensionExecute(const D3DDDIARG_DECODEEXTENSIONEXECUTE& arguments) {
+    if (arguments.Function == kStatusFunction && setup_.reportsStatus)
+        GetDecodeStatus(GetBytes(arguments.pPrivateOutput));
+    return S_OK;
+}
+
+void CDecoder::ForgetResource(const D3d::D3DRESOURCE& resource) {
+    ForgetIfSame(renderTarget_, resource);
+    ForgetIfSame(secondRenderTarget_, resource);
+    ForgetIfSame(buffers_.deblocking.resource, resource);
+    ForgetIfSame(buffers_.bitplanes.resource, resource);
+    ForgetSurface(resource);
+}
+
+HRESULT CDecoder::UseGpuContext(uint32_t slot, uint32_t engine) {
+    const HRESULT result = setup_.device.CreateGpuContext(slot, engine);
+    if (result >= 0)
+        usedSlots_ |= 1u << slot;
+    return result;
+}
+
+HRESULT CDecoder::CreateSemaphores(bool hasSecond) {
+    if (!setup_.IsSet(EAdapterFlag::MediaSemaphores) ||
+        setup_.level == EDecodeLevel::MotionCompensation)
+        return S_OK;
+    for (D3DKMT_HANDLE& semaphore : std::span(semaphores_, 1 + hasSecond)) {
+        if (!(semaphore = setup_.device.GetDevice().CreateSemaphore(kFrameCount, 0)))
+            return E_OUTOFMEMORY;
+    }
+    return S_OK;
+}
+
+bool CDecoder::HandOver(uint32_t signallingSlot, uint32_t waitingSlot, uint32_t semaphore) {
+    const D3d::LH_D3DDEVICE& device = setup_.device.GetDevice();
+    const auto contextOf = [&](uint32_t slot) {
+        return device.GetGpuContextHandle(device.GetGpuContextIndex(slot));
+    };
+    // Without semaphores the kernel-mode driver orders the contexts by the allocations they name.
+    const D3DKMT_HANDLE handle = semaphores_[semaphore];
+    return !handle || (device.SignalSemaphore(contextOf(signallingSlot), handle) >= 0 &&
+                          device.WaitForSemaphore(contextOf(waitingSlot), handle) >= 0);
+}
+
+void CDecoder::BeginWorkload(EPictureCoding coding) {
+    V6HDL::MediaWorkloadTag& tag = setup_.device.workloadTag;
+    tag.Set(V6HDL::EWorkload::Decode, uint32_t(setup_.type) << 4 | uint32_t(coding));
+    tag.BeginPicture();
+    setup_.device.GetDevice().Flush();
+}
+
+void CDecoder::TagExtraWork(EExtraWork work) {
+    const uint32_t standard = setup_.usesMfx ? uint32_t(setup_.standard) : 0;
+    setup_.device.workloadTag.Set(
+        V6HDL::EWorkload::Decode, standard << 8 | uint32_t(setup_.type) << 4 | uint32_t(work));
+}
+
+void CDecoder::AcquireTarget(const SPicture& picture, uint32_t slot) {
+    if (!picture.target.IsLive())
+        return;
+    D3d::LH_D3DDEVICE& device = setup_.device.GetDevice();
+    D3d::AcquireOverlaySurface(*picture.target.GetSubresource(), device.GetGpuContextIndex(slot));
+
+    // An encoder that reads the targets would be held up by the lock.
+    skipsDecodeLock_ |=
+        setup_.disablesDecodeLock ||
+        (setup_.device.hasEncoder && setup_.IsSet(EAdapterFlag::NoDecodeLockWithEncoder));
+    if (skipsDecodeLock_ || !setup_.IsSet(EAdapterFlag::BlitsWaitForOtherContexts) ||
+        slot == D3d::kMainSlot || (picture.isInterlacedField && picture.isSecondField))
+        return;
+    const D3DKMT_HANDLE allocation = picture.target.GetAllocationHandle();
+    if (device.LockAllocation(allocation, D3d::kLockDoNotWait) ||
+        device.LockAllocation(allocation, 0))
+        device.UnlockAllocation(allocation);
+}
+
+void CDecoder::SignalTarget(
+    const SPicture& picture, uint32_t slot, const MediaOsResource* secondOutput) {
+    if (!setup_.IsSet(EAdapterFlag::BlitsWaitForOtherContexts) || slot == D3d::kMainSlot ||
+        (picture.isInterlacedField && !picture.isSecondField))
+        return;
+    D3d::SResourceUseList written;
+    written.isWritten = true;
+    for (const MediaOsResource* surface :
+        {static_cast<const MediaOsResource*>(&picture.target), secondOutput}) {
+        if (!surface)
+            continue;
+        written.resources[written.count] = surface->resource;
+        written.subresources[written.count++] = surface->subresource;
+    }
+    setup_.device.SignalResources(slot, written);
+}
+
+} // namespace Media

@@ -1,0 +1,51 @@
+#include "media/decode/decoder_creation.h"
+
+#include "media/decode/caps/decode_modes.h"
+#include "media/decode/mpeg2/mpeg2_engine_decoder.h"
+
+namespace Media {
+
+namespace {
+
+// Both answer null when memory ran out.
+CDecoder* NewEngineDecoder(const SDecoderSetup& setup) {
+    switch (setup.standard) {
+    case ECodecStandard::Mpeg2:
+        return new CMpeg2EngineDecoder(setup);
+    default:
+        return nullptr;
+    }
+}
+
+CDecoder* NewKernelDecoder(const SDecoderSetup&) {
+    return nullptr;
+}
+
+} // namespace
+
+HRESULT CodecHal_CreateDecoder(CMediaDevice& device, const D3DDDIARG_CREATEDECODEDEVICE& arguments,
+    std::unique_ptr<IDecodeDevice>& created) {
+    const SDecodeMode* mode = FindDecodeMode(*arguments.pGuid);
+    if (!mode)
+        return DDERR_UNSUPPORTEDMODE;
+    const DXVADDI_VIDEODESC& video = arguments.VideoDesc;
+    const SPictureSize largest = GetLargestPicture(device.GetGeneration(), GetStandard(mode->type));
+    if (!video.SampleWidth || video.SampleWidth > largest.width || !video.SampleHeight ||
+        video.SampleHeight > largest.height)
+        return E_INVALIDARG;
+
+    const SDecoderSetup setup(device, arguments, mode->type);
+    // Only generation 7 and later parse headers by themselves.
+    const bool parsesHeaders = setup.caps.IsVorn7() || setup.caps.IsVorn7_5();
+    if (setup.usesMfx != setup.caps.IsAtLeastVorn6() || (setup.usesShortSlices && !parsesHeaders))
+        return E_INVALIDARG;
+
+    std::unique_ptr<CDecoder> decoder(
+        setup.usesMfx ? NewEngineDecoder(setup) : NewKernelDecoder(setup));
+    const HRESULT result = decoder ? decoder->Open() : E_OUTOFMEMORY;
+    if (result >= 0)
+        created = std::move(decoder);
+    return result;
+}
+
+} // namespace Media

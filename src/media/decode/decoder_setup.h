@@ -1,0 +1,79 @@
+// All that is settled when a decoder is created: by the application, the adapter and the registry.
+#pragma once
+
+#include <array>
+
+#include "media/decode/codec_type.h"
+#include "media/hw/common/hw_caps.h"
+#include "media/os/command_buffer.h"
+#include "platform/d3dddi_video.h"
+
+namespace Media {
+
+// The kinds of buffer that have a cache setting.
+enum class EDecodeBuffer : uint32_t {
+    PreDeblocking,
+    PostDeblocking,
+    OriginalPicture,
+    StreamOut,
+    IntraRowStore,
+    DeblockingRowStore,
+    ReferencePicture,
+    MacroblockStatus,
+    Bitstream,
+    Vectors,
+    Coefficients,
+    EncodedBitstream,
+    MpcRowStore,
+    MprRowStore,
+    Bitplanes,
+    AacsBitVector,
+    DirectVectors,
+    WrittenDirectVectors,
+    ReadDirectVectors,
+    Count,
+};
+
+struct SDecoderSetup {
+    // The size is within the generation's limits.
+    SDecoderSetup(
+        CMediaDevice& owner, const D3DDDIARG_CREATEDECODEDEVICE& arguments, ECodecType codecType);
+
+    bool IsSet(EAdapterFlag flag) const { return device.IsSet(flag); }
+    // Of the largest picture that is accepted: what buffers are sized for.
+    uint32_t GetMaxHeightInMbs() const { return (heightInMbs + 1) & ~1u; }
+    uint32_t GetMaxMacroblocks() const { return widthInMbs * GetMaxHeightInMbs(); }
+    uint32_t GetCacheControl(EDecodeBuffer kind) const { return cacheSettings[uint32_t(kind)]; }
+    // Where the adapter wants the buffers that the processor fills for the engine.
+    uint32_t GetBatchPlacement() const;
+
+    CMediaDevice& device;
+    GUID guid;
+    ECodecType type;
+    ECodecStandard standard;
+    EDecodeLevel level;
+    uint32_t width;
+    uint32_t height;
+    uint32_t widthInMbs;
+    uint32_t heightInMbs;
+    MediaHwCaps caps;
+
+    // The adapter has the engine that decodes by itself; without it kernels do.
+    bool usesMfx;
+    bool usesShortSlices = false;
+    // VC-1 fields are decoded through taller surfaces.
+    bool hasVc1OddHeight;
+    SBatchFlags batchFlags;
+
+    // From the registry.
+    bool reportsStatus;
+    bool disablesDecodeLock;
+    bool usesCodecLayer;
+    uint32_t avcPicIdRemapMode = 0;
+    // In-loop deblocking: 0 never, 2 only of pictures that others refer to, else as they ask.
+    uint32_t deblockingMode = 0;
+    bool hasAvcHwScoreboard = false;
+    std::array<uint8_t, uint32_t(EDecodeBuffer::Count)> cacheSettings{};
+};
+
+} // namespace Media

@@ -1,0 +1,177 @@
+#include "media/decode/engine/engine_decoder.h"
+
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+using namespace V6HDL;
+
+namespace {
+
+// Header, pipe, status and padding, in the longest of their forms.
+constexpr uint32_t kCommonBytes = 1024;
+constexpr uint32_t kCommonPatches = 74;
+
+constexpr uint32_t RoundUp(uint32_t value, uint32_t unit) {
+    return (value + unit - 1) / unit * unit;
+}
+
+EVideoCodec GetCodec(ECodecStandard standard) {
+    return standard == ECodecStandard::Mpeg2 ? EVideoCodec::Mpeg2
+           : standard == ECodecStandard::Vc1 ? EVideoCodec::Vc1
+                                             : EVideoCodec::Avc;
+}
+
+// In Y tiles: 32 rows of 128 bytes, in columns of 16.
+uint32_t GetTiledOffset(uint32_t row, uint32_t column, uint32_t pitch) {
+    return (row / 32 * pitch + column) * 32 + row % 32 * 16;
+}
+
+} // namespace
+
+HRESULT CEngineDecoder::Initialize() {
+    if (const HRESULT result = UseGpuContext(kVideoSlot, kVideoEngine); result < 0)
+        return result;
+    CMediaDevice& device = setup_.device;
+    if (deblockingRowStore_.CreateCodecBuffer(device, setup_.GetMaxMacroblocks() * 384) < 0 ||
+        mpcRowStore_.CreateCodecBuffer(device, setup_.widthInMbs * 128) < 0 ||
+        (setup_.reportsStatus && !statusRing_.Allocate(device)))
+        return E_INVALIDARG;
+    return CreateSemaphores(
+        setup_.type == ECodecType::Vc1Vld || (setup_.standard == ECodecStandard::Mpeg2 &&
+                                                 setup_.IsSet(EAdapterFlag::PartialMpeg2Pictures)));
+}
+
+void CEngineDecoder::GetDecodeStatus(std::span<uint8_t> entries) {
+    statusRing_.Query(entries, dialect_.isVorn6);
+}
+
+bool CEngineDecoder::BeginPicture(
+    CVideoCommands& commands, const SPicture& picture, uint32_t bytes, uint32_t patches) {
+    BeginWorkload(picture.coding);
+    if (!commands.EnsureSpace(bytes + kCommonBytes,
+            dialect_.usesPatches ? patches + kCommonPatches : 0, 0, setup_.batchFlags))
+        return false;
+    AcquireTarget(picture, kVideoSlot);
+    return commands.WriteHeader(0, setup_.batchFlags);
+}
+
+CEngineDecoder::SPipeCommands CEngineDecoder::DescribePipe(CVideoCommands& commands,
+    const SPicture& picture, const SDataBuffer& data, const MediaOsSurface& target) const {
+    using enum EDecodeBuffer;
+    const bool isBitstream = setup_.level == EDecodeLevel::Bitstream;
+    SPipeCommands pipe{dialect_.MakePipeMode(),
+        {dialect_.isVorn6, picture.codedWidth, picture.codedHeight, target.pitch, target.height},
+        dialect_.MakePipeBuffers(), {}};
+
+    PipeMode& mode = pipe.mode;
+    mode.Set(mode.kCodec, GetCodec(setup_.standard));
+    mode.Set(
+        picture.hasInLoopDeblocking ? mode.kWritesAfterDeblocking : mode.kWritesBeforeDeblocking,
+        true);
+    mode.Set(mode.kInverseTransformOnly, !isBitstream);
+    mode.Set(mode.kLongFormat, !dialect_.isVorn6 && !setup_.usesShortSlices);
+    mode.Set(mode.kWithoutOutputLink, true);
+    mode.Set(
+        mode.kVorn6ClockGating, dialect_.isVorn6 && setup_.IsSet(EAdapterFlag::VideoClockGating));
+    mode.Set(mode.kReportsErrors, true);
+
+    pipe.buffers[PipeBuffers::kBeforeDeblocking] = commands.Written(target);
+    if (picture.hasInLoopDeblocking)
+        pipe.buffers[PipeBuffers::kAfterDeblocking] = commands.Written(target);
+    pipe.buffers[PipeBuffers::kDeblockingRowStore] = commands.Written(deblockingRowStore_);
+    for (uint32_t address = 0; address < PipeBuffers::kAddresses.count; ++address) {
+        const EDecodeBuffer kind = address == PipeBuffers::kMacroblockStatus
+                                       ? MacroblockStatus
+                                       : std::min(EDecodeBuffer{address}, ReferencePicture);
+        pipe.buffers.SetCacheControl(address, setup_.GetCacheControl(kind));
+    }
+
+    const uint32_t base = isBitstream ? IndirectBases::kBitstream : IndirectBases::kCoefficients;
+    pipe.bases[base] = commands.Read(data.resource);
+    pipe.bases.SetBound(base, data.size);
+    pipe.bases.SetCacheControl(IndirectBases::kBitstream, setup_.GetCacheControl(Bitstream));
+    pipe.bases.SetCacheControl(IndirectBases::kVectors, setup_.GetCacheControl(Vectors));
+    pipe.bases.SetCacheControl(IndirectBases::kCoefficients, setup_.GetCacheControl(Coefficients));
+    pipe.bases.SetCacheControl(
+        IndirectBases::kEncodedBitstream, setup_.GetCacheControl(EncodedBitstream));
+    return pipe;
+}
+
+WithAddresses<BitstreamBuffers> CEngineDecoder::DescribeBitstreamBuffers(
+    CVideoCommands& commands) const {
+    using enum EDecodeBuffer;
+    WithAddresses<BitstreamBuffers> buffers;
+    buffers[buffers.kMpcRowStore] = commands.Scratch(mpcRowStore_);
+    buffers.SetCacheControl(buffers.kMpcRowStore, setup_.GetCacheControl(MpcRowStore));
+    buffers.SetCacheControl(buffers.kMprRowStore, setup_.GetCacheControl(MprRowStore));
+    buffers.SetCacheControl(buffers.kBitplanes, setup_.GetCacheControl(Bitplanes));
+    return buffers;
+}
+
+void CEngineDecoder::WritePipe(CVideoCommands& commands, const SPipeCommands& pipe) const {
+    commands.WriteFlush(true);
+    commands.Write(pipe.mode, pipe.surface);
+    statusRing_.WriteStart(commands);
+    commands.WriteAddressed(pipe.buffers);
+    commands.WriteAddressed(pipe.bases);
+}
+
+HRESULT CEngineDecoder::FinishPicture(
+    CVideoCommands& commands, const SPicture& picture, const SDecodeStatus& status) {
+    statusRing_.WriteEnd(commands, status);
+    const HRESULT result = SubmitPicture(commands);
+    if (result >= 0)
+        SignalTarget(picture, kVideoSlot);
+    return result;
+}
+
+HRESULT CEngineDecoder::SubmitPicture(CVideoCommands& commands) {
+    if (commands.Submit() < 0)
+        return E_OUTOFMEMORY;
+    // The picture is on its way; should this fence be lost, the next one covers it.
+    statusRing_.SubmitFence(commands, setup_.batchFlags);
+    return S_OK;
+}
+
+void CEngineDecoder::CopyBuffer(CVideoCommands& commands, const MediaOsResource& source,
+    const MediaOsResource& destination, uint32_t size) {
+    if (size > std::min(source.GetSize(), destination.GetSize()))
+        commands.Fail();
+    commands.WriteFlush();
+    commands.WriteCopyBases(source, size, destination);
+    commands.WriteCopy(size);
+    commands.WriteFlush();
+}
+
+bool CEngineDecoder::CopyFieldSurface(CVideoCommands& commands, const MediaOsSurface& source,
+    const MediaOsSurface& destination, uint32_t height, bool isSourcePadded) {
+    constexpr uint32_t kPadding = 32;
+    const uint32_t pitch = source.pitch;
+    const uint32_t rows = RoundUp(height, 16);
+    const uint32_t sourceChroma = rows + (isSourcePadded ? kPadding : 0);
+    const uint32_t destinationChroma = rows + (isSourcePadded ? 0 : kPadding);
+    // The chroma's first sixteen rows share their tiles with the luma, and go column by column.
+    const uint32_t restSize = (rows / 2 + 15) / 32 * 32 * pitch;
+    const uint32_t sourceRest = (sourceChroma + 16) * pitch;
+    const uint32_t destinationRest = (destinationChroma + 16) * pitch;
+    if (destination.pitch != pitch || sourceRest + restSize > source.GetSize() ||
+        destinationRest + restSize > destination.GetSize() ||
+        !commands.EnsureSpace(pitch / 16 * Copy::kBytes + kCommonBytes, 0, 0, setup_.batchFlags))
+        return false;
+
+    TagExtraWork(EExtraWork::FieldCopy);
+    commands.WriteHeader(0, setup_.batchFlags);
+    commands.WriteFlush();
+    commands.WriteCopyBases(source, sourceRest + restSize, destination);
+    commands.WriteCopy(RoundUp(rows, 32) * pitch);
+    for (uint32_t column = 0; column < pitch; column += 16) {
+        commands.WriteCopy(16 * 16, GetTiledOffset(sourceChroma, column, pitch),
+            GetTiledOffset(destinationChroma, column, pitch));
+    }
+    commands.WriteCopy(restSize, sourceRest, destinationRest);
+    commands.WriteFlush();
+    return commands.Submit() >= 0;
+}
+
+} // namespace Media

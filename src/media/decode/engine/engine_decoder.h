@@ -1,0 +1,75 @@
+// What the decoders of generations 6 to 7.5 share: the video engine's context, its row stores, the
+// status ring and the commands with which every picture begins and ends.
+//
+//   CVideoCommands commands(setup_.device, dialect_);
+//   if (!BeginPicture(commands, picture, bytes, patches))
+//       return E_OUTOFMEMORY;
+//   SPipeCommands pipe = DescribePipe(commands, picture, buffers.data);
+//   pipe.buffers[PipeBuffers::kReferences] = commands.Read(reference);
+//   WritePipe(commands, pipe);
+//   ...                                     // the codec's picture commands and its slices
+//   return FinishPicture(commands, picture, status);
+#pragma once
+
+#include "media/decode/decoder.h"
+#include "media/decode/engine/status_ring.h"
+
+namespace Media {
+
+class CEngineDecoder : public CDecoder {
+protected:
+    struct SPipeCommands {
+        V6HDL::PipeMode mode;
+        V6HDL::VideoSurface surface;
+        V6HDL::WithAddresses<V6HDL::PipeBuffers> buffers;
+        V6HDL::WithAddresses<V6HDL::IndirectBases> bases;
+    };
+
+    explicit CEngineDecoder(const SDecoderSetup& setup)
+        : CDecoder(setup), dialect_(setup.device, setup.caps) {}
+
+    // A subclass calls it before it makes its own buffers.
+    HRESULT Initialize() override;
+    void GetDecodeStatus(std::span<uint8_t> entries) final;
+
+    // Tags the picture, takes its target, makes room and writes the header. `bytes` and `patches`
+    // are what the codec's own commands need: all that this class writes is allowed for.
+    bool BeginPicture(
+        CVideoCommands& commands, const SPicture& picture, uint32_t bytes, uint32_t patches = 0);
+    // With the target, the data, the deblocking row store and all cache settings. The references
+    // and the intra row store are the codec's to add.
+    SPipeCommands DescribePipe(
+        CVideoCommands& commands, const SPicture& picture, const SDataBuffer& data) const {
+        return DescribePipe(commands, picture, data, picture.target);
+    }
+    // The same with another surface in the target's place; its chroma begins at its height.
+    SPipeCommands DescribePipe(CVideoCommands& commands, const SPicture& picture,
+        const SDataBuffer& data, const MediaOsSurface& target) const;
+    // With the first row store and the cache settings.
+    V6HDL::WithAddresses<V6HDL::BitstreamBuffers> DescribeBitstreamBuffers(
+        CVideoCommands& commands) const;
+    // Begins with a flush, and notes in the status ring that the picture has begun.
+    void WritePipe(CVideoCommands& commands, const SPipeCommands& pipe) const;
+
+    // Ends the status record, submits and signals the target.
+    HRESULT FinishPicture(
+        CVideoCommands& commands, const SPicture& picture, const SDecodeStatus& status);
+    // The middle of those steps, for a codec that has work between them: the batch, then the fence.
+    HRESULT SubmitPicture(CVideoCommands& commands);
+
+    // From the start of one to the start of the other, between two flushes. Fails the writer where
+    // either is shorter.
+    static void CopyBuffer(CVideoCommands& commands, const MediaOsResource& source,
+        const MediaOsResource& destination, uint32_t size);
+    // Copies a frame of that height between a target and a surface whose chroma lies 32 rows lower,
+    // in a batch of its own: `commands` holds nothing before and after.
+    bool CopyFieldSurface(CVideoCommands& commands, const MediaOsSurface& source,
+        const MediaOsSurface& destination, uint32_t height, bool isSourcePadded);
+
+    const SVideoDialect dialect_;
+    CStatusRing statusRing_;
+    COwnedSurface deblockingRowStore_;
+    COwnedSurface mpcRowStore_;
+};
+
+} // namespace Media

@@ -1,0 +1,105 @@
+#include "media/decode/mpeg2/engine_objects.h"
+
+namespace Media {
+
+using namespace V6HDL;
+
+Mpeg2SliceData CMpeg2Objects::MakeSlice(
+    uint32_t address, uint32_t macroblockCount, SDataRange data, bool isLast) const {
+    const uint32_t end = address + macroblockCount;
+    Mpeg2SliceData object;
+    object.Set(object.kSize, data.size);
+    object.Set(object.kStart, data.start);
+    object.Set(object.kColumn, address % width_);
+    object.Set(object.kRow, address / width_);
+    object.Set(object.kMacroblockCount, macroblockCount);
+    object.Set(object.kEndsRow, end / width_ != address / width_);
+    object.Set(object.kIsLastSlice, isLast && end == count_);
+    object.Set(object.kEndsPicture, isLast && end == count_);
+    return object;
+}
+
+void CMpeg2Objects::WriteSlices(
+    CCommandWriter& batch, std::span<const SMpeg2Slice> slices, SDataRange data) {
+    for (const SMpeg2Slice& slice : slices) {
+        FillWithSlices(batch, slice.address);
+        lastSlice_ = {data.start + slice.start, slice.size};
+        Mpeg2SliceData object =
+            MakeSlice(slice.address, slice.macroblockCount, lastSlice_, &slice == &slices.back());
+        object.Set(object.kFirstBit, slice.firstBit);
+        object.Set(object.kQuantiserScaleCode, slice.quantiserScaleCode);
+        batch.Write(object);
+        next_ = slice.GetEnd();
+    }
+}
+
+void CMpeg2Objects::FillWithSlices(CCommandWriter& batch, uint32_t end) {
+    for (; next_ < end && batch.Fits(); ++next_)
+        batch.Write(MakeSlice(next_, 1, filler_.value_or(lastSlice_), true));
+}
+
+Mpeg2Macroblock CMpeg2Objects::MakeMacroblock(
+    const CMpeg2Macroblocks& macroblocks, uint32_t index) const {
+    const DXVA_MBctrl_I& record = macroblocks[index];
+    Mpeg2Macroblock object;
+    object.Set(object.kFieldTransform, record.wMBtype & record.kFieldResidual);
+    if (isIntra_)
+        return object;
+    object.Set(object.kIntra, record.wMBtype & record.kIntra);
+    object.Set(object.kForward, record.wMBtype & record.kForward);
+    object.Set(object.kBackward, record.wMBtype & record.kBackward);
+    object.Set(object.kMotionType, record.GetMotionType());
+    object.Set(object.kFieldSelects, record.GetFieldSelects());
+    for (uint32_t which = 0; const uint32_t vector : macroblocks.GetVectors(index))
+        object.Set(object.Vector(which++), vector);
+    return object;
+}
+
+void CMpeg2Objects::WriteMacroblocks(
+    CCommandWriter& batch, const CMpeg2Macroblocks& macroblocks, SDataRange data, bool fillsGaps) {
+    for (uint32_t index = 0; index < macroblocks.GetCount() && batch.Fits(); ++index) {
+        const DXVA_MBctrl_I record = macroblocks[index];
+        const uint32_t address = record.wMBaddress;
+        const uint32_t end = address + record.GetSkipCount() + 1;
+        if (end > count_)
+            return batch.Fail();
+        if (fillsGaps)
+            FillWithMacroblocks(batch, address);
+        next_ = address;
+        Mpeg2Macroblock object = lastMacroblock_ = MakeMacroblock(macroblocks, index);
+        if (record.GetSkipCount()) {
+            WriteEmpty(batch, object, end);
+            continue;
+        }
+        const uint32_t bytes =
+            macroblocks.GetCoefficientBytes(record) & object.kCoefficientBytes.Mask();
+        if (bytes && record.GetDataOffset() + bytes > data.size)
+            return batch.Fail();
+        object.Set(object.kCoefficientBytes, bytes);
+        object.Set(object.kCoefficientStart, data.start + record.GetDataOffset());
+        object.Set(object.kCodedBlocks, record.GetCodedBlocks());
+        object.Set(object.kColumn, address % width_);
+        object.Set(object.kRow, address / width_);
+        object.Set(object.kLastColumn, end % width_ == 0);
+        batch.Write(object);
+        next_ = end;
+    }
+}
+
+void CMpeg2Objects::FillWithMacroblocks(CCommandWriter& batch, uint32_t end) {
+    Mpeg2Macroblock object = lastMacroblock_;
+    for (uint32_t which = 0; which < CMpeg2Macroblocks::SVectors().size(); ++which)
+        object.Set(object.Vector(which), 0);
+    WriteEmpty(batch, object, end);
+}
+
+void CMpeg2Objects::WriteEmpty(CCommandWriter& batch, Mpeg2Macroblock object, uint32_t end) {
+    for (; next_ < end && batch.Fits(); ++next_) {
+        object.Set(object.kColumn, next_ % width_);
+        object.Set(object.kRow, next_ / width_);
+        object.Set(object.kLastColumn, next_ + 1 == count_);
+        batch.Write(object);
+    }
+}
+
+} // namespace Media

@@ -1,0 +1,222 @@
+// The answers of GetCaps about decoders: which there are, and what each needs.
+
+#include <algorithm>
+#include <atomic>
+
+#include "d3d9/device/adapter/adapter_info.h"
+#include "media/decode/caps/buffer_caps.h"
+#include "media/devices/media_entries.h"
+#include "media/os/decode_device.h"
+#include "media/os/dxva_registry.h"
+#include "media/os/guids.h"
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+namespace {
+
+using SConfiguration = DXVADDI_CONFIGPICTUREDECODE;
+
+// As the list of decoders that was last asked for, of whichever adapter, has it.
+std::atomic<bool> offersShortSlices;
+
+SDecodeGuids ListDecoders(const SAdapterInfo& adapter) {
+    const SDecodeGuids list = CodecHal_GetDecodeGuids(adapter);
+    if (list.offersShortSlices)
+        offersShortSlices = *list.offersShortSlices;
+    return list;
+}
+
+template <class Value>
+HRESULT Answer(std::span<uint8_t> output, const Value& value) {
+    return WriteRecord(output, value) ? S_OK : E_INVALIDARG;
+}
+
+// All of the first `least`, and of the others as many as fit.
+template <class Value>
+HRESULT AnswerList(std::span<uint8_t> output, const Value* values, size_t count, size_t least) {
+    const size_t fitting = std::min(count, output.size() / sizeof(Value));
+    if (fitting < least)
+        return E_INVALIDARG;
+    std::memcpy(output.data(), values, fitting * sizeof(Value));
+    return S_OK;
+}
+
+bool IsKnown(const GUID& guid) {
+    return FindDecodeMode(guid) || guid == kJpegGuid || guid == kSubDeviceHubGuid;
+}
+
+bool IsRestricted(const SAdapterInfo& adapter) {
+    return adapter.IsSet(EAdapterFlag::FewThreads);
+}
+
+struct SFormatList {
+    std::array<D3DDDIFORMAT, 6> formats;
+    uint32_t count;
+    // Those beyond the count are told to who has room for them.
+    uint32_t listed = count;
+    uint32_t least = count;
+};
+
+SFormatList GetTargetFormats(const SAdapterInfo& adapter, const GUID& guid) {
+    if (guid == kJpegGuid) {
+        return {{FourCc("IMC3"), FourCc("422H"), FourCc("422V"), FourCc("411P"), FourCc("444P"),
+                    FourCc("400P")},
+            6};
+    }
+    if (guid == kSubDeviceHubGuid)
+        return {{FourCc("YUY2")}, 1};
+    const ECodecType type = FindDecodeMode(guid)->type;
+    const uint32_t count = type == ECodecType::Vc1MoComp || type == ECodecType::Vc1Idct ? 2 : 1;
+    return {{CodecHal_GetDecodeRtFormat(GetStandard(type), adapter), FourCc("YV12")}, count,
+        guid == DXVA2_ModeVC1_D ? 2 : count, 1};
+}
+
+SBufferList GetBuffers(const SAdapterInfo& adapter, const DXVADDI_DECODEINPUT& input) {
+    const SPictureSize size{input.VideoDesc.SampleWidth, input.VideoDesc.SampleHeight};
+    if (const SDecodeMode* mode = FindDecodeMode(*input.pGuid)) {
+        return CodecHal_GetCompressedBufferInfo(size,
+            GetLargestPicture(adapter.GetGeneration(), GetStandard(mode->type)),
+            mode->GetBuffers(adapter));
+    }
+    if (*input.pGuid == kJpegGuid)
+        return GetJpegBufferInfo(size);
+    SBufferList list;
+    list.Add(D3DDDIFMT_MACROBLOCKDATA, 4096, 1);
+    return list;
+}
+
+SConfiguration MediaCaps_FillDecodeConfig(ECodecType type) {
+    // By codec type, from ConfigBitstreamRaw to Config4GroupedCoefs.
+    constexpr uint8_t kRows[][12] = {
+        {0, 1, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0},
+        {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 0, 0},
+        {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
+        {0, 1, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0},
+        {0, 1, 0, 0, 0, 0, 0, 0, 1, 1, 0, 0},
+        {1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
+        {0, 1, 1, 0, 0, 0, 0, 0, 0, 1, 0, 1},
+        {0, 1, 0, 0, 0, 0, 0, 0, 1, 1, 2, 1},
+        {1, 0, 0, 0, 0, 0, 0, 0, 1, 1, 2, 0},
+        {3, 0, 0, 0, 0, 0, 0, 0, 1, 1, 2, 0},
+        {4, 0, 0, 0, 0, 0, 0, 0, 1, 1, 2, 0},
+    };
+    const uint8_t* row = kRows[uint32_t(type)];
+    return {DXVA_NoEncrypt, DXVA_NoEncrypt, DXVA_NoEncrypt, row[0], row[1], row[2], row[3], row[4],
+        row[5], row[6], row[7], row[8], row[9], row[10], row[11], 0, 0};
+}
+
+bool IsPublicAvc(const GUID& guid) {
+    return guid == DXVA2_ModeH264_E || guid == DXVA2_ModeH264_F;
+}
+
+// Whether it is offered with long slices and with short ones.
+bool MediaCaps_HasAvcShortSliceConfig(const SAdapterInfo& adapter, const GUID& guid) {
+    constexpr uint32_t kAbsent = ~0u;
+    return IsPublicAvc(guid) && adapter.IsSet(EAdapterFlag::DecodeAvcLongSlices) &&
+           adapter.IsSet(EAdapterFlag::DecodeAvcShortSlices) &&
+           MediaOs_ReadRegistryDword("AVC Decode Mode", kAbsent, kUserKey | kMachineKey) == kAbsent;
+}
+
+UINT CountConfigurations(const SAdapterInfo& adapter, const GUID& guid) {
+    if (guid == kResolutionListGuid)
+        return CodecHal_GetDecodeGuids(adapter).count - 1;
+    const SDecodeMode* mode = FindDecodeMode(guid);
+    if (mode && !mode->IsSupported(adapter))
+        return 0;
+    return 1 + MediaCaps_HasAvcShortSliceConfig(adapter, guid);
+}
+
+// In the place of configurations: each decoder with the product and its largest picture.
+HRESULT MediaCaps_GetDecodeResolutionList(const SAdapterInfo& adapter, std::span<uint8_t> output) {
+    const SDecodeGuids list = ListDecoders(adapter);
+    for (uint32_t i = 0; i + 1 < list.count && output.size() >= sizeof(SConfiguration); ++i) {
+        const GUID& guid = list.guids[i];
+        const SDecodeMode* mode = FindDecodeMode(guid);
+        const ECodecStandard standard = mode                ? GetStandard(mode->type)
+                                        : guid == kJpegGuid ? ECodecStandard::Avc
+                                                            : ECodecStandard::Mpeg2;
+        const SPictureSize largest = GetLargestPicture(adapter.GetGeneration(), standard);
+        WriteRecord(output, guid);
+        WriteRecord(output.subspan(offsetof(SConfiguration, ConfigBitstreamRaw)),
+            std::array{adapter.GetProductCode(), largest.width, largest.height});
+        output = output.subspan(sizeof(SConfiguration));
+    }
+    return S_OK;
+}
+
+HRESULT AnswerConfigurations(
+    const SAdapterInfo& adapter, const GUID& guid, std::span<uint8_t> output) {
+    constexpr UINT kShortSlices = 2;
+    if (output.size() < sizeof(SConfiguration))
+        return E_INVALIDARG;
+    if (guid == kResolutionListGuid)
+        return MediaCaps_GetDecodeResolutionList(adapter, output);
+    if (!IsKnown(guid) || (IsRestricted(adapter) && (guid == kJpegGuid || guid == DXVA2_ModeVC1_D)))
+        return E_INVALIDARG;
+    // Its own record, which ends with the largest picture.
+    if (guid == kJpegGuid)
+        return Answer(output, std::array<UINT, 4>{1, 3, 4096, 4096});
+
+    const SDecodeMode* mode = FindDecodeMode(guid);
+    const SConfiguration usual =
+        MediaCaps_FillDecodeConfig(mode ? mode->type : ECodecType::Mpeg2Vld);
+    SConfiguration both[] = {usual, usual};
+    if ((IsPublicAvc(guid) || guid == kAvcVldVariantGuid) && offersShortSlices &&
+        !IsRestricted(adapter))
+        both[0].ConfigBitstreamRaw = kShortSlices;
+    return AnswerList(output, both, 1 + MediaCaps_HasAvcShortSliceConfig(adapter, guid), 1);
+}
+
+HRESULT AnswerAboutDecoder(const SAdapterInfo& adapter, D3DDDICAPS_TYPE type,
+    const DXVADDI_DECODEINPUT& input, std::span<uint8_t> output) {
+    if (!input.pGuid)
+        return E_INVALIDARG;
+    if (type == D3DDDICAPS_GETDECODECONFIGURATIONCOUNT)
+        return Answer(output, CountConfigurations(adapter, *input.pGuid));
+    if (type == D3DDDICAPS_GETDECODECONFIGURATIONS)
+        return AnswerConfigurations(adapter, *input.pGuid, output);
+    if (!IsKnown(*input.pGuid))
+        return E_INVALIDARG;
+    const SBufferList list = GetBuffers(adapter, input);
+    return type == D3DDDICAPS_GETDECODECOMPRESSEDBUFFERINFOCOUNT
+               ? Answer(output, list.count)
+               : AnswerList(output, list.entries.data(), list.count, list.count);
+}
+
+} // namespace
+
+std::optional<HRESULT> GetDecodeCaps(
+    const SAdapterInfo& adapter, const D3DDDIARG_GETCAPS& request) {
+    const std::span output(
+        static_cast<uint8_t*>(request.pData), request.pData ? request.DataSize : 0);
+    switch (request.Type) {
+    case D3DDDICAPS_GETDECODEGUIDCOUNT:
+        return Answer(output, CodecHal_GetDecodeGuids(adapter).count);
+    case D3DDDICAPS_GETDECODEGUIDS: {
+        const SDecodeGuids list = ListDecoders(adapter);
+        return AnswerList(output, list.guids.data(), list.count, list.count);
+    }
+    case D3DDDICAPS_GETDECODERTFORMATCOUNT:
+    case D3DDDICAPS_GETDECODERTFORMATS: {
+        const auto* guid = static_cast<const GUID*>(request.pInfo);
+        if (!guid || !IsKnown(*guid))
+            return E_INVALIDARG;
+        const SFormatList list = GetTargetFormats(adapter, *guid);
+        return request.Type == D3DDDICAPS_GETDECODERTFORMATCOUNT
+                   ? Answer(output, list.count)
+                   : AnswerList(output, list.formats.data(), list.listed, list.least);
+    }
+    case D3DDDICAPS_GETDECODECOMPRESSEDBUFFERINFOCOUNT:
+    case D3DDDICAPS_GETDECODECOMPRESSEDBUFFERINFO:
+    case D3DDDICAPS_GETDECODECONFIGURATIONCOUNT:
+    case D3DDDICAPS_GETDECODECONFIGURATIONS: {
+        const auto* input = static_cast<const DXVADDI_DECODEINPUT*>(request.pInfo);
+        return input ? AnswerAboutDecoder(adapter, request.Type, *input, output) : E_INVALIDARG;
+    }
+    default:
+        return std::nullopt;
+    }
+}
+
+} // namespace Media

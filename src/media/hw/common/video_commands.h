@@ -1,0 +1,109 @@
+// Writes a batch for the video engine, with its addresses told as the generation wants them: in a
+// block before each command, or in the patch list.
+//
+//   WithAddresses<BitstreamBuffers> buffers;
+//   buffers[BitstreamBuffers::kMpcRowStore] = commands.Scratch(rowStore);
+//   commands.WriteAddressed(buffers);
+#pragma once
+
+#include "commands/video_engine.h"
+#include "media/hw/common/hw_caps.h"
+#include "media/os/command_buffer.h"
+
+namespace Media {
+
+// How an adapter is spoken to. It begins as the decoders have it; other users change what differs.
+struct SVideoDialect {
+    SVideoDialect(const CMediaDevice& device, const MediaHwCaps& caps);
+
+    // With the length that the adapter's command has, and nothing else.
+    V6HDL::PipeMode MakePipeMode() const;
+    V6HDL::WithAddresses<V6HDL::PipeBuffers> MakePipeBuffers() const;
+    // Ends a second-level batch, of whichever engine.
+    bool WriteBatchEnd(V6HDL::CCommandWriter& batch) const;
+    // What such a batch needs beyond its last word.
+    uint32_t GetBatchPadding() const { return padsBatches ? 512 : 0; }
+
+    bool isVorn6;
+    bool usesPatches;
+    bool usesWideForms;
+    // Whether a driver id tells that the address is written.
+    bool marksWrittenPatches = true;
+    bool marksSecondLevel;
+    bool padsBatches;
+    uint32_t pipeModeSize;
+    uint32_t pipeBuffersSize;
+    SPatchIds patchIds;
+};
+
+class CVideoCommands : public CCommandBuffer {
+public:
+    using SAddress = V6HDL::SAddress;
+
+    // The dialect outlives it.
+    CVideoCommands(CMediaDevice& device, const SVideoDialect& dialect, uint32_t slot = kVideoSlot)
+        : CCommandBuffer(device, slot), dialect_(dialect), slot_(slot) {}
+
+    const SVideoDialect& GetDialect() const { return dialect_; }
+
+    // Before the header. Where the buffer or the patch list is too short, it submits empty batches
+    // that ask for longer ones; false when three have not helped.
+    bool EnsureSpace(uint32_t bytes, uint32_t patches, uint32_t tailSize, SBatchFlags flags);
+
+    // ---- Each puts the resource into the allocation list, or fails the writer.
+
+    SAddress Read(const MediaOsResource& resource, uint32_t offset = 0) {
+        return {AddResource(resource, false), offset, false};
+    }
+    SAddress Written(const MediaOsResource& resource, uint32_t offset = 0) {
+        return {AddResource(resource, true), offset, true};
+    }
+    // Listed as written; the address doesn't say so.
+    SAddress Listed(const MediaOsResource& resource, uint32_t offset = 0) {
+        return {AddResource(resource, true), offset, false};
+    }
+    // The engine's own memory. Listed as written; the address says so from generation 7 on.
+    SAddress Scratch(const MediaOsResource& resource, uint32_t offset = 0) {
+        return {AddResource(resource, true), offset, !dialect_.isVorn6};
+    }
+
+    // ---- Commands
+
+    template <class Command>
+    bool WriteAddressed(const V6HDL::WithAddresses<Command>& command) {
+        if constexpr (requires { Command::kWideWordCount; }) {
+            if (dialect_.usesWideForms) {
+                uint32_t wide[Command::kWideWordCount] = {};
+                if constexpr (requires { command.CompleteWideForm(wide); })
+                    command.CompleteWideForm(wide);
+                return WriteWideForm(
+                    command.words, command.kLayout, command.addresses, wide, Command::WideWordOf);
+            }
+        }
+        return WriteAddressed(command.words, command.kLayout, command.addresses);
+    }
+    bool WriteAddressed(std::span<const uint32_t> words, const V6HDL::SAddressLayout& layout,
+        std::span<const SAddress> addresses);
+
+    // In a second-level batch a flush is a plain VideoFlush.
+    bool WriteFlush(bool invalidatesCaches = false);
+    bool WriteJumpToBatch(const MediaOsResource& batch, uint32_t offset = 0);
+    bool WriteStore(SAddress address, uint32_t value);
+    bool WriteSaveRegister(uint32_t reg, SAddress address);
+    // `sourceEnd` is where the copies that follow stop reading.
+    bool WriteCopyBases(
+        const MediaOsResource& source, uint32_t sourceEnd, const MediaOsResource& destination);
+    // Rounded up to 16 bytes; in several commands where one can't count that far.
+    bool WriteCopy(uint32_t size, uint32_t sourceOffset = 0, uint32_t destinationOffset = 0);
+
+private:
+    bool WriteWideForm(std::span<const uint32_t> words, const V6HDL::SAddressLayout& layout,
+        std::span<const SAddress> addresses, std::span<uint32_t> wide,
+        uint32_t (*wideWordOf)(uint32_t));
+    uint32_t GetPatchId(V6HDL::EAddressUse use) const;
+
+    const SVideoDialect& dialect_;
+    const uint32_t slot_;
+};
+
+} // namespace Media

@@ -1,0 +1,17 @@
+// Orders in which threads may take the macroblocks of a picture, so that each finds its neighbours
+// done. All fill `order`, which has room for the picture, with macroblock addresses.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace Media {
+
+// After the left, upper and upper right neighbour.
+void CodecHal_WavefrontOrder26(uint32_t width, uint32_t height, std::span<uint16_t> order);
+// After the left and upper neighbour.
+void CodecHal_WavefrontOrder45(uint32_t width, uint32_t height, std::span<uint16_t> order);
+// As the first, by pairs: the top macroblocks of a front, then its bottom ones.
+void CodecHal_WavefrontOrderMbaff(uint32_t width, uint32_t frameHeight, std::span<uint16_t> order);
+
+} // namespace Media
