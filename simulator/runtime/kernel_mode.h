@@ -18,6 +18,7 @@
 #include "platform/results.h"
 #include "simulator/gpu/batch.h"
 #include "simulator/gpu/statistics.h"
+#include "simulator/media/video_reader.h"
 #include "simulator/runtime/adapter_block.h"
 #include "simulator/runtime/allocation.h"
 #include "simulator/runtime/image.h"
@@ -88,6 +89,9 @@ public:
     uint32_t lag = 8;
     uint32_t firstCommandBufferSize = 0x10000;
     bool keepsSubmissions = false;
+    // With the submissions are kept the commands that the video engine has run.
+    std::vector<SVideoCommand> videoCommands;
+    uint32_t videoErrors = 0; // its error register after each picture
     D3DDDI_RESIDENCYSTATUS residency = D3DDDI_RESIDENCYSTATUS_RESIDENTINGPUMEMORY;
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
     // Escapes other than the question for the rotation; without it they succeed and say nothing.
@@ -184,6 +188,7 @@ private:
     void Queue(SContext& context, const D3DDDICB_RENDER& request);
     void RunUpTo(uint64_t number);
     void Run(const SQueuedBatch& queued);
+    void RunOnVideoEngine(const SQueuedBatch& queued);
 
     SHandle adapterHandle_{this};
     SHandle deviceHandle_{this};

@@ -3,6 +3,7 @@
 
 #include "simulator/eu/refusal.h"
 #include "simulator/gpu/gpu.h"
+#include "simulator/media/video_engine.h"
 #include "simulator/runtime/kernel_mode.h"
 
 namespace sim {
@@ -11,6 +12,7 @@ namespace {
 using eu::Refuse;
 
 constexpr uint32_t kFirstListSize = 256;
+constexpr uint32_t kVideoNode = 1;
 
 // A buffer that the driver fills. It moves with every submission, so that the sanitizers find
 // whoever keeps a pointer into the old one.
@@ -61,6 +63,7 @@ struct CKernelMode::SQueuedBatch {
     SContext* context = nullptr;
     bool isForRenderCore = false;
     SBatch batch;
+    std::vector<D3DDDI_PATCHLOCATIONLIST> patches;
     std::vector<std::shared_ptr<CAllocation>> memory;
 };
 
@@ -126,6 +129,7 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
     const auto queued = std::make_shared<SQueuedBatch>();
     queued->context = &context;
     queued->batch.words.assign(words.begin(), words.end());
+    queued->patches.assign(patches.begin(), patches.end());
     // Video and overlay commands come with other headers or with patch lists.
     queued->isForRenderCore = !words.empty() && words[0] == kBatchHeader && patches.empty();
 
@@ -160,7 +164,23 @@ void CKernelMode::RunUpTo(uint64_t number) {
         ++finished_;
         if (queued->isForRenderCore)
             Run(*queued);
+        else if (queued->context->node == kVideoNode && execution != EExecution::Discarding)
+            RunOnVideoEngine(*queued);
     }
+}
+
+void CKernelMode::RunOnVideoEngine(const SQueuedBatch& queued) {
+    for (const auto& allocation : queued.memory)
+        allocation->TakeFromAperture();
+    try {
+        CVideoEngine engine(queued.batch, adapterBlock.Generation(), videoErrors,
+            keepsSubmissions ? &videoCommands : nullptr);
+        engine.Run(ReadVideoBatch(queued.batch, queued.patches));
+    } catch (const eu::CRefusal& refusal) {
+        Report("video batch " + std::to_string(finished_) + ", " + refusal.what());
+    }
+    for (const auto& allocation : queued.memory)
+        allocation->ShowInAperture();
 }
 
 void CKernelMode::Run(const SQueuedBatch& queued) {

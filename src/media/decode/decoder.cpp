@@ -33,10 +33,6 @@ CDecoder::~CDecoder() {
         if (semaphore)
             setup_.device.GetDevice().DestroySemaphore(semaphore);
     }
-    for (uint32_t slot = 0; slot < D3d::kClientSlotCount; ++slot) {
-        if (usedSlots_ >> slot & 1)
-            setup_.device.DestroyGpuContext(slot);
-    }
 }
 
 HRESULT CDecoder::Open() {
@@ -167,10 +163,7 @@ void CDecoder::ForgetResource(const D3d::D3DRESOURCE& resource) {
 }
 
 HRESULT CDecoder::UseGpuContext(uint32_t slot, uint32_t engine) {
-    const HRESULT result = setup_.device.CreateGpuContext(slot, engine);
-    if (result >= 0)
-        usedSlots_ |= 1u << slot;
-    return result;
+    return setup_.device.CreateGpuContext(slot, engine);
 }
 
 HRESULT CDecoder::CreateSemaphores(bool hasSecond) {

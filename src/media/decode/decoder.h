@@ -58,7 +58,8 @@ protected:
 
     // ---- What it may use
 
-    // The context is given back with the decoder. E_OUTOFMEMORY when there is none.
+    // E_OUTOFMEMORY when there is none. It stays with the device: the targets remember who has
+    // written them, and outlive the decoder.
     HRESULT UseGpuContext(uint32_t slot, uint32_t engine);
     // One, or two with `hasSecond`; none where the adapter has no semaphores for the media side.
     HRESULT CreateSemaphores(bool hasSecond);
@@ -94,7 +95,6 @@ private:
     bool hasReportedMode_ = false;
     bool skipsDecodeLock_ = false;
     uint32_t targetsOfFrame_ = 0;
-    uint32_t usedSlots_ = 0;
     D3DKMT_HANDLE semaphores_[2] = {};
     std::optional<MediaSettingsWatch> settings_;
 };

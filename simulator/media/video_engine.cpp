@@ -1,0 +1,117 @@
+#include "simulator/media/video_engine.h"
+
+#include "simulator/gpu/bits.h"
+
+namespace sim {
+namespace {
+
+constexpr uint32_t kMpeg2 = 0;
+constexpr uint32_t kErrorRegister = 0x12400;
+
+} // namespace
+
+void CVideoEngine::Run(std::vector<SVideoCommand> commands, bool isSecondLevel) {
+    for (SVideoCommand& command : commands) {
+        try {
+            Execute(command);
+        } catch (const eu::CRefusal& refusal) {
+            Refuse(command.name, ": ", refusal.what());
+        }
+        if (log_)
+            log_->push_back(command);
+        if (command.name != "JumpToBatch")
+            continue;
+        if (isSecondLevel)
+            Refuse("a batch of the third level");
+        Run(ReadSecondLevelVideoBatch(memory_.From(Above(command[1], 2), "the batch").bytes), true);
+    }
+}
+
+void CVideoEngine::Execute(SVideoCommand& command) {
+    const std::string_view name = command.name;
+    const size_t length = command.words.size();
+    if (name == "Macroblock") {
+        if (length == 13)
+            CheckMpeg2Position(Bits(command[8], 7, 0), Bits(command[8], 15, 8), 1);
+        Fetch(command, coefficients_, Bits(command[4], 28, 0), Bits(command[3], 11, 0));
+    } else if (name == "Mpeg2SliceData") {
+        CheckMpeg2Position(
+            Bits(command[3], 30, 24), Bits(command[3], 22, 16), Bits(command[3], 14, 8));
+        Fetch(command, bitstream_, Bits(command[2], 28, 0), Bits(command[1], 16, 0));
+    } else if (name == "AvcSliceData" || name == "Vc1SliceData" || name == "JpegScan") {
+        Fetch(command, bitstream_, Bits(command[2], 28, 0), Bits(command[1], 23, 0));
+    } else if (name == "WriteMemory") {
+        memory_.Store(Above(command[2], 2), command[3]);
+    } else if (name == "SaveRegister") {
+        memory_.Store(Above(command[2], 2), command[1] == kErrorRegister ? errors_ : 0);
+    } else if (name == "VideoFlush" && Bits(command[0], 15, 14) == 1) {
+        memory_.Store(Above(command[1], 3), command[2]);
+    } else if (name == "PipeMode") {
+        codec_ = Bits(command[1], 1, 0);
+    } else if (name == "VideoSurface") {
+        // Up to the last row that the picture is known to have: of its first chroma plane, if any.
+        const uint32_t height =
+            (isGeneration6_ ? Bits(command[2], 31, 19) : Bits(command[2], 31, 18)) + 1;
+        const uint32_t chromaEnd = Bit(command[3], 27) ? Bits(command[4], 13, 0) + height / 2 : 0;
+        surfaceBytes_ = std::max(height, chromaEnd) * (Bits(command[3], 19, 3) + 1);
+    } else if (name == "PipeBuffers") {
+        CheckTargets(command);
+    } else if (name == "IndirectBases") {
+        const auto range = [&](uint32_t which) {
+            const uint32_t word = 1 + which * (length == 26 ? 5 : 2);
+            return SRange{
+                Above(command[word], 12), Above(command[word + (length == 26 ? 3 : 1)], 12)};
+        };
+        bitstream_ = range(0);
+        coefficients_ = range(2);
+    } else if (name == "Mpeg2Picture") {
+        mpeg2Columns_ = Bits(command[3], 15, 0) + (length == 13);
+        mpeg2Rows_ =
+            (Bits(command[3], 31, 16) + (length == 13)) / (Bits(command[1], 13, 12) == 3 ? 1 : 2);
+    } else if (name == "CopyBases") {
+        copySource_ = {Above(command[1], 12), Above(command[2], 12)};
+        copyDestination_ = Above(command[3], 12);
+    } else if (name == "Copy") {
+        const auto source = Read(copySource_, Bits(command[2], 27, 0), Bits(command[1], 22, 0));
+        const SRegion destination = memory_.From(copyDestination_, "the destination");
+        std::memmove(destination.Write(Bits(command[3], 27, 0), source.size()), source.data(),
+            source.size());
+    }
+}
+
+std::span<const uint8_t> CVideoEngine::Read(SRange range, uint32_t offset, uint32_t size) const {
+    if (range.end && uint64_t{range.start} + offset + size > range.end)
+        Refuse(size, " bytes at ", offset, " end behind the upper bound");
+    return {memory_.From(range.start, "the data").Read(offset, size), size};
+}
+
+void CVideoEngine::Fetch(
+    SVideoCommand& command, SRange range, uint32_t offset, uint32_t size) const {
+    if (codec_ == ~0u)
+        Refuse("no pipe mode has come");
+    if (size) {
+        const auto bytes = Read(range, offset, size);
+        command.data.assign(bytes.begin(), bytes.end());
+    }
+}
+
+void CVideoEngine::CheckTargets(const SVideoCommand& buffers) const {
+    const bool isWide = buffers.words.size() == 58;
+    for (const uint32_t word : {1, isWide ? 4 : 2}) {
+        if (const uint32_t address = Above(buffers[word], 6))
+            memory_.From(address, "the target").Write(0, surfaceBytes_);
+    }
+    for (uint32_t i = 0; i < 16; ++i) {
+        if (const uint32_t address = Above(buffers[isWide ? 19 + 2 * i : 7 + i], 6))
+            memory_.From(address, "a reference").Read(0, surfaceBytes_);
+    }
+}
+
+void CVideoEngine::CheckMpeg2Position(uint32_t column, uint32_t row, uint32_t count) const {
+    if (codec_ != kMpeg2 || column >= mpeg2Columns_ || row >= mpeg2Rows_ ||
+        row * mpeg2Columns_ + column + count > mpeg2Columns_ * mpeg2Rows_)
+        Refuse(
+            count, " macroblocks from column ", column, " of row ", row, " are not in the picture");
+}
+
+} // namespace sim

@@ -1,0 +1,48 @@
+// The video engine, as far as memory is concerned. It makes no pixels: it stores and copies, and
+// refuses a slice, a macroblock or a target that reaches beyond what the batch has named.
+#pragma once
+
+#include "simulator/gpu/memory.h"
+#include "simulator/media/video_reader.h"
+
+namespace sim {
+
+class CVideoEngine {
+public:
+    // `errors` is what its error register holds. Commands that have run are added to `log`, those
+    // of second-level batches behind their jump.
+    CVideoEngine(
+        const SBatch& batch, uint32_t generation, uint32_t errors, std::vector<SVideoCommand>* log)
+        : memory_(batch, {}), isGeneration6_(generation == 8), errors_(errors), log_(log) {}
+
+    // Throws eu::CRefusal.
+    void Run(std::vector<SVideoCommand> commands, bool isSecondLevel = false);
+
+private:
+    struct SRange {
+        uint32_t start = 0;
+        uint32_t end = 0; // 0 for none but the allocation's
+    };
+
+    void Execute(SVideoCommand& command);
+    std::span<const uint8_t> Read(SRange range, uint32_t offset, uint32_t size) const;
+    void Fetch(SVideoCommand& command, SRange range, uint32_t offset, uint32_t size) const;
+    void CheckTargets(const SVideoCommand& buffers) const;
+    void CheckMpeg2Position(uint32_t column, uint32_t row, uint32_t count) const;
+
+    const CMemory memory_;
+    const bool isGeneration6_;
+    const uint32_t errors_;
+    std::vector<SVideoCommand>* const log_;
+
+    uint32_t codec_ = ~0u;
+    uint32_t surfaceBytes_ = 0;
+    SRange bitstream_;
+    SRange coefficients_;
+    SRange copySource_;
+    uint32_t copyDestination_ = 0;
+    uint32_t mpeg2Columns_ = 0;
+    uint32_t mpeg2Rows_ = 0;
+};
+
+} // namespace sim

@@ -1,0 +1,120 @@
+#include "support/media/decode_test.h"
+
+#include "d3d9/resources/resource.h"
+
+using F = D3DDDI_DEVICEFUNCS;
+
+DecodeTest::DecodeTest() {
+    using enum EAdapterFlag;
+    kernel.keepsSubmissions = true;
+    for (const EAdapterFlag flag :
+        {VideoEngineContext, MultiFormatEngine, NarrowVideoAddresses, MediaSemaphores, DecodeJpeg})
+        SetFlag(flag);
+    for (auto flag = uint32_t(DecodesToNv12); flag <= uint32_t(DecodeMpeg2Vld); ++flag)
+        SetFlag(EAdapterFlag{flag});
+    // The products that generations 6, 7 and 7.5 are.
+    kernel.adapterBlock.SetValueAt(8, GetParam() + 3);
+}
+
+HRESULT DecodeTest::CreateDecoder(const GUID& guid, UINT width, UINT height, UINT bitstreamRaw) {
+    if (!device)
+        Open();
+    video_.SampleWidth = width;
+    video_.SampleHeight = height;
+    DXVADDI_CONFIGPICTUREDECODE configuration{};
+    configuration.ConfigBitstreamRaw = bitstreamRaw;
+    return CreateDecodeDevice(guid, decoder, video_, &configuration);
+}
+
+sim::SResource* DecodeTest::NewSurface(UINT width, UINT height, D3DDDIFORMAT format) {
+    return device->CreateResource({.format = format,
+        .width = width ? width : (video_.SampleWidth + 15) & ~15u,
+        .height = height ? height : (video_.SampleHeight + 15) & ~15u,
+        .flags = D3DDDI_RESOURCEFLAGS::DecodeRenderTarget});
+}
+
+void DecodeTest::BeginFrame(sim::SResource* target, sim::SResource* secondTarget) {
+    kernel.videoCommands.clear();
+    for (const sim::SResource* surface : {target, secondTarget}) {
+        const D3DDDIARG_SETDECODERENDERTARGET arguments{
+            decoder, surface ? surface->handle : nullptr, 0};
+        if (surface) {
+            EXPECT_EQ(device->Call(&F::pfnSetDecodeRenderTarget, &arguments), S_OK);
+        }
+    }
+    D3DDDIARG_DECODEBEGINFRAME arguments{decoder, nullptr};
+    EXPECT_EQ(device->Call(&F::pfnDecodeBeginFrame, &arguments), S_OK);
+}
+
+HRESULT DecodeTest::Execute(const SBuffers& buffers, SBuffers* returned) {
+    std::vector<sim::SResource*> resources;
+    std::vector<DXVADDI_DECODEBUFFERDESC> descriptions;
+    for (const SBuffer& buffer : buffers) {
+        const bool isForGpu = buffer.type == D3DDDIFMT_BITSTREAMDATA ||
+                              buffer.type == D3DDDIFMT_DEBLOCKINGDATA ||
+                              buffer.type == D3DDDIFMT_RESIDUALDIFFERENCEDATA || buffer.type == 171;
+        std::vector<uint8_t> bytes = buffer.bytes;
+        bytes.resize(std::max<size_t>(bytes.size(), 1));
+        sim::SResource* resource =
+            resources.emplace_back(device->CreateResource({.format = buffer.type,
+                .width = UINT(bytes.size()),
+                .flags = D3DDDI_RESOURCEFLAGS::DecodeCompressedBuffer,
+                .pool = isForGpu ? D3DDDIPOOL_LOCALVIDMEM : D3DDDIPOOL_SYSTEMMEM}));
+        if (isForGpu)
+            device->Write(resource, bytes);
+        else
+            std::ranges::copy(bytes, resource->systemMemory[0].begin());
+        DXVADDI_DECODEBUFFERDESC& description = descriptions.emplace_back();
+        description.hBuffer = resource->handle;
+        description.CompressedBufferType = buffer.type;
+        description.DataSize = buffer.statedSize.value_or(buffer.bytes.size());
+        description.NumMBsInBuffer = buffer.macroblockCount;
+    }
+    const D3DDDIARG_DECODEEXECUTE arguments{
+        decoder, UINT(descriptions.size()), descriptions.data()};
+    if (beforeExecute)
+        beforeExecute();
+    const HRESULT result = device->Call(&F::pfnDecodeExecute, &arguments);
+    for (sim::SResource* resource : resources) {
+        if (returned) {
+            returned->emplace_back(resource->description.format, resource->systemMemory.empty()
+                                                                     ? device->ReadBytes(resource)
+                                                                     : resource->systemMemory[0]);
+        }
+        device->Destroy(resource);
+    }
+    return result;
+}
+
+HRESULT DecodeTest::EndFrame() {
+    HANDLE room[3] = {};
+    D3DDDIARG_DECODEENDFRAME arguments{decoder, room};
+    return device->Call(&F::pfnDecodeEndFrame, &arguments);
+}
+
+HRESULT DecodeTest::Decode(sim::SResource* target, const SBuffers& buffers) {
+    BeginFrame(target);
+    const HRESULT executed = Execute(buffers);
+    const HRESULT ended = EndFrame();
+    return executed < 0 ? executed : ended;
+}
+
+std::vector<sim::SVideoCommand> DecodeTest::Commands(std::string_view name) const {
+    std::vector<sim::SVideoCommand> commands = kernel.videoCommands;
+    std::erase_if(
+        commands, [&](const auto& command) { return !name.empty() && command.name != name; });
+    return commands;
+}
+
+std::vector<std::string_view> DecodeTest::CommandNames() const {
+    std::vector<std::string_view> names;
+    for (const sim::SVideoCommand& command : kernel.videoCommands)
+        names.push_back(command.name);
+    return names;
+}
+
+uint32_t DecodeTest::AddressOf(const sim::SResource* resource) const {
+    const D3d::D3DSUBRESOURCE& first =
+        D3d::D3DRESOURCE::FromHandle(resource->handle)->GetFirstSubresource();
+    return kernel.FindAllocation(first.GetAllocationHandle())->Address();
+}

@@ -1,0 +1,75 @@
+// The fixture of the decoders' tests: an adapter with a video engine and every decoder, and an
+// application's side of one decoder.
+//
+//   OpenDecoder(DXVA2_ModeMPEG2_VLD, 64, 48);
+//   EXPECT_EQ(Decode(NewSurface(), {{D3DDDIFMT_PICTUREPARAMSDATA, parameters}, ...}), S_OK);
+//   const auto slices = Commands("Mpeg2SliceData");
+#pragma once
+
+#include "media/os/guids.h"
+#include "platform/dxva_decode.h"
+#include "services/adapter_flag.h"
+#include "simulator/media/video_reader.h"
+#include "support/media/media_test.h"
+
+class DecodeTest : public MediaTest {
+protected:
+    // From one record, or from a row of them.
+    struct SBuffer {
+        template <class Content>
+        SBuffer(uint32_t format, const Content& content, UINT macroblocks = 0)
+            : type(D3DDDIFORMAT{format}), macroblockCount(macroblocks) {
+            if constexpr (std::ranges::contiguous_range<Content>) {
+                const sim::SBytes all(content);
+                bytes.assign(all.begin(), all.end());
+            } else {
+                bytes.resize(sizeof content);
+                std::memcpy(bytes.data(), &content, sizeof content);
+            }
+        }
+
+        D3DDDIFORMAT type;
+        std::vector<uint8_t> bytes;
+        UINT macroblockCount;
+        std::optional<UINT> statedSize; // in place of the true one
+    };
+    using SBuffers = std::vector<SBuffer>;
+
+    DecodeTest();
+
+    // Opens the device, unless it is open.
+    HRESULT CreateDecoder(const GUID& guid, UINT width, UINT height, UINT bitstreamRaw = 1);
+    void OpenDecoder(const GUID& guid, UINT width, UINT height, UINT bitstreamRaw = 1) {
+        ASSERT_EQ(CreateDecoder(guid, width, height, bitstreamRaw), S_OK);
+    }
+    // As large as the decoder, unless told otherwise.
+    sim::SResource* NewSurface(
+        UINT width = 0, UINT height = 0, D3DDDIFORMAT format = FourCc("NV12"));
+
+    // BeginFrame also forgets the commands so far.
+    void BeginFrame(sim::SResource* target, sim::SResource* secondTarget = nullptr);
+    // The buffers are gone afterwards; `returned` gets what the driver has left in them.
+    HRESULT Execute(const SBuffers& buffers, SBuffers* returned = nullptr);
+    HRESULT EndFrame();
+    // All three; the first failure.
+    HRESULT Decode(sim::SResource* target, const SBuffers& buffers);
+
+    template <class Status = DXVA_Status_VC1>
+    std::vector<Status> QueryStatus(size_t count) {
+        std::vector<Status> entries(count);
+        EXPECT_EQ(CallExtension(decoder, 7, {}, std::as_writable_bytes(std::span(entries))), S_OK);
+        return entries;
+    }
+
+    // What the video engine has run: all, or those of one name.
+    std::vector<sim::SVideoCommand> Commands(std::string_view name = {}) const;
+    std::vector<std::string_view> CommandNames() const;
+    uint32_t AddressOf(const sim::SResource* resource) const;
+
+    HANDLE decoder = nullptr;
+    // Called when the buffers of a call have been made.
+    std::function<void()> beforeExecute;
+
+private:
+    DXVADDI_VIDEODESC video_{};
+};
