@@ -80,7 +80,7 @@ uint32_t FloatToHalf(uint32_t value) {
     if ((value & kInfinity) == kInfinity)
         return sign | kHalfInfinity | fraction >> kDroppedBits;
     if (exponent > kLargestExponent)
-        return sign | kHalfInfinity;
+        return sign | (kHalfInfinity - 1);
     if (exponent < kSmallestDenormalExponent)
         return sign;
     if (exponent < kSmallestExponent) {

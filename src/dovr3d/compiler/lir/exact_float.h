@@ -24,7 +24,7 @@ uint32_t DivideHardwareExact(uint32_t a, uint32_t b);
 uint32_t MaxHardwareExact(uint32_t a, uint32_t b, bool isGeneration7);
 uint32_t MinHardwareExact(uint32_t a, uint32_t b, bool isGeneration7);
 
-// Cuts off what a half cannot hold: too large numbers become infinity.
+// Cuts off what a half cannot hold: too large numbers become the largest.
 uint32_t FloatToHalf(uint32_t value);
 // Takes the low 16 bits.
 uint32_t HalfToFloat(uint32_t half);

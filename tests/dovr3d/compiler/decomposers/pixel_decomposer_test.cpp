@@ -89,7 +89,7 @@ TEST(PixelDecomposerOfGeneration6, ServesThirtyTwoPixelsWhoseCoordinatesBeginAtA
         std::string(
             "dcl v0, texcoord0, linear \n dcl v1, position0, noperspective \n dcl o0, color0") +
             kWaiting + "add r9, v0, r9 \n add o0, r9, v1 \n discardc_eq v0.x, 21.0",
-        {.generation = kGeneration6});
+        {.generation = kGeneration6, .wantsWidest = true});
     ASSERT_THAT(kernel.GetWidths(), testing::ElementsAre(8, 16, 32));
     kernel.onMessage = SampleZeros;
     kernel.inputs[0] = kNumbers;
@@ -303,6 +303,51 @@ TEST_P(PixelDecomposer, LeavesADepthAloneInFog) {
     EXPECT_EQ(kernel.Run(8)[0].depth, 0.25f);
 }
 
+// ---- Samples
+
+// The other branch runs first or second and has many values of its own.
+TEST_P(PixelDecomposer, SamplesInABranchWithTheCoordinatesOfAllNeighbours) {
+    const std::string sample = "sample r1, -r0.yxxx, t0, s0 \n sample r2, r0.xxxx, t0, s0";
+    const std::string other = "mad r1, r1, r1, v0 \n mad r2, r1.wzyx, r1, 3.0 \n add r0.zw, r2, r1";
+    for (const std::string& branches : {"if_nz r3.x \n" + other + "\n else \n" + sample,
+             "if_z r3.x \n" + sample + "\n else \n" + other}) {
+        CPixelKernel kernel(R"(
+            dcl v0, texcoord0, linear
+            dcl o0, color0
+            dcl t0, 2d
+            dcl s0
+            dcl r0-r3
+            mul r0, v0, (2.0, 3.0, 0.0, 0.0)
+            add r1, v0, 1.0
+            ftou r3, v0
+            and r3, r3, 1
+            )" + branches + "\n endif \n mad o0, r1, r2, r0.zzww",
+            Setup());
+        kernel.inputs[0] = kNumbers;
+        for (const uint32_t width : kernel.GetWidths()) {
+            std::vector<std::vector<float>> asked;
+            kernel.onMessage = [&](const eu::SMessage& message) {
+                if (!SampleZeros(message))
+                    return false;
+                const uint32_t header = message.descriptor >> 19 & 1;
+                asked.emplace_back();
+                for (uint32_t i = 0; i < 2 * width; ++i)
+                    asked.back().push_back(message.Get<float>(header + i / 8, i % 8));
+                return true;
+            };
+            kernel.Run(width);
+            const auto ramps = [&](float u, float v) {
+                std::vector<float> values;
+                for (uint32_t i = 0; i < 2 * width; ++i)
+                    values.push_back((i < width ? u : v) * float(i % width));
+                return values;
+            };
+            EXPECT_THAT(asked, testing::UnorderedElementsAre(ramps(-3, -2), ramps(2, 2)))
+                << kernel.List(width);
+        }
+    }
+}
+
 // ---- Discards
 
 TEST_P(PixelDecomposer, DiscardsThePixelsThatItIsAskedTo) {
@@ -328,6 +373,8 @@ TEST_P(PixelDecomposer, DiscardsThePixelsThatItIsAskedTo) {
         {"iifc_gt r0.x, 4 \n discard_nz r1.x \n endif", [](uint32_t i) { return i > 4 && i % 2; }},
         {"iifc_gt r0.x, 4 \n (p0.x) texkill_ge v0, 0.0 \n else \n discard_z r0.x \n endif",
             [](uint32_t i) { return (i > 4 && i % 2) || i == 0; }},
+        {"iifc_gt r0.x, 4 \n discard_nz r1.x \n else \n discard_z r0.x \n endif",
+            [](uint32_t i) { return (i > 4 && i % 2) || i == 0; }},
         {"rep r1.y, 0, r0.x, 1 \n idiscardc_eq r1.y, 5 \n endrep",
             [](uint32_t i) { return i > 5; }},
     };
@@ -350,6 +397,29 @@ TEST_P(PixelDecomposer, DiscardsThePixelsThatItIsAskedTo) {
             EXPECT_EQ(pixel.colors[0], Floats(pixel.isAlive ? float(i) : 0));
         });
     }
+}
+
+TEST_P(PixelDecomposer, DiscardsInAFunctionThatBothBranchesCall) {
+    CPixelKernel kernel(R"(
+            dcl v0, texcoord0, linear
+            dcl o0, color0
+            dcl r0
+            ifc_gt v0.x, 4.0
+                mov r0, 6.0
+                call l1
+            else
+                mov r0, 1.0
+                call l1
+            endif
+            mov o0, v0
+            ret
+            label l1
+            discardc_eq v0.x, r0.x
+            ret)",
+        Setup());
+    kernel.inputs[0] = kNumbers;
+    ForEachPixel(
+        kernel, [](SPixel& pixel, uint32_t i) { EXPECT_EQ(pixel.isAlive, i != 1 && i != 6); });
 }
 
 TEST_P(PixelDecomposer, EndsEarlyOnceAllPixelsAreDead) {

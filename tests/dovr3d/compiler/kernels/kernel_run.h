@@ -25,15 +25,6 @@ inline constexpr SKernelCompileFlags kAllPasses = {
                SKernelCompileFlags::kPropagateMoves,
     .analyses = SKernelCompileFlags::kDominatorSiblings};
 
-// What the programs of vertex and pixel shaders ask for.
-constexpr SKernelCompileFlags GetStageFlags(uint32_t generation, bool isVertexShader) {
-    if (generation == kGeneration6)
-        return isVertexShader ? SKernelCompileFlags{0x40FDC3BF, 0xF, 0, 2}
-                              : SKernelCompileFlags{0x00FBEBBF, 0xF, 0, 0};
-    return isVertexShader ? SKernelCompileFlags{0x40FDC73F, 0xF, 0, 1}
-                          : SKernelCompileFlags{0x0BF9EF3F, 0xF, 0, 1};
-}
-
 struct SCompileWishes {
     EShaderStage stage = EShaderStage::Pixel;
     uint32_t ceiling = 128;

@@ -6,6 +6,7 @@
 
 #include "dovr3d/compiler/kernels/kernel_run.h"
 #include "dovr3d/compiler/kernels/message_run.h"
+#include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
 #include "support/seeds.h"
 
 namespace Dovr3D {
@@ -80,7 +81,7 @@ TEST_P(CMessageKernels, DoTheSameWithAllPasses) {
                       .hasMessages = true,
                       .isForGeneration6 = test.generation == kGeneration6});
         for (const SKernelCompileFlags& flags :
-            {kAllPasses, GetStageFlags(test.generation, false)}) {
+            {kAllPasses, CVorn6PixelShaderKernelProgram::GetCompileFlags(test.generation)}) {
             for (const uint32_t ceiling : {kAllRegisters, 40u}) {
                 std::string difference = FindDifference(Print(random, test), test, flags, ceiling);
                 if (difference.empty())

@@ -6,6 +6,8 @@
 #include <stdexcept>
 
 #include "dovr3d/compiler/kernels/kernel_run.h"
+#include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
+#include "dovr3d/compiler/kernels/programs/vertex/vertex_program.h"
 #include "dovr3d/compiler/passes/ssa/pass_order.h"
 #include "support/lir_model/random_kernel.h"
 #include "support/seeds.h"
@@ -146,7 +148,9 @@ TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
             FAIL() << "seed " << seed << ": " << refusal << '\n' << Print(random);
         }
         for (const SKernelCompileFlags& flags :
-            {kAllPasses, GetStageFlags(test.generation, test.isChannelParallel)}) {
+            {kAllPasses, test.isChannelParallel
+                             ? CVorn6VertexShaderKernelProgram::GetCompileFlags(test.generation)
+                             : CVorn6PixelShaderKernelProgram::GetCompileFlags(test.generation)}) {
             for (const uint32_t ceiling : {128u, 40u}) {
                 std::string difference;
                 const auto fails = [&](const std::string&) {

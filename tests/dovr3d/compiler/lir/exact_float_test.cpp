@@ -108,7 +108,7 @@ TEST(ExactFloat, HalvesAreCutOffAndComeBackUnchanged) {
     const struct {
         float value;
         uint32_t half;
-    } kCases[] = {{1, 0x3C00}, {-2, 0xC000}, {65504, 0x7BFF}, {65520, 0x7BFF}, {65536, 0x7C00},
+    } kCases[] = {{1, 0x3C00}, {-2, 0xC000}, {65504, 0x7BFF}, {65520, 0x7BFF}, {65536, 0x7BFF},
         {-INFINITY, 0xFC00}, {0x1p-14f, 0x0400}, {0x1.8p-15f, 0x0300}, {0x1.8p-24f, 1},
         {0x1.fp-25f, 0}, {1e-8f, 0}, {-0.0f, 0x8000}};
     for (const auto& test : kCases)

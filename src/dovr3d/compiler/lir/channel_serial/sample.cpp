@@ -212,7 +212,6 @@ void CVorn6CSSampleInstruction::SetReferenceAbsolute(bool absolute) {
 
 // ---- What the passes ask
 
-// A component that is not answered leaves its register as it was.
 bool CVorn6CSSampleInstruction::DependsOnNeighbours() const {
     switch (operation_.message) {
     case ESamplerMessage::Sample:
@@ -227,6 +226,7 @@ bool CVorn6CSSampleInstruction::DependsOnNeighbours() const {
     }
 }
 
+// A component that is not answered leaves its register as it was.
 bool CVorn6CSSampleInstruction::IsFullValueNumberingCandidate() const {
     return CVorn4LIRInstruction::IsFullValueNumberingCandidate() &&
            (channelMask_ == kAllChannels || options_.registerCount != 1);

@@ -54,6 +54,11 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     const SExecution execution = {
         .channels = 8 * options_.registerCount, .isSecondPart = (GetFlags() & kUpperHalf) != 0};
 
+    // The sampler takes gradients from neighbours, also from those that a branch has turned off.
+    SExecution copy = execution;
+    if (DependsOnNeighbours())
+        copy.mask = EMask::All;
+
     const SNativeOperand header = payload.GetNext();
     payload.Skip(hasHeader_);
     const CSampleParameters& parameters = GetMessageParameters();
@@ -61,9 +66,9 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     for (uint32_t i = 0; i < count && parameters[i] != ESampleParameter::None; ++i) {
         const uint32_t source = FindSource(i);
         if (source < parameterCount_)
-            payload.AddSource(execution, source, GetSourceType(source));
+            payload.AddSource(copy, source, GetSourceType(source));
         else
-            payload.AddZero(execution);
+            payload.AddZero(copy);
     }
     if (hasHeader_)
         WriteHeader(emitter, header);

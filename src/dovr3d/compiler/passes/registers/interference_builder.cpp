@@ -124,6 +124,12 @@ void CInterferenceBuilder::CollectPlacement(const CVorn4LIRInstruction& instruct
             part < kQuarterPlacement)
             interference_.GetNode(GetRegister(registers[0])).alignment = EAlignment::Odd;
     }
+    if (instruction.DependsOnNeighbours()) {
+        for (const SReadSlot& slot : GetNamedSources(instruction)) {
+            for (const uint32_t reg : instruction.RegistersOf(slot))
+                interference_.GetNode(GetRegister(reg)).isReadByNeighbours = true;
+        }
+    }
     if (!pairsFlags_)
         return;
     // The second half of a dispatch of 32 channels begins with quarter 2.
@@ -362,13 +368,16 @@ void CInterferenceBuilder::SeparateOldContents(const CVorn4LIRInstruction& instr
 uint32_t CInterferenceBuilder::SpareWaitingChannels(const CVorn4LIRInstruction& instruction) {
     for (uint32_t i = 0; i < instruction.GetDestinationCount() && !waiting_.IsEmpty(); ++i) {
         const uint32_t partition = instruction.GetWrittenSlotPartition(i);
+        const bool isForAllChannels =
+            instruction.DependsOnNeighbours() && i == instruction.GetPayloadDestination();
         const SWrittenSlot& slot = instruction.Destination(i);
         for (uint32_t k = 0; k < slot.count; ++k) {
             const uint32_t reg = GetRegister(instruction.RegistersOf(slot)[k]);
             const uint32_t source = moved_.GetElement(slot.offset + k);
             if (reg == source)
                 continue;
-            CLive* const hurt = FindHurt(GetChannelPlacement(partition, k));
+            CLive* const hurt = FindHurt(
+                isForAllChannels ? EChannelPlacement::Any : GetChannelPlacement(partition, k));
             if (!hurt)
                 return kOutOfMemory;
             AddInterference(reg, *hurt, source);
@@ -389,7 +398,8 @@ CInterferenceBuilder::CLive* CInterferenceBuilder::FindHurt(EChannelPlacement pl
         return nullptr;
     hurt.Clear();
     for (uint32_t reg : waiting_) {
-        if (interference_.GetNode(reg).placement != placement)
+        const CVorn4LIRInterferenceGraphNode& node = interference_.GetNode(reg);
+        if (node.placement != placement || node.isReadByNeighbours)
             hurt.SetBit(reg);
     }
     knownHurt_ |= 1u << number;

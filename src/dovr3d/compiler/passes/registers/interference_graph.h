@@ -43,6 +43,8 @@ struct CVorn4LIRInterferenceGraphNode {
 
     ERegisterKind kind = ERegisterKind::None;
     EChannelPlacement placement = EChannelPlacement::None;
+    // Its reader looks at channels that do not run: those cannot hold another value meanwhile.
+    bool isReadByNeighbours = false;
     uint8_t bank = kNoBank;
     uint32_t head = kNoHead;
     // Of a head: what holds for the whole value.

@@ -141,7 +141,7 @@ uint32_t CSpillCode::FillSources(
         SAccess access = DescribeAccess(
             block, reader, spilled, registers, interference_.GetNode(spilled).placement);
         // Channels that do not run are read, too.
-        access.ignoresMask |= isReadAsScalar || reader.IsNoMask();
+        access.ignoresMask |= isReadAsScalar || reader.IsNoMask() || reader.DependsOnNeighbours();
         result = decomposer_.CreateFillRead(block, position, access);
     }
     return result;

@@ -1,6 +1,9 @@
 #include "dovr3d/compiler/passes/ssa/leaving_ssa.h"
 
+#include <algorithm>
+
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dead_instructions.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
@@ -27,6 +30,13 @@ uint32_t Unite(
     return kSuccess;
 }
 
+// The header with the mask of living pixels is the last register that these read and write.
+bool NarrowsPixelMask(const CVorn4LIRInstruction& instruction) {
+    return instruction.IsDiscard() ||
+           (instruction.GetKind() == EInstructionKind::ChannelSerialAlu &&
+               instruction.Is(EAluOpcode::AND_COMPOSED));
+}
+
 } // namespace
 
 uint32_t CoalescePhiWebs(CVorn4LIRControlFlowGraph& graph, const CVorn4ShaderSymbolTable& symbols,
@@ -44,6 +54,21 @@ uint32_t CoalescePhiWebs(CVorn4LIRControlFlowGraph& graph, const CVorn4ShaderSym
                     return result;
             }
             phi.passState.isDead = true;
+        }
+        // Both ways through a conditional may run, one after the other, and the mask is written for
+        // all channels at once: the second must go on from what the first has left.
+        for (CVorn4LIRInstruction* instruction : block->GetInstructions()) {
+            if (!(block->nesting.ifDepth || block->nesting.loopDepth) ||
+                !NarrowsPixelMask(*instruction))
+                continue;
+            const uint32_t after = instruction->WrittenRegisters().back();
+            const uint32_t before = instruction->ReadRegisters().back();
+            const uint32_t result =
+                std::max(after, before) < classes.size()
+                    ? Unite(classes[after], classes[before], firstVirtual, values)
+                    : kInvalidRequest;
+            if (!Succeeded(result))
+                return result;
         }
     }
     RemoveDeadInstructions(graph);

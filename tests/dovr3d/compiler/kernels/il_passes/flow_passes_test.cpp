@@ -59,6 +59,7 @@ TEST(SwitchLowering, TestsTheCasesBehindTheDefaultBeforehand) {
 TEST(EarlyReturns, BecomeBreaksOutOfOneBlock) {
     ExpectRewrites(StructureReturns,
         {{"mov r0, v0 | ret"},
+            {"call l1 | ret | label l1 | ret | mov r0, v0 | ret", "call l1 | ret | label l1 | ret"},
             {"if_nz r0.x | ret | endif | retc_z r1.x | ret",
                 "do_flag | if_nz r0.x | break | endif | breakp_z r1.x | enddo_z 0 | ret"},
             {"call l1 | ret | label l1 | loop | retc_nz p0.xxxx | endloop | ret",

@@ -20,16 +20,19 @@ struct SReturns {
     bool areEarly = false;
     // A break would end at a loop or switch; a flag must carry it on from there.
     bool needFlag = false;
+    // Up to the first return that all channels reach. Other passes take brackets off such returns.
+    uint32_t reachedCount = 0;
 };
 
 SReturns FindReturns(const CListRewrite& list) {
     SReturns returns;
     SBlockNesting nesting;
-    for (uint32_t i = 0; i < list.GetCount(); ++i) {
-        const EShaderOpcode opcode = list.GetOpcode(i);
+    while (returns.reachedCount < list.GetCount()) {
+        const EShaderOpcode opcode = list.GetOpcode(returns.reachedCount++);
         nesting.Follow(opcode);
-        returns.areEarly |=
-            IsConditionalReturn(opcode) || (IsReturn(opcode) && !nesting.IsOutsideAll());
+        if (IsReturn(opcode) && !IsConditionalReturn(opcode) && nesting.IsOutsideAll())
+            break;
+        returns.areEarly |= IsReturn(opcode);
         returns.needFlag |= IsReturn(opcode) && nesting.IsInsideBreakable();
     }
     return returns;
@@ -38,7 +41,7 @@ SReturns FindReturns(const CListRewrite& list) {
 void Structure(CShader& shader, CListRewrite& list) {
     const SReturns returns = FindReturns(list);
     if (!returns.areEarly)
-        return list.Copy(0, list.GetCount());
+        return list.Copy(0, returns.reachedCount);
     const EFunctionKind kind = list.GetFunction().GetKind();
     const IL::SOperand hasReturned = Scalar(returns.needFlag ? DeclareFreshTemporary(shader) : 0);
     const auto clearFlag = [&] {
@@ -54,7 +57,7 @@ void Structure(CShader& shader, CListRewrite& list) {
     list.Append(begin);
 
     SBlockNesting nesting;
-    for (uint32_t i = labelCount; i < list.GetCount(); ++i) {
+    for (uint32_t i = labelCount; i < returns.reachedCount; ++i) {
         const EShaderOpcode opcode = list.GetOpcode(i);
         nesting.Follow(opcode);
         if (!IsReturn(opcode)) {
