@@ -380,6 +380,8 @@ enum class EAdapterFlag : uint32_t {
     NoVc1Nv12Kernels = 47 * 32 + 26,
     // A slice must not end in zero bytes.
     TrimMpeg2Slices = 47 * 32 + 27,
+    // The engine does not pass the bits before arithmetically coded macroblocks by itself.
+    SkipCabacAlignment = 47 * 32 + 29,
     AlwaysAvcScoreboard = 47 * 32 + 31,
     // A jump to a batch does not say that it returns.
     NoSecondLevelVideoBatches = 48 * 32 + 3,

@@ -2,8 +2,8 @@
 //
 // It keeps the targets, walks and checks the buffers of each call, reports its mode and tells the
 // kernel-mode driver that it runs. A subclass parses the parameters and decodes the picture, on the
-// video engine (engine/engine_decoder.h), with kernels (kernels/kernel_decoder.h) or through the
-// codec layer. decoder_creation.cpp chooses it.
+// video engine (engine/engine_decoder.h), with kernels (kernel_path/kernel_decoder.h) or through
+// the codec layer. decoder_creation.cpp chooses it.
 #pragma once
 
 #include <optional>

@@ -1,0 +1,203 @@
+#include "media/decode/avc/avc_picture.h"
+
+#include <cstring>
+
+#include "media/hw/common/scan_tables.h"
+#include "media/os/guids.h"
+
+namespace Media {
+
+namespace {
+
+// In Reserved16Bits: the application's lists name every picture that is still needed.
+constexpr uint16_t kCompleteListsMark = 0x534C;
+
+bool IsPublic(const GUID& guid) {
+    return guid == DXVA2_ModeH264_E || guid == DXVA2_ModeH264_F;
+}
+
+bool HasOwnBottomOrderCount(const DXVA_PicParams_H264_Common& frame) {
+    return frame.pic_order_present_flag == 1 &&
+           (frame.pic_order_cnt_type == 0 ||
+               (frame.pic_order_cnt_type == 1 && !frame.delta_pic_order_always_zero_flag));
+}
+
+} // namespace
+
+DXVA_Status_H264 SAvcPicture::MakeStatus() const {
+    return {.StatusReportFeedbackNumber = parameters.StatusReportFeedbackNumber,
+        .CurrPic = {uint8_t(parameters.CurrPic.GetIndex() | IsBottomField() << 7)},
+        .field_pic_flag = IsField(),
+        .bDXVA_Func = 1,
+        .bBufType = 0xFF,
+        .bStatus = 0,
+        .bReserved8Bits = 0,
+        .wNumMbsAffected = 0xFFFF};
+}
+
+SAvcScalingLists::SAvcScalingLists() {
+    std::memset(lists4x4, 16, sizeof lists4x4);
+    std::memset(lists8x8, 16, sizeof lists8x8);
+}
+
+bool SAvcScalingLists::Load(const DXVA_Qmatrix_H264* lists) {
+    if (!lists)
+        return false;
+    for (uint32_t i = 0; i < sizeof lists4x4; ++i)
+        lists4x4[i / 16][kZigZag4x4[i % 16]] = lists->bScalingLists4x4[i / 16][i % 16];
+    for (uint32_t i = 0; i < sizeof lists8x8; ++i)
+        lists8x8[i / 64][kZigZag8x8[i % 64]] = lists->bScalingLists8x8[i / 64][i % 64];
+    return true;
+}
+
+void CAvcParser::Forget(const D3d::D3DRESOURCE& resource) {
+    ForgetIfSame(picture_.target, resource);
+    for (SAvcFrame& frame : frames_)
+        ForgetIfSame(frame.surface, resource);
+}
+
+const SAvcFrame& CAvcParser::GetReference(DXVA_PicEntry_H264 entry) const {
+    uint32_t index = entry.GetIndex();
+    if (IsPublic(setup_.guid))
+        index = picture_.references[index < kAvcFrameStoreCount ? index : 0];
+    return frames_[index == SAvcPicture::kNoReference ? 0 : index];
+}
+
+bool CAvcParser::ReadShape(SAvcPicture& picture) const {
+    const DXVA_PicParams_H264_Common& from = picture.parameters;
+    picture.coding = from.IntraPicFlag() ? EPictureCoding::Intra : EPictureCoding::Predicted;
+    picture.widthInMbs = from.wFrameWidthInMbsMinus1 + 1;
+    picture.pictureHeightInMbs = picture.heightInMbs = from.wFrameHeightInMbsMinus1 + 1;
+    if (from.field_pic_flag()) {
+        if (picture_.IsField() && setup_.usesMfx)
+            picture.heightInMbs += picture.heightInMbs % 2;
+        picture.structure =
+            from.CurrPic.GetFlag() ? EPictureStructure::BottomField : EPictureStructure::TopField;
+        picture.isSecondField = picture_.IsField() && !picture_.isSecondField &&
+                                picture_.parameters.CurrPic.GetIndex() == from.CurrPic.GetIndex();
+        picture.isInterlacedField = true;
+        picture.pictureHeightInMbs = (picture.heightInMbs + 1) / 2;
+    }
+    picture.codedWidth = 16 * picture.widthInMbs;
+    picture.codedHeight = 16 * picture.heightInMbs;
+    return picture.widthInMbs <= setup_.widthInMbs &&
+           picture.heightInMbs <= setup_.GetMaxHeightInMbs() &&
+           CanHold(picture.target, picture.widthInMbs, picture.heightInMbs);
+}
+
+bool CAvcParser::Parse(const DXVA_PicParams_H264_Common& parameters, const MediaOsSurface& target) {
+    SAvcPicture picture;
+    picture.parameters = parameters;
+    picture.target = target;
+    if (!ReadShape(picture))
+        return false;
+    picture.vectorSlot = picture_.vectorSlot;
+    picture_ = picture;
+    hasSeenFields_ |= picture.IsField();
+    SAvcFrame& current = frames_[parameters.CurrPic.GetIndex()];
+    current.surface = target;
+
+    const bool isFirst = !std::exchange(hasPicture_, true);
+    const bool isBitstream = setup_.type == ECodecType::AvcVld;
+    const bool listsTellAll =
+        isBitstream && (picture.parameters.Reserved16Bits == kCompleteListsMark ||
+                           IsPublic(setup_.guid) || setup_.guid == kAvcVldVariantGuid);
+    if (isBitstream) {
+        ReleaseUnneeded(current, listsTellAll && !isFirst);
+        if (parameters.RefPicFlag() && !picture.isSecondField && !listsTellAll)
+            current.frameStore = frameStores_.Take();
+        current.holdsFrameStore =
+            parameters.RefPicFlag() && (current.holdsFrameStore || !picture.isSecondField);
+        TakeVectorSlot(current, listsTellAll);
+        current.isFieldCoded = picture.IsField();
+    }
+    const std::bitset<kIndexCount> before = std::exchange(referenced_, {});
+    const bool isComplete = BuildReferenceList(listsTellAll && !isFirst);
+    if (listsTellAll)
+        AssignFrameStores(before, isFirst);
+    return isComplete;
+}
+
+void CAvcParser::ReleaseUnneeded(SAvcFrame& current, bool trustsLists) {
+    if (trustsLists) {
+        vectorSlots_.ReleaseAll();
+        for (const DXVA_PicEntry_H264 entry : picture_.parameters.RefFrameList) {
+            for (const uint8_t slot : frames_[entry.GetIndex()].vectorSlots)
+                vectorSlots_.MarkUsed(
+                    entry.GetIndex() == SAvcPicture::kNoReference ? kAvcScratchSlot : slot);
+        }
+    } else if (current.holdsFrameStore && !picture_.isSecondField) {
+        // The application uses the index for a new picture.
+        frameStores_.Release(current.frameStore);
+        vectorSlots_.Release(current.vectorSlots[0]);
+        if (current.vectorSlots[1] != current.vectorSlots[0])
+            vectorSlots_.Release(current.vectorSlots[1]);
+    }
+}
+
+void CAvcParser::TakeVectorSlot(SAvcFrame& current, bool listsTellAll) {
+    const DXVA_PicParams_H264_Common& from = picture_.parameters;
+    // The vectors of two fields fit into one slot when they are inferred by 8 x 8 blocks.
+    const bool isFull = !from.direct_8x8_inference_flag;
+    if (!picture_.isSecondField || isFull || secondFieldNeedsSlot_) {
+        picture_.vectorSlot = !from.RefPicFlag() ? kAvcScratchSlot
+                              : listsTellAll     ? vectorSlots_.TakeLowestFree()
+                                                 : vectorSlots_.Take();
+    }
+    if (!picture_.isSecondField)
+        secondFieldNeedsSlot_ = picture_.IsField() && isFull;
+
+    const bool isBottom = picture_.IsBottomField();
+    std::array<int32_t, 2>& orderCounts = slotOrderCounts_[picture_.vectorSlot];
+    current.vectorSlots[isBottom] = picture_.vectorSlot;
+    orderCounts[isBottom] = from.CurrFieldOrderCnt[isBottom];
+    if (!picture_.IsField()) {
+        current.vectorSlots[1] = picture_.vectorSlot;
+        orderCounts[1] = from.CurrFieldOrderCnt[HasOwnBottomOrderCount(from)];
+    }
+}
+
+bool CAvcParser::BuildReferenceList(bool trustsLists) {
+    const DXVA_PicParams_H264_Common& from = picture_.parameters;
+    bool isComplete = true;
+    picture_.references.fill(SAvcPicture::kNoReference);
+    for (uint32_t position = 0; position < kAvcFrameStoreCount; ++position) {
+        const uint32_t index = from.RefFrameList[position].GetIndex();
+        if (index == SAvcPicture::kNoReference || referenced_[index])
+            continue;
+        SAvcFrame& frame = frames_[index];
+        if (!CanHold(frame.surface, picture_.widthInMbs, picture_.heightInMbs)) {
+            isComplete = false;
+            continue;
+        }
+        referenced_[index] = true;
+        picture_.references[position] = index;
+        frame.isLongTerm = from.RefFrameList[position].GetFlag();
+        frame.orderCounts = {
+            from.FieldOrderCntList[position][0], from.FieldOrderCntList[position][1]};
+        frame.frameNumber = from.FrameNumList[position];
+        if (setup_.type != ECodecType::AvcVld) {
+            frame.frameStore = position;
+        } else if (!trustsLists) {
+            frameStores_.SetLongTerm(frame.frameStore, frame.isLongTerm);
+            for (const uint8_t slot : frame.vectorSlots)
+                vectorSlots_.SetLongTerm(slot, frame.isLongTerm);
+        }
+    }
+    return isComplete;
+}
+
+// Who was a reference of the picture before keeps its frame store; the others get the free ones.
+void CAvcParser::AssignFrameStores(const std::bitset<kIndexCount>& before, bool isFirst) {
+    frameStores_.ReleaseAll();
+    for (const uint8_t index : picture_.references) {
+        if (referenced_[index] && before[index])
+            frameStores_.MarkUsed(frames_[index].frameStore);
+    }
+    for (const uint8_t index : picture_.references) {
+        if (referenced_[index] && !before[index] && !isFirst)
+            frames_[index].frameStore = frameStores_.TakeLowestFree() % kAvcFrameStoreCount;
+    }
+}
+
+} // namespace Media

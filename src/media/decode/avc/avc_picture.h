@@ -1,0 +1,96 @@
+// The parameters of an AVC picture, and what is remembered of the pictures before it.
+#pragma once
+
+#include <array>
+#include <bitset>
+
+#include "media/decode/avc/id_pool.h"
+#include "media/decode/decoder_setup.h"
+#include "media/decode/picture.h"
+#include "platform/dxva_decode.h"
+
+namespace Media {
+
+inline constexpr uint32_t kAvcFrameStoreCount = 16;
+// Slots of direct-mode vectors. One more lies behind them, for pictures that nobody refers to.
+inline constexpr uint32_t kAvcVectorSlotCount = 36;
+inline constexpr uint32_t kAvcScratchSlot = kAvcVectorSlotCount;
+
+// What a picture index stands for. Pairs are of the top and the bottom field.
+struct SAvcFrame {
+    MediaOsSurface surface;
+    uint8_t frameStore = 0; // below 16
+    bool holdsFrameStore = false;
+    bool isLongTerm = false;
+    bool isFieldCoded = false;
+    std::array<uint8_t, 2> vectorSlots{};
+    std::array<int32_t, 2> orderCounts{}; // as the last list of references has them
+    uint16_t frameNumber = 0;
+};
+
+struct SAvcPicture : SPicture {
+    static constexpr uint8_t kNoReference = 0x7F;
+
+    bool IsMbaff() const { return parameters.MbaffFrameFlag(); }
+    uint32_t GetCodedMacroblocks() const { return widthInMbs * pictureHeightInMbs; }
+    DXVA_Status_H264 MakeStatus() const;
+
+    DXVA_PicParams_H264_Common parameters{};
+    // Picture indices by their position in RefFrameList. One named twice counts the first time.
+    std::array<uint8_t, kAvcFrameStoreCount> references{};
+    uint32_t vectorSlot = kAvcScratchSlot;
+};
+
+// In raster order. Flat until the application sends some.
+struct SAvcScalingLists {
+    SAvcScalingLists();
+    // False for none.
+    bool Load(const DXVA_Qmatrix_H264* lists);
+
+    uint8_t lists4x4[6][16];
+    uint8_t lists8x8[2][64];
+};
+
+// Gives each reference picture a frame store and slots for its vectors.
+class CAvcParser {
+public:
+    explicit CAvcParser(const SDecoderSetup& setup) : setup_(setup) {}
+
+    // False without a target, for a picture larger than the decoder or its surfaces, and for a
+    // reference that was never decoded; that last picture is remembered all the same.
+    bool Parse(const DXVA_PicParams_H264_Common& parameters, const MediaOsSurface& target);
+    void Forget(const D3d::D3DRESOURCE& resource);
+
+    const SAvcPicture& GetPicture() const { return picture_; }
+    const SAvcFrame& GetFrame(uint32_t pictureIndex) const { return frames_[pictureIndex]; }
+    // What an entry of a slice's list names: a position in RefFrameList with the public decoders,
+    // else a picture index. Position or picture 0 for one that can't be.
+    const SAvcFrame& GetReference(DXVA_PicEntry_H264 entry) const;
+    // Of the field, as it was when that was decoded.
+    int32_t GetOrderCount(uint32_t vectorSlot, bool isBottom) const {
+        return slotOrderCounts_[vectorSlot][isBottom];
+    }
+    bool HasSeenFields() const { return hasSeenFields_; }
+
+private:
+    static constexpr uint32_t kIndexCount = 128;
+
+    bool ReadShape(SAvcPicture& picture) const;
+    void ReleaseUnneeded(SAvcFrame& current, bool trustsLists);
+    void TakeVectorSlot(SAvcFrame& current, bool listsTellAll);
+    bool BuildReferenceList(bool trustsLists);
+    void AssignFrameStores(const std::bitset<kIndexCount>& before, bool isFirst);
+
+    const SDecoderSetup& setup_;
+    SAvcPicture picture_;
+    bool hasPicture_ = false;
+    bool hasSeenFields_ = false;
+    bool secondFieldNeedsSlot_ = false;
+    std::array<SAvcFrame, kIndexCount> frames_;
+    std::bitset<kIndexCount> referenced_; // by the last picture
+    CIdPool<kAvcFrameStoreCount> frameStores_;
+    CIdPool<kAvcVectorSlotCount> vectorSlots_;
+    std::array<std::array<int32_t, 2>, kAvcVectorSlotCount + 1> slotOrderCounts_{};
+};
+
+} // namespace Media

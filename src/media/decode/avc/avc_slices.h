@@ -1,0 +1,59 @@
+// Sorts the slices of an AVC call into those that can be decoded and those that are passed over,
+// and tells what follows from them for the picture.
+#pragma once
+
+#include <optional>
+
+#include "media/decode/avc/avc_picture.h"
+#include "media/decode/compressed_buffers.h"
+
+namespace Media {
+
+enum class EAvcSliceType : uint32_t { P, B, I };
+
+// A type that doesn't exist counts as P.
+EAvcSliceType GetSliceType(const DXVA_Slice_H264_Long& slice);
+// The entries of list 0 or 1 that count; none where the type has no such list.
+uint32_t CountReferences(const DXVA_Slice_H264_Long& slice, uint32_t list);
+bool HasExplicitWeights(const SAvcPicture& picture, const DXVA_Slice_H264_Long& slice);
+
+// Of the long records; for the workload tag.
+EPictureCoding GetPictureCoding(std::span<const DXVA_Slice_H264_Long> slices);
+bool CodecHal_DecideAvcDeblocking(
+    const SDecoderSetup& setup, const SAvcPicture& picture, const SCompressedBuffers& buffers);
+
+// One that lies within the bitstream; a long one also begins within the picture and has lists of at
+// most 32 entries.
+struct SAvcSlice {
+    DXVA_Slice_H264_Long* record; // null for a short one
+    uint32_t location;            // of its start code
+    // Of a long one: from there to the byte in which its macroblocks begin.
+    uint32_t headerSize;
+    uint32_t size; // what follows that
+};
+
+class CAvcSlices {
+public:
+    bool Allocate(const SDecoderSetup& setup) {
+        return slices_.Allocate(setup.GetMaxMacroblocks());
+    }
+
+    // False for more slices than macroblocks. In the application's long records NumMbsForSlice
+    // becomes the first macroblock of the next good slice, 0 after the last.
+    bool Read(
+        const SDecoderSetup& setup, const SAvcPicture& picture, const SCompressedBuffers& buffers);
+    std::span<const SAvcSlice> GetGoodSlices() const { return {slices_.data(), count_}; }
+
+    // For hardware whose weights have eight bits: in the long records a value that no slice uses
+    // takes the place of 128. Nothing where no weight is 128.
+    std::optional<int8_t> ReplaceWeight128(const SAvcPicture& picture) const;
+
+private:
+    void ReadLong(const SDecoderSetup& setup, const SAvcPicture& picture,
+        DXVA_Slice_H264_Long& record, const SDataBuffer& data);
+
+    CHeapArray<SAvcSlice> slices_;
+    uint32_t count_ = 0;
+};
+
+} // namespace Media
