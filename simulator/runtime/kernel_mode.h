@@ -18,6 +18,7 @@
 #include "platform/results.h"
 #include "simulator/gpu/batch.h"
 #include "simulator/gpu/statistics.h"
+#include "simulator/media/media_engine.h"
 #include "simulator/media/video_reader.h"
 #include "simulator/runtime/adapter_block.h"
 #include "simulator/runtime/allocation.h"
@@ -92,6 +93,12 @@ public:
     // With the submissions are kept the commands that the video engine has run.
     std::vector<SVideoCommand> videoCommands;
     uint32_t videoErrors = 0; // its error register after each picture
+    // The same for the media pipeline and the enhancement engine. The listener hears of each batch
+    // when it has run, and may write what its kernels would have.
+    std::vector<SMediaBatch> mediaBatches;
+    std::function<void(const SMediaBatch&)> onMediaBatch;
+    std::map<uint32_t, uint32_t> mediaRegisters;
+    uint32_t mediaGeneration = 0; // where it is not the adapter's
     D3DDDI_RESIDENCYSTATUS residency = D3DDDI_RESIDENCYSTATUS_RESIDENTINGPUMEMORY;
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
     // Escapes other than the question for the rotation; without it they succeed and say nothing.
@@ -188,6 +195,7 @@ private:
     void Queue(SContext& context, const D3DDDICB_RENDER& request);
     void RunUpTo(uint64_t number);
     void Run(const SQueuedBatch& queued);
+    void RunOnMediaEngine(const SQueuedBatch& queued);
     void RunOnVideoEngine(const SQueuedBatch& queued);
 
     SHandle adapterHandle_{this};

@@ -64,6 +64,9 @@ struct CKernelMode::SQueuedBatch {
     bool isForRenderCore = false;
     SBatch batch;
     std::vector<D3DDDI_PATCHLOCATIONLIST> patches;
+    bool isForMediaEngine = false;
+    std::vector<uint32_t> tail;
+    uint32_t tailOffset = 0;
     std::vector<std::shared_ptr<CAllocation>> memory;
 };
 
@@ -132,6 +135,13 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
     queued->patches.assign(patches.begin(), patches.end());
     // Video and overlay commands come with other headers or with patch lists.
     queued->isForRenderCore = !words.empty() && words[0] == kBatchHeader && patches.empty();
+    if (const int32_t tailSize = GetMediaTailSize(words, context.node); tailSize >= 0) {
+        const auto buffer = context.commands.First(context.commands.size);
+        const auto tail = buffer.last(std::min<size_t>(tailSize / 4, buffer.size()));
+        queued->isForMediaEngine = true;
+        queued->tail.assign(tail.begin(), tail.end());
+        queued->tailOffset = buffer.size_bytes() - tail.size_bytes();
+    }
 
     for (const D3DDDI_ALLOCATIONLIST& entry : listed) {
         SListedMemory& memory = queued->batch.allocations.emplace_back();
@@ -146,7 +156,7 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
         queued->memory.push_back(allocations_.at(entry.hAllocation));
     }
     if (request.Flags.Value & D3DDDICB_RENDERFLAGS::NullRendering)
-        queued->isForRenderCore = false;
+        queued->isForRenderCore = queued->isForMediaEngine = false;
     if (keepsSubmissions) {
         submissions_.push_back({context.node, queued->batch.words, {listed.begin(), listed.end()},
             {patches.begin(), patches.end()}});
@@ -164,9 +174,30 @@ void CKernelMode::RunUpTo(uint64_t number) {
         ++finished_;
         if (queued->isForRenderCore)
             Run(*queued);
+        else if (queued->isForMediaEngine && execution != EExecution::Discarding)
+            RunOnMediaEngine(*queued);
         else if (queued->context->node == kVideoNode && execution != EExecution::Discarding)
             RunOnVideoEngine(*queued);
     }
+}
+
+void CKernelMode::RunOnMediaEngine(const SQueuedBatch& queued) {
+    for (const auto& allocation : queued.memory)
+        allocation->TakeFromAperture();
+    try {
+        SMediaBatch batch = RunMediaBatch(
+            {queued.batch, queued.patches, queued.tail, queued.tailOffset, queued.context->node,
+                mediaGeneration ? mediaGeneration : adapterBlock.Generation()},
+            mediaRegisters);
+        if (onMediaBatch)
+            onMediaBatch(batch);
+        if (keepsSubmissions)
+            mediaBatches.push_back(std::move(batch));
+    } catch (const eu::CRefusal& refusal) {
+        Report("media batch " + std::to_string(finished_) + ", " + refusal.what());
+    }
+    for (const auto& allocation : queued.memory)
+        allocation->ShowInAperture();
 }
 
 void CKernelMode::RunOnVideoEngine(const SQueuedBatch& queued) {

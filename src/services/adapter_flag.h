@@ -19,13 +19,10 @@ enum class EAdapterFlag : uint32_t {
     // on the smaller model.
     SamplerRegisterForAllSlices = 8 * 32 + 22,
     HalfSamplerRegisterForAllSlices = 8 * 32 + 24,
-    // How many slices share the threads of a media walker.
+    // The models of generation 7.5, by the slices that share their threads.
     OneSlice = 8 * 32 + 29,
     TwoSlices = 8 * 32 + 30,
     FourSlices = 8 * 32 + 31,
-    // The two smaller models of generation 7.5.
-    SmallMediaConfiguration = 8 * 32 + 29,
-    MiddleMediaConfiguration = 8 * 32 + 30,
     // The model with two execution units.
     SmallestConfiguration = 9 * 32 + 1,
     DesktopCompositorHardware = 10 * 32 + 14,

@@ -44,6 +44,8 @@ public:
     bool WriteHeader(uint32_t tailSize = 0, SBatchFlags flags = {});
     bool ReserveTail(uint32_t size);
     std::span<uint8_t> GetTail() const;
+    // As patch entries count.
+    uint32_t GetTailOffset() const { return Fits() ? GetTail().data() - buffer_.data() : 0; }
 
     // The index in the batch's allocation list, or 0 after a failure.
     uint32_t AddAllocation(D3DKMT_HANDLE allocation, bool isWritten);

@@ -47,6 +47,7 @@ void MediaTest::Close() {
 
 void MediaTest::Open() {
     Close();
+    kernel.mediaGeneration = 0;
     adapter.emplace(kernel, sim::SRuntimeVersion{}, OpenAdapter);
     device.emplace(*adapter);
 }
@@ -55,7 +56,7 @@ void MediaTest::OpenAs(uint32_t generation) {
     Open();
     D3d::LH_D3DDEVICE& real = *D3d::LH_D3DDEVICE::FromHandle(device->Handle());
     pretendedAdapter_ = real.GetAdapterInfo();
-    pretendedAdapter_.platform[3] = generation;
+    pretendedAdapter_.platform[3] = kernel.mediaGeneration = generation;
     Media::CMediaDevice::Attach(real, pretendedAdapter_);
 }
 

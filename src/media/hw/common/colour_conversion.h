@@ -36,7 +36,7 @@ std::optional<EColourConversion> MediaHw_GetColorConversionMode(
     EColourSpace source, EColourSpace target);
 // Alpha is kept.
 uint32_t ConvertPaletteEntry(uint32_t colour, EColourConversion mode);
-// The same, but chroma that comes out below its middle is rounded down instead of to the nearest.
+// The same, but chroma below its middle comes out one lower.
 uint32_t MediaHw_ConvertColor(uint32_t colour, EColourConversion mode);
 
 } // namespace Media

@@ -42,6 +42,7 @@ struct SDndiParameters {
     EFilmWeave weave = EFilmWeave::None;
     // The enhancement engine alone.
     bool denoisesChroma = false;
+    uint32_t chromaAbsoluteDifference = 0;
     uint32_t chromaStaticDifference = 0;
     uint32_t chromaLowTemporalDifference = 0;
     uint32_t chromaTemporalDifference = 0;

@@ -122,9 +122,9 @@ uint32_t MediaHw_GetMaxThreads(const SAdapterInfo& adapter) {
             return isHalf ? 35 : 127;
         return adapter.GetProductCode() == kSmallProduct ? 15 : 0;
     case kGeneration7_5:
-        if (adapter.IsSet(EAdapterFlag::SmallMediaConfiguration))
+        if (adapter.IsSet(EAdapterFlag::OneSlice))
             return 35;
-        return adapter.IsSet(EAdapterFlag::MiddleMediaConfiguration) ? 127 : 255;
+        return adapter.IsSet(EAdapterFlag::TwoSlices) ? 127 : 255;
     default:
         return 0;
     }

@@ -22,7 +22,6 @@ struct SPlainSampler {
 };
 
 inline constexpr V6HDL::Flag kSamplerIsOff{0, 31};
-inline constexpr V6HDL::Field<> kSamplerMipFilter{0, 21, 20};
 
 // Bilinear and clamped, but switched off.
 SamplerState GetDefaultSamplerState(uint32_t generation);

@@ -218,7 +218,6 @@ private:
 
     bool UsesPatchEntries() const;
     bool RequireGeneration(V6HDL::CCommandWriter& commands, uint32_t first, uint32_t last) const;
-    void EmitVorn5StateCommands(CCommandBuffer& commands);
 
     MediaOsInterface& os_;
     SMediaLimits limits_;

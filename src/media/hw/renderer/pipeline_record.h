@@ -7,6 +7,7 @@
 
 #include "media/hw/common/batch_buffer.h"
 #include "media/hw/common/binding_table_set.h"
+#include "media/hw/common/pipeline_commands.h"
 #include "media/hw/common/sampler_tables.h"
 #include "media/hw/renderer/media_state_heap.h"
 
@@ -17,9 +18,6 @@ CCommandBuffer OpenRendererCommands(CMediaDevice& device);
 // Keeps the tail for binding tables and surface states free of commands.
 void MediaHw_WriteVpCommandBufferHeader(
     CCommandBuffer& commands, uint32_t surfaceAreaSize, bool isLargeFrame);
-// With or without its address record, as the generation wants it.
-void WriteRegisterStore(
-    CCommandBuffer& commands, const MediaOsResource& target, uint32_t reg, uint32_t offset);
 
 class MediaPipelineRecord {
 public:
@@ -51,8 +49,7 @@ public:
     uint32_t constantUrbEntrySize = 0;
 
 private:
-    void WriteVorn5Commands(CCommandBuffer& commands, uint32_t heapIndex) const;
-    void WriteVorn6Commands(CCommandBuffer& commands, uint32_t heapIndex) const;
+    void WriteVorn6Commands(CCommandBuffer& commands) const;
 
     CMediaDevice* device_ = nullptr;
 };

@@ -1,0 +1,76 @@
+// The media pipeline of the render core, and the enhancement engine, as far as they can be without
+// running kernels. A batch is walked command by command: every address is resolved, stores and
+// flushes write, and each kernel that is started is told with all the state that it would see.
+// Whatever is malformed or reaches outside its allocation is refused with eu::CRefusal.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "platform/d3dddi_callbacks.h"
+#include "simulator/gpu/batch.h"
+
+namespace sim {
+
+inline constexpr uint32_t kEnhancementNode = 3;
+
+struct SMediaCommand {
+    std::string_view name;
+    std::vector<uint32_t> words; // with their addresses
+};
+
+struct SBoundSurface {
+    std::vector<uint32_t> words;
+    uint32_t address = 0;
+    std::span<uint8_t> memory; // from there to the end of the allocation
+    bool isWritten = false;
+    bool isMediaForm = false;
+    uint32_t format = 0;
+    uint32_t width = 0; // of a buffer, its bytes
+    uint32_t height = 0;
+    uint32_t pitch = 0;
+};
+
+// The threads that one descriptor starts in a row. The spans last as long as their allocations.
+struct SMediaDispatch {
+    std::vector<uint32_t> descriptor;
+    std::vector<uint8_t> kernel; // its first 16 bytes
+    std::vector<uint8_t> constants;
+    std::vector<uint32_t> samplers;             // sixteen of four words
+    std::span<uint8_t> heap;                    // what samplers and constants point into
+    std::map<uint32_t, SBoundSurface> surfaces; // by entry of the binding table
+    std::vector<std::vector<uint32_t>> objects; // the inline data of each
+};
+
+struct SMediaBatch {
+    std::vector<SMediaCommand> Find(std::string_view name) const;
+    // From the address to the end of its allocation.
+    std::span<uint8_t> MemoryAt(uint32_t address) const;
+
+    uint32_t node = 0;
+    std::vector<uint32_t> header;
+    std::vector<SListedMemory> allocations;
+    // Of both levels, without records, idle words and media objects.
+    std::vector<SMediaCommand> commands;
+    std::vector<SMediaDispatch> dispatches;
+};
+
+struct SMediaSubmission {
+    const SBatch& batch;
+    std::span<const D3DDDI_PATCHLOCATIONLIST> patches;
+    // The end of the command buffer that the header reserves, and where it begins, in bytes.
+    std::span<const uint32_t> tail;
+    uint32_t tailOffset = 0;
+    uint32_t node = 0;
+    uint32_t generation = 0;
+};
+
+// The bytes of tail that the header asks for; -1 when it is no batch for these engines.
+int32_t GetMediaTailSize(std::span<const uint32_t> words, uint32_t node);
+SMediaBatch RunMediaBatch(
+    const SMediaSubmission& submission, std::map<uint32_t, uint32_t>& registers);
+
+} // namespace sim

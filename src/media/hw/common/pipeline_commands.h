@@ -1,0 +1,42 @@
+// The commands of the media pipeline that the hardware interface and the renderers write alike, in
+// the form of the device's generation. None of them uses patch entries.
+#pragma once
+
+#include <cstdint>
+
+#include "commands/media_pipeline.h"
+#include "commands/vorn5_media.h"
+#include "media/os/command_buffer.h"
+
+namespace Media {
+
+class CSamplerTables;
+class CStateHeap;
+class MediaBindingTableSet;
+
+template <class Command>
+V6HDL::AddressRecord MakeAddressRecord(uint32_t index, uint32_t offset, bool isWritten) {
+    V6HDL::AddressRecord record = V6HDL::AddressRecord::For<Command>(index, offset);
+    record.Set(V6HDL::kAddressIsWritten, isWritten);
+    return record;
+}
+
+void InvalidateReadCaches(V6HDL::FlushAndWrite& flush);
+
+void WriteHeapBases(CCommandBuffer& commands, const CStateHeap& heap);
+void WriteJump(CCommandBuffer& commands, const MediaOsResource& batch);
+void WriteRegisterStore(
+    CCommandBuffer& commands, const MediaOsResource& target, uint32_t reg, uint32_t offset);
+
+uint32_t GetMediaObjectHeaderSize(uint32_t generation);
+// The inline data follows, and counts in `bytes`.
+void WriteMediaObjectHeader(
+    V6HDL::CCommandWriter& writer, uint32_t generation, uint32_t descriptor, uint32_t bytes);
+
+// Before generation 6: the heap's current tag, and all that media objects need behind the header.
+void WriteVorn5Tag(CCommandBuffer& commands, const CStateHeap& heap);
+void WriteVorn5Pipeline(CCommandBuffer& commands, const CStateHeap& heap,
+    const MediaBindingTableSet& surfaces, const CSamplerTables& samplerTables,
+    V6HDL::Vorn5::ReserveConstantUrb constantUrb);
+
+} // namespace Media

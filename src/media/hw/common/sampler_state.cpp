@@ -1,0 +1,127 @@
+#include "media/hw/common/sampler_state.h"
+
+#include <algorithm>
+#include <array>
+
+#include "services/platform_descriptor.h"
+
+namespace Media {
+
+namespace {
+
+using V6HDL::Field;
+using V6HDL::Flag;
+
+constexpr Field<ESamplerFilter> kMinFilter{0, 16, 14};
+constexpr Field<ESamplerFilter> kMagFilter{0, 19, 17};
+
+constexpr uint32_t kScalerOfVorn7[] = {0x20000000, 0, 0x801, 0x72100000};
+constexpr uint32_t kScalerOfVorn6[] = {0x28000000, 0, 0x81, 0x72100000, 0, 0x1A100C04, 0x627FA028,
+    0x002C4058, 0x20200300, 0x586C643A, 0xE0A0EC8C, 0x740000CE, 0x09436800, 0xBA00F1FD, 0x8200, 0};
+
+constexpr Flag kDetailMode2{0, 28};
+constexpr Field<> kDetailGain{3, 19, 14};
+constexpr Flag kBypassesDetailOfVorn7_5{3, 30};
+constexpr uint32_t kStrongest = 63;
+
+// Up to the usual strength a coefficient grows to `usual`, and from there to `largest`.
+uint32_t GetCoefficient(uint32_t strength, float usual, float largest) {
+    constexpr uint32_t kUsual = 44;
+    const float value =
+        strength > kUsual ? (strength - kUsual) * (largest - usual) / (kStrongest - kUsual) + usual
+                          : strength * usual / kUsual;
+    return value + 0.5f;
+}
+
+void SetEach(V6HDL::Record<16>& state, uint32_t word, std::initializer_list<uint32_t> lowBits,
+    uint32_t width, uint32_t value) {
+    for (const uint32_t low : lowBits)
+        state.Set(Field<>{word, low + width - 1, low}, value);
+}
+
+uint32_t GetNearCoefficient(uint32_t strength) {
+    return GetCoefficient(strength, 5, 16);
+}
+
+uint32_t GetFarCoefficient(uint32_t strength) {
+    return GetCoefficient(strength, 7, 31);
+}
+
+} // namespace
+
+SamplerState GetDefaultSamplerState(uint32_t generation) {
+    SamplerState state;
+    std::ranges::copy(generation >= Dovr3D::kGeneration7
+                          ? std::array<uint32_t, 4>{0xA0024000, 0x02, 0, 0x0007E092}
+                          : std::array<uint32_t, 4>{0xA0024001, 0x92, 0, 0x2407E000},
+        state.words);
+    return state;
+}
+
+SamplerState EncodeSampler(uint32_t generation, const SPlainSampler& sampler) {
+    SamplerState state = GetDefaultSamplerState(generation);
+    const uint32_t word = generation >= Dovr3D::kGeneration7 ? 3 : 1;
+    state.Set(kSamplerIsOff, false);
+    state.Set(kMinFilter, sampler.minFilter);
+    state.Set(kMagFilter, sampler.magFilter);
+    state.Set(Field<ESamplerAddressing>{word, 8, 6}, sampler.u);
+    state.Set(Field<ESamplerAddressing>{word, 5, 3}, sampler.v);
+    state.Set(Field<ESamplerAddressing>{word, 2, 0}, sampler.w);
+    return state;
+}
+
+// Generation 7.5's tuning is not known here: its state begins as zeros.
+ScalerSamplerState::ScalerSamplerState(uint32_t generation) {
+    if (generation == Dovr3D::kGeneration7)
+        std::ranges::copy(kScalerOfVorn7, words);
+    else if (generation < Dovr3D::kGeneration7)
+        std::ranges::copy(kScalerOfVorn6, words);
+}
+
+uint32_t ScalerSamplerState::GetSize(uint32_t generation) {
+    return generation == Dovr3D::kGeneration7 ? sizeof kScalerOfVorn7 : kBytes;
+}
+
+void ScalerSamplerState::SetSharpness(uint32_t generation, uint32_t strength) {
+    strength = std::min(strength, kStrongest);
+    switch (generation) {
+    case Dovr3D::kGeneration7_5:
+        Set(Field<>{0, 5, 0}, strength);
+        SetEach(*this, 0, {18, 23}, 5, GetNearCoefficient(strength));
+        SetEach(*this, 2, {17, 22, 27}, 5, GetFarCoefficient(strength));
+        return Set(kBypassesDetailOfVorn7_5, false);
+    case Dovr3D::kGeneration7:
+        return SetDetailStrengthSplit(strength);
+    case Dovr3D::kGeneration6:
+        return SetDetailStrengthMode2(strength);
+    default:
+        return SetDetailStrengthWithEdge(strength);
+    }
+}
+
+void ScalerSamplerState::SetDetailStrength(uint32_t strength) {
+    Set(kBypassesDetail, false);
+    SetEach(*this, 3, {0, 6}, 5, GetNearCoefficient(strength));
+    SetEach(*this, 4, {14, 20, 26}, 5, GetFarCoefficient(strength));
+}
+
+void ScalerSamplerState::SetDetailStrengthWithEdge(uint32_t strength) {
+    SetDetailStrength(strength);
+    Set(kDetailMode2, false);
+    SetEach(*this, 4, {3, 8}, 4, GetCoefficient(strength, 3, 15));
+}
+
+void ScalerSamplerState::SetDetailStrengthMode2(uint32_t strength) {
+    SetDetailStrength(strength);
+    Set(kDetailMode2, true);
+    Set(kDetailGain, strength);
+}
+
+void ScalerSamplerState::SetDetailStrengthSplit(uint32_t strength) {
+    Set(kBypassesDetail, false);
+    Set(kDetailGain, strength);
+    SetEach(*this, 3, {0, 6}, 5, GetNearCoefficient(strength));
+    SetEach(*this, 2, {16, 21, 26}, 5, GetFarCoefficient(strength));
+}
+
+} // namespace Media

@@ -1,0 +1,98 @@
+#include "media/hw/renderer/renderer_surface.h"
+
+#include <algorithm>
+
+namespace Media {
+
+namespace {
+
+int32_t Bind(MediaBindingTableSet& set, const VpSurface& surface, const SSurfaceDescription& state,
+    EPlaneKind kind, uint32_t offset, int32_t table, uint32_t entry) {
+    const D3DKMT_HANDLE allocation = surface.GetAllocationHandle();
+    if (!allocation)
+        return -1;
+    const int32_t slot =
+        set.AllocateSurfaceStateSlot({EncodeSurfaceState(surface.device->GetGeneration(), state),
+            allocation, offset, kind, state.isMediaForm, surface.Has(VpSurface::kRenderTarget)});
+    return slot >= 0 && (table < 0 || set.SetBindingTableEntry(table, entry, slot)) ? slot : -1;
+}
+
+// The renderers treat generation 7.5 as 7.
+uint32_t GetGeneration(const VpSurface& surface) {
+    return std::min(surface.device->GetGeneration(), Dovr3D::kGeneration7);
+}
+
+uint32_t GetExtent(uint32_t size, int32_t sourceEnd) {
+    return std::min<uint32_t>(std::max(sourceEnd, 1), size);
+}
+
+} // namespace
+
+VpSurface::VpSurface(const MediaOsSurface& surface)
+    : MediaOsSurface(surface), sourceRect{0, 0, int32_t(surface.width), int32_t(surface.height)},
+      destinationRect(sourceRect) {}
+
+int32_t VpBindSurface(
+    MediaBindingTableSet& set, const VpSurface& surface, int32_t table, uint32_t entry) {
+    if (!surface.IsLive())
+        return -1;
+    const bool isBytes = surface.format == EMediaFormat::P8;
+    const std::span planes =
+        GetMediaPlanes(isBytes ? EMediaFormat::A8R8G8B8 : surface.format, GetGeneration(surface));
+    if (planes.size() != 1 || HasThreePlanes(surface.format))
+        return -1;
+    const SPlaneLayout& plane = planes[0];
+    const uint32_t width = isBytes ? (surface.width + 3) / 4 : surface.width;
+    SSurfaceDescription state = {.isMediaForm = true,
+        .hardwareFormat = plane.hardwareFormat,
+        .width = width + -width % plane.widthAlignment,
+        .height = surface.height + -surface.height % plane.heightAlignment,
+        .pitch = surface.pitch,
+        .tiling = surface.tiling};
+    if (surface.format == EMediaFormat::NV12) {
+        state.hasInterleavedChroma = true;
+        state.u.y = surface.height;
+        state.siting = !surface.Has(VpSurface::kInterlaced)   ? EChromaSiting::Frame
+                       : surface.Has(VpSurface::kBottomField) ? EChromaSiting::BottomField
+                                                              : EChromaSiting::TopField;
+    }
+    return Bind(set, surface, state, plane.kind, surface.yPlane.offset, table, entry);
+}
+
+int32_t VpBindSurfacePlanes(MediaBindingTableSet& set, const VpSurface& surface, int32_t table,
+    uint32_t entry, uint32_t memoryControl) {
+    if (!surface.IsLive())
+        return -1;
+    const bool isTarget = surface.Has(VpSurface::kRenderTarget);
+    const bool isField = surface.Has(VpSurface::kInterleavedFields);
+    const bool isBytes = surface.format == EMediaFormat::P8 && !surface.Has(VpSurface::kHasPalette);
+    const uint32_t width = GetExtent(surface.width, surface.sourceRect.right);
+    const uint32_t height =
+        GetExtent(surface.height, surface.sourceRect.bottom) / (isField && !isTarget ? 2 : 1);
+
+    int32_t slot = -1;
+    for (const SPlaneLayout& plane :
+        GetPlainPlanes(isBytes ? EMediaFormat::L8 : surface.format, GetGeneration(surface),
+            {.isAlphaForced = isTarget, .usesSecondPalette = surface.paletteSlot > 0})) {
+        const SPlaneOffset& place = !plane.IsChroma()                       ? surface.yPlane
+                                    : plane.kind == EPlaneKind::FirstChroma ? surface.uPlane
+                                                                            : surface.vPlane;
+        const uint32_t unit = surface.Has(VpSurface::kWidthInWords) ? plane.pixelsInWord : 1;
+        const SSurfaceDescription state = {.hardwareFormat = plane.hardwareFormat,
+            .width = std::max((width / plane.widthDivisor + unit - 1) / unit, 1u),
+            .height = std::max(height / plane.heightDivisor, 1u),
+            .pitch = surface.pitch,
+            .tiling = surface.tiling,
+            .memoryControl = memoryControl,
+            .isField = isField,
+            .isBottomField = surface.Has(VpSurface::kBottomField),
+            .origin =
+                plane.IsChroma() ? SPlanePosition{place.x / 4, place.y / 2} : SPlanePosition{}};
+        slot = Bind(set, surface, state, plane.kind, place.offset, table, entry++);
+        if (slot < 0)
+            break;
+    }
+    return slot;
+}
+
+} // namespace Media
