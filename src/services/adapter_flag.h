@@ -395,6 +395,11 @@ enum class EAdapterFlag : uint32_t {
     // There is no kernel for it.
     NoVc1SecondOutput = 48 * 32 + 12,
     NoDecodeLockWithEncoder = 48 * 32 + 13,
+    // The engine must decode a small picture of MPEG-2 after each of VC-1.
+    Mpeg2PictureAfterVc1 = 48 * 32 + 14,
+    // The same with one of AVC after each of AVC, for either of two reasons.
+    ExtraAvcPicture = 48 * 32 + 15,
+    ExtraAvcPictureToo = 48 * 32 + 16,
     // The length of a slice counts from the 64 bytes in which it begins.
     UnalignedVc1SliceLength = 48 * 32 + 18,
     // An empty object must run before a picture that uses the scoreboard.
