@@ -1,0 +1,327 @@
+#include "driver/resources/resource_test.h"
+#include "support/allocation_failures.h"
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using BltFlags = D3DDDI_BLTFLAGS;
+
+constexpr D3DCOLOR kRed = 0xFFFF0000, kGreen = 0xFF00FF00, kBlue = 0xFF0000FF, kWhite = 0xFFFFFFFF;
+
+class Blits : public ResourceTest {};
+ON_EACH_GENERATION(Blits);
+
+TEST_P(Blits, StretchesMirrorsAndKeys) {
+    sim::SResource* source = TargetWith(2, {kRed, kGreen, kBlue, kWhite});
+    const struct {
+        UINT flags;
+        std::vector<D3DCOLOR> expected;
+    } cases[] = {
+        {BltFlags::Point, {kRed, kRed, kGreen, kGreen, kBlue, kBlue, kWhite, kWhite}},
+        {BltFlags::Linear, {kRed, 0xFFBF4000, 0xFF40BF00, kGreen, kBlue, 0xFF4040FF, 0xFFBFBFFF, kWhite}},
+        {BltFlags::Point | BltFlags::MirrorLeftRight, {kGreen, kGreen, kRed, kRed, kWhite, kWhite, kBlue, kBlue}},
+        {BltFlags::Point | BltFlags::MirrorUpDown, {kBlue, kBlue, kWhite, kWhite, kRed, kRed, kGreen, kGreen}},
+        {BltFlags::Point | BltFlags::SrcColorKey, {kRed, kRed, 1, 1, kBlue, kBlue, kWhite, kWhite}},
+    };
+    for (const auto& [flags, expected] : cases) {
+        sim::SResource* destination = TargetWith(4, std::vector<D3DCOLOR>(8, 1));
+        EXPECT_EQ(Blt(source, Whole(source), destination, Whole(destination), flags, kGreen), S_OK);
+        const auto pixels = PixelsOf(destination);
+        for (size_t i = 0; i < pixels.size(); ++i)
+            EXPECT_THAT(pixels[i], IsColour(expected[i])) << "flags " << flags << ", pixel " << i;
+    }
+}
+
+TEST_P(Blits, ConvertsIntoEveryTargetFormatAndBack) {
+    sim::SResource* source = TargetWith(2, {kRed, 0xFF000000});
+    for (const D3DDDIFORMAT format : FormatsFor(FORMATOP_OFFSCREEN_RENDERTARGET)) {
+        if (format == D3DDDIFMT_A8)
+            continue;
+        sim::SResource* middle = device->CreateRenderTarget(2, 1, format);
+        device->Blt(source, middle);
+        device->Blt(middle, target, BltFlags::Point);
+        EXPECT_EQ(Pixel(7, 3) >> 16, 0xFFFFu) << NameOf(format);
+        EXPECT_EQ(Pixel(8, 3) >> 16, 0xFF00u) << NameOf(format);
+    }
+}
+
+TEST_P(Blits, ReadsAndWritesEachFaceOfACube) {
+    sim::SResource* cube = device->CreateCubeTexture(4, 2, D3DDDIFMT_A8R8G8B8, Usage::RenderTarget);
+    sim::SResource* large = device->CreateRenderTarget(4, 4);
+    for (UINT face = 0; face < 6; ++face) {
+        const std::vector<D3DCOLOR> texels = {face, face + 0x100, face + 0x10000, face + 0x1000000};
+        device->Write(cube, texels, 2 * face + 1);
+        D3DDDIARG_BLT blt = {cube->handle, 2 * face + 1, {0, 0, 2, 2}, large->handle, 0, {0, 0, 4, 4}, 0, {BltFlags::Point}};
+        ASSERT_EQ(device->Call(&Funcs::pfnBlt, &blt), S_OK);
+        const auto pixels = PixelsOf(large);
+        EXPECT_THAT((std::array{pixels[0], pixels[3], pixels[12], pixels[15]}), ElementsAreArray(texels));
+
+        blt.hDstResource = cube->handle;
+        blt.DstSubResourceIndex = 2 * face;
+        ASSERT_EQ(device->Call(&Funcs::pfnBlt, &blt), S_OK);
+        EXPECT_EQ(PixelsOf(cube, 2 * face), pixels);
+    }
+}
+
+TEST_P(Blits, ASurfaceCanBeScrolled) {
+    sim::SResource* surface = TargetWith(1, {1, 2, 3, 4, 5, 6});
+    EXPECT_EQ(Blt(surface, {0, 0, 1, 5}, surface, {0, 1, 1, 6}), S_OK);
+    EXPECT_EQ(Blt(surface, {0, 0, 1, 5}, surface, {0, 1, 1, 6}), S_OK);
+    EXPECT_THAT(PixelsOf(surface), ElementsAre(1, 1, 1, 2, 3, 4));
+}
+
+TEST_P(Blits, RefusesWhatItCannotDraw) {
+    sim::SResource* packed = device->CreateResource({FourCc("YUY2"), 8, 8});
+    sim::SResource* planar = device->CreateResource({FourCc("NV12"), 8, 8});
+    sim::SResource* blocks = device->CreateTexture(8, 8, 1, FourCc("DXT1"));
+    constexpr RECT kAll = {0, 0, 8, 8}, kPart = {0, 0, 4, 4};
+    EXPECT_EQ(Blt(packed, kPart, packed, {2, 2, 6, 6}), E_INVALIDARG);
+    EXPECT_EQ(Blt(packed, kAll, planar, kAll), E_INVALIDARG);
+    EXPECT_EQ(Blt(target, kAll, blocks, kAll), E_INVALIDARG);
+    EXPECT_EQ(Blt(blocks, kPart, device->CreateTexture(8, 8, 1, FourCc("DXT1")), kAll), E_INVALIDARG);
+    EXPECT_EQ(Blt(packed, kAll, target, kAll, BltFlags::SrcColorKey), E_NOTIMPL);
+    EXPECT_EQ(Blt(target, kAll, packed, kAll), E_OUTOFMEMORY);
+    EXPECT_EQ(Fill(blocks, kAll, 0), E_OUTOFMEMORY);
+    EXPECT_EQ(Fill(target, {0, 0, kSide + 1, 1}, 0), E_INVALIDARG);
+    EXPECT_EQ(Fill(InSystemMemory(target->description), kPart, 0), E_NOTIMPL);
+}
+
+TEST_P(Blits, FilledVideoShowsItsColourInEveryLayout) {
+    constexpr D3DCOLOR kVideoRed = 0xFF515AF0, kVideoBlue = 0xFF29F06E;
+    sim::SResource* packed = device->CreateResource({FourCc("YUY2"), 16, 8});
+    for (const D3DDDIFORMAT format : FormatsFor(FORMATOP_OFFSCREENPLAIN)) {
+        const std::string name = NameOf(format);
+        if (std::string("YUY2 UYVY YVYU VYUY NV12 NV11 P208 YV12 I420 IYUV YVU9 IMC1 IMC2 IMC3 IMC4 422H 422V 411P 444P").find(name) == std::string::npos ||
+            (std::isdigit(name[0]) && GetParam() == sim::kGeneration6))
+            continue;
+        SCOPED_TRACE(name);
+        sim::SResource* video = device->CreateResource({format, 16, 8});
+        EXPECT_EQ(Fill(video, Whole(video), kVideoRed), S_OK);
+        EXPECT_EQ(Fill(video, {8, 4, 16, 8}, kVideoBlue), S_OK);
+        // Directly, through a larger one like it, and through a packed surface.
+        sim::SResource* large = device->CreateResource({format, 32, 16});
+        device->Blt(video, large, BltFlags::Point);
+        device->Blt(video, packed, BltFlags::Point);
+        for (sim::SResource* shown : {video, large, packed}) {
+            device->Blt(shown, target, BltFlags::Point);
+            const sim::SImage image = Pixels();
+            EXPECT_THAT(image.At(7, 15), IsColour(kRed, 3));
+            EXPECT_THAT(image.At(15, 7), IsColour(kRed, 3));
+            EXPECT_THAT(image.At(8, 8), IsColour(kBlue, 3));
+        }
+    }
+}
+
+TEST_P(Blits, AFillWritesTheFormatsOwnValueIntoItsRectangleOnly) {
+    const std::tuple<D3DDDIFORMAT, UINT, uint32_t> cases[] = {
+        {D3DDDIFMT_A8R8G8B8, Usage::RenderTarget, 0x80FF4000}, {D3DDDIFMT_R5G6B5, Usage::RenderTarget, 0xFA00},
+        {D3DDDIFMT_A2R10G10B10, Usage::RenderTarget, 0xBFF40400}, {D3DDDIFMT_A8, 0, 0x80}};
+    for (const auto& [format, usage, value] : cases) {
+        sim::SResource* texture = device->CreateTexture(8, 4, 2, format, usage);
+        FillWithNoise(texture);
+        const auto top = PixelsOf(texture, 0);
+        auto expected = PixelsOf(texture, 1);
+        expected[5] = expected[6] = value;
+        EXPECT_EQ(Fill(texture, {1, 1, 3, 2}, 0x80FF4000, 1), S_OK);
+        EXPECT_EQ(PixelsOf(texture, 1), expected) << NameOf(format);
+        EXPECT_EQ(PixelsOf(texture, 0), top) << NameOf(format);
+    }
+}
+
+TEST_P(Blits, TheDepthTestSeesWhatWasFilledAndCopied) {
+    for (const auto& [format, quarter] : {std::pair{D3DDDIFMT_S8D24, 0x3FFFFFu}, {D3DDDIFMT_D16, 0x3FFFu}}) {
+        sim::SResource* filled = device->CreateDepthStencil(kSide, kSide, format);
+        sim::SResource* copy = device->CreateDepthStencil(kSide, kSide, format);
+        device->SetDepthStencil(filled);
+        device->Clear(D3DCLEAR_ZBUFFER, 0, 1);
+        const D3DDDIARG_DEPTHFILL fill = {filled->handle, 0, {0, 0, 8, kSide}, quarter};
+        EXPECT_EQ(device->Call(&Funcs::pfnDepthFill, &fill), S_OK);
+        EXPECT_EQ(PixelsOf(filled)[0], quarter);
+        device->Blt(filled, copy);
+
+        for (sim::SResource* depth : {filled, copy}) {
+            device->SetDepthStencil(depth);
+            device->SetRenderState(D3DRS_ZENABLE, 1);
+            device->Clear(D3DCLEAR_TARGET, kRed);
+            DrawQuad(kGreen);
+            EXPECT_THAT(Pixel(7, 5), IsColour(kRed)) << NameOf(format);
+            EXPECT_THAT(Pixel(8, 5), IsColour(kGreen)) << NameOf(format);
+        }
+    }
+}
+
+TEST_P(Blits, SamplesAreAveragedCopiedAndFilled) {
+    sim::SResource* samples = device->CreateRenderTarget(2, 2, D3DDDIFMT_A8R8G8B8, 4);
+    sim::SResource* more = device->CreateRenderTarget(2, 2, D3DDDIFMT_A8R8G8B8, 4);
+    sim::SResource* system = InSystemMemory(samples->description);
+    device->Blt(TargetWith(2, {kRed, kGreen, kBlue, kWhite}), samples);
+    device->Blt(samples, more);
+    device->Blt(more, system);
+    EXPECT_THAT(PixelsOf(system), ElementsAre(kRed, kGreen, kBlue, kWhite));
+
+    EXPECT_EQ(Blt(system, {0, 0, 1, 1}, more, {1, 1, 2, 2}), S_OK);
+    EXPECT_EQ(Blt(TargetWith(1, {kWhite}), {0, 0, 1, 1}, more, {0, 0, 2, 1}), S_OK);
+    device->Blt(more, target, BltFlags::Point | BltFlags::MirrorLeftRight);
+    EXPECT_THAT((std::array{Pixel(0, 0), Pixel(0, 15), Pixel(15, 15)}), ElementsAre(kWhite, kRed, kBlue));
+
+    EXPECT_EQ(Fill(samples, {0, 0, 2, 1}, kBlue), S_OK);
+    EXPECT_THAT(PixelsOf(samples), ElementsAre(kBlue, kBlue, kBlue, kWhite));
+}
+
+TEST_P(Blits, GeneratedLevelsAverageEachFace) {
+    for (const UINT faces : {1u, 6u}) {
+        sim::SResource* texture = device->CreateResource({.width = 4, .height = 4,
+            .flags = Usage::Texture | Usage::AutogenMipmap | (faces == 6 ? Usage::CubeMap : 0u)});
+        for (UINT face = 0; face < faces; ++face) {
+            std::vector<D3DCOLOR> texels(16, 0xFF000000 + 16 * face);
+            std::fill_n(texels.begin(), 8, 0xFF800000 + 16 * face);
+            device->Write(texture, texels, face);
+        }
+        device->GenerateMipSubLevels(texture);
+
+        // The runtime cannot name the smaller levels, but a shader can.
+        UsePixelShader(faces == 6 ? "ps_3_0\n dcl_cube s0\n texldl oC0, c0, s0" : "ps_3_0\n dcl_2d s0\n texldl oC0, c0, s0");
+        UseVertexShader("vs_3_0\n dcl_position v0\n dcl_position o0\n mov o0, v0");
+        device->SetTexture(0, texture);
+        device->SetTextureStageState(0, D3DTSS_MIPFILTER, D3DDDITEXF_POINT);
+        device->SetPixelShaderConstantF(0, {{0.1f, 0.1f, -1, 2}});
+        DrawClipSpaceQuad();
+        EXPECT_THAT(Pixel(2, 2), IsColour(0xFF400000 + 16 * (faces - 1)));
+    }
+
+    D3DDDIARG_GENERATEMIPSUBLEVELS plain = {device->CreateTexture(4, 4, 3)->handle, D3DDDITEXF_LINEAR};
+    EXPECT_EQ(device->Call(&Funcs::pfnGenerateMipSubLevels, &plain), E_INVALIDARG);
+}
+
+TEST_P(Blits, TheApplicationsStateSurvivesAndDoesNotReachTheBlit) {
+    sim::SResource* texture = device->CreateTexture(1, 1);
+    sim::SResource* other = TargetWith(2, {kRed, kGreen, kBlue, kWhite});
+    device->Write(texture, std::array{0xFF404040});
+    device->SetTexture(0, texture);
+    device->SetRenderState(D3DRS_ALPHABLENDENABLE, 1);
+    device->SetRenderState(D3DRS_DESTBLEND, D3DBLEND_ONE);
+    device->SetRenderState(D3DRS_COLORWRITEENABLE, 0x9);
+    device->SetViewport(0, 0, 8, 8);
+    // More than fit into a batch, and than the first chunk of vertices holds.
+    for (int round = 0; round < 60; ++round) {
+        if (round % 20 == 0)
+            DrawQuad();
+        EXPECT_EQ(Blt(other, Whole(other), target, {10, 10, 12, 12}), S_OK);
+        EXPECT_EQ(Fill(other, {0, 0, 1, 1}, kWhite), S_OK);
+    }
+    EXPECT_THAT(Pixel(3, 3), IsColour(0xFFC00000));
+    EXPECT_THAT(Pixel(9, 9), IsColour(0));
+    EXPECT_THAT((std::array{Pixel(10, 10), Pixel(11, 10), Pixel(10, 11)}), ElementsAre(kWhite, kGreen, kBlue));
+}
+
+TEST_P(Blits, ABlitThatRunsOutOfMemorySaysSoAndTheNextIsRight) {
+    sim::SResource* system = InSystemMemory({D3DDDIFMT_A8R8G8B8, 1, 1});
+    device->Write(system, std::array{kGreen});
+    sim::SResource* destination = TargetWith(1, {0});
+    // The shader is compiled by now: its allocations are other tests' business.
+    device->Blt(system, destination);
+    WithEachAllocationFailing([&] {
+        const HRESULT result = Blt(system, {0, 0, 1, 1}, target, {0, 0, 1, 1});
+        EXPECT_THAT(result, testing::AnyOf(S_OK, E_OUTOFMEMORY, E_NOTIMPL));
+    });
+    EXPECT_EQ(Pixel(0, 0), kGreen);
+}
+
+class Presenting : public ResourceTest {
+protected:
+    sim::SResource* Primary(UINT samples = 0) {
+        return device->CreateResource({.width = 3, .height = 2, .flags = Usage::Primary | Usage::RenderTarget,
+            .samples = samples, .rotation = kernel.rotation});
+    }
+    HRESULT SetDisplayMode(sim::SResource* resource) {
+        const D3DDDIARG_SETDISPLAYMODE mode = {resource->handle, 0};
+        return device->Call(&Funcs::pfnSetDisplayMode, &mode);
+    }
+};
+ON_EACH_GENERATION(Presenting);
+
+TEST_P(Presenting, ShowsWhatWasDrawnWithOneSubmission) {
+    device->Clear(D3DCLEAR_TARGET, kWhite);
+    DrawQuad(kRed, 0.5f, {0, 0, 8, kSide});
+    EXPECT_EQ(CallsOf(ECallback::Render, [&] { device->Present(target), device->Present(target); }), 1u);
+    EXPECT_EQ(kernel.Screen().At(7, 9), kRed);
+    EXPECT_EQ(kernel.Screen().At(8, 9), kWhite);
+
+    sim::SResource* system = InSystemMemory({D3DDDIFMT_A8R8G8B8, 2, 1});
+    for (const D3DCOLOR colour : {kGreen, kBlue}) {
+        device->Write(system, std::array{colour, kRed});
+        EXPECT_THAT(device->Present(system).pixels, ElementsAre(colour, kRed));
+    }
+}
+
+TEST_P(Presenting, TurnsAndResolvesAPrimaryForTheDisplay) {
+    const std::pair<D3DDDI_ROTATION, std::vector<uint32_t>> cases[] = {
+        {D3DDDI_ROTATION_IDENTITY, {1, 2, 3, 4, 5, 6}}, {D3DDDI_ROTATION_90, {3, 6, 2, 5, 1, 4}},
+        {D3DDDI_ROTATION_180, {6, 5, 4, 3, 2, 1}}, {D3DDDI_ROTATION_270, {4, 1, 5, 2, 6, 3}}};
+    sim::SResource* picture = TargetWith(3, {1, 2, 3, 4, 5, 6});
+    for (const auto& [rotation, shown] : cases) {
+        for (const UINT samples : {0, 4}) {
+            kernel.rotation = rotation;
+            sim::SResource* primary = Primary(samples);
+            EXPECT_EQ(SetDisplayMode(primary), S_OK);
+            device->Blt(picture, primary);
+            EXPECT_EQ(device->Present(primary).pixels, shown) << rotation << ", samples " << samples;
+            device->Destroy(primary);
+        }
+    }
+    EXPECT_EQ(SetDisplayMode(target), E_INVALIDARG);
+}
+
+TEST_P(Presenting, PassesFailuresOn) {
+    const auto present = [&](sim::SResource* source, UINT index, sim::SResource* destination) {
+        const D3DDDIARG_PRESENT arguments = {source->handle, index, destination ? destination->handle : nullptr, 0, 0, 0};
+        return device->Call(&Funcs::pfnPresent, &arguments);
+    };
+    EXPECT_EQ(present(target, 1, nullptr), E_OUTOFMEMORY);
+    EXPECT_EQ(present(target, 0, InSystemMemory(target->description)), E_OUTOFMEMORY);
+    kernel.rotation = D3DDDI_ROTATION_90;
+    EXPECT_EQ(present(target, 0, Primary()), E_INVALIDARG);
+    EXPECT_EQ(kernel.Calls(ECallback::Present), 0u);
+    kernel.FailCallback(1, ECallback::Present, D3DERR_DEVICEREMOVED);
+    EXPECT_EQ(present(target, 0, nullptr), D3DERR_DEVICEREMOVED);
+    EXPECT_EQ(device->Call(&Funcs::pfnPresent, nullptr), E_INVALIDARG);
+}
+
+class Targets : public ResourceTest {};
+ON_EACH_GENERATION(Targets);
+
+TEST_P(Targets, EachFaceAndLevelIsDrawnIntoAlone) {
+    sim::SResource* cube = device->CreateCubeTexture(8, 2, D3DDDIFMT_A8R8G8B8, Usage::RenderTarget);
+    device->SetDepthStencil(nullptr);
+    for (UINT i = 0; i < 12; ++i) {
+        device->SetRenderTarget(0, cube, i);
+        DrawQuad(0xFF000000 + i);
+    }
+    for (UINT i = 0; i < 12; ++i)
+        EXPECT_THAT(PixelsOf(cube, i), Each(0xFF000000 + i));
+}
+
+TEST_P(Targets, DepthCountsOnlyWhileThereIsABuffer) {
+    device->SetRenderState(D3DRS_ZENABLE, 1);
+    DrawQuad(kRed, 0.25f);
+    device->SetDepthStencil(nullptr);
+    DrawQuad(kGreen, 0.5f, {0, 0, 8, kSide});
+    device->SetDepthStencil(depthStencil);
+    DrawQuad(kBlue, 0.5f);
+    EXPECT_THAT(Pixel(3, 3), IsColour(kGreen));
+    EXPECT_THAT(Pixel(9, 3), IsColour(kRed));
+}
+
+TEST_P(Targets, ATargetThatKeepsNothingLetsDepthBeDrawn) {
+    device->SetRenderState(D3DRS_ZENABLE, 1);
+    device->SetRenderTarget(0, device->CreateRenderTarget(kSide, kSide, FourCc("NULL")));
+    DrawQuad(kRed, 0.25f, {8, 0, kSide, kSide});
+    device->SetRenderTarget(0, target);
+    DrawQuad(kBlue, 0.5f);
+    EXPECT_THAT(Pixel(3, 9), IsColour(kBlue));
+    EXPECT_THAT(Pixel(9, 9), IsColour(0));
+}
+
+} // namespace

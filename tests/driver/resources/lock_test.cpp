@@ -1,0 +1,262 @@
+#include "driver/resources/resource_test.h"
+
+namespace {
+
+using testing::Each;
+
+class Locks : public ResourceTest {
+protected:
+    HRESULT TryToLock(sim::SResource* resource, UINT flags, D3DDDIBOX box = {}, UINT subresource = 0) {
+        lock = {};
+        lock.hResource = resource->handle;
+        lock.SubResourceIndex = subresource;
+        lock.Box = box;
+        lock.Flags.Value = flags;
+        return device->Call(&Funcs::pfnLock, &lock);
+    }
+    BYTE* Locked(UINT row = 0, UINT slice = 0) const {
+        return static_cast<BYTE*>(lock.pSurfData) + row * lock.Pitch + slice * lock.SlicePitch;
+    }
+
+    D3DDDIARG_LOCK lock;
+};
+ON_EACH_GENERATION(Locks);
+
+TEST_P(Locks, EveryLevelOfEveryFormatKeepsWhatWasWritten) {
+    const struct {
+        UINT operation, flags, width, height, depth;
+    } kinds[] = {{FORMATOP_TEXTURE, 0, 38, 21, 1}, {FORMATOP_CUBETEXTURE, Usage::CubeMap, 12, 12, 1},
+        {FORMATOP_VOLUMETEXTURE, Usage::Volume, 10, 6, 5}};
+    for (const auto& kind : kinds) {
+        for (const D3DDDIFORMAT format : FormatsFor(kind.operation)) {
+            sim::SResource* texture = device->CreateResource(
+                {format, kind.width, kind.height, kind.depth, 0, Usage::Texture | kind.flags});
+            const auto written = FillWithNoise(texture);
+            EXPECT_EQ(Contents(texture), written) << NameOf(format) << ", kind " << kind.operation;
+            device->Destroy(texture);
+        }
+    }
+}
+
+TEST_P(Locks, RefusesWhatContradictsItselfOrLiesOutside) {
+    sim::SResource* texture = device->CreateTexture(8, 8, 2);
+    sim::SResource* volume = device->CreateVolumeTexture(4, 4, 4);
+    sim::SResource* buffer = device->CreateVertexBuffer(Bytes(100));
+    const uint32_t calls = CallsOf(ECallback::Lock, [&] {
+        EXPECT_EQ(TryToLock(texture, LockFlags::ReadOnly | LockFlags::Discard), E_INVALIDARG);
+        EXPECT_EQ(TryToLock(texture, LockFlags::RangeValid | LockFlags::BoxValid), E_INVALIDARG);
+        EXPECT_EQ(TryToLock(texture, 0, {}, 2), E_INVALIDARG);
+        EXPECT_EQ(TryToLock(texture, LockFlags::AreaValid, {0, 0, 5, 4, 0, 0}, 1), E_INVALIDARG);
+        EXPECT_EQ(TryToLock(texture, LockFlags::AreaValid, {~0u, 0, 4, 4, 0, 0}), E_INVALIDARG);
+        EXPECT_EQ(TryToLock(volume, LockFlags::BoxValid, {0, 0, 4, 4, 3, 5}), E_INVALIDARG);
+        EXPECT_EQ(TryToLock(buffer, LockFlags::RangeValid, {~0u, 2, 0, 0, 0, 0}), E_INVALIDARG);
+        EXPECT_EQ(TryToLock(InSystemMemory(texture->description), 0), E_INVALIDARG);
+        EXPECT_EQ(TryToLock(device->CreateTexture(8, 8, 1, D3DDDIFMT_A8R8G8B8, Usage::NotLockable), 0), E_INVALIDARG);
+    });
+    EXPECT_EQ(calls, 0u);
+}
+
+TEST_P(Locks, AnAreaBeginsAtItsCornerAndLeavesTheRest) {
+    // Format, and the byte and row at which texel (4, 8) lies.
+    const std::tuple<D3DDDIFORMAT, UINT, UINT> cases[] = {
+        {D3DDDIFMT_A8R8G8B8, 16, 8}, {FourCc("DXT1"), 8, 2}, {FourCc("ATI2"), 16, 2}};
+    for (const auto& [format, byte, row] : cases) {
+        sim::SResource* texture = device->CreateTexture(16, 16, 1, format);
+        Bytes expected = FillWithNoise(texture)[0];
+        ASSERT_EQ(TryToLock(texture, LockFlags::AreaValid, {4, 8, 8, 12, 0, 0}), S_OK);
+        expected[row * texture->ExtentOf(0).rowBytes + byte] = ++*Locked();
+        device->Unlock(texture);
+        EXPECT_EQ(device->ReadBytes(texture), expected) << NameOf(format);
+    }
+}
+
+TEST_P(Locks, OnlyTheLockedBoxesOfAVolumeAreWrittenBack) {
+    sim::SResource* volume = device->CreateVolumeTexture(10, 10, 4, 1, FourCc("DXT1"));
+    sim::SResource* source = InSystemMemory(volume->description);
+    Bytes expected = FillWithNoise(source)[0];
+    device->UpdateTexture(source, volume);
+
+    ASSERT_EQ(TryToLock(volume, LockFlags::BoxValid, {4, 4, 8, 8, 1, 3}), S_OK);
+    EXPECT_EQ(lock.Pitch, 24u);
+    EXPECT_EQ(lock.SlicePitch, 72u);
+    expected[2 * 72 + 24 + 8] = ++*Locked(0, 1);
+    // A second box while the first is open.
+    ASSERT_EQ(TryToLock(volume, LockFlags::BoxValid, {0, 0, 4, 4, 0, 1}), S_OK);
+    expected[0] = ++*Locked();
+    device->Unlock(volume);
+    device->Unlock(volume);
+
+    ASSERT_EQ(TryToLock(volume, LockFlags::ReadOnly), S_OK);
+    ++*Locked();
+    device->Unlock(volume);
+    EXPECT_EQ(device->ReadBytes(volume), expected);
+}
+
+TEST_P(Locks, LevelsShareOneMappingUntilTheLastIsUnlocked) {
+    sim::SResource* texture = device->CreateTexture(8, 8, 2);
+    EXPECT_EQ(CallsOf(ECallback::Lock, [&] { device->Lock(texture, 0), device->Lock(texture, 1); }), 1u);
+    EXPECT_EQ(CallsOf(ECallback::Unlock, [&] { device->Unlock(texture, 0); }), 0u);
+    EXPECT_EQ(CallsOf(ECallback::Unlock, [&] { device->Unlock(texture, 1), device->Unlock(texture, 1); }), 1u);
+}
+
+TEST_P(Locks, SubmitsOnlyWhatItMustWaitFor) {
+    sim::SResource* texture = device->CreateTexture(1, 1);
+    const auto submissions = [&](sim::SResource* resource, UINT flags) {
+        DrawQuad();
+        return CallsOf(ECallback::Render, [&] { device->Lock(resource, 0, flags), device->Unlock(resource); });
+    };
+    EXPECT_EQ(submissions(texture, 0), 0u);
+    device->SetTexture(0, texture);
+    EXPECT_EQ(submissions(texture, LockFlags::ReadOnly), 0u);
+    EXPECT_EQ(submissions(texture, LockFlags::Discard), 0u);
+    EXPECT_EQ(submissions(texture, 0), 1u);
+    EXPECT_EQ(submissions(target, LockFlags::ReadOnly), 1u);
+
+    kernel.execution = sim::EExecution::Lagging;
+    DrawQuad();
+    EXPECT_EQ(TryToLock(target, LockFlags::DoNotWait), D3DERR_WASSTILLDRAWING);
+}
+
+TEST_P(Locks, EachDrawSeesTheTextureAsItWasBeforeTheNextDiscard) {
+    kernel.execution = sim::EExecution::Lagging;
+    sim::SResource* texture = device->CreateTexture(1, 1, 1, D3DDDIFMT_A8R8G8B8, Usage::Dynamic);
+    device->SetTexture(0, texture);
+    for (LONG x = 0; x < 4; ++x) {
+        const D3DCOLOR colour = 0xFF000010 + 0x20 * x;
+        std::memcpy(device->Lock(texture, 0, LockFlags::Discard).bytes, &colour, sizeof colour);
+        device->Unlock(texture);
+        DrawQuad(0xFFFFFFFF, 0.5f, {x, 0, x + 1, 1});
+    }
+    for (UINT x = 0; x < 4; ++x)
+        EXPECT_THAT(Pixel(x, 0), IsColour(0xFF000010 + 0x20 * x));
+}
+
+TEST_P(Locks, ATiledSurfaceWithoutApertureIsLockedThroughACopy) {
+    const size_t allocations = kernel.CountAllocations();
+    sim::SResource* texture = device->CreateTexture(8, 8, 2);
+    auto expected = FillWithNoise(texture);
+    device->Blt(texture, target);
+    device->Flush();
+
+    kernel.FailCallback(1, ECallback::Lock, E_FAIL);
+    expected[1][0] = ++*device->Lock(texture, 1).bytes;
+    const size_t withCopy = kernel.CountAllocations();
+    device->Unlock(texture, 1);
+    EXPECT_EQ(kernel.CountAllocations(), withCopy - 1);
+    EXPECT_GT(withCopy, allocations + 1);
+    EXPECT_EQ(Contents(texture), expected);
+
+    kernel.FailCallback(1, ECallback::Lock, D3DERR_NOTAVAILABLE);
+    EXPECT_EQ(TryToLock(texture, 0), D3DERR_WASSTILLDRAWING);
+}
+
+TEST_P(Locks, AClearAfterAWriteIsNotLeftOut) {
+    sim::SResource* other = TargetWith(1, {0xFF123456});
+    sim::SResource* system = InSystemMemory(target->description);
+    const std::function<void()> writes[] = {[&] { FillWithNoise(target); },
+        [&] { device->Blt(other, target); }, [&] { Fill(target, {1, 1, 2, 2}, 0xFF123456); },
+        [&] { FillWithNoise(system), device->Blt(system, target); }};
+    for (const auto& write : writes) {
+        device->Clear(D3DCLEAR_TARGET, 0xFFFFFFFF);
+        write();
+        device->Clear(D3DCLEAR_TARGET, 0xFFFFFFFF);
+        EXPECT_THAT(Pixels().pixels, Each(0xFFFFFFFF));
+    }
+}
+
+class DynamicBuffers : public ResourceTest {
+protected:
+    void SetUp() override {
+        ResourceTest::SetUp();
+        kernel.execution = sim::EExecution::Lagging;
+        buffer = device->CreateVertexBuffer(Bytes(1000), Usage::Dynamic | Usage::WriteOnly);
+        SetVertexFormat();
+        device->SetStreamSource(0, buffer, 0, sizeof(SVertex));
+    }
+
+    // Each pixel of the target gets a colour that tells its number.
+    static SVertex PointAt(UINT pixel) {
+        return {float(pixel % kSide), float(pixel / kSide), 0.5f, 1, 0xFF000000 + pixel, 0, 0, 0};
+    }
+    void Draw(UINT pixel, UINT flags, UINT vertex = 0) {
+        const SVertex point = PointAt(pixel);
+        std::memcpy(device->Lock(buffer, 0, flags).bytes + vertex * sizeof point, &point, sizeof point);
+        device->Unlock(buffer);
+        device->DrawPrimitive(D3DPT_POINTLIST, vertex, 1);
+    }
+    void ExpectPixels(UINT count) {
+        const sim::SImage image = Pixels();
+        for (UINT pixel = 0; pixel < count; ++pixel)
+            ASSERT_EQ(image.pixels[pixel], 0xFF000000 + pixel);
+    }
+
+    sim::SResource* buffer = nullptr;
+};
+ON_EACH_GENERATION(DynamicBuffers);
+
+TEST_P(DynamicBuffers, AppendingAsksTheRuntimeOnce) {
+    Draw(0, LockFlags::NoOverwrite);
+    EXPECT_EQ(CallsOf(ECallback::Lock, [&] { Draw(1, LockFlags::NoOverwrite, 1), Draw(2, LockFlags::NoOverwrite, 2); }), 0u);
+    Draw(3, LockFlags::Discard);
+    Draw(4, LockFlags::NoOverwrite, 1);
+    Draw(5, 0);
+    ExpectPixels(6);
+}
+
+TEST_P(DynamicBuffers, TheRingGrowsWithTheDiscardsOfAFrame) {
+    constexpr UINT kFrames = 24, kDiscardsInAFrame = 8;
+    UINT pixel = 0, locksInLastFrame = 0;
+    for (UINT frame = 0; frame < kFrames; ++frame) {
+        locksInLastFrame = CallsOf(ECallback::Lock, [&] {
+            for (UINT i = 0; i < kDiscardsInAFrame; ++i)
+                Draw(pixel++, LockFlags::Discard);
+        });
+        if (frame == 1)
+            EXPECT_EQ(locksInLastFrame, kDiscardsInAFrame);
+        device->Present(target);
+    }
+    EXPECT_LE(locksInLastFrame, 2u);
+
+    // Other locks find the current copy, after a failure too.
+    Draw(pixel++, LockFlags::NoOverwrite, 1);
+    kernel.FailCallback(1, ECallback::Lock);
+    EXPECT_THROW(device->Lock(buffer), sim::CCallFailed);
+    Draw(pixel++, LockFlags::NoOverwrite, 2);
+    Draw(pixel++, 0);
+    ExpectPixels(pixel);
+}
+
+TEST_P(DynamicBuffers, ADiscardThatTheRuntimeRefusesIsTriedAgainAfterASubmission) {
+    for (UINT pixel = 0; pixel < 100; ++pixel)
+        Draw(pixel, LockFlags::Discard);
+    ExpectPixels(100);
+}
+
+TEST_P(DynamicBuffers, TheGpuFollowsAnAsynchronousDiscardAtItsRename) {
+    const auto discard = [&](UINT pixel) {
+        D3DDDIARG_LOCKASYNC lock = {};
+        lock.hResource = buffer->handle;
+        lock.Flags.Value = D3DDDI_LOCKASYNCFLAGS::Discard;
+        EXPECT_EQ(device->Call(&Funcs::pfnLockAsync, &lock), S_OK);
+        *static_cast<SVertex*>(lock.pSurfData) = PointAt(pixel);
+        const D3DDDIARG_UNLOCKASYNC unlock = {buffer->handle, 0, {}, lock.hCookie};
+        EXPECT_EQ(device->Call(&Funcs::pfnUnlockAsync, &unlock), S_OK);
+        return D3DDDIARG_RENAME{buffer->handle, 0, lock.hCookie};
+    };
+    for (const D3DDDIARG_RENAME& rename : {discard(0), discard(1), discard(2)}) {
+        EXPECT_EQ(device->Call(&Funcs::pfnRename, &rename), S_OK);
+        device->DrawPrimitive(D3DPT_POINTLIST, 0, 1);
+    }
+    ExpectPixels(3);
+
+    D3DDDIARG_LOCKASYNC lock = {};
+    lock.hResource = buffer->handle;
+    EXPECT_EQ(device->Call(&Funcs::pfnLockAsync, &lock), E_NOTIMPL);
+    lock.Flags.Value = D3DDDI_LOCKASYNCFLAGS::Discard;
+    kernel.FailCallback(1, ECallback::Lock);
+    EXPECT_EQ(device->Call(&Funcs::pfnLockAsync, &lock), D3DERR_WASSTILLDRAWING);
+    lock.hResource = target->handle;
+    EXPECT_EQ(device->Call(&Funcs::pfnLockAsync, &lock), E_NOTIMPL);
+}
+
+} // namespace

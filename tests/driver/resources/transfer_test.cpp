@@ -1,0 +1,194 @@
+#include "driver/resources/resource_test.h"
+
+namespace {
+
+class Transfers : public ResourceTest {
+protected:
+    HRESULT TexBlt(sim::SResource* source, RECT from, sim::SResource* destination, POINT to, UINT face = 0) {
+        const D3DDDIARG_TEXBLT blt = {destination->handle, source->handle, face, to, from};
+        return device->Call(&Funcs::pfnTexBlt, &blt);
+    }
+    // What a copy of a rectangle of bytes makes of the destination.
+    static void Copy(const Bytes& source, UINT sourcePitch, POINT from, Bytes& destination,
+        UINT destinationPitch, POINT to, SIZE size) {
+        for (LONG row = 0; row < size.cy; ++row) {
+            std::copy_n(&source[(from.y + row) * sourcePitch + from.x], size.cx,
+                &destination[(to.y + row) * destinationPitch + to.x]);
+        }
+    }
+};
+ON_EACH_GENERATION(Transfers);
+
+TEST_P(Transfers, EveryLevelOfEveryFormatGoesUpAcrossAndDown) {
+    const struct {
+        UINT operation, flags, width, height, levels;
+    } kinds[] = {{FORMATOP_TEXTURE, 0, 20, 12, 0}, {FORMATOP_CUBETEXTURE, Usage::CubeMap, 4, 4, 2}};
+    for (const auto& kind : kinds) {
+        for (const D3DDDIFORMAT format : FormatsFor(kind.operation)) {
+            SCOPED_TRACE(NameOf(format) + ", kind " + std::to_string(kind.operation));
+            const sim::SResourceDescription description = {
+                format, kind.width, kind.height, 1, kind.levels, Usage::Texture | kind.flags};
+            sim::SResource* chain[] = {InSystemMemory(description), device->CreateResource(description),
+                device->CreateResource(description), InSystemMemory(description)};
+            const auto written = FillWithNoise(chain[0]);
+            for (size_t i = 1; i < std::size(chain); ++i) {
+                device->UpdateTexture(chain[i - 1], chain[i]);
+                EXPECT_EQ(Contents(chain[i]), written) << "step " << i;
+            }
+            for (sim::SResource* texture : chain)
+                device->Destroy(texture);
+        }
+    }
+}
+
+TEST_P(Transfers, EverySliceOfEveryVolumeFormatGoesUp) {
+    for (const D3DDDIFORMAT format : FormatsFor(FORMATOP_VOLUMETEXTURE)) {
+        sim::SResource* volume = device->CreateVolumeTexture(8, 4, 4, 0, format);
+        sim::SResource* source = InSystemMemory(volume->description);
+        const auto written = FillWithNoise(source);
+        device->UpdateTexture(source, volume);
+        EXPECT_EQ(Contents(volume), written) << NameOf(format);
+        device->Destroy(volume);
+    }
+}
+
+TEST_P(Transfers, ARectangleLeavesTheRestOnEveryWay) {
+    for (const bool isSourceInSystem : {false, true}) {
+        for (const bool isDestinationInSystem : {false, !isSourceInSystem}) {
+            const auto create = [&](UINT width, bool isInSystem) {
+                const sim::SResourceDescription description = {D3DDDIFMT_R5G6B5, width, 9, 1, 1, Usage::Texture};
+                return isInSystem ? InSystemMemory(description) : device->CreateResource(description);
+            };
+            sim::SResource* source = create(11, isSourceInSystem);
+            sim::SResource* destination = create(13, isDestinationInSystem);
+            const Bytes from = FillWithNoise(source)[0];
+            Bytes expected = FillWithNoise(destination)[0];
+            EXPECT_EQ(Blt(source, {1, 2, 6, 5}, destination, {7, 5, 12, 8}), S_OK);
+            Copy(from, 22, {2, 2}, expected, 26, {14, 5}, {10, 3});
+
+            for (const RECT outside : {RECT{9, 0, 14, 3}, RECT{-1, 0, 4, 3}, RECT{5, 0, 0, 3}, RECT{0, 7, 5, 10}}) {
+                EXPECT_EQ(Blt(source, {0, 0, 5, 3}, destination, outside), E_INVALIDARG);
+                EXPECT_EQ(Blt(source, outside, destination, {0, 0, 5, 3}), E_INVALIDARG);
+            }
+            const D3DDDIARG_BLT noLevel = {source->handle, 1, {}, destination->handle, 0, {}, 0, {}};
+            EXPECT_EQ(device->Call(&Funcs::pfnBlt, &noLevel), E_INVALIDARG);
+            EXPECT_EQ(device->ReadBytes(destination), expected);
+        }
+    }
+}
+
+TEST_P(Transfers, ASurfaceOfSeveralChunksArrivesWhileTheGpuLags) {
+    kernel.execution = sim::EExecution::Lagging;
+    // Few texels and many bytes, for the simulator's sake: five chunks and a bit.
+    const sim::SResourceDescription description = {D3DDDIFMT_A32B32G32R32F, 512, 650, 1, 1, Usage::Texture};
+    if (GetParam() != sim::kGeneration7)
+        GTEST_SKIP() << "the chunks are the same on every generation";
+    sim::SResource* source = InSystemMemory(description);
+    sim::SResource* texture = device->CreateResource(description);
+    sim::SResource* back = InSystemMemory(description);
+    const auto written = FillWithNoise(source);
+    device->Blt(source, texture);
+    device->Blt(texture, back);
+    EXPECT_TRUE(Contents(back) == written);
+}
+
+TEST_P(Transfers, PlanarVideoKeepsItsChroma) {
+    for (const D3DDDIFORMAT format : {FourCc("NV12"), FourCc("YV12")}) {
+        const sim::SResourceDescription description = {format, 16, 8};
+        sim::SResource* chain[] = {InSystemMemory(description), device->CreateResource(description),
+            device->CreateResource(description), InSystemMemory(description)};
+        const auto written = FillWithNoise(chain[0]);
+        for (size_t i = 1; i < std::size(chain); ++i)
+            device->Blt(chain[i - 1], chain[i]);
+        EXPECT_EQ(Contents(chain[3]), written) << NameOf(format);
+    }
+}
+
+TEST_P(Transfers, WhatMustBeStretchedOrConvertedGoesThroughACopyOfTheRightLevel) {
+    sim::SResource* system = InSystemMemory({D3DDDIFMT_R5G6B5, 2, 2, 1, 2, Usage::Texture});
+    device->Write(system, std::array<uint16_t, 1>{0xF800}, 1);
+    EXPECT_EQ(BltSubresource(system, 1, target, 0), S_OK);
+    EXPECT_THAT(Pixels().pixels, testing::Each(0xFFFF0000));
+
+    device->Clear(D3DCLEAR_TARGET, 0xFF00FF00);
+    EXPECT_EQ(BltSubresource(target, 0, system, 1), S_OK);
+    EXPECT_THAT(PixelsOf(system, 1), testing::ElementsAre(0x07E0));
+    EXPECT_THAT(PixelsOf(system, 0), testing::Each(0));
+}
+
+TEST_P(Transfers, ATextureBlitSkipsLargerLevelsAndHalvesItsRectangle) {
+    sim::SResource* source = InSystemMemory({D3DDDIFMT_L8, 32, 32, 1, 0, Usage::Texture});
+    sim::SResource* destination = device->CreateTexture(8, 8, 3, D3DDDIFMT_L8);
+    const auto from = FillWithNoise(source);
+    auto expected = FillWithNoise(destination);
+    EXPECT_EQ(TexBlt(source, {12, 4, 20, 9}, destination, {12, 4}), S_OK);
+    Copy(from[2], 8, {3, 1}, expected[0], 8, {3, 1}, {2, 2});
+    Copy(from[3], 4, {1, 0}, expected[1], 4, {1, 0}, {2, 2});
+    Copy(from[4], 2, {0, 0}, expected[2], 2, {0, 0}, {2, 1});
+
+    EXPECT_EQ(TexBlt(source, {0, 0, 33, 1}, destination, {0, 0}), E_INVALIDARG);
+    EXPECT_EQ(TexBlt(source, {0, 0, 8, 8}, destination, {-1, 0}), E_INVALIDARG);
+    EXPECT_EQ(Contents(destination), expected);
+    EXPECT_EQ(TexBlt(source, {0, 0, 8, 8}, device->CreateTexture(7, 7, 1, D3DDDIFMT_L8), {}), E_FAIL);
+    sim::SResource* cube = device->CreateCubeTexture(4);
+    EXPECT_EQ(TexBlt(InSystemMemory(cube->description), {0, 0, 4, 4}, cube, {}, 6), E_FAIL);
+}
+
+TEST_P(Transfers, AVolumeBlitMovesItsBox) {
+    sim::SResource* volume = device->CreateVolumeTexture(4, 4, 4, 1, D3DDDIFMT_L8);
+    sim::SResource* source = InSystemMemory(volume->description);
+    const Bytes from = FillWithNoise(source)[0];
+    Bytes expected = FillWithNoise(volume)[0];
+    D3DDDIARG_VOLUMEBLT blt = {volume->handle, source->handle, 1, 0, 2, {0, 1, 2, 3, 0, 2}};
+    EXPECT_EQ(device->Call(&Funcs::pfnVolBlt, &blt), S_OK);
+    Copy(from, 4, {0, 1}, expected, 4, {1, 8}, {2, 2});
+    Copy(from, 4, {0, 5}, expected, 4, {1, 12}, {2, 2});
+
+    blt.DstZ = 3;
+    EXPECT_EQ(device->Call(&Funcs::pfnVolBlt, &blt), E_INVALIDARG);
+    blt.hSrcResource = volume->handle;
+    EXPECT_EQ(device->Call(&Funcs::pfnVolBlt, &blt), E_FAIL);
+    EXPECT_EQ(device->ReadBytes(volume), expected);
+}
+
+TEST_P(Transfers, ABufferBlitCopiesItsRangeAtAnyAlignment) {
+    constexpr UINT kSize = 300000;
+    const Bytes from = Noise(kSize);
+    Bytes expected = Noise(kSize);
+    sim::SResource* source = device->CreateVertexBuffer(from, 0, D3DDDIPOOL_SYSTEMMEM);
+    sim::SResource* destination = device->CreateVertexBuffer(expected);
+    const auto copy = [&](UINT to, D3DDDIRANGE range) {
+        const D3DDDIARG_BUFFERBLT blt = {destination->handle, source->handle, to, range};
+        return device->Call(&Funcs::pfnBufBlt, &blt);
+    };
+    const std::pair<UINT, D3DDDIRANGE> ranges[] = {
+        {16, {5, 270003}}, {32, {16, 100}}, {201, {7, 9001}}, {kSize - 1, {0, 1}}, {4, {0, 0}}};
+    for (const auto& [to, range] : ranges) {
+        EXPECT_EQ(copy(to, range), S_OK);
+        std::copy_n(&from[range.Offset], range.Size, &expected[to]);
+    }
+    EXPECT_EQ(copy(kSize - 1, {0, 2}), E_INVALIDARG);
+    EXPECT_EQ(copy(0, {~0u, 2}), E_INVALIDARG);
+    EXPECT_TRUE(device->ReadBytes(destination) == expected);
+}
+
+TEST_P(Transfers, LockableDepthIsConvertedBothWays) {
+    const auto lockable = [&](D3DDDIFORMAT format) { return InSystemMemory({format, 2, 1}); };
+    sim::SResource* depth = device->CreateDepthStencil(2, 1);
+    sim::SResource* words = lockable(D3DDDIFMT_D16_LOCKABLE);
+    sim::SResource* floats = lockable(D3DDDIFMT_D32F_LOCKABLE);
+    sim::SResource* stencil = lockable(D3DDDIFMT_S8_LOCKABLE);
+    device->Write(words, std::array<uint16_t, 2>{0x1234, 0xFFFF});
+    device->Write(stencil, Bytes{7, 9});
+    device->Blt(stencil, depth);
+    device->Blt(words, depth);
+    EXPECT_THAT(PixelsOf(depth), testing::ElementsAre(0x07123412, 0x09FFFFFF));
+
+    device->Write(floats, std::array{0.5f, 2.0f});
+    device->Blt(floats, depth);
+    device->Blt(depth, words);
+    EXPECT_THAT(PixelsOf(words), testing::ElementsAre(0x8000, 0xFFFF));
+    EXPECT_EQ(Blt(stencil, Whole(stencil), device->CreateDepthStencil(2, 1, D3DDDIFMT_D16), Whole(stencil)), E_NOTIMPL);
+}
+
+} // namespace
