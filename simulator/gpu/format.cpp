@@ -192,7 +192,7 @@ Vector4 SFormat::Decode(const uint8_t* block, uint32_t x, uint32_t y) const {
 }
 
 void SFormat::Encode(const Vector4& value, uint32_t channels, uint8_t* texel) const {
-    if (packing != EPacking::Plain)
+    if (IsCompressed())
         Refuse("format ", code, " can't be rendered to");
     uint32_t words[4] = {};
     std::memcpy(words, texel, bytes);

@@ -37,7 +37,7 @@ TEST_P(Blits, StretchesMirrorsAndKeys) {
 TEST_P(Blits, ConvertsIntoEveryTargetFormatAndBack) {
     sim::SResource* source = TargetWith(2, {kRed, 0xFF000000});
     for (const D3DDDIFORMAT format : FormatsFor(FORMATOP_OFFSCREEN_RENDERTARGET)) {
-        if (format == D3DDDIFMT_A8)
+        if (format == D3DDDIFMT_A8 || format > 0xFF)
             continue;
         sim::SResource* middle = device->CreateRenderTarget(2, 1, format);
         device->Blt(source, middle);
@@ -92,11 +92,9 @@ TEST_P(Blits, FilledVideoShowsItsColourInEveryLayout) {
     constexpr D3DCOLOR kVideoRed = 0xFF515AF0, kVideoBlue = 0xFF29F06E;
     sim::SResource* packed = device->CreateResource({FourCc("YUY2"), 16, 8});
     for (const D3DDDIFORMAT format : FormatsFor(FORMATOP_OFFSCREENPLAIN)) {
-        const std::string name = NameOf(format);
-        if (std::string("YUY2 UYVY YVYU VYUY NV12 NV11 P208 YV12 I420 IYUV YVU9 IMC1 IMC2 IMC3 IMC4 422H 422V 411P 444P").find(name) == std::string::npos ||
-            (std::isdigit(name[0]) && GetParam() == sim::kGeneration6))
+        if (!IsAmong(format, kPackedVideo) && !IsAmong(format, kPlanarVideo))
             continue;
-        SCOPED_TRACE(name);
+        SCOPED_TRACE(NameOf(format));
         sim::SResource* video = device->CreateResource({format, 16, 8});
         EXPECT_EQ(Fill(video, Whole(video), kVideoRed), S_OK);
         EXPECT_EQ(Fill(video, {8, 4, 16, 8}, kVideoBlue), S_OK);

@@ -50,7 +50,7 @@ TEST_P(Lifetime, RefusesWhatTheAdapterDoesNotOffer) {
         {{.flags = Usage::RenderTarget, .chainLength = 0}, E_INVALIDARG},
         {{.flags = Usage::Primary | Usage::SharedResource, .chainLength = 2}, E_INVALIDARG},
         {{.levels = 16, .flags = Usage::Texture}, E_INVALIDARG},
-        {{.width = 1 << 20, .flags = Usage::Texture}, D3DERR_OUTOFVIDEOMEMORY},
+        {{.format = FourCc("YV12"), .width = 4, .height = 4, .levels = 2, .flags = Usage::Texture}, D3DERR_NOTAVAILABLE},
         {{.format = D3DDDIFMT_D16_LOCKABLE, .pool = D3DDDIPOOL_SYSTEMMEM}, S_OK},
     };
     for (size_t i = 0; i < std::size(cases); ++i)

@@ -211,8 +211,9 @@ TEST_P(DynamicBuffers, TheRingGrowsWithTheDiscardsOfAFrame) {
             for (UINT i = 0; i < kDiscardsInAFrame; ++i)
                 Draw(pixel++, LockFlags::Discard);
         });
-        if (frame == 1)
+        if (frame == 1) {
             EXPECT_EQ(locksInLastFrame, kDiscardsInAFrame);
+        }
         device->Present(target);
     }
     EXPECT_LE(locksInLastFrame, 2u);

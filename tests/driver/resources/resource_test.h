@@ -14,6 +14,9 @@ protected:
     using LockFlags = D3DDDI_LOCKFLAGS;
     using ECallback = sim::ECallback;
 
+    static constexpr std::string_view kPackedVideo = "YUY2 UYVY YVYU VYUY";
+    static constexpr std::string_view kPlanarVideo = "NV12 NV11 P208 YV12 I420 IYUV YVU9 IMC1 IMC2 IMC3 IMC4 422H 422V 411P 444P";
+
     Bytes Noise(size_t size) {
         Bytes bytes(size);
         for (BYTE& byte : bytes)
@@ -69,16 +72,23 @@ protected:
         return device->Call(&Funcs::pfnColorFill, &fill);
     }
 
-    // The formats that the adapter offers for all of these operations.
-    std::vector<D3DDDIFORMAT> FormatsFor(UINT operations) {
+    // The formats that the adapter offers for the operation. Planar video counts only among plain
+    // surfaces, and codes that stand for no texels never do.
+    std::vector<D3DDDIFORMAT> FormatsFor(UINT operation) {
         std::vector<D3DDDIFORMAT> formats;
         for (const FORMATOP& entry : adapter->Formats()) {
             const auto format = static_cast<D3DDDIFORMAT>(entry.Format);
-            if ((entry.Operations & operations) == operations && format != FourCc("NULL") &&
-                format != FourCc("RESZ") && format != FourCc("ATOC"))
+            const bool hasTexels =
+                format <= 0xFF || IsAmong(format, "DXT1 DXT2 DXT3 DXT4 DXT5 ATI1 ATI2 INTZ DF16 DF24 AYUV AI44 IA44") ||
+                IsAmong(format, kPackedVideo) ||
+                (operation == FORMATOP_OFFSCREENPLAIN && IsAmong(format, kPlanarVideo));
+            if ((entry.Operations & operation) && hasTexels)
                 formats.push_back(format);
         }
         return formats;
+    }
+    static bool IsAmong(D3DDDIFORMAT format, std::string_view names) {
+        return names.find(NameOf(format)) != names.npos;
     }
     static std::string NameOf(D3DDDIFORMAT format) {
         return format > 0xFF ? std::string(reinterpret_cast<const char*>(&format), 4)

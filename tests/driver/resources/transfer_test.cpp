@@ -77,12 +77,14 @@ TEST_P(Transfers, ARectangleLeavesTheRestOnEveryWay) {
     }
 }
 
-TEST_P(Transfers, ASurfaceOfSeveralChunksArrivesWhileTheGpuLags) {
+// The chunks are the same on every generation.
+class LargeTransfers : public ResourceTest {};
+INSTANTIATE_TEST_SUITE_P(, LargeTransfers, testing::Values(sim::kGeneration7), NameOfGeneration);
+
+TEST_P(LargeTransfers, ASurfaceOfSeveralChunksArrivesWhileTheGpuLags) {
     kernel.execution = sim::EExecution::Lagging;
     // Few texels and many bytes, for the simulator's sake: five chunks and a bit.
     const sim::SResourceDescription description = {D3DDDIFMT_A32B32G32R32F, 512, 650, 1, 1, Usage::Texture};
-    if (GetParam() != sim::kGeneration7)
-        GTEST_SKIP() << "the chunks are the same on every generation";
     sim::SResource* source = InSystemMemory(description);
     sim::SResource* texture = device->CreateResource(description);
     sim::SResource* back = InSystemMemory(description);

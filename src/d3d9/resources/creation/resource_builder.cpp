@@ -163,6 +163,9 @@ HRESULT CResourceBuilder::Describe(const D3DDDIARG_CREATERESOURCE& arguments) {
     if (!resource.mipCount_ || resource.mipCount_ > kSarqLevels ||
         subresourceCount % (faceCount * resource.mipCount_))
         return E_INVALIDARG;
+    // Planes have room for one picture.
+    if (resource.format_.IsPlanar() && faceCount * resource.mipCount_ > 1)
+        return D3DERR_NOTAVAILABLE;
     return MakeParts(subresourceCount / (faceCount * resource.mipCount_), subresourceCount);
 }
 
