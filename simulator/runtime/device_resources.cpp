@@ -31,7 +31,13 @@ SResource* CDevice::CreateResource(const SResourceDescription& description) {
     arguments.Format = description.format;
     arguments.Pool = description.pool;
     arguments.MultisampleType = description.samples;
-    arguments.pSurfList = resource->subresources.data();
+    // The runtime takes formats that it doesn't know for a byte a texel.
+    std::vector<D3DDDI_SURFACEINFO> surfaces = resource->subresources;
+    for (D3DDDI_SURFACEINFO& surface : surfaces) {
+        if (description.format == FourCc("ATI1") || description.format == FourCc("ATI2"))
+            surface.SysMemPitch /= description.format == FourCc("ATI1") ? 2 : 4;
+    }
+    arguments.pSurfList = surfaces.data();
     arguments.SurfCount = resource->subresources.size();
     if (description.flags & (F::Texture | F::CubeMap | F::Volume))
         arguments.MipLevels = resource->description.levels;

@@ -47,8 +47,8 @@ struct SRun {
 
 constexpr SRun kVorn7Order[] = {{0, 0, 1}, {1, 2, 27}, {28, 34, 5}, {33, 29, 5}, {38, 39, 4},
     {42, 1, 1}, {43, 43, 2}, {46, 48, 16}, {62, 46, 2}, {64, 64, 3}};
-constexpr SRun kVorn6Order[] = {
-    {0, 0, 1}, {1, 2, 12}, {13, 17, 5}, {22, 14, 1}, {23, 22, 3}, {27, 1, 1}, {28, 15, 2}, {30, 25, 18}};
+constexpr SRun kVorn6Order[] = {{0, 0, 1}, {1, 2, 12}, {13, 17, 5}, {22, 14, 1}, {23, 22, 3},
+    {27, 1, 1}, {28, 15, 2}, {30, 25, 18}};
 constexpr SRun kLegacyOrder[] = {{1, 12, 12}, {13, 25, 3}, {16, 2, 4}, {20, 28, 2}, {22, 6, 2},
     {24, 24, 1}, {25, 11, 1}, {26, 30, 1}, {27, 10, 1}, {28, 8, 2}};
 
@@ -125,6 +125,11 @@ const SQueryKind* FindQueryKind(uint32_t type) {
 
 bool IsQueryFormat(uint32_t format) {
     return FindToolKind(format);
+}
+
+uint32_t GetReportedFormat(uint32_t format) {
+    const SQueryKind* kind = FindToolKind(format);
+    return kind ? kind->type : format;
 }
 
 } // namespace D3d

@@ -33,5 +33,7 @@ struct SQueryKind {
 const SQueryKind* FindQueryKind(uint32_t type);
 // A resource whose format is a tool's query type stands for such a query.
 bool IsQueryFormat(uint32_t format);
+// Of a tool query's two spellings the one in the adapter's table; any other format as it is.
+uint32_t GetReportedFormat(uint32_t format);
 
 } // namespace D3d

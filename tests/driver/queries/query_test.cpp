@@ -96,7 +96,8 @@ TEST_P(Queries, TimeRunsForwardAtAKnownRate) {
         device->EndQuery(disjoint);
 
         const auto first = device->QueryResult<uint64_t>(before);
-        EXPECT_THAT(device->QueryResult<uint64_t>(after) - first, testing::AllOf(testing::Gt(0u), testing::Lt(10000u)));
+        EXPECT_THAT(device->QueryResult<uint64_t>(after) - first,
+            testing::AllOf(testing::Gt(0u), testing::Lt(10000u)));
         EXPECT_EQ(device->QueryResult<uint64_t>(frequency), 12'500'000u);
         EXPECT_EQ(device->QueryResult<BOOL>(disjoint), 0);
     }
@@ -137,7 +138,10 @@ TEST_P(Queries, EveryQueryOfTheToolsEndsWithinItsSize) {
 
 TEST_P(Queries, AToolReadsThePipelinesStatisticsThroughASurface) {
     const auto create = [&](UINT width) {
-        return device->CreateResource({.format = FourCc("KVXP"), .width = width, .height = 2, .flags = D3DDDI_RESOURCEFLAGS::Texture});
+        return device->CreateResource({.format = FourCc("QMXP"),
+            .width = width,
+            .height = 2,
+            .flags = D3DDDI_RESOURCEFLAGS::Texture});
     };
     EXPECT_THROW(create(16), sim::CCallFailed);
     sim::SResource* surface = create(32);

@@ -1,4 +1,5 @@
 #include "d3d9/device/adapter/adapter.h"
+#include "d3d9/queries/query_kinds.h"
 #include "d3d9/resources/resource_lifetime.h"
 #include "d3d9/resources/surface_formats.h"
 #include "platform/results.h"
@@ -22,8 +23,9 @@ bool IsDecoderBufferFormat(uint32_t format) {
 }
 
 bool IsDecoderTargetFormat(D3DDDIFORMAT format) {
-    return IsAnyOf(format, {FourCc("NV12"), FourCc("IMC3"), FourCc("IMC4"), D3DDDIFMT_P8,
-                               FourCc("422H"), FourCc("422V"), FourCc("411P"), FourCc("444P"), FourCc("400P")});
+    return IsAnyOf(
+        format, {FourCc("NV12"), FourCc("IMC3"), FourCc("IMC4"), D3DDDIFMT_P8, FourCc("422H"),
+                    FourCc("422V"), FourCc("411P"), FourCc("444P"), FourCc("400P")});
 }
 
 bool AllowsBuffer(
@@ -37,7 +39,8 @@ bool AllowsBuffer(
 
 bool IsOffered(
     const LH_D3DADAPTER& adapter, uint32_t interface, const D3DDDIARG_CREATERESOURCE& arguments) {
-    const FORMATOP* entry = adapter.GetFormats().Find(arguments.Format);
+    const FORMATOP* entry =
+        adapter.GetFormats().Find(static_cast<D3DDDIFORMAT>(GetReportedFormat(arguments.Format)));
     const uint32_t operations = entry ? entry->Operations : 0;
     const uint32_t flags = arguments.Flags.Value;
     if (flags & Flags::Overlay)
