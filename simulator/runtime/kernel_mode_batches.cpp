@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <set>
 
 #include "simulator/eu/refusal.h"
 #include "simulator/gpu/gpu.h"
@@ -55,6 +56,7 @@ struct CKernelMode::SContext {
     uint32_t node = 0;
     std::unique_ptr<CGpu> gpu;
     SMovingBuffer<uint32_t> commands;
+    std::set<uint32_t> commandSizes; // each that the buffer has had, in words
     SMovingBuffer<D3DDDI_ALLOCATIONLIST> allocations;
     SMovingBuffer<D3DDDI_PATCHLOCATIONLIST> patches;
 };
@@ -135,8 +137,20 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
     queued->patches.assign(patches.begin(), patches.end());
     // Video and overlay commands come with other headers or with patch lists.
     queued->isForRenderCore = !words.empty() && words[0] == kBatchHeader && patches.empty();
+    context.commandSizes.insert(context.commands.size);
     if (const int32_t tailSize = GetMediaTailSize(words, context.node); tailSize >= 0) {
-        const auto buffer = context.commands.First(context.commands.size);
+        // A client keeps to the size that it knows when another has the buffer grow. Its tail ends
+        // there, and its last patch entry shows which size that is.
+        uint32_t end = context.commands.size;
+        if (!patches.empty()) {
+            const uint32_t last =
+                std::ranges::max(patches, {}, &D3DDDI_PATCHLOCATIONLIST::PatchOffset).PatchOffset /
+                4;
+            if (const auto size = context.commandSizes.upper_bound(last);
+                last >= words.size() && size != context.commandSizes.end())
+                end = std::min(end, *size);
+        }
+        const auto buffer = context.commands.First(end);
         const auto tail = buffer.last(std::min<size_t>(tailSize / 4, buffer.size()));
         queued->isForMediaEngine = true;
         queued->tail.assign(tail.begin(), tail.end());
