@@ -380,6 +380,9 @@ enum class EAdapterFlag : uint32_t {
     // The engine does not pass the bits before arithmetically coded macroblocks by itself.
     SkipCabacAlignment = 47 * 32 + 29,
     AlwaysAvcScoreboard = 47 * 32 + 31,
+    // Buffers of the bitstream engine that begin at multiples of 32 KiB.
+    AlignAvcRowStore = 48 * 32 + 0,
+    AlignAvcDirectVectors = 48 * 32 + 1,
     // A jump to a batch does not say that it returns.
     NoSecondLevelVideoBatches = 48 * 32 + 3,
     // The engine must get an MPEG-2 picture whole, in however many calls it comes.

@@ -1,6 +1,9 @@
 #include "media/decode/decoder_creation.h"
 
 #include "media/decode/caps/decode_modes.h"
+#include "media/decode/kernel_path/avc_kernel_decoder.h"
+#include "media/decode/kernel_path/mpeg2_kernel_decoder.h"
+#include "media/decode/kernel_path/vc1_kernel_decoder.h"
 #include "media/decode/mpeg2/mpeg2_engine_decoder.h"
 
 namespace Media {
@@ -17,8 +20,12 @@ CDecoder* NewEngineDecoder(const SDecoderSetup& setup) {
     }
 }
 
-CDecoder* NewKernelDecoder(const SDecoderSetup&) {
-    return nullptr;
+CDecoder* NewKernelDecoder(const SDecoderSetup& setup) {
+    if (setup.standard == ECodecStandard::Mpeg2)
+        return new CMpeg2KernelDecoder(setup);
+    if (setup.standard == ECodecStandard::Vc1)
+        return new CVc1KernelDecoder(setup);
+    return new CAvcKernelDecoder(setup);
 }
 
 } // namespace

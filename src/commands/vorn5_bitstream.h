@@ -1,0 +1,190 @@
+// The bitstream engine before generation 6. It parses slices of AVC and VC-1, and fills in the
+// objects of a batch that the media pipeline runs afterwards. An address word holds the index of
+// its allocation above the offset.
+#pragma once
+
+#include "commands/field.h"
+
+namespace V6HDL::Vorn5 {
+
+// From the start of one allocation to that of another.
+struct CopyAllocation : Record<9> {
+    constexpr CopyAllocation(uint32_t source, uint32_t destination, uint32_t size) {
+        words[0] = 0x76000002;
+        words[1] = source << 16;
+        words[3] = destination << 16;
+        words[4] = 0x76080003;
+        Set(Offset{5, 21, 4}, size + 15);
+    }
+};
+
+template <uint32_t Number>
+struct SetBitstreamBase : PipelineCommand<Number, 3> {
+    constexpr explicit SetBitstreamBase(uint32_t allocation) { this->words[1] = allocation << 12; }
+};
+
+// The engine takes as many bytes of it as its generation has.
+template <uint32_t Number, size_t WordCount>
+struct SliceFields : PipelineCommand<Number, WordCount> {
+    static constexpr Field<> kLength{0, 15, 0};
+    static constexpr Field<> kSize{1, 21, 0};
+    static constexpr Field<> kStart{2, 28, 0};
+};
+
+// ---- AVC
+
+using SetAvcBitstreamBase = SetBitstreamBase<0x7404>;
+
+struct AvcPicture : PipelineCommand<0x7400, 6> {
+    static constexpr Field<> kMacroblocks{1, 15, 0};
+    static constexpr Field<> kColumns{2, 7, 0};
+    static constexpr Field<> kRows{2, 23, 16};
+    static constexpr Flag kIsField{3, 8};
+    static constexpr Flag kIsBottomField{3, 9};
+    static constexpr Field<> kBlueQuantiserOffset{3, 20, 16};
+    static constexpr Field<> kRedQuantiserOffset{3, 28, 24};
+    static constexpr Flag kFieldPicture{4, 0};
+    static constexpr Flag kMbaff{4, 1};
+    static constexpr Flag kFramesOnly{4, 2};
+    static constexpr Flag kTransform8x8{4, 3};
+    static constexpr Flag kDirect8x8Inference{4, 4};
+    static constexpr Flag kConstrainedIntra{4, 5};
+    static constexpr Flag kIsNoReference{4, 6};
+    static constexpr Flag kArithmeticCoding{4, 7};
+    static constexpr Flag kWritesDeblockingData{4, 8};
+    static constexpr Field<> kChromaFormat{4, 11, 10};
+    static constexpr Word<> kObjectHeader{5};
+
+    constexpr AvcPicture() {
+        words[3] = 0x5410;
+        words[4] = 0x30000000;
+    }
+};
+
+// The six lists of 4 x 4 and the two of 8 x 8 follow.
+struct AvcMatrices : Record<2> {
+    constexpr AvcMatrices() {
+        words[0] = 0x74010038;
+        words[1] = 0xFF;
+    }
+};
+
+// Fields count as twice the frame store, and 1 for a bottom one; the current picture's are 32
+// and 33.
+struct AvcBuffers : PipelineCommand<0x7403, 74> {
+    static constexpr uint32_t kCurrentPicture = 32;
+    static constexpr Field<> kIntraRowStore{1, 31, 20};
+    static constexpr Field<> kColumns{1, 19, 0};
+    static constexpr Field<> kVectorRowStore{2, 31, 20};
+    static constexpr Field<> kObjects{3, 31, 20};
+    static constexpr Field<> kResiduals{4, 31, 22};
+    static constexpr Field<> kDeblockingData{5, 31, 20};
+    static constexpr Field<> Vectors(uint32_t field) { return {6 + field, 31, 20}; }
+    static constexpr Field<> VectorLine(uint32_t field) {
+        return {6 + field, 19, 0};
+    } // of 64 bytes
+    static constexpr Word<int32_t> OrderCount(uint32_t field) { return Word<int32_t>(40 + field); }
+};
+
+// Lists of 32 AvcReference follow, then tables of weights; they count in the length.
+struct AvcSliceLists : PipelineCommand<0x7402, 2> {
+    constexpr explicit AvcSliceLists(uint32_t followingBytes) { words[0] += followingBytes / 4; }
+};
+
+namespace AvcReference {
+inline constexpr uint8_t kBottom = 1 << 0;
+inline constexpr uint8_t kFrameStoreShift = 1;
+inline constexpr uint8_t kFieldCoded = 1 << 5;
+inline constexpr uint8_t kLongTerm = 1 << 6;
+inline constexpr uint8_t kUnused = 1 << 7;
+} // namespace AvcReference
+
+struct AvcSlice : SliceFields<0x7408, 16> {
+    static constexpr Field<> kType{3, 3, 0};
+    static constexpr Field<> kLumaWeightShift{4, 2, 0};
+    static constexpr Field<> kChromaWeightShift{4, 10, 8};
+    static constexpr Field<> ReferenceCount(uint32_t list) {
+        return {4, 21 + 8 * list, 16 + 8 * list};
+    }
+    static constexpr Field<> kAlphaOffset{5, 3, 0};
+    static constexpr Field<> kBetaOffset{5, 11, 8};
+    static constexpr Field<> kQuantiser{5, 21, 16};
+    static constexpr Field<> kCabacTable{5, 25, 24};
+    static constexpr Field<> kDeblocking{5, 28, 27};
+    static constexpr Flag kSpatialDirect{5, 29};
+    static constexpr Field<> kWeighting{5, 31, 30};
+    static constexpr Field<> kFirstMacroblock{6, 14, 0};
+    static constexpr Field<> kColumn{6, 23, 16};
+    static constexpr Field<> kRow{6, 31, 24};
+    static constexpr Field<> kFirstBitFromLowest{7, 2, 0};
+    static constexpr Flag kHasEmulationBytes{7, 7};
+};
+
+// ---- VC-1
+
+using SetVc1BitstreamBase = SetBitstreamBase<0x7500>;
+
+struct Vc1Picture : PipelineCommand<0x7501, 8> {
+    static constexpr Field<> kColumns{1, 15, 0};
+    static constexpr Field<> kRows{1, 23, 16};
+    static constexpr Field<> kFrameCodingMode{2, 1, 0};
+    static constexpr Field<> kPictureType{2, 4, 2};
+    static constexpr Flag kSecondField{2, 5};
+    static constexpr Field<> kConditionalOverlap{2, 7, 6};
+    static constexpr Field<> kQuantiserKinds{2, 9, 8};
+    static constexpr Field<> kAlternateQuantiserConfiguration{2, 11, 10};
+    static constexpr Field<> kAlternateQuantiserEdges{2, 15, 12};
+    static constexpr Field<> kQuantiser{2, 20, 16};
+    static constexpr Flag kImplicitQuantiser{2, 21};
+    static constexpr Flag kOverlap{2, 22};
+    static constexpr Flag kWritesDeblockingData{2, 23};
+    static constexpr Field<> kAlternateQuantiser{2, 28, 24};
+    static constexpr Field<> kForwardDistance{3, 4, 0};
+    static constexpr Flag kTwoReferences{3, 5};
+    static constexpr Flag kReferencePolarity{3, 6};
+    static constexpr Field<> kVectorMode{3, 9, 8};
+    static constexpr Flag kFastChromaMotion{3, 10};
+    static constexpr Flag kSwitchesFourVectors{3, 11};
+    static constexpr Field<> kVectorRange{3, 13, 12};
+    static constexpr Field<> kDifferentialVectorRange{3, 15, 14};
+    static constexpr Field<> kRawBitplanes{3, 22, 16};
+    static constexpr Flag kHasBitplanes{3, 23};
+    static constexpr Field<> kBlockPatternTable{4, 2, 0};
+    static constexpr Field<> kDcTable{4, 3, 3};
+    static constexpr Field<> kChromaAcTable{4, 5, 4};
+    static constexpr Field<> kLumaAcTable{4, 7, 6};
+    static constexpr Field<> kMacroblockModeTable{4, 10, 8};
+    static constexpr Field<> kTransformType{4, 13, 11};
+    static constexpr Field<> kVectorPatternTables{4, 19, 16};
+    static constexpr Field<> kVectorTable{4, 22, 20};
+    static constexpr Field<> kScaleFactor{4, 31, 24};
+    static constexpr Field<> kBitplanePitch{5, 6, 0};
+    static constexpr Field<> kBackwardDistance{5, 12, 8};
+    static constexpr Flag kAnchorHasVectors{5, 13};
+
+    constexpr Vc1Picture() {
+        words[2] = 0x20000000;
+        words[6] = 0x71010000;
+    }
+};
+
+struct Vc1Buffers : PipelineCommand<0x7503, 8> {
+    static constexpr Field<> kBitplanes{1, 31, 16};
+    static constexpr Field<> kRowStore{2, 31, 16};
+    static constexpr Field<> kReadVectors{3, 31, 16};
+    static constexpr Field<> kObjects{4, 31, 16};
+    static constexpr Field<> kResiduals{5, 31, 16};
+    static constexpr Field<> kDeblockingData{6, 31, 16};
+    static constexpr Field<> kWrittenVectors{7, 31, 16};
+};
+
+struct Vc1Slice : SliceFields<0x7508, 9> {
+    static constexpr Field<> kFirstBit{3, 2, 0};
+    static constexpr Field<> kFirstRow{3, 31, 24};
+    static constexpr Field<> kEndRow{4, 31, 24};
+};
+
+static_assert(AvcBuffers::kHeader == 0x74030048 && AvcSlice::kHeader == 0x7408000E);
+static_assert(Vc1Picture::kHeader == 0x75010006 && Vc1Slice::kHeader == 0x75080007);
+
+} // namespace V6HDL::Vorn5
