@@ -4,6 +4,7 @@
 
 #include "driver/open_adapter.h"
 #include "media/os/guids.h"
+#include "platform/d3dddi_video.h"
 #include "platform/dxva_decode.h"
 #include "services/adapter_flag.h"
 #include "simulator/runtime/device.h"
