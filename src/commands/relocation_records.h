@@ -41,6 +41,7 @@ struct HeapRecord : RelocationRecord<0x6101, 3> {
     static constexpr Field<> kGeneralHeap{1, 15, 0};
     static constexpr Field<> kDynamicHeap{1, 31, 16};
     static constexpr Field<> kKernelHeap{2, 15, 0};
+    static constexpr Field<> kIndirectHeap{2, 31, 16};
 };
 
 using IndexRecord = BufferRangeRecord<0x780A>;

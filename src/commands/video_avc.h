@@ -14,7 +14,6 @@ constexpr Field<> HalfAt(uint32_t firstWord, uint32_t index) {
 }
 
 enum class EAvcStructure : uint32_t { Frame, TopField, BottomField = 3 };
-enum class EAvcSliceType : uint32_t { P, B, I };
 
 template <size_t WordCount>
 struct AvcPictureFields : PipelineCommand<0x7100, WordCount> {
@@ -84,7 +83,7 @@ struct Vorn6AvcMatrices : PipelineCommand<0x7101, 58> {
 enum EAvcMatrixKind : uint32_t { kAvcIntra4x4, kAvcInter4x4, kAvcIntra8x8, kAvcInter8x8 };
 
 struct AvcSlice : PipelineCommand<0x7103, 11> {
-    static constexpr Field<EAvcSliceType> kType{1, 3, 0};
+    static constexpr Field<> kType{1, 3, 0}; // 0 for P, 1 for B, 2 for I
     static constexpr Field<> kLumaLog2Denominator{2, 2, 0};
     static constexpr Field<> kChromaLog2Denominator{2, 10, 8};
     static constexpr Field<> kList0Count{2, 21, 16};

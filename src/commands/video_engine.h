@@ -14,9 +14,11 @@ namespace V6HDL {
 // Three words and an idle one.
 struct VideoFlush : Command<0x13000000, 3, 4> {
     static constexpr SAddressLayout kAddresses{EAddressUse::Flush, 1, 1, 3};
+    static constexpr Field<> kLength{0, 5, 0};
     static constexpr Flag kInvalidatesCaches{0, 7};
     static constexpr Flag kProtectedMemory{0, 22};
     static constexpr Flag kGlobalAddress{1, 2};
+    static constexpr Word<> kValue{2};
 
     constexpr VideoFlush() { Set(kGlobalAddress, true); }
 };
@@ -49,6 +51,7 @@ struct PipeMode : PipelineCommand<0x7000, 5> {
     static constexpr Flag kEncodes{1, 4};
     static constexpr Flag kWritesBeforeDeblocking{1, 8};
     static constexpr Flag kWritesAfterDeblocking{1, 9};
+    static constexpr Flag kStreamsOut{1, 10};
     static constexpr Flag kInverseTransformOnly{1, 16};
     // From generation 7 on: the driver has parsed the headers.
     static constexpr Flag kLongFormat{1, 17};

@@ -1,6 +1,8 @@
 #include "media/decode/decoder_creation.h"
 
+#include "media/decode/avc/avc_engine_decoder.h"
 #include "media/decode/caps/decode_modes.h"
+#include "media/decode/codec_layer/avc_decoder.h"
 #include "media/decode/kernel_path/avc_kernel_decoder.h"
 #include "media/decode/kernel_path/mpeg2_kernel_decoder.h"
 #include "media/decode/kernel_path/vc1_kernel_decoder.h"
@@ -15,6 +17,10 @@ CDecoder* NewEngineDecoder(const SDecoderSetup& setup) {
     switch (setup.standard) {
     case ECodecStandard::Mpeg2:
         return new CMpeg2EngineDecoder(setup);
+    case ECodecStandard::Avc:
+        if (setup.usesCodecLayer)
+            return new CodecAvcDecoder(setup);
+        return new CAvcEngineDecoder(setup);
     default:
         return nullptr;
     }

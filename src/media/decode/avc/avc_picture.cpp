@@ -63,13 +63,29 @@ const SAvcFrame& CAvcParser::GetReference(DXVA_PicEntry_H264 entry) const {
     return frames_[index == SAvcPicture::kNoReference ? 0 : index];
 }
 
+bool CAvcParser::HasSurfaces() const {
+    return picture_.target.IsLive() && std::ranges::all_of(picture_.references, [&](uint8_t index) {
+        return index == SAvcPicture::kNoReference || frames_[index].surface.IsLive();
+    });
+}
+
+bool CAvcParser::Fits(const SAvcPicture& picture, const MediaOsSurface& surface) const {
+    // The video engine takes every surface to be laid out like the target. The codec layer tells it
+    // of the whole target.
+    MediaOsSurface seen = setup_.usesMfx ? picture.target : surface;
+    static_cast<MediaOsResource&>(seen) = surface;
+    const uint64_t wholeRows = setup_.usesCodecLayer ? seen.height + seen.height / 2 : 0;
+    return CanHold(seen, picture.widthInMbs, picture.heightInMbs) &&
+           wholeRows * seen.pitch <= seen.GetSize();
+}
+
 bool CAvcParser::ReadShape(SAvcPicture& picture) const {
     const DXVA_PicParams_H264_Common& from = picture.parameters;
     picture.coding = from.IntraPicFlag() ? EPictureCoding::Intra : EPictureCoding::Predicted;
     picture.widthInMbs = from.wFrameWidthInMbsMinus1 + 1;
     picture.pictureHeightInMbs = picture.heightInMbs = from.wFrameHeightInMbsMinus1 + 1;
     if (from.field_pic_flag()) {
-        if (picture_.IsField() && setup_.usesMfx)
+        if (picture_.IsField() && setup_.usesMfx && !setup_.usesCodecLayer)
             picture.heightInMbs += picture.heightInMbs % 2;
         picture.structure =
             from.CurrPic.GetFlag() ? EPictureStructure::BottomField : EPictureStructure::TopField;
@@ -81,8 +97,7 @@ bool CAvcParser::ReadShape(SAvcPicture& picture) const {
     picture.codedWidth = 16 * picture.widthInMbs;
     picture.codedHeight = 16 * picture.heightInMbs;
     return picture.widthInMbs <= setup_.widthInMbs &&
-           picture.heightInMbs <= setup_.GetMaxHeightInMbs() &&
-           CanHold(picture.target, picture.widthInMbs, picture.heightInMbs);
+           picture.heightInMbs <= setup_.GetMaxHeightInMbs() && Fits(picture, picture.target);
 }
 
 bool CAvcParser::Parse(const DXVA_PicParams_H264_Common& parameters, const MediaOsSurface& target) {
@@ -98,10 +113,11 @@ bool CAvcParser::Parse(const DXVA_PicParams_H264_Common& parameters, const Media
     current.surface = target;
 
     const bool isFirst = !std::exchange(hasPicture_, true);
-    const bool isBitstream = setup_.type == ECodecType::AvcVld;
+    const bool isBitstream = KeepsVectors();
     const bool listsTellAll =
-        isBitstream && (picture.parameters.Reserved16Bits == kCompleteListsMark ||
-                           IsPublic(setup_.guid) || setup_.guid == kAvcVldVariantGuid);
+        isBitstream &&
+        (setup_.usesCodecLayer || picture.parameters.Reserved16Bits == kCompleteListsMark ||
+            IsPublic(setup_.guid) || setup_.guid == kAvcVldVariantGuid);
     if (isBitstream) {
         ReleaseUnneeded(current, listsTellAll && !isFirst);
         if (parameters.RefPicFlag() && !picture.isSecondField && !listsTellAll)
@@ -153,7 +169,8 @@ void CAvcParser::TakeVectorSlot(SAvcFrame& current, bool listsTellAll) {
     orderCounts[isBottom] = from.CurrFieldOrderCnt[isBottom];
     if (!picture_.IsField()) {
         current.vectorSlots[1] = picture_.vectorSlot;
-        orderCounts[1] = from.CurrFieldOrderCnt[HasOwnBottomOrderCount(from)];
+        orderCounts[1] =
+            from.CurrFieldOrderCnt[setup_.usesCodecLayer || HasOwnBottomOrderCount(from)];
     }
 }
 
@@ -166,7 +183,7 @@ bool CAvcParser::BuildReferenceList(bool trustsLists) {
         if (index == SAvcPicture::kNoReference || referenced_[index])
             continue;
         SAvcFrame& frame = frames_[index];
-        if (!CanHold(frame.surface, picture_.widthInMbs, picture_.heightInMbs)) {
+        if (!Fits(picture_, frame.surface)) {
             isComplete = false;
             continue;
         }
@@ -176,7 +193,7 @@ bool CAvcParser::BuildReferenceList(bool trustsLists) {
         frame.orderCounts = {
             from.FieldOrderCntList[position][0], from.FieldOrderCntList[position][1]};
         frame.frameNumber = from.FrameNumList[position];
-        if (setup_.type != ECodecType::AvcVld) {
+        if (!KeepsVectors()) {
             frame.frameStore = position;
         } else if (!trustsLists) {
             frameStores_.SetLongTerm(frame.frameStore, frame.isLongTerm);

@@ -31,7 +31,7 @@ struct SAvcFrame {
 struct SAvcPicture : SPicture {
     static constexpr uint8_t kNoReference = 0x7F;
 
-    bool IsMbaff() const { return parameters.MbaffFrameFlag(); }
+    bool IsMbaff() const { return parameters.MbaffFrameFlag() && !IsField(); }
     uint32_t GetCodedMacroblocks() const { return widthInMbs * pictureHeightInMbs; }
     DXVA_Status_H264 MakeStatus() const;
 
@@ -61,6 +61,8 @@ public:
     bool Parse(const DXVA_PicParams_H264_Common& parameters, const MediaOsSurface& target);
     void Forget(const D3d::D3DRESOURCE& resource);
 
+    // False when the application has destroyed the target or a reference since.
+    bool HasSurfaces() const;
     const SAvcPicture& GetPicture() const { return picture_; }
     const SAvcFrame& GetFrame(uint32_t pictureIndex) const { return frames_[pictureIndex]; }
     // What an entry of a slice's list names: a position in RefFrameList with the public decoders,
@@ -75,6 +77,8 @@ public:
 private:
     static constexpr uint32_t kIndexCount = 128;
 
+    bool KeepsVectors() const { return setup_.type == ECodecType::AvcVld || setup_.usesCodecLayer; }
+    bool Fits(const SAvcPicture& picture, const MediaOsSurface& surface) const;
     bool ReadShape(SAvcPicture& picture) const;
     void ReleaseUnneeded(SAvcFrame& current, bool trustsLists);
     void TakeVectorSlot(SAvcFrame& current, bool listsTellAll);

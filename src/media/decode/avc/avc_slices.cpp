@@ -39,9 +39,10 @@ EAvcSliceType GetSliceType(const DXVA_Slice_H264_Long& slice) {
 
 uint32_t CountReferences(const DXVA_Slice_H264_Long& slice, uint32_t list) {
     const EAvcSliceType type = GetSliceType(slice);
+    // 255 stands for an empty list.
     if (list == 0)
-        return type == EAvcSliceType::I ? 0 : slice.num_ref_idx_l0_active_minus1 + 1;
-    return type == EAvcSliceType::B ? slice.num_ref_idx_l1_active_minus1 + 1 : 0;
+        return type == EAvcSliceType::I ? 0 : uint8_t(slice.num_ref_idx_l0_active_minus1 + 1);
+    return type == EAvcSliceType::B ? uint8_t(slice.num_ref_idx_l1_active_minus1 + 1) : 0;
 }
 
 bool HasExplicitWeights(const SAvcPicture& picture, const DXVA_Slice_H264_Long& slice) {

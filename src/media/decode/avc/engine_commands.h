@@ -1,0 +1,125 @@
+// Tells the video engine of one AVC picture and its slices, a command at a time. In which order
+// the commands come is the decoder's business: the engine decoder and the codec layer differ there.
+#pragma once
+
+#include "commands/video_avc.h"
+#include "media/decode/avc/avc_slices.h"
+#include "media/decode/avc/multiview.h"
+#include "media/hw/common/video_commands.h"
+
+namespace Media {
+
+inline constexpr uint32_t kAvcSlotCount = kAvcVectorSlotCount + 1;
+
+// A slice with its place among the others.
+struct SAvcEngineSlice : SAvcSlice {
+    // Of a long one; in pairs where the picture has them. The next is 0 behind the last slice.
+    uint32_t firstMacroblock = 0;
+    uint32_t nextMacroblock = 0;
+    const SAvcSlice* next = nullptr;
+};
+
+bool NeedsLeadingAvcSlice(const SDecoderSetup& setup);
+
+// Visits the good slices. Where the adapter needs one for the macroblocks before the first, a
+// slice without bytes comes first.
+template <class Visit>
+void ForEachEngineSlice(const SDecoderSetup& setup, const CAvcSlices& slices, Visit visit) {
+    const std::span<const SAvcSlice> good = slices.GetGoodSlices();
+    for (const SAvcSlice& slice : good) {
+        const uint32_t first = slice.record ? slice.record->first_mb_in_slice : 0;
+        if (&slice == &good.front() && first && NeedsLeadingAvcSlice(setup))
+            visit(SAvcEngineSlice{{slice.record, slice.location, 0, 0}, 0, first, &slice});
+        visit(SAvcEngineSlice{slice, first, slice.record ? slice.record->NumMbsForSlice : 0u,
+            &slice == &good.back() ? nullptr : &slice + 1});
+    }
+}
+
+struct SAvcConventions {
+    // The frame store of a reference is its position in the picture's list.
+    bool remapsPictureIds = false;
+    // Those of the public modes: slices name references by that position instead of their index,
+    // and their bit offsets leave emulation prevention bytes out, so the engine skips the header.
+    bool isPublicMode = false;
+    // A slice's entry without a picture says so.
+    bool marksMissingReferences = true;
+    const SAvcMultiview* views = nullptr;
+};
+
+class CAvcCommands {
+public:
+    using SDirectMode = V6HDL::WithAddresses<V6HDL::AvcDirectMode>;
+    // Where the vectors of each slot lie.
+    using SSlotAddresses = std::array<V6HDL::SAddress, kAvcSlotCount>;
+
+    // All outlive it. `parser` is null for a picture that stands by itself.
+    CAvcCommands(CVideoCommands& commands, const SDecoderSetup& setup, const SAvcPicture& picture,
+        const CAvcParser* parser = nullptr, SAvcConventions conventions = {});
+
+    const SAvcPicture& GetPicture() const { return picture_; }
+
+    // ---- Of the picture
+
+    // Frame stores without a picture get that of the lowest one, or the target.
+    void SetReferences(V6HDL::WithAddresses<V6HDL::PipeBuffers>& buffers) const;
+    V6HDL::Vorn6AvcPicture DescribeVorn6Picture() const;
+    void WritePictureIds() const;
+    void WritePicture() const;
+    void WriteMatrices(const SAvcScalingLists& scalingLists) const;
+
+    // With the picture's own slot, and the scratch slot for every reference.
+    SDirectMode DescribeDirectMode(const SSlotAddresses& slots) const;
+    // Adds all the references of the picture, or only those of a slice.
+    void AddReferences(SDirectMode& direct, const SSlotAddresses& slots) const;
+    void AddReferences(
+        SDirectMode& direct, const SSlotAddresses& slots, const DXVA_Slice_H264_Long& slice) const;
+
+    // ---- Of a slice in the long format
+
+    // Those that its type has.
+    void WriteReferenceLists(const DXVA_Slice_H264_Long& slice) const;
+    void WriteWeights(const DXVA_Slice_H264_Long& slice) const;
+    V6HDL::AvcSlice DescribeSlice(const SAvcEngineSlice& slice, bool isLast) const;
+    // Generation 6 ends a picture with a slice that begins behind it.
+    V6HDL::AvcSlice MoveBehindPicture(V6HDL::AvcSlice slice) const;
+
+    // ---- Of a slice in the short format
+
+    // `sameInstant` has a bit for each position whose picture is of the current one's time.
+    void WriteFrameStores(uint32_t sameInstant) const;
+    void WriteNextSlice(const SAvcSlice& next) const;
+
+    // ---- Of both
+
+    void WriteSliceData(const SAvcSlice& slice, bool isLast) const;
+
+private:
+    // A valid entry of the picture's list of reference frames.
+    struct SEntry {
+        uint32_t position;
+        uint32_t index;
+    };
+    struct SSliceReference {
+        const SAvcFrame& record;
+        uint32_t frameStore; // may be none that exists
+        bool isMissing;
+    };
+
+    std::span<const SEntry> GetList() const { return {list_.data(), listSize_}; }
+    uint32_t GetFrameStore(const SEntry& entry) const;
+    SSliceReference Resolve(DXVA_PicEntry_H264 entry) const;
+    void SetField(SDirectMode& direct, const SSlotAddresses& slots, const SAvcFrame& record,
+        uint32_t frameStore, uint32_t parity, bool hasOrderCount) const;
+    bool TellsViews() const { return conventions_.views && setup_.caps.IsVorn7_5(); }
+    void AddViews(V6HDL::AvcFrameStores& stores, uint32_t sameInstant) const;
+
+    CVideoCommands& commands_;
+    const SDecoderSetup& setup_;
+    const SAvcPicture& picture_;
+    const CAvcParser* const parser_;
+    const SAvcConventions conventions_;
+    std::array<SEntry, kAvcFrameStoreCount> list_;
+    uint32_t listSize_ = 0;
+};
+
+} // namespace Media

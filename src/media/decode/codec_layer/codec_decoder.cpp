@@ -1,0 +1,53 @@
+#include "media/decode/codec_layer/codec_decoder.h"
+
+namespace Media {
+
+namespace {
+
+// The header and the status commands, which the sizes of the pictures leave out.
+constexpr uint32_t kFrameBytes = 256;
+// Enough for two pictures: slices name no memory.
+constexpr uint32_t kPatchCount = 128;
+
+} // namespace
+
+HRESULT CodecDecoder::Initialize() {
+    // The context must outlast the layer's own share of it.
+    const bool isReady = UseGpuContext(kVideoSlot, kVideoEngine) >= 0 && hw_.Initialize() >= 0 &&
+                         (!setup_.reportsStatus || (status_.Allocate(setup_.device) &&
+                                                       reports_.Allocate(status_.kEntryCount)));
+    return isReady ? S_OK : E_OUTOFMEMORY;
+}
+
+bool CodecDecoder::BeginPicture(
+    CVideoCommands& commands, uint32_t pictureBytes, uint32_t sliceBytes, uint32_t sliceCount) {
+    // What Direct3D has written may still want to read the target.
+    setup_.device.GetDevice().Flush();
+    if (!commands.EnsureSpace(kFrameBytes + pictureBytes + (sliceCount + 1) * sliceBytes,
+            hw_.GetDialect().usesPatches ? kPatchCount : 0, 0, hw_.GetBatchFlags()))
+        return false;
+    hw_.WriteCommandBufferHeader(commands);
+    commands.WriteFlush(true);
+    status_.StartStatus(commands);
+    return commands.Fits();
+}
+
+HRESULT CodecDecoder::FinishPicture(
+    CVideoCommands& commands, const SPicture& picture, uint32_t index, uint32_t statusId) {
+    const SCodecReport::SPictureName name{{}, index, picture.structure};
+    status_.EndStatus(commands,
+        {statusId, 0, name, name, ECodecStatus::Unavailable, picture.GetMacroblockCount()});
+    if (commands.Submit() < 0)
+        return E_FAIL;
+    // The picture is on its way; should this tag be lost, the next one covers it.
+    status_.SubmitStatusTag(commands, hw_.GetBatchFlags());
+    SignalTarget(picture, kVideoSlot);
+    return S_OK;
+}
+
+std::span<const SCodecReport> CodecDecoder::QueryStatus(size_t count) {
+    const std::span reports(reports_.data(), std::min<size_t>(count, reports_.size()));
+    return reports.first(status_.QueryStatus(reports));
+}
+
+} // namespace Media

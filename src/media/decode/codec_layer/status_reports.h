@@ -1,0 +1,70 @@
+// The codec layer's reports on its last pictures, in memory that the GPU writes.
+//
+// A picture's batch marks its entry as begun and as finished; a small batch behind it moves a tag
+// on. Unlike the engine decoders' ring, it knows nothing of the engine's error register.
+#pragma once
+
+#include "media/decode/picture.h"
+#include "media/hw/common/video_commands.h"
+
+namespace Media {
+
+enum class ECodecStatus : uint32_t { Decoded, InFlight, Incomplete, Unavailable };
+
+struct SCodecReport {
+    struct SPictureName {
+        uint8_t unused[24];
+        uint32_t index;
+        EPictureStructure structure;
+    };
+
+    uint32_t statusId;
+    uint32_t unused;
+    SPictureName decoded;
+    SPictureName deblocked;
+    ECodecStatus status;
+    uint32_t macroblockCount;
+};
+static_assert(sizeof(SCodecReport) == 80 && offsetof(SCodecReport, status) == 72);
+
+// Until it is allocated, it writes nothing and has nothing to tell.
+class CCodecStatusReports {
+public:
+    static constexpr uint32_t kEntryCount = 512;
+
+    bool Allocate(CMediaDevice& device);
+
+    // Into the picture's batch, before and after its work.
+    void StartStatus(CVideoCommands& commands) const;
+    void EndStatus(CVideoCommands& commands, const SCodecReport& report);
+    // Once that batch has been submitted.
+    HRESULT SubmitStatusTag(CVideoCommands& commands, SBatchFlags flags);
+
+    // The newest picture first; answers how many it has filled. With none pending, the first report
+    // says that nothing is available.
+    uint32_t QueryStatus(std::span<SCodecReport> reports);
+
+private:
+    struct SEntry {
+        SCodecReport report;
+        uint32_t tag;
+        uint32_t progress;
+    };
+    struct SMemory {
+        uint32_t completedTag;
+        uint32_t unused;
+        SEntry entries[kEntryCount];
+    };
+    static_assert(sizeof(SMemory) == 45064);
+
+    void WriteStore(CVideoCommands& commands, const uint32_t& word, uint32_t value) const;
+
+    COwnedSurface buffer_;
+    CResourceLock lock_;
+    SMemory* memory_ = nullptr;
+    uint32_t readIndex_ = 0;
+    uint32_t writeIndex_ = 0;
+    uint32_t tag_ = 1;
+};
+
+} // namespace Media
