@@ -83,6 +83,7 @@ enum class EAdapterFlag : uint32_t {
     HighDefinitionVideoProcessing = 22 * 32 + 4,
     Vc1DecodesToNv12 = 22 * 32 + 19,
     Mpeg2DecodesToNv12 = 22 * 32 + 20,
+    ChromaDenoise = 22 * 32 + 25,
     AvcEncode = 22 * 32 + 31,
     // A blit waits for the other GPU contexts that use its source.
     BlitsWaitForOtherContexts = 23 * 32 + 3,

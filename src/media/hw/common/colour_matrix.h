@@ -1,0 +1,51 @@
+// The matrices with which linked kernels convert colours and apply ProcAmp.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "media/hw/common/colour_conversion.h"
+
+namespace Media {
+
+// Three rows of three factors and an offset, which counts in 8-bit values.
+using ColourMatrix = std::array<float, 12>;
+// The same for a kernel: factors times 128, offsets halved.
+using CscCoefficients = std::array<int16_t, 12>;
+
+struct MediaProcAmpParams {
+    float brightness = 0;
+    float contrast = 1;
+    float hue = 0; // in degrees
+    float saturation = 1;
+    // In a kernel library's table: its owner changes this whenever it changes the values.
+    int32_t version = -1;
+
+    bool operator==(const MediaProcAmpParams&) const = default;
+};
+
+// How a kernel's registers hold the channels before and after.
+enum class ECscOrder { Plain, RgbToYuv, YuvToYuv, RgbToRgb };
+
+constexpr bool IsRgbSpace(EColourSpace space) {
+    return space == EColourSpace::Rgb || space == EColourSpace::StudioRgb;
+}
+constexpr bool IsYuvSpace(EColourSpace space) {
+    return space >= EColourSpace::Bt601 && space <= EColourSpace::ExtendedBt709;
+}
+constexpr bool IsExtendedSpace(EColourSpace space) {
+    return space == EColourSpace::ExtendedBt601 || space == EColourSpace::ExtendedBt709;
+}
+// The spaces that need no conversion among them are named after the first.
+EColourSpace MediaHw_ColorSpaceFamily(EColourSpace space);
+
+// Null where there is none.
+const ColourMatrix* MediaHw_GetCscMatrix(EColourSpace from, EColourSpace to);
+ColourMatrix MediaHw_ComposeCscMatrix(const ColourMatrix& second, const ColourMatrix& first);
+// Of values that are scaled already.
+CscCoefficients MediaHw_WriteCscCoefficients(ECscOrder order, const ColourMatrix& values);
+// Between two families. Kernels with `isPlain` have one order for all conversions.
+CscCoefficients MediaHw_BuildLayerCsc(
+    EColourSpace from, EColourSpace to, const MediaProcAmpParams* procAmp, bool isPlain = false);
+
+} // namespace Media

@@ -1,0 +1,30 @@
+// Adaptive contrast: from the histogram of one frame's luma, the tone curve for the next.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "media/hw/common/enhancement_state.h"
+
+namespace Media {
+
+// Begins as the identity. Its owner keeps it from frame to frame, so that it changes slowly.
+struct SAceCurve : SToneCurve {
+    static constexpr std::array<uint16_t, 5> kEvenPoints = {64, 284, 504, 724, 940};
+    static constexpr std::array<uint16_t, 4> kEvenSlopes = {1024, 1024, 1024, 1024};
+
+    SAceCurve() : SToneCurve{kEvenPoints, {64, 284, 504, 724}, kEvenSlopes} {}
+
+    // What each of the points becomes.
+    std::array<uint16_t, 5> levels = kEvenPoints;
+};
+
+// Two values of luma in each bin, or one.
+void AceComputeToneCurve(SAceCurve& curve, std::span<const uint16_t, 128> histogram);
+void AceComputeToneCurve256(SAceCurve& curve, std::span<const uint32_t, 256> histogram);
+
+// a * 2^shift / b, as the hardware's table of reciprocals gives it; 0 when b is 0.
+int32_t AceDivide(int32_t a, int32_t b, int32_t shift);
+
+} // namespace Media

@@ -1,0 +1,34 @@
+// The filter plug-ins, as the render state sees them. Video processing loads and runs them.
+#pragma once
+
+#include <optional>
+
+#include "media/hw/common/scaler_tables.h"
+#include "media/hw/layer.h"
+#include "media/os/media_heap.h"
+
+namespace Media {
+
+// The driver's own features that the plug-ins switch off.
+struct SFeatureOverrides {
+    bool adaptiveContrast = false;
+    bool skinTones = false;
+    bool denoise = false;
+    bool procAmp = false;
+};
+
+class IPluginStage : public CMediaObject {
+public:
+    virtual ~IPluginStage() = default;
+
+    // For each layer that has one of those features.
+    virtual SFeatureOverrides QueryFeatureOverrides(
+        const VpLayer& layer, const VpLayer& target) = 0;
+    // On the primary video. `output` stays empty when no filter has run.
+    virtual HRESULT Execute(
+        const VpLayer& source, const VpLayer& target, std::optional<VpLayer>& output) = 0;
+    // After Execute; null where the compositor's own tables hold. It lasts until the next Execute.
+    virtual const SExternalAvsTables* GetAvsState() = 0;
+};
+
+} // namespace Media

@@ -1,0 +1,49 @@
+// All that one video processor needs to render on the media hardware: its share of the device, a
+// hardware interface, and the render state with kernels, filter stages and compositor.
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "media/hw/init_params.h"
+#include "media/hw/interface/hw_interface.h"
+#include "media/hw/render_results.h"
+
+namespace Media {
+
+class MediaRenderState;
+
+class MediaHwContext : public CMediaObject {
+public:
+    // Null for a generation that it doesn't know, without a sound kernel file, or without memory.
+    static std::unique_ptr<MediaHwContext> Create(
+        CMediaDevice& device, const MediaHwInitParams& params = {});
+    ~MediaHwContext();
+
+    // Layers that are dead or empty are left out, and one that a filter fails on stays unfiltered.
+    HRESULT Render(const VpRenderParams& request);
+    const SRenderResults& GetResults() const;
+    uint32_t GetRenderCount() const;
+
+    // E_FAIL where the adapter detects no film.
+    HRESULT GetFilmModeResult(SFilmModeResult& result) const;
+    // Frames that the deinterlacer has seen count from 0. E_FAIL for one not among the last 64.
+    HRESULT GetFrameStatistics(uint32_t frame, SFrameStatistics& statistics);
+    uint32_t GetLastStatisticsId() const;
+    // Of the blts that had a status id and are not yet reported as done, the newest first.
+    void QueryRenderStatus(std::span<SRenderStatus> entries);
+
+    // NV12. It lasts until another size is asked for.
+    HRESULT GetScratchSurface(uint32_t width, uint32_t height, MediaOsSurface& surface);
+    MediaHwInterface& GetHwInterface() { return hw_; }
+
+private:
+    explicit MediaHwContext(CMediaDevice& device);
+
+    MediaOsInterface os_;
+    MediaHwInterface hw_;
+    std::unique_ptr<MediaRenderState> renderState_;
+    COwnedSurface scratch_;
+};
+
+} // namespace Media

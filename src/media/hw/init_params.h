@@ -1,0 +1,31 @@
+// How a video processor wants its hardware context.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+namespace Media {
+
+class IPluginStage;
+class MediaHwInterface;
+
+struct MediaHwInitParams {
+    // Of `veboxKernels`: the steps that a kernel takes in place of the CPU.
+    static constexpr uint32_t kKernelCopiesTables = 1;
+    static constexpr uint32_t kKernelReadsStatistics = 4;
+
+    uint32_t mediaStateCount = 10;
+    // Frame ids that lie no further apart are those of one frame.
+    uint32_t timeTolerance = 0;
+    bool disablesDndi = false;
+    bool disablesChromaDenoise = false;
+    bool disablesStabilization = false;
+    bool disablesFrameRate = false;
+    uint32_t veboxKernels = 0;
+    // The deinterlacer's batches also store its statistics registers.
+    bool storesStatistics = false;
+    // Called where the adapter allows plug-ins. It may answer null.
+    std::unique_ptr<IPluginStage> (*loadPlugins)(MediaHwInterface& hw) = nullptr;
+};
+
+} // namespace Media

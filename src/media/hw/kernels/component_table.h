@@ -1,0 +1,66 @@
+// A kernel file in memory: 439 small kernels, one of which is the table of the symbols that the
+// others export and refer to.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "media/hw/common/media_kernel.h"
+#include "media/os/media_heap.h"
+
+namespace Media {
+
+struct MediaKernelLinkEntry {
+    static constexpr uint32_t kExport = 1 << 0;
+    static constexpr uint32_t kOffsetMask = 0x3FFFFC;
+    // The kernel that exports the symbol must follow this one.
+    static constexpr uint32_t kDependency = 1 << 22;
+
+    bool IsExport() const { return bits & kExport; }
+    bool IsDependency() const { return bits & kDependency; }
+    uint32_t GetOffset() const { return bits & kOffsetMask; }
+
+    uint16_t kernel = 0;
+    uint16_t symbol = 0;
+    uint32_t bits = 0;
+};
+static_assert(sizeof(MediaKernelLinkEntry) == 8);
+
+struct SLinkTableHeader {
+    static constexpr uint32_t kVersion = 0x10000;
+
+    uint32_t version = kVersion;
+    uint32_t unused = 0;
+    uint32_t importCount = 0;
+    uint32_t exportCount = 0;
+};
+static_assert(sizeof(SLinkTableHeader) == 16);
+
+class CComponentTable {
+public:
+    static constexpr uint32_t kKernelCount = 439;
+    static constexpr uint32_t kLinkTableKernel = 85;
+    static constexpr uint32_t kSymbolCount = 64;
+
+    // False for a file that is cut short or whose link table is wrong.
+    bool Load(CHeapBlock file);
+
+    // Null for one without code.
+    SMediaKernel* GetKernel(uint32_t number);
+    std::span<const uint8_t> GetCode(uint32_t number) const;
+    std::span<const MediaKernelLinkEntry> GetLinks(uint32_t number) const;
+    // Null for a symbol that nobody exports.
+    const MediaKernelLinkEntry* FindExport(uint32_t symbol) const;
+
+private:
+    bool LoadLinks(std::span<const uint8_t> table);
+
+    CHeapBlock file_;
+    std::array<SMediaKernel, kKernelCount> kernels_;
+    CHeapArray<MediaKernelLinkEntry> links_; // by kernel
+    std::array<uint32_t, kKernelCount + 1> firstLink_{};
+    std::array<MediaKernelLinkEntry, kSymbolCount> exports_{};
+};
+
+} // namespace Media

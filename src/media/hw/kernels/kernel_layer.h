@@ -1,0 +1,92 @@
+// A composition as the search for its kernel sees it: the sources from the bottom up, then the
+// target. The array of these is also the key under which the linked kernel is kept.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "media/hw/common/colour_matrix.h"
+#include "media/os/media_format.h"
+
+namespace Media {
+
+// Other numbers stand for further sources.
+enum class EKernelLayerKind : int32_t {
+    None = -1,
+    Background,
+    MainVideo,
+    SubStream,
+    Reference,
+    Target = 15
+};
+
+enum class EKernelSampling : int32_t {
+    Unset = -2,
+    Bilinear = 2,
+    Reducing, // to a third or less
+    FieldsBilinear,
+    FieldsReducing,
+    Adaptive,
+};
+
+enum class EKernelBlend : int32_t {
+    Unset = -2,
+    Opaque = 1,
+    AlternateAlpha,
+    ConstantAlpha,
+    PixelAlpha,
+    FourBitAlpha,
+};
+
+struct MediaKernelLayer {
+    EKernelLayerKind kind = EKernelLayerKind::None;
+    EMediaFormat format = EMediaFormat::None;
+    // None takes the one in which the kernel blends, as a palette does.
+    EColourSpace colourSpace = EColourSpace::None;
+    EKernelSampling sampling = EKernelSampling::Unset;
+    int16_t fillsColour = 0;
+    int16_t hasLumaKey = 0;
+    EKernelBlend blend = EKernelBlend::Unset;
+    int32_t procAmp = -1;    // in the library's table
+    int32_t conversion = -1; // set by the search
+
+    bool operator==(const MediaKernelLayer&) const = default;
+};
+static_assert(sizeof(MediaKernelLayer) == 32);
+
+struct MediaCscEntry {
+    // The coefficients of the first slots come with the constants; the others are in the code.
+    int32_t slot = 0;
+    EColourSpace from = EColourSpace::None;
+    EColourSpace to = EColourSpace::None;
+    int32_t procAmp = -1;
+    int32_t procAmpVersion = 0;
+    CscCoefficients coefficients{};
+};
+
+// The layers with their colour spaces settled, and the conversions between those.
+struct SPreparedLayers {
+    static constexpr uint32_t kMostLayers = 10;
+    static constexpr uint32_t kMostConversions = 6;
+
+    std::span<MediaKernelLayer> GetLayers() { return {layers.data(), layerCount}; }
+    std::span<const MediaKernelLayer> GetLayers() const { return {layers.data(), layerCount}; }
+    std::span<MediaCscEntry> GetConversions() { return {conversions.data(), conversionCount}; }
+    // Null where there is none.
+    const MediaCscEntry* FindConversion(int32_t slot) const {
+        for (uint32_t index = 0; index < conversionCount; ++index) {
+            if (conversions[index].slot == slot)
+                return &conversions[index];
+        }
+        return nullptr;
+    }
+
+    std::array<MediaKernelLayer, kMostLayers> layers{};
+    uint32_t layerCount = 0;
+    EColourSpace internalSpace = EColourSpace::None;
+    std::array<MediaCscEntry, kMostConversions> conversions{};
+    uint32_t conversionCount = 0;
+};
+
+} // namespace Media

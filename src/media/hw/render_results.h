@@ -1,0 +1,53 @@
+// What a hardware context tells of the frames that it has rendered.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "media/hw/layer.h"
+
+namespace Media {
+
+enum class EDeinterlaceMethod : uint32_t { None, WithoutReference = 2, Adaptive, Film };
+
+// What was done to the primary video of the last frame.
+struct SRenderResults {
+    EDeinterlaceMethod deinterlace = EDeinterlaceMethod::None;
+    EScalingMode scalingMode = EScalingMode::None;
+    bool wasDenoised = false;
+    bool wasChromaDenoised = false;
+    bool wasEnhanced = false;
+    bool wasStabilized = false;
+    bool wasRateConverted = false;
+    bool wasSharpened = false;
+    bool wasStretched = false;
+    bool wasScaledByFields = false;
+};
+
+struct SFilmModeResult {
+    uint32_t cadence = 0;
+    bool isRepeatedField = false;
+};
+
+// How much the fields of a frame differ from each other and from those before.
+using FieldStatistics = std::array<uint32_t, 11>;
+
+struct SFrameStatistics {
+    bool hasValues = false;
+    FieldStatistics values{}; // for each pixel
+    EFrameKind frameKind = EFrameKind::Progressive;
+    bool isRepeatedField = false;
+};
+
+// As the GPU writes it and the client reads it.
+struct SRenderStatus {
+    enum class EState : uint32_t { Done, Pending, NotSubmitted };
+
+    uint32_t id;
+    EState state;
+    uint32_t completedId;
+    uint32_t unused[3];
+};
+static_assert(sizeof(SRenderStatus) == 24);
+
+} // namespace Media
