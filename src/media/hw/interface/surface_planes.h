@@ -20,6 +20,9 @@ struct SMediaSurface : MediaOsSurface {
     int32_t palette = -1;
 };
 
+// The D3DDDI_RESOURCEFLAGS of a surface that a stage renders into.
+inline constexpr uint32_t kVideoTargetFlags = 0x00802000;
+
 // Where the planes end. Padded: where the surface does, or its source rectangle when only the
 // padding to a multiple of 16 lies between the two.
 enum class ESurfaceExtent { Source, Destination, Whole, Padded };

@@ -1,0 +1,45 @@
+// The media objects of a phase: one for each block of the target, which says what each layer covers
+// of it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "commands/command_writer.h"
+#include "media/hw/common/non_linear_stretch.h"
+
+namespace Media {
+
+class MediaHwInterface;
+
+inline constexpr uint32_t kLayersInPhase = 8;
+using LayerFloats = std::array<float, kLayersInPhase>;
+
+// All that the objects depend on.
+struct SBlockObjects {
+    // With it the objects also carry each layer's position in its source.
+    struct SStretch {
+        bool operator==(const SStretch&) const = default;
+
+        SNonLinearStretch curve;
+        int32_t left = 0;
+        LayerFloats origins{};
+        LayerFloats steps{};
+    };
+
+    uint32_t GetInlineSize() const;
+    uint64_t GetSize(const MediaHwInterface& hw) const;
+    void Write(V6HDL::CCommandWriter& batch, const MediaHwInterface& hw) const;
+
+    bool operator==(const SBlockObjects&) const = default;
+
+    uint32_t descriptor = 0;
+    RECT target{};
+    uint32_t layerCount = 0;
+    std::array<RECT, kLayersInPhase> layers{};
+    float firstStep = 0; // across the first layer; those of the others are multiples of it
+    std::optional<SStretch> stretch;
+};
+
+} // namespace Media

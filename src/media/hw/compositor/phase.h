@@ -1,0 +1,45 @@
+// The layers that one run of a compositing kernel can draw.
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "media/hw/compositor/block_objects.h"
+#include "media/hw/layer.h"
+
+namespace Media {
+
+struct MediaCompositorPhase {
+    // False when the layer needs what is used up: a place, a palette, the scaler or ProcAmp.
+    bool Add(const VpLayer& layer) {
+        const bool isAdaptive = layer.scalingMode == EScalingMode::Adaptive;
+        const bool hasPalette = IsPaletted(layer.format);
+        if (layerCount == layers.size() || (hasPalette && palettesLeft == 0) ||
+            (isAdaptive && usesScaler) || (layer.procAmp && procAmp))
+            return false;
+        layers[layerCount++] = &layer;
+        palettesLeft -= hasPalette;
+        usesScaler |= isAdaptive;
+        if (layer.procAmp)
+            procAmp = layer.procAmp;
+        return true;
+    }
+
+    std::span<const VpLayer* const> GetLayers() const { return {layers.data(), layerCount}; }
+
+    std::array<const VpLayer*, kLayersInPhase> layers{};
+    uint32_t layerCount = 0;
+    uint32_t palettesLeft = 2;
+    bool usesScaler = false;
+    std::optional<MediaProcAmpParams> procAmp{};
+
+    // The part of the request's target that is drawn.
+    RECT area{};
+    // Its destination rectangle is the area, unless that is constricted into it.
+    const VpLayer* target = nullptr;
+    bool isConstricted = false;
+    std::optional<SBackground> background{};
+    std::optional<float> targetAlpha{};
+};
+
+} // namespace Media

@@ -1,0 +1,69 @@
+// Turns a phase into surface states, samplers, constants and the description of its kernel, in the
+// hardware interface's current media state.
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "media/hw/common/scaler_tables.h"
+#include "media/hw/compositor/constants.h"
+#include "media/hw/compositor/phase.h"
+#include "media/hw/interface/hw_interface.h"
+#include "media/hw/kernels/kernel_cache.h"
+
+namespace Media {
+
+// Where a layer is drawn in the phase's target. It may be empty.
+RECT GetDrawnRect(const MediaCompositorPhase& phase, const VpLayer& layer);
+
+class CPhaseSetup {
+public:
+    CPhaseSetup(MediaHwInterface& hw, const MediaCompositorPhase& phase,
+        CScalerTables& scalerTables, const SExternalAvsTables* externalTables)
+        : hw_(hw), phase_(phase), scalerTables_(scalerTables), externalTables_(externalTables) {}
+
+    // These three in this order.
+    HRESULT BindSurfaces();
+    std::span<const MediaKernelLayer> GetKernelLayers() const {
+        return {kernelLayers_.data(), objects_.layerCount + 1};
+    }
+    HRESULT LoadKernelState(MediaKernelEntry& kernel);
+
+    const SBlockObjects& GetObjects() const { return objects_; }
+
+private:
+    // Of the sampler's coordinates, in pixels of the destination and of the source.
+    struct SSampleOffsets {
+        float destination = 0;
+        float source = 0;
+    };
+
+    HRESULT AddLayer(const VpLayer& layer);
+    HRESULT BindLayer(const VpLayer& layer, SSurfacePlanes& planes);
+    SSampleOffsets SetSamplers(const VpLayer& layer, const SSurfacePlanes& planes);
+    void PlaceLayer(const VpLayer& layer, const SSurfaceDescription& plane, SSampleOffsets offsets);
+    MediaKernelLayer DescribeLayer(const VpLayer& layer) const;
+    MediaKernelLayer DescribeTarget() const;
+    bool SetColours(const SPreparedLayers& prepared);
+    void SetTargetConstants();
+    void FinishSteps();
+    // The source's size over that at which it is drawn.
+    float GetReductionX(const VpLayer& layer) const;
+    float GetReductionY(const VpLayer& layer) const;
+
+    MediaHwInterface& hw_;
+    const MediaCompositorPhase& phase_;
+    CScalerTables& scalerTables_;
+    const SExternalAvsTables* externalTables_;
+
+    int32_t table_ = -1;
+    EColourSpace mainSpace_ = EColourSpace::None;
+    MediaCompositorConstants constants_{};
+    std::array<SamplerParameters, 16> samplers_;
+    std::optional<AvsState> avsState_;
+    std::array<int32_t, kLayersInPhase> palettes_{};
+    std::array<MediaKernelLayer, kLayersInPhase + 1> kernelLayers_;
+    SBlockObjects objects_;
+};
+
+} // namespace Media

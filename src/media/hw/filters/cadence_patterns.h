@@ -1,0 +1,67 @@
+// The cadences of film in video, and how each shows in the differences between fields.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+namespace Media {
+
+// Named after how many fields each picture of the film lasts.
+enum ECadence : uint32_t {
+    kUndetermined,
+    kCadence64,
+    kCadence2224,
+    kCadence2332,
+    kCadence2242,
+    kPulldown32,
+    kCadence55,
+    kCadence87,
+    kVideo,
+    kPulldown23,
+    kCadence32322,
+};
+
+struct SCadencePhase {
+    bool operator==(const SCadencePhase&) const = default;
+
+    ECadence cadence = kUndetermined;
+    int32_t phase = 0;
+};
+
+struct SCadenceTraits {
+    // A bit for each phase; those of the differences count backwards.
+    struct SOrder {
+        uint32_t firstHighs;
+        uint32_t secondHighs;
+        uint32_t weaves;
+    };
+
+    int32_t period;
+    uint32_t lockIn; // the frames for which it must be seen
+    SOrder orders[2];
+    uint32_t repeats; // a bit for each field
+};
+
+// The newest first, and in the lowest bit.
+struct SFieldHistory {
+    std::array<int64_t, 6> first{};
+    std::array<int64_t, 6> second{};
+    // Which values were well above the recent mean.
+    uint32_t firstHighs = 0;
+    uint32_t secondHighs = 0;
+    uint32_t combingHighs = 0;
+};
+
+const SCadenceTraits& GetCadenceTraits(ECadence cadence);
+
+// Whether the repeated fields of a 3:2 cadence differ least.
+bool FitsPulldown(const SFieldHistory& history, SCadencePhase expected);
+// The phase of the cadence that holds, from the differences themselves or from their highs.
+std::optional<SCadencePhase> RecogniseDifferences(
+    const SFieldHistory& history, ECadence cadence, bool isFirstOrder);
+std::optional<SCadencePhase> ContinueCadence(const SFieldHistory& history, ECadence cadence);
+// Any cadence.
+std::optional<SCadencePhase> RecogniseHighs(const SFieldHistory& history, bool isFirstOrder);
+
+} // namespace Media

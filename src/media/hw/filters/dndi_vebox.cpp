@@ -1,0 +1,250 @@
+// The denoise and deinterlace stage of generation 7.5, on the enhancement engine.
+#include <cstring>
+
+#include "media/hw/filters/dndi_stage.h"
+#include "media/hw/filters/noise_strength.h"
+
+namespace Media {
+
+namespace {
+
+using V6HDL::BindVeboxTables;
+using V6HDL::RunVebox;
+
+// The engine writes one for each field, behind a byte for every four pixels.
+struct FieldBlock {
+    enum EChannel { kLuma, kFirstChroma, kSecondChroma };
+
+    uint32_t histogram[256];
+    FieldStatistics statistics;
+    uint32_t noiseSums[3];
+    uint32_t noiseCounts[3];
+    uint32_t lumaRange;
+    uint32_t lumaSum;
+};
+static_assert(sizeof(FieldBlock) == 275 * 4);
+
+constexpr uint32_t kBlockStride = 1152;
+constexpr uint32_t kRowBytes = 64;
+constexpr SFilterKernel kCopyKernel = {46, 0, {4, 34, 0, 0, 0, 0, 64, 8}};
+constexpr SFilterKernel kStatisticsKernel = {433, 0, {4, 34, 0, 0, 0, 1, 64, 8}};
+
+// Linear memory as the kernels reach it.
+SMediaSurface AsRows(MediaOsSurface buffer, uint32_t offset, uint32_t size) {
+    buffer.format = EMediaFormat::L8;
+    buffer.width = buffer.pitch = kRowBytes;
+    buffer.height = (size + kRowBytes - 1) / kRowBytes;
+    buffer.yPlane.offset = offset;
+    return buffer;
+}
+
+void SetChroma(SDndiParameters& parameters, const SNoiseThresholds& thresholds) {
+    parameters.denoisesChroma = true;
+    parameters.chromaAbsoluteDifference = thresholds.staticDifference ? 32 : 0;
+    parameters.chromaStaticDifference = thresholds.staticDifference;
+    parameters.chromaLowTemporalDifference = thresholds.lowTemporalDifference;
+    parameters.chromaTemporalDifference = thresholds.temporalDifference;
+}
+
+class CVeboxDndiStage final : public MediaHwDndiRenderer {
+public:
+    CVeboxDndiStage(MediaHwInterface& hw, CComponentTable& kernels, const MediaHwInitParams& params)
+        : MediaHwDndiRenderer(hw, kernels, params, 2), vebox_(*hw.GetVebox()) {}
+
+private:
+    bool Accepts(EMediaFormat format) const override { return IsNv12OrPacked(format); }
+    HRESULT GetResultForMissingStatistics() const override { return E_FAIL; }
+
+    bool ReadBlocks(FieldBlock (&blocks)[2]) const {
+        const CResourceLock lock(statistics_, D3d::kLockReadOnly);
+        for (uint32_t field = 0; lock && field < 2; ++field)
+            std::memcpy(&blocks[field], &lock.GetBytes()[blockOffsets_[field]], sizeof(FieldBlock));
+        return bool(lock);
+    }
+
+    HRESULT ReadStatistics(FieldStatistics& values) override {
+        FieldBlock blocks[2];
+        if (!ReadBlocks(blocks))
+            return E_FAIL;
+        for (uint32_t index = 0; index < values.size(); ++index)
+            values[index] = std::min<uint64_t>(
+                uint64_t{blocks[0].statistics[index]} + blocks[1].statistics[index], UINT32_MAX);
+        return S_OK;
+    }
+
+    // Answers where the next run will write its blocks.
+    std::optional<std::array<uint32_t, 2>> PrepareStatisticsBuffer(const SDndiFrame& frame) {
+        const uint32_t width = (frame.source.width + kRowBytes - 1) / kRowBytes * kRowBytes;
+        const uint32_t start = (frame.source.height + 3) / 4 * width;
+        std::array offsets = {0u, kBlockStride};
+        if (frame.UsesFields())
+            offsets = {start + kBlockStride, start + 3 * kBlockStride};
+        else if (frame.denoises)
+            offsets = {start, start + kBlockStride};
+
+        CSurfaceMaker maker(hw_.GetDevice());
+        if (maker.Make(statistics_, EMediaFormat::Buffer,
+                start + (4 * kBlockStride + width - 1) / width * width, 1)) {
+            blockOffsets_ = offsets;
+            maker.Clear(statistics_);
+        }
+        return maker.IsSound() ? std::optional(offsets) : std::nullopt;
+    }
+
+    // With objects in the command buffer itself, each for so many rows at most.
+    HRESULT RunKernel(CFilterPass& pass, uint32_t descriptor, uint32_t rows) {
+        constexpr uint32_t kRowsOfObject = 24;
+        if (!pass.IsSound())
+            return E_FAIL;
+        CCommandBuffer commands = hw_.GetOsInterface().GetCommandBuffer();
+        hw_.EmitMediaStateCommands(commands);
+        for (uint32_t first = 0; first < rows; first += kRowsOfObject) {
+            hw_.WriteMediaObject(
+                commands, descriptor, hw_.GetMediaObjectHeaderSize() + sizeof(uint32_t));
+            commands.Write(first << 16 | std::min(rows - first, kRowsOfObject));
+        }
+        return hw_.Submit(commands);
+    }
+
+    SMediaSurface GetTables(const MediaOsSurface& buffer) const {
+        return AsRows(buffer, vebox_.GetInstanceOffset(), vebox_.kInstanceBytes);
+    }
+
+    HRESULT CopyTablesByKernel() {
+        CFilterPass pass(hw_, kernels_);
+        pass.Bind(0, GetTables(vebox_.GetWorkingBuffer()), Access::kRead);
+        pass.Bind(1, GetTables(vebox_.GetEngineBuffer()), Access::kWritten);
+        return RunKernel(pass, pass.AddKernel(kCopyKernel, {}), vebox_.kInstanceBytes / kRowBytes);
+    }
+
+    HRESULT AmendTablesByKernel(const SDndiFrame& frame) {
+        const uint32_t isLarge = frame.source.denoise && frame.source.denoise->isLargeFrame;
+        const uint32_t constants[8] = {blockOffsets_[0], blockOffsets_[1],
+            isLarge << 16 | std::exchange(isFirstFrame_, false)};
+        CFilterPass pass(hw_, kernels_);
+        pass.Bind(0, AsRows(statistics_, 0, statistics_.width), Access::kRead);
+        pass.Bind(1, GetTables(vebox_.GetWorkingBuffer()), Access::kRead);
+        pass.Bind(2, GetTables(vebox_.GetEngineBuffer()), Access::kWritten);
+        return RunKernel(pass, pass.AddKernel(kStatisticsKernel, BytesOfRecord(constants)), 1);
+    }
+
+    bool MeasureNoise(const FieldBlock (&blocks)[2], const SDenoiseOptions& options,
+        SDndiParameters& parameters) {
+        uint32_t levels[3];
+        for (uint32_t channel = 0; channel < std::size(levels); ++channel) {
+            const uint32_t sum = blocks[0].noiseSums[channel] + blocks[1].noiseSums[channel];
+            const uint32_t count = blocks[0].noiseCounts[channel] + blocks[1].noiseCounts[channel];
+            if (sum == ~0u || count == ~0u)
+                return false;
+            levels[channel] = GetNoiseLevel(sum, count);
+        }
+        const uint32_t chroma =
+            (uint64_t{levels[FieldBlock::kFirstChroma]} + levels[FieldBlock::kSecondChroma]) / 2;
+        lumaLevel_ = GetMeanLevel(lumaLevel_, levels[FieldBlock::kLuma]);
+        chromaLevel_ =
+            std::exchange(isFirstFrame_, false) ? chroma : GetMeanLevel(chromaLevel_, chroma);
+        parameters.luma = GetAutomaticDenoise(lumaLevel_, options);
+        if (options.denoisesChroma)
+            SetChroma(parameters, SNoiseThresholds::FromNoiseLevel(chromaLevel_, options));
+        return true;
+    }
+
+    HRESULT AmendTables(const SDndiFrame& frame, SDndiParameters* automatic) {
+        constexpr uint64_t kFullestBin = 0xFFFFFF;
+        FieldBlock blocks[2];
+        if (!ReadBlocks(blocks) ||
+            (automatic && !MeasureNoise(blocks, *frame.source.denoise, *automatic)))
+            return E_FAIL;
+        if (frame.adaptsContrast) {
+            std::array<uint32_t, 256> bins;
+            for (uint32_t bin = 0; bin < bins.size(); ++bin)
+                bins[bin] = std::min(
+                    uint64_t{blocks[0].histogram[bin]} + blocks[1].histogram[bin], kFullestBin);
+            AceComputeToneCurve256(curve_, bins);
+        }
+        return vebox_.SetVeboxTables(automatic, frame.adaptsContrast ? &curve_ : nullptr);
+    }
+
+    HRESULT WriteTables(const SDndiFrame& frame) {
+        SDndiParameters parameters = GetParameters(frame);
+        const bool isAutomatic = frame.denoises && frame.source.denoise->isAutomatic;
+        if (frame.denoises && !isAutomatic)
+            parameters.luma = GetManualDenoise(*frame.source.denoise);
+        if (frame.denoises && frame.source.denoise->denoisesChroma)
+            SetChroma(parameters, SNoiseThresholds::Of(parameters.luma));
+        const EnhancementState enhancement = GetEnhancementState(frame);
+        const auto gamut =
+            EGamutMode(std::min(frame.source.gamutMode, uint32_t(EGamutMode::Advanced)));
+
+        vebox_.NextVeboxStateBuffer();
+        HRESULT result = vebox_.SetVeboxState({&parameters, frame.enhances ? &enhancement : nullptr,
+            frame.source.gamutMode ? &gamut : nullptr});
+        if (result >= 0)
+            result = params_.veboxKernels & params_.kKernelCopiesTables ? CopyTablesByKernel()
+                                                                        : vebox_.CopyToEngine();
+        if (result < 0 || (!isAutomatic && !frame.adaptsContrast))
+            return result;
+        return params_.veboxKernels & params_.kKernelReadsStatistics
+                   ? AmendTablesByKernel(frame)
+                   : AmendTables(frame, isAutomatic ? &parameters : nullptr);
+    }
+
+    HRESULT RunEngine(const SDndiFrame& frame) {
+        VeboxSurfaces surfaces{};
+        surfaces[RunVebox::kCurrent] = &frame.source;
+        surfaces[RunVebox::kPrevious] = frame.previous ? &*frame.previous : nullptr;
+        surfaces[RunVebox::kDenoised] = frame.denoises ? &GetDenoisedOutput() : nullptr;
+        surfaces[RunVebox::kStatistics] = &statistics_;
+        if (frame.UsesFields()) {
+            surfaces[RunVebox::kPreviousOutput] = &GetFieldOutput(0);
+            surfaces[RunVebox::kCurrentOutput] = &GetFieldOutput(1);
+        } else if (frame.enhances) {
+            surfaces[RunVebox::kCurrentOutput] = &GetEnhancedOutput();
+        }
+        if (frame.UsesFields() || frame.denoises) {
+            surfaces[RunVebox::kMotionHistory] = &GetHistory(false);
+            surfaces[RunVebox::kMotionHistoryOutput] = &GetHistory(true);
+        }
+        SMediaSurface output = surfaces[RunVebox::kCurrentOutput]
+                                   ? *surfaces[RunVebox::kCurrentOutput]
+                                   : GetDenoisedOutput();
+        output.sourceRect = frame.source.sourceRect;
+
+        CCommandBuffer commands(hw_.GetDevice(), kVeboxSlot);
+        commands.WriteHeader();
+        vebox_.AddSurfaceAddressCommand(
+            commands, !frame.previous * BindVeboxTables::kNoReference |
+                          frame.UsesFields() * BindVeboxTables::kDeinterlace |
+                          frame.denoises * BindVeboxTables::kDenoise |
+                          frame.enhances * BindVeboxTables::kEnhance |
+                          (frame.source.gamutMode != 0) * BindVeboxTables::kGamut);
+        EmitVeboxSurfaceStates(commands, frame.source, output, frame.UsesFields());
+        AddMultiSurfaceCommand(commands, surfaces, 0, frame.source.width - 1);
+        return commands.Submit();
+    }
+
+    HRESULT Run(const SDndiFrame& frame) override {
+        const auto offsets = PrepareStatisticsBuffer(frame);
+        if (const HRESULT result = offsets ? WriteTables(frame) : E_FAIL; result < 0)
+            return result;
+        blockOffsets_ = *offsets;
+        // A buffer that was too full is empty after its submission has failed.
+        return RunEngine(frame) >= 0 ? S_OK : RunEngine(frame);
+    }
+
+    CVeboxStateBuffers& vebox_;
+    COwnedSurface statistics_;
+    std::array<uint32_t, 2> blockOffsets_{}; // of the last run
+    uint32_t lumaLevel_ = 0;
+    uint32_t chromaLevel_ = 0;
+    bool isFirstFrame_ = true;
+};
+
+} // namespace
+
+std::unique_ptr<MediaHwDndiRenderer> NewVeboxDndiStage(
+    MediaHwInterface& hw, CComponentTable& kernels, const MediaHwInitParams& params) {
+    return std::unique_ptr<MediaHwDndiRenderer>(new CVeboxDndiStage(hw, kernels, params));
+}
+
+} // namespace Media

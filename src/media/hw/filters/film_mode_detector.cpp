@@ -1,0 +1,321 @@
+#include "media/hw/filters/film_mode_detector.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Media {
+
+namespace {
+
+// Which field differs much more from its predecessor than the other.
+constexpr uint32_t kSecondDiffers = 1;
+constexpr uint32_t kFirstDiffers = 4;
+constexpr uint32_t kSceneChange = 10;
+
+bool Bit(uint32_t bits, int32_t place) {
+    return uint32_t(place) < 32 && (bits >> place & 1);
+}
+
+// The two forms of 3:2.
+bool IsPulldown(ECadence cadence) {
+    return cadence == kPulldown32 || cadence == kPulldown23;
+}
+
+void Advance(SCadencePhase& state, int32_t frames) {
+    state.phase = (state.phase + frames) % GetCadenceTraits(state.cadence).period;
+}
+
+} // namespace
+
+MediaHwFilmModeDetector::MediaHwFilmModeDetector() {
+    for (auto& values : recent_)
+        values.fill(1);
+}
+
+bool MediaHwFilmModeDetector::IsRepeatedField(bool isSecondField) const {
+    return Bit(GetCadenceTraits(current_.cadence).repeats, isSecondField + 2 * current_.phase);
+}
+
+uint32_t MediaHwFilmModeDetector::Record(const SInputs& inputs) {
+    const int64_t values[] = {inputs.first, inputs.second, inputs.combing};
+    uint32_t* const highs[] = {&history_.firstHighs, &history_.secondHighs, &history_.combingHighs};
+    for (uint32_t kind = 0; kind < 3; ++kind) {
+        const bool isHigh = kind < 2 ? values[kind] / (sums_[kind] / 512 + 1) >= 9
+                                     : values[kind] / (sums_[kind] / 256 + 1) >= 16;
+        *highs[kind] = *highs[kind] * 2 + isHigh;
+        sums_[kind] += values[kind] - std::exchange(recent_[kind][frame_ % 16], values[kind]);
+    }
+    for (uint32_t age = 0; age < history_.first.size(); ++age) {
+        history_.first[age] = recent_[0][(frame_ + 16 - age) % 16];
+        history_.second[age] = recent_[1][(frame_ + 16 - age) % 16];
+    }
+    uint32_t imbalance =
+        inputs.second < inputs.first / 4 ? kFirstDiffers : inputs.first < inputs.second / 4;
+    if (inputs.first < 255 && inputs.second < 255)
+        imbalance = 0;
+    imbalances_ = (imbalances_ * 2 + (imbalance != 0)) & 31;
+    return imbalance;
+}
+
+void MediaHwFilmModeDetector::CountRepeats(uint32_t place) {
+    const SCadenceTraits::SOrder& order = GetCadenceTraits(pattern_.cadence).orders[0];
+    for (const auto& [expected, highs] : {std::pair(order.firstHighs, history_.firstHighs),
+             {order.secondHighs, history_.secondHighs}}) {
+        if (!Bit(expected, place))
+            repeatBalance_ =
+                highs & 1 ? std::min(repeatBalance_ + 1, 5u) : std::max(repeatBalance_, 1u) - 1;
+    }
+}
+
+bool MediaHwFilmModeDetector::CheckPhase() {
+    if (pattern_.cadence == kUndetermined || pattern_.cadence == kVideo)
+        return false;
+    const SCadenceTraits& traits = GetCadenceTraits(pattern_.cadence);
+    pattern_.phase = (pattern_.phase + 1) % traits.period;
+    const int32_t place = traits.period - pattern_.phase;
+    bool isHit;
+    if (IsPulldown(pattern_.cadence)) {
+        isHit = FitsPulldown(history_, pattern_);
+        CountRepeats(place);
+    } else {
+        const SCadenceTraits::SOrder& order = traits.orders[!isFirstOrder_];
+        isHit = Bit(order.firstHighs, place) == Bit(history_.firstHighs, 0) &&
+                Bit(order.secondHighs, place) == Bit(history_.secondHighs, 0) &&
+                Bit(order.weaves, pattern_.phase) == Bit(history_.combingHighs, 0);
+    }
+    confidence_ = isHit ? std::min(confidence_ + 1, 15u) : confidence_ - 1;
+    return isHit;
+}
+
+void MediaHwFilmModeDetector::TrackPattern() {
+    constexpr uint32_t kSure = 12, kWeak = 9, kLeastToFollow = 8;
+    std::optional<SCadencePhase> found;
+    uint32_t confidence = kSure;
+    if (pattern_.cadence == candidate_.cadence && confidence_ >= kLeastToFollow) {
+        if ((isInPhase_ = CheckPhase()))
+            return;
+        found = RecogniseDifferences(history_, current_.cadence, isFirstOrder_);
+    } else if ((found = ContinueCadence(history_, current_.cadence)) &&
+               found->cadence == kCadence2224) {
+        confidence = kWeak;
+    }
+    if (found || (found = RecogniseHighs(history_, isFirstOrder_))) {
+        pattern_ = *found;
+        confidence_ = confidence;
+    } else if (pattern_.cadence == kUndetermined) {
+        isInPhase_ = true;
+        confidence_ = std::min(confidence_ + 1, 16u);
+    } else if (confidence_ < kLeastToFollow) {
+        pattern_ = {};
+        confidence_ = kWeak;
+        isInPhase_ = true;
+    } else {
+        --confidence_;
+    }
+}
+
+void MediaHwFilmModeDetector::FollowImbalance(uint32_t imbalance) {
+    for (const ECadence cadence : {kPulldown32, kPulldown23}) {
+        if (current_.cadence != cadence && pattern_.cadence != cadence)
+            continue;
+        if (pattern_.cadence == kCadence55) {
+            current_ = pattern_;
+        } else if (imbalance) {
+            current_.cadence = cadence;
+            current_.phase = candidate_.phase = pattern_.phase =
+                cadence == kPulldown32 ? imbalance : 5 - imbalance;
+        }
+        return;
+    }
+}
+
+void MediaHwFilmModeDetector::LockIn() {
+    if (!isInPhase_ || candidate_ != pattern_) {
+        lockIn_ = 0;
+        candidate_ = pattern_;
+    } else if (lockIn_ >= GetCadenceTraits(pattern_.cadence).lockIn) {
+        current_ = pattern_;
+    } else {
+        ++lockIn_;
+    }
+    const uint32_t weaves = GetCadenceTraits(current_.cadence).orders[!isFirstOrder_].weaves;
+    weaves_ = Bit(weaves, current_.phase);
+    weavesLater_ = Bit(weaves, current_.phase + 1);
+}
+
+// Across a cut only one pairing of fields stays within a scene.
+void MediaHwFilmModeDetector::WatchForSceneChange(const SInputs& inputs) {
+    const bool isFirstHigh = inputs.first > sums_[0] / 4;
+    const bool isSecondHigh = inputs.second > sums_[1] / 4;
+    std::array pairings = {inputs.own, inputs.withPrevious, inputs.withNext};
+    std::swap(pairings[0], pairings[!isFirstHigh ? 1 : isSecondHigh ? 0 : 2]);
+    peakGuard_ = std::max(peakGuard_, 4 * pairings[0]);
+    if ((isFirstHigh || isSecondHigh) && std::min(pairings[1], pairings[2]) > peakGuard_) {
+        sceneCountdown_ = kSceneChange;
+        lockIn_ = 32;
+    } else {
+        sceneCountdown_ -= sceneCountdown_ > 0;
+        peakGuard_ = inputs.withPrevious + inputs.withNext + 65536;
+    }
+    if (std::max(inputs.first, inputs.second) >
+        std::clamp<int64_t>(sums_[0] + sums_[1], 8947848, INT32_MAX))
+        sceneCountdown_ = kSceneChange;
+    else if (current_.cadence != pattern_.cadence)
+        sceneCountdown_ = 4;
+}
+
+// While the cadence is in doubt, a pairing that is clearly best decides.
+void MediaHwFilmModeDetector::WeaveByDifferences(const SInputs& inputs) {
+    const auto isBest = [](int64_t one, int64_t a, int64_t b) {
+        return one < a / 2 && one < b / 2;
+    };
+    if (isBest(inputs.own, inputs.withPrevious, inputs.withNext))
+        weaves_ = false;
+    else if (isFirstOrder_ ? isBest(inputs.withNext, inputs.withPrevious, inputs.own)
+                           : isBest(inputs.withPrevious, inputs.withNext, inputs.own))
+        weaves_ = true;
+}
+
+void MediaHwFilmModeDetector::Adopt(ECadence cadence, int32_t phase) {
+    candidate_.cadence = cadence;
+    current_ = pattern_ = {cadence, phase};
+}
+
+void MediaHwFilmModeDetector::ReacquireFirstOrder(uint32_t imbalance) {
+    const uint32_t distance = imbalanceRun_ % 16;
+    const uint32_t highs = Bit(history_.firstHighs, 1) + Bit(history_.secondHighs, 1);
+    current_.phase = pattern_.phase = imbalance;
+    if (imbalance == kSecondDiffers) {
+        if (distance == 6 || distance == 7)
+            Adopt(distance == 7 ? kCadence2332 : kPulldown32, 1);
+    } else if (distance == 3) {
+        Adopt(kCadence2332, 3);
+    } else if (distance == 5 && highs != 1) {
+        highs ? Adopt(kCadence32322, 4) : Adopt(kCadence2224, 0);
+    } else if (distance == 4) {
+        const bool isSlow =
+            highs == 0 && !Bit(history_.combingHighs, 5) && frame_ - lastHoldFrame_ >= 16;
+        isSlow ? Adopt(kCadence87, 0) : Adopt(kPulldown32, 4);
+    }
+}
+
+void MediaHwFilmModeDetector::ReacquireSecondOrder(uint32_t imbalance) {
+    const uint32_t distance = imbalanceRun_ % 16;
+    const uint32_t age = imbalance == kSecondDiffers ? 1 : 2;
+    const uint32_t highs = Bit(history_.firstHighs, age) + Bit(history_.secondHighs, age);
+    const uint32_t combing = history_.combingHighs;
+    const bool isSettled = frame_ - lastHoldFrame_ >= 16;
+    current_.phase = pattern_.phase = 5 - imbalance;
+    if (imbalance == kSecondDiffers) {
+        if (distance == 8 && highs == 0)
+            Adopt(kCadence2224, 0);
+        else if (distance == 8 && highs == 2 && Bit(combing, 4))
+            Adopt(kCadence2332, 4);
+        else if (distance == 8 && highs == 2 && Bit(combing, 0) && frame_ >= 7)
+            Adopt(kCadence55, 5);
+        else if (distance == 7 && highs == 0 && !Bit(combing, 5) && isSettled)
+            Adopt(kCadence87, 0);
+    } else if (distance == 2) {
+        if (highs == 0 && !Bit(combing, 3) && isSettled)
+            Adopt(kCadence87, 1);
+        else if (highs == 0 && (combing & 124) == 64)
+            Adopt(kCadence2224, 1);
+        else if (highs == 2)
+            Adopt(kCadence2332, 0);
+    }
+}
+
+// A repeated field has come: its distance from the one before tells the cadence.
+void MediaHwFilmModeDetector::Reacquire(uint32_t imbalance) {
+    const ECadence seen = pattern_.cadence;
+    const bool isFirm = current_.cadence == seen &&
+                        (seen == kCadence2224 || seen == kCadence2332 || seen == kCadence55 ||
+                            seen == kCadence87 || (seen == kCadence32322 && isFirstOrder_));
+    const bool hasPartner =
+        isFirstOrder_ ? imbalances_ > 1 : imbalances_ % 16 == 5 || imbalances_ % 16 == 9;
+    if (imbalanceRun_ >= 33) {
+        isFirstOrder_ ? ReacquireFirstOrder(imbalance) : ReacquireSecondOrder(imbalance);
+    } else if (!isFirm && (hasPartner || frame_ < 4)) {
+        isFirstOrder_ ? Adopt(kPulldown32, imbalance) : Adopt(kPulldown23, 5 - imbalance);
+        lockIn_ = 0;
+    }
+    imbalanceRun_ = (imbalanceRun_ & 0xF0) + imbalance;
+}
+
+// Of the moving blocks, how many each pairing of fields leaves combed.
+bool MediaHwFilmModeDetector::VoteForVideo(const FieldStatistics& statistics) {
+    double combed[3], smooth[3];
+    for (uint32_t pairing = 0; pairing < 3; ++pairing) {
+        const double part = statistics[8 + pairing];
+        combed[pairing] = part ? part : 1;
+        smooth[pairing] = statistics[7] != part ? statistics[7] - part : 1;
+    }
+    if (combed[0] + smooth[0] <= 100 || (combed[1] <= 20 && combed[2] <= 20))
+        return votesForVideo_;
+    const auto isMuchSmoother = [&](uint32_t other) {
+        return combed[0] * smooth[other] / (smooth[0] * combed[other] + 1) < 0.11;
+    };
+    const bool areOthersAlike = combed[1] <= 3 * combed[2] && combed[2] <= 3 * combed[1];
+    const bool isFilm = combed[0] <= 1000 && (areOthersAlike || combed[1] + smooth[1] <= 1000) &&
+                        isMuchSmoother(1) && isMuchSmoother(2);
+    if (isFilm ? (votes_ & 7) == 0 : (votes_ & 1) != 0)
+        votesForVideo_ = !isFilm;
+    votes_ = votes_ * 2 + !isFilm;
+    return votesForVideo_;
+}
+
+void MediaHwFilmModeDetector::Conclude(uint32_t imbalance, bool looksLikeVideo) {
+    if (current_.cadence == kUndetermined || current_.cadence == kVideo)
+        current_.cadence = looksLikeVideo ? kVideo : kUndetermined;
+    if ((imbalances_ && current_.cadence == kVideo) || IsPulldown(current_.cadence))
+        imbalanceRun_ += imbalanceRun_ < 128 ? 17 : 1;
+    else
+        imbalanceRun_ = 0;
+
+    const bool holds = holdsVideo_ && imbalance == 0;
+    if ((repeatBalance_ >= 2 && IsPulldown(current_.cadence)) || holds || videoRun_ > 50)
+        current_.cadence = kVideo;
+    if (holds) {
+        lastHoldFrame_ = frame_;
+        imbalances_ = 0;
+    }
+    videoRun_ = holds ? 1 : current_.cadence == kVideo ? std::min(videoRun_ + 1, 51u) : 0;
+}
+
+EFilmWeave MediaHwFilmModeDetector::Run(const FieldStatistics& statistics, uint32_t fieldOrder) {
+    const SInputs inputs = {
+        statistics[0], statistics[1], statistics[2], statistics[3], statistics[4], statistics[5]};
+    isFirstOrder_ = fieldOrder == 1;
+    if (!IsPulldown(current_.cadence) && current_.cadence != kVideo)
+        repeatBalance_ = 0;
+    uint32_t imbalance = Record(inputs);
+    TrackPattern();
+    Advance(current_, frame_ - lastFrame_);
+    Advance(candidate_, frame_ - lastFrame_);
+    lastFrame_ = frame_;
+    FollowImbalance(imbalance);
+    LockIn();
+    WatchForSceneChange(inputs);
+
+    holdsVideo_ = sceneCountdown_ == kSceneChange;
+    if (holdsVideo_)
+        imbalance = 0;
+    else if (sceneCountdown_)
+        WeaveByDifferences(inputs);
+    if (imbalance)
+        Reacquire(imbalance);
+    Conclude(imbalance, VoteForVideo(statistics));
+
+    // Before the count overflows, it goes back by whole cycles of every cadence and of the history.
+    constexpr int32_t kCycles = 240 << 20;
+    if (++frame_ == 2 * kCycles) {
+        frame_ -= kCycles;
+        lastFrame_ -= kCycles;
+        lastHoldFrame_ = std::max(lastHoldFrame_ - kCycles, 0);
+    }
+    if (current_.cadence == kVideo)
+        return EFilmWeave::None;
+    return weaves_ || weavesLater_ ? EFilmWeave::First : EFilmWeave::Second;
+}
+
+} // namespace Media

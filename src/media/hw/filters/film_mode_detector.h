@@ -1,0 +1,79 @@
+// Finds the cadence by which film was spread over the fields of interlaced video, from how much the
+// fields of each frame differ from those before.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "media/hw/common/denoise_state.h"
+#include "media/hw/filters/cadence_patterns.h"
+#include "media/hw/render_results.h"
+
+namespace Media {
+
+class MediaHwFilmModeDetector {
+public:
+    MediaHwFilmModeDetector();
+
+    // Once for each frame. The field order is 1 or 2.
+    EFilmWeave Run(const FieldStatistics& statistics, uint32_t fieldOrder);
+
+    // An ECadence.
+    uint32_t GetCadence() const { return current_.cadence; }
+    bool IsRepeatedField(bool isSecondField) const;
+
+private:
+    // The GPU's words, wide enough for all sums and products.
+    struct SInputs {
+        int64_t first;  // the first field against the first of the frame before
+        int64_t second; // the same of the second
+        // Of the three ways to pair the fields of this frame and the one before.
+        int64_t own, withPrevious, withNext;
+        int64_t combing;
+    };
+
+    uint32_t Record(const SInputs& inputs);
+    bool CheckPhase();
+    void CountRepeats(uint32_t place);
+    void TrackPattern();
+    void FollowImbalance(uint32_t imbalance);
+    void LockIn();
+    void WatchForSceneChange(const SInputs& inputs);
+    void WeaveByDifferences(const SInputs& inputs);
+    void Reacquire(uint32_t imbalance);
+    void ReacquireFirstOrder(uint32_t imbalance);
+    void ReacquireSecondOrder(uint32_t imbalance);
+    void Adopt(ECadence cadence, int32_t phase);
+    bool VoteForVideo(const FieldStatistics& statistics);
+    void Conclude(uint32_t imbalance, bool looksLikeVideo);
+
+    bool isFirstOrder_ = true;
+    int32_t frame_ = 0;
+    int32_t lastFrame_ = 0x66666666;
+    int32_t lastHoldFrame_ = 0;
+
+    // What the last frames look like, what may come to hold, and what holds.
+    SCadencePhase pattern_;
+    SCadencePhase candidate_;
+    SCadencePhase current_;
+    uint32_t confidence_ = 0;
+    bool isInPhase_ = false;
+    uint32_t lockIn_ = 0;
+    bool weaves_ = false;
+    bool weavesLater_ = false;
+
+    SFieldHistory history_;
+    std::array<std::array<int64_t, 16>, 3> recent_; // first, second, combing; by frame
+    std::array<int64_t, 3> sums_ = {16, 16, 16};
+    uint32_t imbalances_ = 0;   // a bit for each of five frames
+    uint32_t imbalanceRun_ = 0; // the last code in the low four bits, grown by one each frame
+    int64_t peakGuard_ = 0;
+    uint32_t sceneCountdown_ = 0;
+    uint32_t repeatBalance_ = 0;
+    bool holdsVideo_ = false;
+    uint32_t videoRun_ = 1;
+    uint32_t votes_ = ~0u;
+    bool votesForVideo_ = true;
+};
+
+} // namespace Media

@@ -1,0 +1,54 @@
+// Makes the frames between those of a film, on generation 7. It keeps three frames, each in four
+// sizes, searches their motion from the smallest size up, and blends two of them along it.
+#pragma once
+
+#include "media/hw/filters/filter_pass.h"
+#include "media/hw/render_results.h"
+
+namespace Media {
+
+class MediaHwFrameRateRenderer {
+public:
+    MediaHwFrameRateRenderer(MediaHwInterface& hw, CComponentTable& kernels)
+        : hw_(hw), kernels_(kernels) {}
+
+    // How far along the source's references lies the frame that this request takes in; 0 for none.
+    static uint32_t GetInputDepth(const SFrameRateRequest& request);
+    // `input` is that frame, or null. `output` stays empty for a request that only takes one in.
+    HRESULT Render(const VpLayer& source, const VpLayer* input, const SFrameRateRequest& request,
+        std::optional<VpLayer>& output);
+
+private:
+    static constexpr uint32_t kLevelCount = 4;
+
+    struct SFrame {
+        // Planar frames have their luma in the copy.
+        const COwnedSurface& GetLevel(uint32_t level) const {
+            return level > 0 || IsPackedYuv(copy.format) ? levels[level] : copy;
+        }
+
+        COwnedSurface copy;
+        std::array<COwnedSurface, kLevelCount> levels;
+    };
+
+    bool AllocateResources(const VpLayer& source);
+    HRESULT Copy(const VpLayer& source);
+    HRESULT Shrink(const VpLayer& source);
+    HRESULT TakeIn(const VpLayer& source);
+    HRESULT Search(const VpLayer& source, uint32_t level, bool smooths);
+    HRESULT Blend(const VpLayer& source, const SFrameRateRequest& request);
+    HRESULT Convert(const VpLayer& source, const VpLayer& input, const SFrameRateRequest& request);
+
+    MediaHwInterface& hw_;
+    CComponentTable& kernels_;
+    std::array<SFrame, 3> frames_;
+    // Of the frames: the two that are blended, and the newest.
+    std::array<uint32_t, 3> slots_ = {1, 1, 2};
+    std::array<COwnedSurface, 2> motion_;
+    COwnedSurface globalMotion_;
+    std::array<COwnedSurface, 2> outputs_;
+    bool hasOutputs_ = false;
+    FilterBatches batches_;
+};
+
+} // namespace Media
