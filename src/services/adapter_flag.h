@@ -334,6 +334,8 @@ enum class EAdapterFlag : uint32_t {
     BlockAbsentChannels = 44 * 32 + 25,
     // A geometry thread that is told the number of its primitive works on that one alone.
     PrimitiveIdOfOnePrimitive = 44 * 32 + 29,
+    // The end of a barrier is announced in a register, which the kernel keeps free.
+    ReserveBarrierRegister = 44 * 32 + 30,
     // The first register of the payload stays as it is until the thread ends.
     KeepThreadHeader = 44 * 32 + 31,
     // Earlier work must end when the first of the hull and geometry stage starts or the last stops.

@@ -87,6 +87,8 @@ uint32_t AttemptKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest
         outcome.isStraightLine = IsStraightLine(*kernel);
         outcome.scratchRegisters = decomposer.GetSymbolTable().scratch.GetTotal();
         outcome.registersUsed = output.registersUsed;
+        if (request.shader.GetStage() == EShaderStage::Compute)
+            outcome.barrierRegister = kernel->FindWrittenRegister(0);
         result = kernel->EmitCode(context);
     }
     SafeRelease(kernel);

@@ -55,6 +55,8 @@ struct SKernelOutcome {
     uint32_t registersUsed = 0;
     // How many values were alive at once, before any was moved to memory.
     uint32_t firstBudget = 0;
+    // The one that a barrier of a compute kernel keeps free; 0 for none.
+    uint32_t barrierRegister = 0;
 };
 
 // Translates and optimises once, and emits into the context's kernel if it fits. Sets

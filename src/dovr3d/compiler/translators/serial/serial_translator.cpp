@@ -165,7 +165,10 @@ uint32_t CTranslator::InsertScratchAccess(CVorn4LIRBasicBlock& block,
     const auto registers =
         made->IsFill() ? made->DestinationRegisters(0) : made->SourceRegisters(1);
     std::iota(registers.begin(), registers.end(), access.firstRegister);
-    made->SourceRegisters(0)[0] = GetScratchHeader(context_);
+    // Registers are renumbered by now: the allocator has a header of its own, if one is needed.
+    const CVorn4ShaderSymbolTable& symbols = GetSymbolTable();
+    made->SourceRegisters(0)[0] =
+        symbols.scratchPointer ? symbols.scratchPointer : symbols.threadHeader.Get();
     made->SetImmediate(0, access.slot);
     made->SetFlags(access.flags);
     made->SetQuarter(access.quarter);

@@ -1,11 +1,13 @@
 #include "dovr3d/runtime/state/cache/kernel_program_entry.h"
 
 #include "commands/shader_stages.h"
+#include "dovr3d/compiler/kernels/programs/compute/compute_program.h"
 #include "dovr3d/compiler/kernels/programs/geometry/geometry_program.h"
 #include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
 #include "dovr3d/compiler/kernels/programs/system_routine/system_routine_program.h"
 #include "dovr3d/compiler/kernels/programs/vertex/vertex_program.h"
 #include "dovr3d/runtime/state/cache/state_processor_cache.h"
+#include "dovr3d/shaders/compute_shader.h"
 
 namespace Dovr3D {
 namespace {
@@ -47,9 +49,14 @@ uint32_t CreateProgram(const SProgramTarget& target,
     return Compile<CVorn6SystemInstructionKernelProgram>(target, out);
 }
 
-// The stages that the compiler has no programs for.
-template <class Key>
-uint32_t CreateProgram(const SProgramTarget&, const Key&, CVorn6KernelProgram*&) {
+// Hull, domain and compute shaders share a cache. The compiler has programs for the last alone.
+uint32_t CreateProgram(const SProgramTarget& target, const SKernelProgramKey<CShader>& key,
+    CVorn6KernelProgram*& out) {
+    if (key.shader && key.shader->GetStage() == EShaderStage::Compute) {
+        return Compile<CVorn7ComputeShaderKernelProgram>(target, out,
+            SVorn7ComputeShaderKernelProgramCacheKey{.writesTrace = key.writesTrace,
+                .shader = static_cast<CComputeShader*>(key.shader)});
+    }
     return kInvalidRequest;
 }
 

@@ -87,7 +87,8 @@ public:
                 const uint32_t old = Read(surface, address);
                 Write(surface, address, 4,
                     ComputeAtomic(operation, old, get(isComparing ? 2 : 1, lane), get(1, lane)));
-                message.Respond(0, lane, old);
+                if (!message.response.empty())
+                    message.Respond(0, lane, old);
                 continue;
             }
             const uint32_t size = kind.unit == EUnit::Bytes ? 1 << (control >> 2) : 4;
