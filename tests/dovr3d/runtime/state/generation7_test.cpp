@@ -186,6 +186,16 @@ TEST_P(Instrumented, TheKernelThatPreparesATraceIsMadeOnce) {
     EXPECT_EQ(CVorn7StateProcessor::Of(*context).GetInstrumentationShader(), shader);
 }
 
+TEST_P(Instrumented, AComputeShaderIsCompiledAndReadyToBeDispatched) {
+    CVorn7StateProcessor& processor = CVorn7StateProcessor::Of(*context);
+    Emit();
+    state->SetComputeShader(processor.GetInstrumentationShader());
+    processor.SetPipelineMode(EPipelineMode::Compute);
+    EXPECT_THAT(KindsOf(Emit()), Contains(ECommand::LoadComputeDescriptors));
+    EXPECT_EQ(context->GetComputeGroupProcessor()->BeginDispatch(), kSuccess);
+    state->SetComputeShader(nullptr);
+}
+
 TEST_P(Instrumented, TheOtherPipelineIsSelectedWithItsShareOfTheCache) {
     ASSERT_NE(context->GetComputeGroupProcessor(), nullptr);
     Emit();

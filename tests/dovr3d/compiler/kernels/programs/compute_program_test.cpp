@@ -229,6 +229,24 @@ TEST_P(ComputeProgram, ServesChannelsThatPointIntoDifferentSurfaces) {
     }
 }
 
+TEST_P(ComputeProgram, KeepsPointersInGroupMemory) {
+    CComputeKernel kernel = Compile("dcl gm0[8], raw, 4 \n dcl gm1[1024], raw, 4 \n dcl ptr0-ptr2",
+        R"(ptr_make ptr0, gm1
+           ptr_add ptr0, ptr0, r0.x
+           ptr_make ptr1, u0
+           ptr_add ptr1, ptr1, r0.x
+           ptr_store ptr0.x, ptr1
+           ptr_ld ptr2, ptr0.x
+           ptr_store16 ptr2.xy, v0.x
+           ptr_ld16 r1.y, ptr2.y
+           ptr_store ptr2.yz, r1.y
+           ptr_add ptr2, ptr2, 8
+           ptr_fetch_add r1.x, ptr2, -v0.x)");
+    kernel.RunGroup();
+    ExpectVectors(kernel, [](uint32_t i) { return Ints(i << 16 | i, i, 0, 0); });
+    EXPECT_EQ(kernel.buffers.Read(kGroupMemory, 8 + 16 * 3), 16u * 3);
+}
+
 TEST_P(ComputeProgram, KeepsArraysInScratchMemory) {
     CComputeKernel kernel = Compile("dcl r0[4]", R"(mov r0[0], 5
         iadd r0[1], v0.x, (1, 2, 3, 4)
