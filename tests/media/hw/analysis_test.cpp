@@ -1,0 +1,52 @@
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "media/hw/common/scaler_tables.h"
+#include "media/hw/common/tone_curve.h"
+#include "media/hw/filters/film_mode_detector.h"
+#include "media/hw/kernels/kernel_cache.h"
+
+using namespace Media;
+
+TEST(FilmModeDetector, LocksOnto32AndStaysOffForVideo) {
+    MediaHwFilmModeDetector film, video;
+    EFilmWeave weave{};
+    for (uint32_t frame = 0; frame < 40; ++frame) {
+        const uint32_t first = frame % 5 == 1 ? 300 : 90000, second = frame % 5 == 4 ? 300 : 90000;
+        weave = film.Run({first, second, 50000, 50000, 50000, 1000, 0, 0, 0, 0, 0}, 1);
+        video.Run({90000, 90000, 50000, 50000, 50000, 1000, 0, 0, 0, 0, 0}, 1);
+    }
+    EXPECT_EQ(film.GetCadence(), kPulldown32);
+    EXPECT_NE(weave, EFilmWeave::None);
+    EXPECT_EQ(video.GetCadence(), kVideo);
+}
+
+TEST(ScalerTables, EachPhaseSumsTo64) {
+    CScalerTables tables;
+    for (const float scale : {0.1f, 0.5f, 1.0f, 2.0f}) {
+        for (const AvsState::SPhase& phase :
+            tables.GetAvsState(EMediaFormat::NV12, scale, 1).phases)
+            EXPECT_EQ(std::accumulate(phase.horizontalLuma, phase.horizontalLuma + 8, 0), 64);
+    }
+    EXPECT_EQ(tables.GetAvsState(EMediaFormat::NV12, 2, 1).phases[0].horizontalLuma[3], 64);
+    EXPECT_EQ(tables.GetAvsState(EMediaFormat::X8R8G8B8, 0.5f, 1).phases[8].horizontalLuma[1], 0);
+}
+
+TEST(ToneCurve, DividesByReciprocalsAndLeavesAnEmptyFrameAlone) {
+    EXPECT_EQ(AceDivide(1, 1, 10), 1024);
+    EXPECT_EQ(AceDivide(-3, 2, 10), -1536);
+    SAceCurve curve;
+    std::array<uint16_t, 128> bins;
+    bins.fill(100);
+    AceComputeToneCurve(curve, bins);
+    EXPECT_NE(curve.slopes, curve.kEvenSlopes);
+    bins.fill(0);
+    AceComputeToneCurve(curve, bins);
+    EXPECT_EQ(curve.points, curve.kEvenPoints);
+}
+
+TEST(KernelCache, HashWidensBytesWithTheirSign) {
+    EXPECT_EQ(MediaHw_Fnv1aHash(std::as_bytes(std::span("abc", 3))), 0x1A47E90Bu);
+    EXPECT_EQ(MediaHw_Fnv1aHash(std::as_bytes(std::span("\x80", 1))), 0x04F3B29Fu);
+}
