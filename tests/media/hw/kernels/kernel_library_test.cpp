@@ -7,7 +7,7 @@
 
 using namespace Media;
 using enum EMediaFormat;
-using enum EColourSpace;
+using EColourSpace::Rgb, EColourSpace::Bt601, EColourSpace::Bt709, EColourSpace::Luma;
 using Link = MediaKernelLinkEntry;
 
 namespace {
