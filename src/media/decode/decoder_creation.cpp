@@ -7,6 +7,7 @@
 #include "media/decode/kernel_path/mpeg2_kernel_decoder.h"
 #include "media/decode/kernel_path/vc1_kernel_decoder.h"
 #include "media/decode/mpeg2/mpeg2_engine_decoder.h"
+#include "media/decode/vc1/vc1_engine_decoder.h"
 
 namespace Media {
 
@@ -22,7 +23,7 @@ CDecoder* NewEngineDecoder(const SDecoderSetup& setup) {
             return new CodecAvcDecoder(setup);
         return new CAvcEngineDecoder(setup);
     default:
-        return nullptr;
+        return new CVc1EngineDecoder(setup);
     }
 }
 

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "media/decode/decoder_creation.h"
+#include "media/decode/jpeg/jpeg_decoder.h"
 #include "media/devices/media_entries.h"
 #include "media/devices/sub_devices/hub.h"
 #include "media/os/guids.h"
@@ -21,6 +22,11 @@ HRESULT CreateByGuid(CMediaDevice& device, const D3DDDIARG_CREATEDECODEDEVICE& a
     if (*arguments.pGuid == kSubDeviceHubGuid) {
         created.reset(new SubDeviceHub(device));
         return created ? S_OK : E_OUTOFMEMORY;
+    }
+    if (*arguments.pGuid == kJpegGuid) {
+        auto* decoder = new JpegDecodeDevice(device);
+        created.reset(decoder);
+        return decoder ? decoder->Open() : E_OUTOFMEMORY;
     }
     return CodecHal_CreateDecoder(device, arguments, created);
 }

@@ -1,24 +1,11 @@
 // What the VC-1 kernel decoder does to a picture whose macroblocks are done.
 
 #include "media/decode/kernel_path/vc1_kernel_decoder.h"
+#include "media/decode/vc1/second_output_constants.h"
 
 namespace Media {
 
 using namespace V6HDL::Vorn5;
-
-namespace {
-
-struct SSecondOutputConstants : V6HDL::Record<8> {
-    static constexpr V6HDL::Flag kAdvancedProfile{2, 0};
-    static constexpr V6HDL::Flag kMapsRange{2, 1};
-    static constexpr V6HDL::Field<> kUpsampling{2, 3, 2};
-    static constexpr V6HDL::Flag kIsField{2, 5};
-    static constexpr V6HDL::Field<> kRangeMapping{2, 15, 8};
-
-    constexpr SSecondOutputConstants() { words[4] = words[6] = 16; }
-};
-
-} // namespace
 
 bool CVc1KernelDecoder::BeginPass(
     CVideoCommands& commands, EExtraWork work, const SPictureStart& start) {
@@ -101,13 +88,9 @@ bool CVc1KernelDecoder::PrepareSecondOutputObjects() {
 
 bool CVc1KernelDecoder::WriteSecondOutput(CVideoCommands& commands, const SPictureStart& start) {
     static constexpr uint8_t kSurfaces[] = {22, 23, 24, 25, 26, 27};
-    SSecondOutputConstants constants;
-    constants.Set(constants.kAdvancedProfile, picture_.IsAdvancedProfile());
-    constants.Set(constants.kMapsRange, picture_.rangeMapping != 0);
-    constants.Set(constants.kUpsampling, picture_.GetUpsampling());
-    constants.Set(constants.kIsField, picture_.IsField());
-    constants.Set(
-        constants.kRangeMapping, picture_.IsAdvancedProfile() ? picture_.rangeMapping : 0);
+    SSecondOutputConstants constants(picture_);
+    constants.Set(constants.kBlockWidth, 16);
+    constants.Set(constants.kBlockHeight, 16);
 
     // The picture's own constants are still being read: the pass takes the next state buffer.
     frameIndex_ = (frameIndex_ + 1) % kFrameCount;

@@ -1,0 +1,35 @@
+// A JPEG picture whose parameters have been checked, and where its planes lie in the target.
+#pragma once
+
+#include <optional>
+
+#include "commands/video_jpeg.h"
+#include "media/decode/jpeg/jpeg_records.h"
+#include "media/os/os_resource.h"
+
+namespace Media {
+
+class CJpegPicture {
+public:
+    static constexpr uint32_t kPlaneCount = 3;
+
+    // None for parameters that are refused.
+    static std::optional<CJpegPicture> From(const SJpegParameters& parameters);
+
+    // With the size rounded up to whole blocks.
+    const SJpegParameters& GetParameters() const { return parameters_; }
+    std::optional<uint32_t> FindPlane(uint8_t componentId) const;
+    uint32_t GetFirstRow(uint32_t plane) const;
+    bool FitsInto(const MediaOsSurface& target) const;
+
+    V6HDL::VideoSurface DescribeSurface(uint32_t pitch) const;
+    V6HDL::JpegPicture Describe() const;
+
+private:
+    SJpegParameters parameters_{};
+    // In whole MCUs.
+    uint32_t width_ = 0;
+    uint32_t height_ = 0;
+};
+
+} // namespace Media

@@ -1,0 +1,68 @@
+// VC-1 on the video engine, from slices or from macroblocks that the application has parsed. A
+// second output is made by a kernel on the render engine, once the picture is done.
+#pragma once
+
+#include "commands/video_vc1.h"
+#include "media/decode/batch_ring.h"
+#include "media/decode/engine/engine_decoder.h"
+#include "media/decode/engine/mpeg2_extra_picture.h"
+#include "media/decode/vc1/field_surfaces.h"
+#include "media/decode/vc1/picture_layer.h"
+#include "media/decode/vc1/second_output.h"
+#include "media/decode/vc1/vc1_slices.h"
+
+namespace Media {
+
+class CVc1EngineDecoder final : public CEngineDecoder {
+public:
+    explicit CVc1EngineDecoder(const SDecoderSetup& setup) : CEngineDecoder(setup) {}
+
+private:
+    // What the engine writes and reads: the application's, or taller ones in their place.
+    struct SSurfaces {
+        const MediaOsSurface* target;
+        const MediaOsSurface* forward;
+        const MediaOsSurface* backward;
+    };
+
+    HRESULT Initialize() override;
+    bool ParsePictureParameters(const CRecordBuffer& buffer) override;
+    bool ParseMatrices(const CRecordBuffer&) override { return true; }
+    bool ParseVc1Extension(const CRecordBuffer& buffer) override;
+    HRESULT DecodePicture(const SCompressedBuffers& buffers) override;
+    void ForgetSurface(const D3d::D3DRESOURCE& resource) override;
+    void OnBeginFrame() override { nextAddress_ = 0; }
+
+    bool IsBitstream() const { return setup_.level == EDecodeLevel::Bitstream; }
+    bool IsSkipped() const { return IsBitstream() && layer_.IsSkipped(picture_); }
+    bool UsesFieldSurfaces() const;
+    bool HasSecondOutputKernel() const;
+
+    HRESULT ReadSlices(const SCompressedBuffers& buffers);
+    HRESULT WriteMacroblocks(const SCompressedBuffers& buffers);
+    bool PrepareFieldSurfaces(CVideoCommands& commands, SSurfaces& surfaces);
+    void WritePicture(
+        CVideoCommands& commands, const SCompressedBuffers& buffers, const SSurfaces& surfaces);
+    void WriteDirectMode(CVideoCommands& commands) const;
+    void WriteObjects(CVideoCommands& commands);
+    bool Finish(CVideoCommands& commands, const MediaOsSurface& decoded);
+    bool RunSecondOutput(CVideoCommands& commands, const MediaOsSurface& decoded);
+
+    CPictureParser parser_{setup_};
+    SMpegPicture picture_;
+    SVc1PictureLayer layer_;
+    // Made by the picture's first call.
+    std::optional<V6HDL::Vorn6Vc1Prediction> prediction_;
+
+    CVc1Slices slices_;
+    std::array<COwnedSurface, 2> directVectors_; // by field
+    CBatchRing batches_;
+    // Behind the macroblocks that earlier calls have brought for this picture.
+    uint32_t nextAddress_ = 0;
+
+    CVc1FieldSurfaces fieldSurfaces_;
+    CVc1SecondOutput secondOutput_{setup_};
+    CMpeg2ExtraPicture extraPicture_;
+};
+
+} // namespace Media

@@ -1,0 +1,122 @@
+#include <numeric>
+#include <random>
+
+#include "media/decode/jpeg/jpeg_records.h"
+#include "support/media/decode_test.h"
+#include "support/seeds.h"
+
+namespace {
+
+using namespace Media;
+using testing::ElementsAre;
+
+class Jpeg : public DecodeTest {
+protected:
+    void SetUp() override {
+        OpenDecoder(kJpegGuid, 100, 60);
+        target = NewSurface(0, 0, FourCc("IMC3"));
+        std::iota(data.begin(), data.end(), 0);
+        for (uint8_t id = 0; id < 2; ++id) {
+            quantisation[id].id = id;
+            std::iota(quantisation[id].values, quantisation[id].values + 64, 100 * id);
+        }
+        for (uint8_t i = 0; i < 4; ++i)
+            huffman[i] = {uint8_t(i / 2), uint8_t(i % 2), {uint8_t(0x10 + i)}, {uint8_t(0x20 + i)}};
+    }
+
+    SBuffers Buffers() const {
+        return {{kJpegPictureBuffer, picture}, {kJpegQuantisationBuffer, quantisation},
+            {kJpegHuffmanBuffer, huffman}, {kJpegScanBuffer, scans},
+            {D3DDDIFMT_BITSTREAMDATA, data}};
+    }
+
+    sim::SResource* target = nullptr;
+    SJpegParameters picture{100, 60, 3, {7, 8, 9}, {0, 1, 1}, 1, 2, 1};
+    std::array<SJpegQuantisationRecord, 2> quantisation{};
+    std::array<SJpegHuffmanRecord, 4> huffman{};
+    std::vector<SJpegScanRecord> scans{{3, {7, 8, 9}, {0, 1, 1}, {0, 1, 1}, 5, 28, 1, 2, 10, 3}};
+    std::array<uint8_t, 64> data;
+};
+ON_EACH_GENERATION(Jpeg);
+
+TEST_P(Jpeg, WritesAPictureAndTellsWhereItsPlanesAre) {
+    BeginFrame(target);
+    ASSERT_EQ(Execute(Buffers()), S_OK);
+    ASSERT_THAT(CommandNames(), ElementsAre("VideoFlush", "PipeMode", "VideoSurface", "PipeBuffers",
+                                    "IndirectBases", "JpegPicture", "QuantMatrix", "QuantMatrix",
+                                    "QuantMatrix", "JpegHuffman", "JpegHuffman", "JpegScan"));
+    EXPECT_EQ(Commands("PipeMode")[0][1], 0x103u);
+    EXPECT_THAT(Commands("VideoSurface")[0].words,
+        ElementsAre(0x70010004, 0, 63 << 18 | 103 << 4, 0x400003FB, 64, 96));
+    EXPECT_EQ(Commands("PipeBuffers")[0][1], AddressOf(target));
+    EXPECT_THAT(Commands("JpegPicture")[0].words, ElementsAre(0x77000001, 0x21, 0x0007000D));
+    EXPECT_EQ(Commands("QuantMatrix")[0][2], 0x06050100u) << "in raster order";
+    EXPECT_EQ(Commands("QuantMatrix")[2][2], 0x6A696564u);
+    const auto chroma = Commands("JpegHuffman")[1];
+    EXPECT_THAT((std::array{chroma[1], chroma[2], chroma[5], chroma[8], chroma[12]}),
+        ElementsAre(1, 0x11, 0x21, 0x13, 0x23));
+    EXPECT_THAT(
+        Commands("JpegScan")[0].words, ElementsAre(0x77280004, 3, 10, 0x10002, 0x7800001C, 5));
+    EXPECT_THAT(Commands("JpegScan")[0].data, ElementsAre(10, 11, 12));
+
+    EXPECT_EQ(Execute(Buffers()), S_OK);
+    EXPECT_EQ(Commands("JpegScan").size(), 1u) << "the picture was complete";
+
+    alignas(HANDLE) uint32_t status[5];
+    D3DDDIARG_DECODEENDFRAME arguments{decoder, reinterpret_cast<HANDLE*>(status)};
+    ASSERT_EQ(device->Call(&D3DDDI_DEVICEFUNCS::pfnDecodeEndFrame, &arguments), S_OK);
+    EXPECT_THAT(status, ElementsAre(0, 64 * 128, 96 * 128, 0, 128));
+}
+
+TEST_P(Jpeg, SubmitsWithTheLastScan) {
+    picture.scanCount = 3;
+    scans = {{1, {7}, {0}, {0}, 0, 1, 0, 0, 0, 4}, {1, {8}, {1}, {1}, 0, 1, 0, 0, 4, 4},
+        {1, {9}, {1}, {1}, 0, 1, 0, 0, 8, 4}};
+    ASSERT_EQ(Decode(target, Buffers()), S_OK);
+    EXPECT_EQ(Commands("JpegHuffman").size(), 2u);
+    EXPECT_EQ(Commands("JpegScan").at(2)[4], 0x20000001u);
+
+    // The fixture destroys each call's buffers: the first scan's data is gone when the last comes.
+    scans.resize(1);
+    BeginFrame(target);
+    EXPECT_EQ(Execute(Buffers()), S_OK);
+    EXPECT_EQ(Execute(Buffers()), S_OK);
+    EXPECT_EQ(Execute(Buffers()), E_OUTOFMEMORY);
+    EXPECT_TRUE(Commands().empty());
+}
+
+TEST_P(Jpeg, RefusesWhatLiesOutsideItsTablesAndBuffers) {
+    const struct {
+        uint32_t buffer, byte;
+        uint8_t value;
+    } cases[] = {{0, 0, 0}, {0, 1, 1}, {0, 3, 1}, {0, 4, 5}, {0, 10, 4}, {0, 14, 8}, {1, 0, 4},
+        {1, 67, 1}, {2, 0, 2}, {2, 1, 2}, {3, 0, 5}, {3, 3, 1}, {3, 6, 2}, {3, 27, 0xFF},
+        {3, 28, 55}};
+    for (const auto [buffer, byte, value] : cases) {
+        SBuffers buffers = Buffers();
+        buffers[buffer].bytes[byte] = value;
+        EXPECT_EQ(Decode(target, buffers), E_INVALIDARG) << buffer << ", " << byte;
+        EXPECT_TRUE(Commands().empty());
+    }
+}
+
+TEST_P(Jpeg, SurvivesDamagedBuffers) {
+    for (const uint32_t seed : GetSeeds(100)) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        SBuffers damaged = Buffers();
+        for (uint32_t changes = 1 + random() % 3; changes > 0; --changes) {
+            std::vector<uint8_t>& bytes = damaged[random() % 2 * 3].bytes;
+            bytes[random() % bytes.size()] = random() % 2 ? random() : random() % 8;
+        }
+        std::shuffle(damaged.begin(), damaged.end(), random);
+        damaged.emplace_back(kJpegPictureBuffer, seed % 8 ? picture : SJpegParameters{});
+        if (seed % 3)
+            damaged.pop_back();
+        Decode(target, damaged);
+        ASSERT_EQ(Decode(target, Buffers()), S_OK);
+        ASSERT_THAT(Commands("JpegScan").at(0).data, ElementsAre(10, 11, 12));
+    }
+}
+
+} // namespace
