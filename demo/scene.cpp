@@ -22,6 +22,7 @@ constexpr D3DCOLOR kHaze = 0xFFF4C9A4;
 constexpr float kShadowReach = 6; // of the texture, from the origin
 constexpr UINT kShadowPasses = 10;
 constexpr UINT kSamples = 4;
+constexpr UINT kMeshSteps = 96;
 constexpr Matrix kMirror = {{{1, 0, 0, 0}, {0, -1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
 
 // c0: to the screen; c4: into the world; c8: the eye
@@ -155,12 +156,11 @@ CScene::CScene(sim::CDevice& device, UINT width, UINT height)
           {{D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_POSITION}, {D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_COLOR},
               {D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD},
               {D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD, 1}}))) {
-    const UINT steps = std::clamp(width / 10, 16u, 96u);
     objects_ = {
-        {Upload(Ring(1, 0.38f, steps)), Upload(Ring(1, 0.38f, steps / 2)),
+        {Upload(Ring(1, 0.38f, kMeshSteps)), Upload(Ring(1, 0.38f, kMeshSteps / 2)),
             Placement(1.571f, -0.5f, {0.1f, 1.38f, 0.5f}), {1.1f, 0.76f, 0.26f},
             {1, 0.9f, 0.6f, 24}},
-        {Upload(Ball(0.68f, steps)), Upload(Ball(0.68f, steps / 2)),
+        {Upload(Ball(0.68f, kMeshSteps)), Upload(Ball(0.68f, kMeshSteps / 2)),
             Placement(0.5f, 2.4f, {-1.9f, 0.68f, -0.7f}), {0.1f, 0.62f, 0.66f},
             {0.9f, 0.9f, 0.9f, 60}},
     };

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr UINT kWidth = 128, kHeight = 72;
+constexpr UINT kWidth = 256, kHeight = 144;
 
 class Scene : public MachineTest {
 protected:
@@ -60,7 +60,7 @@ TEST_F(Scene, IsTheSameOnEachGenerationAndAsTheReadmeShowsIt) {
     EXPECT_LE(GreatestDifference(
                   picture, Draw(sim::kGeneration7_5, sim::EExecution::Lagging), kWidth, kHeight),
         2);
-    // That one is larger, with finer meshes and textures.
+    // That one is larger: it shows finer levels, and its pixels lie less to the upper left.
     EXPECT_LE(GreatestDifference(picture, ReadPng(README_PICTURE), 16, 9), 10);
 }
 
