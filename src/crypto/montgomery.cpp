@@ -1,7 +1,5 @@
 #include "crypto/montgomery.h"
 
-#include <algorithm>
-
 namespace crypto {
 
 namespace {
@@ -13,6 +11,14 @@ uint32_t InvertWord(uint32_t odd) {
     for (int correctBits = 3; correctBits < 32; correctBits *= 2)
         inverse *= 2 - odd * inverse;
     return inverse;
+}
+
+// The first words when the bit is 1, else the second. By a mask, so that the time tells nothing.
+void ChooseWords(
+    uint32_t bit, const uint32_t* first, const uint32_t* second, uint32_t* chosen, int count) {
+    const uint32_t mask = 0u - bit;
+    for (int i = 0; i < count; ++i)
+        chosen[i] = (first[i] & mask) | (second[i] & ~mask);
 }
 
 // Divides the 2 * k words of the product by R; they must hold less than m * R.
@@ -28,10 +34,9 @@ void MontgomeryReduce(uint32_t* product, const MontgomeryContext& context, uint3
         top = static_cast<uint32_t>(sum >> 32);
     }
     const uint32_t* high = product + count;
-    if (top || CompareWords(high, modulus, count) >= 0)
-        SubtractWords(high, modulus, reduced, count);
-    else
-        std::copy_n(high, count, reduced);
+    uint32_t difference[kMostModulusWords];
+    const uint32_t borrow = SubtractWords(high, modulus, difference, count);
+    ChooseWords(top | (borrow ^ 1), difference, high, reduced, count);
 }
 
 } // namespace

@@ -117,7 +117,7 @@ SignatureVerdict VerifyCertificateSignerPart(const CertificateView& view) {
 
 bool CheckRevocationList(const CertificateView& view) {
     const STrustedKeys* trusted = GetTrustedKeys();
-    return trusted && view.signer && std::ranges::count(trusted->revoked, view.signer->key) == 0;
+    return trusted && view.signer && trusted->revoked != view.signer->key;
 }
 
 SignatureVerdict VerifyBlobPayload(

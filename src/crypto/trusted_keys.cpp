@@ -34,14 +34,20 @@ namespace {
     return key;
 }
 
+[[maybe_unused]] consteval std::optional<SEcPublicKey> KeyIfGiven(std::string_view digits) {
+    if (digits.empty())
+        return std::nullopt;
+    return KeyFromHex(digits);
+}
+
 } // namespace
 
-#if defined(TESK_ROOT_KEY) && defined(TESK_REVOKED_KEY)
+#ifdef TESK_ROOT_KEY
 
 const STrustedKeys* GetTrustedKeys() {
     static constexpr STrustedKeys kKeys = {
         .root = KeyFromHex(TESK_ROOT_KEY),
-        .revoked = {KeyFromHex(TESK_REVOKED_KEY)},
+        .revoked = KeyIfGiven(TESK_REVOKED_KEY),
     };
     return &kKeys;
 }

@@ -1,7 +1,7 @@
 // What every signed blob is measured by.
 #pragma once
 
-#include <array>
+#include <optional>
 
 #include "crypto/ecdsa_verifier.h"
 
@@ -10,8 +10,8 @@ namespace crypto {
 struct STrustedKeys {
     // Signs the keys that sign the signers' keys.
     SEcPublicKey root;
-    // Signers' keys that are no longer accepted.
-    std::array<SEcPublicKey, 1> revoked;
+    // A signer's key that is no longer accepted.
+    std::optional<SEcPublicKey> revoked;
 };
 
 // Answers null when the driver was built without keys; nothing signed is accepted then. The source

@@ -12,6 +12,7 @@ enum ESubcommand : uint32_t {
     GetCounterConfiguration = 4,
     SetCounterConfiguration = 5,
     CounterArchitecture = 6,
+    CounterStatus = 7,
     CounterSampling = 9,
     InstrumentationMode = 10,
     ExecutionLimits = 11,
@@ -48,6 +49,14 @@ struct STwoWords {
     uint64_t argument;
 };
 
+struct SCounterStatus {
+    uint32_t question;
+    uint32_t third;
+    uint32_t second;
+    uint32_t first;
+    uint64_t reserved;
+};
+
 struct SCounterSamplingAnswer {
     uint32_t second;
     uint32_t third;
@@ -69,6 +78,8 @@ static_assert(offsetof(Record<SCounterConfigurationAnswer>, data.samplingState) 
 static_assert(sizeof(Record<SCounterConfigurationRequest>) == 2240);
 static_assert(sizeof(Record<STwoWords>) == 72);
 static_assert(offsetof(Record<STwoWords>, data.argument) == 32);
+static_assert(sizeof(Record<SCounterStatus>) == 80);
+static_assert(offsetof(Record<SCounterStatus>, data.first) == 36);
 static_assert(sizeof(Record<SCounterSamplingAnswer>) == 80);
 static_assert(sizeof(Record<SInstrumentationMode>) == 192);
 
@@ -137,6 +148,15 @@ bool ReadCounterArchitecture(HANDLE device, uint32_t& architecture, uint32_t& va
         return false;
     architecture = record.data.answer[0];
     variant = record.data.answer[1];
+    return true;
+}
+
+bool ReadCounterStatus(uint32_t question, std::array<uint32_t, 3>& answer) {
+    auto record = MakeRequest<SCounterStatus>(CounterStatus);
+    record.data.question = question;
+    if (!SendInstrEscape(record))
+        return false;
+    answer = {record.data.first, record.data.second, record.data.third};
     return true;
 }
 

@@ -4,6 +4,7 @@
 // What the driver's numbers mean is mostly between it and the performance tool.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -82,6 +83,9 @@ bool ReadCounterConfiguration(uint32_t metricsSet, SCounterConfiguration& config
 bool SendCounterConfiguration(const SCounterConfiguration& configuration);
 
 bool ReadCounterArchitecture(HANDLE device, uint32_t& architecture, uint32_t& variant);
+
+// Three words that only the driver and the tool understand, for one such word.
+bool ReadCounterStatus(uint32_t question, std::array<uint32_t, 3>& answer);
 
 struct SCounterSampling {
     uint32_t first;

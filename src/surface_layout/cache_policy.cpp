@@ -1,5 +1,8 @@
 #include "surface_layout/cache_policy.h"
 
+#include <cstddef>
+
+#include "services/kernel_thunks.h"
 #include "surface_layout/platform_context.h"
 
 namespace {
@@ -8,12 +11,11 @@ uint32_t GetGpuCacheType(const SarqTexInfo& tex) {
     return tex.flags.placement >> SarqPlacement::kGpuCacheShift & SarqPlacement::kGpuCacheMask;
 }
 
+constexpr uint32_t kLayoutEscapeCode = 2;
+
 // What the kernel-mode driver is asked, and its answer.
 struct SCacheTypeQuery {
-    uint32_t code;
-    uint32_t reserved4;
-    uint32_t command;
-    uint32_t reserved12;
+    SEscapeHeader header;
     uint32_t subcommand;
     uint8_t answered;
     uint8_t reserved21[3];
@@ -85,8 +87,8 @@ bool SarqResQueryGpuCacheType(HANDLE device, HANDLE handle, uint32_t value, Sarq
         return false;
 
     SCacheTypeQuery query{};
-    query.code = 36;
-    query.command = 2;
+    query.header.payloadSize = sizeof query - sizeof query.header;
+    query.header.code = kLayoutEscapeCode;
     query.subcommand = 10;
     query.value = value;
     query.options1And2 = options >> 1 & 3;
@@ -94,7 +96,8 @@ bool SarqResQueryGpuCacheType(HANDLE device, HANDLE handle, uint32_t value, Sarq
     query.option0 = options & 1;
     query.option4 = options >> 4 & 1;
     query.option3 = options >> 3 & 1;
-    const SarqEscape escape = {handle, 1, &query, sizeof(query), nullptr};
+    const D3DDDICB_ESCAPE escape = {
+        handle, {D3DDDI_ESCAPEFLAGS::HardwareAccess}, &query, sizeof(query), nullptr};
     callback(device, &escape);
     if (!query.answered)
         return false;

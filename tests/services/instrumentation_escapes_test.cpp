@@ -57,6 +57,11 @@ Numbers TakeArchitecture() {
                                                                   : Numbers{};
 }
 
+Numbers TakeStatus() {
+    std::array<uint32_t, 3> answer;
+    return ReadCounterStatus(8, answer) ? Numbers(answer.begin(), answer.end()) : Numbers{};
+}
+
 Numbers TakeSampling() {
     SCounterSampling sampling;
     return ReadCounterSampling(sampling) ? Numbers{sampling.first, sampling.second, sampling.third}
@@ -103,6 +108,7 @@ TEST_F(InstrumentationEscapesTest, EachRequestHasItsRecordAndTakesItsAnswer) {
         {kFamily, 5, 2240, GiveConfiguration, {{24, 5}, {2196, 6}}, {}, {1}},
         {kFamily, 6, 72, TakeArchitecture, {{32, 0x22222222}, {36, 0x11111111}}, {{24, 4}, {28, 1}},
             {4, 1}},
+        {kFamily, 7, 80, TakeStatus, {{24, 8}}, {{28, 3}, {32, 2}, {36, 1}}, {1, 2, 3}},
         {kFamily, 9, 80, TakeSampling, {}, {{20, 1}, {24, 3}, {28, 5}}, {1, 24, 5}},
         {kFamily, 10, 192, TakeMode, {}, {{20, 32}}, {32}},
         {kFamily, 11, 696, TakeLimits, {{28, 1}}, {{132, 4}, {136, 64}, {648, 5}}, {4, 64, 5}},

@@ -108,10 +108,10 @@ TEST_F(CachePolicyTest, EachPurposeFollowsItsFlag) {
 uint32_t lastQuery[13];
 bool answersQuery;
 
-HRESULT AnswerEscape(HANDLE, const SarqEscape* escape) {
-    EXPECT_EQ(escape->privateDataSize, sizeof(lastQuery));
-    std::memcpy(lastQuery, escape->privateData, sizeof(lastQuery));
-    auto* payload = static_cast<uint8_t*>(escape->privateData);
+HRESULT AnswerEscape(HANDLE, const D3DDDICB_ESCAPE* escape) {
+    EXPECT_EQ(escape->PrivateDriverDataSize, sizeof(lastQuery));
+    std::memcpy(lastQuery, escape->pPrivateDriverData, sizeof(lastQuery));
+    auto* payload = static_cast<uint8_t*>(escape->pPrivateDriverData);
     payload[20] = answersQuery;
     payload[24] = 0xEB;
     return 0;

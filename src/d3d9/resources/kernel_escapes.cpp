@@ -5,17 +5,11 @@
 #include "d3d9/device/device.h"
 #include "d3d9/resources/resource.h"
 #include "platform/results.h"
+#include "services/kernel_thunks.h"
 
 namespace D3d {
 
 namespace {
-
-struct SEscapeHeader {
-    uint32_t sizeBehind;
-    uint32_t reserved4;
-    uint32_t code;
-    uint32_t reserved12;
-};
 
 struct SRotationEscape {
     static constexpr uint32_t kCode = 4;

@@ -156,6 +156,12 @@ uint32_t CShaderLoopInformation::RecognizeMove(
         return kSuccess;
     if (!source->base)
         return AddDependentVars(instruction, index, *source, 0, step);
+    // A copy of a copy has what the first one has, unless the variable was stepped between them.
+    const SShaderLoopInductionVar& root = *source->base;
+    const bool isSteppedSince =
+        root.definitionCount && root.definitionIndex > source->definitionIndex;
+    if (source->opcode == EShaderOpcode::Move && root.isValid && !isSteppedSince)
+        return AddDependentVars(instruction, index, root, 0, step);
     // The counter may be stepped in another register and then brought back.
     const bool isStepped =
         source->base == &counter_ &&

@@ -22,7 +22,6 @@ namespace Dovr3D {
 // temporaries, of which there may be any number.
 class CShaderDecl : public Ktl::CObject<CAllocator> {
 public:
-    static uint32_t Create(CShaderDecl*& out) { return CreateObject(out); }
     virtual uint32_t Initialize() { return kSuccess; }
 
     virtual void Declare(uint32_t index);
@@ -49,9 +48,6 @@ class CShaderFiniteDecl : public CShaderDecl {
 public:
     enum class EGrowth { Fixed, Growable };
 
-    static uint32_t Create(uint32_t capacity, CShaderFiniteDecl*& out) {
-        return CreateObject(out, capacity);
-    }
     explicit CShaderFiniteDecl(uint32_t capacity, EGrowth growth = EGrowth::Fixed)
         : capacity_(capacity), growth_(growth) {}
     uint32_t Initialize() override;
@@ -144,9 +140,6 @@ struct SShaderResourceDeclType {
 
 class CShaderResourceDecl : public CShaderRecordDecl<SShaderResourceDeclType> {
 public:
-    static uint32_t Create(uint32_t capacity, CShaderResourceDecl*& out) {
-        return CreateObject(out, capacity);
-    }
     using CShaderRecordDecl::CShaderRecordDecl;
     using CShaderRecordDecl::SetRecord;
 };
@@ -209,9 +202,6 @@ public:
         kPrimitiveId = 0x10,
     };
 
-    static uint32_t Create(uint32_t capacity, CShaderInputDecl*& out) {
-        return CreateObject(out, capacity);
-    }
     using CShaderRegisterDecl::CShaderRegisterDecl;
 
     void SetInterpolation(uint32_t index, EInterpolationMode mode);
@@ -229,9 +219,6 @@ public:
         kPointSize = 0x8,
     };
 
-    static uint32_t Create(uint32_t capacity, CShaderOutputDecl*& out) {
-        return CreateObject(out, capacity);
-    }
     using CShaderRegisterDecl::CShaderRegisterDecl;
 
 protected:
@@ -247,9 +234,6 @@ struct SIndexedTempDeclType {
 
 class CShaderIndexedTemporaryArrayDecl : public CShaderRecordDecl<SIndexedTempDeclType> {
 public:
-    static uint32_t Create(uint32_t capacity, CShaderIndexedTemporaryArrayDecl*& out) {
-        return CreateObject(out, capacity);
-    }
     using CShaderRecordDecl::CShaderRecordDecl;
     using CShaderRecordDecl::SetRecord;
 

@@ -130,6 +130,9 @@ SGeometryShaderInfo& CGeometryShader::GetInfo() {
 }
 
 void CGeometryShader::SetStreamOutput(Ktl::CObject<CAllocator>* streamOutput) {
+    // The record is its owner's to change.
+    if (IsClone())
+        return;
     auto& data = static_cast<SData&>(GetData());
     if (streamOutput)
         streamOutput->IncRefCount();

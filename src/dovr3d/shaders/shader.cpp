@@ -29,7 +29,7 @@ CShader::CShader(const CShader& other)
     : CObject(other), stage_(other.stage_), level_(other.level_), data_(other.data_),
       hash_(other.hash_), kernelTraceMode_(other.kernelTraceMode_),
       isBuiltAsynchronously_(other.isBuiltAsynchronously_),
-      precompiledKernel_(other.precompiledKernel_) {
+      precompiledKernel_(other.precompiledKernel_), isClone_(true) {
     data_->IncRefCount();
 }
 
@@ -244,10 +244,13 @@ uint32_t CShader::Finalize() {
     return result;
 }
 
-void CShader::ComputeHash() {
+uint32_t CShader::ComputeHash() {
     const std::span<const uint8_t> encoded = data_->instructions->GetEncoded();
+    if (encoded.empty() && !data_->instructions->IsEmpty())
+        return kOutOfMemory;
     hash_ =
         ComputeShaderHash(encoded.data(), static_cast<uint32_t>(encoded.size() / sizeof(uint32_t)));
+    return kSuccess;
 }
 
 } // namespace Dovr3D

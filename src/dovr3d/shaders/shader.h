@@ -151,7 +151,7 @@ public:
     void SetKernelTraceMode(uint32_t mode) { kernelTraceMode_ = mode; }
     uint32_t GetKernelTraceMode() const { return kernelTraceMode_; }
     // Of the encoded instructions.
-    void ComputeHash();
+    uint32_t ComputeHash();
     uint64_t GetHash() const { return hash_; }
     // The front end compiles the shader on another thread and binds it later.
     void SetBuiltAsynchronously(bool on) { isBuiltAsynchronously_ = on; }
@@ -167,6 +167,7 @@ protected:
     CShader(EShaderStage stage, uint32_t level) : stage_(stage), level_(level) {}
     // Shares the record.
     CShader(const CShader& other);
+    bool IsClone() const { return isClone_; }
 
     // Takes the record that the stage made, null when there was no memory for it.
     uint32_t InitializeCommon(SShaderData* data);
@@ -213,6 +214,7 @@ private:
     uint32_t kernelTraceMode_ = 0;
     bool isBuiltAsynchronously_ = false;
     SPrecompiledKernel precompiledKernel_;
+    bool isClone_ = false;
 };
 
 } // namespace Dovr3D

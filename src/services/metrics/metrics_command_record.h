@@ -1,4 +1,7 @@
 // Inside the metrics facility: the words of a command and of its answer, and the commands by name.
+//
+// The tool knows the numbers and the least sizes of the commands. Where their arguments and answers
+// lie within those sizes is our own choice.
 #pragma once
 
 #include <algorithm>
@@ -27,10 +30,7 @@ enum class EMetricsCommand : uint32_t {
 
 enum class EMetricsSubcommand : uint32_t {
     ReadState = 1,
-    ReadMemoryUsed = 2,
-    ReadFrequency = 3,
     ReadRegisterList = 4,
-    ForwardConfiguration = 5,
     LearnArchitecture = 6,
     CountReference = 7,
     ReadSampling = 9,

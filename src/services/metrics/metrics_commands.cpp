@@ -254,30 +254,6 @@ EMetricsStatus LearnArchitecture(CCommandOutput& output) {
     return Success;
 }
 
-EMetricsStatus ReadMemory(CCommandOutput& output) {
-    uint32_t memoryUsed;
-    if (!ReadMemoryUsed(memoryUsed))
-        return NoAnswer;
-    output.Write(3, memoryUsed);
-    return Success;
-}
-
-EMetricsStatus ReadFrequency(const CCommandInput& input, CCommandOutput& output) {
-    uint32_t first;
-    uint64_t second;
-    if (!FillCounterSetFrequencyFields(input.GetLongWord(2), input.GetLongWord(4), first, second))
-        return NoAnswer;
-    output.Write(2, first);
-    output.Write(3, static_cast<uint32_t>(second));
-    return Success;
-}
-
-EMetricsStatus ForwardConfiguration(const CCommandInput& input) {
-    SCounterConfiguration configuration;
-    input.Read(2, configuration);
-    return SendCounterConfiguration(configuration) ? Success : NoAnswer;
-}
-
 EMetricsStatus Execute(
     EMetricsSubcommand subcommand, const CCommandInput& input, CCommandOutput& output) {
     const SMetricsSettings& settings = metricsState.settings;
@@ -285,14 +261,8 @@ EMetricsStatus Execute(
     case EMetricsSubcommand::ReadState:
         ReadState(output);
         return Success;
-    case EMetricsSubcommand::ReadMemoryUsed:
-        return ReadMemory(output);
-    case EMetricsSubcommand::ReadFrequency:
-        return ReadFrequency(input, output);
     case EMetricsSubcommand::ReadRegisterList:
         return ReadRegisterList(input, output);
-    case EMetricsSubcommand::ForwardConfiguration:
-        return ForwardConfiguration(input);
     case EMetricsSubcommand::LearnArchitecture:
         return LearnArchitecture(output);
     case EMetricsSubcommand::CountReference:

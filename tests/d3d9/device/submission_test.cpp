@@ -97,6 +97,8 @@ TEST_P(Submission, ReservesUpToTheSpareBytesBeforeTheTail) {
 }
 
 TEST_P(Submission, AsksForLargerBuffersForOneClient) {
+    // An empty buffer is nothing that the video engine could run.
+    kernel.execution = sim::EExecution::Discarding;
     EXPECT_TRUE(device->SubmitCommandBuffer(second, false, {.commandBuffer = 0x20000}));
     SGpuContext& context = TakeSecond();
     EXPECT_TRUE(device->SubmitCommandBuffer(second, false));

@@ -191,6 +191,9 @@ TEST(LoopInformation, FindsInductionVariables) {
         // Copies, one step behind when they are made first.
         {"", "mov r1.xy, r0.x\niadd r0.x, r0.x, 1\nmov r2.x, r0.x",
             "r1.x = r0.x to 9\nr1.y = r0.x to 9\nr2.x = r0.x to 10\n"},
+        // A copy of a copy, unless it comes a step too late.
+        {"", "mov r1.x, r0.x\nmov r2.x, r1.x\niadd r0.x, r0.x, 1\nmov r3.x, r2.x",
+            "r1.x = r0.x to 9\nr2.x = r0.x to 9\n"},
         // Values that follow from the counter.
         {"", "iadd r1.xy, r0.x, (4, 5, 6, 7)\niadd r0.x, r0.x, 1\nudiv r2.x, r6, r0.x, 2",
             "r1.x = r0.x + 4\nr1.y = r0.x + 5\nr2.x = r0.x / 2\n"},

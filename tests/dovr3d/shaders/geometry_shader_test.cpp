@@ -97,6 +97,8 @@ TEST(GeometryShader, HoldsItsStreamOutput) {
     EXPECT_EQ(first->GetRefCount(), 2u);
     shader->SetStreamOutput(second);
     EXPECT_EQ(first->GetRefCount(), 1u);
+    CShaderPtr<CGeometryShader>(static_cast<CGeometryShader*>(shader->Clone()))
+        ->SetStreamOutput(first);
     EXPECT_EQ(shader->GetStreamOutput(), second);
     shader.reset();
     EXPECT_EQ(second->GetRefCount(), 1u);

@@ -242,17 +242,6 @@ TEST_F(MetricsCommandsTest, WhatOnlyTheKernelModeDriverKnowsIsAskedOfIt) {
     EXPECT_EQ(
         std::vector(answer.begin() + 1, answer.begin() + 4), (std::vector<uint32_t>{1, 2, 3}));
     EXPECT_EQ(records.back().GetWord(32), 5u);
-
-    answers[2] = {{28, 4096}};
-    EXPECT_EQ(Run({kFamily, 2}), 0u);
-    EXPECT_EQ(answer[3], 4096u);
-    answers[3] = {{24, 6}, {28, 7}};
-    EXPECT_EQ(Run({kFamily, 3, 1, 0, 2, 0}), 0u);
-    EXPECT_EQ(answer[2], 6u);
-    EXPECT_EQ(answer[3], 7u);
-    EXPECT_EQ(Run({kFamily, 5, 1}, 546), 3u);
-    answers[5] = {};
-    EXPECT_EQ(Run({kFamily, 5, 1}, 546), 0u);
 }
 
 TEST_F(MetricsCommandsTest, CommandsAreRefusedForTheFirstReasonThatHolds) {

@@ -18,6 +18,7 @@
 #include "dovr3d/compiler/passes/graph/register_collection.h"
 #include "dovr3d/compiler/passes/liveness/entry_setup.h"
 #include "dovr3d/compiler/passes/liveness/register_pressure.h"
+#include "dovr3d/compiler/passes/loads/buffer_load_combining.h"
 #include "dovr3d/compiler/passes/loads/constant_buffer_merging.h"
 #include "dovr3d/compiler/passes/loads/load_coalescing.h"
 #include "dovr3d/compiler/passes/loads/scattered_constants.h"
@@ -103,12 +104,6 @@ uint32_t CPassPipeline::GetRegisterCount() const {
 }
 
 uint32_t CPassPipeline::Run() {
-    // Calls hand over values of one register, which has eight channels. The rest would be lost.
-    constexpr uint32_t kChannelsInRegister = 8;
-    if (simdWidth_ > kChannelsInRegister && HasCalls()) {
-        output_.needsRebuild = true;
-        return input_.mustFinish ? kInvalidRequest : kSuccess;
-    }
     uint32_t result = EnterSSAForm();
     if (!Succeeded(result))
         return result;
@@ -137,15 +132,6 @@ uint32_t CPassPipeline::Run() {
 }
 
 // ---- Steps
-
-bool CPassPipeline::HasCalls() {
-    bool hasCalls = false;
-    kernel_.ForEachFunction([&](CVorn4KernelFunction& function) {
-        hasCalls |= !function.IsMainProgram();
-        return kSuccess;
-    });
-    return hasCalls;
-}
 
 uint32_t CPassPipeline::Refresh(const SLivenessOptions& options) {
     uint32_t result = ComputeMustWriteSets(kernel_, GetRegisterCount());
@@ -242,6 +228,7 @@ void CPassPipeline::FindContent() {
     keepIf(content_.accessesMemory, flags_.passes, EPass::kScalarizeUniformAtomics);
     keepIf(content_.loadsConstants, flags_.passes,
         EPass::kEarlyConstantBlocks | EPass::kLateConstantBlocks);
+    keepIf(content_.loadsBuffers, flags_.passes, EPass::kCombineBufferLoads);
     keepIf(content_.replicates, flags_.passes, EPass::kRegisterCandidates);
     keepIf(content_.loadsMemory, flags_.passes, EPass::kCoalesceLoads);
     keepIf(content_.hasWideAlu, flags_.passes, EPass::kSplitWideAlu);
@@ -322,8 +309,14 @@ uint32_t CPassPipeline::GroupScatteredConstants() {
 
 uint32_t CPassPipeline::MergeConstantLoads(bool isDirect) {
     const uint32_t countBefore = GetRegisterCount();
+    const SKernelCaps& caps = *input_.caps;
+    const auto largest = [](std::span<const uint32_t> sizes, uint32_t count) {
+        return count && count <= sizes.size() ? sizes[count - 1] : 1;
+    };
     const SConstantMergingOptions options = {.mergesDirectLoads = isDirect,
         .mergesIndexedLoads = !isDirect,
+        .directBlockSize = largest(caps.directBlockSizes, caps.directBlockSizeCount),
+        .indexedBlockSize = largest(caps.indexedBlockSizes, caps.indexedBlockSizeCount),
         .shaderInstructionCount =
             kernel_.GetShader() ? kernel_.GetShader()->GetInstructionCount() : 0};
     CRegisterReplacements replacements;
@@ -394,6 +387,12 @@ uint32_t CPassPipeline::OptimizeReads() {
         result = MergeConstantLoads(false);
     if (Succeeded(result) && Wants(EPass::kRegisterCandidates))
         result = FoldReplicatedReads();
+    if (Succeeded(result) && Wants(EPass::kCombineBufferLoads)) {
+        result = CleanUp();
+        if (Succeeded(result))
+            result =
+                ForEachGraph([&](CGraph& graph) { return CombineBufferLoads(graph, symbols_); });
+    }
     if (Succeeded(result))
         result = CleanUp();
     if (Succeeded(result) && Wants(EPass::kSplitWideAlu))

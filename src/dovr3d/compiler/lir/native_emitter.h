@@ -168,4 +168,10 @@ private:
     uint32_t result_ = kSuccess;
 };
 
+// Whichever channels run: for a single element, and for all of a register.
+inline constexpr CNativeEmitter::SExecution kOnce = {
+    .channels = 1, .mask = CNativeEmitter::EMask::All};
+inline constexpr CNativeEmitter::SExecution kWholeRegister = {
+    .channels = 8, .mask = CNativeEmitter::EMask::All};
+
 } // namespace Dovr3D

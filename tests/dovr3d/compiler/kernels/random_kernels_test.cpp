@@ -135,6 +135,7 @@ class CRandomKernels : public testing::TestWithParam<SCase> {};
 TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
     constexpr uint32_t kKernels = 120;
     const SCase& test = GetParam();
+    uint32_t seeds = 0, defined = 0;
     for (const uint32_t seed : GetSeeds(kKernels)) {
         // Branches go one way with the whole vector; without them each component has a flag.
         lir_model::CRandomKernel random(
@@ -147,6 +148,8 @@ TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
                 [&](const std::string&) { return FindRefusal(Print(random), test) == refusal; });
             FAIL() << "seed " << seed << ": " << refusal << '\n' << Print(random);
         }
+        ++seeds;
+        defined += IsDefined(Print(random), test);
         for (const SKernelCompileFlags& flags :
             {kAllPasses, test.isChannelParallel
                              ? CVorn6VertexShaderKernelProgram::GetCompileFlags(test.generation)
@@ -176,6 +179,8 @@ TEST_P(CRandomKernels, ShowTheSameWithAllPasses) {
             }
         }
     }
+    // The others were not compared.
+    EXPECT_GE(2 * defined, seeds);
 }
 
 INSTANTIATE_TEST_SUITE_P(Forms, CRandomKernels,

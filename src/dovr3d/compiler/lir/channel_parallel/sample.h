@@ -40,6 +40,7 @@ struct SParallelSampleOptions {
     STexelOffsets offsets{};
     // Which component GATHER4… collect. From generation 7 on.
     std::optional<uint32_t> gatherChannel{};
+    bool isBuffer = false;
 };
 
 class CVorn4CPSampleInstruction : public CVorn4LIRInstruction {
@@ -55,6 +56,8 @@ public:
     // Both ignore a number that the message has no room for.
     void SetResourceIndex(uint32_t resource);
     void SetSamplerIndex(uint32_t sampler);
+    uint32_t GetResourceIndex() const { return resourceIndex_; }
+    bool ReadsBuffer() const { return options_.isBuffer; }
 
     bool IsBufferLoad() const override { return Is(EParallelOpcode::LOAD_L); }
     bool HasMessageHeader() const override { return true; }

@@ -13,8 +13,6 @@ namespace {
 using SExecution = CNativeEmitter::SExecution;
 using EMask = CNativeEmitter::EMask;
 
-constexpr SExecution kOneElement = {.channels = 1, .mask = EMask::All};
-
 class CVorn7AluEmission {
 public:
     CVorn7AluEmission(
@@ -122,7 +120,7 @@ void CVorn7AluEmission::ReplaceElement() {
         emitter_.Move(
             {.mask = EMask::All}, result, emitter_.GetRegister(instruction_.SourceRegisters(0)[0]));
     }
-    emitter_.Move(kOneElement, result.Skip(element), Immediate(instruction_.GetImmediate(1)));
+    emitter_.Move(kOnce, result.Skip(element), Immediate(instruction_.GetImmediate(1)));
 }
 
 void CVorn7AluEmission::UnpackWords() {
@@ -184,10 +182,10 @@ void CVorn7AluEmission::RecalculateScratch() {
     for (const SStep& step : kSteps) {
         const SNativeOperand place = result.Skip(step.result);
         if (step.opcode == EUOpcode::Mov)
-            emitter_.Move(kOneElement, place, getOperand(step.first));
+            emitter_.Move(kOnce, place, getOperand(step.first));
         else
             emitter_.Emit(
-                step.opcode, kOneElement, place, getOperand(step.first), getOperand(step.second));
+                step.opcode, kOnce, place, getOperand(step.first), getOperand(step.second));
     }
 }
 
@@ -203,8 +201,8 @@ void CVorn7AluEmission::PullInterpolation() {
     });
     const SNativeOperand address = ArchitectureRegister(EURegister::kAddress);
     const SNativeOperand payload = emitter_.GetRegister(instruction_.SourceRegisters(0)[0]);
-    emitter_.Emit(EUOpcode::Or, kOneElement, address,
-        payload.Skip(instruction_.Source(0).subRegister), Immediate(descriptor));
+    emitter_.Emit(EUOpcode::Or, kOnce, address, payload.Skip(instruction_.Source(0).subRegister),
+        Immediate(descriptor));
     SExecution execution = emitter_.IfPredicated(emitter_.GetWhole());
     execution.mask = EMask::All;
     emitter_.Send(execution, EUSharedFunction::PixelInterpolator,

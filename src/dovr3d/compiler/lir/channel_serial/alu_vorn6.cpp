@@ -258,7 +258,6 @@ void CAluEmission::Interpolate() {
 
 void CAluEmission::JoinMasks() {
     constexpr uint32_t kMasks = 4;
-    constexpr SExecution kOnce = {.channels = 1, .mask = EMask::All};
     const auto getHeader = [&](uint32_t source) {
         return emitter_.GetRegister(instruction_.SourceRegisters(source)[0]);
     };

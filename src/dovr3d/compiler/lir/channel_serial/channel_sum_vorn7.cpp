@@ -83,7 +83,6 @@ uint32_t CVorn7CSALUInstruction::EmitChannelSumRest(CVorn4CodeGeneratorContext& 
     const SNativeOperand result = emitter.GetDestination(0);
 
     // Pixels that are not drawn keep what they have. The flag that tells them is borrowed.
-    constexpr SExecution kOnce = {.channels = 1, .mask = EMask::All};
     const SNativeOperand flags = ArchitectureRegister(EURegister::kFlag);
     const bool isMasked = !Is(SCALAR_ATOMIC_IADD_POST);
     if (isMasked) {

@@ -12,8 +12,6 @@ namespace {
 using SExecution = CNativeEmitter::SExecution;
 using EMask = CNativeEmitter::EMask;
 
-constexpr SExecution kOnce = {.channels = 1, .mask = EMask::All};
-
 constexpr EUCondition Invert(EUCondition condition) {
     switch (condition) {
     case EUCondition::Zero:

@@ -15,7 +15,6 @@ namespace {
 using SExecution = CNativeEmitter::SExecution;
 using EMask = CNativeEmitter::EMask;
 
-constexpr SExecution kOnce = {.channels = 1, .mask = EMask::All};
 // Which of a message's channels may reach the memory, in the low bits.
 constexpr uint32_t kMaskElement = 7;
 constexpr uint32_t kChannels = 8;

@@ -15,8 +15,6 @@ namespace {
 using SExecution = CNativeEmitter::SExecution;
 using EMask = CNativeEmitter::EMask;
 
-constexpr SExecution kOneElement = {.channels = 1, .mask = EMask::All};
-
 // Where the channels of a packed source lie: one element of the type in each doubleword.
 constexpr SEURegion GetDoublewordRegion(EUType type) {
     const uint32_t stride = 4 / ElementOffset(1, type);
@@ -94,13 +92,13 @@ uint32_t CRegisterEmission::Emit() {
     case MASKTOFLAG: {
         // The mask has a bit for each pixel covered, the flag one for each that is not.
         constexpr uint32_t kMaskWord = 14;
-        emitter_.Emit(EUOpcode::Not, kOneElement,
+        emitter_.Emit(EUOpcode::Not, kOnce,
             emitter_.GetFlag(instruction_.FixedDestinationRegister(0)),
             emitter_.GetRegister(instruction_.SourceRegisters(0)[0], EUType::UW).Skip(kMaskWord));
         break;
     }
     case REGBITSTOFLAG:
-        emitter_.Move(kOneElement, emitter_.GetFlag(instruction_.FixedDestinationRegister(0)),
+        emitter_.Move(kOnce, emitter_.GetFlag(instruction_.FixedDestinationRegister(0)),
             emitter_.GetRegister(instruction_.SourceRegisters(0)[0], EUType::UW)
                 .Skip(instruction_.Source(0).subRegister));
         break;
@@ -242,7 +240,7 @@ void CRegisterEmission::CopyFlag() {
         return;
     const bool hasChannels = width_ == 4 || width_ == 8 || width_ == 16;
     if (!hasChannels || instruction_.IsNoMask())
-        return emitter_.Move(kOneElement, emitter_.GetFlag(destination), emitter_.GetFlag(source));
+        return emitter_.Move(kOnce, emitter_.GetFlag(destination), emitter_.GetFlag(source));
 
     // A flag has bits of channels that are elsewhere now and have set them there. An instruction
     // cannot read one flag and write another, so the bits pass through the accumulator.
@@ -275,7 +273,7 @@ void CRegisterEmission::FillInputTable() {
             const uint32_t lower = findAddress(slot);
             const uint32_t addresses = lower | findAddress(slot + 1) << 16;
             if (addresses != unusedPair)
-                emitter_.Move(kOneElement, table.Skip(pair), Immediate(addresses));
+                emitter_.Move(kOnce, table.Skip(pair), Immediate(addresses));
         }
     }
 }

@@ -8,12 +8,6 @@ namespace Dovr3D {
 using enum ECommonOpcode;
 using EMask = CNativeEmitter::EMask;
 
-namespace {
-
-constexpr CNativeEmitter::SExecution kOneElement = {.channels = 1, .mask = EMask::All};
-
-} // namespace
-
 bool CVorn7CommonDataMovementInstruction::IsOrderingBarrier() const {
     return IsBetween(GetCommonOpcode(), SET_RTZ, SET_RTNE);
 }
@@ -106,12 +100,12 @@ uint32_t CVorn7CommonDataMovementInstruction::EmitActiveChannel(
     const SNativeOperand channel = emitter.GetDestination(0);
     const SNativeOperand saved = channel.Skip(1);
     const uint32_t parts = GetSimdWidth() == 32 ? 2 : 1;
-    emitter.Move(kOneElement, saved, flags);
+    emitter.Move(kOnce, saved, flags);
     for (uint32_t part = 0; part < parts; ++part)
         emitter.ReadActiveChannels(
             {.channels = GetSimdWidth() / parts, .isSecondPart = part == 1}, part);
-    emitter.Emit(EUOpcode::Fbl, kOneElement, channel, flags);
-    emitter.Move(kOneElement, flags, saved);
+    emitter.Emit(EUOpcode::Fbl, kOnce, channel, flags);
+    emitter.Move(kOnce, flags, saved);
     return emitter.GetResult();
 }
 
@@ -120,7 +114,7 @@ uint32_t CVorn7CommonDataMovementInstruction::EmitValueOfChannel(
     CNativeEmitter emitter(context, *this);
     const SNativeOperand result = emitter.GetDestination(0);
     if (Source(0).isScalar) {
-        emitter.Move(kOneElement, result, emitter.GetSource(0));
+        emitter.Move(kOnce, result, emitter.GetSource(0));
         return emitter.GetResult();
     }
 
@@ -140,11 +134,11 @@ uint32_t CVorn7CommonDataMovementInstruction::EmitValueOfChannel(
         ArchitectureRegister(EURegister::kAddress, EUType::UW).Skip(kAddress);
     const uint32_t first = emitter.GetByteAddress(value) +
                            ElementOffset(GetSelector(Source(0).swizzle, 0), EUType::UD);
-    emitter.Emit(EUOpcode::Shl, kOneElement, address, emitter.GetSource(GetSourceCount() - 1),
+    emitter.Emit(EUOpcode::Shl, kOnce, address, emitter.GetSource(GetSourceCount() - 1),
         Immediate(kBytesShift));
     if (first > kLargestOffset)
-        emitter.AddValue(kOneElement, address, address, first);
-    emitter.Move(kOneElement, result,
+        emitter.AddValue(kOnce, address, address, first);
+    emitter.Move(kOnce, result,
         AddressedBy(kAddress, first > kLargestOffset ? 0 : first, EUType::UD).ForAllChannels());
     return emitter.GetResult();
 }
@@ -161,9 +155,9 @@ uint32_t CVorn7CommonDataMovementInstruction::EmitRoundingModeChange(
                                          : 0;
     CNativeEmitter emitter(context, *this);
     const SNativeOperand control = ArchitectureRegister(EURegister::kControl);
-    emitter.Emit(EUOpcode::And, kOneElement, control, control, Immediate(~kModeBits));
+    emitter.Emit(EUOpcode::And, kOnce, control, control, Immediate(~kModeBits));
     if (mode)
-        emitter.Emit(EUOpcode::Or, kOneElement, control, control, Immediate(mode));
+        emitter.Emit(EUOpcode::Or, kOnce, control, control, Immediate(mode));
     return emitter.GetResult();
 }
 

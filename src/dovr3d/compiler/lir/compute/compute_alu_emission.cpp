@@ -10,10 +10,7 @@ using enum EComputeOpcode;
 namespace {
 
 using SExecution = CNativeEmitter::SExecution;
-using EMask = CNativeEmitter::EMask;
 
-constexpr SExecution kOnce = {.channels = 1, .mask = EMask::All};
-constexpr SExecution kWholeRegister = {.channels = 8, .mask = EMask::All};
 constexpr uint32_t kDWordShift = 2;
 
 class CComputeAluEmission {

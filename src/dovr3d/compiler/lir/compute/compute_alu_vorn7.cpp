@@ -18,8 +18,6 @@ CVorn7ComputeShaderALUInstruction::FindOperands() const {
 }
 
 uint32_t CVorn7ComputeShaderALUInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
-    using SExecution = CNativeEmitter::SExecution;
-    constexpr SExecution kOnce = {.channels = 1, .mask = CNativeEmitter::EMask::All};
     CNativeEmitter emitter(context, *this);
     const auto getElement = [&](uint32_t source) {
         return emitter.GetSource(source).ForAllChannels();

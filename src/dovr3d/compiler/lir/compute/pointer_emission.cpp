@@ -14,7 +14,6 @@ namespace {
 using SExecution = CNativeEmitter::SExecution;
 using EMask = CNativeEmitter::EMask;
 
-constexpr SExecution kWholeRegister = {.channels = 8, .mask = EMask::All};
 constexpr uint32_t kBytesToDWords = 2; // a shift
 
 // In the order of the opcodes.

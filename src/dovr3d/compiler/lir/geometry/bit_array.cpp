@@ -64,7 +64,6 @@ void CBitArrayInstruction::Locate(CVectorEmitter& emitter) const {
 }
 
 uint32_t CBitArrayInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
-    constexpr CNativeEmitter::SExecution kOnce = {.channels = 1, .mask = EMask::All};
     constexpr SNativeOperand kAddress = ArchitectureRegister(EURegister::kAddress, EUType::UW);
     constexpr SNativeOperand kFound = AddressedBy(0, 0, EUType::UB);
 

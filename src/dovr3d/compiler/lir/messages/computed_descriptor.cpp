@@ -19,7 +19,6 @@ uint32_t AddToField(uint32_t descriptor, uint32_t field, uint32_t value) {
 void LoadComputedDescriptor(
     CNativeEmitter& emitter, uint32_t descriptor, const SComputedIndices& indices) {
     using EMask = CNativeEmitter::EMask;
-    constexpr CNativeEmitter::SExecution kOnce = {.channels = 1, .mask = EMask::All};
     const SNativeOperand loaded = ArchitectureRegister(EURegister::kAddress);
     const SNativeOperand sum = ArchitectureRegister(EURegister::kAccumulator);
 

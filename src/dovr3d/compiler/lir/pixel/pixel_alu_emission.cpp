@@ -13,8 +13,6 @@ namespace {
 using SExecution = CNativeEmitter::SExecution;
 using EMask = CNativeEmitter::EMask;
 
-constexpr SExecution kOnce = {.channels = 1, .mask = EMask::All};
-constexpr SExecution kWholeRegister = {.channels = 8, .mask = EMask::All};
 constexpr SEURegion kBytesOfTwoSquares = {1, 4, 0};
 
 class CPixelAluEmission {
@@ -91,8 +89,7 @@ void CPixelAluEmission::LocatePixels(uint32_t corner, uint32_t distances) {
     emitter_.ForEachPart(false, [&](SExecution execution, uint32_t half) {
         execution.mask = EMask::All;
         emitter_.Emit(EUOpcode::Add, execution, emitter_.GetResultPlace(0, EUType::F, half),
-            header.Skip(half * kWordsOfTwoSquares).In(kTwoSquares),
-            inSquare);
+            header.Skip(half * kWordsOfTwoSquares).In(kTwoSquares), inSquare);
     });
 }
 

@@ -11,9 +11,6 @@ namespace {
 using SExecution = CNativeEmitter::SExecution;
 using EMask = CNativeEmitter::EMask;
 
-constexpr SExecution kOnce = {.channels = 1, .mask = EMask::All};
-constexpr SExecution kWholeRegister = {.channels = 8, .mask = EMask::All};
-
 } // namespace
 
 // Each pixel has a word in the message, whose register is for sixteen of them.

@@ -91,7 +91,6 @@ uint32_t CVorn7CPURBAccessInstruction::DescribeMessage(
 }
 
 uint32_t CVorn7CPURBAccessInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
-    constexpr CNativeEmitter::SExecution kOnce = {.channels = 1, .mask = EMask::All};
     constexpr uint32_t kFlagElement = 5;
     constexpr uint32_t kIsUpperHalf = 1u << 16;
 

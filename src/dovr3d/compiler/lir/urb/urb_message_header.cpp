@@ -44,7 +44,6 @@ uint32_t CVorn7CPURBMessageHeaderInstruction::GetValueNumberingHashKey(
 
 uint32_t CVorn7CPURBMessageHeaderInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     using EMask = CNativeEmitter::EMask;
-    constexpr CNativeEmitter::SExecution kOnce = {.channels = 1, .mask = EMask::All};
 
     CVectorEmitter emitter(context, *this);
     const SNativeOperand header = emitter.GetSource(kHeader);

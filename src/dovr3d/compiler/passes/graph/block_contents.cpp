@@ -1,7 +1,6 @@
 #include "dovr3d/compiler/passes/graph/block_contents.h"
 
-#include <string_view>
-
+#include "dovr3d/compiler/lir/channel_serial/memory_operations.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
@@ -18,7 +17,8 @@ void AddDataMovement(ECommonOpcode opcode, SBlockContents& contents) {
 }
 
 void AddMemoryWrite(EAluOpcode opcode, SBlockContents& contents) {
-    const bool isShared = std::string_view(GetOpcodeName(opcode)).ends_with("_TGSM");
+    const auto operation = GetMemoryOperation(opcode);
+    const bool isShared = operation && operation->memory == EMemoryKind::GroupMemory;
     (isShared ? contents.writesSharedMemory : contents.writesUnorderedAccess) = true;
 }
 

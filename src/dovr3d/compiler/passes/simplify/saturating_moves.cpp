@@ -26,10 +26,11 @@ CVorn4LIRInstruction* FindProducer(
                           std::ranges::equal(producer->DestinationRegisters(0), registers);
     if (!isResult || Computes(producer, kMove))
         return nullptr;
-    if (producer->IsDestinationSaturated(0) && !producer->IsPredicated())
-        return producer;
+    // A sum of integers that saturates is not between 0 and 1 for that.
     if (producer->GetKind() != EInstructionKind::ChannelSerialAlu || !CanSaturateResult(*producer))
         return nullptr;
+    if (producer->IsDestinationSaturated(0))
+        return producer;
     for (const uint32_t reg : registers) {
         for (uint32_t i = 0; i < table.GetUseCount(reg); ++i) {
             if (!IsSaturatingMove(*table.GetUse(reg, i)))

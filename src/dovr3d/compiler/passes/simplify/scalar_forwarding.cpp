@@ -67,8 +67,11 @@ std::optional<SResult> GetResult(
 // Whether the producer's operation can clamp all that is written as the move would.
 bool CanSaturate(const CVorn4CPALUInstruction& move, const CVorn4CPALUInstruction& producer,
     const SResult& result) {
-    return !move.IsDestinationSaturated(0) || producer.IsDestinationSaturated(0) ||
-           (CanSaturateResult(producer) && result.mask == move.Destination(0).GetEffectiveMask());
+    if (!move.IsDestinationSaturated(0))
+        return true;
+    return CanSaturateResult(producer) &&
+           (producer.IsDestinationSaturated(0) ||
+               result.mask == move.Destination(0).GetEffectiveMask());
 }
 
 // The register that has the source's component x in the place of the result's only component: the

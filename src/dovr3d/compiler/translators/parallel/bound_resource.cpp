@@ -55,7 +55,9 @@ SParallelSampleOptions CBoundResource::DescribeAddress() const {
     const CShaderInstruction& instruction = t_.GetInstruction();
     const uint32_t count = GetCoordinateCount();
     t_.Require(count != 0);
-    SParallelSampleOptions options = {.coordinateCount = count + IsArray(), .isArray = IsArray()};
+    SParallelSampleOptions options = {.coordinateCount = count + IsArray(),
+        .isArray = IsArray(),
+        .isBuffer = dimension_ == Buffer};
     if (instruction.GetSourceOperand(0).HasTexelOffsets() && dimension_ != Buffer && !IsCube()) {
         options.offsets = {instruction.GetTexelOffsetU(),
             count > 1 ? instruction.GetTexelOffsetV() : 0,

@@ -38,6 +38,9 @@ constexpr SKernelCaps MakeTestCaps() {
     caps.registerSize = 32;
     caps.smallestJump = INT16_MIN;
     caps.largestJump = INT16_MAX;
+    caps.directBlockSizeCount = caps.indexedBlockSizeCount = 1;
+    caps.directBlockSizes[0] = 8;
+    caps.indexedBlockSizes[0] = 4;
     return caps;
 }
 

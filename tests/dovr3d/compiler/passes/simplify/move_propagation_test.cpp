@@ -119,6 +119,9 @@ TEST(MovePropagation, ScalarsAreComputedWhereTheyAreSpreadTo) {
             r20.x = FADD r1.y, 1.0
             r21 = FMOV_sat r20.xxxx)",
                 "r21 = FADD_sat r1.yyyy, 1.0"},
+            {"saturated integers", R"(
+            r20.x = IADD_sat r1.y, r2.z
+            r21 = FMOV_sat r20.xxxx)"},
             {"a select", R"(
             r20.x = FSEL !f30, r1.y, r2.w
             r21 = FMOV r20.xxxx)",

@@ -47,6 +47,7 @@ TEST(SaturatingMoves, TheValueIsClampedWhereItIsComputed) {
             (f30) r21 = FMOV_sat r20 | r3
             r22 = FMUL r21, r3)"},
         {"integers", "r20 = IADD r1, r2 \n r21 = FMOV_sat r20 \n r22 = FMUL r21, r3"},
+        {"saturated integers", "r20 = IADD_sat r1, r2 \n r21 = FMOV_sat r20 \n r22 = FMUL r21, r3"},
         {"a move", "r20 = FMOV r1 \n r21 = FMOV_sat r20 \n r22 = FMUL r21, r3"},
     });
 }

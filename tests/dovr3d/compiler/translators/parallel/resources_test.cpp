@@ -102,6 +102,56 @@ TEST_P(VertexResources, SamplesSendTheirParameters) {
     }
 }
 
+TEST_P(VertexResources, NeighboursInABufferAreLoadedFourAtATime) {
+    const auto kernel = Compile(R"(
+        dcl t0, buffer
+        dcl t1, 1d
+        mov r1, v0.yyyy
+        iadd r1.z, r1.x, 16
+        iadd r2, v0.y, 3
+        iadd r3.x, r2.w, -5
+        iadd r4.x, v0.y, 100
+        ld r5, v0.y, t0
+        ld r6, r1.z, t0
+        iadd r5, r5, r6.wzyx
+        ld r6, r2, t0
+        iadd r5, r5, -r6
+        ld r6, r3.x, t0
+        iadd r5, r5, r6
+        ld r6, r4.x, t0
+        iadd r5, r5, r6
+        ld r6, r2, t1
+        iadd r5, r5, r6
+        ld r6, r3.x, t1
+        iadd o1, r5, -r6)");
+    const auto element = [](uint32_t at, uint32_t component) { return at * at * 4 + component; };
+    std::vector<bool> isCombined;
+    kernel->onMessage = [&](const eu::SMessage& message) {
+        if (message.function != 2)
+            return false;
+        isCombined.push_back((message.descriptor >> (isGeneration6 ? 16 : 17) & 3) == 1);
+        for (uint32_t i = 0; i < 8; ++i) {
+            if (!isCombined.back())
+                message.Respond(0, i, element(message.Get<uint32_t>(1, i & 4), i % 4));
+            for (uint32_t component = 0; isCombined.back() && component < 4; ++component)
+                message.Respond(component, i, element(message.Get<uint32_t>(1, i), component));
+        }
+        return true;
+    };
+    const auto expect = [&](uint32_t at) {
+        SVector sum;
+        for (uint32_t i = 0; i < 4; ++i)
+            sum.bits[i] = element(at, i) + element(at + 16, 3 - i) + element(at + 100, i);
+        return sum;
+    };
+    auto pair = kernel->RunPair({{0, Ints(1, 7, 2, 3)}}, {{0, Ints(4, 40, 5, 6)}});
+    EXPECT_EQ(pair[0].outputs[1], expect(7)) << kernel->List();
+    EXPECT_EQ(pair[1].outputs[1], expect(40));
+    EXPECT_THAT(isCombined, testing::UnorderedElementsAre(true, false, false, false))
+        << kernel->List();
+    EXPECT_EQ(kernel->Run({{0, Ints(9)}}).outputs[1], expect(9));
+}
+
 TEST_P(VertexResources, ASampleNamesItsBindingsAndDeliversLikeAnyResult) {
     const char* text = R"(
         dcl t0, 2d

@@ -11,7 +11,6 @@ namespace {
 
 using EMask = CNativeEmitter::EMask;
 
-constexpr CNativeEmitter::SExecution kOnce = {.channels = 1, .mask = EMask::All};
 constexpr uint32_t kOffsetUnit = 16;
 constexpr uint32_t kHeaderOffsetElement = 2;
 
