@@ -104,6 +104,12 @@ uint32_t CPassPipeline::GetRegisterCount() const {
 }
 
 uint32_t CPassPipeline::Run() {
+    // Calls hand over values of one register, which has eight channels. The rest would be lost.
+    constexpr uint32_t kChannelsInRegister = 8;
+    if (simdWidth_ > kChannelsInRegister && HasCalls()) {
+        output_.needsRebuild = true;
+        return input_.mustFinish ? kInvalidRequest : kSuccess;
+    }
     uint32_t result = EnterSSAForm();
     if (!Succeeded(result))
         return result;
@@ -132,6 +138,15 @@ uint32_t CPassPipeline::Run() {
 }
 
 // ---- Steps
+
+bool CPassPipeline::HasCalls() {
+    bool hasCalls = false;
+    kernel_.ForEachFunction([&](CVorn4KernelFunction& function) {
+        hasCalls |= !function.IsMainProgram();
+        return kSuccess;
+    });
+    return hasCalls;
+}
 
 uint32_t CPassPipeline::Refresh(const SLivenessOptions& options) {
     uint32_t result = ComputeMustWriteSets(kernel_, GetRegisterCount());

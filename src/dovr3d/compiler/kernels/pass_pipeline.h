@@ -42,6 +42,8 @@ private:
 
     // ---- Steps that several stages need
 
+    // Finds the liveness anew; instructions that nobody needs go.
+    bool HasCalls();
     uint32_t Refresh(const SLivenessOptions& options);
     uint32_t Summarize();
     uint32_t RebuildMappingTable();
