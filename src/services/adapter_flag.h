@@ -79,17 +79,40 @@ enum class EAdapterFlag : uint32_t {
     // The GPU contexts of a decoder wait for each other.
     MediaSemaphores = 21 * 32 + 26,
     FilmModeDetection = 21 * 32 + 28,
+    // What video processing has kernels for.
+    HighQualityScaling = 21 * 32 + 29,
+    PolyphaseScaling = 21 * 32 + 30,
+    SmallFrameDenoise = 22 * 32 + 2,
+    SmallFrameDetail = 22 * 32 + 3,
     // The video processor of DXVA-HD is offered.
     HighDefinitionVideoProcessing = 22 * 32 + 4,
+    NonLinearStretch = 22 * 32 + 5,
     Vc1DecodesToNv12 = 22 * 32 + 19,
     Mpeg2DecodesToNv12 = 22 * 32 + 20,
+    // Large frames get a cheaper deinterlacer.
+    FastDeinterlace = 22 * 32 + 22,
+    // The sampler denoises frames of any size, and deinterlaces with the frame before.
+    SamplerDenoise = 22 * 32 + 23,
+    ReferenceDeinterlace = 22 * 32 + 24,
     ChromaDenoise = 22 * 32 + 25,
+    // The adaptive scaler; it can sharpen, and do so on large frames too.
+    AdaptiveScaler = 22 * 32 + 26,
+    ScalerSharpness = 22 * 32 + 27,
+    LargeFrameSharpness = 22 * 32 + 28,
+    // Generation 5 deinterlaces the field before the one that is shown, too.
+    PreviousFieldDeinterlace = 22 * 32 + 30,
     AvcEncode = 22 * 32 + 31,
     // A blit waits for the other GPU contexts that use its source.
     BlitsWaitForOtherContexts = 23 * 32 + 3,
     ColorControl = 23 * 32 + 4,
     GamutCompression = 23 * 32 + 5,
+    // The video-processing sub-device prepares frames for an encoder, and copies decoded ones.
+    PreProcessing = 23 * 32 + 6,
+    FastCopy = 23 * 32 + 7,
+    // Video processing manages 30 frames a second, not 60.
+    HalfRateProcessing = 23 * 32 + 8,
     MediaHardwareContext = 23 * 32 + 9,
+    StandaloneKernels = 23 * 32 + 10,
     // The deinterlacer can walk over a frame by itself.
     DeinterlaceWalker = 23 * 32 + 11,
     FrameRateConversion = 23 * 32 + 13,
@@ -375,6 +398,9 @@ enum class EAdapterFlag : uint32_t {
     ChromaRowsInOwnPitch = 48 * 32 + 17,
     // The media front end must be told of a scoreboard, used or not.
     AlwaysUseScoreboard = 48 * 32 + 22,
+    NoScalerWithLumaKey = 48 * 32 + 23,
+    // The scaler's detail filter takes its strength in the second of its two forms.
+    MappedSharpness = 48 * 32 + 24,
     // The deinterlacer's walker needs whole blocks in a linear surface.
     NoWalkerOnRaggedLinearSurfaces = 48 * 32 + 25,
     NoVc1Nv12Kernels = 47 * 32 + 26,
@@ -410,6 +436,7 @@ enum class EAdapterFlag : uint32_t {
     UnalignedVc1SliceLength = 48 * 32 + 18,
     // An empty object must run before a picture that uses the scoreboard.
     LeadingScoreboardObject = 48 * 32 + 19,
+    NoEnhancementStatistics = 48 * 32 + 20,
     // A register is switched around the macroblocks of an AVC picture.
     AvcModeRegister = 48 * 32 + 21,
     VideoClockGating = 48 * 32 + 26,

@@ -1,0 +1,70 @@
+// Which modes a video processor may use, which it has used, and what of that it has told the report
+// key of the registry.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+namespace Media {
+
+class CMediaDevice;
+struct SRenderResults;
+
+enum class EDeinterlaceMode : uint32_t { None, Bob, Advanced };
+
+constexpr bool IsLargeFrame(uint32_t width, uint32_t height) {
+    return width > 768 || height > 576;
+}
+
+class VpModeReport {
+public:
+    enum class EClient { VideoProcess, HighDefinition, FastCompositing, PreProcessing };
+
+    explicit VpModeReport(EClient client) : client_(client) {}
+
+    // Before each blt. The size of the first one settles, with the registry, what is allowed.
+    void VpUpdateModeReport(const CMediaDevice& device, uint32_t width, uint32_t height);
+    // After a hardware context has rendered.
+    void VpReadRenderStatus(const SRenderResults& results);
+    // Writes what has changed.
+    void VpReportModes();
+    void ReportFastCopy();
+
+    // The level, unless the adapter can't deinterlace with a reference.
+    EDeinterlaceMode GetReferenceLevel() const {
+        return deinterlaceLevel == EDeinterlaceMode::Advanced && !referenceMode
+                   ? EDeinterlaceMode::Bob
+                   : deinterlaceLevel;
+    }
+
+    // The best that is allowed, and that of the current blt.
+    EDeinterlaceMode deinterlaceLevel = EDeinterlaceMode::None;
+    EDeinterlaceMode deinterlaceMode = EDeinterlaceMode::None;
+    // The same for scaling that is better than bilinear.
+    bool allowsAdvancedScaling = false;
+    bool usesAdvancedScaling = false;
+    uint32_t iecpMode = 0;
+    uint32_t xvyccState = 0;
+    // The kinds of two decoded streams that were composed; the first pair counts.
+    std::optional<uint32_t> dualDecode;
+
+    // The advanced deinterlacers that serve frames of this size.
+    bool basicMode = false;
+    bool motionAdaptiveMode = false;
+    bool fastMode = false;
+    bool referenceMode = false;
+
+private:
+    void ReadAllowedModes(const CMediaDevice& device, bool isLarge);
+
+    const EClient client_;
+    bool isInitialized_ = false;
+    bool hasReportedClient_ = false;
+    bool hasReportedDualDecode_ = false;
+    bool hasReportedFastCopy_ = false;
+    std::optional<EDeinterlaceMode> reportedDeinterlace_;
+    std::optional<bool> reportedScaling_;
+    uint32_t reportedXvyccState_ = 0;
+};
+
+} // namespace Media

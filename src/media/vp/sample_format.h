@@ -1,0 +1,51 @@
+// The word with which an application describes a sample, and its numbers with 16 fractional bits.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/d3dddi_video.h"
+
+namespace Media {
+
+enum class ESampleFormat : uint8_t {
+    Unknown,
+    Progressive = 2,
+    EvenFieldFirst,
+    OddFieldFirst,
+    SingleEvenField,
+    SingleOddField,
+    SubStream,
+};
+
+enum class ETransferMatrix : uint32_t { Unknown, Bt709, Bt601, Smpte240 };
+
+inline constexpr uint32_t kTransferMatrixShift = 15;
+
+constexpr ESampleFormat GetSampleFormat(DXVADDI_EXTENDEDFORMAT format) {
+    return ESampleFormat(format.Value & 0xFF);
+}
+constexpr ETransferMatrix GetTransferMatrix(DXVADDI_EXTENDEDFORMAT format) {
+    return ETransferMatrix{format.Value >> kTransferMatrixShift & 7};
+}
+constexpr DXVADDI_EXTENDEDFORMAT MakeSampleFormat(
+    ESampleFormat format, ETransferMatrix matrix = ETransferMatrix::Unknown) {
+    return {uint32_t(format) | uint32_t(matrix) << kTransferMatrixShift};
+}
+// Filters are only for samples that say what they are.
+constexpr bool IsDescribed(ESampleFormat format) {
+    return format != ESampleFormat::Unknown && format <= ESampleFormat::SubStream;
+}
+
+// Of any two times.
+constexpr int64_t GetMidpoint(int64_t start, int64_t end) {
+    return int64_t(uint64_t(start) + uint64_t(end)) / 2;
+}
+
+constexpr float ToFloat(DXVADDI_FIXED32 value) {
+    return float(value.ll) / 65536;
+}
+constexpr int32_t GetIntegerPart(DXVADDI_FIXED32 value) {
+    return value.ll >> 16;
+}
+
+} // namespace Media

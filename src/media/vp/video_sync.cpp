@@ -1,0 +1,46 @@
+#include "media/vp/video_sync.h"
+
+#include "d3d9/resources/overlay_surface_sync.h"
+#include "d3d9/resources/resource.h"
+#include "media/os/media_device.h"
+#include "media/os/os_resource.h"
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+void VpAcquireTarget(const MediaOsResource& target) {
+    if (target.resource)
+        D3d::AcquireOverlaySurface(*target.GetSubresource());
+}
+
+void VpSignalTarget(const MediaOsResource& target) {
+    if (!target.resource || !target.device->IsSet(EAdapterFlag::AvcEncode))
+        return;
+    target.device->SignalResources(D3d::kMainSlot, {.count = 1,
+                                                       .resources = {target.resource},
+                                                       .subresources = {target.subresource},
+                                                       .isWritten = true});
+}
+
+void CSourceWaitList::Add(const MediaOsResource& source) {
+    if (!source.resource || list_.count == list_.kCapacity)
+        return;
+    for (uint32_t index = 0; index < list_.count; ++index) {
+        if (list_.resources[index] == source.resource &&
+            list_.subresources[index] == source.subresource)
+            return;
+    }
+    list_.resources[list_.count] = source.resource;
+    list_.subresources[list_.count++] = source.subresource;
+}
+
+void CSourceWaitList::Wait(CMediaDevice& device) const {
+    if (list_.count > 0 && device.IsSet(EAdapterFlag::BlitsWaitForOtherContexts))
+        device.WaitForResources(D3d::kMainSlot, list_);
+}
+
+uint32_t GetDecodeKind(const MediaOsResource& surface) {
+    return surface.resource ? surface.resource->GetContentTag() : 0;
+}
+
+} // namespace Media
