@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/kernels/pass_pipeline.h"
 
 #include <algorithm>
+#include <type_traits>
 
 #include "dovr3d/compiler/backend/codegen/kernel_caps.h"
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
@@ -28,7 +29,6 @@
 #include "dovr3d/compiler/passes/motion/loop_hoisting.h"
 #include "dovr3d/compiler/passes/motion/message_scheduling.h"
 #include "dovr3d/compiler/passes/motion/sinking.h"
-#include "dovr3d/compiler/passes/simplify/copy_widening.h"
 #include "dovr3d/compiler/passes/simplify/dead_code.h"
 #include "dovr3d/compiler/passes/simplify/double_precision_folding.h"
 #include "dovr3d/compiler/passes/simplify/immediate_propagation.h"
@@ -82,21 +82,30 @@ CPassPipeline::CPassPipeline(CVorn4KernelFunctionList& kernel,
         flags_.analyses &= ~SKernelCompileFlags::kDominatorSiblings;
 }
 
-template <class Pass>
-uint32_t CPassPipeline::ForEachGraph(Pass pass) {
-    return kernel_.ForEachFunction(
-        [&](CVorn4KernelFunction& function) { return pass(function.GetGraph()); });
+template <class Work>
+void CPassPipeline::Step(Work work) {
+    if (!Succeeded(result_))
+        return;
+    if constexpr (std::is_void_v<decltype(work())>)
+        work();
+    else
+        result_ = work();
 }
 
 template <class Pass>
-uint32_t CPassPipeline::ForEachGraphFromLast(Pass pass) {
+void CPassPipeline::ForEachGraph(Pass pass) {
+    kernel_.ForEachFunction([&](CVorn4KernelFunction& function) {
+        Step([&] { return pass(function.GetGraph()); });
+        return result_;
+    });
+}
+
+template <class Pass>
+void CPassPipeline::ForEachGraphFromLast(Pass pass) {
     for (uint32_t i = kernel_.GetFunctions().GetSize(); i--;) {
-        CVorn4KernelFunction* const function = kernel_.GetFunctions().GetElement(i);
-        const uint32_t result = function ? pass(function->GetGraph()) : kSuccess;
-        if (!Succeeded(result))
-            return result;
+        if (CVorn4KernelFunction* const function = kernel_.GetFunctions().GetElement(i))
+            Step([&] { return pass(function->GetGraph()); });
     }
-    return kSuccess;
 }
 
 uint32_t CPassPipeline::GetRegisterCount() const {
@@ -110,31 +119,21 @@ uint32_t CPassPipeline::Run() {
         output_.needsRebuild = true;
         return input_.mustFinish ? kInvalidRequest : kSuccess;
     }
-    uint32_t result = EnterSSAForm();
-    if (!Succeeded(result))
-        return result;
+    EnterSSAForm();
     FindContent();
-    for (auto stage : {&CPassPipeline::OptimizeValues, &CPassPipeline::OptimizeConstants,
-             &CPassPipeline::NumberAndIsolate, &CPassPipeline::OptimizeReads,
-             &CPassPipeline::CheckPressure}) {
-        result = (this->*stage)();
-        if (!Succeeded(result))
-            return result;
-    }
+    OptimizeValues();
+    OptimizeConstants();
+    NumberAndIsolate();
+    OptimizeReads();
+    CheckPressure();
     if (output_.needsRebuild && !input_.mustFinish)
-        return result;
-    result = MoveCode();
-    if (Succeeded(result))
-        result = PrepareForAllocation();
-    if (Succeeded(result))
-        result = CAllocationLoop(kernel_, input_, flags_, output_).Run();
-    if (Succeeded(result) && Wants(EPass::kScheduleBlocks) && Wants(EPass::kMarkSampleRuns)) {
-        result = ForEachGraph([](CGraph& graph) {
-            MarkSampleRuns(graph);
-            return kSuccess;
-        });
-    }
-    return result;
+        return result_;
+    MoveCode();
+    PrepareForAllocation();
+    Step([&] { return CAllocationLoop(kernel_, input_, flags_, output_).Run(); });
+    if (Wants(EPass::kScheduleBlocks) && Wants(EPass::kMarkSampleRuns))
+        ForEachGraph(MarkSampleRuns);
+    return result_;
 }
 
 // ---- Steps
@@ -148,26 +147,20 @@ bool CPassPipeline::HasCalls() {
     return hasCalls;
 }
 
-uint32_t CPassPipeline::Refresh(const SLivenessOptions& options) {
-    uint32_t result = ComputeMustWriteSets(kernel_, GetRegisterCount());
-    if (Succeeded(result))
-        result = ComputeLiveness(kernel_, GetRegisterCount(), options);
-    if (!Succeeded(result))
-        return result;
-    return ForEachGraph([](CGraph& graph) {
-        RemoveDeadInstructions(graph);
-        return kSuccess;
-    });
+void CPassPipeline::Refresh(const SLivenessOptions& options) {
+    Step([&] { return ComputeMustWriteSets(kernel_, GetRegisterCount()); });
+    Step([&] { return ComputeLiveness(kernel_, GetRegisterCount(), options); });
+    ForEachGraph([](CGraph& graph) { RemoveDeadInstructions(graph); });
 }
 
-uint32_t CPassPipeline::Summarize() {
-    return ComputeRegisterSummaries(kernel_, GetRegisterCount());
+void CPassPipeline::Summarize() {
+    Step([&] { return ComputeRegisterSummaries(kernel_, GetRegisterCount()); });
 }
 
-uint32_t CPassPipeline::RebuildMappingTable() {
+void CPassPipeline::RebuildMappingTable() {
     CVorn4SSAMappingTable& table = kernel_.GetSSAMappingTable();
-    table.Clear();
-    return ForEachGraphFromLast([&](CGraph& graph) {
+    Step([&] { table.Clear(); });
+    ForEachGraphFromLast([&](CGraph& graph) {
         for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
             for (CVorn4LIRInstruction* instruction : block->GetInstructions()) {
                 if (instruction->passState.isDead)
@@ -183,58 +176,49 @@ uint32_t CPassPipeline::RebuildMappingTable() {
 }
 
 void CPassPipeline::RemoveDeadCode() {
-    ForEachGraph([](CGraph& graph) {
-        EliminateDeadCode(graph);
-        return kSuccess;
+    ForEachGraph([](CGraph& graph) { EliminateDeadCode(graph); });
+}
+
+void CPassPipeline::CleanUp() {
+    RebuildMappingTable();
+    RemoveDeadCode();
+}
+
+void CPassPipeline::Widen(ECopyWidening copies) {
+    Step([&] {
+        return WidenCopies(kernel_.GetFunctions(), copies, GetRegisterCount(), simdWidth_);
     });
 }
 
-uint32_t CPassPipeline::CleanUp() {
-    const uint32_t result = RebuildMappingTable();
-    if (Succeeded(result))
-        RemoveDeadCode();
-    return result;
+void CPassPipeline::InitializeUndefined(uint32_t firstRegister) {
+    if (CVorn4KernelFunction* const main = kernel_.GetMainFunction())
+        Step([&] { return InitializeUndefinedRegisters(main->GetGraph(), firstRegister, 0); });
 }
 
 // ---- Stages
 
-uint32_t CPassPipeline::EnterSSAForm() {
-    const bool knowsSiblings = flags_.analyses & SKernelCompileFlags::kDominatorSiblings;
+void CPassPipeline::EnterSSAForm() {
     bool hasLoops = false;
-    uint32_t result = ForEachGraphFromLast([&](CGraph& graph) {
-        hasLoops |= graph.hasLoops;
-        uint32_t computed = kSuccess;
-        for (auto compute : {ComputeDominators, ComputePostDominators, ComputeDominanceFrontiers}) {
-            if (Succeeded(computed))
-                computed = compute(graph);
-        }
-        return Succeeded(computed) && knowsSiblings ? CollectDominatorSiblings(graph) : computed;
-    });
+    ForEachGraph([&](CGraph& graph) { hasLoops |= graph.hasLoops; });
     if (!hasLoops)
         flags_.passes &= ~EPass::kHoistLoopInvariants;
 
-    if (Succeeded(result))
-        result = Refresh({});
-    if (Succeeded(result) && kernel_.GetMainFunction()) {
-        result = InitializeUndefinedRegisters(
-            kernel_.GetMainFunction()->GetGraph(), symbols_.GetPayloadRegisterCount(), 0);
-    }
-    if (Succeeded(result))
-        result = Summarize();
-    if (Succeeded(result))
-        result = BuildSSAForm(kernel_, simdWidth_, GetRegisterCount(), symbols_);
-    if (!Succeeded(result))
-        return result;
-    kernel_.GetSSAMappingTable().SetActive(true);
-    result = Refresh({});
-    return Succeeded(result) ? RebuildMappingTable() : result;
+    ForEachGraph(ComputeDominators);
+    ForEachGraph(ComputePostDominators);
+    ForEachGraph(ComputeDominanceFrontiers);
+    if (flags_.analyses & SKernelCompileFlags::kDominatorSiblings)
+        ForEachGraph(CollectDominatorSiblings);
+    Refresh({});
+    InitializeUndefined(symbols_.GetPayloadRegisterCount());
+    Summarize();
+    Step([&] { return BuildSSAForm(kernel_, simdWidth_, GetRegisterCount(), symbols_); });
+    Step([&] { kernel_.GetSSAMappingTable().SetActive(true); });
+    Refresh({});
+    RebuildMappingTable();
 }
 
 void CPassPipeline::FindContent() {
-    ForEachGraphFromLast([&](CGraph& graph) {
-        CollectContent(graph, content_);
-        return kSuccess;
-    });
+    ForEachGraph([&](CGraph& graph) { CollectContent(graph, content_); });
     const auto keepIf = [](bool isUseful, uint32_t& flags, uint32_t flag) {
         if (!isUseful)
             flags &= ~flag;
@@ -253,76 +237,63 @@ void CPassPipeline::FindContent() {
     keepIf(content_.movesFloats, flags_.options, EOption::kPropagateMoves);
 }
 
-uint32_t CPassPipeline::OptimizeValues() {
-    uint32_t result = kSuccess;
+void CPassPipeline::OptimizeValues() {
     bool changed = false;
     if (Wants(EPass::kBypassTiedSources))
-        result =
-            ForEachGraphFromLast([&](CGraph& graph) { return BypassTiedSources(graph, changed); });
-    if (Succeeded(result) && HasOption(EOption::kPropagateMoves)) {
-        result = ForEachGraphFromLast([&](CGraph& graph) {
+        ForEachGraphFromLast([&](CGraph& graph) { return BypassTiedSources(graph, changed); });
+    if (HasOption(EOption::kPropagateMoves)) {
+        ForEachGraphFromLast([&](CGraph& graph) {
             return PropagateMoves(graph, symbols_, input_.decomposer->IsChannelParallel(), changed);
         });
     }
-    if (Succeeded(result) && changed)
+    if (changed)
         RemoveDeadCode();
 
-    const bool groupsConstants = Wants(EPass::kScatteredConstantMode);
-    if (Succeeded(result) && (Wants(EPass::kAnalyzeUniformValues) || groupsConstants)) {
-        result = ForEachGraph([&](CGraph& graph) { return AnalyzeUniformValues(graph, symbols_); });
-        if (Succeeded(result) && Wants(EPass::kAnalyzeUniformValues) &&
-            kernel_.GetFunctions().GetSize() == 1)
-            result = ForEachGraph(ScalarizeUniformValues);
-        if (Succeeded(result) && groupsConstants)
-            result = GroupScatteredConstants();
-    }
-    if (Succeeded(result) && Wants(EPass::kFoldDoublePrecision))
-        result = ForEachGraph(FoldDoublePrecisionSplitJoins);
-    if (Succeeded(result) && Wants(EPass::kScalarizeUniformAtomics) &&
+    const bool hasSubroutines = kernel_.GetFunctions().GetSize() > 1;
+    if (Wants(EPass::kAnalyzeUniformValues | EPass::kScatteredConstantMode))
+        ForEachGraph([&](CGraph& graph) { return AnalyzeUniformValues(graph, symbols_); });
+    if (Wants(EPass::kAnalyzeUniformValues) && !hasSubroutines)
+        ForEachGraph(ScalarizeUniformValues);
+    if (Wants(EPass::kScatteredConstantMode))
+        GroupScatteredConstants();
+    if (Wants(EPass::kFoldDoublePrecision))
+        ForEachGraph(FoldDoublePrecisionSplitJoins);
+    if (Wants(EPass::kScalarizeUniformAtomics) &&
         IsAdapterFlagSet(EAdapterFlag::AddUniformAtomicsOnce) &&
-        !input_.decomposer->UsesPixelKill()) {
-        result =
-            ForEachGraph([&](CGraph& graph) { return ScalarizeUniformAtomics(graph, symbols_); });
-    }
-    if (Succeeded(result))
-        result = CleanUp();
-    if (Succeeded(result) && kernel_.GetFunctions().GetSize() >= 2) {
-        result = WidenCopies(kernel_.GetFunctions(), ECopyWidening::SubroutineResults,
-            GetRegisterCount(), simdWidth_);
-    }
+        !input_.decomposer->UsesPixelKill())
+        ForEachGraph([&](CGraph& graph) { return ScalarizeUniformAtomics(graph, symbols_); });
+    CleanUp();
+    if (hasSubroutines)
+        Widen(ECopyWidening::SubroutineResults);
 
-    if (Succeeded(result) && Wants(EPass::kCombineInstructions)) {
+    if (Wants(EPass::kCombineInstructions)) {
         const SPeepholeOptions options = {
             .fusesMultiplyAdd = Wants(EPass::kCombineInstructionsMode),
             .expandsPowers = IsAdapterFlagSet(EAdapterFlag::ExpandPower)};
         bool combined = false;
-        result = ForEachGraphFromLast(
+        ForEachGraphFromLast(
             [&](CGraph& graph) { return CombineInstructions(graph, symbols_, options, combined); });
-        if (Succeeded(result) && combined)
+        if (combined)
             RemoveDeadCode();
     }
-    return result;
 }
 
-uint32_t CPassPipeline::GroupScatteredConstants() {
-    const uint32_t mode =
-        (flags_.passes & EPass::kScatteredConstantMode) >> EPass::kScatteredConstantModeShift;
-    if (mode > static_cast<uint32_t>(EScatteredConstantMode::PairsAnywhere))
-        return kInvalidRequest;
-    const uint32_t result = ForEachGraph([&](CGraph& graph) {
+void CPassPipeline::GroupScatteredConstants() {
+    const auto mode = static_cast<EScatteredConstantMode>(
+        (flags_.passes & EPass::kScatteredConstantMode) >> EPass::kScatteredConstantModeShift);
+    ForEachGraph([&](CGraph& graph) {
+        if (mode > EScatteredConstantMode::PairsAnywhere)
+            return kInvalidRequest;
         SScatteredConstants constants;
-        const uint32_t grouped = GroupScatteredConstantLoads(
-            graph, static_cast<EScatteredConstantMode>(mode), constants);
+        const uint32_t grouped = GroupScatteredConstantLoads(graph, mode, constants);
         return Succeeded(grouped) ? RewriteScatteredConstantLoads(graph, symbols_, constants,
                                         IsAdapterFlagSet(EAdapterFlag::SamplerConstantLoad))
                                   : grouped;
     });
-    if (Succeeded(result))
-        RemoveDeadCode();
-    return result;
+    RemoveDeadCode();
 }
 
-uint32_t CPassPipeline::MergeConstantLoads(bool isDirect) {
+void CPassPipeline::MergeConstantLoads(bool isDirect) {
     const uint32_t countBefore = GetRegisterCount();
     const SKernelCaps& caps = *input_.caps;
     const auto largest = [](std::span<const uint32_t> sizes, uint32_t count) {
@@ -335,175 +306,140 @@ uint32_t CPassPipeline::MergeConstantLoads(bool isDirect) {
         .shaderInstructionCount =
             kernel_.GetShader() ? kernel_.GetShader()->GetInstructionCount() : 0};
     CRegisterReplacements replacements;
-    uint32_t result = ForEachGraph([&](CGraph& graph) {
+    ForEachGraph([&](CGraph& graph) {
         return MergeConstantBufferLoads(graph, options, symbols_, replacements);
     });
-    if (Succeeded(result)) {
-        result = ForEachGraph(
-            [&](CGraph& graph) { return ApplyRegisterReplacements(graph, replacements); });
-    }
-    return Succeeded(result) && GetRegisterCount() != countBefore ? CleanUp() : result;
+    ForEachGraph([&](CGraph& graph) { return ApplyRegisterReplacements(graph, replacements); });
+    if (GetRegisterCount() != countBefore)
+        CleanUp();
 }
 
-uint32_t CPassPipeline::FoldReplicatedReads() {
-    return ForEachGraph([&](CGraph& graph) {
+void CPassPipeline::FoldReplicatedReads() {
+    ForEachGraph([&](CGraph& graph) {
         return FoldReplicates(graph, IsAdapterFlagSet(EAdapterFlag::KeepReplicatedOperands));
     });
 }
 
-uint32_t CPassPipeline::OptimizeConstants() {
-    uint32_t result = kSuccess;
+void CPassPipeline::OptimizeConstants() {
     if (Wants(EPass::kEarlyConstantBlocks))
-        result = MergeConstantLoads(true);
-    if (Succeeded(result) && Wants(EPass::kRegisterCandidates))
-        result = FoldReplicatedReads();
-    if (Succeeded(result) && Wants(EPass::kPropagateImmediates)) {
-        result = RebuildMappingTable();
-        if (Succeeded(result))
-            result = ForEachGraphFromLast(PropagateImmediates);
+        MergeConstantLoads(true);
+    if (Wants(EPass::kRegisterCandidates))
+        FoldReplicatedReads();
+    if (Wants(EPass::kPropagateImmediates)) {
+        RebuildMappingTable();
+        ForEachGraphFromLast(PropagateImmediates);
     }
-    return result;
 }
 
-uint32_t CPassPipeline::NumberAndIsolate() {
-    uint32_t result = kSuccess;
+void CPassPipeline::NumberAndIsolate() {
     if (Wants(EPass::kValueNumbering)) {
-        result = CleanUp();
-        if (Succeeded(result))
-            result = ForEachGraph(NumberValues);
+        CleanUp();
+        ForEachGraph(NumberValues);
     }
     const bool isOneBlock = kernel_.GetFunctions().GetSize() < 2 && kernel_.GetMainFunction() &&
                             kernel_.GetMainFunction()->GetGraph().GetBlockCount() < 2;
-    if (!Succeeded(result) || isOneBlock)
-        return result;
+    if (isOneBlock)
+        return;
 
     // From here on nothing may pass a value around the copies that isolation makes.
     RemoveDeadCode();
-    result = ForEachGraph([&](CGraph& graph) {
+    ForEachGraph([&](CGraph& graph) {
         const uint32_t isolated = IsolatePhis(graph, simdWidth_, symbols_);
         return Succeeded(isolated) ? SplitLoopEndCopies(graph, simdWidth_, symbols_) : isolated;
     });
-    if (!Succeeded(result))
-        return result;
-    return WidenCopies(kernel_.GetFunctions(), ECopyWidening::All, GetRegisterCount(), simdWidth_);
+    Widen(ECopyWidening::All);
 }
 
-uint32_t CPassPipeline::OptimizeReads() {
-    uint32_t result = kSuccess;
+void CPassPipeline::OptimizeReads() {
     if (Wants(EPass::kFoldMoveModifiers))
-        result = ForEachGraph(FoldMoveModifiers);
-    if (Succeeded(result) && Wants(EPass::kCoalesceLoads) &&
-        input_.stage == EShaderStage::Compute) {
-        result = RebuildMappingTable();
-        if (Succeeded(result))
-            result = ForEachGraph([&](CGraph& graph) { return CoalesceLoads(graph, symbols_); });
+        ForEachGraph(FoldMoveModifiers);
+    if (Wants(EPass::kCoalesceLoads) && input_.stage == EShaderStage::Compute) {
+        RebuildMappingTable();
+        ForEachGraph([&](CGraph& graph) { return CoalesceLoads(graph, symbols_); });
     }
-    if (Succeeded(result) && Wants(EPass::kLateConstantBlocks))
-        result = MergeConstantLoads(false);
-    if (Succeeded(result) && Wants(EPass::kRegisterCandidates))
-        result = FoldReplicatedReads();
-    if (Succeeded(result) && Wants(EPass::kCombineBufferLoads)) {
-        result = CleanUp();
-        if (Succeeded(result))
-            result =
-                ForEachGraph([&](CGraph& graph) { return CombineBufferLoads(graph, symbols_); });
+    if (Wants(EPass::kLateConstantBlocks))
+        MergeConstantLoads(false);
+    if (Wants(EPass::kRegisterCandidates))
+        FoldReplicatedReads();
+    if (Wants(EPass::kCombineBufferLoads)) {
+        CleanUp();
+        ForEachGraph([&](CGraph& graph) { return CombineBufferLoads(graph, symbols_); });
     }
-    if (Succeeded(result))
-        result = CleanUp();
-    if (Succeeded(result) && Wants(EPass::kSplitWideAlu))
-        result =
-            ForEachGraph([&](CGraph& graph) { return SplitWideALUInstructions(graph, symbols_); });
-    return result;
+    CleanUp();
+    if (Wants(EPass::kSplitWideAlu))
+        ForEachGraph([&](CGraph& graph) { return SplitWideALUInstructions(graph, symbols_); });
 }
 
-uint32_t CPassPipeline::CheckPressure() {
-    uint32_t result = Refresh({.narrowsMasks = true});
-    if (Succeeded(result))
-        result = Summarize();
+void CPassPipeline::CheckPressure() {
+    Refresh({.narrowsMasks = true});
+    Summarize();
     uint32_t pressure = 0;
-    if (Succeeded(result)) {
-        result = ForEachGraph([&](CGraph& graph) {
-            return EstimateRegisterPressure(graph, GetRegisterCount(), pressure);
-        });
-    }
+    ForEachGraph([&](CGraph& graph) {
+        return EstimateRegisterPressure(graph, GetRegisterCount(), pressure);
+    });
     output_.needsRebuild = pressure > input_.registerCeiling;
-    return result;
 }
 
-uint32_t CPassPipeline::MoveCode() {
+void CPassPipeline::MoveCode() {
     const auto reportChange = [&](bool changed) {
         output_.mayRebuild |= changed && HasOption(EOption::kAllowRebuild);
     };
     const bool hoists = Wants(EPass::kHoistLoopInvariants) && !output_.needsRebuild;
     const bool sinks = HasOption(EOption::kSinkInstructions);
-    uint32_t result = RebuildMappingTable();
-    if (Succeeded(result) && (hoists || sinks)) {
-        ForEachGraph([](CGraph& graph) {
-            SummarizeBlocks(graph);
-            return kSuccess;
-        });
+    RebuildMappingTable();
+    if (hoists || sinks) {
+        ForEachGraph([](CGraph& graph) { SummarizeBlocks(graph); });
         bool sunk = false;
         bool hoisted = false;
         if (sinks)
-            result = ForEachGraph([&](CGraph& graph) { return SinkInstructions(graph, sunk); });
-        if (Succeeded(result) && hoists) {
-            result = ForEachGraph([&](CGraph& graph) {
+            ForEachGraph([&](CGraph& graph) { return SinkInstructions(graph, sunk); });
+        if (hoists) {
+            ForEachGraph([&](CGraph& graph) {
                 return HoistLoopInvariantCode(graph, input_.registerCeiling, symbols_, hoisted);
             });
         }
         reportChange(hoisted);
-        ForEachGraph([](CGraph& graph) {
-            ForgetBlockSummaries(graph);
-            return kSuccess;
-        });
-        if (Succeeded(result) && (sunk || hoisted)) {
-            result = Refresh({.narrowsMasks = true});
-            if (Succeeded(result))
-                result = Summarize();
-            if (Succeeded(result))
-                result = RebuildMappingTable();
+        ForEachGraph([](CGraph& graph) { ForgetBlockSummaries(graph); });
+        if (sunk || hoisted) {
+            Refresh({.narrowsMasks = true});
+            Summarize();
+            RebuildMappingTable();
         }
     }
 
-    if (Succeeded(result) && Wants(EPass::kBypassTiedSources)) {
+    if (Wants(EPass::kBypassTiedSources)) {
         CRegisterSet written;
-        result = ForEachGraphFromLast(
+        ForEachGraphFromLast(
             [&](CGraph& graph) { return RedirectReadersAfterPartialWrite(graph, written); });
     }
-    if (Succeeded(result) && Wants(EPass::kScheduleBlocks) && !output_.needsRebuild) {
+    if (Wants(EPass::kScheduleBlocks) && !output_.needsRebuild) {
         const SMessageSchedulingOptions options = {.registerCount = GetRegisterCount(),
             .registerBudget = input_.registerCeiling,
             .groupsSamples = Wants(EPass::kMarkSampleRuns)};
         bool scheduled = false;
-        result = ForEachGraph(
+        ForEachGraph(
             [&](CGraph& graph) { return ScheduleBlockInstructions(graph, options, scheduled); });
         reportChange(scheduled);
     }
-    return result;
 }
 
-uint32_t CPassPipeline::PrepareForAllocation() {
-    uint32_t result = kSuccess;
+void CPassPipeline::PrepareForAllocation() {
     if (Wants(EPass::kPlaceMessagePayloads) && input_.messageRegisters) {
         const SPayloadPlacementOptions options = {.registerCount = GetRegisterCount(),
             .simdWidth = simdWidth_,
             .messageRegisterCount = input_.caps->messageRegisterCount,
             .leavesRoomForSpills = input_.mustFinish};
-        result = ForEachGraph([&](CGraph& graph) {
+        ForEachGraph([&](CGraph& graph) {
             return PlaceMessagePayloads(graph, options, *input_.messageRegisters);
         });
     }
-    if (Succeeded(result) && Wants(EPass::kForwardThroughAccumulator))
-        result = ForEachGraph(ForwardThroughAccumulator);
-    if (Succeeded(result)) {
-        result = Refresh({.narrowsMasks = true,
-            .collectsSiblings = (flags_.analyses & SKernelCompileFlags::kDominatorSiblings) != 0,
-            .prunesSamples = true});
-    }
-    if (Succeeded(result) && kernel_.GetMainFunction()) {
-        result = InitializeUndefinedRegisters(kernel_.GetMainFunction()->GetGraph(), 0, 0);
-    }
-    return Succeeded(result) ? Summarize() : result;
+    if (Wants(EPass::kForwardThroughAccumulator))
+        ForEachGraph(ForwardThroughAccumulator);
+    Refresh({.narrowsMasks = true,
+        .collectsSiblings = (flags_.analyses & SKernelCompileFlags::kDominatorSiblings) != 0,
+        .prunesSamples = true});
+    InitializeUndefined(0);
+    Summarize();
 }
 
 } // namespace Dovr3D

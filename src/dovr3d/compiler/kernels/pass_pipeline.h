@@ -12,6 +12,7 @@
 #include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/kernel_content.h"
 #include "dovr3d/compiler/passes/liveness/component_liveness.h"
+#include "dovr3d/compiler/passes/simplify/copy_widening.h"
 
 namespace Dovr3D {
 
@@ -30,35 +31,39 @@ public:
 private:
     // ---- Stages, in their order
 
-    uint32_t EnterSSAForm();
+    void EnterSSAForm();
     void FindContent();
-    uint32_t OptimizeValues();
-    uint32_t OptimizeConstants();
-    uint32_t NumberAndIsolate();
-    uint32_t OptimizeReads();
-    uint32_t CheckPressure();
-    uint32_t MoveCode();
-    uint32_t PrepareForAllocation();
+    void OptimizeValues();
+    void OptimizeConstants();
+    void NumberAndIsolate();
+    void OptimizeReads();
+    void CheckPressure();
+    void MoveCode();
+    void PrepareForAllocation();
 
     // ---- Steps that several stages need
 
-    // Finds the liveness anew; instructions that nobody needs go.
     bool HasCalls();
-    uint32_t Refresh(const SLivenessOptions& options);
-    uint32_t Summarize();
-    uint32_t RebuildMappingTable();
+    // Finds the liveness anew; instructions that nobody needs go.
+    void Refresh(const SLivenessOptions& options);
+    void Summarize();
+    void RebuildMappingTable();
     // Rebuilds the table and removes dead code.
-    uint32_t CleanUp();
+    void CleanUp();
     void RemoveDeadCode();
-    uint32_t MergeConstantLoads(bool isDirect);
-    uint32_t GroupScatteredConstants();
-    uint32_t FoldReplicatedReads();
+    void Widen(ECopyWidening copies);
+    void InitializeUndefined(uint32_t firstRegister);
+    void MergeConstantLoads(bool isDirect);
+    void GroupScatteredConstants();
+    void FoldReplicatedReads();
 
-    // Runs a pass over each function until one fails.
+    // What answers a result word, or nothing. After the first failure these three do no more.
+    template <class Work>
+    void Step(Work work);
     template <class Pass>
-    uint32_t ForEachGraph(Pass pass);
+    void ForEachGraph(Pass pass);
     template <class Pass>
-    uint32_t ForEachGraphFromLast(Pass pass);
+    void ForEachGraphFromLast(Pass pass);
 
     uint32_t GetRegisterCount() const;
     bool Wants(uint32_t passes) const { return flags_.passes & passes; }
@@ -75,6 +80,7 @@ private:
     // What the kernel program wants, less what this kernel has no use for.
     SKernelCompileFlags flags_;
     SKernelContent content_;
+    uint32_t result_ = kSuccess;
 };
 
 } // namespace Dovr3D
