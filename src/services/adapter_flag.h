@@ -102,6 +102,9 @@ enum class EAdapterFlag : uint32_t {
     // Generation 5 deinterlaces the field before the one that is shown, too.
     PreviousFieldDeinterlace = 22 * 32 + 30,
     AvcEncode = 22 * 32 + 31,
+    SuperHme = 23 * 32 + 0,
+    Mpeg2Encode = 23 * 32 + 1,
+    Mpeg2SearchOnly = 23 * 32 + 2,
     // A blit waits for the other GPU contexts that use its source.
     BlitsWaitForOtherContexts = 23 * 32 + 3,
     ColorControl = 23 * 32 + 4,
@@ -115,12 +118,14 @@ enum class EAdapterFlag : uint32_t {
     StandaloneKernels = 23 * 32 + 10,
     // The deinterlacer can walk over a frame by itself.
     DeinterlaceWalker = 23 * 32 + 11,
+    EncodeWalker = 23 * 32 + 12,
     FrameRateConversion = 23 * 32 + 13,
     ImageStabilization = 23 * 32 + 14,
     ProcessingModeRequests = 23 * 32 + 15,
     KernelExecution = 23 * 32 + 16,
     DesktopCompositor = 23 * 32 + 17,
     FilterPlugins = 23 * 32 + 18,
+    ExtendedRateControl = 23 * 32 + 19,
     // Vertex fetch reads 64 bytes ahead, and keeps what it has read.
     PadUploadedVertices = 26 * 32 + 14,
     // With several samples, shaders below model 2 take their coordinates at the centroid.
@@ -414,6 +419,9 @@ enum class EAdapterFlag : uint32_t {
     AlignAvcDirectVectors = 48 * 32 + 1,
     // A jump to a batch does not say that it returns.
     NoSecondLevelVideoBatches = 48 * 32 + 3,
+    LargeAvcFrameLimits = 48 * 32 + 4,
+    GenericAvcEncodeKernels = 48 * 32 + 5,
+    GenericMpeg2EncodeKernels = 48 * 32 + 6,
     // The engine must get an MPEG-2 picture whole, in however many calls it comes.
     PartialMpeg2Pictures = 48 * 32 + 7,
     // Fields of VC-1 frames with an odd number of macroblock rows need taller surfaces.
@@ -440,8 +448,11 @@ enum class EAdapterFlag : uint32_t {
     // A register is switched around the macroblocks of an AVC picture.
     AvcModeRegister = 48 * 32 + 21,
     VideoClockGating = 48 * 32 + 26,
+    VariantAvcEncoder = 48 * 32 + 29,
     Vc1DeblocksReferencesOnly = 48 * 32 + 31,
+    NoEncodeCacheControl = 49 * 32 + 0,
     UncachedRowStores = 49 * 32 + 1,
+    StallingEncodeScoreboard = 49 * 32 + 3,
     // The video engine of generation 7.5 takes addresses of one word.
     NarrowVideoAddresses = 49 * 32 + 4,
 };

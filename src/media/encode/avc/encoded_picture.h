@@ -1,0 +1,76 @@
+// An AVC picture as the kernels, the header writers and the slice commands see it: every number
+// checked, and the references looked up.
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "media/encode/avc/parameter_records.h"
+#include "media/encode/encoder_setup.h"
+
+namespace Media {
+
+// Pictures from this slot on share their scaled surfaces and their direct vectors.
+inline constexpr uint32_t kSharedDataSlot = 5;
+
+struct SAvcReference {
+    bool exists = false;
+    bool isLongTerm = false;
+    bool wasField = false;       // as it was coded last
+    bool wasBottomField = false; // likewise
+    uint8_t codedFields = 0;     // 1 for the top, 2 for the bottom; 0 when it never was coded
+    uint8_t frameStore = 0;      // the engine's number for it, 0 to 15
+    uint8_t dataSlot = 0;        // 0 to 8
+    uint16_t frameNum = 0;
+    int32_t orderCounts[2] = {};
+    // Where the picture is searched: the source or the reconstructed picture, large enough, and
+    // what the kernels have made of it.
+    MediaOsSurface searched;
+    MediaOsResource macroblockData;
+    // Where the picture is packed.
+    MediaOsSurface reconstructed;
+};
+
+struct SAvcEncodedPicture {
+    // Null for an entry that names none.
+    const SAvcReference* FindReference(SAvcPictureEntry entry) const {
+        return entry.index < references.size() && references[entry.index].exists
+                   ? &references[entry.index]
+                   : nullptr;
+    }
+
+    const SEncodePicture* common = nullptr;
+    // With what the profile lacks taken out, the rate method that the adapter has, and accuracy and
+    // convergence in their ranges. The count of references is the caller's.
+    const SAvcSequenceParameters* sequence = nullptr;
+    const SAvcVuiParameters* vui = nullptr;
+    // Likewise. The QP is 0 to 51, also with each slice's delta.
+    const SAvcPictureParameters* parameters = nullptr;
+    // At least one. The entries of their lists beyond the counts may be anything.
+    std::span<const SAvcSliceParameters> slices;
+    // By position in the parameters' list.
+    std::array<SAvcReference, SAvcPictureParameters::kReferenceCount> references;
+
+    uint32_t sliceRows = 0; // a power of two
+    uint32_t dataSlot = 0;  // 0 to 8
+    // In the macroblock data, of this frame or field.
+    uint32_t codeOffset = 0;
+    uint32_t vectorOffset = 0;
+
+    // 0 to 2, by the target usage; 0 under the caller's control.
+    uint32_t kernelMode = 0;
+    // Of the sequence: I pictures are scaled too, but not searched.
+    bool scalesForHme = false;
+    bool scalesForSuperHme = false;
+    // Counts B pictures from 1, anew behind each other one.
+    uint32_t bPictureNumber = 0;
+
+    // Only where one request searches and packs.
+    bool controlsRate = false;
+    bool resetsRateControl = false;
+    bool needsIntraPass = false;
+    // The rate kernel's input: the image state of each of four passes, 128 bytes apart.
+    std::span<const uint8_t> imageStates;
+};
+
+} // namespace Media

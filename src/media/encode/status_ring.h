@@ -1,0 +1,77 @@
+// The encoder's status buffer: a record for each request, which the GPU completes, behind a word
+// that tells how far the GPU has come. It stays mapped.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "media/encode/interface_records.h"
+#include "media/os/os_resource.h"
+
+namespace Media {
+
+struct SEncodePicture;
+
+struct SEncodeStatusRecord {
+    // What the two progress words hold when their engine has begun, and when it is done.
+    static constexpr uint32_t kBegun = 1;
+    static constexpr uint32_t kFinished = 255;
+
+    SEncodeStatusReport report;
+    uint32_t tag;
+    uint32_t packingProgress;
+    uint32_t kernelProgress;
+    uint32_t bitstreamSize;
+    uint32_t syntaxBitCount;
+    uint32_t imageStatusMask;
+    uint32_t imageStatus;
+    uint32_t qpStatus;
+    uint32_t unused[15];
+    uint32_t passCount;
+};
+static_assert(sizeof(SEncodeStatusRecord) == 116);
+static_assert(offsetof(SEncodeStatusRecord, kernelProgress) == 28);
+static_assert(offsetof(SEncodeStatusRecord, qpStatus) == 48);
+
+class CEncodeStatusRing {
+public:
+    static constexpr uint32_t kRecordCount = 512;
+    static constexpr uint32_t kFirstRecord = 8;
+
+    // Which progress word must say kFinished for a picture not to have failed.
+    struct SChecks {
+        bool packing;
+        bool kernels;
+    };
+
+    HRESULT Initialize(CMediaDevice& device);
+
+    const MediaOsResource& GetBuffer() const { return buffer_; }
+    // In the buffer, of a member of the request's record: GetOffset(offsetof(...)).
+    uint32_t GetOffset(uint32_t member) const {
+        return kFirstRecord + written_ * sizeof(SEncodeStatusRecord) + member;
+    }
+    uint32_t GetKernelProgressOffset() const {
+        return GetOffset(offsetof(SEncodeStatusRecord, kernelProgress));
+    }
+    // What the request's last batch writes to the buffer's first word.
+    uint32_t GetTag() const { return tag_; }
+
+    // Before the request's first batch, and after its last. One that fails leaves no record.
+    void Begin(const SEncodePicture& picture);
+    void Commit();
+
+    // The newest first. Those that are done are not told again.
+    void Query(std::span<uint8_t> reports, SChecks checks);
+
+private:
+    uint8_t* GetRecord(uint32_t index) const;
+
+    COwnedSurface buffer_;
+    CResourceLock lock_;
+    uint32_t written_ = 0;
+    uint32_t read_ = 0;
+    uint32_t tag_ = 1;
+};
+
+} // namespace Media
