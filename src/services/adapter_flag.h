@@ -99,6 +99,8 @@ enum class EAdapterFlag : uint32_t {
     AdaptiveScaler = 22 * 32 + 26,
     ScalerSharpness = 22 * 32 + 27,
     LargeFrameSharpness = 22 * 32 + 28,
+    // The media objects of a render pass are kept in a second-level batch.
+    KeptMediaBatches = 22 * 32 + 29,
     // Generation 5 deinterlaces the field before the one that is shown, too.
     PreviousFieldDeinterlace = 22 * 32 + 30,
     AvcEncode = 22 * 32 + 31,

@@ -1,0 +1,62 @@
+// The surfaces of one render pass, at the entries where its kernel looks for them. What is not
+// bound is not sent. The states have the layout of generation 6 on all later ones, too.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "media/hw/common/binding_table_set.h"
+#include "media/vp/process/format_helpers.h"
+#include "media/vp/process/process_blt.h"
+
+namespace Media {
+
+// How a kernel sees one plane.
+struct SPlaneView {
+    uint32_t hardwareFormat = 0;
+    // The width is told in elements of so many pixels.
+    uint32_t pixelsPerElement = 1;
+    bool isField = false; // every second row
+    bool isBottomField = false;
+};
+
+class VpBindingBlock {
+public:
+    static constexpr uint32_t kEntryCount = 21;
+
+    explicit VpBindingBlock(CMediaDevice& device) : device_(device) {}
+
+    // The first plane, up to the end of the surface's rectangle. A source ends with whole samples
+    // of chroma.
+    void BindSource(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
+    void BindTarget(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
+    // All of it.
+    void BindBuffer(uint32_t entry, const MediaOsSurface& surface, const SPlaneView& view);
+    // The one or two planes of chroma, from this entry on; nothing for a format without any.
+    void BindSourceChroma(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
+    void BindTargetChroma(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
+
+    // In the media form: the first plane, those of chroma, and all planes in one state.
+    void BindAvsSource(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
+    void BindAvsChroma(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
+    void BindAvsPlanar(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
+
+    // Null for an entry that is not bound.
+    const SBoundPlane* Find(uint32_t entry) const {
+        return isBound_ >> entry & 1 ? &planes_[entry] : nullptr;
+    }
+
+private:
+    struct SPlane;
+
+    void BindChroma(
+        uint32_t entry, const VpPassSurface& surface, const SPlaneView& view, SPlane plane);
+    void Bind(
+        uint32_t entry, const MediaOsSurface& surface, const SPlaneView& view, const SPlane& plane);
+
+    CMediaDevice& device_;
+    uint32_t isBound_ = 0;
+    std::array<SBoundPlane, kEntryCount> planes_;
+};
+
+} // namespace Media

@@ -1,0 +1,33 @@
+// What the denoiser and deinterlacer have measured of a frame, as the GPU stores it.
+#pragma once
+
+#include <cstdint>
+
+#include "media/hw/renderer/dndi_renderer.h"
+
+namespace Media {
+
+struct SFrameStatistics {
+    static constexpr uint32_t kRingSize = 32;
+    static constexpr uint32_t kNoiseSum = 11;
+    static constexpr uint32_t kNoiseBlockCount = 12;
+
+    // Both are 0 unless the client asks for statistics.
+    uint32_t index;
+    uint32_t sampleCount;
+    NoiseStatistics registers;
+    uint32_t unused;
+};
+static_assert(sizeof(SFrameStatistics) == 64);
+
+enum class EFieldOrder : uint32_t { Progressive, TopFirst, BottomFirst };
+
+// One blt of a client that asks for statistics.
+struct SFieldRecord {
+    uint32_t index = 0; // counts the blts
+    uint32_t frame = 0;
+    EFieldOrder order = EFieldOrder::Progressive;
+    bool isSecondField = false;
+};
+
+} // namespace Media

@@ -1,0 +1,69 @@
+// The surfaces that a video-process device keeps for itself: what one pass leaves for the next, and
+// what one frame leaves for the next.
+//
+// Each function makes what a feature needs unless it is there in the right size, and answers false
+// when memory ran out.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "media/os/os_resource.h"
+
+namespace Media {
+
+class CIntermediateSurfaces {
+public:
+    explicit CIntermediateSurfaces(CMediaDevice& device) : device_(device) {}
+
+    // For `first` and `second`, which only grow.
+    bool Reserve(COwnedSurface& intermediate, uint32_t width, uint32_t height);
+
+    bool PrepareMotionAdaptive(const MediaOsSurface& source);
+    bool PrepareReferenceDeinterlace(const MediaOsSurface& source);
+    bool PrepareFastDeinterlace(const MediaOsSurface& source);
+    bool PrepareDenoise(const MediaOsSurface& source, uint32_t outputCount);
+    bool PrepareDetail(const MediaOsSurface& source);
+    bool PrepareStatistics();
+    bool PreparePolyphaseTable();
+    bool PrepareHistogram();
+
+    COwnedSurface first;
+    COwnedSurface second;
+    COwnedSurface detailOutput;
+
+    // The deinterlacer makes two frames at once; this is the later one.
+    COwnedSurface secondField;
+    std::array<COwnedSurface, 2> motionHistory;
+    uint32_t currentHistory = 0;
+    bool hasMotionHistory = false;
+
+    struct SDenoised {
+        COwnedSurface surface;
+        bool isValid = false;
+        int64_t time = 0;
+    };
+    std::array<SDenoised, 2> denoised;
+    // Of the denoise kernels: the noise of each block, and what they keep of it.
+    COwnedSurface blockNoise;
+    COwnedSurface noiseHistory;
+
+    // Each frame takes the next two of the ring.
+    std::array<COwnedSurface, 3> fastOutputs;
+    uint32_t firstFastOutput = 0;
+    COwnedSurface fastMotion;
+
+    COwnedSurface statistics; // a ring of SFrameStatistics
+    COwnedSurface histogram;  // a LumaHistogram
+    COwnedSurface polyphaseTable;
+
+private:
+    EMediaFormat GetOutputFormat(EMediaFormat source) const;
+    bool PrepareBytes(COwnedSurface& surface, uint32_t width, uint32_t height, uint8_t first,
+        uint32_t flags = 0, bool* isNew = nullptr);
+    bool PrepareSamplerHistory(const MediaOsSurface& source);
+
+    CMediaDevice& device_;
+};
+
+} // namespace Media

@@ -1,0 +1,50 @@
+// What the steps of a video-process device share, from the translation of a blt down to its passes.
+#pragma once
+
+#include <cstdint>
+
+#include "media/vp/process/intermediate_surfaces.h"
+#include "media/vp/process/pass_engine.h"
+#include "media/vp/processor_state.h"
+
+namespace Media {
+
+// Set anew for each blt.
+struct VpBltModes {
+    // The deinterlacer runs on every frame, for the sake of what it measures.
+    bool needsStatistics = false;
+    bool scalesByFields = false;
+    bool isFast = false;
+    bool stretches = false;
+    // The two frames are those of the blt before.
+    bool isRepeatedFrame = false;
+    uint32_t decodeKind = 0;
+    // Which of the deinterlacer's samplers the film-mode detector has chosen.
+    uint32_t descriptorSet = 0;
+};
+
+struct VpPassContext {
+    explicit VpPassContext(VpProcessorState& owner)
+        : state(owner), engine(owner.device), surfaces(owner.device) {}
+
+    bool IsSet(EAdapterFlag flag) const { return state.device.IsSet(flag); }
+    MediaSettings& GetSettings() const { return state.settings.Get(); }
+
+    bool IsAdvanced() const { return state.report.deinterlaceMode == EDeinterlaceMode::Advanced; }
+    bool IsMotionAdaptive() const { return IsAdvanced() && state.report.motionAdaptiveMode; }
+    bool IsFastDeinterlacing() const { return IsAdvanced() && state.report.fastMode; }
+    bool RunsDndiSampler() const {
+        return modes.needsStatistics || (IsAdvanced() && state.report.referenceMode);
+    }
+    // The record of the statistics that a blt so long ago has written.
+    uint32_t GetStatisticsRecord(uint32_t age) const;
+
+    VpProcessorState& state;
+    CPassEngine engine;
+    CIntermediateSurfaces surfaces;
+    VpBltModes modes;
+    // The blts of a client that asks for statistics, with the current one.
+    uint32_t fieldCount = 0;
+};
+
+} // namespace Media

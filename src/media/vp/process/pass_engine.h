@@ -1,0 +1,124 @@
+// Runs the kernel passes of a video-process device, each as a submission of its own.
+//
+// It owns the kernels' files and the render slots. A slot has a buffer with the state and the
+// kernel of its last pass, and a second-level batch with the media objects of one; each is written
+// again only when a pass needs it to be different. What a pass computes, reads and covers is its
+// caller's.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "media/hw/common/batch_buffer.h"
+#include "media/hw/common/hw_caps.h"
+#include "media/vp/passes/kernel_loader.h"
+#include "media/vp/process/binding_block.h"
+#include "media/vp/process/slot_state.h"
+
+namespace Media {
+
+// Passes that alternate have slots of their own, so that each finds its state again.
+enum ERenderSlot : uint32_t {
+    kChainSlot = 0, // and the next three
+    kDeinterlaceSlot = 4,
+    kCopySlot,
+    kFieldCopySlot,
+    kFilmStatisticsSlot,
+    kOneFieldSlot = 9,
+    kBottomFieldSlot, // for its batch alone
+    kBorderSlot,      // and the next three
+    kRenderSlotCount = 15,
+};
+
+class IObjectSink {
+public:
+    virtual void Add(const VpInlineData& data) = 0;
+
+protected:
+    ~IObjectSink() = default;
+};
+
+class IMediaObjects {
+public:
+    static constexpr uint32_t kLargestKey = 192;
+
+    // May be called more than once for a pass.
+    virtual void Emit(IObjectSink& sink) const = 0;
+    // Bytes that differ whenever the objects of one kernel do. Without any, the objects go straight
+    // into the command buffer.
+    virtual std::span<const std::byte> GetKey() const { return {}; }
+
+protected:
+    ~IMediaObjects() = default;
+};
+
+struct SPassLaunch {
+    int32_t kernel; // its row
+    uint32_t renderSlot;
+    uint32_t batchSlot;
+    const VpPassState& state;
+    const VpBindingBlock& surfaces;
+    const IMediaObjects& objects;
+    uint32_t constantBlock = 0;
+    uint32_t descriptorSet = 0;
+    // Of the kernel's inline registers, those at the end that this pass does not send.
+    uint32_t unusedRegisters = 0;
+};
+
+class CPassEngine {
+public:
+    explicit CPassEngine(CMediaDevice& device);
+
+    // False when a kernel table is refused or memory ran out.
+    bool Initialize();
+
+    CMediaDevice& GetDevice() const { return device_; }
+    const MediaHwCaps& GetCaps() const { return caps_; }
+    const VpKernelList& GetKernels() const { return kernels_; }
+
+    // E_FAIL for a kernel that can't be loaded and a slot that can't be written, E_OUTOFMEMORY when
+    // the submission fails. Either way nothing is left in the command buffer.
+    HRESULT Run(const SPassLaunch& launch);
+    // With its header, for what is no pass.
+    void BeginCommands(CCommandBuffer& commands) const;
+
+    // These go with every pass.
+    VpPalette palette{};
+    bool isLargeVideo = false;
+
+private:
+    class CDirectSink;
+
+    struct VpRenderSlot {
+        COwnedSurface buffer;
+        // What the buffer holds. Nothing is known of it without a kernel.
+        int32_t kernel = 0;
+        VpSlotStateBuffer contents;
+    };
+
+    struct SKeptBatch {
+        CBatchBuffer buffer;
+        // What it holds; no kernel when it is void.
+        int32_t kernel = 0;
+        uint32_t objectSize = 0;
+        uint32_t keySize = 0;
+        std::array<std::byte, IMediaObjects::kLargestKey> key{};
+    };
+
+    bool CreateSlotStateBuffer(VpRenderSlot& slot);
+    bool UpdateSlot(VpRenderSlot& slot, int32_t row, const VpPassState& state);
+    bool UpdateBatch(SKeptBatch& batch, const SPassLaunch& launch, uint32_t objectSize);
+    void WriteSetup(CCommandBuffer& commands, const SPassLaunch& launch, const VpRenderSlot& slot);
+
+    CMediaDevice& device_;
+    const MediaHwCaps caps_;
+    const VpKernelList kernels_;
+    CPassKernelLoader loader_;
+    // A kernel is linked here, for the slots' memory must not be read.
+    CHeapBlock linkedCode_;
+    std::array<VpRenderSlot, kRenderSlotCount> slots_;
+    std::array<SKeptBatch, kRenderSlotCount> batches_;
+};
+
+} // namespace Media

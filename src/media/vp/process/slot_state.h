@@ -1,0 +1,88 @@
+// What a render slot's buffer holds before the code of its kernel.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+#include "commands/vorn5_media.h"
+#include "media/hw/common/sampler_state.h"
+
+namespace Media {
+
+// A value in a block of bytes. Kernels of different kinds give the same bytes different meanings.
+template <class Value>
+struct SPlace {
+    uint32_t offset;
+};
+
+template <size_t Size>
+struct SByteBlock {
+    template <class Value>
+    void Set(SPlace<Value> place, const std::type_identity_t<Value>& value) {
+        std::memcpy(&bytes[place.offset], &value, sizeof value);
+    }
+    template <class Value>
+    Value Get(SPlace<Value> place) const {
+        Value value;
+        std::memcpy(&value, &bytes[place.offset], sizeof value);
+        return value;
+    }
+    template <class Value>
+    void SetBits(SPlace<Value> place, std::type_identity_t<Value> bits) {
+        Set(place, Get(place) | bits);
+    }
+
+    bool operator==(const SByteBlock&) const = default;
+
+    std::array<uint8_t, Size> bytes{};
+};
+
+using VpKernelConstants = SByteBlock<128>;
+using VpSamplerSet = SByteBlock<256>;
+// What follows the header of a media object.
+using VpInlineData = SByteBlock<64>;
+
+// The part that a pass decides.
+struct VpPassState {
+    // All samplers are bilinear, and the rest is 0.
+    VpPassState();
+
+    // One for each of the slot's descriptors.
+    std::array<VpSamplerSet, 3> samplers;
+    // The pass names the block that is loaded.
+    std::array<VpKernelConstants, 3> constants;
+    SByteBlock<576> scalerTable;
+    V6HDL::Record<64> enhancement;
+
+    bool operator==(const VpPassState&) const = default;
+};
+
+struct VpSlotStateBuffer {
+    static constexpr uint32_t kSize = 53248;
+    static constexpr uint32_t kSetCount = 3;
+
+    struct SFrontEnd {
+        V6HDL::Vorn5::FrontEndState state;
+        uint32_t unused[5] = {};
+    };
+    using Descriptor = V6HDL::Record<8>;
+
+    std::array<SFrontEnd, kSetCount> frontEnds;
+    std::array<Descriptor, kSetCount> descriptors;
+    VpPassState pass;
+};
+
+inline constexpr uint32_t kSlotDescriptorsOffset = offsetof(VpSlotStateBuffer, descriptors);
+inline constexpr uint32_t kSlotSamplersOffset = offsetof(VpSlotStateBuffer, pass.samplers);
+inline constexpr uint32_t kSlotConstantsOffset = offsetof(VpSlotStateBuffer, pass.constants);
+inline constexpr uint32_t kSlotScalerOffset = offsetof(VpSlotStateBuffer, pass.scalerTable);
+inline constexpr uint32_t kSlotEnhancementOffset = offsetof(VpSlotStateBuffer, pass.enhancement);
+inline constexpr uint32_t kSlotKernelOffset = sizeof(VpSlotStateBuffer);
+static_assert(kSlotDescriptorsOffset == 0x60 && kSlotSamplersOffset == 0xC0);
+static_assert(kSlotConstantsOffset == 0x3C0 && kSlotScalerOffset == 0x540);
+static_assert(kSlotEnhancementOffset == 0x780 && kSlotKernelOffset == 0x880);
+
+} // namespace Media
