@@ -45,7 +45,7 @@ Object MakeObject(const SMpegPicture& picture, const CVc1Macroblocks& macroblock
         return object;
     }
     SRecord& record = macroblocks.GetPredicted(index);
-    SVc1Motion motion;
+    SVc1KernelMotion motion;
     if (!(record.wMBtype & (record.kIntra | record.kForward | record.kBackward)))
         record.wMBtype |= record.kForward;
     else if (!(record.wMBtype & record.kIntra))
@@ -92,7 +92,7 @@ uint32_t GetOverlapEdges(uint32_t own, uint32_t above, uint32_t left, uint32_t r
 
 } // namespace
 
-SVc1Motion AdjustVc1MotionVectors(const SMpegPicture& picture, const SRecord& record) {
+SVc1KernelMotion AdjustVc1MotionVectors(const SMpegPicture& picture, const SRecord& record) {
     const bool isForward = record.wMBtype & record.kForward;
     const bool isBackward = record.wMBtype & record.kBackward;
     const bool hasFour = record.wMBtype & record.kFourVectors;
@@ -102,7 +102,7 @@ SVc1Motion AdjustVc1MotionVectors(const SMpegPicture& picture, const SRecord& re
         return SVc1Vector{record.MVector[which].horz, record.MVector[which].vert};
     };
 
-    SVc1Motion motion;
+    SVc1KernelMotion motion;
     SVc1Vectors& luma = motion.luma;
     luma[0] = given(0);
     luma[1] = given(hasFour || !picture.IsProgressive() ? 1 : isForward ? 2 : 0);

@@ -7,7 +7,7 @@
 
 namespace Media {
 
-struct SVc1Motion {
+struct SVc1KernelMotion {
     SVc1Vectors luma{};
     SVc1Vector chroma;
     bool chromaRefersToBottom = false;
@@ -15,7 +15,7 @@ struct SVc1Motion {
 };
 
 // The record's vectors as the kernels take them.
-SVc1Motion AdjustVc1MotionVectors(const SMpegPicture& picture, const DXVA_MBctrl_P& record);
+SVc1KernelMotion AdjustVc1MotionVectors(const SMpegPicture& picture, const DXVA_MBctrl_P& record);
 
 // Neither has its data or its position yet. Both make a record without any motion a forward one.
 V6HDL::Vorn5::Vc1MoCompObject MakeVc1MoCompObject(

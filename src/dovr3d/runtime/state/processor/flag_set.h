@@ -29,12 +29,12 @@ public:
 
     constexpr bool Has(Enum flag) const { return words_[WordOf(flag)] & BitOf(flag); }
     template <typename... More>
-    constexpr bool HasAny(Enum flag, More... more) const {
-        CFlagSet asked;
-        asked.Add(flag, more...);
-        return HasAny(asked);
+    [[gnu::always_inline]] constexpr bool HasAny(Enum flag, More... more) const {
+        return (Has(flag) || ... || Has(more));
     }
-    constexpr bool HasAny(const CFlagSet& other) const { return !(*this & other).IsEmpty(); }
+    [[gnu::always_inline]] constexpr bool HasAny(const CFlagSet& other) const {
+        return !(*this & other).IsEmpty();
+    }
     constexpr bool IsEmpty() const {
         uint64_t any = 0;
         for (const uint64_t word : words_)

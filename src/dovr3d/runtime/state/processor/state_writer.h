@@ -65,14 +65,14 @@ public:
     uint8_t* GetCursor() const { return cursor_; }
     bool IsFull() const { return emission_.isFull; }
     template <typename... More>
-    bool IsDue(EBlock block, More... more) const {
+    [[gnu::always_inline]] bool IsDue(EBlock block, More... more) const {
         return emission_.due.HasAny(block, more...);
     }
     bool IsAnyDue(const CBlockSet& blocks) const { return emission_.due.HasAny(blocks); }
 
-    // Each of the blocks that is due, in this order.
+    // Each of the blocks that is due, in this order. Inlined, a block that is not costs one test.
     template <typename... More>
-    void Blocks(EBlock block, More... more) {
+    [[gnu::always_inline]] void Blocks(EBlock block, More... more) {
         if (IsDue(block))
             Block(block);
         (Blocks(more), ...);
