@@ -79,9 +79,15 @@ bool CKernelHeap::EvictKernel(uint32_t entry) {
         return entry < entries_.size();
     if (IsKernelInUse(entry))
         return false;
-    slot->kernel->isResident = false;
-    *slot = {.offset = slot->offset, .size = slot->size};
+    DropKernel(entry);
     return true;
+}
+
+void CKernelHeap::DropKernel(uint32_t entry) {
+    if (MediaKernelSlot* slot = FindKernel(entry)) {
+        slot->kernel->isResident = false;
+        *slot = {.offset = slot->offset, .size = slot->size};
+    }
 }
 
 void CKernelHeap::ResetKernels() {

@@ -36,6 +36,8 @@ public:
     int32_t LoadKernel(const SKernelParameters& parameters, SMediaKernel& kernel);
     // True when the entry is free afterwards; false while the GPU may need it.
     bool EvictKernel(uint32_t entry);
+    // For a kernel that was loaded for a pass that failed, and that no other has used.
+    void DropKernel(uint32_t entry);
     void ResetKernels();
     // The pass that is being prepared uses it.
     void TouchKernel(uint32_t entry);

@@ -142,6 +142,10 @@ bool CStateHeap::AssignMediaState(uint32_t retries) {
     current_ = nullptr;
     if (!lock_)
         return false;
+    // Passes that failed can lead round the ring to the last submission, which only another ends.
+    if (const SMediaState& next = states_[nextState_];
+        isRing_ && next.isBusy && next.tag + 1 == currentTag_)
+        nextState_ = (nextState_ + 1) % states_.size();
     SMediaState& state = states_[nextState_];
     if (isRing_) {
         for (; state.isBusy && !IsComplete(state.tag); --retries) {

@@ -8,8 +8,6 @@ namespace Media {
 namespace {
 
 using Found = std::optional<SCadencePhase>;
-// What a cadence looks like in each of its phases; 0 where it has no such phase.
-using Phases = std::array<uint16_t, 6>;
 
 // clang-format off
 constexpr SCadenceTraits kTraits[] = {
@@ -27,7 +25,7 @@ constexpr SCadenceTraits kTraits[] = {
 };
 
 // Six frames, the second field of each in the lower of two bits. By cadence and field order.
-constexpr Phases kDifferenceKeys[std::size(kTraits)][2] = {
+constexpr CadenceLooks kDifferenceKeys[std::size(kTraits)][2] = {
     {},
     {{0xC33, 0x0CC, 0x330, 0xCC3, 0x30C}, {0xC33, 0x0CC, 0x330, 0xCC3, 0x30C}},
     {{0x932, 0x4C9, 0x324, 0xC93, 0x24C}, {0x631, 0x1C6, 0x310, 0xC63, 0x18C}},
@@ -74,17 +72,7 @@ constexpr SCombingPattern kSecondOrderCombing[] = {
 };
 // clang-format on
 
-// Six frames in which a field is repeated every fifth: the one that leads, and the other.
-constexpr Phases kLeadingRepeats = {47, 30, 61, 59, 55};
-constexpr Phases kTrailingRepeats = {61, 59, 55, 47, 30};
-constexpr Phases kSingleCombing = {33, 2, 4, 8, 16};
-
-Found FindPhase(ECadence cadence, const Phases& phases, uint32_t value) {
-    const auto found = std::ranges::find(phases, value);
-    if (value == 0 || found == phases.end())
-        return std::nullopt;
-    return SCadencePhase{cadence, int32_t(found - phases.begin())};
-}
+constexpr CadenceLooks kSingleCombing = {33, 2, 4, 8, 16};
 
 Found Either(Found first, Found second) {
     return first ? first : second;
@@ -110,6 +98,13 @@ bool IsOrdered(const std::array<int64_t, 6>& values, uint32_t highs) {
 
 const SCadenceTraits& GetCadenceTraits(ECadence cadence) {
     return kTraits[cadence];
+}
+
+Found FindPhase(ECadence cadence, const CadenceLooks& phases, uint32_t value) {
+    const auto found = std::ranges::find(phases, value);
+    if (value == 0 || found == phases.end())
+        return std::nullopt;
+    return SCadencePhase{cadence, int32_t(found - phases.begin())};
 }
 
 bool FitsPulldown(const SFieldHistory& history, SCadencePhase expected) {

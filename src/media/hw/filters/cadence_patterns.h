@@ -53,7 +53,16 @@ struct SFieldHistory {
     uint32_t combingHighs = 0;
 };
 
+// What a cadence looks like in each of its phases; 0 where it has no such phase.
+using CadenceLooks = std::array<uint16_t, 6>;
+
+// Six frames in which a field is repeated every fifth: the one that leads, and the other.
+inline constexpr CadenceLooks kLeadingRepeats = {47, 30, 61, 59, 55};
+inline constexpr CadenceLooks kTrailingRepeats = {61, 59, 55, 47, 30};
+
 const SCadenceTraits& GetCadenceTraits(ECadence cadence);
+std::optional<SCadencePhase> FindPhase(
+    ECadence cadence, const CadenceLooks& phases, uint32_t value);
 
 // Whether the repeated fields of a 3:2 cadence differ least.
 bool FitsPulldown(const SFieldHistory& history, SCadencePhase expected);

@@ -174,9 +174,10 @@ public:
     void AddStoreDataImm(
         CCommandBuffer& commands, const MediaOsResource& target, uint32_t value) const;
     void AddLoadRegisterImm(CCommandBuffer& commands, uint32_t reg, uint32_t value) const;
-    // Gives the flush or the store that is written next into the batch its address.
+    // Gives the flush or the store at `offsetInBatch` its address.
     void AddPrivateStateCommand(CCommandBuffer& commands, const CBatchBuffer& batch,
-        const MediaOsResource& target, uint32_t offset, bool isForFlush) const;
+        uint32_t offsetInBatch, const MediaOsResource& target, uint32_t offset,
+        bool isForFlush) const;
 
     // ---- Into a second-level batch. To step over one that stands there, Skip its size.
 

@@ -271,11 +271,11 @@ void MediaHwInterface::AddLoadRegisterImm(
 }
 
 void MediaHwInterface::AddPrivateStateCommand(CCommandBuffer& commands, const CBatchBuffer& batch,
-    const MediaOsResource& target, uint32_t offset, bool isForFlush) const {
+    uint32_t offsetInBatch, const MediaOsResource& target, uint32_t offset, bool isForFlush) const {
     static_assert(FlushAndWrite::kAddress.word == WriteMemoryWord::kAddress.word);
     BatchPatchRecord record;
     record.Set(record.kBatch, commands.AddResource(batch.GetResource(), true));
-    record.Set(record.kOffsetInBatch, batch.GetOffset() + 4 * FlushAndWrite::kAddress.word);
+    record.Set(record.kOffsetInBatch, offsetInBatch + 4 * FlushAndWrite::kAddress.word);
     record.Set(record.kAllocation, commands.AddResource(target, true));
     record.Set(record.kOffset, offset);
     record.Set(record.kForFlush, isForFlush);
@@ -326,8 +326,8 @@ void MediaHwInterface::WriteStoreData(CCommandWriter& batch, uint32_t value) con
 void MediaHwInterface::WriteStoreDataSequence(CCommandBuffer& commands, CBatchBuffer& batch) const {
     constexpr uint32_t kFirstOffset = 16;
     for (uint32_t index = 0; index < kStoreDataSequenceBytes / sizeof(WriteMemoryWord); ++index) {
-        AddPrivateStateCommand(
-            commands, batch, heap_.GetResource(), kFirstOffset + 4 * index, false);
+        AddPrivateStateCommand(commands, batch, batch.GetOffset(), heap_.GetResource(),
+            kFirstOffset + 4 * index, false);
         WriteStoreData(batch, index + 1);
     }
 }

@@ -118,7 +118,7 @@ SSurfacePlanes MediaHw_SetupSurfacePlanes(
     if (IsPaletted(surface.format) && uint32_t(surface.palette) >= CSamplerTables::kPaletteCount)
         return {};
     const uint32_t generation = device.GetGeneration();
-    const SPlaneChoice choice = {.isAlphaForced = request.isWritten,
+    const SPlaneChoice choice = {.isAlphaForced = request.isWritten && !request.ignoresAlpha,
         .usesSecondPalette = surface.palette > 0,
         .samplesNv12AsOne = !request.keepsChromaPlane && !request.isWritten,
         .keepsThreePlanes = request.keepsThreePlanes};

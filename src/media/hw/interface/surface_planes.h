@@ -40,6 +40,8 @@ struct SSurfaceRequest {
     // NV12 has two planes on generation 7.5 too, as it has when it is written.
     bool keepsChromaPlane = false;
     bool roundsWidthTo16 = false;
+    // X8R8G8B8 stays without alpha although it is written.
+    bool ignoresAlpha = false;
     ESurfaceExtent extent = ESurfaceExtent::Source;
     EChromaSiting siting = EChromaSiting::Frame;
     uint32_t memoryControl = 0; // a code that GetMemoryControlBits knows

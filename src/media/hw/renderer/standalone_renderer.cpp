@@ -79,7 +79,8 @@ HRESULT CStandaloneRenderer::Execute(
     if (!sample.Has(VpSurface::kPlanarAlpha) || filterFlags || !package_)
         return E_FAIL;
     const std::span filters = package_->GetFilters();
-    const auto filter = std::ranges::find(filters, 0, &SStandaloneFilter::selector);
+    const auto filter = std::ranges::find_if(
+        filters, [](const SStandaloneFilter& each) { return each.selector == 0 && each.isReady; });
     if (filter == filters.end())
         return E_FAIL;
     const auto kernel = std::ranges::find_if(filter->kernels, [&](const SStandaloneKernel& each) {
@@ -114,7 +115,7 @@ HRESULT CStandaloneRenderer::Run(SStandaloneFilter& filter, SStandaloneKernel& k
         .registerBlocks = kernel.registerCount > 16 ? (kernel.registerCount + 15) / 16 - 1 : 0,
         .samplerGroups = 1,
         .threadLimit = kernel.threadCount,
-        .constantLength = uint32_t(filter.constants.size() + 31) / 32};
+        .constantLength = uint32_t(kernel.constants.size() + 31) / 32};
     const int32_t table = tables.AllocateBindingTable();
     const int32_t descriptor = heap.AssignKernelDescriptor(
         heap.LoadKernel(parameters, kernel.kernel), -1, tables.GetTableOffset(table));
@@ -122,7 +123,7 @@ HRESULT CStandaloneRenderer::Run(SStandaloneFilter& filter, SStandaloneKernel& k
     if (descriptor < 0 || VpBindSurfacePlanes(tables, sample, table, kernel.sourceEntry) < 0 ||
         VpBindSurfacePlanes(tables, target, table, kernel.outputEntry) < 0 ||
         !BindBuffers(filter, table) || !WriteSamplers(kernel, descriptor) ||
-        !heap.WriteConstants(0, filter.constants) || !heap.WriteConstants(0, BytesOfRecord(size)))
+        !heap.WriteConstants(0, kernel.constants) || !heap.WriteConstants(0, BytesOfRecord(size)))
         return E_FAIL;
 
     // The batch may hold the objects of the kernel for another format.

@@ -43,13 +43,14 @@ struct SStandaloneKernel {
     uint32_t sourceEntry = 0;
     uint32_t outputEntry = 0;
     std::span<const SStandaloneSampler> samplers;
+    std::span<const std::byte> constants;
 };
 
 struct SStandaloneFilter {
-    uint16_t selector = 0; // the first filter with 0 runs
+    uint16_t selector = 0; // the first filter with 0 that is ready runs
     std::span<SStandaloneKernel> kernels;
     std::span<const SStandaloneBuffer> buffers;
-    std::span<const std::byte> constants;
+    bool isReady = true; // switched on, and with all its arguments
     bool needsMediaObjects = true;
 };
 

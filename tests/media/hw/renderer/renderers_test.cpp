@@ -195,8 +195,9 @@ struct SPackage : IStandalonePackage {
     std::array<std::byte, 40> constants{};
     EMediaFormat format = NV12;
     SStandaloneSampler sampler = {.index = 1, .minFilter = 3};
-    SStandaloneKernel kernel = {{code}, {&format, 1}, 33, 8, 2, 2, 16, 8, 1, 7, {&sampler, 1}};
-    SStandaloneFilter filter = {0, {&kernel, 1}, {}, constants};
+    SStandaloneKernel kernel = {
+        {code}, {&format, 1}, 33, 8, 2, 2, 16, 8, 1, 7, {&sampler, 1}, constants};
+    SStandaloneFilter filter = {0, {&kernel, 1}, {}};
 };
 
 TEST_P(OldRenderers, RunAClientsOwnKernel) {

@@ -1,0 +1,36 @@
+// What a renderer's denoiser and deinterlacer learns from the statistics that it reads back: the
+// cadence of film, and the tone curve. It keeps both from frame to frame.
+#pragma once
+
+#include <cstring>
+
+#include "media/hw/common/tone_curve.h"
+#include "media/hw/renderer/dndi_renderer.h"
+#include "media/vp/fmd/fmd_state.h"
+
+namespace Media {
+
+class CDndiAnalysis final : public IDndiAnalysis {
+public:
+    void ResetFilmMode() override { filmMode_.ResetHistory(); }
+
+    uint32_t UpdateFilmMode(const SFilmModeFrame& frame, uint32_t) override {
+        return filmMode_.ProcessStatistics(
+            std::span(frame.statistics).first<FmdRegisters::extent>(),
+            frame.isBottomFieldFirst ? EFirstField::Bottom : EFirstField::Top,
+            {frame.time, frame.referenceTime}, frame.width, frame.height);
+    }
+
+    SToneCurve ComputeToneCurve(const LumaHistogram& histogram, uint32_t, uint32_t) override {
+        std::array<uint16_t, 128> bins;
+        std::memcpy(&bins, std::span(histogram).last(sizeof bins / 4).data(), sizeof bins);
+        AceComputeToneCurve(curve_, bins);
+        return curve_;
+    }
+
+private:
+    VpFmdState filmMode_;
+    SAceCurve curve_;
+};
+
+} // namespace Media
