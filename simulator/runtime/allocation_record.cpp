@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 
 #include "simulator/eu/generation.h"
+#include "simulator/runtime/adapter_block.h"
 
 namespace sim {
 namespace {
@@ -19,8 +21,8 @@ constexpr bool IsIn(uint32_t value, uint32_t first, uint32_t last) {
 
 class CLayout {
 public:
-    CLayout(SAllocationRecord& record, uint32_t generation)
-        : r_(record), isSeventh_(generation >= eu::kGeneration7) {}
+    CLayout(SAllocationRecord& record, const CAdapterBlock& adapter)
+        : r_(record), adapter_(adapter), isSeventh_(adapter.Generation() >= eu::kGeneration7) {}
 
     bool Fill() {
         if (r_.width > kLargestSide || r_.height > kLargestSide || r_.lastLevel > 14 ||
@@ -73,9 +75,16 @@ private:
         } else if (IsStencil()) {
             r_.alignX = 8;
             r_.alignY = isSeventh_ ? 8 : 4;
-        } else if (!isSeventh_ && r_.bitsPerPixel == 96) {
+        } else if (!isSeventh_ && HasShortRowsOnSixth()) {
             r_.alignY = 2;
         }
+    }
+
+    // Some adapters say so of all surfaces, and some of those whose sizes are no powers of two.
+    bool HasShortRowsOnSixth() const {
+        const bool hasOddSize = !std::has_single_bit(r_.width) || !std::has_single_bit(r_.height);
+        return r_.samples < 2 && (r_.bitsPerPixel == 96 || adapter_.IsSet(46, 14) ||
+                                     (hasOddSize && adapter_.IsSet(44, 12)));
     }
 
     uint32_t PitchAlignment() const {
@@ -245,13 +254,14 @@ private:
     }
 
     SAllocationRecord& r_;
+    const CAdapterBlock& adapter_;
     const bool isSeventh_;
 };
 
 } // namespace
 
-bool LayOut(SAllocationRecord& record, uint32_t generation) {
-    return CLayout(record, generation).Fill();
+bool LayOut(SAllocationRecord& record, const CAdapterBlock& adapter) {
+    return CLayout(record, adapter).Fill();
 }
 
 } // namespace sim

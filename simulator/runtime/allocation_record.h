@@ -9,6 +9,8 @@
 
 namespace sim {
 
+class CAdapterBlock;
+
 struct SAllocationRecord {
     enum : uint32_t { kVolume = 3, kCube = 4, kBuffer = 6 }; // types
     enum : uint32_t {                                        // placement
@@ -89,6 +91,6 @@ static_assert(offsetof(SAllocationRecord, buildNumber) == 878);
 
 // Fills in alignments, tiling, pitches, sizes and the places of levels and planes. Answers false
 // for a surface that can't be.
-bool LayOut(SAllocationRecord& record, uint32_t generation);
+bool LayOut(SAllocationRecord& record, const CAdapterBlock& adapter);
 
 } // namespace sim

@@ -133,6 +133,7 @@ public:
     CAllocation* FindAllocation(D3DKMT_HANDLE handle) const;
     std::vector<D3DKMT_HANDLE> AllocationsOf(HANDLE resource) const;
     size_t CountAllocations() const;
+    size_t CountAllocatedBytes() const;
     // Allocations, contexts, semaphores and overlays.
     size_t CountOpenObjects() const;
 

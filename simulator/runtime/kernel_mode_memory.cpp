@@ -43,6 +43,13 @@ size_t CKernelMode::CountAllocations() const {
         allocations_, [](const auto& entry) { return entry.first == entry.second->firstHandle; });
 }
 
+size_t CKernelMode::CountAllocatedBytes() const {
+    size_t bytes = 0;
+    for (const auto& [handle, allocation] : allocations_)
+        bytes += allocation->Bytes().size();
+    return bytes;
+}
+
 template <class Request>
 std::vector<D3DKMT_HANDLE> CKernelMode::HandlesOf(const Request& request) const {
     if (request.hResource)
@@ -93,7 +100,7 @@ HRESULT CKernelMode::Allocate(D3DDDICB_ALLOCATE* request) {
         std::memcpy(&records[i], infos[i].pPrivateDriverData, sizeof(SAllocationRecord));
         if (records[i].buildNumber != 2795)
             Refuse("an allocation described by build ", records[i].buildNumber);
-        if (!records[i].size[2] && !LayOut(records[i], adapterBlock.Generation()))
+        if (!records[i].size[2] && !LayOut(records[i], adapterBlock))
             return E_INVALIDARG;
     }
     for (size_t i = 0; i < infos.size(); ++i) {

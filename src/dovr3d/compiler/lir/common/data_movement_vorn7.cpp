@@ -1,7 +1,6 @@
 #include "dovr3d/compiler/lir/common/data_movement_vorn7.h"
 
 #include "dovr3d/compiler/lir/native_emitter.h"
-#include "services/adapter_flag.h"
 
 namespace Dovr3D {
 
@@ -53,12 +52,10 @@ uint32_t CVorn7CommonDataMovementInstruction::GetWrittenSlotPartition(uint32_t d
 // ---- Messages
 
 EUDataPort CVorn7CommonDataMovementInstruction::GetDataPortTarget(
-    const CVorn4CodeGeneratorContext& context) const {
-    if (GetCommonOpcode() > LOADBLOCKCONSTANT)
-        return EUDataPort::DataCache;
-    return context.GetAdapterFlags().IsSet(EAdapterFlag::ConstantsThroughSampler)
-               ? EUDataPort::SamplerCache
-               : EUDataPort::ConstantCache;
+    const CVorn4CodeGeneratorContext&) const {
+    // Whatever the adapter prefers: the sampler's cache no longer takes the reads of constants.
+    return GetCommonOpcode() > LOADBLOCKCONSTANT ? EUDataPort::DataCache
+                                                 : EUDataPort::ConstantCache;
 }
 
 EUSharedFunction CVorn7CommonDataMovementInstruction::GetWriteSharedFunctionId() const {
