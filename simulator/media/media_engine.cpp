@@ -129,6 +129,7 @@ private:
     struct SState {
         Words words;
         bool isWritten = false;
+        bool isMediaForm = false;
     };
 
     // ---- Memory
@@ -199,13 +200,17 @@ private:
         Stage(unit * kStateUnit, words.size());
         if (isWritten && !IsListedAsWritten(address))
             Refuse("a surface is written but listed as only read");
-        SState& state = states_[unit] = {{words.begin(), words.end()}, isWritten};
+        SState& state = states_[unit] = {{words.begin(), words.end()}, isWritten, isMediaForm};
+        if (engine_ != kOld)
+            state.words.resize(8);
         state.words[isMediaForm ? 0 : 1] = address;
     }
 
     void StageOldTable(const Words& command, std::span<const uint32_t>& rest) {
-        const auto entries = Take(rest, Bits(command[5], 31, 24));
-        StageTable(Bits(command[5], 23, 5) * kStateUnit, entries);
+        // The command has a word for each stage; the table is that of the one that names any.
+        const uint32_t pointer = command[1] ? command[1] : command[5];
+        const auto entries = Take(rest, Bits(pointer, 31, 24));
+        StageTable(Bits(pointer, 23, 5) * kStateUnit, entries);
         for (const uint32_t entry : entries) {
             if (!Bit(entry, 1))
                 continue;
@@ -222,8 +227,10 @@ private:
             StageTable(Bits(word, 15, 0) * kStateUnit, Take(rest, word >> 16));
         } else if (rest[0] == kStagedSurface) {
             const auto r = Take(rest, 4);
-            StageState(Bits(r[1], 15, 0), Take(rest, 8), Bit(r[3], 3), AddressOf(r[1] >> 16, r[2]),
-                Bit(r[3], 0));
+            // What a driver adds to the six words of generation 6 is idle.
+            const auto state = Take(rest, generation_ >= kSeventhGeneration ? 8 : 6);
+            StageState(
+                Bits(r[1], 15, 0), state, Bit(r[3], 3), AddressOf(r[1] >> 16, r[2]), Bit(r[3], 0));
         } else if (rest[0] == kBatchPatchRecord) {
             const auto r = Take(rest, 6);
             if (OpeningOf(Take(rest, 4)[0]) != kWriteMemory)
@@ -417,7 +424,13 @@ private:
         dispatch.heap = run_.MemoryAt(dynamicBase_);
 
         const Words entries = TableAt(Above(d[3], 5));
+        // In a table without any marks, the entries count whose states have come.
+        const bool hasMarks =
+            std::ranges::any_of(entries, [](uint32_t entry) { return Bits(entry, 4, 0) != 0; });
         for (uint32_t entry = 0; entry < entries.size(); ++entry) {
+            if (const auto state = states_.find(entries[entry] >> 5);
+                !hasMarks && state != states_.end())
+                dispatch.surfaces[entry] = Decode(state->second, state->second.isMediaForm);
             if (!Bit(entries[entry], 1))
                 continue;
             if (!states_.contains(entries[entry] >> 5))

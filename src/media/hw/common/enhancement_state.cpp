@@ -57,8 +57,7 @@ int32_t ToSlope(float rise, float run) {
 
 EnhancementState::EnhancementState() {
     std::ranges::copy(kTemplate, words);
-    Set(kDetectsSkin, true);
-    Set(kSkinByBrightness, true);
+    SetSkinDetection(true);
 }
 
 std::span<const std::byte> EnhancementState::GetBytes(uint32_t generation) const {
@@ -66,6 +65,11 @@ std::span<const std::byte> EnhancementState::GetBytes(uint32_t generation) const
     if (generation >= Dovr3D::kGeneration7_5)
         return bytes;
     return bytes.first(generation == Dovr3D::kGeneration7 ? sizeof kTemplate : kSizeOfVorn6);
+}
+
+void EnhancementState::SetSkinDetection(bool isOn) {
+    Set(kDetectsSkin, isOn);
+    Set(kSkinByBrightness, isOn);
 }
 
 void EnhancementState::EnableSkinTones() {

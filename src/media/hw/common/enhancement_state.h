@@ -23,6 +23,7 @@ struct EnhancementState : V6HDL::Record<80> {
 
     std::span<const std::byte> GetBytes(uint32_t generation) const;
 
+    void SetSkinDetection(bool isOn);
     void EnableSkinTones();
     // Up to 9; 3 is what the state begins with, and 0 leaves it alone.
     void SetSkinToneLevel(uint32_t level);

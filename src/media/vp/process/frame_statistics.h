@@ -7,7 +7,7 @@
 
 namespace Media {
 
-struct SFrameStatistics {
+struct SStoredStatistics {
     static constexpr uint32_t kRingSize = 32;
     static constexpr uint32_t kNoiseSum = 11;
     static constexpr uint32_t kNoiseBlockCount = 12;
@@ -18,7 +18,7 @@ struct SFrameStatistics {
     NoiseStatistics registers;
     uint32_t unused;
 };
-static_assert(sizeof(SFrameStatistics) == 64);
+static_assert(sizeof(SStoredStatistics) == 64);
 
 enum class EFieldOrder : uint32_t { Progressive, TopFirst, BottomFirst };
 

@@ -12,6 +12,18 @@
 
 namespace Media {
 
+// Tells whether a blt shows a frame again.
+struct SFrameName {
+    // Never for a frame that has no times: its surface may hold anything by now.
+    bool IsSame(const SFrameName& other) const {
+        return isTimed && other.isTimed && start == other.start && surface == other.surface;
+    }
+
+    int64_t start = 0;
+    bool isTimed = false;
+    MediaOsResource surface; // only compared
+};
+
 class CIntermediateSurfaces {
 public:
     explicit CIntermediateSurfaces(CMediaDevice& device) : device_(device) {}
@@ -41,7 +53,7 @@ public:
     struct SDenoised {
         COwnedSurface surface;
         bool isValid = false;
-        int64_t time = 0;
+        SFrameName frame;
     };
     std::array<SDenoised, 2> denoised;
     // Of the denoise kernels: the noise of each block, and what they keep of it.
@@ -53,13 +65,13 @@ public:
     uint32_t firstFastOutput = 0;
     COwnedSurface fastMotion;
 
-    COwnedSurface statistics; // a ring of SFrameStatistics
+    COwnedSurface statistics; // a ring of SStoredStatistics
     COwnedSurface histogram;  // a LumaHistogram
     COwnedSurface polyphaseTable;
 
 private:
     EMediaFormat GetOutputFormat(EMediaFormat source) const;
-    bool PrepareBytes(COwnedSurface& surface, uint32_t width, uint32_t height, uint8_t first,
+    bool PrepareBytes(COwnedSurface& surface, uint32_t width, uint32_t height, uint8_t value,
         uint32_t flags = 0, bool* isNew = nullptr);
     bool PrepareSamplerHistory(const MediaOsSurface& source);
 

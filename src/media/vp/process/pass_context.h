@@ -2,7 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
+#include "media/vp/process/frame_statistics.h"
 #include "media/vp/process/intermediate_surfaces.h"
 #include "media/vp/process/pass_engine.h"
 #include "media/vp/processor_state.h"
@@ -37,7 +39,11 @@ struct VpPassContext {
         return modes.needsStatistics || (IsAdvanced() && state.report.referenceMode);
     }
     // The record of the statistics that a blt so long ago has written.
-    uint32_t GetStatisticsRecord(uint32_t age) const;
+    uint32_t GetStatisticsRecord(uint32_t age) const {
+        return modes.needsStatistics ? (fieldCount - 1 - age) % SStoredStatistics::kRingSize : 0;
+    }
+    // The flags add to those of a lock for reading.
+    std::optional<SStoredStatistics> ReadStatistics(uint32_t record, uint32_t lockFlags) const;
 
     VpProcessorState& state;
     CPassEngine engine;

@@ -35,7 +35,7 @@ public:
     // Of the last 64 blts with filters, the one whose place this number has.
     virtual SFieldRecord GetFieldRecord(uint32_t index) const = 0;
     // What stands in the place of that blt. It does not wait for the GPU.
-    virtual std::optional<SFrameStatistics> ReadStatistics(uint32_t index) const = 0;
+    virtual std::optional<SStoredStatistics> ReadStatistics(uint32_t index) const = 0;
 };
 
 } // namespace Media

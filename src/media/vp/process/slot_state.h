@@ -45,6 +45,8 @@ using VpSamplerSet = SByteBlock<256>;
 // What follows the header of a media object.
 using VpInlineData = SByteBlock<64>;
 
+inline constexpr SamplerState kBilinearSampler = {{0x20024001, 0x92, 0, 0x0007E000}};
+
 // The part that a pass decides.
 struct VpPassState {
     // All samplers are bilinear, and the rest is 0.

@@ -1,0 +1,37 @@
+// Which kernels do what a request asks. Each does a part of it, and leaves the rest and a surface
+// in a format of its choosing to the next.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "media/vp/passes/kernel_rows.h"
+#include "media/vp/passes/render_flags.h"
+
+namespace Media {
+
+struct SSelectionOptions {
+    // Worth a coarser result: the bilinear kernel writes NV12 itself.
+    bool scalesIntoNv12 = false;
+    // The deinterlacer's two frames must lie alike, so it writes into no target that lies
+    // otherwise.
+    bool deinterlacesAside = false;
+    // The deinterlacer only measures, and the pass behind it reads what it has read.
+    bool ignoresDeinterlacedFrame = false;
+};
+
+struct SPassChain {
+    std::array<VpPassRequest, 4> passes;
+    uint32_t count = 0;
+};
+
+// Drops flags that can't apply. False for formats between which no kernel converts.
+bool MediaHw_SanitizeRenderFlags(VpPassRequest& request);
+// For the first pass. False when the list has no kernel for it.
+bool MediaHw_SelectRenderKernel(
+    const VpKernelList& kernels, VpPassRequest& pass, const SSelectionOptions& options = {});
+// Empty when a kernel is missing or four passes don't suffice.
+SPassChain MediaHw_SelectRenderKernelChain(
+    const VpKernelList& kernels, VpPassRequest request, const SSelectionOptions& options = {});
+
+} // namespace Media

@@ -1,0 +1,294 @@
+#include "media/vp/passes/pass_chain.h"
+
+#include <algorithm>
+
+#include "media/hw/kernels/layer_preparation.h"
+#include "media/vp/passes/kernel_selection.h"
+#include "platform/results.h"
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+namespace {
+
+using namespace RenderFlag;
+using enum EMediaFormat;
+
+// These kernels take the frame as it is, whatever part of it is shown.
+constexpr uint32_t kWholeFrameWork = kSamplerDenoise | kNeedsReference;
+// All that is left of a constricted blt.
+constexpr uint32_t kConstrictedWork = kOneField | kAnyBilinear | kBothFields | kAnyBlend | kToRgb;
+
+// The least by which each scaler can multiply a size.
+constexpr float kLeastBilinear = 0.34f;
+constexpr float kLeastHighQuality = 0.62f;
+constexpr float kLeastPolyphase = 0.85f;
+constexpr float kLeastPolyphaseEnlarging = 1.5f;
+constexpr float kLeastAdaptive = 0.0625f;
+
+struct SScale {
+    SScale(const VpProcessBlt& blt, uint32_t flags)
+        : x(float(GetWidth(blt.target.rect)) / GetWidth(blt.source.rect)),
+          y(float(GetHeight(blt.target.rect)) / GetHeight(blt.source.rect) *
+              (flags & kOneField ? 2 : 1)) {}
+
+    float GetLeast() const { return std::min(x, y); }
+
+    float x;
+    float y;
+};
+
+uint32_t GetBilinearFlag(const VpPassContext& context, const SScale& scale) {
+    return context.engine.GetCaps().IsVorn5() && scale.GetLeast() < kLeastBilinear
+               ? kStrongReduction
+               : kBilinear;
+}
+
+// 0 where no better scaler than the bilinear one can do it.
+uint32_t GetAdvancedFlag(
+    const VpPassContext& context, EMediaFormat source, const SScale& scale, uint32_t flags) {
+    const bool hasHighQuality = context.IsSet(EAdapterFlag::HighQualityScaling);
+    const bool isAdaptive = context.IsSet(EAdapterFlag::AdaptiveScaler) && scale.y > kLeastAdaptive;
+    if (!IsYuv(source))
+        return isAdaptive && IsRgb32(source) && !(flags & kOneField) ? kAdaptiveScaling : 0u;
+    const bool onlyDoublesField = flags & kOneField && scale.x == 1 && scale.y == 2;
+    if (onlyDoublesField || (hasHighQuality && (source == NV11 || source == P208)))
+        return 0;
+    if (hasHighQuality && scale.GetLeast() > kLeastHighQuality)
+        return kHighQuality;
+    if (context.IsSet(EAdapterFlag::PolyphaseScaling) && scale.GetLeast() >= kLeastPolyphase) {
+        if (flags & kFastDeinterlace)
+            return 0;
+        return scale.GetLeast() < kLeastPolyphaseEnlarging ? kPolyphase : kPolyphaseEnlarging;
+    }
+    return isAdaptive ? kAdaptiveScaling : 0u;
+}
+
+EMediaFormat GetPassFormat(EMediaFormat format) {
+    return VpGetPlaneSurfaceFormats(format) && format != YVU9 ? format : Invalid;
+}
+
+SIZE GetSize(const RECT& rect) {
+    return {LONG(GetWidth(rect)), LONG(GetHeight(rect))};
+}
+
+// The last rows of a decoder's surface for 1080 lines are no picture.
+SIZE GetFrameSize(const VpPassSurface& source) {
+    const bool isPadded = source.height == 1088 && source.rect.bottom == 1080;
+    return {LONG(source.width), isPadded ? source.rect.bottom : LONG(source.height)};
+}
+
+void Move(RECT& rect, int32_t x, int32_t y) {
+    rect = {rect.left + x, rect.top + y, rect.right + x, rect.bottom + y};
+}
+
+// So that it begins with a sample of chroma.
+void AlignToChroma(RECT& rect, EMediaFormat format) {
+    const bool sharesColumns = IsPackedYuv(format) || HasTwoPlanes(format);
+    const bool sharesRows = HasThreePlanes(format) || format == NV12;
+    Move(rect, sharesColumns ? -(rect.left & 1) : 0, sharesRows ? -(rect.top & 1) : 0);
+}
+
+const VpPassSurface& GetReference(const VpProcessBlt& blt, const VpPassRequest& request) {
+    if (request.Has(kMotionAdaptive) && blt.field.isBottomField != blt.field.isBottomFieldFirst)
+        return blt.next;
+    return blt.previous.IsLive() || request.Has(kNeedsReference) ? blt.previous : blt.source;
+}
+
+} // namespace
+
+// ---- What the kernels must do
+
+uint32_t CPassChain::GetDenoiseFlag() const {
+    return context_.IsSet(EAdapterFlag::SmallFrameDenoise) ? kKernelDenoise
+           : context_.IsSet(EAdapterFlag::SamplerDenoise)  ? kSamplerDenoise
+                                                           : 0u;
+}
+
+uint32_t CPassChain::GetDeinterlaceFlags(const VpProcessBlt& blt) const {
+    const bool hasReference = blt.previous.IsLive();
+    const uint32_t measuring =
+        hasReference && context_.modes.needsStatistics ? kSamplerDeinterlace : 0u;
+    if (!blt.field.isInterlaced)
+        return measuring;
+    const uint32_t flags = measuring | (context_.modes.scalesByFields ? kBothFields : 0u);
+    if (hasReference && context_.IsMotionAdaptive())
+        return flags | kMotionAdaptive;
+    if (hasReference && context_.IsFastDeinterlacing() &&
+        (HasThreePlanes(blt.source.format) || blt.source.format == NV12))
+        return flags | kFastDeinterlace;
+    if (hasReference && context_.RunsDndiSampler())
+        return flags | kSamplerDeinterlace;
+    return flags ? flags : kOneField;
+}
+
+uint32_t CPassChain::GetScalingFlags(const VpProcessBlt& blt, uint32_t flags) {
+    bool& isAdvanced = context_.state.report.usesAdvancedScaling;
+    const SIZE source = GetSize(blt.source.rect);
+    const SIZE target = GetSize(blt.target.rect);
+    if (source.cx == target.cx && source.cy == target.cy &&
+        !(flags & (kFastDeinterlace | kOneField))) {
+        isAdvanced = false;
+        return 0;
+    }
+    const SScale scale(blt, flags);
+    const uint32_t advanced =
+        isAdvanced ? GetAdvancedFlag(context_, blt.source.format, scale, flags) : 0;
+    isAdvanced = advanced;
+    return advanced ? advanced : GetBilinearFlag(context_, scale);
+}
+
+uint32_t CPassChain::GetColourFlags(const VpProcessBlt& blt) const {
+    if (!IsYuv(blt.source.format))
+        return 0;
+    if (!blt.enhances)
+        return kToRgb | (blt.procAmp ? kProcAmp : 0u);
+    const MediaSettings& settings = context_.GetSettings();
+    return kUnitToRgb | (blt.procAmp ? kUnitProcAmp : 0u) |
+           (settings.EnableSTE ? kDetectSkin | kEnhanceSkin : 0u) |
+           (settings.EnableACE ? kDetectSkin | kAdaptiveContrast : 0u) |
+           (settings.EnableTCC ? kDetectSkin | kColourControl : 0u);
+}
+
+uint32_t CPassChain::GetFlags(const VpProcessBlt& blt) {
+    uint32_t flags = GetDeinterlaceFlags(blt);
+    if (blt.denoises)
+        flags |= GetDenoiseFlag();
+    if (blt.detailStrength && context_.IsSet(EAdapterFlag::SmallFrameDetail))
+        flags |= kDetail;
+    else if (blt.detailStrength && context_.IsSet(EAdapterFlag::ScalerSharpness))
+        flags |= kSharpness;
+    flags |= GetScalingFlags(blt, flags) | GetColourFlags(blt);
+    if (blt.subpicture)
+        flags |= blt.subpicture->format == AYUV ? kAyuvBlend : kPaletteBlend;
+    if (!blt.constriction)
+        return flags;
+
+    flags |= kConstriction | kBilinear | GetBilinearFlag(context_, SScale(blt, flags));
+    if (flags & kNeedsReference && blt.field.isInterlaced) {
+        context_.state.report.deinterlaceMode = EDeinterlaceMode::Bob;
+        flags |= kOneField;
+    }
+    return flags & kConstrictedWork;
+}
+
+// ---- From one pass to the next
+
+// Dead when memory ran out.
+MediaOsSurface CPassChain::TakeOutput(const VpPassParams& pass, const SIZE& size) {
+    CIntermediateSurfaces& own = context_.surfaces;
+    if (pass.Has(kFastDeinterlace))
+        return own.fastOutputs[(own.firstFastOutput + context_.modes.isRepeatedFrame) %
+                               own.fastOutputs.size()];
+    if (pass.Has(kAnyDenoise) && !pass.Has(kSamplerDeinterlace))
+        return pass.denoised;
+    if (pass.Has(kDetail) && !context_.IsMotionAdaptive() &&
+        MediaHw_IsSameFormatGroup(own.detailOutput.format, pass.request.target))
+        return own.detailOutput;
+
+    // No pass writes what it reads.
+    const MediaOsResource& source = pass.source;
+    const bool takesFirst =
+        source == own.second || (pass.request.size == EPassSize::Target && source != own.first);
+    COwnedSurface& output = takesFirst ? own.first : own.second;
+    own.Reserve(output, size.cx, size.cy);
+    return output;
+}
+
+bool CPassChain::LeadIntoNextPass(
+    VpPassParams& pass, const VpProcessBlt& blt, VpPassSurface& next) {
+    const bool isWholeFrame = pass.Has(kWholeFrameWork);
+    const SIZE size = isWholeFrame                             ? GetFrameSize(pass.source)
+                      : pass.request.size == EPassSize::Source ? GetSize(pass.source.rect)
+                      : pass.request.size == EPassSize::Target ? GetSize(blt.target.rect)
+                                                               : *blt.constriction;
+    pass.target = {TakeOutput(pass, size), {0, 0, size.cx, size.cy}};
+    next = pass.target;
+    if (isWholeFrame) {
+        next.rect = pass.source.rect;
+        pass.source.rect = pass.reference.rect = pass.target.rect;
+    }
+    if (pass.Has(kSamplerDeinterlace) && !context_.IsAdvanced())
+        next = {pass.Has(kSamplerDenoise) ? pass.denoised : pass.source, next.rect};
+    if (pass.subpicture) {
+        Move(pass.subpicture->destination, next.rect.left - blt.target.rect.left,
+            next.rect.top - blt.target.rect.top);
+    }
+    return pass.target.IsLive();
+}
+
+HRESULT CPassChain::VpRenderBlt(const VpProcessBlt& blt, const MediaOsSurface& denoised) {
+    const VpBltModes& modes = context_.modes;
+    VpPassRequest request = {
+        GetPassFormat(blt.source.format), GetPassFormat(blt.target.format), GetFlags(blt)};
+    if (!MediaHw_SanitizeRenderFlags(request))
+        return E_FAIL;
+    const SPassChain chain = MediaHw_SelectRenderKernelChain(context_.engine.GetKernels(), request,
+        {.scalesIntoNv12 = modes.scalesByFields || modes.isFast,
+            .deinterlacesAside = blt.source.rect != blt.target.rect,
+            .ignoresDeinterlacedFrame = modes.needsStatistics && !context_.IsAdvanced()});
+    if (chain.count == 0)
+        return E_FAIL;
+    if (blt.subpicture && blt.subpicture->format != AYUV)
+        context_.engine.palette = blt.subpicture->palette;
+
+    const MediaSettings& settings = context_.GetSettings();
+    VpPassSurface source = blt.source;
+    for (uint32_t index = 0; index < chain.count; ++index) {
+        const VpPassRequest& step = chain.passes[index];
+        VpPassParams pass = {.request = step,
+            .slot = index == 0 && step.Has(kNeedsReference) ? uint32_t{kDeinterlaceSlot}
+                                                            : kChainSlot + index,
+            .target = blt.target,
+            .source = source,
+            .field = blt.field,
+            .reference = GetReference(blt, step),
+            .denoised = denoised,
+            .subpicture = blt.subpicture,
+            .procAmp = blt.procAmp.value_or(MediaProcAmpParams()),
+            .detailStrength = blt.detailStrength,
+            .isBt709 = blt.isBt709};
+        if (index > 0 && chain.passes[index - 1].Has(kFastDeinterlace)) {
+            pass.chromaSource = modes.isRepeatedFrame ? blt.next : blt.previous;
+            pass.isChromaInBottomField = !blt.field.isBottomField;
+        }
+        if (step.Has(kLastPass | kFirstOfFields))
+            AlignToChroma(pass.source.rect, blt.source.format);
+        else if (!LeadIntoNextPass(pass, blt, source))
+            return E_OUTOFMEMORY;
+        if (modes.stretches && step.Has(kSampledScaling) && step.size == EPassSize::Target &&
+            IsYuv(blt.source.format) && IsWorthStretching(pass.source.rect, pass.target.rect))
+            pass.stretch = {
+                settings.NLASVerticalCrop, settings.NLASHLinearRegion, settings.NLASNonLinearCrop};
+        if (const HRESULT result = pass_.VpRenderPass(pass); result < 0)
+            return result;
+    }
+    return S_OK;
+}
+
+HRESULT CPassChain::VpRenderColorFill(
+    const VpPassSurface& target, uint32_t colour, uint32_t border) {
+    VpPassParams pass = {.request = {None, GetPassFormat(target.format), kFill},
+        .slot = kBorderSlot + border,
+        .target = target,
+        .fillColour = colour};
+    return MediaHw_SelectRenderKernel(context_.engine.GetKernels(), pass.request)
+               ? pass_.VpRenderPass(pass)
+               : E_FAIL;
+}
+
+HRESULT CPassChain::VpRenderCopy(
+    const MediaOsSurface& source, const MediaOsSurface& reference, const MediaOsSurface& target) {
+    VpPassParams pass = {
+        .request = {GetPassFormat(source.format), GetPassFormat(target.format), GetDenoiseFlag()},
+        .slot = kCopySlot,
+        .target = target,
+        .source = source,
+        .reference = reference};
+    return MediaHw_SelectRenderKernel(context_.engine.GetKernels(), pass.request) &&
+                   pass.Has(kLastPass)
+               ? pass_.VpRenderPass(pass)
+               : E_FAIL;
+}
+
+} // namespace Media

@@ -1,0 +1,120 @@
+#include "media/vp/passes/pass_state.h"
+
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+namespace {
+
+using namespace RenderFlag;
+using V6HDL::Field;
+using V6HDL::Record;
+
+constexpr uint32_t kSubpictureSampler = 0;
+constexpr uint32_t kSourceSampler = 1;
+constexpr uint32_t kMostPlanes = 3;
+
+constexpr SamplerState kUnusedSampler = {{0xA0000001, 0x92, 0, 0x0007E000}};
+constexpr Record<16> kUnusedScaler = {{0xA0000000}};
+constexpr Record<8> kUnusedDndi = {{0, 0x4000}};
+constexpr uint32_t kDndiEntryCount = 4;
+
+// Each kind of sampler is numbered in states of its own size.
+template <class State>
+void Put(VpSamplerSet& set, uint32_t number, const State& state) {
+    set.Set(SPlace<State>{uint32_t(number * sizeof state)}, state);
+}
+
+SamplerState MakeSampler(bool filters) {
+    const ESamplerFilter filter = filters ? ESamplerFilter::Linear : ESamplerFilter::Nearest;
+    SamplerState state = kBilinearSampler;
+    state.Set(Field<ESamplerFilter>{0, 16, 14}, filter);
+    state.Set(Field<ESamplerFilter>{0, 19, 17}, filter);
+    return state;
+}
+
+// The second and third set weave the fields of a film.
+void WriteDndi(VpPassState& state, const SPassStateInputs& inputs) {
+    const VpPassParams& pass = inputs.pass;
+    const VpPassContext& context = inputs.context;
+    SDndiParameters parameters = {.luma = inputs.noise,
+        .denoises = pass.Has(kSamplerDenoise),
+        .deinterlaces = pass.Has(kSamplerDeinterlace),
+        .isTopFieldFirst = !pass.field.isBottomFieldFirst};
+    parameters.isProgressive =
+        parameters.denoises && context.state.report.deinterlaceMode == EDeinterlaceMode::None;
+    if (!context.IsAdvanced())
+        parameters.luma.lowTemporalDifference = parameters.luma.temporalDifference = 0;
+    for (uint32_t set = 0; set < state.samplers.size(); ++set) {
+        parameters.weave = EFilmWeave{set};
+        Put(state.samplers[set], 0, DndiSamplerState(Dovr3D::kGeneration6, parameters));
+        for (uint32_t number = 1; number < kDndiEntryCount; ++number)
+            Put(state.samplers[set], number, kUnusedDndi);
+    }
+}
+
+void WriteScaler(VpPassState& state, const SPassStateInputs& inputs, CScalerTables& taps) {
+    const VpPassParams& pass = inputs.pass;
+    const EMediaFormat format = pass.source.format;
+    ScalerSamplerState chroma(Dovr3D::kGeneration6);
+    chroma.Set(chroma.kTable, kSlotScalerOffset);
+
+    // Even at its own size the scaler is needed where chroma must be widened.
+    ScalerSamplerState luma = chroma;
+    const bool keepsChroma =
+        IsPackedYuv(format) ? IsPackedYuv(pass.target.format) : format != EMediaFormat::NV12;
+    luma.Set(luma.kBypassesScaler, !pass.IsScaled() && keepsChroma);
+    if (pass.Has(kSharpness) && inputs.context.IsSet(EAdapterFlag::MappedSharpness))
+        luma.SetDetailStrengthMode2(pass.detailStrength);
+    else if (pass.Has(kSharpness))
+        luma.SetDetailStrengthWithEdge(pass.detailStrength);
+
+    VpSamplerSet& set = state.samplers[0];
+    Put(set, kSourceSampler, luma);
+    const uint32_t planes = HasThreePlanes(format)                                 ? 3
+                            : HasTwoPlanes(format) && format != EMediaFormat::NV12 ? 2
+                                                                                   : 1;
+    for (uint32_t plane = 1; plane < kMostPlanes; ++plane) {
+        if (plane < planes)
+            Put(set, kSourceSampler + plane, chroma);
+        else if (!IsPlanar(format))
+            Put(set, kSourceSampler + plane, kUnusedScaler);
+    }
+
+    AvsState table;
+    taps.UpdateScalerState(table, format,
+        float(GetWidth(pass.target.rect)) / GetWidth(pass.source.rect),
+        float(GetHeight(pass.target.rect)) / GetHeight(pass.source.rect), {});
+    state.scalerTable.Set(SPlace<AvsState>{0}, table);
+}
+
+void WritePlain(VpSamplerSet& set, const VpPassParams& pass) {
+    SamplerState luma = kUnusedSampler;
+    SamplerState chroma = kUnusedSampler;
+    if (!IsPlanar(pass.source.format)) {
+        if (pass.Has(kAnyBilinear | kAnyPolyphase))
+            luma = MakeSampler(!pass.Has(kPointSampling));
+    } else if (pass.Has(kAnyBilinear | kAnyPolyphase)) {
+        chroma = MakeSampler(true);
+        if (pass.Has(kAnyBilinear))
+            luma = MakeSampler(pass.IsScaled() || pass.Has(kOneField));
+    }
+    for (uint32_t plane = 0; plane < kMostPlanes; ++plane)
+        Put(set, kSourceSampler + plane, plane == 0 ? luma : chroma);
+}
+
+} // namespace
+
+void VpWritePassSamplers(VpPassState& state, const SPassStateInputs& inputs, CScalerTables& taps) {
+    const VpPassParams& pass = inputs.pass;
+    if (pass.Has(kDndiSampler))
+        return WriteDndi(state, inputs);
+    if (pass.Has(kAdaptiveScaler))
+        WriteScaler(state, inputs, taps);
+    else
+        WritePlain(state.samplers[0], pass);
+    Put(state.samplers[0], kSubpictureSampler,
+        pass.Has(kAnyBlend) ? MakeSampler(pass.IsSubpictureScaled()) : kUnusedSampler);
+}
+
+} // namespace Media

@@ -1,0 +1,36 @@
+// Where the kernel of a render pass finds each of its surfaces.
+#pragma once
+
+#include <cstdint>
+
+#include "media/vp/passes/kernel_rows.h"
+#include "media/vp/passes/pass_params.h"
+#include "media/vp/process/binding_block.h"
+#include "media/vp/process/intermediate_surfaces.h"
+
+namespace Media {
+
+// The planes of a surface follow each other.
+enum EPassEntry : uint32_t {
+    kSubpictureEntry = 0,
+    kSourceEntry = 1,
+    kReferenceEntry = 4,
+    // Of the sampler that denoises and deinterlaces.
+    kDndiSourceEntry = 4,
+    kDndiReferenceEntry = 5,
+    kDndiHistoryEntry = 6,
+    kTargetEntry = 7,
+    kFirstFrameEntry = 10,
+    kSecondFrameEntry = 13,
+    kBlockNoiseEntry = 16,
+    kNoiseHistoryEntry = 17,
+    kFastMotionEntry = 18,
+    kTableEntry = 19,
+    kNewHistoryEntry = 20,
+};
+
+// False for a format that the pass can't read or write.
+bool VpBindPassSurfaces(VpBindingBlock& block, const VpPassParams& pass,
+    const VpKernelEntry& kernel, const CIntermediateSurfaces& own);
+
+} // namespace Media

@@ -1,0 +1,182 @@
+#include "media/vp/process/blt_layout.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "media/hw/common/rectangles.h"
+#include "media/hw/common/saturate.h"
+#include "media/vp/filter_ranges.h"
+#include "media/vp/sample_format.h"
+#include "platform/results.h"
+
+namespace Media {
+
+namespace {
+
+using enum ESampleFormat;
+
+// Two frames of 29.97 in a second.
+constexpr uint64_t kLongestGap = 667334;
+
+ESampleFormat GetFormat(const SBltSample& sample) {
+    return GetSampleFormat(sample.sample->SampleFormat);
+}
+
+bool AreAdjacent(const DXVADDI_VIDEOSAMPLE& before, const DXVADDI_VIDEOSAMPLE& after) {
+    const auto isTimed = [](const DXVADDI_VIDEOSAMPLE& sample) {
+        return sample.Start || sample.End;
+    };
+    const auto [early, late] = std::minmax(before.End, after.Start);
+    return !isTimed(before) || !isTimed(after) || uint64_t(late) - uint64_t(early) <= kLongestGap;
+}
+
+SFieldChoice ChooseField(const DXVADDI_VIDEOSAMPLE& sample, int64_t time) {
+    switch (GetSampleFormat(sample.SampleFormat)) {
+    case EvenFieldFirst:
+        return {true, true, time != sample.Start && sample.Start != sample.End, false};
+    case OddFieldFirst:
+        return {true, true,
+            sample.Start == sample.End || time != GetMidpoint(sample.Start, sample.End), true};
+    case SingleEvenField:
+        return {.isInterlaced = true};
+    case SingleOddField:
+        return {.isInterlaced = true, .isBottomField = true};
+    default:
+        return {};
+    }
+}
+
+bool IsBt709(const DXVADDI_VIDEOSAMPLE& sample, const MediaOsSurface& surface) {
+    switch (GetTransferMatrix(sample.SampleFormat)) {
+    case ETransferMatrix::Bt709:
+    case ETransferMatrix::Smpte240:
+        return true;
+    case ETransferMatrix::Bt601:
+        return false;
+    default:
+        return IsLargeFrame(surface.width, surface.height);
+    }
+}
+
+bool HasColours(const SBltSample& stream) {
+    return stream.surface.format == EMediaFormat::AYUV ||
+           std::ranges::any_of(stream.sample->Pal,
+               [](auto colour) { return std::bit_cast<uint32_t>(colour) != 0; });
+}
+
+bool Overlap(const RECT& a, const RECT& b) {
+    return !IsEmpty(Intersect(a, b));
+}
+
+} // namespace
+
+VpPassSurface SBltSample::GetSource() const {
+    return {surface, Intersect(sample->SrcRect, VpPassSurface(surface).rect)};
+}
+
+HRESULT SBltLayout::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLT& blt) {
+    if (!blt.pSrcSurfaces)
+        return E_INVALIDARG;
+    for (DXVADDI_VIDEOSAMPLE& sample : std::span(blt.pSrcSurfaces, blt.NumSrcSurfaces)) {
+        const bool isSubStream =
+            subStreamCount || GetSampleFormat(sample.SampleFormat) == SubStream;
+        // No deinterlacer looks further.
+        if (!isSubStream && videoCount == videoSamples.size())
+            continue;
+        const auto surface =
+            MediaOsSurface::FromHandle(device, sample.SrcResource, sample.SrcSubResourceIndex);
+        if (!surface.IsLive() || std::max(surface.width, surface.height) > kLargestVideoSize ||
+            subStreamCount == subStreams.size())
+            return E_INVALIDARG;
+        (isSubStream ? subStreams[subStreamCount++] : videoSamples[videoCount++]) = {
+            &sample, surface};
+    }
+    return videoCount ? S_OK : E_INVALIDARG;
+}
+
+void SBltLayout::ChooseVideo(EDeinterlaceMode& level, bool needsReference, int64_t targetTime) {
+    const bool isAdvanced = level == EDeinterlaceMode::Advanced;
+    video = videoSamples[0];
+    if ((isAdvanced || needsReference) && videoCount > 1) {
+        const SBltSample& before = videoSamples[0];
+        const SBltSample& after = videoSamples[1];
+        const bool areAlike = GetFormat(before) == GetFormat(after);
+        if (areAlike || IsDescribed(GetFormat(after)))
+            video = after;
+        if (areAlike && before.surface.format == after.surface.format &&
+            (!isAdvanced || AreAdjacent(*before.sample, *after.sample)))
+            previous = before;
+    }
+    if (isAdvanced && (!previous || previous.sample->Start == video.sample->Start))
+        level = EDeinterlaceMode::Bob;
+    if (level != EDeinterlaceMode::None)
+        field = ChooseField(*video.sample, targetTime);
+    if (!field.isInterlaced)
+        level = EDeinterlaceMode::None;
+    if (level != EDeinterlaceMode::Advanced && !needsReference)
+        previous = {};
+    if (previous)
+        next = videoCount > 2 && videoSamples[2].surface.format == video.surface.format
+                   ? videoSamples[2]
+                   : video;
+    isBt709 = IsBt709(*video.sample, GetFirstSample().surface);
+}
+
+HRESULT SBltLayout::Place(const RECT& rectangle) {
+    videoDestination = video.sample->DstRect;
+    if (Overlap(videoDestination, rectangle)) {
+        if (IsEmpty(video.GetSource().rect))
+            return E_INVALIDARG;
+        VpClipToTarget(*video.sample, rectangle);
+        isVideoShown = !IsEmpty(video.GetSource().rect);
+    }
+    return PlaceSubStreams(rectangle);
+}
+
+HRESULT SBltLayout::PlaceSubStreams(const RECT& rectangle) {
+    std::span streams = std::span(subStreams).first(subStreamCount);
+    if (isVideoShown)
+        streams = {std::ranges::find_if(streams, HasColours), streams.end()};
+    size_t count = 0;
+    for (const SBltSample& stream : streams) {
+        const RECT destination = stream.sample->DstRect;
+        if (!Overlap(destination, rectangle))
+            continue;
+        if (!HasColours(stream) || IsEmpty(stream.GetSource().rect))
+            return E_INVALIDARG;
+        VpClipToTarget(*stream.sample, rectangle);
+        if (isVideoShown && &stream == streams.data() &&
+            Intersect(destination, video.sample->DstRect) == destination)
+            subpicture = stream;
+        else if (!IsEmpty(stream.GetSource().rect))
+            subStreams[count++] = stream;
+    }
+    overlays = std::span(subStreams).first(count);
+    return S_OK;
+}
+
+void VpClipToTarget(DXVADDI_VIDEOSAMPLE& sample, const RECT& target) {
+    const RECT source = sample.SrcRect;
+    const RECT whole = sample.DstRect;
+    const RECT& part = sample.DstRect = Intersect(whole, target);
+    const auto move = [](LONG edge, int64_t distance, int64_t size, int64_t sourceSize) {
+        return SaturateTo<LONG>(edge + SaturateTo<int64_t>(float(distance) / size * sourceSize));
+    };
+    sample.SrcRect = {
+        move(source.left, int64_t{part.left} - whole.left, GetWidth(whole), GetWidth(source)),
+        move(source.top, int64_t{part.top} - whole.top, GetHeight(whole), GetHeight(source)),
+        move(source.right, int64_t{part.right} - whole.right, GetWidth(whole), GetWidth(source)),
+        move(source.bottom, int64_t{part.bottom} - whole.bottom, GetHeight(whole),
+            GetHeight(source))};
+}
+
+std::array<RECT, 4> GetBorders(const RECT& target, const RECT& video) {
+    const LONG top = std::clamp(video.top, target.top, target.bottom);
+    const LONG bottom = std::clamp(video.bottom, top, target.bottom);
+    return {{{target.left, target.top, target.right, top},
+        {target.left, bottom, target.right, target.bottom},
+        {target.left, top, std::min(video.left, target.right), bottom},
+        {std::max(video.right, target.left), top, target.right, bottom}}};
+}
+
+} // namespace Media

@@ -1,0 +1,255 @@
+#include "media/vp/process/pipeline_commands.h"
+
+#include "commands/sampler_tables.h"
+#include "media/hw/common/pipeline_commands.h"
+#include "media/vp/process/frame_statistics.h"
+#include "media/vp/process/slot_state.h"
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+using namespace V6HDL;
+
+namespace {
+
+constexpr uint32_t kCacheLine = 64;
+// The states lie behind the binding table, in units of 32 bytes.
+constexpr uint32_t kFirstStateUnit = 4;
+
+constexpr uint32_t kNoiseRegisters = 0x5000;
+constexpr uint32_t kNoiseRegistersOfVorn5 = 0x14000;
+constexpr uint32_t kHistogramSumRegisters = 0x5070;
+constexpr uint32_t kHistogramBinRegisters = 0x5080;
+constexpr uint32_t kHistogramSumCount = 2;
+
+bool IsSet(const CCommandBuffer& commands, EAdapterFlag flag) {
+    return commands.GetDevice().IsSet(flag);
+}
+
+bool IsVorn5(const CCommandBuffer& commands) {
+    return commands.GetDevice().GetGeneration() < Dovr3D::kGeneration6;
+}
+
+uint32_t GetConstantsOffset(const SPipelineSetup& setup) {
+    return kSlotConstantsOffset + setup.constantBlock * sizeof(VpKernelConstants);
+}
+
+void SelectPipeline(CCommandBuffer& commands, const SPipelineSetup& setup) {
+    commands.Write(SelectMediaPipeline());
+    if (IsSet(commands, EAdapterFlag::MediaNeedsPipelinedState))
+        commands.Write(Vorn5::PointToFixedStates(setup.slotBuffer.width - kCacheLine));
+}
+
+void WritePalette(CCommandBuffer& commands, const VpPalette& palette) {
+    commands.Write(
+        PipelineCommand<LoadPalette0::kHeader / 0x10000, 1 + VpPalette().size(), 1>(), palette);
+}
+
+// ---- Before generation 6
+
+template <size_t WordCount>
+void WriteHeapBasesOfVorn5(CCommandBuffer& commands, uint32_t index) {
+    Vorn5::SetHeapBases<WordCount> bases(index);
+    for (uint32_t word = 2; word < WordCount; ++word)
+        bases.words[word] = word == 4 && WordCount > 6 ? index : 0;
+    commands.Write(bases);
+}
+
+void StageSurfacesOfVorn5(
+    CCommandBuffer& commands, const VpBindingBlock& surfaces, uint32_t stateSize) {
+    // Unlike the other renderers', this table is told in the command's first word.
+    Vorn5::StagedTable table;
+    table.Set(table.kEntryCount, surfaces.kEntryCount);
+    std::swap(table.words[1], table.words[table.kEntryCount.word]);
+    commands.Write(table);
+    for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry) {
+        const SBoundPlane* plane = surfaces.Find(entry);
+        StagedBinding binding;
+        binding.Set(binding.kOffsetInUnits, kFirstStateUnit + entry);
+        binding.Set(binding.kValid, plane);
+        binding.Set(binding.kHasState, plane);
+        binding.Set(binding.kMediaForm, plane && plane->isMediaForm);
+        commands.Write(binding);
+    }
+    for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry) {
+        if (const SBoundPlane* plane = surfaces.Find(entry)) {
+            SurfaceState state = plane->state;
+            state.Set(Field<>{plane->isMediaForm ? 0u : 1u, 31, 16},
+                commands.AddAllocation(plane->allocation, plane->isWritten));
+            commands.WriteBytes(&state, stateSize);
+        }
+    }
+}
+
+void WriteSetupOfVorn5(
+    CCommandBuffer& commands, const MediaHwCaps& caps, const SPipelineSetup& setup) {
+    constexpr uint32_t kUrbFences = 0x10038000;
+    const uint32_t index = commands.AddResource(setup.slotBuffer, false);
+    if (caps.IsVorn5_75())
+        WriteHeapBasesOfVorn5<8>(commands, index);
+    else
+        WriteHeapBasesOfVorn5<6>(commands, index);
+    SelectPipeline(commands, setup);
+    commands.Write(Vorn5::FlushStateCache());
+
+    // It must not cross a cache line.
+    Vorn5::PartitionUrb partition;
+    partition.words[2] = kUrbFences;
+    if (const uint32_t left = kCacheLine - commands.GetOffset() % kCacheLine;
+        left < sizeof partition)
+        commands.WriteZeros(left);
+    commands.Write(partition);
+
+    StageSurfacesOfVorn5(commands, setup.surfaces, caps.surfaceStateSize);
+    Vorn5::PointToFrontEnd frontEnd;
+    frontEnd.Set(frontEnd.kState, setup.descriptorSet * sizeof(VpSlotStateBuffer::SFrontEnd));
+    constexpr Vorn5::ReserveConstantUrb kConstantUrb(1, 16);
+    commands.Write(frontEnd, kConstantUrb);
+    if (IsSet(commands, EAdapterFlag::RepeatConstantUrbState))
+        commands.Write(kConstantUrb);
+    WritePalette(commands, setup.palette);
+    commands.Write(Vorn5::LoadConstants(GetConstantsOffset(setup), sizeof(VpKernelConstants)));
+}
+
+// ---- From generation 6 on
+
+FlushAndWrite MakeFlush() {
+    FlushAndWrite flush;
+    flush.Set(flush.kRenderTargetCache, true);
+    flush.Set(flush.kVorn6GlobalAddress, true);
+    return flush;
+}
+
+void WriteStall(CCommandBuffer& commands, bool invalidatesCaches) {
+    FlushAndWrite flush = MakeFlush();
+    flush.Set(flush.kStall, true);
+    if (invalidatesCaches)
+        InvalidateReadCaches(flush);
+    commands.Write(AddressRecord::For<FlushAndWrite>(), flush);
+}
+
+void WriteHeapBasesOfVorn6(CCommandBuffer& commands, const MediaHwCaps& caps, uint32_t index) {
+    if (!caps.IsVorn7_5()) {
+        HeapRecord record;
+        for (const Field<> heap : {record.kGeneralHeap, record.kDynamicHeap, record.kKernelHeap})
+            record.Set(heap, index);
+        commands.Write(record, SetMediaHeapBases<10>());
+        return;
+    }
+    using Bases = SetMediaHeapBases<12>;
+    constexpr std::pair<uint32_t, uint32_t> kBasesAndBounds[] = {
+        {Bases::kGeneralWord, 6}, {Bases::kDynamicWord, 7}, {Bases::kKernelWord, 9}};
+    constexpr uint32_t kIndirectBound = 8;
+    Bases bases;
+    bases.words[2] = bases.words[Bases::kIndirectWord] = bases.words[kIndirectBound] = 0;
+    // The lowest bit makes a base count; the bounds go without it.
+    for (const auto& [base, bound] : kBasesAndBounds) {
+        commands.AddPatchLocation(index, 1, commands.GetOffset() + 4 * base, caps.heapBasePatchId);
+        commands.AddPatchLocation(index, 0, commands.GetOffset() + 4 * bound, caps.heapBasePatchId);
+    }
+    commands.Write(bases);
+}
+
+void StageSurfaces(CCommandBuffer& commands, const VpBindingBlock& surfaces, uint32_t stateSize) {
+    StagedMediaTable table;
+    table.Set(table.kEntryCount, surfaces.kEntryCount);
+    commands.Write(table);
+    for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry)
+        commands.Write((kFirstStateUnit + entry) * table.kOffsetUnit);
+    for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry) {
+        const SBoundPlane* plane = surfaces.Find(entry);
+        if (!plane)
+            continue;
+        StagedMediaSurface record;
+        record.Set(record.kOffsetInUnits, kFirstStateUnit + entry);
+        record.Set(record.kAllocation, commands.AddAllocation(plane->allocation, plane->isWritten));
+        record.Set(record.kOffsetInAllocation, plane->offset);
+        record.Set(record.kWritten, plane->isWritten);
+        record.Set(record.kPlane, EPlane(plane->kind));
+        record.Set(record.kMediaForm, plane->isMediaForm);
+        commands.Write(record);
+        commands.WriteBytes(&plane->state, stateSize);
+    }
+}
+
+void WriteSetupOfVorn6(
+    CCommandBuffer& commands, const MediaHwCaps& caps, const SPipelineSetup& setup) {
+    const bool stalls = IsSet(commands, EAdapterFlag::StallOnUnpipelinedState);
+    if (stalls)
+        WriteStall(commands, false);
+    WriteHeapBasesOfVorn6(commands, caps, commands.AddResource(setup.slotBuffer, false));
+    SelectPipeline(commands, setup);
+    WriteStall(commands, true);
+    StageSurfaces(commands, setup.surfaces, caps.surfaceStateSize);
+
+    ConfigureMediaFrontEnd frontEnd;
+    frontEnd.Set(frontEnd.kLastThread, setup.lastThread);
+    frontEnd.Set(frontEnd.kUrbEntryCount, 64);
+    frontEnd.Set(frontEnd.kUrbEntrySize, 2);
+    frontEnd.Set(frontEnd.kConstantSpace, 16);
+    frontEnd.Set(frontEnd.kScoreboard, IsSet(commands, EAdapterFlag::AlwaysUseScoreboard));
+    commands.Write(frontEnd,
+        LoadMediaConstants(GetConstantsOffset(setup), sizeof(VpKernelConstants)),
+        LoadMediaDescriptors(
+            kSlotDescriptorsOffset + setup.descriptorSet * sizeof(VpSlotStateBuffer::Descriptor),
+            caps.interfaceDescriptorSize));
+    if (stalls)
+        WriteStall(commands, false);
+    WritePalette(commands, setup.palette);
+}
+
+void SaveRegisters(
+    CCommandBuffer& commands, uint32_t index, uint32_t offset, uint32_t first, uint32_t count) {
+    for (uint32_t step = 0; step < count * sizeof(uint32_t); step += sizeof(uint32_t)) {
+        commands.Write(AddressRecord::For<SaveMediaRegister>(index, offset + step),
+            SaveMediaRegister(first + step, 0));
+    }
+}
+
+} // namespace
+
+void VpWritePipelineSetup(
+    CCommandBuffer& commands, const MediaHwCaps& caps, const SPipelineSetup& setup) {
+    if (caps.IsAtLeastVorn6())
+        WriteSetupOfVorn6(commands, caps, setup);
+    else
+        WriteSetupOfVorn5(commands, caps, setup);
+}
+
+void VpWriteBatchBufferStart(CCommandBuffer& commands, const MediaOsResource& batch) {
+    const uint32_t index = commands.AddResource(batch, true);
+    JumpToMediaBatch jump;
+    if (IsVorn5(commands))
+        jump.Set(jump.kAllocation, index);
+    else
+        commands.Write(AddressRecord::For<JumpToBatch>(index));
+    commands.Write(jump);
+}
+
+void VpWriteStatisticsReadback(CCommandBuffer& commands, const MediaOsResource& target,
+    uint32_t offset, uint32_t index, uint32_t sampleCount) {
+    constexpr uint32_t kCount = NoiseStatistics().size();
+    const uint32_t registers = offset + offsetof(SStoredStatistics, registers);
+    if (IsVorn5(commands)) {
+        for (uint32_t number = 0; number < kCount; ++number)
+            WriteRegisterStore(
+                commands, target, kNoiseRegistersOfVorn5 + 16 * number, registers + 4 * number);
+        return;
+    }
+    const uint32_t allocation = commands.AddResource(target, true);
+    SaveRegisters(commands, allocation, registers, kNoiseRegisters, kCount);
+    FlushAndWrite flush = MakeFlush();
+    flush.Set(flush.kPostSync, EPostSync::Data);
+    flush.Set(flush.kLow, index);
+    flush.Set(flush.kHigh, sampleCount);
+    commands.Write(MakeAddressRecord<FlushAndWrite>(allocation, offset, true), flush);
+}
+
+void VpWriteHistogramReadback(CCommandBuffer& commands, const MediaOsResource& target) {
+    const uint32_t allocation = commands.AddResource(target, true);
+    SaveRegisters(commands, allocation, 0, kHistogramSumRegisters, kHistogramSumCount);
+    SaveRegisters(commands, allocation, kHistogramSumCount * sizeof(uint32_t),
+        kHistogramBinRegisters, LumaHistogram().size() - kHistogramSumCount);
+}
+
+} // namespace Media

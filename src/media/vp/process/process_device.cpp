@@ -1,0 +1,181 @@
+#include "media/vp/process/process_device.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "media/vp/filter_ranges.h"
+#include "media/vp/process/video_layer.h"
+#include "media/vp/sub_device/requests.h"
+#include "media/vp/video_sync.h"
+#include "media/vp/vp_colours.h"
+#include "platform/results.h"
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+namespace {
+
+// The tag of a blt before its first kernel.
+constexpr uint32_t kNoKernelId = 0xFFF;
+
+uint32_t GetFillColour(const DXVADDI_AYUVSAMPLE16& background, EMediaFormat target, bool isBt709) {
+    const uint8_t y = background.Y >> 8;
+    const uint8_t cb = background.Cb >> 8;
+    const uint8_t cr = background.Cr >> 8;
+    if (IsRgb(target))
+        return VpYuvToRgb(y, cb, cr, isBt709);
+    return std::bit_cast<uint32_t>(
+        target == EMediaFormat::NV12 ? std::array{y, y, cb, cr} : std::array{y, cb, y, cr});
+}
+
+// In the colours of what it is blended with.
+VpSubpicture GetSubpicture(const SBltSample& stream, EMediaFormat below, bool isBt709) {
+    VpSubpicture picture = {stream.GetSource(), stream.sample->DstRect};
+    std::ranges::transform(
+        stream.sample->Pal, picture.palette.begin(), [&](DXVADDI_AYUVSAMPLE8 colour) {
+            if (IsRgb(below) && std::bit_cast<uint32_t>(colour))
+                return VpYuvToRgb(colour.Y, colour.Cb, colour.Cr, isBt709);
+            return std::bit_cast<uint32_t>(
+                std::array{colour.Cb, colour.Y, colour.Cr, colour.Alpha});
+        });
+    return picture;
+}
+
+class CProcessDevice final : public VpProcessDevice {
+public:
+    explicit CProcessDevice(VpProcessorState& state) : state_(state), context_(state) {}
+
+    bool Initialize() { return context_.engine.Initialize(); }
+
+    HRESULT Blt(const D3DDDIARG_VIDEOPROCESSBLT& blt, const VpStreamFilters* filters,
+        bool needsStatistics) override;
+    SFieldRecord GetFieldRecord(uint32_t index) const override {
+        return video_.GetFieldRecord(index);
+    }
+    std::optional<SStoredStatistics> ReadStatistics(uint32_t index) const override {
+        return context_.ReadStatistics(index, D3d::kLockDoNotWait);
+    }
+
+private:
+    EDeinterlaceMode TakeModes(const VpStreamFilters& filters);
+    EDeinterlaceMode TakeModes(const MediaOsSurface& firstSample);
+    HRESULT VpFillBorders(
+        const SBltLayout& layout, const RECT& rectangle, const DXVADDI_AYUVSAMPLE16& background);
+    HRESULT RenderVideo(VpProcessBlt& layer, const SBltLayout& layout, bool isRecorded);
+    HRESULT VpRenderSubstream(const SBltSample& stream, bool isBt709);
+
+    VpProcessorState& state_;
+    VpPassContext context_;
+    CPassChain passes_{context_};
+    CVideoLayer video_{context_, passes_};
+};
+
+EDeinterlaceMode CProcessDevice::TakeModes(const VpStreamFilters& filters) {
+    VpModeReport& report = state_.report;
+    VpBltModes& modes = context_.modes;
+    modes.scalesByFields = filters.ScalesByFields();
+    modes.isFast = filters.IsFast();
+    report.referenceMode |= context_.IsSet(EAdapterFlag::ReferenceDeinterlace);
+    report.usesAdvancedScaling = report.allowsAdvancedScaling =
+        context_.IsSet(EAdapterFlag::AdaptiveScaler) && !modes.scalesByFields && !modes.isFast;
+    switch (filters.GetDeinterlace()) {
+    case VpStreamFilters::EDeinterlace::Advanced:
+        return EDeinterlaceMode::Advanced;
+    case VpStreamFilters::EDeinterlace::Bob:
+        return modes.needsStatistics ? EDeinterlaceMode::Advanced : EDeinterlaceMode::Bob;
+    case VpStreamFilters::EDeinterlace::None:
+        return modes.isFast ? EDeinterlaceMode::Bob : EDeinterlaceMode::None;
+    default:
+        return EDeinterlaceMode::None;
+    }
+}
+
+EDeinterlaceMode CProcessDevice::TakeModes(const MediaOsSurface& firstSample) {
+    state_.settings.Poll();
+    state_.report.VpUpdateModeReport(state_.device, firstSample.width, firstSample.height);
+    return state_.report.deinterlaceLevel;
+}
+
+HRESULT CProcessDevice::Blt(
+    const D3DDDIARG_VIDEOPROCESSBLT& blt, const VpStreamFilters* filters, bool needsStatistics) {
+    const VpPassSurface target = state_.target;
+    if (!target.IsLive() || std::max(target.width, target.height) > kLargestVideoSize)
+        return E_INVALIDARG;
+    const RECT rectangle = Intersect(blt.TargetRect, target.rect);
+    if (IsEmpty(rectangle))
+        return S_OK;
+    SBltLayout layout;
+    HRESULT result = layout.Read(state_.device, blt);
+    if (result < 0)
+        return result;
+
+    context_.modes = {.needsStatistics = needsStatistics};
+    EDeinterlaceMode level =
+        filters ? TakeModes(*filters) : TakeModes(layout.GetFirstSample().surface);
+    layout.ChooseVideo(level, needsStatistics, blt.TargetFrame);
+    state_.report.deinterlaceMode = level;
+    result = layout.Place(rectangle);
+    VpProcessBlt layer;
+    layer.target = {target, layout.video.sample->DstRect};
+    if (result >= 0 && layout.isVideoShown)
+        result = video_.VpPrepareVideoLayer(layer, layout, blt, filters);
+    if (result < 0)
+        return result;
+
+    state_.device.workloadTag.BeginPicture();
+    state_.device.workloadTag.Set(V6HDL::EWorkload::VideoProcessing, kNoKernelId);
+    context_.engine.isLargeVideo = state_.isLargeVideo;
+    VpAcquireTarget(target);
+    result = VpFillBorders(layout, rectangle, blt.BackgroundColor);
+    if (result >= 0 && layout.isVideoShown)
+        result = RenderVideo(layer, layout, filters);
+    for (const SBltSample& stream : layout.overlays)
+        result = result < 0 ? result : VpRenderSubstream(stream, layout.isBt709);
+    return result;
+}
+
+HRESULT CProcessDevice::VpFillBorders(
+    const SBltLayout& layout, const RECT& rectangle, const DXVADDI_AYUVSAMPLE16& background) {
+    const uint32_t colour = GetFillColour(background, state_.target.format, layout.isBt709);
+    const std::array borders = GetBorders(rectangle, layout.videoDestination);
+    HRESULT result = S_OK;
+    for (uint32_t border = 0; border < borders.size() && result >= 0; ++border) {
+        if (!IsEmpty(borders[border]))
+            result = passes_.VpRenderColorFill({state_.target, borders[border]}, colour, border);
+    }
+    return result;
+}
+
+HRESULT CProcessDevice::RenderVideo(
+    VpProcessBlt& layer, const SBltLayout& layout, bool isRecorded) {
+    CSourceWaitList sources;
+    for (const SBltSample* frame : {&layout.video, &layout.previous, &layout.next})
+        sources.Add(frame->surface);
+    sources.Wait(state_.device);
+    if (layout.subpicture)
+        layer.subpicture = GetSubpicture(layout.subpicture, layer.source.format, layout.isBt709);
+    const HRESULT result = video_.Render(layer, layout, isRecorded);
+    if (result >= 0)
+        state_.report.VpReportModes();
+    return result;
+}
+
+// The target is its own source.
+HRESULT CProcessDevice::VpRenderSubstream(const SBltSample& stream, bool isBt709) {
+    VpProcessBlt layer;
+    layer.source = layer.target = {state_.target, stream.sample->DstRect};
+    layer.subpicture = GetSubpicture(stream, layer.target.format, isBt709);
+    return passes_.VpRenderBlt(layer);
+}
+
+} // namespace
+
+HRESULT VpProcessDevice::Create(VpProcessorState& state, std::unique_ptr<VpProcessDevice>& device) {
+    std::unique_ptr<CProcessDevice> created(new CProcessDevice(state));
+    if (!created || !created->Initialize())
+        return E_OUTOFMEMORY;
+    device = std::move(created);
+    return S_OK;
+}
+
+} // namespace Media

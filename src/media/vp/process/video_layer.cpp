@@ -1,0 +1,309 @@
+#include "media/vp/process/video_layer.h"
+
+#include <algorithm>
+
+#include "media/hw/common/saturate.h"
+#include "media/vp/filter_ranges.h"
+#include "media/vp/sample_format.h"
+#include "media/vp/sub_device/requests.h"
+#include "media/vp/video_sync.h"
+#include "platform/results.h"
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+namespace {
+
+constexpr uint32_t kStrongestDetail = 63;
+
+SFrameName GetName(const SBltSample& frame) {
+    if (!frame)
+        return {};
+    return {frame.sample->Start, frame.sample->Start || frame.sample->End, frame.surface};
+}
+
+// The same part of another frame.
+VpPassSurface GetSamePart(const MediaOsSurface& surface, const RECT& part) {
+    const RECT whole = VpPassSurface(surface).rect;
+    return {surface, IsEmpty(Intersect(part, whole)) ? whole : Intersect(part, whole)};
+}
+
+std::optional<SIZE> GetConstriction(SIZE size, const VpProcessBlt& layer) {
+    const auto covers = [&](const RECT& rect) {
+        return size.cx >= GetWidth(rect) && size.cy >= GetHeight(rect);
+    };
+    if (size.cx <= 0 || size.cy <= 0 || covers(layer.target.rect) || covers(layer.source.rect))
+        return std::nullopt;
+    return SIZE{LONG(std::min<int64_t>(size.cx, GetWidth(layer.target.rect))),
+        LONG(std::min<int64_t>(size.cy, GetHeight(layer.target.rect)))};
+}
+
+} // namespace
+
+// ---- What is asked for
+
+void CVideoLayer::ChooseFilters(VpProcessBlt& layer, const D3DDDIARG_VIDEOPROCESSBLT& blt) {
+    const MediaSettings& settings = context_.GetSettings();
+    const int32_t noise = GetIntegerPart(blt.NoiseFilterLuma.Level);
+    const bool wantsDenoise =
+        settings.NoiseReductionEnabledAlways
+            ? settings.NoiseReductionAutoDetectEnabledAlways || settings.NoiseReductionFactor > 0
+            : noise == kHighestNoiseLevel;
+    layer.denoises = wantsDenoise && (context_.IsSet(EAdapterFlag::SmallFrameDenoise) ||
+                                         context_.IsSet(EAdapterFlag::SamplerDenoise));
+
+    const int32_t detail = settings.SharpnessEnabledAlways
+                               ? SaturateTo<int32_t>(settings.SharpnessFactor)
+                               : GetIntegerPart(blt.DetailFilterLuma.Level);
+    if (detail > 0 && detail <= kHighestDetailLevel &&
+        (context_.IsSet(EAdapterFlag::SmallFrameDetail) ||
+            context_.IsSet(EAdapterFlag::ScalerSharpness)))
+        layer.detailStrength = std::min<uint32_t>(detail, kStrongestDetail);
+    context_.modes.stretches =
+        context_.IsSet(EAdapterFlag::NonLinearStretch) && settings.EnableNLAS;
+}
+
+void CVideoLayer::ChooseFilters(VpProcessBlt& layer, const VpStreamFilters& filters) {
+    const uint32_t detail = std::min<uint32_t>(filters.detailLevel, kStrongestDetail);
+    MediaSettings& settings = context_.GetSettings();
+    settings.EnableFMD = filters.DetectsFilm();
+    settings.NoiseReductionAutoDetectEnabledAlways = filters.IsDenoiseAutomatic();
+    settings.NoiseReductionFactor = filters.noiseLevel;
+    settings.SharpnessFactor = detail;
+    layer.denoises = context_.IsSet(EAdapterFlag::SamplerDenoise) &&
+                     (filters.noiseLevel || filters.IsDenoiseAutomatic());
+    layer.detailStrength = context_.IsSet(EAdapterFlag::ScalerSharpness) ? detail : 0;
+}
+
+HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& layout,
+    const D3DDDIARG_VIDEOPROCESSBLT& blt, const VpStreamFilters* filters) {
+    VpModeReport& report = context_.state.report;
+    const MediaSettings& settings = context_.GetSettings();
+    layer.source = layout.video.GetSource();
+    layer.field = layout.field;
+    layer.isBt709 = layout.isBt709;
+    if (layout.previous) {
+        layer.previous = GetSamePart(layout.previous.surface, layer.source.rect);
+        layer.next = GetSamePart(layout.next.surface, layer.source.rect);
+    }
+    context_.modes.decodeKind = GetDecodeKind(layer.source);
+    if (!layer.field.hasBothFields)
+        report.deinterlaceMode = EDeinterlaceMode::None;
+
+    const bool isDescribed = IsDescribed(GetSampleFormat(layout.video.sample->SampleFormat));
+    if (!isDescribed)
+        report.iecpMode = 0;
+    layer.constriction = GetConstriction(blt.ConstrictionSize, layer);
+    if (!VpIsYuvFourcc(layer.source.format))
+        return layer.constriction && !IsYuv(layer.source.format) ? E_INVALIDARG : S_OK;
+
+    const MediaProcAmpParams procAmp =
+        !settings.ProcAmpApplyAlways ? ToProcAmp(filters ? filters->procAmp : blt.ProcAmpValues)
+        : isDescribed                ? ToProcAmp(settings)
+                                     : MediaProcAmpParams();
+    if (VpIsProcAmpActive(procAmp))
+        layer.procAmp = procAmp;
+    if (isDescribed && filters)
+        ChooseFilters(layer, *filters);
+    else if (isDescribed)
+        ChooseFilters(layer, blt);
+    if (IsLargeFrame(layer.source.width, layer.source.height)) {
+        layer.denoises &= !context_.IsSet(EAdapterFlag::SmallFrameDenoise);
+        if (context_.IsSet(EAdapterFlag::SmallFrameDetail) ||
+            !context_.IsSet(EAdapterFlag::LargeFrameSharpness))
+            layer.detailStrength = 0;
+    }
+    layer.enhances = report.iecpMode && context_.IsSet(EAdapterFlag::ColorControl) &&
+                     !context_.IsSet(EAdapterFlag::NoEnhancementStatistics);
+    return S_OK;
+}
+
+// The deinterlacer is a frame behind.
+void CVideoLayer::RecordField(const VpProcessBlt& layer, int64_t start) {
+    const bool isSecondField = context_.IsAdvanced() && lastStart_ == start;
+    fields_[context_.fieldCount % fields_.size()] = {.index = context_.fieldCount,
+        .frame = frameCount_ - context_.IsAdvanced(),
+        .order = !layer.field.isInterlaced        ? EFieldOrder::Progressive
+                 : layer.field.isBottomFieldFirst ? EFieldOrder::BottomFirst
+                                                  : EFieldOrder::TopFirst,
+        .isSecondField = isSecondField};
+    ++context_.fieldCount;
+    frameCount_ += !isSecondField;
+    lastStart_ = start;
+}
+
+// ---- What it needs
+
+bool CVideoLayer::UsesFastDeinterlacer(const VpProcessBlt& layer) const {
+    return !context_.IsMotionAdaptive() && context_.IsFastDeinterlacing() &&
+           (HasThreePlanes(layer.source.format) || layer.source.format == EMediaFormat::NV12);
+}
+
+bool CVideoLayer::UsesSamplerDeinterlacer(const VpProcessBlt& layer) const {
+    return layer.previous.IsLive() && context_.RunsDndiSampler() && !layer.constriction &&
+           !context_.IsMotionAdaptive() && !UsesFastDeinterlacer(layer);
+}
+
+// Without its surfaces each gives way to single fields.
+void CVideoLayer::PrepareDeinterlacer(VpProcessBlt& layer) {
+    CIntermediateSurfaces& own = context_.surfaces;
+    bool isReady = true;
+    if (context_.IsMotionAdaptive()) {
+        isReady = own.PrepareMotionAdaptive(layer.source);
+        // It needs the fields on both sides, so it shows the one before.
+        if (isReady && layer.field.isBottomField == layer.field.isBottomFieldFirst)
+            layer.source = layer.previous;
+        layer.field.isBottomField ^= isReady;
+    } else if (UsesFastDeinterlacer(layer)) {
+        isReady = own.PrepareFastDeinterlace(layer.source);
+        if (!context_.modes.isRepeatedFrame)
+            own.firstFastOutput = (own.firstFastOutput + 2) % own.fastOutputs.size();
+    } else if (UsesSamplerDeinterlacer(layer)) {
+        isReady = own.PrepareReferenceDeinterlace(layer.source);
+        own.PrepareStatistics();
+    }
+    if (isReady)
+        return;
+    context_.modes.needsStatistics = false;
+    if (context_.IsAdvanced())
+        context_.state.report.deinterlaceMode = EDeinterlaceMode::Bob;
+}
+
+// A filter that lacks its surfaces is left out.
+bool CVideoLayer::PrepareSurfaces(VpProcessBlt& layer) {
+    CIntermediateSurfaces& own = context_.surfaces;
+    VpModeReport& report = context_.state.report;
+    const VpPassSurface source = layer.source;
+    if (!own.Reserve(own.first, std::max(source.width, layer.target.width),
+            std::max(source.height, layer.target.height)))
+        return false;
+    if (!own.Reserve(own.second, source.width, source.height)) {
+        report.deinterlaceMode = std::min(report.deinterlaceMode, EDeinterlaceMode::Bob);
+        layer.procAmp.reset();
+    }
+    PrepareDeinterlacer(layer);
+
+    const bool denoisesReference = context_.IsMotionAdaptive() || UsesSamplerDeinterlacer(layer);
+    layer.denoises = layer.denoises && own.PrepareDenoise(source, 1 + denoisesReference);
+    if (layer.denoises && context_.IsSet(EAdapterFlag::SamplerDenoise))
+        own.PrepareStatistics();
+    if (layer.detailStrength && context_.IsSet(EAdapterFlag::SmallFrameDetail) &&
+        !context_.IsMotionAdaptive() && !own.PrepareDetail(source))
+        layer.detailStrength = 0;
+    if (BOOL& contrast = context_.GetSettings().EnableACE; layer.enhances && contrast)
+        contrast = own.PrepareHistogram();
+    return !context_.IsSet(EAdapterFlag::PolyphaseScaling) || !report.usesAdvancedScaling ||
+           own.PreparePolyphaseTable();
+}
+
+// ---- What comes before its passes
+
+// Puts one of the denoiser's outputs in the frame's place, and makes it unless it is there.
+HRESULT CVideoLayer::Denoise(
+    VpPassSurface& frame, const SFrameName& name, uint32_t output, uint32_t history) {
+    auto& outputs = context_.surfaces.denoised;
+    auto& denoised = outputs[output];
+    if (!denoised.isValid || !denoised.frame.IsSame(name)) {
+        const MediaOsSurface& reference =
+            outputs[history].isValid ? static_cast<const MediaOsSurface&>(outputs[history].surface)
+                                     : frame;
+        const HRESULT result = passes_.VpRenderCopy(frame, reference, denoised.surface);
+        denoised.isValid = result >= 0;
+        denoised.frame = name;
+        if (result < 0)
+            return result;
+    }
+    frame = GetSamePart(denoised.surface, frame.rect);
+    return S_OK;
+}
+
+// Where the layer still denoises afterwards, its own pass does, into that output.
+HRESULT CVideoLayer::VpRunDenoisePrepass(
+    VpProcessBlt& layer, const SBltLayout& layout, uint32_t& output) {
+    if (UsesFastDeinterlacer(layer))
+        return S_OK;
+    const bool usesSampler = UsesSamplerDeinterlacer(layer);
+    const SFrameName video = GetName(layout.video);
+    if (!usesSampler && !context_.IsMotionAdaptive()) {
+        layer.denoises = false;
+        return Denoise(layer.source, video, 0, 0);
+    }
+
+    // The frame before is as a rule what the last blt has denoised.
+    const bool showsPrevious = static_cast<const MediaOsResource&>(layer.source) == layer.previous;
+    const SFrameName previous = GetName(layout.previous);
+    const auto& second = context_.surfaces.denoised[1];
+    const uint32_t history = second.isValid && second.frame.IsSame(previous);
+    output = 1 - history;
+    if (const HRESULT result = Denoise(layer.previous, previous, history, history); result < 0)
+        return result;
+    if (usesSampler && !context_.IsSet(EAdapterFlag::SmallFrameDenoise))
+        return S_OK;
+
+    layer.denoises = false;
+    VpPassSurface frame = layout.video.GetSource();
+    const HRESULT result = Denoise(frame, video, output, history);
+    layer.source = showsPrevious ? layer.previous : frame;
+    layer.next = frame;
+    return result;
+}
+
+void CVideoLayer::DetectFilm(VpProcessBlt& layer, const SBltLayout& layout) {
+    BOOL& isEnabled = context_.GetSettings().EnableFMD;
+    if (!isEnabled || !context_.IsSet(EAdapterFlag::FilmModeDetection))
+        return;
+    const SFmdTimes times = {
+        layout.video.sample->Start, layout.previous ? layout.previous.sample->Start : -1};
+    if (UsesSamplerDeinterlacer(layer)) {
+        const std::optional statistics =
+            context_.ReadStatistics(context_.GetStatisticsRecord(1), 0);
+        context_.modes.descriptorSet = filmMode_.ProcessRegisterFrame(
+            statistics ? &statistics->registers : nullptr, layer, times);
+    } else if (context_.IsMotionAdaptive()) {
+        isEnabled = filmMode_.CreateSurfaces(layer.source.width, layer.source.height);
+        if (isEnabled)
+            filmMode_.ProcessFrame(layer, times);
+    }
+}
+
+HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool isRecorded) {
+    CIntermediateSurfaces& own = context_.surfaces;
+    if (isRecorded)
+        RecordField(layer, layout.video.sample->Start);
+    const SFrameName frame = GetName(layout.video);
+    const SFrameName reference = GetName(layout.previous);
+    const bool isRepeated = context_.IsAdvanced() && !layer.constriction &&
+                            frame.IsSame(deinterlacedFrame_) &&
+                            reference.IsSame(deinterlacedReference_);
+    context_.modes.isRepeatedFrame = isRepeated;
+    const bool showsSecondField = isRepeated && UsesSamplerDeinterlacer(layer);
+    if (showsSecondField) {
+        layer.source = GetSamePart(own.secondField, layer.source.rect);
+        layer.previous = layer.next = {};
+        layer.field = {};
+        layer.denoises = false;
+    } else {
+        deinterlacedFrame_ = {};
+    }
+    if (!PrepareSurfaces(layer))
+        return E_OUTOFMEMORY;
+
+    uint32_t output = 0;
+    HRESULT result = layer.denoises ? VpRunDenoisePrepass(layer, layout, output) : S_OK;
+    if (result < 0)
+        return result;
+    DetectFilm(layer, layout);
+    result = passes_.VpRenderBlt(layer, own.denoised[output].surface);
+    if (layer.denoises) {
+        own.denoised[output].isValid = result >= 0 && UsesSamplerDeinterlacer(layer);
+        own.denoised[output].frame = frame;
+    }
+    if (result >= 0 && context_.IsAdvanced() &&
+        (UsesSamplerDeinterlacer(layer) || UsesFastDeinterlacer(layer))) {
+        deinterlacedFrame_ = frame;
+        deinterlacedReference_ = reference;
+    }
+    return result;
+}
+
+} // namespace Media

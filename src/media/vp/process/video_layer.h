@@ -1,0 +1,55 @@
+// Draws the video of each blt: chooses its filters, makes the surfaces that they need, and keeps
+// what the denoiser, the deinterlacers and the film-mode detector carry from frame to frame.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "media/vp/fmd/film_mode_control.h"
+#include "media/vp/passes/pass_chain.h"
+#include "media/vp/process/blt_layout.h"
+
+namespace Media {
+
+class CVideoLayer {
+public:
+    CVideoLayer(VpPassContext& context, CPassChain& passes)
+        : context_(context), passes_(passes), filmMode_(context.engine) {}
+
+    // Draws nothing yet. E_INVALIDARG for a constriction that the source doesn't allow.
+    HRESULT VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& layout,
+        const D3DDDIARG_VIDEOPROCESSBLT& blt, const VpStreamFilters* filters);
+    HRESULT Render(VpProcessBlt& layer, const SBltLayout& layout, bool isRecorded);
+
+    const SFieldRecord& GetFieldRecord(uint32_t index) const {
+        return fields_[index % fields_.size()];
+    }
+
+private:
+    void ChooseFilters(VpProcessBlt& layer, const D3DDDIARG_VIDEOPROCESSBLT& blt);
+    void ChooseFilters(VpProcessBlt& layer, const VpStreamFilters& filters);
+    void RecordField(const VpProcessBlt& layer, int64_t start);
+
+    bool UsesFastDeinterlacer(const VpProcessBlt& layer) const;
+    bool UsesSamplerDeinterlacer(const VpProcessBlt& layer) const;
+    void PrepareDeinterlacer(VpProcessBlt& layer);
+    bool PrepareSurfaces(VpProcessBlt& layer);
+    HRESULT Denoise(
+        VpPassSurface& frame, const SFrameName& name, uint32_t output, uint32_t history);
+    HRESULT VpRunDenoisePrepass(VpProcessBlt& layer, const SBltLayout& layout, uint32_t& output);
+    void DetectFilm(VpProcessBlt& layer, const SBltLayout& layout);
+
+    VpPassContext& context_;
+    CPassChain& passes_;
+    VpFilmMode filmMode_;
+
+    // The frames of which a deinterlacer has made a second picture that is still to be had.
+    SFrameName deinterlacedFrame_;
+    SFrameName deinterlacedReference_;
+
+    std::array<SFieldRecord, 64> fields_;
+    uint32_t frameCount_ = 0;
+    std::optional<int64_t> lastStart_;
+};
+
+} // namespace Media
