@@ -1,5 +1,9 @@
 #include "simulator/media/video_engine.h"
 
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
 #include "simulator/gpu/bits.h"
 
 namespace sim {
@@ -7,6 +11,12 @@ namespace {
 
 constexpr uint32_t kMpeg2 = 0;
 constexpr uint32_t kErrorRegister = 0x12400;
+
+// The records of a slice's macroblocks are the work of kernels, and none runs here.
+bool IsUnwritten(std::span<const uint8_t> records) {
+    constexpr size_t kRecordSize = 64;
+    return records.size() >= kRecordSize && std::ranges::max(records.first(kRecordSize)) == 0;
+}
 
 } // namespace
 
@@ -19,12 +29,27 @@ void CVideoEngine::Run(std::vector<SVideoCommand> commands, bool isSecondLevel) 
         }
         if (log_)
             log_->push_back(command);
+        if (command.name == "ConditionalEnd" && EndsHere(command))
+            return;
         if (command.name != "JumpToBatch")
             continue;
         if (isSecondLevel)
             Refuse("a batch of the third level");
-        Run(ReadSecondLevelVideoBatch(memory_.From(Above(command[1], 2), "the batch").bytes), true);
+        const auto batch = memory_.From(Above(command[1], 2), "the batch").bytes;
+        if (!std::exchange(awaitsMacroblocks_, false) || !IsUnwritten(batch))
+            Run(ReadSecondLevelVideoBatch(batch), true);
     }
+}
+
+bool CVideoEngine::EndsHere(const SVideoCommand& command) const {
+    uint32_t value;
+    std::memcpy(&value, memory_.From(Above(command[2], 3), "the condition").Read(0, 4), 4);
+    return value <= command[1];
+}
+
+uint32_t CVideoEngine::ReadRegister(uint32_t reg) const {
+    const auto found = registers_.find(reg);
+    return reg == kErrorRegister ? errors_ : found != registers_.end() ? found->second : 0;
 }
 
 void CVideoEngine::Execute(SVideoCommand& command) {
@@ -43,9 +68,13 @@ void CVideoEngine::Execute(SVideoCommand& command) {
     } else if (name == "WriteMemory") {
         memory_.Store(Above(command[2], 2), command[3]);
     } else if (name == "SaveRegister") {
-        memory_.Store(Above(command[2], 2), command[1] == kErrorRegister ? errors_ : 0);
+        memory_.Store(Above(command[2], 2), ReadRegister(command[1]));
     } else if (name == "VideoFlush" && Bits(command[0], 15, 14) == 1) {
         memory_.Store(Above(command[1], 3), command[2]);
+    } else if (name == "InsertBits") {
+        if (length < 3 || Bits(command[1], 13, 8) - 1 >= 32)
+            Refuse("no bits, or more than the last word has");
+        awaitsMacroblocks_ = Bit(command[1], 2);
     } else if (name == "PipeMode") {
         codec_ = Bits(command[1], 1, 0);
     } else if (name == "VideoSurface") {
@@ -101,6 +130,8 @@ void CVideoEngine::CheckTargets(const SVideoCommand& buffers) const {
         if (const uint32_t address = Above(buffers[word], 6))
             memory_.From(address, "the target").Write(0, surfaceBytes_);
     }
+    if (const uint32_t address = Above(buffers[isWide ? 7 : 3], 6))
+        memory_.From(address, "the picture to encode").Read(0, surfaceBytes_);
     for (uint32_t i = 0; i < 16; ++i) {
         if (const uint32_t address = Above(buffers[isWide ? 19 + 2 * i : 7 + i], 6))
             memory_.From(address, "a reference").Read(0, surfaceBytes_);

@@ -2,6 +2,8 @@
 // refuses a slice, a macroblock or a target that reaches beyond what the batch has named.
 #pragma once
 
+#include <map>
+
 #include "simulator/gpu/memory.h"
 #include "simulator/media/video_reader.h"
 
@@ -9,11 +11,12 @@ namespace sim {
 
 class CVideoEngine {
 public:
-    // `errors` is what its error register holds. Commands that have run are added to `log`, those
-    // of second-level batches behind their jump.
-    CVideoEngine(
-        const SBatch& batch, uint32_t generation, uint32_t errors, std::vector<SVideoCommand>* log)
-        : memory_(batch, {}), isGeneration6_(generation == 8), errors_(errors), log_(log) {}
+    // `errors` is what its error register holds, and others hold 0 unless `registers` has them.
+    // Commands that have run are added to `log`, those of second-level batches behind their jump.
+    CVideoEngine(const SBatch& batch, uint32_t generation, uint32_t errors,
+        const std::map<uint32_t, uint32_t>& registers, std::vector<SVideoCommand>* log)
+        : memory_(batch, {}), isGeneration6_(generation == 8), errors_(errors),
+          registers_(registers), log_(log) {}
 
     // Throws eu::CRefusal.
     void Run(std::vector<SVideoCommand> commands, bool isSecondLevel = false);
@@ -25,6 +28,8 @@ private:
     };
 
     void Execute(SVideoCommand& command);
+    bool EndsHere(const SVideoCommand& command) const;
+    uint32_t ReadRegister(uint32_t reg) const;
     std::span<const uint8_t> Read(SRange range, uint32_t offset, uint32_t size) const;
     void Fetch(SVideoCommand& command, SRange range, uint32_t offset, uint32_t size) const;
     void CheckTargets(const SVideoCommand& buffers) const;
@@ -33,9 +38,11 @@ private:
     const CMemory memory_;
     const bool isGeneration6_;
     const uint32_t errors_;
+    const std::map<uint32_t, uint32_t>& registers_;
     std::vector<SVideoCommand>* const log_;
 
     uint32_t codec_ = ~0u;
+    bool awaitsMacroblocks_ = false; // of a slice whose header has been inserted
     uint32_t surfaceBytes_ = 0;
     SRange bitstream_;
     SRange coefficients_;

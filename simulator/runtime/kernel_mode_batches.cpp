@@ -218,7 +218,7 @@ void CKernelMode::RunOnVideoEngine(const SQueuedBatch& queued) {
     for (const auto& allocation : queued.memory)
         allocation->TakeFromAperture();
     try {
-        CVideoEngine engine(queued.batch, adapterBlock.Generation(), videoErrors,
+        CVideoEngine engine(queued.batch, adapterBlock.Generation(), videoErrors, mediaRegisters,
             keepsSubmissions ? &videoCommands : nullptr);
         engine.Run(ReadVideoBatch(queued.batch, queued.patches));
     } catch (const eu::CRefusal& refusal) {

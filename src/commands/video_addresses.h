@@ -17,7 +17,16 @@ struct SAddress {
 };
 
 // What a command does with its addresses; generation 7.5 tells the kernel-mode driver.
-enum class EAddressUse { BatchStart, Flush, Store, RegisterStore, Copy, Buffers };
+enum class EAddressUse {
+    BatchStart,
+    ConditionalEnd,
+    Flush,
+    Store,
+    RegisterStore,
+    Copy,
+    Buffers,
+    Untold,
+};
 
 // A command with addresses has one of these as its kAddresses. They follow each other from
 // `firstWord` on; one whose bit is set in `bounded` has the word of its upper bound behind it.

@@ -16,6 +16,7 @@ struct VideoFlush : Command<0x13000000, 3, 4> {
     static constexpr SAddressLayout kAddresses{EAddressUse::Flush, 1, 1, 3};
     static constexpr Field<> kLength{0, 5, 0};
     static constexpr Flag kInvalidatesCaches{0, 7};
+    static constexpr Flag kStoresValue{0, 14};
     static constexpr Flag kProtectedMemory{0, 22};
     static constexpr Flag kGlobalAddress{1, 2};
     static constexpr Word<> kValue{2};
@@ -32,11 +33,13 @@ struct JumpToVideoBatch : Command<0x18800000, 2> {
 
 struct WriteVideoWord : Command<0x10400000, 4> {
     static constexpr SAddressLayout kAddresses{EAddressUse::Store, 2, 1, 2};
+    static constexpr Flag kGlobalAddress{0, 22};
     static constexpr Word<> kValue{3};
 };
 
 struct SaveVideoRegister : Command<0x12400000, 3> {
     static constexpr SAddressLayout kAddresses{EAddressUse::RegisterStore, 2, 1, 2};
+    static constexpr Flag kGlobalAddress{0, 22};
     static constexpr Word<> kRegister{1};
 };
 

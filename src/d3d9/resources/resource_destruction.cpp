@@ -22,20 +22,11 @@ namespace D3d {
 
 namespace {
 
-// Each signal that a GPU context has left in a semaphore is taken out again.
-void SettleSemaphores(const D3DRESOURCE& resource) {
-    const LH_D3DDEVICE& device = resource.GetDevice();
-    for (D3DALLOCATION& allocation : resource.GetAllocations()) {
-        D3DALLOCUSAGE& usage = allocation.usage;
-        while (!usage.gpuContexts.IsEmpty())
-            device.WaitForSemaphore(device.GetGpuContextHandle(usage.gpuContexts.Pop()), usage.semaphore);
-    }
-}
-
 // Afterwards nothing that the application has set names the resource.
 void Detach(D3DRESOURCE& resource) {
     DetachQuery(resource);
-    SettleSemaphores(resource);
+    for (D3DALLOCATION& allocation : resource.GetAllocations())
+        resource.GetDevice().GetSemaphores().TakeBackSignals(allocation.usage);
     AbandonLocks(resource);
     resource.GetDevice().ForgetResource(resource);
     if (LH_D3DCONTEXT* context = resource.GetDevice().GetContext()) {
@@ -69,7 +60,8 @@ HRESULT Deallocate(const D3DRESOURCE& resource) {
     HRESULT result = S_OK;
     const CKernelHandles handles(resource);
     if (handles.IsWhole() || resource.GetRuntimeHandle()) {
-        result = device.DeallocateCb({resource.GetRuntimeHandle(), handles.GetCount(), handles.Get()});
+        result =
+            device.DeallocateCb({resource.GetRuntimeHandle(), handles.GetCount(), handles.Get()});
     } else {
         for (const D3DALLOCATION& allocation : resource.GetAllocations())
             result = std::min(result, device.DestroyAllocation(allocation.GetHandle()));
@@ -102,14 +94,16 @@ HRESULT DestroyResourceNow(D3DRESOURCE* resource) {
 }
 
 HRESULT DestroyResource(HANDLE device, HANDLE handle) {
-    return RunResourceEntry(ETraceEvent::DestroyResource, S_OK, device, handle, [&](LH_D3DDEVICE& owner) {
-        D3DRESOURCE& resource = *D3DRESOURCE::FromHandle(handle);
-        CResourceCache& cache = *owner.GetResourceCache();
-        if (resource.GetRuntimeHandle() || resource.IsRotated() || !cache.Accepts(resource.GetCreateArgs()))
-            return DestroyResourceNow(&resource);
-        Detach(resource);
-        return cache.Park(resource);
-    });
+    return RunResourceEntry(
+        ETraceEvent::DestroyResource, S_OK, device, handle, [&](LH_D3DDEVICE& owner) {
+            D3DRESOURCE& resource = *D3DRESOURCE::FromHandle(handle);
+            CResourceCache& cache = *owner.GetResourceCache();
+            if (resource.GetRuntimeHandle() || resource.IsRotated() ||
+                !cache.Accepts(resource.GetCreateArgs()))
+                return DestroyResourceNow(&resource);
+            Detach(resource);
+            return cache.Park(resource);
+        });
 }
 
 } // namespace D3d

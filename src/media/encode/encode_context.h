@@ -32,7 +32,8 @@ public:
     uint32_t GetKernelSlot() const { return kernelSlot_; }
     uint32_t GetPackingSlot() const { return packingSlot_; }
 
-    // Sets the workload tag and writes the header.
+    void SetWorkloadTag(EEncodeStage stage, EPictureType type);
+    // Sets it, and writes the header.
     bool BeginBatch(
         CCommandBuffer& commands, EEncodeStage stage, EPictureType type, uint32_t tailSize = 0);
     // The same with the kernels' tail, counting submissions anew.

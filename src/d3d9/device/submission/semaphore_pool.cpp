@@ -45,6 +45,15 @@ void CSemaphorePool::TouchPoolSyncObject(D3DKMT_HANDLE semaphore) {
         std::rotate(place, place + 1, end);
 }
 
+void CSemaphorePool::TakeBackSignals(D3DALLOCUSAGE& usage) {
+    while (!usage.gpuContexts.IsEmpty()) {
+        // A signal outlives its context, which goes with the last media device that uses it.
+        const HANDLE user = device_.GetGpuContextHandle(usage.gpuContexts.Pop());
+        device_.WaitForSemaphore(
+            user ? user : device_.GetGpuContextHandle(kMainGpuContext), usage.semaphore);
+    }
+}
+
 bool CSemaphorePool::SignalResourcesOnGpuContext(
     uint32_t gpuContext, const SResourceUseList& list) {
     if (list.count >= SResourceUseList::kCapacity)
@@ -56,10 +65,8 @@ bool CSemaphorePool::SignalResourcesOnGpuContext(
         if (!usage)
             continue;
         // A writer begins with a new semaphore: the old one goes back to 0.
-        while (list.isWritten && !usage->gpuContexts.IsEmpty()) {
-            device_.WaitForSemaphore(
-                device_.GetGpuContextHandle(usage->gpuContexts.Pop()), usage->semaphore);
-        }
+        if (list.isWritten)
+            TakeBackSignals(*usage);
         if (usage->gpuContexts.GetCount() >= kMostUsers || !usage->gpuContexts.Push(gpuContext))
             continue;
         if (!list.isWritten && usage->semaphore)

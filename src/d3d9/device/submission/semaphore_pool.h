@@ -9,6 +9,7 @@ namespace D3d {
 
 class LH_D3DDEVICE;
 class D3DRESOURCE;
+struct D3DALLOCUSAGE;
 
 struct SResourceUseList {
     static constexpr uint32_t kCapacity = 32;
@@ -33,6 +34,8 @@ public:
     bool SignalResourcesOnGpuContext(uint32_t gpuContext, const SResourceUseList& list);
     // Before it uses them.
     void WaitForResourcesOnGpuContext(uint32_t gpuContext, const SResourceUseList& list);
+    // Takes each signal that the allocation's users have left out of its semaphore again.
+    void TakeBackSignals(D3DALLOCUSAGE& usage);
 
 private:
     static constexpr uint32_t kCapacity = 45;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "media/devices/sub_devices/desktop_compositor.h"
+#include "media/devices/sub_devices/encoders.h"
 #include "media/devices/sub_devices/processing_policy.h"
 
 namespace Media {
@@ -11,6 +12,8 @@ namespace {
 
 // In the order in which they are listed.
 constexpr const MediaSubDeviceTable* kSubDevices[] = {
+    &kAvcEncoder,
+    &kMpeg2Encoder,
     &kProcessingPolicy,
     &kDesktopCompositor,
 };

@@ -64,4 +64,9 @@ constexpr uint16_t GetReciprocal(uint32_t value) {
     return value < 2 ? 0xFFFF : 0x10000 / value;
 }
 
+// Among square matrices that follow each other: the index with row and column exchanged.
+constexpr uint32_t GetTransposed(uint32_t index, uint32_t side) {
+    return index - index % (side * side) + index % side * side + index / side % side;
+}
+
 } // namespace Media

@@ -64,6 +64,10 @@ uint32_t CVideoCommands::GetPatchId(EAddressUse use) const {
     switch (use) {
     case EAddressUse::BatchStart:
         return slot_ == D3d::kMainSlot ? ids.render.batchStart : ids.video.batchStart;
+    case EAddressUse::ConditionalEnd:
+        return ids.video.conditionalEnd;
+    case EAddressUse::Untold:
+        return 0;
     case EAddressUse::Flush:
         return ids.video.flush;
     case EAddressUse::Store:

@@ -1,0 +1,31 @@
+// Holds the AVC encoder's parameters against what it can write, and settles what it derives from
+// them. Each works on a copy, and answers false for what it refuses.
+#pragma once
+
+#include <optional>
+
+#include "media/encode/avc/encoded_picture.h"
+
+namespace Media {
+
+class CMediaDevice;
+
+// Leaves the cropping that the stream is to have. The reset flag stays only where it can be obeyed.
+bool SettleAvcSequence(
+    const CMediaDevice& device, const SEncoderSetup& setup, SAvcSequenceParameters& sequence);
+SEncodeGeometry GetAvcGeometry(const SAvcSequenceParameters& sequence);
+bool WantsRateControl(const CMediaDevice& device, const SAvcSequenceParameters& sequence);
+
+// What needs no sequence. Leaves the QP in its range.
+bool SettleAvcPicture(SAvcPictureParameters& picture);
+void DropHighProfileTools(SAvcPictureParameters& picture);
+// Takes out what the profile lacks.
+bool FitToSequence(const SAvcSequenceParameters& sequence, SAvcPictureParameters& picture);
+
+// The height of each slice but the last, where there are to be `sliceCount`.
+std::optional<uint32_t> GetSliceRows(uint32_t pictureRows, uint32_t sliceCount);
+
+// The picture has its references. Leaves QP and counts as the header will tell them.
+bool SettleAvcSlice(const SAvcEncodedPicture& picture, SAvcSliceParameters& slice);
+
+} // namespace Media

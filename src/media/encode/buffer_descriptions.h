@@ -1,0 +1,14 @@
+// The buffers that an application makes for an encoder, as it is told of them.
+#pragma once
+
+#include <span>
+
+#include "media/encode/encoder_setup.h"
+
+namespace Media {
+
+// Both take the application's output block.
+HRESULT GetEncodeBufferCount(const SEncoderSetup& setup, std::span<uint8_t> output);
+HRESULT GetEncodeBufferDescriptions(const SEncoderSetup& setup, std::span<uint8_t> output);
+
+} // namespace Media

@@ -1,0 +1,224 @@
+#include "media/encode/encoder.h"
+
+#include <algorithm>
+
+#include "commands/memory_commands.h"
+#include "media/encode/buffer_descriptions.h"
+#include "media/os/kernel_table.h"
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+namespace {
+
+template <class Record>
+HRESULT Answer(std::span<uint8_t> output, const Record& record) {
+    return WriteRecord(output, record) ? S_OK : E_INVALIDARG;
+}
+
+SEncodeControl MakeControl(bool isCallerControlled) {
+    return {{}, isCallerControlled ? SEncodeControl::kCallerControl : 0};
+}
+
+// The video engine is told of one layout for all pictures.
+bool HasUsableSurfaces(const SEncodePicture& picture) {
+    const MediaOsSurface& source = picture.source;
+    const auto isLikeSource = [&](const MediaOsSurface& surface) {
+        return HoldsFrame(surface, picture.size) && surface.pitch == source.pitch &&
+               surface.GetRow(surface.uPlane) == source.GetRow(source.uPlane);
+    };
+    const auto isAbsentOrLikeSource = [&](const MediaOsSurface& surface) {
+        return !surface.IsLive() || isLikeSource(surface);
+    };
+    return HoldsFrame(source, picture.size) &&
+           (!picture.IsPacked() ||
+               (isLikeSource(picture.reconstructed) &&
+                   std::ranges::all_of(picture.packing.references, isAbsentOrLikeSource)));
+}
+
+} // namespace
+
+HRESULT CEncoder::Initialize() {
+    const SEncoderSetup& setup = context_.setup;
+    if (const HRESULT result = context_.OpenGpuContexts(); result < 0)
+        return result;
+    CKernelTable kernels;
+    if (!kernels.Open(setup.caps.kernelTable, EKernelTableKind::Plain))
+        return E_FAIL;
+    codec_ = setup.IsAvc() ? NewAvcCodec(context_) : NewMpeg2Codec(context_);
+    if (!codec_ || context_.AllocateBuffers() < 0 || buffers_.Initialize() < 0 ||
+        (setup.Packs() && packer_.Initialize() < 0))
+        return E_OUTOFMEMORY;
+    const HRESULT result = codec_->Initialize(kernels);
+    if (result >= 0 && context_.device.IsSet(EAdapterFlag::NoDecodeLockWithEncoder))
+        context_.device.hasEncoder = true;
+    return result;
+}
+
+HRESULT CEncoder::ExtensionExecute(const D3DDDIARG_DECODEEXTENSIONEXECUTE& arguments) {
+    const EEncodeFunction function{arguments.Function};
+    const std::span<uint8_t> input = GetBytes(arguments.pPrivateInput);
+    const std::span<uint8_t> output = GetBytes(arguments.pPrivateOutput);
+    switch (function) {
+    case EEncodeFunction::Search:
+    case EEncodeFunction::Pack:
+    case EEncodeFunction::SearchAndPack:
+        return Execute(function, input);
+    case EEncodeFunction::GetBufferCount:
+        return GetEncodeBufferCount(context_.setup, output);
+    case EEncodeFunction::GetBufferDescriptions:
+        return GetEncodeBufferDescriptions(context_.setup, output);
+    case EEncodeFunction::GetControlCaps:
+        return Answer(output, MakeControl(true));
+    case EEncodeFunction::GetControl:
+        return Answer(output, MakeControl(context_.setup.isCallerControlled));
+    case EEncodeFunction::SetControl:
+        return SetControl(input);
+    case EEncodeFunction::GetMacroblockLayout:
+        return Answer(output, codec_->QueryBufferInfo());
+    case EEncodeFunction::QueryStatus:
+        return QueryStatus(output);
+    default:
+        return E_INVALIDARG;
+    }
+}
+
+HRESULT CEncoder::SetControl(std::span<const uint8_t> input) {
+    SEncoderSetup& setup = context_.setup;
+    SEncodeControl control;
+    if (!ReadRecord(input, control))
+        return E_INVALIDARG;
+    if (setup.isCallerControlled)
+        return S_OK;
+    if (!(control.flags & control.kCallerControl) || !setup.Searches()) {
+        setup.comesInParts = false;
+        setup.partCount = 1;
+        return S_OK;
+    }
+    if (const HRESULT result = codec_->SetAlternateKernelMode(); result < 0)
+        return result;
+    setup.isCallerControlled = true;
+    setup.settings.usesHme = setup.settings.usesSuperHme = false;
+    setup.settings.walker = EWalkerMode::None;
+    return S_OK;
+}
+
+// A batch that jumps to another without coming back can't say that it has finished.
+HRESULT CEncoder::QueryStatus(std::span<uint8_t> output) {
+    if (output.size() < sizeof(SEncodeStatusReport))
+        return E_INVALIDARG;
+    context_.status.Query(
+        output, {.packing = !context_.device.IsSet(EAdapterFlag::NoSecondLevelVideoBatches),
+                    .kernels = context_.setup.settings.walker != EWalkerMode::None});
+    return S_OK;
+}
+
+bool CEncoder::CanDo(EEncodeFunction function) const {
+    const SEncoderSetup& setup = context_.setup;
+    if (function == EEncodeFunction::SearchAndPack)
+        return setup.mode == EEncodeMode::Full;
+    return function == EEncodeFunction::Search ? setup.Searches() : setup.Packs();
+}
+
+HRESULT CEncoder::Execute(EEncodeFunction function, std::span<const uint8_t> input) {
+    SEncodeInput request;
+    if (!CanDo(function) || !ReadRecord(input, request))
+        return E_INVALIDARG;
+    SEncodePicture picture;
+    picture.function = function;
+    HRESULT result = buffers_.Take(request, *codec_, picture);
+    if (buffers_.WasReadWhole() && !std::exchange(hasReported_, true))
+        codec_->WriteReport();
+    if (result == S_FALSE)
+        return S_OK;
+    if (result >= 0)
+        result = Encode(picture);
+    if (result < 0 || picture.IsPacked())
+        buffers_.DropPackedHeaders();
+    return result;
+}
+
+HRESULT CEncoder::Encode(SEncodePicture& picture) {
+    HRESULT result = codec_->PreparePicture(picture);
+    if (result < 0)
+        return result;
+    if (!HasUsableSurfaces(picture))
+        return E_INVALIDARG;
+    if (picture.IsPacked() && packer_.MakeRoom(picture) < 0)
+        return E_OUTOFMEMORY;
+
+    WaitForSource(picture);
+    context_.device.workloadTag.BeginPicture();
+    context_.status.Begin(picture);
+    if (picture.IsSearched())
+        result = Search(picture);
+    if (result >= 0)
+        result = picture.IsPacked() ? Pack(picture) : SubmitKernelTag(picture);
+    if (result < 0)
+        return result;
+
+    context_.status.Commit();
+    codec_->CommitPicture(picture);
+    if (context_.setup.comesInParts)
+        buffers_.CountPart();
+    return S_OK;
+}
+
+// On the context that reads it first. Direct3D may not even have submitted what draws it.
+void CEncoder::WaitForSource(const SEncodePicture& picture) {
+    const SEncoderSetup& setup = context_.setup;
+    if (!picture.isNewFrame || (setup.Searches() && !picture.IsSearched()))
+        return;
+    const uint32_t slot = setup.Searches() ? context_.GetKernelSlot() : context_.GetPackingSlot();
+    D3d::SResourceUseList source;
+    source.count = 1;
+    source.resources[0] = picture.source.resource;
+    source.subresources[0] = picture.source.subresource;
+    context_.device.WaitForResources(slot, source);
+    if (slot != D3d::kMainSlot)
+        context_.device.GetDevice().Flush();
+}
+
+HRESULT CEncoder::Search(const SEncodePicture& picture) {
+    const HRESULT result = codec_->RunKernels(picture);
+    return result < 0 ? result : context_.turns.SignalSearched();
+}
+
+HRESULT CEncoder::Pack(const SEncodePicture& picture) {
+    // Within one request, signals before its own are those of requests that failed.
+    HRESULT result = context_.turns.WaitForSearched(picture.IsSearched());
+    if (result >= 0)
+        result = packer_.Pack(*codec_, picture);
+    if (result >= 0 && picture.signalsPacked)
+        result = context_.turns.SignalPacked();
+    return result < 0 ? result : packer_.SubmitTag(picture);
+}
+
+HRESULT CEncoder::SubmitKernelTag(const SEncodePicture& picture) {
+    using namespace V6HDL;
+    constexpr uint32_t kAddressWord = FlushAndWrite::kAddress.word;
+    const uint32_t patchId = context_.setup.caps.patchIds.render.pipeControl;
+    FlushAndWrite flush;
+    flush.Set(flush.kRenderTargetCache, true);
+    flush.Set(flush.kPostSync, EPostSync::Data);
+    flush.Set(flush.kVorn7GlobalAddress, patchId & 1);
+    flush.Set(flush.kVorn6GlobalAddress, true);
+    flush.Set(flush.kLow, context_.status.GetTag());
+
+    CCommandBuffer commands(context_.device, context_.GetKernelSlot());
+    context_.BeginBatch(commands, EEncodeStage::Macroblocks, picture.type);
+    const uint32_t buffer = commands.AddResource(context_.status.GetBuffer(), true);
+    if (context_.setup.caps.IsVorn7_5()) {
+        commands.AddPatchLocation(
+            buffer, flush.words[kAddressWord], commands.GetOffset() + 4 * kAddressWord, patchId);
+    } else {
+        AddressPair address;
+        address.Set(address.kIsUsed, true);
+        address.Set(address.kAllocation, buffer);
+        commands.Write(AddressPair::BlockHeader(flush.kHeader, 1), address);
+    }
+    commands.Write(flush);
+    return commands.Submit() < 0 ? E_OUTOFMEMORY : S_OK;
+}
+
+} // namespace Media

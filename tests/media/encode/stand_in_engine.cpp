@@ -1,0 +1,139 @@
+#include "stand_in_engine.h"
+
+#include <algorithm>
+#include <bit>
+#include <string>
+#include <utility>
+
+#include "simulator/gpu/bits.h"
+
+using sim::Bit;
+using sim::Bits;
+
+CStandInEngine::SRows CStandInEngine::Pack(
+    std::span<const sim::SVideoCommand> commands, SChoice choice) {
+    choice_ = choice;
+    pictures.emplace_back();
+    for (const sim::SVideoCommand& command : commands) {
+        std::string name(command.name);
+        if (name == "AvcReferences" || name == "AvcWeights")
+            name += char('0' + Bit(command[1], 0));
+        state_[name] = command;
+        if (name == "PipeMode") {
+            pictures.back().clear();
+            rows_.clear();
+        } else if (name == "InsertBits") {
+            Insert(command);
+        } else if (name == "JumpToBatch" && std::exchange(awaitsMacroblocks_, false)) {
+            PutAvcSlice();
+            EndUnit();
+        }
+    }
+    return reconstructed_[GetBuffer(1, 1)] = rows_;
+}
+
+void CStandInEngine::Put(uint32_t value, uint32_t count) {
+    while (count-- > 0)
+        unit_.push_back(value >> count & 1);
+}
+
+void CStandInEngine::PutExpGolomb(uint32_t value) {
+    Put(value + 1, 2 * std::bit_width(value + 1) - 1);
+}
+
+void CStandInEngine::Insert(const sim::SVideoCommand& command) {
+    const uint32_t count = 32 * (command.words.size() - 3) + Bits(command[1], 13, 8);
+    for (uint32_t i = 0; i < count; ++i)
+        unit_.push_back(Bit(command[2 + i / 32], i % 32 ^ 7));
+    isEscaped_ = Bit(command[1], 3);
+    unescapedBytes_ = Bits(command[1], 7, 4);
+    awaitsMacroblocks_ = Bit(command[1], 2) && !Bit(command[1], 1);
+    if (!awaitsMacroblocks_)
+        EndUnit();
+}
+
+void CStandInEngine::EndUnit() {
+    Put(0, -unit_.size() % 8);
+    uint32_t zeros = 0;
+    for (size_t at = 0; at < unit_.size() / 8; ++at) {
+        uint8_t byte = 0;
+        for (size_t bit = 0; bit < 8; ++bit)
+            byte = byte << 1 | unit_[8 * at + bit];
+        if (isEscaped_ && at >= unescapedBytes_ && zeros >= 2 && byte <= 3) {
+            pictures.back().push_back(3);
+            zeros = 0;
+        }
+        pictures.back().push_back(byte);
+        zeros = byte ? 0 : zeros + 1;
+    }
+    unit_.clear();
+}
+
+uint32_t CStandInEngine::GetBuffer(uint32_t narrowWord, uint32_t wideWord) const {
+    const sim::SVideoCommand& buffers = state_.at("PipeBuffers");
+    return sim::Above(buffers[buffers.words.size() == 58 ? wideWord : narrowWord], 6);
+}
+
+// Without the arithmetic coder.
+void CStandInEngine::PutAvcSlice() {
+    constexpr uint32_t kIntraSlice = 2;
+    constexpr uint32_t kRawMacroblock = 25;
+    const sim::SVideoCommand& picture = state_.at("AvcPicture");
+    const sim::SVideoCommand& slice = state_.at("AvcSlice");
+    const uint32_t lessOne = picture.words.size() > 13;
+    const uint32_t columns = Bits(picture[2], 7, 0) + lessOne;
+    rows_.resize(Bits(picture[2], 23, 16) + lessOne);
+    const uint32_t end = Bits(slice[5], 24, 16) * columns + Bits(slice[5], 8, 0);
+    for (uint32_t at = Bits(slice[4], 31, 24) * columns + Bits(slice[4], 23, 16); at < end; ++at) {
+        const uint32_t row = at / columns;
+        if (Bits(slice[1], 3, 0) != kIntraSlice) {
+            PutAvcPrediction(row);
+            continue;
+        }
+        rows_.at(row) = choice_.brightness + row;
+        PutExpGolomb(kRawMacroblock);
+        Put(0, -unit_.size() % 8);
+        for (uint32_t sample = 0; sample < 384; ++sample)
+            Put(sample < 256 ? rows_[row] : 128, 8);
+    }
+    Put(1, 1);
+}
+
+void CStandInEngine::PutAvcPrediction(uint32_t row) {
+    const sim::SVideoCommand& slice = state_.at("AvcSlice");
+    const bool isB = Bits(slice[1], 3, 0) == 1;
+    const bool uses[] = {choice_.references[0] >= 0, isB && choice_.references[1] >= 0};
+    PutExpGolomb(0); // none is skipped
+    PutExpGolomb(isB ? uses[0] + 2 * uses[1] : 0);
+    int sum = 0;
+    for (uint32_t list = 0; list < 2; ++list) {
+        if (!uses[list])
+            continue;
+        const uint32_t count = Bits(slice[2], 21 + 8 * list, 16 + 8 * list);
+        if (count == 2)
+            Put(!choice_.references[list], 1);
+        else if (count > 2)
+            PutExpGolomb(choice_.references[list]);
+        sum += Predict(list, row);
+    }
+    Put(0xF, 2 * (uses[0] + uses[1])); // no vectors
+    PutExpGolomb(0);                   // no residual
+    rows_.at(row) = uses[0] && uses[1] ? (sum + 1) / 2 : sum;
+}
+
+// Weights are only right for a prediction from one list.
+int CStandInEngine::Predict(uint32_t list, uint32_t row) const {
+    const uint32_t position = choice_.references[list];
+    const char suffix = '0' + list;
+    const uint32_t entry =
+        state_.at(std::string("AvcReferences") + suffix)[2 + position / 4] >> 8 * (position % 4);
+    const uint32_t store = Bits(entry, 4, 1);
+    const int value = reconstructed_.at(GetBuffer(7 + store, 19 + 2 * store)).at(row);
+    const sim::SVideoCommand& slice = state_.at("AvcSlice");
+    if (Bits(slice[3], 31, 30) != 1)
+        return value;
+    const uint32_t luma = state_.at(std::string("AvcWeights") + suffix)[2 + 3 * position];
+    const int shift = Bits(slice[2], 2, 0);
+    return std::clamp(
+        ((value * int16_t(luma) + (1 << shift >> 1)) >> shift) + int16_t(luma >> 16), 0, 255);
+}
