@@ -3,7 +3,15 @@
 namespace sim {
 namespace {
 
-enum EComponent : uint32_t { kNothing, kSource, kZero, kOne, kIntegerOne, kVertexIndex, kInstanceIndex };
+enum EComponent : uint32_t {
+    kNothing,
+    kSource,
+    kZero,
+    kOne,
+    kIntegerOne,
+    kVertexIndex,
+    kInstanceIndex
+};
 
 constexpr uint32_t kMostVertices = 1 << 24;
 
@@ -24,7 +32,8 @@ SDraw SDraw::Decode(const std::vector<uint32_t>& w, uint32_t generation) {
         numbers[0], numbers[1], numbers[2], numbers[3], numbers[4]};
 }
 
-CVertexFetch::CVertexFetch(const SDrawContext& context, const SDraw& draw) : context_(context), draw_(draw) {
+CVertexFetch::CVertexFetch(const SDrawContext& context, const SDraw& draw)
+    : context_(context), draw_(draw) {
     const SDrawContext::Words& layout = context.Get(ECommand::SetVertexLayout);
     for (size_t i = 1; i + 1 < layout.size(); i += 2) {
         const bool isEdgeFlag = Bit(layout[i], 15);
@@ -33,7 +42,8 @@ CVertexFetch::CVertexFetch(const SDrawContext& context, const SDraw& draw) : con
     }
 }
 
-std::span<const uint8_t> CVertexFetch::Range(uint32_t first, uint32_t last, const char* name) const {
+std::span<const uint8_t> CVertexFetch::Range(
+    uint32_t first, uint32_t last, const char* name) const {
     const uint32_t size = last + 1 - first;
     if (!first || !size)
         return {};
@@ -46,12 +56,14 @@ CVertexFetch::SElement CVertexFetch::DecodeElement(uint32_t source, uint32_t com
         reads |= ComponentOf(components, channel) == kSource;
     if (!reads)
         return {.buffer = {}, .components = components};
-    const SDrawContext::Words& buffer = context_.Get(ECommand::BindVertexBuffers, Bits(source, 31, 26));
+    const SDrawContext::Words& buffer =
+        context_.Get(ECommand::BindVertexBuffers, Bits(source, 31, 26));
     const bool isNull = Bit(buffer[0], 13);
     if (!isNull && !context_.IsSixth() && !Bit(buffer[0], 14))
         Refuse("vertex buffer ", Bits(source, 31, 26), " does not say that its address is given");
-    return {&FormatOf(Bits(source, 24, 16)), Range(isNull ? 0 : buffer[1], buffer[2], "a vertex buffer"),
-        Bits(source, 10, 0), Bits(buffer[0], 11, 0), Bit(buffer[0], 20), buffer[3], components};
+    return {&FormatOf(Bits(source, 24, 16)),
+        Range(isNull ? 0 : buffer[1], buffer[2], "a vertex buffer"), Bits(source, 10, 0),
+        Bits(buffer[0], 11, 0), Bit(buffer[0], 20), buffer[3], components};
 }
 
 std::vector<uint32_t> CVertexFetch::Indices() const {
@@ -79,22 +91,41 @@ Vertex CVertexFetch::Fetch(uint32_t index, uint32_t instance) const {
     Vertex vertex;
     vertex.reserve(elements_.size());
     for (const SElement& element : elements_) {
-        const uint32_t number = !element.isPerInstance
-            ? index
-            : draw_.firstInstance + (element.stepRate ? instance / element.stepRate : 0);
+        const uint32_t number =
+            !element.isPerInstance
+                ? index
+                : draw_.firstInstance + (element.stepRate ? instance / element.stepRate : 0);
         const uint64_t offset = uint64_t{number} * element.stride + element.offset;
-        Vector4 row = {};
+        Vector4 source = {}, row;
         if (element.format && offset + element.format->bytes <= element.buffer.size())
-            row = element.format->Decode(&element.buffer[offset]);
+            source = element.format->Decode(&element.buffer[offset]);
+        // One value alone goes into whichever channel asks for it: so a point's size reaches the
+        // header.
+        if (ComponentOf(element.components, 0) != kSource && element.format &&
+            element.format->bytes == sizeof(float))
+            source.fill(source[0]);
         for (uint32_t channel = 0; channel < 4; ++channel) {
             switch (ComponentOf(element.components, channel)) {
-            case kSource: break;
-            case kZero: row[channel] = 0; break;
-            case kOne: row[channel] = 1; break;
-            case kIntegerOne: row[channel] = AsFloat(1); break;
-            case kVertexIndex: row[channel] = AsFloat(index - (draw_.isIndexed ? draw_.baseVertex : draw_.first)); break;
-            case kInstanceIndex: row[channel] = AsFloat(instance); break;
-            default: row[channel] = AsFloat(kUndefined);
+            case kSource:
+                row[channel] = source[channel];
+                break;
+            case kZero:
+                row[channel] = 0;
+                break;
+            case kOne:
+                row[channel] = 1;
+                break;
+            case kIntegerOne:
+                row[channel] = AsFloat(1);
+                break;
+            case kVertexIndex:
+                row[channel] = AsFloat(index - (draw_.isIndexed ? draw_.baseVertex : draw_.first));
+                break;
+            case kInstanceIndex:
+                row[channel] = AsFloat(instance);
+                break;
+            default:
+                row[channel] = AsFloat(kUndefined);
             }
         }
         vertex.push_back(row);

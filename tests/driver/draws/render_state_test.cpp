@@ -187,7 +187,8 @@ TEST_P(RenderState, KeepsThePointSizeBetweenItsBounds) {
 TEST_P(RenderState, ShowsAWidePointWhoseCentreIsOutside) {
     device->SetRenderStateF(D3DRS_POINTSIZE, 8);
     device->SetVertexFormat({{D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_POSITION}});
-    device->DrawPrimitiveUP(D3DPT_POINTLIST, 1, std::array{std::array{-1.1875f, 0.0625f, 0.5f}});
+    const float point[][3] = {{-1.1875f, 0.0625f, 0.5f}};
+    device->DrawPrimitiveUP(D3DPT_POINTLIST, 1, point);
     EXPECT_EQ(CountPixels(kWhite), 3 * 8u);
 }
 
