@@ -4,6 +4,7 @@
 
 #include "media/devices/sub_devices/desktop_compositor.h"
 #include "media/devices/sub_devices/encoders.h"
+#include "media/devices/sub_devices/kernel_execution.h"
 #include "media/devices/sub_devices/processing_policy.h"
 
 namespace Media {
@@ -15,6 +16,7 @@ constexpr const MediaSubDeviceTable* kSubDevices[] = {
     &kAvcEncoder,
     &kMpeg2Encoder,
     &kProcessingPolicy,
+    &kKernelExecution,
     &kDesktopCompositor,
 };
 

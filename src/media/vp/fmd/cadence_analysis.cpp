@@ -9,8 +9,8 @@ namespace Media {
 namespace {
 
 // An imbalance says which field is a repeated one, as the phase of the 3:2 cadence that has it.
-constexpr uint32_t kFirstRepeats = 1;
-constexpr uint32_t kSecondRepeats = 4;
+constexpr uint32_t kTopRepeats = 1;
+constexpr uint32_t kBottomRepeats = 4;
 constexpr int32_t kPulldownPeriod = 5;
 
 constexpr int64_t kLowMotion = 4096;
@@ -22,9 +22,9 @@ constexpr uint32_t kNewScene = 10;
 constexpr uint32_t kLockCounts[] = {4, 1, 1, 1, 1, 0, 1, 8, 4, 2};
 
 uint32_t GetImbalance(const SFmdStatistics& statistics) {
-    if (statistics.second < statistics.first / 4)
-        return kSecondRepeats;
-    return statistics.first < statistics.second / 4 ? kFirstRepeats : 0;
+    if (statistics.bottom < statistics.top / 4)
+        return kBottomRepeats;
+    return statistics.top < statistics.bottom / 4 ? kTopRepeats : 0;
 }
 
 bool RepeatsFields(ECadence cadence) {
@@ -63,7 +63,7 @@ void CCadenceAnalysis::Analyze(const SFrame& frame) {
     const SFmdStatistics& statistics = frame.statistics;
     const uint32_t imbalance = GetImbalance(statistics);
     Record(statistics);
-    if (statistics.first < kLowMotion && statistics.second < kLowMotion &&
+    if (statistics.top < kLowMotion && statistics.bottom < kLowMotion &&
         candidate_.cadence == output_.cadence)
         Coast(frame);
     else
@@ -82,13 +82,13 @@ void CCadenceAnalysis::Record(const SFmdStatistics& statistics) {
         sums_[index] += value - oldest;
         oldest = value;
     };
-    record(0, statistics.first, history_.firstHighs, 9, 9);
-    record(1, statistics.second, history_.secondHighs, 9, 9);
+    record(0, statistics.top, history_.firstHighs, 9, 9);
+    record(1, statistics.bottom, history_.secondHighs, 9, 9);
     record(2, statistics.combing, history_.combingHighs, 8, 16);
     std::shift_right(history_.first.begin(), history_.first.end(), 1);
     std::shift_right(history_.second.begin(), history_.second.end(), 1);
-    history_.first[0] = statistics.first;
-    history_.second[0] = statistics.second;
+    history_.first[0] = statistics.top;
+    history_.second[0] = statistics.bottom;
 }
 
 // A still picture shows no cadence, so the one that holds goes on.
@@ -261,12 +261,12 @@ void CCadenceAnalysis::SetWeaves(bool isFromRegisters) {
 // its neighbours.
 void CCadenceAnalysis::WatchForSceneChange(const SFmdStatistics& statistics) {
     constexpr uint32_t kAlwaysLocked = 32;
-    const bool hasFirstLeapt = statistics.first > sums_[0] / 4;
-    const bool hasSecondLeapt = statistics.second > sums_[1] / 4;
+    const bool hasTopLeapt = statistics.top > sums_[0] / 4;
+    const bool hasBottomLeapt = statistics.bottom > sums_[1] / 4;
     bool isNewScene = false;
-    if (hasFirstLeapt || hasSecondLeapt) {
+    if (hasTopLeapt || hasBottomLeapt) {
         std::array pairings = {statistics.withNext, statistics.own, statistics.withPrevious};
-        std::swap(pairings[0], pairings[!hasFirstLeapt ? 0 : hasSecondLeapt ? 1 : 2]);
+        std::swap(pairings[0], pairings[!hasTopLeapt ? 0 : hasBottomLeapt ? 1 : 2]);
         sceneThreshold_ = std::max(sceneThreshold_, 4 * pairings[0]);
         isNewScene = pairings[1] > sceneThreshold_ && pairings[2] > sceneThreshold_;
     }
@@ -283,7 +283,7 @@ void CCadenceAnalysis::FollowRepeats(const SFmdStatistics& statistics, uint32_t 
     constexpr uint32_t kRememberedFrames = 10;
     if (imbalance) {
         hold_ = 0;
-        repeatKind_ = 1 + (output_.cadence == kPulldown23) + (imbalance == kFirstRepeats);
+        repeatKind_ = 1 + (output_.cadence == kPulldown23) + (imbalance == kTopRepeats);
         repeatFrames_ = kRememberedFrames;
     } else {
         repeatFrames_ -= repeatFrames_ > 0;
@@ -301,7 +301,7 @@ void CCadenceAnalysis::WeaveAfterSceneChange(const SFrame& frame) {
     constexpr int64_t kHugeDifference = 8947848;
     constexpr uint32_t kUnsettledFrames = 4;
     const SFmdStatistics& statistics = frame.statistics;
-    if (std::max(statistics.first, statistics.second) >
+    if (std::max(statistics.top, statistics.bottom) >
         std::max(sums_[0] + sums_[1], kHugeDifference))
         sceneCountdown_ = kNewScene;
     else if (output_.cadence != candidate_.cadence)
@@ -346,12 +346,12 @@ void CCadenceAnalysis::StartCadence(EFirstField order, uint32_t imbalance) {
         hold_ = 0;
     } else if (imbalanceRun_ >= kLongRun) {
         // The distance between the two repeated fields tells 3:2 from 2:3:3:2.
-        const bool isFirst = imbalance == kFirstRepeats;
+        const bool isTop = imbalance == kTopRepeats;
         const uint32_t expected = imbalanceRun_ & 15;
         candidate_.phase = output_.phase = imbalance;
-        if (expected == (isFirst ? 7 : 3))
-            Adopt(kCadence2332, isFirst ? 1 : 3);
-        else if (expected == (isFirst ? 6 : 4))
+        if (expected == (isTop ? 7 : 3))
+            Adopt(kCadence2332, isTop ? 1 : 3);
+        else if (expected == (isTop ? 6 : 4))
             Adopt(kPulldown32, imbalance);
     } else if (!isOtherLocked) {
         Adopt(kPulldown32, imbalance);
@@ -368,7 +368,7 @@ void CCadenceAnalysis::CheckPhase(uint32_t imbalance, bool mayRetry) {
         output_.cadence = kPulldown32;
     const uint32_t phase = output_.phase;
     if (!IsPulldown(output_.cadence) ||
-        (!imbalance && phase != kFirstRepeats && phase != kSecondRepeats))
+        (!imbalance && phase != kTopRepeats && phase != kBottomRepeats))
         return;
 
     if (phase == (output_.cadence == kPulldown32 ? imbalance : kPulldownPeriod - imbalance)) {

@@ -22,8 +22,8 @@ struct SFmdStatistics {
     int64_t withPrevious = 0;
     int64_t own = 0;
     // How much each field differs from the same field of the frame before.
-    int64_t first = 0;
-    int64_t second = 0;
+    int64_t top = 0;
+    int64_t bottom = 0;
 
     // Counts of pixels, of those that have moved and of the others.
     struct SCounts {
@@ -114,8 +114,8 @@ private:
     uint32_t hold_ = 0;
     uint32_t retries_ = 0;
 
-    SFieldHistory history_;
-    std::array<std::array<int64_t, 16>, 3> recent_; // first, second, combing; by frame
+    SFieldHistory history_;                         // its first field is the top one
+    std::array<std::array<int64_t, 16>, 3> recent_; // top, bottom, combing; by frame
     std::array<int64_t, 3> sums_ = {16, 16, 16};
     uint32_t lastImbalance_ = 0;
     // The last imbalance in the low four bits, grown by one each frame; above them, for how long.

@@ -157,8 +157,8 @@ std::optional<SFmdStatistics> VpFmd_AccumulateKernelStatistics(
         .withNext = differences[2],
         .withPrevious = differences[3],
         .own = differences[6],
-        .first = differences[4],
-        .second = differences[5],
+        .top = differences[4],
+        .bottom = differences[5],
         .all = {counts[0], counts[1]},
         .combedWithNext = {counts[2], counts[3]},
         .combedWithPrevious = {counts[4], counts[5]}};

@@ -12,8 +12,8 @@ SFmdStatistics LoadRegisterStatistics(FmdRegisters registers) {
         .withNext = registers[3],
         .withPrevious = registers[4],
         .own = registers[2],
-        .first = registers[0],
-        .second = registers[1],
+        .top = registers[0],
+        .bottom = registers[1],
         .all = counts(registers[8]),
         .combedWithNext = counts(registers[9]),
         .combedWithPrevious = counts(registers[10])};

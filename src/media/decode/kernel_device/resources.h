@@ -1,0 +1,84 @@
+// All that a kernel's argument can name, in tables by index. They own what the client has made
+// through them. A full table, an index that names nothing and every other failure give E_FAIL.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "media/decode/kernel_device/client_records.h"
+#include "media/hw/interface/samplers.h"
+#include "media/os/os_resource.h"
+
+namespace Media {
+
+class CKernelResources {
+public:
+    static constexpr uint32_t kSampler8x8Count = 8;
+    static constexpr uint32_t kAvsStateCount = SStateHeapSettings().scalerCount;
+
+    explicit CKernelResources(CMediaDevice& device) : device_(device) {}
+    CKernelResources(const CKernelResources&) = delete;
+
+    // Its address goes to the client.
+    const SSurface2DTable& GetSurface2DTable() const { return surface2DTable_; }
+
+    HRESULT CreateBuffer(SBufferRequest& request);
+    HRESULT DestroyBuffer(SBufferRequest& request);
+    HRESULT ReadBuffer(SBufferRequest& request);
+    HRESULT WriteBuffer(SBufferRequest& request);
+    HRESULT LockBuffer(SBufferRequest& request);
+    HRESULT UnlockBuffer(SBufferRequest& request);
+
+    HRESULT CreateUserSurface2D(SUserSurfaceRequest& request);
+    HRESULT DestroyUserSurface2D(SUserSurfaceRequest& request);
+    HRESULT GetUserSurface2DInfo(SUserSurfaceRequest& request);
+
+    HRESULT CreateSurface3D(SSurface3DRequest& request);
+    HRESULT DestroySurface3D(SSurface3DRequest& request);
+    HRESULT ReadSurface3D(SSurface3DRequest& request);
+    HRESULT WriteSurface3D(SSurface3DRequest& request);
+    HRESULT LockSurface3D(SSurface3DRequest& request);
+    HRESULT UnlockSurface3D(SSurface3DRequest& request);
+
+    HRESULT CreateSampler(SSamplerRequest& request);
+    HRESULT DestroySampler(SSamplerRequest& request);
+    HRESULT CreateAvsSampler(SAvsSamplerRequest& request);
+    HRESULT DestroyAvsSampler(SAvsSamplerRequest& request);
+    HRESULT CreateSampler8x8State(SSampler8x8Request& request);
+    HRESULT DestroySampler8x8State(SSampler8x8Request& request);
+
+    // Not live, or null, for an index that names nothing.
+    MediaOsSurface FindBuffer(uint32_t index) const;
+    MediaOsSurface FindSurface2D(uint32_t index) const;
+    MediaOsSurface FindUserSurface2D(uint32_t index) const;
+    MediaOsSurface FindSurface3D(uint32_t index) const;
+    const SamplerParameters* FindSampler(uint32_t index) const;
+    const Sampler8x8State* FindSampler8x8State(uint32_t index) const;
+
+private:
+    struct SMemory {
+        explicit operator bool() const { return surface.IsLive(); }
+
+        COwnedSurface surface;
+        CResourceLock clientLock;
+    };
+
+    // For a sampler of the scaler, also the entries behind it.
+    uint32_t GetSamplerSpan(const SamplerParameters& sampler) const;
+    HRESULT ReleaseSampler(uint32_t index);
+    // Null unless it has the request's sizes.
+    const COwnedSurface* MatchSurface3D(const SSurface3DRequest& request) const;
+
+    CMediaDevice& device_;
+    std::array<SSurface2DEntry, kKernelLimits.surfaces2D> surfaces2D_{};
+    const SSurface2DTable surface2DTable_ = {kKernelLimits.surfaces2D, surfaces2D_.data()};
+    std::array<SMemory, kKernelLimits.buffers> buffers_;
+    std::array<SMemory, kKernelLimits.userSurfaces2D> userSurfaces_;
+    std::array<SMemory, kKernelLimits.surfaces3D> surfaces3D_;
+    // One that is only kept free holds the first alternative.
+    std::array<std::optional<SamplerParameters>, kKernelLimits.samplers> samplers_;
+    std::array<std::optional<Sampler8x8State>, kSampler8x8Count> sampler8x8States_;
+    std::array<std::optional<AvsState>, kAvsStateCount> avsStates_;
+};
+
+} // namespace Media

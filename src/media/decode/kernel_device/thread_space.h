@@ -1,0 +1,17 @@
+// How the threads of a task wait for each other, and in which order the hardware's walker starts
+// them so that none waits for one that comes later.
+#pragma once
+
+#include <optional>
+
+#include "media/decode/kernel_device/client_records.h"
+#include "media/hw/interface/hw_interface.h"
+
+namespace Media {
+
+// Switched off for a pattern that is not known.
+SScoreboard GetScoreboard(EDependencyPattern pattern);
+// None for a space that is empty or beyond the walker's counters.
+std::optional<WalkerLoops> GetWalkerLoops(const STaskRequest& task, uint32_t threadCount);
+
+} // namespace Media
