@@ -26,6 +26,10 @@ struct Vorn6Mpeg2Picture : Mpeg2PictureFields<4> {
 struct Mpeg2Picture : Mpeg2PictureFields<13> {
     static constexpr Field<> kWidthInMbsMinusOne{3, 15, 0};
     static constexpr Field<> kFrameHeightInMbsMinusOne{3, 31, 16};
+    // An encoder sets these three when it packs a picture once more.
+    static constexpr Flag kReadsMacroblockStatus{4, 15};
+    static constexpr Flag kControlsMacroblockRate{5, 9};
+    static constexpr Flag kIsRepeatedPass{5, 16};
 
     // The limits that only an encoder heeds stand wide open.
     constexpr Mpeg2Picture() {
@@ -72,6 +76,32 @@ struct MacroblockFields : PipelineCommand<0x7029, WordCount> {
 };
 using Mpeg2Macroblock = MacroblockFields<13>;
 
+// For an encoder: slices that follow each other with one quantiser. Inserted bits and a batch of
+// PackMpeg2Macroblock follow.
+struct Mpeg2SliceGroup : PipelineCommand<0x7343, 8> {
+    static constexpr Flag kWritesSliceHeaders{1, 12};
+    static constexpr Flag kIsIntraSlice{1, 13};
+    static constexpr Flag kHasTail{1, 15};
+    static constexpr Flag kHasData{1, 16};
+    static constexpr Flag kHasHeader{1, 17};
+    static constexpr Flag kIsLast{1, 19};
+    static constexpr Flag kHasIntraSliceFlag{1, 20};
+    static constexpr Field<> kColumn{2, 7, 0};
+    static constexpr Field<> kRow{2, 15, 8};
+    static constexpr Field<> kNextColumn{2, 23, 16};
+    static constexpr Field<> kNextRow{2, 31, 24};
+    static constexpr Field<> kQuantiserScaleCode{3, 5, 0};
+
+    constexpr Mpeg2SliceGroup() {
+        for (const Flag flag : {kWritesSliceHeaders, kHasData, kHasHeader})
+            Set(flag, true);
+    }
+};
+
+// The kernels, or the application, fill it in.
+struct PackMpeg2Macroblock : PipelineCommand<0x7349, 9> {};
+
+static_assert(Mpeg2SliceGroup::kHeader == 0x73430006 && PackMpeg2Macroblock::kHeader == 0x73490007);
 static_assert(Mpeg2Picture::kHeader == 0x7300000B && Mpeg2Macroblock::kHeader == 0x7029000B);
 
 } // namespace V6HDL

@@ -451,6 +451,8 @@ enum class EAdapterFlag : uint32_t {
     AvcModeRegister = 48 * 32 + 21,
     VideoClockGating = 48 * 32 + 26,
     VariantAvcEncoder = 48 * 32 + 29,
+    // On the larger model an encoder's URB entries have at most 480 registers.
+    LimitEncodeUrbEntries = 48 * 32 + 30,
     Vc1DeblocksReferencesOnly = 48 * 32 + 31,
     NoEncodeCacheControl = 49 * 32 + 0,
     UncachedRowStores = 49 * 32 + 1,

@@ -1,6 +1,7 @@
 // The codec layer's writers that none of its decoders calls.
 #include "media/decode/codec_layer/kernel_commands.h"
 #include "media/decode/codec_layer/vc1_commands.h"
+#include "media/hw/common/pipeline_commands.h"
 #include "support/media/decode_test.h"
 
 namespace {

@@ -18,18 +18,6 @@ bool WriteFlush(
 // Generation 6.
 bool WritePipeControl(CVideoCommands& commands, const MediaOsResource* resource, uint64_t value);
 
-// Generation 6. Each heap may be null; the kernel-mode driver supplies that of the surface states.
-struct SCodecHeaps {
-    const MediaOsResource* general;
-    const MediaOsResource* dynamic;
-    const MediaOsResource* indirect;
-    const MediaOsResource* kernels;
-};
-bool WriteStateBaseAddress(CVideoCommands& commands, const SCodecHeaps& heaps);
-
-// An object for each block of 16 x 16 of the luma, then of the chroma, and the end of the batch.
-bool WriteMediaObjects(V6HDL::CCommandWriter& batch, uint32_t descriptor, uint32_t widthInBlocks,
-    uint32_t heightInBlocks);
 // Behind a jump to `batch`, unless that is null.
 HRESULT SubmitCommandBuffer(CVideoCommands& commands, const CBatchBuffer* batch);
 

@@ -1,7 +1,6 @@
 #include "media/decode/vc1/second_output.h"
 
 #include "media/decode/batch_ring.h"
-#include "media/decode/codec_layer/kernel_commands.h"
 #include "media/decode/vc1/second_output_constants.h"
 #include "media/hw/common/pipeline_commands.h"
 #include "services/adapter_flag.h"

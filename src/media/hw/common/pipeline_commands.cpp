@@ -10,6 +10,15 @@ using namespace V6HDL;
 
 namespace {
 
+struct SBlockData : Record<8> {
+    static constexpr Field<> kX{0, 15, 0};
+    static constexpr Field<> kY{0, 31, 16};
+    static constexpr Flag kIsChroma{1, 4};
+    // Entries of the binding table.
+    static constexpr Field<> kSource{2, 7, 0};
+    static constexpr Field<> kDestination{2, 15, 8};
+};
+
 bool HasAddressRecords(const CCommandBuffer& commands) {
     return commands.GetDevice().GetGeneration() >= Dovr3D::kGeneration6;
 }
@@ -39,6 +48,18 @@ void WriteHeapBases(CCommandBuffer& commands, const CStateHeap& heap) {
     } else {
         commands.Write(Vorn5::SetHeapBases<6>(index));
     }
+}
+
+bool WriteStateBaseAddress(CCommandBuffer& commands, const SCodecHeaps& heaps) {
+    const auto indexOf = [&](const MediaOsResource* heap) {
+        return heap ? commands.AddResource(*heap, false) : 0;
+    };
+    HeapRecord record;
+    record.Set(record.kGeneralHeap, indexOf(heaps.general));
+    record.Set(record.kDynamicHeap, indexOf(heaps.dynamic));
+    record.Set(record.kKernelHeap, indexOf(heaps.kernels));
+    record.Set(record.kIndirectHeap, indexOf(heaps.indirect));
+    return commands.Write(record, SetMediaHeapBases<10>());
 }
 
 void WriteJump(CCommandBuffer& commands, const MediaOsResource& batch) {
@@ -74,6 +95,25 @@ void WriteMediaObjectHeader(
         writer.Write(Vorn5::RunMediaObject(descriptor, bytes));
     else
         writer.Write(RunMediaObject(descriptor, bytes));
+}
+
+bool WriteMediaObjects(
+    CCommandWriter& batch, uint32_t descriptor, uint32_t widthInBlocks, uint32_t heightInBlocks) {
+    constexpr uint32_t kFirstDestination = 3;
+    const RunMediaObject object(descriptor, RunMediaObject::kBytes + SBlockData::kBytes);
+    for (const uint32_t plane : {0, 1}) {
+        SBlockData block;
+        block.Set(block.kIsChroma, plane);
+        block.Set(block.kSource, plane);
+        block.Set(block.kDestination, kFirstDestination + plane);
+        const uint32_t rows = plane ? (heightInBlocks + 1) / 2 : heightInBlocks;
+        for (uint32_t i = 0; i < rows * widthInBlocks && batch.Fits(); ++i) {
+            block.Set(block.kX, i % widthInBlocks * 16);
+            block.Set(block.kY, i / widthInBlocks * 16);
+            batch.Write(object, block);
+        }
+    }
+    return batch.Write(EndBatch());
 }
 
 void WriteVorn5Tag(CCommandBuffer& commands, const CStateHeap& heap) {

@@ -24,6 +24,16 @@ V6HDL::AddressRecord MakeAddressRecord(uint32_t index, uint32_t offset, bool isW
 void InvalidateReadCaches(V6HDL::FlushAndWrite& flush);
 
 void WriteHeapBases(CCommandBuffer& commands, const CStateHeap& heap);
+// The codecs' form, before generation 7.5. Each heap may be null; the kernel-mode driver supplies
+// that of the surface states.
+struct SCodecHeaps {
+    const MediaOsResource* general;
+    const MediaOsResource* dynamic;
+    const MediaOsResource* indirect;
+    const MediaOsResource* kernels;
+};
+bool WriteStateBaseAddress(CCommandBuffer& commands, const SCodecHeaps& heaps);
+
 void WriteJump(CCommandBuffer& commands, const MediaOsResource& batch);
 void WriteRegisterStore(
     CCommandBuffer& commands, const MediaOsResource& target, uint32_t reg, uint32_t offset);
@@ -32,6 +42,10 @@ uint32_t GetMediaObjectHeaderSize(uint32_t generation);
 // The inline data follows, and counts in `bytes`.
 void WriteMediaObjectHeader(
     V6HDL::CCommandWriter& writer, uint32_t generation, uint32_t descriptor, uint32_t bytes);
+
+// An object for each block of 16 x 16 of the luma, then of the chroma, and the end of the batch.
+bool WriteMediaObjects(V6HDL::CCommandWriter& batch, uint32_t descriptor, uint32_t widthInBlocks,
+    uint32_t heightInBlocks);
 
 // Before generation 6: the heap's current tag, and all that media objects need behind the header.
 void WriteVorn5Tag(CCommandBuffer& commands, const CStateHeap& heap);

@@ -99,18 +99,28 @@ SurfaceState EncodeSurfaceState(uint32_t generation, const SSurfaceDescription& 
                                : EncodePlainForm(generation, surface);
 }
 
-// The number of the last byte is spread over width, height and depth.
 SurfaceState EncodeBufferState(uint32_t generation, uint32_t size, uint32_t memoryControl) {
+    return EncodeBufferState(generation, kBytesHardwareFormat, size, 1, memoryControl);
+}
+
+// The number of the last element is spread over width, height and depth.
+SurfaceState EncodeBufferState(uint32_t generation, uint32_t hardwareFormat, uint32_t elementCount,
+    uint32_t elementSize, uint32_t memoryControl) {
     const uint32_t heightBits = generation >= Dovr3D::kGeneration7 ? 14 : 13;
-    const uint32_t last = size - 1;
+    const uint32_t last = elementCount - 1;
     SurfaceState state =
-        EncodePlainForm(generation, {.hardwareFormat = kBytesHardwareFormat,
+        EncodePlainForm(generation, {.hardwareFormat = hardwareFormat,
                                         .width = (last & 0x7F) + 1,
                                         .height = (last >> 7 & ((1 << heightBits) - 1)) + 1,
+                                        .pitch = elementSize,
                                         .memoryControl = memoryControl,
                                         .depth = (last >> (7 + heightBits) & 0x7F) + 1});
-    state.Set(kType, ESurfaceType::Buffer);
+    MarkAsBuffer(state);
     return state;
+}
+
+void MarkAsBuffer(SurfaceState& state) {
+    state.Set(kType, ESurfaceType::Buffer);
 }
 
 } // namespace Media

@@ -49,5 +49,9 @@ using SurfaceState = V6HDL::Record<8>;
 SurfaceState EncodeSurfaceState(uint32_t generation, const SSurfaceDescription& surface);
 // From generation 6 on.
 SurfaceState EncodeBufferState(uint32_t generation, uint32_t size, uint32_t memoryControl);
+SurfaceState EncodeBufferState(uint32_t generation, uint32_t hardwareFormat, uint32_t elementCount,
+    uint32_t elementSize, uint32_t memoryControl);
+// Makes a plain state that of a buffer, and leaves its sizes as they are.
+void MarkAsBuffer(SurfaceState& state);
 
 } // namespace Media

@@ -1,0 +1,26 @@
+// The fixed tables of the AVC kernels: where they search, and what a skipped macroblock may cost.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "media/encode/encode_picture.h"
+
+namespace Media {
+
+class CHeapAccess;
+
+// Three for each kernel mode: those of I, P and B pictures.
+void LoadCostTables(const CHeapAccess& heap);
+
+// By half the QP.
+using SSkipCosts = std::array<uint8_t, 26>;
+// The last two are for kernels that choose each macroblock's QP.
+enum class ESkipCosts { OfPicture, OfMacroblocks, OfMacroblocksVariant };
+// Of P or B pictures.
+const SSkipCosts& GetSkipCosts(bool isVorn6, EPictureType type, ESkipCosts kind);
+
+// Generation 7.5 has the path among its constants.
+const std::array<uint32_t, 16>& GetSearchPath(bool isExhaustive);
+
+} // namespace Media

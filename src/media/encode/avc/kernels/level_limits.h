@@ -1,0 +1,19 @@
+// What H.264 allows a stream of each level, and how it derives the chroma's quantiser.
+#pragma once
+
+#include <cstdint>
+
+namespace Media {
+
+inline constexpr int32_t kMaxAvcQp = 51;
+
+// In quarter samples.
+uint32_t CodecHal_AvcLevelMaxVmvRange(uint32_t level);
+uint32_t CodecHal_AvcGetMaxMvsPer2Mb(uint32_t level);
+// Macroblocks in a second.
+uint32_t CodecHal_AvcLevelMaxMbps(uint32_t level);
+
+// For samples of eight bits.
+uint32_t GetAvcChromaQp(uint32_t lumaQp, int32_t offset);
+
+} // namespace Media

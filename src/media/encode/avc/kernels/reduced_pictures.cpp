@@ -1,0 +1,83 @@
+#include "media/encode/avc/kernels/reduced_pictures.h"
+
+#include <algorithm>
+
+#include "media/encode/avc/kernels/kernel_plan.h"
+
+namespace Media {
+
+namespace {
+
+// Entries of the scaling kernels' table: for a frame or a top field, and for a bottom field.
+constexpr uint32_t kInputs[] = {0, 3};
+constexpr uint32_t kOutputs[] = {24, 27};
+
+} // namespace
+
+// Each field begins at a row of tiles.
+bool CReducedPictures::AllocateScaledSurfaces(uint32_t factor) {
+    constexpr uint32_t kTileRows = 32;
+    const SBlockGrid frame = stage_.GetLargestFrame();
+    const uint32_t fieldHeight = (frame.GetHeight() / factor + 1) / 2;
+    const uint32_t height = (fieldHeight + kTileRows - 1) / kTileRows * kTileRows * 2;
+    return std::ranges::all_of(
+        pools_[factor == CScaler::kSecondFactor], [&](COwnedSurface& surface) {
+            return scaler_.CreateCopy(surface, frame.Reduce(factor).GetWidth(), height);
+        });
+}
+
+SReducedPicture CReducedPictures::Get(
+    uint32_t dataSlot, uint32_t factor, bool isField, bool isBottom) const {
+    const MediaOsSurface& surface =
+        pools_[factor == CScaler::kSecondFactor][std::min(dataSlot, kSharedDataSlot)];
+    if (!isField)
+        return {surface, {surface.width, surface.height}, 0};
+    const uint32_t fieldSize = surface.height / 2 * surface.pitch;
+    const uint32_t bottom =
+        surface.tiling == ETiling::Linear ? fieldSize : RoundUpToPage(fieldSize);
+    return {surface, {surface.width, surface.height / 2}, isBottom ? bottom : 0};
+}
+
+// The source has its fields woven together; the first copy has them apart.
+void CReducedPictures::BindInput(
+    CSurfaceRecords& surfaces, const SAvcKernelPicture& picture, uint32_t factor) const {
+    const bool isField = picture.common.IsField();
+    for (uint32_t field = 0; field <= isField; ++field) {
+        SPictureView view = CScaler::GetInputSize(picture.common.size, factor);
+        if (factor == CScaler::kSecondFactor) {
+            const SReducedPicture first =
+                Get(picture.encoded.dataSlot, CScaler::kFirstFactor, isField, field);
+            view.height /= isField ? 2 : 1;
+            surfaces.BindLumaInFours(kInputs[field], first.surface, view, first.offset);
+            continue;
+        }
+        if (isField)
+            view.structure = GetFieldStructure(field);
+        if (picture.caps.IsVorn6())
+            surfaces.BindLuma(kInputs[field], picture.common.source, view);
+        else
+            surfaces.BindLumaInFours(kInputs[field], picture.common.source, view, 0);
+    }
+}
+
+HRESULT CReducedPictures::Scale(const SAvcKernelPicture& picture, uint32_t factor) {
+    const bool isField = picture.common.IsField();
+    CSurfaceRecords surfaces = stage_.NewSurfaces(AvcTable::kScaling);
+    BindInput(surfaces, picture, factor);
+    for (uint32_t field = 0; field <= isField; ++field) {
+        Get(picture.encoded.dataSlot, factor, isField, field)
+            .Bind(surfaces, kOutputs[field], EKernelAccess::Write);
+    }
+    return scaler_.Submit(picture.common, factor,
+        isField ? AvcKernel::kScaleFields : AvcKernel::kScaleFrame, surfaces);
+}
+
+HRESULT CReducedPictures::ScaleSource(const SAvcKernelPicture& picture) {
+    if (!AllocateScaledSurfaces(CScaler::kFirstFactor) ||
+        (picture.hasSuperHme && !AllocateScaledSurfaces(CScaler::kSecondFactor)))
+        return E_OUTOFMEMORY;
+    const HRESULT result = Scale(picture, CScaler::kFirstFactor);
+    return result >= 0 && picture.hasSuperHme ? Scale(picture, CScaler::kSecondFactor) : result;
+}
+
+} // namespace Media

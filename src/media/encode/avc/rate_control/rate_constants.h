@@ -1,0 +1,25 @@
+// What the AVC rate control's kernels are told: of the stream when they start, and of each picture.
+#pragma once
+
+#include "media/encode/avc/kernels/kernel_picture.h"
+#include "media/encode/kernels/constant_block.h"
+
+namespace Media {
+
+struct SRateConstants {
+    ConstantBlock<24> start;
+    // From generation 7 on only the first two registers count.
+    ConstantBlock<192> update;
+};
+
+SRateConstants FillVorn6BrcCurbe(const SAvcKernelPicture& picture);
+// From generation 7 on the driver keeps the bits that the stream is meant to have had so far, less
+// whole buffers. `starts` sets them anew; they are left ready for the next picture.
+SRateConstants FillBrcCurbe(const SAvcKernelPicture& picture, bool starts, double& fullness);
+
+// The tables that the update reads as a surface, from generation 7 on.
+inline constexpr SRowLayout kRateTablesLayout{64, 10};
+using SRateTables = std::array<uint8_t, 640>;
+SRateTables CodecHal_AvcFillBrcConstantData(const SAvcKernelPicture& picture);
+
+} // namespace Media

@@ -1,0 +1,138 @@
+#include "media/encode/kernels/kernel_batch.h"
+
+#include "media/hw/common/pipeline_commands.h"
+
+namespace Media {
+
+namespace {
+
+using namespace V6HDL;
+
+constexpr uint32_t kBegun = 1;
+constexpr uint32_t kFinished = 255;
+
+// In a driver id.
+bool IsGlobalAddress(uint32_t patchId) {
+    return patchId & 1;
+}
+
+class CBatchWriter {
+public:
+    CBatchWriter(CCommandBuffer& commands, const MediaHwCaps& caps)
+        : commands_(commands), ids_(caps.patchIds), usesPatches_(caps.IsVorn7_5()) {}
+
+    void WriteBegin(const SGpuPlace& progress) {
+        FlushAndWrite flush;
+        flush.Set(flush.kRenderTargetCache, true);
+        flush.Set(flush.kVorn6GlobalAddress, true);
+        flush.Set(flush.kVorn7GlobalAddress, IsGlobalAddress(ids_.render.pipeControl));
+        if (progress.resource.IsLive()) {
+            flush.Set(flush.kPostSync, EPostSync::Data);
+            flush.Set(flush.kLow, kBegun);
+        }
+        WriteAddressed(flush, progress, true, ids_.render.pipeControl);
+    }
+
+    void WriteCacheLayout(ECacheLayout layout) {
+        if (layout == ECacheLayout::Unchanged || usesPatches_)
+            return;
+        const bool isShared = layout == ECacheLayout::WithSharedMemory;
+        commands_.Write(SetRegister(0xB020, isShared ? 56 : 0x80040),
+            SetRegister(0xB024, isShared ? 0xE0408 : 0), SetRegister(0xB010, 0x1730000));
+    }
+
+    void WriteHeapBases(const SCodecHeaps& heaps) {
+        if (!usesPatches_) {
+            WriteStateBaseAddress(commands_, heaps);
+            return;
+        }
+        using Bases = SetMediaHeapBases<10>;
+        constexpr uint32_t kSurfaceWord = 2;
+        constexpr uint32_t kIsChanged = 1;
+        for (const auto& [word, heap] : {std::pair(Bases::kDynamicWord, heaps.dynamic),
+                 {Bases::kIndirectWord, heaps.indirect}, {Bases::kKernelWord, heaps.kernels}}) {
+            if (heap) {
+                commands_.AddPatchLocation(commands_.AddResource(*heap, false), kIsChanged,
+                    commands_.GetOffset() + 4 * word, ids_.render.plain);
+            }
+        }
+        Bases bases;
+        bases.words[kSurfaceWord] = 0;
+        commands_.Write(bases);
+    }
+
+    void WriteSurfaces(const CSurfaceRecords& surfaces) {
+        if (usesPatches_)
+            surfaces.WriteIntoTail(commands_);
+        else
+            surfaces.Stage(commands_);
+    }
+
+    void WriteJump(const SGpuPlace& list) {
+        JumpToBatch jump;
+        jump.Set(JumpToMediaBatch::kProcessAddress, !IsGlobalAddress(ids_.render.batchStart));
+        WriteAddressed(jump, list, false, ids_.render.batchStart);
+    }
+
+    void WriteEnd(const SGpuPlace& progress) {
+        constexpr Flag kGlobalAddress{0, 22};
+        WriteMemoryWord store;
+        store.Set(kGlobalAddress, IsGlobalAddress(ids_.render.store));
+        store.Set(store.kValue, kFinished);
+        if (progress.resource.IsLive())
+            WriteAddressed(store, progress, true, ids_.render.store);
+    }
+
+private:
+    template <class Command>
+    void WriteAddressed(
+        const Command& command, const SGpuPlace& place, bool isWritten, uint32_t patchId) {
+        const uint32_t index =
+            place.resource.IsLive() ? commands_.AddResource(place.resource, isWritten) : 0;
+        if (!usesPatches_) {
+            commands_.Write(MakeAddressRecord<Command>(index, place.offset, index && isWritten));
+        } else if (index) {
+            commands_.AddPatchLocation(
+                index, place.offset, commands_.GetOffset() + 4 * Command::kAddress.word, patchId);
+        }
+        commands_.Write(command);
+    }
+
+    CCommandBuffer& commands_;
+    const SPatchIds& ids_;
+    const bool usesPatches_;
+};
+
+} // namespace
+
+void WriteKernelBatch(CCommandBuffer& commands, const MediaHwCaps& caps,
+    const MediaOsResource& heap, const MediaOsResource& kernels, const SKernelLaunch& launch) {
+    CBatchWriter writer(commands, caps);
+    writer.WriteBegin(launch.progress);
+    writer.WriteCacheLayout(launch.cacheLayout);
+    commands.Write(SelectMediaPipeline());
+    writer.WriteHeapBases({.general = nullptr,
+        .dynamic = &heap,
+        .indirect = launch.indirectData.IsLive() ? &launch.indirectData : nullptr,
+        .kernels = &kernels});
+    commands.Write(launch.frontEnd,
+        LoadMediaConstants(launch.constants.offset, launch.constants.size),
+        LoadMediaDescriptors(EncodeHeap::kDescriptors + launch.kernel * EncodeDescriptor::kBytes,
+            launch.descriptorCount * EncodeDescriptor::kBytes));
+    if (const SCompanionThreads* companions = launch.companions) {
+        writer.WriteSurfaces(companions->surfaces);
+        commands.WriteBytes(companions->objects.data(), companions->objects.size_bytes());
+    }
+    writer.WriteSurfaces(launch.surfaces);
+
+    if (const auto* list = std::get_if<SGpuPlace>(&launch.threads)) {
+        writer.WriteJump(*list);
+    } else if (const auto* walker = std::get_if<WalkBlocks>(&launch.threads)) {
+        commands.Write(*walker);
+        writer.WriteEnd(launch.progress);
+    } else {
+        commands.Write(BlockObject());
+    }
+}
+
+} // namespace Media

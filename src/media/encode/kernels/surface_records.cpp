@@ -1,0 +1,202 @@
+#include "media/encode/kernels/surface_records.h"
+
+#include <algorithm>
+
+#include "surface_layout/resource_info_accessors.h"
+
+namespace Media {
+
+namespace {
+
+using namespace V6HDL;
+
+constexpr uint32_t kUnit = StagedTable::kOffsetUnit;
+constexpr uint32_t kPlanar420Format = 4;
+// In the last level of cache.
+constexpr uint32_t kCached = 2;
+
+// What the plain states have from generation 7 on.
+constexpr Flag kHasOneLevel{0, 10};
+constexpr Field<> kChannelSelects{7, 27, 16};
+constexpr uint32_t kEachChannelItself = 0x977;
+
+// An entry that is not bound names the last state, which says "2D, bytes".
+constexpr uint32_t kUnboundUnit = 84;
+constexpr SurfaceState kUnboundState{{0x25000000}};
+
+bool HasOneLevel(const MediaOsResource& resource) {
+    const SarqResInfo* info = resource.GetInfo();
+    return !info || SarqResIsArraySpacingSingleLod(info);
+}
+
+} // namespace
+
+void CSurfaceRecords::BindWords(uint32_t entry, const MediaOsResource& buffer, uint32_t offset,
+    uint32_t count, EKernelAccess access, bool isCached) {
+    const uint32_t elementSize = generation_ >= Dovr3D::kGeneration7 ? sizeof(uint32_t) : 1;
+    BindPlainState(entry, buffer, offset,
+        EncodeBufferState(generation_, kWordFormat, count, elementSize, isCached ? kCached : 0),
+        true, access);
+}
+
+void CSurfaceRecords::BindBytes(uint32_t entry, const MediaOsResource& buffer, uint32_t offset,
+    uint32_t count, EKernelAccess access, bool isCached) {
+    BindPlainState(entry, buffer, offset,
+        EncodeBufferState(generation_, kWordFormat, count, 1, isCached ? kCached : 0), true,
+        access);
+}
+
+// Blocks are read and written by words, so the width counts those.
+void CSurfaceRecords::BindRows(uint32_t entry, const MediaOsResource& buffer, SRowLayout layout,
+    EKernelAccess access, bool isCached) {
+    const SSurfaceDescription description{.hardwareFormat = kLumaFormat,
+        .width = (layout.pitch + 3) / 4,
+        .height = layout.rows,
+        .pitch = layout.pitch,
+        .memoryControl = isCached ? kCached : 0};
+    BindPlainState(entry, buffer, 0, EncodeSurfaceState(generation_, description), false, access);
+}
+
+void CSurfaceRecords::BindBufferOfRows(
+    uint32_t entry, const MediaOsSurface& buffer, EKernelAccess access) {
+    SurfaceState state = EncodeSurfaceState(
+        generation_, Describe(buffer, {buffer.width, buffer.height}, kWordFormat));
+    MarkAsBuffer(state);
+    BindPlainState(entry, buffer, 0, state, HasOneLevel(buffer), access);
+}
+
+void CSurfaceRecords::BindLuma(uint32_t entry, const MediaOsSurface& picture,
+    const SPictureView& view, uint32_t offset, EKernelAccess access) {
+    BindPlane(
+        entry, picture, Describe(picture, view, kLumaFormat), offset, EPlaneKind::Luma, access);
+}
+
+void CSurfaceRecords::BindLumaInFours(
+    uint32_t entry, const MediaOsSurface& picture, const SPictureView& view, uint32_t offset) {
+    SSurfaceDescription description = Describe(picture, view, kFourPixelsFormat);
+    description.width = (view.width + 3) / 4;
+    BindPlane(entry, picture, description, offset, EPlaneKind::Luma, EKernelAccess::Read);
+}
+
+void CSurfaceRecords::BindChroma(
+    uint32_t entry, const MediaOsSurface& picture, const SPictureView& view) {
+    SSurfaceDescription description = Describe(picture, view, kChromaFormat);
+    description.height /= 2;
+    description.origin.y = picture.uPlane.y / 2;
+    BindPlane(entry, picture, description, picture.uPlane.offset, EPlaneKind::FirstChroma,
+        EKernelAccess::Read);
+}
+
+void CSurfaceRecords::BindForSearch(
+    uint32_t entry, const MediaOsSurface& picture, const SPictureView& view) {
+    BindSearchState(entry, picture, view, 0, picture.GetRow(picture.uPlane));
+}
+
+void CSurfaceRecords::BindReducedForSearch(
+    uint32_t entry, const MediaOsSurface& picture, const SPictureView& view, uint32_t offset) {
+    BindSearchState(entry, picture, view, offset, view.height);
+}
+
+// A field has every second row, and half as many.
+SSurfaceDescription CSurfaceRecords::Describe(
+    const MediaOsSurface& picture, const SPictureView& view, uint32_t format) const {
+    return {.hardwareFormat = format,
+        .width = view.width,
+        .height = view.IsField() ? std::max(view.height / 2, 1u) : view.height,
+        .pitch = picture.pitch,
+        .tiling = picture.tiling,
+        .memoryControl = view.isCached ? kCached : 0,
+        .isField = view.IsField(),
+        .isBottomField = view.structure == EChromaSiting::BottomField};
+}
+
+void CSurfaceRecords::BindPlane(uint32_t entry, const MediaOsSurface& picture,
+    const SSurfaceDescription& description, uint32_t offset, EPlaneKind kind,
+    EKernelAccess access) {
+    BindPlainState(entry, picture, offset, EncodeSurfaceState(generation_, description),
+        HasOneLevel(picture), access, kind);
+}
+
+void CSurfaceRecords::BindSearchState(uint32_t entry, const MediaOsSurface& picture,
+    const SPictureView& view, uint32_t offset, uint32_t chromaRow) {
+    const SSurfaceDescription description{.isMediaForm = true,
+        .hardwareFormat = kPlanar420Format,
+        .width = view.width,
+        .height = view.height,
+        .pitch = picture.pitch,
+        .tiling = picture.tiling,
+        .memoryControl = view.isCached ? kCached : 0,
+        .siting = view.structure,
+        .hasInterleavedChroma = true,
+        .u = {.y = chromaRow}};
+    entries_[entry] = {.state = EncodeSurfaceState(generation_, description),
+        .allocation = picture.GetAllocationHandle(),
+        .offset = offset,
+        .kind = EPlaneKind::Luma,
+        .isMediaForm = true};
+}
+
+void CSurfaceRecords::BindPlainState(uint32_t entry, const MediaOsResource& resource,
+    uint32_t offset, SurfaceState state, bool hasOneLevel, EKernelAccess access, EPlaneKind kind) {
+    if (generation_ >= Dovr3D::kGeneration7) {
+        state.Set(kHasOneLevel, hasOneLevel);
+        state.Set(kChannelSelects, kEachChannelItself);
+    }
+    entries_[entry] = {.state = state,
+        .allocation = resource.GetAllocationHandle(),
+        .offset = offset,
+        .kind = kind,
+        .isWritten = access == EKernelAccess::Write};
+}
+
+uint32_t CSurfaceRecords::GetStateOffset(uint32_t entry) const {
+    return kStatesOffset + (place_.firstState + entry) * kUnit;
+}
+
+void CSurfaceRecords::Stage(CCommandBuffer& commands) const {
+    StagedMediaTable table;
+    table.Set(table.kOffsetInUnits, place_.offset / kUnit);
+    table.Set(table.kEntryCount, place_.entryCount);
+    commands.Write(table);
+    for (uint32_t entry = 0; entry < place_.entryCount; ++entry)
+        commands.Write(GetStateOffset(entry));
+
+    for (uint32_t entry = 0; entry < place_.entryCount; ++entry) {
+        const SBoundPlane& plane = entries_[entry];
+        StagedMediaSurface record;
+        if (!plane.allocation) {
+            record.Set(record.kOffsetInUnits, kUnboundUnit);
+            commands.Write(record, kUnboundState);
+            continue;
+        }
+        record.Set(record.kOffsetInUnits, GetStateOffset(entry) / kUnit);
+        record.Set(record.kAllocation, commands.AddAllocation(plane.allocation, plane.isWritten));
+        record.Set(record.kOffsetInAllocation, plane.offset);
+        record.Set(record.kWritten, plane.isWritten);
+        record.Set(record.kPlane, EPlane{uint32_t(plane.kind)});
+        record.Set(record.kMediaForm, plane.isMediaForm);
+        commands.Write(record, plane.state);
+    }
+}
+
+void CSurfaceRecords::WriteIntoTail(CCommandBuffer& commands) const {
+    const std::span<uint8_t> tail = commands.GetTail();
+    if (tail.size() < kStatesOffset + kStateCount * kUnit)
+        return commands.Fail();
+    // Once set, it stays for the entries that follow.
+    bool isWrittenId = false;
+    for (uint32_t entry = 0; entry < place_.entryCount; ++entry) {
+        const SBoundPlane& plane = entries_[entry];
+        const uint32_t offset = GetStateOffset(entry);
+        Emit(&tail[place_.offset + entry * sizeof offset], offset);
+        if (!plane.allocation)
+            continue;
+        isWrittenId |= plane.isWritten;
+        Emit(&tail[offset], plane.state);
+        commands.AddPatchLocation(commands.AddAllocation(plane.allocation, plane.isWritten),
+            plane.offset, commands.GetTailOffset() + offset + (plane.isMediaForm ? 0 : 4),
+            isWrittenId);
+    }
+}
+
+} // namespace Media

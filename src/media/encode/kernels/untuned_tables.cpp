@@ -1,0 +1,49 @@
+#include "media/encode/kernels/untuned_tables.h"
+
+#include <span>
+
+namespace Media {
+
+namespace {
+
+constexpr SSearchTable MakeInterSearchTable() {
+    SSearchTable table;
+    table.fill({0x120FF10F, 0x1E22E20D, 0x20E2FF10, 0x2EDD06FC, 0x11D33FF1, 0xEB1FF33D, 0x4EF1F1F1,
+        0xF1F21211, 0x0DFFFFE0, 0x11201F1F, 0x1105F1CF, 0, 0, 0, 0x00020002, 0x00020002, //
+        0x2B1C0B03, 0x03020104, 0x04020200, 0x07070605,                                  //
+        0x2B1C0B03, 0x03020104, 0x04020200, 0x07070605,                                  //
+        0x2B1C0B03, 0x03020104, 0x04020200, 0x07070605,                                  //
+        0x2B1C0B03, 0x03020104, 0x04020200, 0x07070605});
+    return table;
+}
+
+uint32_t ContinueStraight(std::span<const uint16_t> first, uint32_t atLargestQp, uint32_t qp) {
+    constexpr uint32_t kLargestQp = 51;
+    const uint32_t last = first.size() - 1;
+    if (qp <= last)
+        return first[qp];
+    return first[last] + (atLargestQp - first[last]) * (qp - last) / (kLargestQp - last);
+}
+
+} // namespace
+
+const SSearchTable& GetInterSearchTable() {
+    static constexpr SSearchTable kTable = MakeInterSearchTable();
+    return kTable;
+}
+
+const std::array<uint32_t, 8>& GetModeCosts(EPictureType type, uint32_t) {
+    static constexpr std::array<uint32_t, 8> kOfIAtQp0 = {0x1E03000A, 0, 0, 0, 0, 0xFF000000, 0, 0};
+    static constexpr std::array<uint32_t, 8> kOfPAtQp26 = {
+        0x5B493D29, 0x281C0D2B, 0x001A001E, 0x2B1D1A05, 0x39392F2D, 0xFF1A1A1A, 0, 0};
+    return type == EPictureType::I ? kOfIAtQp0 : kOfPAtQp26;
+}
+
+uint32_t GetLambda(EPictureType type, uint32_t qp) {
+    static constexpr uint16_t kOfP[] = {0, 6, 12, 18, 27, 33, 39, 45, 54};
+    static constexpr uint16_t kOfB[] = {0, 9, 21, 30, 42};
+    return type == EPictureType::B ? ContinueStraight(kOfB, 936, qp)
+                                   : ContinueStraight(kOfP, 840, qp);
+}
+
+} // namespace Media

@@ -1,0 +1,26 @@
+// The tables that steer the kernels' decisions, as far as they have not been tuned.
+//
+// They belong with the kernels, and only a few of their rows are known here. Those stand exactly;
+// every other row repeats the nearest known one, and the lambdas lie on a straight line. A stream
+// made with them is valid but larger than it need be: whoever supplies kernels should supply these.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "media/encode/encode_picture.h"
+
+namespace Media {
+
+// Eight records of a search path and four sets of costs.
+using SSearchTable = std::array<std::array<uint32_t, 32>, 8>;
+static_assert(sizeof(SSearchTable) == 1024);
+
+// Of P and B pictures, for both codecs and all generations.
+const SSearchTable& GetInterSearchTable();
+
+// Generation 7.5 has these two among its AVC constants.
+const std::array<uint32_t, 8>& GetModeCosts(EPictureType type, uint32_t qp);
+uint32_t GetLambda(EPictureType type, uint32_t qp);
+
+} // namespace Media

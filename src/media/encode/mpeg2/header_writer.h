@@ -1,0 +1,28 @@
+// The headers of an MPEG-2 stream above its slices, which the video engine writes.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "media/encode/bit_writer.h"
+#include "media/encode/mpeg2/parameter_records.h"
+
+namespace Media {
+
+// Of intra blocks and of the others, in zig-zag order. Where one is absent the standard's holds.
+using SMpeg2Matrices = std::array<std::optional<std::array<uint8_t, 64>>, 2>;
+
+// With its extension.
+void CodecHal_Mpeg2WriteSequenceHeader(
+    CBitWriter& bits, const SMpeg2SequenceParameters& sequence, const SMpeg2Matrices& matrices);
+void CodecHal_Mpeg2WriteSequenceDisplayExtension(
+    CBitWriter& bits, const SMpeg2DisplayParameters& display);
+void CodecHal_Mpeg2WriteGopHeader(CBitWriter& bits, const SMpeg2PictureParameters& picture);
+// With its extension, of a frame picture.
+void CodecHal_Mpeg2WritePictureHeader(CBitWriter& bits, const SMpeg2PictureParameters& picture);
+
+// For an engine that leaves this to the driver; none of today's does.
+SBitRun CodecHal_Mpeg2WriteSliceHeader(
+    CBitWriter& bits, const SMpeg2SliceParameters& slice, uint32_t pictureHeight);
+
+} // namespace Media

@@ -1,0 +1,24 @@
+// The constants of the MPEG-2 kernels, which search a picture and decide how each macroblock is
+// coded.
+#pragma once
+
+#include "media/encode/kernels/constant_block.h"
+#include "media/encode/mpeg2/searched_picture.h"
+#include "media/hw/common/hw_caps.h"
+
+namespace Media {
+
+// Generations 6 and 7 have the first two registers only.
+using SMpeg2SearchConstants = ConstantBlock<48>;
+
+struct SMpeg2SearchHistory {
+    // Of a B picture between its references, in 64ths.
+    uint32_t position = 0;
+    // Generation 6: no P picture has left vectors since the last I picture.
+    bool followsIntra = false;
+};
+
+SMpeg2SearchConstants CodecHal_Mpeg2EncSetCurbe(const MediaHwCaps& caps,
+    const SMpeg2SearchedPicture& picture, const SMpeg2SearchHistory& history);
+
+} // namespace Media
