@@ -178,7 +178,8 @@ private:
         } else if (inTail % 4 == 0 && inTail / 4 < tail_.size()) {
             tail_[inTail / 4] = address;
             const auto first = tail_.begin() + Above(inTail, 5) / 4;
-            states_[inTail / kStateUnit] = {{first, first + 8}, IsListedAsWritten(address)};
+            states_[inTail / kStateUnit] = {
+                {first, first + 8}, IsListedAsWritten(address), inTail % kStateUnit == 0};
         } else {
             Refuse("a patch entry for byte ", patch.PatchOffset, ", which is not submitted");
         }
@@ -229,8 +230,10 @@ private:
             const auto r = Take(rest, 4);
             // What a driver adds to the six words of generation 6 is idle.
             const auto state = Take(rest, generation_ >= kSeventhGeneration ? 8 : 6);
-            StageState(
-                Bits(r[1], 15, 0), state, Bit(r[3], 3), AddressOf(r[1] >> 16, r[2]), Bit(r[3], 0));
+            if (const uint32_t index = r[1] >> 16) {
+                StageState(
+                    Bits(r[1], 15, 0), state, Bit(r[3], 3), AddressOf(index, r[2]), Bit(r[3], 0));
+            }
         } else if (rest[0] == kBatchPatchRecord) {
             const auto r = Take(rest, 6);
             if (OpeningOf(Take(rest, 4)[0]) != kWriteMemory)
@@ -247,7 +250,11 @@ private:
         if (OpeningOf(record[0] & 0x7FFFFFFF) != opening)
             Refuse("this command is not the one that the record before it names");
         if (opening == kSetHeapBases) {
-            w.at(1) |= AddressOf(Bits(record[1], 15, 0), 0);
+            // The general heap and the indirect data may be absent.
+            if (const uint32_t general = Bits(record[1], 15, 0))
+                w.at(1) |= AddressOf(general, 0);
+            if (const uint32_t indirect = Bits(record[2], 31, 16))
+                w.at(4) |= AddressOf(indirect, 0);
             w.at(3) |= AddressOf(Bits(record[1], 31, 16), 0);
             w.at(5) |= AddressOf(Bits(record[2], 15, 0), 0);
         } else if (Bits(record[1], 15, 0)) {
@@ -352,6 +359,7 @@ private:
         case kSetHeapBases:
             dynamicBase_ = Above(w.at(engine_ == kOld ? 1 : 3), 12);
             kernelBase_ = Above(w.at(engine_ == kOld ? 1 : 5), 12);
+            indirectBase_ = engine_ == kOld ? 0 : Above(w[4], 12);
             return;
         case kFrontEnd:
             hasFrontEnd_ = true;
@@ -399,6 +407,9 @@ private:
         if (running_ != index)
             Dispatch(index);
         running_ = index;
+        if (indirectBase_ && Bits(w[2], 16, 0))
+            Bytes(indirectBase_, uint64_t{w[3]} + Bits(w[2], 16, 0));
+        run_.dispatches.back().objectHeads.emplace_back(w.begin(), w.begin() + headerWords);
         run_.dispatches.back().objects.emplace_back(w.begin() + headerWords, w.end());
     }
 
@@ -441,20 +452,26 @@ private:
     }
 
     // A table in the tail doesn't tell its length: it is taken to end where the states begin, or
-    // at the first word that is no entry.
+    // at the first word that is no entry. Entries without marks name one state after the other,
+    // whether it has come or not.
     Words TableAt(uint32_t offset) const {
         if (tables_.contains(offset))
             return tables_.at(offset);
         Words entries;
         const size_t end = states_.empty() ? 0 : states_.begin()->first * kStateUnit;
-        for (size_t at = offset / 4;
-             at < end / 4 && (!tail_[at] || states_.contains(tail_[at] >> 5)); ++at)
+        const auto isEntry = [&](size_t at) {
+            if (tail_[offset / 4] && Bits(tail_[offset / 4], 4, 0) == 0)
+                return tail_[at] == tail_[offset / 4] + entries.size() * kStateUnit;
+            return !tail_[at] || states_.contains(tail_[at] >> 5);
+        };
+        for (size_t at = offset / 4; at < end / 4 && isEntry(at); ++at)
             entries.push_back(tail_[at]);
         return entries;
     }
 
     SBoundSurface Decode(const SState& state, bool isMediaForm) const {
         constexpr uint32_t kBufferType = 4;
+        constexpr uint32_t kLargestElement = 16;
         const Words& s = state.words;
         const bool isSeventh = generation_ >= kSeventhGeneration;
         SBoundSurface surface = {s, s[isMediaForm ? 0 : 1], {}, state.isWritten, isMediaForm};
@@ -473,7 +490,8 @@ private:
             surface.height = (isSeventh ? Bits(s[2], 29, 16) : Bits(s[2], 31, 19)) + 1;
             surface.pitch = (isSeventh ? Bits(s[3], 17, 0) : Bits(s[3], 19, 3)) + 1;
             lastRow = (surface.height - 1) << Bit(s[0], 12);
-            if (s[0] >> 29 == kBufferType) {
+            // No element is as large as a row: such a buffer is told as a surface is.
+            if (s[0] >> 29 == kBufferType && surface.pitch <= kLargestElement) {
                 surface.width += (surface.height - 1) << 7 | Bits(s[3], 27, 21)
                                                                  << (isSeventh ? 21 : 20);
                 surface.height = 1;
@@ -497,6 +515,7 @@ private:
     bool hasFrontEnd_ = false;
     uint32_t dynamicBase_ = 0;
     uint32_t kernelBase_ = 0;
+    uint32_t indirectBase_ = 0;
     std::span<uint8_t> constants_;
     std::span<uint8_t> descriptors_;
     std::optional<uint32_t> running_; // the descriptor of the last command, if that was an object

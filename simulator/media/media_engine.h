@@ -39,10 +39,11 @@ struct SMediaDispatch {
     std::vector<uint32_t> descriptor;
     std::vector<uint8_t> kernel; // its first 16 bytes
     std::vector<uint8_t> constants;
-    std::vector<uint32_t> samplers;             // sixteen of four words
-    std::span<uint8_t> heap;                    // what samplers and constants point into
-    std::map<uint32_t, SBoundSurface> surfaces; // by entry of the binding table
-    std::vector<std::vector<uint32_t>> objects; // the inline data of each
+    std::vector<uint32_t> samplers;                 // sixteen of four words
+    std::span<uint8_t> heap;                        // what samplers and constants point into
+    std::map<uint32_t, SBoundSurface> surfaces;     // by entry of the binding table
+    std::vector<std::vector<uint32_t>> objects;     // the inline data of each
+    std::vector<std::vector<uint32_t>> objectHeads; // and the words before it
 };
 
 struct SMediaBatch {

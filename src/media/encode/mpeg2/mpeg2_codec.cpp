@@ -1,12 +1,12 @@
 // The MPEG-2 encoder's codec. It codes frame pictures of 4:2:0, and leaves the rate to the caller.
 #include <algorithm>
-#include <cstring>
 #include <optional>
 #include <utility>
 
 #include "media/encode/encode_codec.h"
 #include "media/encode/mpeg2/mpeg2_kernels.h"
 #include "media/encode/mpeg2/picture_state.h"
+#include "media/os/decode_device.h"
 #include "media/os/dxva_registry.h"
 
 namespace Media {
@@ -21,10 +21,7 @@ constexpr uint32_t kDataBufferCount = 6;
 template <class Record>
 std::optional<Record> Copy(std::span<const uint8_t> bytes) {
     Record record;
-    if (bytes.size() < sizeof record)
-        return std::nullopt;
-    std::memcpy(&record, bytes.data(), sizeof record);
-    return record;
+    return ReadRecord(bytes, record) ? std::optional(record) : std::nullopt;
 }
 
 bool IsSupported(const SMpeg2SequenceParameters& sequence, const SEncoderSetup& setup) {
@@ -176,9 +173,11 @@ private:
     SEncodeGeometry lastSize_;
     // By the index of the source picture.
     std::array<uint8_t, 128> reconstructionOf_;
-    // Buffers of the context in the full mode, else subresources of the caller's.
-    uint32_t dataIndex_ = 0;
-    uint32_t previousDataIndex_ = 0;
+    // Among the context's buffers of macroblock data: this picture's and the last anchor's.
+    uint32_t dataBuffer_ = 0;
+    uint32_t previousDataBuffer_ = 0;
+    // The latter where the caller has the data.
+    uint32_t previousDataSubresource_ = 0;
 };
 
 void CMpeg2Codec::Describe(SEncodePicture& picture) const {
@@ -190,7 +189,7 @@ void CMpeg2Codec::Describe(SEncodePicture& picture) const {
     picture.reconstructed = MediaOsSurface::FromHandle(
         context_.device, picture.reconstructedPictures, picture_->reconstructed.index);
     if (picture.function == EEncodeFunction::SearchAndPack)
-        picture.macroblockData = context_.GetMacroblockBuffer(dataIndex_);
+        picture.macroblockData = context_.GetMacroblockBuffer(dataBuffer_);
     // Each picture signals, which also keeps the kernels from getting around the ring of buffers.
     picture.waitsForPacking = picture.type != I && !picture_->lastPictureInGop;
     picture.signalsPacked = true;
@@ -270,9 +269,9 @@ HRESULT CMpeg2Codec::PreparePicture(SEncodePicture& picture) {
 SMpeg2SearchedPicture CMpeg2Codec::DescribeSearch(const SEncodePicture& picture) const {
     const MediaOsResource previousData =
         picture.function == EEncodeFunction::SearchAndPack
-            ? context_.GetMacroblockBuffer(previousDataIndex_)
+            ? context_.GetMacroblockBuffer(previousDataBuffer_)
             : MediaOsResource::FromHandle(
-                  context_.device, picture.macroblockData.resource, previousDataIndex_);
+                  context_.device, picture.macroblockData.resource, previousDataSubresource_);
     return {picture, *picture_, slices_.GetSlices(), searchedReferences_, previousData};
 }
 
@@ -284,14 +283,19 @@ void CMpeg2Codec::CommitPicture(const SEncodePicture& picture) {
     if (!picture.IsSearched())
         return;
     kernels_.Commit(DescribeSearch(picture));
-    const bool hasOwnData = picture.function == EEncodeFunction::SearchAndPack;
     // Generation 6 takes no vectors from an I picture.
-    if (picture.type == P || (picture.type == I && !setup_.caps.IsVorn6()))
-        previousDataIndex_ = hasOwnData ? dataIndex_ : picture.macroblockData.subresource;
+    const bool isReadLater = picture.type == P || (picture.type == I && !setup_.caps.IsVorn6());
+    if (picture.function != EEncodeFunction::SearchAndPack) {
+        if (isReadLater)
+            previousDataSubresource_ = picture.macroblockData.subresource;
+        return;
+    }
+    if (isReadLater)
+        previousDataBuffer_ = dataBuffer_;
     // However many B pictures follow, they leave their anchor's data alone.
     do {
-        dataIndex_ = (dataIndex_ + 1) % kDataBufferCount;
-    } while (dataIndex_ == previousDataIndex_);
+        dataBuffer_ = (dataBuffer_ + 1) % kDataBufferCount;
+    } while (dataBuffer_ == previousDataBuffer_);
 }
 
 } // namespace
