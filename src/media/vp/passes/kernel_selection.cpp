@@ -256,6 +256,11 @@ private:
     const bool scalesIntoNv12_;
 };
 
+// The formats of two planes differ in more than the order of their bytes.
+bool CanWrite(EMediaFormat output, EMediaFormat target) {
+    return HasTwoPlanes(output) ? output == target : MediaHw_IsSameFormatGroup(output, target);
+}
+
 } // namespace
 
 bool MediaHw_SanitizeRenderFlags(VpPassRequest& request) {
@@ -300,8 +305,8 @@ bool MediaHw_SelectRenderKernel(
     pass.remainingFlags = pass.flags & ~flags;
     const bool isAside = flags & kSamplerDeinterlace &&
                          (options.deinterlacesAside || options.ignoresDeinterlacedFrame);
-    const bool isLast = pass.remainingFlags == 0 && !isAside &&
-                        MediaHw_IsSameFormatGroup(choice.output, pass.target);
+    const bool isLast =
+        pass.remainingFlags == 0 && !isAside && CanWrite(choice.output, pass.target);
     pass.flags = flags | (isLast ? kLastPass : 0u);
     pass.target = choice.output;
     pass.kernel = row;

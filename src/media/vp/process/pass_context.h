@@ -31,10 +31,15 @@ struct VpPassContext {
 
     bool IsSet(EAdapterFlag flag) const { return state.device.IsSet(flag); }
     MediaSettings& GetSettings() const { return state.settings.Get(); }
+    bool Has(EKernelGroup group) const { return engine.GetKernels().GetFirstRow(group); }
 
     bool IsAdvanced() const { return state.report.deinterlaceMode == EDeinterlaceMode::Advanced; }
-    bool IsMotionAdaptive() const { return IsAdvanced() && state.report.motionAdaptiveMode; }
-    bool IsFastDeinterlacing() const { return IsAdvanced() && state.report.fastMode; }
+    bool IsMotionAdaptive() const {
+        return IsAdvanced() && state.report.motionAdaptiveMode && Has(EKernelGroup::MotionAdaptive);
+    }
+    bool IsFastDeinterlacing() const {
+        return IsAdvanced() && state.report.fastMode && Has(EKernelGroup::FastDeinterlace);
+    }
     bool RunsDndiSampler() const {
         return modes.needsStatistics || (IsAdvanced() && state.report.referenceMode);
     }
