@@ -16,6 +16,10 @@ struct SShaderReleaser {
 template <class Shader>
 using CShaderPtr = std::unique_ptr<Shader, SShaderReleaser>;
 
+// In a hull shader a line `phase control`, `phase fork` or `phase join` begins a phase; the last
+// two may go on with their number of instances and with `unroll`. Inputs that are declared before
+// the first phase describe the control points.
+//
 // Throws when an instruction breaks a rule of its opcode. What the shader's level and declarations
 // allow shows when the shader is validated.
 void FillShader(Dovr3D::CShader& shader, std::string_view text);

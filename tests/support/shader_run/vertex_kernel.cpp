@@ -13,8 +13,8 @@ using CEntry = std::vector<SVector>;
 
 // Behind the header each register has one vector of both vertices.
 void WriteUrb(const eu::SMessage& message, uint32_t generation, std::vector<CEntry>& entries) {
-    const uint32_t row =
-        generation == kGeneration6 ? message.descriptor >> 4 & 0x3F : message.descriptor >> 3 & 0x7FF;
+    const uint32_t row = generation == kGeneration6 ? message.descriptor >> 4 & 0x3F
+                                                    : message.descriptor >> 3 & 0x7FF;
     for (uint32_t i = 0; i + 1 < message.payload.size() / eu::kRegisterSize; ++i) {
         for (uint32_t vertex = 0; vertex < entries.size(); ++vertex) {
             for (uint32_t c = 0; c < kComponents; ++c) {
@@ -25,7 +25,9 @@ void WriteUrb(const eu::SMessage& message, uint32_t generation, std::vector<CEnt
     }
 }
 
-SVertex ReadVertex(const CEntry& entry, const SShaderData& shader) {
+} // namespace
+
+SVertex ReadVertex(const std::vector<SVector>& entry, const SShaderData& shader) {
     SVertex vertex = {.header = entry[0], .position = entry[1], .outputs = {}};
     size_t next = 2;
     if (shader.writesClipOrCullDistances)
@@ -34,8 +36,6 @@ SVertex ReadVertex(const CEntry& entry, const SShaderData& shader) {
         vertex.outputs[reg] = entry.at(next++);
     return vertex;
 }
-
-} // namespace
 
 CVertexKernel::CVertexKernel(std::string_view text, const SSetup& setup, CProgram::SKey key)
     : CKernelFixture(setup), shader_(il_text::MakeShader<CVertexShader>("")) {
@@ -65,13 +65,14 @@ std::vector<SVertex> CVertexKernel::RunThread(std::vector<CRegisters> inputs) {
     uint32_t next = PushConstants(machine, program, program.GetFirstPayloadRegister());
     for (const uint32_t reg : shader_->GetData().inputs.GetDeclaredIndices()) {
         for (uint32_t element = 0; element < kComponents * inputs.size(); ++element) {
-            machine.SetElement(
-                eu::R(next), element, inputs[element / kComponents][reg].bits[element % kComponents]);
+            machine.SetElement(eu::R(next), element,
+                inputs[element / kComponents][reg].bits[element % kComponents]);
         }
         ++next;
     }
 
-    std::vector<CEntry> entries(inputs.size(), CEntry(2 * program.GetOutputEntryLength(), Ints(-1)));
+    std::vector<CEntry> entries(
+        inputs.size(), CEntry(2 * program.GetOutputEntryLength(), Ints(-1)));
     Execute(machine, program, GetCode(), [&](const eu::SMessage& message) {
         if (message.function == kUrb)
             WriteUrb(message, setup_.generation, entries);

@@ -22,12 +22,15 @@ struct SVertex {
     bool operator==(const SVertex&) const = default;
 };
 
+SVertex ReadVertex(const std::vector<SVector>& entry, const Dovr3D::SShaderData& shader);
+
 class CVertexKernel : public CKernelFixture {
 public:
     using CProgram = Dovr3D::CVorn6VertexShaderKernelProgram;
 
     // The key's shader is filled in.
-    explicit CVertexKernel(std::string_view text, const SSetup& setup = {}, CProgram::SKey key = {});
+    explicit CVertexKernel(
+        std::string_view text, const SSetup& setup = {}, CProgram::SKey key = {});
 
     Dovr3D::CVertexShader& GetShader() const { return *shader_; }
     CProgram& GetProgram() const;

@@ -205,6 +205,17 @@ uint32_t CVorn4CodeGeneratorContext::RecordFunctionBody(uint32_t body) {
     return functionTables_[functionTableSet_].bodies.Add(body, position) ? kSuccess : kOutOfMemory;
 }
 
+CVorn6EUInstructionEncoder_Align1& CVorn4CodeGeneratorContext::EncodeEntryCall(
+    int32_t target) const {
+    CVorn6EUInstructionEncoder_Align1& encoder = *align1Encoder_;
+    encoder.Begin(EUOpcode::Call, 2);
+    encoder.SetMaskControl(true);
+    encoder.SetDestination(EURegisterFile::Architecture, EURegister::kNull, 0, EUType::D);
+    encoder.SetSource(0, EURegisterFile::Architecture, EURegister::kNull, 0, EUType::D);
+    encoder.SetJumpTarget(target);
+    return encoder;
+}
+
 uint32_t CVorn4CodeGeneratorContext::InsertCallBeforeLastInstruction() {
     if (!stream_)
         return kInvalidRequest;
@@ -218,13 +229,8 @@ uint32_t CVorn4CodeGeneratorContext::InsertCallBeforeLastInstruction() {
         return kOutOfMemory;
     std::memcpy(place, last, kNativeInstructionSize);
 
-    CVorn6EUInstructionEncoder_Align1& encoder = *align1Encoder_;
-    encoder.Begin(EUOpcode::Call, 2);
-    encoder.SetMaskControl(true);
-    encoder.SetDestination(EURegisterFile::Architecture, EURegister::kNull, 0, EUType::D);
-    encoder.SetSource(0, EURegisterFile::Architecture, EURegister::kNull, 0, EUType::D);
-    encoder.SetJumpTarget(kEntryCallLabel);
-    std::memcpy(last, &encoder.GetNativeInstruction(), kNativeInstructionSize);
+    std::memcpy(
+        last, &EncodeEntryCall(kEntryCallLabel).GetNativeInstruction(), kNativeInstructionSize);
 
     if (const uint32_t recorded = blockEnds_.GetSize())
         ++blockEnds_.GetElement(recorded - 1);
@@ -234,6 +240,8 @@ uint32_t CVorn4CodeGeneratorContext::InsertCallBeforeLastInstruction() {
 uint32_t CVorn4CodeGeneratorContext::CompactInstructions() {
     if (!stream_)
         return kInvalidRequest;
+    if (stream_->GetSize() && !stream_->GetLinearBuffer())
+        return kOutOfMemory;
     CVorn6InstCompactBlock block(
         descriptor_.renderCoreGeneration, stream_->GetLinearBuffer(), stream_->GetSize());
     SFunctionTableSet& tables = functionTables_[functionTableSet_];

@@ -100,6 +100,8 @@ public:
     uint32_t RecordCallSite(uint32_t interfaceIndex, uint32_t callSite);
     uint32_t RecordFunctionBody(uint32_t body);
     uint32_t InsertCallBeforeLastInstruction();
+    // That call, which leads nowhere but to its target; the encoder holds it.
+    CVorn6EUInstructionEncoder_Align1& EncodeEntryCall(int32_t target) const;
 
     // ---- Finishing
 

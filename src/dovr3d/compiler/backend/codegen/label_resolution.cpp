@@ -162,7 +162,9 @@ uint32_t CVorn4CodeGeneratorContext::GetLabelDistance(
 uint32_t CVorn4CodeGeneratorContext::ResolveLabels() {
     const std::span<SEUInstruction> code = GetInstructions();
     CLabelResolver resolver(*this, code);
-    uint32_t result = code.empty() ? kInvalidRequest : kSuccess;
+    if (code.empty())
+        return GetInstructionCount() ? kOutOfMemory : kInvalidRequest;
+    uint32_t result = kSuccess;
     for (uint32_t index = 0; index < code.size() && Succeeded(result); ++index)
         result = resolver.Resolve(index);
     return result;

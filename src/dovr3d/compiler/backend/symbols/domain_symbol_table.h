@@ -17,13 +17,8 @@ public:
         : CVorn4ChannelParallelShaderSymbolTable(registersPerValue, declared) {}
     using CVorn4ChannelParallelShaderSymbolTable::Initialize;
 
-    // ---- The second register of the payload, with the patch's handle, and copies that the kernel
-    // keeps
-
+    // The second register of the payload, with the points and the patch's handle.
     CRegister patchPayload{numbering_};
-    CRegister savedPatchPayload{numbering_};
-    CRegister savedHeader{numbering_};
-    CRegister urbReadHeader{numbering_};
 
     // ---- What a vertex begins with when it leaves the kernel
 

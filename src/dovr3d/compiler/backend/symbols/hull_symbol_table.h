@@ -10,44 +10,29 @@ namespace Dovr3D {
 // Headers take as many registers as a value: one in the control-point kernel, two in the others.
 class CVorn7HullShaderSymbolTable final : public CVorn4ChannelParallelShaderSymbolTable {
 public:
-    // Answers a table with one reference. The inputs are those of all control points;
-    // `controlPointReads` counts the outputs of all control points that a patch kernel may read.
+    // Answers a table with one reference. The inputs are those of all control points.
     static uint32_t Create(uint32_t registersPerValue, const SDeclaredRegisters& declared,
-        uint32_t controlPointReads, CVorn7HullShaderSymbolTable*& out) {
-        return CreateObject(out, registersPerValue, declared, controlPointReads);
+        CVorn7HullShaderSymbolTable*& out) {
+        return CreateObject(out, registersPerValue, declared);
     }
-    CVorn7HullShaderSymbolTable(
-        uint32_t registersPerValue, const SDeclaredRegisters& declared, uint32_t controlPointReads)
-        : CVorn4ChannelParallelShaderSymbolTable(registersPerValue, declared),
-          controlPointReadCount_(controlPointReads) {}
-
-    uint32_t Initialize() {
-        const uint32_t result = CVorn4ChannelParallelShaderSymbolTable::Initialize();
-        if (!Succeeded(result))
-            return result;
-        return controlPointReads.SetCount(controlPointReadCount_) ? kSuccess : kOutOfMemory;
-    }
+    CVorn7HullShaderSymbolTable(uint32_t registersPerValue, const SDeclaredRegisters& declared)
+        : CVorn4ChannelParallelShaderSymbolTable(registersPerValue, declared) {}
+    using CVorn4ChannelParallelShaderSymbolTable::Initialize;
 
     // ---- The payload
 
-    // Of the input control points, eight to a register, when it brings no inputs.
-    CRegisterBlock<4> inputHandles{numbering_};
+    // Of the input control points, when it brings no inputs: the first of so many registers.
+    CRegister inputHandles{numbering_};
     uint32_t inputHandleRegisterCount = 0;
-
-    // ---- Headers and values that the kernel keeps
-
+    // Behind what the hardware brings: the thread's header as it came.
     CRegister savedHeader{numbering_};
-    CRegister urbHeader{numbering_};
-    CRegister inputReadHeader{numbering_};
-    CRegister loopFlag{numbering_};
 
-    // ---- Kernels of the patch alone
+    // ---- Values that the kernel keeps
 
-    CRegisterBlock<2> patchHeader{numbering_};
-    CRegisterMap<> controlPointReads{numbering_};
-
-private:
-    uint32_t controlPointReadCount_;
+    // Counts on beyond the last control point, which the shader's own number never does.
+    CRegister controlPointIndex{numbering_};
+    // Of a phase with several instances.
+    CRegister writtenOutputs{numbering_};
 };
 
 } // namespace Dovr3D

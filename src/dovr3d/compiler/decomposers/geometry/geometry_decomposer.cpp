@@ -6,6 +6,7 @@
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/translators/parallel/parallel_translator.h"
 #include "dovr3d/shaders/geometry_shader.h"
+#include "dovr3d/shaders/patch_declarations.h"
 
 namespace Dovr3D {
 
@@ -13,7 +14,6 @@ using enum EParallelOpcode;
 
 namespace {
 
-constexpr uint32_t kMostControlPoints = 32;
 constexpr uint32_t kMostOutputs = 32;
 constexpr uint32_t kLastSlice = 2047;
 

@@ -6,8 +6,6 @@
 #include "dovr3d/compiler/decomposers/vector_prologue.h"
 #include "dovr3d/compiler/lir/geometry/control_data.h"
 #include "dovr3d/compiler/lir/hull/control_point_handle.h"
-#include "dovr3d/compiler/lir/urb/urb_access.h"
-#include "dovr3d/compiler/lir/urb/urb_message_header.h"
 #include "dovr3d/compiler/translators/parallel/parallel_translator.h"
 #include "dovr3d/compiler/translators/parallel/register_address.h"
 #include "dovr3d/shaders/geometry_shader.h"
@@ -17,6 +15,7 @@ namespace Dovr3D {
 
 using enum EParallelOpcode;
 using enum EComparison;
+using enum CUrbMessages::EElement;
 using EUrbOpcode = EVorn7ParallelOpcode;
 
 namespace {
@@ -27,10 +26,6 @@ constexpr uint32_t kBitsPerRow = 256;
 constexpr uint32_t kMostControlVectors = 16;
 constexpr uint32_t kMostInputRegisters = 64;
 constexpr uint32_t kMostVerticesOfTwoPrimitives = 16;
-
-// The doublewords of a message's header.
-constexpr uint32_t kFirstHandle = 0, kSecondHandle = 1, kCounts = 2, kFirstOffset = 3,
-                   kSecondOffset = 4, kChannels = 5;
 
 constexpr uint32_t RoundUpToEven(uint32_t count) {
     return count + count % 2;
@@ -89,49 +84,20 @@ CVorn7_0GeometryShaderDecomposer::CVorn7_0GeometryShaderDecomposer(const SDecomp
 
 // ---- Headers
 
-SLirOperand CVorn7_0GeometryShaderDecomposer::WithField(
-    Builder b, Operand header, const SUrbHeaderField& field) const {
-    const SLirOperand changed = NewWhole();
-    b.Add<CVorn7CPURBMessageHeaderInstruction>(
-        {changed}, {header}, EUrbOpcode::URB_MESSAGE_HEADER_SET_IMM_VALUE, GetSimdWidth(), field);
-    return changed;
-}
-
-SLirOperand CVorn7_0GeometryShaderDecomposer::WithValues(Builder b, Operand header, Operand value,
-    const SUrbHeaderField& first, SUrbHeaderField second) const {
-    const auto with = [&](Operand before, const SUrbHeaderField& field) {
-        const SLirOperand changed = NewWhole();
-        b.Add<CVorn7CPURBMessageHeaderInstruction>({changed}, {before, value},
-            EUrbOpcode::URB_MESSAGE_HEADER_SET_DYN_VALUE, GetSimdWidth(), field);
-        return changed;
-    };
-    second.isOfSecondObject = true;
-    const SLirOperand changed = with(header, first);
-    return plan_.dispatch == EGeometryDispatch::Primitive ? changed : with(changed, second);
-}
-
-SLirOperand CVorn7_0GeometryShaderDecomposer::WithOffsets(
-    Builder b, Operand header, Operand offset) const {
-    return WithValues(b, header, offset, {.element = kFirstOffset}, {.element = kSecondOffset});
-}
-
-// Made anew for each message: one that is kept would be handed to a subroutine in the running
-// channels alone. Value numbering leaves few of them.
 SLirOperand CVorn7_0GeometryShaderDecomposer::MakeHeader(Builder b) const {
     // Above each handle stands the number of the instance.
-    SLirOperand header = WithField(b, ThreadHeader(), {.element = kCounts});
+    SLirOperand header = Urb(b).WithField(ThreadHeader(), {.element = kCounts});
     for (const uint32_t handle : {kFirstHandle, kSecondHandle})
-        header = WithField(b, header, {.element = handle, .firstBit = 27, .bitCount = 5});
-    return WithField(
-        b, header, {.element = kChannels, .firstBit = 8, .bitCount = 24, .value = 0xFF});
+        header = Urb(b).WithField(header, {.element = handle, .firstBit = 27, .bitCount = 5});
+    return Urb(b).WithChannels(header);
 }
 
 SLirOperand CVorn7_0GeometryShaderDecomposer::MakeLastHeader(Builder b) const {
     const SLirOperand header = MakeHeader(b);
     if (!pattern_.isDynamic)
-        return WithField(
-            b, header, {.element = kCounts, .value = emittedCount_ << 16 | emittedCount_});
-    return WithValues(b, header, VertexCount(), {.element = kCounts, .bitCount = 16},
+        return Urb(b).WithField(
+            header, {.element = kCounts, .value = emittedCount_ << 16 | emittedCount_});
+    return Urb(b).WithValues(header, VertexCount(), {.element = kCounts, .bitCount = 16},
         {.element = kCounts, .firstBit = 16, .bitCount = 16});
 }
 
@@ -207,7 +173,7 @@ void CVorn7_0GeometryShaderDecomposer::EmitVertex(Builder b, uint32_t stream) {
     const CVertex vertex = GatherVertex(b);
     SLirOperand header = MakeHeader(b);
     if (isDynamic)
-        header = WithOffsets(b, header, UrbOffset());
+        header = Urb(b).WithOffsets(header, UrbOffset());
     const uint32_t offset =
         isDynamic ? 0 : GetFirstVertexOffset() + emittedCount_ * GetVertexStep();
 
@@ -288,7 +254,7 @@ void CVorn7_0GeometryShaderDecomposer::WriteControlData(Builder b) {
 
 SLirOperand CVorn7_0GeometryShaderDecomposer::ReadInputVertex(Builder b, uint32_t vertex,
     Operand vertexIndex, uint32_t vector, Operand vectorIndex, bool releases) const {
-    SLirOperand header = NewWhole();
+    const SLirOperand header = NewWhole();
     const SLirOperand sources[] = {MakeHeader(b), Reg(symbols_.inputHandles.Get(0)), vertexIndex};
     b.Add<CVorn7CPICPHandleInstruction>({header}, {sources, vertexIndex.IsNone() ? 2u : 3u},
         vertexIndex.IsNone() ? EUrbOpcode::SET_ICP_HANDLE : EUrbOpcode::SET_ICP_HANDLE_DYN,
@@ -297,15 +263,8 @@ SLirOperand CVorn7_0GeometryShaderDecomposer::ReadInputVertex(Builder b, uint32_
             .input = vertex,
             .hasOneForEachObject = plan_.dispatch == EGeometryDispatch::TwoPrimitives});
     const bool isIndexed = !vectorIndex.IsNone();
-    if (isIndexed)
-        header = WithOffsets(b, header, Plus(b, vectorIndex, vector));
-
-    const SLirOperand answer = NewWhole();
-    b.Add<CVorn7CPURBAccessInstruction>({answer}, {header}, EUrbOpcode::URB_READ_OWORD,
-        GetSimdWidth(),
-        SUrbAccessOptions{.globalOffset = isIndexed ? 0 : vector,
-            .hasObjectOffsets = isIndexed,
-            .releasesEntry = releases});
+    const SLirOperand answer = Urb(b).ReadVector(header, isIndexed ? 0 : vector,
+        isIndexed ? Plus(b, vectorIndex, vector) : kNoOperand, releases);
     return FirstVectorOf(b, answer);
 }
 
@@ -337,7 +296,7 @@ void CVorn7_0GeometryShaderDecomposer::BuildInstanceCounter(Builder b) const {
     const SLirOperand counter = ThreadHeader().Component(kZ);
     const SLirOperand place = Part(symbols_.vertexCount.Get(), kY);
     b.Add<CVorn7CPURBMessageHeaderInstruction>({Reg(symbols_.instanceHeader.Get())},
-        {WithField(b, ThreadHeader(), {.element = kCounts}), counter},
+        {Urb(b).WithField(ThreadHeader(), {.element = kCounts}), counter},
         EUrbOpcode::URB_MESSAGE_HEADER_SET_DYN_VALUE, GetSimdWidth(),
         SUrbHeaderField{.element = kFirstHandle});
     b.Alu(SHR_I, place, counter, Int(kPlaceShift));

@@ -7,10 +7,9 @@
 
 #include "dovr3d/compiler/backend/symbols/geometry_symbol_table.h"
 #include "dovr3d/compiler/decomposers/geometry/geometry_decomposer.h"
+#include "dovr3d/compiler/decomposers/urb_messages.h"
 
 namespace Dovr3D {
-
-struct SUrbHeaderField;
 
 enum class EControlDataFormat : uint32_t { None, Cuts, Streams };
 
@@ -58,13 +57,9 @@ private:
     SLirOperand VertexCount() const { return Part(symbols_.vertexCount.Get(), kX); }
     SLirOperand UrbOffset() const { return Part(symbols_.vertexCount.Get(), kW); }
 
-    // ---- Headers. Each answers a changed copy.
+    // ---- Headers
 
-    SLirOperand WithField(Builder b, Operand header, const SUrbHeaderField& field) const;
-    // A value of each object; that of the second goes into `second`.
-    SLirOperand WithValues(Builder b, Operand header, Operand value, const SUrbHeaderField& first,
-        SUrbHeaderField second) const;
-    SLirOperand WithOffsets(Builder b, Operand header, Operand offset) const;
+    CUrbMessages Urb(Builder b) const { return {b, symbols_}; }
     SLirOperand MakeHeader(Builder b) const;
     SLirOperand MakeLastHeader(Builder b) const;
 

@@ -63,6 +63,8 @@ uint32_t AttemptKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest
         return result;
 
     const SKernelCaps& caps = context.GetKernelCaps();
+    const uint32_t ceiling =
+        request.registerCeiling ? request.registerCeiling : caps.generalRegisterCount;
     CVorn4KernelFunctionList::SCompileOutput output;
     result = kernel->Compile({.messageRegisters = &context.GetRegisterAllocator(),
                                  .mustFinish = request.mustFinish,
@@ -71,7 +73,7 @@ uint32_t AttemptKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest
                                  .symbols = &decomposer.GetSymbolTable(),
                                  .caps = &caps,
                                  .adapter = &context.GetAdapterFlags(),
-                                 .registerCeiling = caps.generalRegisterCount,
+                                 .registerCeiling = ceiling,
                                  .registerStep = caps.registerStep,
                                  .secondClassRegisters = caps.flagRegisterCount,
                                  .stage = request.shader.GetStage(),
@@ -95,13 +97,19 @@ uint32_t AttemptKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest
     return result;
 }
 
-uint32_t FinishKernel(
+uint32_t ScheduleKernel(
     CVorn4CodeGeneratorContext& context, const SKernelRequest& request, uint32_t* cycleRatio) {
     uint32_t result = context.ResolveLabels();
     if (Succeeded(result))
         result = context.SetDependencyControl();
     if (Succeeded(result))
         result = context.ScheduleInstructions(&request.shader, request.flags, cycleRatio);
+    return result;
+}
+
+uint32_t FinishKernel(
+    CVorn4CodeGeneratorContext& context, const SKernelRequest& request, uint32_t* cycleRatio) {
+    const uint32_t result = ScheduleKernel(context, request, cycleRatio);
     return Succeeded(result) ? context.CompactInstructions() : result;
 }
 

@@ -43,6 +43,8 @@ struct SKernelRequest {
     uint32_t dispatchWidth = 0;
     // Begins without the passes that may take too many registers.
     bool isRebuilt = false;
+    // How many registers of the compiler there are; 0 for as many as the hardware has.
+    uint32_t registerCeiling = 0;
 };
 
 struct SKernelOutcome {
@@ -85,6 +87,9 @@ uint32_t CompileKernel(CVorn4CodeGeneratorContext& context, SKernelRequest reque
 // What follows the emission: labels, dependency hints, scheduling and compaction. `cycleRatio`, if
 // given, tells how good the schedule became.
 uint32_t FinishKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest& request,
+    uint32_t* cycleRatio = nullptr);
+// The same without compaction, for code that becomes part of a longer kernel.
+uint32_t ScheduleKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest& request,
     uint32_t* cycleRatio = nullptr);
 // Once, when all kernels of the shader are finished.
 uint32_t FinishFunctionTables(const CVorn4CodeGeneratorContext& context, const CShader& shader);

@@ -113,4 +113,12 @@ uint64_t CVorn6KernelProgram::RoundScratchSpaceSize(uint32_t registers) const {
     return size;
 }
 
+uint32_t CVorn6KernelProgram::RequireScratchSpace(uint32_t registers) {
+    const uint64_t size = RoundScratchSpaceSize(registers);
+    if (size > GetTarget().caps.scratchBudget)
+        return kInvalidRequest;
+    scratchSpaceSize_ = std::max(scratchSpaceSize_, static_cast<uint32_t>(size));
+    return kSuccess;
+}
+
 } // namespace Dovr3D

@@ -155,6 +155,8 @@ protected:
     // What the hardware can be told for so many registers: 0 for none, the smallest size doubled
     // until they fit. It may be larger than the budget.
     uint64_t RoundScratchSpaceSize(uint32_t registers) const;
+    // Makes the program's scratch space large enough for them. 2 beyond the budget.
+    uint32_t RequireScratchSpace(uint32_t registers);
 
     SBindingTable bindingTable_;
     uint32_t bindingTableEntryCount_ = 0;

@@ -38,6 +38,7 @@ struct SHullDispatch {
     uint32_t instanceCount = 1;
     bool pullsInputs = false;
     bool needsUrbTail = false;
+    uint32_t inputControlPointCount = 0;
     // A patch has the program's output entry once for each of these, and then its constants.
     uint32_t outputControlPointCount = 0;
     uint32_t patchConstantLength = 0;

@@ -21,7 +21,7 @@
 #include "dovr3d/compiler/kernels/il_passes/instruction_combining.h"
 #include "dovr3d/compiler/kernels/il_passes/loops/loop_unrolling.h"
 #include "dovr3d/compiler/kernels/shader_compiler/pass_selection.h"
-#include "dovr3d/shaders/shader.h"
+#include "dovr3d/shaders/hull_shader.h"
 #include "services/float_environment.h"
 #include "services/platform_descriptor.h"
 
@@ -128,10 +128,21 @@ uint32_t CShaderCompiler::Create(
 }
 
 uint32_t CShaderCompiler::Compile(CShader& shader, const SShaderCompileOptions& options) const {
-    if (shader.IsFinalized() || shader.IsEmpty())
+    const bool hasPhases = shader.GetStage() == EShaderStage::Hull;
+    if (shader.IsFinalized() || (shader.IsEmpty() && !hasPhases))
         return kSuccess;
     const CDefaultFloatEnvironment floatingPoint;
-    return CShaderCompile(shader, options, generation_, unrollBudget_).Run();
+    const auto compile = [&](CShader& program) {
+        return CShaderCompile(program, options, generation_, unrollBudget_).Run();
+    };
+    if (!hasPhases)
+        return compile(shader);
+
+    auto& hull = static_cast<CHullShader&>(shader);
+    uint32_t result = hull.Split();
+    if (Succeeded(result))
+        result = hull.GetInfo().ForEachPhase(compile);
+    return Succeeded(result) ? hull.FinalizeFromPhases() : result;
 }
 
 } // namespace Dovr3D

@@ -49,7 +49,8 @@ public:
         : generation_(generation), unrollBudget_(caps.unrollBudget) {}
     uint32_t Initialize() { return kSuccess; }
 
-    // A shader that is finalised or has no instructions stays as it is.
+    // A shader that is finalised or has no instructions stays as it is. A hull shader is split, and
+    // each of its phases compiled.
     uint32_t Compile(CShader& shader, const SShaderCompileOptions& options = {}) const;
 
 private:

@@ -9,6 +9,7 @@ namespace {
 
 enum ESource : uint32_t { kHeader, kHandles, kInput };
 
+constexpr uint32_t kMostInputs = 32;
 constexpr uint32_t kRegisterSize = 32;
 constexpr uint32_t kVectorSize = 16;
 constexpr uint32_t kHandleShift = 2; // four bytes each
@@ -23,7 +24,6 @@ uint32_t CVorn7CPICPHandleInstruction::GetOffset(uint32_t input) const {
 }
 
 uint32_t CVorn7CPICPHandleInstruction::SetUpOperands() {
-    constexpr uint32_t kMostInputs = 32;
     const uint32_t whole = GetWholeRegisterCount(GetSimdWidth());
     if ((!IsComputed() && !Is(EVorn7ParallelOpcode::SET_ICP_HANDLE)) ||
         !CVectorEmitter::HasWidth(GetSimdWidth()) || options_.input >= kMostInputs ||
@@ -61,6 +61,8 @@ void CVorn7CPICPHandleInstruction::LoadAddresses(CVectorEmitter& emitter) const 
 
     emitter.EmitVector(EUOpcode::Add, whole, offset,
         input.Swizzled(GetSelector(input.swizzle, 0) * kReplicate), Immediate(options_.input));
+    // An object that does not run may have any index, and its handle is read all the same.
+    emitter.EmitVector(EUOpcode::And, whole, offset, offset, Immediate(kMostInputs - 1));
     emitter.EmitVector(EUOpcode::Shl, whole, offset, offset, Immediate(kHandleShift));
     if (options_.hasOneForEachObject) {
         emitter.EmitVector(EUOpcode::And, whole, accumulator, offset, Immediate(kVectorMask));

@@ -2,12 +2,15 @@
 
 #include "commands/shader_stages.h"
 #include "dovr3d/compiler/kernels/programs/compute/compute_program.h"
+#include "dovr3d/compiler/kernels/programs/domain/domain_program.h"
 #include "dovr3d/compiler/kernels/programs/geometry/geometry_program.h"
+#include "dovr3d/compiler/kernels/programs/hull/hull_program.h"
 #include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
 #include "dovr3d/compiler/kernels/programs/system_routine/system_routine_program.h"
 #include "dovr3d/compiler/kernels/programs/vertex/vertex_program.h"
 #include "dovr3d/runtime/state/cache/state_processor_cache.h"
 #include "dovr3d/shaders/compute_shader.h"
+#include "dovr3d/shaders/domain_shader.h"
 
 namespace Dovr3D {
 namespace {
@@ -49,15 +52,29 @@ uint32_t CreateProgram(const SProgramTarget& target,
     return Compile<CVorn6SystemInstructionKernelProgram>(target, out);
 }
 
-// Hull, domain and compute shaders share a cache. The compiler has programs for the last alone.
+template <class Program, class Shader>
+uint32_t CompileAs(const SProgramTarget& target, const SKernelProgramKey<CShader>& key,
+    CVorn6KernelProgram*& out) {
+    return Compile<Program>(target, out,
+        SKernelProgramKey<Shader>{
+            .writesTrace = key.writesTrace, .shader = static_cast<Shader*>(key.shader)});
+}
+
+// Hull, domain and compute shaders share a cache.
 uint32_t CreateProgram(const SProgramTarget& target, const SKernelProgramKey<CShader>& key,
     CVorn6KernelProgram*& out) {
-    if (key.shader && key.shader->GetStage() == EShaderStage::Compute) {
-        return Compile<CVorn7ComputeShaderKernelProgram>(target, out,
-            SVorn7ComputeShaderKernelProgramCacheKey{.writesTrace = key.writesTrace,
-                .shader = static_cast<CComputeShader*>(key.shader)});
+    if (!key.shader)
+        return kInvalidRequest;
+    switch (key.shader->GetStage()) {
+    case EShaderStage::Hull:
+        return CompileAs<CVorn7HullShaderKernelProgram, CHullShader>(target, key, out);
+    case EShaderStage::Domain:
+        return CompileAs<CVorn7DomainShaderKernelProgram, CDomainShader>(target, key, out);
+    case EShaderStage::Compute:
+        return CompileAs<CVorn7ComputeShaderKernelProgram, CComputeShader>(target, key, out);
+    default:
+        return kInvalidRequest;
     }
-    return kInvalidRequest;
 }
 
 } // namespace

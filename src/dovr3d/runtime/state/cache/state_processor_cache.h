@@ -148,6 +148,7 @@ protected:
     virtual void SetGeometryScratchSpace(uint32_t offset);
     // What the generations have in common. The program may be null.
     void ApplyPixelSettings(const CVorn6PixelShaderKernelProgram* program);
+    bool IsDeferred() const;
 
     CKernelProgramStateCache<SVorn6PixelShaderKernelProgramCacheKey> pixelPrograms_;
 
@@ -155,7 +156,6 @@ private:
     bool IsPresent(EShaderStage stage) const;
     bool MustDerive(EShaderStage stage) const;
     static uint32_t Restore(CPrivateStateCacheData* entry);
-    bool IsDeferred() const;
 
     CKernelProgramStateCache<SVorn6VertexShaderKernelProgramCacheKey> vertexPrograms_;
     CKernelProgramStateCache<SVorn6GeometryShaderKernelProgramCacheKey> geometryPrograms_;

@@ -24,6 +24,14 @@ Dispatch GetDispatch(const CStageKernelProgram<Dispatch>* program) {
 CVorn7StateProcessorCache::CVorn7StateProcessorCache(CVorn6PrivateStateProcessor& owner)
     : CVorn6StateProcessorCache(owner), programs_(kProgramCapacity, *this) {}
 
+// What fails here is tried again, and reported, by the draw that needs it.
+void CVorn7StateProcessorCache::OnShaderCreated(CShader& shader) {
+    CEntry* entry = nullptr;
+    if (!IsDeferred() && !shader.GetCacheEntry() &&
+        Succeeded(programs_.Insert({.shader = &shader}, entry)))
+        shader.SetCacheEntry(entry);
+}
+
 void CVorn7StateProcessorCache::OnShaderDestroyed(CShader& shader) {
     RemovePrograms(programs_, shader);
 }

@@ -10,6 +10,8 @@ class CVorn7StateProcessorCache final : public CVorn6StateProcessorCache {
 public:
     explicit CVorn7StateProcessorCache(CVorn6PrivateStateProcessor& owner);
 
+    // Of a hull or domain shader.
+    void OnShaderCreated(CShader& shader);
     // Of one of the three stages, before its last reference goes.
     void OnShaderDestroyed(CShader& shader);
     // Has the program that was made with the shader compare as a sampler in this state does; a

@@ -5,6 +5,7 @@
 #include "dovr3d/runtime/state/cache/state_processor_cache.h"
 #include "dovr3d/runtime/state/processor/number_conversions.h"
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
+#include "dovr3d/shaders/hull_shader.h"
 #include "dovr3d/shaders/stream_output.h"
 
 namespace Dovr3D {
@@ -79,6 +80,13 @@ EPrimitiveTopology CVorn6PrivateStateProcessor::GetEffectiveTopology() const {
     const SStateRecord& record = *record_;
     if (const CGeometryShader* shader = record.GetGeometryShader())
         return static_cast<EPrimitiveTopology>(shader->GetInfo().outputTopology);
+    if (const CShader* hull = record.Stage(EShaderStage::Hull).shader) {
+        constexpr EPrimitiveTopology kTessellated[] = {
+            PointList, LineStrip, TriangleStrip, TriangleStrip};
+        const uint32_t declared =
+            static_cast<const CHullShader*>(hull)->GetInfo().tessellator.outputTopology;
+        return declared < std::size(kTessellated) ? kTessellated[declared] : record.topology;
+    }
     switch (record.streamOutput.declaration ? record.topology : PointList) {
     case LineListWithAdjacency:
         return LineList;

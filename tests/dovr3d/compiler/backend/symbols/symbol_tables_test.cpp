@@ -147,7 +147,7 @@ TEST(SymbolTables, AreMadeWholeOrNotAtAll) {
     CheckCreation<CVorn4GeometryShaderSymbolTable>(2, kDeclared);
     CheckCreation<CVorn7GeometryShaderSymbolTable>(
         1, kDeclared, 3, EGeometryDispatch::Primitive, true);
-    CheckCreation<CVorn7HullShaderSymbolTable>(1, kDeclared, 2);
+    CheckCreation<CVorn7HullShaderSymbolTable>(1, kDeclared);
     CheckCreation<CVorn7DomainShaderSymbolTable>(1, kDeclared);
 }
 

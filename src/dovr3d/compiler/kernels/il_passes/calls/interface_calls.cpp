@@ -196,6 +196,8 @@ void FillCallSiteTables(const SShaderData& shared) {
     for (uint32_t number = 0; number <= shared.interfaces.GetHighestIndex(); ++number) {
         SShaderInterfaceDeclType interface;
         shared.interfaces.GetInterface(number, interface);
+        // Another phase of a hull shader may have counted its calls there.
+        std::fill_n(interface.callSites, interface.callSiteCount, 0);
         for (uint32_t table = 0; table < interface.tableCount; ++table) {
             SShaderFunctionTableDeclType row;
             shared.functionTables.GetFunctionTable(interface.tables[table], row);

@@ -149,7 +149,7 @@ uint32_t CVorn6GeometryShaderKernelProgram::CompileKernelInto(CKernelStream& cod
             GetTarget().adapter, GetTarget().descriptor, width, *symbols};
         return CreateObject(decomposer, setup, shader, pattern_, isRasterized, more...);
     };
-    const uint32_t result =
+    uint32_t result =
         IsVorn6()
             ? CompileKernel<CVorn4GeometryShaderSymbolTable, CVorn6_0GeometryShaderDecomposer>(
                   context, request, outcome,
@@ -160,14 +160,9 @@ uint32_t CVorn6GeometryShaderKernelProgram::CompileKernelInto(CKernelStream& cod
                   context, request, outcome, [&](auto*& symbols, auto*& decomposer) {
                       return create(symbols, decomposer, plan_, key_.writesTrace == 1);
                   });
-    if (!Succeeded(result))
-        return result;
-
-    const uint64_t scratchSize = RoundScratchSpaceSize(outcome.scratchRegisters);
-    if (scratchSize > GetTarget().caps.scratchBudget)
-        return kInvalidRequest;
-    scratchSpaceSize_ = std::max(scratchSpaceSize_, static_cast<uint32_t>(scratchSize));
-    return FinishKernel(context, request);
+    if (Succeeded(result))
+        result = RequireScratchSpace(outcome.scratchRegisters);
+    return Succeeded(result) ? FinishKernel(context, request) : result;
 }
 
 uint32_t CVorn6GeometryShaderKernelProgram::AppendKernel(CKernelStream& code, SEntry& entry) {

@@ -29,8 +29,7 @@ uint32_t CVorn6VertexShaderKernelProgram::Create(
 
 SKernelCompileFlags CVorn6VertexShaderKernelProgram::GetCompileFlags(uint32_t generation) {
     using F = SKernelCompileFlags;
-    constexpr uint32_t kPasses = F::kCommonPasses | F::kCombineBufferLoads |
-                                 F::kBypassTiedSources;
+    constexpr uint32_t kPasses = F::kCommonPasses | F::kCombineBufferLoads | F::kBypassTiedSources;
     if (generation == kGeneration6)
         return {.passes = kPasses | F::kPlaceMessagePayloads, .options = F::kAllOptions};
     return {.passes = kPasses | F::kCoalesceJoins,
@@ -76,18 +75,16 @@ uint32_t CVorn6VertexShaderKernelProgram::Compile(CVorn4CodeGeneratorContext& co
         context, request, outcome, [&](CSymbols*& symbols, CDecomposer*& decomposer) {
             const uint32_t created = CreateSymbolTable(symbols);
             const SProgramTarget& target = GetTarget();
-            return Succeeded(created)
-                       ? CDecomposer::Create({target.adapter, target.descriptor, kSimdWidth, *symbols},
-                             key_, decomposer)
-                       : created;
+            return Succeeded(created) ? CDecomposer::Create({target.adapter, target.descriptor,
+                                                                kSimdWidth, *symbols},
+                                            key_, decomposer)
+                                      : created;
         });
+    if (Succeeded(result))
+        result = RequireScratchSpace(outcome.scratchRegisters);
     if (!Succeeded(result))
         return result;
 
-    const uint64_t scratchSize = RoundScratchSpaceSize(outcome.scratchRegisters);
-    if (scratchSize > GetTarget().caps.scratchBudget)
-        return kInvalidRequest;
-    scratchSpaceSize_ = static_cast<uint32_t>(scratchSize);
     bindingTable_ = context.GetBindingTable();
     ComputeBindingTableSize();
     result = FinishKernel(context, request);

@@ -3,6 +3,7 @@
 #include "dovr3d/runtime/state/cache/vorn7_state_processor_cache.h"
 #include "dovr3d/runtime/state/processor/generation7/vorn7_state_processor.h"
 #include "dovr3d/shaders/compute_shader.h"
+#include "dovr3d/shaders/hull_shader.h"
 
 namespace Dovr3D {
 namespace {
@@ -19,11 +20,36 @@ EPartitioning GetPartitioning(uint32_t declared) {
 } // namespace
 
 CShader* CVorn7StateProcessor::CreateHullShader(CShader& shader) {
-    return shader.GetStage() == EShaderStage::Hull && AcceptShader(shader) ? &shader : nullptr;
+    return CreatePatchShader(shader, EShaderStage::Hull);
+}
+
+CShader* CVorn7StateProcessor::CreateDefaultHullShader(
+    uint32_t patchSize, ETessellationDomain domain, std::span<const float> factors) {
+    constexpr uint32_t kRegisters = 2;
+    CHullShader* shader = nullptr;
+    if (!Succeeded(CHullShader::Create(capabilities_.shaderLevel, shader)))
+        return nullptr;
+    shader->SetInputPatchSize(patchSize);
+    shader->SetOutputPatchSize(patchSize);
+    for (uint32_t reg = 0; reg < kRegisters; ++reg)
+        shader->DeclareControlPointInput(
+            reg, EShaderUsage::Unknown, SDestinationToken::kAllComponents);
+    CShader* created = Succeeded(shader->BuildDefaultHullShader(domain, factors))
+                           ? CreateHullShader(*shader)
+                           : nullptr;
+    SafeRelease(shader);
+    return created;
 }
 
 CShader* CVorn7StateProcessor::CreateDomainShader(CShader& shader) {
-    return shader.GetStage() == EShaderStage::Domain && AcceptShader(shader) ? &shader : nullptr;
+    return CreatePatchShader(shader, EShaderStage::Domain);
+}
+
+CShader* CVorn7StateProcessor::CreatePatchShader(CShader& shader, EShaderStage stage) {
+    if (shader.GetStage() != stage || !AcceptShader(shader))
+        return nullptr;
+    GetVorn7Cache().OnShaderCreated(shader);
+    return &shader;
 }
 
 CComputeShader* CVorn7StateProcessor::CreateComputeShader(CComputeShader& shader) {
@@ -60,11 +86,8 @@ void CVorn7StateProcessor::BuildHullStage() {
     BuildTessellatorState();
 
     // Other primitives than the shader's patches must not reach the stage.
-    constexpr uint32_t kMostControlPoints = 32;
     const CHullKernelProgram* program = GetVorn7Cache().GetHullProgram();
-    const uint32_t points = program ? program->GetDispatch().outputControlPointCount : 0;
-    if (program && (points == 0 || points > kMostControlPoints))
-        return;
+    const uint32_t points = program ? program->GetDispatch().inputControlPointCount : 0;
     record_->Update(EBlock::TopologyFilter, Image().topologyFilter,
         V6HDL::FilterTopology::kTopology,
         program ? GetHardwareTopology(Nth(EPrimitiveTopology::FirstPatchList, points - 1)) : 0);

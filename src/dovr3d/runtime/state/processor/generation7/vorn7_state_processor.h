@@ -9,6 +9,7 @@
 
 namespace Dovr3D {
 
+enum class ETessellationDomain : uint32_t;
 class CVorn7StateProcessorCache;
 class CVorn7StateProcessorStream;
 
@@ -29,6 +30,9 @@ public:
     // ---- Shaders
 
     CShader* CreateHullShader(CShader& shader) override;
+    // One that hands on two registers of each control point, with constant factors.
+    CShader* CreateDefaultHullShader(
+        uint32_t patchSize, ETessellationDomain domain, std::span<const float> factors);
     CShader* CreateDomainShader(CShader& shader) override;
     CComputeShader* CreateComputeShader(CComputeShader& shader) override;
     void DestroyHullShader(CShader* shader) final { DestroyShader(shader); }
@@ -103,6 +107,7 @@ protected:
 private:
     SVorn7Image& Image() const { return record_->image.vorn7; }
     void PlaceBlocks();
+    CShader* CreatePatchShader(CShader& shader, EShaderStage stage);
     void DestroyShader(CShader* shader);
 
     // ---- Validation

@@ -1,0 +1,81 @@
+#include "dovr3d/compiler/decomposers/domain/domain_decomposer.h"
+
+#include <array>
+
+#include "dovr3d/compiler/backend/symbols/domain_symbol_table.h"
+#include "dovr3d/compiler/decomposers/vector_prologue.h"
+#include "dovr3d/compiler/decomposers/vertex_header.h"
+#include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/shaders/domain_shader.h"
+
+namespace Dovr3D {
+
+using enum EParallelOpcode;
+using CDecomposer = CVorn7DomainShaderDecomposer;
+
+SPatchLayout GetPatchLayout(const CDomainShader& shader) {
+    return {shader.GetInfo().patchConstantInputs, shader.GetData().controlPointInputs};
+}
+
+CDecomposer::CVorn7DomainShaderDecomposer(const SDecomposerSetup& setup, CDomainShader& shader)
+    : CPatchStageDecomposer(
+          setup, shader, shader.GetInfo().controlPointCount, shader.PullsControlPoints()),
+      symbols_(static_cast<const CVorn7DomainShaderSymbolTable&>(setup.symbols)),
+      patch_(GetPatchLayout(shader)) {}
+
+bool CDecomposer::WritesTrace() const {
+    return GetStageShader()->GetKernelTraceMode() == 1;
+}
+
+void CDecomposer::BeginKernel(CVectorTranslation& t) {
+    if (WritesTrace())
+        t.Report(EmitKernelTraceStart(t.GetList(), EChannelLayout::Parallel));
+    EmitDefaultVectors(t, GetShaderData(), symbols_);
+    const SLirOperand payload = Reg(symbols_.patchPayload.Get());
+    t.Copy(Reg(symbols_.systemValue.Get()), payload);
+    if (GetShaderData().readsPrimitiveId)
+        t.Alu(IMOV, Reg(symbols_.primitiveId.Get()), t.ReplicateHalf(payload, 1).Component(kW));
+}
+
+SLirOperand CDecomposer::PullInput(CVectorTranslation& t, const SRegisterAddress& address) {
+    const bool isConstant = address.type == ERegisterType::PatchConstant;
+    const SRegisterIndex& point = address.second;
+    t.Require(
+        isConstant ? !point.IsGiven() : point.isRelative || point.offset < GetInputVertexCount());
+    const uint32_t place = isConstant
+                               ? SPatchLayout::LocateConstant(address.GetFlatNumber())
+                               : patch_.LocatePoints() + point.offset * patch_.GetPointSize() +
+                                     address.GetFlatNumber();
+
+    SLirOperand index = ReadRelativeIndex(t, address.first, place);
+    if (point.isRelative) {
+        const SLirOperand rest = index.IsNone() ? t.Value(MOV_I, Int(place)) : index;
+        index = t.Value(IMAD_IR, t.ReadIndex(point), Int(patch_.GetPointSize()), rest);
+    }
+    const SLirOperand handle = Reg(symbols_.patchPayload.Get()).Component(kW);
+    const SLirOperand header = Urb(t).WithChannels(Urb(t).WithHandle(t.Header(), handle));
+    return Urb(t).ReadVector(header, index.IsNone() ? place : 0, index);
+}
+
+void CDecomposer::EndKernel(CVectorTranslation& t) {
+    const SShaderData& data = GetShaderData();
+    const std::array all = {symbols_.vertexHeader.Get(), symbols_.position.Get(),
+        symbols_.distances.Get(0), symbols_.distances.Get(1)};
+    const auto header = std::span(all).first(data.writesClipOrCullDistances ? 4 : 2);
+    const auto readOutput = [&](uint32_t reg) { return Reg(symbols_.outputs.Get(reg)); };
+    BuildVertexHeader(t, SVertexHeaderOutputs(data.outputs), header, readOutput);
+
+    std::array<SLirOperand, all.size() + kPatchRegisterCount> vertex;
+    uint32_t count = 0;
+    for (const uint32_t reg : header)
+        vertex[count++] = Reg(reg);
+    for (const uint32_t reg : data.outputs.GetDeclaredIndices())
+        vertex[count++] = readOutput(reg);
+
+    if (WritesTrace())
+        t.Report(EmitKernelTraceEnd(t.GetList(), EChannelLayout::Parallel));
+    Urb(t).WriteRows(
+        Urb(t).WithChannels(t.Header()), std::span(vertex).first(count), {.endsThread = true});
+}
+
+} // namespace Dovr3D

@@ -1,0 +1,131 @@
+// The phases of a hull shader, each a shader with registers and instructions of its own. All else
+// they find in the record of the hull shader, which owns them.
+#pragma once
+
+#include <cstdint>
+
+#include "dovr3d/shaders/patch_declarations.h"
+#include "dovr3d/shaders/shader.h"
+
+namespace Dovr3D {
+
+struct SHullShaderInfo;
+
+enum class EHullPhase : uint32_t { None, ControlPoint, Fork, Join };
+
+inline bool IsPhaseInstance(SSourceToken source) {
+    return source.GetType() == ERegisterType::ForkInstance ||
+           source.GetType() == ERegisterType::JoinInstance;
+}
+
+class CHullMiniShader : public CShader {
+public:
+    // What the instructions that were appended have in common.
+    struct SProgram {
+        uint32_t length = 0;
+        bool callsSubroutines = false;
+        bool endsWithReturn = false;
+        // There is another return than that.
+        bool returnsEarly = false;
+    };
+
+    EHullPhase GetKind() const { return kind_; }
+    const SHullShaderInfo& GetHull() const { return hull_; }
+    const SProgram& GetProgram() const { return program_; }
+
+    CShader* Clone() const final { return nullptr; }
+    uint32_t AppendInstruction(CShaderInstruction& instruction) final;
+    // So many of the list's first instructions, each after `change(instruction)`.
+    template <class Change>
+    uint32_t AppendInstructions(CShaderInstructionList& list, uint32_t count, Change change) {
+        uint32_t result = list.BuildIndex();
+        CShaderInstruction instruction;
+        for (uint32_t i = 0; Succeeded(result) && i < count && i < list.GetInstructionCount();
+             ++i) {
+            result = list.GetInstruction(i, instruction);
+            if (Succeeded(result)) {
+                change(instruction);
+                result = AppendInstruction(instruction);
+            }
+        }
+        return result;
+    }
+    uint32_t AppendInstructions(CShaderInstructionList& list, uint32_t count = UINT32_MAX) {
+        return AppendInstructions(list, count, [](CShaderInstruction&) {});
+    }
+    uint32_t AppendOpcode(EShaderOpcode opcode);
+
+protected:
+    CHullMiniShader(SHullShaderInfo& hull, EHullPhase kind)
+        : CShader(EShaderStage::Hull, kHighestLevel), hull_(hull), kind_(kind) {}
+    uint32_t Initialize();
+
+    SShaderData& FindSharedData() const final;
+
+    SHullShaderInfo& hull_;
+    SProgram program_;
+
+private:
+    const EHullPhase kind_;
+};
+
+struct SControlPointShaderInfo {
+    // Each is also the patch constant of its number.
+    CShaderOutputDecl tessellationFactorOutputs{kPatchRegisterCount};
+    // The instructions write no control points: the kernel hands on those of its payload.
+    bool copiesPayload = false;
+};
+
+class CControlPointShader final : public CHullMiniShader {
+public:
+    explicit CControlPointShader(SHullShaderInfo& hull)
+        : CHullMiniShader(hull, EHullPhase::ControlPoint) {}
+    uint32_t Initialize();
+
+    SControlPointShaderInfo& GetInfo() { return info_; }
+    const SControlPointShaderInfo& GetInfo() const { return info_; }
+    uint32_t Finalize() override;
+
+private:
+    bool ValidateStageRegister(ERegisterType file, uint32_t reg, bool isIndexed) const override;
+
+    SControlPointShaderInfo info_;
+};
+
+struct SPatchConstantShaderInfo {
+    // Of the output patch.
+    CShaderInputDecl controlPointReads{kPatchRegisterCount};
+    CShaderInputDecl patchConstantReads{kPatchRegisterCount};
+    uint32_t instanceCount = 1;
+    // Among those of all phases of the kind.
+    uint32_t firstInstance = 0;
+    bool wantsUnrolling = false;
+};
+
+// A fork or a join phase.
+class CPatchConstantShader final : public CHullMiniShader {
+public:
+    CPatchConstantShader(SHullShaderInfo& hull, EHullPhase kind) : CHullMiniShader(hull, kind) {}
+    uint32_t Initialize();
+
+    SPatchConstantShaderInfo& GetInfo() { return info_; }
+    const SPatchConstantShaderInfo& GetInfo() const { return info_; }
+
+    // Makes one program of all instances.
+    bool CanBeUnrolled() const;
+    uint32_t Unroll();
+
+    // Answers a phase with one reference that does what this one and then the other does.
+    bool IsMergeable() const;
+    uint32_t MergeWith(const CPatchConstantShader& other, CPatchConstantShader*& out) const;
+
+private:
+    bool ValidateStageSourceRegister(
+        ERegisterType file, uint32_t reg, bool isIndexed) const override;
+    // All but its return.
+    uint32_t Absorb(const CPatchConstantShader& source);
+
+    SPatchConstantShaderInfo info_;
+};
+
+} // namespace Dovr3D
