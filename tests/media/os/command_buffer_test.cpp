@@ -38,8 +38,9 @@ TEST_P(MediaBatches, BeginWithTheirHeaderAndListEachAllocationOnce) {
     ASSERT_EQ(Sent().size(), 1u);
     // The product of generation 7 is the one that wants the size of the tail twice.
     const bool isRepeated = GetParam() == sim::kGeneration7;
-    EXPECT_THAT(std::span(Sent()[0].words).first(4),
-        ElementsAre(isRepeated ? 0x00110AEB : 0x00010AEB, isRepeated ? 0x1004 : 4, 0xA000, 0x00056123));
+    EXPECT_THAT(
+        std::span(Sent()[0].words).first(4), ElementsAre(isRepeated ? 0x00110AEB : 0x00010AEB,
+                                                 isRepeated ? 0x1004 : 4, 0xA000, 0x00056123));
     EXPECT_EQ(Sent()[0].words.size(), GetParam() == sim::kGeneration7_5 ? 8u : 5u);
     ASSERT_EQ(Sent()[0].allocations.size(), 2u);
     EXPECT_EQ(Sent()[0].allocations[1].hAllocation, buffer.GetAllocationHandle());
@@ -98,6 +99,27 @@ TEST_P(MediaBatches, FindTheSharedContextUntilItsLastUserHasGone) {
         EXPECT_EQ(commands.Submit(), GetParam() == sim::kGeneration7_5 ? S_OK : E_FAIL);
     }
     EXPECT_EQ(GetMediaDevice().GetGpuContext(kVeboxSlot), nullptr);
+}
+
+TEST_P(MediaBatches, ASurfaceMayOutliveTheContextThatHasSignalledIt) {
+    CMediaDevice& media = GetMediaDevice();
+    COwnedSurface surfaces[2];
+    const auto signal = [&](uint32_t slot, const COwnedSurface& surface) {
+        EXPECT_TRUE(media.SignalResources(slot, {1, {surface.resource}, {0}, true}));
+    };
+    media.GetDevice().GetSemaphores().CreatePoolSyncObjects();
+    ASSERT_EQ(media.CreateGpuContext(kVideoSlot, kVideoEngine), S_OK);
+    for (COwnedSurface& surface : surfaces) {
+        ASSERT_EQ(surface.Create(media, EMediaFormat::NV12, 64, 64), S_OK);
+        signal(kVideoSlot, surface);
+    }
+    ASSERT_EQ(media.DestroyGpuContext(kVideoSlot), S_OK);
+
+    // The signals are still taken out of the semaphores, which others use next.
+    const uint32_t waits = kernel.Calls(sim::ECallback::WaitForSemaphores);
+    surfaces[0].Destroy();
+    signal(D3d::kMainSlot, surfaces[1]);
+    EXPECT_EQ(kernel.Calls(sim::ECallback::WaitForSemaphores), waits + 2);
 }
 
 TEST_P(MediaBatches, SurfacesKeepWhatIsWrittenAndAreMadeAnewOnlyForAnotherSize) {

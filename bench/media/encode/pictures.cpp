@@ -1,0 +1,124 @@
+// What the processor pays for a predicted AVC picture of 1920 x 1080 with rate control: all its
+// kernels' batches, its headers and four passes of packing. The argument is the number of slices.
+
+#include <benchmark/benchmark.h>
+
+#include <filesystem>
+
+#include "driver/open_adapter.h"
+#include "media/encode/avc_pictures.h"
+#include "support/media/encoder_kernels.h"
+
+namespace {
+
+using namespace Media;
+using F = D3DDDI_DEVICEFUNCS;
+
+constexpr uint16_t kWidth = 1920;
+constexpr uint16_t kHeight = 1080;
+constexpr UINT kCreateSubDevice = 8;
+
+// Only generation 6 takes a table that isn't signed.
+class CDiskWithKernels {
+public:
+    CDiskWithKernels() {
+        platform::SetFileRoot(mkdtemp(folder_.data()));
+        const std::vector<uint8_t> table = MakeEncoderKernelTable();
+        platform::PutFile(R"(C:\Windows\system32\olmtab600.bin)",
+            {reinterpret_cast<const char*>(table.data()), table.size()});
+    }
+    ~CDiskWithKernels() { std::filesystem::remove_all(folder_); }
+
+private:
+    std::string folder_ = std::filesystem::temp_directory_path() / "tesk64-XXXXXX";
+};
+
+class CApplication {
+public:
+    explicit CApplication(sim::CDevice& device) : device_(device) {
+        D3DDDIARG_CREATEDECODEDEVICE hub{&kSubDeviceHubGuid, {}, nullptr, nullptr};
+        sim::Check(device.Call(&F::pfnCreateDecodeDevice, &hub), "CreateDecodeDevice");
+        encoder_ = hub.hDecode;
+        DXVADDI_VIDEODESC video{};
+        video.SampleWidth = kWidth;
+        video.SampleHeight = kHeight;
+        SEncodeCreateParameters parameters{&video, SEncodeCreateParameters::kDoesBothAtOnce, {}};
+        GUID guid = kAvcEncoderGuid;
+        Call(kCreateSubDevice, {&guid, sizeof guid}, {&parameters, sizeof parameters});
+
+        const sim::SResourceDescription frames{.format = FourCc("NV12"),
+            .width = kWidth,
+            .height = 1088,
+            .flags = D3DDDI_RESOURCEFLAGS::DecodeRenderTarget,
+            .chainLength = 2};
+        Bind({.format = D3DDDIFMT_P8,
+                 .width = 960,
+                 .height = 1620,
+                 .flags = D3DDDI_RESOURCEFLAGS::DecodeCompressedBuffer},
+            EEncodeBuffer::Bitstream);
+        Bind(frames, EEncodeBuffer::Reconstructed);
+        SetCurrent(frames);
+    }
+    ~CApplication() { device_.Call(&F::pfnDestroyDecodeDevice, encoder_); }
+
+    void Encode(std::span<const SEncodeBufferDescriptor> buffers) {
+        SEncodeInput input{UINT(buffers.size()), buffers.data()};
+        Call(UINT(EEncodeFunction::SearchAndPack), {&input, sizeof input}, {});
+    }
+
+private:
+    void Call(UINT function, DXVADDI_PRIVATEDATA input, DXVADDI_PRIVATEDATA output) {
+        const D3DDDIARG_DECODEEXTENSIONEXECUTE call{
+            encoder_, function, &input, &output, 0, nullptr};
+        sim::Check(device_.Call(&F::pfnDecodeExtensionExecute, &call), "DecodeExtensionExecute");
+    }
+    void SetCurrent(const sim::SResourceDescription& description) {
+        const D3DDDIARG_SETDECODERENDERTARGET target{
+            encoder_, device_.CreateResource(description)->handle, 0};
+        sim::Check(device_.Call(&F::pfnSetDecodeRenderTarget, &target), "SetDecodeRenderTarget");
+    }
+    void Bind(const sim::SResourceDescription& description, EEncodeBuffer role) {
+        SetCurrent(description);
+        D3DDDIARG_DECODEBEGINFRAME binding{encoder_, &role};
+        sim::Check(device_.Call(&F::pfnDecodeBeginFrame, &binding), "DecodeBeginFrame");
+    }
+
+    sim::CDevice& device_;
+    HANDLE encoder_ = nullptr;
+};
+
+void EncodeAvcPicture(benchmark::State& state) {
+    const CDiskWithKernels disk;
+    sim::CKernelMode kernel(sim::kGeneration6);
+    kernel.execution = sim::EExecution::Discarding;
+    kernel.adapterBlock.SetValueAt(8, 11);
+    for (const auto flag : {EAdapterFlag::AvcEncode, EAdapterFlag::SuperHme})
+        kernel.adapterBlock.SetBit(uint32_t(flag) / 32, uint32_t(flag) % 32, true);
+    sim::CAdapter adapter(kernel, {}, OpenAdapter);
+    sim::CDevice device(adapter);
+    CApplication application(device);
+
+    SAvcSequenceParameters sequence = AvcSequence(kWidth, kHeight);
+    AddRateControl(sequence);
+    SAvcRequest request(EPictureType::I, 0, 0, 0);
+    std::vector<SAvcSliceParameters> slices;
+    UINT bitstream = 0;
+    const auto describe = [&] {
+        request.picture.sliceCount = state.range(0);
+        slices = request.GetSlices(120, 68);
+        return std::array<SEncodeBufferDescriptor, 4>{{
+            {&sequence, EEncodeBuffer::Sequence, 0, sizeof sequence, {}},
+            {&request.picture, EEncodeBuffer::Picture, 0, sizeof request.picture, {}},
+            {slices.data(), EEncodeBuffer::Slices, 0, UINT(std::span(slices).size_bytes()), {}},
+            {&bitstream, EEncodeBuffer::Bitstream, 0, 0, {}},
+        }};
+    };
+    application.Encode(describe());
+    request = {EPictureType::P, 1, 1, 1, {0}};
+    const auto buffers = describe();
+    for (auto _ : state)
+        application.Encode(std::span(buffers).subspan(1));
+}
+BENCHMARK(EncodeAvcPicture)->Arg(1)->Arg(68)->Unit(benchmark::kMicrosecond);
+
+} // namespace
