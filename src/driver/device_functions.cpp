@@ -15,6 +15,8 @@
 namespace D3d {
 namespace {
 
+constexpr uint32_t kLastRuntimeWithoutHighDefinition = 12;
+
 HRESULT DestroyDevice(HANDLE device) {
     const CTraceScope trace(ETraceEvent::DestroyDevice);
     return device ? LH_D3DDEVICE::Destroy(*LH_D3DDEVICE::FromHandle(device)) : E_INVALIDARG;
@@ -54,6 +56,7 @@ void FillDeviceFunctions(D3DDDI_DEVICEFUNCS& functions) {
     FillTraceOnlyEntries(functions);
     FillResourceEntries(functions);
     Media::InstallDecodeEntries(functions);
+    Media::InstallVideoProcessEntries(functions);
     functions.pfnDestroyDevice = DestroyDevice;
 }
 
@@ -75,6 +78,9 @@ HRESULT CreateDevice(HANDLE adapter, D3DDDIARG_CREATEDEVICE* arguments) {
     FillDeviceFunctions(*arguments->pDeviceFuncs);
     if (device->GetAdapterInfo().IsSet(EAdapterFlag::Overlay))
         FillOverlayEntries(*arguments->pDeviceFuncs);
+    // An older runtime's table ends before these.
+    if (device->GetAdapter().GetRuntimeVersion() > kLastRuntimeWithoutHighDefinition)
+        Media::InstallHighDefinitionEntries(*arguments->pDeviceFuncs);
     ReadPnxSettings(*device);
     return S_OK;
 }

@@ -20,8 +20,11 @@ HRESULT GetCaps(HANDLE adapter, const D3DDDIARG_GETCAPS* request) {
     if (!adapter || !request)
         return E_INVALIDARG;
     LH_D3DADAPTER& opened = *static_cast<LH_D3DADAPTER*>(adapter);
-    if (const auto result = Media::GetDecodeCaps(opened.GetInfo(), *request))
-        return *result;
+    for (const auto answer :
+        {Media::GetDecodeCaps, Media::GetVideoProcessCaps, Media::GetHighDefinitionCaps}) {
+        if (const auto result = answer(opened.GetInfo(), *request))
+            return *result;
+    }
     return D3d::GetCaps(opened, *request);
 }
 

@@ -106,6 +106,7 @@ enum class EAdapterFlag : uint32_t {
     AvcEncode = 22 * 32 + 31,
     SuperHme = 23 * 32 + 0,
     Mpeg2Encode = 23 * 32 + 1,
+    FurtherEncode = 23 * 32 + 2,
     Mpeg2SearchOnly = 23 * 32 + 2,
     // A blit waits for the other GPU contexts that use its source.
     BlitsWaitForOtherContexts = 23 * 32 + 3,

@@ -5,8 +5,8 @@
 
 #include "d3d9/device/adapter/adapter_info.h"
 #include "media/decode/caps/buffer_caps.h"
+#include "media/devices/caps_answer.h"
 #include "media/devices/media_entries.h"
-#include "media/os/decode_device.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/guids.h"
 #include "services/adapter_flag.h"
@@ -25,21 +25,6 @@ SDecodeGuids ListDecoders(const SAdapterInfo& adapter) {
     if (list.offersShortSlices)
         offersShortSlices = *list.offersShortSlices;
     return list;
-}
-
-template <class Value>
-HRESULT Answer(std::span<uint8_t> output, const Value& value) {
-    return WriteRecord(output, value) ? S_OK : E_INVALIDARG;
-}
-
-// All of the first `least`, and of the others as many as fit.
-template <class Value>
-HRESULT AnswerList(std::span<uint8_t> output, const Value* values, size_t count, size_t least) {
-    const size_t fitting = std::min(count, output.size() / sizeof(Value));
-    if (fitting < least)
-        return E_INVALIDARG;
-    std::memcpy(output.data(), values, fitting * sizeof(Value));
-    return S_OK;
 }
 
 bool IsKnown(const GUID& guid) {
@@ -188,8 +173,7 @@ HRESULT AnswerAboutDecoder(const SAdapterInfo& adapter, D3DDDICAPS_TYPE type,
 
 std::optional<HRESULT> GetDecodeCaps(
     const SAdapterInfo& adapter, const D3DDDIARG_GETCAPS& request) {
-    const std::span output(
-        static_cast<uint8_t*>(request.pData), request.pData ? request.DataSize : 0);
+    const std::span<uint8_t> output = GetOutput(request);
     switch (request.Type) {
     case D3DDDICAPS_GETDECODEGUIDCOUNT:
         return Answer(output, CodecHal_GetDecodeGuids(adapter).count);

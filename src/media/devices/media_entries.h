@@ -14,4 +14,13 @@ void InstallDecodeEntries(D3DDDI_DEVICEFUNCS& functions);
 // Nothing for a request that is not about decoding.
 std::optional<HRESULT> GetDecodeCaps(const SAdapterInfo& adapter, const D3DDDIARG_GETCAPS& request);
 
+// With the extension devices, of which there are none.
+void InstallVideoProcessEntries(D3DDDI_DEVICEFUNCS& functions);
+void InstallHighDefinitionEntries(D3DDDI_DEVICEFUNCS& functions);
+// Nothing for a request that is not about video processors, or not about those of DXVA-HD.
+std::optional<HRESULT> GetVideoProcessCaps(
+    const SAdapterInfo& adapter, const D3DDDIARG_GETCAPS& request);
+std::optional<HRESULT> GetHighDefinitionCaps(
+    const SAdapterInfo& adapter, const D3DDDIARG_GETCAPS& request);
+
 } // namespace Media

@@ -31,6 +31,14 @@ uint32_t MediaOs_MediaEscapeDword(CMediaDevice& device, EMediaEscape function, u
     return MediaOs_SendEscape(device, packet) >= 0 ? packet.value : value;
 }
 
+HRESULT VpSetXvyccOutput(CMediaDevice& device, EXvyccOutput output) {
+    if (!device.IsSet(EAdapterFlag::XvyccOutput))
+        return S_OK;
+    MediaEscapePacket packet(EMediaEscape::RenderMode);
+    packet.xvyccMatrix = uint32_t(output);
+    return MediaOs_SendEscape(device, packet);
+}
+
 HRESULT MediaOs_QueryDisplayGamut(CMediaDevice& device, MediaDisplayGamut& gamut) {
     constexpr uint32_t kLastStandardMode = 4;
     gamut.isValid = false;

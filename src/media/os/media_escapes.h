@@ -33,7 +33,9 @@ struct MediaEscapePacket {
     uint8_t unused32[16] = {};
     uint32_t gamutMode = 0;
     uint16_t gamutValues[8] = {}; // in 1/1024
-    uint8_t unused68[64] = {};
+    uint32_t unused68 = 0;
+    uint32_t xvyccMatrix = 0;
+    uint8_t unused76[56] = {};
     uint32_t value = 0;
     uint8_t unused136[24] = {};
     uint64_t statusAddress = 0;
@@ -42,6 +44,7 @@ struct MediaEscapePacket {
 };
 static_assert(sizeof(MediaEscapePacket) == 184);
 static_assert(offsetof(MediaEscapePacket, gamutMode) == 48);
+static_assert(offsetof(MediaEscapePacket, xvyccMatrix) == 72);
 static_assert(offsetof(MediaEscapePacket, value) == 132);
 static_assert(offsetof(MediaEscapePacket, statusAddress) == 160);
 static_assert(offsetof(MediaEscapePacket, statusSlot) == 180);
@@ -54,6 +57,10 @@ HRESULT MediaOs_NotifyDecodeState(
     CMediaDevice& device, bool isStarted, uint32_t codecFamily, uint32_t decodeLevel);
 // Answers what came back, or the value itself when the escape failed.
 uint32_t MediaOs_MediaEscapeDword(CMediaDevice& device, EMediaEscape function, uint32_t value);
+
+enum class EXvyccOutput : uint32_t { Off, Bt601, Bt709 };
+// Tells the display which extended gamut it gets, where the adapter can send one.
+HRESULT VpSetXvyccOutput(CMediaDevice& device, EXvyccOutput output);
 
 struct MediaDisplayGamut {
     static constexpr int32_t kCustomMode = 255;

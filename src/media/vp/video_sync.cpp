@@ -14,7 +14,10 @@ void VpAcquireTarget(const MediaOsResource& target) {
 }
 
 void VpSignalTarget(const MediaOsResource& target) {
-    if (!target.resource || !target.device->IsSet(EAdapterFlag::AvcEncode))
+    using enum EAdapterFlag;
+    const CMediaDevice* device = target.device;
+    if (!target.resource ||
+        !(device->IsSet(AvcEncode) || device->IsSet(Mpeg2Encode) || device->IsSet(FurtherEncode)))
         return;
     target.device->SignalResources(D3d::kMainSlot, {.count = 1,
                                                        .resources = {target.resource},

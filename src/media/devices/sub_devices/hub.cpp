@@ -6,6 +6,7 @@
 #include "media/devices/sub_devices/encoders.h"
 #include "media/devices/sub_devices/kernel_execution.h"
 #include "media/devices/sub_devices/processing_policy.h"
+#include "media/vp/sub_device/sub_device.h"
 
 namespace Media {
 
@@ -13,6 +14,7 @@ namespace {
 
 // In the order in which they are listed.
 constexpr const MediaSubDeviceTable* kSubDevices[] = {
+    &kVideoProcessing,
     &kAvcEncoder,
     &kMpeg2Encoder,
     &kProcessingPolicy,

@@ -54,7 +54,6 @@ constexpr uint32_t kFirstNoiseRegister = 0x5000;
 constexpr uint32_t kFirstSumRegister = 0x5070;
 constexpr uint32_t kFirstBinRegister = 0x5080;
 constexpr uint32_t kSumCount = 2;
-constexpr int32_t kPrimaryVideo = 2;
 
 struct SWork {
     bool deinterlaces = false;
@@ -147,16 +146,15 @@ void CDndiRenderer::ComputeDenoiseParams(const VpSurface& sample, const SDndiSet
         saturations_ = settings.saturations;
     if (!sample.Has(VpSurface::kDenoise) || !noiseStatistics_.IsLive())
         return;
-    measuresNoise_ =
-        settings.isAutomatic || (sample.Has(VpSurface::kRenderTarget) && !settings.isManual);
+    measuresNoise_ = settings.isAutomatic;
     denoise_ = {};
     if (!measuresNoise_) {
         denoise_ = SDenoiseParameters::FromStrength(
             settings.strength > 0 ? std::min(settings.strength, 64.0f) : 0);
     } else if (NoiseStatistics statistics; ReadBack(noiseStatistics_, statistics)) {
         constexpr uint32_t kSum = 11, kCount = 12;
-        const bool isLarge =
-            sample.streamKind == kPrimaryVideo && (sample.width > 768 || sample.height > 576);
+        const bool isLarge = sample.decodeKind == kLargeFrameDecodeKind &&
+                             (sample.width > 768 || sample.height > 576);
         noiseLevel_ = SmoothNoiseLevel(noiseLevel_, statistics[kSum], statistics[kCount]);
         denoise_ = SDenoiseParameters::FromNoiseLevel(noiseLevel_, isLarge ? 275 : 400);
     }

@@ -41,7 +41,6 @@ protected:
 
 struct SDndiSettings {
     bool isAutomatic = false;
-    bool isManual = false;
     float strength = 0;
     std::array<uint8_t, 6> saturations{}; // as EnhancementState takes them
 };

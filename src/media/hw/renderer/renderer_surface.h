@@ -8,6 +8,9 @@
 
 namespace Media {
 
+// Of what a decoder notes with its target: large frames of this kind count as noisy sooner.
+inline constexpr uint32_t kLargeFrameDecodeKind = 2;
+
 struct VpSurface : MediaOsSurface {
     enum EFlag : uint32_t {
         kPixelAlpha = 1u << 0,
@@ -50,7 +53,6 @@ struct VpSurface : MediaOsSurface {
 
     uint32_t flags = 0;
     int64_t startTime = 0;
-    int32_t streamKind = 0;
     uint32_t decodeKind = 0;
     RECT sourceRect{};
     RECT destinationRect{};

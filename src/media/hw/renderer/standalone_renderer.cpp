@@ -76,7 +76,7 @@ IStandalonePackage* CStandaloneRenderer::GetCfbForArguments(std::span<char> mess
 
 HRESULT CStandaloneRenderer::Execute(
     const VpSurface& sample, uint32_t filterFlags, VpSurface& output) {
-    if (!sample.Has(VpSurface::kPlanarAlpha) || filterFlags || !package_)
+    if (filterFlags || !package_)
         return E_FAIL;
     const std::span filters = package_->GetFilters();
     const auto filter = std::ranges::find_if(

@@ -108,7 +108,7 @@ struct VpStreamFilters {
 
     bool IsDenoiseAutomatic() const { return flags & 1; }
     bool DetectsFilm() const { return flags & 2; }
-    bool IsSingleField() const { return flags & 4; }
+    bool WantsStatistics() const { return flags & 4; }
     EDeinterlace GetDeinterlace() const { return EDeinterlace{flags >> 3 & 15}; }
     uint32_t GetVersion() const { return (control & kVersionMask) >> kVersionShift; }
     bool ScalesByFields() const { return control >> 30 & 1; }

@@ -205,7 +205,6 @@ TEST_P(OldRenderers, RunAClientsOwnKernel) {
     CStandaloneRenderer standalone;
     ASSERT_EQ(standalone.Create(GetMediaDevice()), S_OK);
     VpSurface sample = memory[0];
-    sample.flags = VpSurface::kPlanarAlpha;
     EXPECT_EQ(standalone.Execute(sample, 0, output), E_FAIL);
 
     char message[64];

@@ -1,0 +1,60 @@
+// One blt of the composition renderer: its layers, their target, and what lies behind them.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "media/hw/renderer/renderer_surface.h"
+#include "media/vp/sample_format.h"
+
+namespace Media {
+
+// What a layer is to the kernels: its `layerNumber`. A blt has each at most once.
+enum ELayerRole : uint32_t {
+    kBackgroundRole,
+    kVideoRole,
+    kSecondVideoRole,
+    kFirstSubStreamRole, // of four
+    kGraphicsRole = 7,
+    kRoleCount,
+};
+
+// A surface's `colourWord`.
+inline constexpr uint32_t kMatrixBits = 0xF;
+inline constexpr uint32_t kExtendedGamutBit = 0x10;
+
+constexpr uint32_t MakeColourWord(ETransferMatrix matrix, bool hasExtendedGamut) {
+    return uint32_t(matrix) | (hasExtendedGamut ? kExtendedGamutBit : 0);
+}
+
+struct VpBltParams {
+    // Null where there is none.
+    VpSurface* Find(ELayerRole role) {
+        for (std::optional<VpSurface>& layer : layers) {
+            if (layer && layer->layerNumber == role)
+                return &*layer;
+        }
+        return nullptr;
+    }
+
+    // The renderer answers in its colour word which YUV it has written.
+    VpSurface target;
+    // From the bottom up, with gaps or without. Only the first may be a colour fill.
+    std::array<std::optional<VpSurface>, kRoleCount> layers;
+    // The frame before the video's.
+    std::optional<VpSurface> previous;
+    // In BT.709; DXVA-HD gives the four bytes that the kernel writes.
+    DXVADDI_AYUVSAMPLE16 background{};
+    std::optional<uint32_t> targetBackground;
+    bool isHighDefinition = false;
+};
+
+inline VpSurface MakeColourFill(const VpSurface& target) {
+    VpSurface fill = target;
+    fill.flags = VpSurface::kColourFill;
+    fill.layerNumber = kBackgroundRole;
+    return fill;
+}
+
+} // namespace Media

@@ -1,0 +1,69 @@
+#include "media/vp/context_renderer.h"
+
+#include <algorithm>
+
+#include "media/os/dxva_registry.h"
+#include "media/vp/plugins/plugin_context.h"
+#include "platform/results.h"
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+namespace {
+
+uint32_t ReadSwitch(const char* name) {
+    return MediaOs_ReadRegistryDword(name, 0, kUserKey);
+}
+
+MediaHwInitParams GetInitParams(ERenderClient client) {
+    using enum ERenderClient;
+    const uint32_t veboxKernels = ReadSwitch("VEBOX Kernel Update");
+    // An encoder keeps more frames on their way.
+    if (client == Variant)
+        return {.mediaStateCount = 20, .veboxKernels = veboxKernels};
+    return {.timeTolerance = client == HighDefinition ? 0u : 1000u,
+        .disablesDndi = ReadSwitch("RERED DNDI Disable") != 0,
+        .disablesChromaDenoise = ReadSwitch("RERED DNUV Disable") != 0,
+        .disablesStabilization = client == VideoProcess && ReadSwitch("RERED ISTAB Disable"),
+        .disablesFrameRate = client == HighDefinition && ReadSwitch("RERED FRC Disable"),
+        .veboxKernels = veboxKernels,
+        .loadPlugins = VpPlugin_LoadPlugins};
+}
+
+} // namespace
+
+bool CContextRenderer::IsWanted(const CMediaDevice& device) {
+    return device.IsSet(EAdapterFlag::MediaHardwareContext) && !ReadSwitch("RERED Disable");
+}
+
+bool CContextRenderer::Create() {
+    context_ = MediaHwContext::Create(state_.device, GetInitParams(client_));
+    return bool(context_);
+}
+
+HRESULT CContextRenderer::Render(VpRenderParams& request) {
+    request.client = client_;
+    request.splitScreen = VpReadSplitScreenSettings();
+    request.isLargeFrame = std::ranges::any_of(request.layers, [](const auto& layer) {
+        return layer && layer->kind == ELayerKind::Primary &&
+               IsLargeFrame(layer->width, layer->height);
+    });
+    const HRESULT result = context_->Render(request);
+    if (result >= 0)
+        state_.report.VpReadRenderStatus(context_->GetResults());
+    return result;
+}
+
+// A demonstration follows the registry from frame to frame; without one, nobody looks again.
+SSplitScreen CContextRenderer::VpReadSplitScreenSettings() {
+    using EPosition = SSplitScreen::EPosition;
+    if (isSplitScreenOff_)
+        return {};
+    const EPosition position{ReadSwitch("Split-Screen Demo Position")};
+    isSplitScreenOff_ = position == EPosition::None || position > EPosition::Bottom;
+    if (isSplitScreenOff_)
+        return {};
+    return {position, ReadSwitch("Split-Screen Demo Parameters") & 0xFF};
+}
+
+} // namespace Media

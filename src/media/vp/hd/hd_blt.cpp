@@ -1,0 +1,137 @@
+#include "media/vp/hd/hd_blt.h"
+
+#include <algorithm>
+
+#include "media/hw/common/rectangles.h"
+#include "media/hw/common/saturate.h"
+#include "media/vp/filter_ranges.h"
+#include "media/vp/vp_colours.h"
+#include "platform/results.h"
+
+namespace Media {
+
+namespace {
+
+using enum EMediaFormat;
+
+RECT GetWhole(const MediaOsSurface& surface) {
+    return {0, 0, LONG(surface.width), LONG(surface.height)};
+}
+
+// The components of these numbers, from the highest byte down.
+uint32_t Pack(const DXVAHD_COLOR& colour, std::initializer_list<uint32_t> order) {
+    uint32_t packed = 0;
+    for (const uint32_t component : order)
+        packed = packed << 8 | SaturateTo<uint8_t>(colour.Components[component] * 255 + 0.5f);
+    return packed;
+}
+
+uint32_t VpPackRgbColor(const DXVAHD_COLOR& colour) {
+    return Pack(colour, {3, 0, 1, 2});
+}
+
+uint32_t VpPackYcbcrColor(const DXVAHD_COLOR& colour) {
+    return Pack(colour, {3, 2, 0, 1});
+}
+
+uint32_t VpConvertRgbToYcbcr(const DXVAHD_COLOR& colour, bool isBt709) {
+    const DXVADDI_AYUVSAMPLE16 yuv = VpArgb8ToAyuv16(VpPackRgbColor(colour), isBt709);
+    return uint32_t{yuv.Alpha} << 16 | yuv.Cr << 8 | yuv.Y | yuv.Cb >> 8;
+}
+
+uint32_t VpConvertYcbcrToRgb(const DXVAHD_COLOR& colour, bool isBt709) {
+    const auto widen = [&](uint32_t component) {
+        return SaturateTo<uint16_t>(colour.Components[component] * 255 * 256);
+    };
+    return VpAyuv16ToArgb8({widen(2), widen(1), widen(0), widen(3)},
+        isBt709 ? EColourConversion::Bt709ToRgb : EColourConversion::Bt601ToRgb);
+}
+
+} // namespace
+
+bool SHdStream::IsVideo() const {
+    return surface.format == NV12 || surface.format == IMC3 || surface.format == YUY2;
+}
+
+bool SHdStream::HasExtendedGamut() const {
+    return state->colourSpace.Value & DXVAHD_COLOR_SPACE::XvYcc && !IsRgb(surface.format) &&
+           surface.format != P8;
+}
+
+int64_t SHdStream::GetTime(int32_t framesAhead) const {
+    return int64_t{data->InputFrameOrField} + framesAhead * (state->IsInterlaced() ? 2 : 1);
+}
+
+MediaOsSurface SHdStream::GetNeighbour(int32_t framesAhead) const {
+    const bool isPast = framesAhead < 0;
+    const DXVAHDDDI_SURFACE* list = isPast ? data->pPastSurfaces : data->pFutureSurfaces;
+    const uint32_t index = (isPast ? -framesAhead : framesAhead) - 1;
+    if (!list || index >= (isPast ? data->PastFrames : data->FutureFrames))
+        return {};
+    return MediaOsSurface::FromHandle(
+        *surface.device, list[index].hResource, list[index].SubResourceIndex);
+}
+
+float SHdStream::GetAlpha() const {
+    return state->alpha.Enable && state->alpha.Alpha < 1 ? std::max(state->alpha.Alpha, 0.0f) : 1;
+}
+
+std::optional<SLumaKey> SHdStream::GetLumaKey() const {
+    const DXVAHD_STREAM_STATE_LUMA_KEY_DATA& key = state->lumaKey;
+    if (!key.Enable || IsRgb(surface.format) || surface.format == P8)
+        return std::nullopt;
+    return SLumaKey{SaturateTo<uint8_t>(key.Lower * 255), SaturateTo<uint8_t>(key.Upper * 255)};
+}
+
+std::optional<MediaProcAmpParams> SHdStream::GetProcAmp(const MediaSettings& settings) const {
+    using enum EHdFilter;
+    if (settings.ProcAmpApplyAlways)
+        return ToProcAmp(settings);
+    const auto isOn = [&](EHdFilter filter) { return state->GetFilter(filter).Enable; };
+    if (std::ranges::none_of(std::array{Brightness, Contrast, Hue, Saturation}, isOn))
+        return std::nullopt;
+    return MediaProcAmpParams{float(state->GetLevel(Brightness)),
+        float(state->GetLevel(Contrast, 1)), float(state->GetLevel(Hue)),
+        float(state->GetLevel(Saturation, 1))};
+}
+
+HRESULT CHdBlt::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLTHD& arguments,
+    std::span<const SHdStreamState, kHdStreamStateCount> states) {
+    if (arguments.StreamCount == 0 || arguments.StreamCount > streams_.size())
+        return E_FAIL;
+    target_ = MediaOsSurface::FromHandle(
+        device, arguments.hOutputResource, arguments.OutputSubResourceIndex);
+    targetRect_ = state_.target.Enable ? state_.target.TargetRect : GetWhole(target_);
+    if (!arguments.pStreams || !target_.IsLive() || IsEmpty(targetRect_))
+        return E_INVALIDARG;
+
+    for (uint32_t number = 0; number < arguments.StreamCount; ++number) {
+        const DXVAHDDDI_STREAM_DATA& data = arguments.pStreams[number];
+        if (!data.Enable)
+            continue;
+        const SHdStreamState& state = states[number];
+        const MediaOsSurface surface = MediaOsSurface::FromHandle(
+            device, data.InputSurface.hResource, data.InputSurface.SubResourceIndex);
+        if (!surface.IsLive())
+            return E_INVALIDARG;
+        const RECT whole = GetWhole(surface);
+        streams_[streamCount_++] = {number, &data, &state, surface,
+            state.source.Enable ? Intersect(state.source.SourceRect, whole) : whole,
+            state.destination.Enable ? state.destination.DestinationRect : targetRect_};
+    }
+    return S_OK;
+}
+
+bool CHdBlt::HasVideo() const {
+    return std::ranges::any_of(GetStreams(), &SHdStream::IsVideo);
+}
+
+uint32_t CHdBlt::GetBackground(bool asYuv) const {
+    const DXVAHD_COLOR& colour = state_.background.BackgroundColor;
+    const bool isBt709 = GetTargetMatrix() == ETransferMatrix::Bt709;
+    if (state_.background.YCbCr)
+        return asYuv ? VpPackYcbcrColor(colour) : VpConvertYcbcrToRgb(colour, isBt709);
+    return asYuv ? VpConvertRgbToYcbcr(colour, isBt709) : VpPackRgbColor(colour);
+}
+
+} // namespace Media

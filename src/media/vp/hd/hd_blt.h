@@ -1,0 +1,68 @@
+// One blt of a DXVA-HD processor: its arguments joined with the state that holds for them, in the
+// terms that both of its renderers need.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "media/hw/layer.h"
+#include "media/os/media_settings.h"
+#include "media/vp/hd/hd_state.h"
+#include "media/vp/sample_format.h"
+
+namespace Media {
+
+constexpr ETransferMatrix GetTransferMatrix(DXVAHD_COLOR_SPACE space) {
+    return space.Value & space.Matrix709 ? ETransferMatrix::Bt709 : ETransferMatrix::Bt601;
+}
+
+// One that is enabled.
+struct SHdStream {
+    bool IsVideo() const;
+    bool IsSecondField() const { return data->OutputIndex & 1; }
+    bool HasExtendedGamut() const;
+    // There are no time stamps: fields are counted where there are any, and frames otherwise.
+    int64_t GetTime(int32_t framesAhead = 0) const;
+    // The frame so many after this one, or before it. Not live where the stream has none.
+    MediaOsSurface GetNeighbour(int32_t framesAhead) const;
+    float GetAlpha() const;
+    std::optional<SLumaKey> GetLumaKey() const;
+    // The control panel's where they apply always, else its own if it has any.
+    std::optional<MediaProcAmpParams> GetProcAmp(const MediaSettings& settings) const;
+
+    uint32_t number = 0;
+    const DXVAHDDDI_STREAM_DATA* data = nullptr;
+    const SHdStreamState* state = nullptr;
+    MediaOsSurface surface;
+    RECT sourceRect{}; // inside the surface
+    RECT destinationRect{};
+};
+
+class CHdBlt {
+public:
+    explicit CHdBlt(const SHdBltState& state) : state_(state) {}
+
+    // E_FAIL for a number of streams that can't be; E_INVALIDARG for what is no surface, and for
+    // an empty target rectangle.
+    HRESULT Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLTHD& arguments,
+        std::span<const SHdStreamState, kHdStreamStateCount> states);
+
+    const MediaOsSurface& GetTarget() const { return target_; }
+    const RECT& GetTargetRect() const { return targetRect_; }
+    ETransferMatrix GetTargetMatrix() const { return GetTransferMatrix(state_.colourSpace); }
+    std::span<const SHdStream> GetStreams() const { return {streams_.data(), streamCount_}; }
+    bool HasVideo() const;
+    // With alpha in the top byte, and below it R, G, B or Cr, Y, Cb.
+    uint32_t GetBackground(bool asYuv) const;
+
+private:
+    const SHdBltState& state_;
+    MediaOsSurface target_;
+    RECT targetRect_{};
+    std::array<SHdStream, kHdStreamStateCount - 1> streams_;
+    uint32_t streamCount_ = 0;
+};
+
+} // namespace Media

@@ -1,0 +1,35 @@
+// Deals the streams of a DXVA-HD blt out to as many compositions as they need. A pass has one place
+// for each role; each after the first begins with what the target holds by then.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "media/vp/composition/blt_params.h"
+#include "media/vp/hd/hd_blt.h"
+
+namespace Media {
+
+class CHdPasses {
+public:
+    CHdPasses(const CHdBlt& blt, const MediaSettings& settings) : blt_(blt), settings_(settings) {}
+
+    // There is one pass even without streams.
+    bool IsDone() const { return hasBegun_ && next_ == blt_.GetStreams().size(); }
+    // Into an empty one. Answers the stream that is its video, or null.
+    const SHdStream* BuildNext(VpBltParams& pass);
+
+private:
+    std::optional<ELayerRole> ChooseRole(const SHdStream& stream, VpBltParams& pass) const;
+    VpSurface VpSetupTargetLayer() const;
+    VpSurface VpSetupStreamLayer(const SHdStream& stream, ELayerRole role) const;
+    void SetVideoFilters(const SHdStream& stream, VpSurface& layer, VpBltParams& pass) const;
+
+    const CHdBlt& blt_;
+    const MediaSettings& settings_;
+    uint32_t next_ = 0;
+    bool hasBegun_ = false;
+    bool hasVideo_ = false; // of all passes one has
+};
+
+} // namespace Media

@@ -1,0 +1,66 @@
+// The state of a DXVA-HD processor, as the runtime has set it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "platform/d3dddi_video_hd.h"
+
+namespace Media {
+
+inline constexpr uint32_t kHdStreamStateCount = 8;
+inline constexpr uint32_t kHdInputStreamCount = 6;
+inline constexpr D3DDDI_DXVAHD_CUSTOM_RATE_DATA kHdCustomRates[] = {
+    {{60, 24}, 5, FALSE, 2}, {{60, 30}, 2, FALSE, 1}};
+
+enum class EHdFrameFormat : uint32_t { Progressive, TopFieldFirst, BottomFieldFirst };
+enum class EHdOutputRate : uint32_t { Normal, Half, Custom };
+// In the order of their states.
+enum class EHdFilter { Brightness, Contrast, Hue, Saturation, Noise, Edges, Anamorphic, Count };
+
+bool IsHdProcessorGuid(const GUID& guid);
+
+// Each `Set` stores nothing of data that is too short. A rate or GUID that is unknown is stored,
+// and then refused.
+
+struct SHdStreamState {
+    HRESULT Set(DXVAHD_STREAM_STATE state, std::span<const uint8_t> data);
+
+    bool IsInterlaced() const {
+        return frameFormat == EHdFrameFormat::TopFieldFirst ||
+               frameFormat == EHdFrameFormat::BottomFieldFirst;
+    }
+    EHdOutputRate GetRate() const { return EHdOutputRate{outputRate.OutputRate}; }
+    const DXVAHD_STREAM_STATE_FILTER_DATA& GetFilter(EHdFilter filter) const {
+        return filters[size_t(filter)];
+    }
+    int32_t GetLevel(EHdFilter filter, int32_t whenOff = 0) const {
+        return GetFilter(filter).Enable ? GetFilter(filter).Level : whenOff;
+    }
+
+    EHdFrameFormat frameFormat{};
+    DXVAHD_COLOR_SPACE colourSpace{};
+    DXVAHD_STREAM_STATE_OUTPUT_RATE_DATA outputRate{};
+    DXVAHD_STREAM_STATE_SOURCE_RECT_DATA source{};
+    DXVAHD_STREAM_STATE_DESTINATION_RECT_DATA destination{};
+    DXVAHD_STREAM_STATE_ALPHA_DATA alpha{};
+    std::array<uint32_t, 256> palette{};
+    DXVAHD_STREAM_STATE_LUMA_KEY_DATA lumaKey{};
+    DXVAHD_STREAM_STATE_ASPECT_RATIO_DATA aspectRatio{};
+    std::array<DXVAHD_STREAM_STATE_FILTER_DATA, size_t(EHdFilter::Count)> filters{};
+    DXVAHD_PRIVATE_STATE privateState{};
+};
+
+struct SHdBltState {
+    HRESULT Set(DXVAHD_BLT_STATE state, std::span<const uint8_t> data);
+
+    DXVAHD_BLT_STATE_TARGET_RECT_DATA target{};
+    DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA background{};
+    DXVAHD_COLOR_SPACE colourSpace{};
+    std::array<uint32_t, kHdStreamStateCount> alphaFillModes{};
+    DXVAHD_BLT_STATE_CONSTRICTION_DATA constriction{};
+    DXVAHD_PRIVATE_STATE privateState{};
+};
+
+} // namespace Media

@@ -1,0 +1,129 @@
+#include "media/vp/layer_builder.h"
+
+#include "media/hw/common/rectangles.h"
+#include "media/hw/renderer/renderer_surface.h"
+#include "media/os/media_device.h"
+#include "media/os/media_settings.h"
+#include "media/vp/filter_ranges.h"
+#include "media/vp/mode_report.h"
+#include "media/vp/video_sync.h"
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+namespace {
+
+bool IsInRgb(EMediaFormat format) {
+    return IsRgb(format) || format == EMediaFormat::P8;
+}
+
+EColourSpace GetColourSpace(const SLayerSample& sample) {
+    const MediaOsSurface& surface = sample.surface;
+    const ETransferMatrix matrix = GetTransferMatrix(sample.format);
+    if (IsInRgb(surface.format))
+        return EColourSpace::Rgb;
+    if (matrix == ETransferMatrix::Bt709 || matrix == ETransferMatrix::Bt601)
+        return matrix == ETransferMatrix::Bt709 ? EColourSpace::Bt709 : EColourSpace::Bt601;
+    if (surface.format == EMediaFormat::Planar400)
+        return EColourSpace::Luma;
+    return surface.width > 720 || surface.height > 576 ? EColourSpace::Bt709 : EColourSpace::Bt601;
+}
+
+EFrameKind GetFrameKind(const SLayerSample& sample, int64_t targetTime) {
+    using enum EFrameKind;
+    switch (GetSampleFormat(sample.format)) {
+    case ESampleFormat::SingleEvenField:
+        return SingleEvenField;
+    case ESampleFormat::SingleOddField:
+        return SingleOddField;
+    case ESampleFormat::EvenFieldFirst:
+        return targetTime == sample.start ? EvenFirstEvenField : EvenFirstOddField;
+    case ESampleFormat::OddFieldFirst:
+        return targetTime == GetMidpoint(sample.start, sample.end) ? OddFirstEvenField
+                                                                   : OddFirstOddField;
+    default:
+        return Progressive;
+    }
+}
+
+SLayerBlend GetBlend(ELayerKind kind, const SLayerSample& sample, SStreamFeatures features) {
+    const EMediaFormat format = sample.surface.format;
+    if (features.planarAlpha && sample.planarAlpha < 1)
+        return {EBlendMode::ConstantAlpha, std::max(sample.planarAlpha, 0.0f)};
+    const bool hasAlpha = format == EMediaFormat::A8R8G8B8 || IsPaletted(format) ||
+                          (format == EMediaFormat::AYUV && kind == ELayerKind::SubStream);
+    if (!features.pixelAlpha || !hasAlpha)
+        return {};
+    return {sample.hasAlternateAlpha ? EBlendMode::AlternateAlpha : EBlendMode::PixelAlpha};
+}
+
+} // namespace
+
+VpLayer VpFillLayer(
+    ELayerKind kind, const SLayerSample& sample, int64_t targetTime, SStreamFeatures features) {
+    VpLayer layer(sample.surface);
+    layer.kind = kind;
+    layer.frameId = int32_t(sample.start);
+    layer.sourceRect = Intersect(sample.sourceRect, layer.sourceRect);
+    layer.destinationRect = sample.destinationRect;
+    layer.colourSpace = GetColourSpace(sample);
+    layer.hasExtendedGamut = sample.hasExtendedGamut && !IsInRgb(layer.format);
+    if (sample.palette) {
+        layer.colours = {{sample.palette, CountPaletteEntries(layer.format)}, layer.colourSpace,
+            layer.format == EMediaFormat::P8};
+    }
+    layer.blend = GetBlend(kind, sample, features);
+    if (features.lumaKey)
+        layer.lumaKey = sample.lumaKey;
+    layer.frameKind = GetFrameKind(sample, targetTime);
+    SetDeinterlaceOptions(layer, {.outputsOneField = true});
+    return layer;
+}
+
+VpLayer VpFillTargetLayer(const MediaOsSurface& surface, const RECT& rect, ETransferMatrix matrix) {
+    SLayerSample sample(surface);
+    sample.sourceRect = sample.destinationRect = rect;
+    sample.format = MakeSampleFormat(ESampleFormat::Progressive, matrix);
+    return VpFillLayer(ELayerKind::Target, sample);
+}
+
+void SetDeinterlaceOptions(VpLayer& layer, const SDeinterlaceOptions& options) {
+    if (layer.frameKind != EFrameKind::Progressive)
+        layer.deinterlace = options;
+}
+
+void VpSetLayerFilters(const CMediaDevice& device, VpLayer& layer, const MediaSettings& settings) {
+    if (settings.ProcAmpApplyAlways)
+        layer.procAmp = KeepIfActive(ToProcAmp(settings));
+    if (device.IsSet(EAdapterFlag::SamplerDenoise) && settings.NoiseReductionEnabledAlways &&
+        (settings.NoiseReductionAutoDetectEnabledAlways || settings.NoiseReductionFactor > 0)) {
+        layer.denoise = {.denoisesChroma = bool(settings.NoiseReductionEnableChroma),
+            .isAutomatic = bool(settings.NoiseReductionAutoDetectEnabledAlways),
+            .strength = settings.NoiseReductionFactor,
+            .isLargeFrame = IsLargeDecodedFrame(layer)};
+    }
+    if (settings.SharpnessEnabledAlways)
+        layer.sharpness = settings.SharpnessFactor;
+    if (settings.EnableNLAS) {
+        layer.stretch = {
+            settings.NLASVerticalCrop, settings.NLASHLinearRegion, settings.NLASNonLinearCrop};
+    }
+    if (device.IsSet(EAdapterFlag::ColorControl) &&
+        (settings.EnableSTE || settings.EnableACE || settings.EnableTCC)) {
+        layer.enhancement = {bool(settings.EnableACE), bool(settings.EnableSTE),
+            bool(settings.EnableTCC), settings.SkinTone, uint8_t(settings.SatFactorRed),
+            uint8_t(settings.SatFactorGreen), uint8_t(settings.SatFactorBlue),
+            uint8_t(settings.SatFactorCyan), uint8_t(settings.SatFactorMagenta),
+            uint8_t(settings.SatFactorYellow)};
+    }
+}
+
+std::optional<MediaProcAmpParams> KeepIfActive(const MediaProcAmpParams& values) {
+    return VpIsProcAmpActive(values) ? std::optional(values) : std::nullopt;
+}
+
+bool IsLargeDecodedFrame(const VpLayer& layer) {
+    return GetDecodeKind(layer) == kLargeFrameDecodeKind && IsLargeFrame(layer.width, layer.height);
+}
+
+} // namespace Media

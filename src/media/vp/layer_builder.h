@@ -1,0 +1,60 @@
+// Makes the layers that a hardware context renders, from samples of any of the three interfaces.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "media/hw/layer.h"
+#include "media/vp/sample_format.h"
+
+namespace Media {
+
+class CMediaDevice;
+struct MediaSettings;
+
+// What a kind of stream may use of that which its sample asks for.
+struct SStreamFeatures {
+    bool pixelAlpha = false;
+    bool planarAlpha = false;
+    bool lumaKey = false;
+};
+
+struct SLayerSample {
+    // All of the surface, progressive.
+    explicit SLayerSample(const MediaOsSurface& memory)
+        : surface(memory), sourceRect{0, 0, LONG(memory.width), LONG(memory.height)},
+          destinationRect(sourceRect) {}
+
+    MediaOsSurface surface;
+    RECT sourceRect;
+    RECT destinationRect;
+    int64_t start = 0;
+    int64_t end = 0;
+    DXVADDI_EXTENDEDFORMAT format = MakeSampleFormat(ESampleFormat::Progressive);
+    // As many entries as the format has. They outlive the layer.
+    const uint32_t* palette = nullptr;
+    float planarAlpha = 1;
+    bool hasAlternateAlpha = false;
+    bool hasExtendedGamut = false;
+    std::optional<SLumaKey> lumaKey;
+};
+
+constexpr uint32_t CountPaletteEntries(EMediaFormat format) {
+    return !IsPaletted(format) ? 0 : format == EMediaFormat::P8 ? 256 : 16;
+}
+
+// An interlaced one is only stretched, until its owner says otherwise.
+VpLayer VpFillLayer(ELayerKind kind, const SLayerSample& sample, int64_t targetTime = 0,
+    SStreamFeatures features = {});
+VpLayer VpFillTargetLayer(const MediaOsSurface& surface, const RECT& rect,
+    ETransferMatrix matrix = ETransferMatrix::Unknown);
+// Does nothing to a progressive layer.
+void SetDeinterlaceOptions(VpLayer& layer, const SDeinterlaceOptions& options);
+
+// The filters that the control panel has switched on for all video.
+void VpSetLayerFilters(const CMediaDevice& device, VpLayer& layer, const MediaSettings& settings);
+// Nothing for values that change nothing.
+std::optional<MediaProcAmpParams> KeepIfActive(const MediaProcAmpParams& values);
+bool IsLargeDecodedFrame(const VpLayer& layer);
+
+} // namespace Media

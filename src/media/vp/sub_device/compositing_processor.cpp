@@ -1,0 +1,136 @@
+#include "media/vp/sub_device/compositing_processor.h"
+
+#include "media/os/dxva_registry.h"
+#include "media/os/media_escapes.h"
+#include "media/vp/filter_ranges.h"
+#include "media/vp/sub_device/request_layers.h"
+#include "services/adapter_flag.h"
+
+namespace Media {
+
+namespace {
+
+constexpr char kAdiMode[] = "ADI Mode";
+
+SBufferPlacement ReadBufferPlacement() {
+    const auto read = [](const char* name) {
+        return int32_t(MediaOs_ReadRegistryDword(name, 0, kUserKey)) > 0;
+    };
+    return {read("Phase2Source"), read("Phase2RenderTarget")};
+}
+
+} // namespace
+
+HRESULT CCompositingProcessor::Open(const DXVADDI_VIDEODESC&) {
+    modes_ = {MediaOs_ReadRegistryDword(kAdiMode, 0, kUserKey | kMachineKey),
+        MediaOs_ReadRegistryDword("Fast Compositing Mode", 0, kUserKey | kMachineKey)};
+    const VpStreamCaps& video = caps_.sources.video;
+    state_.report.deinterlaceLevel = video.deinterlace & video.kAdvancedDeinterlace
+                                         ? EDeinterlaceMode::Advanced
+                                         : EDeinterlaceMode{video.deinterlace & video.kFields};
+    if (!CContextRenderer::IsWanted(state_.device) || !context_.Create()) {
+        const HRESULT result =
+            CCompositionRenderer::Create(state_, ReadBufferPlacement(), renderer_);
+        if (result < 0)
+            return result;
+    }
+    if (modes_.adiMode)
+        MediaOs_WriteReportValue(kAdiMode, modes_.adiMode);
+    return S_OK;
+}
+
+HRESULT CCompositingProcessor::Blt(SClientBlt& blt, std::span<uint8_t> bytes) {
+    state_.settings.Poll();
+    VpBltParams params;
+    SVideoSamples samples;
+    if (const HRESULT result = VpTranslateRequest(blt, params, samples); result < 0)
+        return result;
+    Synchronize(blt);
+    FollowTimes(blt, params, samples);
+    // What is allowed is settled once, and so not by a blt without video.
+    if (const VpSurface* video = params.Find(kVideoRole))
+        state_.report.VpUpdateModeReport(state_.device, video->width, video->height);
+
+    if (const HRESULT result = context_ ? RenderThroughContext(blt) : Compose(params); result < 0)
+        return result;
+    ReportModes(params);
+    return AnswerColour(blt.request, params.target.colourWord, bytes);
+}
+
+void CCompositingProcessor::FollowTimes(
+    SClientBlt& blt, VpBltParams& params, SVideoSamples samples) {
+    VpSurface* video = params.Find(kVideoRole);
+    if (video &&
+        fieldTimes_.Reconstruct(*samples.current, samples.previous, blt.request.targetTime)) {
+        video->startTime = samples.current->start;
+        if (params.previous)
+            params.previous->startTime = samples.previous->start;
+    }
+    if (!video || !params.previous)
+        return cadence_.Reset();
+    cadence_.Track(video->startTime, params.previous->startTime,
+        video->Has(VpSurface::kBottomField) == video->Has(VpSurface::kBottomFieldFirst));
+}
+
+HRESULT CCompositingProcessor::RenderThroughContext(const SClientBlt& blt) {
+    CRequestLayers layers;
+    if (const HRESULT result = layers.VpBuildRenderParams(blt); result < 0)
+        return result;
+    if (VpLayer* video = layers.GetVideo()) {
+        const MediaSettings& settings = state_.settings.Get();
+        SDeinterlaceOptions deinterlace;
+        if (state_.report.GetReferenceLevel() == EDeinterlaceMode::Advanced) {
+            deinterlace = {true,
+                state_.device.IsSet(EAdapterFlag::FilmModeDetection) && settings.EnableFMD,
+                !cadence_.ShowsBothFields()};
+        }
+        SetDeinterlaceOptions(*video, deinterlace);
+        if (state_.report.allowsAdvancedScaling)
+            video->scalingMode = EScalingMode::Adaptive;
+        VpSetLayerFilters(state_.device, *video, settings);
+        if (IsRgb(video->format))
+            video->sharpness.reset();
+    }
+    return context_.Render(layers.Get());
+}
+
+HRESULT CCompositingProcessor::Compose(VpBltParams& params) {
+    state_.device.workloadTag.BeginPicture();
+    const MediaSettings& settings = state_.settings.Get();
+    if (VpSurface* video = params.Find(kVideoRole); video && settings.ProcAmpApplyAlways) {
+        renderer_->SetProcAmp(ToProcAmp(settings));
+        video->flags |= VpSurface::kProcAmp;
+    }
+    if (state_.settings.TakeFilmModeChange())
+        renderer_->ResetFrameHistory();
+    VpSelectFeatures(state_, modes_, cadence_.ShowsBothFields(), params);
+    SettleBackground(params);
+    return renderer_->Render(params);
+}
+
+void CCompositingProcessor::ReportModes(VpBltParams& params) {
+    const VpSurface* video = params.Find(kVideoRole);
+    const VpSurface* second = params.Find(kSecondVideoRole);
+    if (!video)
+        return;
+    if (!state_.report.dualDecode && second && video->decodeKind && second->decodeKind)
+        state_.report.dualDecode = second->decodeKind << 8 | video->decodeKind;
+    state_.report.VpReportModes();
+}
+
+// The client hands what it learns of the target on to the overlay.
+HRESULT CCompositingProcessor::AnswerColour(
+    VpExtensionRequest& request, uint32_t colourWord, std::span<uint8_t> bytes) {
+    const ETransferMatrix matrix{colourWord & kMatrixBits};
+    request.flags &= ~(request.kMatrixMask | request.kExtendedGamut);
+    request.flags |= uint32_t(matrix) << request.kColourShift |
+                     (colourWord & kExtendedGamutBit ? request.kExtendedGamut : 0);
+    WriteRecord(bytes.subspan(offsetof(VpExtensionRequest, flags)), request.flags);
+    if (!caps_.announcesMatrix || matrix == ETransferMatrix::Unknown ||
+        std::exchange(announcedMatrix_, matrix) == matrix)
+        return S_OK;
+    return VpSetXvyccOutput(state_.device,
+        matrix == ETransferMatrix::Bt709 ? EXvyccOutput::Bt709 : EXvyccOutput::Bt601);
+}
+
+} // namespace Media

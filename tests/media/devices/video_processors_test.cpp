@@ -1,0 +1,234 @@
+// What only the video-process device has, and what only DXVA-HD has.
+#include "driver/open_adapter.h"
+#include "media/os/dxva_registry.h"
+#include "media/os/media_escapes.h"
+#include "services/adapter_flag.h"
+#include "support/media/video_test.h"
+
+namespace Media {
+namespace {
+
+using enum ERenderer;
+using testing::ElementsAre;
+using Funcs = D3DDDI_DEVICEFUNCS;
+
+class VideoProcessors : public VideoTest {
+protected:
+    VideoProcessors() {
+        kernel.answerEscape = [this](std::span<uint8_t> data) {
+            MediaEscapePacket packet(EMediaEscape::StatusSlot);
+            std::memcpy(&packet, data.data(), std::min(data.size(), sizeof packet));
+            if (packet.function == EMediaEscape::RenderMode)
+                told.push_back(packet.xvyccMatrix);
+            if (packet.function != EMediaEscape::DecodeState)
+                return S_OK;
+            told.push_back(packet.isStarted);
+            return notificationResult;
+        };
+    }
+    ~VideoProcessors() override {
+        CloseProcessor();
+        kernel.answerEscape = nullptr;
+    }
+
+    HRESULT Send(const D3DDDIARG_VIDEOPROCESSBLT& blt) {
+        return Record([&] { return device->Call(&Funcs::pfnVideoProcessBlt, &blt); });
+    }
+    HRESULT BltFormats(std::initializer_list<D3DDDIFORMAT> formats) {
+        std::vector<DXVAHDDDI_STREAM_DATA> streams;
+        for (const D3DDDIFORMAT format : formats)
+            streams.push_back({TRUE, 0, 0, 0, 0, nullptr, {Surface(format)->handle, 0}, nullptr});
+        return BltStreams(streams);
+    }
+
+    std::vector<uint32_t> told;
+    HRESULT notificationResult = S_OK;
+};
+ON_EACH_GENERATION(VideoProcessors);
+
+TEST_P(VideoProcessors, ADeviceTellsOfItsLifeAndIsNotMadeOnARemovedAdapter) {
+    SetFlag(EAdapterFlag::MediaStateNotification);
+    ASSERT_EQ(OpenProcessor(EInterface::VideoProcess, Context), S_OK);
+    ASSERT_EQ(Blt(), S_OK);
+    EXPECT_EQ(Reported("DXVA VPP Mode"), 1u);
+    CloseProcessor();
+    EXPECT_THAT(told, ElementsAre(1, 0));
+    notificationResult = D3DERR_DEVICEREMOVED;
+    EXPECT_EQ(OpenProcessor(EInterface::VideoProcess, Context), D3DERR_DEVICEREMOVED);
+    EXPECT_FALSE(processor);
+}
+
+TEST_P(VideoProcessors, ADeviceRefusesBltsThatMakeNoSense) {
+    ASSERT_EQ(OpenProcessor(EInterface::VideoProcess, Context), S_OK);
+    scene.subStreams.assign(17, {Surface(FourCc("AYUV"))});
+    const D3DDDIARG_VIDEOPROCESSBLT whole = MakeVideoProcessBlt();
+    // Too many sub-streams, no samples, no video.
+    for (const auto& [first, count] : {std::pair(0, 18), std::pair(0, 0), std::pair(1, 2)}) {
+        D3DDDIARG_VIDEOPROCESSBLT blt = whole;
+        blt.pSrcSurfaces += first;
+        blt.NumSrcSurfaces = count;
+        EXPECT_EQ(Send(blt), E_INVALIDARG);
+        EXPECT_TRUE(kernel.mediaBatches.empty());
+    }
+    scene.subStreams.pop_back();
+    ASSERT_EQ(Blt(), S_OK);
+    EXPECT_EQ(dispatches.size(), 3u);
+
+    const D3DDDIARG_VIDEOPROCESSBLT last = MakeVideoProcessBlt();
+    device->Destroy(scene.target);
+    EXPECT_EQ(Send(last), E_INVALIDARG);
+}
+
+TEST_P(VideoProcessors, ADeviceTakesTheBltsOwnFiltersAndConstriction) {
+    ASSERT_EQ(OpenProcessor(EInterface::VideoProcess, Context), S_OK);
+    D3DDDIARG_VIDEOPROCESSBLT blt = MakeVideoProcessBlt();
+    blt.ProcAmpValues = {{0x0CCC}, {0x10100}, {-0x0CCC}, {0xFF00}}; // next to nothing
+    ASSERT_EQ(Send(blt), S_OK);
+    EXPECT_EQ(Constants().coefficients[0], 149);
+    EXPECT_FALSE(Constants().firstLayerControl & MediaCompositorConstants::kSharpens);
+
+    blt.ProcAmpValues = {{0}, {0x8000}, {0}, {0x10000}};
+    blt.DetailFilterLuma.Level = {20 << 16};
+    blt.NoiseFilterLuma.Level = {1 << 16};
+    ASSERT_EQ(Send(blt), S_OK);
+    EXPECT_EQ(kernel.mediaBatches.size(), 2u);
+    EXPECT_EQ(Constants().coefficients[0], 75);
+    EXPECT_TRUE(Constants().firstLayerControl & MediaCompositorConstants::kSharpens);
+
+    blt = MakeVideoProcessBlt();
+    blt.ConstrictionSize = {32, 1000};
+    ASSERT_EQ(Send(blt), S_OK);
+    ASSERT_EQ(dispatches.size(), 2u);
+    EXPECT_EQ(dispatches[0].objects.size(), 2u * 4);
+}
+
+TEST_P(VideoProcessors, ADemonstrationSplitsTheScreenUntilItIsOnceOff) {
+    ASSERT_EQ(OpenProcessor(EInterface::VideoProcess, Context), S_OK);
+    platform::SetRegistryValue(
+        HKEY_CURRENT_USER, kUserKeyPath, "Split-Screen Demo Parameters", 0xFF);
+    for (const auto& [position, halves] : {std::pair(1, 2u), std::pair(5, 1u), std::pair(1, 1u)}) {
+        platform::SetRegistryValue(
+            HKEY_CURRENT_USER, kUserKeyPath, "Split-Screen Demo Position", position);
+        ASSERT_EQ(Blt(), S_OK);
+        EXPECT_EQ(dispatches.size(), halves);
+    }
+}
+
+TEST_P(VideoProcessors, HdStateIsCheckedAndTheDisplayToldOfExtendedGamut) {
+    ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Own), S_OK);
+    const auto setRate = [&](UINT from) {
+        return SetStreamState(0, DXVAHD_STREAM_STATE_OUTPUT_RATE,
+            DXVAHD_STREAM_STATE_OUTPUT_RATE_DATA{FALSE, 2, {60, from}});
+    };
+    EXPECT_EQ(setRate(25), E_INVALIDARG);
+    EXPECT_EQ(setRate(24), S_OK);
+    EXPECT_EQ(SetStreamState(0, DXVAHD_STREAM_STATE_D3DFORMAT, UINT{}), E_INVALIDARG);
+    EXPECT_EQ(SetStreamState(8, DXVAHD_STREAM_STATE_FRAME_FORMAT, UINT{}), E_INVALIDARG);
+    EXPECT_EQ(SetStreamState(0, DXVAHD_STREAM_STATE_SOURCE_RECT, RECT{}), E_INVALIDARG);
+    EXPECT_EQ(SetBltState(DXVAHD_BLT_STATE_ALPHA_FILL, DXVAHD_BLT_STATE_ALPHA_FILL_DATA{1, 8}),
+        E_INVALIDARG);
+    const UINT palette[256] = {};
+    EXPECT_EQ(SetStreamState(7, DXVAHD_STREAM_STATE_PALETTE,
+                  DXVAHD_STREAM_STATE_PALETTE_DATA{0x40000001, palette}),
+        S_OK);
+
+    DXVAHD_PRIVATE_STATE answer{};
+    for (const UINT stream : {5, 6}) {
+        EXPECT_EQ(SetStreamState(stream, DXVAHD_STREAM_STATE_PRIVATE,
+                      DXVAHD_PRIVATE_STATE{kJpegGuid, stream, nullptr}),
+            E_FAIL);
+        D3DDDIARG_GETVIDEOPROCESSSTREAMSTATEPRIVATE get = {processor, stream, &answer};
+        EXPECT_EQ(device->Call(&Funcs::pfnGetVideoProcessStreamStatePrivate, &get),
+            stream < 6 ? S_OK : E_INVALIDARG);
+    }
+    EXPECT_EQ(answer.DataSize, 5u);
+
+    for (const UINT space : {0x4, 0x8, 0x9, 0xC, 0x4, 0xC})
+        EXPECT_EQ(SetBltState(DXVAHD_BLT_STATE_OUTPUT_COLOR_SPACE, space), S_OK);
+    CloseProcessor();
+    EXPECT_THAT(told, ElementsAre(1, 2, 0, 2, 0));
+}
+
+TEST_P(VideoProcessors, HdStreamsThatDoNotFitTakeAPassOverWhatIsDrawn) {
+    constexpr D3DDDIFORMAT kVideo = FourCc("NV12");
+    ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Own), S_OK);
+    SetStreamState(2, DXVAHD_STREAM_STATE_DESTINATION_RECT,
+        DXVAHD_STREAM_STATE_DESTINATION_RECT_DATA{TRUE, {0, 0, 16, 16}});
+    ASSERT_EQ(BltFormats({kVideo, kVideo, kVideo}), S_OK);
+    ASSERT_EQ(dispatches.size(), 2u);
+    EXPECT_EQ(dispatches[1].surfaces.at(0).address, dispatches[0].surfaces.at(24).address);
+    EXPECT_TRUE(dispatches[1].surfaces.contains(4));
+
+    // The first is the background, and so not scaled as the video is.
+    ASSERT_EQ(BltFormats({D3DDDIFMT_X8R8G8B8, kVideo, D3DDDIFMT_A8R8G8B8, D3DDDIFMT_P8,
+                  D3DDDIFMT_A8R8G8B8}),
+        S_OK);
+    ASSERT_EQ(dispatches.size(), 1u);
+    EXPECT_FALSE(dispatches[0].surfaces.at(0).isMediaForm);
+    EXPECT_TRUE(dispatches[0].surfaces.at(3).isMediaForm);
+    EXPECT_TRUE(dispatches[0].surfaces.contains(12));
+
+    EXPECT_EQ(BltFormats({}), E_FAIL);
+    EXPECT_EQ(BltFormats({kVideo, kVideo, kVideo, kVideo, kVideo, kVideo, kVideo, kVideo}), E_FAIL);
+    EXPECT_TRUE(kernel.mediaBatches.empty());
+}
+
+TEST_P(VideoProcessors, HdStreamsHaveAlphaKeysAndFiltersOfTheirOwn) {
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, renderer), S_OK);
+        scene.subStreams = {{Surface(D3DDDIFMT_A8R8G8B8)}, {Surface(FourCc("YUY2"))}};
+        SetStreamState(
+            0, DXVAHD_STREAM_STATE_FILTER_SATURATION, DXVAHD_STREAM_STATE_FILTER_DATA{TRUE, 0});
+        SetStreamState(0, DXVAHD_STREAM_STATE_FILTER_NOISE_REDUCTION,
+            DXVAHD_STREAM_STATE_FILTER_DATA{TRUE, 1});
+        SetStreamState(1, DXVAHD_STREAM_STATE_ALPHA, DXVAHD_STREAM_STATE_ALPHA_DATA{TRUE, 0.25f});
+        SetStreamState(
+            2, DXVAHD_STREAM_STATE_LUMA_KEY, DXVAHD_STREAM_STATE_LUMA_KEY_DATA{TRUE, 0.1f, 0.5f});
+        ASSERT_EQ(Blt(), S_OK);
+        EXPECT_GT(kernel.mediaBatches.size(), 1u);
+        const MediaCompositorConstants constants = Constants();
+        EXPECT_EQ(constants.coefficients[2], 0);
+        EXPECT_EQ(constants.alphas[0], 64);
+        EXPECT_EQ(constants.lumaKeyLow, 25);
+        EXPECT_EQ(constants.lumaKeyHigh, 127);
+    }
+}
+
+TEST_P(VideoProcessors, HdFillsATargetInYuvWithoutAnyStream) {
+    ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Own), S_OK);
+    scene.target = Surface(FourCc("YUY2"));
+    SetBltState(
+        DXVAHD_BLT_STATE_TARGET_RECT, DXVAHD_BLT_STATE_TARGET_RECT_DATA{TRUE, {8, 0, 20, 4}});
+    SetBltState(DXVAHD_BLT_STATE_BACKGROUND_COLOR,
+        DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA{FALSE, {1, 0, 0, 1}});
+    ASSERT_EQ(BltStreams({{}}), S_OK);
+    EXPECT_THAT(Constants().background, ElementsAre(90, 81, 240, 255));
+    ASSERT_EQ(dispatches[0].objects.size(), 2u);
+    EXPECT_EQ(dispatches[0].objects[0][1], 0x000FFF00u);
+    EXPECT_EQ(dispatches[0].objects[1][1], 0x000F000Fu);
+}
+
+TEST_P(VideoProcessors, HdConvertsRatesFromTheFramesAhead) {
+    SetFlag(EAdapterFlag::FrameRateConversion);
+    ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Context), S_OK);
+    SetStreamState(0, DXVAHD_STREAM_STATE_OUTPUT_RATE,
+        DXVAHD_STREAM_STATE_OUTPUT_RATE_DATA{FALSE, 2, {60, 24}});
+    DXVAHDDDI_SURFACE frames[4];
+    for (DXVAHDDDI_SURFACE& frame : frames)
+        frame = {Surface(FourCc("NV12"), 256, 256)->handle, 0};
+    ASSERT_EQ(BltStreams({{TRUE, 1, 0, 0, 3, nullptr, frames[0], frames + 1}}), S_OK);
+    EXPECT_EQ(dispatches.size(), GetParam() == sim::kGeneration7 ? 12u : 1u);
+}
+
+TEST_P(VideoProcessors, AnOlderRuntimeGetsNoHdEntries) {
+    Open();
+    EXPECT_TRUE(device->Functions().pfnVideoProcessBltHD);
+    device.reset();
+    sim::SRuntimeVersion version;
+    version.version = 12;
+    adapter.emplace(kernel, version, OpenAdapter);
+    EXPECT_FALSE(device.emplace(*adapter).Functions().pfnVideoProcessBltHD);
+}
+
+} // namespace
+} // namespace Media

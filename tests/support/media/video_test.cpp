@@ -1,0 +1,246 @@
+#include "support/media/video_test.h"
+
+#include <algorithm>
+
+#include "media/os/dxva_registry.h"
+#include "media/os/media_settings.h"
+#include "services/adapter_flag.h"
+#include "support/media/kernel_file.h"
+
+using namespace Media;
+using Funcs = D3DDDI_DEVICEFUNCS;
+
+VideoTest::VideoTest() {
+    using enum EAdapterFlag;
+    for (const EAdapterFlag flag :
+        {HighDefinitionVideoProcessing, MediaHardwareContext, FilmModeDetection, SamplerDenoise,
+            ReferenceDeinterlace, AdaptiveScaler, ScalerSharpness, LargeFrameSharpness,
+            ColorControl, PreProcessing, FastCopy, XvyccOutput})
+        SetFlag(flag);
+    PutKernelFiles();
+    PutKernelTables();
+    PutSystemFile("fenra500m.bin", MakeKernelFile());
+    platform::CreateRegistryKey(HKEY_CURRENT_USER, kUserKeyPath);
+    Set("NoiseReductionEnabledAlways", 0);
+    kernel.keepsSubmissions = true;
+}
+
+HRESULT VideoTest::OpenProcessor(EInterface interface, ERenderer renderer) {
+    CloseProcessor();
+    platform::SetRegistryValue(
+        HKEY_CURRENT_USER, kUserKeyPath, "RERED Disable", renderer == ERenderer::Own);
+    if (!device)
+        Open();
+    if (!scene.target) {
+        scene.target =
+            Surface(interface == EInterface::Variant ? FourCc("NV12") : D3DDDIFMT_X8R8G8B8);
+        scene.video.surface = Surface(FourCc("NV12"));
+    }
+    interface_ = interface;
+    if (interface == EInterface::VideoProcess)
+        return CreateVideoProcessDevice(kEdgeFilteringDeviceGuid, processor);
+    if (interface != EInterface::HighDefinition)
+        return OpenSubDeviceProcessor(interface == EInterface::Variant);
+    D3DDDIARG_CREATEVIDEOPROCESSOR arguments = {&kVideoProcessorGuid, nullptr};
+    const HRESULT result = device->Call(&Funcs::pfnCreateVideoProcessor, &arguments);
+    processor = arguments.hVideoProcessor;
+    return result;
+}
+
+HRESULT VideoTest::CreateVideoProcessDevice(const GUID& guid, HANDLE& handle) {
+    D3DDDIARG_CREATEVIDEOPROCESSDEVICE arguments = {
+        &guid, description, D3DDDIFMT_X8R8G8B8, 4, nullptr};
+    const HRESULT result = device->Call(&Funcs::pfnCreateVideoProcessDevice, &arguments);
+    handle = arguments.hVideoProcess;
+    return result;
+}
+
+HRESULT VideoTest::OpenSubDeviceProcessor(bool isVariant) {
+    VpCreateDesc wanted = {
+        &description, isVariant ? FourCc("NV12") : D3DDDIFMT_X8R8G8B8, isVariant ? 0x101u : 2};
+    HRESULT result = OpenSubDevice(kVideoProcessorGuid, BytesOf(wanted), processor);
+    if (result < 0)
+        return result;
+    VpQueryRecord query = {EVpQuery::SurfaceTable, 0, {}};
+    EXPECT_EQ(CallExtension(processor, UINT(EVpFunction::Query), {}, BytesOf(query)), S_OK);
+    std::memcpy(&table_, query.payload, sizeof table_);
+    return CreateVideoProcessDevice(kRegistrationDeviceGuid, registration_);
+}
+
+void VideoTest::CloseProcessor() {
+    if (registration_)
+        device->Call(&Funcs::pfnDestroyVideoProcessDevice, std::exchange(registration_, nullptr));
+    if (const HANDLE handle = std::exchange(processor, nullptr)) {
+        EXPECT_EQ(interface_ == EInterface::VideoProcess
+                      ? device->Call(&Funcs::pfnDestroyVideoProcessDevice, handle)
+                  : interface_ == EInterface::HighDefinition
+                      ? device->Call(&Funcs::pfnDestroyVideoProcessor, handle)
+                      : DestroyDecodeDevice(handle),
+            S_OK);
+    }
+}
+
+sim::SResource* VideoTest::Surface(D3DDDIFORMAT format, UINT width, UINT height) {
+    return device->CreateResource({.format = format,
+        .width = width,
+        .height = height,
+        .flags = D3DDDI_RESOURCEFLAGS::VideoProcessRenderTarget});
+}
+
+void VideoTest::Set(const char* name, DWORD value) {
+    platform::SetRegistryValue(HKEY_CURRENT_USER, kMediaSettingsPath, name, value);
+}
+
+std::optional<uint32_t> VideoTest::Reported(const char* name) {
+    const uint32_t value = MediaOs_ReadRegistryDword(name, UINT32_MAX, kReportKey);
+    return value == UINT32_MAX ? std::nullopt : std::optional(value);
+}
+
+int64_t VideoTest::GetTargetTime() const {
+    return scene.frame * kFrameTime + scene.isSecondField * kFrameTime / 2;
+}
+
+HRESULT VideoTest::Blt() {
+    if (interface_ == EInterface::HighDefinition)
+        return BltHighDefinition();
+    if (interface_ == EInterface::VideoProcess) {
+        const D3DDDIARG_VIDEOPROCESSBLT blt = MakeVideoProcessBlt();
+        return Record([&] { return device->Call(&Funcs::pfnVideoProcessBlt, &blt); });
+    }
+    struct {
+        VpExtensionRequest request;
+        VpStreamFilters filters;
+    } whole = {MakeRequest(), filters};
+    const size_t size = interface_ == EInterface::SubDevice ? 80 : filters.extension ? 144 : 128;
+    return Record([&] {
+        return CallExtension(processor, UINT(EVpFunction::Blt), BytesOf(whole).first(size), {});
+    });
+}
+
+D3DDDIARG_VIDEOPROCESSBLT VideoTest::MakeVideoProcessBlt() {
+    const D3DDDIARG_SETVIDEOPROCESSRENDERTARGET target = {processor, scene.target->handle, 0};
+    EXPECT_EQ(device->Call(&Funcs::pfnSetVideoProcessRenderTarget, &target), S_OK);
+    videoSamples_.clear();
+    const auto add = [&](const SLayer& layer, ESampleFormat format, int64_t frame) {
+        DXVADDI_VIDEOSAMPLE& sample = videoSamples_.emplace_back(DXVADDI_VIDEOSAMPLE{
+            frame * kFrameTime, (frame + 1) * kFrameTime, MakeSampleFormat(format, scene.matrix), 0,
+            layer.surface->handle, 0, layer.source, layer.destination, {}, {0x10000}});
+        std::ranges::fill(sample.Pal, std::bit_cast<DXVADDI_AYUVSAMPLE8>(layer.paletteEntry));
+    };
+    if (scene.previous)
+        add({scene.previous, scene.video.destination, scene.video.source}, scene.format,
+            scene.frame - 1);
+    add(scene.video, scene.format, scene.frame);
+    for (const SLayer& layer : scene.subStreams)
+        add(layer, ESampleFormat::SubStream, scene.frame);
+    D3DDDIARG_VIDEOPROCESSBLT blt{};
+    blt.TargetFrame = GetTargetTime();
+    blt.hVideoProcess = processor;
+    blt.TargetRect = scene.rect;
+    blt.BackgroundColor = scene.background;
+    blt.Alpha = {0x10000};
+    blt.pSrcSurfaces = videoSamples_.data();
+    blt.NumSrcSurfaces = videoSamples_.size();
+    return blt;
+}
+
+uint64_t VideoTest::Register(sim::SResource* surface) {
+    VpRegistration::SRequest request = {VpRegistration::EOperation::Add, uint64_t(surface)};
+    VpRegistration registration = {table_, {}, 1, &request};
+    DXVADDI_VIDEOSAMPLE sample{};
+    sample.SrcResource = surface->handle;
+    D3DDDIARG_VIDEOPROCESSBLT blt{};
+    blt.TargetFrame = LONGLONG(&registration);
+    blt.hVideoProcess = registration_;
+    blt.pSrcSurfaces = &sample;
+    blt.NumSrcSurfaces = 1;
+    EXPECT_EQ(device->Call(&Funcs::pfnVideoProcessBlt, &blt), S_OK);
+    return request.handle;
+}
+
+VpSample VideoTest::MakeSample(const SLayer& layer, EStreamKind kind) {
+    VpSample sample = {scene.frame * kFrameTime, (scene.frame + 1) * kFrameTime,
+        MakeSampleFormat(
+            kind == EStreamKind::Video ? scene.format : ESampleFormat::Progressive, scene.matrix),
+        Register(layer.surface), layer.source, layer.destination, {}, 1, kind, 0, 0, 0};
+    std::fill_n(sample.palette, 16, layer.paletteEntry);
+    return sample;
+}
+
+VpExtensionRequest VideoTest::MakeRequest() {
+    samples.clear();
+    samples.reserve(16);
+    if (scene.previous) {
+        samples.push_back(MakeSample(
+            {scene.previous, scene.video.destination, scene.video.source}, EStreamKind::Video));
+        samples[0].start -= kFrameTime;
+        samples[0].end -= kFrameTime;
+    }
+    samples.push_back(MakeSample(scene.video, EStreamKind::Video));
+    for (const SLayer& layer : scene.subStreams)
+        samples.push_back(MakeSample(layer, EStreamKind::SubStream));
+    return {Register(scene.target), int32_t(samples.size()), samples.data(), GetTargetTime(),
+        scene.rect, 0, 0, scene.background, 0};
+}
+
+HRESULT VideoTest::BltHighDefinition() {
+    const DXVADDI_AYUVSAMPLE16& colour = scene.background;
+    constexpr float kOne = 0xFF00;
+    SetBltState(DXVAHD_BLT_STATE_TARGET_RECT, DXVAHD_BLT_STATE_TARGET_RECT_DATA{TRUE, scene.rect});
+    SetBltState(DXVAHD_BLT_STATE_BACKGROUND_COLOR,
+        DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA{
+            TRUE, {colour.Y / kOne, colour.Cb / kOne, colour.Cr / kOne, colour.Alpha / kOne}});
+    std::vector<DXVAHDDDI_STREAM_DATA> streams;
+    const auto add = [&](const SLayer& layer) {
+        const UINT number = streams.size();
+        const std::vector<UINT> palette(16, layer.paletteEntry);
+        SetStreamState(number, DXVAHD_STREAM_STATE_SOURCE_RECT,
+            DXVAHD_STREAM_STATE_SOURCE_RECT_DATA{TRUE, layer.source});
+        SetStreamState(number, DXVAHD_STREAM_STATE_DESTINATION_RECT,
+            DXVAHD_STREAM_STATE_DESTINATION_RECT_DATA{TRUE, layer.destination});
+        SetStreamState(number, DXVAHD_STREAM_STATE_PALETTE,
+            DXVAHD_STREAM_STATE_PALETTE_DATA{16, palette.data()});
+        SetStreamState(number, DXVAHD_STREAM_STATE_INPUT_COLOR_SPACE,
+            scene.matrix == ETransferMatrix::Bt709 ? DXVAHD_COLOR_SPACE::Matrix709 : 0u);
+        streams.push_back({TRUE, 0, 0, 0, 0, nullptr, {layer.surface->handle, 0}, nullptr});
+    };
+    add(scene.video);
+    std::ranges::for_each(scene.subStreams, add);
+
+    const bool isInterlaced = scene.format != ESampleFormat::Progressive;
+    SetStreamState(
+        0, DXVAHD_STREAM_STATE_FRAME_FORMAT, UINT(scene.format) - UINT(ESampleFormat::Progressive));
+    const DXVAHDDDI_SURFACE past = {scene.previous ? scene.previous->handle : nullptr, 0};
+    streams[0].OutputIndex = scene.isSecondField;
+    streams[0].InputFrameOrField = scene.frame << isInterlaced;
+    streams[0].PastFrames = scene.previous != nullptr;
+    streams[0].pPastSurfaces = &past;
+    return BltStreams(streams);
+}
+
+HRESULT VideoTest::BltStreams(const std::vector<DXVAHDDDI_STREAM_DATA>& streams) {
+    const D3DDDIARG_VIDEOPROCESSBLTHD blt = {
+        processor, scene.target->handle, 0, scene.frame, UINT(streams.size()), streams.data()};
+    return Record([&] { return device->Call(&Funcs::pfnVideoProcessBltHD, &blt); });
+}
+
+void VideoTest::Collect() {
+    kernel.Finish();
+    dispatches.clear();
+    for (const sim::SMediaBatch& batch : kernel.mediaBatches)
+        dispatches.insert(dispatches.end(), batch.dispatches.begin(), batch.dispatches.end());
+}
+
+std::vector<int> VideoTest::Kernels() const {
+    std::vector<int> numbers;
+    for (const sim::SMediaDispatch& dispatch : dispatches)
+        numbers.push_back(dispatch.kernel[0] | dispatch.kernel[1] << 8);
+    return numbers;
+}
+
+MediaCompositorConstants VideoTest::Constants() const {
+    MediaCompositorConstants constants{};
+    const std::vector<uint8_t>& bytes = dispatches.at(dispatches.size() - 1).constants;
+    std::memcpy(&constants, bytes.data(), std::min(sizeof constants, bytes.size()));
+    return constants;
+}

@@ -1,0 +1,121 @@
+// The fixture for video processing from outside. A test describes one scene, and has it drawn
+// through any of the four interfaces:
+//
+//   ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, ERenderer::Context), S_OK);
+//   scene.subStreams.push_back({Surface(D3DDDIFMT_A8R8G8B8), {4, 4, 20, 20}});
+//   ASSERT_EQ(Blt(), S_OK);
+//   EXPECT_EQ(dispatches.back().objects.size(), ...);
+//
+// The adapter can do everything, the kernel files are there, and the control panel's filters are
+// off.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "media/hw/compositor/constants.h"
+#include "media/os/guids.h"
+#include "media/vp/sample_format.h"
+#include "media/vp/sub_device/requests.h"
+#include "media/vp/sub_device/surface_table.h"
+#include "platform/d3dddi_video_hd.h"
+#include "support/media/media_test.h"
+
+enum class EInterface { VideoProcess, HighDefinition, SubDevice, Variant };
+// Without a context: the passes for the first and last interface, the composition for the others.
+enum class ERenderer { Context, Own };
+
+class VideoTest : public MediaTest {
+protected:
+    static constexpr LONG kWidth = 128, kHeight = 64;
+    static constexpr int64_t kFrameTime = 400000;
+
+    struct SLayer {
+        sim::SResource* surface = nullptr;
+        RECT destination = {0, 0, kWidth, kHeight};
+        RECT source = {0, 0, kWidth, kHeight};
+        uint32_t paletteEntry = 0xFF808080; // all sixteen
+    };
+    struct SScene {
+        sim::SResource* target = nullptr;
+        RECT rect = {0, 0, kWidth, kHeight};
+        DXVADDI_AYUVSAMPLE16 background = {0x8000, 0x8000, 0x1000, 0xFF00};
+        SLayer video;
+        sim::SResource* previous = nullptr;
+        Media::ESampleFormat format = Media::ESampleFormat::Progressive;
+        Media::ETransferMatrix matrix = Media::ETransferMatrix::Bt601;
+        uint32_t frame = 1;
+        bool isSecondField = false;
+        std::vector<SLayer> subStreams;
+    };
+
+    VideoTest();
+    ~VideoTest() override { CloseProcessor(); }
+
+    // Opens the device unless it is open, and sets a scene of NV12 video that covers its target.
+    HRESULT OpenProcessor(EInterface interface, ERenderer renderer);
+    void CloseProcessor();
+    sim::SResource* Surface(D3DDDIFORMAT format, UINT width = kWidth, UINT height = kHeight);
+    // In the control panel; the processor has heard of it on return.
+    static void Set(const char* name, DWORD value);
+    static void SetFloat(const char* name, float value) { Set(name, std::bit_cast<DWORD>(value)); }
+    static std::optional<uint32_t> Reported(const char* name);
+
+    // Keeps the kernels that it has started in `dispatches`.
+    HRESULT Blt();
+    template <class Work>
+    HRESULT Record(Work work) {
+        kernel.Finish();
+        kernel.mediaBatches.clear();
+        const HRESULT result = work();
+        Collect();
+        return result;
+    }
+    // The number of each; a linked one begins with its set-up.
+    std::vector<int> Kernels() const;
+    // Of the last, which has composed.
+    Media::MediaCompositorConstants Constants() const;
+
+    // What Blt sends, for a test that changes it first.
+    D3DDDIARG_VIDEOPROCESSBLT MakeVideoProcessBlt();
+    Media::VpExtensionRequest MakeRequest();
+    Media::VpSample MakeSample(const SLayer& layer, Media::EStreamKind kind);
+    // Makes a surface known to the sub-device, and answers the client's handle.
+    uint64_t Register(sim::SResource* surface);
+    HRESULT BltStreams(const std::vector<DXVAHDDDI_STREAM_DATA>& streams);
+
+    template <class Data>
+    HRESULT SetBltState(DXVAHD_BLT_STATE state, const Data& data) {
+        const D3DDDIARG_SETVIDEOPROCESSBLTSTATE arguments = {processor, state, sizeof data, &data};
+        return device->Call(&D3DDDI_DEVICEFUNCS::pfnSetVideoProcessBltState, &arguments);
+    }
+    template <class Data>
+    HRESULT SetStreamState(UINT stream, DXVAHD_STREAM_STATE state, const Data& data) {
+        const D3DDDIARG_SETVIDEOPROCESSSTREAMSTATE arguments = {
+            processor, stream, state, sizeof data, &data};
+        return device->Call(&D3DDDI_DEVICEFUNCS::pfnSetVideoProcessStreamState, &arguments);
+    }
+    template <class Input>
+    HRESULT Send(Media::EVpFunction function, Input& input) {
+        return Record([&] { return CallExtension(processor, UINT(function), BytesOf(input), {}); });
+    }
+
+    DXVADDI_VIDEODESC description = {kWidth, kHeight, {2}, FourCc("NV12"), {25, 1}, {50, 1}, 0, 0};
+    SScene scene;
+    Media::VpStreamFilters filters{}; // of the variant
+    std::vector<Media::VpSample> samples;
+    std::vector<sim::SMediaDispatch> dispatches;
+    HANDLE processor = nullptr;
+
+private:
+    HRESULT CreateVideoProcessDevice(const GUID& guid, HANDLE& handle);
+    HRESULT OpenSubDeviceProcessor(bool isVariant);
+    HRESULT BltHighDefinition();
+    int64_t GetTargetTime() const;
+    void Collect();
+
+    EInterface interface_{};
+    HANDLE registration_ = nullptr;
+    Media::VpSurfaceTable* table_ = nullptr;
+    std::vector<DXVADDI_VIDEOSAMPLE> videoSamples_;
+};
