@@ -3,8 +3,10 @@
 #include "media/vp/fmd/dndi_analysis.h"
 #include "media/vp/fmd/film_mode_control.h"
 #include "media/vp/process/pass_engine.h"
+#include "services/adapter_flag.h"
 #include "support/media/pass_kernels.h"
 #include "support/media/telecine.h"
+#include "support/media/video_test.h"
 
 namespace Media {
 namespace {
@@ -89,6 +91,40 @@ TEST(FilmMode, TakesAnyStatistics) {
             if (random() % 8 == 0)
                 statistics[random() % 11] = random() % 2 ? ~0u : random();
             ASSERT_LE(player.Show(statistics), kAsItIs);
+        }
+    }
+}
+
+class FilmModeBlts : public VideoTest {};
+ON_EACH_GENERATION(FilmModeBlts);
+
+TEST_P(FilmModeBlts, TellTheDeinterlacerToWeaveEachCombedFrame) {
+    constexpr uint32_t kFirstRegister = 0x5000;
+    SetFlag(EAdapterFlag::EdgeFilteringDeinterlace);
+    PutPassKernels();
+    for (const EInterface interface :
+        {EInterface::HighDefinition, EInterface::SubDevice, EInterface::VideoProcess}) {
+        SCOPED_TRACE(int(interface));
+        scene = {};
+        ASSERT_EQ(OpenProcessor(interface, ERenderer::Own), S_OK);
+        if (interface == EInterface::VideoProcess)
+            kernel.mediaGeneration = sim::kGeneration6;
+        scene.format = ESampleFormat::EvenFieldFirst;
+        scene.previous = Surface(FourCc("NV12"));
+        for (CTelecine film({3, 2}, false); scene.frame < 35; ++scene.frame) {
+            const bool wasCombed = film.IsCombed();
+            for (uint32_t address = kFirstRegister; const uint32_t value : film.Next())
+                kernel.mediaRegisters[std::exchange(address, address + 4)] = value;
+            std::swap(scene.previous, scene.video.surface);
+            scene.isSecondField = false;
+            ASSERT_EQ(Blt(), S_OK);
+            if (scene.frame >= 25) {
+                ASSERT_EQ(dispatches.at(0).samplers[7] >> 8 & 3,
+                    wasCombed || film.IsCombed() ? kWeave : kAsItIs)
+                    << scene.frame;
+            }
+            scene.isSecondField = true;
+            ASSERT_EQ(Blt(), S_OK);
         }
     }
 }

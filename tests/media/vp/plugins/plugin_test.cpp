@@ -6,7 +6,7 @@
 #include "media/vp/plugins/plugin_context.h"
 #include "services/adapter_flag.h"
 #include "support/allocation_failures.h"
-#include "support/media/kernel_file.h"
+#include "support/media/video_test.h"
 #include "support/plugin/script.h"
 
 namespace Media {
@@ -95,7 +95,7 @@ DpiArg Pointer(uint32_t index, uint32_t name, const Data& data) {
     return {name, Buffer, sizeof data, index, {&data}};
 }
 
-class Plugin : public MediaTest {
+class Plugin : public VideoTest {
 protected:
     void SetUp() override {
         ASSERT_TRUE(library) << dlerror();
@@ -103,9 +103,7 @@ protected:
         script.filters[0x77].arguments = {Value(1, kDpiConstant, 5)};
         SetFlag(EAdapterFlag::FilterPlugins);
         kernel.adapterBlock.SetValueAt(offsetof(SAdapterInfo, platform), GetParam() + 3);
-        PutKernelFiles();
         Install({"filter.dll"});
-        kernel.keepsSubmissions = true;
         Open();
         request.target = Layer(EMediaFormat::X8R8G8B8, 128, 64);
         SetVideo(EMediaFormat::NV12, 64, 48);
@@ -113,6 +111,7 @@ protected:
     }
     void TearDown() override {
         context.reset();
+        CloseProcessor();
         EXPECT_EQ(script.lent, 0);
         EXPECT_EQ(platform::CountOpenHandles(), handles);
         EXPECT_FALSE(GetModuleHandleA("filter.dll"));
@@ -162,7 +161,7 @@ protected:
         return *request.layers[0];
     }
     // The ids of the filters that have run before the compositor.
-    Words Blt() {
+    Words Render() {
         kernel.mediaBatches.clear();
         EXPECT_EQ(context->Render(request), S_OK);
         Words ids;
@@ -215,7 +214,7 @@ TEST_P(Plugin, RunsItsKernelOverTheVideoBeforeItIsComposed) {
 
     for (int frame = 0; frame < 6; ++frame) {
         const uint32_t allocations = kernel.Calls(sim::ECallback::Allocate);
-        ASSERT_THAT(Blt(), ElementsAre(0x77));
+        ASSERT_THAT(Render(), ElementsAre(0x77));
         const sim::SMediaDispatch& run = Dispatch(0);
         ASSERT_EQ(run.objects.size(), 2u * 3);
         EXPECT_THAT(run.objects[5], ElementsAre(0, 4, 32 << 16 | 32, 48, 11, 12, 0, 6, 8));
@@ -230,13 +229,30 @@ TEST_P(Plugin, RunsItsKernelOverTheVideoBeforeItIsComposed) {
     EXPECT_THAT(script.parameters, ElementsAre(Words{1, 1}, Words{2, 2}, Words{3, 1, 0}));
 
     SetVideo(EMediaFormat::NV12, 96, 16);
-    ASSERT_THAT(Blt(), ElementsAre(0x77));
+    ASSERT_THAT(Render(), ElementsAre(0x77));
     EXPECT_EQ(Dispatch(0).objects.size(), 3u);
     EXPECT_EQ(Dispatch(0).surfaces.at(6).width, 96u);
     SetVideo(EMediaFormat::YUY2, 96, 16);
-    EXPECT_THAT(Blt(), IsEmpty());
+    EXPECT_THAT(Render(), IsEmpty());
     EXPECT_EQ(script.parameters.back(), (Words{3, 2, 0}));
     EXPECT_THAT(TakeFailures(), IsEmpty());
+}
+
+TEST_P(Plugin, LivesAsLongAsAnApplicationsProcessor) {
+    using enum EInterface;
+    script.packages = {Signed(SPackage{.filters = {{0x77, {{kSurface}}}}}.Build())};
+    script.filters[0x77].arguments = {Own(1, kDpiOutputSurface)};
+    for (const EInterface interface : {VideoProcess, HighDefinition, SubDevice}) {
+        ASSERT_EQ(OpenProcessor(interface, ERenderer::Context), S_OK);
+        ASSERT_EQ(Blt(), S_OK);
+        ASSERT_EQ(dispatches.size(), 2u);
+        EXPECT_EQ(dispatches[0].kernel[0], 0x77);
+        EXPECT_EQ(dispatches[1].surfaces.at(0).address, dispatches[0].surfaces.at(0).address);
+        CloseProcessor();
+        EXPECT_FALSE(GetModuleHandleA("filter.dll"));
+    }
+    ASSERT_EQ(OpenProcessor(Variant, ERenderer::Context), S_OK);
+    EXPECT_FALSE(GetModuleHandleA("filter.dll"));
 }
 
 TEST_P(Plugin, IsTheFirstOfTheListThatIsSound) {
@@ -257,7 +273,7 @@ TEST_P(Plugin, IsTheFirstOfTheListThatIsSound) {
             "3: Driver does not support CFB Major version 3\n"));
     EXPECT_FALSE(GetModuleHandleA("forged.dll"));
     EXPECT_TRUE(GetModuleHandleA("filter.dll"));
-    EXPECT_THAT(Blt(), ElementsAre(0x77));
+    EXPECT_THAT(Render(), ElementsAre(0x77));
     EXPECT_THAT(script.parameters, IsEmpty());
 }
 
@@ -280,7 +296,7 @@ TEST_P(Plugin, IsRefusedWhenItsPackageLies) {
         script.packages = {Signed(lie), good};
         Load();
         EXPECT_THAT(TakeFailures(), ElementsAre("4: Unable to verify CFB"));
-        EXPECT_THAT(Blt(), ElementsAre(0x77));
+        EXPECT_THAT(Render(), ElementsAre(0x77));
     }
 }
 
@@ -315,7 +331,7 @@ TEST_P(Plugin, IsRefusedWhenItsResourcesAreWrong) {
         Load();
         EXPECT_EQ(TakeFailures(),
             each.failure ? std::vector<std::string>{each.failure} : std::vector<std::string>());
-        EXPECT_EQ(Blt().size(), each.failure ? 0u : 1u);
+        EXPECT_EQ(Render().size(), each.failure ? 0u : 1u);
     }
 }
 
@@ -325,7 +341,7 @@ TEST_P(Plugin, OrdersItsFilters) {
     Load({.filters = {{0x77, {{kGeneral}}}, {0x78, {{kGeneral}}}, {0x79, {{kGeneral}}},
               {0x7A, {{kGeneral}}}}});
     script.positions = {2, 1, 0, 0};
-    ASSERT_THAT(Blt(), ElementsAre(0x78, 0x77));
+    ASSERT_THAT(Render(), ElementsAre(0x78, 0x77));
     EXPECT_EQ(Dispatch(0).objects.size(), 1u);
 
     const std::pair<Words, const char*> kCases[] = {
@@ -337,8 +353,8 @@ TEST_P(Plugin, OrdersItsFilters) {
     for (const auto& [positions, failure] : kCases) {
         script.positions = positions;
         --request.layers[0]->sourceRect.right;
-        EXPECT_THAT(Blt(), IsEmpty());
-        EXPECT_THAT(Blt(), IsEmpty());
+        EXPECT_THAT(Render(), IsEmpty());
+        EXPECT_THAT(Render(), IsEmpty());
         EXPECT_THAT(TakeFailures(), ElementsAre(failure));
     }
 }
@@ -354,7 +370,7 @@ TEST_P(Plugin, IsToldOfWrongArgumentsWhenItsSettingsChange) {
             Pointer(3, kDpiSurfaceList, kList)},
         std::string("HKEY_CURRENT_USER\\") + kKey};
     Load({.filters = {{0x77, {{kGeneral, 8}, {kSurface}, {kSurface, 8}}}}});
-    ASSERT_THAT(Blt(), ElementsAre(0x77));
+    ASSERT_THAT(Render(), ElementsAre(0x77));
 
     filter.key = std::string(256, 'x'); // the first stays
     const std::pair<DpiArg, const char*> kCases[] = {
@@ -376,14 +392,14 @@ TEST_P(Plugin, IsToldOfWrongArgumentsWhenItsSettingsChange) {
     for (const auto& [argument, failure] : kCases) {
         filter.arguments = {argument};
         ChangeSettings();
-        EXPECT_THAT(Blt(), IsEmpty());
-        EXPECT_THAT(Blt(), IsEmpty());
+        EXPECT_THAT(Render(), IsEmpty());
+        EXPECT_THAT(Render(), IsEmpty());
         EXPECT_THAT(TakeFailures(), ElementsAre(failure));
     }
     // A buffer where there was none, beside the arguments from before.
     filter.arguments = {Pointer(1, kDpiConstant, kWords)};
     ChangeSettings();
-    ASSERT_THAT(Blt(), ElementsAre(0x77));
+    ASSERT_THAT(Render(), ElementsAre(0x77));
     EXPECT_THAT(Dispatch(0).objects[0], ElementsAre(3, 4, 0, 2, 4));
 }
 
@@ -399,7 +415,7 @@ TEST_P(Plugin, SetsTheScalerAndSwitchesFeaturesOff) {
     VpLayer& video = *request.layers[0];
     video.scalingMode = EScalingMode::Adaptive;
     video.destinationRect = request.target.destinationRect;
-    Blt();
+    Render();
     const auto plain = Composition().constants;
     AvsState table;
     std::memcpy(
@@ -408,10 +424,10 @@ TEST_P(Plugin, SetsTheScalerAndSwitchesFeaturesOff) {
     EXPECT_EQ(table.adaptiveValue, 200);
 
     video.procAmp.emplace().brightness = 50;
-    Blt();
+    Render();
     EXPECT_NE(Composition().constants, plain);
     script.filters[kDpiProcAmpFilter].isEnabled = false;
-    Blt();
+    Render();
     EXPECT_EQ(Composition().constants, plain);
 
     const std::pair<std::vector<DpiArg>, const char*> kCases[] = {
@@ -424,7 +440,7 @@ TEST_P(Plugin, SetsTheScalerAndSwitchesFeaturesOff) {
     for (const auto& [arguments, failure] : kCases) {
         script.filters[kDpiScalerFilter].arguments = arguments;
         --video.sourceRect.right;
-        Blt();
+        Render();
         EXPECT_THAT(TakeFailures(), ElementsAre(failure));
     }
 }
@@ -439,7 +455,7 @@ TEST_P(Plugin, LeavesNothingWhenMemoryRunsOut) {
         if (context)
             context->Render(request);
     });
-    EXPECT_THAT(Blt(), ElementsAre(0x77));
+    EXPECT_THAT(Render(), ElementsAre(0x77));
 }
 
 class PluginWithoutCheck : public Plugin {};

@@ -5,7 +5,7 @@
 #include "media/vp/plugins/known_packages.h"
 #include "media/vp/plugins/standalone_requests.h"
 #include "services/adapter_flag.h"
-#include "support/media/media_test.h"
+#include "support/media/video_test.h"
 
 namespace Media {
 
@@ -170,6 +170,30 @@ TEST_P(Standalone, SetsTheScaler) {
         "4: Invalid AVS Y Coeff Argument Size '544'. Expected '1088'");
     EXPECT_EQ(SetFilter(0, {}, 0), "0: ");
     EXPECT_FALSE(scaler.hasChroma || scaler.sharpness);
+}
+
+class StandaloneQueries : public VideoTest {};
+ON_EACH_GENERATION(StandaloneQueries);
+
+TEST_P(StandaloneQueries, SharpenTheNextBlt) {
+    SetFlag(EAdapterFlag::StandaloneKernels);
+    ASSERT_EQ(OpenProcessor(EInterface::SubDevice, ERenderer::Own), S_OK);
+    const DpiArg sharpness = Value(kDpiSharpness, Unsigned, 123);
+    SFilterRequest filter = {SFilterRequest::EKind::Scaler, 0, 1, 1, &sharpness,
+        {EStandaloneStatus::Incomplete, 0, nullptr}};
+    union {
+        SSetFiltersRequest request;
+        VpQueryRecord whole;
+    } query = {{uint32_t(EVpQuery::StandaloneFilters), 1, &filter}};
+    ASSERT_EQ(CallExtension(processor, UINT(EVpFunction::Query), {}, BytesOf(query)), S_OK);
+    EXPECT_EQ(filter.answer.status, EStandaloneStatus::Success);
+
+    scene.video.source = {0, 0, kWidth / 2, kHeight / 2};
+    ASSERT_EQ(Blt(), S_OK);
+    const sim::SMediaDispatch& run = dispatches.back();
+    AvsState table;
+    std::memcpy(&table, &run.heap[run.samplers[4 * 4 + 1] & ~31u], sizeof table);
+    EXPECT_EQ(table.adaptiveValue, 123);
 }
 
 } // namespace
