@@ -30,10 +30,13 @@ bool HasUsableSurfaces(const SEncodePicture& picture) {
     const auto isAbsentOrLikeSource = [&](const MediaOsSurface& surface) {
         return !surface.IsLive() || isLikeSource(surface);
     };
-    return HoldsFrame(source, picture.size) &&
-           (!picture.IsPacked() ||
-               (isLikeSource(picture.reconstructed) &&
-                   std::ranges::all_of(picture.packing.references, isAbsentOrLikeSource)));
+    if (!HoldsFrame(source, picture.size))
+        return false;
+    // It reconstructs whole macroblocks, whose last rows must not run into the chroma.
+    return !picture.IsPacked() ||
+           (source.GetRow(source.uPlane) >= picture.size.GetHeight() &&
+               isLikeSource(picture.reconstructed) &&
+               std::ranges::all_of(picture.packing.references, isAbsentOrLikeSource));
 }
 
 } // namespace

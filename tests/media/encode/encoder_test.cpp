@@ -421,6 +421,21 @@ TEST_P(Encoder, RefusesResourcesThatAreGoneOrTooSmall) {
     expectRefusal();
 }
 
+TEST_P(Encoder, PacksOnlyIntoSurfacesOfWholeMacroblocks) {
+    sequence = AvcSequence(64, 40);
+    OpenAvc(kPackOnly);
+    for (const UINT height : {40, 48}) {
+        for (sim::SResource** surfaces : {&sources, &reconstructed}) {
+            sim::SResourceDescription description = (*surfaces)->description;
+            description.height = height;
+            *surfaces = device->CreateResource(description);
+        }
+        Bind(reconstructed, EEncodeBuffer::Reconstructed);
+        EXPECT_EQ(EncodeAvc(idr), height == 48 ? S_OK : E_INVALIDARG);
+    }
+    EXPECT_EQ(Commands("VideoSurface").at(0)[4], 48u);
+}
+
 TEST_P(Encoder, AsksForALargerCommandBufferBeforeThePicture) {
     sequence = AvcSequence(16, 1088);
     OpenAvc(kFull);
