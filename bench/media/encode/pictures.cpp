@@ -1,5 +1,6 @@
-// What the processor pays for a predicted AVC picture of 1920 x 1080 with rate control: all its
-// kernels' batches, its headers and four passes of packing. The argument is the number of slices.
+// What the processor pays for a predicted picture of 1920 x 1080: all its kernels' batches, its
+// headers and its packing. AVC has rate control, and so four passes; its argument is the number of
+// slices. MPEG-2 has a slice for each row.
 
 #include <benchmark/benchmark.h>
 
@@ -7,6 +8,7 @@
 
 #include "driver/open_adapter.h"
 #include "media/encode/avc_pictures.h"
+#include "media/encode/mpeg2_pictures.h"
 #include "support/media/encoder_kernels.h"
 
 namespace {
@@ -18,14 +20,17 @@ constexpr uint16_t kWidth = 1920;
 constexpr uint16_t kHeight = 1080;
 constexpr UINT kCreateSubDevice = 8;
 
-// Only generation 6 takes a table that isn't signed.
 class CDiskWithKernels {
 public:
     CDiskWithKernels() {
+        struct CFiles : MediaTest {
+            using MediaTest::PutSystemFile;
+            using MediaTest::Sign;
+        };
         platform::SetFileRoot(mkdtemp(folder_.data()));
         const std::vector<uint8_t> table = MakeEncoderKernelTable();
-        platform::PutFile(R"(C:\Windows\system32\olmtab600.bin)",
-            {reinterpret_cast<const char*>(table.data()), table.size()});
+        CFiles::PutSystemFile("olmtab600.bin", table);
+        CFiles::PutSystemFile("olmtab700.bin", CFiles::Sign(table));
     }
     ~CDiskWithKernels() { std::filesystem::remove_all(folder_); }
 
@@ -35,7 +40,7 @@ private:
 
 class CApplication {
 public:
-    explicit CApplication(sim::CDevice& device) : device_(device) {
+    CApplication(sim::CDevice& device, GUID guid) : device_(device) {
         D3DDDIARG_CREATEDECODEDEVICE hub{&kSubDeviceHubGuid, {}, nullptr, nullptr};
         sim::Check(device.Call(&F::pfnCreateDecodeDevice, &hub), "CreateDecodeDevice");
         encoder_ = hub.hDecode;
@@ -43,7 +48,6 @@ public:
         video.SampleWidth = kWidth;
         video.SampleHeight = kHeight;
         SEncodeCreateParameters parameters{&video, SEncodeCreateParameters::kDoesBothAtOnce, {}};
-        GUID guid = kAvcEncoderGuid;
         Call(kCreateSubDevice, {&guid, sizeof guid}, {&parameters, sizeof parameters});
 
         const sim::SResourceDescription frames{.format = FourCc("NV12"),
@@ -54,7 +58,7 @@ public:
         Bind({.format = D3DDDIFMT_P8,
                  .width = 960,
                  .height = 1620,
-                 .flags = D3DDDI_RESOURCEFLAGS::DecodeCompressedBuffer},
+                 .flags = D3DDDI_RESOURCEFLAGS::DecodeRenderTarget},
             EEncodeBuffer::Bitstream);
         Bind(frames, EEncodeBuffer::Reconstructed);
         SetCurrent(frames);
@@ -96,7 +100,7 @@ void EncodeAvcPicture(benchmark::State& state) {
         kernel.adapterBlock.SetBit(uint32_t(flag) / 32, uint32_t(flag) % 32, true);
     sim::CAdapter adapter(kernel, {}, OpenAdapter);
     sim::CDevice device(adapter);
-    CApplication application(device);
+    CApplication application(device, kAvcEncoderGuid);
 
     SAvcSequenceParameters sequence = AvcSequence(kWidth, kHeight);
     AddRateControl(sequence);
@@ -120,5 +124,36 @@ void EncodeAvcPicture(benchmark::State& state) {
         application.Encode(std::span(buffers).subspan(1));
 }
 BENCHMARK(EncodeAvcPicture)->Arg(1)->Arg(68)->Unit(benchmark::kMicrosecond);
+
+void EncodeMpeg2Picture(benchmark::State& state) {
+    constexpr uint32_t kFlag = uint32_t(EAdapterFlag::Mpeg2Encode);
+    const CDiskWithKernels disk;
+    sim::CKernelMode kernel(sim::kGeneration7);
+    kernel.execution = sim::EExecution::Discarding;
+    kernel.adapterBlock.SetValueAt(8, 12);
+    kernel.adapterBlock.SetBit(kFlag / 32, kFlag % 32, true);
+    sim::CAdapter adapter(kernel, {}, OpenAdapter);
+    sim::CDevice device(adapter);
+    CApplication application(device, kMpeg2EncoderGuid);
+
+    SMpeg2SequenceParameters sequence = Mpeg2Sequence(kWidth, kHeight);
+    SMpeg2PictureParameters picture = Mpeg2Picture(EPictureType::I, 0, 0);
+    std::vector<SMpeg2SliceParameters> slices;
+    for (uint16_t row = 0; row < 68; ++row)
+        slices.push_back({120, 0, row, 0, 8, 0});
+    UINT bitstream = 0;
+    const SEncodeBufferDescriptor buffers[] = {
+        {&sequence, EEncodeBuffer::Sequence, 0, sizeof sequence, {}},
+        {&picture, EEncodeBuffer::Picture, 0, sizeof picture, {}},
+        {slices.data(), EEncodeBuffer::Slices, 0, UINT(std::span(slices).size_bytes()), {}},
+        {&bitstream, EEncodeBuffer::Bitstream, 0, 0, {}},
+    };
+    application.Encode(buffers);
+    picture = Mpeg2Picture(EPictureType::P, 1, 1, 0);
+    picture.fCodes = 0x56;
+    for (auto _ : state)
+        application.Encode(std::span(buffers).subspan(1));
+}
+BENCHMARK(EncodeMpeg2Picture)->Unit(benchmark::kMicrosecond);
 
 } // namespace

@@ -136,7 +136,7 @@ private:
     static void DoWhatRateControlWould(const sim::SMediaBatch& batch) {
         constexpr uint32_t kEndBatch = 0x05000000;
         for (const sim::SMediaDispatch& dispatch : batch.dispatches) {
-            if (dispatch.surfaces.size() != 8 || !dispatch.surfaces.contains(3))
+            if (dispatch.surfaces.size() != 8 || dispatch.surfaces.rbegin()->first != 7)
                 continue;
             const auto from = dispatch.surfaces.at(2).memory, to = dispatch.surfaces.at(3).memory;
             if (from.size() < 512 || to.size() < 512 || from[3] != 0x71)

@@ -25,7 +25,10 @@ CStandInEngine::SRows CStandInEngine::Pack(
         } else if (name == "InsertBits") {
             Insert(command);
         } else if (name == "JumpToBatch" && std::exchange(awaitsMacroblocks_, false)) {
-            PutAvcSlice();
+            if (Bits(state_.at("PipeMode")[1], 1, 0) == 0)
+                PutMpeg2Group();
+            else
+                PutAvcSlice();
             EndUnit();
         }
     }
@@ -136,4 +139,81 @@ int CStandInEngine::Predict(uint32_t list, uint32_t row) const {
     const int shift = Bits(slice[2], 2, 0);
     return std::clamp(
         ((value * int16_t(luma) + (1 << shift >> 1)) >> shift) + int16_t(luma >> 16), 0, 255);
+}
+
+// A slice begins with the group and with each row; at most five macroblocks into that.
+void CStandInEngine::PutMpeg2Group() {
+    constexpr std::pair<uint32_t, uint32_t> kIncrements[] = {
+        {1, 1}, {3, 3}, {2, 3}, {3, 4}, {2, 4}};
+    const sim::SVideoCommand& picture = state_.at("Mpeg2Picture");
+    const sim::SVideoCommand& group = state_.at("Mpeg2SliceGroup");
+    const uint32_t columns = Bits(picture[3], 15, 0) + 1;
+    rows_.resize(Bits(picture[3], 31, 16) + 1);
+    const uint32_t first = Bits(group[2], 15, 8) * columns + Bits(group[2], 7, 0);
+    const uint32_t end = Bits(group[2], 31, 24) * columns + Bits(group[2], 23, 16);
+    int predictor = 0;
+    for (uint32_t at = first; at < end; ++at) {
+        const uint32_t row = at / columns;
+        const bool beginsSlice = at == first || at % columns == 0;
+        if (beginsSlice) {
+            Put(0, -unit_.size() % 8);
+            Put(0x101 + row, 32);
+            Put(Bits(group[3], 4, 0) << 1, 6);
+            predictor = 128;
+        }
+        const auto [code, length] = kIncrements[beginsSlice ? at % columns : 0];
+        Put(code, length);
+        if (Bits(picture[2], 10, 9) == 1)
+            PutMpeg2Intra(rows_.at(row) = choice_.brightness + row, predictor);
+        else
+            rows_.at(row) = PutMpeg2Prediction(row);
+    }
+}
+
+// Six blocks that have only their mean; grey but for the luma.
+void CStandInEngine::PutMpeg2Intra(int value, int& predictor) {
+    constexpr uint32_t kShortSizeCodes[] = {4, 0, 1, 5, 6};
+    const uint32_t flags = state_.at("Mpeg2Picture")[1];
+    Put(1, 1);
+    if (!Bit(flags, 10))
+        Put(0, 1); // frame transform
+    for (uint32_t block = 0; block < 6; ++block) {
+        const int difference =
+            (value - std::exchange(predictor, value)) * (1 << Bits(flags, 15, 14));
+        const uint32_t size = std::bit_width(uint32_t(std::abs(difference)));
+        if (block >= 4)
+            Put(0, 2);
+        else if (size <= 4)
+            Put(kShortSizeCodes[size], size == 1 || size == 2 ? 2 : 3);
+        else
+            Put(~1u, size - 1);
+        Put(difference < 0 ? difference - 1 : difference, size);
+        Bit(flags, 7) ? Put(6, 4) : Put(2, 2);
+    }
+}
+
+int CStandInEngine::PutMpeg2Prediction(uint32_t row) {
+    constexpr int kNonLinearScales[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 10, 12, 14, 16, 18, 20, 22, 24};
+    const sim::SVideoCommand& picture = state_.at("Mpeg2Picture");
+    const bool isB = Bits(picture[2], 10, 9) == 3;
+    const bool uses[] = {choice_.references[0] >= 0, isB && choice_.references[1] >= 0};
+    isB ? Put(2, uses[0] && uses[1] ? 2 : uses[1] ? 3 : 4) : Put(1, 1);
+    if (!Bit(picture[1], 10))
+        isB ? Put(2, 2) : Put(4, 3); // frame prediction, and frame transform
+    int sum = 0;
+    for (uint32_t direction = 0; direction < 2; ++direction) {
+        if (uses[direction]) {
+            Put(3, 2); // no vector
+            sum += reconstructed_.at(GetBuffer(7 + direction, 19 + 2 * direction)).at(row);
+        }
+    }
+    if (isB)
+        return uses[0] && uses[1] ? (sum + 1) / 2 : sum;
+
+    // The four blocks of luma, each with a first coefficient of 1. The last matrix is theirs.
+    Put(7, 3);
+    Put(0xAAAA, 16);
+    const uint32_t code = Bits(state_.at("Mpeg2SliceGroup")[3], 5, 0);
+    const int scale = Bit(picture[1], 8) ? kNonLinearScales[code] : 2 * code;
+    return sum + 3 * Bits(state_.at("QuantMatrix")[2], 7, 0) * scale / 32 / 8;
 }

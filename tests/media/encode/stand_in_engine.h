@@ -4,6 +4,7 @@
 //
 // Each row of macroblocks is flat. In an intra picture it is the source's brightness plus the row's
 // number; elsewhere it is predicted, without a vector, from the references that the test chooses.
+// MPEG-2's P pictures add one step of the quantiser, which shows that and the matrix.
 #pragma once
 
 #include <cstdint>
@@ -40,6 +41,9 @@ private:
     void PutAvcSlice();
     void PutAvcPrediction(uint32_t row);
     int Predict(uint32_t list, uint32_t row) const;
+    void PutMpeg2Group();
+    void PutMpeg2Intra(int value, int& predictor);
+    int PutMpeg2Prediction(uint32_t row);
     uint32_t GetBuffer(uint32_t narrowWord, uint32_t wideWord) const;
 
     SChoice choice_;

@@ -72,7 +72,7 @@ void EncodeTest::MakeBuffers() {
         sim::SResource* resource = device->CreateResource({.format = description.format,
             .width = description.width,
             .height = description.height,
-            .flags = D3DDDI_RESOURCEFLAGS::DecodeCompressedBuffer,
+            .flags = D3DDDI_RESOURCEFLAGS::DecodeRenderTarget,
             .chainLength = description.count});
         // Fresh memory may hold anything, which the engine would take for macroblocks.
         for (const D3DKMT_HANDLE allocation : kernel.AllocationsOf(resource))

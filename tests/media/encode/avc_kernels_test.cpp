@@ -1,0 +1,341 @@
+// Which kernels the AVC encoder runs for a picture, and what each is given.
+
+#include "avc_kernel_test.h"
+#include "support/media/encoder_kernels.h"
+
+namespace {
+
+using namespace Media;
+using enum EPictureType;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+class AvcKernels : public AvcKernelTest {
+protected:
+    const SAvcRequest intra{I, 0, 0, 0};
+    const SAvcRequest predicted{P, 1, 1, 3, {0}};
+    const SAvcRequest between{B, 2, 2, 1, {0}, {1}};
+};
+ON_EACH_GENERATION(AvcKernels);
+
+TEST_P(AvcKernels, RunInOrderForTwoGroupsOfPicturesInEveryMode) {
+    SetFlag(EAdapterFlag::SuperHme);
+    SAvcRequest temporal(B, 3, 2, 2, {0}, {1});
+    temporal.slice.spatialDirect = false;
+    const std::pair<SAvcRequest, SWords> kGroup[] = {{intra, {27, 27, 0}},
+        {predicted, {27, 27, 25, 25, 1}}, {between, {27, 27, 26, 26, 2}},
+        {temporal, {27, 27, 26, 26, 3}}, {{P, 4, 2, 6, {1}}, {27, 27, 25, 25, 1}}};
+    for (const bool hasWalker : {false, true}) {
+        SetFlag(EAdapterFlag::EncodeWalker, hasWalker);
+        for (const uint16_t functions : {kSearchOnly, kSearchThenPack, kFull}) {
+            Open();
+            encoder = nullptr;
+            OpenAvc(functions);
+            for (int group = 0; group < 2; ++group) {
+                for (auto [request, kernels] : kGroup) {
+                    // Generation 6 has one step only.
+                    if (IsVorn6())
+                        kernels.erase(std::unique(kernels.begin(), kernels.end()), kernels.end());
+                    ASSERT_EQ(Search(request, functions), kernels) << functions << hasWalker;
+                    for (size_t i = 0; i < kernels.size(); ++i)
+                        EXPECT_EQ(Stages()[i], kernels[i] == 27 ? 1 : kernels[i] >= 25 ? 2 : 0);
+                    EXPECT_EQ(QueryStatus(1)[0].status, EEncodeStatus::Done);
+                    if (functions == kSearchThenPack) {
+                        ASSERT_EQ(Encode(EEncodeFunction::Pack, request.picture.source.index,
+                                      GetBuffers(request)),
+                            S_OK);
+                    }
+                }
+            }
+        }
+    }
+}
+
+TEST_P(AvcKernels, AreChosenByAdapterUsageAndStructure) {
+    SwitchOff("AVC Encode HME");
+    sequence.frameMacroblocksOnly = false;
+    OpenAvc(kSearchOnly);
+    for (const auto& [usage, first] : {std::pair(4, 0u), {7, 8u}, {1, 16u}}) {
+        sequence.targetUsage = usage;
+        EXPECT_THAT(Search(intra), ElementsAre(first));
+        EXPECT_EQ(Run(first).Binary(), IsVorn6() ? 5 : IsVorn7_5() ? 2 : 3);
+        EXPECT_EQ(Run(first).descriptor[2] & ~31u, 0x860 + first / 8 * 0xC00);
+        EXPECT_THAT(Search(Field(predicted, false)), ElementsAre(first + 5));
+        EXPECT_THAT(Search(Field(between, true)), ElementsAre(first + 6));
+        EXPECT_THAT(Run(first + 6).descriptor,
+            ElementsAre(testing::_, 0, 0x1060 + first / 8 * 0xC00 + (IsVorn7_5() ? 0 : 0x10), 0,
+                IsVorn7_5() ? 0x50000 : 0x30000, 0, 0, 0));
+    }
+    SetFlag(EAdapterFlag::GenericAvcEncodeKernels);
+    Open();
+    encoder = nullptr;
+    OpenAvc(kSearchOnly);
+    Search(intra);
+    EXPECT_EQ(Run(16).Binary(), 6u);
+}
+
+TEST_P(AvcKernels, RefuseABinaryThatIsCutOrStatesTooManyKernels) {
+    constexpr size_t kTableHeader = 4 * (CKernelTable::kPlainKernelCount + 1);
+    const uint32_t binary = IsVorn6() ? 5 : IsVorn7_5() ? 2 : 3;
+    const uint32_t start = binary * 35 * kEncoderKernelDistance;
+    const auto createWith = [&](size_t offset, uint32_t word) {
+        std::vector<uint8_t> table = MakeEncoderKernelTable();
+        std::memcpy(&table[offset], &word, sizeof word);
+        PutSystemFile(IsVorn6()     ? "olmtab600.bin"
+                      : IsVorn7_5() ? "olmtab750.bin"
+                                    : "olmtab700.bin",
+            IsVorn6() ? table : Sign(table));
+        return CreateEncoder(kAvcEncoderGuid, kSearchOnly, 64, 48);
+    };
+    EXPECT_EQ(createWith(kTableHeader + start, 34), S_OK);
+    EXPECT_EQ(createWith(kTableHeader + start, 35), E_FAIL);
+    EXPECT_EQ(createWith(kTableHeader + start, -1), E_FAIL);
+    EXPECT_EQ(createWith(4 * (binary + 1), start + 4 * 34), E_FAIL);
+}
+
+TEST_P(AvcKernels, GetTheConstantsOfThePicture) {
+    OpenAvc(kSearchOnly);
+    Search(intra);
+    const SWords ofI = Run(0).Constants();
+    Search(predicted);
+    const SWords ofP = Run(1).Constants();
+    const SWords motion = Run(25).Constants();
+    SAvcRequest placed = between;
+    placed.picture.referenceOrderCounts[1][0] = 6;
+    Search(placed);
+    const SWords ofB = Run(2).Constants();
+    if (!IsVorn7_5()) {
+        EXPECT_THAT(ofI, ElementsAreArray<uint32_t>({0xB, 0, 57, 0, 0x00040203, 0x00FFFEFD,
+                             0x04030201, 2, 0x05000000, 0x00A00000, 0, 0xFF1D1D1E, 0, 0xFFFF0000, 0,
+                             0, 0, 0x01240000, 0, 0, 0, 0, 0, 0}));
+        EXPECT_THAT(ofP, ElementsAreArray<uint32_t>({0xB, IsVorn6() ? 0x1508u : 0x1A08u, 0x3910,
+                             0x00AFAF00, 0x30040203, 0x00FFFEFD, 0x04030201, 0x62, 0x05000000,
+                             0x00A03000, 0x28300000, 0xFF1D1D1E, 2048, 0xFFFF0000, 0x1A, 0x3909,
+                             0x28301000, 0x41240000, 0, 0, 0, 0, 0, 0}));
+        EXPECT_THAT(ofB,
+            ElementsAreArray<uint32_t>({0xB, 0x00203908, 0x3910, 0x00AFAF00, 0x50040203, 0x00FFFEFD,
+                0x04030201, 2, 0x05000000, 0x00A07700, 0x20200000, 0xFF1D1D1E, 0x00550800,
+                0xFFFF0000, 0x1A, 0x3909, 0x20200800, 0x41240000, 0, 0, 0, 0, 0, 0}));
+        EXPECT_THAT(motion,
+            ElementsAre(0, 0x00200010, 0x3939, 0xAF00, 0x00010000, 0x77A01000, 0x28301E00, 16));
+        return;
+    }
+    const auto head = [](const SWords& words) { return std::span(words).first(9); };
+    const auto tail = [](const SWords& words) { return std::span(words).subspan(33); };
+    EXPECT_THAT(head(ofI), ElementsAre(2, 0, 0x3910, 0x00A83000, 0x00040203, 0x28300000, 0x05000000,
+                               0x00400002, 0x1E03000A));
+    EXPECT_THAT(head(ofP), ElementsAre(3, 8, 0x3910, 0x00AC3000, 0x30040203, 0x28300000, 0x05000000,
+                               0x01400062, 0x5B493D29));
+    EXPECT_THAT(head(ofB), ElementsAre(3, 0x00200008, 0x3910, 0x00A87700, 0x50040203, 0x20200000,
+                               0x05000000, 0xFF400002, testing::_));
+    EXPECT_THAT(tail(ofB),
+        ElementsAre(0x00040C24, 0x00550800, 0xFFFF00FF, 0x40000000, 1, 0x3909, 0x20200800));
+    EXPECT_EQ(ofI[32], 0xFFFF0000);
+    EXPECT_EQ(ofP[32] >> 16, 0xFFE1u);
+    EXPECT_EQ(ofP[16], 0x120FF10Fu);
+    EXPECT_THAT(head(motion), ElementsAre(0, 0x00200010, 0x3939, 0x77A41000, 0x00010000, 0x28301E00,
+                                  0x08000010, 0, 0x5B493D29));
+    EXPECT_EQ(motion.at(16), 0x120FF10Fu);
+}
+
+TEST_P(AvcKernels, WeighAndScaleByTheDistanceOfTheReferences) {
+    OpenAvc(kSearchOnly);
+    Search(intra);
+    Search(predicted);
+    const auto get = [&](int32_t current, int32_t later) {
+        SAvcRequest request = between;
+        request.picture.weightedBipredIdc = 2;
+        request.picture.qp = 51;
+        request.picture.chromaQpOffset = 12;
+        request.picture.orderCounts[0] = current;
+        request.picture.referenceOrderCounts[1][0] = request.picture.referenceOrderCounts[1][1] =
+            later;
+        Search(request);
+        const SWords words = Run(2).Constants();
+        if (!IsVorn7_5()) {
+            EXPECT_EQ(words[11], 0xFF272733);
+        }
+        return std::pair(words[1] >> 16, int16_t(words[IsVorn7_5() ? 34 : 12] >> 16));
+    };
+    EXPECT_EQ(get(2, 6), std::pair(21u, int16_t(85)));
+    EXPECT_EQ(get(INT32_MAX, 6), std::pair(43u, int16_t(1023)));
+    EXPECT_EQ(get(INT32_MIN, 6).second, -1024);
+}
+
+TEST_P(AvcKernels, SeeTheSourceTheReferencesAndTheirVectors) {
+    OpenAvc(kSearchOnly);
+    const sim::SResource* data = videoBuffers[EEncodeBuffer::MacroblockData];
+    const uint32_t searched = IsVorn7_5() ? 14 : 10;
+    Search(intra);
+    EXPECT_EQ(
+        Run(0).Entries(), (IsVorn7_5() ? SWords{0, 1, 3, 4, 10, 14} : SWords{0, 1, 3, 4, 10}));
+    const uint32_t firstCopy = Run(27).Address(24);
+    Search(predicted);
+    const uint32_t secondCopy = Run(27).Address(24);
+    EXPECT_EQ(
+        Run(25).Entries(), (IsVorn7_5() ? SWords{0, 1, 2, 8, 9, 10} : SWords{0, 1, 2, 4, 5, 6}));
+
+    Search(between);
+    EXPECT_EQ(Run(27).Address(0), AddressOf(sources, 2));
+    EXPECT_EQ(Run(27).surfaces[0].width, IsVorn6() ? 64u : 16u);
+    const SKernelRun motion = Run(26), run = Run(2);
+    EXPECT_THAT((SWords{motion.Address(1), motion.Address(2), motion.Address(3)}),
+        ElementsAre(Run(27).Address(24), firstCopy, secondCopy));
+    EXPECT_EQ(run.Address(9), motion.Address(0));
+    const std::pair<uint32_t, uint32_t> kAddresses[] = {{0, AddressOf(data, 2)},
+        {1, AddressOf(data, 2) + 4096}, {3, AddressOf(sources, 2)},
+        {5, AddressOf(reconstructed, 0)}, {6, AddressOf(reconstructed, 1)},
+        {7, AddressOf(data, 0) + 4096}, {8, AddressOf(data, 1) + 4096},
+        {searched, AddressOf(sources, 2)}, {searched + 1, AddressOf(reconstructed, 0)},
+        {searched + 2, AddressOf(reconstructed, 1)}};
+    for (const auto& [entry, address] : kAddresses) {
+        EXPECT_EQ(run.Address(entry), address) << entry;
+        EXPECT_EQ(run.surfaces.at(entry).isMediaForm, entry >= searched) << entry;
+        EXPECT_EQ(run.surfaces.at(entry).isWritten, entry < 2) << entry;
+    }
+    EXPECT_EQ(run.surfaces.at(0).width, (IsVorn6() ? 16u : 12u) * 16);
+    const sim::SBoundSurface& whole = run.surfaces.at(searched);
+    EXPECT_EQ(run.Address(4), whole.address + whole.words[3] * whole.pitch);
+    if (!IsVorn6()) {
+        EXPECT_THAT(run.surfaces.at(1).words,
+            ElementsAre(0x835C0400, testing::_, 0x0002007F, 3, 0, 0x20000, 0, 0x09770000));
+    }
+}
+
+TEST_P(AvcKernels, ScaleBothFieldsOnceAndSearchEachInItsHalf) {
+    SetFlag(EAdapterFlag::SuperHme);
+    sequence = AvcSequence(1920, 1080);
+    sequence.frameMacroblocksOnly = false;
+    OpenAvc(kSearchOnly);
+    EXPECT_EQ(Search(Field(intra, false)), (IsVorn6() ? SWords{28, 4} : SWords{28, 28, 4}));
+    const SKernelRun scaling = Run(28);
+    EXPECT_THAT(scaling.Entries(), ElementsAre(0, 3, 24, 27));
+    EXPECT_EQ(scaling.surfaces.at(3).words[0] & 0x1800, 0x1800u);
+    EXPECT_EQ(scaling.surfaces.at(3).height, 540u);
+    EXPECT_EQ(scaling.objects.size(), IsVorn6() ? 510u : 2040u);
+    if (!IsVorn6()) {
+        EXPECT_THAT((SWords{scaling.objects[121][0], scaling.objects[122][0]}),
+            ElementsAre(12 << 16, 8 << 16 | 8));
+        EXPECT_EQ(scaling.Constants()[16], 1080u << 16 | 1920);
+        EXPECT_EQ(Run(28, 1).Constants()[16], 272u << 16 | 480);
+        EXPECT_EQ(Run(28, 1).Address(3), scaling.Address(27));
+        EXPECT_EQ(Run(28, 1).objects.size(), 160u);
+    }
+
+    EXPECT_EQ(
+        Search(Field({P, 0, 0, 0, {0}}, true)), (IsVorn6() ? SWords{25, 5} : SWords{25, 25, 5}));
+    const SKernelRun motion = Run(25, !IsVorn6()), run = Run(5);
+    EXPECT_EQ(motion.Address(1), scaling.Address(27));
+    EXPECT_EQ(motion.Address(2), scaling.Address(24));
+    EXPECT_EQ(motion.objects.size(), 30u * 9);
+    EXPECT_EQ(run.objects.size(), 120u * 34);
+    EXPECT_EQ(run.Address(0), AddressOf(videoBuffers[EEncodeBuffer::MacroblockData]) + 4080 * 64);
+    EXPECT_EQ(run.surfaces.at(3).words[0] & 0x1800, 0x1800u);
+    EXPECT_EQ(run.surfaces.at(5).words[0] & 0x1800, 0x1000u);
+    EXPECT_EQ(run.surfaces.contains(17), IsVorn7_5());
+}
+
+TEST_P(AvcKernels, StayInsideTheirBuffersAtAnySize) {
+    SetFlag(EAdapterFlag::SuperHme);
+    SetFlag(EAdapterFlag::ExtendedRateControl);
+    // The simulator refuses what doesn't.
+    for (const auto& [width, height] : {std::pair(2, 2), {800, 450}, {264, 520}, {1920, 1200}}) {
+        sequence = AvcSequence(width, height);
+        AddRateControl(sequence);
+        OpenAvc(kFull);
+        for (const bool isInterlaced : {false, true}) {
+            sequence.frameMacroblocksOnly = !isInterlaced;
+            Search(intra, kFull);
+            Search(predicted, kFull);
+            EXPECT_EQ(Run(1).objects.size(),
+                (width + 15u) / 16 * (isInterlaced ? (height + 31) / 32 * 2 : (height + 15) / 16));
+        }
+        Search(Field(intra, false), kFull);
+        Search(Field({P, 0, 0, 0, {0}}, true), kFull);
+    }
+}
+
+TEST_P(AvcKernels, TakeTheMacroblocksBehindTheirNeighbours) {
+    OpenAvc(kSearchOnly);
+    const SBlocks kShallow = {{0, 0}, {1, 0}, {2, 0}, {0, 1}, {3, 0}, {1, 1}, {2, 1}, {0, 2},
+        {3, 1}, {1, 2}, {2, 2}, {3, 2}};
+    const SBlocks kSteep = {{0, 0}, {1, 0}, {0, 1}, {2, 0}, {1, 1}, {0, 2}, {3, 0}, {2, 1}, {1, 2},
+        {3, 1}, {2, 2}, {3, 2}};
+    Search(intra);
+    EXPECT_EQ(Run(0).Blocks(), IsVorn6() ? kShallow : kSteep);
+    EXPECT_THAT(
+        Run(0).objectHeads[0], ElementsAre(0x71000005, 0, 1 << 21, 0, 0, IsVorn6() ? 15 : 3));
+    Search(predicted);
+    EXPECT_EQ(Run(1).Blocks(), kShallow);
+    EXPECT_THAT(Run(1).Command("ConfigureComputeFrontEnd"),
+        ElementsAre(
+            0x70000006, 0, testing::_, 0, 123 << 16 | 43, 0xC00000FF, 0xFFF1F00F, 0xEFE1E01F));
+
+    // A smaller sequence has lists of its own.
+    sequence.width = sequence.height = 32;
+    Search(intra);
+    EXPECT_EQ(Run(0).Blocks().size(), 4u);
+}
+
+TEST_P(AvcKernels, LeaveThatToTheWalkerWhereThereIsOne) {
+    SetFlag(EAdapterFlag::EncodeWalker);
+    sequence = AvcSequence(320, 144);
+    OpenAvc(kSearchOnly);
+    Search(intra);
+    EXPECT_THAT(Run(0).Command("WalkBlocks"),
+        ElementsAreArray<uint32_t>({0x71030010, 0, 1 << 21, 0, 0, 3, 0x80000000, 0x03FF03FF,
+            0x90014, 0, 0, 1, 0x103FF, 0x90014, 0, 20, 0x90000, 0}));
+    EXPECT_FALSE(Run(27).objects.empty()) << "scaling has its list all the same";
+    Search(predicted);
+    EXPECT_EQ(Run(1).Command("WalkBlocks")[5], 15u);
+    EXPECT_EQ(Run(1).Command("WalkBlocks")[12], 0x103FEu);
+    EXPECT_THAT(Run(25).Command("WalkBlocks"),
+        ElementsAreArray<uint32_t>({0x71030010, 0, 0, 0, 0, 0, 0x80000000, 0x03FF03FF, 0x30005, 0,
+            4, 0x10000, 1, 0x30005, 0, 5, 0x30000, 0}));
+}
+
+TEST_P(AvcKernels, EachSeeTheirOwnConstantsWhileTheGpuLagsBehind) {
+    SetFlag(EAdapterFlag::SuperHme);
+    std::vector<std::vector<uint8_t>> seen[2];
+    for (const bool lags : {false, true}) {
+        kernel.execution = lags ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
+        kernel.onMediaBatch = [&](const sim::SMediaBatch& batch) {
+            for (const sim::SMediaDispatch& dispatch : batch.dispatches)
+                seen[lags].push_back(dispatch.constants);
+        };
+        OpenAvc(kSearchOnly);
+        for (uint8_t number = 0; number < 7; ++number) {
+            SAvcRequest request =
+                number ? SAvcRequest(P, number, number, number, {uint8_t(number - 1)}) : intra;
+            request.picture.qp = 20 + number;
+            Search(request);
+        }
+        Open();
+        encoder = nullptr;
+    }
+    EXPECT_EQ(seen[0], seen[1]);
+}
+
+TEST_P(AvcKernels, GoOnWhereverMemoryOrALockHasFailed) {
+    SetFlag(EAdapterFlag::SuperHme);
+    SetFlag(EAdapterFlag::ExtendedRateControl);
+    AddRateControl(sequence);
+    OpenAvc(kFull);
+    const SWords expected[] = {Search(intra, kFull), Search(predicted, kFull)};
+    for (const auto kind : {sim::ECallback::Allocate, sim::ECallback::Lock}) {
+        OpenAvc(kFull);
+        for (const size_t which : {0, 1}) {
+            // Failures that pass unnoticed would leave fewer kernels.
+            for (uint32_t number = 1;; ++number) {
+                kernel.FailCallback(number, kind, E_OUTOFMEMORY, 2);
+                const HRESULT result = EncodeAvc(which ? predicted : intra);
+                const bool hasFailed = kernel.StopFailingCallbacks();
+                if (result >= 0 || !hasFailed)
+                    break;
+            }
+            EXPECT_EQ(GetKernelNumbers(kernel.mediaBatches), expected[which]);
+        }
+    }
+}
+
+} // namespace

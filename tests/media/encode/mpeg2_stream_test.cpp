@@ -1,0 +1,341 @@
+// Streams of the MPEG-2 encoder, completed by the stand-in engine, as another decoder sees them.
+
+extern "C" {
+#include <stdint.h>
+
+#include <mpeg2dec/mpeg2.h>
+}
+
+#include "mpeg2_pictures.h"
+#include "stand_in_engine.h"
+#include "support/allocation_failures.h"
+
+namespace {
+
+using namespace Media;
+using enum EPictureType;
+using enum EEncodeBuffer;
+using SRows = CStandInEngine::SRows;
+using testing::_;
+using testing::ElementsAre;
+
+struct SDecoded {
+    mpeg2_sequence_t sequence;
+    mpeg2_gop_t group;
+    uint32_t flags;
+    SRows rows; // -1 for one that isn't flat
+};
+
+// In the order of display.
+std::vector<SDecoded> DecodeMpeg2(std::vector<uint8_t> stream) {
+    mpeg2_accel(0);
+    mpeg2dec_t* decoder = mpeg2_init();
+    const mpeg2_info_t* info = mpeg2_info(decoder);
+    mpeg2_buffer(decoder, stream.data(), stream.data() + stream.size());
+    std::vector<SDecoded> decoded;
+    mpeg2_gop_t group{};
+    for (mpeg2_state_t state; (state = mpeg2_parse(decoder)) != STATE_BUFFER;) {
+        EXPECT_TRUE(state != STATE_INVALID && state != STATE_INVALID_END);
+        if (state == STATE_GOP)
+            group = *info->gop;
+        if ((state != STATE_SLICE && state != STATE_END) || !info->display_fbuf)
+            continue;
+        const uint32_t width = info->sequence->width;
+        SDecoded& picture =
+            decoded.emplace_back(*info->sequence, group, info->display_picture->flags);
+        for (uint32_t y = 0; y < info->sequence->height; y += 16) {
+            const std::span row(info->display_fbuf->buf[0] + y * width, 16 * width);
+            picture.rows.push_back(std::ranges::count(row, row[0]) == 16 * width ? row[0] : -1);
+        }
+    }
+    mpeg2_close(decoder);
+    return decoded;
+}
+
+// The first value of each matrix is told apart from the rest, which rise.
+std::vector<uint8_t> MakeMatrices(uint8_t nonIntraFirst) {
+    std::vector<uint8_t> bytes(kEncodeMatricesSize);
+    bytes[5] = bytes[6] = 1;
+    for (uint32_t i = 0; i < 128; ++i)
+        bytes[9 + 2 * i] = i == 0 ? 8 : i == 64 ? nonIntraFirst : 100 + i % 64;
+    return bytes;
+}
+
+class Mpeg2Stream : public Mpeg2EncodeTest {
+protected:
+    // `expected` is the brightness of the picture's first row.
+    void Add(const SPicture& picture, CStandInEngine::SChoice choice, int expected,
+        const SSlices& slices = {}, const SBuffers& further = {}) {
+        if (picture.beginsGop)
+            firstOfGroup_ = reconstructed_.size();
+        ASSERT_EQ(EncodeMpeg2(picture, slices, further), S_OK) << picture.temporalReference;
+        const SRows& rows = reconstructed_[firstOfGroup_ + picture.temporalReference] =
+            engine.Pack(Commands(), choice);
+        EXPECT_EQ(rows.at(0), expected) << picture.temporalReference;
+    }
+
+    // Also begins a new stream.
+    std::vector<SDecoded> ExpectDecoderToAgree(bool appendsEnd = true) {
+        std::vector<uint8_t> stream;
+        for (const std::vector<uint8_t>& picture : std::exchange(engine.pictures, {}))
+            stream.insert(stream.end(), picture.begin(), picture.end());
+        if (appendsEnd)
+            stream.insert(stream.end(), {0, 0, 1, 0xB7});
+        const std::vector<SDecoded> decoded = DecodeMpeg2(stream);
+        EXPECT_EQ(decoded.size(), reconstructed_.size());
+        for (size_t i = 0; i < decoded.size(); ++i)
+            EXPECT_EQ(decoded[i].rows, reconstructed_[i]) << "picture " << i;
+        reconstructed_.clear();
+        return decoded;
+    }
+
+    CStandInEngine engine;
+
+private:
+    std::map<size_t, SRows> reconstructed_;
+    size_t firstOfGroup_ = 0;
+};
+ON_GENERATIONS_THAT_PACK_MPEG2(Mpeg2Stream);
+
+TEST_P(Mpeg2Stream, DecodesInOrderInEveryMode) {
+    sequence = Mpeg2Sequence(60, 42);
+    for (const uint16_t functions : {kPackOnly, kSearchThenPack, kFull}) {
+        SCOPED_TRACE(functions);
+        OpenMpeg2(functions);
+        for (const int base : {40, 150}) {
+            Add(Mpeg2Picture(I, 0, 0), {base}, base);
+            Add(Mpeg2Picture(I, 1, 3), {base + 60}, base + 60);
+            Add(Mpeg2Picture(B, 2, 1, 0, 1), {0, {0, 0}}, base + 30);
+            Add(Mpeg2Picture(B, 3, 2, 0, 1), {0, {0, -1}}, base);
+            Add(Mpeg2Picture(P, 0, 5, 1), {}, base + 63);
+            SPicture last = Mpeg2Picture(B, 2, 4, 1, 0);
+            last.endsSequence = base == 150;
+            Add(last, {0, {-1, 0}}, base + 63);
+        }
+        EXPECT_EQ(Commands("Mpeg2SliceGroup").at(0)[1], 0xB9000u);
+        EXPECT_THAT(QueryStatus(1), ElementsAre(testing::FieldsAre(104, 2, 0, EEncodeStatus::Done,
+                                        0, EEncodeFunction::Pack, _, _, _, _, _)));
+        const std::vector<SDecoded> decoded = ExpectDecoderToAgree(functions != kFull);
+        EXPECT_EQ(decoded.at(0).sequence.picture_width, 60u);
+        EXPECT_EQ(decoded.at(0).sequence.picture_height, 42u);
+        EXPECT_EQ(decoded.at(4).flags & PIC_MASK_CODING_TYPE, PIC_FLAG_CODING_TYPE_B);
+    }
+}
+
+TEST_P(Mpeg2Stream, DecodesWithSeveralGroupsOfSlices) {
+    for (const uint16_t functions : {kPackOnly, kSearchThenPack, kFull}) {
+        SCOPED_TRACE(functions);
+        OpenMpeg2(functions);
+        Add(Mpeg2Picture(I, 0, 0), {70}, 70,
+            {{4, 0, 0, 1, 0, 0}, {2, 0, 1, 1, 40, 0}, {2, 2, 1, 1, 9, 0}, {4, 0, 2, 1, 9, 0}});
+        const auto groups = Commands("Mpeg2SliceGroup");
+        ASSERT_EQ(groups.size(), 2u);
+        EXPECT_THAT(groups[0].words, ElementsAre(0x73430006, 0x133000, 0x01020000, 1, 0, 0, 0, 0));
+        EXPECT_THAT(groups[1].words, ElementsAre(0x73430006, 0x1B3000, 0x03000102, 9, 0, 0, 0, 0));
+        EXPECT_EQ(returned[2].bytes[18], 1) << "the caller sees the quantiser that it gets";
+        if (functions == kPackOnly) {
+            EXPECT_EQ(Commands("Mpeg2Macroblock").size(), 12u) << "each group runs its own";
+        }
+        Add(Mpeg2Picture(P, 1, 1, 0), {}, 73,
+            {{4, 0, 0, 0, 8, 0}, {4, 0, 1, 0, 16, 0}, {4, 0, 2, 0, 24, 0}});
+        EXPECT_THAT(ExpectDecoderToAgree().at(1).rows, ElementsAre(73, 77, 81));
+    }
+}
+
+TEST_P(Mpeg2Stream, DecodesInterlacedFramesWithEachCodingFlag) {
+    sequence.isProgressive = false;
+    OpenMpeg2(kFull);
+    for (uint32_t flag = 0; flag < 7; ++flag) {
+        const auto vary = [&](SPicture picture) {
+            picture.isInterlaced = flag != 0;
+            picture.isBottomFieldFirst = flag == 1;
+            picture.framePredictionOnly = flag == 2;
+            picture.alternateScan = flag == 3;
+            picture.intraVlcFormat = flag == 4;
+            picture.quantiserScaleType = flag == 5;
+            picture.intraDcPrecision = flag == 6 ? 2 : 0;
+            return picture;
+        };
+        Add(vary(Mpeg2Picture(I, 0, 0)), {20}, 20);
+        Add(vary(Mpeg2Picture(P, 1, 2, 0)), {}, flag == 5 ? 23 : 26,
+            RowSlices(flag == 5 ? 12 : 16));
+        Add(vary(Mpeg2Picture(B, 2, 1, 0, 1)), {0, {0, -1}}, 20);
+        const SDecoded first = ExpectDecoderToAgree().at(0);
+        EXPECT_EQ(first.rows.size(), 4u);
+        EXPECT_EQ(bool(first.flags & PIC_FLAG_TOP_FIELD_FIRST), flag != 1);
+        EXPECT_EQ(bool(first.flags & PIC_FLAG_PROGRESSIVE_FRAME), flag == 0);
+    }
+}
+
+TEST_P(Mpeg2Stream, HasTheMatricesThatItsLastSequenceHeaderCarried) {
+    OpenMpeg2(kFull);
+    Add(Mpeg2Picture(I, 0, 0), {50}, 50, {}, {{Matrices, MakeMatrices(32)}});
+    EXPECT_THAT(std::span(Commands("QuantMatrix").at(0).words).subspan(1, 2),
+        ElementsAre(0, 106 << 24 | 105 << 16 | 101 << 8 | 8));
+    EXPECT_EQ(Commands("ForwardQuantMatrix").at(1)[2], (65536 / 102) << 16 | 2048u);
+    Add(Mpeg2Picture(P, 1, 1, 0), {}, 56);
+    Add(Mpeg2Picture(P, 2, 2, 1), {}, 62, {}, {{Matrices, MakeMatrices(64)}});
+    Add(Mpeg2Picture(I, 0, 0), {50}, 50);
+    EXPECT_EQ(Commands("ForwardQuantMatrix").at(0)[2] & 0xFFFF, 8192u);
+    Add(Mpeg2Picture(P, 1, 1, 0), {}, 53);
+    ExpectDecoderToAgree();
+}
+
+TEST_P(Mpeg2Stream, TellsTheDecoderOfRateDisplayAndTime) {
+    sequence.bitRate = 104'857'201;
+    sequence.bufferSize = 1030;
+    sequence.frameRateExtensionN = 1;
+    OpenMpeg2(kFull);
+    SPicture picture = Mpeg2Picture(I, 0, 0);
+    picture.hours = 23;
+    picture.minutes = 59;
+    picture.seconds = 58;
+    picture.pictures = 24;
+    picture.hasCompositeDisplay = true;
+    picture.subCarrierPhase = 0xA5;
+    Add(picture, {50}, 50, {}, {{Display, SMpeg2DisplayParameters{2, 0, 1, 5, 6, 7, 56, 40}}});
+    const SDecoded first = ExpectDecoderToAgree().at(0);
+    EXPECT_EQ(first.sequence.profile_level_id, 0x48);
+    EXPECT_EQ(first.sequence.byte_rate, 262144u * 50);
+    EXPECT_EQ(first.sequence.vbv_buffer_size, 1030u * 2048);
+    EXPECT_EQ(first.sequence.frame_period, 27'000'000u / 50);
+    EXPECT_EQ(first.sequence.display_width, 56u);
+    EXPECT_EQ(first.sequence.matrix_coefficients, 7);
+    EXPECT_THAT(first.group, testing::FieldsAre(23, 59, 58, 24, GOP_FLAG_CLOSED_GOP));
+    EXPECT_EQ(first.flags >> 12, 0xA5u);
+
+    Add(picture, {50}, 50);
+    EXPECT_EQ(ExpectDecoderToAgree().at(0).sequence.display_width, 64u) << "it is told once";
+}
+
+TEST_P(Mpeg2Stream, FindsTheReconstructionOfASourceThatIsNamed) {
+    OpenMpeg2(kFull);
+    SPicture intra = Mpeg2Picture(I, 1, 0), predicted = Mpeg2Picture(P, 2, 1, 1);
+    intra.reconstructed.index = 6;
+    predicted.lastPictureInGop = true;
+    Add(intra, {50}, 50);
+    Add(predicted, {}, 53);
+    // One source surface may serve for all pictures.
+    predicted = Mpeg2Picture(P, 2, 2, 2);
+    predicted.reconstructed.index = 5;
+    Add(predicted, {}, 56);
+    ExpectDecoderToAgree();
+}
+
+TEST_P(Mpeg2Stream, GoesOnRightlyBehindEachRefusedRequest) {
+    struct SRequest {
+        SMpeg2SequenceParameters sequence;
+        SPicture picture;
+        SSlices slices;
+    };
+    void (*const kFaults[])(SRequest&) = {
+        [](SRequest& r) { r.sequence.chromaFormat = 2; },
+        [](SRequest& r) { r.sequence.profile = 0x20; },
+        [](SRequest& r) { r.sequence.level = 5; },
+        [](SRequest& r) { r.sequence.width = 65; },
+        [](SRequest& r) { r.sequence.height = 49; },
+        [](SRequest& r) { r.sequence.height = 0; },
+        [](SRequest& r) { r.picture.type = EPictureType{4}; },
+        [](SRequest& r) { r.picture.type = EPictureType{0}; },
+        [](SRequest& r) { r.picture.isField = true; },
+        [](SRequest& r) { r.picture.unsupportedCoding = true; },
+        [](SRequest& r) { r.picture.fCodes = 0x3343; },
+        [](SRequest& r) { r.picture.references[0].index = kSurfaceCount; },
+        [](SRequest& r) { r.picture.reconstructed.index = 126; },
+        [](SRequest& r) { r.picture.lastPictureInGop = r.picture.references[0].index = 7; },
+        [](SRequest& r) { r.slices.clear(); },
+        [](SRequest& r) { r.slices.resize(1000, r.slices[0]); },
+        [](SRequest& r) { r.slices.push_back(r.slices[0]); },
+        [](SRequest& r) { r.slices[2].macroblockCount = 0xFFFF; },
+        [](SRequest& r) { r.slices[1].macroblockCount = 0; },
+        [](SRequest& r) { r.slices[0].column = 4; },
+        [](SRequest& r) { r.slices[2].row = 3; },
+    };
+    for (const uint16_t functions : {kPackOnly, kFull}) {
+        OpenMpeg2(functions);
+        Add(Mpeg2Picture(I, 0, 0), {10}, 10);
+        uint8_t shown = 0;
+        const auto expectRefusal = [&](auto spoil) {
+            ++shown;
+            const SPicture good = Mpeg2Picture(P, shown % 2, shown, !(shown % 2));
+            EXPECT_EQ(EncodeBuffers(0, spoil(good)), E_INVALIDARG) << "fault " << int(shown);
+            EXPECT_TRUE(Submissions().empty());
+            Add(good, {}, 10 + 3 * shown);
+        };
+        for (const auto fault : kFaults) {
+            expectRefusal([&](const SPicture& good) {
+                SRequest request{sequence, good, RowSlices()};
+                fault(request);
+                SBuffers buffers{{Picture, request.picture}, {Slices, request.slices}};
+                if (std::memcmp(&request.sequence, &sequence, sizeof sequence) != 0)
+                    buffers.emplace_back(Sequence, request.sequence);
+                return buffers;
+            });
+        }
+        for (const auto& [type, size] :
+            {std::pair(Sequence, 23), {Picture, 47}, {Slices, 9}, {Display, 7}, {Matrices, 523}}) {
+            expectRefusal([&](const SPicture& good) {
+                SBuffers buffers = GetBuffers(good);
+                buffers.emplace_back(type, std::vector<uint8_t>(size));
+                return buffers;
+            });
+        }
+        ExpectDecoderToAgree();
+    }
+}
+
+TEST_P(Mpeg2Stream, HasItsSequenceHeaderWhereverTheFirstRequestHasFailed) {
+    using sim::ECallback;
+    for (const uint16_t functions : {kPackOnly, kFull}) {
+        OpenMpeg2(functions);
+        SPicture intra = Mpeg2Picture(I, 0, 0);
+        SBuffers buffers = GetBuffers(intra);
+        for (const ECallback kind : {ECallback::Lock, ECallback::Render}) {
+            for (int number = functions == kFull ? 2 : 1; number > 0; --number) {
+                kernel.FailCallback(number, kind, E_OUTOFMEMORY, 2);
+                EXPECT_EQ(EncodeBuffers(0, buffers), E_OUTOFMEMORY) << int(kind) << " " << number;
+                kernel.StopFailingCallbacks();
+            }
+        }
+        intra.beginsGop = false;
+        Add(intra, {90}, 90);
+        ExpectDecoderToAgree();
+    }
+}
+
+TEST_P(Mpeg2Stream, AsksForTheRoomThatItsGroupsNeed) {
+    sequence = Mpeg2Sequence(80, 1200);
+    kernel.firstCommandBufferSize = 0x4000;
+    OpenMpeg2(kPackOnly);
+    SSlices slices;
+    for (uint16_t at = 0; at < 5 * 75; ++at)
+        slices.push_back({1, uint16_t(at % 5), uint16_t(at / 5), 0, uint8_t(1 + at % 2), 0});
+    Add(Mpeg2Picture(I, 0, 0), {30}, 30, slices);
+    EXPECT_EQ(Commands("Mpeg2Macroblock").size(), slices.size());
+    ExpectDecoderToAgree();
+}
+
+TEST_P(Mpeg2Stream, LeaksNothingWhenCreationFailsAndAllocatesNothingLater) {
+    Open();
+    const auto create = [&] { CreateEncoder(kMpeg2EncoderGuid, kFull, 64, 48); };
+    EXPECT_GT(WithEachAllocationFailing(create), 5u);
+    for (const auto kind : {sim::ECallback::Allocate, sim::ECallback::Lock}) {
+        uint32_t number = 0;
+        do {
+            kernel.FailCallback(++number, kind, E_OUTOFMEMORY, 2);
+            create();
+        } while (kernel.StopFailingCallbacks());
+    }
+
+    OpenMpeg2(kFull);
+    const uint32_t allocations = kernel.Calls(sim::ECallback::Allocate);
+    Add(Mpeg2Picture(I, 0, 0), {10}, 10);
+    platform::FailAllocation(1);
+    Add(Mpeg2Picture(P, 1, 2, 0), {}, 13);
+    Add(Mpeg2Picture(B, 2, 1, 0, 1), {}, 10);
+    Add(Mpeg2Picture(I, 0, 0), {10}, 10);
+    EXPECT_FALSE(platform::StopFailingAllocations());
+    EXPECT_EQ(kernel.Calls(sim::ECallback::Allocate), allocations);
+}
+
+} // namespace
