@@ -105,12 +105,15 @@ TEST_P(CallerControl, RefusesMoreRecordsThanThePictureOrTheBufferHas) {
 
 TEST_P(CallerControl, LeavesTheUsualKernelsWhenItsOwnCanNotBeHad) {
     OpenAvc(kSearchOnly);
-    for (uint32_t number = 1; number <= 3; ++number) {
-        kernel.FailCallback(number, sim::ECallback::Allocate, E_OUTOFMEMORY, 2);
-        EXPECT_EQ(SetCallerControl(true), E_OUTOFMEMORY);
-        kernel.StopFailingCallbacks();
-        EXPECT_THAT(Search(intra), ElementsAre(27, 0));
-        EXPECT_GT(Run(0).Binary(), 1u);
+    for (const auto& [kind, calls] :
+        {std::pair(sim::ECallback::Allocate, 3u), {sim::ECallback::Lock, 4u}}) {
+        for (uint32_t number = 1; number <= calls; ++number) {
+            kernel.FailCallback(number, kind, E_OUTOFMEMORY, 2);
+            EXPECT_EQ(SetCallerControl(true), E_OUTOFMEMORY);
+            kernel.StopFailingCallbacks();
+            EXPECT_THAT(Search(intra), ElementsAre(27, 0));
+            EXPECT_GT(Run(0).Binary(), 1u);
+        }
     }
 }
 

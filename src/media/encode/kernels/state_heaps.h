@@ -86,14 +86,15 @@ public:
             heap.PutBytes(range.offset, std::as_bytes(std::span(&constants, 1)).first(range.size));
         return bool(heap);
     }
+    // Writes all or none.
     template <class Write>
     bool WriteEach(Write write) const {
-        for (const COwnedSurface& memory : heaps_) {
-            const CHeapAccess heap(memory);
-            if (!heap)
-                return false;
+        const CHeapAccess heaps[kCount] = {
+            CHeapAccess(heaps_[0]), CHeapAccess(heaps_[1]), CHeapAccess(heaps_[2])};
+        if (!heaps[0] || !heaps[1] || !heaps[2])
+            return false;
+        for (const CHeapAccess& heap : heaps)
             write(heap);
-        }
         return true;
     }
 
