@@ -1,5 +1,6 @@
 // What only the video-process device has, and what only DXVA-HD has.
 #include "driver/open_adapter.h"
+#include "media/hw/common/hw_caps.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/media_escapes.h"
 #include "services/adapter_flag.h"
@@ -20,6 +21,12 @@ protected:
             std::memcpy(&packet, data.data(), std::min(data.size(), sizeof packet));
             if (packet.function == EMediaEscape::RenderMode)
                 told.push_back(packet.xvyccMatrix);
+            if (packet.function == EMediaEscape::DisplayGamut) {
+                packet.gamutMode = gamutMode;
+                std::ranges::copy(
+                    std::array{696, 328, 271, 707, 154, 61, 320, 337}, packet.gamutValues);
+                std::memcpy(data.data(), &packet, sizeof packet);
+            }
             if (packet.function != EMediaEscape::DecodeState)
                 return S_OK;
             told.push_back(packet.isStarted);
@@ -43,6 +50,7 @@ protected:
 
     std::vector<uint32_t> told;
     HRESULT notificationResult = S_OK;
+    uint32_t gamutMode = 0;
 };
 ON_EACH_GENERATION(VideoProcessors);
 
@@ -84,7 +92,7 @@ TEST_P(VideoProcessors, ADeviceTakesTheBltsOwnFiltersAndConstriction) {
     D3DDDIARG_VIDEOPROCESSBLT blt = MakeVideoProcessBlt();
     blt.ProcAmpValues = {{0x0CCC}, {0x10100}, {-0x0CCC}, {0xFF00}}; // next to nothing
     ASSERT_EQ(Send(blt), S_OK);
-    EXPECT_EQ(Constants().coefficients[0], 149);
+    EXPECT_EQ(Constants().coefficients, CscCoefficients{});
     EXPECT_FALSE(Constants().firstLayerControl & MediaCompositorConstants::kSharpens);
 
     blt.ProcAmpValues = {{0}, {0x8000}, {0}, {0x10000}};
@@ -112,6 +120,20 @@ TEST_P(VideoProcessors, ADemonstrationSplitsTheScreenUntilItIsOnceOff) {
         ASSERT_EQ(Blt(), S_OK);
         EXPECT_EQ(dispatches.size(), halves);
     }
+}
+
+TEST_P(VideoProcessors, OnlyADisplayWithPrimariesOfItsOwnGetsItsGamutCorrected) {
+    platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "Gamut Correction", 1);
+    OpenAs(kGeneration4);
+    std::vector<std::vector<uint8_t>> constants;
+    for (const uint32_t mode : {0, 4, 255}) {
+        gamutMode = mode;
+        ASSERT_EQ(OpenProcessor(EInterface::VideoProcess, Own), S_OK);
+        ASSERT_EQ(Blt(), S_OK);
+        constants.push_back(dispatches.at(0).constants);
+    }
+    EXPECT_EQ(constants[1], constants[0]);
+    EXPECT_NE(constants[2], constants[0]);
 }
 
 TEST_P(VideoProcessors, HdStateIsCheckedAndTheDisplayToldOfExtendedGamut) {

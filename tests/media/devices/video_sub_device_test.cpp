@@ -2,6 +2,7 @@
 #include "media/devices/sub_devices/hub.h"
 #include "media/hw/render_results.h"
 #include "media/os/dxva_registry.h"
+#include "media/vp/plugins/standalone_requests.h"
 #include "media/vp/sub_device/frame_history.h"
 #include "media/vp/sub_device/noise_query.h"
 #include "media/vp/vp_colours.h"
@@ -150,6 +151,46 @@ TEST_P(VideoSubDevice, ComposesEveryKindOfStreamAndAnswersTheTargetsMatrix) {
     EXPECT_EQ(kernel.mediaBatches[0].Find("LoadPalette1").at(0).words.size(), 17u);
     EXPECT_EQ(Reported("Dual Dxva Decode"), 0x301u);
     EXPECT_EQ(Reported("Fast Compositing Mode"), 1u);
+}
+
+TEST_P(VideoSubDevice, ScalesWithTheClientsOwnTapsUntilItTakesThemBack) {
+    SetFlag(EAdapterFlag::StandaloneKernels);
+    ASSERT_EQ(OpenProcessor(SubDevice, Own), S_OK);
+    const std::vector<int32_t> taps(2 * AvsState::kPhaseCount * 8, 8);
+    const DpiArg argument = {kDpiLumaCoefficients, DpiType::Buffer, 1088, 0, {taps.data()}};
+    for (const uint8_t isEnabled : {1, 0}) {
+        SFilterRequest filter = {SFilterRequest::EKind::Scaler, 0, isEnabled, 1, &argument, {}};
+        std::array payload = {uint64_t{1}, uint64_t(&filter)};
+        ASSERT_EQ(Query(EVpQuery::StandaloneFilters, payload), S_OK);
+        ASSERT_EQ(Blt(), S_OK);
+        AvsState table;
+        std::memcpy(&table, &dispatches[0].heap[dispatches[0].samplers[17] & ~31u], sizeof table);
+        EXPECT_EQ(table.phases[0].verticalLuma[3], isEnabled ? 8 : 64);
+    }
+}
+
+TEST_P(VideoSubDevice, RegistersSurfacesUntilItsTableIsFull) {
+    using enum VpRegistration::EOperation;
+    Open();
+    VpSurfaceTable table;
+    const MediaOsResource surface =
+        MediaOsResource::FromHandle(GetMediaDevice(), Surface(kNv12)->handle, 0);
+    VpRegistration registration = {&table, {}, 0, nullptr};
+    const auto send = [&](VpRegistration::SRequest request) {
+        registration.target = request;
+        D3DDDIARG_VIDEOPROCESSBLT blt{};
+        blt.TargetFrame = LONGLONG(&registration);
+        return VpPrivateData_RegisterBlt(blt, surface);
+    };
+    for (uint64_t handle = 1; handle <= table.kCapacity; ++handle)
+        ASSERT_EQ(send({Add, handle}), S_OK);
+    table.count = 1000;
+    EXPECT_EQ(send({Add, 100}), E_OUTOFMEMORY);
+    EXPECT_EQ(send({Add, 64}), S_OK);
+    EXPECT_EQ(send({Remove, 100}), S_OK);
+    EXPECT_EQ(send({Remove, 8}), S_OK);
+    EXPECT_EQ(send({AddAndTellIndex, 100}), S_OK);
+    EXPECT_EQ(registration.target.handle, 7u);
 }
 
 TEST_P(VideoSubDevice, TheVariantFiltersAsEachRequestSaysAndTellsWhenItIsDone) {

@@ -6,6 +6,7 @@
 #include "media/os/media_settings.h"
 #include "services/adapter_flag.h"
 #include "support/media/kernel_file.h"
+#include "support/media/pass_kernels.h"
 
 using namespace Media;
 using Funcs = D3DDDI_DEVICEFUNCS;
@@ -15,10 +16,10 @@ VideoTest::VideoTest() {
     for (const EAdapterFlag flag :
         {HighDefinitionVideoProcessing, MediaHardwareContext, FilmModeDetection, SamplerDenoise,
             ReferenceDeinterlace, AdaptiveScaler, ScalerSharpness, LargeFrameSharpness,
-            ColorControl, PreProcessing, FastCopy, XvyccOutput})
+            ColorControl, PreProcessing, FastCopy, XvyccOutput, BlitsWaitForOtherContexts})
         SetFlag(flag);
     PutKernelFiles();
-    PutKernelTables();
+    PutPassKernels();
     PutSystemFile("fenra500m.bin", MakeKernelFile());
     platform::CreateRegistryKey(HKEY_CURRENT_USER, kUserKeyPath);
     Set("NoiseReductionEnabledAlways", 0);
@@ -37,6 +38,11 @@ HRESULT VideoTest::OpenProcessor(EInterface interface, ERenderer renderer) {
         scene.video.surface = Surface(FourCc("NV12"));
     }
     interface_ = interface;
+    // The passes write the surface states of generation 6 on the later ones too.
+    const bool hasPasses = renderer == ERenderer::Own && (interface == EInterface::VideoProcess ||
+                                                             interface == EInterface::Variant);
+    const uint32_t generation = GetMediaDevice().GetGeneration();
+    kernel.mediaGeneration = hasPasses ? std::min(generation, sim::kGeneration6) : generation;
     if (interface == EInterface::VideoProcess)
         return CreateVideoProcessDevice(kEdgeFilteringDeviceGuid, processor);
     if (interface != EInterface::HighDefinition)
