@@ -1,5 +1,5 @@
 // The VC-1 commands that generation 7 has changed or added, and the macroblock of all generations.
-// A field has the name that it has in video_vc1.h.
+// A field has the name that it has in generation 6.
 #pragma once
 
 #include "commands/video_mpeg2.h"

@@ -3,7 +3,7 @@
 // its allocation above the offset.
 #pragma once
 
-#include "commands/field.h"
+#include "commands/vc1_picture_fields.h"
 
 namespace V6HDL::Vorn5 {
 
@@ -124,48 +124,13 @@ struct AvcSlice : SliceFields<0x7408, 16> {
 
 using SetVc1BitstreamBase = SetBitstreamBase<0x7500>;
 
-struct Vc1Picture : PipelineCommand<0x7501, 8> {
-    static constexpr Field<> kColumns{1, 15, 0};
-    static constexpr Field<> kRows{1, 23, 16};
-    static constexpr Field<> kFrameCodingMode{2, 1, 0};
-    static constexpr Field<> kPictureType{2, 4, 2};
-    static constexpr Flag kSecondField{2, 5};
-    static constexpr Field<> kConditionalOverlap{2, 7, 6};
-    static constexpr Field<> kQuantiserKinds{2, 9, 8};
-    static constexpr Field<> kAlternateQuantiserConfiguration{2, 11, 10};
-    static constexpr Field<> kAlternateQuantiserEdges{2, 15, 12};
-    static constexpr Field<> kQuantiser{2, 20, 16};
-    static constexpr Flag kImplicitQuantiser{2, 21};
-    static constexpr Flag kOverlap{2, 22};
+struct Vc1Picture : Vc1PictureFields<0x7501, 8> {
+    static constexpr Field<> kWidthInMbs{1, 15, 0};
+    // The engine doesn't filter: a kernel does, with these data.
     static constexpr Flag kWritesDeblockingData{2, 23};
-    static constexpr Field<> kAlternateQuantiser{2, 28, 24};
-    static constexpr Field<> kForwardDistance{3, 4, 0};
-    static constexpr Flag kTwoReferences{3, 5};
-    static constexpr Flag kReferencePolarity{3, 6};
-    static constexpr Field<> kVectorMode{3, 9, 8};
-    static constexpr Flag kFastChromaMotion{3, 10};
-    static constexpr Flag kSwitchesFourVectors{3, 11};
-    static constexpr Field<> kVectorRange{3, 13, 12};
-    static constexpr Field<> kDifferentialVectorRange{3, 15, 14};
-    static constexpr Field<> kRawBitplanes{3, 22, 16};
-    static constexpr Flag kHasBitplanes{3, 23};
-    static constexpr Field<> kBlockPatternTable{4, 2, 0};
-    static constexpr Field<> kDcTable{4, 3, 3};
-    static constexpr Field<> kChromaAcTable{4, 5, 4};
-    static constexpr Field<> kLumaAcTable{4, 7, 6};
-    static constexpr Field<> kMacroblockModeTable{4, 10, 8};
-    static constexpr Field<> kTransformType{4, 13, 11};
-    static constexpr Field<> kVectorPatternTables{4, 19, 16};
-    static constexpr Field<> kVectorTable{4, 22, 20};
-    static constexpr Field<> kScaleFactor{4, 31, 24};
     static constexpr Field<> kBitplanePitch{5, 6, 0};
-    static constexpr Field<> kBackwardDistance{5, 12, 8};
-    static constexpr Flag kAnchorHasVectors{5, 13};
-
-    constexpr Vc1Picture() {
-        words[2] = 0x20000000;
-        words[6] = 0x71010000;
-    }
+    // The upper half of the first word of the objects that it fills in.
+    static constexpr Offset kObjectOpening{6, 31, 16};
 };
 
 struct Vc1Buffers : PipelineCommand<0x7503, 8> {

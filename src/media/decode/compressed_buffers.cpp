@@ -4,12 +4,13 @@
 
 namespace Media {
 
-CRecordBuffer::CRecordBuffer(CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description) {
+CRecordBuffer::CRecordBuffer(
+    CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description, uint32_t offset) {
     const auto buffer =
         MediaOsResource::FromHandle(device, description.hBuffer, description.BufferIndex);
     uint8_t* address = buffer.IsLive() ? buffer.GetSubresource()->GetAddress() : nullptr;
-    if (address && description.DataSize <= buffer.GetSize()) {
-        bytes_ = {address, description.DataSize};
+    if (address && uint64_t{offset} + description.DataSize <= buffer.GetSize()) {
+        bytes_ = {address + offset, description.DataSize};
         macroblockCount_ = description.NumMBsInBuffer;
     }
 }

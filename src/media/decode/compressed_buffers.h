@@ -20,8 +20,10 @@ inline constexpr D3DDDIFORMAT kAvcMultiviewBuffer{172};
 class CRecordBuffer {
 public:
     CRecordBuffer() = default;
-    // Not valid when the processor can't reach the buffer, or its data ends behind it.
-    CRecordBuffer(CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description);
+    // Its data begins at `offset`. Not valid when the processor can't reach the buffer, or the data
+    // ends behind it.
+    CRecordBuffer(
+        CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description, uint32_t offset = 0);
 
     bool IsValid() const { return bytes_.data(); }
     // Null when the data is shorter.

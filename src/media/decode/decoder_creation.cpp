@@ -13,15 +13,24 @@ namespace Media {
 
 namespace {
 
-// Both answer null when memory ran out.
+// All answer null when memory ran out.
+CDecoder* NewAvcDecoder(SDecoderSetup setup) {
+    if (setup.usesCodecLayer) {
+        CDecoder* decoder = new CodecAvcDecoder(setup);
+        // The other decoder would take several views and decode nothing.
+        if (decoder || setup.type != ECodecType::AvcVld)
+            return decoder;
+        setup.usesCodecLayer = false;
+    }
+    return new CAvcEngineDecoder(setup);
+}
+
 CDecoder* NewEngineDecoder(const SDecoderSetup& setup) {
     switch (setup.standard) {
     case ECodecStandard::Mpeg2:
         return new CMpeg2EngineDecoder(setup);
     case ECodecStandard::Avc:
-        if (setup.usesCodecLayer)
-            return new CodecAvcDecoder(setup);
-        return new CAvcEngineDecoder(setup);
+        return NewAvcDecoder(setup);
     default:
         return new CVc1EngineDecoder(setup);
     }

@@ -1,5 +1,7 @@
 #include "media/decode/picture_parameters.h"
 
+#include <utility>
+
 #include "media/os/guids.h"
 
 namespace Media {
@@ -59,7 +61,8 @@ void CPictureParser::Forget(const D3d::D3DRESOURCE& resource) {
         ForgetIfSame(surface, resource);
 }
 
-CPictureParser::SIndices CPictureParser::ResolveIndices(const SMpegPicture& picture) const {
+CPictureParser::SIndices CPictureParser::ResolveIndices(
+    const SMpegPicture& picture, uint32_t frameBefore) {
     const DXVA_PictureParameters& from = picture.parameters;
     const uint32_t decoded = from.wDecodedPictureIndex;
     SIndices indices{decoded, from.wDeblockedPictureIndex, from.wForwardRefPictureIndex,
@@ -70,7 +73,7 @@ CPictureParser::SIndices CPictureParser::ResolveIndices(const SMpegPicture& pict
         indices.backward = picture.isSecondField ? decoded : indices.forward;
         // The first field is reached through the target; the other parity lies in the frame before.
         if (picture.isSecondField && indices.forward == decoded)
-            indices.forward = lastCompleteIndex_;
+            indices.forward = frameBefore;
     }
     for (uint32_t* index : {&indices.deblocked, &indices.forward, &indices.backward}) {
         if (*index == kNoPicture)
@@ -96,7 +99,12 @@ bool CPictureParser::Parse(const DXVA_PictureParameters& parameters, const Media
     SMpegPicture parsed;
     parsed.parameters = parameters;
     ReadShape(parsed);
-    SIndices indices = ResolveIndices(parsed);
+    // A second field that comes in several calls has completed its frame with the first of them.
+    const bool isSentAgain =
+        parsed.isSecondField && picture.isSecondField &&
+        parameters.wDecodedPictureIndex == picture.parameters.wDecodedPictureIndex;
+    SIndices indices =
+        ResolveIndices(parsed, isSentAgain ? earlierCompleteIndex_ : lastCompleteIndex_);
     if (std::max({indices.decoded, indices.deblocked, indices.forward, indices.backward}) >=
             kIndexCount ||
         parsed.structure < EPictureStructure::TopField ||
@@ -117,8 +125,8 @@ bool CPictureParser::Parse(const DXVA_PictureParameters& parameters, const Media
         return false;
 
     surfaces_[indices.decoded] = target;
-    if (!parsed.IsField() || parsed.isSecondField)
-        lastCompleteIndex_ = indices.decoded;
+    if ((!parsed.IsField() || parsed.isSecondField) && !isSentAgain)
+        earlierCompleteIndex_ = std::exchange(lastCompleteIndex_, indices.decoded);
     if (parsed.history) {
         parsed.history->compensations = 0;
         parsed.history->isRangeReduced = !parsed.IsAdvancedProfile() && parsed.rangeMapping;

@@ -63,7 +63,8 @@ public:
     explicit CPictureParser(const SDecoderSetup& setup) : setup_(setup) {}
 
     // False, with nothing changed, for parameters that are refused: an index out of range, a
-    // picture that is empty or larger than the decoder or its surfaces, no target.
+    // picture that is empty or larger than the decoder or its surfaces, no target. `picture` holds
+    // what the last call has made.
     bool Parse(const DXVA_PictureParameters& parameters, const MediaOsSurface& target,
         const MediaOsSurface& secondTarget, SMpegPicture& picture);
     void Forget(const D3d::D3DRESOURCE& resource);
@@ -76,7 +77,7 @@ private:
         uint32_t backward;
     };
 
-    SIndices ResolveIndices(const SMpegPicture& picture) const;
+    static SIndices ResolveIndices(const SMpegPicture& picture, uint32_t frameBefore);
     bool Fits(const SMpegPicture& picture) const;
     void ParseVc1(
         SMpegPicture& picture, const SIndices& indices, const MediaOsSurface& secondTarget);
@@ -84,8 +85,9 @@ private:
     const SDecoderSetup& setup_;
     std::array<MediaOsSurface, kIndexCount> surfaces_;
     std::array<SVc1History, kIndexCount> histories_;
-    // Of the last frame or second field.
+    // Of the last frame or second field, and of the one before it.
     uint32_t lastCompleteIndex_ = 0;
+    uint32_t earlierCompleteIndex_ = 0;
 };
 
 } // namespace Media

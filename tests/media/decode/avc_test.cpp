@@ -292,6 +292,33 @@ TEST_P(Avc, RefusesWhatWouldLeaveItsMemory) {
 }
 
 // The simulator fails the test when it refuses a batch.
+TEST_P(Avc, TellsTheDirectModeInTheWideForm) {
+    SetFlag(NarrowVideoAddresses, false);
+    OpenAvc(false);
+    ASSERT_EQ(DecodeAvc(Picture(2)), S_OK);
+    const uint32_t written = First("AvcDirectMode")[34];
+    ASSERT_EQ(DecodeAvc(Picture(1, {2}), std::vector{Slice(kP)}), S_OK);
+    const sim::SVideoCommand direct = First("AvcDirectMode");
+    EXPECT_EQ(direct[0], IsLatest() ? 0x71020035u : 0x71020043u);
+    EXPECT_EQ(direct[1], written) << "the reference's vectors are read where they were written";
+    EXPECT_NE(direct[34], written);
+    if (IsLatest()) {
+        EXPECT_THAT(
+            (std::array{direct[2], direct[37], direct[53]}), ElementsAre(0, 20, 11 << 16 | 10));
+        EXPECT_EQ(First("PipeBuffers")[19], AddressOf(surfaces[2]));
+    }
+}
+
+TEST_P(Avc, DoesWithoutTheCodecLayerWhenThatCannotBeMade) {
+    OpenAvc(true);
+    platform::FailAllocation(1);
+    const HRESULT result = CreateDecoder(DXVA2_ModeH264_E, 64, 64);
+    ASSERT_TRUE(platform::StopFailingAllocations());
+    ASSERT_EQ(result, S_OK);
+    ASSERT_EQ(DecodeAvc(Picture(0), std::vector{Slice(kI), Slice(kI, 3)}), S_OK);
+    EXPECT_EQ(Commands("AvcDirectMode").size(), 2u) << "the codec layer has one for the picture";
+}
+
 TEST_P(Avc, SurvivesDamagedBuffers) {
     SetFlag(FillLeadingMpeg2Macroblocks);
     SetFlag(NarrowVideoAddresses, false);

@@ -57,6 +57,11 @@ TEST(CodecLayer, CarriesIntensityCompensationToLaterPictures) {
     picture.structure = EPictureStructure::Frame;
     EXPECT_THAT(describe(1, 7, 9), ElementsAre(0x504, 0x09090707, 0x00020010, 0x4C));
     EXPECT_THAT(describe(2, 0, 0), ElementsAre(0xF04, 0x09090707, 0x00020010, 0x4C));
+    // The top field of its own frame is the other reference of a second bidirectional field.
+    picture.structure = EPictureStructure::BottomField;
+    picture.isSecondField = true;
+    forward.compensationValues[3] = 5;
+    EXPECT_THAT(describe(4, 0, 0), ElementsAre(0xF04, 0x00000500, 0, 0x08));
 }
 
 class CodecLayerBatch : public DecodeTest {};
@@ -83,6 +88,18 @@ TEST_P(CodecLayerBatch, RunsASecondLevelBatch) {
     ASSERT_EQ(SubmitCommandBuffer(commands, &batch), S_OK);
     ASSERT_THAT(CommandNames(), ElementsAre("VideoFlush", "Vc1DirectMode", "JumpToBatch"));
     EXPECT_THAT(Commands()[0].words, ElementsAre(0x13000082, Commands()[2][1] | 4, 77, 0));
+}
+
+TEST_P(CodecLayerBatch, DescribesTheFrontEndForItsThreads) {
+    SetFlag(EAdapterFlag::HalfConfiguration);
+    Open();
+    D3DDDIARG_CREATEDECODEDEVICE arguments{};
+    arguments.pGuid = &DXVA2_ModeH264_E;
+    const SDecoderSetup setup(GetMediaDevice(), arguments, ECodecType::AvcVld);
+    const uint32_t threads = GetParam() == sim::kGeneration6 ? 24 : 36;
+    EXPECT_THAT(DescribeMediaFrontEndState(CodecHwInterface(setup), 5, 6, 7).words,
+        ElementsAre(
+            0x70000006, 0, threads << 16 | 0x500, 0, 0x60007, 0xFF, 0xFFF1F00F, 0xEFE1E01F));
 }
 
 } // namespace

@@ -30,6 +30,13 @@ protected:
             {D3DDDIFMT_BITSTREAMDATA, data}};
     }
 
+    std::array<uint32_t, 5> EndPicture() {
+        alignas(HANDLE) std::array<uint32_t, 5> status{};
+        D3DDDIARG_DECODEENDFRAME arguments{decoder, reinterpret_cast<HANDLE*>(status.data())};
+        EXPECT_EQ(device->Call(&D3DDDI_DEVICEFUNCS::pfnDecodeEndFrame, &arguments), S_OK);
+        return status;
+    }
+
     sim::SResource* target = nullptr;
     SJpegParameters picture{100, 60, 3, {7, 8, 9}, {0, 1, 1}, 1, 2, 1};
     std::array<SJpegQuantisationRecord, 2> quantisation{};
@@ -62,10 +69,7 @@ TEST_P(Jpeg, WritesAPictureAndTellsWhereItsPlanesAre) {
     EXPECT_EQ(Execute(Buffers()), S_OK);
     EXPECT_EQ(Commands("JpegScan").size(), 1u) << "the picture was complete";
 
-    alignas(HANDLE) uint32_t status[5];
-    D3DDDIARG_DECODEENDFRAME arguments{decoder, reinterpret_cast<HANDLE*>(status)};
-    ASSERT_EQ(device->Call(&D3DDDI_DEVICEFUNCS::pfnDecodeEndFrame, &arguments), S_OK);
-    EXPECT_THAT(status, ElementsAre(0, 64 * 128, 96 * 128, 0, 128));
+    EXPECT_THAT(EndPicture(), ElementsAre(0, 64 * 128, 96 * 128, 0, 128));
 }
 
 TEST_P(Jpeg, SubmitsWithTheLastScan) {
@@ -83,6 +87,75 @@ TEST_P(Jpeg, SubmitsWithTheLastScan) {
     EXPECT_EQ(Execute(Buffers()), S_OK);
     EXPECT_EQ(Execute(Buffers()), E_OUTOFMEMORY);
     EXPECT_TRUE(Commands().empty());
+}
+
+TEST_P(Jpeg, CollectsTheScansOfSeveralCalls) {
+    keepsBuffers = true;
+    picture.scanCount = 3;
+    BeginFrame(target);
+    ASSERT_EQ(Execute({{kJpegPictureBuffer, picture}, {kJpegHuffmanBuffer, huffman}}), S_OK);
+    for (uint8_t plane = 0; plane < 3; ++plane) {
+        EXPECT_TRUE(Commands().empty());
+        scans = {{1, {uint8_t(7 + plane)}, {0}, {1}, 0, 1, 0, 0, 4, 2}};
+        data[4] = 100 + plane;
+        ASSERT_EQ(Execute({{kJpegScanBuffer, scans}, {D3DDDIFMT_BITSTREAMDATA, data}}), S_OK);
+    }
+    EXPECT_EQ(Commands("JpegPicture").size(), 1u);
+    EXPECT_EQ(Commands("JpegHuffman").size(), 3u) << "each call loads its tables";
+    for (uint32_t plane = 0; plane < 3; ++plane) {
+        EXPECT_EQ(Commands("JpegScan").at(plane)[4], 1u << (27 + plane) | 1);
+        EXPECT_THAT(Commands("JpegScan")[plane].data, ElementsAre(100 + plane, 5));
+    }
+}
+
+TEST_P(Jpeg, ReadsScansFromWhereTheirBufferSays) {
+    scans.insert(scans.begin(), SJpegScanRecord{});
+    SBuffers buffers = Buffers();
+    buffers[3].statedSize = buffers[3].offset = sizeof(SJpegScanRecord);
+    ASSERT_EQ(Decode(target, buffers), S_OK);
+    EXPECT_THAT(Commands("JpegScan").at(0).data, ElementsAre(10, 11, 12));
+    buffers[3].offset = 0xFFFFFFF0;
+    EXPECT_EQ(Decode(target, buffers), E_INVALIDARG);
+}
+
+TEST_P(Jpeg, LaysOutThePlanesOfEachChromaType) {
+    const struct {
+        D3DDDIFORMAT format;
+        uint32_t blocks, surfaceFormat, thirdRow;
+    } types[] = {{FourCc("400P"), 0x4000C, 12, 0}, {FourCc("IMC3"), 0x5000D, 4, 80},
+        {FourCc("422H"), 0x4000D, 6, 96}, {FourCc("444P"), 0x4000C, 0, 96},
+        {FourCc("411P"), 0x4000F, 5, 96}, {FourCc("422V"), 0x5000C, 6, 80},
+        {FourCc("422H"), 0x5000D, 6, 96}, {FourCc("422V"), 0x5000D, 6, 80}};
+    picture.height = 36;
+    for (uint8_t type = 0; const auto& [format, blocks, surfaceFormat, thirdRow] : types) {
+        SCOPED_TRACE(+type);
+        picture.componentCount = scans[0].componentCount = type ? 3 : 1;
+        picture.chromaType = type++;
+        BeginFrame(NewSurface(0, 0, format));
+        ASSERT_EQ(Execute(Buffers()), S_OK);
+        EXPECT_EQ(Commands("JpegPicture").at(0)[2], blocks);
+        EXPECT_THAT(
+            Commands("VideoSurface")[0].words, ElementsAre(0x70010004, 0, 39 << 18 | 103 << 4,
+                                                   surfaceFormat << 28 | 0x3FB, 48, thirdRow));
+        EXPECT_THAT(EndPicture(), ElementsAre(0, thirdRow ? 48 * 128 : 0, thirdRow * 128, 0, 128));
+    }
+    EXPECT_EQ(Decode(NewSurface(100, 48, FourCc("422V")), Buffers()), E_INVALIDARG)
+        << "the third plane would end at row 104 of 96";
+}
+
+TEST_P(Jpeg, TellsAddressesByProductAndNeverInTheWideForm) {
+    SetFlag(EAdapterFlag::NarrowVideoAddresses, false);
+    Open();
+    SetUp();
+    ASSERT_EQ(Decode(target, Buffers()), S_OK);
+    EXPECT_EQ(Commands("IndirectBases").at(0)[0], 0x70030009u);
+    const sim::SSubmission& batch = kernel.Submissions().back();
+    EXPECT_EQ(batch.words[3] & 0xFFFF, 0x30C1u);
+    const bool hasPatches = GetParam() == sim::kGeneration7_5;
+    EXPECT_EQ(std::ranges::count(batch.words, 0xF002002D), !hasPatches);
+    EXPECT_EQ(batch.patches.size(), hasPatches ? 3u : 0u);
+    for (const D3DDDI_PATCHLOCATIONLIST& patch : batch.patches)
+        EXPECT_EQ(patch.DriverId, 0u);
 }
 
 TEST_P(Jpeg, RefusesWhatLiesOutsideItsTablesAndBuffers) {

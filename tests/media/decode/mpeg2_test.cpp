@@ -210,6 +210,21 @@ TEST_P(Mpeg2, RefusesWhatDoesNotFitAndSendsNothing) {
 }
 
 // The simulator fails the test for any command that it doesn't accept.
+TEST_P(Mpeg2, KeepsTheReferencesOfASecondFieldThatComesInSeveralCalls) {
+    OpenDecoder();
+    ASSERT_EQ(Decode(surfaces[0], Bitstream(Picture(0))), S_OK);
+    DXVA_PictureParameters field = Picture(1, 1);
+    field.wPicHeightInMBminus1 = kRows / 2 - 1;
+    field.bPicStructure = 2;
+    field.bSecondField = 1;
+    BeginFrame(surfaces[1]);
+    for (const uint16_t row : {0, 1}) {
+        ASSERT_EQ(Execute(Bitstream(field, Slices({row}))), S_OK);
+        EXPECT_EQ(Commands("PipeBuffers").at(row)[7], AddressOf(surfaces[1]));
+        EXPECT_EQ(Commands("PipeBuffers").at(row)[9], AddressOf(surfaces[0]));
+    }
+}
+
 TEST_P(Mpeg2, SurvivesDamagedBuffers) {
     std::vector<DXVA_MBctrl_P> records;
     for (uint16_t address = 0; address < kColumns * kRows; ++address)

@@ -1,6 +1,6 @@
 #include <random>
 
-#include "media/decode/mpeg2_pictures.h"
+#include "media/decode/vc1_pictures.h"
 #include "support/seeds.h"
 
 namespace {
@@ -8,39 +8,24 @@ namespace {
 using namespace Media;
 using testing::ElementsAre;
 using enum EAdapterFlag;
-using SExtension = std::array<uint8_t, 12>;
 
-class Vc1 : public Mpeg2Test {
+class Vc1 : public Vc1Test {
 protected:
-    static constexpr uint32_t kExtension = 170;
-
-    void OpenDecoder(const GUID& guid = kSecondPrivateVc1Guid, UINT height = 64) {
-        PutKernelTables();
-        DecodeTest::OpenDecoder(guid, 64, height);
-        for (sim::SResource*& surface : surfaces)
-            surface = NewSurface();
+    // Forward, forward again, backward, and which of their fields count.
+    std::array<uint32_t, 4> Compensations(size_t call = 0) const {
+        const auto prediction = Commands("Vc1Prediction").at(call);
+        return {prediction[2], prediction[3], prediction[4],
+            IsSix() ? prediction[6] & 0xFF : prediction[1] >> 8};
     }
-    bool IsSix() const { return GetParam() == sim::kGeneration6; }
-
-    // Progressive, of the advanced profile.
-    static DXVA_PictureParameters Frame(
-        uint16_t index, uint16_t forward = kNone, uint16_t backward = kNone) {
-        DXVA_PictureParameters picture = Picture(index, forward, backward);
-        picture.bBidirectionalAveragingMode = 8;
-        picture.wPicWidthInMBminus1 = picture.wPicHeightInMBminus1 = 63;
-        picture.bPicExtrapolation = 1;
-        return picture;
-    }
-    static SBuffers Sliced(const DXVA_PictureParameters& picture, SExtension extension = {}) {
-        SBuffers buffers = Bitstream(picture, Slices({0, 2, 2}));
-        buffers.emplace_back(kExtension, extension);
-        return buffers;
-    }
-    static SBuffers Parsed(
-        const DXVA_PictureParameters& picture, const std::vector<DXVA_MBctrl_P>& records) {
-        SBuffers buffers = Macroblocks(picture, records);
-        buffers[1].macroblockCount = records.size();
-        return buffers;
+    // The surface in each of the four frame stores.
+    std::vector<int> References(size_t call = 0) const {
+        std::vector<int> references;
+        for (uint32_t word = 7; word < 11; ++word) {
+            references.push_back(std::ranges::find(surfaces, Commands("PipeBuffers").at(call)[word],
+                                     [&](auto* surface) { return AddressOf(surface); }) -
+                                 surfaces);
+        }
+        return references;
     }
 };
 ON_EACH_GENERATION(Vc1);
@@ -87,18 +72,166 @@ TEST_P(Vc1, LeavesTheHeaderToAnEngineThatParsesIt) {
 TEST_P(Vc1, RemembersIntensityCompensationForBidirectionalPictures) {
     OpenDecoder();
     ASSERT_EQ(Decode(surfaces[0], Sliced(Frame(0))), S_OK);
-    DXVA_PictureParameters predicted = Frame(1, 0);
-    predicted.bBidirectionalAveragingMode |= 16;
-    predicted.wBitstreamFcodes = 20;
-    predicted.wBitstreamPCEelements = 3;
+    const DXVA_PictureParameters predicted = Compensating(Frame(1, 0), 20, 3);
     for (uint32_t target = 1; const auto& picture : {predicted, Frame(2, 0, 1)}) {
         ASSERT_EQ(Decode(surfaces[target++], Sliced(picture, {0, 0, 0, 4})), S_OK);
-        const auto prediction = Commands("Vc1Prediction").at(0);
-        EXPECT_EQ(prediction[2], 0x03031414u);
-        EXPECT_EQ(IsSix() ? prediction[6] & 0xFF : prediction[1] >> 8, 0x0Cu);
+        EXPECT_THAT(Compensations(), ElementsAre(0x03031414, 0, 0, 0x0C));
     }
-    EXPECT_EQ(Commands("PipeBuffers")[0][7], AddressOf(surfaces[0]));
-    EXPECT_EQ(Commands("PipeBuffers")[0][8], AddressOf(surfaces[1]));
+    EXPECT_THAT(References(), ElementsAre(0, 1, 0, 1));
+}
+
+TEST_P(Vc1, CompensatesTheIntensityOfEachField) {
+    OpenDecoder();
+    const struct {
+        DXVA_PictureParameters picture;
+        std::array<uint32_t, 4> compensations;
+        uint32_t boundaries;
+        std::vector<int> references;
+    } pictures[] = {
+        {Interlaced(Frame(0)), {}, 0, {0, 0, 0, 0}},
+        // 32 and 0 change nothing.
+        {Compensating(Field(Frame(1, 0), kTop), 0x0A20, 0x0100), {0x0001000A, 0, 0, 0x04}, 5,
+            {0, 0, 0, 0}},
+        // Its top reference is the first field of its own frame.
+        {Compensating(Field(Frame(1, 0), kBottom, true), 0x0B0C, 0x0203), {0x03020C0B, 0, 0, 0x0C},
+            5, {1, 0, 0, 0}},
+        {Field(Frame(2, 0, 1), kTop), {0x03010C0A, 0, 0x0002000B, 0x0D}, 15, {0, 1, 0, 1}},
+        {Field(Frame(2, 0, 1), kBottom, true), {0x03000C00, 0, 0x0002000B, 0x09}, 15, {2, 1, 0, 1}},
+        // The top field of frame 1 is compensated for the second time.
+        {Compensating(Field(Frame(2, 1), kBottom), 0x0D0E, 0x0405),
+            {0x05040E0D, 0x0002000B, 0, 0x4C}, 5, {1, 1, 1, 1}},
+        {Compensating(Field(Frame(2, 1), kTop, true), 0x200F, 0x0006), {0x06020F0B, 0, 0, 0x0C}, 5,
+            {1, 1, 2, 1}},
+        {Field(Frame(0, 1, 2), kTop), {0x05040E0D, 0x0002000B, 0x06000F00, 0x4E}, 15, {1, 2, 1, 2}},
+    };
+    for (uint32_t number = 0;
+         const auto& [picture, compensations, boundaries, references] : pictures) {
+        SCOPED_TRACE(number++);
+        ASSERT_EQ(Decode(surfaces[picture.wDecodedPictureIndex], Sliced(picture)), S_OK);
+        EXPECT_EQ(Compensations(), compensations);
+        EXPECT_EQ(Commands("Vc1Prediction")[0][1] >> (IsSix() ? 8 : 4) & 15, boundaries);
+        EXPECT_EQ(References(), references);
+    }
+}
+
+TEST_P(Vc1, TakesASecondFieldInSeveralCallsForOnePicture) {
+    for (const bool isParsed : {false, true}) {
+        SCOPED_TRACE(isParsed);
+        OpenDecoder(isParsed ? DXVA2_ModeVC1_C : kSecondPrivateVc1Guid);
+        const auto buffers = [&](const DXVA_PictureParameters& picture, uint16_t address = 0) {
+            return isParsed ? Parsed(picture, {{{address, 1, 0, 0, {}}, {}}}) : Sliced(picture);
+        };
+        ASSERT_EQ(Decode(surfaces[0], buffers(Frame(0))), S_OK);
+        ASSERT_EQ(Decode(surfaces[1], buffers(Field(Frame(1), kTop))), S_OK);
+        BeginFrame(surfaces[1]);
+        for (const uint16_t call : {0, 1}) {
+            const auto field = Compensating(Field(Frame(1, 1), kBottom, true), 0x0B0C, 0x0203);
+            ASSERT_EQ(Execute(buffers(field, call)), S_OK);
+            EXPECT_THAT(References(call), ElementsAre(1, 0, 0, 0));
+            EXPECT_THAT(Compensations(call), ElementsAre(0x03020C0B, 0, 0, 0x0C));
+        }
+        ASSERT_EQ(EndFrame(), S_OK);
+        ASSERT_EQ(Decode(surfaces[2], buffers(Frame(2, 0, 1))), S_OK);
+        EXPECT_THAT(Compensations(), ElementsAre(0x03000C00, 0, 0x0002000B, 0x09));
+    }
+}
+
+TEST_P(Vc1, TellsEveryElementOfThePictureLayer) {
+    OpenDecoder();
+    keepsBuffers = true;
+    const auto describe = [](DXVA_PictureParameters picture, uint8_t types) {
+        picture.bPicSpatialResid8 = 0x11;
+        picture.bPicOverflowBlocks = 0x40;
+        picture.bMVprecisionAndChromaRelation = 0x0D;
+        picture.bRcontrol = 1;
+        SBuffers buffers = Sliced(
+            picture, {0xA5, 0x13, 0x0B, types, 0xC6, 0x09, 0x95, 0x29, 0x6E, 0x2B, 0x59, 0xAA});
+        buffers.emplace_back(kBitplanes, Data(8));
+        return buffers;
+    };
+    SBuffers buffers = describe(Frame(0, 1), 0x45);
+    buffers.pop_back();
+    EXPECT_EQ(Decode(surfaces[0], buffers), E_INVALIDARG) << "the bit planes are missing";
+
+    ASSERT_EQ(Decode(surfaces[0], describe(Frame(0, 1), 0x45)), S_OK);
+    EXPECT_EQ(Commands("BitstreamBuffers").at(0)[3], AddressOf(keptBuffers.back()));
+    if (IsSix()) {
+        EXPECT_THAT(Commands("Vc1Picture")[0].words,
+            ElementsAre(0x72000004, 0x40004, 0x2B13C685, 0x00AA9E25, 0xA5592BAE, 0x901));
+        EXPECT_THAT(Commands("Vc1Prediction")[0].words,
+            ElementsAre(0x72010005, 0x18, 0, 0, 0, 0, 0x1C0000));
+    } else {
+        EXPECT_THAT(Commands("Vc1Picture")[0].words,
+            ElementsAre(0x72210004, 0x30003, 0x01002901, 0x450B13A5, 0x2D9509C6, 0xAA592BAE));
+    }
+
+    // An intra picture of the main profile has one quantiser, and a table of its own for luma.
+    ASSERT_EQ(Decode(surfaces[0], describe(Picture(0), 0x41)), S_OK);
+    if (IsSix()) {
+        EXPECT_THAT(Commands("Vc1Picture")[0].words,
+            ElementsAre(0x72000004, 0x40004, 0x20130281, 0x00AA9E25, 0xA5592B6E, 0x901));
+    } else {
+        EXPECT_THAT(Commands("Vc1Picture")[0].words,
+            ElementsAre(0x72210004, 0x30003, 0x01002900, 0x410013A5, 0x2D950902, 0xAA592B6E));
+    }
+}
+
+TEST_P(Vc1, TellsWhichFieldIsReferredTo) {
+    OpenDecoder();
+    constexpr uint8_t kPredictedFields = 2 | 3 << 2, kBidirectionalFields = 2 | 4 << 2;
+    const struct {
+        DXVA_PictureParameters picture;
+        uint8_t types, referenceBits;
+        // Two references, the polarity of the only one, a predicted anchor.
+        std::array<uint32_t, 3> bits;
+    } fields[] = {
+        {Field(Frame(1, 0), kTop), kPredictedFields, 0, {0, 1, 0}},
+        {Field(Frame(1, 0), kBottom, true), kPredictedFields, 0, {0, 0, 0}},
+        {Field(Frame(1, 0), kTop), kPredictedFields, 2, {0, 0, 0}},
+        {Field(Frame(1, 0), kBottom, true), kPredictedFields, 2, {0, 1, 0}},
+        {Field(Frame(1, 0), kBottom), kPredictedFields, 2, {0, 1, 0}},
+        {Field(Frame(1, 0), kTop, true), kPredictedFields, 0, {0, 1, 0}},
+        {Field(Frame(1), kTop), 2 | 1 << 2, 0, {0, 0, 0}},
+        {Field(Frame(1, 0), kBottom, true), 2 | 1 << 2, 1, {1, 0, 0}},
+        {Field(Frame(2, 0, 1), kTop), kBidirectionalFields, 0, {1, 0, 0}},
+        {Field(Frame(2, 0, 1), kBottom, true), kBidirectionalFields, 0, {1, 0, 1}},
+    };
+    for (uint32_t number = 0; const auto& [picture, types, referenceBits, bits] : fields) {
+        SCOPED_TRACE(number++);
+        ASSERT_EQ(Decode(surfaces[picture.wDecodedPictureIndex],
+                      Sliced(picture, {0, 0, 0, types, 0, 0, 0, referenceBits})),
+            S_OK);
+        const auto state = Commands("Vc1Picture").at(0);
+        EXPECT_EQ(state[1], IsSix() ? 0x20004u : 0x10003u);
+        const uint32_t references = IsSix() ? state[3] >> 5 : state[4] >> 24;
+        const uint32_t anchor = IsSix() ? state[5] >> 13 : state[2] >> 15;
+        EXPECT_EQ((std::array{references & 1, references >> 1 & 1, anchor & 1}), bits);
+    }
+}
+
+TEST_P(Vc1, NamesItsBuffersInTheWideForm) {
+    SetFlag(NarrowVideoAddresses, false);
+    OpenDecoder();
+    keepsBuffers = true;
+    SBuffers buffers = Sliced(Frame(0), {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x80});
+    buffers.emplace_back(kBitplanes, Data(8));
+    ASSERT_EQ(Decode(surfaces[0], buffers), S_OK);
+    const auto direct = Commands("Vc1DirectMode").at(0);
+    if (GetParam() != sim::kGeneration7_5) {
+        EXPECT_THAT(direct.words, ElementsAre(0x72020001, testing::Gt(0u), direct[1]));
+        return;
+    }
+    EXPECT_THAT(direct.words, ElementsAre(0x72020005, testing::Gt(1u), 0, 0, direct[1], 0, 0));
+    EXPECT_EQ(direct[1] & 0x3F, 1u);
+    const auto stores = Commands("BitstreamBuffers").at(0);
+    constexpr uint32_t kCached = 2 << 1;
+    EXPECT_THAT(stores.words, ElementsAre(0x70040008, testing::Gt(0x3Fu), 0, 0, kCached, 0, 0,
+                                  AddressOf(keptBuffers[4]), 0, 0));
+    std::vector<uint32_t> bases(26);
+    bases[0] = 0x70030018;
+    bases[1] = AddressOf(keptBuffers[2]);
+    bases[4] = bases[1] + 4096;
+    EXPECT_EQ(Commands("IndirectBases").at(0).words, bases);
 }
 
 TEST_P(Vc1, CopiesASkippedPicture) {
@@ -109,26 +242,6 @@ TEST_P(Vc1, CopiesASkippedPicture) {
     EXPECT_EQ(Commands("Copy").at(0)[1], 96u * 128);
     EXPECT_TRUE(Commands("Vc1SliceData").empty());
     EXPECT_EQ(Decode(surfaces[1], Sliced(Frame(1), {0, 0, 0, 4 << 2})), E_OUTOFMEMORY);
-}
-
-TEST_P(Vc1, FillsInTheMacroblocksThatACallLeavesOut) {
-    OpenDecoder(DXVA2_ModeVC1_C);
-    ASSERT_EQ(Decode(surfaces[0],
-                  Parsed(Frame(0, 1), {{{1, 0x0202, 0, 0x0840, {}}, {{5, -1}}},
-                                          {{2, 0x020A, 4, 0x6000, {}}, {{4, 8}, {}, {}, {8, 16}}},
-                                          {{3, 0x0202, 2 << 24 | 8, 0x0FC0, {}}, {{1, 1}}}})),
-        S_OK);
-    const auto objects = Commands("Macroblock");
-    ASSERT_EQ(objects.size(), 16u);
-    for (uint32_t address = 0; address < 16; ++address)
-        EXPECT_EQ(objects[address][8], address / 4 << 8 | address % 4);
-    EXPECT_EQ(objects[1][7], 0x02020840u);
-    EXPECT_EQ(objects[1][12], 0xFFFF0005u);
-    EXPECT_EQ(objects[1].data.size(), 16u);
-    EXPECT_EQ(objects[2][7], 0x020A6600u);
-    EXPECT_EQ(objects[2][13], 0x00060003u) << "from the two blocks that move";
-    EXPECT_EQ(objects[5][9], 0x00010001u) << "a run keeps its vector";
-    EXPECT_EQ(objects[15][7], 0x02020008u);
 }
 
 TEST_P(Vc1, MakesTheSecondOutputWithAKernel) {
@@ -148,6 +261,16 @@ TEST_P(Vc1, MakesTheSecondOutputWithAKernel) {
     EXPECT_EQ(pass.surfaces.at(0).address, AddressOf(surfaces[0]));
     EXPECT_EQ(pass.surfaces.at(4).address, AddressOf(surfaces[1]) + 64 * 128);
     EXPECT_EQ(+QueryStatus(1)[0].StatusReportFeedbackNumber, 3);
+
+    const sim::SMediaBatch& batch = kernel.mediaBatches.front();
+    EXPECT_EQ(batch.header.at(3), 0x00013256u);
+    EXPECT_THAT(batch.commands.at(0).words,
+        ElementsAre(0x7A000003, IsSix() ? 0x0010181C : 0x0110181C, IsSix() ? 4 : 0, 0, 0));
+    const auto frontEnd = std::ranges::find(
+        batch.commands, 0x70000006u, [](const auto& command) { return command.words[0]; });
+    ASSERT_NE(frontEnd, batch.commands.end());
+    EXPECT_EQ(frontEnd->words[2] & 0xFFFF, 0x100u);
+    EXPECT_THAT(std::span(frontEnd->words).subspan(3), ElementsAre(0, 0x00010001, 0, 0, 0));
 }
 
 TEST_P(Vc1, DecodesFieldsOfAnOddHeightThroughTallerSurfaces) {

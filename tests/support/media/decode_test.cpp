@@ -67,6 +67,7 @@ HRESULT DecodeTest::Execute(const SBuffers& buffers, SBuffers* returned) {
         DXVADDI_DECODEBUFFERDESC& description = descriptions.emplace_back();
         description.hBuffer = resource->handle;
         description.CompressedBufferType = buffer.type;
+        description.DataOffset = buffer.offset;
         description.DataSize = buffer.statedSize.value_or(buffer.bytes.size());
         description.NumMBsInBuffer = buffer.macroblockCount;
     }
@@ -75,13 +76,18 @@ HRESULT DecodeTest::Execute(const SBuffers& buffers, SBuffers* returned) {
     if (beforeExecute)
         beforeExecute();
     const HRESULT result = device->Call(&F::pfnDecodeExecute, &arguments);
+    if (afterExecute)
+        afterExecute();
     for (sim::SResource* resource : resources) {
         if (returned) {
             returned->emplace_back(resource->description.format, resource->systemMemory.empty()
                                                                      ? device->ReadBytes(resource)
                                                                      : resource->systemMemory[0]);
         }
-        device->Destroy(resource);
+        if (keepsBuffers)
+            keptBuffers.push_back(resource);
+        else
+            device->Destroy(resource);
     }
     return result;
 }

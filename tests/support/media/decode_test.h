@@ -32,6 +32,7 @@ protected:
         std::vector<uint8_t> bytes;
         UINT macroblockCount;
         std::optional<UINT> statedSize; // in place of the true one
+        UINT offset = 0;
     };
     using SBuffers = std::vector<SBuffer>;
 
@@ -48,7 +49,8 @@ protected:
 
     // BeginFrame also forgets the commands so far.
     void BeginFrame(sim::SResource* target, sim::SResource* secondTarget = nullptr);
-    // The buffers are gone afterwards; `returned` gets what the driver has left in them.
+    // The buffers are gone afterwards, unless they are kept; `returned` gets what the driver has
+    // left in them.
     HRESULT Execute(const SBuffers& buffers, SBuffers* returned = nullptr);
     HRESULT EndFrame();
     // All three; the first failure.
@@ -67,8 +69,11 @@ protected:
     uint32_t AddressOf(const sim::SResource* resource) const;
 
     HANDLE decoder = nullptr;
-    // Called when the buffers of a call have been made.
+    // Called when the buffers of a call have been made, and before they are destroyed.
     std::function<void()> beforeExecute;
+    std::function<void()> afterExecute;
+    bool keepsBuffers = false;
+    std::vector<sim::SResource*> keptBuffers;
 
 private:
     DXVADDI_VIDEODESC video_{};

@@ -31,6 +31,7 @@ JpegDecodeDevice::JpegDecodeDevice(CMediaDevice& device)
       dialect_(device, MediaHw_InitCaps(device.GetAdapterInfo())) {
     dialect_.usesPatches = device.GetAdapterInfo().GetProductCode() >= kFirstProductWithPatches;
     dialect_.usesWideForms = false;
+    dialect_.patchIds = {};
 }
 
 HRESULT JpegDecodeDevice::Open() {
@@ -92,7 +93,8 @@ HRESULT JpegDecodeDevice::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
 
 bool JpegDecodeDevice::TakeBuffer(
     const DXVADDI_DECODEBUFFERDESC& description, std::span<const SJpegScanRecord>& scans) {
-    const CRecordBuffer records(device_, description);
+    const bool hasScans = uint32_t{description.CompressedBufferType} == kJpegScanBuffer;
+    const CRecordBuffer records(device_, description, hasScans ? description.DataOffset : 0);
     switch (uint32_t{description.CompressedBufferType}) {
     case kJpegPictureBuffer: {
         auto* parameters = records.GetRecord<SJpegParameters>();

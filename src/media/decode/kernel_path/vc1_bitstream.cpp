@@ -1,6 +1,7 @@
 // The part of the VC-1 kernel decoder that speaks to the bitstream engine.
 
 #include "media/decode/kernel_path/vc1_kernel_decoder.h"
+#include "media/decode/vc1/picture_layer_fields.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -8,47 +9,15 @@ namespace Media {
 using namespace V6HDL::Vorn5;
 
 Vc1Picture CVc1KernelDecoder::DescribePicture() const {
-    const DXVA_PictureParameters& parameters = picture_.parameters;
-    const bool hasVariableTransforms = parameters.bPicSpatialResid8 & 1;
     Vc1Picture state;
-    state.Set(state.kColumns, picture_.widthInMbs);
-    state.Set(state.kRows, picture_.pictureHeightInMbs);
-    state.Set(state.kSecondField, picture_.isSecondField);
-    state.Set(state.kImplicitQuantiser, parameters.bPicOverflowBlocks >> 6 == 0);
+    state.Set(state.kWidthInMbs, picture_.widthInMbs);
+    state.Set(state.kHeightInMbs, picture_.pictureHeightInMbs);
+    state.Set(state.kIsSecondField, picture_.isSecondField);
     state.Set(state.kOverlap, picture_.HasOverlap());
     state.Set(state.kWritesDeblockingData, picture_.hasInLoopDeblocking);
-    state.Set(state.kFastChromaMotion, parameters.bPicSpatialResid8 >> 4 & 1);
     state.Set(state.kBitplanePitch, (picture_.widthInMbs + 1) / 2);
-
-    state.Set(state.kFrameCodingMode, layer_.frameCodingMode);
-    state.Set(state.kPictureType, layer_.pictureType);
-    state.Set(state.kConditionalOverlap, layer_.conditionalOverlap);
-    state.Set(state.kQuantiser, layer_.quantiser);
-    state.Set(state.kQuantiserKinds, layer_.quantiserKinds);
-    state.Set(state.kAlternateQuantiser, layer_.alternateQuantiser);
-    state.Set(state.kAlternateQuantiserConfiguration, layer_.alternateQuantiserConfiguration);
-    state.Set(state.kAlternateQuantiserEdges, layer_.alternateQuantiserEdges);
-    state.Set(state.kForwardDistance, layer_.forwardDistance);
-    state.Set(state.kBackwardDistance, layer_.backwardDistance);
-    state.Set(state.kTwoReferences,
-        layer_.hasTwoReferences || (picture_.IsBidirectional() && picture_.IsField()));
-    state.Set(state.kReferencePolarity, layer_.GetReferenceFieldPolarity(picture_));
-    state.Set(state.kAnchorHasVectors, layer_.HasPredictedAnchor(picture_));
-    state.Set(state.kScaleFactor, layer_.scaleFactor);
-    state.Set(state.kVectorMode, layer_.vectorMode);
-    state.Set(state.kSwitchesFourVectors, layer_.switchesFourVectors);
-    state.Set(state.kVectorRange, layer_.vectorRange);
-    state.Set(state.kDifferentialVectorRange, layer_.differentialVectorRange);
-    state.Set(state.kRawBitplanes, layer_.rawBitplanes);
-    state.Set(state.kHasBitplanes, layer_.hasBitplanes);
-    state.Set(state.kBlockPatternTable, layer_.blockPatternTable);
-    state.Set(state.kDcTable, layer_.dcTable);
-    state.Set(state.kChromaAcTable, layer_.chromaAcTable);
-    state.Set(state.kLumaAcTable, layer_.lumaAcTable);
-    state.Set(state.kMacroblockModeTable, layer_.macroblockModeTable);
-    state.Set(state.kTransformType, hasVariableTransforms ? layer_.transformType : 1);
-    state.Set(state.kVectorPatternTables, layer_.vectorPatternTables);
-    state.Set(state.kVectorTable, layer_.vectorTable);
+    state.Set(state.kObjectOpening, Vc1IdctObject::kHeader);
+    SetVc1PictureLayer(state, picture_, layer_);
     return state;
 }
 

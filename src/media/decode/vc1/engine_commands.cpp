@@ -1,6 +1,7 @@
 #include "media/decode/vc1/engine_commands.h"
 
 #include "commands/video_vc1_vorn7.h"
+#include "media/decode/vc1/picture_layer_fields.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -10,54 +11,16 @@ using namespace V6HDL;
 namespace {
 
 template <class Command>
-void SetQuantisers(Command& command, const SMpegPicture& picture, const SVc1PictureLayer& layer) {
-    command.Set(command.kImplicitQuantiser, picture.parameters.bPicOverflowBlocks >> 6 == 0);
-    command.Set(command.kQuantiser, layer.quantiser);
-    command.Set(command.kQuantiserKinds, layer.quantiserKinds);
+void SetPictureLayer(Command& command, const SMpegPicture& picture, SVc1PictureLayer layer) {
+    // Only the advanced profile varies the quantiser within an intra picture.
     if (!picture.IsAdvancedProfile() &&
-        (layer.IsIntra(picture.structure) || layer.IsBi(picture.structure)))
-        return;
-    command.Set(command.kAlternateQuantiser, layer.alternateQuantiser);
-    command.Set(command.kAlternateQuantiserConfiguration, layer.alternateQuantiserConfiguration);
-    command.Set(command.kAlternateQuantiserEdges, layer.alternateQuantiserEdges);
-}
-
-template <class Command>
-void SetMotion(Command& command, const SMpegPicture& picture, const SVc1PictureLayer& layer) {
-    command.Set(command.kScaleFactor, layer.scaleFactor);
-    command.Set(command.kForwardDistance, layer.forwardDistance);
-    command.Set(command.kBackwardDistance, layer.backwardDistance);
-    command.Set(command.kTwoReferences,
-        layer.hasTwoReferences || (picture.IsBidirectional() && picture.IsField()));
-    command.Set(command.kReferenceFieldPolarity, layer.GetReferenceFieldPolarity(picture));
-    command.Set(command.kHasPredictedAnchor, layer.HasPredictedAnchor(picture));
-    command.Set(command.kVectorMode, layer.vectorMode);
-    command.Set(command.kFastChromaMotion, picture.parameters.bPicSpatialResid8 >> 4 & 1);
-    command.Set(command.kSwitchesFourVectors, layer.switchesFourVectors);
-    command.Set(command.kVectorRange, layer.vectorRange);
-    command.Set(command.kDifferentialVectorRange, layer.differentialVectorRange);
-}
-
-template <class Command>
-void SetPictureLayer(Command& command, const SMpegPicture& picture, const SVc1PictureLayer& layer) {
-    constexpr uint32_t kAlways8x8 = 1;
-    const bool hasVariableTransforms = picture.parameters.bPicSpatialResid8 & 1;
-    SetQuantisers(command, picture, layer);
-    SetMotion(command, picture, layer);
-    command.Set(command.kFrameCodingMode, layer.frameCodingMode);
-    command.Set(command.kPictureType, layer.pictureType);
-    command.Set(command.kConditionalOverlap, layer.conditionalOverlap);
-    command.Set(command.kBlockPatternTable, layer.blockPatternTable);
-    command.Set(command.kDcTable, layer.dcTable);
-    command.Set(command.kChromaAcTable, layer.chromaAcTable);
-    command.Set(command.kLumaAcTable, layer.lumaAcTable);
-    command.Set(command.kMacroblockModeTable, layer.macroblockModeTable);
-    command.Set(command.kTransformType, hasVariableTransforms ? layer.transformType : kAlways8x8);
-    command.Set(command.kVectorPatternTables, layer.vectorPatternTables);
-    command.Set(command.kVectorTable, layer.vectorTable);
-    command.Set(command.kHasBitplanes, layer.hasBitplanes);
-    if (layer.hasBitplanes)
-        command.Set(command.kRawBitplanes, layer.rawBitplanes);
+        (layer.IsIntra(picture.structure) || layer.IsBi(picture.structure))) {
+        layer.alternateQuantiser = 0;
+        layer.alternateQuantiserConfiguration = layer.alternateQuantiserEdges = 0;
+    }
+    if (!layer.hasBitplanes)
+        layer.rawBitplanes = UINT8_MAX;
+    SetVc1PictureLayer(command, picture, layer);
 }
 
 // Where the application has parsed the macroblocks, there is no picture layer to tell.

@@ -115,7 +115,8 @@ void CVc1Objects::WriteNext(CCommandWriter& batch, Vc1Macroblock object) {
 void CVc1Objects::WriteSkipped(CCommandWriter& batch, const Vc1Macroblock& model, uint32_t end) {
     Vc1Macroblock object;
     object.Set(object.kIntra, sources_.picture.IsIntra());
-    for (const Flag flag : {object.kForward, object.kBackward, object.kFieldTransform})
+    for (const Flag flag :
+        {object.kForward, object.kBackward, object.kFourVectors, object.kFieldTransform})
         object.Set(flag, model.Get(flag));
     for (const Field<> field : {object.kMotionType, object.kFieldSelects})
         object.Set(field, model.Get(field));

@@ -49,17 +49,25 @@ HRESULT CVc1EngineDecoder::Initialize() {
 
 bool CVc1EngineDecoder::ParsePictureParameters(const CRecordBuffer& buffer) {
     const auto* parameters = buffer.GetRecord<DXVA_PictureParameters>();
-    const EPictureStructure before = picture_.structure;
+    const EPictureStructure structure = picture_.structure;
+    const SVc1History* history = picture_.history;
+    const uint32_t compensations = history ? history->compensations : 0;
     if (!parameters ||
         !parser_.Parse(*parameters, renderTarget_,
             HasSecondOutputKernel() ? secondRenderTarget_ : MediaOsSurface{}, picture_))
         return false;
-    if (picture_.structure != before)
-        nextAddress_ = 0;
-    // Parameters that are sent again must not compensate the references again.
-    if (!nextAddress_)
-        prediction_.reset();
+    // Parameters that are sent again must neither compensate the references again nor forget what
+    // a second field has done to its first.
+    if (picture_.structure != structure || picture_.history != history)
+        BeginNewPicture();
+    else if (prediction_)
+        picture_.history->compensations = compensations;
     return true;
+}
+
+void CVc1EngineDecoder::BeginNewPicture() {
+    nextAddress_ = 0;
+    prediction_.reset();
 }
 
 bool CVc1EngineDecoder::ParseVc1Extension(const CRecordBuffer& buffer) {
@@ -222,6 +230,7 @@ bool CVc1EngineDecoder::RunSecondOutput(CVideoCommands& commands, const MediaOsS
     // Should this fail, the kernel-mode driver still orders the two by the surface that they share.
     HandOver(kVideoSlot, D3d::kMainSlot);
     TagExtraWork(EExtraWork::SecondOutput);
+    setup_.device.workloadTag.submissionCount = 0;
     CVideoCommands render(setup_.device, dialect_, D3d::kMainSlot);
     if (!secondOutput_.Run(render, picture_, decoded, frameIndex_))
         return false;

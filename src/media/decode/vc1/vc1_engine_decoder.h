@@ -31,13 +31,14 @@ private:
     bool ParseVc1Extension(const CRecordBuffer& buffer) override;
     HRESULT DecodePicture(const SCompressedBuffers& buffers) override;
     void ForgetSurface(const D3d::D3DRESOURCE& resource) override;
-    void OnBeginFrame() override { nextAddress_ = 0; }
+    void OnBeginFrame() override { BeginNewPicture(); }
 
     bool IsBitstream() const { return setup_.level == EDecodeLevel::Bitstream; }
     bool IsSkipped() const { return IsBitstream() && layer_.IsSkipped(picture_); }
     bool UsesFieldSurfaces() const;
     bool HasSecondOutputKernel() const;
 
+    void BeginNewPicture();
     HRESULT ReadSlices(const SCompressedBuffers& buffers);
     HRESULT WriteMacroblocks(const SCompressedBuffers& buffers);
     bool PrepareFieldSurfaces(CVideoCommands& commands, SSurfaces& surfaces);
