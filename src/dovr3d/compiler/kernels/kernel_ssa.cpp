@@ -1,12 +1,14 @@
 #include "dovr3d/compiler/kernels/kernel_ssa.h"
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/ssa/leaving_ssa.h"
 #include "dovr3d/compiler/passes/ssa/phi_placement.h"
 #include "dovr3d/compiler/passes/ssa/ssa_renaming.h"
+#include "dovr3d/compiler/passes/ssa/value_channels.h"
 
 namespace Dovr3D {
 
@@ -47,7 +49,7 @@ uint32_t CollectSharedRegisters(
 
 // Gives the register its names where the function's callers come in and where they leave.
 uint32_t AgreeWithCallers(CVorn4KernelFunction& function, uint32_t reg, bool isFlag,
-    uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols) {
+    uint32_t simdWidth, const CValueChannels& channels, CVorn4ShaderSymbolTable& symbols) {
     const bool isWritten = function.registers.allWritten.IsSet(reg);
     if (!isWritten && !function.registers.allRead.IsSet(reg))
         return kSuccess;
@@ -57,8 +59,16 @@ uint32_t AgreeWithCallers(CVorn4KernelFunction& function, uint32_t reg, bool isF
         return result;
     function.GetRegisterMap()->GetElement(reg) = symbols.TakeVirtualRegisters();
     // A last write, so that renaming finds one to give the name to.
-    using enum CVorn4LIRBasicBlock::ECopy;
-    return function.GetGraph().AppendCopyToExit(isFlag ? Flag : Register, simdWidth, 1, reg, reg);
+    using CBlock = CVorn4LIRBasicBlock;
+    const CBlock::ECopy kind = isFlag ? CBlock::ECopy::Flag : CBlock::ECopy::Register;
+    CVorn4LIRControlFlowGraph& graph = function.GetGraph();
+    const uint32_t appended =
+        graph.AppendCopyToExit(kind, CBlock::GetCopyWidth(kind, simdWidth), 1, reg, reg);
+    if (Succeeded(appended) && !isFlag) {
+        CBlock::CPosition last = graph.exit->GetInstructions().End();
+        channels.Apply(reg, **--(--last));
+    }
+    return appended;
 }
 
 void ForgetRegisters(CVorn4KernelFunction& function) {
@@ -71,10 +81,13 @@ uint32_t BuildSSAForm(CVorn4KernelFunctionList& kernel, uint32_t simdWidth, uint
     CVorn4ShaderSymbolTable& symbols) {
     SSharedRegisters shared;
     uint32_t result = CollectSharedRegisters(kernel, registerCount, shared);
+    CValueChannels channels;
+    const bool hasCalls = kernel.GetFunctions().GetSize() > 1;
     if (Succeeded(result)) {
         result = kernel.ForEachFunction([&](CVorn4KernelFunction& function) {
             function.callSiteCursor = 0;
-            return function.CreateRegisterMap(registerCount);
+            const uint32_t added = hasCalls ? channels.Add(function.GetGraph()) : kSuccess;
+            return Succeeded(added) ? function.CreateRegisterMap(registerCount) : added;
         });
     }
     if (Succeeded(result)) {
@@ -83,7 +96,7 @@ uint32_t BuildSSAForm(CVorn4KernelFunctionList& kernel, uint32_t simdWidth, uint
             if (function.GetCallSiteCount()) {
                 for (const uint32_t reg : shared.all) {
                     agreed = AgreeWithCallers(
-                        function, reg, shared.flags.IsSet(reg), simdWidth, symbols);
+                        function, reg, shared.flags.IsSet(reg), simdWidth, channels, symbols);
                     if (!Succeeded(agreed))
                         break;
                 }
@@ -94,9 +107,10 @@ uint32_t BuildSSAForm(CVorn4KernelFunctionList& kernel, uint32_t simdWidth, uint
     if (Succeeded(result)) {
         result = kernel.ForEachFunction([&](CVorn4KernelFunction& function) {
             const uint32_t placed = PlacePhis(function.GetGraph(), registerCount);
-            return Succeeded(placed)
-                       ? RenameRegisters(function.GetGraph(), simdWidth, registerCount, symbols)
-                       : placed;
+            if (!Succeeded(placed))
+                return placed;
+            return RenameRegisters(
+                function.GetGraph(), simdWidth, registerCount, channels, symbols);
         });
     }
     kernel.ForEachFunction([](CVorn4KernelFunction& function) {

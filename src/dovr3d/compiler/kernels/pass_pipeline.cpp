@@ -113,12 +113,6 @@ uint32_t CPassPipeline::GetRegisterCount() const {
 }
 
 uint32_t CPassPipeline::Run() {
-    // Calls hand over values of one register, which has eight channels. The rest would be lost.
-    constexpr uint32_t kChannelsInRegister = 8;
-    if (simdWidth_ > kChannelsInRegister && HasCalls()) {
-        output_.needsRebuild = true;
-        return input_.mustFinish ? kInvalidRequest : kSuccess;
-    }
     EnterSSAForm();
     FindContent();
     OptimizeValues();
@@ -137,15 +131,6 @@ uint32_t CPassPipeline::Run() {
 }
 
 // ---- Steps
-
-bool CPassPipeline::HasCalls() {
-    bool hasCalls = false;
-    kernel_.ForEachFunction([&](CVorn4KernelFunction& function) {
-        hasCalls |= !function.IsMainProgram();
-        return kSuccess;
-    });
-    return hasCalls;
-}
 
 void CPassPipeline::Refresh(const SLivenessOptions& options) {
     Step([&] { return ComputeMustWriteSets(kernel_, GetRegisterCount()); });

@@ -43,7 +43,6 @@ private:
 
     // ---- Steps that several stages need
 
-    bool HasCalls();
     // Finds the liveness anew; instructions that nobody needs go.
     void Refresh(const SLivenessOptions& options);
     void Summarize();

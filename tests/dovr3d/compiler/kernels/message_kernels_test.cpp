@@ -76,7 +76,7 @@ TEST_P(CMessageKernels, DoTheSameWithAllPasses) {
     const SCase& test = GetParam();
     for (const uint32_t seed : GetSeeds(kKernels)) {
         lir_model::CRandomKernel random(
-            seed, {.hasSubroutines = false,
+            seed, {.hasSubroutines = test.generation != kGeneration6 && seed % 3 == 0,
                       .registersPerValue = test.width / 8,
                       .hasMessages = true,
                       .isForGeneration6 = test.generation == kGeneration6});

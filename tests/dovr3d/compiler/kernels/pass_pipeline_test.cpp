@@ -90,16 +90,6 @@ TEST_P(CPassPipeline, ProgramsComputeWhatEachChannelWould) {
     }
 }
 
-TEST(PassPipeline, LeavesCallsToKernelsOfEightChannels) {
-    for (const bool mustFinish : {false, true}) {
-        const lir_text::CKernel kernel("call 1\nend\nfunction 1:\nret\n", {.simdWidth = 16});
-        CVorn4KernelFunctionList::SCompileOutput output;
-        EXPECT_EQ(CompileKernel(kernel, {.mustFinish = mustFinish}, output),
-            mustFinish ? kInvalidRequest : kSuccess);
-        EXPECT_TRUE(output.needsRebuild);
-    }
-}
-
 // Copies for phis that nobody reads any more must not ask for flags of their own.
 TEST(PassPipeline, FindsRoomForTheFlagsOfNestedLoops) {
     const lir_text::CKernel kernel(R"(

@@ -153,6 +153,45 @@ TEST_P(CWideKernels, ComputeBothHalves) {
     }
 }
 
+// The halves of the dispatch take different ways to the calls.
+TEST_P(CWideKernels, HandSixteenChannelsToASubroutine) {
+    const char* text = R"(
+        r20 = COPYREG r2
+        r22 = COPYREG r4
+        f30 = ICMP_gt r20, 0
+        if f30
+            call 1
+        else
+            r22 = IADD r22, 100
+        endif
+        call 1
+        USEREG r20
+        USEREG r22
+        end
+        function 1:
+        r20 = IADD r20, r22
+        r22 = IADD r22, 1
+        ret)";
+    std::vector<uint32_t> expected(2 * kHalf);
+    for (uint32_t channel = 0; channel < kHalf; ++channel) {
+        const int32_t sum = GetInput(0, channel), step = GetInput(1, channel);
+        expected[channel] = sum > 0 ? sum + 2 * step + 1 : sum + step + 100;
+        expected[kHalf + channel] = sum > 0 ? step + 2 : step + 101;
+    }
+    for (const SKernelCompileFlags& flags : {SKernelCompileFlags{}, kAllPasses}) {
+        const lir_text::CKernel kernel(
+            text, {.generation = GetParam(), .simdWidth = kHalf, .flags = flags});
+        CVorn4KernelFunctionList::SCompileOutput output;
+        ASSERT_EQ(CompileKernel(kernel, {}, output), kSuccess);
+        const auto fill = [&](eu::CMachine& machine, eu::CDataPort&) {
+            for (uint32_t i = 0; i < 2 * kHalf; ++i)
+                machine.SetElement(
+                    eu::R(kFirstInput + i / 8), i % 8, GetInput(i / kHalf, i % kHalf));
+        };
+        EXPECT_EQ(RunNativeKernel(kernel, GetParam(), kHalf, fill), expected) << kernel.Print();
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(
     Generations, CWideKernels, testing::Values(kGeneration6, kGeneration7, kGeneration7_5));
 

@@ -14,6 +14,7 @@
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dead_instructions.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
+#include "dovr3d/compiler/passes/ssa/value_channels.h"
 
 namespace Dovr3D {
 
@@ -79,9 +80,10 @@ bool KeepsReturnAddress(const CVorn4LIRInstruction& instruction) {
 
 class CSSARenaming {
 public:
-    CSSARenaming(
-        CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth, CVorn4ShaderSymbolTable& symbols)
-        : graph_(graph), simdWidth_(simdWidth), symbols_(symbols), table_(*graph.GetKernel().ssa) {}
+    CSSARenaming(CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth,
+        const CValueChannels& channels, CVorn4ShaderSymbolTable& symbols)
+        : graph_(graph), simdWidth_(simdWidth), channels_(channels), symbols_(symbols),
+          table_(*graph.GetKernel().ssa) {}
 
     uint32_t Run(uint32_t registerCount) {
         uint32_t result = names_.Initialize(registerCount);
@@ -299,6 +301,8 @@ private:
                     : InsertZero(block, call, phi.IsFlagPhi(), value);
             if (!Succeeded(result))
                 return result;
+            if (!phi.IsFlagPhi())
+                channels_.Apply(phi.GetKey(), *table_.GetInstruction(value));
             // Also for the calls to come, of which some may stand in code that was left out.
             for (uint32_t i = callSite; i < phi.GetValueCount(); ++i)
                 phi.Value(i) = value;
@@ -320,6 +324,8 @@ private:
                 InsertFixedCopy(block, behindCall, flags.IsSet(reg), name, exitName);
             if (!Succeeded(result))
                 return result;
+            if (!flags.IsSet(reg))
+                channels_.Apply(reg, *table_.GetInstruction(name));
             if (!names_.Set(reg, name))
                 return kOutOfMemory;
         }
@@ -368,6 +374,7 @@ private:
 
     CVorn4LIRControlFlowGraph& graph_;
     const uint32_t simdWidth_;
+    const CValueChannels& channels_;
     CVorn4ShaderSymbolTable& symbols_;
     CVorn4SSAMappingTable& table_;
     CNames names_;
@@ -378,8 +385,8 @@ private:
 } // namespace
 
 uint32_t RenameRegisters(CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth,
-    uint32_t registerCount, CVorn4ShaderSymbolTable& symbols) {
-    return CSSARenaming(graph, simdWidth, symbols).Run(registerCount);
+    uint32_t registerCount, const CValueChannels& channels, CVorn4ShaderSymbolTable& symbols) {
+    return CSSARenaming(graph, simdWidth, channels, symbols).Run(registerCount);
 }
 
 } // namespace Dovr3D

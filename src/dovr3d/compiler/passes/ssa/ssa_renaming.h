@@ -6,6 +6,7 @@
 
 namespace Dovr3D {
 
+class CValueChannels;
 class CVorn4LIRControlFlowGraph;
 class CVorn4ShaderSymbolTable;
 
@@ -16,8 +17,8 @@ class CVorn4ShaderSymbolTable;
 // Functions hand registers to each other under fixed names. A call gives the phis at the entry of
 // the function called their value for this call, and from there on the caller finds what the
 // function left behind under the names of its register map. In the function itself the last write
-// before the exit gets that name.
+// before the exit gets that name. Each register is handed over in its own `channels`.
 uint32_t RenameRegisters(CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth,
-    uint32_t registerCount, CVorn4ShaderSymbolTable& symbols);
+    uint32_t registerCount, const CValueChannels& channels, CVorn4ShaderSymbolTable& symbols);
 
 } // namespace Dovr3D

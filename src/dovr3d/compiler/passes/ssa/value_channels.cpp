@@ -7,16 +7,21 @@ namespace Dovr3D {
 
 uint32_t CValueChannels::Find(CVorn4LIRControlFlowGraph& graph) {
     quarters_.Delete();
-    for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
-        for (const CVorn4LIRInstruction* instruction : block->GetInstructions())
-            Learn(*instruction);
-    }
+    Add(graph);
     for (bool changed = true; changed && !hasFailed_;) {
         changed = false;
         for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
             for (const CVorn4LIRInstruction* phi : block->GetPhis())
                 changed |= Unite(*phi);
         }
+    }
+    return hasFailed_ ? kOutOfMemory : kSuccess;
+}
+
+uint32_t CValueChannels::Add(CVorn4LIRControlFlowGraph& graph) {
+    for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+        for (const CVorn4LIRInstruction* instruction : block->GetInstructions())
+            Learn(*instruction);
     }
     return hasFailed_ ? kOutOfMemory : kSuccess;
 }

@@ -18,6 +18,9 @@ public:
     // Learns from the instructions that write and read the registers, and carries that through
     // phis. A result word.
     uint32_t Find(CVorn4LIRControlFlowGraph& graph);
+    // Adds what one more function knows, before there are phis: a register then has the same
+    // channels in all functions. A result word.
+    uint32_t Add(CVorn4LIRControlFlowGraph& graph);
 
     // Lets the copy run in the channels of the register, where they are known.
     void Apply(uint32_t reg, CVorn4LIRInstruction& copy) const;
