@@ -97,6 +97,13 @@ void DeclareMemory(
 
 } // namespace
 
+uint32_t SComputeShaderInfo::CountBlocksPlacedAtDispatch(uint32_t end) const {
+    uint32_t count = 0;
+    for (const uint32_t block : groupMemory.GetDeclaredIndices())
+        count += block < end && groupMemory.GetRecord(block).isPlacedAtDispatch;
+    return count;
+}
+
 uint32_t CComputeShader::Initialize() {
     return InitializeCommon(new SData);
 }

@@ -36,6 +36,9 @@ struct SComputeShaderInfo {
 
     CShaderDecl pointers;
     CShaderDecl extraSurfaces;
+
+    // Of group memory, among the registers below `end`.
+    uint32_t CountBlocksPlacedAtDispatch(uint32_t end = kMemoryBlockCount) const;
 };
 
 class CComputeShader : public CShader {

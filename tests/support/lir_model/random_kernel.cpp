@@ -3,6 +3,8 @@
 #include <random>
 #include <utility>
 
+#include "support/lir_text/translator.h"
+
 namespace lir_model {
 
 namespace {
@@ -34,12 +36,10 @@ public:
         if (function == 0) {
             // Here and there one stays undefined, which only matters if it is shown.
             for (uint32_t i = 0; i < kVariables && (RunsOnMachine() || !Happens(30)); ++i)
-                Add(code, Variable(i) + " = IADD r" + Number(i * wishes_.registersPerValue) + ", " +
-                              Number(Pick(9)));
+                Add(code, Variable(i) + " = IADD " + Input(i) + ", " + Number(Pick(9)));
             for (uint32_t i = 0; i < kFlags; ++i)
-                Add(code, "f" + Number(kFirstFlag + i) + " = UCMP_lt r" +
-                              Number(i * wishes_.registersPerValue) + FlagSwizzle() + ", r" +
-                              Number((i + 1) * wishes_.registersPerValue) + FlagSwizzle());
+                Add(code, "f" + Number(kFirstFlag + i) + " = UCMP_lt " + Input(i) + FlagSwizzle() +
+                              ", " + Input(i + 1) + FlagSwizzle());
         }
         Write(code, kLargestFunction, 0);
         if (function == 0) {
@@ -86,6 +86,12 @@ private:
     bool Happens(uint32_t oneIn) { return Pick(oneIn) == 0; }
     static void Add(CCode& code, std::string text) { code.push_back({.text = std::move(text)}); }
 
+    // Calls write into register 1 behind the passes' back: it is no input of a kernel that has any.
+    std::string Input(uint32_t number) const {
+        const bool isTaken = wishes_.hasMessages && functionCount_ > 1 &&
+                             number == lir_text::kReturnAddresses / wishes_.registersPerValue;
+        return "r" + Number((isTaken ? 2 : number) * wishes_.registersPerValue);
+    }
     std::string Variable(uint32_t number) const {
         return "r" + Number(kFirstVariable + number * wishes_.registersPerValue);
     }

@@ -29,6 +29,8 @@
 #include "dovr3d/compiler/passes/motion/loop_hoisting.h"
 #include "dovr3d/compiler/passes/motion/message_scheduling.h"
 #include "dovr3d/compiler/passes/motion/sinking.h"
+#include "dovr3d/compiler/passes/pointers/pointer_lowering.h"
+#include "dovr3d/compiler/passes/pointers/pointer_values.h"
 #include "dovr3d/compiler/passes/simplify/dead_code.h"
 #include "dovr3d/compiler/passes/simplify/double_precision_folding.h"
 #include "dovr3d/compiler/passes/simplify/immediate_propagation.h"
@@ -114,6 +116,7 @@ uint32_t CPassPipeline::GetRegisterCount() const {
 
 uint32_t CPassPipeline::Run() {
     EnterSSAForm();
+    LowerPointers();
     FindContent();
     OptimizeValues();
     OptimizeConstants();
@@ -131,6 +134,14 @@ uint32_t CPassPipeline::Run() {
 }
 
 // ---- Steps
+
+void CPassPipeline::FindDominators() {
+    ForEachGraph(ComputeDominators);
+    ForEachGraph(ComputePostDominators);
+    ForEachGraph(ComputeDominanceFrontiers);
+    if (flags_.analyses & SKernelCompileFlags::kDominatorSiblings)
+        ForEachGraph(CollectDominatorSiblings);
+}
 
 void CPassPipeline::Refresh(const SLivenessOptions& options) {
     Step([&] { return ComputeMustWriteSets(kernel_, GetRegisterCount()); });
@@ -188,16 +199,36 @@ void CPassPipeline::EnterSSAForm() {
     if (!hasLoops)
         flags_.passes &= ~EPass::kHoistLoopInvariants;
 
-    ForEachGraph(ComputeDominators);
-    ForEachGraph(ComputePostDominators);
-    ForEachGraph(ComputeDominanceFrontiers);
-    if (flags_.analyses & SKernelCompileFlags::kDominatorSiblings)
-        ForEachGraph(CollectDominatorSiblings);
+    FindDominators();
     Refresh({});
     InitializeUndefined(symbols_.GetPayloadRegisterCount());
     Summarize();
     Step([&] { return BuildSSAForm(kernel_, simdWidth_, GetRegisterCount(), symbols_); });
     Step([&] { kernel_.GetSSAMappingTable().SetActive(true); });
+    Refresh({});
+    RebuildMappingTable();
+}
+
+void CPassPipeline::LowerPointers() {
+    IPointerLowering* const lowering = input_.decomposer->GetPointerLowering();
+    bool hasMacros = false;
+    if (lowering)
+        ForEachGraph([&](CGraph& graph) { hasMacros |= HasPointerMacros(graph); });
+    if (!hasMacros)
+        return;
+
+    CRegisterSet unaligned;
+    Step([&] { return FindUnalignedValues(kernel_, symbols_, unaligned); });
+    ForEachGraph([&](CGraph& graph) {
+        return ExpandUnalignedAccesses(graph, unaligned, *lowering, symbols_);
+    });
+    ForEachGraph([&](CGraph& graph) { return AnalyzeUniformValues(graph, symbols_); });
+    bool hasNewBlocks = false;
+    ForEachGraph([&](CGraph& graph) {
+        return ReplacePointerMacros(graph, *lowering, symbols_, hasNewBlocks);
+    });
+    if (hasNewBlocks)
+        FindDominators();
     Refresh({});
     RebuildMappingTable();
 }

@@ -32,6 +32,7 @@ private:
     // ---- Stages, in their order
 
     void EnterSSAForm();
+    void LowerPointers();
     void FindContent();
     void OptimizeValues();
     void OptimizeConstants();
@@ -43,6 +44,7 @@ private:
 
     // ---- Steps that several stages need
 
+    void FindDominators();
     // Finds the liveness anew; instructions that nobody needs go.
     void Refresh(const SLivenessOptions& options);
     void Summarize();

@@ -110,7 +110,8 @@ SBindingTable MakeComputeBindingTable(
         // Nothing counts there, so the last one needs no second entry.
         table.counters = SBindingTable::kAbsent;
         table.end -= bindings.writableResources ? 1 : 0;
-        writer.Take(bindings.hasGroupMemory);
+        if (bindings.hasGroupMemory)
+            table.groupMemory = writer.Take(1);
     } else {
         table.groupMemory = kGroupMemory;
         table.traceBuffer = writer.Take(2 * bindings.traceBuffers);

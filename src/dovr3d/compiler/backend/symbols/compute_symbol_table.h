@@ -51,11 +51,6 @@ public:
     CRegister savedHeader{numbering_};
     CRegister barrierPayload{numbering_};
 
-    // Sizes in bytes, of all blocks together. Those of the group are the ones that the shader
-    // places.
-    uint32_t groupMemorySize = 0;
-    uint32_t threadMemorySize = 0;
-
 private:
     uint32_t pointerCount_;
     uint32_t groupMemoryCount_;

@@ -1,112 +1,43 @@
 #include "dovr3d/compiler/decomposers/compute/compute_decomposer.h"
 
-#include "dovr3d/compiler/lir/common/end_of_thread.h"
-#include "dovr3d/compiler/lir/common/sync_instruction.h"
-#include "dovr3d/compiler/lir/compute/compute_alu_vorn7.h"
 #include "dovr3d/compiler/translators/serial/serial_translator.h"
 #include "dovr3d/shaders/compute_shader.h"
-#include "services/adapter_flag.h"
 
 namespace Dovr3D {
 
-using CDecomposer = CVorn7_0ComputeShaderDecomposer;
+namespace {
 
-uint32_t CDecomposer::Create(const SDecomposerSetup& setup, CComputeShader& shader,
-    const SBindingTable& bindings, const SComputeKernelLayout& layout, CDecomposer*& out) {
-    out = nullptr;
-    const uint32_t generation = setup.descriptor.renderCoreGeneration;
-    if (generation != kGeneration7 && generation != kGeneration7_5)
-        return kInvalidRequest;
-    return CreateObject(out, setup, shader, bindings, layout);
+using CDecomposer = CComputeDecomposer;
+
+bool WritesPointer(const CShaderInstruction& instruction) {
+    return instruction.GetDestinationOperand(0).GetType() == ERegisterType::Pointer;
 }
 
-CDecomposer::CVorn7_0ComputeShaderDecomposer(const SDecomposerSetup& setup, CComputeShader& shader,
-    const SBindingTable& bindings, const SComputeKernelLayout& layout)
+} // namespace
+
+CDecomposer::CComputeDecomposer(
+    const SDecomposerSetup& setup, CComputeShader& shader, const SBindingTable& bindings)
     : CStageDecomposer(setup, shader, EChannelLayout::Serial), info_(shader.GetInfo()),
-      bindings_(bindings), layout_(layout),
-      symbols_(static_cast<CVorn5_75ComputeShaderSymbolTable&>(setup.symbols)) {}
+      symbols_(static_cast<CVorn5_75ComputeShaderSymbolTable&>(setup.symbols)),
+      bindings_(bindings) {}
 
 uint32_t CDecomposer::Initialize() {
     const uint32_t result =
         CVorn4ChannelSerialShaderDecomposer::Create(*this, ESerialStage::Compute, translator_);
     SetTranslator(translator_);
-    return Succeeded(result)
-               ? targets_.Find(static_cast<const CComputeShader&>(*GetStageShader()), bindings_)
-               : result;
+    return result;
 }
 
-// ---- The beginning and the end of a thread
-
-void CDecomposer::EmitPrologue(Builder builder) {
-    if (layout_.writesTrace)
-        builder.Report(EmitKernelTraceStart(builder.GetList(), EChannelLayout::Serial));
-    if (GetAdapterFlags().IsSet(EAdapterFlag::RecalculateScratchBase)) {
-        builder.With({.flags = kNoMask})
-            .Alu(EAluOpcode::RECALC_SCRATCH_PTR, Reg(symbols_.savedHeader.Get()), ThreadHeader());
+void CDecomposer::SetUpInputs(Builder b, uint32_t row) const {
+    constexpr uint32_t kAxes = 3;
+    const CShaderInputDecl& inputs = GetShaderData().inputs;
+    for (const uint32_t reg : inputs.GetDeclaredIndices()) {
+        const SShaderInputDeclType& input = inputs.GetRecord(reg);
+        ForEachComponent(input.componentMask, [&](uint32_t c) {
+            if (b.Report(c < kAxes ? kSuccess : kInvalidRequest))
+                SetUpInput(b, row, input.usages[c], c, Value(symbols_.inputs, reg, c, row));
+        });
     }
-    EmitCallStackSetup(builder);
-    EmitThreadIdUnpack(builder);
-
-    const SShaderData& data = GetShaderData();
-    ForEachRow(builder, [&](Builder b, uint32_t row) {
-        for (const uint32_t reg : data.inputs.GetDeclaredIndices()) {
-            ForEachComponent(data.inputs.GetRecord(reg).componentMask,
-                [&](uint32_t component) { SetUpInput(b, row, reg, component); });
-        }
-        for (uint32_t reg = data.temporaries.GetLowestIndex(); data.temporaries.IsDeclared(reg);
-             ++reg) {
-            for (uint32_t component = 0; component < symbols_.kComponents; ++component)
-                b.Init(Reg(symbols_.GetTemporary(reg, component, row, 0)), symbols_.GetHalfCount());
-        }
-    });
-}
-
-void CDecomposer::EmitThreadIdUnpack(Builder builder) const {
-    const CLirBuilder b = builder.NoMask();
-    for (uint32_t i = 0; i < layout_.packedIds.count; ++i) {
-        const uint32_t first = layout_.firstWidenedId + 2 * i;
-        const SLirOperand both = Regs({first, first + 1});
-        b.Width(16).Alu(EAluOpcode::UNPACK_WORD_TO_DWORD, both, Reg(layout_.packedIds.first + i));
-        if (symbols_.GetHalfCount() == 1)
-            b.Split(ECommonOpcode::SIMDSPLITREG, {Reg(first), Reg(first + 1)}, both);
-    }
-}
-
-void CDecomposer::SetUpInput(Builder b, uint32_t row, uint32_t reg, uint32_t component) const {
-    constexpr uint32_t kGroupIdElements[] = {1, 6, 7};
-    if (component >= std::size(kGroupIdElements)) {
-        b.Report(kInvalidRequest);
-        return;
-    }
-    const SLirOperand input = Value(symbols_.inputs, reg, component, row);
-    const SLirOperand group = ThreadHeader().Element(kGroupIdElements[component]);
-    const SLirOperand place = Value(symbols_.threadIdsInGroup, component, row);
-    switch (GetShaderData().inputs.GetRecord(reg).usages[component]) {
-    case EShaderUsage::ThreadId:
-        b.Add<CVorn7ComputeShaderALUInstruction>({input},
-            {group, place, Int(info_.threadGroupSize[component])},
-            EComputeOpcode::THREAD_ID_I_VORN7, GetSimdWidth());
-        break;
-    case EShaderUsage::ThreadGroupId:
-        b.Move(ECommonOpcode::REPLICATECOMPONENT, {input}, {group});
-        break;
-    case EShaderUsage::ThreadIdInGroup:
-        b.Copy(input, place);
-        break;
-    case EShaderUsage::ThreadIndexInGroup:
-        b.Copy(input, Value(symbols_.threadIndicesInGroup, row));
-        break;
-    default:
-        b.Report(kInvalidRequest);
-    }
-}
-
-void CDecomposer::EmitEpilogue(Builder b) {
-    if (layout_.writesTrace)
-        b.Report(EmitKernelTraceEnd(b.GetList(), EChannelLayout::Serial));
-    b.Add<CVorn7CommonEOTInstruction>({}, {ThreadHeader()}, GetSimdWidth());
-    if (isBarrierRegisterNamed_)
-        b.RegisterCount(1).Move(ECommonOpcode::USEREG, {}, {Reg(symbols_.barrierPayload.Get())});
 }
 
 // ---- Instructions
@@ -114,12 +45,7 @@ void CDecomposer::EmitEpilogue(Builder b) {
 CDecomposer::CHandler CDecomposer::FindHandler(Instruction instruction) {
     using enum EShaderOpcode;
     const EShaderOpcode opcode = instruction.GetOpcode();
-    const auto writesPointer = [&] {
-        return instruction.GetDestinationOperand(0).GetType() == ERegisterType::Pointer;
-    };
     switch (opcode) {
-    case Synchronize:
-        return &CDecomposer::DecomposeSynchronize;
     case PackBytes:
     case PackShorts:
         return &CDecomposer::DecomposePack;
@@ -135,9 +61,9 @@ CDecomposer::CHandler CDecomposer::FindHandler(Instruction instruction) {
     case PointerCompare:
         return &CDecomposer::DecomposePointerCompare;
     case Move:
-        return writesPointer() ? &CDecomposer::DecomposePointerMove : nullptr;
+        return WritesPointer(instruction) ? &CDecomposer::DecomposePointerMove : nullptr;
     case ConditionalSelect:
-        return writesPointer() ? &CDecomposer::DecomposePointerSelect : nullptr;
+        return WritesPointer(instruction) ? &CDecomposer::DecomposePointerSelect : nullptr;
     default:
         break;
     }
@@ -156,47 +82,22 @@ uint32_t CDecomposer::DecomposeInstruction(
     uint32_t result = instructions.GetInstruction(number, instruction);
     if (!Succeeded(result))
         return result;
-    const CHandler decompose = FindHandler(instruction);
-    if (!decompose)
-        return CStageDecomposer::DecomposeInstruction(number, instructions, list);
-    (this->*decompose)(MakeBuilder(list, result), instruction);
-    return result;
+    return DecomposeOwnInstruction(MakeBuilder(list, result), instruction)
+               ? result
+               : CStageDecomposer::DecomposeInstruction(number, instructions, list);
 }
 
-void CDecomposer::DecomposeSynchronize(Builder b, Instruction instruction) {
-    constexpr uint32_t kBarrier = 1;
-    constexpr uint32_t kGroupMemoryFence = 2;
-    // They exclude each other: with both, nothing is asked for.
-    constexpr uint32_t kViewFences = 12;
-    uint32_t code = instruction.GetOpcodeToken().GetSubCode();
-    if (code >= kViewFences)
-        code = 0;
-
-    const auto [x, y, z] = info_.threadGroupSize;
-    const bool waits = (code & kBarrier) && x * y * z > GetSimdWidth() * symbols_.rows.GetCount();
-    const bool namesRegister = waits && layout_.keepsBarrierRegister && !isBarrierRegisterNamed_;
-    auto* sync = b.With({}).Add<CVorn7CommonSyncInstruction>(
-        {}, {ThreadHeader()}, ECommonOpcode::SYNC, 8u, namesRegister);
-    if (!sync)
-        return;
-    if (namesRegister) {
-        sync->DestinationRegisters(1)[0] = symbols_.barrierPayload.Get();
-        isBarrierRegisterNamed_ = true;
-    }
-
-    // Typed resources are written through the render cache.
-    bool hasTyped = false;
-    bool hasUntyped = false;
-    if (code & kViewFences) {
-        const CShaderResourceDecl& views = GetShaderData().writableResources;
-        for (const uint32_t reg : views.GetDeclaredIndices())
-            (IsTyped(views.GetRecord(reg).returnKind) ? hasTyped : hasUntyped) = true;
-    }
-    sync->SetBarrier(waits);
-    sync->SetRenderCacheFence(hasTyped);
-    sync->SetDataCacheFence(
-        hasUntyped || ((code & kGroupMemoryFence) && info_.groupMemory.GetCount()));
-    sync->SetFenceCommit(hasTyped && hasUntyped);
+bool CDecomposer::DecomposeOwnInstruction(Builder b, Instruction instruction) {
+    const CHandler decompose = FindHandler(instruction);
+    if (!decompose)
+        return false;
+    // Only what gives a pointer a new value minds the predicate.
+    const bool isStore = decompose == &CDecomposer::DecomposePointerStore;
+    const bool isValid =
+        !instruction.GetOpcodeToken().IsPredicated() || (WritesPointer(instruction) && !isStore);
+    if (b.Report(isValid ? kSuccess : kInvalidRequest))
+        (this->*decompose)(b, instruction);
+    return true;
 }
 
 void CDecomposer::DecomposePack(Builder builder, Instruction instruction) {

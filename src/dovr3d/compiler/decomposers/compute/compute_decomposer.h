@@ -1,13 +1,16 @@
-// The stage decomposer of compute shaders, from generation 7 on: the numbers of the threads, the
-// barrier, pointers (compute_pointers.cpp) and packing. All else is the channel-serial
-// translator's.
+// What the decomposers of compute shaders share: pointers (compute_pointers.cpp) and packing.
+// Accesses through pointers leave as macros, which the passes later have replaced
+// (pointer_messages.h).
+//
+// A generation adds how a thread begins and ends, and where its memory lies. All else is the
+// channel-serial translator's.
 #pragma once
 
 #include <cstdint>
 
 #include "dovr3d/compiler/backend/symbols/compute_symbol_table.h"
-#include "dovr3d/compiler/decomposers/compute/pointer_targets.h"
 #include "dovr3d/compiler/decomposers/stage_decomposer.h"
+#include "dovr3d/il/shader_usage.h"
 
 namespace Dovr3D {
 
@@ -15,81 +18,42 @@ class CComputeShader;
 class CVorn4ChannelSerialShaderDecomposer;
 struct SBindingTable;
 struct SComputeShaderInfo;
+struct SPointerMacro;
 
-// What the kernel program has decided for one width.
-struct SComputeKernelLayout {
-    bool writesTrace = false;
-    // The first barrier names a register that the kernel then keeps free to its end.
-    bool keepsBarrierRegister = false;
-    // Thread numbers that arrive as words. Each of these registers fills two of the symbol table's.
-    CVorn4ShaderSymbolTable::SRegisterRange packedIds{};
-    uint32_t firstWidenedId = 0;
-};
-
-class CVorn7_0ComputeShaderDecomposer final : public CStageDecomposer {
+class CComputeDecomposer : public CStageDecomposer {
 public:
-    // Answers a decomposer with one reference. The shader and the binding table outlive it.
-    static uint32_t Create(const SDecomposerSetup& setup, CComputeShader& shader,
-        const SBindingTable& bindings, const SComputeKernelLayout& layout,
-        CVorn7_0ComputeShaderDecomposer*& out);
-    CVorn7_0ComputeShaderDecomposer(const SDecomposerSetup& setup, CComputeShader& shader,
-        const SBindingTable& bindings, const SComputeKernelLayout& layout);
     uint32_t Initialize() override;
 
     uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
         CVorn4LIRInstructionList& list) override;
 
-private:
+protected:
     using Builder = const CLirBuilder&;
     using Instruction = const CShaderInstruction&;
     using Operand = const SLirOperand&;
-    using CHandler = void (CVorn7_0ComputeShaderDecomposer::*)(Builder, Instruction);
 
-    // Null for an instruction of the translator.
-    static CHandler FindHandler(Instruction instruction);
+    CComputeDecomposer(
+        const SDecomposerSetup& setup, CComputeShader& shader, const SBindingTable& bindings);
 
-    void EmitPrologue(Builder b) override;
-    void EmitEpilogue(Builder b) override;
-    void EmitThreadIdUnpack(Builder b) const;
-    void SetUpInput(Builder b, uint32_t row, uint32_t reg, uint32_t component) const;
+    // False for an instruction of the translator.
+    virtual bool DecomposeOwnInstruction(Builder b, Instruction instruction);
 
-    void DecomposeSynchronize(Builder b, Instruction instruction);
-    void DecomposePack(Builder b, Instruction instruction);
-    void DecomposeUnpack(Builder b, Instruction instruction);
+    void SetUpInputs(Builder b, uint32_t row) const;
+    virtual void SetUpInput(
+        Builder b, uint32_t row, EShaderUsage usage, uint32_t axis, Operand input) const = 0;
 
-    // ---- Pointers
+    // ---- Memory
 
-    struct SPointer {
-        SLirOperand surface;
-        SLirOperand offset;
-    };
-    struct SAccess {
-        EComputeOpcode opcode;
-        uint32_t pointer;
-        // From where the pointer points, and of the element; in bytes.
-        uint32_t distance = 0;
-        uint32_t size = 4;
-        SLirOperand result{};
-        SLirOperand first{};
-        SLirOperand second{};
-    };
-
-    void DecomposeMakePointer(Builder b, Instruction instruction);
-    void DecomposePointerAdd(Builder b, Instruction instruction);
-    void DecomposePointerDifference(Builder b, Instruction instruction);
-    void DecomposePointerMove(Builder b, Instruction instruction);
-    void DecomposePointerSelect(Builder b, Instruction instruction);
-    void DecomposePointerCompare(Builder b, Instruction instruction);
-    void DecomposePointerStore(Builder b, Instruction instruction);
-    void DecomposePointerLoad(Builder b, Instruction instruction);
-    void DecomposePointerAtomic(Builder b, Instruction instruction);
-
-    // Fails with 2 for a register that is no declared pointer.
-    SPointer GetPointer(Builder b, const SOperandToken& token, uint32_t row) const;
-    // Into destination 0, where the predicate holds. Answers for a row.
-    template <class GetValue>
-    void WritePointer(Builder b, Instruction instruction, GetValue getValue);
-    void EmitAccess(Builder b, uint32_t row, const SAccess& access) const;
+    // The offset of a block, as an immediate or in Result(0, 0).
+    virtual SLirOperand FindGroupMemory(Builder b, uint32_t row, uint32_t block) const = 0;
+    // Where the dispatch has put it, counted from the end of those that the shader places.
+    SLirOperand GetDispatchOffset(uint32_t block) const;
+    // No other thread that runs now has the same.
+    virtual void FindThreadNumber(Builder b, Operand number) const = 0;
+    // The bytes that a load or a store moves for each component; 0 when the generation lacks it.
+    virtual uint32_t GetElementSize(EShaderOpcode access) const = 0;
+    // Whether one macro may have several components.
+    virtual bool MovesVectors() const = 0;
 
     // ---- Operands
 
@@ -122,18 +86,53 @@ private:
     SLirOperand Flag(uint32_t use, uint32_t row) const { return Reg(symbols_.flags.Get(use, row)); }
     SLirOperand ThreadHeader() const { return Reg(symbols_.threadHeader.Get()); }
 
+    const SComputeShaderInfo& info_;
+    CVorn5_75ComputeShaderSymbolTable& symbols_;
+
+private:
+    using CHandler = void (CComputeDecomposer::*)(Builder, Instruction);
+
+    static CHandler FindHandler(Instruction instruction);
+
+    void DecomposePack(Builder b, Instruction instruction);
+    void DecomposeUnpack(Builder b, Instruction instruction);
+
+    // ---- Pointers
+
+    struct SPointer {
+        SLirOperand surface;
+        SLirOperand offset;
+    };
+
+    void DecomposeMakePointer(Builder b, Instruction instruction);
+    void DecomposePointerAdd(Builder b, Instruction instruction);
+    void DecomposePointerDifference(Builder b, Instruction instruction);
+    void DecomposePointerMove(Builder b, Instruction instruction);
+    void DecomposePointerSelect(Builder b, Instruction instruction);
+    void DecomposePointerCompare(Builder b, Instruction instruction);
+    void DecomposePointerStore(Builder b, Instruction instruction);
+    void DecomposePointerLoad(Builder b, Instruction instruction);
+    void DecomposePointerAtomic(Builder b, Instruction instruction);
+
+    SLirOperand FindThreadMemory(Builder b, uint32_t row, uint32_t block) const;
+    // Fails with 2 for a register that is no declared pointer.
+    SPointer GetPointer(Builder b, const SOperandToken& token, uint32_t row) const;
+    // Into destination 0, where the predicate holds. Answers for a row.
+    template <class GetValue>
+    void WritePointer(Builder b, Instruction instruction, GetValue getValue);
+    // For an element so many bytes from where the pointer points; without values and results.
+    SPointerMacro BeginMacro(Builder b, uint32_t row, EComputeOpcode opcode,
+        const SOperandToken& pointer, uint32_t distance = 0) const;
+
+    // ---- The translator's ways to the operands
+
     void Stage(Builder b, Instruction instruction, uint32_t source, uint32_t component) const;
     // Each component from its own result, or all from the first.
     void StoreComponents(Builder b, Instruction instruction, uint32_t destination = 0) const;
     void StoreScalar(Builder b, Instruction instruction) const;
 
-    const SComputeShaderInfo& info_;
     const SBindingTable& bindings_;
-    const SComputeKernelLayout layout_;
-    CVorn5_75ComputeShaderSymbolTable& symbols_;
     CVorn4ChannelSerialShaderDecomposer* translator_ = nullptr;
-    CPointerTargets targets_;
-    bool isBarrierRegisterNamed_ = false;
 };
 
 } // namespace Dovr3D

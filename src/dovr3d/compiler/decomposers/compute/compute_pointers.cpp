@@ -1,8 +1,9 @@
 // Pointers: for each channel an entry of the binding table and a byte in that surface. In memory
 // the offset comes first.
 
+#include "dovr3d/compiler/backend/codegen/binding_table.h"
 #include "dovr3d/compiler/decomposers/compute/compute_decomposer.h"
-#include "dovr3d/compiler/lir/compute/pointer_instruction.h"
+#include "dovr3d/compiler/lir/compute/pointer_macro.h"
 #include "dovr3d/compiler/translators/serial/serial_translator.h"
 #include "dovr3d/shaders/compute_shader.h"
 
@@ -10,7 +11,7 @@ namespace Dovr3D {
 
 namespace {
 
-using CDecomposer = CVorn7_0ComputeShaderDecomposer;
+using CDecomposer = CComputeDecomposer;
 using enum EAluOpcode;
 using enum EComputeOpcode;
 
@@ -26,6 +27,24 @@ constexpr uint32_t GetDistance(EShaderOpcode from, EShaderOpcode to) {
 
 SLirOperand WithModifiers(const SLirOperand& value, SSourceToken token) {
     return value.AbsoluteIf(token.IsAbsolute()).NegatedIf(token.IsNegated());
+}
+
+// None for a register that no pointer can be made of.
+std::optional<uint32_t> FindSurface(const SBindingTable& bindings, SSourceToken token) {
+    switch (token.GetType()) {
+    case ERegisterType::Resource:
+        return bindings.GetEntry(bindings.resources, token.number);
+    case ERegisterType::ConstantBuffer:
+        return bindings.GetEntry(bindings.constantBuffers, token.number);
+    case ERegisterType::WritableResource:
+        return bindings.GetEntry(bindings.writableResources, 2 * token.number);
+    case ERegisterType::GroupMemory:
+        return bindings.groupMemory;
+    case ERegisterType::ThreadMemory:
+        return bindings.threadMemory;
+    default:
+        return std::nullopt;
+    }
 }
 
 } // namespace
@@ -66,24 +85,47 @@ void CDecomposer::WritePointer(Builder builder, Instruction instruction, GetValu
 
 // ---- Arithmetic
 
-void CDecomposer::DecomposeMakePointer(Builder b, Instruction instruction) {
+SLirOperand CDecomposer::GetDispatchOffset(uint32_t block) const {
+    constexpr uint32_t kOffsetsOfRegister = 8;
+    const uint32_t before = info_.CountBlocksPlacedAtDispatch(block);
+    return Reg(symbols_.groupMemoryOffsets.Get(block)).Element(before % kOffsetsOfRegister);
+}
+
+// The surface holds thread after thread, each of them block after block, and a block channel after
+// channel.
+SLirOperand CDecomposer::FindThreadMemory(Builder b, uint32_t row, uint32_t block) const {
+    const SShaderResourceDeclType& declared = info_.threadMemory.GetRecord(block);
+    const uint32_t channels = GetSimdWidth() * symbols_.rows.GetCount();
+    const auto multiply = [&](Operand value, uint32_t factor) {
+        b.Alu(MOV_I, Result(kWork, 0, row), Int(factor));
+        b.Compute(IMUL, {Result(kWork, 1, row), value}, {value, Result(kWork, 0, row)});
+    };
+    const SLirOperand offset = Result(0, 0, row);
+    const SLirOperand channel = Result(1, 0, row);
+    FindThreadNumber(b, offset);
+    multiply(offset, channels * info_.threadMemorySize);
+    b.Move(ECommonOpcode::IRAMP_I, {channel}, {});
+    multiply(channel, declared.size);
+    b.Alu(IADD, offset, offset, channel);
+    b.Alu(IADD, offset, offset,
+        Int(channels * declared.offset + row * GetSimdWidth() * declared.size));
+    return offset;
+}
+
+void CDecomposer::DecomposeMakePointer(Builder builder, Instruction instruction) {
+    constexpr uint32_t kSurfaceCount = 256;
     const SSourceToken source = instruction.GetSourceOperand(0);
     const ERegisterType type = source.GetType();
-    const uint32_t surface = CPointerTargets::GetSurface(bindings_, type, source.number);
-    bool isValid = surface < CPointerTargets::kSurfaceCount &&
-                   (type == ERegisterType::ConstantBuffer ||
-                       GetResourceDimension(source.number, type) == EResourceDimension::Buffer);
-    uint32_t offset = 0;
-    if (type == ERegisterType::GroupMemory) {
-        const SShaderResourceDeclType& block = info_.groupMemory.GetRecord(source.number);
-        offset = block.isPlacedAtDispatch ? info_.groupMemorySize : block.offset;
-        // No dispatch tells where any but the first of such blocks lies.
-        isValid &= !block.isPlacedAtDispatch || source.number == info_.groupMemory.GetLowestIndex();
-    }
-    if (!isValid)
-        b.Report(kInvalidRequest);
-    WritePointer(b, instruction, [&](Builder, uint32_t) {
-        return SPointer{Int(surface), Int(offset)};
+    const uint32_t surface = FindSurface(bindings_, source).value_or(kSurfaceCount);
+    const bool isBuffer = type == ERegisterType::ConstantBuffer ||
+                          GetResourceDimension(source.number, type) == EResourceDimension::Buffer;
+    if (!builder.Report(surface < kSurfaceCount && isBuffer ? kSuccess : kInvalidRequest))
+        return;
+    WritePointer(builder, instruction, [&](Builder b, uint32_t row) {
+        return SPointer{Int(surface),
+            type == ERegisterType::GroupMemory    ? FindGroupMemory(b, row, source.number)
+            : type == ERegisterType::ThreadMemory ? FindThreadMemory(b, row, source.number)
+                                                  : Int(0)};
     });
 }
 
@@ -146,56 +188,44 @@ void CDecomposer::DecomposePointerCompare(Builder builder, Instruction instructi
     StoreScalar(builder, instruction);
 }
 
-// ---- Memory. Elements are moved one by one, which is right at any address.
+// ---- Memory
 
-void CDecomposer::EmitAccess(Builder b, uint32_t row, const SAccess& access) const {
-    const SPointer pointer =
-        GetPointer(b, SSourceToken(ERegisterType::Pointer, access.pointer), row);
-    SLirOperand address = pointer.offset;
-    if (access.distance) {
-        address = Result(kWork, 0, row);
-        b.Alu(IADD, address, pointer.offset, Int(access.distance));
+SPointerMacro CDecomposer::BeginMacro(Builder b, uint32_t row, EComputeOpcode opcode,
+    const SOperandToken& token, uint32_t distance) const {
+    const SPointer pointer = GetPointer(b, token, row);
+    SPointerMacro macro = {opcode, ThreadHeader(), pointer.surface, pointer.offset};
+    if (distance) {
+        macro.offset = Result(kWork, 0, row);
+        b.Alu(IADD, macro.offset, pointer.offset, Int(distance));
     }
-    const CPointerTargets::CSurfaces targets = targets_.Get(access.pointer);
-    const bool hasOneTarget = targets.count() == 1;
-    const bool hasResult = !access.result.IsNone();
-    if (hasResult && !hasOneTarget)
-        b.Alu(MOV_I, access.result, Int(0));
-
-    const SLirOperand flag = Flag(kTestFlag, row);
-    const SLirOperand answer = hasOneTarget ? access.result : Result(kWork, 1, row);
-    for (uint32_t surface = 0; surface < targets.size(); ++surface) {
-        if (!targets[surface])
-            continue;
-        if (!hasOneTarget)
-            b.Compare(UCMP, EComparison::Equal, flag, pointer.surface, Int(surface));
-        const SLirOperand all[] = {flag, Int(surface), address, access.first, access.second};
-        std::span<const SLirOperand> sources = std::span(all).subspan(hasOneTarget);
-        while (sources.back().IsNone())
-            sources = sources.first(sources.size() - 1);
-        auto* message = b.Add<CVorn6ComputeShaderPointerInstruction>(std::span(&answer, hasResult),
-            sources, access.opcode, GetSimdWidth(), SPointerOptions{.isPredicated = !hasOneTarget});
-        if (message)
-            message->SetElementSize(access.size);
-        if (hasResult && !hasOneTarget)
-            b.Select(USEL, access.result, flag, answer, access.result);
-    }
+    return macro;
 }
 
 void CDecomposer::DecomposePointerStore(Builder builder, Instruction instruction) {
     const SDestinationToken pointer = instruction.GetDestinationOperand(0);
     const SSourceToken source = instruction.GetSourceOperand(0);
     const bool storesPointer = source.GetType() == ERegisterType::Pointer;
-    const uint32_t size =
-        1u << GetDistance(EShaderOpcode::PointerStoreByte, instruction.GetOpcode());
-    ForEachComponent(pointer.GetWriteMask(), [&](uint32_t c) {
-        if (!storesPointer)
-            Stage(builder, instruction, 0, c);
-        ForEachRow(builder, [&](Builder b, uint32_t row) {
-            const auto store = [&](uint32_t distance, Operand value) {
-                EmitAccess(b, row,
-                    {POINTER_SCATTERED_WRITE_VORN7, pointer.number, distance, size, {}, value});
-            };
+    const uint32_t size = GetElementSize(instruction.GetOpcode());
+    const uint32_t mask = pointer.GetWriteMask();
+    if (!builder.Report(size ? kSuccess : kInvalidRequest) || !mask)
+        return;
+    if (!storesPointer)
+        ForEachComponent(mask, [&](uint32_t c) { Stage(builder, instruction, 0, c); });
+
+    ForEachRow(builder, [&](Builder b, uint32_t row) {
+        if (!storesPointer && size == kPartSize && MovesVectors()) {
+            SPointerMacro macro = BeginMacro(b, row, STORE_RAW_POINTER_MACRO, pointer);
+            macro.componentMask = mask;
+            ForEachComponent(mask, [&](uint32_t c) { macro.values[c] = Staged(0, c, row); });
+            return macro.AppendTo(b);
+        }
+        const auto store = [&](uint32_t distance, Operand value) {
+            SPointerMacro macro = BeginMacro(b, row, STORE_RAW_POINTER_MACRO, pointer, distance);
+            macro.elementSize = size;
+            macro.values[0] = value;
+            macro.AppendTo(b);
+        };
+        ForEachComponent(mask, [&](uint32_t c) {
             if (!storesPointer)
                 return store(c * size, Staged(0, c, row));
             const SPointer value = GetPointer(b, source, row);
@@ -208,10 +238,12 @@ void CDecomposer::DecomposePointerStore(Builder builder, Instruction instruction
 void CDecomposer::DecomposePointerLoad(Builder builder, Instruction instruction) {
     const SDestinationToken destination = instruction.GetDestinationOperand(0);
     const SSourceToken pointer = instruction.GetSourceOperand(0);
-    const uint32_t size =
-        1u << GetDistance(EShaderOpcode::PointerLoadByte, instruction.GetOpcode());
+    const uint32_t size = GetElementSize(instruction.GetOpcode());
     const auto load = [&](Builder b, uint32_t row, uint32_t distance, Operand value) {
-        EmitAccess(b, row, {POINTER_SCATTERED_READ_VORN7, pointer.number, distance, size, value});
+        SPointerMacro macro = BeginMacro(b, row, LOAD_RAW_POINTER_MACRO, pointer, distance);
+        macro.elementSize = size;
+        macro.results[0] = value;
+        macro.AppendTo(b);
         return value;
     };
     if (destination.GetType() == ERegisterType::Pointer) {
@@ -221,35 +253,46 @@ void CDecomposer::DecomposePointerLoad(Builder builder, Instruction instruction)
                 load(b, row, distance, Result(0, 0, row))};
         });
     }
+
+    // Each element is loaded once, however many components take it.
+    uint32_t elements = 0;
+    ForEachComponent(
+        destination.GetWriteMask(), [&](uint32_t c) { elements |= 1u << pointer.GetSelector(c); });
     ForEachRow(builder, [&](Builder b, uint32_t row) {
-        ForEachComponent(destination.GetWriteMask(),
-            [&](uint32_t c) { load(b, row, pointer.GetSelector(c) * size, Result(0, c, row)); });
+        if (!elements || size != kPartSize || !MovesVectors()) {
+            return ForEachComponent(
+                elements, [&](uint32_t e) { load(b, row, e * size, Result(0, e, row)); });
+        }
+        SPointerMacro macro = BeginMacro(b, row, LOAD_RAW_POINTER_MACRO, pointer);
+        macro.componentMask = elements;
+        ForEachComponent(elements, [&](uint32_t e) { macro.results[e] = Result(0, e, row); });
+        macro.AppendTo(b);
     });
-    StoreComponents(builder, instruction);
+    ForEachComponent(destination.GetWriteMask(), [&](uint32_t c) {
+        builder.Report(translator_->StoreDestination(
+            instruction, 0, pointer.GetSelector(c), c, builder.GetList()));
+    });
 }
 
 void CDecomposer::DecomposePointerAtomic(Builder builder, Instruction instruction) {
     // In the order of the shader's opcodes.
-    static constexpr EComputeOpcode kMessages[] = {POINTER_ATOMIC_IADD_VORN7,
-        POINTER_ATOMIC_XCHG_VORN7, POINTER_ATOMIC_CMPXCHG_VORN7, POINTER_ATOMIC_IMIN_VORN7,
-        POINTER_ATOMIC_UMIN_VORN7, POINTER_ATOMIC_IMAX_VORN7, POINTER_ATOMIC_UMAX_VORN7,
-        POINTER_ATOMIC_AND_VORN7, POINTER_ATOMIC_OR_VORN7, POINTER_ATOMIC_XOR_VORN7};
+    static constexpr EComputeOpcode kMacros[] = {ATOMIC_POINTER_MACRO_IADD,
+        ATOMIC_POINTER_MACRO_XCHG, ATOMIC_POINTER_MACRO_CMPXCHG, ATOMIC_POINTER_MACRO_IMIN,
+        ATOMIC_POINTER_MACRO_UMIN, ATOMIC_POINTER_MACRO_IMAX, ATOMIC_POINTER_MACRO_UMAX,
+        ATOMIC_POINTER_MACRO_AND, ATOMIC_POINTER_MACRO_OR, ATOMIC_POINTER_MACRO_XOR};
     EComputeOpcode opcode =
-        kMessages[GetDistance(EShaderOpcode::PointerFetchAdd, instruction.GetOpcode())];
-    if (opcode == POINTER_ATOMIC_IADD_VORN7 && instruction.GetSourceOperand(0).IsNegated())
-        opcode = POINTER_ATOMIC_ISUB_VORN7;
-    const bool compares = opcode == POINTER_ATOMIC_CMPXCHG_VORN7;
-    Stage(builder, instruction, 0, 0);
-    if (compares)
-        Stage(builder, instruction, 1, 0);
+        kMacros[GetDistance(EShaderOpcode::PointerFetchAdd, instruction.GetOpcode())];
+    if (opcode == ATOMIC_POINTER_MACRO_IADD && instruction.GetSourceOperand(0).IsNegated())
+        opcode = ATOMIC_POINTER_MACRO_ISUB;
+    const uint32_t operands = opcode == ATOMIC_POINTER_MACRO_CMPXCHG ? 2 : 1;
+    for (uint32_t i = 0; i < operands; ++i)
+        Stage(builder, instruction, i, 0);
     ForEachRow(builder, [&](Builder b, uint32_t row) {
-        // The message wants the value that is compared with before the new one.
-        EmitAccess(b, row,
-            {.opcode = opcode,
-                .pointer = instruction.GetDestinationOperand(1).number,
-                .result = Result(0, 0, row),
-                .first = Staged(compares, 0, row),
-                .second = compares ? Staged(0, 0, row) : kNoOperand});
+        SPointerMacro macro = BeginMacro(b, row, opcode, instruction.GetDestinationOperand(1));
+        for (uint32_t i = 0; i < operands; ++i)
+            macro.values[i] = Staged(i, 0, row);
+        macro.results[0] = Result(0, 0, row);
+        macro.AppendTo(b);
     });
     StoreScalar(builder, instruction);
 }

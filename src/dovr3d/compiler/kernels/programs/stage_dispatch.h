@@ -59,7 +59,8 @@ struct SComputeDispatch {
     // The hardware threads of a group: all, and the last along x, y and z.
     uint32_t threadsPerGroup = 0;
     std::array<uint32_t, 3> threadCounterMaximums{};
-    // Of each thread: its constants, then the numbers of its channels.
+    // Of each thread: the offsets of the group memory that the dispatch places, its constants, then
+    // the numbers of its channels.
     uint32_t payloadRegisterCount = 0;
     bool needsGroupBarrier = false;
     uint32_t barrierRegister = 0;

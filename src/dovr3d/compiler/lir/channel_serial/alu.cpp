@@ -310,6 +310,15 @@ void CVorn4CSALUInstruction::UpdateNonMultipleSet(
     const auto isMultiple = [&](uint32_t source) {
         return IsSourceKnownMultiple(source, divisor, nonMultiples);
     };
+    // Where the predicate fails the old value stays, and saturation ends at an odd number.
+    bool mayDiffer = false;
+    for (uint32_t i = GetSourceCount() - GetAddedSourceCount(); i < GetSourceCount(); ++i)
+        mayDiffer |= !isMultiple(i);
+    for (uint32_t i = 0; i < GetDestinationCount(); ++i)
+        mayDiffer |= IsDestinationSaturated(i);
+    if (mayDiffer)
+        return CVorn4LIRInstruction::UpdateNonMultipleSet(divisor, nonMultiples, changed);
+
     bool keepsMultiples = false;
     switch (GetAluOpcode()) {
     case MOV_I:
@@ -321,10 +330,14 @@ void CVorn4CSALUInstruction::UpdateNonMultipleSet(
         break;
     case IADD:
     case UADD:
-    case TGSM_OFFSET_IADD:
     case ISEL:
     case USEL:
         keepsMultiples = isMultiple(0) && isMultiple(1);
+        break;
+    case TGSM_OFFSET_IADD:
+        // Single elements tell where the dispatch has put group memory, which it aligns.
+        keepsMultiples =
+            (Source(0).isScalar || isMultiple(0)) && (Source(1).isScalar || isMultiple(1));
         break;
     case IMUL:
     case UMUL:
@@ -338,6 +351,7 @@ void CVorn4CSALUInstruction::UpdateNonMultipleSet(
         keepsMultiples = (isMultiple(0) || isMultiple(1)) && isMultiple(2);
         break;
     case SHL:
+    case ISHL:
         keepsMultiples = isMultiple(0) || (IsImmediate(1) && std::has_single_bit(divisor) &&
                                               (GetImmediate(1) & 31) >=
                                                   static_cast<uint32_t>(std::countr_zero(divisor)));

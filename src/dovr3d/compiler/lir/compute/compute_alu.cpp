@@ -19,8 +19,8 @@ CVorn6ComputeShaderALUInstruction::FindOperands() const {
         {THREAD_ID_IN_GROUP_FLATTENED_I, 3, 0, Value},
         {THREAD_ID_IN_GROUP_FLATTENED, 5, 0b11000, Value},
         {COMPUTE_TGSM_START_OFFSET, 1, 0, Register},
-        {GET_ACTIVE_CHANNEL, 1, 0, None, true},
-        {INDEX_WITH_ACTIVE_CHANNEL, 2, 0b01, None},
+        {GET_ACTIVE_CHANNEL, 0, 0, Register, true},
+        {INDEX_WITH_ACTIVE_CHANNEL, 2, 0b01, Register},
         {UPDATE_ACTIVE_CHANNEL_MASK, 2, 0b01, Flag},
         {COMPUTE_SCRATCH_THREAD_ID, 1, 0, Register},
         {COMPUTE_SURFACE_SCRATCH_BASE, 2, 0, None},
@@ -56,10 +56,9 @@ uint32_t CVorn6ComputeShaderALUInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-// They write one of their sources.
+// They prepare the header where it stands, for spills that are yet to come.
 bool CVorn6ComputeShaderALUInstruction::HasSideEffects() const {
-    return Is(GET_ACTIVE_CHANNEL) || Is(INDEX_WITH_ACTIVE_CHANNEL) ||
-           Is(COMPUTE_SURFACE_SCRATCH_BASE);
+    return Is(COMPUTE_SURFACE_SCRATCH_BASE) || Is(ZERO_GLOBAL_OFFSET);
 }
 
 // What is not written keeps its value.

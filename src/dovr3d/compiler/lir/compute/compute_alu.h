@@ -7,8 +7,8 @@
 //     THREAD_ID_IN_GROUP               place in the group
 //     THREAD_ID_IN_GROUP_FLATTENED     places along x, y and z, sizes along x and y
 //     COMPUTE_TGSM_START_OFFSET        the number of the group's memory, in the highest byte
-//     GET_ACTIVE_CHANNEL               the element that takes the answer
-//     INDEX_WITH_ACTIVE_CHANNEL        values, that element: it then has the channel's value
+//     GET_ACTIVE_CHANNEL               none
+//     INDEX_WITH_ACTIVE_CHANNEL        values, the answer of that: the channel's value
 //     UPDATE_ACTIVE_CHANNEL_MASK       values, an element: channels with an equal one are left out
 //     COMPUTE_SCRATCH_THREAD_ID        the thread's number in a header
 //     COMPUTE_SURFACE_SCRATCH_BASE     that number, the element that takes the answer
@@ -16,7 +16,8 @@
 // In the forms …_I the sizes are immediates 0 and 1. Places are words, one for each channel.
 //
 // GET_ACTIVE_CHANNEL has a flag as fixed source, UPDATE_ACTIVE_CHANNEL_MASK one as fixed
-// destination. Opcodes that change an element of their destination keep the others.
+// destination. What is found out about one channel goes to element 0 of the destination. Opcodes
+// that change an element of their destination keep the others.
 //
 // compute_alu_vorn7.h has the thread numbers of the later generations. The opcodes around active
 // channels serve them, too.
@@ -43,6 +44,7 @@ public:
     EComputeOpcode GetComputeOpcode() const { return static_cast<EComputeOpcode>(GetOpcode()); }
 
     bool HasSideEffects() const override;
+    bool HasFixedRegisters() const override { return Is(EComputeOpcode::ZERO_GLOBAL_OFFSET); }
     bool IsPredicated() const override;
     bool HasSourceDestinationConflict() const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;

@@ -168,7 +168,7 @@ void CComputeAluEmission::FindScratchMemory() {
 void CComputeAluEmission::FindActiveChannel() {
     constexpr uint32_t kHighestBit = 31;
     constexpr uint32_t kChannelsBelow = 8;
-    const SNativeOperand element = GetElement(0);
+    const SNativeOperand element = emitter_.GetDestination(0).ForAllChannels();
     emitter_.Move(
         kOnce, element, emitter_.GetFlag(instruction_.FixedSourceRegister(0)).ForAllChannels());
     if (instruction_.GetFlags() & kUpperHalf)
@@ -181,12 +181,12 @@ void CComputeAluEmission::FindActiveChannel() {
 }
 
 void CComputeAluEmission::ReadActiveChannel() {
-    const SNativeOperand element = GetElement(1);
+    const SNativeOperand element = emitter_.GetDestination(0).ForAllChannels();
     if (instruction_.Source(0).isScalar || !instruction_.Source(0).count)
         return emitter_.Move(kOnce, element, emitter_.GetSource(0));
     const uint32_t first = emitter_.GetByteAddress(instruction_.SourceRegisters(0)[0]);
     emitter_.Emit(EUOpcode::Add, kOnce, ArchitectureRegister(EURegister::kAddress, EUType::UW),
-        element.As(EUType::UW), Immediate(first, EUType::UW));
+        GetElement(1).As(EUType::UW), Immediate(first, EUType::UW));
     emitter_.Move(kOnce, element, AddressedBy(0, 0, EUType::UD).ForAllChannels());
 }
 

@@ -48,7 +48,8 @@ public:
         const SPointerOperation& operation, uint32_t simdWidth, const SPointerOptions& options)
         : CVorn4LIRInstruction(
               pool, EInstructionKind::ComputePointer, static_cast<uint32_t>(opcode), simdWidth),
-          operation_(operation), options_(options), componentMask_(options.componentMask) {}
+          operation_(operation), options_(options), componentMask_(options.componentMask),
+          isAligned_(operation.NeedsAlignment()) {}
 
     EComputeOpcode GetComputeOpcode() const { return static_cast<EComputeOpcode>(GetOpcode()); }
     bool IsAtomic() const { return operation_.access == EPointerAccess::Atomic; }
@@ -98,7 +99,7 @@ private:
     const SPointerOptions options_;
     uint32_t componentMask_;
     uint32_t elementSize_ = 4;
-    bool isAligned_ = true;
+    bool isAligned_;
 };
 
 } // namespace Dovr3D

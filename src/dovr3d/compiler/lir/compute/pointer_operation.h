@@ -28,6 +28,12 @@ struct SPointerOperation {
     constexpr bool IsMacro() const { return message == EPointerMessage::None; }
     // Only the messages of the later generations get on without one.
     constexpr bool HasHeader() const { return !isVorn7 || access == EPointerAccess::BlockRead; }
+    // Loads and stores of doublewords, and all messages of generation 6, take their addresses for
+    // aligned. Of a macro's nothing is known at first.
+    constexpr bool NeedsAlignment() const {
+        return !IsMacro() && message != EPointerMessage::Bytes &&
+               !(isVorn7 && access == EPointerAccess::Atomic);
+    }
     // An exchange only if the memory holds a certain value.
     constexpr bool IsComparing() const {
         constexpr uint32_t kLast = static_cast<uint32_t>(EComputeOpcode::POINTER_ATOMIC_CMPXCHG) -

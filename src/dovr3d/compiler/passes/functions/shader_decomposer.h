@@ -10,6 +10,7 @@ namespace Dovr3D {
 class CShader;
 class CShaderFunction;
 class CVorn4LIRInstructionList;
+class IPointerLowering;
 
 class IShaderDecomposer {
 public:
@@ -26,6 +27,9 @@ public:
         CShaderFunction& function, CVorn4LIRInstructionList& list) = 0;
     // The kernel of a shader without functions.
     virtual uint32_t DecomposeDefaultKernel(CVorn4LIRInstructionList& list) = 0;
+
+    // Null in a stage that writes no pointer macros.
+    virtual IPointerLowering* GetPointerLowering() { return nullptr; }
 
     // A run of registers on its way to or from a slot of the thread's scratch memory.
     struct SScratchAccess {

@@ -13,6 +13,15 @@ namespace Dovr3D {
 
 namespace {
 
+// Its elements belong to no channel. Where it is not the payload's own, it may be spilled.
+bool IsThreadHeader(const CVorn4LIRInstruction& reader, uint32_t slot) {
+    using enum EInstructionKind;
+    const EInstructionKind kind = reader.GetKind();
+    const bool isMessage = kind == ComputePointer || kind == DataMovement;
+    return slot == reader.GetFixedSourceCount() &&
+           (kind == Sync || kind == ComputeControl || (isMessage && reader.HasMessageHeader()));
+}
+
 // One instruction at a time gets its spill code.
 class CSpillCode {
 public:
@@ -141,7 +150,8 @@ uint32_t CSpillCode::FillSources(
         SAccess access = DescribeAccess(
             block, reader, spilled, registers, interference_.GetNode(spilled).placement);
         // Channels that do not run are read, too.
-        access.ignoresMask |= isReadAsScalar || reader.IsNoMask() || reader.DependsOnNeighbours();
+        access.ignoresMask |= isReadAsScalar || reader.IsNoMask() || reader.DependsOnNeighbours() ||
+                              IsThreadHeader(reader, i);
         result = decomposer_.CreateFillRead(block, position, access);
     }
     return result;
@@ -159,6 +169,9 @@ auto CSpillCode::DescribeAccess(const CVorn4LIRBasicBlock& block, const CVorn4LI
         .flags = user.GetFlags(),
         .quarter = user.GetQuarter(),
         .ignoresMask = MayIgnoreMask(block)};
+    // The width of a block read counts doublewords, not channels.
+    if (user.GetKind() == EInstructionKind::ComputePointer)
+        access.simdWidth = std::max(access.simdWidth, 8u);
     // One register of a value of sixteen channels holds eight of them.
     const auto quarter =
         static_cast<uint32_t>(placement) - static_cast<uint32_t>(EChannelPlacement::Quarter);

@@ -7,7 +7,10 @@ namespace Dovr3D {
 
 uint32_t CValueChannels::Find(CVorn4LIRControlFlowGraph& graph) {
     quarters_.Delete();
-    Add(graph);
+    for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
+        for (const CVorn4LIRInstruction* instruction : block->GetInstructions())
+            Learn(*instruction);
+    }
     for (bool changed = true; changed && !hasFailed_;) {
         changed = false;
         for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
@@ -20,8 +23,10 @@ uint32_t CValueChannels::Find(CVorn4LIRControlFlowGraph& graph) {
 
 uint32_t CValueChannels::Add(CVorn4LIRControlFlowGraph& graph) {
     for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
-        for (const CVorn4LIRInstruction* instruction : block->GetInstructions())
+        for (const CVorn4LIRInstruction* instruction : block->GetInstructions()) {
             Learn(*instruction);
+            LearnWriter(*instruction);
+        }
     }
     return hasFailed_ ? kOutOfMemory : kSuccess;
 }
@@ -40,6 +45,15 @@ void CValueChannels::Learn(const CVorn4LIRInstruction& instruction) {
         learn(instruction.DestinationRegisters(i));
     for (uint32_t i = 0; i < instruction.GetSourceCount(); ++i)
         learn(instruction.SourceRegisters(i));
+}
+
+void CValueChannels::LearnWriter(const CVorn4LIRInstruction& instruction) {
+    if (instruction.IsInit())
+        return;
+    for (const uint32_t reg : instruction.WrittenRegisters()) {
+        const uint8_t kind = instruction.IsNoMask() ? kUnmasked : kMasked;
+        hasFailed_ |= !writers_.SetElement(reg, writers_.GetElement(reg) | kind);
+    }
 }
 
 bool CValueChannels::Note(uint32_t reg, uint32_t quarter) {
@@ -65,6 +79,8 @@ bool CValueChannels::Unite(const CVorn4LIRInstruction& phi) {
 }
 
 void CValueChannels::Apply(uint32_t reg, CVorn4LIRInstruction& copy) const {
+    if (writers_.GetElement(reg) == kUnmasked)
+        copy.SetFlags(copy.GetFlags() | kNoMask);
     const uint32_t known = quarters_.GetElement(reg);
     if (!known || copy.IsNoMask())
         return;

@@ -19,7 +19,8 @@ public:
     // phis. A result word.
     uint32_t Find(CVorn4LIRControlFlowGraph& graph);
     // Adds what one more function knows, before there are phis: a register then has the same
-    // channels in all functions. A result word.
+    // channels in all functions. One that is only ever written without the mask, such as a header,
+    // belongs to none and is copied whole. A result word.
     uint32_t Add(CVorn4LIRControlFlowGraph& graph);
 
     // Lets the copy run in the channels of the register, where they are known.
@@ -27,11 +28,15 @@ public:
 
 private:
     void Learn(const CVorn4LIRInstruction& instruction);
+    void LearnWriter(const CVorn4LIRInstruction& instruction);
     bool Note(uint32_t reg, uint32_t quarter);
     bool Unite(const CVorn4LIRInstruction& phi);
 
     // By register: its quarter plus one, or 0.
     Ktl::CArray<uint8_t, CAllocator> quarters_;
+    // By register: how it is written.
+    enum EWriters : uint8_t { kMasked = 1, kUnmasked = 2 };
+    Ktl::CArray<uint8_t, CAllocator> writers_;
     bool hasFailed_ = false;
 };
 

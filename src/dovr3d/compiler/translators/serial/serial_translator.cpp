@@ -32,6 +32,13 @@ CSerialHandler FindHandler(EShaderOpcode opcode, uint32_t generation) {
     return handler ? handler : FindGeneration7MemoryHandler(opcode);
 }
 
+ECommonOpcode GetFormWithBase(ECommonOpcode spillOrFill) {
+    using enum ECommonOpcode;
+    return spillOrFill == WRITEBLOCKSCRATCHREG_SPILL_I ? WRITEBLOCKSCRATCHREG_SPILL_SSS_I
+           : spillOrFill == READBLOCKSCRATCHREG_FILL_I ? READBLOCKSCRATCHREG_FILL_SSS_I
+                                                       : READSCATTEREDSCRATCHREG_FILL_SSS_I;
+}
+
 } // namespace
 
 uint32_t CTranslator::Create(CVorn4ShaderDecomposer& owner, ESerialStage stage, CTranslator*& out) {
@@ -157,9 +164,13 @@ uint32_t CTranslator::InsertScratchAccess(CVorn4LIRBasicBlock& block,
     const CVorn4LIRBasicBlock::CPosition& position, ECommonOpcode opcode,
     const SScratchAccess& access) {
     AdvanceScratchSerial(EScratchArea::Spills);
+    // There all threads share a surface, and the header says where this one's part begins.
+    constexpr uint32_t kBaseElement = 6;
+    const bool hasBase = context_.stage == ESerialStage::Compute && GetGeneration() == kGeneration6;
     CVorn4CommonDataMovementInstruction* made;
     const uint32_t result = CVorn4CommonDataMovementInstruction::Create(block.GetPool(),
-        GetPlatformDescriptor(), opcode, access.simdWidth, access.registerCount, made);
+        GetPlatformDescriptor(), hasBase ? GetFormWithBase(opcode) : opcode, access.simdWidth,
+        access.registerCount, made);
     if (!Succeeded(result))
         return result;
     const auto registers =
@@ -169,6 +180,8 @@ uint32_t CTranslator::InsertScratchAccess(CVorn4LIRBasicBlock& block,
     const CVorn4ShaderSymbolTable& symbols = GetSymbolTable();
     made->SourceRegisters(0)[0] =
         symbols.scratchPointer ? symbols.scratchPointer : symbols.threadHeader.Get();
+    if (hasBase)
+        made->SetScalarSource(made->GetSourceCount() - 1, symbols.threadHeader.Get(), kBaseElement);
     made->SetImmediate(0, access.slot);
     made->SetFlags(access.flags);
     made->SetQuarter(access.quarter);

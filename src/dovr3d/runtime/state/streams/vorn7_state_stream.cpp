@@ -1,5 +1,7 @@
 #include "dovr3d/runtime/state/streams/vorn7_state_stream.h"
 
+#include <algorithm>
+
 #include "commands/vorn7_indirect_state.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/resources/buffer_views.h"
@@ -187,7 +189,12 @@ uint32_t CVorn7StateProcessorStream::WriteComputeThreadPayload() {
         .isSixteenBits = owner_.GetAdapter().IsSet(EAdapterFlag::PackedThreadIds)});
     const uint32_t registerSize = owner_.GetLimits().shaders.kernel.registerSize;
     const uint32_t threadSize = dispatch.payloadRegisterCount * registerSize;
-    if (program->GetPushConstantRegisterCount() * registerSize + identifiers.GetSize() > threadSize)
+    const uint32_t offsetsSize = program->GetPushConstantPrologueCount() * registerSize;
+    const uint32_t constantsSize = program->GetPushConstantRegisterCount() * registerSize;
+    // Nobody tells how large the blocks of group memory are that a dispatch places. A single one
+    // lies at offset 0; several would lie on top of each other.
+    if (offsetsSize + constantsSize + identifiers.GetSize() > threadSize ||
+        shader.CountBlocksPlacedAtDispatch() > 1)
         return kInvalidRequest;
 
     const uint32_t size = threadSize * dispatch.threadsPerGroup;
@@ -195,8 +202,10 @@ uint32_t CVorn7StateProcessorStream::WriteComputeThreadPayload() {
     if (size != 0) {
         if (const uint32_t result = AllocateIndirectState(kKind, size, space); !Succeeded(result))
             return result;
-        for (uint8_t* thread = space.data; thread != space.data + size; thread += threadSize)
-            identifiers.Write(CopyConstants(kStage, *program, thread));
+        for (uint8_t* thread = space.data; thread != space.data + size; thread += threadSize) {
+            std::fill_n(thread, offsetsSize, 0);
+            identifiers.Write(CopyConstants(kStage, *program, thread + offsetsSize));
+        }
     }
     isPayloadWritten_ = true;
     payloadOffset_ = space.offset;

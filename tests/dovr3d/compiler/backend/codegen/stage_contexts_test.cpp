@@ -180,7 +180,7 @@ TEST_F(StageContexts, ListTheSurfacesOfOtherStages) {
     EXPECT_EQ(compute->GetTraceBufferBindingTableIndex(0), 4u);
     CComputeContext compute6(
         Setup(kGeneration6, {.resources = 1, .writableResources = 1, .hasGroupMemory = true}));
-    EXPECT_EQ(compute6->GetSharedMemoryBindingTableIndex(), 0u);
+    EXPECT_EQ(compute6->GetSharedMemoryBindingTableIndex(), 2u);
     EXPECT_EQ(compute6->GetUavBindingTableIndex(0), 1u);
     EXPECT_EQ(compute6->GetExtraSurfaceBindingTableIndex(), 3u);
     compute6->SetScratchSpacePerThread(2048);

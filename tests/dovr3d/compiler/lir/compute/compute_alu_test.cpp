@@ -161,7 +161,7 @@ TEST_F(ComputeAluTest, FindsTheThreadsScratchMemory) {
 
 // One channel after the other gives its value, until all values had their turn.
 TEST_F(ComputeAluTest, TakesEachValueOfTheActiveChannelsOnce) {
-    constexpr uint32_t kElementRegister = 30, kElement = 7, kOldFlag = 0, kNewFlag = 1;
+    constexpr uint32_t kElementRegister = 30, kElement = 0, kOldFlag = 0, kNewFlag = 1;
     const struct {
         uint32_t width;
         bool isUpperHalf;
@@ -175,7 +175,8 @@ TEST_F(ComputeAluTest, TakesEachValueOfTheActiveChannelsOnce) {
             const auto update = Make(UPDATE_ACTIVE_CHANNEL_MASK, part.width);
             update->AddPartialWriteSources();
             ASSERT_EQ(update->GetFixedSourceCount(), 1u);
-            find->SetScalarSource(0, kElementRegister, kElement);
+            find->DestinationRegisters(0)[0] = kElementRegister;
+            read->DestinationRegisters(0)[0] = kElementRegister;
             read->SetScalarSource(1, kElementRegister, kElement);
             update->SetScalarSource(1, kElementRegister, kElement);
             find->FixedSourceRegister(0) = kOldFlag;

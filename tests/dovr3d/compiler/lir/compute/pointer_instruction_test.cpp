@@ -241,8 +241,11 @@ TEST_P(PointerTest, EmitsNothingThatItsMessageCannotDo) {
     odd->SetElementSize(3);
     expectRefusal(*odd);
     for (uint32_t opcode = uint32_t(LOAD_RAW_POINTER_MACRO);
-         opcode <= uint32_t(ATOMIC_POINTER_MACRO_CMPXCHG); ++opcode)
-        expectRefusal(*Make(EComputeOpcode(opcode), 8));
+         opcode <= uint32_t(ATOMIC_POINTER_MACRO_CMPXCHG); ++opcode) {
+        const auto macro = Make(EComputeOpcode(opcode), 8);
+        EXPECT_FALSE(macro->IsAligned());
+        expectRefusal(*macro);
+    }
     if (isVorn6) {
         const auto unaligned = Make(load, 8);
         unaligned->SetAligned(false);

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <bit>
+#include <limits>
 
 #include "dovr3d/compiler/backend/codegen/compute_context.h"
-#include "dovr3d/compiler/decomposers/compute/compute_decomposer.h"
-#include "dovr3d/compiler/kernels/programs/channel_registers.h"
+#include "dovr3d/compiler/decomposers/compute/vorn7_compute_decomposer.h"
+#include "dovr3d/compiler/kernels/programs/compute/compute_registers.h"
 #include "dovr3d/compiler/kernels/programs/kernel_compile.h"
 #include "dovr3d/shaders/compute_shader.h"
 #include "services/adapter_flag.h"
@@ -31,10 +32,6 @@ constexpr SKernelCompileFlags kCompileFlags = {
 
 constexpr uint32_t DivideUp(uint32_t value, uint32_t divisor) {
     return (value + divisor - 1) / divisor;
-}
-
-uint32_t CountUpToHighest(const CShaderDecl& list) {
-    return list.GetCount() ? list.GetHighestIndex() + 1 : 0;
 }
 
 // The least one above 1; 0 for a prime number.
@@ -103,17 +100,6 @@ auto LayoutThreadIds(const SComputeShaderInfo& info, bool isPacked, CSymbolTable
                 place(symbols.threadIdsInGroup, dimension);
         }
     };
-}
-
-void LayoutPointers(const CShaderDecl& pointers, CSymbolTable& symbols) {
-    for (uint32_t pointer = pointers.GetLowestIndex(); pointers.IsDeclared(pointer); ++pointer) {
-        for (auto* part : {&symbols.pointerSurfaces, &symbols.pointerOffsets}) {
-            for (uint32_t row = 0; row < symbols.rows.GetCount(); ++row) {
-                for (uint32_t half = 0; half < symbols.GetHalfCount(); ++half)
-                    part->Set(symbols.TakeVirtualRegisters(), pointer, row, half);
-            }
-        }
-    }
 }
 
 } // namespace
@@ -223,19 +209,18 @@ uint32_t CProgram::CompileWidth(CContext& context, uint32_t width, bool mustFini
 uint32_t CProgram::CreateSymbolTable(uint32_t width, SComputeKernelLayout& layout, CSymbols*& out) {
     const CComputeShader& shader = *key_.shader;
     const SComputeShaderInfo& info = shader.GetInfo();
-    constexpr uint32_t kMostPointers = 1 << 16;
-    if (info.pointers.GetHighestIndex() >= kMostPointers)
-        return kInvalidRequest;
-    uint32_t result = CSymbols::Create(DivideUp(width, kRowWidth), width == 8 ? 1 : 2,
-        CountDeclaredRegisters(shader), CountUpToHighest(info.pointers),
-        CountUpToHighest(info.groupMemory), out);
+    uint32_t result = CreateComputeSymbolTable(shader, width, out);
     if (!Succeeded(result))
         return result;
     CSymbols& symbols = *out;
 
     symbols.threadHeader.Set(symbols.TakePayloadRegisters());
     const uint32_t headerSize = symbols.GetPayloadRegisterCount();
-    LayoutPushConstants(shader, 0, symbols);
+    // A bit for each register of the prologue.
+    const uint32_t offsetRegisters = LayoutGroupMemoryOffsets(info, symbols);
+    if (offsetRegisters >= std::numeric_limits<uint32_t>::digits)
+        return kInvalidRequest;
+    LayoutPushConstants(shader, (1u << offsetRegisters) - 1, symbols);
     const auto placeThreadIds = LayoutThreadIds(
         info, GetTarget().adapter.IsSet(EAdapterFlag::PackedThreadIds), symbols, layout);
     dispatch_.payloadRegisterCount = symbols.GetPayloadRegisterCount() - headerSize;
@@ -244,11 +229,7 @@ uint32_t CProgram::CreateSymbolTable(uint32_t width, SComputeKernelLayout& layou
         return result;
 
     placeThreadIds();
-    symbols.savedHeader.Set(symbols.TakeVirtualRegisters());
-    symbols.barrierPayload.Set(symbols.TakeVirtualRegisters());
-    LayoutPointers(info.pointers, symbols);
-    LayoutStagingValues(symbols);
-    return LayoutShaderValues(shader, symbols);
+    return LayoutComputeValues(shader, symbols);
 }
 
 uint32_t CProgram::FindScratchSpaceSize(uint32_t registers) {

@@ -1,6 +1,7 @@
 // The little that generation 6 can do with memory: read buffers a doubleword at a time, write
 // texels, and wait.
 
+#include "dovr3d/compiler/backend/symbols/compute_symbol_table.h"
 #include "dovr3d/compiler/lir/channel_serial/load_vorn6.h"
 #include "dovr3d/compiler/lir/channel_serial/store_vorn6.h"
 #include "dovr3d/compiler/lir/common/sync_instruction.h"
@@ -15,6 +16,14 @@ using enum EAluOpcode;
 
 SLirOperand GetHeader(const CSerialEmitter& e) {
     return Reg(e.GetSymbols().threadHeader.Get());
+}
+
+// A compute kernel clears the element of its header that names the barrier.
+SLirOperand GetBarrierHeader(const CSerialEmitter& e) {
+    if (e.IsPixelStage())
+        return GetHeader(e);
+    return Reg(
+        static_cast<const CVorn5_75ComputeShaderSymbolTable&>(e.GetSymbols()).savedHeader.Get());
 }
 
 void TranslateLoadRawOrStructured(CSerialEmitter& e) {
@@ -81,8 +90,8 @@ void TranslateSync(CSerialEmitter& e) {
             {e.NewRegisters(1)}, {GetHeader(e)}, ECommonOpcode::MEMORY_FENCE, 8u);
     }
     if (code & kBarrier) {
-        b.Add<CVorn6CommonSyncInstruction>(
-            {e.NewRegisters(2)}, {GetHeader(e)}, ECommonOpcode::SYNC_VORN6, b.GetForm().width);
+        b.Add<CVorn6CommonSyncInstruction>({e.NewRegisters(2)}, {GetBarrierHeader(e)},
+            ECommonOpcode::SYNC_VORN6, b.GetForm().width);
     }
 }
 
