@@ -5,6 +5,7 @@
 #include "dovr3d/runtime/state/processor/generation7/stream_output_list.h"
 #include "dovr3d/runtime/state/processor/generation7/urb_partition.h"
 #include "dovr3d/runtime/state/processor/generation7/vorn7_state_processor.h"
+#include "dovr3d/runtime/state/streams/vorn7_state_stream.h"
 #include "dovr3d/shaders/compute_shader.h"
 #include "services/event_trace.h"
 #include "support/pipeline_test.h"
@@ -194,6 +195,32 @@ TEST_P(Instrumented, AComputeShaderIsCompiledAndReadyToBeDispatched) {
     EXPECT_THAT(KindsOf(Emit()), Contains(ECommand::LoadComputeDescriptors));
     EXPECT_EQ(context->GetComputeGroupProcessor()->BeginDispatch(), kSuccess);
     state->SetComputeShader(nullptr);
+}
+
+TEST_P(Instrumented, TheOffsetOfGroupMemoryComesBeforeTheNumbersOfTheChannels) {
+    CVorn7StateProcessor& processor = CVorn7StateProcessor::Of(*context);
+    processor.SetPipelineMode(EPipelineMode::Compute);
+    for (const uint32_t blocks : {1u, 2u}) {
+        const auto text = Parse<CComputeShader>("dcl v0.x, threadindex \n end");
+        text->SetThreadGroupSize(16, 1, 1);
+        for (uint32_t block = 0; block < blocks; ++block)
+            text->DeclareExternalGroupMemory(block, 4);
+        CComputeShader* const shader = state->CreateComputeShader(*text);
+        ASSERT_NE(shader, nullptr);
+        state->SetComputeShader(shader);
+        // Nobody tells where a second block begins.
+        EXPECT_EQ(Validate(), blocks == 1 ? kSuccess : kInvalidRequest);
+        uint32_t offset, size;
+        if (blocks == 1) {
+            EXPECT_EQ(processor.GetVorn7Stream().GetComputeThreadPayload(offset, size), kSuccess);
+            const Words payload = ReadHeap(EStatePool::Dynamic, offset, size);
+            EXPECT_EQ(payload.size(), 8u + 16u);
+            EXPECT_EQ(payload.front(), 0u);
+            EXPECT_EQ(payload.back(), 15u);
+        }
+        state->SetComputeShader(nullptr);
+        state->DestroyComputeShader(shader);
+    }
 }
 
 TEST_P(Instrumented, TheOtherPipelineIsSelectedWithItsShareOfTheCache) {
