@@ -72,7 +72,7 @@ HRESULT MediaRenderState::RenderView(
         ApplyPluginOverrides(*layer, request.target);
         if (layer->kind != ELayerKind::Primary || !std::exchange(mayFilter, false))
             continue;
-        if (frameRate_ && request.frameRate)
+        if (frameRate_ && request.frameRate && frameRate_->Accepts(*layer))
             ConvertFrameRate(*layer, request, dndi);
         else
             Filter(*layer, request, dndi);

@@ -6,6 +6,7 @@
 #include "media/hw/common/tone_curve.h"
 #include "media/hw/filters/film_mode_detector.h"
 #include "media/hw/kernels/kernel_cache.h"
+#include "support/media/telecine.h"
 
 using namespace Media;
 
@@ -20,6 +21,36 @@ TEST(FilmModeDetector, LocksOnto32AndStaysOffForVideo) {
     EXPECT_EQ(film.GetCadence(), kPulldown32);
     EXPECT_NE(weave, EFilmWeave::None);
     EXPECT_EQ(video.GetCadence(), kVideo);
+}
+
+TEST(FilmModeDetector, TellsTheCadencesApartInBothFieldOrders) {
+    const std::tuple<std::vector<int>, ECadence, ECadence> kCases[] = {
+        {{3, 2}, kPulldown23, kPulldown32},
+        {{6, 4}, kCadence64, kCadence64},
+        {{2, 2, 2, 4}, kCadence2224, kCadence2224},
+        {{2, 3, 3, 2}, kCadence2332, kOtherCadence2332},
+        {{5, 5}, kCadence55, kCadence55},
+        {{8, 7}, kCadence87, kCadence87},
+        {{2}, kUndetermined, kUndetermined},
+    };
+    for (const auto& [fields, topFirst, bottomFirst] : kCases) {
+        for (const bool isBottomFirst : {false, true}) {
+            SCOPED_TRACE(testing::PrintToString(std::pair(fields, isBottomFirst)));
+            MediaHwFilmModeDetector detector;
+            CTelecine film(fields, isBottomFirst);
+            for (uint32_t frame = 0; frame < 80; ++frame) {
+                FieldStatistics statistics;
+                std::copy_n(film.Next().begin(), statistics.size(), statistics.begin());
+                const EFilmWeave weave = detector.Run(statistics, isBottomFirst ? 1 : 2);
+                if (frame < 60)
+                    continue;
+                ASSERT_EQ(detector.GetCadence(), isBottomFirst ? bottomFirst : topFirst);
+                // The two repeated fields of 8:7 look alike, and either may be taken for the first.
+                ASSERT_TRUE(
+                    !film.IsCombed() || weave == EFilmWeave::First || topFirst == kCadence87);
+            }
+        }
+    }
 }
 
 TEST(ScalerTables, EachPhaseSumsTo64) {

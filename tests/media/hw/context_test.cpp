@@ -1,7 +1,9 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include <cmath>
 #include <cstring>
 #include <deque>
+#include <random>
 
 #include "media/hw/compositor/constants.h"
 #include "media/hw/hw_context.h"
@@ -9,6 +11,7 @@
 #include "services/adapter_flag.h"
 #include "support/allocation_failures.h"
 #include "support/media/kernel_file.h"
+#include "support/seeds.h"
 
 using namespace Media;
 using enum EMediaFormat;
@@ -22,8 +25,15 @@ protected:
             SetFlag(flag);
         PutKernelFiles();
         kernel.keepsSubmissions = true;
-        Open();
-        ASSERT_TRUE(context = MediaHwContext::Create(GetMediaDevice()));
+        Reopen(GetParam());
+    }
+
+    void Reopen(uint32_t generation, const MediaHwInitParams& params = {}) {
+        context.reset();
+        surfaces.clear();
+        request = {};
+        OpenAs(generation);
+        ASSERT_TRUE(context = MediaHwContext::Create(GetMediaDevice(), params));
         request.target = Layer(X8R8G8B8, ELayerKind::Target, {0, 0, 128, 64});
     }
 
@@ -190,4 +200,148 @@ TEST_P(HwContext, SurvivesEachAllocationFailing) {
     });
     request.layers[0]->denoise.reset();
     EXPECT_EQ(Blt(), std::vector{kCompose});
+}
+
+TEST_P(HwContext, DrawsEachViewFromItsHalfOfTheSource) {
+    const auto origins = [this] {
+        std::vector<std::pair<float, float>> all;
+        for (const sim::SMediaDispatch& dispatch : dispatches) {
+            MediaCompositorConstants constants;
+            std::memcpy(&constants, dispatch.constants.data(), sizeof constants);
+            const sim::SBoundSurface& plane = dispatch.surfaces.at(0);
+            all.emplace_back(std::floor(constants.horizontalOrigins[0] * plane.width),
+                std::floor(constants.verticalOrigins[0] * plane.height));
+        }
+        return all;
+    };
+    using Origins = decltype(origins());
+    VpLayer& video = Video();
+    video.sourceRect = {8, 16, 256, 128};
+    video.views = {.isStereo = true, .layout = EViewLayout::TopAndBottom};
+    Blt();
+    EXPECT_EQ(origins(), (Origins{{8, 136}}));
+
+    request.hasTwoViews = true;
+    video.views.layout = EViewLayout::SideBySide;
+    Blt();
+    EXPECT_EQ(origins(), (Origins{{132, 16}, {4, 16}}));
+    video.views.isFirstHalfFirstView = true;
+    request.layers[1] = Layer(A8R8G8B8, ELayerKind::SubStream, {0, 0, 8, 8});
+    request.layers[1]->views = {.isStereo = true, .layout = EViewLayout::OneView, .view = 1};
+    Blt();
+    EXPECT_EQ(origins(), (Origins{{4, 16}, {132, 16}}));
+    EXPECT_FALSE(dispatches[0].surfaces.contains(3));
+    EXPECT_TRUE(dispatches[1].surfaces.contains(3));
+}
+
+TEST_P(HwContext, BindsTheOtherFieldOfALayerThatIsScaledByFields) {
+    VpLayer& video = Video();
+    const VpLayer other = video;
+    video.frameKind = EFrameKind::EvenFirstEvenField;
+    video.scalingMode = EScalingMode::Adaptive;
+    video.isScaledByFields = true;
+    video.otherField = &other;
+    Blt();
+    const auto &top = dispatches.at(0).surfaces.at(0), &bottom = dispatches[0].surfaces.at(27);
+    EXPECT_EQ(top.height, 128u);
+    EXPECT_EQ(top.words[0] >> 11 & 3, 2u);
+    EXPECT_EQ(bottom.words[0] >> 11 & 3, 3u);
+    EXPECT_EQ(context->GetResults().scalingMode, EScalingMode::Bilinear);
+}
+
+// The simulator refuses a surface or a block of state that reaches outside its allocation.
+TEST_P(HwContext, DrawsWhateverItIsAsked) {
+    constexpr EMediaFormat kFormats[] = {
+        NV12, YUY2, X8R8G8B8, A8R8G8B8, UYVY, AYUV, YV12, IMC3, R5G6B5, AI44, P8, Planar422H};
+    constexpr float kFloats[] = {0, 0.25f, 0.9f, 1, 60, -3, 1e30f, NAN};
+    const uint32_t palette[16] = {};
+    std::vector<VpLayer> pool;
+    for (const EMediaFormat format : kFormats) {
+        pool.push_back(Layer(format, ELayerKind::SubStream, {}));
+        pool.back().colours = {palette, EColourSpace::Bt601};
+    }
+    for (const uint32_t seed : GetSeeds(40)) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const auto often = [&] { return random() % 2 == 0; };
+        const auto anyFloat = [&] { return kFloats[random() % std::size(kFloats)]; };
+        const auto anyRect = [&](LONG first, LONG size) {
+            const LONG x = first + random() % size, y = first + random() % size;
+            return RECT{x, y, x + 1 + LONG(random() % (first + size - x)),
+                y + 1 + LONG(random() % (first + size - y))};
+        };
+        request = {};
+        request.target = pool[1 + random() % 5];
+        request.target.destinationRect = anyRect(-8, 280);
+        request.background = SBackground{uint32_t(random()), often()};
+        request.stabilizationMode = random() % 8;
+        request.splitScreen = {SSplitScreen::EPosition(random() % 8), uint32_t(random())};
+        if (random() % 4 == 0)
+            request.constriction = SSurfaceSize{uint32_t(random() % 300), uint32_t(random() % 300)};
+        for (uint32_t count = random() % 18; count > 0; --count) {
+            VpLayer& layer = request.layers[random() % 17].emplace(pool[random() % pool.size()]);
+            layer.kind = random() % 4 ? ELayerKind::SubStream : ELayerKind::Primary;
+            if (!IsRgb(layer.format))
+                layer.colourSpace = EColourSpace(3 + random() % 5);
+            layer.sourceRect = often() ? anyRect(0, 256) : RECT{0, 0, 256, 192};
+            layer.destinationRect = often() ? anyRect(-100, 400) : RECT{-16, 0, 272, 162};
+            layer.frameKind = EFrameKind(random() % 7);
+            layer.scalingMode = random() % 4 ? EScalingMode::Bilinear : EScalingMode::Adaptive;
+            layer.blend = {EBlendMode(random() % 4), anyFloat()};
+            layer.sharpness = anyFloat();
+            layer.stretch = SStretchOptions{anyFloat(), anyFloat(), anyFloat()};
+            layer.deinterlace = SDeinterlaceOptions{often(), false, often()};
+            layer.denoise = SDenoiseOptions{often(), often(), false, anyFloat()};
+            layer.enhancement = SEnhancementOptions{false, often(), false, uint32_t(random() % 12)};
+            if (random() % 4 == 0)
+                layer.procAmp = MediaProcAmpParams{anyFloat(), anyFloat(), anyFloat(), anyFloat()};
+        }
+        Blt();
+    }
+}
+
+class KernelContext : public HwContext {};
+INSTANTIATE_TEST_SUITE_P(, KernelContext, testing::Values(sim::kGeneration6), NameOfGeneration);
+
+TEST_P(KernelContext, FiltersAndComposesOnGeneration5_75) {
+    Reopen(Dovr3D::kGeneration5_75);
+    const VpLayer previous = Layer(NV12, ELayerKind::Reference, {});
+    VpLayer& video = Video();
+    video.frameId = 400000;
+    video.reference = &previous;
+    video.frameKind = EFrameKind::EvenFirstEvenField;
+    video.scalingMode = EScalingMode::Adaptive;
+    video.deinterlace = SDeinterlaceOptions{.isAdaptive = true};
+    video.denoise.emplace();
+    ASSERT_EQ(Blt(), (std::vector{107, kCompose}));
+    const sim::SMediaDispatch& run = dispatches[0];
+    for (const uint32_t entry : {1, 4, 5, 6, 7, 10, 13, 20})
+        EXPECT_EQ(run.surfaces.at(entry).isWritten, entry > 6) << entry;
+    ASSERT_EQ(run.constants.size(), 128u);
+    EXPECT_THAT(std::span(run.constants).subspan(8, 3), testing::ElementsAre(0, 1, 3));
+    EXPECT_EQ(run.constants[27], 1);
+    ASSERT_EQ(run.objects.size(), 16u * 64);
+    EXPECT_THAT(run.objects[17], testing::ElementsAre(4 << 16 | 16, 0, 0, 0, 0, 0, 0, 0));
+    EXPECT_EQ(dispatches[1].surfaces.at(0).address, run.surfaces.at(10).address);
+    EXPECT_EQ(dispatches[1].objects.size(), 8u * 4);
+
+    // It has no kernels for this layout, and none that measure.
+    video.SetMemory(Layer(UYVY, ELayerKind::Primary, {}));
+    EXPECT_EQ(Blt(), std::vector{kCompose});
+    Video().denoise = SDenoiseOptions{.isAutomatic = true};
+    EXPECT_EQ(Blt(), std::vector{kCompose});
+}
+
+TEST_P(KernelContext, StoresTheDeinterlacersRegistersWhereItIsToldTo) {
+    Reopen(GetParam(), {.storesStatistics = true});
+    kernel.mediaRegisters = {{0x5000, 7}, {0x5028, 9}};
+    Video().isSingleField = true;
+    request.layers[0]->frameId = 33;
+    ASSERT_EQ(Blt(), (std::vector{301, kCompose}));
+    const sim::SMediaBatch& batch = kernel.mediaBatches[0];
+    ASSERT_EQ(batch.Find("SaveRegister").size(), 11u);
+    uint32_t slot[13];
+    std::memcpy(
+        slot, batch.MemoryAt(batch.Find("SaveRegister")[0].words[2] - 8).data(), sizeof slot);
+    EXPECT_THAT(slot, testing::ElementsAre(33, 0, 7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9));
 }

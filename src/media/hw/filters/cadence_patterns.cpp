@@ -147,20 +147,20 @@ Found ContinueCadence(const SFieldHistory& history, ECadence cadence) {
     switch (cadence) {
     case kCadence64:
         return FindPhase(cadence, {37, 10, 20, 41, 18}, both);
-    case kCadence2224:
+    case kCadence55:
         return FindPhase(cadence, kSingleCombing, combing);
     case kCadence2332:
         return Either(FindPhase(cadence, {2, 4, 8, 16, 33}, combing),
             FindPhase(cadence, {39, 14, 28, 57, 51}, combing));
-    case kCadence2242:
+    case kCadence2224:
         return FindPhase(cadence, kLeadingRepeats, both);
     case kPulldown32:
         return ContinuePulldown(cadence, first, second, combing);
-    case kCadence55:
+    case kCadence32322:
         return FindPhase(cadence, {3, 6, 12, 24, 48, 33}, combing);
     case kPulldown23:
         return ContinuePulldown(cadence, second, first, combing);
-    case kCadence32322:
+    case kOtherCadence2332:
         return FindPhase(cadence, {2, 4, 8, 16, 33}, combing);
     default:
         return std::nullopt;
@@ -182,7 +182,7 @@ Found RecogniseHighs(const SFieldHistory& history, bool isFirstOrder) {
     if (first == uint32_t(second)) {
         return Either(
             FindPhase(kCadence64, {1189, 2378, 660, 1321, 2642}, history.firstHighs & 0xFFF),
-            FindPhase(kCadence2242, {3567, 3038, 1981, 3963, 3831}, history.firstHighs & 0xFFF));
+            FindPhase(kCadence2224, {3567, 3038, 1981, 3963, 3831}, history.firstHighs & 0xFFF));
     }
     const Found found = FindPhase(kPulldown32, kLeadingRepeats, first);
     if (!found || kTrailingRepeats[found->phase] == second)

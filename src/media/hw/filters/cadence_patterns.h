@@ -11,15 +11,15 @@ namespace Media {
 enum ECadence : uint32_t {
     kUndetermined,
     kCadence64,
-    kCadence2224,
-    kCadence2332,
-    kCadence2242,
-    kPulldown32,
     kCadence55,
+    kCadence2332,
+    kCadence2224,
+    kPulldown32,
+    kCadence32322,
     kCadence87,
     kVideo,
     kPulldown23,
-    kCadence32322,
+    kOtherCadence2332, // where the bottom field is first and a single frame is combed
 };
 
 struct SCadencePhase {

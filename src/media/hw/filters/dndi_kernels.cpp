@@ -56,7 +56,7 @@ class CKernelDndiStage final : public MediaHwDndiRenderer {
 public:
     CKernelDndiStage(
         MediaHwInterface& hw, CComponentTable& kernels, const MediaHwInitParams& params)
-        : MediaHwDndiRenderer(hw, kernels, params, 3) {}
+        : MediaHwDndiRenderer(hw, kernels, params) {}
 
 private:
     static constexpr uint32_t kSlotBytes = 64;
@@ -69,7 +69,6 @@ private:
     bool Accepts(EMediaFormat format) const override {
         return IsNv12OrPacked(format) || HasThreePlanes(format);
     }
-    HRESULT GetResultForMissingStatistics() const override { return S_OK; }
 
     HRESULT ReadStatistics(FieldStatistics& values) override {
         const HRESULT result = hw_.GetStatusReport(report_);
@@ -97,10 +96,12 @@ private:
     std::optional<SDenoiseParameters> MeasureNoise(const SDenoiseOptions& options) {
         if (!options.isAutomatic)
             return GetManualDenoise(options);
-        if (report_.statistics[kNoiseSum] == ~0u || report_.statistics[kNoiseCount] == ~0u)
+        const uint32_t sum = report_.statistics[kNoiseSum], count = report_.statistics[kNoiseCount];
+        const bool hasRunOver = sum == ~0u || count == ~0u;
+        if (FailsOnNoise(hasRunOver))
             return std::nullopt;
-        noiseLevel_ = SmoothNoiseLevel(
-            noiseLevel_, report_.statistics[kNoiseSum], report_.statistics[kNoiseCount]);
+        if (!hasRunOver)
+            noiseLevel_ = SmoothNoiseLevel(noiseLevel_, sum, count);
         return GetAutomaticDenoise(noiseLevel_, options);
     }
 

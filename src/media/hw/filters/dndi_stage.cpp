@@ -5,7 +5,6 @@ namespace Media {
 using enum EFrameKind;
 
 SDndiFrame MediaHwDndiRenderer::Describe(const VpLayer& source) const {
-    const bool canMeasure = hw_.HasStatusSlot();
     const SDeinterlaceOptions fields = source.deinterlace.value_or(SDeinterlaceOptions{});
     const SEnhancementOptions colours = source.enhancement.value_or(SEnhancementOptions{});
     const VpLayer* reference = source.reference;
@@ -26,7 +25,8 @@ SDndiFrame MediaHwDndiRenderer::Describe(const VpLayer& source) const {
     frame.adaptsContrast = colours.adaptsContrast;
     frame.wantsStatistics = frame.isSingleField || (frame.detectsFilm && frame.previous) ||
                             (frame.denoises && source.denoise->isAutomatic) || frame.adaptsContrast;
-    if (frame.wantsStatistics && !canMeasure)
+    // Asking takes one of the device's few slots.
+    if (frame.wantsStatistics && !hw_.HasStatusSlot())
         frame.wantsStatistics = frame.detectsFilm = frame.denoises = frame.isSingleField =
             frame.adaptsContrast = false;
     frame.enhances = frame.adaptsContrast || colours.enhancesSkinTones || colours.controlsColours ||
@@ -54,11 +54,15 @@ void MediaHwDndiRenderer::ChoosePrevious(SDndiFrame& frame) {
 
 void MediaHwDndiRenderer::FetchStatistics() {
     SRingSlot slot{lastTime_};
-    if (!std::exchange(areStatisticsPending_, false) || ReadStatistics(slot.values) < 0)
+    if (!std::exchange(areStatisticsPending_, false))
         return;
+    if (ReadStatistics(slot.values) < 0) {
+        areStatisticsNew_ = false;
+        return;
+    }
     ring_[ringPosition_] = slot;
     ringPosition_ = (ringPosition_ + 1) % kRingSize;
-    areStatisticsNew_ = true;
+    areStatisticsNew_ |= !IsEngine();
 }
 
 void MediaHwDndiRenderer::ResetFilmMode() {
@@ -94,7 +98,7 @@ HRESULT MediaHwDndiRenderer::GetFrameStatistics(uint32_t frame, SFrameStatistics
     FetchStatistics();
     const SRingSlot& slot = ring_[record.slot];
     if (slot.time != record.time)
-        return GetResultForMissingStatistics();
+        return IsEngine() ? E_FAIL : S_OK;
     statistics = {true, slot.values, record.frameKind, record.isRepeatedField};
     for (uint32_t& value : statistics.values)
         value /= record.pixels;
@@ -148,7 +152,11 @@ HRESULT MediaHwDndiRenderer::Process(const SDndiFrame& frame) {
         return result;
     lastTime_ = frame.source.frameId;
     lastReferenceTime_ = frame.source.reference ? frame.source.reference->frameId : -1;
-    areStatisticsPending_ = frame.wantsStatistics;
+    // The engine's noise and histogram lie apart from what it measures of the fields.
+    const bool comparesFields = frame.detectsFilm && frame.previous;
+    areStatisticsPending_ =
+        IsEngine() ? frame.isSingleField || comparesFields : frame.wantsStatistics;
+    areStatisticsNew_ = IsEngine() && comparesFields;
     hasDenoisedLastFrame_ = frame.denoises;
     turn_ ^= 1;
     return S_OK;
@@ -165,9 +173,9 @@ const MediaOsSurface& MediaHwDndiRenderer::ChooseOutput(
         if (frame.isSingleField && frame.source.isRepeatedField)
             return whole;
         // The engine has two outputs, and shows them in their order.
-        return GetFieldOutput(outputCount_ == 2     ? frame.isSecondField
-                              : frame.isSecondField ? 0
-                                                    : 2);
+        if (IsEngine())
+            return GetFieldOutput(frame.isSecondField);
+        return GetFieldOutput(frame.isSecondField ? 0 : 2);
     }
     if (!frame.deinterlaces)
         return frame.enhances ? outputs_[frame.isSingleField ? 1 : lastTurn] : whole;

@@ -51,9 +51,9 @@ public:
 protected:
     static constexpr uint32_t kRingSize = 32;
 
-    MediaHwDndiRenderer(MediaHwInterface& hw, CComponentTable& kernels,
-        const MediaHwInitParams& params, uint32_t outputCount)
-        : hw_(hw), kernels_(kernels), params_(params), outputCount_(outputCount) {}
+    MediaHwDndiRenderer(
+        MediaHwInterface& hw, CComponentTable& kernels, const MediaHwInitParams& params)
+        : hw_(hw), kernels_(kernels), params_(params), outputCount_(IsEngine() ? 2 : 3) {}
 
     // The surfaces of the run that is being prepared.
     const COwnedSurface& GetFieldOutput(uint32_t field) const {
@@ -66,6 +66,11 @@ protected:
     SDndiParameters GetParameters(const SDndiFrame& frame) const;
     EnhancementState GetEnhancementState(const SDndiFrame& frame) const;
     uint32_t GetRingPosition() const { return ringPosition_; }
+    // A measurement that has run over fails one frame. The next ones keep the last strength, as
+    // only another run can bring a better one.
+    bool FailsOnNoise(bool hasRunOver) {
+        return !std::exchange(hasNoiseRunOver_, hasRunOver) && hasRunOver;
+    }
 
     MediaHwInterface& hw_;
     CComponentTable& kernels_;
@@ -90,7 +95,7 @@ private:
     virtual HRESULT Run(const SDndiFrame& frame) = 0;
     // Of the last run.
     virtual HRESULT ReadStatistics(FieldStatistics& values) = 0;
-    virtual HRESULT GetResultForMissingStatistics() const = 0;
+    bool IsEngine() const { return hw_.GetVebox(); }
 
     SDndiFrame Describe(const VpLayer& source) const;
     void ChoosePrevious(SDndiFrame& frame);
@@ -114,8 +119,9 @@ private:
 
     std::array<SRingSlot, kRingSize> ring_;
     uint32_t ringPosition_ = 0;
+    bool hasNoiseRunOver_ = false;
     bool areStatisticsPending_ = false;
-    bool areStatisticsNew_ = false;
+    bool areStatisticsNew_ = false; // to the detector
     std::array<SFrameRecord, 64> records_;
     uint32_t frameCount_ = 0;
 

@@ -49,11 +49,10 @@ void SetChroma(SDndiParameters& parameters, const SNoiseThresholds& thresholds) 
 class CVeboxDndiStage final : public MediaHwDndiRenderer {
 public:
     CVeboxDndiStage(MediaHwInterface& hw, CComponentTable& kernels, const MediaHwInitParams& params)
-        : MediaHwDndiRenderer(hw, kernels, params, 2), vebox_(*hw.GetVebox()) {}
+        : MediaHwDndiRenderer(hw, kernels, params), vebox_(*hw.GetVebox()) {}
 
 private:
     bool Accepts(EMediaFormat format) const override { return IsNv12OrPacked(format); }
-    HRESULT GetResultForMissingStatistics() const override { return E_FAIL; }
 
     bool ReadBlocks(FieldBlock (&blocks)[2]) const {
         const CResourceLock lock(statistics_, D3d::kLockReadOnly);
@@ -128,8 +127,8 @@ private:
         return RunKernel(pass, pass.AddKernel(kStatisticsKernel, BytesOfRecord(constants)), 1);
     }
 
-    bool MeasureNoise(const FieldBlock (&blocks)[2], const SDenoiseOptions& options,
-        SDndiParameters& parameters) {
+    // False, and without a change, for sums that have run over.
+    bool FollowNoise(const FieldBlock (&blocks)[2]) {
         uint32_t levels[3];
         for (uint32_t channel = 0; channel < std::size(levels); ++channel) {
             const uint32_t sum = blocks[0].noiseSums[channel] + blocks[1].noiseSums[channel];
@@ -143,6 +142,13 @@ private:
         lumaLevel_ = GetMeanLevel(lumaLevel_, levels[FieldBlock::kLuma]);
         chromaLevel_ =
             std::exchange(isFirstFrame_, false) ? chroma : GetMeanLevel(chromaLevel_, chroma);
+        return true;
+    }
+
+    bool MeasureNoise(const FieldBlock (&blocks)[2], const SDenoiseOptions& options,
+        SDndiParameters& parameters) {
+        if (FailsOnNoise(!FollowNoise(blocks)))
+            return false;
         parameters.luma = GetAutomaticDenoise(lumaLevel_, options);
         if (options.denoisesChroma)
             SetChroma(parameters, SNoiseThresholds::FromNoiseLevel(chromaLevel_, options));

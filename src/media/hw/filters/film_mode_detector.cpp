@@ -96,7 +96,7 @@ void MediaHwFilmModeDetector::TrackPattern() {
             return;
         found = RecogniseDifferences(history_, current_.cadence, isFirstOrder_);
     } else if ((found = ContinueCadence(history_, current_.cadence)) &&
-               found->cadence == kCadence2224) {
+               found->cadence == kCadence55) {
         confidence = kWeak;
     }
     if (found || (found = RecogniseHighs(history_, isFirstOrder_))) {
@@ -118,7 +118,7 @@ void MediaHwFilmModeDetector::FollowImbalance(uint32_t imbalance) {
     for (const ECadence cadence : {kPulldown32, kPulldown23}) {
         if (current_.cadence != cadence && pattern_.cadence != cadence)
             continue;
-        if (pattern_.cadence == kCadence55) {
+        if (pattern_.cadence == kCadence32322) {
             current_ = pattern_;
         } else if (imbalance) {
             current_.cadence = cadence;
@@ -191,7 +191,7 @@ void MediaHwFilmModeDetector::ReacquireFirstOrder(uint32_t imbalance) {
     } else if (distance == 3) {
         Adopt(kCadence2332, 3);
     } else if (distance == 5 && highs != 1) {
-        highs ? Adopt(kCadence32322, 4) : Adopt(kCadence2224, 0);
+        highs ? Adopt(kOtherCadence2332, 4) : Adopt(kCadence55, 0);
     } else if (distance == 4) {
         const bool isSlow =
             highs == 0 && !Bit(history_.combingHighs, 5) && frame_ - lastHoldFrame_ >= 16;
@@ -208,18 +208,18 @@ void MediaHwFilmModeDetector::ReacquireSecondOrder(uint32_t imbalance) {
     current_.phase = pattern_.phase = 5 - imbalance;
     if (imbalance == kSecondDiffers) {
         if (distance == 8 && highs == 0)
-            Adopt(kCadence2224, 0);
+            Adopt(kCadence55, 0);
         else if (distance == 8 && highs == 2 && Bit(combing, 4))
             Adopt(kCadence2332, 4);
         else if (distance == 8 && highs == 2 && Bit(combing, 0) && frame_ >= 7)
-            Adopt(kCadence55, 5);
+            Adopt(kCadence32322, 5);
         else if (distance == 7 && highs == 0 && !Bit(combing, 5) && isSettled)
             Adopt(kCadence87, 0);
     } else if (distance == 2) {
         if (highs == 0 && !Bit(combing, 3) && isSettled)
             Adopt(kCadence87, 1);
         else if (highs == 0 && (combing & 124) == 64)
-            Adopt(kCadence2224, 1);
+            Adopt(kCadence55, 1);
         else if (highs == 2)
             Adopt(kCadence2332, 0);
     }
@@ -229,8 +229,8 @@ void MediaHwFilmModeDetector::ReacquireSecondOrder(uint32_t imbalance) {
 void MediaHwFilmModeDetector::Reacquire(uint32_t imbalance) {
     const ECadence seen = pattern_.cadence;
     const bool isFirm = current_.cadence == seen &&
-                        (seen == kCadence2224 || seen == kCadence2332 || seen == kCadence55 ||
-                            seen == kCadence87 || (seen == kCadence32322 && isFirstOrder_));
+                        (seen == kCadence55 || seen == kCadence2332 || seen == kCadence32322 ||
+                            seen == kCadence87 || (seen == kOtherCadence2332 && isFirstOrder_));
     const bool hasPartner =
         isFirstOrder_ ? imbalances_ > 1 : imbalances_ % 16 == 5 || imbalances_ % 16 == 9;
     if (imbalanceRun_ >= 33) {

@@ -100,8 +100,12 @@ uint32_t CFilterPass::AddKernel(const SFilterKernel& kernel, std::span<const std
         return 0;
     CStateHeap& heap = hw_.GetStateHeap();
     const int32_t entry = heap.LoadKernel(kernel.parameters, *code);
-    const int32_t descriptor = hw_.AddInterfaceDescriptor(
-        entry, table_, constants.empty() ? 0 : heap.AddCurbeData(constants), constants.size());
+    // The kernel reads whole registers; the heap fills the last one up.
+    const uint32_t usedBefore = heap.GetConstantBytesUsed();
+    const int32_t offset = heap.AddCurbeData(constants);
+    const int32_t descriptor =
+        hw_.AddInterfaceDescriptor(entry, table_, offset, heap.GetConstantBytesUsed() - usedBefore);
+    Require(offset >= 0);
     Require(descriptor >= 0 && hw_.SetupSamplerStates(descriptor, samplers) >= 0);
 
     inlineBytes_ = std::max(inlineBytes_, kernel.inlineBytes);

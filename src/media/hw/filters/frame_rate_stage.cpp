@@ -7,7 +7,8 @@ namespace Media {
 
 namespace {
 
-enum ESlot : uint32_t { kEarlier, kLater, kNewest };
+// The frames between the previous and the current one are made.
+enum ESlot : uint32_t { kCurrent, kPrevious, kNewest };
 
 // The levels of the three frames take the entries from 0 to 11.
 enum EEntry : uint32_t {
@@ -42,6 +43,11 @@ FrameRateConstants WithSteps(const VpLayer& source, float pixels) {
 }
 
 } // namespace
+
+bool MediaHwFrameRateRenderer::Accepts(const VpLayer& source) {
+    return source.frameKind == EFrameKind::Progressive && source.reference &&
+           IsAlike(*source.reference, source) && IsNv12OrPacked(source.format);
+}
 
 uint32_t MediaHwFrameRateRenderer::GetInputDepth(const SFrameRateRequest& request) {
     if (request.outputIndex == 0)
@@ -134,7 +140,7 @@ HRESULT MediaHwFrameRateRenderer::Search(const VpLayer& source, uint32_t level, 
 HRESULT MediaHwFrameRateRenderer::Blend(const VpLayer& source, const SFrameRateRequest& request) {
     const bool isPacked = IsPackedYuv(source.format);
     CFilterPass pass(hw_, kernels_);
-    for (const uint32_t slot : {kEarlier, kLater}) {
+    for (const uint32_t slot : {kCurrent, kPrevious}) {
         const COwnedSurface& frame = frames_[slots_[slot]].copy;
         if (!isPacked)
             pass.Bind(slot, frame, Access::kSampled);
@@ -170,7 +176,7 @@ HRESULT MediaHwFrameRateRenderer::Convert(
     for (uint32_t step = 2 * kLevelCount; result >= 0 && step-- > 0;)
         result = Search(input, step / 2, step % 2 == 0);
     if (isFirst)
-        slots_[kLater] = (slots_[kEarlier] + 2) % slots_.size();
+        slots_[kPrevious] = (slots_[kCurrent] + 2) % slots_.size();
     else if (result >= 0)
         result = Blend(input, request);
     hasOutputs_ = result >= 0 && !isFirst;
@@ -179,9 +185,6 @@ HRESULT MediaHwFrameRateRenderer::Convert(
 
 HRESULT MediaHwFrameRateRenderer::Render(const VpLayer& source, const VpLayer* input,
     const SFrameRateRequest& request, std::optional<VpLayer>& output) {
-    if (source.frameKind != EFrameKind::Progressive || !source.reference ||
-        !IsAlike(*source.reference, source) || !IsNv12OrPacked(source.format))
-        return S_OK;
     if (request.mode > 1 || !AllocateResources(source))
         return E_FAIL;
     const auto show = [&](const MediaOsSurface& surface) {
@@ -189,7 +192,7 @@ HRESULT MediaHwFrameRateRenderer::Render(const VpLayer& source, const VpLayer* i
     };
     if (GetInputDepth(request) == 0) {
         if (request.outputIndex == 0 && hasOutputs_)
-            show(frames_[slots_[kEarlier]].copy);
+            show(frames_[slots_[kCurrent]].copy);
         else if (request.outputIndex <= 4 && hasOutputs_)
             show(outputs_[1]);
         return S_OK;

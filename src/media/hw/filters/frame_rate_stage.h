@@ -12,6 +12,8 @@ public:
     MediaHwFrameRateRenderer(MediaHwInterface& hw, CComponentTable& kernels)
         : hw_(hw), kernels_(kernels) {}
 
+    // Only such a source may be rendered.
+    static bool Accepts(const VpLayer& source);
     // How far along the source's references lies the frame that this request takes in; 0 for none.
     static uint32_t GetInputDepth(const SFrameRateRequest& request);
     // `input` is that frame, or null. `output` stays empty for a request that only takes one in.

@@ -69,6 +69,10 @@ struct SSurfaceSize {
 };
 
 SSurfaceSize MediaHw_GetSurfaceAlignment(const SMediaSurface& surface, ESurfaceExtent extent);
+// Of so many rows of 32-bit pixels, each in whole registers.
+constexpr uint64_t MediaHw_GetAlignedRowBytes(const MediaOsSurface& surface, uint32_t rows) {
+    return rows * ((uint64_t{surface.width} * 4 + 31) / 32 * 32);
+}
 // For a layer of this frame kind, 0 to 6.
 EChromaSiting MediaHw_GetSamplingMode(bool isScaledByFields, uint32_t frameKind);
 uint32_t GetMemoryControlBits(uint32_t generation, uint32_t code);

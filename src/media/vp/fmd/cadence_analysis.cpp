@@ -149,7 +149,7 @@ void CCadenceAnalysis::FindCandidate() {
     bool isFound;
     if (candidate_.cadence != tracked_.cadence || confidence_ < kTrustedConfidence) {
         isFound = Propose(VpFmd_MatchHistoryBits(history_, cadence),
-            cadence == kCadence2224 ? kWeaklyMatched : kMatched);
+            cadence == kCadence55 ? kWeaklyMatched : kMatched);
     } else {
         isTracking_ = TrackCadence();
         isFound = isTracking_ || Propose(VpFmd_MatchFieldPattern(history_, cadence), kMatched);
@@ -225,7 +225,7 @@ void CCadenceAnalysis::ApplyPulldownRules(EFirstField order, uint32_t imbalance)
     ECadence pulldown = order == EFirstField::Top ? kPulldown23 : kPulldown32;
     if (isInPlay(kPulldown32)) {
         pulldown = kPulldown32;
-        if (candidate_.cadence == kCadence55) {
+        if (candidate_.cadence == kCadence32322) {
             output_ = candidate_;
         } else if (imbalance) {
             output_ = {kPulldown32, int32_t(imbalance)};
@@ -292,7 +292,7 @@ void CCadenceAnalysis::FollowRepeats(const SFmdStatistics& statistics, uint32_t 
     if (repeatFrames_ && !RepeatsFields(cadence))
         output_.cadence = statistics.withNext < statistics.withPrevious ? kPulldown32 : kPulldown23;
     else if (!repeatFrames_ && RepeatsFields(cadence) && cadence != kCadence64 &&
-             cadence != kCadence2242 && cadence != kPulldown23)
+             cadence != kCadence2224 && cadence != kPulldown23)
         output_.cadence = kUndetermined;
 }
 
@@ -339,8 +339,8 @@ void CCadenceAnalysis::StartCadence(EFirstField order, uint32_t imbalance) {
     constexpr uint32_t kLongRun = 33;
     const ECadence cadence = output_.cadence;
     const bool isOtherLocked =
-        cadence == candidate_.cadence && (cadence == kCadence2224 || cadence == kCadence2332 ||
-                                             cadence == kCadence55 || cadence == kCadence87);
+        cadence == candidate_.cadence && (cadence == kCadence55 || cadence == kCadence2332 ||
+                                             cadence == kCadence32322 || cadence == kCadence87);
     if (order == EFirstField::Top) {
         Adopt(kPulldown23, kPulldownPeriod - imbalance);
         hold_ = 0;

@@ -22,14 +22,14 @@ struct SCadenceLooks {
 };
 // Twelve frames each.
 constexpr SCadenceLooks kCombings[] = {
-    {kCadence2224, {1057, 2114, 132, 264, 528}},
-    {kCadence55, {195, 390, 780, 1560, 3120, 2145}},
+    {kCadence55, {1057, 2114, 132, 264, 528}},
+    {kCadence32322, {195, 390, 780, 1560, 3120, 2145}},
     {kEitherPulldown, {3171, 2246, 396, 792, 1585}},
     {kCadence2332, {3303, 2510, 924, 1849, 3699}},
 };
 constexpr SCadenceLooks kHighsOfBothFields[] = {
     {kCadence64, {1189, 2378, 660, 1321, 2642}},
-    {kCadence2242, {3567, 3038, 1981, 3963, 3831}},
+    {kCadence2224, {3567, 3038, 1981, 3963, 3831}},
 };
 
 template <size_t count>

@@ -12,16 +12,23 @@ using Link = MediaKernelLinkEntry;
 
 namespace {
 
-std::unique_ptr<MediaKernelLibrary> Load(
-    const std::vector<uint8_t>& file, uint32_t generation = 8) {
+std::unique_ptr<MediaKernelLibrary> Load(const std::vector<uint8_t>& file, uint32_t generation = 8,
+    EKernelLibraryMode mode = EKernelLibraryMode::OneProcAmp) {
     CHeapBlock block;
     block.Allocate(file.size());
     std::ranges::copy(file, block.begin());
-    return MediaKernelLibrary::Load(std::move(block), generation);
+    return MediaKernelLibrary::Load(std::move(block), generation, mode);
 }
 
 constexpr MediaKernelLayer kTarget[] = {{EKernelLayerKind::Target, X8R8G8B8}};
 constexpr Link kCall[] = {{Component::kSetUp, 3, 0}, {200, 3, Link::kExport | 16}};
+
+std::vector<int> ComponentsOf(const MediaKernelEntry* kernel) {
+    std::vector<int> numbers;
+    for (size_t end = kComponentBytes; kernel && end <= kernel->code.size(); end += kComponentBytes)
+        numbers.push_back(kernel->code[end - 2]);
+    return numbers;
+}
 
 } // namespace
 
@@ -61,6 +68,68 @@ TEST(KernelLibrary, LinksEightLayersOfAnyColourSpaces) {
         }
         layers.push_back({EKernelLayerKind::Target, round % 2 ? YUY2 : X8R8G8B8});
         ASSERT_TRUE(library->GetKernel(layers)) << round;
+    }
+}
+
+TEST(KernelLibrary, TriesRulesByPrecedenceAndTakesSecondaryOnesFromTheirOwnFile) {
+    using enum ERuleOp;
+    // clang-format off
+    constexpr MediaKernelRule kPrimary[] = {
+        {Rule, 0},   {IfState, 0},  {AddComponent, 10}, {SetState, 30},
+        {Rule, 255}, {IfState, 0},  {IfLayerFormat, int16_t(YUY2)}, {AddComponent, 11}, {SetState, 30},
+        {Rule, 0},   {IfState, 30}, {AddComponent, 12}, {SetState, RuleValue::kEndState}, {End, 0}};
+    constexpr MediaKernelRule kSecondary[] = {
+        {Rule, 0},   {IfState, 0},  {IfColourSpace, RuleValue::kAnyYuvSpace}, {AddComponent, 13}, {SetState, 30},
+        {End, 0}};
+    constexpr MediaKernelRule kWithoutAction[] = {{Rule, 0}, {IfState, 0}, {IfCounter, 0}, {End, 0}};
+    // clang-format on
+    std::vector<uint8_t> otherFile = MakeKernelFile();
+    std::fill_n(&otherFile[440 * 4 + 13 * kComponentBytes], kComponentBytes, 99);
+    const auto library = Load(MakeKernelFile()), other = Load(otherFile);
+    const auto link = [&](EMediaFormat format) {
+        const MediaKernelLayer target = {EKernelLayerKind::Target, format};
+        return ComponentsOf(library->GetKernel({&target, 1}));
+    };
+    ASSERT_TRUE(library->SetRules(kPrimary, kSecondary, &other->GetComponents()));
+    EXPECT_EQ(link(X8R8G8B8), (std::vector{10, 12}));
+    EXPECT_EQ(link(YUY2), (std::vector{11, 12}));
+    EXPECT_EQ(link(NV12), (std::vector{99, 12}));
+    EXPECT_FALSE(library->SetRules(kWithoutAction));
+    EXPECT_TRUE(link(UYVY).empty());
+}
+
+TEST(KernelLibrary, OnlyOlderKernelsTakeThreeProcAmps) {
+    std::array<MediaProcAmpParams, 4> table;
+    std::vector<MediaKernelLayer> layers;
+    for (int32_t index = 0; index < 4; ++index) {
+        table[index] = {.contrast = 2.0f + index, .version = 1};
+        layers.push_back(
+            {.kind = index == 1 ? EKernelLayerKind::MainVideo : EKernelLayerKind::SubStream,
+                .format = NV12,
+                .colourSpace = Bt601,
+                .procAmp = index});
+    }
+    layers.push_back({EKernelLayerKind::Target, X8R8G8B8});
+    const auto older = Load(MakeKernelFile(), 7, EKernelLibraryMode::SeveralProcAmps);
+    const auto newer = Load(MakeKernelFile());
+    older->SetProcAmpTable(table);
+    newer->SetProcAmpTable(table);
+    EXPECT_FALSE(older->GetKernel(layers));
+    const MediaKernelEntry* kernel = newer->GetKernel(layers);
+    ASSERT_TRUE(kernel);
+    EXPECT_EQ(kernel->prepared.FindConversion(0)->coefficients,
+        (CscCoefficients{0, 0, 384, -128, 384, 0, 0, -16, 0, 384, 0, -128}));
+    EXPECT_EQ(kernel->prepared.conversionCount, 2u);
+
+    // Their coefficients come with the constants, so a change needs no other kernel.
+    layers[0].procAmp = -1;
+    ASSERT_TRUE(kernel = older->GetKernel(layers));
+    const int32_t tag = kernel->tag;
+    table[3] = {.contrast = 0.5f, .version = 2};
+    ASSERT_EQ(older->GetKernel(layers)->tag, tag);
+    for (int32_t slot = 0; const int16_t factor : {384, 512, 64, 149}) {
+        EXPECT_EQ(kernel->prepared.FindConversion(slot)->coefficients[0], factor) << slot;
+        ++slot;
     }
 }
 

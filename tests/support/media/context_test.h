@@ -1,0 +1,140 @@
+// The fixture for blts from outside through a hardware context, with a stand-in for what the GPU
+// measures: after each run of the denoiser and deinterlacer it reports `measured`.
+#pragma once
+
+#include <array>
+
+#include "media/hw/interface/hw_interface.h"
+#include "media/hw/kernels/rule_tables.h"
+#include "media/os/dxva_registry.h"
+#include "media/os/media_escapes.h"
+#include "services/adapter_flag.h"
+#include "support/media/kernel_file.h"
+#include "support/media/video_test.h"
+
+class ContextTest : public VideoTest {
+protected:
+    static constexpr int kCompose = Media::Component::kSetUp;
+    static constexpr uint32_t kTargetEntry = 24;
+
+    struct SMeasurements {
+        std::array<uint32_t, 11> fields{};
+        uint32_t noiseSum = 0;
+        uint32_t noiseCount = 0;
+        // A hundred pixels in each bin from the one luma to the other.
+        uint32_t darkest = 0;
+        uint32_t brightest = 0;
+    };
+
+    ContextTest() {
+        kernel.answerEscape = [this](std::span<uint8_t> data) {
+            Media::MediaEscapePacket packet(Media::EMediaEscape::DecodeState);
+            std::memcpy(&packet, data.data(), std::min(data.size(), sizeof packet));
+            if (packet.function == Media::EMediaEscape::StatusSlot) {
+                packet.statusAddress = uint64_t(&status_);
+                std::memcpy(data.data(), &packet, sizeof packet);
+            }
+            return S_OK;
+        };
+        kernel.onMediaBatch = [this](const sim::SMediaBatch& batch) { Report(batch); };
+    }
+    ~ContextTest() override {
+        CloseProcessor();
+        kernel.answerEscape = nullptr;
+        kernel.onMediaBatch = nullptr;
+    }
+
+    void Open(EInterface interface) {
+        ASSERT_EQ(OpenProcessor(interface, ERenderer::Context), S_OK);
+    }
+    static void SetSwitch(const char* name, DWORD value) {
+        platform::SetRegistryValue(HKEY_CURRENT_USER, Media::kUserKeyPath, name, value);
+    }
+    bool HasEngine() const { return GetParam() == sim::kGeneration7_5; }
+
+    HRESULT BltNextFrame() {
+        ++scene.frame;
+        scene.isSecondField = false;
+        if (scene.previous)
+            std::swap(scene.previous, scene.video.surface);
+        return Blt();
+    }
+    uint32_t ShownAddress() const { return dispatches.back().surfaces.at(0).address; }
+    // The numbers of the components of the last kernel, up to its end.
+    std::vector<int> Components() const {
+        const sim::SMediaDispatch& last = dispatches.back();
+        std::vector<int> numbers;
+        // Coefficients may have taken the place of the first bytes.
+        for (size_t end = (last.descriptor[0] & ~63u) + kComponentBytes;
+             numbers.empty() || numbers.back() != Media::Component::kEnd; end += kComponentBytes)
+            numbers.push_back(last.heap[end - 2]);
+        return numbers;
+    }
+
+    std::optional<SMeasurements> measured = SMeasurements{};
+    // Of the last run, in the order of the sampler's words.
+    std::array<uint32_t, 9> dndiWords{};
+    std::array<uint32_t, 64> enhancementWords{};
+    std::array<uint32_t, 2> fieldOutputs{};
+    uint32_t runCount = 0;
+
+private:
+    template <class Words>
+    static void Load(Words& words, std::span<const uint8_t> memory) {
+        std::memcpy(&words, memory.data(), sizeof words);
+    }
+
+    void Report(const sim::SMediaBatch& batch) {
+        constexpr uint32_t kHistoryEntry = 5, kNewHistoryEntry = 33;
+        if (!batch.Find("RunVebox").empty())
+            return ReportFromEngine(batch);
+        for (const sim::SMediaDispatch& run : batch.dispatches) {
+            if (run.surfaces.contains(kHistoryEntry) && run.surfaces.contains(kNewHistoryEntry) &&
+                run.surfaces.at(kHistoryEntry).isMediaForm)
+                ReportFromKernel(run);
+        }
+    }
+
+    void ReportFromKernel(const sim::SMediaDispatch& run) {
+        ++runCount;
+        std::copy_n(run.samplers.begin(), dndiWords.size(), dndiWords.begin());
+        uint32_t enhancement;
+        Load(enhancement, std::span(run.constants).subspan(48));
+        Load(enhancementWords, run.heap.subspan(enhancement & ~31u));
+        if (run.surfaces.contains(30))
+            fieldOutputs = {run.surfaces.at(27).address, run.surfaces.at(30).address};
+        if (!measured)
+            return;
+        status_ = {.isComplete = 1, .statistics = {}, .histogram = {}};
+        std::ranges::copy(measured->fields, status_.statistics.begin());
+        status_.statistics[11] = measured->noiseSum;
+        status_.statistics[12] = measured->noiseCount;
+        for (uint32_t luma = measured->darkest; luma < measured->brightest; luma += 4)
+            status_.histogram[luma / 4] = 100 << 16 | 100;
+    }
+
+    // Each field has a block, and brings half of each number.
+    void ReportFromEngine(const sim::SMediaBatch& batch) {
+        ++runCount;
+        const std::vector<uint32_t> tables = batch.Find("BindVeboxTables").at(0).words;
+        const std::vector<uint32_t> run = batch.Find("RunVebox").at(0).words;
+        Load(dndiWords, batch.MemoryAt(tables[2]).subspan(4));
+        Load(enhancementWords, batch.MemoryAt(tables[3]));
+        fieldOutputs = {run[5], run[4]};
+        const bool deinterlaces = tables[1] & 0x10, denoises = tables[1] & 0x08;
+        const uint32_t start = deinterlaces || denoises ? kWidth * kHeight / 4 : 0;
+        for (uint32_t field = 0; measured && field < 2; ++field) {
+            const auto half = [field](uint32_t value) { return value / 2 + (value & field); };
+            std::array<uint32_t, 275> block{};
+            std::fill(&block[measured->darkest], &block[measured->brightest], 50);
+            std::ranges::transform(measured->fields, &block[256], half);
+            std::fill_n(&block[267], 3, half(measured->noiseSum));
+            std::fill_n(&block[270], 3, half(measured->noiseCount));
+            const uint32_t offset = start + 1152 * (deinterlaces ? 2 * field + 1 : field);
+            std::memcpy(&batch.MemoryAt(run[9])[offset], &block, sizeof block);
+        }
+    }
+
+    // For all slots: a test has one processor at work.
+    Media::MediaStatusEntry status_{};
+};
