@@ -210,6 +210,19 @@ TEST_P(Device, LosesNoBatchAfterOneThatWasRefused) {
     EXPECT_THAT(Pixel(9, 9), IsColour(0xFF0000FF));
 }
 
+TEST_P(Device, ClearsAgainWhatALostBatchHadCleared) {
+    sim::SResource* other = device->CreateRenderTarget(kSide, kSide);
+    device->Flush();
+    device->Clear(D3DCLEAR_TARGET, 0xFF2040FF);
+    device->SetRenderTarget(0, other);
+    kernel.FailCallback(1, ECallback::Render, E_FAIL);
+    EXPECT_EQ(device->Call(&Funcs::pfnFlush), E_FAIL);
+
+    device->SetRenderTarget(0, target);
+    device->Clear(D3DCLEAR_TARGET, 0xFF2040FF);
+    EXPECT_THAT(Pixel(9, 9), IsColour(0xFF2040FF));
+}
+
 TEST_P(Device, ComesBackWhenTheRuntimeRefusesEverything) {
     kernel.FailCallback(1, ECallback::Render, E_FAIL, ~0u);
     for (int i = 0; i < 2000; ++i)

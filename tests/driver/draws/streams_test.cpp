@@ -239,6 +239,46 @@ TEST_P(Streams, MakeDoWithASmallerBufferWhenMemoryIsShort) {
     EXPECT_THAT(All(), Each(1));
 }
 
+TEST_P(Streams, GiveUpIdleBuffersWhenMemoryIsShort) {
+    const std::vector<SPoint> points = Points(2);
+    UseTwoStreams();
+    SetStream(0, points, D3DDDIPOOL_VIDEOMEMORY);
+    SetStream(1, std::array<D3DCOLOR, 2>{5, 6}, D3DDDIPOOL_SYSTEMMEM);
+    device->DrawPrimitive(D3DPT_POINTLIST, 0, 2);
+    EXPECT_THAT(Drawn(), ElementsAre(5, 6));
+
+    SetStream(0, points, D3DDDIPOOL_SYSTEMMEM);
+    SetStream(1, std::array<D3DCOLOR, 2>{7, 8}, D3DDDIPOOL_VIDEOMEMORY);
+    const size_t before = kernel.CountAllocations();
+    kernel.FailCallback(1, sim::ECallback::Allocate, E_OUTOFMEMORY, 2);
+    device->DrawPrimitive(D3DPT_POINTLIST, 0, 2);
+    EXPECT_LE(kernel.CountAllocations(), before);
+    EXPECT_THAT(Drawn(), ElementsAre(7, 8));
+}
+
+TEST_P(Streams, TakeNoMemoryForVerticesThatTheyDoNotHave) {
+    UseTwoStreams();
+    SetStream(0, Points(4), D3DDDIPOOL_SYSTEMMEM);
+    SetStream(1, Points(4), D3DDDIPOOL_VIDEOMEMORY);
+    for (const D3DDDI_POOL pool : kPools) {
+        device->SetIndices(device->CreateIndexBuffer(std::array<UINT, 2>{0, 0xFFFFF}, 0, pool));
+        const size_t before = kernel.CountAllocatedBytes();
+        device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 0x100000, 0, 2);
+        EXPECT_LT(kernel.CountAllocatedBytes(), before + 0x100000);
+    }
+}
+
+TEST_P(Streams, DrawNoInstancesWithoutVertexShaders) {
+    kernel.adapterBlock.SetBit(16, 6, false);
+    SetUp();
+    Add();
+    SetStream(0, Points(1), D3DDDIPOOL_VIDEOMEMORY);
+    device->SetIndices(device->CreateIndexBuffer(std::array<WORD, 2>{0, 0}));
+    device->SetStreamSourceFreq(0, D3DSTREAMSOURCE_INDEXEDDATA | 3);
+    device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 1, 0, 1);
+    EXPECT_THAT(Drawn(), ElementsAre(1));
+}
+
 TEST_P(Streams, StepWithInstances) {
     UseVertexShader(R"(vs_2_0
         dcl_position v0

@@ -202,6 +202,17 @@ TEST_P(Textures, WrapAroundTheShorterWay) {
     EXPECT_EQ(draw(), kGreen);
     Set(D3DTSS_ADDRESSU, D3DTADDRESS_CLAMP);
     EXPECT_EQ(draw(), kRed);
+
+    // The second stage reads the first set too.
+    Set(D3DTSS_COLOROP, D3DTOP_SELECTARG2);
+    device->SetTexture(1, RedAndGreen());
+    device->SetTextureStageState(1, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    device->SetTextureStageState(1, D3DTSS_TEXCOORDINDEX, 0);
+    EXPECT_EQ(draw(), kGreen);
+
+    device->SetRenderState(D3DRS_WRAP0, 0);
+    UsePixelShader("ps_2_0\n dcl t0\n mov oC0, t0.x");
+    EXPECT_THAT(draw(), IsColour(0x46464646)) << "no stage is left to say that it has ended";
 }
 
 TEST_P(Textures, FollowTheRenderStatesOfTheOldestInterfaces) {

@@ -43,7 +43,7 @@ void SetTextures(const SHardware& hardware, SAdapterFeatures& f) {
     f.depthTextures = hardware.isHigh;
     f.autoMipmaps = true;
     f.filterGaussQuad = f.filterPyramidalQuad = hardware.isLow;
-    f.cubeFilterQuad = f.cubePow2Exempt =
+    f.cubeFilterQuad = f.cubePow2Exempt = f.smallCubeLevels =
         hardware.isHigh || hardware.product == 3 || hardware.product == 4 || hardware.product == 7;
     f.anisotropyLimit = hardware.isHigh ? 16 : hardware.isLow ? 4 : 0;
 }

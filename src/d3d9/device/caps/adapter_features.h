@@ -54,7 +54,7 @@ struct SAdapterFeatures {
 
     // Textures.
     bool volumeTextures, depthTextures, autoMipmaps, mirrorOnce, texOpLerp, deviceDescTextureCaps;
-    bool filterGaussQuad, filterPyramidalQuad, cubeFilterQuad, cubePow2Exempt;
+    bool filterGaussQuad, filterPyramidalQuad, cubeFilterQuad, cubePow2Exempt, smallCubeLevels;
     uint32_t anisotropyLimit;
 
     // Rasterizer and render targets.

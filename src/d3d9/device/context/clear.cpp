@@ -4,6 +4,7 @@
 
 #include "d3d9/device/context/device_context.h"
 #include "d3d9/device/context/hardware_work.h"
+#include "d3d9/device/device.h"
 #include "d3d9/resources/binding/gpu_usage.h"
 #include "d3d9/resources/binding/target_bindings.h"
 #include "d3d9/resources/resource.h"
@@ -69,6 +70,7 @@ private:
         if (areas.empty())
             return true;
         wanted.rectangle = areas.front();
+        wanted.lostBatchCount = context_.GetDevice().GetGpuContext(kMainGpuContext)->lostBatchCount;
         wanted.isCleared = true;
         if (std::ranges::distance(areas) == 1 && Holds(target, wanted))
             return true;

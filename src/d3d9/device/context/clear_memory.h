@@ -12,6 +12,8 @@ struct SClearMemory {
     uint32_t stencil = 0;
     uint32_t flags = 0; // of the clear of depth and stencil; of a colour, whether it was sRGB
     RECT rectangle = {};
+    // A batch that is lost later may be the one that held the clear.
+    uint32_t lostBatchCount = 0;
     bool isCleared = false;
 
     bool operator==(const SClearMemory&) const = default;

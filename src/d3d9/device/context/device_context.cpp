@@ -181,7 +181,8 @@ void LH_D3DCONTEXT::DeletePixelShader(HANDLE shader) {
 // The new shader knows nothing yet of textures, transforms and bump matrices.
 void LH_D3DCONTEXT::OnPixelShaderChanged() {
     STextureChanges& changes = textureStages_->GetChanges();
-    changes.fixedFunction = changes.transform = changes.bumpEnvironment = kAllSamplers;
+    changes.fixedFunction = changes.transform = changes.wrap = changes.bumpEnvironment =
+        kAllSamplers;
     changes.binding |= kAllPixelSamplers;
     vertexProcessor_->GetShaderBinding().InvalidateLinkage();
 }

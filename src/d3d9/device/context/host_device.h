@@ -44,7 +44,10 @@ public:
         return device_.SubmitCommandBuffer(
             kMainGpuContext, false, {commandBufferSize, allocationListSize});
     }
-    void ResetCommandBuffer() override { gpu_.Reset(); }
+    void ResetCommandBuffer() override {
+        gpu_.Reset();
+        ++gpu_.lostBatchCount;
+    }
 
     uint32_t CreateAllocation(SarqResInfo* info) override {
         return device_.CreateAllocation(*info);

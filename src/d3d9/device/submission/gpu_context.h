@@ -88,6 +88,8 @@ struct SGpuContext {
     HANDLE handle = nullptr;
     uint32_t submissionCount = 0; // the number of the batch that is being written
     uint32_t renderCalls = 0;
+    // Of the 3D pipeline: those that the runtime refused, and those that could not be ended.
+    uint32_t lostBatchCount = 0;
     ECommandBufferClient client = ECommandBufferClient::None;
     std::array<SBufferSizes, kCommandClientCount> sizes{};
 

@@ -201,8 +201,6 @@ bool LH_D3DDEVICE::SubmitCommandBuffer(
     TakeNextBuffers(*context, render, resized, sizesBefore, isAccepted);
     if (isAccepted)
         ++context->submissionCount;
-    else if (context_)
-        context_->NoteDraw(); // the batch's clears are lost, so they must not be taken as done
     TrimResourceCache();
     return isAccepted;
 }

@@ -98,6 +98,7 @@ private:
             DescribeTexture(stage);
         fixedFunction.GenerateAndCompile();
         changes_.fixedFunction = 0;
+        changes_.wrap = kAllSamplers;
         context_.GetVertexProcessor().GetShaderBinding().InvalidateLinkage();
     }
 
@@ -121,8 +122,8 @@ private:
         // A shader may use a stage's coordinates without sampling there.
         for (const uint32_t stage : Take(changes_.transform, kBlendStages))
             ApplyTextureTransform(stage);
-        for (const uint32_t stage : Take(changes_.wrap, read & kAllPixelSamplers))
-            ApplyCylindricalWrap(stage);
+        if (changes_.wrap)
+            ApplyCylindricalWrap(read & kAllPixelSamplers);
         return true;
     }
 
@@ -192,9 +193,13 @@ private:
         samplers_.Set(sampler, &SSamplerState::hasColorKey, isKeyed);
         if (!isKeyed)
             return;
-        const uint32_t key = sampler % Dovr3D::kChromaKeyCount;
-        const SColorKeyRange range = texture->GetColorKeyRange();
-        processor_.SetChromaKey(key, ConvertColor(range.low), ConvertColor(range.high));
+        // A texture of indices is keyed by an index; all others by a range of colours.
+        uint32_t key = texture->GetColorKey();
+        if (texture->GetFormat().format != D3DDDIFMT_P8) {
+            key = sampler % Dovr3D::kChromaKeyCount;
+            const SColorKeyRange range = texture->GetColorKeyRange();
+            processor_.SetChromaKey(key, ConvertColor(range.low), ConvertColor(range.high));
+        }
         samplers_.Set(sampler, &SSamplerState::colorKeyIndex, key);
         samplers_.Set(sampler, &SSamplerState::colorKeyMode,
             uint32_t(states.Get(D3DRS_COLORKEYBLENDENABLE) ? Dovr3D::EColorKeyMode::Transparent
@@ -204,7 +209,8 @@ private:
     void UpdateSamplerLevelRange(uint32_t sampler) {
         const D3DRESOURCE* texture = GetTexture(sampler);
         const bool hasLevels = texture && Get(sampler, D3DTSS_MIPFILTER) != D3DDDITEXF_NONE;
-        const uint32_t last = hasLevels ? texture->GetMipCount() - 1 : 0;
+        const uint32_t last =
+            hasLevels ? GetLastSampledLevel(*texture, context_.GetFeatures().smallCubeLevels) : 0;
         samplers_.Set(sampler, &SSamplerState::lastLevel, float(last));
         samplers_.Set(sampler, &SSamplerState::firstLevel,
             float(std::min(Get(sampler, D3DTSS_MAXMIPLEVEL), last)));
@@ -236,14 +242,30 @@ private:
             stage, flags & D3DTTFF_PROJECTED, count <= 4 ? (1u << count) - 1 : 0);
     }
 
-    void ApplyCylindricalWrap(uint32_t stage) {
-        const uint32_t set = Get(stage, D3DTSS_TEXCOORDINDEX) % kTextureStageCount;
-        const uint32_t wraps = context_.GetRenderState().Get(D3DRS_WRAP0 + set);
-        const auto isWrapped = [&](uint32_t address, uint32_t bit) {
-            return Get(stage, address) == D3DTADDRESS_WRAP && wraps & bit;
+    // Several stages may share a set of coordinates, and a set that none reads must not go on
+    // wrapping: all sets are worked out together.
+    void ApplyCylindricalWrap(uint32_t stages) {
+        changes_.wrap = 0;
+        CCoordinateWraps wraps{};
+        for (const uint32_t stage : CEachBit(stages)) {
+            const uint32_t set = Get(stage, D3DTSS_TEXCOORDINDEX) % kTextureStageCount;
+            if (const uint32_t axes = context_.GetRenderState().Get(D3DRS_WRAP0 + set))
+                wraps[set] |= axes & GetRepeatedAxes(stage);
+        }
+        if (!stages_.NoteWraps(wraps))
+            return;
+        for (uint32_t set = 0; set < wraps.size(); ++set) {
+            processor_.SetTextureCoordinateWrap(
+                set, wraps[set] & D3DWRAP_U, wraps[set] & D3DWRAP_V, wraps[set] & D3DWRAP_W);
+        }
+    }
+
+    uint32_t GetRepeatedAxes(uint32_t stage) const {
+        const auto repeated = [&](uint32_t address, uint32_t axis) {
+            return Get(stage, address) == D3DTADDRESS_WRAP ? axis : 0;
         };
-        processor_.SetTextureCoordinateWrap(set, isWrapped(D3DTSS_ADDRESSU, D3DWRAP_U),
-            isWrapped(D3DTSS_ADDRESSV, D3DWRAP_V), isWrapped(D3DTSS_ADDRESSW, D3DWRAP_W));
+        return repeated(D3DTSS_ADDRESSU, D3DWRAP_U) | repeated(D3DTSS_ADDRESSV, D3DWRAP_V) |
+               repeated(D3DTSS_ADDRESSW, D3DWRAP_W);
     }
 
     void SendBumpEnvironment(uint32_t stage) {
@@ -264,6 +286,17 @@ private:
 };
 
 } // namespace
+
+uint32_t GetLastSampledLevel(const D3DRESOURCE& texture, bool hasSmallCubeLevels) {
+    uint32_t last = texture.GetMipCount() - 1;
+    if (hasSmallCubeLevels || texture.GetKind() != EResourceKind::Cube)
+        return last;
+    const SFormat& format = texture.GetFormat();
+    while (last && format.IsBlockCompressed() &&
+           texture.GetFirstSubresource().GetWidth() >> last < format.GetUnitWidth())
+        --last;
+    return last;
+}
 
 bool ValidateDrawState(LH_D3DCONTEXT& context) {
     return CDrawValidation(context).Run();

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <utility>
 
 #include "containers/allocator.h"
 #include "containers/object.h"
@@ -24,6 +25,9 @@ struct STextureChanges {
     uint32_t binding = kAllSamplers;
     uint32_t transform = kAllSamplers;
 };
+
+// For each set of coordinates, the D3DWRAP axes along which it takes the shorter way.
+using CCoordinateWraps = std::array<uint8_t, 8>;
 
 // Keeps the states, hands each to whoever uses it and notes what must wait for the draw; that work
 // is ValidateDrawState's. It holds no reference to a texture: destruction unbinds.
@@ -51,6 +55,8 @@ public:
         return validatedTextures_;
     }
     void NoteValidated(uint32_t sampler) { validatedTextures_[sampler] = textures_[sampler]; }
+    // False when the state processor has these already.
+    bool NoteWraps(const CCoordinateWraps& wraps) { return std::exchange(wraps_, wraps) != wraps; }
 
     // The resource is about to go.
     void UnbindResource(const D3DRESOURCE& resource);
@@ -70,6 +76,7 @@ private:
     std::array<std::array<uint32_t, kStateCount>, kTotalSamplerCount> states_{};
     std::array<D3DRESOURCE*, kTotalSamplerCount> textures_{};
     std::array<D3DRESOURCE*, kTotalSamplerCount> validatedTextures_{};
+    CCoordinateWraps wraps_{};
     STextureChanges changes_;
     CTexturePalettes palettes_;
 };

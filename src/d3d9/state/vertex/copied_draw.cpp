@@ -18,7 +18,7 @@ constexpr uint32_t kFetchedAhead = 64;
 
 CCopiedDraw::CCopiedDraw(LH_D3DCONTEXT& context, const SDraw& draw, const CVertexFormat& format,
     const CVertexStreams& streams, CVertexFetch& fetch, SUploadMemory& memory)
-    : context_(context), draw_(draw), shape_(draw.GetShape()), format_(format), streams_(streams),
+    : context_(context), draw_(draw), shape_(*draw.shape), format_(format), streams_(streams),
       fetch_(fetch), memory_(memory), elementCount_(draw.IndexCount()) {
     const uint32_t read = format.GetUsedStreams() & streams.GetBoundStreams();
     for (const uint32_t stream : CEachBit(read))
@@ -32,6 +32,8 @@ CCopiedDraw::CCopiedDraw(LH_D3DCONTEXT& context, const SDraw& draw, const CVerte
 }
 
 void CCopiedDraw::Run() {
+    memory_.busyStreams = (perVertex_ | perInstance_ | constant_) & streams_.GetSoftwareStreams();
+    memory_.areIndicesBusy = draw_.indices && !draw_.indices->IsHardware();
     if (!PrepareConstantData())
         return;
     for (uint32_t done = 0, drawn = 1; done < instanceCount_ && drawn; done += drawn)
@@ -126,8 +128,10 @@ bool CCopiedDraw::PrepareSequential(SPart& part) {
 // The indices cannot be read, so all vertices that they may name are copied.
 bool CCopiedDraw::PrepareWithIndexBuffer(SPart& part) {
     const SStreamSource& indices = *draw_.indices;
-    if (draw_.vertexCount == 0 || !MakeVertexRoom(draw_.vertexCount, draw_.vertexCount) ||
-        !BindVertices(draw_.baseVertex + draw_.minIndex, draw_.vertexCount))
+    const int64_t first = draw_.baseVertex + draw_.minIndex;
+    if (draw_.vertexCount == 0 || !HasVertices(first, draw_.vertexCount) ||
+        !MakeVertexRoom(draw_.vertexCount, draw_.vertexCount) ||
+        !BindVertices(first, draw_.vertexCount))
         return false;
     fetch_.BindIndexStream(*indices.resource, draw_.indexByteOffset, indices.stride);
     part.baseVertex = -int64_t{draw_.minIndex};
@@ -144,7 +148,8 @@ bool CCopiedDraw::PrepareWithCopiedIndices(SPart& part) {
     if (run.count == 0)
         return false;
     SIndexRange range = run.FindRange();
-    if (!IsPromised(range) || range.GetCount() > UINT32_MAX)
+    if (!IsPromised(range) || range.GetCount() > UINT32_MAX ||
+        !HasVertices(draw_.baseVertex + range.least, range.GetCount()))
         return false;
 
     // Packed, a batch needs no more vertices than it has indices. A buffer that the GPU reads as it
@@ -244,6 +249,15 @@ bool CCopiedDraw::IsPromised(const SIndexRange& range) const {
         if (streams_.GetStream(stream).IsUserMemory())
             return range.least >= draw_.minIndex &&
                    range.greatest - draw_.minIndex < draw_.vertexCount;
+    }
+    return true;
+}
+
+// Asked before room is made: an upload buffer never shrinks.
+bool CCopiedDraw::HasVertices(int64_t first, uint32_t count) const {
+    for (const uint32_t stream : CEachBit(copied_)) {
+        if (int64_t distance = 0; !Locate(stream, first, count, distance))
+            return false;
     }
     return true;
 }

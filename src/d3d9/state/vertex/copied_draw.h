@@ -20,6 +20,9 @@ struct SUploadMemory {
     CUploadBuffer indices{D3DDDIFMT_INDEX16};
     // By vertex, its place in the batch and one. All zero between batches.
     Ktl::CDynamicArray<uint32_t, CAllocator> remapTable;
+    // The buffers that the latest of them uses.
+    uint32_t busyStreams = 0;
+    bool areIndicesBusy = false;
 };
 
 // Cuts the draw into batches that fit the upload buffers. For each batch every stream is bound so
@@ -57,6 +60,7 @@ private:
     uint32_t GetLeastCount(uint32_t wanted) const;
     uint32_t MakeVertexRoom(uint32_t wanted, uint32_t least);
     bool IsPromised(const SIndexRange& range) const;
+    bool HasVertices(int64_t first, uint32_t count) const;
     // Where the element lies from the stream's offset; false unless `count` of them lie inside.
     bool Locate(uint32_t stream, int64_t element, uint64_t count, int64_t& distance) const;
     uint32_t GetCopiedSize(uint32_t stream, uint32_t count) const;

@@ -26,11 +26,13 @@ inline const SPrimitiveShape* FindShape(D3DPRIMITIVETYPE type) {
     return index < std::size(kShapes) ? &kShapes[index] : nullptr;
 }
 
+// The driver's own primitives, with three corners each.
+inline constexpr SPrimitiveShape kRectangles = {3, 0, Dovr3D::EPrimitiveTopology::RectangleList};
+inline constexpr SPrimitiveShape kTiledRectangles = {
+    3, 0, Dovr3D::EPrimitiveTopology::TiledRectangleList};
+
 struct SDraw {
-    const SPrimitiveShape& GetShape() const { return *FindShape(type); }
-    uint64_t IndexCount() const {
-        return uint64_t{primitiveCount} * GetShape().step + GetShape().overlap;
-    }
+    uint64_t IndexCount() const { return uint64_t{primitiveCount} * shape->step + shape->overlap; }
 
     D3DPRIMITIVETYPE type;
     uint32_t primitiveCount;
@@ -44,6 +46,9 @@ struct SDraw {
     // The application's promise about its indices.
     uint32_t minIndex = 0;
     uint32_t vertexCount = 0;
+
+    // Rectangles have a shape of their own, and are cut into batches as a list of triangles is.
+    const SPrimitiveShape* shape = FindShape(type);
 };
 
 } // namespace D3d

@@ -134,6 +134,15 @@ void CShaderBinding::SendVertexFormat(std::span<const SShaderSemantic> inputs) {
         context_.GetStateProcessor().SetVertexElement(i, format_->Find(inputs[i]));
 }
 
+void CShaderBinding::SendElementsAsDeclared() {
+    const auto elements = format_->GetElements();
+    for (uint32_t i = 0; i < Dovr3D::kVertexElementCount; ++i) {
+        context_.GetStateProcessor().SetVertexElement(
+            i, i < elements.size() ? elements[i] : Dovr3D::SVertexElement{});
+    }
+    isLinked_ = false;
+}
+
 void CShaderBinding::SendShaderSemanticsBindingState(std::span<const SShaderSemantic> pixelInputs) {
     // No shader writes it, so the input gets its default.
     constexpr uint32_t kNoOutput = Dovr3D::kPixelInputCount - 1;

@@ -43,6 +43,8 @@ public:
     void InvalidateLinkage() { isLinked_ = false; }
     // False when the shader cannot be drawn with.
     bool SetActiveVertexShader();
+    // For this draw alone, the elements are fetched in their own order and not in the shader's.
+    void SendElementsAsDeclared();
 
 private:
     void Link();

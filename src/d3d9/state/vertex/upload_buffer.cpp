@@ -7,6 +7,7 @@
 #include "d3d9/resources/locking/resource_lock.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/resources/resource_lifetime.h"
+#include "d3d9/state/vertex/vertex_processor.h"
 #include "platform/results.h"
 
 namespace D3d {
@@ -52,10 +53,12 @@ bool CUploadBuffer::Discard() {
     return true;
 }
 
-// Submitted work may hold the memory that is missing; failing that, a smaller buffer will do.
+// Idle buffers and submitted work may hold the memory that is missing; failing that, a smaller
+// buffer will do.
 bool CUploadBuffer::AllocateAtMost(LH_D3DCONTEXT& context, uint32_t size, uint32_t leastSize) {
     if (Allocate(context, std::max(size, kSmallestBuffer)))
         return true;
+    context.GetVertexProcessor().OptimizeBuffers();
     context.FlushWork();
     for (; size >= std::max(leastSize, kSmallestBuffer); size /= 2) {
         if (Allocate(context, size))

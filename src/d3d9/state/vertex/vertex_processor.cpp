@@ -20,13 +20,23 @@ constexpr uint32_t kLargestStride = 2048;
 } // namespace
 
 CVorn4VertexProcessor::CVorn4VertexProcessor(LH_D3DCONTEXT& context)
-    : context_(context), shaders_(context), streams_(context.GetFeatures().pixelShaders),
+    : context_(context), shaders_(context),
+      streams_(context.GetFeatures().pixelShaders, context.GetFeatures().vertexShader30),
       fetch_(context) {}
 
 void CVorn4VertexProcessor::ReleaseBuffers() {
-    for (CUploadBuffer& buffer : uploads_.vertices)
-        buffer.FreeResource();
-    uploads_.indices.FreeResource();
+    uploads_.busyStreams = 0;
+    uploads_.areIndicesBusy = false;
+    OptimizeBuffers();
+}
+
+void CVorn4VertexProcessor::OptimizeBuffers() {
+    for (uint32_t stream = 0; stream < kStreamCount; ++stream) {
+        if (!(uploads_.busyStreams >> stream & 1))
+            uploads_.vertices[stream].FreeResource();
+    }
+    if (!uploads_.areIndicesBusy)
+        uploads_.indices.FreeResource();
 }
 
 void CVorn4VertexProcessor::UnbindResource(const D3DRESOURCE& resource) {
@@ -41,8 +51,8 @@ bool CVorn4VertexProcessor::AreStreamsBound() const {
 
 bool CVorn4VertexProcessor::IsDrawable(const SDraw& draw) const {
     const CVertexFormat* format = shaders_.GetFormat();
-    if (!format || !FindShape(draw.type) || draw.primitiveCount == 0 ||
-        draw.IndexCount() > UINT32_MAX || !context_.GetTargets().AreRenderTargetsCompatible())
+    if (!format || !draw.shape || draw.primitiveCount == 0 || draw.IndexCount() > UINT32_MAX ||
+        !context_.GetTargets().AreRenderTargetsCompatible())
         return false;
     const uint32_t read = format->GetUsedStreams() & streams_.GetBoundStreams();
     for (const uint32_t stream : CEachBit(read)) {
@@ -56,16 +66,21 @@ bool CVorn4VertexProcessor::IsDrawable(const SDraw& draw) const {
            draw.indices->Holds(draw.indexByteOffset, draw.IndexCount() * indexSize);
 }
 
-void CVorn4VertexProcessor::Draw(const SDraw& draw) {
+inline bool CVorn4VertexProcessor::PrepareState(const SDraw& draw) {
     if (!IsDrawable(draw))
-        return;
+        return false;
     shaders_.SelectClipVariant(draw.type);
     if (!ValidateDrawState(context_) || !shaders_.SetActiveVertexShader())
+        return false;
+    context_.GetRenderState().ProcessStates();
+    return true;
+}
+
+void CVorn4VertexProcessor::Draw(const SDraw& draw) {
+    if (!PrepareState(draw))
         return;
-    CRenderState& states = context_.GetRenderState();
-    states.ProcessStates();
     if (draw.type == D3DPT_POINTLIST && context_.GetFeatures().hwVertexPipe &&
-        !shaders_.IsPreTransformed() && states.Get(D3DRS_CLIPPING))
+        !shaders_.IsPreTransformed() && context_.GetRenderState().Get(D3DRS_CLIPPING))
         DrawWidePoints(draw);
     else
         ProcessPrimitives(draw);
@@ -116,8 +131,27 @@ void CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams)
         fetch_.BindIndexStream(*draw.indices->resource, draw.indexByteOffset, draw.indices->stride);
     else if (draw.baseVertex < shift)
         return;
-    fetch_.IssueBatch({draw.GetShape().topology, uint32_t(draw.IndexCount()),
+    fetch_.IssueBatch({draw.shape->topology, uint32_t(draw.IndexCount()),
         streams_.GetInstanceCount(), draw.indices != nullptr, draw.baseVertex - shift});
+}
+
+void CVorn4VertexProcessor::DrawRectangles(const SDraw& draw) {
+    if (!PrepareState(draw))
+        return;
+    shaders_.SendElementsAsDeclared();
+    ProcessPrimitives(draw);
+}
+
+void CVorn4VertexProcessor::DrawImmTriangleFan(
+    const void* vertices, uint32_t vertexCount, uint32_t primitiveCount, uint32_t edgeFlags) {
+    const CVertexFormat* format = shaders_.GetFormat();
+    if (!format || vertexCount < uint64_t{primitiveCount} + 2)
+        return;
+    const CVertexStreams applications = std::exchange(streams_, {false, false});
+    streams_.SetStreamSourceUM(0, vertices, format->GetVertexSize(0));
+    DrawClippedTriangleFan(
+        {.type = D3DPT_TRIANGLEFAN, .primitiveCount = primitiveCount}, edgeFlags);
+    streams_ = applications;
 }
 
 void CVorn4VertexProcessor::DrawClippedTriangleFan(const SDraw& fan, uint32_t edgeFlags) {

@@ -16,6 +16,8 @@ public:
     explicit CVorn4VertexProcessor(LH_D3DCONTEXT& context);
     // Before it is deleted, while the context's other members stand.
     void ReleaseBuffers();
+    // When memory is short: gives back the upload buffers that the present draw doesn't use.
+    void OptimizeBuffers();
 
     CShaderBinding& GetShaderBinding() { return shaders_; }
     CVertexStreams& GetStreams() { return streams_; }
@@ -26,6 +28,11 @@ public:
     // A fan that the runtime has clipped: as a wireframe it shows only the edges whose bits are
     // set.
     void DrawClippedTriangleFan(const SDraw& fan, uint32_t edgeFlags);
+    // The same from vertices that come with the call, packed; the streams stay as they were set.
+    void DrawImmTriangleFan(
+        const void* vertices, uint32_t vertexCount, uint32_t primitiveCount, uint32_t edgeFlags);
+    // For a draw with one of the driver's own shapes: element n of the declaration is input n.
+    void DrawRectangles(const SDraw& draw);
 
     // Marks the buffers that the last draw has read.
     void MarkBuffersRead() const { fetch_.MarkBuffersRead(); }
@@ -34,6 +41,7 @@ public:
 
 private:
     bool IsDrawable(const SDraw& draw) const;
+    bool PrepareState(const SDraw& draw);
     void ProcessPrimitives(const SDraw& draw);
     void DrawFromBuffers(const SDraw& draw, uint32_t streams);
     void DrawWidePoints(const SDraw& draw);

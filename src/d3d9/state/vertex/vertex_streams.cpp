@@ -55,9 +55,8 @@ void CVertexStreams::SetIndicesUM(const void* indices, uint32_t indexSize) {
     indices_ = SStreamSource::OfUserMemory(indices, indexSize);
 }
 
-// Instancing comes with several streams.
 void CVertexStreams::SetStreamSourceFrequency(uint32_t stream, uint32_t frequency) {
-    if (stream >= count_ || count_ == 1)
+    if (stream >= count_ || !hasInstancing_)
         return;
     const uint32_t count = std::max(frequency & kCountMask, 1u);
     if (frequency & D3DSTREAMSOURCE_INDEXEDDATA)

@@ -37,7 +37,8 @@ struct SStreamSource {
 // ignored.
 class CVertexStreams {
 public:
-    explicit CVertexStreams(bool hasSeveralStreams) : count_(hasSeveralStreams ? kStreamCount : 1) {
+    CVertexStreams(bool hasSeveralStreams, bool hasInstancing)
+        : count_(hasSeveralStreams ? kStreamCount : 1), hasInstancing_(hasInstancing) {
         frequencies_.fill(1);
     }
 
@@ -74,7 +75,8 @@ private:
 
     void Set(uint32_t stream, const SStreamSource& source);
 
-    const uint32_t count_;
+    uint32_t count_;
+    bool hasInstancing_;
     std::array<SStreamSource, kStreamCount> streams_;
     SStreamSource indices_;
     std::array<uint32_t, kStreamCount> frequencies_;

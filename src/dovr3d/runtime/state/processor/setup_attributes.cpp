@@ -1,5 +1,6 @@
 // Which row of a vertex feeds which attribute of the pixel kernel. The kernel has one attribute for
-// each of its inputs that is interpolated, in their order, and then one for fog if it declares none.
+// each of its inputs that is interpolated, in their order, and then one for fog if it declares
+// none.
 #include <algorithm>
 #include <bit>
 #include <optional>
@@ -31,8 +32,9 @@ public:
             const auto index = static_cast<uint32_t>(std::countr_zero(rest));
             const SVertexElement& element = record.vertexElements[index];
             hasDistances |= element.usage == EShaderUsage::ClipDistance ||
-                element.usage == EShaderUsage::CullDistance;
-            if (element.usage != EShaderUsage::VertexHeader && element.usage != EShaderUsage::EdgeFlag)
+                            element.usage == EShaderUsage::CullDistance;
+            if (element.usage != EShaderUsage::VertexHeader &&
+                element.usage != EShaderUsage::EdgeFlag)
                 Add(index, {.usages = {element.usage},
                                .usageIndices = {static_cast<uint8_t>(element.usageIndex)}});
         }
@@ -43,7 +45,8 @@ public:
             return {};
         return std::popcount(registers_ & ((uint64_t{1} << reg) - 1));
     }
-    std::optional<uint32_t> FindUsage(EShaderUsage usage, std::optional<uint32_t> index = {}) const {
+    std::optional<uint32_t> FindUsage(
+        EShaderUsage usage, std::optional<uint32_t> index = {}) const {
         for (uint32_t row = 0; row < count_; ++row)
             for (uint32_t component = 0; component < 4; ++component)
                 if (rows_[row].usages[component] == usage &&
@@ -98,18 +101,19 @@ public:
         if (IsFlat(input))
             Mark(MapPixelInputs::kFlat);
         const uint32_t output = state_.remapsInputs && input.reg < kPixelInputCount
-            ? state_.inputSources[input.reg]
-            : input.reg;
+                                    ? state_.inputSources[input.reg]
+                                    : input.reg;
         std::optional<uint32_t> row = rows_.FindRegister(output);
 
-        if (input.usage == EShaderUsage::PrimaryColor || input.usage == EShaderUsage::SecondaryColor)
+        if (input.usage == EShaderUsage::PrimaryColor ||
+            input.usage == EShaderUsage::SecondaryColor)
             return AddColor(state_.colors[input.usage == EShaderUsage::SecondaryColor], row);
         if (input.usage == EShaderUsage::TextureCoordinate &&
             input.usageIndex < kTextureCoordinateCount)
             return AddCoordinate(input.usageIndex, row);
         // The set-up unit counts the primitives where no vertex brings their numbers.
         if (input.usage == EShaderUsage::PrimitiveId)
- return Add(rows_.FindUsage(input.usage), EAttributeConstant::PrimitiveId);
+            return Add(rows_.FindUsage(input.usage), EAttributeConstant::PrimitiveId);
         Add(row, EAttributeConstant::Unfed);
     }
 
@@ -133,10 +137,10 @@ private:
             if (input.usage == EShaderUsage::TextureCoordinate)
                 mode = state_.textureInterpolation;
             else if (input.usage == EShaderUsage::PrimaryColor ||
-                input.usage == EShaderUsage::SecondaryColor)
+                     input.usage == EShaderUsage::SecondaryColor)
                 mode = state_.colorInterpolation;
             else if (input.usage == EShaderUsage::FogCoordinate ||
-                input.usage == EShaderUsage::FogFactor)
+                     input.usage == EShaderUsage::FogFactor)
                 mode = state_.fogInterpolation;
         }
         return mode == EInterpolationMode::Constant;
@@ -152,15 +156,16 @@ private:
     }
 
     void AddCoordinate(uint32_t coordinate, std::optional<uint32_t> row) {
+        // Wrapping is a property of the vertices' set, whichever input it feeds.
+        const uint32_t set = remapsCoordinates_ ? state_.coordinateSources[coordinate] : coordinate;
         if (remapsCoordinates_)
-            row = rows_.FindUsage(
-                EShaderUsage::TextureCoordinate, state_.coordinateSources[coordinate]);
+            row = rows_.FindUsage(EShaderUsage::TextureCoordinate, set);
         if (drawsPoints_ && state_.spriteCoordinates >> coordinate & 1) {
             Mark(MapPixelInputs::kSpriteCoordinates);
             row = row.value_or(count);
         }
         if (count < MapPixelInputs::kMappedAttributes)
-            command.Set(MapPixelInputs::Wraps(count), state_.coordinateWraps[coordinate]);
+            command.Set(MapPixelInputs::Wraps(count), state_.coordinateWraps[set]);
         Add(row, EAttributeConstant::Unfed);
     }
 
@@ -193,8 +198,8 @@ bool DrawsPoints(const SStateRecord& record) {
     constexpr auto kPoint = static_cast<uint32_t>(EFillMode::Point);
     const Rasterizer& rasterizer = record.image.rasterizer;
     return record.topology <= EPrimitiveTopology::BackFacePointList ||
-        rasterizer.Get(Rasterizer::kFrontFill) == kPoint ||
-        rasterizer.Get(Rasterizer::kBackFill) == kPoint;
+           rasterizer.Get(Rasterizer::kFrontFill) == kPoint ||
+           rasterizer.Get(Rasterizer::kBackFill) == kPoint;
 }
 
 } // namespace
@@ -206,7 +211,8 @@ void CVorn6PrivateStateProcessor::BuildSetupAttributes() {
     CAttributeMap map(record.attributes, rows, drawsPoints);
 
     const CPixelShader* shader = record.GetPixelShader();
-    if (const CVorn6PixelShaderKernelProgram* program = cache_->GetPixelProgram(); program && shader) {
+    if (const CVorn6PixelShaderKernelProgram* program = cache_->GetPixelProgram();
+        program && shader) {
         const CShaderInputDecl& inputs = shader->GetData().inputs;
         for (const uint32_t reg : inputs.GetDeclaredIndices())
             if (const std::optional<SInput> input = DescribeInput(reg, inputs.GetRecord(reg)))
@@ -226,8 +232,8 @@ void CVorn6PrivateStateProcessor::BuildSetupAttributes() {
     SetAttributeCount(map.count);
 
     const bool hasPointSize = record.GetLastVertexShader()
-        ? rows.FindUsage(EShaderUsage::PointSize).has_value()
-        : record.vertexInput.hasPointSize;
+                                  ? rows.FindUsage(EShaderUsage::PointSize).has_value()
+                                  : record.vertexInput.hasPointSize;
     record.Update(EBlock::Rasterizer, record.image.rasterizer, Rasterizer::kPointWidthFromState,
         !drawsPoints || !hasPointSize);
 }
