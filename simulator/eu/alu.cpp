@@ -510,6 +510,8 @@ template <class T>
 void CAlu::ComputeMath(const SInstruction& in, const TLanes<T>& a, const TLanes<T>& b,
     uint32_t enabled, TLanes<T>& result) {
     const EMath function = EMath(in.function);
+    const bool isLegacy =
+        registers_.Read<uint32_t>(CRegisterFile::GetOffset(kControl)) & kLegacyFloats;
     TLanes<T> second{};
     for (uint32_t lane = 0; lane < in.laneCount; ++lane) {
         const T x = a[lane], y = b[lane];
@@ -522,21 +524,22 @@ void CAlu::ComputeMath(const SInstruction& in, const TLanes<T>& a, const TLanes<
             second[lane] = remainder;
             continue;
         } else {
+            const T base = isLegacy ? std::abs(x) : x;
             switch (function) {
             case EMath::Reciprocal:
                 result[lane] = Divide(T{1}, x);
                 break;
             case EMath::Logarithm:
-                result[lane] = Canonical(std::log2(Flush(x)));
+                result[lane] = Canonical(std::log2(Flush(base)));
                 break;
             case EMath::Exponential:
                 result[lane] = Canonical(std::exp2(x));
                 break;
             case EMath::SquareRoot:
-                result[lane] = Canonical(std::sqrt(Flush(x)));
+                result[lane] = Canonical(std::sqrt(Flush(base)));
                 break;
             case EMath::ReciprocalSquareRoot:
-                result[lane] = Divide(T{1}, std::sqrt(Flush(x)));
+                result[lane] = Divide(T{1}, std::sqrt(Flush(base)));
                 break;
             case EMath::Sine:
             case EMath::SineAndCosine:
@@ -550,8 +553,11 @@ void CAlu::ComputeMath(const SInstruction& in, const TLanes<T>& a, const TLanes<
                 result[lane] = Divide(x, y);
                 break;
             default: // Power
-                result[lane] = Canonical(std::pow(x, y));
+                result[lane] = Canonical(std::pow(base, y));
                 break;
+            }
+            if (isLegacy && std::isinf(result[lane])) {
+                result[lane] = std::copysign(std::numeric_limits<T>::max(), result[lane]);
             }
         }
     }

@@ -34,6 +34,9 @@ inline constexpr SRegister kChannelEnable = {EFile::Architecture, 0x40};
 inline constexpr SRegister kStackPointer = {EFile::Architecture, 0x60};
 inline constexpr SRegister kState = {EFile::Architecture, 0x70};
 inline constexpr SRegister kControl = {EFile::Architecture, 0x80};
+// In kControl: the rules of the old shader models. The mathematical functions ignore the sign where
+// it would give no number, and answer the greatest float in place of infinity.
+inline constexpr uint32_t kLegacyFloats = 1;
 inline constexpr SRegister kNotification = {EFile::Architecture, 0x90};
 inline constexpr SRegister kInstructionPointer = {EFile::Architecture, 0xA0};
 inline constexpr SRegister kThreadDependency = {EFile::Architecture, 0xB0};

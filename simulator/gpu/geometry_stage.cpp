@@ -16,7 +16,7 @@ bool CGeometryStage::IsEnabled(const SDrawContext& context) {
 
 CGeometryStage::CGeometryStage(const SDrawContext& context)
     : context_(context), words_(context.Get(ECommand::ConfigureGeometryStage)),
-      stage_(context, EStage::Geometry, words_[3]), kernel_(stage_.Kernel(words_[1])) {
+      stage_(context, EStage::Geometry, words_), kernel_(stage_.Kernel(words_[1])) {
     if (!context.IsSixth() && Bits(words_[5], 19, 15))
         Refuse("a geometry kernel with several instances");
 }

@@ -11,13 +11,15 @@ constexpr uint32_t kBackFace = 1 << 15;
 } // namespace
 
 CPixelStage::CPixelStage(const SDrawContext& context, const SSamplePattern& pattern)
-    : context_(context), pattern_(pattern), state_(context), depthStencil_(context, state_.depthOperation) {
+    : context_(context), pattern_(pattern), state_(context),
+      depthStencil_(context, state_.depthOperation) {
     const EDepthOperation operation = state_.depthOperation;
     context.statistics.fastClears += state_.clearsFast || operation == EDepthOperation::FastClear;
     context.statistics.resolves += state_.resolvesColour || operation >= EDepthOperation::Resolve;
     if (state_.dispatches.empty())
         return;
-    stage_.emplace(context, EStage::Pixel, state_.scratch, state_.hasConstants);
+    stage_.emplace(
+        context, EStage::Pixel, context.Get(ECommand::ConfigurePixelStage), state_.hasConstants);
     for (const SPixelState::SDispatch& dispatch : state_.dispatches)
         kernels_.push_back(&stage_->Kernel(dispatch.kernel));
 }
@@ -27,7 +29,8 @@ void CPixelStage::Test(SBlock& block, uint32_t pixel, std::optional<float> depth
     for (uint32_t i = 0; i < pattern_.samples.size(); ++i) {
         if (!Bit(block.coverage[pixel], i))
             continue;
-        const double z = depth ? *depth : setup_->z.At({x + pattern_.samples[i].x, y + pattern_.samples[i].y});
+        const double z =
+            depth ? *depth : setup_->z.At({x + pattern_.samples[i].x, y + pattern_.samples[i].y});
         if (depthStencil_.Test({x, y, setup_->slice, 0, i}, z, setup_->isBackFace))
             context_.counters.passedSamples += state_.counts;
         else
@@ -84,7 +87,8 @@ SPlace CPixelStage::PlaceOf(const SSlot& slot, uint32_t pixel, uint32_t location
 }
 
 // What up to sixteen pixels bring of their own. Answers the register behind it.
-uint32_t CPixelStage::FillHalf(CPayload& payload, uint32_t header, uint32_t next, std::span<const SSlot> slots, uint32_t pixels) const {
+uint32_t CPixelStage::FillHalf(CPayload& payload, uint32_t header, uint32_t next,
+    std::span<const SSlot> slots, uint32_t pixels) const {
     uint32_t* words = payload.At(header);
     std::fill_n(words, 8, 0);
     for (uint32_t i = 0; i < 4 * slots.size(); ++i) {
@@ -109,20 +113,25 @@ uint32_t CPixelStage::FillHalf(CPayload& payload, uint32_t header, uint32_t next
         });
     }
     if (state_.needsDepth)
-        fill(1, state_.depthLocation, [&](uint32_t* value, SPlace at, uint32_t) { *value = AsWord(s.z.At(at)); });
+        fill(1, state_.depthLocation,
+            [&](uint32_t* value, SPlace at, uint32_t) { *value = AsWord(s.z.At(at)); });
     if (state_.needsW)
-        fill(1, state_.depthLocation, [&](uint32_t* value, SPlace at, uint32_t) { *value = AsWord(1 / s.rhw.At(at)); });
+        fill(1, state_.depthLocation,
+            [&](uint32_t* value, SPlace at, uint32_t) { *value = AsWord(1 / s.rhw.At(at)); });
     if (state_.needsCoverage)
-        fill(1, 0, [&](uint32_t* value, SPlace, uint32_t i) { *value = slots[i / 4].coverage[i % 4]; });
+        fill(1, 0,
+            [&](uint32_t* value, SPlace, uint32_t i) { *value = slots[i / 4].coverage[i % 4]; });
     return next;
 }
 
 void CPixelStage::FillAttributes(CPayload& payload, uint32_t next) const {
     if (state_.attributeCount > setup_->attributes.size())
-        Refuse("the pixel stage takes ", state_.attributeCount, " attributes of ", setup_->attributes.size());
+        Refuse("the pixel stage takes ", state_.attributeCount, " attributes of ",
+            setup_->attributes.size());
     for (uint32_t i = 0; i < 4 * state_.attributeCount; ++i) {
         const SAttribute& attribute = setup_->attributes[i / 4];
-        payload.SetRow(next + i / 2, i % 2, {attribute.alongU[i % 4], attribute.alongV[i % 4], 0, attribute.base[i % 4]});
+        payload.SetRow(next + i / 2, i % 2,
+            {attribute.alongU[i % 4], attribute.alongV[i % 4], 0, attribute.base[i % 4]});
     }
 }
 
@@ -136,7 +145,8 @@ void CPixelStage::RunThread(uint32_t dispatch, std::span<SSlot> slots) {
     uint32_t next = 1 + halves;
     for (uint32_t half = 0; half < halves; ++half) {
         const std::span<const SSlot> rest = slots.subspan(std::min<size_t>(4 * half, slots.size()));
-        next = FillHalf(payload, 1 + half, next, rest.first(std::min<size_t>(4, rest.size())), form.width / halves);
+        next = FillHalf(payload, 1 + half, next, rest.first(std::min<size_t>(4, rest.size())),
+            form.width / halves);
     }
     if (next != form.firstData) {
         Refuse("the state delivers ", next, " registers to ", form.width,
@@ -154,7 +164,8 @@ void CPixelStage::RunThread(uint32_t dispatch, std::span<SSlot> slots) {
 const CBlender& CPixelStage::Blender(uint32_t entry, uint32_t number) {
     if (number >= 8)
         Refuse("target number ", number);
-    return blenders_.try_emplace({entry, number}, context_, number, stage_->Surface(entry, true)).first->second;
+    return blenders_.try_emplace({entry, number}, context_, number, stage_->Surface(entry, true))
+        .first->second;
 }
 
 void CPixelStage::Receive(const eu::SMessage& message, SThread& thread) {
@@ -171,7 +182,8 @@ void CPixelStage::Receive(const eu::SMessage& message, SThread& thread) {
     const uint32_t depthAt = colourAt + (form == kReplicated ? 1 : 4 * each);
     const uint32_t length = depthAt + (state_.writesDepth ? each : 0);
     if (message.payload.size() != length * eu::kRegisterSize)
-        Refuse("a target write of ", message.payload.size() / eu::kRegisterSize, " registers, where the state expects ", length);
+        Refuse("a target write of ", message.payload.size() / eu::kRegisterSize,
+            " registers, where the state expects ", length);
 
     const uint32_t number = hasHeader ? message.Get<uint32_t>(0, 2) : 0;
     const uint32_t first = Bit(d, 11) ? 16 : 0;
@@ -187,8 +199,9 @@ void CPixelStage::Receive(const eu::SMessage& message, SThread& thread) {
     for (uint32_t i = 0; i < 8 * each && first + i < 4 * thread.slots.size(); ++i) {
         Vector4& colour = written.colours[first + i];
         for (uint32_t channel = 0; channel < 4; ++channel) {
-            colour[channel] = form == kReplicated ? message.Get<float>(colourAt, channel)
-                                                  : message.Get<float>(colourAt + channel * each, i);
+            colour[channel] = form == kReplicated
+                                  ? message.Get<float>(colourAt, channel)
+                                  : message.Get<float>(colourAt + channel * each, i);
         }
         if (givesAlpha)
             thread.alphas[first + i] = hasFirstAlpha ? message.Get<float>(alphaAt, i) : colour[3];
@@ -220,7 +233,9 @@ void CPixelStage::Merge(SThread& thread) {
                 written.blender->Resolve(x, y);
             } else {
                 for (uint32_t left = coverage; left; left &= left - 1)
-                    written.blender->Write({x, y, setup_->slice, 0, uint32_t(std::countr_zero(left))}, written.colours[i]);
+                    written.blender->Write(
+                        {x, y, setup_->slice, 0, uint32_t(std::countr_zero(left))},
+                        written.colours[i]);
             }
         }
     }

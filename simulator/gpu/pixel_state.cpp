@@ -5,7 +5,8 @@ namespace {
 
 // A kernel that stands alone is the first; among several, that of 32 pixels is the second and that
 // of 16 the third.
-std::vector<SPixelState::SDispatch> DispatchesOf(uint32_t widths, const std::array<uint32_t, 3>& kernels, uint32_t firstData) {
+std::vector<SPixelState::SDispatch> DispatchesOf(
+    uint32_t widths, const std::array<uint32_t, 3>& kernels, uint32_t firstData) {
     if (!widths)
         Refuse("pixels are to be dispatched, but in no width");
     constexpr uint32_t kPlaces[] = {0, 2, 1};
@@ -13,13 +14,16 @@ std::vector<SPixelState::SDispatch> DispatchesOf(uint32_t widths, const std::arr
     for (uint32_t i = 0; i < 3; ++i) {
         const uint32_t place = std::has_single_bit(widths) ? 0 : kPlaces[i];
         if (Bit(widths, i))
-            dispatches.push_back({8u << i, kernels[place], Bits(firstData >> (16 - 8 * place), 6, 0)});
+            dispatches.push_back(
+                {8u << i, kernels[place], Bits(firstData >> (16 - 8 * place), 6, 0)});
     }
     return dispatches;
 }
 
 SPixelState::ELocation LocationOf(uint32_t mode) {
-    return mode == 2 ? SPixelState::kCentroid : mode == 3 ? SPixelState::kSample : SPixelState::kCentre;
+    return mode == 2   ? SPixelState::kCentroid
+           : mode == 3 ? SPixelState::kSample
+                       : SPixelState::kCentre;
 }
 
 } // namespace
@@ -27,7 +31,6 @@ SPixelState::ELocation LocationOf(uint32_t mode) {
 SPixelState::SPixelState(const SDrawContext& context) {
     const SDrawContext::Words& w = context.Get(ECommand::ConfigurePixelStage);
     uint32_t operations = 0;
-    scratch = w[3];
     if (context.IsSixth()) {
         operations = w[4];
         if (Bit(w[5], 19))
@@ -62,10 +65,10 @@ SPixelState::SPixelState(const SDrawContext& context) {
     }
     isPerSample &= context.Samples() > 1 && !clearsFast;
     counts = Bit(operations, 31);
-    depthOperation = Bit(operations, 30) ? EDepthOperation::FastClear
-        : Bit(operations, 28)            ? EDepthOperation::Resolve
-        : Bit(operations, 27)            ? EDepthOperation::HierarchicalResolve
-                                         : EDepthOperation::Test;
+    depthOperation = Bit(operations, 30)   ? EDepthOperation::FastClear
+                     : Bit(operations, 28) ? EDepthOperation::Resolve
+                     : Bit(operations, 27) ? EDepthOperation::HierarchicalResolve
+                                           : EDepthOperation::Test;
 }
 
 } // namespace sim

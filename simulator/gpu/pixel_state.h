@@ -16,7 +16,6 @@ struct SPixelState {
     explicit SPixelState(const SDrawContext& context);
 
     std::vector<SDispatch> dispatches; // the narrowest first; none when no kernel runs
-    uint32_t scratch = 0;
     uint32_t attributeCount = 0;
     // Bits 0 to 2 with perspective and 3 to 5 without, each at the three locations.
     uint32_t barycentricSets = 0;

@@ -10,9 +10,12 @@ struct SStageCommands {
 };
 
 constexpr SStageCommands kStages[] = {
-    {"vertex", 1, ECommand::PushVertexConstants, ECommand::ReserveVertexPush, ECommand::BindVertexSurfaces, ECommand::BindVertexSamplers},
-    {"geometry", 2, ECommand::PushGeometryConstants, ECommand::ReserveGeometryPush, ECommand::BindGeometrySurfaces, ECommand::BindGeometrySamplers},
-    {"pixel", 3, ECommand::PushPixelConstants, ECommand::ReservePixelPush, ECommand::BindPixelSurfaces, ECommand::BindPixelSamplers},
+    {"vertex", 1, ECommand::PushVertexConstants, ECommand::ReserveVertexPush,
+        ECommand::BindVertexSurfaces, ECommand::BindVertexSamplers},
+    {"geometry", 2, ECommand::PushGeometryConstants, ECommand::ReserveGeometryPush,
+        ECommand::BindGeometrySurfaces, ECommand::BindGeometrySamplers},
+    {"pixel", 3, ECommand::PushPixelConstants, ECommand::ReservePixelPush,
+        ECommand::BindPixelSurfaces, ECommand::BindPixelSamplers},
 };
 
 const SStageCommands& CommandsOf(EStage stage) {
@@ -20,7 +23,13 @@ const SStageCommands& CommandsOf(EStage stage) {
 }
 
 enum ESharedFunction : uint32_t {
-    kSampler = 2, kSamplerCache = 4, kRenderCache = 5, kUrb = 6, kThreadEnd = 7, kConstantCache = 9, kDataCache = 10,
+    kSampler = 2,
+    kSamplerCache = 4,
+    kRenderCache = 5,
+    kUrb = 6,
+    kThreadEnd = 7,
+    kConstantCache = 9,
+    kDataCache = 10,
 };
 
 constexpr uint32_t kTargetWrite = 12;
@@ -43,12 +52,15 @@ Vector4 RowOf(const eu::SMessage& message, uint32_t number, uint32_t half) {
     return message.Get<Vector4>(number, half);
 }
 
-CShaderStage::CShaderStage(const SDrawContext& context, EStage stage, uint32_t scratch, bool hasConstants)
-    : context_(context), stage_(stage), dataPort_(context.Generation()) {
+CShaderStage::CShaderStage(
+    const SDrawContext& context, EStage stage, const SDrawContext::Words& words, bool hasConstants)
+    : context_(context), stage_(stage), hasLegacyFloats_(Bit(words[2], 16)),
+      dataPort_(context.Generation()) {
     if (hasConstants)
         ReadConstants();
     // Threads run one after the other, so they can share their scratch memory.
     std::vector<uint32_t>& memory = dataPort_.surfaces[eu::CDataPort::kScratch];
+    const uint32_t scratch = words[3];
     if (const uint32_t offset = Above(scratch, 10)) {
         const uint32_t size = 1024 << Bits(scratch, 3, 0);
         context.memory.From(context.GeneralBase() + offset, "scratch memory").Read(0, size);
@@ -62,7 +74,9 @@ void CShaderStage::ReadConstants() {
     const bool isSixth = context_.IsSixth();
     if (isSixth ? Bits(w[0], 15, 13) : Bits(w[1], 31, 16) | w[2])
         Refuse("the ", commands.name, " stage pushes constants from a bound buffer");
-    const uint32_t registers = !isSixth ? Bits(w[1], 15, 0) : Bit(w[0], 12) ? Bits(w[1], 4, 0) + 1 : 0;
+    const uint32_t registers = !isSixth        ? Bits(w[1], 15, 0)
+                               : Bit(w[0], 12) ? Bits(w[1], 4, 0) + 1
+                                               : 0;
     const uint32_t size = registers * eu::kRegisterSize;
     if (!size)
         return;
@@ -70,13 +84,15 @@ void CShaderStage::ReadConstants() {
         Refuse("the ", commands.name, " stage has no room for ", size, " bytes of constants");
     const uint32_t address = context_.DynamicBase() + Above(w[isSixth ? 1 : 3], 5);
     constants_.resize(size / sizeof(uint32_t));
-    std::memcpy(constants_.data(), context_.memory.From(address, "pushed constants").Read(0, size), size);
+    std::memcpy(
+        constants_.data(), context_.memory.From(address, "pushed constants").Read(0, size), size);
 }
 
 SKernel& CShaderStage::Kernel(uint32_t pointer) const {
     if (!Above(pointer, 6))
         Refuse("the ", CommandsOf(stage_).name, " stage is on, but has no kernel");
-    return context_.kernels.Find(context_.memory, context_.KernelBase() + Above(pointer, 6), CommandsOf(stage_).name);
+    return context_.kernels.Find(
+        context_.memory, context_.KernelBase() + Above(pointer, 6), CommandsOf(stage_).name);
 }
 
 uint32_t CShaderStage::PushConstants(CPayload& payload, uint32_t firstRegister) const {
@@ -85,32 +101,41 @@ uint32_t CShaderStage::PushConstants(CPayload& payload, uint32_t firstRegister) 
     return firstRegister + count;
 }
 
-void CShaderStage::Run(SKernel& kernel, const CPayload& payload, uint32_t channels, const Output& output) {
+void CShaderStage::Run(
+    SKernel& kernel, const CPayload& payload, uint32_t channels, const Output& output) {
     const char* name = CommandsOf(stage_).name;
     eu::CMachine& machine = kernel.machine;
     if (kernel.payloadRegisters > payload.Size()) {
-        Refuse("the ", name, " kernel reads r", kernel.payloadRegisters - 1, ", but the state delivers ",
-            payload.Size(), " registers\n", machine.GetKernel().List(kernel.farthestReader));
+        Refuse("the ", name, " kernel reads r", kernel.payloadRegisters - 1,
+            ", but the state delivers ", payload.Size(), " registers\n",
+            machine.GetKernel().List(kernel.farthestReader));
     }
-    std::memcpy(machine.GetGeneralRegisters().data(), payload.Words().data(), payload.Words().size_bytes());
-    machine.SetElement(eu::kControl, 0, uint32_t{0});
+    std::memcpy(
+        machine.GetGeneralRegisters().data(), payload.Words().data(), payload.Words().size_bytes());
+    machine.SetElement(eu::kControl, 0, hasLegacyFloats_ ? eu::kLegacyFloats : 0);
     machine.SetChannels(channels);
-    machine.SetSendHandler([this, &output](const eu::SMessage& message) { Receive(message, output); });
+    machine.SetSendHandler(
+        [this, &output](const eu::SMessage& message) { Receive(message, output); });
     ++context_.statistics.threads;
     if (const eu::COutcome ran = machine.RunLoaded(); !ran)
         Refuse("the ", name, " kernel, ", ran.message());
 }
 
 void CShaderStage::Receive(const eu::SMessage& message, const Output& output) {
-    const uint32_t type = context_.IsSixth() ? Bits(message.descriptor, 16, 13) : Bits(message.descriptor, 17, 14);
-    const bool isOutput = stage_ == EStage::Pixel ? message.function == kRenderCache && type == kTargetWrite
-                                                  : message.function == kUrb;
+    const uint32_t type =
+        context_.IsSixth() ? Bits(message.descriptor, 16, 13) : Bits(message.descriptor, 17, 14);
+    const bool isOutput = stage_ == EStage::Pixel
+                              ? message.function == kRenderCache && type == kTargetWrite
+                              : message.function == kUrb;
     if (isOutput)
         return output(message);
     switch (message.function) {
     case kSampler:
         return Sample(message);
-    case kSamplerCache: case kRenderCache: case kConstantCache: case kDataCache:
+    case kSamplerCache:
+    case kRenderCache:
+    case kConstantCache:
+    case kDataCache:
         return AccessMemory(message);
     case kThreadEnd:
         return;
@@ -124,7 +149,8 @@ void CShaderStage::AccessMemory(const eu::SMessage& message) {
     const uint32_t entry = Bits(message.descriptor, 7, 0);
     if (!dataPort_.surfaces.contains(entry)) {
         const SSurface& buffer = Surface(entry, false);
-        const size_t size = std::min<uint64_t>(uint64_t{buffer.width} * std::max(buffer.pitch, kRowBytes), buffer.memory.bytes.size());
+        const size_t size = std::min<uint64_t>(
+            uint64_t{buffer.width} * std::max(buffer.pitch, kRowBytes), buffer.memory.bytes.size());
         const auto* first = reinterpret_cast<const uint32_t*>(buffer.memory.bytes.data());
         dataPort_.surfaces[entry].assign(first, first + size / sizeof(uint32_t));
     }
@@ -139,25 +165,32 @@ const SSurface& CShaderStage::Surface(uint32_t entry, bool isTarget) {
     if (const auto found = surfaces_.find({entry, isTarget}); found != surfaces_.end())
         return found->second;
     const SStageCommands& commands = CommandsOf(stage_);
-    const uint32_t table = Above(context_.IsSixth() ? context_.Get(ECommand::BindSurfaces, commands.word)[0]
-                                                    : context_.Get(commands.surfaces)[1], 5);
+    const uint32_t table =
+        Above(context_.IsSixth() ? context_.Get(ECommand::BindSurfaces, commands.word)[0]
+                                 : context_.Get(commands.surfaces)[1],
+            5);
     const uint32_t base = context_.SurfaceBase();
-    const uint32_t offset = table ? context_.memory.Words<1>(base + table + 4 * entry, "a table of surfaces")[0] : 0;
+    const uint32_t offset =
+        table ? context_.memory.Words<1>(base + table + 4 * entry, "a table of surfaces")[0] : 0;
     if (!offset)
         Refuse("entry ", entry, " of the table at ", table, " names no surface");
     const auto state = context_.memory.Words<8>(base + Above(offset, 5), "a surface state");
     if (state == decltype(state){})
-        Refuse("entry ", entry, " names the surface at ", offset, ", which this batch has not staged");
-    return surfaces_[{entry, isTarget}] = SSurface::Decode(state, isTarget, context_.Generation(), context_.memory);
+        Refuse(
+            "entry ", entry, " names the surface at ", offset, ", which this batch has not staged");
+    return surfaces_[{entry, isTarget}] =
+               SSurface::Decode(state, isTarget, context_.Generation(), context_.memory);
 }
 
 const SSamplerState& CShaderStage::Sampler(uint32_t number) {
     if (const auto found = samplers_.find(number); found != samplers_.end())
         return found->second;
     const SStageCommands& commands = CommandsOf(stage_);
-    const uint32_t table = context_.IsSixth() ? context_.Get(ECommand::BindSamplers, commands.word)[0]
-                                              : context_.Get(commands.samplers)[1];
-    SSamplerState state = SSamplerState::Decode(context_.DynamicState<4>(table, number, "the samplers"), context_.Generation());
+    const uint32_t table = context_.IsSixth()
+                               ? context_.Get(ECommand::BindSamplers, commands.word)[0]
+                               : context_.Get(commands.samplers)[1];
+    SSamplerState state = SSamplerState::Decode(
+        context_.DynamicState<4>(table, number, "the samplers"), context_.Generation());
     if (state.UsesBorder()) {
         const auto colour = context_.DynamicState<1>(state.borderOffset, 0, "the border colour");
         for (uint32_t i = 0; i < 4; ++i)

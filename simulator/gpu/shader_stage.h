@@ -37,8 +37,9 @@ class CShaderStage {
 public:
     using Output = std::function<void(const eu::SMessage&)>;
 
-    // `scratch` is the stage's word for it.
-    CShaderStage(const SDrawContext& context, EStage stage, uint32_t scratch, bool hasConstants = true);
+    // `words` are those of the command that configures the stage.
+    CShaderStage(const SDrawContext& context, EStage stage, const SDrawContext::Words& words,
+        bool hasConstants = true);
 
     SKernel& Kernel(uint32_t pointer) const;
     // Answers the register behind them.
@@ -57,6 +58,7 @@ private:
 
     const SDrawContext& context_;
     const EStage stage_;
+    const bool hasLegacyFloats_;
     std::vector<uint32_t> constants_;
     std::map<std::pair<uint32_t, bool>, SSurface> surfaces_;
     std::map<uint32_t, SSamplerState> samplers_;

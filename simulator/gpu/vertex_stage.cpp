@@ -14,13 +14,14 @@ const Vector4& RowOf(const Vertex& vertex, size_t row) {
 
 CVertexStage::CVertexStage(const SDrawContext& context)
     : context_(context), words_(context.Get(ECommand::ConfigureVertexStage)) {
-    const uint32_t urb = context.Get(context.IsSixth() ? ECommand::PartitionUrb : ECommand::ReserveVertexUrb)[1];
+    const uint32_t urb =
+        context.Get(context.IsSixth() ? ECommand::PartitionUrb : ECommand::ReserveVertexUrb)[1];
     entryRows_ = context.IsSixth() ? 8 * (Bits(urb, 31, 16) + 1) : 4 * (Bits(urb, 24, 16) + 1);
     if (!Bits(urb, 15, 0))
         Refuse("the URB has no entries for vertices");
     if (!Bit(words_[5], 0))
         return;
-    stage_.emplace(context, EStage::Vertex, words_[3]);
+    stage_.emplace(context, EStage::Vertex, words_);
     kernel_ = &stage_->Kernel(words_[1]);
     std::fill_n(payload_.At(0), 8, 0);
     firstInput_ = stage_->PushConstants(payload_, Bits(words_[4], 24, 20));
@@ -28,7 +29,8 @@ CVertexStage::CVertexStage(const SDrawContext& context)
 
 void CVertexStage::Shade(std::span<Vertex> vertices) {
     if (!vertices.empty() && vertices[0].size() > entryRows_)
-        Refuse("a vertex of ", vertices[0].size(), " elements, but its URB entry has ", entryRows_, " rows");
+        Refuse("a vertex of ", vertices[0].size(), " elements, but its URB entry has ", entryRows_,
+            " rows");
     if (!kernel_)
         return;
     for (size_t i = 0; i < vertices.size(); i += 2)

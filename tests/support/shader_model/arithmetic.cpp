@@ -111,7 +111,10 @@ Vector Compute(const SInstruction& instruction, uint32_t version, std::span<cons
         return version < 0x200 ? Vector{Exp2(Floor(scalar)), Fraction(scalar), result[2], 1}
                                : result;
     case D3DSIO_LOGP:
-        return All(Widen(Log2(scalar), kPartialPrecision, kPartialPrecision));
+        result = All(Widen(Log2(scalar), kPartialPrecision, kPartialPrecision));
+        if (version < 0x200) // with the exponent and the mantissa
+            return {Floor(Log2(scalar)), Abs(scalar) / Exp2(Floor(Log2(scalar))), result[2], 1};
+        return result;
     case D3DSIO_SINCOS:
         return {Sine(scalar, std::numbers::pi / 2), Sine(scalar)};
     case D3DSIO_DP2ADD:

@@ -109,13 +109,13 @@ private:
         return source.modifier ? ModifySource(source.modifier, value) : value;
     }
 
-    Field FieldOf(const SOperand& source) {
-        return [this, &source](uint32_t lane) { return Read(source, lane); };
-    }
-
     // Nothing is written before all lanes, and an instruction that is issued with this one, have
     // read.
     void Write(const SInstruction& instruction, const SOperand& to, const Field& result) {
+        for (uint32_t i = 0; i < 4; ++i) {
+            if (to.mask >> i & 1)
+                lastWriters_[{to, i}] = running_;
+        }
         ForEachRunning([&](uint32_t lane) {
             const Vector value = result(lane);
             const Vector allowed =
@@ -123,11 +123,17 @@ private:
             Vector& target = lanes_[lane].registers[Resolve(to, lane).value()];
             for (uint32_t i = 0; i < 4; ++i) {
                 if (to.mask >> i & 1) {
+                    lanes_[lane].undefinedResults += !value[i].IsDefined();
                     writes_.push_back({&target[i], Choose(Compare(kUnequal, allowed[i], 0),
                                                        ModifyResult(to, value[i]), target[i])});
                 }
             }
         });
+    }
+
+    void CompleteWrites() {
+        for (const SWrite& write : std::exchange(writes_, {}))
+            *write.place = write.value;
     }
 
     // --- Flow control
@@ -178,9 +184,7 @@ private:
                 Execute(instruction);
                 if (place + 1 < code_.size() && code_[place + 1].isCoissued)
                     break;
-                for (const SWrite& write : writes_)
-                    *write.place = write.value;
-                writes_.clear();
+                CompleteWrites();
             }
         }
         return place;
@@ -205,12 +209,18 @@ private:
         for (int turn = 0; turn < control[0].low && running_; ++turn) {
             if (hasCounter)
                 SetCounter(control[1].low + turn * control[2].low);
+            SkipBlock(place + 1); // its writes lie between one turn and the next
             RunBlock(place + 1);
         }
         SetCounter(outerCounter);
-        running_ = 0;
-        place = RunBlock(place + 1);
         running_ = entered;
+        return SkipBlock(place + 1);
+    }
+
+    size_t SkipBlock(size_t place) {
+        const Lanes running = std::exchange(running_, 0);
+        place = RunBlock(place);
+        running_ = running;
         return place;
     }
 
@@ -228,20 +238,33 @@ private:
         const Lanes before = running_;
         if (call.opcode == D3DSIO_CALLNZ)
             running_ = Where(call, 1);
-        if (running_)
-            RunBlock(label - code_.begin() + 1);
+        RunBlock(label - code_.begin() + 1);
         running_ = before;
     }
 
     // --- Textures
 
-    // Either row or column of the block may serve. Only inputs are known for lanes that wait.
-    Vector Derivative(const Field& field, uint32_t lane, bool isAlongY, bool isOfInput) {
+    // The source as the block of `lane` sees it. A neighbour that waits counts only for inputs, and
+    // for what both computed together with no write in the code between.
+    Field AcrossBlock(const SOperand& source, uint32_t lane) {
+        return [this, &source, lane](uint32_t other) {
+            const bool isRunning = running_ >> other & 1;
+            if (lanes_[other].isLost || (source.index && !isRunning))
+                return Vector{};
+            Vector value = Read(source, other);
+            for (uint32_t i = 0; i < 4 && !isRunning; ++i) {
+                const auto writers = lastWriters_.find({source, source.swizzle[i]});
+                if (writers != lastWriters_.end() &&
+                    !(writers->second >> other & writers->second >> lane & 1))
+                    value[i] = {};
+            }
+            return value;
+        };
+    }
+
+    // Either row or column of the block may serve.
+    static Vector Derivative(const Field& field, uint32_t lane, bool isAlongY) {
         const uint32_t corner = lane & ~3u, step = isAlongY ? 2 : 1, beside = 3 - step;
-        for (uint32_t other = corner; other < corner + 4 && !isOfInput; ++other) {
-            if (!(running_ >> other & 1) || lanes_[other].isLost)
-                return {};
-        }
         const Vector a = field(corner), b = field(corner + step);
         const Vector c = field(corner + beside), d = field(corner + 3);
         Vector result;
@@ -250,22 +273,21 @@ private:
         return result;
     }
 
-    Vector Sample(
-        uint32_t sampler, const Field& at, uint32_t lane, bool isOfInput = false, SValue bias = 0) {
+    Vector Sample(uint32_t sampler, const Field& field, uint32_t lane, SValue bias = 0) {
         const STexture& texture = state_.textures[sampler];
-        if (texture.Levels() == 1)
-            return texture.Sample(at(lane), 0);
+        if (!texture.hasLevels)
+            return texture.Sample(field(lane), 0);
+        const uint32_t corner = lane & ~3u;
+        const Vector block[] = {
+            field(corner), field(corner + 1), field(corner + 2), field(corner + 3)};
+        const Field at = [&](uint32_t other) { return block[other % 4]; };
         // Any pixel of the block may stand for it.
-        Vector around = at(lane);
-        for (uint32_t other = 1; other < 4 && texture.kind == ETexture::Cube; ++other)
-            std::ranges::transform(around, at(lane ^ other), around.begin(), Either);
-        const SValue level = texture.LevelOfDetail(
-            around, Derivative(at, lane, false, isOfInput), Derivative(at, lane, true, isOfInput));
+        Vector around = block[0];
+        for (const Vector& other : block)
+            std::ranges::transform(around, other, around.begin(), Either);
+        const SValue level =
+            texture.LevelOfDetail(around, Derivative(at, lane, false), Derivative(at, lane, true));
         return texture.Sample(at(lane), level + bias);
-    }
-
-    static bool IsInput(const SOperand& source) {
-        return (source.type == D3DSPR_INPUT || source.type == D3DSPR_TEXTURE) && !source.index;
     }
 
     Vector Load(const SInstruction& instruction, uint32_t lane) {
@@ -278,11 +300,12 @@ private:
             return texture.Sample(
                 at, texture.LevelOfDetail(at, Read(sources[2], lane), Read(sources[3], lane)));
         }
-        const auto coordinates = [&](uint32_t other) {
-            const Vector value = Read(sources[0], other);
-            return instruction.control == D3DSI_TEXLD_PROJECT ? Projected(value) : value;
-        };
-        return Sample(sources[1].number, coordinates, lane, IsInput(sources[0]),
+        // The driver doesn't divide a direction, not even by a negative number.
+        const bool isProjected =
+            instruction.control == D3DSI_TEXLD_PROJECT && texture.kind != ETexture::Cube;
+        const Field plain = AcrossBlock(sources[0], lane);
+        const Field projected = [&](uint32_t other) { return Projected(plain(other)); };
+        return Sample(sources[1].number, isProjected ? projected : plain, lane,
             instruction.control == D3DSI_TEXLD_BIAS ? at[3] : 0);
     }
 
@@ -425,7 +448,7 @@ private:
             return Bumped(stage, Read(sources[0], lane), Read(sources[1], lane));
         case D3DSIO_DSX:
         case D3DSIO_DSY:
-            return Derivative(FieldOf(sources[0]), lane, opcode == D3DSIO_DSY, IsInput(sources[0]));
+            return Derivative(AcrossBlock(sources[0], lane), lane, opcode == D3DSIO_DSY);
         default:
             break;
         }
@@ -466,6 +489,8 @@ private:
     const bool isOld_;
     std::map<SRegister, Vector> constants_;
     std::vector<SWrite> writes_;
+    // For each component, the lanes that ran when the code last came past a write to it.
+    std::map<std::pair<SRegister, uint32_t>, Lanes> lastWriters_;
     Lanes running_ = 0;
     SValue counter_;
 };

@@ -28,6 +28,7 @@ struct SState {
 // A vertex or a pixel.
 struct SLane {
     std::map<SRegister, Vector> registers;
+    uint32_t undefinedResults = 0;
     bool isKilled = false;
     bool isLost = false; // the precision did not decide which way it goes
 };

@@ -46,8 +46,11 @@ public:
     Lines Write() {
         WriteDeclarations();
         WriteBeginning();
-        WriteBlock({}, Between(3, 18));
+        WriteBlock({}, Between(3, OneIn(8) ? 50 : 18));
         WriteEnd();
+        // What follows the results may still kill, and must not disturb them.
+        if (OneIn(4))
+            WriteBlock({}, Between(1, 4));
         if (functions_)
             Add({"ret"});
         for (uint32_t i = 0; i < functions_; ++i) {
@@ -133,7 +136,8 @@ private:
         return Text({!isPredicated ? ""
                      : OneIn(2)    ? OneOf({"(p0) ", "(!p0) "})
                                    : "(" + Predicate() + ") ",
-            name, maySaturate && OneIn(7) ? "_sat " : " ", destination_, mask});
+            name, maySaturate && OneIn(7) ? "_sat" : "", isPixel_ && OneIn(60) ? "_pp " : " ",
+            destination_, mask});
     }
 
     // --- Instructions
@@ -197,15 +201,13 @@ private:
             name == "pow" ? Text({", ", Register("c", 31), Component()}) : ""});
     }
 
-    void WriteTexture(const SPlace& place) {
+    void WriteTexture() {
         const std::string name =
             !isPixel_ ? "texldl"
                       : OneOf({"texld", "texld", "texldp", "texldb", isThird_ ? "texldl" : "texld",
                             isDynamic_ ? "texldd" : "texld"});
-        // Where lanes part, only the texture without levels is defined for computed coordinates.
-        const bool needsNeighbours = name != "texldl" && name != "texldd";
-        const bool isOfInput = OneIn(3) || name == "texldp";
-        const uint32_t sampler = place.depth && needsNeighbours && !isOfInput ? 0 : Below(4);
+        const bool isOfInput = OneIn(name == "texldp" ? 2 : 3);
+        const uint32_t sampler = Below(4);
         std::string line = Text({Operation(name, isThird_ ? Mask() : ""), ", ",
             isOfInput ? Input(Below(kInputs)) : Temporary(), isThird_ && OneIn(3) ? Swizzle() : "",
             ", s", to_string(sampler + (isPixel_ && OneIn(4) ? 12 : 0)),
@@ -218,7 +220,8 @@ private:
     }
 
     void WriteDerivative(const SPlace& place) {
-        Add({Operation(OneOf({"dsx", "dsy"}), Mask()), ", ", Input(Below(kInputs)), Swizzle()});
+        Add({Operation(OneOf({"dsx", "dsy"}), Mask()), OneOf({", ", ", -"}),
+            OneIn(4) ? Temporary() : Input(Below(kInputs)), Swizzle()});
         if (!place.depth && OneIn(2)) {
             Add({"mad r0, ", Input(Below(kInputs)), ", ", Register("c", 31), Swizzle(), ", ",
                 Temporary()});
@@ -239,7 +242,7 @@ private:
 
     void WriteKill() {
         Add({"add r0, ", OneIn(2) ? Temporary() : Input(Below(kInputs)), Component(), ", ", kHalf});
-        Add({"texkill r0"});
+        Add({hasPredicate_ && OneIn(3) ? "(" + Predicate() + ") " : "", "texkill r0"});
     }
 
     // --- Flow control
@@ -300,7 +303,7 @@ private:
             return Add({condition[0] == ' ' ? "breakp" : "break", condition});
         }
         if (kind >= 12 && kind < 16 && hasTextures_)
-            return WriteTexture(place);
+            return WriteTexture();
         if (kind == 16 && hasKills_)
             return WriteKill();
         if (kind == 16 && hasAddress_)
@@ -392,8 +395,15 @@ private:
                 if (!OneIn(6))
                     Add({"add r0, r0, r", to_string(i)});
             }
-            Add({"mov ", Output(output), ", r0"});
+            if (!isPixel_ && OneIn(4)) {
+                Add({"mov ", Output(output), ".xz, r0"});
+                Add({"mov ", Output(output), ".yw, ", Temporary()});
+            } else {
+                Add({"mov ", Output(output), ", r0"});
+            }
         }
+        if (!isPixel_ && !isThird_ && OneIn(3))
+            Add({"mad ", Register("oD", 2), ", ", Temporary(), ", c31.w, ", kHalf});
         if (isPixel_ && OneIn(6)) {
             Add({"frc r0, ", Temporary()});
             Add({"mov oDepth, r0", Component()});

@@ -11,6 +11,7 @@ bool IsWhole(const SProgram& program) {
     if (program.isPixelShader)
         needed.insert({isOld ? D3DSPR_TEMP : D3DSPR_COLOROUT, 0});
     std::vector<uint32_t> loops;
+    uint32_t rows = 0;
     bool isInPlace = true;
     const auto need = [&](const SOperand& operand, bool isRead) {
         if (operand.index && operand.index->type == D3DSPR_LOOP)
@@ -33,6 +34,10 @@ bool IsWhole(const SProgram& program) {
     for (const SInstruction& instruction : program.instructions) {
         const uint32_t opcode = instruction.opcode;
         const SOperand& to = instruction.destination;
+        const bool isLastRow = opcode == D3DSIO_TEXM3x3 ||
+                               (opcode >= D3DSIO_TEXM3x3TEX && opcode <= D3DSIO_TEXM3x3VSPEC);
+        isInPlace &= opcode == D3DSIO_TEXM3x3PAD || rows == (isLastRow ? 2 : 0);
+        rows = opcode == D3DSIO_TEXM3x3PAD ? rows + 1 : 0;
         if (opcode == D3DSIO_LOOP || opcode == D3DSIO_REP)
             loops.push_back(opcode);
         else if (opcode == D3DSIO_ENDLOOP || opcode == D3DSIO_ENDREP)

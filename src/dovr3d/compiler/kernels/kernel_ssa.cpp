@@ -136,9 +136,11 @@ uint32_t LeaveSSAForm(CVorn4KernelFunctionList& kernel, CVorn4ShaderSymbolTable&
         classes[reg].SetValue(used.IsSet(reg) ? reg : 0);
     }
 
-    const uint32_t result = kernel.ForEachFunction([&](CVorn4KernelFunction& function) {
+    uint32_t result = kernel.ForEachFunction([&](CVorn4KernelFunction& function) {
         return CoalescePhiWebs(function.GetGraph(), symbols, classes, used);
     });
+    if (Succeeded(result))
+        result = CoalescePixelMasks(kernel.GetFunctions(), symbols, classes, used);
     if (!Succeeded(result))
         return result;
     symbols.SetRenumberingCounter(payloadCount);

@@ -76,6 +76,12 @@ constexpr int64_t FindHighestBit(int64_t value) {
     return bits ? std::countl_zero(bits) : -1;
 }
 
+// Under the rules of the old shader models the hardware's functions answer the greatest float
+// instead, which a zero can still cancel. Those rules are state, and unknown here.
+std::optional<uint32_t> UnlessInfinite(std::optional<uint32_t> bits) {
+    return bits && std::isinf(ToFloat(*bits)) ? std::nullopt : bits;
+}
+
 std::optional<uint32_t> ComputeMath(EUMathFunction function, uint32_t bits) {
     constexpr uint32_t kOne = std::bit_cast<uint32_t>(1.0f);
     const float value = ToFloat(bits);
@@ -116,7 +122,7 @@ std::optional<uint32_t> ComputeFloat(const SAluOperation& operation, uint32_t bi
     case EUOpcode::Rndz:
         return std::bit_cast<uint32_t>(std::trunc(value));
     case EUOpcode::Math:
-        return ComputeMath(operation.function, bits);
+        return UnlessInfinite(ComputeMath(operation.function, bits));
     default:
         return std::nullopt;
     }
@@ -168,9 +174,12 @@ std::optional<uint32_t> ComputeFloat(
         return operation.condition == EUCondition::Less ? MinHardwareExact(a, b, isGeneration7)
                                                         : MaxHardwareExact(a, b, isGeneration7);
     case EUOpcode::Math:
-        return operation.function == EUMathFunction::Divide
-                   ? DivideHardwareExact(a, b)
-                   : ToBits(std::pow(ToFloat(a), ToFloat(b)));
+        if (operation.function == EUMathFunction::Divide)
+            return UnlessInfinite(DivideHardwareExact(a, b));
+        // Those rules also take the magnitude of the base.
+        if (a & kSign)
+            return std::nullopt;
+        return UnlessInfinite(ToBits(std::pow(ToFloat(a), ToFloat(b))));
     default:
         return std::nullopt;
     }

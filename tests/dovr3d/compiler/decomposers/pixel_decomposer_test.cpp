@@ -308,7 +308,7 @@ TEST_P(PixelDecomposer, LeavesADepthAloneInFog) {
 // The other branch runs first or second and has many values of its own.
 TEST_P(PixelDecomposer, SamplesInABranchWithTheCoordinatesOfAllNeighbours) {
     const std::string sample = "sample r1, -r0.yxxx, t0, s0 \n sample r2, r0.xxxx, t0, s0";
-    const std::string other = "mad r1, r1, r1, v0 \n mad r2, r1.wzyx, r1, 3.0 \n add r0.zw, r2, r1";
+    const std::string other = "mad r1, r1, r1, v0 \n mad r2, r1.wzyx, r1, 3.0 \n add r0, r2, r1";
     for (const std::string& branches : {"if_nz r3.x \n" + other + "\n else \n" + sample,
              "if_z r3.x \n" + sample + "\n else \n" + other}) {
         CPixelKernel kernel(R"(
@@ -321,7 +321,7 @@ TEST_P(PixelDecomposer, SamplesInABranchWithTheCoordinatesOfAllNeighbours) {
             add r1, v0, 1.0
             ftou r3, v0
             and r3, r3, 1
-            )" + branches + "\n endif \n mad o0, r1, r2, r0.zzww",
+            )" + branches + "\n endif \n mad o0, r1, r2, r0",
             Setup());
         kernel.inputs[0] = kNumbers;
         for (const uint32_t width : kernel.GetWidths()) {
@@ -400,7 +400,8 @@ TEST_P(PixelDecomposer, DiscardsThePixelsThatItIsAskedTo) {
 }
 
 TEST_P(PixelDecomposer, DiscardsInAFunctionThatBothBranchesCall) {
-    CPixelKernel kernel(R"(
+    for (const SSetup& setup : {Setup(), SSetup{GetParam(), {}, shader_run::kAsWritten}}) {
+        CPixelKernel kernel(R"(
             dcl v0, texcoord0, linear
             dcl o0, color0
             dcl r0
@@ -416,10 +417,11 @@ TEST_P(PixelDecomposer, DiscardsInAFunctionThatBothBranchesCall) {
             label l1
             discardc_eq v0.x, r0.x
             ret)",
-        Setup());
-    kernel.inputs[0] = kNumbers;
-    ForEachPixel(
-        kernel, [](SPixel& pixel, uint32_t i) { EXPECT_EQ(pixel.isAlive, i != 1 && i != 6); });
+            setup);
+        kernel.inputs[0] = kNumbers;
+        ForEachPixel(
+            kernel, [](SPixel& pixel, uint32_t i) { EXPECT_EQ(pixel.isAlive, i != 1 && i != 6); });
+    }
 }
 
 TEST_P(PixelDecomposer, EndsEarlyOnceAllPixelsAreDead) {

@@ -139,8 +139,8 @@ uint32_t CVorn4CommonDataMovementInstruction::GetWrittenSlotPartition(uint32_t d
                    ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination)
                    : kNoPlacement;
     }
-    const bool hasParts =
-        opcode <= BYTEUNPACK3 && opcode != MASKTOFLAG && opcode != INTERLEAVEWORDS;
+    const bool hasParts = opcode <= BYTEUNPACK3 && opcode != MASKTOFLAG &&
+                          opcode != INTERLEAVEWORDS && opcode != INPUTLOOKUPTABLE;
     return hasParts ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination) : kWholePlacement;
 }
 

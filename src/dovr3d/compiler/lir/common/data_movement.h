@@ -130,6 +130,11 @@ public:
     bool IsDualOrBlockConstantLoad() const override;
     bool IsReplicateComponent() const override { return Is(ECommonOpcode::REPLICATECOMPONENT); }
     bool IsReplicateVector() const override { return Is(ECommonOpcode::REPLICATEVECTOR); }
+    // Blocks are written from whole registers.
+    bool AcceptsCopyPropagation() const override {
+        return !IsBetween(GetCommonOpcode(), ECommonOpcode::WRITEBLOCKSCRATCHREG_SPILL_I,
+            ECommonOpcode::WRITEBLOCKSCRATCHREG);
+    }
     bool HasSourceDestinationConflict() const override;
     bool HasExtraWrittenSlots() const override;
     bool HasMessageHeader() const override;

@@ -62,6 +62,12 @@ uint32_t CVorn6PSALUInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
+// What comes from the headers alone is written for all channels.
+uint32_t CVorn6PSALUInstruction::GetWrittenSlotPartition(uint32_t destination) const {
+    return FindOperands()->values ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination)
+                                  : kWholePlacement;
+}
+
 uint32_t CVorn6PSALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
     const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
     auto& key = static_cast<SVorn4PSALUValueNumberingHashKey&>(header);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
 #include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/called_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
@@ -39,6 +40,20 @@ uint32_t CountKeepingDestinations(const CVorn4LIRInstruction& instruction) {
     return count;
 }
 
+bool IsNested(const CVorn4LIRBasicBlock& block) {
+    return block.nesting.ifDepth || block.nesting.loopDepth;
+}
+
+// Also the bits of channels that do not run. Old contents are brought over as a whole.
+bool WritesWholeFlags(const CVorn4LIRInstruction& instruction) {
+    using enum ECommonOpcode;
+    return instruction.IsNoMask() || instruction.GetAddedFixedSourceCount() ||
+           instruction.GetKind() == EInstructionKind::PixelAlu ||
+           (instruction.GetKind() == EInstructionKind::DataMovement &&
+               (instruction.Is(MASKTOFLAG) || instruction.Is(REGBITSTOFLAG) ||
+                   instruction.Is(ACTIVE_CHANNEL_MASK)));
+}
+
 } // namespace
 
 // Of a register that the code names, the one that stands for its class.
@@ -53,7 +68,8 @@ CInterferenceBuilder::CLive& CInterferenceBuilder::GetLive(uint32_t reg) {
 uint32_t CInterferenceBuilder::Initialize() {
     const uint32_t count = interference_.GetRegisterCount();
     return general_.Resize(count) && flags_.Resize(count) && waiting_.Resize(count) &&
-                   betweenBlocks_.Resize(count) && aroundLoop_.Resize(count)
+                   betweenBlocks_.Resize(count) && aroundLoop_.Resize(count) &&
+                   waitingFlags_.Resize(count)
                ? kSuccess
                : kOutOfMemory;
 }
@@ -81,7 +97,42 @@ uint32_t CInterferenceBuilder::CollectValues(const CVorn4LIRControlFlowGraph& gr
             CollectPlacement(*instruction);
         }
     }
+    CollectReadsOfNeighbours(graph);
     return kSuccess;
+}
+
+// What is read where channels wait, of those channels too. A value that is copied there counts as
+// well: it may come to share the copy's register.
+void CInterferenceBuilder::CollectReadsOfNeighbours(const CVorn4LIRControlFlowGraph& graph) {
+    const auto isRead = [&](uint32_t reg) -> bool& {
+        return interference_.GetNode(GetRegister(reg)).isReadByNeighbours;
+    };
+    const CVorn4KernelFunction* const function = graph.GetFunction();
+    const bool isCalled = function && !function->IsMainProgram();
+    for (uint32_t i = graph.GetBlockCount(); i--;) {
+        const CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
+        const bool mayWait = isCalled || IsNested(block);
+        const CInstructionList& instructions = block.GetInstructions();
+        for (auto position = instructions.End(); position != instructions.Begin();) {
+            const CVorn4LIRInstruction& instruction = **--position;
+            const bool computesForAll =
+                instruction.IsNoMask() &&
+                (instruction.GetKind() == EInstructionKind::ChannelSerialAlu ||
+                    IsMove(instruction));
+            if (mayWait && (instruction.DependsOnNeighbours() || computesForAll)) {
+                for (const SReadSlot& slot : GetNamedSources(instruction)) {
+                    for (const uint32_t reg : instruction.RegistersOf(slot))
+                        isRead(reg) = true;
+                }
+            }
+            const auto read = instruction.ReadRegisters();
+            const auto written = instruction.WrittenRegisters();
+            ForEachMove(instruction, [&](const SRegisterMove& move) {
+                for (uint32_t k = 0; k < move.count; ++k)
+                    isRead(read[move.read + k]) |= isRead(written[move.written + k]);
+            });
+        }
+    }
 }
 
 uint32_t CInterferenceBuilder::CollectValue(
@@ -124,12 +175,6 @@ void CInterferenceBuilder::CollectPlacement(const CVorn4LIRInstruction& instruct
             part < kQuarterPlacement)
             interference_.GetNode(GetRegister(registers[0])).alignment = EAlignment::Odd;
     }
-    if (instruction.DependsOnNeighbours()) {
-        for (const SReadSlot& slot : GetNamedSources(instruction)) {
-            for (const uint32_t reg : instruction.RegistersOf(slot))
-                interference_.GetNode(GetRegister(reg)).isReadByNeighbours = true;
-        }
-    }
     if (!pairsFlags_)
         return;
     // The second half of a dispatch of 32 channels begins with quarter 2.
@@ -150,10 +195,13 @@ void CInterferenceBuilder::CollectPlacement(const CVorn4LIRInstruction& instruct
 uint32_t CInterferenceBuilder::BuildInterferenceGraph(const CVorn4LIRControlFlowGraph& graph) {
     betweenBlocks_.Clear();
     bool isInLoop = false;
+    bool isNested = false;
     for (uint32_t i = 0; i < graph.GetBlockCount(); ++i) {
         const CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
         if (!std::exchange(isInLoop, block.nesting.loopDepth != 0) && isInLoop)
             CollectAroundLoop(graph, i);
+        if (std::exchange(isNested, IsNested(block)) != IsNested(block) || i == 0)
+            CollectWaitingFlags(graph, i);
         const uint32_t result = VisitBlock(graph, block);
         if (!Succeeded(result))
             return result;
@@ -178,6 +226,20 @@ void CInterferenceBuilder::CollectAroundLoop(
         const CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
         AddRegisters(block.live.in, aroundLoop_);
         if (!block.nesting.loopDepth)
+            break;
+    }
+}
+
+void CInterferenceBuilder::CollectWaitingFlags(
+    const CVorn4LIRControlFlowGraph& graph, uint32_t firstBlock) {
+    waitingFlags_.Clear();
+    if (!IsNested(*graph.GetBlocks().GetElement(firstBlock)))
+        return;
+    AddRegisters(graph.exit->live.flagsIn, waitingFlags_);
+    for (uint32_t i = firstBlock; i < graph.GetBlockCount(); ++i) {
+        const CVorn4LIRBasicBlock& block = *graph.GetBlocks().GetElement(i);
+        AddRegisters(block.live.flagsIn, waitingFlags_);
+        if (!IsNested(block))
             break;
     }
 }
@@ -255,6 +317,7 @@ uint32_t CInterferenceBuilder::VisitInstruction(const CVorn4LIRInstruction& inst
     forEachResult([&](uint32_t reg, uint32_t i) {
         AddInterference(reg, GetLive(reg), moved_.GetElement(i));
     });
+    SpareWaitingFlags(instruction);
     const uint32_t result = SpareWaitingChannels(instruction);
     // What the payload brings is there from the first instruction on, wherever its mark stands.
     const bool marksPayload = instruction.IsInit() && !instruction.GetFixedDestinationCount();
@@ -386,6 +449,23 @@ uint32_t CInterferenceBuilder::SpareWaitingChannels(const CVorn4LIRInstruction& 
     return kSuccess;
 }
 
+void CInterferenceBuilder::SpareWaitingFlags(const CVorn4LIRInstruction& instruction) {
+    if (waitingFlags_.IsEmpty() || !WritesWholeFlags(instruction))
+        return;
+    const auto old = GetOldFlags(instruction);
+    for (uint32_t i = 0; i < instruction.GetFixedDestinationCount(); ++i) {
+        const SWrittenSlot& slot = instruction.WrittenSlots()[i];
+        for (uint32_t k = 0; k < slot.count; ++k) {
+            const uint32_t flag = GetRegister(instruction.RegistersOf(slot)[k]);
+            const uint32_t source = i < old.size() && k < old[i].count
+                                        ? GetRegister(instruction.RegistersOf(old[i])[k])
+                                        : moved_.GetElement(slot.offset + k);
+            if (flag != source)
+                AddInterference(flag, waitingFlags_, source);
+        }
+    }
+}
+
 // What waits and would be hurt by a write of these channels.
 CInterferenceBuilder::CLive* CInterferenceBuilder::FindHurt(EChannelPlacement placement) {
     if (placement <= EChannelPlacement::Any)
@@ -414,8 +494,7 @@ uint32_t CInterferenceBuilder::VisitCall(
     for (uint32_t codeRegister : callee->registers.allWritten) {
         const uint32_t reg = GetRegister(codeRegister);
         interference_.AddInterference(reg, GetLive(reg));
-        if (&GetLive(reg) == &general_)
-            interference_.AddInterference(reg, waiting_);
+        interference_.AddInterference(reg, &GetLive(reg) == &general_ ? waiting_ : waitingFlags_);
     }
     AddRegisters(callee->registers.liveIn, general_);
     AddRegisters(callee->registers.liveInFlags, flags_);

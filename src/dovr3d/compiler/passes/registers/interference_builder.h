@@ -55,10 +55,12 @@ private:
 
     uint32_t CollectValue(ERegisterKind kind, std::span<const uint32_t> registers);
     void CollectPlacement(const CVorn4LIRInstruction& instruction);
+    void CollectReadsOfNeighbours(const CVorn4LIRControlFlowGraph& graph);
 
     uint32_t VisitBlock(const CVorn4LIRControlFlowGraph& graph, const CVorn4LIRBasicBlock& block);
     const CLive& GetBetweenBlocks(const CVorn4LIRControlFlowGraph& graph);
     void CollectAroundLoop(const CVorn4LIRControlFlowGraph& graph, uint32_t firstBlock);
+    void CollectWaitingFlags(const CVorn4LIRControlFlowGraph& graph, uint32_t firstBlock);
     template <class Registers>
     void AddRegisters(const Registers& codeRegisters, CLive& set);
     uint32_t VisitInstruction(const CVorn4LIRInstruction& instruction);
@@ -70,6 +72,7 @@ private:
     void SeparateOldContents(const CVorn4LIRInstruction& instruction);
     void AddInterference(uint32_t reg, CLive& others, uint32_t source);
     uint32_t SpareWaitingChannels(const CVorn4LIRInstruction& instruction);
+    void SpareWaitingFlags(const CVorn4LIRInstruction& instruction);
     CLive* FindHurt(EChannelPlacement placement);
 
     uint32_t GetRegister(uint32_t codeRegister) const;
@@ -94,6 +97,8 @@ private:
     // What is alive at the start of a block of the current outermost loop, or right behind it:
     // where the channels wait that don't run in the loop.
     CLive aroundLoop_;
+    // The same of flags, for the current outermost conditional or loop.
+    CLive waitingFlags_;
     // By position among the registers written: where the value comes from.
     CRegisters moved_;
 };

@@ -123,6 +123,7 @@ void CVorn4LIRInterferenceGraph::AddInterference(uint32_t reg, const CRegisters&
 
 void CVorn4LIRInterferenceGraph::Coalesce(uint32_t target, uint32_t source) {
     ForEachNeighbour(source, [&](uint32_t neighbour) { AddInterference(target, neighbour); });
+    GetNode(target).isReadByNeighbours |= GetNode(source).isReadByNeighbours;
     GetNode(source) = {};
 }
 

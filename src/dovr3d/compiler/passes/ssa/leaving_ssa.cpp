@@ -1,9 +1,12 @@
 #include "dovr3d/compiler/passes/ssa/leaving_ssa.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dead_instructions.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
@@ -37,7 +40,46 @@ bool NarrowsPixelMask(const CVorn4LIRInstruction& instruction) {
                instruction.Is(EAluOpcode::AND_COMPOSED));
 }
 
+template <class Visit>
+void ForEachInstruction(const CKernelFunctions& functions, Visit visit) {
+    for (CVorn4KernelFunction* function : functions) {
+        if (!function)
+            continue;
+        for (const CVorn4LIRBasicBlock* block : function->GetGraph().GetBlocks()) {
+            for (const CVorn4LIRInstruction* instruction : block->GetInstructions())
+                visit(*function, *instruction);
+        }
+    }
+}
+
 } // namespace
+
+uint32_t CoalescePixelMasks(const CKernelFunctions& functions,
+    const CVorn4ShaderSymbolTable& symbols, std::span<CRegisterClass> classes,
+    CRegisterSet& values) {
+    std::optional<uint32_t> mask;
+    ForEachInstruction(functions, [&](const auto& function, const auto& instruction) {
+        if (!function.IsMainProgram() && NarrowsPixelMask(instruction))
+            mask = instruction.ReadRegisters().back();
+    });
+    uint32_t result = kSuccess;
+    for (bool hasGrown = mask.has_value(); std::exchange(hasGrown, false) && Succeeded(result);) {
+        ForEachInstruction(functions, [&](const auto&, const CVorn4LIRInstruction& instruction) {
+            const bool isCopy =
+                instruction.IsPlainAssignment() && instruction.ReadRegisters().size() == 1;
+            if (!isCopy && !NarrowsPixelMask(instruction))
+                return;
+            CRegisterClass& after = classes[instruction.WrittenRegisters().back()];
+            CRegisterClass& before = classes[instruction.ReadRegisters().back()];
+            const uint32_t value = classes[*mask].GetValue();
+            if (Succeeded(result) && (after.GetValue() == value) != (before.GetValue() == value)) {
+                result = Unite(after, before, symbols.GetFirstVirtualRegister(), values);
+                hasGrown = true;
+            }
+        });
+    }
+    return result;
+}
 
 uint32_t CoalescePhiWebs(CVorn4LIRControlFlowGraph& graph, const CVorn4ShaderSymbolTable& symbols,
     std::span<CRegisterClass> classes, CRegisterSet& values) {

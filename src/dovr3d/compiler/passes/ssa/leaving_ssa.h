@@ -5,6 +5,7 @@
 #include <span>
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/passes/simplify/copy_widening.h"
 
 namespace Dovr3D {
 
@@ -18,5 +19,12 @@ class CVorn4ShaderSymbolTable;
 // the class has one. `values` holds those that are in use; a value that gives way is taken out.
 uint32_t CoalescePhiWebs(CVorn4LIRControlFlowGraph& graph, const CVorn4ShaderSymbolTable& symbols,
     std::span<CRegisterClass> classes, CRegisterSet& values);
+
+// Calls hand the mask of living pixels over by copies, and a second call in another branch would
+// begin with the mask from before the first. So if a subroutine discards, all forms of the mask
+// become one register. After the phis have gone.
+uint32_t CoalescePixelMasks(const CKernelFunctions& functions,
+    const CVorn4ShaderSymbolTable& symbols, std::span<CRegisterClass> classes,
+    CRegisterSet& values);
 
 } // namespace Dovr3D

@@ -82,6 +82,16 @@ public:
     void ForEachWritten(Visit visit) {
         ForEachComponent(GetWriteMask(0) | GetWriteMask(1), visit);
     }
+    // What `compute` makes is also there for the channels that a branch has turned off. It should
+    // fetch no sources itself.
+    template <class Compute>
+    void ForNeighboursToo(Compute compute) {
+        const CLirBuilder own = builder_;
+        if (!context_.blocks.IsOutsideAllBlocks())
+            builder_ = own.NoMask();
+        compute();
+        builder_ = own;
+    }
     // For what exists for eight channels only: `compute` gets the values of each half of the row
     // and answers the half's results, which are put together again.
     template <class Compute>

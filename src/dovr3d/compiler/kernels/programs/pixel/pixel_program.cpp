@@ -21,9 +21,12 @@ SKernelCompileFlags CVorn6PixelShaderKernelProgram::GetCompileFlags(uint32_t gen
     using F = SKernelCompileFlags;
     constexpr uint32_t kScatteredConstants = 5u << F::kScatteredConstantModeShift;
     constexpr uint32_t kPasses = F::kCommonPasses | kScatteredConstants;
+    // Without the siblings a value would reach the second part of a conditional by a copy, which
+    // leaves out the neighbours that a sample needs.
     if (generation == kGeneration6) {
         return {.passes = kPasses | F::kPlaceMessagePayloads | F::kAnalyzeUniformValues,
-            .options = F::kAllOptions};
+            .options = F::kAllOptions,
+            .analyses = F::kDominatorSiblings};
     }
     return {.passes = kPasses | F::kCoalesceJoins | F::kScalarizeUniformAtomics |
                       F::kFoldDoublePrecision | F::kSplitWideAlu,

@@ -93,11 +93,11 @@ SLirOperand GetLevel(CSerialEmitter& e, ELevel level) {
 }
 
 // A direction is the same at any length.
-void Project(CSerialEmitter& e, const SSampledResource& resource, CLirVector& address,
-    SLirOperand& reference) {
+void Project(CSerialEmitter& e, const SSampledResource& resource, const SLirOperand& divisor,
+    CLirVector& address, SLirOperand& reference) {
     if (resource.IsCube() && reference.IsNone())
         return;
-    const auto scale = e.Alu(FRCP, e.Source(0, kW));
+    const auto scale = e.Alu(FRCP, divisor);
     for (uint32_t c = 0; !resource.IsCube() && c < resource.coordinateCount; ++c)
         address[c] = e.Alu(FMUL, scale, address[c]);
     if (!reference.IsNone())
@@ -154,10 +154,17 @@ void TranslateSample(CSerialEmitter& e) {
 
     CLirVector address = LoadAddress(e, resource);
     SLirOperand reference = form.reference ? e.Source(form.reference, kX) : kNoOperand;
-    if (resource.IsCube())
-        NormalizeCubeCoordinates(e, address);
-    if (form.isProjected)
-        Project(e, resource, address, reference);
+    const SLirOperand divisor = form.isProjected ? e.Source(0, kW) : kNoOperand;
+    const auto prepare = [&] {
+        if (resource.IsCube())
+            NormalizeCubeCoordinates(e, address);
+        if (form.isProjected)
+            Project(e, resource, divisor, address, reference);
+    };
+    if (form.message == SAMPLE_L || form.message == SAMPLE_LC)
+        prepare();
+    else
+        e.ForNeighboursToo(prepare); // the sampler takes the level from them
     ClampArrayIndex(e, resource, address);
     MoveOffsetsIntoAddress(e, form, resource, address);
 
