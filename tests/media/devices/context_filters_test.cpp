@@ -145,6 +145,27 @@ TEST_P(ContextFilters, GoOnWhenNoMeasurementsCome) {
     }
 }
 
+TEST_P(ContextFilters, GiveUpOnAGpuThatStandsStill) {
+    platform::StopClock(0);
+    Set("EnableTCC", 1);
+    Open(VideoProcess);
+    Interlace();
+    D3DDDIARG_VIDEOPROCESSBLT blt = MakeVideoProcessBlt();
+    blt.NumSrcSurfaces = 1;
+    kernel.execution = sim::EExecution::Lagging;
+    kernel.lag = 1000;
+    // A lock would make it move again.
+    ASSERT_EQ(device->Call(&D3DDDI_DEVICEFUNCS::pfnVideoProcessBlt, &blt), S_OK);
+    kernel.FailCallback(1, sim::ECallback::Lock, D3DERR_WASSTILLDRAWING, 1000);
+    HRESULT result = S_OK;
+    for (int count = 0; count < 20 && result >= 0; ++count)
+        result = device->Call(&D3DDDI_DEVICEFUNCS::pfnVideoProcessBlt, &blt);
+    EXPECT_EQ(result, E_FAIL);
+    kernel.StopFailingCallbacks();
+    EXPECT_EQ(BltNextFrame(), S_OK);
+    EXPECT_EQ(kernel.mediaBatches.size(), 2u);
+}
+
 TEST_P(ContextFilters, LeaveTheStatusSlotsToThoseThatMeasure) {
     Open(HighDefinition);
     const HANDLE measuring = processor;
@@ -273,6 +294,29 @@ TEST_P(ExtraFilters, DenoiseLumaAndChromaByTheNoiseOfTheirBlocks) {
     EXPECT_EQ(dispatches[0].surfaces.at(0).address, denoised);
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_THAT(Kernels(), ElementsAre(110, kCompose));
+}
+
+TEST_P(ExtraFilters, ShareTheDeinterlacersBlocksBetweenTheSlices) {
+    SetFlag(EAdapterFlag::DeinterlaceWalker);
+    for (const bool isHalf : {false, true}) {
+        CloseProcessor();
+        SetFlag(EAdapterFlag::FullConfiguration, !isHalf);
+        SetFlag(EAdapterFlag::HalfConfiguration, isHalf);
+        MediaTest::Open();
+        scene = {};
+        Open(VideoProcess);
+        scene.format = ESampleFormat::EvenFieldFirst;
+        scene.video.surface = Surface(FourCc("NV12"), 48, 12);
+        ASSERT_EQ(Blt(), S_OK);
+        std::vector<uint32_t> slices;
+        for (const std::vector<uint32_t>& head : dispatches.at(0).objectHeads)
+            slices.push_back(head[2] >> 17 & 3);
+        EXPECT_EQ(slices,
+            isHalf ? std::vector(9, 1u) : (std::vector{1u, 2u, 1u, 2u, 1u, 2u, 1u, 1u, 1u}));
+        EXPECT_EQ(dndiWords[0] >> 12 & 7, isHalf ? 0u : 5u);
+        // The sampler walks over three columns.
+        EXPECT_EQ(dndiWords[7] & 0xFF840000, 2u << 23 | 1 << 18);
+    }
 }
 
 TEST_P(ExtraFilters, StabilizeOverMoreAndMoreFrames) {

@@ -235,18 +235,31 @@ TEST_P(VideoBlt, FailsWhenItsBatchIsRefusedAndGoesOnAfterwards) {
     });
 }
 
-TEST_P(VideoBlt, NoRoadTakesAKernelFileThatIsCutOrUnsigned) {
-    std::vector<uint8_t> file = MakeKernelFile();
-    if (GetParam() == sim::kGeneration6)
-        file.pop_back();
-    for (uint32_t generation = 8; generation <= 10; ++generation)
-        PutSystemFile(GetKernelFileName(generation), file);
-    for (const EInterface interface : {VideoProcess, Variant})
-        EXPECT_EQ(OpenProcessor(interface, Context), E_FAIL);
-    for (const EInterface interface : {HighDefinition, SubDevice}) {
-        for (const ERenderer renderer : {Context, Own})
-            EXPECT_EQ(OpenProcessor(interface, renderer), E_OUTOFMEMORY);
+TEST_P(VideoBlt, NoRoadTakesAKernelFileThatIsMissingCutForgedOrUnsigned) {
+    const auto expectRefusal = [this] {
+        for (const EInterface interface : {VideoProcess, Variant})
+            EXPECT_EQ(OpenProcessor(interface, Context), E_FAIL);
+        for (const EInterface interface : {HighDefinition, SubDevice}) {
+            for (const ERenderer renderer : {Context, Own})
+                EXPECT_EQ(OpenProcessor(interface, renderer), E_OUTOFMEMORY);
+        }
+    };
+    const bool isSigned = GetParam() != sim::kGeneration6;
+    const std::vector<uint8_t> plain = MakeKernelFile();
+    std::vector files(1, isSigned ? Sign(plain) : plain);
+    if (isSigned) {
+        files.insert(files.end(), {files[0], plain});
+        files[1].back() ^= 1;
     }
+    files[0].pop_back();
+    for (const std::vector<uint8_t>& file : files) {
+        for (uint32_t generation = 8; generation <= 10; ++generation)
+            PutSystemFile(GetKernelFileName(generation), file);
+        expectRefusal();
+    }
+    std::filesystem::remove_all(platform::HostPath(R"(C:\Windows\system32)"));
+    PutKernelTables();
+    expectRefusal();
 }
 
 class VideoBltOnce : public VideoBlt {};

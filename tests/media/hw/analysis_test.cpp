@@ -53,6 +53,36 @@ TEST(FilmModeDetector, TellsTheCadencesApartInBothFieldOrders) {
     }
 }
 
+// From the weights of red and blue in luma, by which the standards define themselves.
+TEST(ColourMatrices, AgreeWithTheStandards) {
+    using enum EColourSpace;
+    using Colour = std::array<double, 3>;
+    const auto encode = [](const Colour& rgb, EColourSpace space) {
+        const double red = space == Bt601 ? 0.299 : 0.2126, blue = space == Bt601 ? 0.114 : 0.0722;
+        const double luma = red * rgb[0] + (1 - red - blue) * rgb[1] + blue * rgb[2];
+        return space == Rgb
+                   ? rgb
+                   : Colour{16 + luma * 219 / 255, 128 + (rgb[2] - luma) / (1 - blue) * 112 / 255,
+                         128 + (rgb[0] - luma) / (1 - red) * 112 / 255};
+    };
+    for (const Colour& rgb : {Colour{}, {255, 0, 0}, {0, 255, 0}, {0, 0, 255}}) {
+        for (const EColourSpace from : {Rgb, Bt601, Bt709}) {
+            for (const EColourSpace to : {Rgb, Bt601, Bt709}) {
+                const Colour given = encode(rgb, from);
+                // Between the standards, luma and chroma are taken to have one range.
+                const double tolerance = from == Rgb || to == Rgb ? 0.1 : 1.5;
+                for (uint32_t row = 0; row < 3; ++row) {
+                    const float* factors = &(*MediaHw_GetCscMatrix(from, to))[4 * row];
+                    EXPECT_NEAR(
+                        std::inner_product(given.begin(), given.end(), factors, double{factors[3]}),
+                        encode(rgb, to)[row], tolerance)
+                        << int(from) << " to " << int(to);
+                }
+            }
+        }
+    }
+}
+
 TEST(ScalerTables, EachPhaseSumsTo64) {
     CScalerTables tables;
     for (const float scale : {0.1f, 0.5f, 1.0f, 2.0f}) {
