@@ -137,7 +137,7 @@ TEST_P(KernelParts, SearchMpeg2FieldsWithKernelsOfTheirOwnOnGeneration6) {
     picture.macroblockData = MediaOsResource::FromHandle(
         GetMediaDevice(), videoBuffers[EEncodeBuffer::MacroblockData]->handle, 0);
     SPicture parameters{};
-    const SMpeg2Slice slice{{8, 0, 0, 0, 1, 0}, 0, true, true};
+    const SMpeg2CodedSlice slice{{8, 0, 0, 0, 1, 0}, 0, true, true};
     const std::array<MediaOsSurface, 2> references{};
     const SMpeg2SearchedPicture searched{picture, parameters, {&slice, 1}, references, {}};
     using enum EEncodeStructure;

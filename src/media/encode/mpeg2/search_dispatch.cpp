@@ -44,9 +44,9 @@ bool CMpeg2Dispatch::Create() {
     return sorter_.Create(frame) && marks_.Allocate(frame.GetCount());
 }
 
-void CMpeg2Dispatch::MarkSlices(std::span<const SMpeg2Slice> slices) {
+void CMpeg2Dispatch::MarkSlices(std::span<const SMpeg2CodedSlice> slices) {
     std::ranges::fill(marks_, 0);
-    for (const SMpeg2Slice& slice : slices) {
+    for (const SMpeg2CodedSlice& slice : slices) {
         const uint32_t last = slice.firstRecord + slice.parameters.macroblockCount - 1;
         marks_[slice.firstRecord] |= kBeginsSlice | (slice.beginsGroup ? kBeginsGroup : 0);
         marks_[last] |= kEndsSlice | (slice.endsGroup ? kEndsGroup : 0);

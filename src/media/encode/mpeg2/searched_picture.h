@@ -18,7 +18,7 @@ struct SMpeg2SearchedPicture {
     const SEncodePicture& common;
     const SMpeg2PictureParameters& parameters;
     // At least one. They have their groups only in an encoder that packs.
-    std::span<const SMpeg2Slice> slices;
+    std::span<const SMpeg2CodedSlice> slices;
     // Forward and backward; not live where there is none.
     const std::array<MediaOsSurface, 2>& references;
     // What the last I or P picture's search has written. Not live where that is not known.

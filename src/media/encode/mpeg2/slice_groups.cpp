@@ -22,8 +22,8 @@ struct RecordHead : Record<kMacroblockCodeSize / 4 - PackMpeg2Macroblock::kWordC
     constexpr RecordHead() { words[kWordCount - 1] = PackMpeg2Macroblock::kHeader; }
 };
 
-Mpeg2SliceGroup DescribeGroup(
-    const SMpeg2SliceParameters& first, const SMpeg2Slice* next, uint32_t rows, bool endsSequence) {
+Mpeg2SliceGroup DescribeGroup(const SMpeg2SliceParameters& first, const SMpeg2CodedSlice* next,
+    uint32_t rows, bool endsSequence) {
     Mpeg2SliceGroup group;
     group.Set(group.kIsIntraSlice, first.isIntra & 1);
     group.Set(group.kHasIntraSliceFlag, first.isIntra & 1);
@@ -60,7 +60,7 @@ bool CSliceGroups::CodecHal_Mpeg2BuildSliceTable(const SEncodeGeometry& size) {
     uint32_t previousEnd = 0;
     groupCount_ = recordCount_ = 0;
     for (uint32_t i = 0; i < count_; ++i) {
-        SMpeg2Slice& slice = slices_[i];
+        SMpeg2CodedSlice& slice = slices_[i];
         const SMpeg2SliceParameters& parameters = slice.parameters;
         const uint32_t first = parameters.row * size.widthInMbs + parameters.column;
         if (parameters.macroblockCount == 0 || parameters.column >= size.widthInMbs ||
@@ -96,7 +96,7 @@ HRESULT CSliceGroups::CodecHal_Mpeg2WriteSliceGroups(const MediaOsResource& macr
     uint8_t* records = lock.GetBytes().data();
     for (uint32_t offset = 0; offset < end; offset += kMacroblockCodeSize)
         Emit(records + offset, RecordHead());
-    for (const SMpeg2Slice& slice : GetSlices().subspan(1)) {
+    for (const SMpeg2CodedSlice& slice : GetSlices().subspan(1)) {
         if (slice.beginsGroup)
             Emit(records + slice.firstRecord * kMacroblockCodeSize, EndBatch());
     }
@@ -110,7 +110,8 @@ void CSliceGroups::WriteCommands(
     constexpr uint8_t kStuffing[] = {0};
     const std::span slices = GetSlices();
     for (auto slice = slices.begin(); slice != slices.end();) {
-        const auto next = std::ranges::find_if(slice + 1, slices.end(), &SMpeg2Slice::beginsGroup);
+        const auto next =
+            std::ranges::find_if(slice + 1, slices.end(), &SMpeg2CodedSlice::beginsGroup);
         commands.Write(DescribeGroup(slice->parameters, next != slices.end() ? &*next : nullptr,
             picture.GetRows(), groups.endsSequence));
         uint32_t offset = slice->firstRecord * kMacroblockCodeSize;

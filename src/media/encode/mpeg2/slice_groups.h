@@ -12,7 +12,7 @@ namespace Media {
 
 class CPackingCommands;
 
-struct SMpeg2Slice {
+struct SMpeg2CodedSlice {
     SMpeg2SliceParameters parameters;
     // In the macroblock data, where the slices lie one behind the other.
     uint32_t firstRecord;
@@ -31,7 +31,7 @@ public:
     // False when a slice is empty or leaves the picture, or all have more macroblocks than it.
     bool CodecHal_Mpeg2BuildSliceTable(const SEncodeGeometry& size);
 
-    std::span<const SMpeg2Slice> GetSlices() const { return {slices_.data(), count_}; }
+    std::span<const SMpeg2CodedSlice> GetSlices() const { return {slices_.data(), count_}; }
     // No less than the bytes of WriteCommands, with `headerSize` bytes before the first group.
     uint32_t GetCommandSize(uint32_t headerSize) const;
     uint32_t GetGroupCount() const { return groupCount_; }
@@ -49,7 +49,7 @@ public:
         const SGroupCommands& groups) const;
 
 private:
-    CHeapArray<SMpeg2Slice> slices_;
+    CHeapArray<SMpeg2CodedSlice> slices_;
     uint32_t count_ = 0;
     uint32_t groupCount_ = 0;
     uint32_t recordCount_ = 0;

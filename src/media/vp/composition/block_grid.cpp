@@ -34,7 +34,7 @@ struct PositionedBlock {
 };
 static_assert(sizeof(PositionedBlock) == kInlineBytes);
 
-CoveredBlock Cover(const SBlockGrid& grid, int32_t x, int32_t y) {
+CoveredBlock Cover(const SCompositionGrid& grid, int32_t x, int32_t y) {
     CoveredBlock block{};
     block.x = x;
     block.y = y;
@@ -47,7 +47,7 @@ CoveredBlock Cover(const SBlockGrid& grid, int32_t x, int32_t y) {
     return block;
 }
 
-PositionedBlock Position(const SBlockGrid::SPositions& positions, int32_t x, int32_t y) {
+PositionedBlock Position(const SCompositionGrid::SPositions& positions, int32_t x, int32_t y) {
     PositionedBlock block{};
     block.x = x;
     block.y = y;
@@ -64,13 +64,14 @@ uint64_t CountBlocks(int32_t begin, int32_t end, int32_t size) {
 
 } // namespace
 
-uint64_t SBlockGrid::GetSize(const MediaPipelineRecord& pipeline) const {
+uint64_t SCompositionGrid::GetSize(const MediaPipelineRecord& pipeline) const {
     return CountBlocks(area.left, area.right, kBlockSize) *
            CountBlocks(area.top, area.bottom, blockHeight) *
            (pipeline.GetMediaObjectHeaderSize() + kInlineBytes);
 }
 
-void SBlockGrid::Write(V6HDL::CCommandWriter& batch, const MediaPipelineRecord& pipeline) const {
+void SCompositionGrid::Write(
+    V6HDL::CCommandWriter& batch, const MediaPipelineRecord& pipeline) const {
     const uint32_t objectBytes = pipeline.GetMediaObjectHeaderSize() + kInlineBytes;
     for (int32_t y = area.top - area.top % blockHeight; y < area.bottom; y += blockHeight) {
         for (int32_t x = area.left - area.left % kBlockSize; x < area.right; x += kBlockSize) {

@@ -11,7 +11,7 @@
 
 namespace Media {
 
-struct SBlockGrid {
+struct SCompositionGrid {
     // Where each layer is sampled for the pixel at the origin, and from one pixel to the next.
     struct SPositions {
         bool operator==(const SPositions&) const = default;
@@ -22,7 +22,7 @@ struct SBlockGrid {
     uint64_t GetSize(const MediaPipelineRecord& pipeline) const;
     void Write(V6HDL::CCommandWriter& batch, const MediaPipelineRecord& pipeline) const;
 
-    bool operator==(const SBlockGrid&) const = default;
+    bool operator==(const SCompositionGrid&) const = default;
 
     uint32_t descriptor = 0;
     RECT area{}; // inside the target's surface

@@ -35,7 +35,7 @@ public:
     // `scaler` is for that layer.
     bool SetupKernelState(MediaKernelEntry& kernel, const AvsState* scaler);
 
-    const SBlockGrid& GetGrid() const { return grid_; }
+    const SCompositionGrid& GetGrid() const { return grid_; }
 
 private:
     bool Bind(VpSurface& layer);
@@ -57,7 +57,7 @@ private:
     const VpSurface* scaled_ = nullptr;
     MediaCompositorConstants constants_{};
     std::array<SamplerState, 16> samplers_;
-    SBlockGrid grid_;
+    SCompositionGrid grid_;
 };
 
 } // namespace Media

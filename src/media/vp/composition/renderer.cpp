@@ -184,7 +184,7 @@ AvsState CCompositionRenderer::GetScalerTable(const VpSurface& layer) {
     return table;
 }
 
-HRESULT CCompositionRenderer::Execute(const SBlockGrid& grid) {
+HRESULT CCompositionRenderer::Execute(const SCompositionGrid& grid) {
     const uint64_t bytes = grid.GetSize(pipeline_) + sizeof(V6HDL::EndBatch) + sizeof(V6HDL::Idle);
     if (bytes > table_.batchBytes)
         return E_FAIL;

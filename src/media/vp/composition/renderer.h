@@ -48,7 +48,7 @@ private:
     void TagWorkload(const VpBltParams& blt) const;
     HRESULT Compose(VpBltParams& blt);
     AvsState GetScalerTable(const VpSurface& layer);
-    HRESULT Execute(const SBlockGrid& grid);
+    HRESULT Execute(const SCompositionGrid& grid);
 
     VpProcessorState& state_;
     const VpRenderTable& table_;
@@ -56,7 +56,7 @@ private:
     MediaProcAmpParams procAmp_;
     std::unique_ptr<MediaKernelLibrary> library_;
     MediaPipelineRecord pipeline_;
-    CBatchCache<SBlockGrid, 3> batches_;
+    CBatchCache<SCompositionGrid, 3> batches_;
     CScalerTables scalerTables_;
     SClientAvsState clientAvs_;
     CDndiAnalysis analysis_;

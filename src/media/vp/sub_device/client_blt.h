@@ -23,7 +23,7 @@ struct SClientBlt {
 
     VpExtensionRequest request;
     std::span<VpSample> samples; // the client's own
-    const CSurfaceTable& surfaces;
+    const CClientSurfaces& surfaces;
     const VpCaps& caps;
 };
 

@@ -42,7 +42,7 @@ protected:
 private:
     HRESULT ExecuteBlt(std::span<uint8_t> input);
 
-    CSurfaceTable surfaces_;
+    CClientSurfaces surfaces_;
 };
 
 } // namespace Media

@@ -61,7 +61,7 @@ HRESULT VpPrivateData_RegisterBlt(
     return S_OK;
 }
 
-MediaOsSurface CSurfaceTable::Find(uint64_t handle) const {
+MediaOsSurface CClientSurfaces::Find(uint64_t handle) const {
     const std::span entries = GetEntries(table_);
     const auto entry = std::ranges::find(entries, handle, &SEntry::handle);
     return entry == entries.end()
@@ -69,7 +69,7 @@ MediaOsSurface CSurfaceTable::Find(uint64_t handle) const {
                : MediaOsSurface::FromHandle(device_, entry->resource, entry->subresource);
 }
 
-void CSurfaceTable::ForgetResource(const D3d::D3DRESOURCE& resource) {
+void CClientSurfaces::ForgetResource(const D3d::D3DRESOURCE& resource) {
     for (SEntry& entry : table_.storage) {
         if (D3d::D3DRESOURCE::FromHandle(entry.resource) == &resource)
             entry = {};

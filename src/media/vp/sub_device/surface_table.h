@@ -49,9 +49,9 @@ HRESULT VpPrivateData_RegisterBlt(
     const D3DDDIARG_VIDEOPROCESSBLT& blt, const MediaOsResource& target);
 
 // A sub-device's own table. It does not move, and forgets a surface that is destroyed.
-class CSurfaceTable final : CResourceObserver {
+class CClientSurfaces final : CResourceObserver {
 public:
-    explicit CSurfaceTable(CMediaDevice& device) : CResourceObserver(device), device_(device) {}
+    explicit CClientSurfaces(CMediaDevice& device) : CResourceObserver(device), device_(device) {}
 
     VpSurfaceTable* GetAddress() { return &table_; }
     // The first with that handle; not live without one.
