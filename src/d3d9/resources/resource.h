@@ -74,6 +74,9 @@ public:
         return IsMultisampled() && HasFlag(D3DDDI_RESOURCEFLAGS::Primary);
     }
     bool IsStereo() const;
+    // Others may write it at any time: the overlay, another device, the media side.
+    bool IsWrittenUnseen() const { return isKnownToMedia_ || IsOverlay() || IsShared(); }
+    void NoteKnownToMedia() { isKnownToMedia_ = true; }
     D3DDDI_ROTATION GetRotation() const { return rotation_; }
     bool IsRotated() const { return rotation_ != D3DDDI_ROTATION_IDENTITY; }
     void SetRotation(D3DDDI_ROTATION rotation) { rotation_ = rotation; }
@@ -145,6 +148,7 @@ private:
     EResourceKind kind_ = EResourceKind::Surface;
     SFormat format_;
     bool isOpened_ = false;
+    bool isKnownToMedia_ = false;
     D3DDDI_ROTATION rotation_ = D3DDDI_ROTATION_IDENTITY;
 
     uint32_t mipCount_ = 1;

@@ -65,10 +65,6 @@ public:
         return usedBuffers_ == 1 || (allowsStrided && strideCount_ > 1);
     }
 
-    // What the state processor's cache keeps here, for an immediate and for a deferred context.
-    void* GetContextProgram(bool isDeferred) const { return contextPrograms_[isDeferred]; }
-    void SetContextProgram(bool isDeferred, void* entry) { contextPrograms_[isDeferred] = entry; }
-
 private:
     const uint32_t declarationCount_;
     const size_t strideCount_;
@@ -79,7 +75,6 @@ private:
     Ktl::CDynamicArray<SStreamOutputDeclaration, CAllocator> declarations_;
     CShaderInputDecl inputs_{204};
     CShaderOutputDecl outputs_{34};
-    std::array<void*, 2> contextPrograms_{};
 };
 
 inline CStreamOutput* GetStreamOutput(const CGeometryShader& shader) {

@@ -114,6 +114,7 @@ MediaOsResource MediaOsResource::FromHandle(
     D3d::D3DRESOURCE* resource = D3d::D3DRESOURCE::FromHandle(handle);
     if (!resource || !resource->GetSubresource(subresource))
         return {};
+    resource->NoteKnownToMedia();
     return {.device = &device, .resource = resource, .subresource = subresource};
 }
 

@@ -1,4 +1,5 @@
 #include "driver/resources/resource_test.h"
+#include "services/adapter_flag.h"
 #include "support/allocation_failures.h"
 
 namespace {
@@ -20,9 +21,12 @@ TEST_P(Blits, StretchesMirrorsAndKeys) {
         std::vector<D3DCOLOR> expected;
     } cases[] = {
         {BltFlags::Point, {kRed, kRed, kGreen, kGreen, kBlue, kBlue, kWhite, kWhite}},
-        {BltFlags::Linear, {kRed, 0xFFBF4000, 0xFF40BF00, kGreen, kBlue, 0xFF4040FF, 0xFFBFBFFF, kWhite}},
-        {BltFlags::Point | BltFlags::MirrorLeftRight, {kGreen, kGreen, kRed, kRed, kWhite, kWhite, kBlue, kBlue}},
-        {BltFlags::Point | BltFlags::MirrorUpDown, {kBlue, kBlue, kWhite, kWhite, kRed, kRed, kGreen, kGreen}},
+        {BltFlags::Linear,
+            {kRed, 0xFFBF4000, 0xFF40BF00, kGreen, kBlue, 0xFF4040FF, 0xFFBFBFFF, kWhite}},
+        {BltFlags::Point | BltFlags::MirrorLeftRight,
+            {kGreen, kGreen, kRed, kRed, kWhite, kWhite, kBlue, kBlue}},
+        {BltFlags::Point | BltFlags::MirrorUpDown,
+            {kBlue, kBlue, kWhite, kWhite, kRed, kRed, kGreen, kGreen}},
         {BltFlags::Point | BltFlags::SrcColorKey, {kRed, kRed, 1, 1, kBlue, kBlue, kWhite, kWhite}},
     };
     for (const auto& [flags, expected] : cases) {
@@ -53,10 +57,12 @@ TEST_P(Blits, ReadsAndWritesEachFaceOfACube) {
     for (UINT face = 0; face < 6; ++face) {
         const std::vector<D3DCOLOR> texels = {face, face + 0x100, face + 0x10000, face + 0x1000000};
         device->Write(cube, texels, 2 * face + 1);
-        D3DDDIARG_BLT blt = {cube->handle, 2 * face + 1, {0, 0, 2, 2}, large->handle, 0, {0, 0, 4, 4}, 0, {BltFlags::Point}};
+        D3DDDIARG_BLT blt = {cube->handle, 2 * face + 1, {0, 0, 2, 2}, large->handle, 0,
+            {0, 0, 4, 4}, 0, {BltFlags::Point}};
         ASSERT_EQ(device->Call(&Funcs::pfnBlt, &blt), S_OK);
         const auto pixels = PixelsOf(large);
-        EXPECT_THAT((std::array{pixels[0], pixels[3], pixels[12], pixels[15]}), ElementsAreArray(texels));
+        EXPECT_THAT(
+            (std::array{pixels[0], pixels[3], pixels[12], pixels[15]}), ElementsAreArray(texels));
 
         blt.hDstResource = cube->handle;
         blt.DstSubResourceIndex = 2 * face;
@@ -80,7 +86,8 @@ TEST_P(Blits, RefusesWhatItCannotDraw) {
     EXPECT_EQ(Blt(packed, kPart, packed, {2, 2, 6, 6}), E_INVALIDARG);
     EXPECT_EQ(Blt(packed, kAll, planar, kAll), E_INVALIDARG);
     EXPECT_EQ(Blt(target, kAll, blocks, kAll), E_INVALIDARG);
-    EXPECT_EQ(Blt(blocks, kPart, device->CreateTexture(8, 8, 1, FourCc("DXT1")), kAll), E_INVALIDARG);
+    EXPECT_EQ(
+        Blt(blocks, kPart, device->CreateTexture(8, 8, 1, FourCc("DXT1")), kAll), E_INVALIDARG);
     EXPECT_EQ(Blt(packed, kAll, target, kAll, BltFlags::SrcColorKey), E_NOTIMPL);
     EXPECT_EQ(Blt(target, kAll, packed, kAll), E_OUTOFMEMORY);
     EXPECT_EQ(Fill(blocks, kAll, 0), E_OUTOFMEMORY);
@@ -112,9 +119,28 @@ TEST_P(Blits, FilledVideoShowsItsColourInEveryLayout) {
     }
 }
 
+TEST_P(Blits, ThePlanesOfAnOddSizeStayApart) {
+    constexpr D3DCOLOR kVideoRed = 0xFF515AF0;
+    for (const D3DDDIFORMAT format : FormatsFor(FORMATOP_OFFSCREENPLAIN)) {
+        for (const auto& [width, height] : {std::pair{1u, 1u}, {5u, 7u}, {127u, 6u}, {6u, 3u}}) {
+            if (!IsAmong(format, kPackedVideo) && !IsAmong(format, kPlanarVideo))
+                continue;
+            sim::SResource* video = device->CreateResource({format, width, height});
+            sim::SResource* copy = device->CreateResource({format, width, height});
+            EXPECT_EQ(Fill(video, Whole(video), kVideoRed), S_OK);
+            device->Blt(video, copy);
+            device->Blt(copy, target);
+            EXPECT_TRUE(std::ranges::all_of(
+                Pixels().pixels, [](D3DCOLOR pixel) { return IsColour(kRed, 3).Matches(pixel); }))
+                << NameOf(format) << ", " << width << " x " << height;
+        }
+    }
+}
+
 TEST_P(Blits, AFillWritesTheFormatsOwnValueIntoItsRectangleOnly) {
     const std::tuple<D3DDDIFORMAT, UINT, uint32_t> cases[] = {
-        {D3DDDIFMT_A8R8G8B8, Usage::RenderTarget, 0x80FF4000}, {D3DDDIFMT_R5G6B5, Usage::RenderTarget, 0xFA00},
+        {D3DDDIFMT_A8R8G8B8, Usage::RenderTarget, 0x80FF4000},
+        {D3DDDIFMT_R5G6B5, Usage::RenderTarget, 0xFA00},
         {D3DDDIFMT_A2R10G10B10, Usage::RenderTarget, 0xBFF40400}, {D3DDDIFMT_A8, 0, 0x80}};
     for (const auto& [format, usage, value] : cases) {
         sim::SResource* texture = device->CreateTexture(8, 4, 2, format, usage);
@@ -129,7 +155,8 @@ TEST_P(Blits, AFillWritesTheFormatsOwnValueIntoItsRectangleOnly) {
 }
 
 TEST_P(Blits, TheDepthTestSeesWhatWasFilledAndCopied) {
-    for (const auto& [format, quarter] : {std::pair{D3DDDIFMT_S8D24, 0x3FFFFFu}, {D3DDDIFMT_D16, 0x3FFFu}}) {
+    for (const auto& [format, quarter] :
+        {std::pair{D3DDDIFMT_S8D24, 0x3FFFFFu}, {D3DDDIFMT_D16, 0x3FFFu}}) {
         sim::SResource* filled = device->CreateDepthStencil(kSide, kSide, format);
         sim::SResource* copy = device->CreateDepthStencil(kSide, kSide, format);
         device->SetDepthStencil(filled);
@@ -162,7 +189,8 @@ TEST_P(Blits, SamplesAreAveragedCopiedAndFilled) {
     EXPECT_EQ(Blt(system, {0, 0, 1, 1}, more, {1, 1, 2, 2}), S_OK);
     EXPECT_EQ(Blt(TargetWith(1, {kWhite}), {0, 0, 1, 1}, more, {0, 0, 2, 1}), S_OK);
     device->Blt(more, target, BltFlags::Point | BltFlags::MirrorLeftRight);
-    EXPECT_THAT((std::array{Pixel(0, 0), Pixel(0, 15), Pixel(15, 15)}), ElementsAre(kWhite, kRed, kBlue));
+    EXPECT_THAT(
+        (std::array{Pixel(0, 0), Pixel(0, 15), Pixel(15, 15)}), ElementsAre(kWhite, kRed, kBlue));
 
     EXPECT_EQ(Fill(samples, {0, 0, 2, 1}, kBlue), S_OK);
     EXPECT_THAT(PixelsOf(samples), ElementsAre(kBlue, kBlue, kBlue, kWhite));
@@ -170,7 +198,8 @@ TEST_P(Blits, SamplesAreAveragedCopiedAndFilled) {
 
 TEST_P(Blits, GeneratedLevelsAverageEachFace) {
     for (const UINT faces : {1u, 6u}) {
-        sim::SResource* texture = device->CreateResource({.width = 4, .height = 4,
+        sim::SResource* texture = device->CreateResource({.width = 4,
+            .height = 4,
             .flags = Usage::Texture | Usage::AutogenMipmap | (faces == 6 ? Usage::CubeMap : 0u)});
         for (UINT face = 0; face < faces; ++face) {
             std::vector<D3DCOLOR> texels(16, 0xFF000000 + 16 * face);
@@ -180,7 +209,8 @@ TEST_P(Blits, GeneratedLevelsAverageEachFace) {
         device->GenerateMipSubLevels(texture);
 
         // The runtime cannot name the smaller levels, but a shader can.
-        UsePixelShader(faces == 6 ? "ps_3_0\n dcl_cube s0\n texldl oC0, c0, s0" : "ps_3_0\n dcl_2d s0\n texldl oC0, c0, s0");
+        UsePixelShader(faces == 6 ? "ps_3_0\n dcl_cube s0\n texldl oC0, c0, s0"
+                                  : "ps_3_0\n dcl_2d s0\n texldl oC0, c0, s0");
         UseVertexShader("vs_3_0\n dcl_position v0\n dcl_position o0\n mov o0, v0");
         device->SetTexture(0, texture);
         device->SetTextureStageState(0, D3DTSS_MIPFILTER, D3DDDITEXF_POINT);
@@ -189,7 +219,8 @@ TEST_P(Blits, GeneratedLevelsAverageEachFace) {
         EXPECT_THAT(Pixel(2, 2), IsColour(0xFF400000 + 16 * (faces - 1)));
     }
 
-    D3DDDIARG_GENERATEMIPSUBLEVELS plain = {device->CreateTexture(4, 4, 3)->handle, D3DDDITEXF_LINEAR};
+    D3DDDIARG_GENERATEMIPSUBLEVELS plain = {
+        device->CreateTexture(4, 4, 3)->handle, D3DDDITEXF_LINEAR};
     EXPECT_EQ(device->Call(&Funcs::pfnGenerateMipSubLevels, &plain), E_INVALIDARG);
 }
 
@@ -211,7 +242,52 @@ TEST_P(Blits, TheApplicationsStateSurvivesAndDoesNotReachTheBlit) {
     }
     EXPECT_THAT(Pixel(3, 3), IsColour(0xFFC00000));
     EXPECT_THAT(Pixel(9, 9), IsColour(0));
-    EXPECT_THAT((std::array{Pixel(10, 10), Pixel(11, 10), Pixel(10, 11)}), ElementsAre(kWhite, kGreen, kBlue));
+    EXPECT_THAT((std::array{Pixel(10, 10), Pixel(11, 10), Pixel(10, 11)}),
+        ElementsAre(kWhite, kGreen, kBlue));
+}
+
+TEST_P(Blits, AnOcclusionQueryCountsNone) {
+    sim::SResource* other = device->CreateRenderTarget(4, 4, D3DDDIFMT_A8R8G8B8, 4);
+    sim::SResource* system = InSystemMemory(target->description);
+    const HANDLE query = device->CreateQuery(D3DDDIQUERYTYPE_OCCLUSION);
+    device->BeginQuery(query);
+    DrawQuad(kRed, 0.5f, {0, 0, 3, 2});
+    EXPECT_EQ(Fill(target, {0, 0, 2, 2}, kBlue), S_OK);
+    for (sim::SResource* surface : {other, system})
+        device->Blt(target, surface), device->Blt(surface, target);
+    DrawQuad(kRed, 0.25f, {0, 0, 5, 1});
+    device->EndQuery(query);
+    EXPECT_EQ(device->QueryResult<UINT>(query), 11u);
+}
+
+TEST_P(Blits, EveryFormatDoesWhatIsOfferedForIt) {
+    const auto expectRed = [&](sim::SResource* surface, const char* what) {
+        device->Blt(surface, target);
+        EXPECT_EQ(Pixel(9, 9) & 0xFF0000, 0xFF0000u) << what;
+        EXPECT_EQ(Fill(target, Whole(target), 0), S_OK);
+    };
+    for (const FORMATOP& entry : adapter->Formats()) {
+        const auto format = static_cast<D3DDDIFORMAT>(entry.Format);
+        SCOPED_TRACE(NameOf(format));
+        if (entry.Operations & FORMATOP_AUTOGENMIPMAP) {
+            sim::SResource* texture = device->CreateTexture(5, 3, 1, format, Usage::AutogenMipmap);
+            EXPECT_EQ(Fill(texture, Whole(texture), kRed), S_OK);
+            device->GenerateMipSubLevels(texture);
+            EXPECT_EQ(Blt(texture, {0, 0, 1, 1}, target, Whole(target), 0, 0, 2), S_OK);
+            expectRed(target, "generated");
+        }
+        for (UINT samples = 1; samples <= 8 && entry.Operations & FORMATOP_OFFSCREEN_RENDERTARGET;
+             ++samples) {
+            if (!(entry.BltMsTypes >> (samples - 1) & 1))
+                continue;
+            SCOPED_TRACE(samples);
+            sim::SResource* surface = device->CreateRenderTarget(3, 3, format, samples);
+            sim::SResource* plain = device->CreateRenderTarget(3, 3, format);
+            EXPECT_EQ(Fill(surface, Whole(surface), kRed), S_OK);
+            device->Blt(surface, plain);
+            expectRed(plain, "resolved");
+        }
+    }
 }
 
 TEST_P(Blits, ABlitThatRunsOutOfMemorySaysSoAndTheNextIsRight) {
@@ -230,8 +306,11 @@ TEST_P(Blits, ABlitThatRunsOutOfMemorySaysSoAndTheNextIsRight) {
 class Presenting : public ResourceTest {
 protected:
     sim::SResource* Primary(UINT samples = 0) {
-        return device->CreateResource({.width = 3, .height = 2, .flags = Usage::Primary | Usage::RenderTarget,
-            .samples = samples, .rotation = kernel.rotation});
+        return device->CreateResource({.width = 3,
+            .height = 2,
+            .flags = Usage::Primary | Usage::RenderTarget,
+            .samples = samples,
+            .rotation = kernel.rotation});
     }
     HRESULT SetDisplayMode(sim::SResource* resource) {
         const D3DDDIARG_SETDISPLAYMODE mode = {resource->handle, 0};
@@ -243,7 +322,8 @@ ON_EACH_GENERATION(Presenting);
 TEST_P(Presenting, ShowsWhatWasDrawnWithOneSubmission) {
     device->Clear(D3DCLEAR_TARGET, kWhite);
     DrawQuad(kRed, 0.5f, {0, 0, 8, kSide});
-    EXPECT_EQ(CallsOf(ECallback::Render, [&] { device->Present(target), device->Present(target); }), 1u);
+    EXPECT_EQ(
+        CallsOf(ECallback::Render, [&] { device->Present(target), device->Present(target); }), 1u);
     EXPECT_EQ(kernel.Screen().At(7, 9), kRed);
     EXPECT_EQ(kernel.Screen().At(8, 9), kWhite);
 
@@ -265,7 +345,8 @@ TEST_P(Presenting, TurnsAndResolvesAPrimaryForTheDisplay) {
             sim::SResource* primary = Primary(samples);
             EXPECT_EQ(SetDisplayMode(primary), S_OK);
             device->Blt(picture, primary);
-            EXPECT_EQ(device->Present(primary).pixels, shown) << rotation << ", samples " << samples;
+            EXPECT_EQ(device->Present(primary).pixels, shown)
+                << rotation << ", samples " << samples;
             device->Destroy(primary);
         }
     }
@@ -274,7 +355,8 @@ TEST_P(Presenting, TurnsAndResolvesAPrimaryForTheDisplay) {
 
 TEST_P(Presenting, PassesFailuresOn) {
     const auto present = [&](sim::SResource* source, UINT index, sim::SResource* destination) {
-        const D3DDDIARG_PRESENT arguments = {source->handle, index, destination ? destination->handle : nullptr, 0, 0, 0};
+        const D3DDDIARG_PRESENT arguments = {
+            source->handle, index, destination ? destination->handle : nullptr, 0, 0, 0};
         return device->Call(&Funcs::pfnPresent, &arguments);
     };
     EXPECT_EQ(present(target, 1, nullptr), E_OUTOFMEMORY);
@@ -310,6 +392,17 @@ TEST_P(Targets, DepthCountsOnlyWhileThereIsABuffer) {
     DrawQuad(kBlue, 0.5f);
     EXPECT_THAT(Pixel(3, 3), IsColour(kGreen));
     EXPECT_THAT(Pixel(9, 3), IsColour(kRed));
+}
+
+TEST_P(Targets, AnAdapterThatWantsADepthViewStillDrawsIntoAPrimary) {
+    const auto flag = static_cast<uint32_t>(EAdapterFlag::AlwaysBindDepthView);
+    kernel.adapterBlock.SetBit(flag / 32, flag % 32);
+    Reopen();
+    device->SetDepthStencil(nullptr);
+    device->SetRenderTarget(
+        0, target = device->CreateResource({.flags = Usage::Primary | Usage::RenderTarget}));
+    DrawQuad(kRed);
+    EXPECT_EQ(Pixel(0, 0), kRed);
 }
 
 TEST_P(Targets, ATargetThatKeepsNothingLetsDepthBeDrawn) {

@@ -25,8 +25,10 @@ protected:
     // The opened resource takes the original's place, and answers for the allocation.
     HRESULT Open(sim::SResource* original, const SarqResInfo& data, sim::SResource& opened,
         UINT size = sizeof(SarqResInfo), UINT flags = 0) {
-        const D3DDDI_OPENALLOCATIONINFO allocation = {kernel.AllocationsOf(original).at(0), &data, size};
-        D3DDDIARG_OPENRESOURCE open = {1, &allocation, 0, nullptr, 0, &opened, D3DDDI_ROTATION_IDENTITY, {flags}};
+        const D3DDDI_OPENALLOCATIONINFO allocation = {
+            kernel.AllocationsOf(original).at(0), &data, size};
+        D3DDDIARG_OPENRESOURCE open = {
+            1, &allocation, 0, nullptr, 0, &opened, D3DDDI_ROTATION_IDENTITY, {flags}};
         const HRESULT result = device->Call(&Funcs::pfnOpenResource, &open);
         opened.handle = open.hResource;
         return result;
@@ -39,18 +41,29 @@ TEST_P(Lifetime, RefusesWhatTheAdapterDoesNotOffer) {
         sim::SResourceDescription description;
         HRESULT result;
     } cases[] = {
-        {{.format = FourCc("DXT1"), .width = 8, .height = 8, .flags = Usage::RenderTarget}, D3DERR_NOTAVAILABLE},
+        {{.format = FourCc("DXT1"), .width = 8, .height = 8, .flags = Usage::RenderTarget},
+            D3DERR_NOTAVAILABLE},
         {{.format = D3DDDIFMT_A8R8G8B8, .flags = Usage::ZBuffer}, D3DERR_NOTAVAILABLE},
         {{.format = D3DDDIFMT_R8G8B8, .flags = Usage::Texture}, D3DERR_NOTAVAILABLE},
         {{.format = FourCc("RESZ"), .flags = Usage::RenderTarget}, D3DERR_NOTAVAILABLE},
         {{.flags = Usage::RenderTarget, .samples = 16}, D3DERR_NOTAVAILABLE},
-        {{.format = D3DDDIFMT_VERTEXDATA, .flags = Usage::VertexBuffer, .pool = D3DDDIPOOL_LOCALVIDMEM}, D3DERR_NOTAVAILABLE},
+        {{.format = D3DDDIFMT_VERTEXDATA,
+             .flags = Usage::VertexBuffer,
+             .pool = D3DDDIPOOL_LOCALVIDMEM},
+            D3DERR_NOTAVAILABLE},
         {{.flags = Usage::DecodeRenderTarget}, E_INVALIDARG},
         {{.flags = Usage::RenderTarget, .rotation = D3DDDI_ROTATION_90}, E_INVALIDARG},
         {{.flags = Usage::RenderTarget, .chainLength = 0}, E_INVALIDARG},
         {{.flags = Usage::Primary | Usage::SharedResource, .chainLength = 2}, E_INVALIDARG},
         {{.levels = 16, .flags = Usage::Texture}, E_INVALIDARG},
-        {{.format = FourCc("YV12"), .width = 4, .height = 4, .levels = 2, .flags = Usage::Texture}, D3DERR_NOTAVAILABLE},
+        {{.format = FourCc("YV12"), .width = 4, .height = 4, .levels = 2, .flags = Usage::Texture},
+            D3DERR_NOTAVAILABLE},
+        {{.format = FourCc("NV12"),
+             .width = 4,
+             .height = 4,
+             .flags = Usage::RenderTarget,
+             .samples = 4},
+            D3DERR_NOTAVAILABLE},
         {{.format = D3DDDIFMT_D16_LOCKABLE, .pool = D3DDDIPOOL_SYSTEMMEM}, S_OK},
     };
     for (size_t i = 0; i < std::size(cases); ++i)
@@ -92,7 +105,8 @@ TEST_P(Lifetime, TheCacheIsEmptiedWhenMemoryRunsOut) {
 }
 
 TEST_P(Lifetime, WhatIsDestroyedWhileBoundAndInUseIsUnboundAndSubmitted) {
-    sim::SResource* texture = device->CreateTexture(1, 1, 1, D3DDDIFMT_A8R8G8B8, Usage::SharedResource);
+    sim::SResource* texture =
+        device->CreateTexture(1, 1, 1, D3DDDIFMT_A8R8G8B8, Usage::SharedResource);
     sim::SResource* second = device->CreateResource(
         {.width = kSide, .height = kSide, .flags = Usage::RenderTarget | Usage::SharedResource});
     device->Write(texture, std::array{0xFF00FF00});
@@ -100,7 +114,9 @@ TEST_P(Lifetime, WhatIsDestroyedWhileBoundAndInUseIsUnboundAndSubmitted) {
     device->SetRenderTarget(1, second);
     DrawQuad(0xFFFFFFFF, 0.5f, {0, 0, 4, 4});
     for (sim::SResource* resource : {texture, second, depthStencil})
-        EXPECT_EQ(device->Call(&Funcs::pfnDestroyResource, std::exchange(resource->handle, nullptr)), S_OK);
+        EXPECT_EQ(
+            device->Call(&Funcs::pfnDestroyResource, std::exchange(resource->handle, nullptr)),
+            S_OK);
 
     DrawQuad(0xFF0000FF, 2, {4, 0, 8, 4});
     device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_DISABLE);
@@ -113,21 +129,31 @@ TEST_P(Lifetime, EveryFailingAllocationLeavesNothing) {
     kernel.rotation = D3DDDI_ROTATION_90;
     const size_t before = kernel.CountAllocations();
     const sim::SResourceDescription descriptions[] = {
-        {.width = 8, .height = 8, .levels = 0, .flags = Usage::Texture | Usage::CubeMap | Usage::SharedResource},
+        {.width = 8,
+            .height = 8,
+            .levels = 0,
+            .flags = Usage::Texture | Usage::CubeMap | Usage::SharedResource},
         {.format = FourCc("YV12"), .width = 8, .height = 8},
-        {.width = 8, .height = 4, .flags = Usage::Primary, .chainLength = 2, .rotation = D3DDDI_ROTATION_90}};
+        {.width = 8,
+            .height = 4,
+            .flags = Usage::Primary,
+            .chainLength = 2,
+            .rotation = D3DDDI_ROTATION_90}};
     for (const sim::SResourceDescription& description : descriptions) {
         EXPECT_GT(WithEachAllocationFailing([&] {
             EXPECT_THAT(TryToCreate(description), testing::AnyOf(S_OK, E_OUTOFMEMORY));
             EXPECT_EQ(kernel.CountAllocations(), before);
-        }), 4u);
+        }),
+            4u);
     }
 }
 
 TEST_P(Lifetime, AnOpenedResourceShowsWhatItsMakerWrote) {
     for (const UINT kind : {0u, UINT{Usage::CubeMap}}) {
-        sim::SResource* shared = device->CreateResource(
-            {.width = 8, .height = 8, .levels = 3, .flags = Usage::Texture | Usage::SharedResource | kind});
+        sim::SResource* shared = device->CreateResource({.width = 8,
+            .height = 8,
+            .levels = 3,
+            .flags = Usage::Texture | Usage::SharedResource | kind});
         const auto written = FillWithNoise(shared);
         sim::SResource opened(shared->description);
         ASSERT_EQ(Open(shared, PrivateDataOf(shared), opened), S_OK);
@@ -137,17 +163,35 @@ TEST_P(Lifetime, AnOpenedResourceShowsWhatItsMakerWrote) {
 }
 
 TEST_P(Lifetime, OpeningMayTakeTheAlphaAway) {
-    sim::SResource* shared = device->CreateResource({.flags = Usage::RenderTarget | Usage::SharedResource});
+    sim::SResource* shared =
+        device->CreateResource({.flags = Usage::RenderTarget | Usage::SharedResource});
     device->Write(shared, std::array{0x10203040});
     sim::SResource opened(shared->description);
-    ASSERT_EQ(Open(shared, PrivateDataOf(shared), opened, sizeof(SarqResInfo), D3DDDI_OPENRESOURCEFLAGS::AlphaOverride), S_OK);
+    ASSERT_EQ(Open(shared, PrivateDataOf(shared), opened, sizeof(SarqResInfo),
+                  D3DDDI_OPENRESOURCEFLAGS::AlphaOverride),
+        S_OK);
     device->Blt(&opened, target);
     EXPECT_THAT(Pixels().pixels, Each(0xFF203040));
     device->Call(&Funcs::pfnDestroyResource, opened.handle);
 }
 
+TEST_P(Lifetime, AnOpenedPrimaryOfATurnedDisplayIsDrawnUprightAndShownTurned) {
+    sim::SResource* shared = device->CreateResource({.width = 2,
+        .height = 3,
+        .flags = Usage::Primary | Usage::RenderTarget | Usage::SharedResource});
+    kernel.rotation = D3DDDI_ROTATION_90;
+    sim::SResource opened({.width = 3, .height = 2});
+    ASSERT_EQ(Open(shared, PrivateDataOf(shared), opened, sizeof(SarqResInfo),
+                  D3DDDI_OPENRESOURCEFLAGS::Fullscreen),
+        S_OK);
+    device->Write(&opened, std::array{1, 2, 3, 4, 5, 6});
+    EXPECT_THAT(PixelsOf(shared), testing::ElementsAre(3, 6, 2, 5, 1, 4));
+    EXPECT_EQ(device->Call(&Funcs::pfnDestroyResource, opened.handle), S_OK);
+}
+
 TEST_P(Lifetime, PrivateDataThatLiesIsRefused) {
-    sim::SResource* shared = device->CreateTexture(32, 32, 3, D3DDDIFMT_A8R8G8B8, Usage::SharedResource);
+    sim::SResource* shared =
+        device->CreateTexture(32, 32, 3, D3DDDIFMT_A8R8G8B8, Usage::SharedResource);
     void (*const lies[])(SarqResInfo&) = {
         [](SarqResInfo& info) { ++info.buildNumber; },
         [](SarqResInfo& info) { info.tex.format = 96; },

@@ -1,4 +1,5 @@
 #include "driver/resources/resource_test.h"
+#include "services/adapter_flag.h"
 
 namespace {
 
@@ -6,7 +7,8 @@ using testing::Each;
 
 class Locks : public ResourceTest {
 protected:
-    HRESULT TryToLock(sim::SResource* resource, UINT flags, D3DDDIBOX box = {}, UINT subresource = 0) {
+    HRESULT TryToLock(
+        sim::SResource* resource, UINT flags, D3DDDIBOX box = {}, UINT subresource = 0) {
         lock = {};
         lock.hResource = resource->handle;
         lock.SubResourceIndex = subresource;
@@ -25,7 +27,8 @@ ON_EACH_GENERATION(Locks);
 TEST_P(Locks, EveryLevelOfEveryFormatKeepsWhatWasWritten) {
     const struct {
         UINT operation, flags, width, height, depth;
-    } kinds[] = {{FORMATOP_TEXTURE, 0, 38, 21, 1}, {FORMATOP_CUBETEXTURE, Usage::CubeMap, 12, 12, 1},
+    } kinds[] = {{FORMATOP_TEXTURE, 0, 38, 21, 1},
+        {FORMATOP_CUBETEXTURE, Usage::CubeMap, 12, 12, 1},
         {FORMATOP_VOLUMETEXTURE, Usage::Volume, 10, 6, 5}};
     for (const auto& kind : kinds) {
         for (const D3DDDIFORMAT format : FormatsFor(kind.operation)) {
@@ -51,7 +54,9 @@ TEST_P(Locks, RefusesWhatContradictsItselfOrLiesOutside) {
         EXPECT_EQ(TryToLock(volume, LockFlags::BoxValid, {0, 0, 4, 4, 3, 5}), E_INVALIDARG);
         EXPECT_EQ(TryToLock(buffer, LockFlags::RangeValid, {~0u, 2, 0, 0, 0, 0}), E_INVALIDARG);
         EXPECT_EQ(TryToLock(InSystemMemory(texture->description), 0), E_INVALIDARG);
-        EXPECT_EQ(TryToLock(device->CreateTexture(8, 8, 1, D3DDDIFMT_A8R8G8B8, Usage::NotLockable), 0), E_INVALIDARG);
+        EXPECT_EQ(
+            TryToLock(device->CreateTexture(8, 8, 1, D3DDDIFMT_A8R8G8B8, Usage::NotLockable), 0),
+            E_INVALIDARG);
     });
     EXPECT_EQ(calls, 0u);
 }
@@ -94,16 +99,20 @@ TEST_P(Locks, OnlyTheLockedBoxesOfAVolumeAreWrittenBack) {
 
 TEST_P(Locks, LevelsShareOneMappingUntilTheLastIsUnlocked) {
     sim::SResource* texture = device->CreateTexture(8, 8, 2);
-    EXPECT_EQ(CallsOf(ECallback::Lock, [&] { device->Lock(texture, 0), device->Lock(texture, 1); }), 1u);
+    EXPECT_EQ(
+        CallsOf(ECallback::Lock, [&] { device->Lock(texture, 0), device->Lock(texture, 1); }), 1u);
     EXPECT_EQ(CallsOf(ECallback::Unlock, [&] { device->Unlock(texture, 0); }), 0u);
-    EXPECT_EQ(CallsOf(ECallback::Unlock, [&] { device->Unlock(texture, 1), device->Unlock(texture, 1); }), 1u);
+    EXPECT_EQ(
+        CallsOf(ECallback::Unlock, [&] { device->Unlock(texture, 1), device->Unlock(texture, 1); }),
+        1u);
 }
 
 TEST_P(Locks, SubmitsOnlyWhatItMustWaitFor) {
     sim::SResource* texture = device->CreateTexture(1, 1);
     const auto submissions = [&](sim::SResource* resource, UINT flags) {
         DrawQuad();
-        return CallsOf(ECallback::Render, [&] { device->Lock(resource, 0, flags), device->Unlock(resource); });
+        return CallsOf(
+            ECallback::Render, [&] { device->Lock(resource, 0, flags), device->Unlock(resource); });
     };
     EXPECT_EQ(submissions(texture, 0), 0u);
     device->SetTexture(0, texture);
@@ -150,11 +159,33 @@ TEST_P(Locks, ATiledSurfaceWithoutApertureIsLockedThroughACopy) {
     EXPECT_EQ(TryToLock(texture, 0), D3DERR_WASSTILLDRAWING);
 }
 
+TEST_P(Locks, AnOverlaySurfaceIsLockedOnlyWhileItIsNotShown) {
+    const auto overlay = static_cast<uint32_t>(EAdapterFlag::Overlay);
+    kernel.adapterBlock.SetBit(overlay / 32, overlay % 32);
+    Reopen();
+    sim::SResource* chain = device->CreateResource({.format = FourCc("YUY2"),
+        .width = 8,
+        .height = 2,
+        .flags = Usage::Overlay,
+        .chainLength = 2});
+    constexpr size_t kSubresourceAt = 40;
+    kernel.answerEscape = [](std::span<uint8_t> data) {
+        return data[kSubresourceAt] == 1 ? E_FAIL : S_OK;
+    };
+    EXPECT_EQ(TryToLock(chain, 0, {}, 1), D3DERR_WASSTILLDRAWING);
+    const Bytes bytes = Noise(32);
+    device->Write(chain, bytes);
+    EXPECT_EQ(device->ReadBytes(chain), bytes);
+}
+
 TEST_P(Locks, AClearAfterAWriteIsNotLeftOut) {
     sim::SResource* other = TargetWith(1, {0xFF123456});
     sim::SResource* system = InSystemMemory(target->description);
     const std::function<void()> writes[] = {[&] { FillWithNoise(target); },
-        [&] { device->Blt(other, target); }, [&] { Fill(target, {1, 1, 2, 2}, 0xFF123456); },
+        [&] { device->Blt(other, target); },
+        [&] {
+            Fill(target, {1, 1, 2, 2}, 0xFF123456);
+        },
         [&] { FillWithNoise(system), device->Blt(system, target); }};
     for (const auto& write : writes) {
         device->Clear(D3DCLEAR_TARGET, 0xFFFFFFFF);
@@ -180,7 +211,8 @@ protected:
     }
     void Draw(UINT pixel, UINT flags, UINT vertex = 0) {
         const SVertex point = PointAt(pixel);
-        std::memcpy(device->Lock(buffer, 0, flags).bytes + vertex * sizeof point, &point, sizeof point);
+        std::memcpy(
+            device->Lock(buffer, 0, flags).bytes + vertex * sizeof point, &point, sizeof point);
         device->Unlock(buffer);
         device->DrawPrimitive(D3DPT_POINTLIST, vertex, 1);
     }
@@ -196,7 +228,9 @@ ON_EACH_GENERATION(DynamicBuffers);
 
 TEST_P(DynamicBuffers, AppendingAsksTheRuntimeOnce) {
     Draw(0, LockFlags::NoOverwrite);
-    EXPECT_EQ(CallsOf(ECallback::Lock, [&] { Draw(1, LockFlags::NoOverwrite, 1), Draw(2, LockFlags::NoOverwrite, 2); }), 0u);
+    EXPECT_EQ(CallsOf(ECallback::Lock,
+                  [&] { Draw(1, LockFlags::NoOverwrite, 1), Draw(2, LockFlags::NoOverwrite, 2); }),
+        0u);
     Draw(3, LockFlags::Discard);
     Draw(4, LockFlags::NoOverwrite, 1);
     Draw(5, 0);

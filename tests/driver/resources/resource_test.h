@@ -15,7 +15,8 @@ protected:
     using ECallback = sim::ECallback;
 
     static constexpr std::string_view kPackedVideo = "YUY2 UYVY YVYU VYUY";
-    static constexpr std::string_view kPlanarVideo = "NV12 NV11 P208 YV12 I420 IYUV YVU9 IMC1 IMC2 IMC3 IMC4 422H 422V 411P 444P";
+    static constexpr std::string_view kPlanarVideo =
+        "NV12 NV11 P208 YV12 I420 IYUV YVU9 IMC1 IMC2 IMC3 IMC4 422H 422V 411P 444P";
 
     Bytes Noise(size_t size) {
         Bytes bytes(size);
@@ -58,11 +59,13 @@ protected:
         return {0, 0, LONG(surface.Width), LONG(surface.Height)};
     }
     HRESULT Blt(sim::SResource* source, RECT from, sim::SResource* destination, RECT to,
-        UINT flags = 0, UINT key = 0) {
-        const D3DDDIARG_BLT blt = {source->handle, 0, from, destination->handle, 0, to, key, {flags}};
+        UINT flags = 0, UINT key = 0, UINT sourceIndex = 0) {
+        const D3DDDIARG_BLT blt = {
+            source->handle, sourceIndex, from, destination->handle, 0, to, key, {flags}};
         return device->Call(&Funcs::pfnBlt, &blt);
     }
-    HRESULT BltSubresource(sim::SResource* source, UINT from, sim::SResource* destination, UINT to) {
+    HRESULT BltSubresource(
+        sim::SResource* source, UINT from, sim::SResource* destination, UINT to) {
         const D3DDDIARG_BLT blt = {source->handle, from, Whole(source, from), destination->handle,
             to, Whole(destination, to), 0, {}};
         return device->Call(&Funcs::pfnBlt, &blt);
@@ -79,7 +82,9 @@ protected:
         for (const FORMATOP& entry : adapter->Formats()) {
             const auto format = static_cast<D3DDDIFORMAT>(entry.Format);
             const bool hasTexels =
-                format <= 0xFF || IsAmong(format, "DXT1 DXT2 DXT3 DXT4 DXT5 ATI1 ATI2 INTZ DF16 DF24 AYUV AI44 IA44") ||
+                format <= 0xFF ||
+                IsAmong(
+                    format, "DXT1 DXT2 DXT3 DXT4 DXT5 ATI1 ATI2 INTZ DF16 DF24 AYUV AI44 IA44") ||
                 IsAmong(format, kPackedVideo) ||
                 (operation == FORMATOP_OFFSCREENPLAIN && IsAmong(format, kPlanarVideo));
             if ((entry.Operations & operation) && hasTexels)

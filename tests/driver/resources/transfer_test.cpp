@@ -1,10 +1,13 @@
+#include <numeric>
+
 #include "driver/resources/resource_test.h"
 
 namespace {
 
 class Transfers : public ResourceTest {
 protected:
-    HRESULT TexBlt(sim::SResource* source, RECT from, sim::SResource* destination, POINT to, UINT face = 0) {
+    HRESULT TexBlt(
+        sim::SResource* source, RECT from, sim::SResource* destination, POINT to, UINT face = 0) {
         const D3DDDIARG_TEXBLT blt = {destination->handle, source->handle, face, to, from};
         return device->Call(&Funcs::pfnTexBlt, &blt);
     }
@@ -28,8 +31,9 @@ TEST_P(Transfers, EveryLevelOfEveryFormatGoesUpAcrossAndDown) {
             SCOPED_TRACE(NameOf(format) + ", kind " + std::to_string(kind.operation));
             const sim::SResourceDescription description = {
                 format, kind.width, kind.height, 1, kind.levels, Usage::Texture | kind.flags};
-            sim::SResource* chain[] = {InSystemMemory(description), device->CreateResource(description),
-                device->CreateResource(description), InSystemMemory(description)};
+            sim::SResource* chain[] = {InSystemMemory(description),
+                device->CreateResource(description), device->CreateResource(description),
+                InSystemMemory(description)};
             const auto written = FillWithNoise(chain[0]);
             for (size_t i = 1; i < std::size(chain); ++i) {
                 device->UpdateTexture(chain[i - 1], chain[i]);
@@ -56,8 +60,10 @@ TEST_P(Transfers, ARectangleLeavesTheRestOnEveryWay) {
     for (const bool isSourceInSystem : {false, true}) {
         for (const bool isDestinationInSystem : {false, !isSourceInSystem}) {
             const auto create = [&](UINT width, bool isInSystem) {
-                const sim::SResourceDescription description = {D3DDDIFMT_R5G6B5, width, 9, 1, 1, Usage::Texture};
-                return isInSystem ? InSystemMemory(description) : device->CreateResource(description);
+                const sim::SResourceDescription description = {
+                    D3DDDIFMT_R5G6B5, width, 9, 1, 1, Usage::Texture};
+                return isInSystem ? InSystemMemory(description)
+                                  : device->CreateResource(description);
             };
             sim::SResource* source = create(11, isSourceInSystem);
             sim::SResource* destination = create(13, isDestinationInSystem);
@@ -66,11 +72,13 @@ TEST_P(Transfers, ARectangleLeavesTheRestOnEveryWay) {
             EXPECT_EQ(Blt(source, {1, 2, 6, 5}, destination, {7, 5, 12, 8}), S_OK);
             Copy(from, 22, {2, 2}, expected, 26, {14, 5}, {10, 3});
 
-            for (const RECT outside : {RECT{9, 0, 14, 3}, RECT{-1, 0, 4, 3}, RECT{5, 0, 0, 3}, RECT{0, 7, 5, 10}}) {
+            for (const RECT outside :
+                {RECT{9, 0, 14, 3}, RECT{-1, 0, 4, 3}, RECT{5, 0, 0, 3}, RECT{0, 7, 5, 10}}) {
                 EXPECT_EQ(Blt(source, {0, 0, 5, 3}, destination, outside), E_INVALIDARG);
                 EXPECT_EQ(Blt(source, outside, destination, {0, 0, 5, 3}), E_INVALIDARG);
             }
-            const D3DDDIARG_BLT noLevel = {source->handle, 1, {}, destination->handle, 0, {}, 0, {}};
+            const D3DDDIARG_BLT noLevel = {
+                source->handle, 1, {}, destination->handle, 0, {}, 0, {}};
             EXPECT_EQ(device->Call(&Funcs::pfnBlt, &noLevel), E_INVALIDARG);
             EXPECT_EQ(device->ReadBytes(destination), expected);
         }
@@ -84,7 +92,8 @@ INSTANTIATE_TEST_SUITE_P(, LargeTransfers, testing::Values(sim::kGeneration7), N
 TEST_P(LargeTransfers, ASurfaceOfSeveralChunksArrivesWhileTheGpuLags) {
     kernel.execution = sim::EExecution::Lagging;
     // Few texels and many bytes, for the simulator's sake: five chunks and a bit.
-    const sim::SResourceDescription description = {D3DDDIFMT_A32B32G32R32F, 512, 650, 1, 1, Usage::Texture};
+    const sim::SResourceDescription description = {
+        D3DDDIFMT_A32B32G32R32F, 512, 650, 1, 1, Usage::Texture};
     sim::SResource* source = InSystemMemory(description);
     sim::SResource* texture = device->CreateResource(description);
     sim::SResource* back = InSystemMemory(description);
@@ -104,6 +113,60 @@ TEST_P(Transfers, PlanarVideoKeepsItsChroma) {
             device->Blt(chain[i - 1], chain[i]);
         EXPECT_EQ(Contents(chain[3]), written) << NameOf(format);
     }
+}
+
+TEST_P(Transfers, NoRowInSystemMemoryGoesBeyondItsPitch) {
+    const auto over = [&](Bytes& memory, D3DDDIFORMAT format, UINT width, UINT pitch) {
+        const D3DDDI_SURFACEINFO surface = {width, 2, 1, memory.data(), pitch, 0};
+        D3DDDIARG_CREATERESOURCE arguments = {};
+        arguments.Format = format;
+        arguments.Pool = D3DDDIPOOL_SYSTEMMEM;
+        arguments.pSurfList = &surface;
+        arguments.SurfCount = 1;
+        EXPECT_EQ(device->Call(&Funcs::pfnCreateResource, &arguments), S_OK);
+        return arguments.hResource;
+    };
+    const struct {
+        D3DDDIFORMAT format;
+        UINT width, pitch, size;
+        Bytes expected;
+    } cases[] = {
+        {D3DDDIFMT_A8, 3, 0, 6, Bytes(6, 0xA0)},
+        {D3DDDIFMT_A8, 3, 2, 4, {}},
+        {FourCc("NV12"), 3, 3, 9, {1, 1, 1, 1, 1, 1, 2, 3, 0}},
+        {FourCc("YV12"), 3, 3, 8, {1, 1, 1, 1, 1, 1, 3, 2}},
+        {FourCc("YV12"), 1, 1, 2, {1, 1}},
+    };
+    for (const auto& [format, width, pitch, size, expected] : cases) {
+        Bytes memory(size);
+        const HANDLE system = over(memory, format, width, pitch);
+        sim::SResource* video = device->CreateResource({format, width, 2});
+        EXPECT_EQ(Fill(video, Whole(video), 0xA0010203), S_OK);
+        const D3DDDIARG_BLT down = {video->handle, 0, Whole(video), system, 0, Whole(video), 0, {}};
+        const D3DDDIARG_BLT up = {system, 0, Whole(video), video->handle, 0, Whole(video), 0, {}};
+        for (const D3DDDIARG_BLT& blt : {down, up})
+            EXPECT_EQ(device->Call(&Funcs::pfnBlt, &blt) == S_OK, !expected.empty())
+                << NameOf(format);
+        EXPECT_EQ(memory, expected.empty() ? Bytes(size) : expected);
+        device->Call(&Funcs::pfnDestroyResource, system);
+    }
+}
+
+TEST_P(Transfers, AVertexBufferInAFormatOfTexelsHoldsTheRowsOfASurface) {
+    sim::SResource* buffer =
+        device->CreateResource({D3DDDIFMT_A8R8G8B8, 48, 1, 1, 1, Usage::VertexBuffer});
+    sim::SResource* surface = TargetWith(4, std::vector<D3DCOLOR>(12));
+    for (const D3DCOLOR first : {10, 30}) {
+        auto* texels =
+            reinterpret_cast<D3DCOLOR*>(device->Lock(buffer, 0, LockFlags::Discard).bytes);
+        std::iota(texels, texels + 12, first);
+        device->Unlock(buffer);
+        EXPECT_EQ(Blt(buffer, {1, 1, 3, 3}, surface, {2, 0, 4, 2}), S_OK);
+        EXPECT_THAT(PixelsOf(surface), testing::ElementsAre(0, 0, first + 5, first + 6, 0, 0,
+                                           first + 9, first + 10, 0, 0, 0, 0));
+    }
+    EXPECT_EQ(Blt(buffer, {3, 0, 5, 1}, surface, {0, 0, 2, 1}), E_INVALIDARG);
+    EXPECT_EQ(Blt(buffer, {0, 0, 1, 1}, target, {0, 0, 1, 1}), E_INVALIDARG);
 }
 
 TEST_P(Transfers, WhatMustBeStretchedOrConvertedGoesThroughACopyOfTheRightLevel) {
@@ -131,7 +194,8 @@ TEST_P(Transfers, ATextureBlitSkipsLargerLevelsAndHalvesItsRectangle) {
     EXPECT_EQ(TexBlt(source, {0, 0, 33, 1}, destination, {0, 0}), E_INVALIDARG);
     EXPECT_EQ(TexBlt(source, {0, 0, 8, 8}, destination, {-1, 0}), E_INVALIDARG);
     EXPECT_EQ(Contents(destination), expected);
-    EXPECT_EQ(TexBlt(source, {0, 0, 8, 8}, device->CreateTexture(7, 7, 1, D3DDDIFMT_L8), {}), E_FAIL);
+    EXPECT_EQ(
+        TexBlt(source, {0, 0, 8, 8}, device->CreateTexture(7, 7, 1, D3DDDIFMT_L8), {}), E_FAIL);
     sim::SResource* cube = device->CreateCubeTexture(4);
     EXPECT_EQ(TexBlt(InSystemMemory(cube->description), {0, 0, 4, 4}, cube, {}, 6), E_FAIL);
 }
@@ -190,7 +254,9 @@ TEST_P(Transfers, LockableDepthIsConvertedBothWays) {
     device->Blt(floats, depth);
     device->Blt(depth, words);
     EXPECT_THAT(PixelsOf(words), testing::ElementsAre(0x8000, 0xFFFF));
-    EXPECT_EQ(Blt(stencil, Whole(stencil), device->CreateDepthStencil(2, 1, D3DDDIFMT_D16), Whole(stencil)), E_NOTIMPL);
+    EXPECT_EQ(Blt(stencil, Whole(stencil), device->CreateDepthStencil(2, 1, D3DDDIFMT_D16),
+                  Whole(stencil)),
+        E_NOTIMPL);
 }
 
 } // namespace

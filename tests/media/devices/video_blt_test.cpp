@@ -63,6 +63,19 @@ protected:
 };
 ON_EACH_GENERATION(VideoBlt);
 
+TEST_P(VideoBlt, TheNextClearOfItsTargetIsNotLeftOut) {
+    OnEachRoad([&](EInterface, ERenderer) {
+        scene.target = device->CreateRenderTarget(kWidth, kHeight, D3DDDIFMT_X8R8G8B8);
+        device->SetRenderTarget(0, scene.target);
+        device->Clear(D3DCLEAR_TARGET, 0x123456);
+        ASSERT_EQ(Blt(), S_OK);
+        const uint32_t submissions = kernel.Calls(sim::ECallback::Render);
+        device->Clear(D3DCLEAR_TARGET, 0x123456);
+        device->Flush();
+        EXPECT_GT(kernel.Calls(sim::ECallback::Render), submissions);
+    });
+}
+
 TEST_P(VideoBlt, ComposesLayersThatCoverTheirRectanglesExactly) {
     OnEachRoad([&](auto...) {
         scene.video.destination = {3, 5, 100, 60};

@@ -58,10 +58,8 @@ private:
         }) | std::views::filter([](const RECT& area) { return !IsEmpty(area); });
     }
 
-    // Others write into overlay and shared surfaces unseen.
     static bool Holds(D3DSUBRESOURCE& target, const SClearMemory& wanted) {
-        const D3DRESOURCE& resource = target.GetResource();
-        return !resource.IsOverlay() && !resource.IsShared() && target.GetClearMemory() == wanted;
+        return !target.GetResource().IsWrittenUnseen() && target.GetClearMemory() == wanted;
     }
 
     template <class ClearArea>

@@ -24,6 +24,7 @@
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 #include "platform/results.h"
 #include "services/adapter_flag.h"
+#include "services/metrics/instrumentation_hook.h"
 
 namespace D3d {
 namespace {
@@ -65,6 +66,8 @@ bool LH_D3DCONTEXT::CreateHardwareContext() {
                       *host_, device_.GetAdapterInfo().GetPlatform(), {}, hardware_)))
         return false;
     stateProcessor_ = hardware_->GetStateProcessor();
+    // A performance tool reads the counters without a query of the application's.
+    SetStatisticsEnable(IsHookActive());
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include "d3d9/resources/overlay_surface_sync.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/state/render/render_state.h"
+#include "dovr3d/runtime/resources/resource.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 #include "services/adapter_flag.h"
 
@@ -17,6 +18,11 @@ namespace {
 bool CanBeDrawnInto(const D3DSUBRESOURCE* target) {
     return !target ||
            (!target->GetResource().IsInSystemMemory() && !target->GetResource().IsBuffer());
+}
+
+// With any other depth view the hardware draws nothing.
+bool HasTilesOfDepth(const D3DSUBRESOURCE& target) {
+    return target.GetDovr3DResource()->tileMode == Dovr3D::ETileMode::Y;
 }
 
 bool BelongsTo(const D3DSUBRESOURCE* subresource, const D3DRESOURCE& resource) {
@@ -103,7 +109,7 @@ void CTargetBindings::SetDepthStencil(D3DSUBRESOURCE* depth) {
 void CTargetBindings::UpdateDepth() {
     D3DSUBRESOURCE* depth = AreRenderTargetsCompatible() ? depthStencil_ : nullptr;
     D3DSUBRESOURCE* viewed = depth;
-    if (!depth && targets_[0].view &&
+    if (!depth && targets_[0].view && HasTilesOfDepth(*targets_[0].subresource) &&
         context_.GetAdapterFlags().IsSet(EAdapterFlag::AlwaysBindDepthView))
         viewed = targets_[0].subresource;
 

@@ -45,6 +45,8 @@ struct SCopiedBytes {
         from.width = to.width = std::min(from.width, to.width);
         from.height = to.height = std::min(from.height, to.height);
     }
+    // An odd width leaves a plane in system memory no room for its last chroma.
+    SCopiedBytes(const SCopiedPart& source, const SCopiedPart& destination, uint32_t plane);
 
     SByteRectangle from;
     SByteRectangle to;
@@ -57,7 +59,8 @@ inline LONG GetHeight(const RECT& rectangle) {
     return rectangle.bottom - rectangle.top;
 }
 inline RECT Move(const RECT& rectangle, const POINT& by) {
-    return {rectangle.left + by.x, rectangle.top + by.y, rectangle.right + by.x, rectangle.bottom + by.y};
+    return {rectangle.left + by.x, rectangle.top + by.y, rectangle.right + by.x,
+        rectangle.bottom + by.y};
 }
 inline bool HaveSameSize(const RECT& a, const RECT& b) {
     return GetWidth(a) == GetWidth(b) && GetHeight(a) == GetHeight(b);

@@ -52,8 +52,10 @@ constexpr SDepthConversion kDepthConversions[] = {
     {D3DDDIFMT_D32_LOCKABLE, D3DDDIFMT_S8D24, [](uint32_t v) { return (v >> 8 & 0xFF) | v << 8; }},
     {D3DDDIFMT_D32_LOCKABLE, D3DDDIFMT_D16, [](uint32_t v) { return v | v << 16; }},
     {D3DDDIFMT_S8_LOCKABLE, D3DDDIFMT_S8D24, [](uint32_t v) { return v >> 24; }},
-    {D3DDDIFMT_S8D24, D3DDDIFMT_D16_LOCKABLE, [](uint32_t v) { return v >> 8 | v << 8; }, ~kDepthBits},
-    {D3DDDIFMT_S8D24, D3DDDIFMT_D32F_LOCKABLE, [](uint32_t v) { return FromFloat(v) >> 8; }, ~kDepthBits},
+    {D3DDDIFMT_S8D24, D3DDDIFMT_D16_LOCKABLE, [](uint32_t v) { return v >> 8 | v << 8; },
+        ~kDepthBits},
+    {D3DDDIFMT_S8D24, D3DDDIFMT_D32F_LOCKABLE, [](uint32_t v) { return FromFloat(v) >> 8; },
+        ~kDepthBits},
     {D3DDDIFMT_S8D24, D3DDDIFMT_D32_LOCKABLE, [](uint32_t v) { return v >> 8; }, ~kDepthBits},
     {D3DDDIFMT_S8D24, D3DDDIFMT_S8_LOCKABLE, [](uint32_t v) { return v << 24; }, kDepthBits},
     {D3DDDIFMT_D16, D3DDDIFMT_D16_LOCKABLE, [](uint32_t v) { return v; }},
@@ -85,8 +87,9 @@ HRESULT CopyRectCpu(const SCopiedPart& source, const SCopiedPart& destination) {
     return WithBothLocked(source, destination, [&] {
         const SFormat& format = source.subresource.GetFormat();
         for (uint32_t plane = 0; plane < format.GetPlaneCount(); ++plane) {
-            const auto [from, to] = SCopiedBytes(format, source.rectangle, destination.rectangle, plane);
-            CopyRows(format, destination.subresource.GetRows(destination.slice, plane).From(to.x, to.y),
+            const auto [from, to] = SCopiedBytes(source, destination, plane);
+            CopyRows(format,
+                destination.subresource.GetRows(destination.slice, plane).From(to.x, to.y),
                 source.subresource.GetRows(source.slice, plane).From(from.x, from.y), from.width,
                 from.height);
         }

@@ -104,8 +104,9 @@ HRESULT TransferPlanes(const SCopiedPart& system, const SCopiedPart& video, Tran
     if (!system.subresource.GetAddress() || !ResolveIntoMemory(video.subresource))
         return E_FAIL;
     for (uint32_t plane = 0; plane < format.GetPlaneCount(); ++plane) {
-        const auto [inSystem, inVideo] =
-            SCopiedBytes(format, system.rectangle, video.rectangle, plane);
+        const auto [inSystem, inVideo] = SCopiedBytes(system, video, plane);
+        if (!inVideo.width)
+            continue;
         const SRawSurface surface = SRawSurface::Of(video.subresource, inVideo, video.slice, plane);
         const SRows rows =
             system.subresource.GetRows(system.slice, plane).From(inSystem.x, inSystem.y);

@@ -33,14 +33,16 @@ constexpr uint32_t kMaxSurfaceCount = 0xFFFF;
 
 EResourceKind GetKindOf(uint32_t flags) {
     if (flags & (Flags::VertexBuffer | Flags::IndexBuffer))
-        return flags & Flags::VertexBuffer ? EResourceKind::VertexBuffer : EResourceKind::IndexBuffer;
+        return flags & Flags::VertexBuffer ? EResourceKind::VertexBuffer
+                                           : EResourceKind::IndexBuffer;
     if (flags & Flags::CubeMap)
         return EResourceKind::Cube;
     return flags & Flags::Volume ? EResourceKind::Volume : EResourceKind::Surface;
 }
 
 // The runtime doesn't know every format, and gives the pitch of a byte a texel for some.
-uint32_t GetSystemPitch(const SFormat& format, const D3DDDI_SURFACEINFO& surface, uint32_t interface) {
+uint32_t GetSystemPitch(
+    const SFormat& format, const D3DDDI_SURFACEINFO& surface, uint32_t interface) {
     if (IsAnyOf(format.format, {FourCc("NV12"), FourCc("NV11"), FourCc("YV12"), FourCc("422H"),
                                    FourCc("422V"), FourCc("411P"), FourCc("444P"), FourCc("400P")}))
         return surface.Width;
@@ -49,6 +51,17 @@ uint32_t GetSystemPitch(const SFormat& format, const D3DDDI_SURFACEINFO& surface
     if (IsAnyOf(format.format, {FourCc("ATI1"), FourCc("ATI2")}))
         return surface.SysMemPitch * format.GetUnitSize() / 4;
     return surface.SysMemPitch;
+}
+
+// Without a pitch the rows follow each other. Rows that would overlap are nowhere.
+void CheckSystemRows(const SFormat& format, D3DSUBRESOURCE::SPlace& place) {
+    const SByteRectangle bytes = GetBytesOf(format, {0, 0, LONG(place.width), LONG(place.height)});
+    if (!place.systemPitch)
+        place.systemPitch = bytes.width;
+    if (!place.systemSlicePitch)
+        place.systemSlicePitch = place.systemPitch * bytes.height;
+    if (bytes.height > 1 && place.systemPitch < bytes.width)
+        place.systemMemory = nullptr;
 }
 
 template <class Resource>
@@ -163,8 +176,9 @@ HRESULT CResourceBuilder::Describe(const D3DDDIARG_CREATERESOURCE& arguments) {
     if (!resource.mipCount_ || resource.mipCount_ > kSarqLevels ||
         subresourceCount % (faceCount * resource.mipCount_))
         return E_INVALIDARG;
-    // Planes have room for one picture.
-    if (resource.format_.IsPlanar() && faceCount * resource.mipCount_ > 1)
+    // Planes have room for one picture of one sample.
+    if (resource.format_.IsPlanar() &&
+        (faceCount * resource.mipCount_ > 1 || resource.IsMultisampled()))
         return D3DERR_NOTAVAILABLE;
     return MakeParts(subresourceCount / (faceCount * resource.mipCount_), subresourceCount);
 }
@@ -202,6 +216,8 @@ void CResourceBuilder::PlaceSubresource(uint32_t index) {
         place.systemPitch =
             GetSystemPitch(resource_.format_, surface, resource_.device_.GetInterface());
         place.systemSlicePitch = surface.SysMemSlicePitch;
+        if (!resource_.IsBuffer())
+            CheckSystemRows(resource_.format_, place);
     }
     resource_.subresources_[index].Initialize(
         resource_, resource_.allocations_[index / perAllocation], place);
@@ -231,7 +247,8 @@ HRESULT CResourceBuilder::Allocate(uint32_t options, bool isScannedOut) {
             return E_OUTOFMEMORY;
         const UINT flags =
             arguments.Flags.Value & Flags::Primary ? UINT{D3DDDI_ALLOCATIONINFOFLAGS::Primary} : 0;
-        infos.GetElement(i) = {0, nullptr, layout, sizeof *layout, arguments.VidPnSourceId, {flags}};
+        infos.GetElement(i) = {
+            0, nullptr, layout, sizeof *layout, arguments.VidPnSourceId, {flags}};
     }
 
     D3DDDICB_ALLOCATE call = {nullptr, 0, arguments.hResource, 0, infos.GetSize(), infos.begin()};
@@ -345,14 +362,15 @@ HRESULT CResourceBuilder::DescribeOpened(
     if ((kind == EResourceKind::Cube) != (tex.type == SarqType::Cube) ||
         (kind == EResourceKind::Volume) != (tex.type == SarqType::Volume))
         return E_INVALIDARG;
-    const bool listsLevels = (made.Flags.Value & kTextures) &&
-                             !(made.Flags.Value & (kChains | Flags::AutogenMipmap));
+    const bool listsLevels =
+        (made.Flags.Value & kTextures) && !(made.Flags.Value & (kChains | Flags::AutogenMipmap));
     made.SurfCount = arguments.NumAllocations * (listsLevels ? made.MipLevels : 1) *
                      (kind == EResourceKind::Cube ? D3DRESOURCE::kFaceCount : 1);
     Ktl::CDynamicArray<D3DDDI_SURFACEINFO, CAllocator> surfaces;
     if (!surfaces.ResizeExact(made.SurfCount))
         return E_OUTOFMEMORY;
-    std::ranges::fill(surfaces, D3DDDI_SURFACEINFO{tex.baseWidth, tex.baseHeight, tex.depth, nullptr, 0, 0});
+    std::ranges::fill(
+        surfaces, D3DDDI_SURFACEINFO{tex.baseWidth, tex.baseHeight, tex.depth, nullptr, 0, 0});
     made.pSurfList = surfaces.begin();
 
     resource_.isOpened_ = true;

@@ -137,6 +137,7 @@ uint32_t CPrivateCommandTransport::StartBatch() {
 
     BatchHeader header;
     header.Set(BatchHeader::kReservedKiB, tailSize / kKiB);
+    header.Set(BatchHeader::kComputeMode, context_.GetComputeGroupProcessor() != nullptr);
     header.Set(BatchHeader::kContextKind, static_cast<uint32_t>(context_.GetOptions().kind));
     Emit(cursor, header);
     isBatchStarted_ = true;

@@ -126,11 +126,9 @@ uint32_t CIndirectStateMemoryManager::Allocate(
     SPool& pool = GetPool(poolName);
     if (!size || !alignment)
         return kInvalidRequest;
-    if (pool.heap && !pool.heap->IsLocked() && !pool.heap->Lock(LockFlags::kWriteAtOnce))
-        return kInvalidRequest;
 
     uint32_t offset = 0;
-    if (!pool.allocator.Allocate(size, alignment, offset)) [[unlikely]] {
+    if (IsLost(pool) || !pool.allocator.Allocate(size, alignment, offset)) [[unlikely]] {
         const uint32_t firstOffset = kUnusedStart + Ktl::GetPadding(kUnusedStart, alignment);
         return RenewPool(poolName, uint64_t{firstOffset} + size);
     }
@@ -184,7 +182,7 @@ uint32_t CIndirectStateMemoryManager::RenewPool(EStatePool poolName, uint64_t ne
         const uint64_t step = neededSize + Ktl::GetPadding(neededSize, pool.growthStep);
         const auto grownSize =
             static_cast<uint32_t>(std::min<uint64_t>(size + step, pool.maximumSize));
-        result = grownSize == size ? DiscardHeap(pool) : GrowHeap(pool, grownSize);
+        result = grownSize == size || IsLost(pool) ? DiscardHeap(pool) : GrowHeap(pool, grownSize);
         if (!Succeeded(result))
             return result | kHeapFull;
         pool.allocator.Reset();
@@ -199,6 +197,7 @@ uint32_t CIndirectStateMemoryManager::RenewPool(EStatePool poolName, uint64_t ne
 uint32_t CIndirectStateMemoryManager::DiscardHeap(SPool& pool) {
     if (MapAndClearStart(*pool.heap, LockFlags::kWriteFresh))
         return kSuccess | kHeapReplaced;
+    client_.OnIndirectStateMemoryReset();
     return kInvalidRequest;
 }
 
@@ -214,9 +213,11 @@ uint32_t CIndirectStateMemoryManager::GrowHeap(SPool& pool, uint32_t size) {
     return kSuccess;
 }
 
+// The GPU may still read what stands in them: none is filled again before it has fresh memory.
 void CIndirectStateMemoryManager::ResetPools() {
     for (SPool& pool : pools_) {
-        pool.allocator.Reset();
+        if (pool.heap)
+            pool.heap->Unlock();
         ++pool.generation;
     }
 }

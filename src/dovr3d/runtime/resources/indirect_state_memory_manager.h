@@ -98,7 +98,7 @@ public:
 
     // Hands the heaps to the client once more.
     uint32_t BindHeaps();
-    // All blocks become stale, and every pool is filled from its start again.
+    // All blocks become stale, and each heap is replaced when it is next needed.
     void ResetPools();
     // The pool's blocks become stale. One that lives in the batch is empty again.
     void InvalidatePool(EStatePool pool);
@@ -119,6 +119,7 @@ private:
 
     SPool& GetPool(EStatePool pool) { return pools_[static_cast<uint32_t>(pool)]; }
     const SPool& GetPool(EStatePool pool) const { return pools_[static_cast<uint32_t>(pool)]; }
+    static bool IsLost(const SPool& pool) { return pool.heap && !pool.heap->IsLocked(); }
     uint32_t CreateHeap(uint32_t size, CIndirectStateHeap*& out);
     uint32_t RenewPool(EStatePool pool, uint64_t neededSize);
     uint32_t DiscardHeap(SPool& pool);

@@ -5,6 +5,7 @@
 #include "dovr3d/runtime/context/command_processor.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
 #include "services/adapter_flag.h"
+#include "services/event_trace.h"
 #include "support/allocation_failures.h"
 #include "support/host_device.h"
 
@@ -43,6 +44,16 @@ TEST_P(Transport, ABatchBeginsWithItsHeaderAndEndsByReportingItself) {
     EXPECT_EQ(device.batches[0].words.size() * 4, 20 + Get().GetBatchEndSize());
     EXPECT_EQ(Get().GetLastSubmittedSequence(), 3u);
     EXPECT_TRUE(context->GetResourceManager()->IsSequenceComplete(3));
+}
+
+TEST_P(Transport, TheHeaderTellsOfAContextThatCanCompute) {
+    eventTraceState.obstacles &= ~SEventTraceState::NoCollection;
+    Open();
+    eventTraceState.obstacles |= SEventTraceState::NoCollection;
+    Write(11);
+    EXPECT_EQ(Get().Flush(), kSuccess);
+    EXPECT_THAT(
+        Start(0), ElementsAre(0x00020AEB, 8, GetParam() == kGeneration6 ? 0 : 4, 0x2001, 11));
 }
 
 TEST_P(Transport, AFullBufferCanStillBeEnded) {
@@ -108,7 +119,8 @@ TEST_P(Transport, OtherKindsOfContextFrameTheirBatchesOtherwise) {
 TEST_P(Transport, AContextThatCannotBeMadeLeavesNothing) {
     CContext::SafeRelease(context);
     const auto create = [&](uint32_t generation, const SContextOptions& options = {}) {
-        const uint32_t result = CContext::Create(device, {.renderCoreGeneration = generation}, options, context);
+        const uint32_t result =
+            CContext::Create(device, {.renderCoreGeneration = generation}, options, context);
         EXPECT_EQ(Succeeded(result), context != nullptr);
         const uint32_t reset = CContext::Reset(context);
         EXPECT_EQ(Succeeded(reset), context != nullptr);

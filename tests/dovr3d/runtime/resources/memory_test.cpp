@@ -24,7 +24,8 @@ protected:
     }
     CPrivateResource* NewBuffer() {
         CPrivateResource* buffer;
-        EXPECT_EQ(CPrivateResource::Create(device, EPrivateBufferKind::Vertices, 64, 0, buffer), kSuccess);
+        EXPECT_EQ(CPrivateResource::Create(device, EPrivateBufferKind::Vertices, 64, 0, buffer),
+            kSuccess);
         return buffer;
     }
 
@@ -34,17 +35,19 @@ protected:
     }
     void MarkPoolStateDirty(EStatePool) override { ++dirtyMarks; }
     void RequestStateCacheFlush() override {}
-    void OnIndirectStateMemoryReset() override {}
+    void OnIndirectStateMemoryReset() override { ++resets; }
     uint32_t GetIndirectStatePoolLimit() const override { return 0x10000; }
 
     uint32_t boundHeaps[kStatePoolCount] = {};
     uint32_t dirtyMarks = 0;
+    uint32_t resets = 0;
 };
 INSTANTIATE_TEST_SUITE_P(, Memory, testing::Values(kGeneration7));
 
 TEST_P(Memory, AnAllocationIsListedOnceAndWhileThereIsRoom) {
     Submit();
-    CBufferResource first({.allocationHandle = 7, .size = 1}), second({.allocationHandle = 8, .size = 1});
+    CBufferResource first({.allocationHandle = 7, .size = 1}),
+        second({.allocationHandle = 8, .size = 1});
     CBufferResource huge({.allocationHandle = 9, .size = UINT32_MAX}), withoutMemory({});
     const uint32_t index = Manager().ResolveResource(first, EAccess::Read);
     EXPECT_GE(index, 2u);
@@ -84,21 +87,30 @@ TEST_P(Memory, WhatIsRetiredStaysUntilTheGpuIsDoneWithIt) {
 
 TEST_P(Memory, AnAliasSeesItsSourcesRecordsAndLeavesThemToIt) {
     CSurface2DResource *source, *alias;
-    CSurface2DResource::Create({.allocationHandle = 5, .pitch = 64, .width = 9, .height = 3}, source);
+    CSurface2DResource::Create(
+        {.allocationHandle = 5, .pitch = 64, .width = 9, .height = 3}, source);
     auto* auxiliary = source->attachments.auxiliary = new SAuxiliaryRecord;
-    ASSERT_EQ(CPrivate2DResource::Create(device, {.width = 8, .height = 8, .sampleCount = 2, .bitsPerElement = 32, .tileMode = ETileMode::Y},
-                  auxiliary->surface), kSuccess);
+    ASSERT_EQ(CPrivate2DResource::Create(device,
+                  {.width = 8,
+                      .height = 8,
+                      .sampleCount = 2,
+                      .bitsPerElement = 32,
+                      .tileMode = ETileMode::Y},
+                  auxiliary->surface),
+        kSuccess);
     EXPECT_EQ(auxiliary->surface->GetLayout()->tex.samples, 4u);
     EXPECT_EQ(auxiliary->surface->pitch, 128u);
 
     CSurface2DResource::CreateAlias(*source, alias);
-    EXPECT_EQ(std::tuple(alias->pitch, alias->width, alias->height, alias->allocationHandle), std::tuple(64, 9, 3, 0));
+    EXPECT_EQ(std::tuple(alias->pitch, alias->width, alias->height, alias->allocationHandle),
+        std::tuple(64, 9, 3, 0));
     CSurface2DState *view, *derived;
     CSurface2DState::Create({.format = ESurfaceFormat::B5G6R5Unorm, .xOffset = 4}, source, view);
     CSurfaceState::CreateDerived(*view, alias, derived);
     SafeRelease(source), SafeRelease(alias), SafeRelease(view);
     EXPECT_EQ(derived->resource->GetAuxiliary(), auxiliary);
-    EXPECT_EQ(std::tuple(derived->bitsPerElement, derived->xOffset, derived->changed), std::tuple(16, 4, false));
+    EXPECT_EQ(std::tuple(derived->bitsPerElement, derived->xOffset, derived->changed),
+        std::tuple(16, 4, false));
     SafeRelease(derived);
 }
 
@@ -130,7 +142,8 @@ TEST_P(Memory, StreamsCopyWhatFitsAndGiveBackOnlyWhatIsNotBound) {
     EXPECT_EQ(vertices.SetVertexStream(32, data.data(), 50, 100, &copy), kSuccess);
     EXPECT_EQ(std::memcmp(copy, data.data(), 5000), 0);
     EXPECT_EQ(vertices.SetIndexData(data.data(), ESurfaceFormat::R16Uint, 300, &copy), kSuccess);
-    EXPECT_THAT(std::span(static_cast<uint8_t*>(copy) + 599, 2), testing::ElementsAre(9, testing::Ne(9)));
+    EXPECT_THAT(
+        std::span(static_cast<uint8_t*>(copy) + 599, 2), testing::ElementsAre(9, testing::Ne(9)));
     EXPECT_EQ(constants.SetConstants(EShaderStage::Pixel, 5, data.data(), 32768, &copy), kSuccess);
     EXPECT_EQ(std::memcmp(copy, data.data(), data.size()), 0);
     EXPECT_FALSE(context->ReclaimTransientSpace());
@@ -139,7 +152,8 @@ TEST_P(Memory, StreamsCopyWhatFitsAndGiveBackOnlyWhatIsNotBound) {
     EXPECT_EQ(vertices.SetVertexStream(32, data.data(), 0x10000, 0x10001, &copy), kSuccess);
     EXPECT_EQ(copy, nullptr);
     EXPECT_TRUE(context->ReclaimTransientSpace());
-    EXPECT_EQ(constants.SetConstants(EShaderStage::Pixel, 5, data.data(), 0x10000001, &copy), kSuccess);
+    EXPECT_EQ(
+        constants.SetConstants(EShaderStage::Pixel, 5, data.data(), 0x10000001, &copy), kSuccess);
     EXPECT_EQ(copy, nullptr);
     EXPECT_TRUE(context->ReclaimTransientSpace());
     EXPECT_FALSE(context->ReclaimTransientSpace());
@@ -179,6 +193,30 @@ TEST_P(Memory, AFullPoolGrowsToItsLimitAndIsThenReplaced) {
     EXPECT_EQ(memory.Allocate(EStatePool::Surfaces, 32, 32, block), kOutOfBatchSpace);
 }
 
+TEST_P(Memory, AfterAFailedDiscardNoPoolIsFilledAgainInTheSameMemory) {
+    CIndirectStateMemoryManager memory(*context, *this);
+    ASSERT_EQ(memory.Initialize(), kSuccess);
+    CIndirectState *kernel, *state;
+    constexpr uint32_t kLargest = 0x400000 - 64;
+    ASSERT_EQ(memory.Allocate(EStatePool::Instructions, 64, 64, kernel), kSuccess);
+    ASSERT_EQ(memory.Allocate(EStatePool::Dynamic, kLargest, 64, state), kHeapFull);
+    ASSERT_EQ(memory.Allocate(EStatePool::Dynamic, kLargest, 64, state), kSuccess);
+    device.refusesLocks = true;
+    EXPECT_TRUE(memory.Allocate(EStatePool::Dynamic, 64, 64, state) & kInvalidRequest);
+    EXPECT_EQ(resets, 1u);
+
+    device.refusesLocks = false;
+    memory.ResetPools();
+    EXPECT_TRUE(kernel->IsStale());
+    for (const EStatePool pool : {EStatePool::Instructions, EStatePool::Dynamic}) {
+        const uint32_t before = boundHeaps[uint32_t(pool)];
+        EXPECT_EQ(memory.Allocate(pool, 64, 64, state), kHeapFull | kHeapReplaced);
+        ASSERT_EQ(memory.Allocate(pool, 64, 64, state), kSuccess);
+        EXPECT_EQ(state->GetHeapOffset(), 64u);
+        EXPECT_NE(boundHeaps[uint32_t(pool)], before);
+    }
+}
+
 TEST_P(Memory, BlocksOfARangeNeverOverlapAndAreJoinedAgain) {
     constexpr uint32_t kBase = 0x1000, kSize = 0x8000;
     CGraphicsHeapAllocator allocator(kBase, kSize / 2);
@@ -192,12 +230,18 @@ TEST_P(Memory, BlocksOfARangeNeverOverlapAndAreJoinedAgain) {
         if (random() % 2 && Succeeded(allocator.Allocate(size, alignment, 4096, block))) {
             const uint64_t start = block->GetAddress(), end = start + block->GetSize();
             const auto next = blocks.lower_bound(start);
-            ASSERT_TRUE(start % alignment == 0 && end >= start + size && start / 4096 == (end - 1) / 4096) << step;
+            ASSERT_TRUE(
+                start % alignment == 0 && end >= start + size && start / 4096 == (end - 1) / 4096)
+                << step;
             ASSERT_LE(end, next == blocks.end() ? kBase + kSize : next->first) << step;
-            ASSERT_GE(start, next == blocks.begin() ? kBase : std::prev(next)->first + std::prev(next)->second->GetSize()) << step;
+            ASSERT_GE(start, next == blocks.begin()
+                                 ? kBase
+                                 : std::prev(next)->first + std::prev(next)->second->GetSize())
+                << step;
             blocks[start] = block;
         } else if (blocks.size() > 20) {
-            allocator.Free(*blocks.extract(std::next(blocks.begin(), random() % blocks.size())).mapped());
+            allocator.Free(
+                *blocks.extract(std::next(blocks.begin(), random() % blocks.size())).mapped());
         }
     }
     for (const auto& [address, left] : blocks)

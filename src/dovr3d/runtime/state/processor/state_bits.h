@@ -188,7 +188,6 @@ enum class EBlock : uint32_t {
     StreamOutputDeclarations,
     ComputeFrontEnd,
     ComputeDescriptorLoad,
-    ComputeTables,
     PushConstantSpace, // for each stage that draws
     // All these for each buffer.
     StreamOutputBuffer = PushConstantSpace + kRenderStageCount,

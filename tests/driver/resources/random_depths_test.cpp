@@ -1,0 +1,104 @@
+// The GPU keeps part of a depth buffer beside its memory. Whoever writes one, every reader sees it.
+#include "driver/resources/random_test.h"
+
+namespace {
+
+class RandomDepths : public RandomResourceTest {
+protected:
+    static constexpr UINT kSteps = 3;
+    static float DepthOf(UINT step) { return 0.25f + 0.25f * step; }
+
+    struct SModel {
+        sim::SResource* resource = nullptr;
+        std::vector<uint32_t> steps = std::vector<uint32_t>(kSide * kSide);
+    };
+
+    UINT ValueOf(UINT step) const { return (step + 1) << (isNarrow ? 14 : 22); }
+    static void Paint(std::vector<uint32_t>& steps, const RECT& area, UINT step) {
+        for (LONG y = area.top; y < area.bottom; ++y)
+            std::fill_n(&steps[y * kSide + area.left], area.right - area.left, step);
+    }
+
+    void Write(SModel& model, RECT area, UINT way) {
+        const UINT step = Pick(kSteps);
+        Note("write", &model - models.data(), way, area, step);
+        if (way == 0) {
+            device->SetDepthStencil(model.resource);
+            device->Clear(D3DCLEAR_ZBUFFER, 0, DepthOf(step), 0, {area});
+        } else if (way == 1) {
+            device->SetDepthStencil(model.resource);
+            device->SetRenderState(D3DRS_ZWRITEENABLE, TRUE);
+            device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
+            DrawQuad(0, DepthOf(step), area);
+        } else if (way == 2) {
+            const D3DDDIARG_DEPTHFILL fill = {model.resource->handle, 0, area, ValueOf(step)};
+            EXPECT_EQ(device->Call(&Funcs::pfnDepthFill, &fill), S_OK);
+        } else {
+            device->Write(floats, std::vector(kSide * kSide, DepthOf(step)));
+            if (Blt(floats, area, model.resource, area) != S_OK)
+                return;
+        }
+        Paint(model.steps, area, step);
+    }
+
+    void Copy(const SModel& source, SModel& destination) {
+        const RECT area = PickArea(kSide, kSide);
+        Note("copy", &source - models.data(), &destination - models.data(), area);
+        EXPECT_EQ(Blt(source.resource, area, destination.resource, area), S_OK);
+        for (LONG y = area.top; y < area.bottom; ++y) {
+            for (LONG x = area.left; x < area.right; ++x)
+                destination.steps[y * kSide + x] = source.steps[y * kSide + x];
+        }
+    }
+
+    void Check(const SModel& model) {
+        const bool locks = !model.resource->description.samples && Pick(2);
+        Note("check", &model - models.data(), locks);
+        std::vector<uint32_t> steps;
+        if (locks) {
+            steps = PixelsOf(model.resource);
+            for (uint32_t& value : steps)
+                value = ((value & 0xFFFFFF) + ValueOf(0) / 2) / ValueOf(0) - 1;
+        } else {
+            device->SetDepthStencil(model.resource);
+            device->SetRenderState(D3DRS_ZWRITEENABLE, FALSE);
+            device->SetRenderState(D3DRS_ZFUNC, D3DCMP_LESS);
+            device->Clear(D3DCLEAR_TARGET, 0xFFFFFFFF);
+            for (UINT step = 0; step < kSteps; ++step)
+                DrawQuad(step, DepthOf(step) - 0.1f);
+            steps = Pixels().pixels;
+        }
+        EXPECT_EQ(steps, model.steps);
+    }
+
+    bool isNarrow = false;
+    sim::SResource* floats = nullptr;
+    std::array<SModel, 2> models;
+};
+ON_EACH_GENERATION(RandomDepths);
+
+TEST_P(RandomDepths, AreThoseOfAPlainModel) {
+    ForEachSeed(5, [&] {
+        const D3DDDIFORMAT format = PickOf(FormatsFor(FORMATOP_ZSTENCIL));
+        const UINT samples = format <= 0xFF && !Pick(3) ? 4 : 0;
+        Note(NameOf(format), samples);
+        isNarrow = format == D3DDDIFMT_D16 || format == FourCc("DF16");
+        floats = InSystemMemory({D3DDDIFMT_D32F_LOCKABLE, kSide, kSide});
+        device->SetRenderTarget(
+            0, target = device->CreateRenderTarget(kSide, kSide, D3DDDIFMT_A8R8G8B8, samples));
+        device->SetRenderState(D3DRS_ZENABLE, TRUE);
+        for (SModel& model : models) {
+            model.resource = device->CreateDepthStencil(kSide, kSide, format, samples);
+            Write(model, Whole(model.resource), Pick(3));
+        }
+        for (int step = 0; step < 30 && !HasFailure(); ++step) {
+            const UINT which = Pick(2), way = Pick(7);
+            if (way < 4)
+                Write(models[which], PickArea(kSide, kSide), way);
+            else
+                way == 4 ? Copy(models[!which], models[which]) : Check(models[which]);
+        }
+    });
+}
+
+} // namespace

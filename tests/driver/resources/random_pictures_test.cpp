@@ -1,0 +1,263 @@
+// Everything that writes a picture, followed by everything that reads one, on all kinds of surface.
+#include "driver/resources/random_test.h"
+#include "platform/host.h"
+
+namespace {
+
+class RandomPictures : public RandomResourceTest {
+protected:
+    using BltFlags = D3DDDI_BLTFLAGS;
+
+    struct SModel {
+        bool Has(UINT flags) const { return resource->description.flags & flags; }
+        bool IsInSystemMemory() const { return !resource->systemMemory.empty(); }
+
+        sim::SResource* resource = nullptr;
+        std::vector<sim::SImage> images;
+    };
+    struct SPart {
+        sim::SImage& Image() const { return model->images[index]; }
+
+        SModel* model = nullptr;
+        UINT index = 0;
+    };
+
+    // Few, so that clears repeat and keys match; the first three can be cleared to fast.
+    D3DCOLOR PickColour() {
+        return PickOf<D3DCOLOR>({0, 0xFFFFFFFF, 0xFF00FF00, 0x80123456, 0xFF654321});
+    }
+    SPart PickPart() {
+        SModel& model = models[Pick(models.size())];
+        return {&model, Pick(2) ? 0 : Pick(model.images.size())};
+    }
+    RECT PickAreaOf(const SPart& part) { return PickArea(part.Image().width, part.Image().height); }
+
+    template <class Colour>
+    static void Paint(const SPart& part, const RECT& area, Colour colour) {
+        sim::SImage& image = part.Image();
+        for (LONG y = area.top; y < std::min<LONG>(area.bottom, image.height); ++y) {
+            for (LONG x = area.left; x < std::min<LONG>(area.right, image.width); ++x) {
+                D3DCOLOR& pixel = image.pixels[y * image.width + x];
+                pixel = colour(x - area.left, y - area.top, pixel);
+            }
+        }
+    }
+    static void PaintPlain(const SPart& part, const RECT& area, D3DCOLOR colour) {
+        Paint(part, area, [&](LONG, LONG, D3DCOLOR) { return colour; });
+    }
+
+    void Renew(SModel& model) {
+        if (drawnInto.model == &model)
+            drawnInto = {};
+        if (texture == &model)
+            device->SetTexture(0, nullptr), texture = nullptr;
+        if (model.resource)
+            device->Destroy(model.resource);
+        constexpr UINT kTarget = Usage::RenderTarget, kTexture = Usage::Texture;
+        sim::SResourceDescription d = {
+            .width = PickOf<UINT>({1, 7, 16, 35}), .height = PickOf<UINT>({1, 4, 13, 34})};
+        d.flags = PickOf<UINT>(
+            {0, kTarget, kTarget, kTarget | Usage::Primary, kTexture, kTexture | Usage::Dynamic,
+                kTexture | kTarget, kTexture | kTarget, kTexture | kTarget | Usage::CubeMap});
+        if (d.flags & Usage::CubeMap)
+            d.height = d.width;
+        if (d.flags & kTexture && !(d.flags & Usage::Dynamic))
+            d.levels = Pick(2);
+        if (d.flags & kTarget && !(d.flags & kTexture) && Pick(2))
+            d.samples = PickOf<UINT>({1, 4});
+        else if (!(d.flags & kTarget) && !Pick(2))
+            d.pool = D3DDDIPOOL_SYSTEMMEM;
+        else if (!Pick(5))
+            d.flags |= Usage::SharedResource;
+
+        model = {device->CreateResource(d), {}};
+        Note("create", model.resource);
+        for (const D3DDDI_SURFACEINFO& surface : model.resource->subresources) {
+            model.images.push_back({surface.Width, surface.Height,
+                std::vector<uint32_t>(surface.Width * surface.Height)});
+            Overwrite({&model, UINT(model.images.size() - 1)});
+        }
+    }
+    void Overwrite(const SPart& part) {
+        part.model->resource->description.samples ? FillArea(part, Whole(part.model->resource))
+                                                  : Write(part);
+    }
+
+    // A call that meets a failure may say so, and then leave anything in what it was to write.
+    template <class Call>
+    bool Try(const SPart& written, Call call) {
+        const UINT fault = meetsFailures ? Pick(4) : 0, number = 1 + Pick(fault == 1 ? 12 : 2);
+        if (fault == 1)
+            platform::FailAllocation(number);
+        else if (fault)
+            kernel.FailCallback(number, fault == 2 ? ECallback::Allocate : ECallback::Lock,
+                E_OUTOFMEMORY, 1 + Pick(2));
+        const HRESULT result = call();
+        const bool hasFailed = platform::StopFailingAllocations() + kernel.StopFailingCallbacks();
+        if (hasFailed)
+            Note("failure", fault, number, result);
+        if (result == S_OK)
+            return true;
+        EXPECT_TRUE(hasFailed) << std::hex << result;
+        if (hasFailed)
+            Overwrite(written);
+        return false;
+    }
+
+    void Write(const SPart& part) {
+        if (part.model->resource->description.samples)
+            return;
+        const UINT flags =
+            part.model->Has(Usage::Dynamic) && Pick(2) ? UINT{LockFlags::Discard} : 0;
+        Note("write", part.model->resource, part.index, flags);
+        sim::SImage& image = part.Image();
+        std::ranges::generate(image.pixels, [&] { return PickColour(); });
+        const sim::SLocked locked = device->Lock(part.model->resource, part.index, flags);
+        for (UINT y = 0; y < image.height; ++y)
+            std::memcpy(locked.bytes + y * locked.pitch, &image.pixels[y * image.width],
+                image.width * sizeof(D3DCOLOR));
+        device->Unlock(part.model->resource, part.index);
+    }
+
+    void FillArea(const SPart& part, const RECT& area) {
+        if (part.model->IsInSystemMemory())
+            return;
+        const D3DCOLOR colour = PickColour();
+        Note("fill", part.model->resource, part.index, area, colour);
+        if (Try(part, [&] { return Fill(part.model->resource, area, colour, part.index); }))
+            PaintPlain(part, area, colour);
+    }
+
+    void Blit(const SPart& source, const SPart& destination) {
+        const sim::SImage before = source.Image();
+        const sim::SImage& after = destination.Image();
+        const LONG scale = after.width > 1 && after.height > 1 && !Pick(4) ? 2 : 1;
+        const RECT size = PickArea(std::min(before.width, after.width / scale),
+            std::min(before.height, after.height / scale));
+        const LONG width = size.right - size.left, height = size.bottom - size.top;
+        const RECT from = PickPlace(width, height, before.width, before.height);
+        const RECT to = PickPlace(width * scale, height * scale, after.width, after.height);
+        const UINT flags = BltFlags::Point | PickOf<UINT>({0, 0, 0, BltFlags::MirrorLeftRight,
+                                                 BltFlags::MirrorUpDown, BltFlags::SrcColorKey});
+        const D3DCOLOR key = PickColour();
+        if ((source.model->IsInSystemMemory() && destination.model->IsInSystemMemory()) ||
+            (source.model == destination.model && source.index == destination.index &&
+                source.model->Has(Usage::CubeMap)))
+            return;
+
+        Note("blit", source.model->resource, source.index, from, destination.model->resource,
+            destination.index, to, flags, key);
+        const D3DDDIARG_BLT blt = {source.model->resource->handle, source.index, from,
+            destination.model->resource->handle, destination.index, to, key, {flags}};
+        if (!Try(destination, [&] { return device->Call(&Funcs::pfnBlt, &blt); }))
+            return;
+        Paint(destination, to, [&](LONG x, LONG y, D3DCOLOR old) {
+            const D3DCOLOR colour =
+                before.At(flags & BltFlags::MirrorLeftRight ? from.right - 1 - x / scale
+                                                            : from.left + x / scale,
+                    flags & BltFlags::MirrorUpDown ? from.bottom - 1 - y / scale
+                                                   : from.top + y / scale);
+            return flags & BltFlags::SrcColorKey && colour == key ? old : colour;
+        });
+    }
+
+    void Bind(const SPart& part) {
+        Note("bind", part.model->resource, part.index);
+        if (part.model->Has(Usage::RenderTarget)) {
+            device->SetRenderTarget(0, part.model->resource, part.index);
+            drawnInto = part;
+        } else if (part.model->Has(Usage::Texture) && !part.model->IsInSystemMemory()) {
+            UseTexture(part.model);
+        }
+    }
+    void UseTexture(SModel* model) {
+        texture = model;
+        device->SetTexture(0, model ? model->resource : nullptr);
+        device->SetTextureStageState(0, D3DTSS_COLOROP, model ? D3DTOP_SELECTARG1 : D3DTOP_DISABLE);
+    }
+
+    void Clear() {
+        const RECT area = PickAreaOf(drawnInto);
+        const D3DCOLOR colour = PickColour();
+        Note("clear", area, colour);
+        device->Clear(D3DCLEAR_TARGET, colour, 1, 0, {area});
+        PaintPlain(drawnInto, area, colour);
+    }
+
+    void Draw(const SPart& other) {
+        if (other.model->Has(Usage::Texture) && !other.model->Has(Usage::CubeMap) &&
+            !other.model->IsInSystemMemory())
+            UseTexture(other.model);
+        if (!texture || texture == drawnInto.model || !Pick(4))
+            UseTexture(nullptr);
+        RECT area = PickAreaOf(drawnInto);
+        if (!texture) {
+            const D3DCOLOR colour = PickColour();
+            Note("draw", area, colour);
+            DrawQuad(colour, 0.5f, area);
+            return PaintPlain(drawnInto, area, colour);
+        }
+        const sim::SImage& texels = texture->images[0];
+        area.right = area.left + texels.width;
+        area.bottom = area.top + texels.height;
+        Note("draw", area, texture->resource);
+        DrawQuad(0, 0.5f, area);
+        Paint(drawnInto, area, [&](LONG x, LONG y, D3DCOLOR) { return texels.At(x, y); });
+    }
+
+    void Check(const SPart& part) {
+        const bool presents = !part.model->Has(Usage::Texture) && Pick(2);
+        Note(presents ? "present" : "read", part.model->resource, part.index);
+        const sim::SImage found = presents ? device->Present(part.model->resource)
+                                           : device->ReadPixels(part.model->resource, part.index);
+        const auto [expected, other] = std::ranges::mismatch(part.Image().pixels, found.pixels);
+        const auto at = other - found.pixels.begin();
+        EXPECT_TRUE(other == found.pixels.end())
+            << "at " << at % found.width << "," << at / found.width << std::hex << ": " << *other
+            << " for " << *expected;
+    }
+
+    void Step() {
+        const SPart part = drawnInto.model && !Pick(4) ? drawnInto : PickPart();
+        const UINT step = Pick(20);
+        if (step == 0)
+            Renew(*part.model);
+        else if (step < 3)
+            Check(part);
+        else if (step < 5)
+            Write(part);
+        else if (step < 7)
+            FillArea(part, PickAreaOf(part));
+        else if (step < 11)
+            Pick(2) ? Blit(part, PickPart()) : Blit(PickPart(), part);
+        else if (step < 13 || !drawnInto.model)
+            Bind(part);
+        else
+            step < 16 ? Clear() : Draw(part);
+    }
+
+    std::array<SModel, 5> models;
+    SPart drawnInto;
+    SModel* texture = nullptr;
+    bool meetsFailures = false;
+};
+ON_EACH_GENERATION(RandomPictures);
+
+TEST_P(RandomPictures, AreThoseOfAPlainModel) {
+    ForEachSeed(5, [&] {
+        device->SetDepthStencil(nullptr);
+        drawnInto = {};
+        texture = nullptr;
+        meetsFailures = Pick(2);
+        for (SModel& model : models)
+            Renew(model = {});
+        for (int step = 0; step < 60 && !HasFailure(); ++step)
+            Step();
+        for (SModel& model : models) {
+            for (UINT index = 0; index < model.images.size() && !HasFailure(); ++index)
+                Check({&model, index});
+        }
+    });
+}
+
+} // namespace
