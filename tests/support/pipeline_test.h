@@ -173,7 +173,30 @@ protected:
         batch.clear();
     }
 
+    // What `write` puts behind the state, in no more than so many bytes.
+    template <class Write>
+    Words Append(uint32_t size, Write write) {
+        uint8_t* start = nullptr;
+        EXPECT_EQ(context->GetCommandTransport()->ReserveSpace(size, start), Dovr3D::kSuccess);
+        uint8_t* cursor = start;
+        write(cursor);
+        EXPECT_LE(cursor - start, size);
+        std::fill(cursor, start + size, 0);
+        context->GetCommandTransport()->ReleaseSpace();
+        return {reinterpret_cast<uint32_t*>(start), reinterpret_cast<uint32_t*>(cursor)};
+    }
+
     // ---- Reading
+
+    // The commands of one kind, as the kernel-mode driver leaves them.
+    std::vector<Words> FindAll(const Words& words, sim::ECommand kind) const {
+        std::vector<Words> found;
+        for (const sim::SCommand& command : sim::ReadCommands(words, GetParam()).commands) {
+            if (command.kind == kind)
+                found.push_back(command.words);
+        }
+        return found;
+    }
 
     // What was sent last, as the record of that command.
     template <class Record>

@@ -183,10 +183,10 @@ uint32_t CPublicComputeGroupProcessor::WriteGroups(
     }
     context_.GetCommandProcessor()->WriteFlushDefault(cursor, FlushFlags::kEverything);
 
-    // Counted by registers, the threads of a group stand in one column.
-    const std::array<uint32_t, kAxisCount> lastThreads =
-        isIndirect ? std::array{0u, kernel_.threadsPerGroup - 1, 0u}
-                   : kernel_.threadCounterMaximums;
+    // The kernel lines its threads up along z. The hardware masks the last along y, so they go
+    // there: else every thread would be cut like the last.
+    const auto [x, y, z] = kernel_.threadCounterMaximums;
+    const std::array lastThreads{x, z, y};
     DispatchThreadGroups dispatch;
     dispatch.Set(DispatchThreadGroups::kIndirect, isIndirect);
     dispatch.Set(DispatchThreadGroups::kPredicated, isPredicated);

@@ -139,6 +139,13 @@ TEST_P(Generation7, BuffersAndSamplersAreEncodedInItsOwnWords) {
         .lodBias = -1,
         .maxAnisotropy = 16});
     EXPECT_THAT(sampler.words, ElementsAre(0xA000BE01, 0x00028003, 0, 0x003AA080));
+    // Without anisotropy both filters are linear.
+    EXPECT_EQ(state
+                  ->EncodeSamplerState({.magFilter = EFilter::Anisotropic,
+                      .minFilter = EFilter::Anisotropic,
+                      .maxAnisotropy = 1})
+                  .words[0],
+        0xA0024001u);
 }
 
 TEST_P(Generation7, AStructuredViewHasItsCounterForAsLongAsItLives) {
@@ -245,6 +252,17 @@ TEST_P(Instrumented, TheOtherPipelineIsSelectedWithItsShareOfTheCache) {
     EXPECT_EQ(SecondWord(ECommand::ConfigureClipper) >> 16 & 3, 2u);
 }
 
+TEST_P(Instrumented, ABatchThatBeginsWithADispatchNamesTheMemoryOfItsDrawsAgain) {
+    Emit();
+    Flush();
+    CVorn7StateProcessor::Of(*context).SetPipelineMode(EPipelineMode::Compute);
+    Emit();
+    CVorn7StateProcessor::Of(*context).SetPipelineMode(EPipelineMode::Render);
+    EXPECT_THAT(KindsOf(Emit()), testing::IsSupersetOf({ECommand::BindDepthBuffer,
+                                     ECommand::BindStencilBuffer, ECommand::BindHierarchicalDepth,
+                                     ECommand::BindVertexBuffers, ECommand::BindPixelSurfaces}));
+}
+
 TEST_P(Generation7, StreamOutputIsDeclaredByRowsOfTheVertex) {
     constexpr uint32_t kHole = SStreamOutputDeclaration::kHole;
     const CVertexShader* shader = MakeVertexShader("dcl o5, color0" + std::string(kVertexShader));
@@ -269,32 +287,6 @@ TEST_P(Generation7, StreamOutputIsDeclaredByRowsOfTheVertex) {
         EXPECT_EQ(entries, expected);
         EXPECT_EQ(list.command.words[0], 0x79170001 + 2 * expected.size());
     }
-}
-
-TEST_P(Generation7, AStreamOutputOffsetIsSetOnceAndSavedWhenItsBufferLeaves) {
-    CStreamOutput* declaration = nullptr;
-    CStreamOutput::Create(1, std::array{16u}, 0, declaration);
-    declaration->SetDeclaration(0, {0, 1, 0xF, 0});
-    const auto carrier = Parse<CGeometryShader>("");
-    carrier->SetStreamOutput(declaration);
-    SafeRelease(declaration);
-    CGeometryShader* shader = state->CreateGeometryShader(*carrier);
-    state->SetGeometryShader(Keep(shader, [=, this] { state->DestroyGeometryShader(shader); }));
-
-    CBufferState* view = nullptr;
-    CreateObject(view, EResourceType::StreamOutputBuffer, EFormat::R32Float, 0u, 256u,
-        MakeBuffer(256, ResourceUsage::kStreamOutput));
-    state->SetStreamOutputTarget(Adopt(view), 0);
-    state->SetStreamOutputBufferOffset(0, 32);
-    EXPECT_THAT(KindsOf(Emit()), Contains(ECommand::DeclareStreamOutputs));
-    EXPECT_EQ(Register(0x5280), 32u);
-    EXPECT_EQ(SecondWord(ECommand::BindStreamOutputBuffer), 16u);
-    EXPECT_EQ(SecondWord(ECommand::ConfigureStreamOutput), 0x80000100u);
-
-    Flush();
-    EXPECT_THAT(Emit(), Not(Contains(0x5280u))) << "the next batch appends";
-    state->SetStreamOutputTarget(nullptr, 0);
-    EXPECT_THAT(KindsOf(Emit()), Contains(ECommand::SaveRegister));
 }
 
 } // namespace

@@ -9,6 +9,16 @@ namespace {
 using namespace Dovr3D;
 using SKey = SVorn6PixelShaderKernelProgramCacheKey;
 
+constexpr std::string_view kShadowShader = R"(
+    dcl v0, texcoord0, linear
+    dcl t0, 2d
+    dcl s3
+    dcl r0
+    dcl o0, color0
+    sample_c r0, v0, t0, s3, v0.z
+    mul o0, r0.x, v0
+    end)";
+
 class KernelPrograms : public PipelineTest {
 protected:
     SKey GetKey(uint32_t expected = kSuccess) {
@@ -103,13 +113,7 @@ TEST_P(KernelPrograms, OnlyTheFirstSetOfSamplersWithoutLevelsGetsAKernel) {
 TEST_P(KernelPrograms, TheKernelComparesDepthsItselfWhereTheFilterAllows) {
     device.SetFlag(EAdapterFlag::EmulateSamplerComparison);
     Reopen();
-    state->SetPixelShader(MakePixelShader(R"(
-        dcl v0, texcoord0, linear
-        dcl t0, 2d
-        dcl s3
-        dcl o0, color0
-        sample_c o0, v0, t0, s3, v0.z
-        end)"));
+    state->SetPixelShader(MakePixelShader(kShadowShader));
     const auto specialize = [&](EFilter magnify, EFilter minify, EFormat format) {
         state->SetSamplerState(
             MakeSampler({.magFilter = magnify, .minFilter = minify, .compareFunction = 4}),
@@ -121,6 +125,80 @@ TEST_P(KernelPrograms, TheKernelComparesDepthsItselfWhereTheFilterAllows) {
         (SSamplerSpecialization{1, 3, 4, 1}));
     EXPECT_FALSE(specialize(EFilter::Linear, EFilter::Point, EFormat::D24X8).isValid);
     EXPECT_FALSE(specialize(EFilter::Linear, EFilter::Linear, EFormat::R32Float).isValid);
+}
+
+TEST_P(KernelPrograms, AKernelThatComparesDepthsGoesWithItsTexture) {
+    device.SetFlag(EAdapterFlag::EmulateSamplerComparison);
+    Reopen();
+    state->SetPixelShader(MakePixelShader(kShadowShader));
+    state->SetSamplerState(MakeSampler({.compareFunction = 4}), EStage::Pixel, 3);
+    for (const EFormat format : {EFormat::D24X8, EFormat::R32Float, EFormat::D24X8}) {
+        state->SetStageTexture(MakeView(ResourceUsage::kShaderRead, format), EStage::Pixel, 0);
+        Emit();
+        EXPECT_EQ(state->GetCache().GetPixelProgram()->GetKey().specialization.isValid,
+            format == EFormat::D24X8);
+    }
+}
+
+TEST_P(KernelPrograms, AProgramThatWasMadeAheadGetsItsComparisonIfItHasLeftItOpen) {
+    device.SetFlag(EAdapterFlag::EmulateSamplerComparison);
+    Reopen();
+    const SSamplerSpecialization less{1, 3, 2, 0}, greater{1, 3, 5, 0};
+    const auto makeAhead = [&](SSamplerSpecialization request) {
+        CPixelShader* shader =
+            state->CreatePixelShader(*Parse<CPixelShader>(kShadowShader), &request);
+        return Keep(shader, [shader, state = state] { state->DestroyPixelShader(shader); });
+    };
+    const auto draw = [&](CPixelShader* shader, SSamplerSpecialization wanted) {
+        state->SetPixelShader(shader);
+        state->SetSamplerState(
+            MakeSampler({.compareFunction = wanted.comparison}), EStage::Pixel, 3);
+        Emit();
+        const CVorn6StateProcessorCache& cache = state->GetCache();
+        auto* program = const_cast<CVorn6KernelProgram*>(cache.GetProgram(EStage::Pixel));
+        return ReadHeap(EStatePool::Instructions, cache.GetKernelStartAddress(EStage::Pixel),
+            program->GetKernelBinary().GetSize());
+    };
+    state->SetStageTexture(MakeView(ResourceUsage::kShaderRead, EFormat::D24X8), EStage::Pixel, 0);
+    CPixelShader* open = makeAhead({1, 3, CVorn6PixelShaderKernelProgram::kOpenComparison, 0});
+    EXPECT_FALSE(state->RespecializePixelProgram(pixelShader, less, nullptr));
+    ASSERT_EQ(state->RespecializePixelProgram(open, less, nullptr), !IsVorn6());
+    if (IsVorn6())
+        return;
+
+    const Words lessCode = draw(open, less);
+    const auto* program = state->GetCache().GetPixelProgram();
+    EXPECT_TRUE(state->RespecializePixelProgram(open, less, &greater));
+    EXPECT_NE(draw(open, greater), lessCode);
+    EXPECT_EQ(state->GetCache().GetPixelProgram(), program) << "nothing was compiled";
+
+    CPixelShader* fixed = makeAhead(less);
+    EXPECT_TRUE(state->RespecializePixelProgram(fixed, greater, nullptr));
+    EXPECT_EQ(draw(fixed, greater), draw(MakePixelShader(kShadowShader), greater));
+}
+
+TEST_P(KernelPrograms, TheSystemKernelIsNamedFromWhenItIsChosenAndMovesWithTheHeap) {
+    const auto readKernel = [&] {
+        const Words& command = gpu.Get(sim::ECommand::SetSystemKernel);
+        EXPECT_EQ(command.at(0), 0x61020000u);
+        return ReadHeap(EStatePool::Instructions, command.at(1), 256);
+    };
+    Emit();
+    EXPECT_EQ(gpu.Find(sim::ECommand::SetSystemKernel), nullptr);
+    ASSERT_EQ(state->GetCache().SelectSystemInstructionProgram(), kSuccess);
+    EXPECT_THAT(KindsOf(Emit()), testing::Contains(sim::ECommand::SetSystemKernel));
+    const Words code = readKernel();
+
+    CSurfaceState* scratch = nullptr;
+    ASSERT_EQ(state->GetCache().GetSystemInstructionScratchBuffer(scratch), kSuccess);
+    ASSERT_NE(scratch, nullptr);
+    EXPECT_GE(scratch->resource->size, 16 * (IsVorn6() ? 5u : 8u) * 128 * 32)
+        << "the registers of every thread";
+
+    CIndirectState* block = nullptr;
+    state->GetCache().GetMemoryManager().Allocate(EStatePool::Instructions, 0x80000, 64, block);
+    Emit();
+    EXPECT_EQ(readKernel(), code);
 }
 
 TEST_P(KernelPrograms, ProgramsAreUploadedAgainWhenTheirBlocksAreGone) {

@@ -58,8 +58,8 @@ uint32_t CVorn6StateProcessorCache::ApplyGeometryProgramState() {
 void CVorn6StateProcessorCache::ApplyPixelSettings(const CVorn6PixelShaderKernelProgram* program) {
     SPixelStageSettings& settings = owner_.GetRecord().EditPixelStage();
     const SPixelInputs inputs = program ? program->GetInputs() : SPixelInputs{};
-    settings.prefetchedSurfaces =
-        owner_.GetPrefetchedSurfaces(program ? program->GetBindingTableEntryCount() : 0);
+    settings.prefetchedSurfaces = std::min(
+        program ? program->GetBindingTableEntryCount() : 0, V6HDL::kMostPrefetchedSurfaces);
     settings.scratchSizeCode = V6HDL::ScratchSizeCode(GetScratchSizePerThread(EShaderStage::Pixel));
     settings.writesDepth = inputs.computesDepth;
     settings.needsDepth = inputs.usesSourceDepth;
@@ -85,9 +85,11 @@ uint32_t CVorn6StateProcessorCache::ApplyPixelProgramState() {
     ApplyPixelSettings(program);
     if (!program)
         return kSuccess;
+    SPixelStageSettings& settings = record.EditPixelStage();
+    settings.prefetchedSurfaces = owner_.GetPrefetchedSurfaces(settings.prefetchedSurfaces);
     const uint32_t scratchSize = program->GetScratchSpaceSize();
     if (scratchSize != 0 && owner_.GetAdapter().IsSet(EAdapterFlag::LinearScratchSizes))
-        record.EditPixelStage().scratchSizeCode = scratchSize / V6HDL::kScratchAlignment - 1;
+        settings.scratchSizeCode = scratchSize / V6HDL::kScratchAlignment - 1;
     return kSuccess;
 }
 

@@ -1,5 +1,7 @@
 #include "dovr3d/runtime/state/cache/state_processor_cache.h"
 
+#include <bit>
+
 #include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
 #include "dovr3d/compiler/kernels/programs/vertex/vertex_program.h"
 #include "dovr3d/runtime/context/context.h"
@@ -154,6 +156,15 @@ const CVorn6PixelShaderKernelProgram* CVorn6StateProcessorCache::GetPixelProgram
 
 // ---- Memory
 
+uint32_t CVorn6StateProcessorCache::GetScratchSizePerThread(EShaderStage stage) const {
+    const CVorn6KernelProgram* program = GetProgram(stage);
+    const uint32_t size = program ? program->GetScratchSpaceSize() : 0;
+    // From generation 7 on, the pixel stage is told a power of two on every adapter.
+    const bool roundsUp = size != 0 && stage == EShaderStage::Pixel &&
+                          owner_.GetContext().GetGeneration() != kGeneration6;
+    return roundsUp ? std::bit_ceil(size) : size;
+}
+
 uint32_t CVorn6StateProcessorCache::GetScratchSpace(
     EShaderStage stage, uint32_t threadCount, uint32_t sizePerThread, uint32_t& offset) {
     offset = 0;
@@ -196,7 +207,13 @@ uint32_t CVorn6StateProcessorCache::MarkCurrentMemoryUsed() {
     const CSurfaceState* view = systemScratch_ ? systemScratch_->GetView() : nullptr;
     owner_.GetContext().GetResourceManager()->SetSubmitStampedResource(
         ESubmitStamped::Scratch, view ? view->resource : nullptr);
-    return kSuccess;
+    if (!systemProgram_)
+        return kSuccess;
+    // Its block goes with the heap, as those of the stages' programs do.
+    const uint32_t result = Restore(systemProgram_);
+    if (Succeeded(result))
+        owner_.SetSystemInstructionPointer(systemProgram_->GetHeapOffset());
+    return result;
 }
 
 bool CVorn6StateProcessorCache::Trim() {

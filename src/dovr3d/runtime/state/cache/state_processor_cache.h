@@ -84,10 +84,7 @@ public:
         return entry ? entry->GetHeapOffset() : 0;
     }
     // In bytes.
-    uint32_t GetScratchSizePerThread(EShaderStage stage) const {
-        const CVorn6KernelProgram* program = GetProgram(stage);
-        return program ? program->GetScratchSpaceSize() : 0;
-    }
+    uint32_t GetScratchSizePerThread(EShaderStage stage) const;
 
     // ---- The fields of a stage's commands that come from its program, or their idle values
 
@@ -102,7 +99,7 @@ public:
     uint32_t SelectSystemInstructionProgram();
     // Where it keeps the registers of the threads. Null while it is not selected.
     uint32_t GetSystemInstructionScratchBuffer(CSurfaceState*& view);
-    // Has the resource manager keep that buffer for the batch.
+    // Has the resource manager keep that buffer for the batch, and the heap that program.
     uint32_t MarkCurrentMemoryUsed();
 
     // Gives back the heap blocks of the programs that were not used lately.

@@ -49,6 +49,9 @@ uint32_t CVorn7StateProcessorCache::RespecializePixelProgram(CPixelShader* shade
         specialization.comparison = request->comparison;
 
     auto& program = static_cast<CVorn6PixelShaderKernelProgram&>(entry->GetProgram());
+    // It stays what it is, and a draw compiles the other.
+    if (!program.CanBePatchedTo(specialization))
+        return kSuccess;
     const uint32_t result = program.PatchSamplerComparison(specialization);
     // Under its old key the entry would be found for a comparison that it no longer makes.
     if (!Succeeded(result) || !pixelPrograms_.Rekey(*entry, program.GetKey())) {
@@ -220,8 +223,11 @@ uint32_t CVorn7StateProcessorCache::UpdateComputeScratchSpace() {
     using FrontEnd = ConfigureComputeFrontEnd;
     SStateRecord& record = owner_.GetRecord();
     const SShaderLimits& limits = owner_.GetLimits().shaders;
-    const uint32_t size =
+    const bool isPowerOfTwo = owner_.GetAdapter().IsSet(EAdapterFlag::RecalculateScratchBase);
+    uint32_t size =
         Ktl::Align(GetScratchSizePerThread(EShaderStage::Compute), limits.scratchAlignment);
+    if (isPowerOfTwo && size != 0)
+        size = std::bit_ceil(size);
     if (size > owner_.GetLimits().largestLinearScratch)
         return kInvalidRequest;
     const uint32_t threadCount =
@@ -230,7 +236,6 @@ uint32_t CVorn7StateProcessorCache::UpdateComputeScratchSpace() {
     const uint32_t result = GetScratchSpace(EShaderStage::Compute, threadCount, size, offset);
 
     const uint32_t granules = std::max(size / limits.scratchAlignment, 1u);
-    const bool isPowerOfTwo = owner_.GetAdapter().IsSet(EAdapterFlag::RecalculateScratchBase);
     auto& frontEnd = record.Edit(EBlock::ComputeFrontEnd, record.image.vorn7.computeFrontEnd);
     frontEnd.Set(FrontEnd::kScratch, offset);
     frontEnd.Set(FrontEnd::kScratchSize, (isPowerOfTwo ? std::bit_width(granules) : granules) - 1);

@@ -24,14 +24,14 @@ EDepthOperation CVorn6PrivateStateProcessor::GetPendingDepthResolve() {
 bool CVorn6PrivateStateProcessor::KeepsStencilApart(const SDepthLevelRecord& level) const {
     // On generation 6 it stays between the depths once it has gone back there.
     return level.separateStencil && level.isValid &&
-        (level.isStencilExpansionPending || !isVorn6_ ||
-            adapter_.IsSet(EAdapterFlag::HierarchicalDepthWithStencilLevels));
+           (level.isStencilExpansionPending || !isVorn6_ ||
+               adapter_.IsSet(EAdapterFlag::HierarchicalDepthWithStencilLevels));
 }
 
 bool CVorn6PrivateStateProcessor::UsesDepthBuffer() const {
     const V6HDL::DepthStencilState& state = record_->GetDepthStencil();
     return state.Get(state.kDepthTest) || state.Get(state.kStencilTest) || WritesDepth() ||
-        WritesStencil();
+           WritesStencil();
 }
 
 void CVorn6PrivateStateProcessor::SetDepthBufferClearOp(bool on) {
@@ -39,12 +39,13 @@ void CVorn6PrivateStateProcessor::SetDepthBufferClearOp(bool on) {
         return;
     record_->EditPixelStage().clearsDepth = on;
     record_->changes.Add(EChange::Multisample);
-    if (on && isVorn6_)
-        RequestFlush(FlushFlags::kDepthCache);
+    RequestFlush(FlushFlags::kDepthCache);
 }
 
 void CVorn6PrivateStateProcessor::SetDepthResolveOp(EDepthOperation operation) {
     SPixelStageSettings& settings = record_->EditPixelStage();
+    if (settings.resolvesDepth || settings.resolvesHierarchy || operation != EDepthOperation::None)
+        RequestFlush(FlushFlags::kDepthCache);
     settings.resolvesDepth = operation == EDepthOperation::ResolveDepth;
     settings.resolvesHierarchy = operation == EDepthOperation::ResolveHierarchy;
     record_->changes.Add(EChange::DepthStencil);

@@ -38,6 +38,8 @@ struct SPixelStageSettings {
     uint32_t prefetchedSurfaces = 0;
     uint32_t scratchSizeCode = 0;
     uint32_t scratchOffset = 0;
+    // Also when none is fetched ahead.
+    bool hasSamplers = false;
 
     // ---- From the program and the rest of the state
     bool dispatches = true;
@@ -80,7 +82,7 @@ struct SPixelStageSettings {
         stage.Set(Command::kSingleFlow, isSingleFlow);
         stage.Set(Command::kPayloadHasCoverage, payloadHasCoverage);
         stage.Set(Command::kXYOffsetMode, xyOffsetMode);
-        stage.Set(Command::kHasSamplers, samplerGroups != 0);
+        stage.Set(Command::kHasSamplers, hasSamplers);
         stage.Set(Command::kSamplerGroups, samplerGroups);
         stage.Set(Command::kPrefetchedSurfaces, prefetchedSurfaces);
         stage.Set(Command::kScratchSize, scratchSizeCode);

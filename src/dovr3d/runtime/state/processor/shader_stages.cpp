@@ -15,9 +15,10 @@ using V6HDL::BlendState;
 
 // Their channels are no whole bytes: a write to some of them reads the pixel first.
 bool HasPackedChannels(ESurfaceFormat format) {
-    constexpr auto kFirstOf32Bits = ESurfaceFormat::R11G11B10Float, kLastOf32Bits = ESurfaceFormat{77};
+    constexpr auto kFirstOf32Bits = ESurfaceFormat::R11G11B10Float,
+                   kLastOf32Bits = ESurfaceFormat{77};
     return (format >= kFirstOf32Bits && format <= kLastOf32Bits) ||
-        (format >= ESurfaceFormat::B5G6R5Unorm && format <= ESurfaceFormat::R5G5SnormB6Unorm);
+           (format >= ESurfaceFormat::B5G6R5Unorm && format <= ESurfaceFormat::R5G5SnormB6Unorm);
 }
 
 bool DiscardsByColorKey(const SStageState& stage) {
@@ -25,7 +26,7 @@ bool DiscardsByColorKey(const SStageState& stage) {
         stage.shader->GetSharedData().samplers.GetDeclaredIndices(), [&](uint32_t slot) {
             const CSamplerState* sampler = stage.samplers[slot];
             return sampler && sampler->colorKeyEnable &&
-                sampler->colorKeyMode != EColorKeyMode::Transparent;
+                   sampler->colorKeyMode != EColorKeyMode::Transparent;
         });
 }
 
@@ -45,8 +46,8 @@ uint32_t CVorn6PrivateStateProcessor::GetSamplerGroups(uint32_t samplerCount) co
 
 uint32_t CVorn6PrivateStateProcessor::GetPrefetchedSurfaces(uint32_t entryCount) const {
     return adapter_.IsSet(EAdapterFlag::NoStatePrefetch)
-        ? 0
-        : std::min(entryCount, V6HDL::kMostPrefetchedSurfaces);
+               ? 0
+               : std::min(entryCount, V6HDL::kMostPrefetchedSurfaces);
 }
 
 uint32_t CVorn6PrivateStateProcessor::LimitThreads(
@@ -74,8 +75,8 @@ bool CVorn6PrivateStateProcessor::MayDiscardPixels() const {
     const SPixelShaderInfo& info = shader->GetInfo();
     const BlendState& first = record_->GetBlend()[0];
     return info.usesDiscard || info.writesCoverage || first.Get(BlendState::kAlphaTest) ||
-        first.Get(BlendState::kAlphaToCoverage) ||
-        DiscardsByColorKey(record_->Stage(EShaderStage::Pixel));
+           first.Get(BlendState::kAlphaToCoverage) ||
+           DiscardsByColorKey(record_->Stage(EShaderStage::Pixel));
 }
 
 // The colours of all threads' pixels must fit into the cache of the render targets.
@@ -96,20 +97,22 @@ bool CVorn6PrivateStateProcessor::MayDispatch32Pixels(const CPixelShader& shader
     }
     const SKernelCaps& caps = limits_.shaders.kernel;
     return bytesPerThread * caps.executionUnitCount * caps.threadsPerExecutionUnit <
-        limits_.shaders.renderCacheSize;
+           limits_.shaders.renderCacheSize;
 }
 
-void CVorn6PrivateStateProcessor::ChoosePixelKernels(const CVorn6PixelShaderKernelProgram& program) {
+void CVorn6PrivateStateProcessor::ChoosePixelKernels(
+    const CVorn6PixelShaderKernelProgram& program) {
     const SPixelKernel& kernel8 = program.GetKernel(EPixelWidth::Simd8);
     const SPixelKernel& kernel16 = program.GetKernel(EPixelWidth::Simd16);
     const SPixelKernel& kernel32 = program.GetKernel(EPixelWidth::Simd32);
     const bool hasSamples = record_->multisample.sampleCount > 1;
     const bool isPerPixel = hasSamples && !program.GetInputs().isPerSample &&
-        !adapter_.IsSet(EAdapterFlag::NoPerPixelDispatch);
+                            !adapter_.IsSet(EAdapterFlag::NoPerPixelDispatch);
 
     bool by8 = kernel8.isPresent;
     bool by16 = kernel16.isPresent;
-    bool by32 = kernel32.isPresent && (!(by8 || by16) || MayDispatch32Pixels(*record_->GetPixelShader()));
+    bool by32 =
+        kernel32.isPresent && (!(by8 || by16) || MayDispatch32Pixels(*record_->GetPixelShader()));
     // A kernel that runs for each sample has one width, and so has one that gives all samples of a
     // pixel their depth.
     if (hasSamples && !isPerPixel && by8) {
@@ -159,17 +162,21 @@ uint32_t CVorn6PrivateStateProcessor::BuildPixelStage() {
         const SPixelShaderInfo& info = shader->GetInfo();
         ChoosePixelKernels(*program);
         settings.dispatches = settings.mayDiscard || WritesAnyRenderTarget(*shader) ||
-            info.usesCounters || info.writesMemory ||
-            info.earlyDepthMode == EEarlyDepthMode::AlwaysExecutes ||
-            (info.writesDepth && record.depthView);
+                              info.usesCounters || info.writesMemory ||
+                              info.earlyDepthMode == EEarlyDepthMode::AlwaysExecutes ||
+                              (info.writesDepth && record.depthView);
     }
     settings.multisampleMode = GetMultisampleRasterizationMode();
-    settings.samplerGroups = GetSamplerGroups(GetSamplerCount(kPixel));
+    const uint32_t samplerCount = GetSamplerCount(kPixel);
+    settings.hasSamplers = samplerCount != 0;
+    // From generation 7 on, the pixel stage fetches ahead on every adapter.
+    settings.samplerGroups =
+        isVorn6_ ? GetSamplerGroups(samplerCount) : V6HDL::SamplerGroups(samplerCount);
 
     const SShaderLimits& limits = limits_.shaders;
-    const uint32_t threads = LimitThreads(kPixel,
-        cache_->GetScratchSizePerThread(kPixel) ? limits.pixelThreadsWithScratch
-                                                : limits.pixelThreads);
+    const uint32_t threads = LimitThreads(kPixel, cache_->GetScratchSizePerThread(kPixel)
+                                                      ? limits.pixelThreadsWithScratch
+                                                      : limits.pixelThreads);
     settings.lastThread = threads - threads % kPixelThreadGranule - 1;
     return kSuccess;
 }

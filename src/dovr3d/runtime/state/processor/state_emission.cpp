@@ -15,7 +15,8 @@ namespace {
 constexpr CBlockSet kSentOnce{EBlock::Pipeline, EBlock::LineSmoothing, EBlock::MonochromeFilter};
 
 // They take effect at once, also for the work that is under way.
-constexpr CBlockSet kUnpipelined = CBlockSet::Range(EBlock::ChromaKey, kChromaKeyCount) |
+constexpr CBlockSet kUnpipelined =
+    CBlockSet::Range(EBlock::ChromaKey, kChromaKeyCount) |
     CBlockSet{EBlock::Pipeline, EBlock::HeapBases, EBlock::SystemKernel, EBlock::DepthClearValue,
         EBlock::LineSmoothing, EBlock::Palette0, EBlock::Palette1, EBlock::DepthBuffer,
         EBlock::DrawingRectangle, EBlock::SamplePositions, EBlock::MonochromeFilter,
@@ -81,7 +82,8 @@ CStateWriter::SEmission CVorn6PrivateStateProcessor::GetEmission(bool isFull) {
     uint64_t vertexBuffers = 0;
     if (due.Has(EBlock::VertexBuffers))
         vertexBuffers = isFull ? kAllVertexBuffers : record.dirtyVertexBuffers;
-    return {record.image, lastSent_, blocks_, due, vertexBuffers, isFull, context_.UsesRelocations()};
+    return {
+        record.image, lastSent_, blocks_, due, vertexBuffers, isFull, context_.UsesRelocations()};
 }
 
 uint32_t CVorn6PrivateStateProcessor::Measure(bool isFull) {
@@ -103,7 +105,7 @@ bool CVorn6PrivateStateProcessor::Emit(uint8_t*& cursor, bool isFull) {
     record.sentOnce.Add(emission.due & kSentOnce);
     record.dirty.Remove(record.activeBlocks);
     record.dirtyVertexBuffers &= ~emission.dueVertexBuffers;
-    if (record.streamOutput.isInUse)
+    if (record.streamOutput.isInUse && record.pipelineMode == EPipelineMode::Render)
         MarkStreamOutputTargets(record.streamOutput);
     if (isFull)
         context_.GetCommandTransport()->SetFullStateSent();

@@ -39,9 +39,21 @@ void CStateWriter::Remember(EBlock block) {
             BytesOf(emission_.image) + place.offset, place.bytes);
 }
 
+// No command is all zero.
+void CStateWriter::Forget(const CBlockSet& blocks) {
+    if (!cursor_)
+        return;
+    blocks.ForEach([this](EBlock block) {
+        const CBlockTable::SPlace& place = emission_.table[block];
+        std::memset(reinterpret_cast<uint8_t*>(&emission_.lastSent) + place.offset, 0, place.bytes);
+    });
+    if (blocks.Has(EBlock::VertexBuffers))
+        emission_.lastSent.vertexBuffers.fill({});
+}
+
 void CStateWriter::SamplerTables() {
     constexpr CBlockSet kTables = CBlockSet::Range(EBlock::ChromaKey, kChromaKeyCount) |
-        CBlockSet{EBlock::Palette0, EBlock::Palette1};
+                                  CBlockSet{EBlock::Palette0, EBlock::Palette1};
     (emission_.due & kTables).ForEach([this](EBlock block) { Block(block); });
 }
 

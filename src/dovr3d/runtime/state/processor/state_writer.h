@@ -81,6 +81,8 @@ public:
     void Block(EBlock block);
     // The block has gone out as part of a Command.
     void Remember(EBlock block);
+    // None of them counts as sent any more.
+    void Forget(const CBlockSet& blocks);
     // These three as far as they are due.
     void SamplerTables();
     void VertexBuffers();

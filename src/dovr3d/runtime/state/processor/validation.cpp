@@ -76,6 +76,11 @@ constexpr CDeriveSet kDeriveIndirectState = kDeriveKernels | kDeriveSamplers |
                                             kDerivePushConstants | kDeriveBindingTables |
                                             kDeriveViewportStates | kDeriveUnitStates;
 
+bool MayCompareInKernel(const SStateRecord& record, const CAdapterFlags& adapter) {
+    return record.GetPixelShader()->GetInfo().shadowSampler < kStageSamplerCount &&
+           adapter.IsSet(EAdapterFlag::EmulateSamplerComparison);
+}
+
 bool ReadsSurfaces(const CShader& shader) {
     const SShaderData& data = shader.GetSharedData();
     return data.resources.GetCount() ||
@@ -253,9 +258,11 @@ void CVorn6PrivateStateProcessor::DerivePixelItems() {
     SStateRecord& record = *record_;
     const CChangeSet changes = record.changes;
 
-    // The kernel's key holds colour keys, the interpolation, and where the fog comes from.
+    // The kernel's key holds colour keys, the interpolation, where the fog comes from, and whether
+    // the textures let it compare depths.
     if (changes.HasAny(Nth(EChange::Samplers, kPixel), EChange::FogMode, EChange::Interpolation) ||
-        (record.fog.isEnabled && changes.HasAny(kVertexPath)))
+        (record.fog.isEnabled && changes.HasAny(kVertexPath)) ||
+        (changes.Has(Nth(EChange::Textures, kPixel)) && MayCompareInKernel(record, adapter_)))
         record.derive.Add(EDerive::PixelKernel, Nth(EDerive::PushConstants, kPixel));
     if (changes.Has(EChange::FogConstants) || record.derive.Has(EDerive::Multisample))
         record.derive.Add(Nth(EDerive::PushConstants, kPixel));
@@ -349,6 +356,9 @@ void CVorn6PrivateStateProcessor::RequestStateFlushes() {
             isSwitchedOn(V6HDL::ConfigureRasterizer::kScissor)))
         RequestFlush(FlushFlags::kStateCaches);
 
+    // Another record may have cleared or resolved this very buffer.
+    if (record.changes.Has(EChange::DepthView))
+        return RequestFlush(FlushFlags::kDepthCache);
     constexpr CBlockSet kDepthBlocks{EBlock::DepthBuffer, EBlock::StencilBuffer,
         EBlock::HierarchicalDepth, EBlock::DepthClearValue, EBlock::SamplePositions};
     (record.dirty & kDepthBlocks).ForEach([&](EBlock block) {

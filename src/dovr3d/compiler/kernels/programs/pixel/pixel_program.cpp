@@ -85,6 +85,12 @@ bool CVorn6PixelShaderKernelProgram::HasPayloadPerHalf() const {
     return key_.shader->GetInfo().hasPayloadPerHalf;
 }
 
+bool CVorn6PixelShaderKernelProgram::CanBePatchedTo(SSamplerSpecialization specialization) const {
+    const SSamplerSpecialization& own = key_.specialization;
+    return own.isValid && own.filter == specialization.filter &&
+           (own.comparison == kOpenComparison || unpatchedCode_.GetSize());
+}
+
 uint32_t CVorn6PixelShaderKernelProgram::PatchSamplerComparison(
     SSamplerSpecialization specialization) {
     const SPixelKernel& last = kernels_.back();

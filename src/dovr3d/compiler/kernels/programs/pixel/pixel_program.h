@@ -69,6 +69,10 @@ public:
         return bindingTable_.GetEntry(bindingTable_.renderTargets, target);
     }
 
+    // In a key: the kernels leave the comparison to a patch.
+    static constexpr uint32_t kOpenComparison = 8;
+    // Whether a patch would make it the program of that key.
+    bool CanBePatchedTo(SSamplerSpecialization specialization) const;
     // Renews that part of the key and gives its comparison to those that the kernels left open. The
     // binary must be uploaded again.
     uint32_t PatchSamplerComparison(SSamplerSpecialization specialization);

@@ -150,7 +150,8 @@ uint32_t CVorn6_0StateProcessor::BuildStreamOutputIndex(uint32_t buffer, bool& i
         command.Set(SetStreamOutputIndex::kIndex, 0);
         isRestarted |= buffer == 0;
     } else if (filled.isCounterWritten) {
-        return kInvalidRequest;
+        // The hardware goes on counting, also in a new batch.
+        return kSuccess;
     } else if (CSurfaceState* counters = output.counterStorages[buffer]) {
         // Only the GPU knows where it has left off.
         uint32_t written = 0;

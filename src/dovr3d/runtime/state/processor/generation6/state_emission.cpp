@@ -28,9 +28,9 @@ constexpr EBlock kPixelConstants = Nth(PushConstants, EShaderStage::Pixel);
 
 constexpr CBlockSet kRegisters{
     TargetTiling, MultisampledTextureRegister, AttributeCountRegister, DepthFormatRegister};
-constexpr CBlockSet kPointIntoHeaps{VertexStage, kVertexConstants, GeometryStage, kGeometryConstants,
-    PixelStage, kPixelConstants, MergePointers, SamplerPointers, ViewportPointers, ScissorPointer,
-    BindingTablePointers};
+constexpr CBlockSet kPointers{kVertexConstants, kGeometryConstants, kPixelConstants, MergePointers,
+    SamplerPointers, ViewportPointers, ScissorPointer, BindingTablePointers};
+constexpr CBlockSet kPointIntoHeaps = kPointers | CBlockSet{VertexStage, GeometryStage, PixelStage};
 
 // One vertex of a triangle, which draws nothing.
 constexpr V6HDL::S3DPrimitive kEmptyDraw = [] {
@@ -49,6 +49,9 @@ bool CVorn6_0StateProcessor::SetsRegisters() const {
 }
 
 void CVorn6_0StateProcessor::PrepareEmission(bool isFull) {
+    // Pointers are resolved when they are read: the same offset in another heap is another place.
+    if (record_->dirty.Has(HeapBases))
+        record_->dirty.Add(kPointers);
     if (isFull || SetsRegisters())
         RequestFlush(FlushFlags::kStall);
 }
@@ -92,7 +95,8 @@ void CVorn6_0StateProcessor::DescribeFrame(CStateWriter& writer) {
     writer.SamplerTables();
     if (writer.IsDue(DepthFormatRegister))
         DescribeRegister(writer, kDepthModeRegister,
-            SetBits(kInterleavedStencil, image.vorn6.InterleavesStencil() ? kInterleavedStencil : 0));
+            SetBits(
+                kInterleavedStencil, image.vorn6.InterleavesStencil() ? kInterleavedStencil : 0));
     writer.Blocks(DepthBuffer, DrawingRectangle, SamplePositions, MonochromeFilter, SampleMask);
 }
 

@@ -14,7 +14,12 @@ using V6HDL::Vorn7::SamplerFields;
 V6HDL::SamplerState CVorn7StateProcessor::EncodeSamplerState(
     const SSamplerDescription& sampler) const {
     V6HDL::SamplerState state = V6HDL::Vorn7::kDefaultSampler;
-    EncodeSampler<SamplerFields>(sampler, limits_.lastMipLevel, state);
+    SSamplerDescription filtered = sampler;
+    // The hardware's least anisotropy is 2.
+    for (EFilter* filter : {&filtered.magFilter, &filtered.minFilter})
+        if (*filter == EFilter::Anisotropic && sampler.maxAnisotropy == 1)
+            *filter = EFilter::Linear;
+    EncodeSampler<SamplerFields>(filtered, limits_.lastMipLevel, state);
     if (adapter_.IsSet(EAdapterFlag::EllipticAnisotropyOnlyWhenUsed)) {
         state.Set(SamplerFields::kEllipticAnisotropy,
             sampler.minFilter == EFilter::Anisotropic || sampler.magFilter == EFilter::Anisotropic);

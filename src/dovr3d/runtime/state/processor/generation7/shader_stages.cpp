@@ -76,7 +76,11 @@ bool CVorn7StateProcessor::RespecializePixelProgram(CPixelShader* shader,
 template <typename Command>
 void CVorn7StateProcessor::SetThreadFields(
     Command& command, EShaderStage stage, SShaderLimits::SRange threads) {
-    command.Set(Command::kSamplerGroups, GetSamplerGroups(GetSamplerCount(stage)));
+    // The tessellation stages fetch samplers ahead on every adapter.
+    const uint32_t samplerCount = GetSamplerCount(stage);
+    command.Set(Command::kSamplerGroups, stage == EShaderStage::Geometry
+                                             ? GetSamplerGroups(samplerCount)
+                                             : V6HDL::SamplerGroups(samplerCount));
     command.Set(Command::kLastThread, LimitThreads(stage, threads) - 1);
 }
 

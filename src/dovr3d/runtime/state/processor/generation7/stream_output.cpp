@@ -55,9 +55,11 @@ uint32_t CVorn7StateProcessor::BuildStreamOutputOffsets() {
     for (uint32_t buffer = 0; buffer < kStreamOutputBufferCount && Succeeded(result); ++buffer) {
         if (CBufferResource* previous = GetViewedBuffer(output.previousTargets[buffer]))
             result = SaveStreamOutputOffset(buffer, *previous);
-        if (Succeeded(result) && output.targets[buffer] && output.declaration &&
-            output.declaration->IsBufferUsed(buffer) &&
-            record_->changes.Has(Nth(EChange::StreamOutputOffset, buffer))) {
+        // An offset that was given before the declaration is still waiting.
+        const bool isNew = record_->changes.Has(Nth(EChange::StreamOutputOffset, buffer)) ||
+                           output.offsets[buffer] != kAppend;
+        if (Succeeded(result) && isNew && output.targets[buffer] && output.declaration &&
+            output.declaration->IsBufferUsed(buffer)) {
             CBufferResource* target = GetViewedBuffer(output.targets[buffer]);
             result = target ? LoadStreamOutputOffset(buffer, *target) : kInvalidRequest;
         }

@@ -75,10 +75,10 @@ void CVorn7StateProcessor::SelectPipeline() {
         Image().runsOptionalStages = false;
         InvalidateAllState();
     }
-    if (Differ(record.image.pipeline, lastSent_.pipeline, V6HDL::SelectPipeline::kPipeline)) {
+    if (Differ(record.image.pipeline, lastSent_.pipeline, V6HDL::SelectPipeline::kPipeline))
         RequestStall();
+    if (record.flush.flags & FlushFlags::kStall)
         RequestFlush(FlushFlags::kDepthStall);
-    }
 }
 
 // ---- The 3D pipeline

@@ -51,6 +51,8 @@ void CVorn7StateProcessor::PlaceBlocks() {
         blocks_.Place(block, lastSent_, member);
     };
     place(EBlock::TargetTiling, lastSent_.targetTiling);
+    // Its stall also parts the draws of two records, such as a clear and what follows it.
+    blocks_.NeverDrop(EBlock::TargetTiling);
     place(EBlock::DepthBuffer, image.depthBuffer);
     place(EBlock::StencilBuffer, image.stencilBuffer);
     place(EBlock::HierarchicalDepth, image.hierarchicalDepth);
