@@ -7,6 +7,7 @@
 
 #include "media/hw/compositor/constants.h"
 #include "media/hw/hw_context.h"
+#include "media/hw/interface/kernel_files.h"
 #include "media/hw/kernels/rule_tables.h"
 #include "services/adapter_flag.h"
 #include "support/allocation_failures.h"
@@ -344,4 +345,34 @@ TEST_P(KernelContext, StoresTheDeinterlacersRegistersWhereItIsToldTo) {
     std::memcpy(
         slot, batch.MemoryAt(batch.Find("SaveRegister")[0].words[2] - 8).data(), sizeof slot);
     EXPECT_THAT(slot, testing::ElementsAre(33, 0, 7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9));
+}
+
+TEST_P(KernelContext, KeepsAScratchSurfaceUntilAnotherSizeIsWanted) {
+    MediaOsSurface first, second;
+    ASSERT_EQ(context->GetScratchSurface(60, 32, first), S_OK);
+    EXPECT_EQ(first.format, NV12);
+    EXPECT_EQ(MediaHw_GetAlignedRowBytes(first, 3), 3u * 256);
+    ASSERT_EQ(context->GetScratchSurface(60, 32, second), S_OK);
+    EXPECT_EQ(second.GetAllocationHandle(), first.GetAllocationHandle());
+    ASSERT_EQ(context->GetScratchSurface(60, 48, second), S_OK);
+    EXPECT_EQ(second.height, 48u);
+}
+
+TEST_P(KernelContext, TellsOfFilmOnlyWhereTheAdapterDetectsIt) {
+    for (const bool detects : {false, true}) {
+        SetFlag(EAdapterFlag::FilmModeDetection, detects);
+        Reopen(GetParam());
+        SFilmModeResult result;
+        EXPECT_EQ(context->GetFilmModeResult(result), detects ? S_OK : E_FAIL);
+    }
+}
+
+TEST_P(KernelContext, LoadsOneTableOfKernelsFromAnyFile) {
+    constexpr char kPath[] = R"(C:\Windows\system32\fenra600m.bin)";
+    CKernelFileTable table;
+    EXPECT_FALSE(table.LoadKernelTable(R"(C:\none.bin)", 439, 85));
+    ASSERT_TRUE(table.LoadKernelTable(kPath, 439, 85));
+    EXPECT_EQ(table.GetKernels()[7].code.size(), kComponentBytes);
+    EXPECT_EQ(table.GetKernels()[7].code[0], 7);
+    EXPECT_FALSE(table.LoadKernelTable(kPath, 439, 85));
 }
