@@ -50,6 +50,8 @@ TEST_P(Textures, AreBoundWhenAShaderComesToReadThem) {
     device->SetTexture(0, Levels({kBlue}));
     device->Destroy(green);
     EXPECT_EQ(Draw(), 0xFF000000) << "no texture is opaque black";
+    device->SetTextureStageState(15, D3DTSS_ADDRESS, D3DTADDRESS_BORDER);
+    EXPECT_EQ(SampleAt(2), 0xFF000000) << "and has no border";
     device->SetPixelShader(nullptr);
     EXPECT_EQ(Draw(), kBlue);
 }

@@ -29,8 +29,6 @@
 namespace D3d {
 namespace {
 
-constexpr D3DCOLOR kOpaqueBlack = 0xFF000000;
-
 SShaderSettings MakeShaderSettings(const LH_D3DCONTEXT& context) {
     const Dovr3D::CAdapterFlags flags = context.GetAdapterFlags();
     const auto directConstants = [&](EAdapterFlag none) {
@@ -130,7 +128,7 @@ D3DRESOURCE* LH_D3DCONTEXT::GetDummyTexture() {
         return nullptr;
     D3DSUBRESOURCE& texel = texture->GetFirstSubresource();
     if (const CScopedLock lock(texel, 0); lock) {
-        std::memcpy(texel.GetAddress(), &kOpaqueBlack, sizeof kOpaqueBlack);
+        std::memcpy(texel.GetAddress(), &kDummyTexel, sizeof kDummyTexel);
         return dummyTexture_ = texture;
     }
     DestroyResourceNow(texture);

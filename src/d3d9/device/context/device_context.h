@@ -41,6 +41,7 @@ class LH_D3DCONTEXT final : public Ktl::CObject<CAllocator> {
 public:
     static constexpr uint32_t kScratchBufferCount = 4;
     static constexpr uint32_t kScratchBufferSize = 1 << 20;
+    static constexpr uint32_t kDummyTexel = 0xFF000000;
 
     explicit LH_D3DCONTEXT(LH_D3DDEVICE& device);
     ~LH_D3DCONTEXT() override;

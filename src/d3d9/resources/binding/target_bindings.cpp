@@ -81,7 +81,9 @@ void CTargetBindings::BindRenderTargetView(uint32_t slot) {
     auto& [target, view] = targets_[slot];
     CRenderState& renderState = context_.GetRenderState();
     view = nullptr;
-    if (target && CanBeDrawnInto(target) && !target->GetResource().IsNullTarget()) {
+    // Pixels cannot be written into compressed blocks: such a target keeps nothing either.
+    if (target && CanBeDrawnInto(target) && !target->GetResource().IsNullTarget() &&
+        !target->GetFormat().IsBlockCompressed()) {
         const bool isSrgb = slot == 0 && renderState.Get(D3DRS_SRGBWRITEENABLE);
         view = isSrgb ? target->GetGammaView() : target->GetSamplingView();
     }

@@ -165,6 +165,9 @@ private:
     bool BindSamplerTexture(uint32_t sampler) {
         D3DRESOURCE* texture = GetTexture(sampler);
         UpdateColorKey(sampler, texture);
+        // No texture reads the same everywhere, beyond its border too.
+        const D3DCOLOR border =
+            texture ? Get(sampler, D3DTSS_BORDERCOLOR) : LH_D3DCONTEXT::kDummyTexel;
         if (!texture && !(texture = context_.GetDummyTexture()))
             return false;
         D3DSUBRESOURCE& surface = texture->GetFirstSubresource();
@@ -181,8 +184,8 @@ private:
         samplers_.Set(sampler, &SSamplerState::compareMode,
             compares ? SSamplerState::kShadowComparison : SSamplerState::kNoComparison);
         samplers_.Set(sampler, &SSamplerState::isYuv, format.IsPackedYuv());
-        samplers_.Set(sampler, &SSamplerState::borderColor,
-            ConvertBorderColor(Get(sampler, D3DTSS_BORDERCOLOR), format, true));
+        samplers_.Set(
+            sampler, &SSamplerState::borderColor, ConvertBorderColor(border, format, true));
         return true;
     }
 
@@ -193,13 +196,9 @@ private:
         samplers_.Set(sampler, &SSamplerState::hasColorKey, isKeyed);
         if (!isKeyed)
             return;
-        // A texture of indices is keyed by an index; all others by a range of colours.
-        uint32_t key = texture->GetColorKey();
-        if (texture->GetFormat().format != D3DDDIFMT_P8) {
-            key = sampler % Dovr3D::kChromaKeyCount;
-            const SColorKeyRange range = texture->GetColorKeyRange();
-            processor_.SetChromaKey(key, ConvertColor(range.low), ConvertColor(range.high));
-        }
+        const uint32_t key = sampler % Dovr3D::kChromaKeyCount;
+        const SColorKeyRange range = texture->GetColorKeyRange();
+        processor_.SetChromaKey(key, ConvertColor(range.low), ConvertColor(range.high));
         samplers_.Set(sampler, &SSamplerState::colorKeyIndex, key);
         samplers_.Set(sampler, &SSamplerState::colorKeyMode,
             uint32_t(states.Get(D3DRS_COLORKEYBLENDENABLE) ? Dovr3D::EColorKeyMode::Transparent
