@@ -85,6 +85,24 @@ TEST_P(Transfers, ARectangleLeavesTheRestOnEveryWay) {
     }
 }
 
+TEST_P(Transfers, TheLongestSidesArriveOnEveryLevel) {
+    const sim::SResourceDescription descriptions[] = {
+        {D3DDDIFMT_A32B32G32R32F, 8192, 1, 1, 3, Usage::Texture},
+        {FourCc("DXT5"), 8192, 4, 1, 3, Usage::Texture},
+        {D3DDDIFMT_L8, 1, 8192, 1, 3, Usage::Texture},
+        {FourCc("DXT1"), 4, 8192, 1, 3, Usage::Texture}, {FourCc("NV12"), 4, 8192},
+        {FourCc("YV12"), 8192, 2}};
+    for (const sim::SResourceDescription& description : descriptions) {
+        sim::SResource* source = InSystemMemory(description);
+        sim::SResource* video = device->CreateResource(description);
+        sim::SResource* back = InSystemMemory(description);
+        const auto written = FillWithNoise(source);
+        device->UpdateTexture(source, video);
+        device->UpdateTexture(video, back);
+        EXPECT_TRUE(Contents(back) == written) << NameOf(description.format);
+    }
+}
+
 // The chunks are the same on every generation.
 class LargeTransfers : public ResourceTest {};
 INSTANTIATE_TEST_SUITE_P(, LargeTransfers, testing::Values(sim::kGeneration7), NameOfGeneration);
@@ -167,6 +185,18 @@ TEST_P(Transfers, AVertexBufferInAFormatOfTexelsHoldsTheRowsOfASurface) {
     }
     EXPECT_EQ(Blt(buffer, {3, 0, 5, 1}, surface, {0, 0, 2, 1}), E_INVALIDARG);
     EXPECT_EQ(Blt(buffer, {0, 0, 1, 1}, target, {0, 0, 1, 1}), E_INVALIDARG);
+}
+
+TEST_P(Transfers, AnUnusedByteArrivesAsAlphaUnlessTheBlitAsksForMoreThanACopy) {
+    using Flags = D3DDDI_BLTFLAGS;
+    sim::SResource* system = InSystemMemory({D3DDDIFMT_X8R8G8B8, 1, 1});
+    device->Write(system, std::array{0x10203040});
+    const std::pair<UINT, D3DCOLOR> cases[] = {{0, 0x10203040}, {Flags::Point, 0xFF203040},
+        {Flags::Point | Flags::BeginPresentToDwm, 0x10203040}};
+    for (const auto& [flags, expected] : cases) {
+        EXPECT_EQ(Blt(system, Whole(system), target, Whole(system), flags), S_OK);
+        EXPECT_EQ(Pixel(0, 0), expected) << flags;
+    }
 }
 
 TEST_P(Transfers, WhatMustBeStretchedOrConvertedGoesThroughACopyOfTheRightLevel) {

@@ -26,7 +26,8 @@ HRESULT BltAsAsked(const D3DDDIARG_BLT& arguments) {
         .destinationRectangle = arguments.DstRect,
         .filter = flags & Flags::Point ? EBlitFilter::Point : EBlitFilter::Linear,
         .mirrorsLeftRight = (flags & Flags::MirrorLeftRight) != 0,
-        .mirrorsUpDown = (flags & Flags::MirrorUpDown) != 0};
+        .mirrorsUpDown = (flags & Flags::MirrorUpDown) != 0,
+        .takesUnusedByteAsAlpha = !flags || (flags & Flags::BeginPresentToDwm)};
     if (!request.source || !request.destination)
         return E_INVALIDARG;
     if (flags & (Flags::SrcColorKey | Flags::DstColorKey)) {

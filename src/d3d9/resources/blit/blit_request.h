@@ -28,6 +28,8 @@ struct SBlitRequest {
     bool mirrorsLeftRight = false;
     bool mirrorsUpDown = false;
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
+    // Between system and video memory, an unused byte counts as alpha and the other way round.
+    bool takesUnusedByteAsAlpha = true;
 };
 
 // One side of a copy that the processor takes part in.

@@ -35,13 +35,13 @@ bool HasEffects(const SBlitRequest& request) {
            request.mirrorsUpDown;
 }
 
-// Between system and video memory, an unused byte counts as alpha and the other way round.
 bool CopiesBytes(const SBlitRequest& request) {
     const auto isArgb = [](const D3DSUBRESOURCE* side) {
         return IsAnyOf(side->GetFormat().format, {D3DDDIFMT_A8R8G8B8, D3DDDIFMT_X8R8G8B8});
     };
     return request.IsPlainCopy() ||
-           (isArgb(request.source) && isArgb(request.destination) && !HasEffects(request) &&
+           (request.takesUnusedByteAsAlpha && isArgb(request.source) &&
+               isArgb(request.destination) && !HasEffects(request) &&
                HaveSameSize(request.sourceRectangle, request.destinationRectangle));
 }
 
@@ -79,8 +79,9 @@ HRESULT BltVideoToVideo(const SBlitRequest& asked) {
 
     // Samples are only copied and averaged; all else is done on one sample.
     if (IsMultisampled(request.source)) {
-        const bool hasSameSamples = request.source->GetResource().GetCreateArgs().MultisampleType ==
-                                    request.destination->GetResource().GetCreateArgs().MultisampleType;
+        const bool hasSameSamples =
+            request.source->GetResource().GetCreateArgs().MultisampleType ==
+            request.destination->GetResource().GetCreateArgs().MultisampleType;
         if (request.IsPlainCopy() && request.source != request.destination &&
             !request.source->GetFormat().IsDepth() &&
             (hasSameSamples || !IsMultisampled(request.destination)))
@@ -119,10 +120,10 @@ HRESULT BltSystemToVideo(SBlitRequest request) {
     if (IsLockableDepthFormat(request.source->GetFormat().format))
         return ConvertDepth(request);
     if (CopiesBytes(request)) {
-        const HRESULT result =
-            IsMultisampled(request.destination)
-                ? BltThrough(GetMultisampleShadow(*request.destination), request, Upload, CopyOrFail)
-                : Upload(request);
+        const HRESULT result = IsMultisampled(request.destination)
+                                   ? BltThrough(GetMultisampleShadow(*request.destination), request,
+                                         Upload, CopyOrFail)
+                                   : Upload(request);
         if (result >= 0)
             return result;
     }
@@ -149,8 +150,9 @@ HRESULT BltVideoToSystem(SBlitRequest request) {
                                     : RefreshCompanionCopy(*request.destination);
     if (!companion)
         return E_NOTIMPL;
-    return BltThrough(companion, request, BltVideoToVideo,
-        [](const SBlitRequest& last) { return CopyRectCpu(GetSource(last), GetDestination(last)); });
+    return BltThrough(companion, request, BltVideoToVideo, [](const SBlitRequest& last) {
+        return CopyRectCpu(GetSource(last), GetDestination(last));
+    });
 }
 
 void WaitForOtherContexts(const D3DSUBRESOURCE& source) {
