@@ -47,6 +47,12 @@ inline constexpr uint32_t kDecodeErrorRegister = 0x12400;
 
 enum class EVideoCodec : uint32_t { Mpeg2, Vc1, Avc, Jpeg };
 
+// What video processing tells a decoder whose output it takes directly. All 0 where it doesn't.
+struct SOutputLink {
+    uint32_t mode = 0;
+    uint32_t format = 0;
+};
+
 // Where the command has four words, the fifth is an idle one.
 struct PipeMode : PipelineCommand<0x7000, 5> {
     static constexpr Field<> kLength{0, 15, 0};
@@ -58,9 +64,17 @@ struct PipeMode : PipelineCommand<0x7000, 5> {
     static constexpr Flag kInverseTransformOnly{1, 16};
     // From generation 7 on: the driver has parsed the headers.
     static constexpr Flag kLongFormat{1, 17};
+    static constexpr Flag kOutputLinkFormat{1, 24};
+    static constexpr Field<> kOutputLinkMode{1, 28, 27};
     static constexpr Flag kWithoutOutputLink{1, 29};
     static constexpr Flag kVorn6ClockGating{2, 6};
     static constexpr Flag kReportsErrors{2, 20};
+
+    constexpr void SetOutputLink(SOutputLink link) {
+        Set(kOutputLinkMode, link.mode == 4 ? 2 : link.mode == 2);
+        Set(kOutputLinkFormat, link.format == 16);
+        Set(kWithoutOutputLink, link.format != 4);
+    }
 };
 
 struct VideoSurface : PipelineCommand<0x7001, 6> {

@@ -52,6 +52,8 @@ struct Mpeg2SliceData : PipelineCommand<0x7328, 5> {
     static constexpr Flag kEndsPicture{3, 3};
     static constexpr Field<> kFirstBit{3, 2, 0};
     static constexpr Field<> kQuantiserScaleCode{4, 28, 24};
+    static constexpr Field<> kNextColumn{4, 7, 0};
+    static constexpr Field<> kNextRow{4, 16, 8};
 };
 
 // A macroblock whose coefficients the application has parsed. VC-1 has a longer one.

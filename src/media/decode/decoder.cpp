@@ -189,9 +189,13 @@ bool CDecoder::HandOver(uint32_t signallingSlot, uint32_t waitingSlot, uint32_t 
 }
 
 void CDecoder::BeginWorkload(EPictureCoding coding) {
-    V6HDL::MediaWorkloadTag& tag = setup_.device.workloadTag;
-    tag.Set(V6HDL::EWorkload::Decode, uint32_t(setup_.type) << 4 | uint32_t(coding));
-    tag.BeginPicture();
+    setup_.device.workloadTag.BeginPicture();
+    ResumeWorkload(coding);
+}
+
+void CDecoder::ResumeWorkload(EPictureCoding coding) {
+    setup_.device.workloadTag.Set(
+        V6HDL::EWorkload::Decode, uint32_t(setup_.type) << 4 | uint32_t(coding));
     setup_.device.GetDevice().Flush();
 }
 

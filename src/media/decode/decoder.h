@@ -68,6 +68,8 @@ protected:
 
     // Counts the picture, and lets Direct3D submit what it has written.
     void BeginWorkload(EPictureCoding coding);
+    // For a picture that goes on after others may have tagged their work.
+    void ResumeWorkload(EPictureCoding coding);
     // For a batch of the picture that decodes nothing.
     enum class EExtraWork : uint32_t { Deblocking = 5, SecondOutput, FieldCopy };
     void TagExtraWork(EExtraWork work);

@@ -1,4 +1,5 @@
 #include <random>
+#include <set>
 
 #include "media/decode/avc_pictures.h"
 #include "support/allocation_failures.h"
@@ -164,6 +165,104 @@ TEST_P(Avc, PlacesFieldsAndPairsOfMacroblocks) {
     });
 }
 
+TEST_P(Avc, KeepsAPictureThatComesInSeveralCalls) {
+    SetFlag(FillLeadingMpeg2Macroblocks);
+    const auto test = [&](bool) {
+        SPicture first = Picture(2, {1}, kField), second = Picture(0x82, {1, 2}, kField);
+        first.direct_8x8_inference_flag = second.direct_8x8_inference_flag = 0;
+        std::set<uint32_t> slots;
+        for (SPicture picture : {Picture(1), first, second}) {
+            SCOPED_TRACE(+picture.CurrPic.bPicEntry);
+            BeginFrame(surfaces[picture.CurrPic.GetIndex()]);
+            ASSERT_EQ(Execute(Buffers(picture, std::vector{Slice(kI, 1)})), S_OK);
+            EXPECT_EQ(Commands("AvcSlice").size(), 2u + IsSix()) << "with one for macroblock 0";
+            const uint32_t vectors = First("AvcDirectMode")[34];
+            slots.insert(vectors);
+            for (const uint16_t macroblock : {3, 6}) {
+                kernel.videoCommands.clear();
+                picture.StatusReportFeedbackNumber = macroblock;
+                ASSERT_EQ(Execute(Buffers(picture, std::vector{Slice(kI, macroblock)})), S_OK);
+                EXPECT_EQ(First("AvcDirectMode")[34], vectors);
+                EXPECT_EQ(First("AvcSlice")[4] & 0x7FFF, macroblock) << "nothing is concealed";
+                EXPECT_EQ(
+                    +QueryStatus<DXVA_Status_H264>(1)[0].StatusReportFeedbackNumber, macroblock);
+            }
+            ASSERT_EQ(EndFrame(), S_OK);
+        }
+        EXPECT_EQ(slots.size(), 3u);
+    };
+    OnBothPaths(test);
+    OnBothPaths(test, kAvcVldGuid);
+}
+
+TEST_P(Avc, PairsFieldsThatComeWithinOneFrame) {
+    OnBothPaths([&](bool) {
+        BeginFrame(surfaces[1]);
+        for (const SPicture& field : {Picture(1, {}, kField), Picture(1, {}, kField),
+                 Picture(0x81, {1}, kField), Picture(0x81, {1}, kField)})
+            ASSERT_EQ(Execute(Buffers(field)), S_OK);
+        const auto direct = Commands("AvcDirectMode");
+        ASSERT_EQ(direct.size(), 4u);
+        for (const sim::SVideoCommand& command : direct)
+            EXPECT_EQ(command[34], direct[0][34]) << "both fields share a slot";
+        EXPECT_THAT(Words("AvcDirectMode", 67, 2, 3), ElementsAre(0, 11));
+    });
+}
+
+TEST_P(Avc, LeavesOtherVectorsAloneAfterAFieldWithoutItsPartner) {
+    OpenAvc(false, kAvcVldGuid);
+    ASSERT_EQ(DecodeAvc(Picture(0)), S_OK);
+    const uint32_t kept = First("AvcDirectMode")[33];
+    ASSERT_EQ(DecodeAvc(Picture(1, {0}, kField)), S_OK);
+    for (uint32_t count = 0; count < 36; ++count) {
+        ASSERT_EQ(DecodeAvc(Picture(1, {0})), S_OK);
+        ASSERT_NE(First("AvcDirectMode")[33], kept) << "picture " << count;
+    }
+}
+
+TEST_P(Avc, ResolvesMissingReferencesAndThoseListedTwice) {
+    OnBothPaths([&](bool isLayer) {
+        for (const uint8_t index : {0, 1, 2})
+            ASSERT_EQ(DecodeAvc(Picture(index)), S_OK);
+        // Picture 1 has frame store 0, the long-term picture 2 store 1.
+        const SSlice slice = Slice(kP, 0, {2, 0xFF, 20, 1});
+        ASSERT_EQ(DecodeAvc(Picture(3, {1, 0x82, 0x82}), std::vector{slice}), S_OK);
+        EXPECT_EQ(First("AvcReferences")[2], isLayer ? 0x42000042u : 0x42008142u);
+    });
+}
+
+TEST_P(Avc, RemapsPictureIdsBySettingOnlyOutsideTheCodecLayer) {
+    SetUserValue("AVC PICID REMAP Mode", 1);
+    OnBothPaths([&](bool isLayer) {
+        ASSERT_EQ(DecodeAvc(Picture(1)), S_OK);
+        ASSERT_EQ(DecodeAvc(Picture(2, {0xFF, 0xFF, 1}), std::vector{Slice(kP, 0, {2})}), S_OK);
+        EXPECT_EQ(First("AvcReferences")[2], isLayer || IsSix() ? 0x80808000u : 0x80808004u);
+        if (IsLatest()) {
+            EXPECT_EQ(First("AvcPictureIds")[1], uint32_t{isLayer});
+        }
+    });
+}
+
+TEST_P(Avc, MarksOnlyTheVectorsOfReferencesFromGeneration7On) {
+    OpenAvc(false);
+    ASSERT_EQ(DecodeAvc(Picture(1)), S_OK);
+    const sim::SSubmission& batch = kernel.Submissions().rbegin()[1];
+    const auto find = [&](uint32_t header) -> size_t {
+        return std::ranges::find(batch.words, header) - batch.words.begin();
+    };
+    for (const uint32_t field : {0, 31, 32, 33}) {
+        const bool isMarked = field < 32 && !IsSix();
+        if (IsLatest()) {
+            const auto patch = std::ranges::find(batch.patches, 4 * (find(0x71020043) + 1 + field),
+                &D3DDDI_PATCHLOCATIONLIST::PatchOffset);
+            ASSERT_NE(patch, batch.patches.end());
+            EXPECT_EQ(patch->DriverId, isMarked ? 0x1806u : 0x1802u);
+        } else {
+            EXPECT_EQ(batch.words.at(find(0xF1020043) + 1 + 2 * field) >> 30, isMarked ? 3u : 2u);
+        }
+    }
+}
+
 TEST_P(Avc, PassesOverBadSlicesAndFillsTheStart) {
     SetFlag(FillLeadingMpeg2Macroblocks);
     SetFlag(ZeroEmptySlices);
@@ -291,7 +390,6 @@ TEST_P(Avc, RefusesWhatWouldLeaveItsMemory) {
     });
 }
 
-// The simulator fails the test when it refuses a batch.
 TEST_P(Avc, TellsTheDirectModeInTheWideForm) {
     SetFlag(NarrowVideoAddresses, false);
     OpenAvc(false);
@@ -319,6 +417,7 @@ TEST_P(Avc, DoesWithoutTheCodecLayerWhenThatCannotBeMade) {
     EXPECT_EQ(Commands("AvcDirectMode").size(), 2u) << "the codec layer has one for the picture";
 }
 
+// The simulator fails the test when it refuses a batch.
 TEST_P(Avc, SurvivesDamagedBuffers) {
     SetFlag(FillLeadingMpeg2Macroblocks);
     SetFlag(NarrowVideoAddresses, false);

@@ -22,6 +22,16 @@ TEST(CodecLayer, WalksTheBlocksOfBothPlanes) {
     EXPECT_FALSE(WriteMediaObjects(tooShort, 9, 2, 5));
 }
 
+TEST(CodecLayer, TellsOfAnOutputLink) {
+    const std::pair<V6HDL::SOutputLink, uint32_t> cases[] = {
+        {{}, 0x20000000}, {{4, 4}, 0x10000000}, {{2, 16}, 0x29000000}, {{3, 8}, 0x20000000}};
+    for (const auto& [link, word] : cases) {
+        V6HDL::PipeMode mode;
+        mode.SetOutputLink(link);
+        EXPECT_EQ(mode.words[1], word);
+    }
+}
+
 TEST(CodecLayer, DescribesVc1Pictures) {
     SCodecVc1Picture picture;
     picture.width = 720;
@@ -88,6 +98,32 @@ TEST_P(CodecLayerBatch, RunsASecondLevelBatch) {
     ASSERT_EQ(SubmitCommandBuffer(commands, &batch), S_OK);
     ASSERT_THAT(CommandNames(), ElementsAre("VideoFlush", "Vc1DirectMode", "JumpToBatch"));
     EXPECT_THAT(Commands()[0].words, ElementsAre(0x13000082, Commands()[2][1] | 4, 77, 0));
+}
+
+TEST_P(CodecLayerBatch, FlushesTheRenderPipeWithAndWithoutAValue) {
+    if (GetParam() != sim::kGeneration6)
+        return;
+    kernel.execution = sim::EExecution::Discarding;
+    Open();
+    D3DDDIARG_CREATEDECODEDEVICE arguments{};
+    arguments.pGuid = &DXVA2_ModeH264_E;
+    const SDecoderSetup setup(GetMediaDevice(), arguments, ECodecType::AvcVld);
+    CodecHwInterface hw(setup);
+    ASSERT_EQ(hw.Initialize(), S_OK);
+    COwnedSurface buffer;
+    ASSERT_EQ(buffer.CreateBuffer(GetMediaDevice(), 64), S_OK);
+
+    CVideoCommands commands = hw.GetCommandBuffer();
+    hw.WriteCommandBufferHeader(commands);
+    WritePipeControl(commands, nullptr, 1);
+    WritePipeControl(commands, &buffer, 0x500000006);
+    ASSERT_EQ(commands.Submit(), S_OK);
+    const std::span words(kernel.Submissions().back().words);
+    EXPECT_THAT(words.first(3), ElementsAre(0x00010AEB, 0, 0x8000));
+    EXPECT_THAT(
+        words.subspan(4, 8), ElementsAre(0xFA000001, 0, 0, 0x7A000003, 0x0010181C, 4, 0, 0));
+    EXPECT_THAT(words.subspan(12, 8),
+        ElementsAre(0xFA000001, 0x80000001, 0, 0x7A000003, 0x0010581C, 4, 6, 5));
 }
 
 TEST_P(CodecLayerBatch, DescribesTheFrontEndForItsThreads) {

@@ -224,6 +224,63 @@ TEST_P(KernelDecoder, ParsesAvcSlicesOnTheBitstreamEngine) {
     EXPECT_EQ(Decode(surfaces[0], AvcBuffers(AvcPicture(0, {9}), {slice})), E_INVALIDARG);
 }
 
+TEST_P(KernelDecoder, TellsAvcFieldsAndEmptyLists) {
+    OpenDecoder(DXVA2_ModeH264_E);
+    DXVA_PicParams_H264 field = AvcPicture(0);
+    field.wBitFields = 0x51;
+    field.CurrFieldOrderCnt[1] = 77;
+    sim::SResource* reference = NewSurface();
+    for (const uint8_t entry : {0x00, 0x80}) {
+        field.CurrPic = {entry};
+        ASSERT_EQ(Decode(reference, AvcBuffers(field, {AvcSlice(2)})), S_OK);
+    }
+    EXPECT_THAT(
+        Find(Batch(1), 0x74000004, 5), ElementsAre(0x74000004, 16, 0x40004, 0x5710, 0x30000401));
+    EXPECT_EQ(Find(Batch(1), 0x74030048, 74)[39] & 0xFFFFF, 512u) << "each field has a slot";
+
+    DXVA_Slice_H264_Long slice = AvcSlice(1);
+    slice.num_ref_idx_l0_active_minus1 = 255;
+    slice.RefPicList[1][0] = {0x80};
+    const SBuffers buffers = AvcBuffers(AvcPicture(1, {0}), {slice});
+    ASSERT_EQ(Decode(surfaces[1], buffers), S_OK);
+    const SWords lists = Find(Batch(1), 0x74020010, 18);
+    EXPECT_THAT((std::array{lists[2], lists[10]}), ElementsAre(0x80808080, 0x80808021));
+    const SWords addresses = Find(Batch(1), 0x74030048, 74);
+    EXPECT_THAT(
+        (std::array{addresses[6] & 0xFFFFF, addresses[7] & 0xFFFFF, addresses[40], addresses[41]}),
+        ElementsAre(0, 512, 10, 77));
+
+    BeginFrame(surfaces[1]);
+    ASSERT_EQ(Execute({buffers[0]}), S_OK);
+    device->Destroy(reference);
+    EXPECT_EQ(Execute({buffers[2], buffers[3]}), E_INVALIDARG);
+}
+
+TEST_P(KernelDecoder, PlacesPairsOfAvcMacroblocks) {
+    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC HW Scoreboard", 1);
+    OpenDecoder(kAvcIdctGuid);
+    ASSERT_EQ(Decode(surfaces[0], AvcBuffers(AvcPicture(0), {AvcSlice(2)})), S_OK);
+    DXVA_PicParams_H264 picture = AvcPicture(1, {0});
+    picture.wBitFields = 0x52;
+    SBuffers buffers = AvcBuffers(picture, {AvcSlice(0)});
+    auto* records = reinterpret_cast<DXVA_MBctrl_H264*>(buffers[1].bytes.data());
+    // The first two pairs have intra fields. The last pair has fields that move.
+    for (uint32_t address = 0; address < 4; ++address) {
+        records[address].dwMBtype = 0x6000;
+        records[address].intra.bMbIntraStruct = 0x70; // both on the left, and above
+    }
+    records[15].dwMBtype = 0x4100;
+    ASSERT_EQ(Decode(surfaces[1], buffers), S_OK);
+
+    const auto wordsOf = [&](size_t index) {
+        const SWords object = Object(Batch(), index, 12);
+        return std::array{object[1], object[2], object[4], object[5], object[7], object[8]};
+    };
+    EXPECT_THAT(wordsOf(2), ElementsAre(0x30003001, 0x02200000, 0x06006016, 1, 0x13, 0));
+    EXPECT_THAT(wordsOf(3), ElementsAre(0x20019001, 0x02200000, 0x07006016, 1, 0x13, 0));
+    EXPECT_THAT(wordsOf(15), ElementsAre(0x30003, 0x06200000, 0x07204106, 0x103, 0, 0x80808080));
+}
+
 TEST_P(KernelDecoder, OrdersAvcMacroblocksAndResolvesTheirReferences) {
     OpenDecoder(kAvcIdctGuid);
     for (const uint8_t index : {0, 1})

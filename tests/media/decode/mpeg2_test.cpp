@@ -1,5 +1,6 @@
 #include <random>
 
+#include "media/decode/mpeg2/engine_objects.h"
 #include "media/decode/mpeg2_pictures.h"
 #include "support/seeds.h"
 
@@ -143,6 +144,53 @@ TEST_P(Mpeg2, CollectsAPictureThatComesInPartsAndEndsIt) {
     EXPECT_EQ(Runs().size(), 14u + 12);
 }
 
+TEST_P(Mpeg2, EndsACollectedPictureWithItsOwnMatricesStatusAndTag) {
+    SetFlag(PartialMpeg2Pictures);
+    OpenDecoder();
+    const auto send = [&](uint8_t structure, uint16_t row, uint8_t number) {
+        DXVA_PictureParameters field = Picture(0, structure == 1 ? kNone : 0);
+        field.wPicHeightInMBminus1 = kRows / 2 - 1;
+        field.bPicStructure = structure;
+        field.bSecondField = structure == 2;
+        field.bPicScanMethod = number;
+        DXVA_QmatrixData matrices{{1}, {{number}}};
+        SBuffers buffers = Bitstream(field, Slices({row}));
+        buffers.emplace_back(D3DDDIFMT_INVERSEQUANTIZATIONDATA, matrices);
+        EXPECT_EQ(Execute(buffers), S_OK);
+    };
+    BeginFrame(surfaces[0]);
+    send(1, 0, 10);
+    EXPECT_EQ(kernel.Submissions().back().words[3], 0x00013021u) << "the header of the copy";
+    send(2, 0, 20); // the first field stays without its last row
+    send(2, 1, 30);
+    ASSERT_EQ(EndFrame(), S_OK);
+
+    const auto matrices = Commands("QuantMatrix");
+    ASSERT_EQ(matrices.size(), 4u);
+    EXPECT_THAT((std::array{matrices[0][2], matrices[2][2]}), ElementsAre(10, 20));
+    const auto status = QueryStatus(2);
+    EXPECT_EQ(+status[0].StatusReportFeedbackNumber, 30);
+    EXPECT_EQ(+status[1].StatusReportFeedbackNumber, 10);
+}
+
+TEST_P(Mpeg2, KeepsTheMacroblocksOfAnIntraPictureIntra) {
+    OpenDecoder(Media::DXVA2_ModeMPEG2_IDCT);
+    const std::vector<DXVA_MBctrl_I> records{{3, 0xF220, 1, 0x0FC0, {1, 1}}};
+    ASSERT_EQ(Decode(surfaces[0], Macroblocks(Picture(0), records)), S_OK);
+    EXPECT_THAT(Commands("Macroblock").at(0).words,
+        ElementsAre(0x7029000B, 0, 0, 8, 4, 0, 0, 0x02210FC8, 3, 0, 0, 0, 0));
+}
+
+TEST(Mpeg2Objects, CanTellWhereTheNextSliceBegins) {
+    Media::CMpeg2Objects objects({.widthInMbs = 4, .heightInMbs = 2, .target = {}}, 0);
+    objects.TellNextSlices();
+    std::array<uint32_t, 10> words{};
+    V6HDL::CCommandWriter batch({reinterpret_cast<uint8_t*>(words.data()), sizeof words});
+    const Media::SMpeg2Slice slices[] = {{0, 5, 0, 9, 0, 7}, {5, 3, 9, 9, 0, 7}};
+    objects.WriteSlices(batch, slices, {});
+    EXPECT_THAT((std::array{words[4], words[9]}), ElementsAre(0x07000101, 0x07000200));
+}
+
 TEST_P(Mpeg2, WritesMacroblocksWithTheirVectorsAndSkips) {
     SetFlag(PartialMpeg2Pictures);
     OpenDecoder(Media::DXVA2_ModeMPEG2_IDCT);
@@ -209,7 +257,6 @@ TEST_P(Mpeg2, RefusesWhatDoesNotFitAndSendsNothing) {
     EXPECT_EQ(Decode(surfaces[0], good), S_OK);
 }
 
-// The simulator fails the test for any command that it doesn't accept.
 TEST_P(Mpeg2, KeepsTheReferencesOfASecondFieldThatComesInSeveralCalls) {
     OpenDecoder();
     ASSERT_EQ(Decode(surfaces[0], Bitstream(Picture(0))), S_OK);
@@ -225,6 +272,7 @@ TEST_P(Mpeg2, KeepsTheReferencesOfASecondFieldThatComesInSeveralCalls) {
     }
 }
 
+// The simulator fails the test for any command that it doesn't accept.
 TEST_P(Mpeg2, SurvivesDamagedBuffers) {
     std::vector<DXVA_MBctrl_P> records;
     for (uint16_t address = 0; address < kColumns * kRows; ++address)

@@ -1,7 +1,5 @@
 #include "media/decode/avc/avc_engine_decoder.h"
 
-#include "media/os/guids.h"
-
 namespace Media {
 
 using namespace V6HDL;
@@ -77,14 +75,16 @@ HRESULT CAvcEngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     if (extraPicture_.IsAllocated())
         WriteExtraPicture(commands);
     const HRESULT result = SubmitPicture(commands);
-    if (result >= 0)
-        SignalTarget(picture, kVideoSlot);
-    return result;
+    if (result < 0)
+        return result;
+    parser_.NoteSubmitted();
+    SignalTarget(picture, kVideoSlot);
+    return S_OK;
 }
 
 SAvcConventions CAvcEngineDecoder::GetConventions() const {
     return {.remapsPictureIds = views_.RemapsPictureIds() && !dialect_.isVorn6,
-        .isPublicMode = setup_.guid == DXVA2_ModeH264_E || setup_.guid == DXVA2_ModeH264_F,
+        .isPublicMode = IsPublicAvcMode(setup_.guid),
         .views = views_.Get()};
 }
 
@@ -120,7 +120,7 @@ void CAvcEngineDecoder::WriteSlices(CVideoCommands& commands, const CAvcCommands
     if (setup_.usesShortSlices)
         avc.AddReferences(ofPicture, slots);
 
-    ForEachEngineSlice(setup_, slices_, [&](const SAvcEngineSlice& slice) {
+    ForEachEngineSlice(setup_, avc.GetPicture(), slices_, [&](const SAvcEngineSlice& slice) {
         if (slice.record) {
             CAvcCommands::SDirectMode direct = ofPicture;
             avc.AddReferences(direct, slots, *slice.record);

@@ -30,6 +30,7 @@ private:
     }
     HRESULT DecodePicture(const SCompressedBuffers& buffers) override;
     void ForgetSurface(const D3d::D3DRESOURCE& resource) override { parser_.Forget(resource); }
+    void OnBeginFrame() override { parser_.BeginFrame(); }
 
     bool Decodes() const { return setup_.type == ECodecType::AvcVld; }
     SAvcConventions GetConventions() const;
@@ -41,7 +42,7 @@ private:
 
     CAvcParser parser_{setup_};
     SAvcScalingLists scalingLists_;
-    CAvcViews views_{setup_};
+    CAvcViews views_{setup_.avcPicIdRemapMode != 0};
     CAvcSlices slices_;
     CAvcExtraPicture extraPicture_;
     COwnedSurface intraRowStore_;

@@ -12,10 +12,6 @@ namespace {
 // In Reserved16Bits: the application's lists name every picture that is still needed.
 constexpr uint16_t kCompleteListsMark = 0x534C;
 
-bool IsPublic(const GUID& guid) {
-    return guid == DXVA2_ModeH264_E || guid == DXVA2_ModeH264_F;
-}
-
 bool HasOwnBottomOrderCount(const DXVA_PicParams_H264_Common& frame) {
     return frame.pic_order_present_flag == 1 &&
            (frame.pic_order_cnt_type == 0 ||
@@ -23,6 +19,10 @@ bool HasOwnBottomOrderCount(const DXVA_PicParams_H264_Common& frame) {
 }
 
 } // namespace
+
+bool IsPublicAvcMode(const GUID& guid) {
+    return guid == DXVA2_ModeH264_E || guid == DXVA2_ModeH264_F;
+}
 
 DXVA_Status_H264 SAvcPicture::MakeStatus() const {
     return {.StatusReportFeedbackNumber = parameters.StatusReportFeedbackNumber,
@@ -56,10 +56,12 @@ void CAvcParser::Forget(const D3d::D3DRESOURCE& resource) {
         ForgetIfSame(frame.surface, resource);
 }
 
-const SAvcFrame& CAvcParser::GetReference(DXVA_PicEntry_H264 entry) const {
+const SAvcFrame& CAvcParser::GetReference(DXVA_PicEntry_H264 entry, bool isPosition) const {
     uint32_t index = entry.GetIndex();
-    if (IsPublic(setup_.guid))
-        index = picture_.references[index < kAvcFrameStoreCount ? index : 0];
+    // Not `references`: a slice may name the second position of a picture that is listed twice.
+    if (isPosition)
+        index =
+            picture_.parameters.RefFrameList[index < kAvcFrameStoreCount ? index : 0].GetIndex();
     return frames_[index == SAvcPicture::kNoReference ? 0 : index];
 }
 
@@ -77,6 +79,12 @@ bool CAvcParser::Fits(const SAvcPicture& picture, const MediaOsSurface& surface)
     const uint64_t wholeRows = setup_.usesCodecLayer ? seen.height + seen.height / 2 : 0;
     return CanHold(seen, picture.widthInMbs, picture.heightInMbs) &&
            wholeRows * seen.pitch <= seen.GetSize();
+}
+
+bool CAvcParser::IsSentAgain(const SAvcPicture& picture) const {
+    return isPictureOpen_ && picture.target == picture_.target &&
+           picture.parameters.CurrPic.bPicEntry == picture_.parameters.CurrPic.bPicEntry &&
+           picture.parameters.field_pic_flag() == picture_.IsField();
 }
 
 bool CAvcParser::ReadShape(SAvcPicture& picture) const {
@@ -106,8 +114,14 @@ bool CAvcParser::Parse(const DXVA_PicParams_H264_Common& parameters, const Media
     picture.target = target;
     if (!ReadShape(picture))
         return false;
+    const bool isSentAgain = IsSentAgain(picture);
+    if (isSentAgain) {
+        picture.isSecondField = picture_.isSecondField;
+        picture.isContinued = picture_.isContinued;
+    }
     picture.vectorSlot = picture_.vectorSlot;
     picture_ = picture;
+    isPictureOpen_ = true;
     hasSeenFields_ |= picture.IsField();
     SAvcFrame& current = frames_[parameters.CurrPic.GetIndex()];
     current.surface = target;
@@ -117,8 +131,8 @@ bool CAvcParser::Parse(const DXVA_PicParams_H264_Common& parameters, const Media
     const bool listsTellAll =
         isBitstream &&
         (setup_.usesCodecLayer || picture.parameters.Reserved16Bits == kCompleteListsMark ||
-            IsPublic(setup_.guid) || setup_.guid == kAvcVldVariantGuid);
-    if (isBitstream) {
+            IsPublicAvcMode(setup_.guid) || setup_.guid == kAvcVldVariantGuid);
+    if (isBitstream && !isSentAgain) {
         ReleaseUnneeded(current, listsTellAll && !isFirst);
         if (parameters.RefPicFlag() && !picture.isSecondField && !listsTellAll)
             current.frameStore = frameStores_.Take();
@@ -137,6 +151,9 @@ bool CAvcParser::Parse(const DXVA_PicParams_H264_Common& parameters, const Media
 void CAvcParser::ReleaseUnneeded(SAvcFrame& current, bool trustsLists) {
     if (trustsLists) {
         vectorSlots_.ReleaseAll();
+        // A second field that predicts nothing from the first need not list it.
+        if (picture_.isSecondField)
+            vectorSlots_.MarkUsed(picture_.vectorSlot);
         for (const DXVA_PicEntry_H264 entry : picture_.parameters.RefFrameList) {
             for (const uint8_t slot : frames_[entry.GetIndex()].vectorSlots)
                 vectorSlots_.MarkUsed(
@@ -167,6 +184,9 @@ void CAvcParser::TakeVectorSlot(SAvcFrame& current, bool listsTellAll) {
     std::array<int32_t, 2>& orderCounts = slotOrderCounts_[picture_.vectorSlot];
     current.vectorSlots[isBottom] = picture_.vectorSlot;
     orderCounts[isBottom] = from.CurrFieldOrderCnt[isBottom];
+    // A field may stay without its partner, and must not release another picture's slot for that.
+    if (!listsTellAll && !picture_.isSecondField)
+        current.vectorSlots[!isBottom] = picture_.vectorSlot;
     if (!picture_.IsField()) {
         current.vectorSlots[1] = picture_.vectorSlot;
         orderCounts[1] =
@@ -190,9 +210,6 @@ bool CAvcParser::BuildReferenceList(bool trustsLists) {
         referenced_[index] = true;
         picture_.references[position] = index;
         frame.isLongTerm = from.RefFrameList[position].GetFlag();
-        frame.orderCounts = {
-            from.FieldOrderCntList[position][0], from.FieldOrderCntList[position][1]};
-        frame.frameNumber = from.FrameNumList[position];
         if (!KeepsVectors()) {
             frame.frameStore = position;
         } else if (!trustsLists) {

@@ -16,6 +16,8 @@ inline constexpr uint32_t kAvcFrameStoreCount = 16;
 inline constexpr uint32_t kAvcVectorSlotCount = 36;
 inline constexpr uint32_t kAvcScratchSlot = kAvcVectorSlotCount;
 
+bool IsPublicAvcMode(const GUID& guid);
+
 // What a picture index stands for. Pairs are of the top and the bottom field.
 struct SAvcFrame {
     MediaOsSurface surface;
@@ -24,8 +26,6 @@ struct SAvcFrame {
     bool isLongTerm = false;
     bool isFieldCoded = false;
     std::array<uint8_t, 2> vectorSlots{};
-    std::array<int32_t, 2> orderCounts{}; // as the last list of references has them
-    uint16_t frameNumber = 0;
 };
 
 struct SAvcPicture : SPicture {
@@ -39,6 +39,8 @@ struct SAvcPicture : SPicture {
     // Picture indices by their position in RefFrameList. One named twice counts the first time.
     std::array<uint8_t, kAvcFrameStoreCount> references{};
     uint32_t vectorSlot = kAvcScratchSlot;
+    // An earlier call has decoded some of its slices.
+    bool isContinued = false;
 };
 
 // In raster order. Flat until the application sends some.
@@ -56,18 +58,25 @@ class CAvcParser {
 public:
     explicit CAvcParser(const SDecoderSetup& setup) : setup_(setup) {}
 
+    void BeginFrame() { isPictureOpen_ = picture_.isContinued = false; }
+    // Parameters that name the same frame or field again before the next BeginFrame are of the same
+    // picture, which keeps what it has been given.
     // False without a target, for a picture larger than the decoder or its surfaces, and for a
     // reference that was never decoded; that last picture is remembered all the same.
     bool Parse(const DXVA_PicParams_H264_Common& parameters, const MediaOsSurface& target);
+    void NoteSubmitted() { picture_.isContinued = true; }
     void Forget(const D3d::D3DRESOURCE& resource);
 
     // False when the application has destroyed the target or a reference since.
     bool HasSurfaces() const;
     const SAvcPicture& GetPicture() const { return picture_; }
     const SAvcFrame& GetFrame(uint32_t pictureIndex) const { return frames_[pictureIndex]; }
-    // What an entry of a slice's list names: a position in RefFrameList with the public decoders,
-    // else a picture index. Position or picture 0 for one that can't be.
-    const SAvcFrame& GetReference(DXVA_PicEntry_H264 entry) const;
+    // What an entry of a slice's list names: a position in RefFrameList, or a picture index.
+    // Position or picture 0 for one that can't be.
+    const SAvcFrame& GetReference(DXVA_PicEntry_H264 entry, bool isPosition) const;
+    const SAvcFrame& GetReference(DXVA_PicEntry_H264 entry) const {
+        return GetReference(entry, IsPublicAvcMode(setup_.guid));
+    }
     // Of the field, as it was when that was decoded.
     int32_t GetOrderCount(uint32_t vectorSlot, bool isBottom) const {
         return slotOrderCounts_[vectorSlot][isBottom];
@@ -79,6 +88,7 @@ private:
 
     bool KeepsVectors() const { return setup_.type == ECodecType::AvcVld || setup_.usesCodecLayer; }
     bool Fits(const SAvcPicture& picture, const MediaOsSurface& surface) const;
+    bool IsSentAgain(const SAvcPicture& picture) const;
     bool ReadShape(SAvcPicture& picture) const;
     void ReleaseUnneeded(SAvcFrame& current, bool trustsLists);
     void TakeVectorSlot(SAvcFrame& current, bool listsTellAll);
@@ -88,6 +98,7 @@ private:
     const SDecoderSetup& setup_;
     SAvcPicture picture_;
     bool hasPicture_ = false;
+    bool isPictureOpen_ = false;
     bool hasSeenFields_ = false;
     bool secondFieldNeedsSlot_ = false;
     std::array<SAvcFrame, kIndexCount> frames_;

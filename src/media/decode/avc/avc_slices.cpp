@@ -37,6 +37,11 @@ EAvcSliceType GetSliceType(const DXVA_Slice_H264_Long& slice) {
     return slice.slice_type < kSliceTypeCount ? kTypes[slice.slice_type % 5] : P;
 }
 
+uint32_t GetListCount(const DXVA_Slice_H264_Long& slice) {
+    const EAvcSliceType type = GetSliceType(slice);
+    return type == EAvcSliceType::B ? 2 : type == EAvcSliceType::P;
+}
+
 uint32_t CountReferences(const DXVA_Slice_H264_Long& slice, uint32_t list) {
     const EAvcSliceType type = GetSliceType(slice);
     // 255 stands for an empty list.
@@ -74,6 +79,11 @@ bool CodecHal_DecideAvcDeblocking(
                buffers.slices.GetRecords<DXVA_Slice_H264_Long>(), [](const auto& slice) {
                    return slice.disable_deblocking_filter_idc != kNoDeblocking;
                });
+}
+
+bool NeedsLeadingAvcSlice(const SDecoderSetup& setup, const SAvcPicture& picture) {
+    // It would conceal what the calls before have decoded.
+    return setup.IsSet(EAdapterFlag::FillLeadingMpeg2Macroblocks) && !picture.isContinued;
 }
 
 bool CAvcSlices::Read(

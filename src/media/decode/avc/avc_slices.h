@@ -13,6 +13,7 @@ enum class EAvcSliceType : uint32_t { P, B, I };
 
 // A type that doesn't exist counts as P.
 EAvcSliceType GetSliceType(const DXVA_Slice_H264_Long& slice);
+uint32_t GetListCount(const DXVA_Slice_H264_Long& slice);
 // The entries of list 0 or 1 that count; none where the type has no such list.
 uint32_t CountReferences(const DXVA_Slice_H264_Long& slice, uint32_t list);
 bool HasExplicitWeights(const SAvcPicture& picture, const DXVA_Slice_H264_Long& slice);
@@ -21,6 +22,9 @@ bool HasExplicitWeights(const SAvcPicture& picture, const DXVA_Slice_H264_Long& 
 EPictureCoding GetPictureCoding(std::span<const DXVA_Slice_H264_Long> slices);
 bool CodecHal_DecideAvcDeblocking(
     const SDecoderSetup& setup, const SAvcPicture& picture, const SCompressedBuffers& buffers);
+
+// Whether a slice without bytes must stand for the macroblocks before the first slice of a call.
+bool NeedsLeadingAvcSlice(const SDecoderSetup& setup, const SAvcPicture& picture);
 
 // One that lies within the bitstream; a long one also begins within the picture and has lists of at
 // most 32 entries.

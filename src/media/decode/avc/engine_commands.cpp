@@ -55,11 +55,6 @@ void DescribeSliceHeaders(AvcPicture& command, const DXVA_PicParams_H264_Common&
     command.Set(command.kFrameNum, parameters.frame_num);
 }
 
-uint32_t GetListCount(const DXVA_Slice_H264_Long& slice) {
-    const EAvcSliceType type = GetSliceType(slice);
-    return type == EAvcSliceType::B ? 2 : type == EAvcSliceType::P;
-}
-
 void DescribePrediction(
     AvcSlice& command, const SAvcPicture& picture, const DXVA_Slice_H264_Long& slice) {
     constexpr uint32_t kImplicitDenominator = 5;
@@ -82,10 +77,6 @@ void DescribePrediction(
 
 } // namespace
 
-bool NeedsLeadingAvcSlice(const SDecoderSetup& setup) {
-    return setup.IsSet(EAdapterFlag::FillLeadingMpeg2Macroblocks);
-}
-
 CAvcCommands::CAvcCommands(CVideoCommands& commands, const SDecoderSetup& setup,
     const SAvcPicture& picture, const CAvcParser* parser, SAvcConventions conventions)
     : commands_(commands), setup_(setup), picture_(picture), parser_(parser),
@@ -103,10 +94,7 @@ uint32_t CAvcCommands::GetFrameStore(const SEntry& entry) const {
 
 CAvcCommands::SSliceReference CAvcCommands::Resolve(DXVA_PicEntry_H264 entry) const {
     const bool isMissing = entry.GetIndex() == SAvcPicture::kNoReference;
-    uint32_t index = isMissing ? 0 : entry.GetIndex();
-    if (conventions_.isPublicMode)
-        index = picture_.references[index < kAvcFrameStoreCount ? index : 0];
-    const SAvcFrame& record = parser_->GetFrame(index == SAvcPicture::kNoReference ? 0 : index);
+    const SAvcFrame& record = parser_->GetReference(entry, conventions_.isPublicMode);
     return {
         record, conventions_.remapsPictureIds ? entry.GetIndex() : record.frameStore, isMissing};
 }
@@ -183,16 +171,16 @@ CAvcCommands::SDirectMode CAvcCommands::DescribeDirectMode(const SSlotAddresses&
     if (!parser_)
         return direct;
     const uint32_t slot = picture_.vectorSlot;
-    if (!picture_.IsBottomField()) {
-        direct[kTop] = slots[slot];
+    if (!picture_.IsBottomField())
         direct.Set(direct.OrderCount(kTop), parser_->GetOrderCount(slot, false));
-    }
-    direct[kBottom] = slots[slot];
     direct.Set(direct.OrderCount(kBottom),
         parser_->GetOrderCount(slot, picture_.structure != EPictureStructure::TopField));
     // The wide form has one address for both fields: the first.
-    if (commands_.GetDialect().usesWideForms)
+    if (!picture_.IsBottomField() || commands_.GetDialect().usesWideForms)
         direct[kTop] = slots[slot];
+    direct[kBottom] = slots[slot];
+    // The kernel-mode driver learns of these writes from the allocation list alone.
+    direct[kTop].isWritten = direct[kBottom].isWritten = false;
     return direct;
 }
 

@@ -19,16 +19,15 @@ struct SAvcEngineSlice : SAvcSlice {
     const SAvcSlice* next = nullptr;
 };
 
-bool NeedsLeadingAvcSlice(const SDecoderSetup& setup);
-
 // Visits the good slices. Where the adapter needs one for the macroblocks before the first, a
 // slice without bytes comes first.
 template <class Visit>
-void ForEachEngineSlice(const SDecoderSetup& setup, const CAvcSlices& slices, Visit visit) {
+void ForEachEngineSlice(
+    const SDecoderSetup& setup, const SAvcPicture& picture, const CAvcSlices& slices, Visit visit) {
     const std::span<const SAvcSlice> good = slices.GetGoodSlices();
     for (const SAvcSlice& slice : good) {
         const uint32_t first = slice.record ? slice.record->first_mb_in_slice : 0;
-        if (&slice == &good.front() && first && NeedsLeadingAvcSlice(setup))
+        if (&slice == &good.front() && first && NeedsLeadingAvcSlice(setup, picture))
             visit(SAvcEngineSlice{{slice.record, slice.location, 0, 0}, 0, first, &slice});
         visit(SAvcEngineSlice{slice, first, slice.record ? slice.record->NumMbsForSlice : 0u,
             &slice == &good.back() ? nullptr : &slice + 1});

@@ -29,7 +29,7 @@ static_assert(sizeof(SAvcMultiview) == 104);
 // Keeps the last record. Once views have been told of, picture ids stay remapped.
 class CAvcViews {
 public:
-    explicit CAvcViews(const SDecoderSetup& setup) : remapsPictureIds_(setup.avcPicIdRemapMode) {}
+    explicit CAvcViews(bool remapsPictureIds = false) : remapsPictureIds_(remapsPictureIds) {}
 
     // False for a buffer that is too short. Streams with fields have no views.
     bool Parse(const CRecordBuffer& buffer, bool hasFields);

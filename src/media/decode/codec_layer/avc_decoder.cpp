@@ -62,12 +62,15 @@ HRESULT CodecAvcDecoder::DecodePicture(const SCompressedBuffers& buffers) {
             .hasShortSlices = setup_.usesShortSlices,
             .target = picture.target,
             .data = buffers.data});
-    ForEachEngineSlice(
-        setup_, slices_, [&](const SAvcEngineSlice& slice) { WriteSlice(commands, avc, slice); });
+    ForEachEngineSlice(setup_, picture, slices_,
+        [&](const SAvcEngineSlice& slice) { WriteSlice(commands, avc, slice); });
     if (extraPicture_.IsAllocated())
         ConcealPicture(commands);
-    return FinishPicture(commands, picture, picture.parameters.CurrPic.GetIndex(),
+    const HRESULT result = FinishPicture(commands, picture, picture.parameters.CurrPic.GetIndex(),
         picture.parameters.StatusReportFeedbackNumber);
+    if (result >= 0)
+        parser_.NoteSubmitted();
+    return result;
 }
 
 // The settings have no say here.

@@ -24,6 +24,7 @@ private:
     }
     HRESULT DecodePicture(const SCompressedBuffers& buffers) override;
     void ForgetSurface(const D3d::D3DRESOURCE& resource) override { parser_.Forget(resource); }
+    void OnBeginFrame() override { parser_.BeginFrame(); }
     void GetDecodeStatus(std::span<uint8_t> entries) override;
 
     bool Deblocks(const SCompressedBuffers& buffers) const;
@@ -35,7 +36,7 @@ private:
 
     CAvcParser parser_{setup_};
     SAvcScalingLists scalingLists_;
-    CAvcViews views_{setup_};
+    CAvcViews views_; // the setting that remaps picture ids has no say here
     CAvcSlices slices_;
     CAvcExtraPicture extraPicture_;
     COwnedSurface intraScratch_;

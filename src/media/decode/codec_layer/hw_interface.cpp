@@ -64,7 +64,7 @@ PipeMode CodecHwInterface::DescribeMode(const SCodecPipe& pipe) const {
     mode.Set(mode.kStreamsOut, pipe.streamOut);
     mode.Set(mode.kInverseTransformOnly, TakesCoefficients(pipe.mode));
     mode.Set(mode.kLongFormat, !pipe.hasShortSlices);
-    mode.Set(mode.kWithoutOutputLink, true);
+    mode.SetOutputLink(pipe.outputLink);
     mode.Set(mode.kVorn6ClockGating, setup_.IsSet(VideoClockGating));
     mode.Set(mode.kReportsErrors, true);
     return mode;

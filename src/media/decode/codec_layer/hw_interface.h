@@ -18,6 +18,7 @@ struct SCodecPipe {
     const MediaOsSurface& target;
     // The bitstream, or the coefficients.
     SDataBuffer data;
+    V6HDL::SOutputLink outputLink = {};
     // Each may be null.
     const MediaOsResource* streamOut = nullptr;
     const MediaOsResource* intraRowStore = nullptr;

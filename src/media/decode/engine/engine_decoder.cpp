@@ -49,6 +49,11 @@ void CEngineDecoder::GetDecodeStatus(std::span<uint8_t> entries) {
 bool CEngineDecoder::BeginPicture(
     CVideoCommands& commands, const SPicture& picture, uint32_t bytes, uint32_t patches) {
     BeginWorkload(picture.coding);
+    return OpenPictureBatch(commands, picture, bytes, patches);
+}
+
+bool CEngineDecoder::OpenPictureBatch(
+    CVideoCommands& commands, const SPicture& picture, uint32_t bytes, uint32_t patches) {
     if (!commands.EnsureSpace(bytes + kCommonBytes,
             dialect_.usesPatches ? patches + kCommonPatches : 0, 0, setup_.batchFlags))
         return false;
@@ -71,7 +76,7 @@ CEngineDecoder::SPipeCommands CEngineDecoder::DescribePipe(CVideoCommands& comma
         true);
     mode.Set(mode.kInverseTransformOnly, !isBitstream);
     mode.Set(mode.kLongFormat, !dialect_.isVorn6 && !setup_.usesShortSlices);
-    mode.Set(mode.kWithoutOutputLink, true);
+    mode.SetOutputLink({});
     mode.Set(
         mode.kVorn6ClockGating, dialect_.isVorn6 && setup_.IsSet(EAdapterFlag::VideoClockGating));
     mode.Set(mode.kReportsErrors, true);

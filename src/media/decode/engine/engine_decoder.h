@@ -36,6 +36,9 @@ protected:
     // are what the codec's own commands need: all that this class writes is allowed for.
     bool BeginPicture(
         CVideoCommands& commands, const SPicture& picture, uint32_t bytes, uint32_t patches = 0);
+    // The same for a picture that has been tagged.
+    bool OpenPictureBatch(
+        CVideoCommands& commands, const SPicture& picture, uint32_t bytes, uint32_t patches);
     // With the target, the data, the deblocking row store and all cache settings. The references
     // and the intra row store are the codec's to add.
     SPipeCommands DescribePipe(

@@ -67,7 +67,7 @@ AvcBuffers CAvcKernelDecoder::DescribeBuffers(CVideoCommands& commands) const {
 
 void CAvcKernelDecoder::WriteLists(
     CVideoCommands& commands, const DXVA_Slice_H264_Long& slice, AvcBuffers buffers) const {
-    const uint32_t lists = (CountReferences(slice, 0) > 0) + (CountReferences(slice, 1) > 0);
+    const uint32_t lists = GetListCount(slice);
     const uint32_t tables = HasExplicitWeights(picture_, slice) ? lists : 0;
     commands.Write(AvcSliceLists(lists * sizeof(SReferenceList) + tables * sizeof(SWeightTable)));
     for (uint32_t list = 0; list < lists; ++list) {
@@ -155,7 +155,7 @@ bool CAvcKernelDecoder::RunBitstream(const SDataBuffer& bitstream, bool deblocks
         commands.Write(Flush());
     };
     if (!slices.empty() && slices[0].record->first_mb_in_slice &&
-        setup_.IsSet(EAdapterFlag::FillLeadingMpeg2Macroblocks)) {
+        NeedsLeadingAvcSlice(setup_, picture_)) {
         DXVA_Slice_H264_Long leading = *slices[0].record;
         leading.first_mb_in_slice = 0;
         write(leading, slices[0].location, 0);

@@ -245,6 +245,8 @@ HRESULT CAvcKernelDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     // Several views are taken and not decoded.
     if (setup_.type > ECodecType::AvcVld)
         return S_OK;
+    if (!parser_.HasSurfaces())
+        return E_INVALIDARG;
     const bool isParsed = UsesBitstreamEngine();
     const bool deblocks = CodecHal_DecideAvcDeblocking(setup_, picture_, buffers);
     const uint32_t macroblocks = picture_.GetCodedMacroblocks();
@@ -284,8 +286,10 @@ HRESULT CAvcKernelDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     WritePictureCommands(commands, start);
     if (!isParsed || !slices_.GetGoodSlices().empty())
         WriteJumpToMacroblocks(commands);
-    return !deblocks || Deblock(commands, surfaces) ? FinishPicture(commands, picture_)
-                                                    : E_OUTOFMEMORY;
+    if ((deblocks && !Deblock(commands, surfaces)) || FinishPicture(commands, picture_) < 0)
+        return E_OUTOFMEMORY;
+    parser_.NoteSubmitted();
+    return S_OK;
 }
 
 } // namespace Media

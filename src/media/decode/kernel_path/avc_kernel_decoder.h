@@ -23,6 +23,7 @@ private:
     bool ParseMatrices(const CRecordBuffer& buffer) override;
     HRESULT DecodePicture(const SCompressedBuffers& buffers) override;
     void ForgetSurface(const D3d::D3DRESOURCE& resource) override { parser_.Forget(resource); }
+    void OnBeginFrame() override { parser_.BeginFrame(); }
 
     bool WriteLastingState(const MediaOsResource& buffer) const;
     bool WriteState(std::optional<int8_t> weight128) const;

@@ -16,6 +16,10 @@ Mpeg2SliceData CMpeg2Objects::MakeSlice(
     object.Set(object.kEndsRow, end / width_ != address / width_);
     object.Set(object.kIsLastSlice, isLast && end == count_);
     object.Set(object.kEndsPicture, isLast && end == count_);
+    if (tellsNextSlices_) {
+        object.Set(object.kNextColumn, end % width_);
+        object.Set(object.kNextRow, end / width_);
+    }
     return object;
 }
 
@@ -43,13 +47,11 @@ Mpeg2Macroblock CMpeg2Objects::MakeMacroblock(
     const DXVA_MBctrl_I& record = macroblocks[index];
     Mpeg2Macroblock object;
     object.Set(object.kFieldTransform, record.wMBtype & record.kFieldResidual);
-    if (isIntra_)
-        return object;
-    object.Set(object.kIntra, record.wMBtype & record.kIntra);
+    object.Set(object.kIntra, isIntra_ || record.wMBtype & record.kIntra);
     object.Set(object.kForward, record.wMBtype & record.kForward);
     object.Set(object.kBackward, record.wMBtype & record.kBackward);
     object.Set(object.kMotionType, record.GetMotionType());
-    object.Set(object.kFieldSelects, record.GetFieldSelects());
+    object.Set(object.kFieldSelects, isIntra_ ? 0 : record.GetFieldSelects());
     for (uint32_t which = 0; const uint32_t vector : macroblocks.GetVectors(index))
         object.Set(object.Vector(which++), vector);
     return object;

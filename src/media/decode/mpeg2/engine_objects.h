@@ -32,6 +32,9 @@ public:
     void SetFiller(SDataRange filler) { filler_ = filler; }
     bool HasFiller() const { return filler_.has_value(); }
 
+    // Each slice also tells where the next begins. No adapter needs that yet.
+    void TellNextSlices() { tellsNextSlices_ = true; }
+
     void WriteSlices(
         V6HDL::CCommandWriter& batch, std::span<const SMpeg2Slice> slices, SDataRange data);
     void FillWithSlices(V6HDL::CCommandWriter& batch, uint32_t end);
@@ -50,6 +53,7 @@ private:
     uint32_t width_ = 1;
     uint32_t count_ = 0;
     bool isIntra_ = true;
+    bool tellsNextSlices_ = false;
     uint32_t next_ = 0;
     std::optional<SDataRange> filler_;
     SDataRange lastSlice_;

@@ -108,9 +108,12 @@ HRESULT CMpeg2EngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     }
     if (!openBatches_) {
         picture_ = parsed_;
+        pictureMatrices_ = matrices_;
         const bool goesOn = isSamePicture && !NeedsWholePictures();
         objects_ = CMpeg2Objects(picture_, goesOn ? objects_.GetNextAddress() : 0);
     }
+
+    BeginWorkload(picture_.coding);
 
     // A call that fails leaves the picture as the calls before have left it.
     const CMpeg2Objects before = objects_;
@@ -118,6 +121,7 @@ HRESULT CMpeg2EngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
         objects_ = before;
         return result;
     }
+    status_ = parsed_.MakeStatus();
     if (isAssembled_)
         return objects_.IsComplete() ? Submit(assembled_.GetData()) : S_OK;
     return Submit(buffers.data);
@@ -179,6 +183,7 @@ bool CMpeg2EngineDecoder::EndBatch(CBatchWriter& batch) {
 }
 
 HRESULT CMpeg2EngineDecoder::FinishOpenPicture() {
+    ResumeWorkload(picture_.coding);
     {
         CBatchWriter batch(batches_.Get());
         if (!IsBitstream())
@@ -197,7 +202,7 @@ HRESULT CMpeg2EngineDecoder::Submit(const SDataBuffer& data) {
     const uint32_t batchCount = std::exchange(openBatches_, 0);
     CVideoCommands commands(setup_.device, dialect_);
     if ((isAssembled_ && !HandOver(kStreamOutSlot, kVideoSlot)) ||
-        !BeginPicture(commands, picture_, kPictureBytes, batchCount))
+        !OpenPictureBatch(commands, picture_, kPictureBytes, batchCount))
         return E_OUTOFMEMORY;
     SPipeCommands pipe = DescribePipe(commands, picture_, data);
     for (uint32_t address = PipeBuffers::kReferences;
@@ -207,7 +212,7 @@ HRESULT CMpeg2EngineDecoder::Submit(const SDataBuffer& data) {
     WritePictureState(commands);
     for (uint32_t back = batchCount; back > 0; --back)
         commands.WriteJumpToBatch(batches_.Get(back));
-    return FinishPicture(commands, picture_, picture_.MakeStatus());
+    return FinishPicture(commands, picture_, status_);
 }
 
 void CMpeg2EngineDecoder::WritePictureState(CVideoCommands& commands) const {
@@ -227,7 +232,7 @@ void CMpeg2EngineDecoder::WritePictureState(CVideoCommands& commands) const {
     }
     for (uint32_t kind = 0; IsBitstream() && kind < SMpeg2Matrices::kCount; ++kind) {
         std::array<uint8_t, 64> bytes;
-        std::ranges::copy(matrices_.values[kind], bytes.begin());
+        std::ranges::copy(pictureMatrices_.values[kind], bytes.begin());
         if (dialect_.isVorn6)
             commands.Write(Vorn6Mpeg2Matrix(kind, bytes));
         else
