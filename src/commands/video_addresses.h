@@ -25,6 +25,7 @@ enum class EAddressUse {
     RegisterStore,
     Copy,
     Buffers,
+    PackedDirectVectors,
     Untold,
 };
 

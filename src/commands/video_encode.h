@@ -52,6 +52,7 @@ struct PackingPipeBuffers : PipeBuffers {
     }
 };
 
+// An address takes the place of the 1: the two commands keep none of their low bits.
 template <class Buffers>
 constexpr void PresetWideAddresses(std::span<uint32_t> wide) {
     for (uint32_t address = 0; address < Buffers::kAddresses.count; ++address)
@@ -59,7 +60,7 @@ constexpr void PresetWideAddresses(std::span<uint32_t> wide) {
 }
 
 struct PackingIndirectBases : IndirectBases {
-    static constexpr SAddressLayout kAddresses{EAddressUse::Untold, 1, 5, 12, 0x1F};
+    static constexpr SAddressLayout kAddresses{EAddressUse::Untold, 1, 5, 0, 0x1F};
 
     constexpr void CompleteWideForm(std::span<uint32_t> wide) const {
         PresetWideAddresses<IndirectBases>(wide);
@@ -67,6 +68,8 @@ struct PackingIndirectBases : IndirectBases {
 };
 
 struct PackingBitstreamBuffers : BitstreamBuffers {
+    static constexpr SAddressLayout kAddresses{EAddressUse::Buffers, 1, 3, 0};
+
     constexpr void CompleteWideForm(std::span<uint32_t> wide) const {
         PresetWideAddresses<BitstreamBuffers>(wide);
     }
@@ -74,6 +77,8 @@ struct PackingBitstreamBuffers : BitstreamBuffers {
 
 // Its wide form has a word for each frame store's address, and whole order counts.
 struct PackingDirectMode : AvcDirectMode {
+    static constexpr SAddressLayout kAddresses{EAddressUse::PackedDirectVectors, 1, 34, 6};
+
     static constexpr uint32_t WideWordOf(uint32_t address) {
         return address % 2 ? 0 : address < kCurrentPicture ? 1 + address / 2 : 18;
     }

@@ -212,8 +212,8 @@ HRESULT CEncoder::SubmitKernelTag(const SEncodePicture& picture) {
     context_.BeginBatch(commands, EEncodeStage::Macroblocks, picture.type);
     const uint32_t buffer = commands.AddResource(context_.status.GetBuffer(), true);
     if (context_.setup.caps.IsVorn7_5()) {
-        commands.AddPatchLocation(
-            buffer, flush.words[kAddressWord], commands.GetOffset() + 4 * kAddressWord, patchId);
+        // Generation 6's flag in that word is a bit of the address here, so it is not kept.
+        commands.AddPatchLocation(buffer, 0, commands.GetOffset() + 4 * kAddressWord, patchId);
     } else {
         AddressPair address;
         address.Set(address.kIsUsed, true);

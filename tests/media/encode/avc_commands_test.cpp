@@ -297,4 +297,86 @@ TEST_P(AvcCommands, NeverShareMacroblockDataWithAReferenceOrAPictureUnderWay) {
     }
 }
 
+TEST_P(AvcCommands, FollowTheAdapterAndTheTargetUsage) {
+    for (const EAdapterFlag flag : {VariantAvcEncoder, LargeAvcFrameLimits, VideoClockGating})
+        SetFlag(flag);
+    OpenAvc(kPackOnly);
+    SAvcRequest request{I, 0, 0, 0};
+    request.picture.usesCabac = true;
+    for (const auto& [usage, trellis] : {std::pair(1, 0xF), {2, 0xE}, {3, 0xD}, {5, 0xC}, {7, 0}}) {
+        sequence.targetUsage = usage;
+        ASSERT_EQ(EncodeAvc(request), S_OK);
+        EXPECT_EQ(Commands("AvcPicture").at(0)[5] >> 28, ByGeneration<uint32_t>(0, 0, trellis));
+    }
+    const sim::SVideoCommand state = Commands("AvcPicture").at(0);
+    EXPECT_EQ(state[4], 0x1494u);
+    EXPECT_EQ(state[10], ByGeneration(0x8200003Fu, 0x80200000u, 0x81FF8000u));
+    EXPECT_EQ(state[11], ByGeneration(0x1003Fu, 0x10000u, 0x10000u));
+    EXPECT_EQ(Commands("PipeMode").at(0)[2], 0x100040u);
+}
+
+class AvcPatches : public AvcEncodeTest {
+protected:
+    // The word of the command, the offset in the allocation, and the driver id.
+    using SPatch = std::array<uint32_t, 3>;
+
+    // Of the first command of the batch that begins with this word.
+    std::vector<SPatch> Patches(size_t batch, uint32_t header) const {
+        const sim::SSubmission& submission = Submissions()[batch];
+        const uint32_t first =
+            std::ranges::find(submission.words, header) - submission.words.begin();
+        std::vector<SPatch> found;
+        for (const D3DDDI_PATCHLOCATIONLIST& patch : submission.patches) {
+            if (const uint32_t word = patch.PatchOffset / 4 - first; word < (header & 0xFF) + 2)
+                found.push_back({word, patch.AllocationOffset, patch.DriverId});
+        }
+        return found;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, AvcPatches, testing::Values(sim::kGeneration7_5), NameOfGeneration);
+
+TEST_P(AvcPatches, HaveThePlacesAndIdsOfEitherForm) {
+    const auto words = [](const std::vector<SPatch>& patches, uint32_t id) {
+        SWords found;
+        for (const SPatch& patch : patches) {
+            found.push_back(patch[0]);
+            EXPECT_EQ(patch[2], id) << "word " << patch[0];
+        }
+        return found;
+    };
+    const auto encode = [&] {
+        Open();
+        encoder = nullptr;
+        OpenAvc(kPackOnly);
+        EXPECT_EQ(EncodeAvc({I, 0, 0, 0}), S_OK);
+        EXPECT_EQ(EncodeAvc({P, 1, 1, 1, {0}}), S_OK);
+    };
+
+    // 4096 bytes of codes, and 4096 + 1024 of vectors; a bitstream of 64 x 72.
+    encode();
+    EXPECT_THAT(words(Patches(0, 0x70020038), 0), ElementsAre(1, 4, 7, 10, 13, 16, 19, 52));
+    EXPECT_THAT(Patches(0, 0x70030018), ElementsAre(SPatch{6, 4096, 0}, SPatch{9, 12288, 0},
+                                            SPatch{21, 0, 0}, SPatch{24, 8192, 0}));
+    EXPECT_THAT(Patches(0, 0x70040008), ElementsAre(SPatch{1, 0, 0}));
+    EXPECT_EQ(words(Patches(0, 0x71020035), 0).size(), 17u);
+    EXPECT_EQ(Patches(0, 0x71020035).back(), (SPatch{18, 512, 0}));
+    EXPECT_THAT(Patches(0, 0x18C00000), ElementsAre(SPatch{1, 0, 0x57FB}));
+    EXPECT_THAT(Patches(1, 0x1B200001), ElementsAre(SPatch{2, 0, 0xA7F2}));
+    EXPECT_THAT(Patches(2, 0x13004001), ElementsAre(SPatch{1, 0, 0xC7FA}));
+
+    SetFlag(NarrowVideoAddresses);
+    encode();
+    EXPECT_THAT(words(Patches(0, 0x70020017), 0), ElementsAre(1, 2, 3, 4, 5, 6, 7, 23));
+    EXPECT_THAT(words(Patches(0, 0x70030009), 0), ElementsAre(3, 4, 9, 10));
+    EXPECT_THAT(Patches(0, 0x70040002), ElementsAre(SPatch{1, 0, 0}));
+    EXPECT_EQ(words(Patches(0, 0x71020043), 0x1802).size(), 34u);
+}
+
+TEST_P(AvcPatches, PutTheTagOfASearchIntoTheFirstWordOfTheStatusBuffer) {
+    OpenAvc(kSearchOnly);
+    ASSERT_EQ(EncodeAvc({I, 0, 0, 0}), S_OK);
+    EXPECT_THAT(Patches(Submissions().size() - 1, 0x7A000003),
+        ElementsAre(ElementsAre(2, 0, testing::AnyOf(0xBFFAu, 0xBFFBu))));
+}
+
 } // namespace

@@ -138,6 +138,94 @@ TEST_P(AvcKernels, GetTheConstantsOfThePicture) {
     EXPECT_EQ(motion.at(16), 0x120FF10Fu);
 }
 
+TEST_P(AvcKernels, SearchFastOrThoroughlyAsTheTargetUsageAsks) {
+    struct SCase {
+        uint8_t usage;
+        const SAvcRequest& request;
+        uint32_t number;
+        SWords older; // words 0, 2, 10 and 14 to 17
+        SWords newer; // words 0, 2, 16, the high half of 32, 38 and 39
+    };
+    const SCase cases[] = {
+        {7, intra, 8, {1, 4, 0x18180000, 0, 0, 0, 0x01240000},
+            {2, 0x3902, 0x120FF10F, 0xFFFF, 0x3902, 0x28300800}},
+        {7, predicted, 9, {1, 0x3904, 0x18180000, 0x10, 0x3904, 0x18180800, 0x81240000},
+            {3, 0x3902, 0x120FF10F, 0xFFE1, 0x3902, 0x28300800}},
+        {7, between, 10, {1, 0x3904, 0x18180000, 0x10, 0x3904, 0x18180800, 0x81240000},
+            {3, 0x3902, 0x120FF10F, 0xFFFF, 0x3902, 0x20200800}},
+        {1, intra, 16, {9, 57, 0, 0, 0, 0, 0x01240000},
+            {0, 0x3941, 0x0101F00F, 0xFFFF, 0x3941, 0x28300400}},
+        {1, predicted, 17, {9, 0x3939, 0x28300000, 8, 0x3941, 0x28300400, 0x81240000},
+            {1, 0x3939, 0x0101F00F, 0xFFE1, 0x3941, 0x28300400}},
+        {1, between, 18, {9, 0x3939, 0x20200000, 8, 0x3941, 0x20200400, 0x81240000},
+            {1, 0x3939, 0x0101F00F, 0xE1E1, 0x3941, 0x20200400}},
+    };
+    SetFlag(EAdapterFlag::SuperHme);
+    OpenAvc(kSearchOnly);
+    for (const auto& [usage, request, number, older, newer] : cases) {
+        SCOPED_TRACE(number);
+        sequence.targetUsage = usage;
+        const bool hasTwoSteps = usage == 1 && !IsVorn6();
+        EXPECT_EQ(std::ranges::count(Search(request), 27u), hasTwoSteps ? 2 : 1);
+        const SWords w = Run(number).Constants();
+        if (IsVorn7_5())
+            EXPECT_EQ((SWords{w[0], w[2], w[16], w[32] >> 16, w[38], w[39]}), newer);
+        else
+            EXPECT_EQ((SWords{w[0], w[2], w[10], w[14], w[15], w[16], w[17]}), older);
+    }
+
+    const SWords first = Run(26).Constants(), last = Run(26, !IsVorn6()).Constants();
+    if (IsVorn7_5()) {
+        EXPECT_THAT((SWords{last[3], last[16], first[6], last[6]}),
+            ElementsAre(0x77A43000, 0x0101F00F, 0x08000000, 0x08000018));
+    } else {
+        EXPECT_THAT((SWords{last[5], first[7], last[7]}),
+            ElementsAre(0x77A03000, IsVorn6() ? 16 : 0, IsVorn6() ? 16 : 24));
+    }
+
+    sequence.targetUsage = 6;
+    EXPECT_EQ(Search(intra).back(), GetParam() == sim::kGeneration7 ? 0u : 8u);
+}
+
+TEST_P(AvcKernels, OfTheGenericBinaryHaveLongerPaths) {
+    if (IsVorn7_5())
+        GTEST_SKIP() << "its constants are the same for all binaries";
+    SetFlag(EAdapterFlag::GenericAvcEncodeKernels);
+    OpenAvc(kSearchOnly);
+    Search(intra);
+    EXPECT_THAT(Run(0).Constants(0, 8),
+        ElementsAre(9, 1 << 29, 57, 0, 0x00040203, 0x00FFFEFD, 0x04030201, 0x22));
+    Search(predicted);
+    Search(between);
+    const SWords w = Run(2).Constants();
+    EXPECT_THAT((SWords{w[0], w[1], w[2], w[7], w[15], Run(26).Constants()[1]}),
+        ElementsAre(9, 0x20203908, 0x3F10, 2, 0x3F3F, 0x20200010));
+}
+
+TEST_P(AvcKernels, OfTheVariantComeFromABinaryOfTheirOwn) {
+    SetFlag(EAdapterFlag::VariantAvcEncoder);
+    OpenAvc(kFull);
+    Search(intra, kFull);
+    EXPECT_EQ(Run(0).Binary(), IsVorn6() ? 5u : 4u);
+}
+
+TEST_P(AvcKernels, OfTheSmallProductOfGeneration7ShareItsLargerUrb) {
+    kernel.adapterBlock.SetValueAt(8, 14u);
+    if (GetParam() != sim::kGeneration7) {
+        EXPECT_EQ(CreateEncoder(kAvcEncoderGuid, kFull, 64, 48), E_FAIL);
+        return;
+    }
+    OpenAvc(kFull);
+    Search(intra, kFull);
+    EXPECT_THAT(Search(predicted, kFull), ElementsAre(27, 25, 1));
+    EXPECT_EQ(Run(1).Binary(), 3u);
+    EXPECT_EQ(Run(1).Command("ConfigureComputeFrontEnd")[4], (3040 - 75) / 16 << 16 | 43u);
+    for (const auto& [name, header] : {std::pair("PipeMode", 0x70000003u),
+             {"PipeBuffers", 0x70020017u}, {"AvcPicture", 0x7100000Eu}})
+        EXPECT_EQ(Commands(name).at(0)[0], header);
+    EXPECT_EQ(QueryStatus(1)[0].status, EEncodeStatus::Done);
+}
+
 TEST_P(AvcKernels, WeighAndScaleByTheDistanceOfTheReferences) {
     OpenAvc(kSearchOnly);
     Search(intra);
@@ -193,6 +281,8 @@ TEST_P(AvcKernels, SeeTheSourceTheReferencesAndTheirVectors) {
         EXPECT_EQ(run.surfaces.at(entry).isMediaForm, entry >= searched) << entry;
         EXPECT_EQ(run.surfaces.at(entry).isWritten, entry < 2) << entry;
     }
+    for (const uint32_t entry : {0, 1, 3, 4, 5, 7, 9})
+        EXPECT_EQ(run.surfaces.at(entry).words[5] >> 17 & 1, entry != 0 && entry != 7) << entry;
     EXPECT_EQ(run.surfaces.at(0).width, (IsVorn6() ? 16u : 12u) * 16);
     const sim::SBoundSurface& whole = run.surfaces.at(searched);
     EXPECT_EQ(run.Address(4), whole.address + whole.words[3] * whole.pitch);

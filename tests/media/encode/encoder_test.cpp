@@ -100,18 +100,25 @@ TEST_P(Encoder, IsCreatedOnlyForWhatItCanDo) {
 }
 
 TEST_P(Encoder, BorrowsGpuContextsWhereItGetsNone) {
-    Open();
-    kernel.FailCallback(1, ECallback::CreateContext, E_OUTOFMEMORY, 100);
-    EXPECT_EQ(CreateEncoder(kAvcEncoderGuid, kSearchThenPack, 64, 48), E_OUTOFMEMORY);
-    kernel.StopFailingCallbacks();
+    constexpr uint32_t kSecondVideoSlot = 3;
+    for (const uint32_t slot : {kVideoSlot, kSecondVideoSlot}) {
+        SCOPED_TRACE(slot);
+        Open();
+        encoder = nullptr;
+        kernel.FailCallback(1, ECallback::CreateContext, E_OUTOFMEMORY, 100);
+        EXPECT_EQ(CreateEncoder(kAvcEncoderGuid, kSearchThenPack, 64, 48), E_OUTOFMEMORY);
+        kernel.StopFailingCallbacks();
 
-    ASSERT_EQ(GetMediaDevice().CreateGpuContext(kVideoSlot, kVideoEngine), S_OK);
-    kernel.FailCallback(1, ECallback::CreateContext, E_OUTOFMEMORY, 100);
-    OpenAvc(kFull);
-    GetMediaDevice().DestroyGpuContext(kVideoSlot);
-    for (const SAvcRequest& request : {idr, predicted}) {
-        EXPECT_EQ(EncodeAvc(request), S_OK);
-        EXPECT_EQ(QueryStatus(1)[0].status, EEncodeStatus::Done);
+        ASSERT_EQ(GetMediaDevice().CreateGpuContext(slot, kVideoEngine), S_OK);
+        kernel.FailCallback(1, ECallback::CreateContext, E_OUTOFMEMORY, 100);
+        OpenAvc(kFull);
+        GetMediaDevice().DestroyGpuContext(slot);
+        for (const SAvcRequest& request : {idr, predicted}) {
+            EXPECT_EQ(EncodeAvc(request), S_OK);
+            EXPECT_EQ(Submissions().back().node, kVideoEngine);
+            EXPECT_EQ(QueryStatus(1)[0].status, EEncodeStatus::Done);
+        }
+        kernel.StopFailingCallbacks();
     }
 }
 

@@ -8,6 +8,7 @@
 #include "media/encode/mpeg2/header_writer.h"
 #include "media/encode/mpeg2/mpeg2_kernels.h"
 #include "media/encode/mpeg2/scaled_pictures.h"
+#include "media/encode/packing/packer.h"
 #include "mpeg2_pictures.h"
 
 namespace {
@@ -39,13 +40,15 @@ TEST(BlockOrder, GoesByPairsInListAndWalker) {
 
 class KernelParts : public Mpeg2EncodeTest {
 protected:
-    void SetUp() override {
-        OpenMpeg2(kSearchOnly);
+    void SetUp() override { MakeContext(kSearchOnly); }
+
+    void MakeContext(uint16_t functions) {
+        OpenMpeg2(functions);
         DXVADDI_VIDEODESC video{};
         video.SampleWidth = video.SampleHeight = 64;
         SEncoderSetup setup;
-        ASSERT_EQ(MakeEncoderSetup(
-                      GetMediaDevice(), EEncodeCodec::Mpeg2, {&video, kSearchOnly, {}}, setup),
+        ASSERT_EQ(
+            MakeEncoderSetup(GetMediaDevice(), EEncodeCodec::Mpeg2, {&video, functions, {}}, setup),
             S_OK);
         context.emplace(GetMediaDevice(), setup);
         ASSERT_EQ(context->OpenGpuContexts(), S_OK);
@@ -82,6 +85,8 @@ TEST_P(KernelParts, ScaleOnlyTheMpeg2ReferencesThatHaveNoCopy) {
     ASSERT_EQ(first.size(), 3u);
     EXPECT_EQ(first[0].Number(), 15u);
     EXPECT_THAT(first[0].Entries(), ElementsAre(0, 24));
+    EXPECT_THAT(first[0].Command("ConfigureComputeFrontEnd"),
+        ElementsAre(0x70000006, 0, testing::_, 0, 6 << 16 | 8, 0xC00000FF, 0x000EF00F, 0));
 
     picture.source = Source(3);
     ASSERT_EQ(pool.ScaleFrames(picture, std::array{Source(0), Source(2)}), S_OK);
@@ -151,6 +156,50 @@ TEST_P(KernelParts, SearchMpeg2FieldsWithKernelsOfTheirOwnOnGeneration6) {
         const SKernelRun run = TakeRuns().at(0);
         EXPECT_EQ(run.Number(), number);
         EXPECT_EQ(run.Constants()[9], type == I ? 0x004080C0 : type == P ? 0x7CA090C0 : 0x7EA097C0);
+    }
+}
+
+class Mpeg2Passes : public KernelParts {
+protected:
+    void SetUp() override { MakeContext(kPackOnly); }
+};
+ON_GENERATIONS_THAT_PACK_MPEG2(Mpeg2Passes);
+
+TEST_P(Mpeg2Passes, BehindTheFirstReadWhatItHasFoundOfEachMacroblock) {
+    const auto bytesOf = [](auto& record) {
+        return std::span(reinterpret_cast<uint8_t*>(&record), sizeof record);
+    };
+    const auto buffer = [&](EEncodeBuffer type) {
+        return MediaOsResource::FromHandle(GetMediaDevice(), videoBuffers[type]->handle, 0);
+    };
+    const std::unique_ptr<IEncodeCodec> codec = NewMpeg2Codec(*context);
+    SPicture parameters = Mpeg2Picture(EPictureType::I, 0, 0);
+    parameters.hasConcealmentVectors = true;
+    SMpeg2SliceParameters slice{12, 0, 0, 1, 8, 0};
+    ASSERT_EQ(codec->Initialize(table), S_OK);
+    ASSERT_EQ(codec->SetSequenceParams(bytesOf(sequence)), S_OK);
+    ASSERT_EQ(codec->SetPictureParams(bytesOf(parameters)), S_OK);
+    ASSERT_EQ(codec->SetSliceParams(bytesOf(slice)), S_OK);
+    picture.function = EEncodeFunction::Pack;
+    picture.bitstream = buffer(EEncodeBuffer::Bitstream);
+    picture.macroblockData = buffer(EEncodeBuffer::MacroblockData);
+    picture.reconstructedPictures = reconstructed->handle;
+    ASSERT_EQ(codec->PreparePicture(picture), S_OK);
+
+    picture.packing.extraPasses = 2;
+    OverflowEachPass();
+    CPacker packer(*context);
+    ASSERT_EQ(packer.Initialize(), S_OK);
+    ASSERT_EQ(packer.Pack(*codec, picture), S_OK);
+
+    const auto states = Commands("Mpeg2Picture"), modes = Commands("PipeMode");
+    ASSERT_EQ(states.size(), 3u);
+    for (uint32_t pass = 0; pass < 3; ++pass) {
+        EXPECT_THAT(states[pass].words,
+            ElementsAre(0x7300000B, 0x33333600, 0x200, 0x20003, pass ? 0x8000 : 0,
+                pass ? 0x10200 : 0, 0x0FFF0FFF, 0, 0, 0, 0x8FFF0000, 0, 0));
+        EXPECT_EQ(modes.at(pass)[1], pass < 2 ? 0x20000510u : 0x20000110u);
+        EXPECT_EQ(Commands("InsertBits").at(pass).words, Commands("InsertBits")[0].words);
     }
 }
 

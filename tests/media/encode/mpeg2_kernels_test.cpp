@@ -115,6 +115,21 @@ TEST_P(Mpeg2Kernels, SeeTheReferencesAndTheLastAnchorsData) {
     EXPECT_EQ(run.Address(10), AddressOf(reconstructed, 1));
 }
 
+TEST_P(Mpeg2Kernels, HaveBothPlanesMarkedAsAPictures) {
+    if (IsVorn7_5())
+        GTEST_SKIP() << "it has no records of surfaces";
+    BeginSearching();
+    Search(predicted);
+    const SWords& words = Submissions().front().words;
+    std::map<uint32_t, uint32_t> flags;
+    for (size_t at = 0; at < words.size(); ++at) {
+        if (words[at] == 0xF8FF0002 && words[at + 1] >> 16)
+            flags[(words[at + 1] & 0xFFFF) - 14] = words[at + 3];
+    }
+    EXPECT_THAT((SWords{flags.at(0), flags.at(3), flags.at(4), flags.at(5), flags.at(9)}),
+        ElementsAre(1, 2, 2, 2, 0xA));
+}
+
 TEST_P(Mpeg2Kernels, TakeTheMacroblocksBehindTheirNeighbours) {
     sequence = Mpeg2Sequence(48, 32);
     BeginSearching();
@@ -184,6 +199,7 @@ TEST_P(Mpeg2KernelsThatPack, WriteWhatIsPackedAndNeverOverTheAnchorsData) {
     for (int count = 0; count < 7; ++count) {
         const SKernelRun run = Search(picture, {}, kBoth);
         EXPECT_EQ(run.surfaces.at(0).height, 8160u);
+        EXPECT_EQ(run.surfaces.at(0).words[0], 0x835C0400u);
         EXPECT_EQ(run.Address(0), Commands("JumpToBatch").at(0)[1]);
         EXPECT_NE(run.Address(0), anchor);
         EXPECT_EQ(run.Address(1), anchor);

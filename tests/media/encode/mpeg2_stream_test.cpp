@@ -145,7 +145,7 @@ TEST_P(Mpeg2Stream, DecodesWithSeveralGroupsOfSlices) {
 TEST_P(Mpeg2Stream, DecodesInterlacedFramesWithEachCodingFlag) {
     sequence.isProgressive = false;
     OpenMpeg2(kFull);
-    for (uint32_t flag = 0; flag < 7; ++flag) {
+    for (uint32_t flag = 0; flag < 8; ++flag) {
         const auto vary = [&](SPicture picture) {
             picture.isInterlaced = flag != 0;
             picture.isBottomFieldFirst = flag == 1;
@@ -154,6 +154,7 @@ TEST_P(Mpeg2Stream, DecodesInterlacedFramesWithEachCodingFlag) {
             picture.intraVlcFormat = flag == 4;
             picture.quantiserScaleType = flag == 5;
             picture.intraDcPrecision = flag == 6 ? 2 : 0;
+            picture.hasConcealmentVectors = flag == 7;
             return picture;
         };
         Add(vary(Mpeg2Picture(I, 0, 0)), {20}, 20);
@@ -219,6 +220,7 @@ TEST_P(Mpeg2Stream, FindsTheReconstructionOfASourceThatIsNamed) {
     predicted = Mpeg2Picture(P, 2, 2, 2);
     predicted.reconstructed.index = 5;
     Add(predicted, {}, 56);
+    EXPECT_EQ(QueryStatus(1)[0].picture, 5);
     ExpectDecoderToAgree();
 }
 

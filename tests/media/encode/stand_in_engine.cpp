@@ -177,6 +177,8 @@ void CStandInEngine::PutMpeg2Intra(int value, int& predictor) {
     Put(1, 1);
     if (!Bit(flags, 10))
         Put(0, 1); // frame transform
+    if (Bit(flags, 9))
+        Put(7, 3); // no vector for concealment, and a marker
     for (uint32_t block = 0; block < 6; ++block) {
         const int difference =
             (value - std::exchange(predictor, value)) * (1 << Bits(flags, 15, 14));

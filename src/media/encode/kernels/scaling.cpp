@@ -99,11 +99,14 @@ HRESULT CScaler::Submit(const SEncodePicture& picture, uint32_t factor, uint32_t
         !batch.Build(shape, [&](CCommandWriter& writer) { WriteObjects(writer, shape); }) ||
         !SetupScalingCurbe(picture, factor, shape.step))
         return E_OUTOFMEMORY;
+    auto frontEnd =
+        stage_.MakeFrontEnd({.entryCount = 4, .entrySize = kConstantRegisters, .constantSpace = 8});
+    frontEnd.Set(
+        frontEnd.kScoreboardDoesNotStall, stage_.GetSetup().settings.usesNonStallingScoreboard);
     return stage_.SubmitKernelBatch(EEncodeStage::Scaling, picture.type,
         {.kernel = kernel,
             .constants = kConstants,
-            .frontEnd = stage_.MakeFrontEnd(
-                {.entryCount = 4, .entrySize = kConstantRegisters, .constantSpace = 8}),
+            .frontEnd = frontEnd,
             .surfaces = surfaces,
             .threads = SGpuPlace{batch.GetResource()}});
 }

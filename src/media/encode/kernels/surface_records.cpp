@@ -79,12 +79,11 @@ void CSurfaceRecords::BindLumaInFours(
 }
 
 void CSurfaceRecords::BindChroma(
-    uint32_t entry, const MediaOsSurface& picture, const SPictureView& view) {
+    uint32_t entry, const MediaOsSurface& picture, const SPictureView& view, EPlaneKind kind) {
     SSurfaceDescription description = Describe(picture, view, kChromaFormat);
     description.height /= 2;
     description.origin.y = picture.uPlane.y / 2;
-    BindPlane(entry, picture, description, picture.uPlane.offset, EPlaneKind::FirstChroma,
-        EKernelAccess::Read);
+    BindPlane(entry, picture, description, picture.uPlane.offset, kind, EKernelAccess::Read);
 }
 
 void CSurfaceRecords::BindForSearch(

@@ -69,7 +69,9 @@ public:
         uint32_t offset = 0, EKernelAccess access = EKernelAccess::Read);
     void BindLumaInFours(
         uint32_t entry, const MediaOsSurface& picture, const SPictureView& view, uint32_t offset);
-    void BindChroma(uint32_t entry, const MediaOsSurface& picture, const SPictureView& view);
+    // `kind` is what the kernel-mode driver is told of the plane.
+    void BindChroma(uint32_t entry, const MediaOsSurface& picture, const SPictureView& view,
+        EPlaneKind kind = EPlaneKind::FirstChroma);
     // Both planes, for the motion search unit.
     void BindForSearch(uint32_t entry, const MediaOsSurface& picture, const SPictureView& view);
     // The same of a reduced picture, which has only luma.

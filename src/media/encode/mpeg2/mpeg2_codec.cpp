@@ -185,7 +185,7 @@ void CMpeg2Codec::Describe(SEncodePicture& picture) const {
     picture.size = GetGeometry(*sequence_);
     picture.isFirst = picture.size != lastSize_;
     picture.feedbackNumber = picture_->feedbackNumber;
-    picture.reportedIndex = picture_->source.index;
+    picture.reportedIndex = picture_->reconstructed.index;
     picture.reconstructed = MediaOsSurface::FromHandle(
         context_.device, picture.reconstructedPictures, picture_->reconstructed.index);
     if (picture.function == EEncodeFunction::SearchAndPack)

@@ -46,7 +46,7 @@ CSurfaceRecords SetupMpeg2SearchSurfaces(
             kPreviousData, DescribeData(picture.previousData), EKernelAccess::Read);
     }
     surfaces.BindLuma(kSourceLuma, source, view);
-    surfaces.BindChroma(kSourceChroma, source, view);
+    surfaces.BindChroma(kSourceChroma, source, view, EPlaneKind::Luma);
     surfaces.BindForSearch(kSearchedSource, source, view);
     for (const uint32_t direction : {0, 1}) {
         surfaces.BindLuma(kReferenceLuma + direction, picture.references[direction], view);

@@ -25,6 +25,10 @@ CPacker::CPacker(CEncodeContext& context)
     : context_(context), setup_(context.setup), dialect_(context.device, setup_.caps),
       registers_(dialect_.isVorn6 ? kVorn6PackingRegisters : kPackingRegisters) {
     dialect_.marksWrittenPatches = false;
+    // Only the narrow form of the direct vectors' command has the decoders' id for buffers.
+    auto& ids = dialect_.patchIds.video;
+    dialect_.packedDirectVectorsPatchId = dialect_.usesWideForms ? ids.plain : ids.buffers;
+    ids.buffers = ids.plain;
     if (!dialect_.isVorn6) {
         dialect_.pipeModeSize = sizeof(PipeMode);
         dialect_.pipeBuffersSize = sizeof(PipeBuffers);

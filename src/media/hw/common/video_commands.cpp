@@ -76,6 +76,8 @@ uint32_t CVideoCommands::GetPatchId(EAddressUse use) const {
         return ids.video.registerStore;
     case EAddressUse::Copy:
         return ids.video.plain;
+    case EAddressUse::PackedDirectVectors:
+        return dialect_.packedDirectVectorsPatchId;
     default:
         return ids.video.buffers;
     }
@@ -128,7 +130,8 @@ bool CVideoCommands::WriteWideForm(std::span<const uint32_t> words, const SAddre
             continue;
         const uint32_t place = GetOffset() + 4 * word;
         const uint32_t id = GetPatchId(layout.use);
-        AddPatchLocation(address.allocation, wide[word] | address.offset, place, id);
+        const uint32_t keptBits = wide[word] & ~(~0u << layout.keptBits);
+        AddPatchLocation(address.allocation, keptBits | address.offset, place, id);
         if (layout.IsBounded(i)) {
             AddPatchLocation(
                 address.allocation, wide[word + kBoundDistance], place + 4 * kBoundDistance, id);

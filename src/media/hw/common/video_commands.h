@@ -34,6 +34,7 @@ struct SVideoDialect {
     uint32_t pipeModeSize;
     uint32_t pipeBuffersSize;
     SPatchIds patchIds;
+    uint32_t packedDirectVectorsPatchId = 0;
 };
 
 class CVideoCommands : public CCommandBuffer {

@@ -45,8 +45,7 @@ void BindReference(CSurfaceRecords& surfaces, const SAvcKernelPicture& picture, 
     const SPictureView view = picture.GetReferenceView(reference);
     surfaces.BindLuma(kReferenceLuma + list, searched, view);
     surfaces.BindWords(kReferenceVectors + list, reference.picture->macroblockData,
-        picture.encoded.vectorOffset, picture.grid.GetCount() * kVectorWords, Read,
-        picture.cachesBuffers);
+        picture.encoded.vectorOffset, picture.grid.GetCount() * kVectorWords, Read);
     surfaces.BindForSearch(GetEntries(picture.caps).searchedSource + 1 + list, searched, view);
     if (picture.caps.IsVorn7_5() && picture.common.IsField())
         surfaces.BindForSearch(kVorn7_5SecondFields + list, searched, view);
