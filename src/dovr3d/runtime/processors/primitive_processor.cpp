@@ -44,7 +44,8 @@ private:
         if (!counters || !buffer || buffer->type != EResourceType::StreamOutputBuffer)
             return kInvalidRequest;
         uint32_t written = 0;
-        const uint32_t result = context_.GetStateProcessor()->ReadCounterStorage(*counters, written);
+        const uint32_t result =
+            context_.GetStateProcessor()->ReadCounterStorage(*counters, written);
         const auto& filled = static_cast<const CBufferResource*>(buffer)->streamOutput;
         const uint64_t end =
             std::min<uint64_t>(filled.offset + uint64_t{written} * filled.stride, buffer->size);
@@ -59,7 +60,9 @@ public:
     explicit CVorn7PrimitiveProcessor(CContext& context)
         : CPublicPrimitiveProcessor(context, V6HDL::Vorn7::kPrimitiveLayout) {}
 
-    void SetPredicateEnable(bool on) override { packet_.Set(V6HDL::Vorn7::kPrimitivePredicated, on); }
+    void SetPredicateEnable(bool on) override {
+        packet_.Set(V6HDL::Vorn7::kPrimitivePredicated, on);
+    }
 
     uint32_t GetDrawFromStreamOutputSize() const override {
         return GetFlushSize() + (GetSourceCounters() ? GetLoadSize() : 0) + GetDrawSize();
@@ -135,7 +138,9 @@ private:
     uint32_t List(CResource& resource, EAccess access) const {
         return context_.GetResourceManager()->ResolveResource(resource, access);
     }
-    uint32_t GetLoadSize() const { return context_.GetCommandProcessor()->GetMemoryToRegisterSize(); }
+    uint32_t GetLoadSize() const {
+        return context_.GetCommandProcessor()->GetMemoryToRegisterSize();
+    }
     void Load(uint8_t*& cursor, uint32_t reg, const CResource& source, uint32_t allocation,
         uint32_t offset) const {
         const CCommandProcessor& commands = *context_.GetCommandProcessor();

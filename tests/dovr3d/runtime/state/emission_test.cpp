@@ -265,6 +265,55 @@ TEST_P(Emission, TheFirstDrawOfABatchSendsEverythingOnce) {
     EXPECT_EQ(Emit().size() * 4, (IsVorn6() ? 1740 : 2580) + 16 + 232);
 }
 
+TEST_P(Emission, ARecordThatWasNeverValidatedHoldsTheDefaults) {
+    using enum ECommand;
+    state->SetCurrentRecord(state->CreateRecord());
+    context->GetCommandTransport()->AcquireCommandBuffer();
+    const Words words =
+        Append(state->GetStateSize(), [&](uint8_t*& cursor) { state->EmitState(cursor); });
+    EXPECT_EQ(words.size() * 4, IsVorn6() ? 1784u : 2632u);
+
+    // The rest of each command is 0.
+    using Defaults = std::vector<std::pair<ECommand, Words>>;
+    Defaults defaults{{SetLineSmoothing, {0x790A0001, 0x00540092, 0x00350092}},
+        {SetSampleMask, {0x78180000, 1}}, {ConfigureVertexStage, {0x78100004, 0, 0x00010000}}};
+    const Defaults own =
+        IsVorn6()
+            ? Defaults{{BindDepthBuffer, {0x79050005, 0xE4000000}},
+                  {DrawRectangle, {0x79000002, 0, 0x1FFF1FFF}},
+                  {SetSamplePositions, {0x790D0001, 0x10}}, {ConfigureGeometryStage, {0x78110005}},
+                  {ConfigureClipper, {0x78120002, 0, 0x40000001, 0x20}},
+                  {ConfigureRasterizer, {0x78130012, 0, 0x801, 0x20020000, 0x02004808}},
+                  {ConfigurePixelStage, {0x78140007, 0, 0x00010000, 0, 0, 0x020A8000}},
+                  {PushPixelConstants, {0x78170003}}}
+            : Defaults{{BindDepthBuffer, {0x78050005, 0xE0000000}},
+                  {DrawRectangle, {0x79000002, 0, 0x3FFF3FFF}},
+                  {SetSamplePositions, {0x790D0002, 0x10}},
+                  {ConfigureGeometryStage, {0x78110005, 0, 0, 0, 0x00020000}},
+                  {ConfigureTessellator, {0x781C0002, 0, 0x427C0000, 0x42800000}},
+                  {ConfigureClipper, {0x78120002, 0x00150000, 0x40000001, 0x20}},
+                  {ConfigureRasterizer, {0x78130005, 0x801, 0x20020000, 0x02004808}},
+                  {MapPixelInputs, {0x781F000C, 0x00200000}},
+                  {ConfigurePixelTests, {0x78140001, 0x20000280}},
+                  {ConfigurePixelStage, {0x78200006, 0, 0x04010000, 0, 0x07000000}},
+                  {PushPixelConstants, {0x78170005, 0, 0, 3}},
+                  {ReserveVertexUrb, {0x78300000, 0x20}},
+                  {ClearUrbRange, {0x0C800000, 20 << 16 | (8192 - 20)}}};
+    defaults.insert(defaults.end(), own.begin(), own.end());
+    for (auto [kind, expected] : defaults) {
+        const Words sent = FindAll(words, kind).at(0);
+        expected.resize(sent.size());
+        EXPECT_EQ(sent, expected) << sim::NameOf(kind);
+    }
+
+    // Beside the addresses.
+    Words bases = FindAll(words, SetHeapBases).at(0);
+    for (uint32_t& word : bases)
+        word &= 0xFFF;
+    EXPECT_EQ(bases, (IsVorn6() ? Words{8, 0x331, 0, 1, 1, 1, 1, 1, 1, 1}
+                                : Words{8, 0x331, 0x300, 0x301, 0x301, 0x301, 1, 1, 1, 1}));
+}
+
 TEST_P(Emission, ADrawWithNothingChangedSendsAndAllocatesNothing) {
     Emit();
     // What is set to what it was, or set back, is no change.

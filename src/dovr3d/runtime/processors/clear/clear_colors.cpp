@@ -51,7 +51,7 @@ bool IsBlueFirst(ESurfaceFormat format) {
 
 bool IsSrgb(ESurfaceFormat format) {
     return format == R8G8B8A8Srgb || format == R8G8B8X8Srgb || format == B8G8R8A8Srgb ||
-        format == B8G8R8X8Srgb;
+           format == B8G8R8X8Srgb;
 }
 
 } // namespace
@@ -80,7 +80,7 @@ float LinearToSrgb(float value) {
 
 bool CanPackColor(ESurfaceFormat format) {
     return IsBlueFirst(format) || IsSrgb(format) || format == R8G8B8A8Unorm ||
-        format == R8G8B8X8Unorm;
+           format == R8G8B8X8Unorm;
 }
 
 SFloat4 PackColor(ESurfaceFormat format, const SFloat4& color, EDrawMode mode) {
@@ -89,12 +89,13 @@ SFloat4 PackColor(ESurfaceFormat format, const SFloat4& color, EDrawMode mode) {
     for (uint32_t channel = 0; channel < kAlpha; ++channel) {
         const float linear = SRange<float>{0, 1}.Clamp(color[channel]);
         const uint32_t byte = IsBlueFirst(format) ? 2 - channel : channel;
-        pixel |= uint32_t{FloatToUnorm8(IsSrgb(format) ? LinearToSrgb(linear) : linear)} << 8 * byte;
+        pixel |= uint32_t{FloatToUnorm8(IsSrgb(format) ? LinearToSrgb(linear) : linear)}
+                 << 8 * byte;
     }
     const uint32_t low = pixel & 0xFFFF, high = pixel >> 16;
     return std::bit_cast<SFloat4>(mode == EDrawMode::PackedBy2
-            ? SColorBits{low, high, low, high}
-            : SColorBits{pixel, pixel, pixel, pixel});
+                                      ? SColorBits{low, high, low, high}
+                                      : SColorBits{pixel, pixel, pixel, pixel});
 }
 
 ESurfaceFormat GetUnsignedIntegerFormat(ESurfaceFormat format) {

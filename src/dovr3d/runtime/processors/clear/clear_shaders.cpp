@@ -44,13 +44,13 @@ public:
             break;
         case CopyEachSample:
             shader_.DeclareInput(2, EShaderUsage::SampleIndex, 0, kX, EInterpolationMode::Constant);
-            il_.Emit(
-                LoadMultisampled, result, FindTexel(Texture2DArray), IL::Resource(0), Input(2)["x"]);
+            il_.Emit(LoadMultisampled, result, FindTexel(Texture2DArray), IL::Resource(0),
+                Input(2)["x"]);
             break;
         case CopyFirstSample:
         case CopyFirstSampleToDepth:
-            il_.Emit(
-                LoadMultisampled, result, FindTexel(Texture2DArray), IL::Resource(0), IL::Integer(0));
+            il_.Emit(LoadMultisampled, result, FindTexel(Texture2DArray), IL::Resource(0),
+                IL::Integer(0));
             break;
         case Resolve2:
         case Resolve4:
@@ -114,7 +114,7 @@ public:
         if (isCube) {
             for (uint32_t face = 0; face < std::size(kCubeFaceCorners); ++face)
                 EmitRectangle(IL::Integer(face), face);
-        
+
         } else {
             const IL::SOperand slice = Temporary(0)["x"].Write(kX);
             il_.Emit(Move, slice, Input(2).OfVertex(0)["x"]);
@@ -139,8 +139,8 @@ private:
         info.maxOutputVertexCount = maxOutputVertices;
 
         const EShaderUsage second = kind_ == EClearGeometryShader::LayeredClear
-            ? EShaderUsage::PrimaryColor
-            : EShaderUsage::TextureCoordinate;
+                                        ? EShaderUsage::PrimaryColor
+                                        : EShaderUsage::TextureCoordinate;
         shader_.DeclareInput(0, EShaderUsage::Position, kAll);
         shader_.DeclareInput(1, second, kAll);
         shader_.DeclareInput(2, EShaderUsage::Unknown, kX);

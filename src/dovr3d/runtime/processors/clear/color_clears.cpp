@@ -28,8 +28,8 @@ EDrawMode CVorn6ClearProcessor::ChoosePackedMode(
         !(view.viewFlags & (ViewFlags::kReadOnlyDepth | ViewFlags::kReadOnlyStencil)))
         return EDrawMode::PackedBy4;
     return (left | right) % 2 == 0 && !(view.viewFlags & ViewFlags::kReadOnlyDepth)
-        ? EDrawMode::PackedBy2
-        : EDrawMode::Ordinary;
+               ? EDrawMode::PackedBy2
+               : EDrawMode::Ordinary;
 }
 
 uint32_t CVorn6ClearProcessor::ClearRenderTarget(CSurfaceState& view,

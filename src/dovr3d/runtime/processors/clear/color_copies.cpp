@@ -25,7 +25,7 @@ SClearRectangle ToFloats(const SCopyRectangle& rectangle) {
 
 bool Holds(const SCopySurface& surface, const SClearRectangle& rectangle) {
     return GetSlice(surface).Exist() && rectangle.right <= GetWhole(surface).right &&
-        rectangle.bottom <= GetWhole(surface).bottom;
+           rectangle.bottom <= GetWhole(surface).bottom;
 }
 
 std::optional<EClearPixelShader> GetResolveShader(const CResource& source) {
@@ -78,8 +78,8 @@ uint32_t CVorn6ClearProcessor::DrawCopy(EClearPixelShader shader, const CTempora
         return result;
     return DrawSlices(*target, vertices,
         shader == SampleCube ? EClearGeometryShader::Cube
-            : shader == CopyLine ? EClearGeometryShader::LayeredLineCopy
-                                 : EClearGeometryShader::LayeredPlaneCopy);
+        : shader == CopyLine ? EClearGeometryShader::LayeredLineCopy
+                             : EClearGeometryShader::LayeredPlaneCopy);
 }
 
 uint32_t CVorn6ClearProcessor::CopyRectangle(EClearPixelShader shader,
@@ -106,9 +106,11 @@ uint32_t CVorn6ClearProcessor::CopyMipLevel(
     if (!resolve)
         return CopyRectangle(SamplePlane, destination, to, source, whole);
     // A resolve does not stretch.
-    const SClearRectangle area{0, std::min(to.right, whole.right), 0, std::min(to.bottom, whole.bottom)};
+    const SClearRectangle area{
+        0, std::min(to.right, whole.right), 0, std::min(to.bottom, whole.bottom)};
     SClearRectangle from = area;
-    if (to.bottom + 1 == whole.bottom && state_.GetAdapter().IsSet(EAdapterFlag::ScaleResolveOfOddHeight))
+    if (to.bottom + 1 == whole.bottom &&
+        state_.GetAdapter().IsSet(EAdapterFlag::ScaleResolveOfOddHeight))
         from.bottom *= to.bottom / whole.bottom;
     return CopyRectangle(*resolve, destination, area, source, from);
 }
@@ -152,7 +154,8 @@ uint32_t CVorn6ClearProcessor::CopySurface(const SCopySurface& destination,
         if (sliceCount != 1 && sliceCount != std::size(kCubeFaceCorners))
             return kInvalidRequest;
         return DrawCopy(SampleCube, {state_, to, destination.format},
-            {state_, SSlices::AllOf(source.resource, source.level), source.format, EResourceType::Cube},
+            {state_, SSlices::AllOf(source.resource, source.level), source.format,
+                EResourceType::Cube},
             BuildCubeFaceVertices(area, source.slice));
     }
     if (!source.resource.HasRows()) {
@@ -161,9 +164,10 @@ uint32_t CVorn6ClearProcessor::CopySurface(const SCopySurface& destination,
             {state_, from, source.format, kLine}, BuildCopyVertices(area, {0, area.right, 0, 0}));
     }
     const uint32_t samples = GetSamplesOf(source.resource);
-    const EClearPixelShader shader = samples == 1               ? CopyPlane
-        : samples == GetSamplesOf(destination.resource) ? CopyEachSample
-                                                                : EClearPixelShader::CopyFirstSample;
+    const EClearPixelShader shader = samples == 1 ? CopyPlane
+                                     : samples == GetSamplesOf(destination.resource)
+                                         ? CopyEachSample
+                                         : EClearPixelShader::CopyFirstSample;
     return DrawCopy(shader, {state_, to, destination.format}, {state_, from, source.format},
         BuildCopyVertices(area, area));
 }

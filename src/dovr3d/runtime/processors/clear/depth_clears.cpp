@@ -27,7 +27,8 @@ SClearRectangle ShrinkToBlocks(const SClearRectangle& rectangle, SExtent block) 
 }
 
 // Above, right of, below and left of the inner one. Some may be empty.
-std::array<SClearRectangle, 4> GetStrips(const SClearRectangle& outer, const SClearRectangle& inner) {
+std::array<SClearRectangle, 4> GetStrips(
+    const SClearRectangle& outer, const SClearRectangle& inner) {
     return {{{outer.left, outer.right, outer.top, inner.top},
         {inner.right, outer.right, inner.top, inner.bottom},
         {outer.left, outer.right, inner.bottom, outer.bottom},
@@ -38,7 +39,8 @@ bool BeginAtFourRows(const CSurface1DState& view) {
     constexpr uint32_t kRowsBetweenSlices = 22, kLastLevel = 2;
     const uint32_t height = GetBaseExtent(*view.resource).height;
     const uint32_t firstRows = AlignUp(height, 2);
-    const uint32_t sliceRows = firstRows + AlignUp(std::max(height / 2, 1u), 2) + kRowsBetweenSlices;
+    const uint32_t sliceRows =
+        firstRows + AlignUp(std::max(height / 2, 1u), 2) + kRowsBetweenSlices;
     for (uint32_t slice = view.firstSlice; slice <= view.lastSlice; ++slice)
         if ((slice * sliceRows + (view.firstMip ? firstRows : 0)) % 4)
             return false;
@@ -50,7 +52,7 @@ bool BeginAtFourRows(const CSurface1DState& view) {
 SExtent CVorn6ClearProcessor::GetFastClearAlignment(
     const CResource& resource, ESurfaceFormat format) const {
     const bool isWide = format == ESurfaceFormat::R16Unorm &&
-        state_.GetAdapter().IsSet(EAdapterFlag::WideFastClearsOf16Bits);
+                        state_.GetAdapter().IsSet(EAdapterFlag::WideFastClearsOf16Bits);
     const SExtent block{isWide ? 16u : 8u, 4};
     const uint32_t samples = GetSamplesOf(resource);
     if (samples == 1)
@@ -62,13 +64,13 @@ SExtent CVorn6ClearProcessor::GetFastClearAlignment(
 bool CVorn6ClearProcessor::CanFastClear(const CSurface1DState& view) const {
     const CAdapterFlags& adapter = state_.GetAdapter();
     return state_.IsHierarchicalDepthUsable() && !isPredicated_ &&
-        !adapter.IsSet(EAdapterFlag::NoFastDepthClears) &&
-        (!adapter.IsSet(EAdapterFlag::AlignedFastDepthSlices) || BeginAtFourRows(view));
+           !adapter.IsSet(EAdapterFlag::NoFastDepthClears) &&
+           (!adapter.IsSet(EAdapterFlag::AlignedFastDepthSlices) || BeginAtFourRows(view));
 }
 
 // What a clear leaves as it is must not be lost with the hierarchical depth or its one clear value.
-uint32_t CVorn6ClearProcessor::PrepareDepthClear(
-    CSurface1DState& view, SDepthLevelRecord& level, bool isWhole, const SDepthStencilClear& clear) {
+uint32_t CVorn6ClearProcessor::PrepareDepthClear(CSurface1DState& view, SDepthLevelRecord& level,
+    bool isWhole, const SDepthStencilClear& clear) {
     if (isWhole && clear.clearsDepth && !isPredicated_) {
         level.isValid = true;
         level.isHierarchyStale = false;
@@ -78,8 +80,8 @@ uint32_t CVorn6ClearProcessor::PrepareDepthClear(
     if (level.isHierarchyStale)
         return ResolveDepthView(view, EDepthOperation::ResolveHierarchy);
     return clear.clearsDepth && clear.depth != level.clearDepth
-        ? ResolveDepthView(view, EDepthOperation::ResolveDepth)
-        : kSuccess;
+               ? ResolveDepthView(view, EDepthOperation::ResolveDepth)
+               : kSuccess;
 }
 
 uint32_t CVorn6ClearProcessor::DrawDepthClear(
@@ -115,8 +117,8 @@ uint32_t CVorn6ClearProcessor::DrawDepthClear(
     for (const SClearRectangle& strip : GetStrips(rectangle, blocks))
         draw(strip);
     return Succeeded(result) && state_.GetAdapter().IsSet(EAdapterFlag::StallAfterFastDepthClear)
-        ? WriteClearFlush(FlushFlags::kDepthStall)
-        : result;
+               ? WriteClearFlush(FlushFlags::kDepthStall)
+               : result;
 }
 
 uint32_t CVorn6ClearProcessor::ClearDepthStencil(
@@ -135,7 +137,7 @@ uint32_t CVorn6ClearProcessor::ClearDepthStencil(
     uint32_t result = kSuccess;
     if (SDepthLevelRecord* level = FindDepthLevel(&view)) {
         const bool isWhole = area == GetRectangle(extent) && slices.firstSlice == 0 &&
-            slices.lastSlice == SSlices::AllOf(*view.resource, 0).last;
+                             slices.lastSlice == SSlices::AllOf(*view.resource, 0).last;
         result = PrepareDepthClear(slices, *level, isWhole, clear);
     }
     return Succeeded(result) ? DrawDepthClear(slices, area, clear) : result;
@@ -146,12 +148,14 @@ uint32_t CVorn6ClearProcessor::ClearDepthStencilView(
     return ClearDepthStencil(view, GetRectangle(GetLevelExtent(view)), clear);
 }
 
-uint32_t CVorn6ClearProcessor::DrawDepthOperation(const SSlices& slices, EDepthOperation operation) {
+uint32_t CVorn6ClearProcessor::DrawDepthOperation(
+    const SSlices& slices, EDepthOperation operation) {
     const SDepthLevelRecord& level = *FindDepthLevel(slices.resource, slices.level);
     const bool resolvesDepth = operation == EDepthOperation::ResolveDepth;
     SClearRectangle area = GetRectangle({level.width, level.height});
     if (resolvesDepth)
-        area = ShrinkToBlocks(area, GetFastClearAlignment(slices.resource, ESurfaceFormat::Unknown));
+        area =
+            ShrinkToBlocks(area, GetFastClearAlignment(slices.resource, ESurfaceFormat::Unknown));
     if (!level.isValid || IsEmpty(area))
         return kSuccess;
 
@@ -176,7 +180,7 @@ uint32_t CVorn6ClearProcessor::ResolveDepthSubresource(
         return kSuccess;
     uint32_t result = kSuccess;
     const bool resolvesDepth = (operation == ResolveDepth || operation == ResolveDepthAndStencil) &&
-        level->isFastClearPending;
+                               level->isFastClearPending;
     // A stale hierarchical depth knows nothing that the depths do not.
     if (resolvesDepth && !level->isHierarchyStale)
         result = DrawDepthOperation(SSlices::AllOf(resource, levelIndex), ResolveDepth);
@@ -205,7 +209,8 @@ uint32_t CVorn6ClearProcessor::ResolveDepthView(CSurfaceState& view, EDepthOpera
         *view.resource, static_cast<CSurface1DState&>(view).firstMip, operation);
 }
 
-uint32_t CVorn6ClearProcessor::ResolveDepthResource(CResource& resource, EDepthOperation operation) {
+uint32_t CVorn6ClearProcessor::ResolveDepthResource(
+    CResource& resource, EDepthOperation operation) {
     uint32_t result = kSuccess;
     for (uint32_t level = 0; Succeeded(result) && SSlices{resource, level}.Exist(); ++level)
         result = ResolveDepthSubresource(resource, level, operation);

@@ -38,7 +38,8 @@ SClearRectangle GetStencilBytes(const SSlices& slice, std::array<uint32_t, 2> or
         static_cast<float>(AlignUp(y + extent.height, kSquare) / 2)};
 }
 
-SRectangleVertices BuildStencilVertices(const SClearRectangle& area, std::array<uint32_t, 2> origin) {
+SRectangleVertices BuildStencilVertices(
+    const SClearRectangle& area, std::array<uint32_t, 2> origin) {
     SRectangleVertices vertices = BuildCopyVertices(area, area);
     for (SClearVertex& vertex : vertices)
         vertex.integers = origin;
@@ -102,7 +103,8 @@ uint32_t CVorn6ClearProcessor::TileStencil(
         BuildStencilVertices(GetStencilBytes(destination, origin), origin));
 }
 
-uint32_t CVorn6ClearProcessor::CopyStencilSurface(const SSlices& destination, const SSlices& source) {
+uint32_t CVorn6ClearProcessor::CopyStencilSurface(
+    const SSlices& destination, const SSlices& source) {
     const SClearRectangle to = GetStencilBytes(destination, GetStencilOrigin(destination));
     const SClearRectangle from = GetStencilBytes(source, GetStencilOrigin(source));
     return DrawCopy(Shader::CopyPlane, CTemporaryView::OfBytes(state_, GetStencil(destination)),
@@ -111,7 +113,9 @@ uint32_t CVorn6ClearProcessor::CopyStencilSurface(const SSlices& destination, co
 
 uint32_t CVorn6ClearProcessor::CopyDepths(
     const SSlices& destination, const SSlices& source, uint32_t bits) {
-    const ESurfaceFormat format = bits == 16 ? R8G8Uint : bits == 64 ? R16G16B16A16Uint : R8G8B8A8Uint;
+    const ESurfaceFormat format = bits == 16   ? R8G8Uint
+                                  : bits == 64 ? R16G16B16A16Uint
+                                               : R8G8B8A8Uint;
     if (!HaveSameSamples(destination, source))
         return CopySurface({destination.resource, format, destination.level, destination.first},
             {source.resource, format, source.level, source.first}, 1, false);
@@ -126,7 +130,8 @@ uint32_t CVorn6ClearProcessor::CopyDepthStencil(
     SDepthLevelRecord* to = FindDepthLevel(destination.resource, destination.level);
     const bool readsApart = from && from->isStencilExpansionPending;
     const bool writesApart = to && state_.KeepsStencilApart(*to);
-    const bool isAlike = HaveSameSamples(destination, source) &&
+    const bool isAlike =
+        HaveSameSamples(destination, source) &&
         GetStencilOrigin(destination)[1] % kSquare == GetStencilOrigin(source)[1] % kSquare;
     if (readsApart && !writesApart && isAlike)
         return MergeDepthStencil(destination, source, bits);
@@ -170,7 +175,8 @@ uint32_t CVorn6ClearProcessor::CopyDepthStencilSubresource(
     const SSlices all = SSlices::AllOf(source, level);
     uint32_t result = all.Exist() ? kSuccess : kInvalidRequest;
     for (uint32_t slice = 0; Succeeded(result) && slice <= all.last; ++slice)
-        result = CopyDepthStencilSlice(destination, level, slice, source, level, slice, bitsPerTexel);
+        result =
+            CopyDepthStencilSlice(destination, level, slice, source, level, slice, bitsPerTexel);
     return result;
 }
 
@@ -197,8 +203,8 @@ uint32_t CVorn6ClearProcessor::CopyTextureToDepth(CResource& destination,
     }
     // The hierarchical depth may go with this view, and whoever copies wants to read the depths.
     return Succeeded(result)
-        ? ResolveDepthSubresource(destination, 0, EDepthOperation::ResolveDepth)
-        : result;
+               ? ResolveDepthSubresource(destination, 0, EDepthOperation::ResolveDepth)
+               : result;
 }
 
 } // namespace Dovr3D

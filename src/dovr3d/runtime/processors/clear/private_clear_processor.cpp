@@ -36,8 +36,8 @@ SRectangleVertices BuildClearVertices(
 
 // The middles of pixels lie at whole coordinates.
 SRectangleVertices BuildCopyVertices(const SClearRectangle& to, const SClearRectangle& from) {
-    SRectangleVertices vertices =
-        BuildClearVertices({to.left - 0.5f, to.right - 0.5f, to.top - 0.5f, to.bottom - 0.5f}, {}, 1);
+    SRectangleVertices vertices = BuildClearVertices(
+        {to.left - 0.5f, to.right - 0.5f, to.top - 0.5f, to.bottom - 0.5f}, {}, 1);
     const std::array<SFloat4, 3> places = GetCorners(from, 0, 0);
     for (uint32_t corner = 0; corner < vertices.size(); ++corner)
         vertices[corner].value = places[corner];
@@ -60,8 +60,8 @@ SClearRectangle GetRectangle(SExtent extent) {
 SClearRectangle ClipRectangle(const SClearRectangle& rectangle, SExtent extent) {
     const SRange<float> columns{0, static_cast<float>(extent.width)};
     const SRange<float> rows{0, static_cast<float>(extent.height)};
-    return {columns.Clamp(rectangle.left), columns.Clamp(rectangle.right), rows.Clamp(rectangle.top),
-        rows.Clamp(rectangle.bottom)};
+    return {columns.Clamp(rectangle.left), columns.Clamp(rectangle.right),
+        rows.Clamp(rectangle.top), rows.Clamp(rectangle.bottom)};
 }
 
 CPrivateClearProcessor::CDrawScope::CDrawScope(CPrivateClearProcessor& processor)
@@ -209,8 +209,8 @@ uint32_t CPrivateClearProcessor::DrawSlices(
 
 uint32_t CPrivateClearProcessor::WriteClearFlush(uint32_t flags) {
     CCommandProcessor& commands = *context_.GetCommandProcessor();
-    return EmitClearState(
-        commands.GetFlushSize(), [&](uint8_t*& cursor) { commands.WriteFlushDefault(cursor, flags); });
+    return EmitClearState(commands.GetFlushSize(),
+        [&](uint8_t*& cursor) { commands.WriteFlushDefault(cursor, flags); });
 }
 
 } // namespace Dovr3D

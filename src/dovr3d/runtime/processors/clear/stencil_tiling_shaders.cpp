@@ -26,7 +26,8 @@ struct SMovedBit {
 
 constexpr SMovedBit kMovedBits[] = {{'x', 0, 'x', 0}, {'y', 0, 'x', 1}, {'x', 1, 'x', 2},
     {'y', 1, 'x', 3}, {'x', 2, 'y', 0}, {'y', 2, 'y', 1}};
-constexpr IL::SOperand kStencilSquareBits = Integer(3, 3, 0, 0), kByteSquareBits = Integer(4, 2, 0, 0);
+constexpr IL::SOperand kStencilSquareBits = Integer(3, 3, 0, 0),
+                       kByteSquareBits = Integer(4, 2, 0, 0);
 
 class CStencilShaderWriter {
 public:
@@ -106,7 +107,8 @@ private:
 
 } // namespace
 
-void WriteStencilShader(EClearPixelShader kind, CPixelShader& shader, CILBuilder<CPixelShader>& il) {
+void WriteStencilShader(
+    EClearPixelShader kind, CPixelShader& shader, CILBuilder<CPixelShader>& il) {
     using enum EClearPixelShader;
     CStencilShaderWriter writer(shader, il);
     if (kind == MergeStencil32 || kind == MergeStencil64)

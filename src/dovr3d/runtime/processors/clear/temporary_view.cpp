@@ -30,8 +30,8 @@ CSurfaceState* MakeView(const SSlices& slices, ESurfaceFormat format, EResourceT
 }
 
 // Over the same memory, but of another size and with one sample.
-CSurfaceState* MakePlainView(
-    const CSurfaceResource& source, SExtent extent, SRange<uint32_t> slices, ESurfaceFormat format) {
+CSurfaceState* MakePlainView(const CSurfaceResource& source, SExtent extent,
+    SRange<uint32_t> slices, ESurfaceFormat format) {
     CSurface2DResource* plain = nullptr;
     CSurface2DResource::Create({.gpuAddress = source.gpuAddress,
                                    .allocationHandle = source.allocationHandle,
@@ -43,9 +43,9 @@ CSurfaceState* MakePlainView(
                                    .arraySize = slices.greatest + 1,
                                    .usageFlags = source.usageFlags},
         plain);
-    CSurfaceState* view = plain
-        ? MakeView({*plain, 0, slices.least, slices.greatest}, format, EResourceType::Surface2D)
-        : nullptr;
+    CSurfaceState* view = plain ? MakeView({*plain, 0, slices.least, slices.greatest}, format,
+                                      EResourceType::Surface2D)
+                                : nullptr;
     SafeRelease(plain);
     return view;
 }
@@ -58,7 +58,7 @@ SSlices SSlices::AllOf(CResource& resource, uint32_t level) {
 
 bool SSlices::Exist() const {
     return first <= last && last < GetSliceCount(resource) &&
-        level < static_cast<const CSurface1DResource&>(resource).mipLevels;
+           level < static_cast<const CSurface1DResource&>(resource).mipLevels;
 }
 
 CTemporaryView::CTemporaryView(CPublicStateProcessor& state, CSurfaceState* view)
@@ -89,7 +89,8 @@ CTemporaryView CTemporaryView::OfBytes(CPublicStateProcessor& state, CSurfaceRes
 CTemporaryView CTemporaryView::OfRange(
     CPublicStateProcessor& state, const CSurfaceState& buffer, uint32_t start, uint32_t size) {
     CBufferState* view = nullptr;
-    CBufferState::Create(buffer.type == EResourceType::Buffer ? buffer.format : ESurfaceFormat::R32Uint,
+    CBufferState::Create(
+        buffer.type == EResourceType::Buffer ? buffer.format : ESurfaceFormat::R32Uint,
         buffer.offset + start, size, buffer.resource, view);
     return {state, view};
 }

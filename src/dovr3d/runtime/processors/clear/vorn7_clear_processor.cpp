@@ -62,14 +62,15 @@ bool CVorn7ClearProcessor::CanFastClear(
         constexpr uint32_t kSeenByShaders =
             ResourceUsage::kShaderRead | ResourceUsage::kComputeWrite | ResourceUsage::kPixelWrite;
         return std::has_single_bit(view.bitsPerElement) &&
-            SRange<uint32_t>{32, 128}.Contains(view.bitsPerElement) &&
-            !(surface.usageFlags & kSeenByShaders);
+               SRange<uint32_t>{32, 128}.Contains(view.bitsPerElement) &&
+               !(surface.usageFlags & kSeenByShaders);
     }
     // All slices share one clear colour.
     const bool keepsOtherSlices = !auxiliary->isClearColorValid ||
-        auxiliary->surface->arraySize < 2 || auxiliary->clearColor == colorBits;
+                                  auxiliary->surface->arraySize < 2 ||
+                                  auxiliary->clearColor == colorBits;
     return auxiliary->hasMultisampleControl && surface.sampleCount >= 4 && keepsOtherSlices &&
-        !state_.GetAdapter().IsSet(EAdapterFlag::NoFastMultisampleClears);
+           !state_.GetAdapter().IsSet(EAdapterFlag::NoFastMultisampleClears);
 }
 
 uint32_t CVorn7ClearProcessor::DrawColorOperation(
@@ -111,8 +112,8 @@ uint32_t CVorn7ClearProcessor::ClearRenderTarget(CSurfaceState& view,
     const SClearRectangle& rectangle, const SFloat4& color, SChannelMask channels) {
     const std::optional<uint32_t> colorBits = GetColorBits(color, view.format);
     return colorBits && channels.HasAll() && CanFastClear(view, rectangle, *colorBits)
-        ? FastClear(view, *colorBits)
-        : CVorn6ClearProcessor::ClearRenderTarget(view, rectangle, color, channels);
+               ? FastClear(view, *colorBits)
+               : CVorn6ClearProcessor::ClearRenderTarget(view, rectangle, color, channels);
 }
 
 uint32_t CVorn7ClearProcessor::ResolveFastClear(CResource& resource) {
@@ -154,16 +155,17 @@ uint32_t CVorn7ClearProcessor::ClearViewRawValues(CSurfaceState& view, const SCo
     uint32_t result = kSuccess;
     if (view.IsBuffer()) {
         // A target is no wider than so much: a longer buffer is drawn piece by piece.
-        const uint32_t piece = state_.GetCapabilities().maxTargetWidth * GetBitsPerElement(format) / 8;
+        const uint32_t piece =
+            state_.GetCapabilities().maxTargetWidth * GetBitsPerElement(format) / 8;
         uint64_t size = static_cast<const CBufferState&>(view).extent;
         if (view.type == EResourceType::StructuredBuffer)
             size *= static_cast<const CStructuredBufferResource&>(*view.resource).stride;
         if (view.offset + size > view.resource->size)
             return kInvalidRequest;
         for (uint64_t start = 0; start < size && Succeeded(result); start += piece) {
-            const CTemporaryView part = CTemporaryView::OfRange(state_, view,
-                static_cast<uint32_t>(start),
-                static_cast<uint32_t>(std::min<uint64_t>(piece, size - start)));
+            const CTemporaryView part =
+                CTemporaryView::OfRange(state_, view, static_cast<uint32_t>(start),
+                    static_cast<uint32_t>(std::min<uint64_t>(piece, size - start)));
             result = part ? DrawRawValues(*part, format, values) : kOutOfMemory;
         }
     } else {
@@ -173,15 +175,17 @@ uint32_t CVorn7ClearProcessor::ClearViewRawValues(CSurfaceState& view, const SCo
     return result;
 }
 
-uint32_t CVorn7ClearProcessor::ClearViewPackedValues(CSurfaceState& view, const SColorBits& values) {
+uint32_t CVorn7ClearProcessor::ClearViewPackedValues(
+    CSurfaceState& view, const SColorBits& values) {
     const bool isUntyped = view.type >= EResourceType::RawBuffer;
     return ClearViewRawValues(view, isUntyped ? values : PackClearValues(view.format, values));
 }
 
 uint32_t CVorn7ClearProcessor::WriteCopyBufferValue(
     CResource& destination, uint32_t offset, CSurfaceState& source) {
-    return WriteCommands(state_.GetCopyBufferValueSize(),
-        [&](uint8_t*& cursor) { return state_.CopyBufferValue(destination, offset, source, cursor); });
+    return WriteCommands(state_.GetCopyBufferValueSize(), [&](uint8_t*& cursor) {
+        return state_.CopyBufferValue(destination, offset, source, cursor);
+    });
 }
 
 uint32_t CVorn7ClearProcessor::WriteBufferCounter(CSurfaceState& view, uint32_t value) {

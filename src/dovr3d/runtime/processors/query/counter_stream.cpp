@@ -40,7 +40,8 @@ struct SCounterEscape {
 
     bool IsBusy() const { return status == 1 || status == 4 || status == 6 || status == 7; }
     bool Send() {
-        return SendPrivateEscape(kCode, sizeof *this, this, {.flags = SEscapeRoute::HardwareAccess});
+        return SendPrivateEscape(
+            kCode, sizeof *this, this, {.flags = SEscapeRoute::HardwareAccess});
     }
 };
 #pragma pack(pop)
@@ -170,7 +171,8 @@ bool BuildCounterRegisterProgram(
         std::ranges::copy(kUnitSetup, program.setup);
     }
     std::memcpy(configuration.streamProgram, &program, sizeof program);
-    return std::exchange(currentSet, configuration.metricsSet) != configuration.metricsSet || stream;
+    return std::exchange(currentSet, configuration.metricsSet) != configuration.metricsSet ||
+           stream;
 }
 
 } // namespace Dovr3D

@@ -33,7 +33,8 @@ uint32_t CKernelCapture::Capture(CContext& context) {
 
     Clear();
     bool isComplete = true;
-    for (const EShaderStage stage : std::span(kStages, context.GetGeneration() > kGeneration6 ? 6 : 3)) {
+    for (const EShaderStage stage :
+        std::span(kStages, context.GetGeneration() > kGeneration6 ? 6 : 3)) {
         // Reading the code in one piece joins its chunks.
         auto* program = const_cast<CVorn6KernelProgram*>(cache.GetProgram(stage));
         const uint8_t* code = program ? program->GetKernelBinary().GetLinearBuffer() : nullptr;
@@ -45,7 +46,8 @@ uint32_t CKernelCapture::Capture(CContext& context) {
         for (const EPixelWidth width : kPixelWidths) {
             const SPixelKernel kernel =
                 program ? cache.GetPixelProgram()->GetKernel(width) : SPixelKernel{};
-            isComplete &= Add(code ? code + kernel.offset : nullptr, start + kernel.offset, kernel.size);
+            isComplete &=
+                Add(code ? code + kernel.offset : nullptr, start + kernel.offset, kernel.size);
         }
     }
     return isComplete ? kSuccess : kOutOfMemory;

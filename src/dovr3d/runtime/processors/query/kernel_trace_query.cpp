@@ -78,12 +78,14 @@ uint32_t CKernelTraceQuery::Initialize() {
     IHostDevice& device = GetContext().GetOwner();
     CStructuredBufferState* description = nullptr;
     uint32_t result = CJournalResource::Create(device,
-        {.size = kJournalSize, .width = kJournalSize, .stride = sizeof(uint32_t),
+        {.size = kJournalSize,
+            .width = kJournalSize,
+            .stride = sizeof(uint32_t),
             .usageFlags = ResourceUsage::kShaderRead | ResourceUsage::kInstrumentationWrite},
         journal_);
     if (Succeeded(result)) {
-        result = CPrivateResource::Create(
-            device, EPrivateBufferKind::ReadBack, sizeof(uint32_t), ResourceUsage::kReadBack, count_);
+        result = CPrivateResource::Create(device, EPrivateBufferKind::ReadBack, sizeof(uint32_t),
+            ResourceUsage::kReadBack, count_);
     }
     if (Succeeded(result)) {
         result = CStructuredBufferState::Create(ESurfaceFormat::R32Float, 0,

@@ -204,8 +204,8 @@ uint32_t CPipelineStatisticsQuery::Read(UQueryResult& result) {
 // ---- Stream output
 
 CStreamOutputQuery::CStreamOutputQuery(CPublicQueryProcessor& processor, EQueryType type)
-    : CPrivateQuery(
-          processor, type, kStreamSize * (type == EQueryType::AnyStreamOverflow ? kStreamCount : 1)) {}
+    : CPrivateQuery(processor, type,
+          kStreamSize * (type == EQueryType::AnyStreamOverflow ? kStreamCount : 1)) {}
 
 uint32_t CStreamOutputQuery::GetStreamCount() const {
     return IsGeneration7() && GetType() == EQueryType::AnyStreamOverflow ? kStreamCount : 1;
@@ -269,7 +269,8 @@ uint32_t CStreamOutputQuery::SetPredicate(bool isInverted) {
 uint32_t CStreamOutputQuery::Read(UQueryResult& result) {
     result.stream = {};
     for (uint32_t at = 0; at < GetStreamCount() * kStreamSize; at += kStreamSize) {
-        result.stream.primitivesWritten += LoadDifference(at + kWritten, at + kStreamEnd + kWritten);
+        result.stream.primitivesWritten +=
+            LoadDifference(at + kWritten, at + kStreamEnd + kWritten);
         result.stream.storageNeeded += LoadDifference(at + kNeeded, at + kStreamEnd + kNeeded);
     }
     return kSuccess;

@@ -24,7 +24,8 @@ CPrivateQuery::~CPrivateQuery() {
 uint32_t CPrivateQuery::Initialize() {
     if (!blockSize_ || !processor_.GetHeap())
         return kSuccess;
-    const uint32_t result = processor_.GetHeap()->AllocateBlock(blockSize_, kBlockAlignment, block_);
+    const uint32_t result =
+        processor_.GetHeap()->AllocateBlock(blockSize_, kBlockAlignment, block_);
     if (!Succeeded(result) || !block_->GetCpuAddress())
         return WithFailure(result, kOutOfTransientMemory);
     // A query that is read without having run must not tell what another one found.

@@ -41,7 +41,8 @@ bool CPublicQueryProcessor::IsPerfCounterTypeSupported(EQueryType type) const {
     if (type == ToolValues || type == KernelCapture)
         return true;
     if (IsGeneration7Processor())
-        return type - Vorn7Counters < kCounterSetCount || type == Vorn7Overrides || type == KernelTrace;
+        return type - Vorn7Counters < kCounterSetCount || type == Vorn7Overrides ||
+               type == KernelTrace;
     return type - Vorn6Counters < kCounterSetCount || type == Vorn6Overrides;
 }
 

@@ -28,7 +28,7 @@ void Retire(CPrivateResourceManager& manager, CPrivate2DResource*& surface) {
 void ResetLevel(CPrivateResourceManager& manager, SDepthLevelRecord& level) {
     Retire(manager, level.hierarchicalDepth);
     Retire(manager, level.separateStencil);
-    
+
     level.isValid = level.isStencilExpansionPending = false;
     level.isHierarchyStale = level.isFastClearPending = false;
     level.clearDepth = SDepthLevelRecord::kNoClearDepth;
@@ -89,8 +89,8 @@ uint32_t CreateSurfaces(IHostDevice& device, const CSurfaceState& view, uint32_t
 
 bool IsDepthView(const CSurfaceState& view) {
     return !view.IsBuffer() && view.resource && view.resource->type <= EResourceType::Cube &&
-        view.resource->usageFlags & ResourceUsage::kDepthBuffer &&
-        GetFormatCapabilities(view.format).isDepth;
+           view.resource->usageFlags & ResourceUsage::kDepthBuffer &&
+           GetFormatCapabilities(view.format).isDepth;
 }
 
 } // namespace

@@ -39,7 +39,8 @@ void SetPixelSetting(SStateRecord& record, Value SPixelStageSettings::*setting, 
 template <typename Value>
 void SetVertexBufferValue(
     SStateRecord& record, uint32_t slot, Value SVertexBufferBinding::*member, Value value) {
-    if (slot < kVertexBufferCount && std::exchange(record.vertexBuffers[slot].*member, value) != value)
+    if (slot < kVertexBufferCount &&
+        std::exchange(record.vertexBuffers[slot].*member, value) != value)
         record.NoteVertexBufferChange(slot);
 }
 

@@ -166,8 +166,9 @@ CRasterizerState* CPublicStateProcessor::CreateRasterizerState(CRasterizerState&
 }
 
 void CPublicStateProcessor::SetBlendState(CBlendState* state) {
-    if (!state || state->encodedState)
-        { if (record_->Change(EChange::Blend, record_->blendObject, state)) record_->changes.Add(EChange::RenderTargetWrites); }
+    if ((!state || state->encodedState) &&
+        record_->Change(EChange::Blend, record_->blendObject, state))
+        record_->changes.Add(EChange::RenderTargetWrites);
 }
 
 void CPublicStateProcessor::SetDepthStencilState(CDepthStencilState* state) {
@@ -194,8 +195,10 @@ void CPublicStateProcessor::SetRasterizerState(CRasterizerState* state) {
 
 void CPublicStateProcessor::DestroyBlendState(CBlendState* state) {
     for (SStateRecord* record : records_)
-        if (record->blendObject == state)
-            { record->blendObject = nullptr; record->changes.Add(EChange::Blend, EChange::RenderTargetWrites); }
+        if (record->blendObject == state) {
+            record->blendObject = nullptr;
+            record->changes.Add(EChange::Blend, EChange::RenderTargetWrites);
+        }
     SafeRelease(state);
 }
 
@@ -265,7 +268,7 @@ void CPublicStateProcessor::SetStencilWriteMask(uint32_t mask) {
 
 void CPublicStateProcessor::SetStencilReference(uint32_t reference) {
     if (reference <= kLargestStencil)
- SetCalculatorField(*record_, ColorCalculatorState::kStencilReference, reference);
+        SetCalculatorField(*record_, ColorCalculatorState::kStencilReference, reference);
 }
 
 void CPublicStateProcessor::SetBackStencilFunction(ECompareFunction function) {
@@ -294,7 +297,7 @@ void CPublicStateProcessor::SetBackStencilWriteMask(uint32_t mask) {
 
 void CPublicStateProcessor::SetBackStencilReference(uint32_t reference) {
     if (reference <= kLargestStencil)
- SetCalculatorField(*record_, ColorCalculatorState::kBackStencilReference, reference);
+        SetCalculatorField(*record_, ColorCalculatorState::kBackStencilReference, reference);
 }
 
 // ---- Blending: of one target
@@ -341,7 +344,7 @@ void CPublicStateProcessor::SetPostBlendClamp(uint32_t target, bool on) {
 
 void CPublicStateProcessor::SetColorWriteMask(uint32_t target, SChannelMask mask) {
     if (target < kRenderTargetCount && PutWriteMask(record_->blend[target], mask))
- record_->changes.Add(EChange::Blend, EChange::RenderTargetWrites);
+        record_->changes.Add(EChange::Blend, EChange::RenderTargetWrites);
 }
 
 // ---- Blending: of all targets
@@ -352,7 +355,7 @@ void CPublicStateProcessor::SetRenderTargetWriteEnable(bool on) {
 
 void CPublicStateProcessor::SetBlendFactor(const SFloat4& color) {
     for (uint32_t channel = 0; channel < color.size(); ++channel)
- SetCalculatorField(*record_, ColorCalculatorState::BlendColor(channel), color[channel]);
+        SetCalculatorField(*record_, ColorCalculatorState::BlendColor(channel), color[channel]);
 }
 
 void CPublicStateProcessor::SetAlphaTestReference(float reference) {
@@ -393,9 +396,9 @@ void CPublicStateProcessor::SetLogicOp(uint32_t truthTable) {
 
 void CPublicStateProcessor::SetDitherOffsets(uint32_t x, uint32_t y) {
     if ((x | y) > kLargestDitherOffset)
- return;
- SetOfAllTargets(*record_, BlendState::kDitherX, x);
- SetOfAllTargets(*record_, BlendState::kDitherY, y);
+        return;
+    SetOfAllTargets(*record_, BlendState::kDitherX, x);
+    SetOfAllTargets(*record_, BlendState::kDitherY, y);
 }
 
 } // namespace Dovr3D

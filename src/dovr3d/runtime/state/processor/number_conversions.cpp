@@ -11,7 +11,8 @@ namespace {
 uint32_t ToUnorm(float value, uint32_t largest) {
     if (std::isnan(value))
         return 0;
-    return static_cast<uint32_t>(static_cast<double>(std::clamp(value, 0.0f, 1.0f)) * largest + 0.5);
+    return static_cast<uint32_t>(
+        static_cast<double>(std::clamp(value, 0.0f, 1.0f)) * largest + 0.5);
 }
 
 uint32_t ToSignAndMagnitude(float value, uint32_t largest) {

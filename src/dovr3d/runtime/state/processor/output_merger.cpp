@@ -63,13 +63,13 @@ bool ReadsSecondColor(const BlendState& state) {
     const auto isSecond = [&](V6HDL::Field<V6HDL::EHardwareBlendFactor> field) {
         const V6HDL::EHardwareBlendFactor factor = state.Get(field);
         return factor == SecondColor || factor == SecondAlpha || factor == InverseSecondColor ||
-            factor == InverseSecondAlpha;
+               factor == InverseSecondAlpha;
     };
     return state.Get(BlendState::kEnable) &&
-        (isSecond(BlendState::kSourceColorFactor) || isSecond(BlendState::kTargetColorFactor) ||
-            (state.Get(BlendState::kSeparateAlpha) &&
-                (isSecond(BlendState::kSourceAlphaFactor) ||
-                    isSecond(BlendState::kTargetAlphaFactor))));
+           (isSecond(BlendState::kSourceColorFactor) || isSecond(BlendState::kTargetColorFactor) ||
+               (state.Get(BlendState::kSeparateAlpha) &&
+                   (isSecond(BlendState::kSourceAlphaFactor) ||
+                       isSecond(BlendState::kTargetAlphaFactor))));
 }
 
 bool ChangesStencil(const DepthStencilState& state, const DepthStencilState::SFace& face) {
@@ -114,14 +114,14 @@ bool CVorn6PrivateStateProcessor::WritesDepth() const {
     const DepthStencilState& state = record_->GetDepthStencil();
     const auto function = static_cast<ECompareFunction>(state.Get(state.kDepthFunction));
     return state.Get(state.kDepthWrite) &&
-        (function != ECompareFunction::Never || record_->pixelStage.resolvesDepth);
+           (function != ECompareFunction::Never || record_->pixelStage.resolvesDepth);
 }
 
 bool CVorn6PrivateStateProcessor::WritesStencil() const {
     const DepthStencilState& state = record_->GetDepthStencil();
     return state.Get(state.kStencilWrite) &&
-        (ChangesStencil(state, state.kFront) ||
-            (state.Get(state.kTwoSided) && ChangesStencil(state, state.kBack)));
+           (ChangesStencil(state, state.kFront) ||
+               (state.Get(state.kTwoSided) && ChangesStencil(state, state.kBack)));
 }
 
 void CVorn6PrivateStateProcessor::BuildTargetTiling() {
@@ -181,8 +181,8 @@ void CVorn6PrivateStateProcessor::BuildMultisampleState() {
 bool CVorn6PrivateStateProcessor::TestsAlphaForCoverage() const {
     const uint32_t sampleCount = record_->multisample.sampleCount;
     return record_->GetBlend()[0].Get(BlendState::kAlphaToCoverage) &&
-        ((sampleCount == 1 && adapter_.IsSet(EAdapterFlag::AlphaTestForSingleSampleCoverage)) ||
-            (sampleCount == 4 && adapter_.IsSet(EAdapterFlag::AlphaTestForMultisampleCoverage)));
+           ((sampleCount == 1 && adapter_.IsSet(EAdapterFlag::AlphaTestForSingleSampleCoverage)) ||
+               (sampleCount == 4 && adapter_.IsSet(EAdapterFlag::AlphaTestForMultisampleCoverage)));
 }
 
 void CVorn6PrivateStateProcessor::BuildBlendState() {
@@ -240,7 +240,8 @@ void CVorn6PrivateStateProcessor::BuildDepthStencilState() {
 void CVorn6PrivateStateProcessor::BuildColorCalculatorState() {
     SStateRecord& record = *record_;
     V6HDL::ColorCalculatorState& state = record.indirect.colorCalculator;
-    const bool isStandIn = TestsAlphaForCoverage() && !record.GetBlend()[0].Get(BlendState::kAlphaTest);
+    const bool isStandIn =
+        TestsAlphaForCoverage() && !record.GetBlend()[0].Get(BlendState::kAlphaTest);
     const float reference = isStandIn ? kCoverageThreshold : record.alphaReference;
     const CSurfaceState* target = GetFirstWrittenTarget();
     const bool isFloat = target && GetFormatCapabilities(target->format).testsAlphaAsFloat;

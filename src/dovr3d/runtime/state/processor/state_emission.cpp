@@ -121,7 +121,7 @@ void CVorn6PrivateStateProcessor::DescribePendingFlush(CStateWriter& writer) {
     const uint32_t storeBytes = storeCount ? storeCount * commands.GetStoreDataSize() : 0;
 
     writer.Command(commands.GetFlushSize() + storeBytes, [&](uint8_t*& cursor) {
-        if (request.storesSequence)
+        if (request.storesSequence && record_->pipelineMode == EPipelineMode::Render)
             manager.WriteSecondarySequence(cursor, request.flags);
         else
             commands.WriteFlushDefault(cursor, request.flags);

@@ -16,12 +16,12 @@ bool IsPlane(ESurfaceFormat format) {
 
 bool HasPlainTexels(const SFormatDescription& description) {
     return std::has_single_bit(description.bitsPerElement) && description.bitsPerElement >= 8 &&
-        description.bitsPerElement <= 128;
+           description.bitsPerElement <= 128;
 }
 
 bool HasAtMostBytes(ESurfaceFormat format, const SFormatDescription& description) {
     return (format >= R8G8B8A8Uint && format <= B8G8R8X8Srgb) ||
-        description.bitsPerElement <= 8 * description.componentCount;
+           description.bitsPerElement <= 8 * description.componentCount;
 }
 
 SChannelMask GetChannels(ESurfaceFormat format, uint32_t count) {

@@ -86,7 +86,7 @@ private:
         const SVertexElement* pointSize = record_.FindVertexElement(EShaderUsage::PointSize);
         const SVertexElement* position = record_.FindVertexElement(EShaderUsage::Position);
         summary = {.hasPointSize = pointSize != nullptr,
-            
+
             .hasViewport = header != nullptr};
 
         if (pointSize)

@@ -43,7 +43,7 @@ uint32_t CVorn6PrivateStateProcessor::GetViewportCount() const {
 
 bool CVorn6PrivateStateProcessor::AlignsToPixelPairs() const {
     return record_->multisample.sampleCount > 1 && record_->depthView &&
-        adapter_.IsSet(EAdapterFlag::AlignMultisampledRectangles);
+           adapter_.IsSet(EAdapterFlag::AlignMultisampledRectangles);
 }
 
 bool CVorn6PrivateStateProcessor::GetUnevenLimit(SExtent& last) const {
@@ -96,8 +96,8 @@ void CVorn6PrivateStateProcessor::BuildScissorRectangles() {
     SStateRecord& record = *record_;
     for (uint32_t index = 0; index < record.viewportCount; ++index) {
         SPixelBounds bounds = record.needsRasterization
-            ? GetBounds(record.viewports[index], limits_.largestSurface)
-            : kEmpty;
+                                  ? GetBounds(record.viewports[index], limits_.largestSurface)
+                                  : kEmpty;
         if (record.isScissorEnabled)
             bounds = Intersect(bounds, record.scissors[index]);
         if (index == 0)

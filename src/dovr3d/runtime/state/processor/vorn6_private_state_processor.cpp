@@ -72,7 +72,8 @@ CVorn6PrivateStateProcessor::CVorn6PrivateStateProcessor(CContext& context)
 uint32_t CVorn6PrivateStateProcessor::Initialize() {
     uint32_t result = InitializeRecords();
     if (Succeeded(result))
-        result = CShaderCompiler::Create(context_.GetGeneration(), limits_.shaders.kernel, compiler_);
+        result =
+            CShaderCompiler::Create(context_.GetGeneration(), limits_.shaders.kernel, compiler_);
     return Succeeded(result) ? CreateCacheAndStream() : result;
 }
 

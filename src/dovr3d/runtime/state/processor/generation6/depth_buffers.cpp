@@ -32,8 +32,8 @@ bool CVorn6_0StateProcessor::CanUseHierarchicalDepth(const CSurfaceState& view) 
         return false;
     const auto& resource = static_cast<const CSurface1DResource&>(*view.resource);
     return !HasStencil(view.format) || resource.mipLevels == 1 ||
-        (adapter_.IsSet(EAdapterFlag::HierarchicalDepthWithStencilLevels) &&
-            resource.width <= kWidestWithLevels);
+           (adapter_.IsSet(EAdapterFlag::HierarchicalDepthWithStencilLevels) &&
+               resource.width <= kWidestWithLevels);
 }
 
 bool CVorn6_0StateProcessor::IsHierarchicalDepthUsable() const {
@@ -48,7 +48,7 @@ bool CVorn6_0StateProcessor::IsHierarchicalDepthUsable() const {
         return false;
     const CPixelShader* shader = record.GetPixelShader();
     return !(adapter_.IsSet(EAdapterFlag::NoHierarchicalDepthWithDiscards) && shader &&
-        (MayDiscardPixels() || shader->GetInfo().writesDepth) && UsesDepthBuffer());
+             (MayDiscardPixels() || shader->GetInfo().writesDepth) && UsesDepthBuffer());
 }
 
 uint32_t CVorn6_0StateProcessor::DescribeDepthBuffer(CSurfaceState& view, bool isHierarchical) {

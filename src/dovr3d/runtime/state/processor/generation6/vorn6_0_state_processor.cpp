@@ -57,6 +57,10 @@ uint32_t CVorn6_0StateProcessor::CreateCacheAndStream() {
 
 void CVorn6_0StateProcessor::InitializeRecord(SStateRecord& record) {
     CVorn6PrivateStateProcessor::InitializeRecord(record);
+    record.pixelStage.lastThread = kPixelThreadGranule - 1;
+    record.pixelStage.EncodeTests(record.image.vorn6.pixelStage);
+    record.pixelStage.EncodeKernel(record.image.vorn6.pixelStage);
+
     CBlockSet& blocks = record.activeBlocks;
     blocks.Add(CBlockSet::Range(EBlock::PushConstants, kStageCount));
     blocks.Add(EBlock::MergePointers, EBlock::SamplerPointers, EBlock::BindingTablePointers);

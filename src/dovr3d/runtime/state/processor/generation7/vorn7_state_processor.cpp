@@ -3,6 +3,7 @@
 
 #include "dovr3d/runtime/state/cache/vorn7_state_processor_cache.h"
 #include "dovr3d/runtime/state/processor/generation7/l3_configurations.h"
+#include "dovr3d/runtime/state/processor/generation7/urb_partition.h"
 #include "dovr3d/runtime/state/processor/generation7/vorn7_blocks.h"
 #include "dovr3d/runtime/state/streams/vorn7_state_stream.h"
 #include "services/adapter_flag.h"
@@ -119,10 +120,18 @@ void CVorn7StateProcessor::InitializeRecord(SStateRecord& record) {
     for (uint32_t word = V6HDL::SetHeapBases::kSurfaceBase.word;
          word <= V6HDL::SetHeapBases::kKernelBase.word; ++word)
         image.heapBases.command.words[word] |= kHeapCaching;
+    using Rasterizer = V6HDL::ConfigureRasterizer;
+    image.clipper.Set(
+        V6HDL::ConfigureClipper::kCullMode, image.rasterizer.Get(Rasterizer::kCullMode));
+    image.clipper.Set(
+        V6HDL::ConfigureClipper::kFrontWinding, image.rasterizer.Get(Rasterizer::kFrontWinding));
+    image.clipper.Set(V6HDL::ConfigureClipper::kEarlyCull, true);
     image.pixelInputs.Set(V6HDL::MapPixelInputs::kRemap, true);
     record.pixelStage.lastThread = image.vorn7.pixelStage.Get(ConfigurePixelStage::kLastThread);
 
-    image.vorn7.l3.row = SelectRenderL3Configuration(adapter_);
+    image.vorn7.l3 = {SelectRenderL3Configuration(adapter_),
+        static_cast<uint32_t>(
+            (limits_.hullUrbTail + limits_.geometryUrbTail) * sizeof(uint32_t) / kUrbRowSize)};
     image.vorn7.samplerRegister = {GetSamplerRegister(adapter_), SVorn7Image::kWithoutHullStage};
     image.vorn7.computeDescriptorLoad.Set(
         LoadComputeDescriptors::kLength, ComputeDescriptor::kBytes);
