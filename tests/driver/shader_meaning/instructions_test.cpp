@@ -286,6 +286,18 @@ TEST_P(Instructions, IndexRegisters) {
     ExpectMeanings(kAddressing);
 }
 
+TEST_P(Instructions, IndexInputsAmongSpilledValues) {
+    std::string before, inside, after;
+    for (int i = 4; i < 32; ++i) {
+        const std::string r = " r" + std::to_string(i);
+        before += "mul" + r + ", r" + std::to_string(i % 4) + ", c" + std::to_string(i) + ";";
+        inside += "add" + r + "," + r + ", r" + std::to_string(std::min(i + 1, 31)) + ";";
+        after += "add r0, r0," + r + ";";
+    }
+    inside += "if_lt r1.x, r2.y; add r0, r0, v0[aL]; endif;";
+    ExpectMeaning(Frame("ps_3_0", before + "loop aL, i0;" + inside + "endloop;" + after));
+}
+
 TEST_P(Instructions, BranchLoopAndCall) {
     ExpectMeanings(kFlowControl);
     ExpectMeanings(kBothArms);

@@ -41,6 +41,11 @@ private:
         CVorn4LIRBasicBlock& block, const CPosition& position, CVorn4LIRInstruction& writer);
     uint32_t FillSources(
         CVorn4LIRBasicBlock& block, const CPosition& position, CVorn4LIRInstruction& reader);
+    // A table of the inputs' places doesn't know where a fill puts one, and cannot be filled channel
+    // by channel itself. Where either is spilled, a load gets a table of its own behind its fills.
+    bool LeaveStaleInputTable(CVorn4LIRInstruction& reader);
+    uint32_t MakeInputTable(
+        CVorn4LIRBasicBlock& block, const CPosition& position, const CVorn4LIRInstruction& load);
     // `home` is where the first of the flags lives, `half` to which half of the dispatch it belongs
     // if the user sees both.
     uint32_t MoveFlags(CVorn4LIRBasicBlock& block, const CPosition& position, ECommonOpcode opcode,
@@ -77,8 +82,11 @@ uint32_t CSpillCode::Visit(CVorn4LIRBasicBlock& block) {
         CPosition next = position;
         ++next;
         uint32_t result = StoreResults(block, next, instruction);
+        const bool needsTable = LeaveStaleInputTable(instruction);
         if (Succeeded(result))
             result = FillSources(block, position, instruction);
+        if (Succeeded(result) && needsTable)
+            result = MakeInputTable(block, position, instruction);
         if (!Succeeded(result))
             return result;
         position = next;
@@ -155,6 +163,36 @@ uint32_t CSpillCode::FillSources(
         result = decomposer_.CreateFillRead(block, position, access);
     }
     return result;
+}
+
+// ---- Inputs by number
+
+enum EInputLoadSource : uint32_t { kIndex, kTable, kOffset, kFirstInput };
+
+bool CSpillCode::LeaveStaleInputTable(CVorn4LIRInstruction& reader) {
+    for (uint32_t i = kTable; reader.IsIndirectInputLoad() && i < reader.GetSourceCount(); ++i) {
+        if (i != kOffset && IsSpilled(reader.SourceRegisters(i))) {
+            Rename(reader.SourceRegisters(kTable));
+            return true;
+        }
+    }
+    return false;
+}
+
+uint32_t CSpillCode::MakeInputTable(
+    CVorn4LIRBasicBlock& block, const CPosition& position, const CVorn4LIRInstruction& load) {
+    const SDataMovementOptions options = {.inputCount = load.GetSourceCount() - kFirstInput,
+        .tableRegisterCount = load.Source(kTable).count};
+    CVorn4CommonDataMovementInstruction* table;
+    const uint32_t result = CVorn4CommonDataMovementInstruction::CreateWithOptions(block.GetPool(),
+        block.GetKernel().descriptor, ECommonOpcode::INPUTLOOKUPTABLE, load.GetSimdWidth(), options,
+        table);
+    if (!Succeeded(result))
+        return result;
+    std::ranges::copy(load.SourceRegisters(kTable), table->DestinationRegisters(0).begin());
+    for (uint32_t i = 0; i < options.inputCount; ++i)
+        table->SourceRegisters(i)[0] = load.SourceRegisters(kFirstInput + i)[0];
+    return block.InsertInstruction(position, table);
 }
 
 // ---- Moves
