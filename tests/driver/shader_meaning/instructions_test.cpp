@@ -93,12 +93,12 @@ const std::vector<SCases> kAddressing = {
             "o1[aL].y, r1; endloop; mov o2, c2; mov o4, c3",
             "loop aL, i0; loop aL, i1; add r0, r0, c1[aL]; endloop; mul r0, r0, c7[aL]; endloop",
             "loop aL, i0; rep i1; add r0, r0, c1[aL]; endrep; endloop"}},
-    {"ps_3_0", {"loop aL, i0; mad r0, r0, c20.w, v0[aL]; endloop",
-                   "loop aL, i1; add r0, r0, -v0_abs[aL].yzwx; endloop",
-                   "loop aL, i3; call l0; endloop | label l0; add r0, r0, v0[aL]; ret",
-                   // The table of the inputs' places is written for all pixels.
-                   "if_lt r1.y, r1.x; add r0, r2, r3; mul r1, r1, r2; else; loop aL, i0; add r2, "
-                   "r2, v0[aL]; endloop; mov r0, r2; mov r1, r3; endif; mov oC1, r1"}},
+    {"ps_3_0",
+        {
+            "loop aL, i0; mad r0, r0, c20.w, v0[aL]; endloop",
+            "loop aL, i1; add r0, r0, -v0_abs[aL].yzwx; endloop",
+            "loop aL, i3; call l0; endloop | label l0; add r0, r0, v0[aL]; ret",
+        }},
 };
 
 const std::vector<SCases> kFlowControl = {
@@ -138,9 +138,7 @@ const std::vector<SCases> kFlowControl = {
 // What is written for all pixels in one arm must spare what the other holds.
 const std::vector<SCases> kBothArms = {
     {"ps_3_0", {"setp_lt p0, r1, r2; if_lt r3.x, r2.y; add r3, r3, c20.y; texkill r3; else; (p0) "
-                "mov r0, r1; endif",
-                   "dcl vPos.xy; if_lt r1.x, r2.y; mul r0, r1, r2; add r3, r3, r1; else; mad r0, "
-                   "vPos.xyxy, r1, r2; mul r3, r0, r3; endif; mov oC1, r3"}},
+                "mov r0, r1; endif"}},
     {"vs_3_0", {"setp_lt p0, r1, r2; if_lt r3.x, r2.y; setp_gt p0, r1, r3; else; setp_gt p0.x, r2, "
                 "r3; endif; (p0) mov r0, r1"}},
 };
@@ -170,7 +168,7 @@ const std::vector<SCases> kTextures = {
             "dcl_2d s1; rep i0; break_lt r0.x, r2.y; texld r1, v2, s1; sub r0, r0, r1; endrep",
             // The level comes from neighbours that take the other way.
             "dcl_2d s1; add r3.w, r3, c23.y; if_lt r1.x, r2.y; texldp r0, r3, s1; endif",
-            "dcl_cube s2; add r3.z, r3, c20.y; if_lt r1.x, r2.y; texldb r0, r3, s2; endif",
+            "dcl_cube s2; if_lt r3.x, r1.y; texld r0, v1, s2; else; texld r0, v2, s2; endif",
             "dcl_2d s1; mul r3, r3, c23.y; if_lt r1.x, r2.y; texld r0, r3, s1; else; add r3, r3, "
             "r1; endif; mov oC1, r3",
             "if_lt r1.x, r2.y; dsx r0, v2; else; dsy r0, v3; endif"}},
@@ -300,7 +298,24 @@ TEST_P(Instructions, IndexInputsAmongSpilledValues) {
 
 TEST_P(Instructions, BranchLoopAndCall) {
     ExpectMeanings(kFlowControl);
+}
+
+TEST_P(Instructions, InOneArmSpareWhatTheOtherHolds) {
     ExpectMeanings(kBothArms);
+    // So many values that the second arm is offered the first one's registers.
+    const std::pair<std::string, int> kCases[] = {{"dcl vPos.xy; add r3, r3, vPos.xyxy;", 24},
+        {"loop aL, i0; add r3, r3, v0[aL]; endloop;", 16}};
+    for (auto [second, count] : kCases) {
+        std::string first, after;
+        for (int i = 4; i < 4 + count; ++i) {
+            const std::string number = std::to_string(i);
+            first += "mul r" + number + ", r1, c" + number + ";";
+            second += "mul r" + number + ", r3, c" + number + ";";
+            after += "add r0, r0, r" + number + ";";
+        }
+        ExpectMeaning(
+            Frame("ps_3_0", "if_lt r1.x, r2.y;" + first + "else;" + second + "endif;" + after));
+    }
 }
 
 TEST_P(Instructions, ReadTexturesAndKill) {

@@ -57,7 +57,7 @@ TEST_P(RandomShaders, ForVerticesBelowModel3) {
 }
 
 TEST_P(RandomShaders, ForVerticesOfModel3) {
-    TrySeeds({"vs_3_0"}, 40);
+    TrySeeds({"vs_3_0"}, 60);
 }
 
 TEST_P(RandomShaders, ForPixelsOfModel1) {
@@ -67,11 +67,11 @@ TEST_P(RandomShaders, ForPixelsOfModel1) {
 }
 
 TEST_P(RandomShaders, ForPixelsOfModel2) {
-    TrySeeds({"ps_2_0", "ps_2_x"}, 20);
+    TrySeeds({"ps_2_0", "ps_2_x"}, 40);
 }
 
 TEST_P(RandomShaders, ForPixelsOfModel3) {
-    TrySeeds({"ps_3_0"}, 40);
+    TrySeeds({"ps_3_0"}, 100);
 }
 
 } // namespace
