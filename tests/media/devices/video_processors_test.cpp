@@ -195,6 +195,43 @@ TEST_P(VideoProcessors, HdStreamsThatDoNotFitTakeAPassOverWhatIsDrawn) {
     EXPECT_TRUE(kernel.mediaBatches.empty());
 }
 
+TEST_P(VideoProcessors, ALaterHdPassReadsTheTargetInTheYuvThatWasWritten) {
+    constexpr D3DDDIFORMAT kVideo = FourCc("NV12");
+    constexpr UINT kBt601 = 0, kBt709 = DXVAHD_COLOR_SPACE::Matrix709;
+    ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Own), S_OK);
+    scene.target = Surface(FourCc("YUY2"));
+    SetStreamState(2, DXVAHD_STREAM_STATE_DESTINATION_RECT,
+        DXVAHD_STREAM_STATE_DESTINATION_RECT_DATA{TRUE, {0, 0, 16, 16}});
+    // The first pass writes its video's. The second adds a stream in BT.601 and writes BT.709; the
+    // constants convert its result only where both of its layers are in BT.601.
+    for (const auto& [video, output] : {std::pair(kBt601, kBt709), std::pair(kBt709, kBt601)}) {
+        SetStreamState(0, DXVAHD_STREAM_STATE_INPUT_COLOR_SPACE, video);
+        SetBltState(DXVAHD_BLT_STATE_OUTPUT_COLOR_SPACE, output);
+        ASSERT_EQ(BltFormats({kVideo, kVideo, kVideo}), S_OK);
+        ASSERT_EQ(dispatches.size(), 2u);
+        EXPECT_EQ(Constants().coefficients == CscCoefficients{}, video == kBt709);
+        EXPECT_EQ(dispatches[1].surfaces.at(24).width, kWidth / 2u);
+    }
+}
+
+TEST_P(VideoProcessors, ACompositionIsTaggedWithTheLayersThatItWasGiven) {
+    const auto getTag = [&] { return kernel.mediaBatches.back().header.at(3) & 0xFFFF; };
+    ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Own), S_OK);
+    ASSERT_EQ(Blt(), S_OK);
+    EXPECT_EQ(getTag(), 0x5003u);
+
+    // A fill is no background of the client's; one that is hidden is.
+    ASSERT_EQ(OpenProcessor(EInterface::SubDevice, Own), S_OK);
+    VpExtensionRequest request = MakeRequest();
+    request.secondTarget = Register(Surface(D3DDDIFMT_X8R8G8B8));
+    ASSERT_EQ(VideoTest::Send(EVpFunction::Blt, request), S_OK);
+    EXPECT_EQ(getTag(), 0x5003u);
+    scene.video.destination = {16, 16, 64, 48};
+    scene.subStreams = {{Surface(FourCc("AYUV"))}};
+    ASSERT_EQ(Blt(), S_OK);
+    EXPECT_EQ(getTag(), 0x500Au);
+}
+
 TEST_P(VideoProcessors, HdStreamsHaveAlphaKeysAndFiltersOfTheirOwn) {
     for (const ERenderer renderer : {Context, Own}) {
         ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, renderer), S_OK);

@@ -3,27 +3,20 @@
 #include <algorithm>
 
 #include "media/os/dxva_registry.h"
-#include "media/os/media_settings.h"
 #include "services/adapter_flag.h"
 #include "support/media/kernel_file.h"
-#include "support/media/pass_kernels.h"
 
 using namespace Media;
 using Funcs = D3DDDI_DEVICEFUNCS;
 
 VideoTest::VideoTest() {
     using enum EAdapterFlag;
-    for (const EAdapterFlag flag :
-        {HighDefinitionVideoProcessing, MediaHardwareContext, FilmModeDetection, SamplerDenoise,
-            ReferenceDeinterlace, AdaptiveScaler, ScalerSharpness, LargeFrameSharpness,
-            ColorControl, PreProcessing, FastCopy, XvyccOutput, BlitsWaitForOtherContexts})
-        SetFlag(flag);
+    SetFlags({HighDefinitionVideoProcessing, MediaHardwareContext, FilmModeDetection,
+        SamplerDenoise, ReferenceDeinterlace, AdaptiveScaler, ScalerSharpness, LargeFrameSharpness,
+        ColorControl, PreProcessing, FastCopy, XvyccOutput, BlitsWaitForOtherContexts});
     PutKernelFiles();
-    PutPassKernels();
     PutSystemFile("fenra500m.bin", MakeKernelFile());
     platform::CreateRegistryKey(HKEY_CURRENT_USER, kUserKeyPath);
-    Set("NoiseReductionEnabledAlways", 0);
-    kernel.keepsSubmissions = true;
 }
 
 HRESULT VideoTest::OpenProcessor(EInterface interface, ERenderer renderer) {
@@ -38,11 +31,8 @@ HRESULT VideoTest::OpenProcessor(EInterface interface, ERenderer renderer) {
         scene.video.surface = Surface(FourCc("NV12"));
     }
     interface_ = interface;
-    // The passes write the surface states of generation 6 on the later ones too.
-    const bool hasPasses = renderer == ERenderer::Own && (interface == EInterface::VideoProcess ||
-                                                             interface == EInterface::Variant);
-    const uint32_t generation = GetMediaDevice().GetGeneration();
-    kernel.mediaGeneration = hasPasses ? std::min(generation, sim::kGeneration6) : generation;
+    ExpectPasses(renderer == ERenderer::Own &&
+                 (interface == EInterface::VideoProcess || interface == EInterface::Variant));
     if (interface == EInterface::VideoProcess)
         return CreateVideoProcessDevice(kEdgeFilteringDeviceGuid, processor);
     if (interface != EInterface::HighDefinition)
@@ -50,14 +40,6 @@ HRESULT VideoTest::OpenProcessor(EInterface interface, ERenderer renderer) {
     D3DDDIARG_CREATEVIDEOPROCESSOR arguments = {&kVideoProcessorGuid, nullptr};
     const HRESULT result = device->Call(&Funcs::pfnCreateVideoProcessor, &arguments);
     processor = arguments.hVideoProcessor;
-    return result;
-}
-
-HRESULT VideoTest::CreateVideoProcessDevice(const GUID& guid, HANDLE& handle) {
-    D3DDDIARG_CREATEVIDEOPROCESSDEVICE arguments = {
-        &guid, description, D3DDDIFMT_X8R8G8B8, 4, nullptr};
-    const HRESULT result = device->Call(&Funcs::pfnCreateVideoProcessDevice, &arguments);
-    handle = arguments.hVideoProcess;
     return result;
 }
 
@@ -84,17 +66,6 @@ void VideoTest::CloseProcessor() {
                       : DestroyDecodeDevice(handle),
             S_OK);
     }
-}
-
-sim::SResource* VideoTest::Surface(D3DDDIFORMAT format, UINT width, UINT height) {
-    return device->CreateResource({.format = format,
-        .width = width,
-        .height = height,
-        .flags = D3DDDI_RESOURCEFLAGS::VideoProcessRenderTarget});
-}
-
-void VideoTest::Set(const char* name, DWORD value) {
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kMediaSettingsPath, name, value);
 }
 
 std::optional<uint32_t> VideoTest::Reported(const char* name) {
@@ -124,13 +95,12 @@ HRESULT VideoTest::Blt() {
 }
 
 D3DDDIARG_VIDEOPROCESSBLT VideoTest::MakeVideoProcessBlt() {
-    const D3DDDIARG_SETVIDEOPROCESSRENDERTARGET target = {processor, scene.target->handle, 0};
-    EXPECT_EQ(device->Call(&Funcs::pfnSetVideoProcessRenderTarget, &target), S_OK);
+    SetRenderTarget(processor, scene.target->handle);
     videoSamples_.clear();
     const auto add = [&](const SLayer& layer, ESampleFormat format, int64_t frame) {
-        DXVADDI_VIDEOSAMPLE& sample = videoSamples_.emplace_back(DXVADDI_VIDEOSAMPLE{
-            frame * kFrameTime, (frame + 1) * kFrameTime, MakeSampleFormat(format, scene.matrix), 0,
-            layer.surface->handle, 0, layer.source, layer.destination, {}, {0x10000}});
+        DXVADDI_VIDEOSAMPLE& sample =
+            videoSamples_.emplace_back(MakeVideoSample(layer.surface->handle,
+                MakeSampleFormat(format, scene.matrix), frame, layer.source, layer.destination));
         std::ranges::fill(sample.Pal, std::bit_cast<DXVADDI_AYUVSAMPLE8>(layer.paletteEntry));
     };
     if (scene.previous)

@@ -15,21 +15,17 @@
 
 #include "media/hw/compositor/constants.h"
 #include "media/os/guids.h"
-#include "media/vp/sample_format.h"
 #include "media/vp/sub_device/requests.h"
 #include "media/vp/sub_device/surface_table.h"
 #include "platform/d3dddi_video_hd.h"
-#include "support/media/media_test.h"
+#include "support/media/video_device_test.h"
 
 enum class EInterface { VideoProcess, HighDefinition, SubDevice, Variant };
 // Without a context: the passes for the first and last interface, the composition for the others.
 enum class ERenderer { Context, Own };
 
-class VideoTest : public MediaTest {
+class VideoTest : public VideoDeviceTest {
 protected:
-    static constexpr LONG kWidth = 128, kHeight = 64;
-    static constexpr int64_t kFrameTime = 400000;
-
     struct SLayer {
         sim::SResource* surface = nullptr;
         RECT destination = {0, 0, kWidth, kHeight};
@@ -55,10 +51,6 @@ protected:
     // Opens the device unless it is open, and sets a scene of NV12 video that covers its target.
     HRESULT OpenProcessor(EInterface interface, ERenderer renderer);
     void CloseProcessor();
-    sim::SResource* Surface(D3DDDIFORMAT format, UINT width = kWidth, UINT height = kHeight);
-    // In the control panel; the processor has heard of it on return.
-    static void Set(const char* name, DWORD value);
-    static void SetFloat(const char* name, float value) { Set(name, std::bit_cast<DWORD>(value)); }
     static std::optional<uint32_t> Reported(const char* name);
 
     // Keeps the kernels that it has started in `dispatches`.
@@ -100,7 +92,6 @@ protected:
         return Record([&] { return CallExtension(processor, UINT(function), BytesOf(input), {}); });
     }
 
-    DXVADDI_VIDEODESC description = {kWidth, kHeight, {2}, FourCc("NV12"), {25, 1}, {50, 1}, 0, 0};
     SScene scene;
     Media::VpStreamFilters filters{}; // of the variant
     std::vector<Media::VpSample> samples;
@@ -108,7 +99,6 @@ protected:
     HANDLE processor = nullptr;
 
 private:
-    HRESULT CreateVideoProcessDevice(const GUID& guid, HANDLE& handle);
     HRESULT OpenSubDeviceProcessor(bool isVariant);
     HRESULT BltHighDefinition();
     int64_t GetTargetTime() const;

@@ -48,6 +48,8 @@ struct VpBltParams {
     DXVADDI_AYUVSAMPLE16 background{};
     std::optional<uint32_t> targetBackground;
     bool isHighDefinition = false;
+    // Whether the client has named one, drawn or not; DXVA-HD always has. For the batch's tag.
+    bool namesBackground = false;
 };
 
 inline VpSurface MakeColourFill(const VpSurface& target) {

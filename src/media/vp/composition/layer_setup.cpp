@@ -105,6 +105,7 @@ bool CLayerSetup::SetupRenderTarget() {
     constants_.targetOrder = MediaHw_GetPlaneOrder(format).value_or(SPackedOrder{});
     constants_.targetAlpha = format == EMediaFormat::A8R8G8B8 ? 255 : 0;
     VpSurface target = blt_.target;
+    // The kernel writes blocks of words, which the end of the state cuts off.
     target.flags = kRenderTarget | kWidthInWords;
     target.sourceRect = grid_.area;
     return VpBindSurfacePlanes(pipeline_.bindingTables, target, bindingTable_,

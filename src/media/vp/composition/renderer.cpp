@@ -138,9 +138,9 @@ void CCompositionRenderer::FilterVideo(VpSurface& video, const VpBltParams& blt)
 void CCompositionRenderer::TagWorkload(const VpBltParams& blt) const {
     constexpr uint32_t kHasPrevious = 1 << kRoleCount;
     constexpr uint32_t kHighDefinitionBits = 0x3F;
-    uint32_t roles = blt.previous ? kHasPrevious : 0;
+    uint32_t roles = (blt.previous ? kHasPrevious : 0) | blt.namesBackground << kBackgroundRole;
     for (const std::optional<VpSurface>& layer : blt.layers)
-        roles |= layer ? 1 << layer->layerNumber : 0;
+        roles |= layer && layer->layerNumber != kBackgroundRole ? 1 << layer->layerNumber : 0;
     V6HDL::MediaWorkloadTag& tag = state_.device.workloadTag;
     tag.Set(V6HDL::EWorkload::HighDefinitionProcessing,
         blt.isHighDefinition ? roles & kHighDefinitionBits : roles);

@@ -34,8 +34,11 @@ uint32_t GetFieldLayout(const SHdStream& stream) {
 } // namespace
 
 const SHdStream* CHdPasses::BuildNext(VpBltParams& pass) {
-    pass.isHighDefinition = true;
-    pass.target = VpSetupTargetLayer();
+    // The target holds the YUV that the pass before has written, whatever the client has asked for.
+    const VpSurface target = hasBegun_ ? pass.target : VpSetupTargetLayer();
+    pass = {};
+    pass.isHighDefinition = pass.namesBackground = true;
+    pass.target = target;
     pass.targetBackground = blt_.GetBackground(!IsRgb(pass.target.format));
 
     const SHdStream* video = nullptr;

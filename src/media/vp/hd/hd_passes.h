@@ -16,7 +16,8 @@ public:
 
     // There is one pass even without streams.
     bool IsDone() const { return hasBegun_ && next_ == blt_.GetStreams().size(); }
-    // Into an empty one. Answers the stream that is its video, or null.
+    // In place of the one before, as its renderer has left it. Answers the stream that is its
+    // video, or null.
     const SHdStream* BuildNext(VpBltParams& pass);
 
 private:

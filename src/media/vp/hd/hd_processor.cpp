@@ -64,8 +64,8 @@ HRESULT CHdProcessor::Blt(const D3DDDIARG_VIDEOPROCESSBLTHD& arguments) {
         return result;
     state_.settings.Poll();
     VpAcquireTarget(blt.GetTarget());
+    VpBltParams pass;
     for (CHdPasses passes(blt, state_.settings.Get()); !passes.IsDone();) {
-        VpBltParams pass;
         const SHdStream* video = passes.BuildNext(pass);
         WaitForSources(pass);
         if (video)

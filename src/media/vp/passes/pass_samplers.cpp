@@ -65,9 +65,9 @@ void WriteScaler(VpPassState& state, const SPassStateInputs& inputs, CScalerTabl
         IsPackedYuv(format) ? IsPackedYuv(pass.target.format) : format != EMediaFormat::NV12;
     luma.Set(luma.kBypassesScaler, !pass.IsScaled() && keepsChroma);
     if (pass.Has(kSharpness) && inputs.context.IsSet(EAdapterFlag::MappedSharpness))
-        luma.SetDetailStrengthMode2(pass.detailStrength);
-    else if (pass.Has(kSharpness))
         luma.SetDetailStrengthWithEdge(pass.detailStrength);
+    else if (pass.Has(kSharpness))
+        luma.SetDetailStrengthMode2(pass.detailStrength);
 
     VpSamplerSet& set = state.samplers[0];
     Put(set, kSourceSampler, luma);

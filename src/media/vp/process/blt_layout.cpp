@@ -5,6 +5,7 @@
 
 #include "media/hw/common/rectangles.h"
 #include "media/hw/common/saturate.h"
+#include "media/hw/common/surface_format.h"
 #include "media/vp/filter_ranges.h"
 #include "media/vp/sample_format.h"
 #include "platform/results.h"
@@ -71,7 +72,11 @@ bool Overlap(const RECT& a, const RECT& b) {
 } // namespace
 
 VpPassSurface SBltSample::GetSource() const {
-    return {surface, Intersect(sample->SrcRect, VpPassSurface(surface).rect)};
+    constexpr uint32_t kPackedGroup = 4;
+    MediaOsSurface read = surface;
+    if (IsPackedYuv(read.format) && read.width > kPackedGroup)
+        read.width -= read.width % kPackedGroup;
+    return {read, Intersect(sample->SrcRect, VpPassSurface(read).rect)};
 }
 
 HRESULT SBltLayout::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLT& blt) {

@@ -14,7 +14,8 @@ namespace Media {
 
 struct SBltSample {
     explicit operator bool() const { return sample; }
-    // With the sample's source rectangle, as far as it lies inside.
+    // With the sample's source rectangle, as far as it lies inside. Packed YUV is read in whole
+    // groups of four pixels, and ends with the last.
     VpPassSurface GetSource() const;
 
     DXVADDI_VIDEOSAMPLE* sample = nullptr;

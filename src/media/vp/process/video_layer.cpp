@@ -83,8 +83,8 @@ HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& 
     layer.field = layout.field;
     layer.isBt709 = layout.isBt709;
     if (layout.previous) {
-        layer.previous = GetSamePart(layout.previous.surface, layer.source.rect);
-        layer.next = GetSamePart(layout.next.surface, layer.source.rect);
+        layer.previous = GetSamePart(layout.previous.GetSource(), layer.source.rect);
+        layer.next = GetSamePart(layout.next.GetSource(), layer.source.rect);
     }
     context_.modes.decodeKind = GetDecodeKind(layer.source);
     if (!layer.field.hasBothFields)

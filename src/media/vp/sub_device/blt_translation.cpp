@@ -143,6 +143,7 @@ void SettleBackground(VpBltParams& params) {
     const std::optional<VpSurface>& video = params.layers[kVideoRole];
     const RECT& area = params.target.destinationRect;
     std::optional<VpSurface>& background = params.layers[kBackgroundRole];
+    params.namesBackground = background.has_value();
     if (video && !IsEmpty(video->sourceRect) && video->destinationRect == area)
         background.reset();
     else if (!background)

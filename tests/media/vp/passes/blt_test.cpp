@@ -106,6 +106,23 @@ TEST_P(PassBlts, ClipTheSourceWithTheDestination) {
     EXPECT_EQ(passes[0].surfaces.at(kSourceEntry).height, 24u);
 }
 
+TEST_P(PassBlts, ReadPackedFramesInWholeGroupsOfFourPixels) {
+    SetFlag(ReferenceDeinterlace);
+    Start();
+    constexpr RECT kOdd = {0, 0, 70, 48};
+    for (const auto& [format, width] : {std::pair("NV12", 70u), std::pair("YUY2", 68u)}) {
+        samples = {MakeSample(Format(format), ESampleFormat::Progressive, 0, kOdd)};
+        ASSERT_EQ(Blt().size(), 1u);
+        EXPECT_EQ(passes[0].surfaces.at(kSourceEntry).width, width);
+    }
+    samples = {MakeSample(Format("YUY2"), ESampleFormat::EvenFieldFirst, 0, kOdd),
+        MakeSample(Format("YUY2"), ESampleFormat::EvenFieldFirst, 1, kOdd)};
+    blt.TargetFrame = kFrameTime;
+    ASSERT_EQ(Blt(), (Names{"PA_DI_PA", "PA_Scaling_RGB"}));
+    EXPECT_EQ(passes[0].surfaces.at(kDndiSourceEntry).width, 68u);
+    EXPECT_EQ(passes[0].surfaces.at(kDndiReferenceEntry).width, 68u);
+}
+
 TEST_P(PassBlts, RewriteNothingForTheSameBltAndAllThatDiffers) {
     Start();
     samples[0].DstRect = {16, 8, 112, 88};
@@ -349,7 +366,8 @@ TEST_P(PassBlts, DenoiseWhileTheyDeinterlace) {
 }
 
 TEST_P(PassBlts, SharpenAndStretchInTheAdaptiveScaler) {
-    SetFlags({AdaptiveScaler, ScalerSharpness, MappedSharpness, NonLinearStretch});
+    SetFlags({AdaptiveScaler, ScalerSharpness, NonLinearStretch});
+    SetFlag(MappedSharpness, false);
     Start();
     SetTarget(D3DDDIFMT_X8R8G8B8, {0, 0, 256, 144});
     samples[0].DstRect = blt.TargetRect;
@@ -370,6 +388,17 @@ TEST_P(PassBlts, SharpenAndStretchInTheAdaptiveScaler) {
     EXPECT_EQ(pass.objects[0].size(), 16u);
     EXPECT_LT(pass.Object(0).stepX, 0.9f * pass.Object(8).stepX);
     EXPECT_NEAR(pass.Object(15).sourceX + 16 * pass.Object(15).stepX, 1, 1e-3);
+}
+
+TEST_P(PassBlts, DeriveTheGainsOfSharpnessWhereTheAdapterMapsIt) {
+    SetFlags({AdaptiveScaler, ScalerSharpness, MappedSharpness});
+    Start();
+    blt.DetailFilterLuma.Level = Fixed(44);
+    ASSERT_EQ(Blt(), Names{"NV12_AVS_IEF_RGB"});
+    // Gains of 5, 7 and 3; the strength itself stands nowhere.
+    EXPECT_THAT(std::span(passes[0].samplers).subspan(16, 5),
+        ElementsAre(0x08000000, 0x540, 0x81, 0x72100000 | 5 << 6 | 5,
+            7 << 26 | 7 << 20 | 7 << 14 | 3 << 8 | 3 << 3));
 }
 
 TEST_P(PassBlts, EnhanceInTheUnitAndBendTheCurveByTheLastHistogram) {

@@ -2,7 +2,6 @@
 // leaves in `passes` what each kernel would have seen.
 #pragma once
 
-#include <bit>
 #include <string>
 #include <vector>
 
@@ -11,9 +10,9 @@
 #include "media/os/media_settings.h"
 #include "media/vp/passes/object_walk.h"
 #include "media/vp/passes/surface_binding.h"
-#include "media/vp/sample_format.h"
 #include "services/adapter_flag.h"
 #include "support/media/pass_kernels.h"
+#include "support/media/video_device_test.h"
 
 namespace Media {
 
@@ -43,18 +42,14 @@ struct SSeenPass : sim::SMediaDispatch {
     std::vector<uint32_t> palette;
 };
 
-class PassTest : public MediaTest {
+class PassTest : public VideoDeviceTest {
 protected:
     using Names = std::vector<std::string>;
-    static constexpr int64_t kFrameTime = 400000;
     static constexpr RECT kVideo = {0, 0, 64, 48};
     static constexpr RECT kScreen = {0, 0, 128, 96};
 
     PassTest() {
-        PutPassKernels();
-        kernel.keepsSubmissions = true;
         SetFlag(EAdapterFlag::KeptMediaBatches);
-        Set("NoiseReductionEnabledAlways", 0);
         kernel.onMediaBatch = [this](const sim::SMediaBatch& batch) { Record(batch); };
     }
     ~PassTest() override {
@@ -64,31 +59,13 @@ protected:
         kernel.onMediaBatch = nullptr;
     }
 
-    static void Set(std::string_view setting, uint32_t value) {
-        platform::SetRegistryValue(HKEY_CURRENT_USER, kMediaSettingsPath, setting, value);
-    }
-    static void SetFloat(std::string_view setting, float value) {
-        Set(setting, std::bit_cast<uint32_t>(value));
-    }
-    static DXVADDI_FIXED32 Fixed(float value) { return {LONG(value * 65536)}; }
-    void SetFlags(std::initializer_list<EAdapterFlag> flags) {
-        for (const EAdapterFlag flag : flags)
-            SetFlag(flag);
-    }
-
     void OpenDevice(uint32_t oldGeneration = 0) {
         oldGeneration ? OpenAs(oldGeneration) : Open();
-        // The passes describe their surfaces to later generations as to this one.
-        if (!oldGeneration)
-            kernel.mediaGeneration = sim::kGeneration6;
+        ExpectPasses(true);
         list_ = MediaHw_InitCaps(GetMediaDevice().GetAdapterInfo()).kernelTable;
     }
     HRESULT CreateProcessor(const GUID& guid = kFieldAdaptiveDeviceGuid) {
-        D3DDDIARG_CREATEVIDEOPROCESSDEVICE arguments = {&guid, {}, D3DDDIFMT_X8R8G8B8, 15, nullptr};
-        const HRESULT result =
-            device->Call(&D3DDDI_DEVICEFUNCS::pfnCreateVideoProcessDevice, &arguments);
-        blt.hVideoProcess = arguments.hVideoProcess;
-        return result;
+        return CreateVideoProcessDevice(guid, blt.hVideoProcess);
     }
     // With one progressive sample that fills the target.
     void Start(const char* source = "NV12", D3DDDIFORMAT target = D3DDDIFMT_X8R8G8B8,
@@ -99,10 +76,7 @@ protected:
         samples = {MakeSample(Format(source), ESampleFormat::Progressive, 0)};
     }
     void SetTarget(D3DDDIFORMAT format, RECT size = kScreen) {
-        const D3DDDIARG_SETVIDEOPROCESSRENDERTARGET arguments = {
-            blt.hVideoProcess, MakeSurface(format, size), 0};
-        ASSERT_EQ(
-            device->Call(&D3DDDI_DEVICEFUNCS::pfnSetVideoProcessRenderTarget, &arguments), S_OK);
+        SetRenderTarget(blt.hVideoProcess, MakeSurface(format, size));
         blt.TargetRect = size;
     }
 
@@ -110,18 +84,12 @@ protected:
         return D3DDDIFORMAT(name[0] | name[1] << 8 | name[2] << 16 | name[3] << 24);
     }
     HANDLE MakeSurface(D3DDDIFORMAT format, RECT size) {
-        return device
-            ->CreateResource({.format = format,
-                .width = UINT(size.right),
-                .height = UINT(size.bottom),
-                .flags =
-                    D3DDDI_RESOURCEFLAGS::VideoProcessRenderTarget | D3DDDI_RESOURCEFLAGS::Video})
-            ->handle;
+        return Surface(format, size.right, size.bottom)->handle;
     }
     DXVADDI_VIDEOSAMPLE MakeSample(
         D3DDDIFORMAT format, ESampleFormat kind, int64_t frame, RECT size = kVideo) {
-        return {frame * kFrameTime, (frame + 1) * kFrameTime, MakeSampleFormat(kind), 0,
-            MakeSurface(format, size), 0, size, blt.TargetRect, {}, Fixed(1)};
+        return MakeVideoSample(
+            MakeSurface(format, size), MakeSampleFormat(kind), frame, size, blt.TargetRect);
     }
     DXVADDI_VIDEOSAMPLE MakeSubStream(RECT destination, const char* format = "AI44") {
         DXVADDI_VIDEOSAMPLE sample =
