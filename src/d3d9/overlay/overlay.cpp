@@ -5,7 +5,6 @@
 #include "d3d9/device/device.h"
 #include "d3d9/overlay/overlay_commands.h"
 #include "d3d9/resources/blit/blit_context.h"
-#include "d3d9/resources/overlay_surface_sync.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/resources/resource_lifetime.h"
 #include "platform/results.h"
@@ -27,7 +26,7 @@ D3DOVERLAY::D3DOVERLAY(const D3DSUBRESOURCE& source, uint32_t vidPnSourceId)
 
 HRESULT D3DOVERLAY::Create(
     D3DSUBRESOURCE& source, const D3DDDIARG_CREATEOVERLAY& arguments, D3DOVERLAY*& overlay) {
-    overlay = new D3DOVERLAY(source, arguments.VidPnSourceId);
+    overlay = new D3DOVERLAY(source.GetResource().GetFirstSubresource(), arguments.VidPnSourceId);
     if (!overlay)
         return E_OUTOFMEMORY;
     const HRESULT result = overlay->Open(source, arguments.OverlayInfo);
@@ -70,7 +69,7 @@ HRESULT D3DOVERLAY::Destroy(D3DOVERLAY& overlay) {
 
 bool D3DOVERLAY::Place(const D3DSUBRESOURCE& source, const D3DDDI_OVERLAYINFO& info) {
     COverlayGeometry placed = geometry_;
-    placed.UpdateRects(source, info.SrcRect, info.DstRect);
+    placed.UpdateRects(source.GetResource().GetFirstSubresource(), info.SrcRect, info.DstRect);
     if (!placed.CanShow())
         return false;
     geometry_ = placed;
@@ -109,8 +108,9 @@ void D3DOVERLAY::AnnounceConversionSurfaces() {
     privateData_.isAnnouncement = true;
     for (uint32_t index = 0; index < intermediates_.size(); ++index) {
         privateData_.announcedIndex = index;
-        D3DDDICB_CREATEOVERLAY call = {
-            geometry_.GetSourceId(), Describe(intermediates_[index]->GetFirstSubresource()), nullptr};
+        D3DDDICB_CREATEOVERLAY call = {geometry_.GetSourceId(),
+            Describe(intermediates_[index]->GetFirstSubresource()), nullptr};
+        privateData_.resource = nullptr; // nothing is shown yet
         if (device_.CreateOverlayCb(call) < 0)
             break;
         device_.DestroyOverlayCb({call.hKernelOverlay});
@@ -124,7 +124,6 @@ D3DSUBRESOURCE& D3DOVERLAY::Prepare(D3DSUBRESOURCE& source) {
     flipIndex_ = (flipIndex_ + 1) % intermediates_.size();
     D3DSUBRESOURCE& copy = intermediates_[flipIndex_]->GetFirstSubresource();
     // After a copy that failed the overlay shows an older picture for a frame.
-    AcquireOverlaySurface(copy);
     device_.GetBlitContext()->Blt({.source = &source,
         .sourceRectangle = geometry_.GetSourceRect(),
         .destination = &copy,
@@ -154,7 +153,8 @@ HRESULT D3DOVERLAY::Update(D3DSUBRESOURCE& source, const D3DDDI_OVERLAYINFO& inf
         SetColorControls(shown.GetResource().GetOverlayColorControls());
     if (IsSynchronised()) {
         device_.Flush();
-        if (const HRESULT waited = WaitOverlayQueue(device_, geometry_.GetDisplay().refreshRate, 0); waited < 0)
+        if (const HRESULT waited = WaitOverlayQueue(device_, geometry_.GetDisplay().refreshRate, 0);
+            waited < 0)
             return waited;
     }
     const HRESULT result = device_.UpdateOverlayCb({kernelOverlay_, Describe(shown)});

@@ -1,5 +1,8 @@
 #include "d3d9/overlay/overlay_entries.h"
 
+#include <algorithm>
+
+#include "d3d9/device/adapter/adapter_info.h"
 #include "d3d9/device/adapter/registry_settings.h"
 #include "d3d9/device/entries/entry_guard.h"
 #include "d3d9/overlay/overlay.h"
@@ -49,15 +52,22 @@ HRESULT UpdateOverlay(HANDLE device, const D3DDDIARG_UPDATEOVERLAY* arguments) {
 HRESULT FlipOverlay(HANDLE device, const D3DDDIARG_FLIPOVERLAY* arguments) {
     if (!arguments || !arguments->hOverlay)
         return E_INVALIDARG;
-    return WithSource(device, arguments->hSource, arguments->SourceIndex, [&](D3DSUBRESOURCE& source) {
-        return FindOverlay(arguments->hOverlay)->Flip(source, arguments->Flags.Value);
-    });
+    return WithSource(
+        device, arguments->hSource, arguments->SourceIndex, [&](D3DSUBRESOURCE& source) {
+            return FindOverlay(arguments->hOverlay)->Flip(source, arguments->Flags.Value);
+        });
 }
 
 // What the user has chosen in the control panel.
 D3DDDI_OVERLAYCOLORCONTROLS ReadColorControls(const SAdapterInfo& adapter) {
     using Flags = D3DDDI_OVERLAYCOLORCONTROLSFLAGS;
-    const CRegistryKey key = OpenAdapterKey(adapter);
+    // The path's beginning is left out however it is spelled.
+    constexpr std::string_view kMachine = R"(\REGISTRY\MACHINE\)";
+    const std::string_view whole = FieldText(adapter.registryPath);
+    CBoundedText<char, sizeof adapter.registryPath + 1> path;
+    path += whole.substr(std::min(kMachine.size(), whole.size()));
+    const CRegistryKey key(HKEY_LOCAL_MACHINE, path.Terminated(), KEY_READ);
+
     D3DDDI_OVERLAYCOLORCONTROLS controls = {};
     controls.Hue = ReadWord(key, "PNXOverlayHue").value_or(0);
     controls.Saturation = ReadWord(key, "PNXOverlaySaturation").value_or(0);
@@ -73,8 +83,9 @@ HRESULT GetOverlayColorControls(HANDLE device, D3DDDIARG_GETOVERLAYCOLORCONTROLS
     if (!device || !arguments || (arguments->hOverlay && !arguments->hResource))
         return E_INVALIDARG;
     arguments->ColorControls =
-        arguments->hOverlay ? D3DRESOURCE::FromHandle(arguments->hResource)->GetOverlayColorControls()
-                            : ReadColorControls(LH_D3DDEVICE::FromHandle(device)->GetAdapterInfo());
+        arguments->hOverlay
+            ? D3DRESOURCE::FromHandle(arguments->hResource)->GetOverlayColorControls()
+            : ReadColorControls(LH_D3DDEVICE::FromHandle(device)->GetAdapterInfo());
     return S_OK;
 }
 

@@ -1,4 +1,5 @@
-// Where an overlay lies on a display that may be turned, and whether it can show a surface as it is.
+// Where an overlay lies on a display that may be turned, and whether it can show a surface as it
+// is.
 #pragma once
 
 #include "d3d9/overlay/overlay_private_data.h"
@@ -7,6 +8,7 @@
 
 namespace D3d {
 
+// The first surface of the source's resource stands for all of them.
 class COverlayGeometry {
 public:
     // Asks for the display's mode, which it keeps.

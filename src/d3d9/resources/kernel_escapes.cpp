@@ -44,7 +44,7 @@ struct SOverlayEscape {
         uint8_t isRgb;
         uint8_t reserved117[3];
         uint32_t pitch;
-        ESurfaceFormat format;
+        uint32_t bitsPerElement;
     } scaling;
     uint32_t pendingOperations;
     uint32_t reserved132;
@@ -105,6 +105,8 @@ std::optional<SDisplayMode> QueryDisplay(const LH_D3DDEVICE& device, uint32_t vi
     display.vidPnSourceId = vidPnSourceId;
     if (Send(device, escape) != S_OK || !display.width || !display.height)
         return std::nullopt;
+    if (!display.rotation)
+        display.rotation = D3DDDI_ROTATION_IDENTITY;
     return SDisplayMode{display.rotation, display.refreshRate, display.width, display.height};
 }
 
@@ -114,7 +116,7 @@ bool NeedsScaledCopy(
     SOverlayEscape escape = {};
     escape.question = EOverlayQuestion::Scaling;
     escape.scaling = {vidPnSourceId, from, to, !format.IsPackedYuv() && !format.IsPlanar(), {},
-        source.GetRows().pitch, format.surfaceFormat};
+        source.GetRows().pitch, Dovr3D::GetBitsPerElement(format.surfaceFormat)};
     return Send(source.GetResource().GetDevice(), escape) == S_OK;
 }
 

@@ -26,8 +26,12 @@ HRESULT MicroStationLayer9::CreateVertexShaderFunc(
     D3DDDIARG_CREATEVERTEXSHADERFUNC* arguments, const UINT* code) {
     const HRESULT result = saved_.pfnCreateVertexShaderFunc(device_, arguments, code);
     for (size_t i = 0; result >= 0 && i < signatures_.size(); ++i) {
-        if (!replaced_[i].recognised && signatures_[i].Matches(arguments->Size, code))
-            replaced_[i].recognised = arguments->ShaderHandle;
+        if (!signatures_[i].Matches(arguments->Size, code))
+            continue;
+        // The last one counts. The replacement of an earlier one is unbound before it goes.
+        SReplaced earlier = std::exchange(replaced_[i], {arguments->ShaderHandle});
+        BindEffectiveShader();
+        Forget(earlier);
     }
     return result;
 }

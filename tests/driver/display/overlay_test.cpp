@@ -15,7 +15,7 @@ std::array<LONG, 4> Edges(const RECT& r) {
 class Overlays : public DeviceTest {
 protected:
     static constexpr RECT kWhole = {0, 0, 32, 16};
-    enum : size_t { kColorMask = 7, kHue = 11, kMode = 19, kIsAnnouncement = 20 };
+    enum : size_t { kColorMask = 7, kHue = 11, kResource = 16, kMode = 19, kIsAnnouncement = 20 };
 
     Overlays() {
         kernel.adapterBlock.SetBit(13, 1);
@@ -26,6 +26,8 @@ protected:
                 std::ranges::copy(std::array{UINT(rotation), 0u, 0u, 108u, 192u}, words + 34);
             if (data.size() == 184 && words[4] == 7)
                 words[32] = pending;
+            if (data.size() == 184 && words[4] == 6)
+                scalingQuestion.assign(words + 20, words + 32);
             return S_OK;
         };
     }
@@ -34,7 +36,9 @@ protected:
         Reopen();
     }
     sim::SResource* CreateSurface() {
-        return device->CreateResource({.format = D3DDDIFMT_X8R8G8B8, .width = 32, .height = 16,
+        return device->CreateResource({.format = D3DDDIFMT_X8R8G8B8,
+            .width = 32,
+            .height = 16,
             .flags = D3DDDI_RESOURCEFLAGS::Overlay});
     }
     D3DKMT_HANDLE AllocationOf(sim::SResource* surface) { return kernel.AllocationsOf(surface)[0]; }
@@ -73,6 +77,7 @@ protected:
 
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
     uint32_t pending = 0;
+    std::vector<uint32_t> scalingQuestion;
     HANDLE overlay = nullptr;
 };
 INSTANTIATE_TEST_SUITE_P(, Overlays, testing::Values(sim::kGeneration7), NameOfGeneration);
@@ -90,6 +95,8 @@ TEST_P(Overlays, WithoutSynchronisationTheKernelGetsTheSourceHoweverItIsStretche
     ASSERT_EQ(Create(first, {10, 20, 74, 52}), S_OK);
     ASSERT_EQ(kernel.OverlayCalls().size(), 4u);
     EXPECT_EQ(kernel.OverlayCalls()[2].privateWords[kIsAnnouncement], 1u);
+    EXPECT_EQ(kernel.OverlayCalls()[2].privateWords[kResource], 0u);
+    EXPECT_NE(LastCall().privateWords[kResource], 0u);
     EXPECT_EQ(LastCall().allocation, AllocationOf(first));
     EXPECT_THAT(Edges(LastCall().destination), ElementsAre(10, 20, 74, 52));
     EXPECT_THAT(std::span(LastCall().privateWords).first(7), ElementsAre(5, 0, 1, 2, 3, 4, 1));
@@ -134,8 +141,12 @@ TEST_P(Overlays, ATurnedDisplayShowsCopiesInTurn) {
     EXPECT_THAT(Edges(LastCall().destination), ElementsAre(20, 150, 36, 182));
     EXPECT_THAT(Edges(LastCall().source), ElementsAre(0, 0, 16, 32));
     const uint64_t draws = kernel.Statistics().draws;
+    const uint32_t waits = kernel.Calls(ECallback::WaitForSemaphores);
     for (int flip = 0; flip < 3; ++flip)
         EXPECT_EQ(Flip(source), S_OK);
+    // Each command waits for the one before. Nothing waits for a copy's surface, which a flip that
+    // failed would never give back.
+    EXPECT_EQ(kernel.Calls(ECallback::WaitForSemaphores), waits + 3);
     EXPECT_EQ(kernel.Statistics().draws, draws + 3);
 
     const auto commands = Commands();
@@ -144,6 +155,25 @@ TEST_P(Overlays, ATurnedDisplayShowsCopiesInTurn) {
     const std::set shown{
         commands[0].second, commands[1].second, commands[2].second, AllocationOf(source)};
     EXPECT_EQ(shown.size(), 4u);
+    Destroy(overlay);
+}
+
+TEST_P(Overlays, ADisplayThatTellsNoRotationIsUpright) {
+    rotation = D3DDDI_ROTATION{};
+    ASSERT_EQ(Create(CreateSurface(), {10, 20, 42, 36}), S_OK);
+    EXPECT_THAT(Edges(LastCall().destination), ElementsAre(10, 20, 42, 36));
+    Destroy(overlay);
+}
+
+TEST_P(Overlays, TheKernelIsAskedWhetherAWideSourceNeedsAScaledCopy) {
+    kernel.adapterBlock.SetBit(1307 / 4, 1307 % 4 * 8);
+    Synchronise();
+    sim::SResource* source = CreateSurface();
+    ASSERT_EQ(Create(source, {10, 20, 74, 52}), S_OK);
+    EXPECT_THAT(
+        scalingQuestion, ElementsAre(0, 0, 0, 32, 16, 10, 20, 74, 52, 1, testing::Ge(128u), 32));
+    EXPECT_NE(LastCall().allocation, AllocationOf(source));
+    EXPECT_THAT(Edges(LastCall().source), ElementsAre(0, 0, 32, 16));
     Destroy(overlay);
 }
 
@@ -162,7 +192,8 @@ TEST_P(Overlays, ACreationThatFailsLeavesNothing) {
     Synchronise();
     sim::SResource* source = CreateSurface();
     const size_t objects = kernel.CountOpenObjects();
-    for (const ECallback kind : {ECallback::Allocate, ECallback::CreateContext, ECallback::CreateOverlay}) {
+    for (const ECallback kind :
+        {ECallback::Allocate, ECallback::CreateContext, ECallback::CreateOverlay}) {
         kernel.FailCallback(kind == ECallback::Allocate ? 3 : 1, kind, E_OUTOFMEMORY, 10);
         EXPECT_LT(Create(source, kWhole), 0);
         EXPECT_TRUE(kernel.StopFailingCallbacks());
@@ -175,6 +206,8 @@ TEST_P(Overlays, ColourControlsComeFromTheRegistryUntilThereIsAnOverlay) {
     using Flags = D3DDDI_OVERLAYCOLORCONTROLSFLAGS;
     platform::SetRegistryValue(
         HKEY_LOCAL_MACHINE, sim::CAdapterBlock::kRegistryKey, "PNXOverlayGamma", 7);
+    kernel.adapterBlock.SetBit(264 / 4, 5); // "\rEGISTRY\MACHINE\"
+    Reopen();
     sim::SResource* source = CreateSurface();
     D3DDDIARG_GETOVERLAYCOLORCONTROLS get = {nullptr, source->handle, {}};
     EXPECT_EQ(device->Call(&Funcs::pfnGetOverlayColorControls, &get), S_OK);

@@ -1,12 +1,12 @@
 // The applications' own shaders are not ours to ship, so the layers are given the signatures of
 // others. For that the driver is linked into this test.
+#include "d3d9/device/device.h"
+#include "dovr3d/shaders/shader_hash.h"
 #include "driver/layers/application_layer.h"
 #include "driver/layers/autocad_layer.h"
 #include "driver/layers/fifa11_layer.h"
 #include "driver/layers/forwarding_layer.h"
 #include "driver/layers/microstation_layer.h"
-#include "d3d9/device/device.h"
-#include "dovr3d/shaders/shader_hash.h"
 #include "driver/open_adapter.h"
 #include "platform/host.h"
 #include "support/driver/driver_test.h"
@@ -34,7 +34,8 @@ protected:
     }
     void RunAs(const std::string& file, const std::string& setting, DWORD value = 1) {
         platform::SetExecutable(R"(C:\Games\)" + file);
-        platform::SetRegistryValue(HKEY_LOCAL_MACHINE, sim::CAdapterBlock::kRegistryKey, setting, value);
+        platform::SetRegistryValue(
+            HKEY_LOCAL_MACHINE, sim::CAdapterBlock::kRegistryKey, setting, value);
     }
     DeviceLayer9* GetLayer() { return LH_D3DDEVICE::FromHandle(device->Handle())->GetLayer(); }
     D3DCOLOR Draw() {
@@ -150,6 +151,15 @@ TEST_P(Layers, TheShaderForTwoLightsDrawsWhatTheApplicationsWould) {
         EXPECT_THAT(DrawWithVertexShader(), IsColour(colour));
         EXPECT_EQ(kernel.Statistics().kernels > kernels, isNewKernel);
     }
+
+    // The same shader made again is the one that is replaced from then on.
+    device->SetVertexShaderConstantI(0, {{3, 0, 1, 0}});
+    UseVertexShader(lighting);
+    EXPECT_THAT(DrawWithVertexShader(), IsColour(0xFFFFFFFF));
+    device->SetVertexShaderConstantI(0, {{2, 1, 1, 0}});
+    const uint64_t kernels = kernel.Statistics().kernels;
+    EXPECT_THAT(DrawWithVertexShader(), IsColour(0xFF00FFFF));
+    EXPECT_GT(kernel.Statistics().kernels, kernels);
     device->DeleteVertexShader(shader);
 }
 
@@ -161,6 +171,7 @@ TEST_P(Layers, ForwardingChangesEveryEntryAndNoResult) {
     const auto hooked = std::bit_cast<CTable>(device->Functions());
     for (size_t entry = 0; entry < plain.size(); ++entry)
         EXPECT_EQ(hooked[entry] == plain[entry], !plain[entry]) << entry;
+    EXPECT_EQ(device->Functions().pfnFlush(nullptr), E_INVALIDARG);
     EXPECT_THAT(Draw(), IsColour(0xFF336699));
 }
 

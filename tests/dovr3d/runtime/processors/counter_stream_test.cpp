@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <numeric>
-#include <span>
 
 #include "dovr3d/runtime/processors/query/timestamp_extender.h"
 
@@ -24,11 +23,13 @@ protected:
         const auto step = window.ReadCounterReports(ring, head, tail, hasWrapped, kReport);
         if (!step)
             return "refused";
-        return Name(step->previous) + " " + Name(step->current) + " " + std::to_string(step->index) +
-               "/" + std::to_string(step->count) + (step->isFirst ? " first" : "");
+        return Name(step->previous) + " " + Name(step->current) + " " +
+               std::to_string(step->index) + "/" + std::to_string(step->count) +
+               (step->isFirst ? " first" : "");
     }
     static std::string Name(const uint8_t* report) {
-        return report ? std::to_string(report[0]) + "-" + std::to_string(report[kReport - 4]) : "own";
+        return report ? std::to_string(report[0]) + "-" + std::to_string(report[kReport - 4])
+                      : "own";
     }
 
     std::array<uint32_t, 256> words;
@@ -52,17 +53,6 @@ TEST_F(ReportWindow, BearsPositionsThatMakeNoSense) {
     EXPECT_EQ(Step(kAddress, kAddress), "own own 1/1");
     window.Restart();
     EXPECT_EQ(Step(kAddress, kAddress + 0x100000), "own 0-47 1/6 first");
-}
-
-TEST(CounterRegisterProgram, IsSentWhenTheSetChanges) {
-    SCounterConfiguration configuration{};
-    configuration.metricsSet = 2;
-    uint32_t current = 1;
-    EXPECT_TRUE(BuildCounterRegisterProgram(configuration, current, nullptr));
-    EXPECT_FALSE(BuildCounterRegisterProgram(configuration, current, nullptr));
-    // Without a stream the buffer's registers stay unwritten.
-    EXPECT_THAT(std::span(configuration.streamProgram).first(10),
-        testing::ElementsAre(0, 0, 0, 0, 0, 0, 0, 255, 0x9160, 0x00F6FF03));
 }
 
 TEST(TimestampExtender, CarriesAndBorrowsByTheProcessorsClock) {

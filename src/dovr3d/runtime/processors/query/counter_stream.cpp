@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "services/metrics/instrumentation_hook.h"
 #include "services/metrics/metrics_overrides.h"
 
 namespace Dovr3D {
@@ -156,6 +157,8 @@ CounterStream::EStatus CounterStream::MapCounterBuffer(bool on) {
 
 bool BuildCounterRegisterProgram(
     SCounterConfiguration& configuration, uint32_t& currentSet, CounterStream* stream) {
+    if (!IsReferenced())
+        return false;
     SStreamProgram program;
     std::memcpy(&program, configuration.streamProgram, sizeof program);
     if (stream) {

@@ -85,6 +85,7 @@ inline constexpr uint32_t kReportTailRegister = 0x2368;
 
 // Completes the configuration with the registers that point the unit at the stream, which may be
 // null, and opens the stream's window anew. True when the hardware must be given the configuration.
+// It does nothing while no tool has asked for the counters.
 bool BuildCounterRegisterProgram(
     SCounterConfiguration& configuration, uint32_t& currentSet, CounterStream* stream);
 

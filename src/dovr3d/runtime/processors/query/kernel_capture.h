@@ -2,8 +2,8 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
-#include <span>
 
 namespace Dovr3D {
 
@@ -16,6 +16,18 @@ struct SCapturedKernel {
 };
 static_assert(sizeof(SCapturedKernel) == 16);
 
+// As the tool reads it, on every generation.
+struct SCapturedKernels {
+    SCapturedKernel vertex;
+    SCapturedKernel hull;
+    SCapturedKernel domain;
+    SCapturedKernel geometry;
+    std::array<SCapturedKernel, 3> pixel; // by rising width
+    SCapturedKernel compute;
+    SCapturedKernel reserved[2];
+};
+static_assert(sizeof(SCapturedKernels) == 160 && offsetof(SCapturedKernels, geometry) == 48);
+
 // It owns the copies.
 class CKernelCapture {
 public:
@@ -25,16 +37,12 @@ public:
 
     // Of the programs of the last validation. Answers a result word.
     uint32_t Capture(CContext& context);
-    // Vertex, geometry and the three of the pixel stage; from generation 7 on also hull, domain and
-    // compute.
-    std::span<const SCapturedKernel> GetKernels() const { return {kernels_.data(), count_}; }
+    const SCapturedKernels& GetKernels() const { return kernels_; }
 
 private:
     void Clear();
-    bool Add(const uint8_t* code, uint32_t startAddress, uint32_t size);
 
-    std::array<SCapturedKernel, 8> kernels_{};
-    uint32_t count_ = 0;
+    SCapturedKernels kernels_;
 };
 
 } // namespace Dovr3D

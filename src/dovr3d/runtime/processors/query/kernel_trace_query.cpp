@@ -156,7 +156,10 @@ uint32_t DispatchKernelTrace(
 
     const uint32_t result = ValidateAndDispatch(context, x, y, z);
     context.GetCommandTransport()->Flush();
+    // The record must not keep the trace's buffer alive.
+    state.BindInstrumentationUav(nullptr);
     spare->vorn7.kernelTrace = nullptr;
+    state.SetStatisticsEnable(true);
     state.SetCurrentRecord(previous);
     return result;
 }

@@ -1,5 +1,7 @@
 #include "dovr3d/runtime/processors/query/query_processor.h"
 
+#include <algorithm>
+
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/processors/query/counter_set_query.h"
 #include "dovr3d/runtime/processors/query/kernel_trace_query.h"
@@ -35,15 +37,27 @@ bool CPublicQueryProcessor::IsGeneration7Processor() const {
     return context_.GetGeneration() > kGeneration6;
 }
 
-bool CPublicQueryProcessor::IsPerfCounterTypeSupported(EQueryType type) const {
-    if (!context_.GetStateProcessor()->GetCapabilities().hasPerformanceCounters)
-        return false;
-    if (type == ToolValues || type == KernelCapture)
-        return true;
+bool CPublicQueryProcessor::MapResults() {
+    return !heap_ || heap_->MapPages();
+}
+
+bool CPublicQueryProcessor::UnmapResults() {
+    return !heap_ || heap_->UnmapPages();
+}
+
+std::span<const EQueryType> CPublicQueryProcessor::GetCounterTypes() const {
+    static constexpr EQueryType kVorn6[] = {Vorn6Counters, Vorn6Counters + 1, Vorn6Counters + 2,
+        Vorn6Counters + 3, Vorn6Overrides, ToolValues, KernelCapture};
+    static constexpr EQueryType kVorn7[] = {Vorn7Counters, Vorn7Counters + 1, Vorn7Counters + 2,
+        Vorn7Counters + 3, Vorn7Overrides, ToolValues, KernelTrace, KernelCapture};
     if (IsGeneration7Processor())
-        return type - Vorn7Counters < kCounterSetCount || type == Vorn7Overrides ||
-               type == KernelTrace;
-    return type - Vorn6Counters < kCounterSetCount || type == Vorn6Overrides;
+        return kVorn7;
+    return kVorn6;
+}
+
+bool CPublicQueryProcessor::IsPerfCounterTypeSupported(EQueryType type) const {
+    return context_.GetStateProcessor()->GetCapabilities().hasPerformanceCounters &&
+           std::ranges::count(GetCounterTypes(), type);
 }
 
 CPrivateQuery* CPublicQueryProcessor::NewQuery(EQueryType type) {
@@ -113,6 +127,8 @@ uint32_t CPublicQueryProcessor::GetQueryData(
     CPrivateResourceManager& resources = *context_.GetResourceManager();
     if (!resources.IsSubmitted(query.GetSequence()))
         return wait == EQueryWait::Poll ? kStillRunning : kOutOfBatchSpace;
+    if (query.GetBlock() && !query.GetBlock()->GetCpuAddress())
+        return kInvalidRequest;
     const bool isComplete = wait == EQueryWait::Wait
                                 ? resources.WaitForSequence(query.GetSequence())
                                 : resources.IsSequenceComplete(query.GetSequence());

@@ -5,8 +5,8 @@
 // kOutOfBatchSpace the caller flushes and asks again.
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <span>
 
 #include "containers/allocator.h"
 #include "containers/object.h"
@@ -54,7 +54,14 @@ public:
     // `value` false the other way round. Generation 6 has no predicate and writes nothing.
     uint32_t WritePredicate(CPrivateQuery& query, bool value);
 
+    // The blocks are mapped from the start; while they aren't, no result can be read. False when a
+    // page refuses.
+    bool MapResults();
+    bool UnmapResults();
+
     bool IsGeneration7Processor() const;
+    // The tools' types that this generation has, whether or not its counters can be used.
+    std::span<const EQueryType> GetCounterTypes() const;
     bool IsPerfCounterTypeSupported(EQueryType type) const;
 
     // ---- For the queries
