@@ -27,7 +27,7 @@ enum : uint32_t {
 
 CAdapterBlock::CAdapterBlock(uint32_t generation) {
     SetBuildNumber(2795);
-    SetValueAt(kProductAt, generation + 4);
+    SetValueAt(kProductAt, generation + 3); // 11, 12 and 13
     SetValueAt(kDisplayGenerationAt, generation);
     SetValueAt(kGenerationAt, generation);
     SetValueAt(kModelAt, kLargerModel);

@@ -95,7 +95,6 @@ void EncodeAvcPicture(benchmark::State& state) {
     const CDiskWithKernels disk;
     sim::CKernelMode kernel(sim::kGeneration6);
     kernel.execution = sim::EExecution::Discarding;
-    kernel.adapterBlock.SetValueAt(8, 11);
     for (const auto flag : {EAdapterFlag::AvcEncode, EAdapterFlag::SuperHme})
         kernel.adapterBlock.SetBit(uint32_t(flag) / 32, uint32_t(flag) % 32, true);
     sim::CAdapter adapter(kernel, {}, OpenAdapter);
@@ -130,7 +129,6 @@ void EncodeMpeg2Picture(benchmark::State& state) {
     const CDiskWithKernels disk;
     sim::CKernelMode kernel(sim::kGeneration7);
     kernel.execution = sim::EExecution::Discarding;
-    kernel.adapterBlock.SetValueAt(8, 12);
     kernel.adapterBlock.SetBit(kFlag / 32, kFlag % 32, true);
     sim::CAdapter adapter(kernel, {}, OpenAdapter);
     sim::CDevice device(adapter);

@@ -36,8 +36,8 @@ TEST_P(MediaBatches, BeginWithTheirHeaderAndListEachAllocationOnce) {
     ASSERT_EQ(commands.Submit(), S_OK);
 
     ASSERT_EQ(Sent().size(), 1u);
-    // The product of generation 7 is the one that wants the size of the tail twice.
-    const bool isRepeated = GetParam() == sim::kGeneration7;
+    // The product of generation 7.5 is the one that wants the size of the tail twice.
+    const bool isRepeated = GetParam() == sim::kGeneration7_5;
     EXPECT_THAT(
         std::span(Sent()[0].words).first(4), ElementsAre(isRepeated ? 0x00110AEB : 0x00010AEB,
                                                  isRepeated ? 0x1004 : 4, 0xA000, 0x00056123));

@@ -12,8 +12,6 @@ DecodeTest::DecodeTest() {
         SetFlag(flag);
     for (auto flag = uint32_t(DecodesToNv12); flag <= uint32_t(DecodeMpeg2Vld); ++flag)
         SetFlag(EAdapterFlag{flag});
-    // The products that generations 6, 7 and 7.5 are.
-    kernel.adapterBlock.SetValueAt(8, GetParam() + 3);
 }
 
 HRESULT DecodeTest::CreateDecoder(const GUID& guid, UINT width, UINT height, UINT bitstreamRaw) {

@@ -11,8 +11,6 @@ EncodeTest::EncodeTest() {
     kernel.keepsSubmissions = true;
     for (const EAdapterFlag flag : {VideoEngineContext, MultiFormatEngine, AvcEncode, Mpeg2Encode})
         SetFlag(flag);
-    // The products that generations 6, 7 and 7.5 are.
-    kernel.adapterBlock.SetValueAt(8, GetParam() + 3);
 
     static const std::vector<uint8_t> kPlain = MakeEncoderKernelTable();
     static const std::vector<uint8_t> kSigned = Sign(kPlain);

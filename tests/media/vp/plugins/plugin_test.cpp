@@ -102,7 +102,6 @@ protected:
         script = {};
         script.filters[0x77].arguments = {Value(1, kDpiConstant, 5)};
         SetFlag(EAdapterFlag::FilterPlugins);
-        kernel.adapterBlock.SetValueAt(offsetof(SAdapterInfo, platform), GetParam() + 3);
         Install({"filter.dll"});
         Open();
         request.target = Layer(EMediaFormat::X8R8G8B8, 128, 64);
