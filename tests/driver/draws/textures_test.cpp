@@ -177,6 +177,28 @@ TEST_P(Textures, AreReadAsSrgbOnRequest) {
     EXPECT_EQ(Draw(), 0xFF808080);
 }
 
+TEST_P(Textures, WithFourBitsOfLuminanceGoThroughTheGreyPalette) {
+    sim::SResource* texture = device->CreateTexture(2, 1, 1, D3DDDIFMT_A4L4);
+    device->Write(texture, std::array<BYTE, 2>{0xF1, 0x8C});
+    device->SetTexture(0, texture);
+    EXPECT_EQ(Draw(), 0xFF111111);
+    // It is not loaded again for the next batch, nor after a blit.
+    device->Blt(Levels({kRed}), device->CreateRenderTarget(2, 2));
+    EXPECT_EQ(SampleAt(0.75f), 0x88CCCCCC);
+}
+
+TEST_P(Textures, GiveFourTexelsAtOnceOnRequest) {
+    sim::SResource* texture = device->CreateTexture(2, 2, 1, D3DDDIFMT_R32F);
+    device->Write(texture, std::array{0.2f, 0.4f, 0.6f, 0.8f});
+    device->SetTexture(0, texture);
+    SampleWithShader(0);
+    const auto channels = [&] { return std::bit_cast<std::array<BYTE, 4>>(SampleAt(0.5f)); };
+    Set(D3DTSS_MIPMAPLODBIAS, FourCc("GET4"));
+    EXPECT_THAT(channels(), testing::UnorderedElementsAre(51, 102, 153, 204));
+    Set(D3DTSS_MIPMAPLODBIAS, FourCc("GET1"));
+    EXPECT_EQ(channels()[2], 204);
+}
+
 TEST_P(Textures, LeaveOutTheirKeyColourOnAnyStage) {
     Set(D3DTSS_COLOROP, D3DTOP_SELECTARG2);
     device->SetTextureStageState(1, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
