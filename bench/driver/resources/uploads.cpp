@@ -43,10 +43,14 @@ void DiscardingLock(benchmark::State& state) {
     SMachine machine;
     sim::CDevice& device = machine.device;
     sim::SResource* buffer = device.CreateVertexBuffer(machine.bytes, Usage::Dynamic);
+    const D3DDDIARG_COLORFILL fill = {
+        device.CreateRenderTarget(1, 1)->handle, 0, {0, 0, 1, 1}, 0, 0};
     Measure(state, [&] {
         std::memcpy(
             device.Lock(buffer, 0, D3DDDI_LOCKFLAGS::Discard).bytes, machine.bytes.data(), kSize);
         device.Unlock(buffer);
+        // Discarded memory comes back only when a batch has run.
+        device.Call(&D3DDDI_DEVICEFUNCS::pfnColorFill, &fill);
         device.Flush();
     });
 }
