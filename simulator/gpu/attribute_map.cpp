@@ -17,7 +17,8 @@ float Wrapped(float difference) {
 } // namespace
 
 CAttributeMap::CAttributeMap(const SDrawContext& context) {
-    const SDrawContext::Words& w = context.Get(context.IsSixth() ? ECommand::ConfigureRasterizer : ECommand::MapPixelInputs);
+    const SDrawContext::Words& w =
+        context.Get(context.IsSixth() ? ECommand::ConfigureRasterizer : ECommand::MapPixelInputs);
     control_ = w[1];
     entries_ = &w[context.IsSixth() ? 8 : 2];
     if (Bits(control_, 27, 22) > 32)
@@ -37,7 +38,8 @@ Vector4 CAttributeMap::Value(uint32_t attribute, const Vertex& vertex) const {
     return value;
 }
 
-std::vector<SAttribute> CAttributeMap::SetUp(const SPrimitive& primitive, const Vertex& provoking) const {
+std::vector<SAttribute> CAttributeMap::SetUp(
+    const SPrimitive& primitive, const Vertex& provoking) const {
     const bool isPoint = primitive.shape == EShape::Point;
     std::vector<SAttribute> attributes(Bits(control_, 27, 22));
     for (uint32_t i = 0; i < attributes.size(); ++i) {
@@ -50,9 +52,11 @@ std::vector<SAttribute> CAttributeMap::SetUp(const SPrimitive& primitive, const 
         attribute.base = Value(i, isFlat ? provoking : *primitive.vertices[0]);
         if (isFlat || isPoint)
             continue;
-        const Vector4 second = Value(i, *primitive.vertices[1]), third = Value(i, *primitive.vertices[2]);
+        const Vector4 second = Value(i, *primitive.vertices[1]),
+                      third = Value(i, *primitive.vertices[2]);
         for (uint32_t channel = 0; channel < 4; ++channel) {
-            const bool wraps = i < kMappedAttributes && Bit(entries_[kWrapMasks + i / 8], 4 * (i % 8) + channel);
+            const bool wraps =
+                i < kMappedAttributes && Bit(entries_[kWrapMasks + i / 8], 4 * (i % 8) + channel);
             const auto step = [&](const Vector4& to) {
                 const float difference = to[channel] - attribute.base[channel];
                 return wraps ? Wrapped(difference) : difference;

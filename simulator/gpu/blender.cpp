@@ -7,7 +7,14 @@ namespace {
 
 enum EOperation : uint32_t { kAdd, kSubtract, kReverseSubtract, kLeast, kGreatest };
 enum EFactor : uint32_t {
-    kOne = 1, kSourceColour, kSourceAlpha, kTargetAlpha, kTargetColour, kSaturatedAlpha, kConstantColour, kConstantAlpha,
+    kOne = 1,
+    kSourceColour,
+    kSourceAlpha,
+    kTargetAlpha,
+    kTargetColour,
+    kSaturatedAlpha,
+    kConstantColour,
+    kConstantAlpha,
     kOneMinus = 16,
 };
 
@@ -31,9 +38,10 @@ uint32_t CBlender::CoverageOf(float alpha, uint32_t samples) const {
     const float saturated = Clamp(alpha, 0.0f, 1.0f);
     if (Bit(state_[1], 16)) {
         const uint32_t function = Bits(state_[1], 15, 13);
-        const bool passes = Bit(colourState_[0], 0)
-            ? Holds(function, alpha, AsFloat(colourState_[1]))
-            : Holds(function, uint32_t(saturated * 255 + 0.5f), Bits(colourState_[1], 7, 0));
+        const bool passes =
+            Bit(colourState_[0], 0)
+                ? Holds(function, alpha, AsFloat(colourState_[1]))
+                : Holds(function, uint32_t(saturated * 255 + 0.5f), Bits(colourState_[1], 7, 0));
         if (!passes)
             return 0;
     }
@@ -49,19 +57,29 @@ Vector4 CBlender::Clamped(Vector4 colour) const {
     return colour;
 }
 
-float CBlender::Factor(uint32_t code, uint32_t channel, const Vector4& source, const Vector4& destination) const {
+float CBlender::Factor(
+    uint32_t code, uint32_t channel, const Vector4& source, const Vector4& destination) const {
     if (code > kOneMinus)
         return 1 - Factor(code - kOneMinus, channel, source, destination);
     switch (code) {
-    case kOne: return 1;
-    case kSourceColour: return source[channel];
-    case kSourceAlpha: return source[3];
-    case kTargetAlpha: return destination[3];
-    case kTargetColour: return destination[channel];
-    case kSaturatedAlpha: return channel == 3 ? 1 : std::min(source[3], 1 - destination[3]);
-    case kConstantColour: return constant_[channel];
-    case kConstantAlpha: return constant_[3];
-    default: Refuse("blend factor ", code);
+    case kOne:
+        return 1;
+    case kSourceColour:
+        return source[channel];
+    case kSourceAlpha:
+        return source[3];
+    case kTargetAlpha:
+        return destination[3];
+    case kTargetColour:
+        return destination[channel];
+    case kSaturatedAlpha:
+        return channel == 3 ? 1 : std::min(source[3], 1 - destination[3]);
+    case kConstantColour:
+        return constant_[channel];
+    case kConstantAlpha:
+        return constant_[3];
+    default:
+        Refuse("blend factor ", code);
     }
 }
 
@@ -74,14 +92,26 @@ Vector4 CBlender::Blend(const Vector4& source, const Vector4& destination) const
             const float factor = Factor(code, i, source, destination);
             return factor == 0 ? 0 : factor * value;
         };
-        const float a = weighed(Bits(rule, 9, 5), source[i]), b = weighed(Bits(rule, 4, 0), destination[i]);
+        const float a = weighed(Bits(rule, 9, 5), source[i]),
+                    b = weighed(Bits(rule, 4, 0), destination[i]);
         switch (Bits(rule, 13, 11)) {
-        case kAdd: result[i] = a + b; break;
-        case kSubtract: result[i] = a - b; break;
-        case kReverseSubtract: result[i] = b - a; break;
-        case kLeast: result[i] = std::min(a, b); break;
-        case kGreatest: result[i] = std::max(a, b); break;
-        default: Refuse("blend operation ", Bits(rule, 13, 11));
+        case kAdd:
+            result[i] = a + b;
+            break;
+        case kSubtract:
+            result[i] = a - b;
+            break;
+        case kReverseSubtract:
+            result[i] = b - a;
+            break;
+        case kLeast:
+            result[i] = std::min(a, b);
+            break;
+        case kGreatest:
+            result[i] = std::max(a, b);
+            break;
+        default:
+            Refuse("blend operation ", Bits(rule, 13, 11));
         }
     }
     return result;
@@ -92,7 +122,8 @@ void CBlender::Write(STexel sample, Vector4 colour) const {
     if (target_.type == ESurfaceType::None || sample.x >= target_.Width(sample.level) ||
         sample.y >= target_.Height(sample.level) || sample.slice >= target_.Slices(sample.level))
         return;
-    const uint32_t blocked = Bit(state_[1], 26) | Bit(state_[1], 25) << 1 | Bit(state_[1], 24) << 2 | Bit(state_[1], 27) << 3;
+    const uint32_t blocked = Bit(state_[1], 26) | Bit(state_[1], 25) << 1 |
+                             Bit(state_[1], 24) << 2 | Bit(state_[1], 27) << 3;
     if (blocked == 0xF)
         return;
     target_.ResolveFastClear(sample.x, sample.y);
@@ -111,9 +142,11 @@ void CBlender::CheckAuxiliary() const {
 void CBlender::FastClear(uint32_t x, uint32_t y) const {
     CheckAuxiliary();
     const SPoint block = target_.ClearBlock();
-    const SPoint blocks = target_.samples == 1 ? SPoint{8, 16} : SPoint{target_.samples == 4 ? 8u : 2u, 2};
+    const SPoint blocks =
+        target_.samples == 1 ? SPoint{8, 16} : SPoint{target_.samples == 4 ? 8u : 2u, 2};
     for (uint32_t i = 0; i < blocks.x * blocks.y; ++i)
-        target_.MarkFastCleared((x * blocks.x + i % blocks.x) * block.x, (y * blocks.y + i / blocks.x) * block.y);
+        target_.MarkFastCleared(
+            (x * blocks.x + i % blocks.x) * block.x, (y * blocks.y + i / blocks.x) * block.y);
 }
 
 void CBlender::Resolve(uint32_t x, uint32_t y) const {

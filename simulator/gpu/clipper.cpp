@@ -28,13 +28,17 @@ std::array<uint32_t, 16> SeventhViewport(const SDrawContext& context) {
 std::array<float, 6> TransformOf(const SDrawContext& context) {
     if (!context.IsSixth())
         return FloatsOf<6>(SeventhViewport(context), 0);
-    return FloatsOf<6>(context.DynamicState<8>(context.Get(ECommand::PointToViewports, 2)[0], 0, "the viewport"), 0);
+    return FloatsOf<6>(
+        context.DynamicState<8>(context.Get(ECommand::PointToViewports, 2)[0], 0, "the viewport"),
+        0);
 }
 
 std::array<float, 4> GuardBandOf(const SDrawContext& context) {
     if (!context.IsSixth())
         return FloatsOf<4>(SeventhViewport(context), 8);
-    return FloatsOf<4>(context.DynamicState<4>(context.Get(ECommand::PointToViewports, 1)[0], 0, "the guard band"), 0);
+    return FloatsOf<4>(
+        context.DynamicState<4>(context.Get(ECommand::PointToViewports, 1)[0], 0, "the guard band"),
+        0);
 }
 
 } // namespace
@@ -72,7 +76,8 @@ void CClipper::AddSides(const std::array<float, 4>& bounds, bool cuts) {
     planes_.push_back({.factors = {0, -1, 0, bounds[3]}, .cuts = cuts});
 }
 
-double CClipper::DistanceOf(const SPlane& plane, const SWeighted& point, const SPrimitive& primitive) {
+double CClipper::DistanceOf(
+    const SPlane& plane, const SWeighted& point, const SPrimitive& primitive) {
     double sum = plane.constant;
     if (plane.distance < 0) {
         for (uint32_t i = 0; i < 4; ++i)
@@ -81,12 +86,16 @@ double CClipper::DistanceOf(const SPlane& plane, const SWeighted& point, const S
     }
     const double weights[] = {1 - point.u - point.v, point.u, point.v};
     for (uint32_t i = 0; i < 3; ++i)
-        sum += weights[i] * RowOf(*primitive.vertices[i], kFirstDistanceRow + plane.distance / 4)[plane.distance % 4];
+        sum += weights[i] * RowOf(*primitive.vertices[i],
+                                kFirstDistanceRow + plane.distance / 4)[plane.distance % 4];
     return sum;
 }
 
-void CClipper::Cut(const SPlane& plane, std::vector<SWeighted>& points, const SPrimitive& primitive) {
-    const auto isInside = [&](const SWeighted& point) { return DistanceOf(plane, point, primitive) >= 0; };
+void CClipper::Cut(
+    const SPlane& plane, std::vector<SWeighted>& points, const SPrimitive& primitive) {
+    const auto isInside = [&](const SWeighted& point) {
+        return DistanceOf(plane, point, primitive) >= 0;
+    };
     const size_t inside = std::ranges::count_if(points, isInside);
     if (!inside)
         points.clear();
@@ -136,7 +145,8 @@ std::vector<SCorner> CClipper::Clip(const SPrimitive& primitive) const {
     }
     if (Bit(words_[1], 10)) {
         ++context_.counters.clipperRuns;
-        context_.counters.clipperPrimitives += points.size() > 2 ? points.size() - 2 : !points.empty();
+        context_.counters.clipperPrimitives +=
+            points.size() > 2 ? points.size() - 2 : !points.empty();
     }
     std::vector<SCorner> corners;
     for (const SWeighted& point : points)

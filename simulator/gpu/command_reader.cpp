@@ -37,9 +37,13 @@ uint32_t AddressWordOf(ECommand kind) {
     switch (kind) {
     case ECommand::SaveCounterReport:
         return 1;
-    case ECommand::FlushAndWrite: case ECommand::WriteMemory: case ECommand::SaveRegister:
-    case ECommand::RestoreRegister: case ECommand::BindDepthBuffer:
-    case ECommand::BindStencilBuffer: case ECommand::BindHierarchicalDepth:
+    case ECommand::FlushAndWrite:
+    case ECommand::WriteMemory:
+    case ECommand::SaveRegister:
+    case ECommand::RestoreRegister:
+    case ECommand::BindDepthBuffer:
+    case ECommand::BindStencilBuffer:
+    case ECommand::BindHierarchicalDepth:
         return 2;
     default:
         return 0;
@@ -85,7 +89,8 @@ private:
     static uint32_t LengthOf(const SForm& form, std::span<const uint32_t> words) {
         if (form.words == 1)
             return 1;
-        const uint32_t length = Bits(words[0], form.kind == ECommand::DeclareStreamOutputs ? 8 : 7, 0) + 2;
+        const uint32_t length =
+            Bits(words[0], form.kind == ECommand::DeclareStreamOutputs ? 8 : 7, 0) + 2;
         if (form.kind == ECommand::StagedTable)
             return length + (words.size() > 1 ? Bits(words[1], 31, 16) : 0);
         return length + (form.kind == ECommand::StagedSurface ? 8 : 0);
@@ -113,7 +118,8 @@ private:
         if (program_.commands.empty())
             return nullptr;
         const SCommand& last = program_.commands.back();
-        const bool isStaged = last.kind == ECommand::StagedTable || last.kind == ECommand::StagedSurface;
+        const bool isStaged =
+            last.kind == ECommand::StagedTable || last.kind == ECommand::StagedSurface;
         return last.IsRecord() && !isStaged ? &last : nullptr;
     }
 
@@ -127,7 +133,8 @@ private:
             Refuse("entry ", index, " is not in the allocation list");
         const SListedMemory& memory = (*allocations_)[index];
         if (uint64_t{offset} + size > memory.bytes.size())
-            Refuse(size, " bytes at ", offset, " lie outside entry ", index, " of ", memory.bytes.size(), " bytes");
+            Refuse(size, " bytes at ", offset, " lie outside entry ", index, " of ",
+                memory.bytes.size(), " bytes");
         return memory.address + offset;
     }
 
@@ -192,7 +199,8 @@ private:
         if (words.empty())
             return;
         if (offset < kFirstLocalOffset || offset + words.size_bytes() > program_.localArea.size())
-            Refuse("offset ", offset, " lies outside the ", program_.localArea.size(), " bytes that the batch reserves");
+            Refuse("offset ", offset, " lies outside the ", program_.localArea.size(),
+                " bytes that the batch reserves");
         std::memcpy(&program_.localArea[offset], words.data(), words.size_bytes());
     }
 
@@ -228,7 +236,8 @@ std::string List(std::span<const SCommand> commands) {
         text += piece;
         for (size_t i = 0; i < command.words.size(); ++i) {
             const int indent = i && i % kWordsInLine == 0 ? 32 : 0;
-            std::snprintf(piece, sizeof piece, "%s%*s %08X", indent ? "\n" : "", indent, "", command.words[i]);
+            std::snprintf(piece, sizeof piece, "%s%*s %08X", indent ? "\n" : "", indent, "",
+                command.words[i]);
             text += piece;
         }
         text += '\n';

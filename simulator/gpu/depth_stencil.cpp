@@ -15,14 +15,22 @@ const SFormat& DepthFormat(uint32_t format, bool isSixth) {
 
 uint32_t Changed(uint32_t operation, uint32_t value, uint32_t reference) {
     switch (operation) {
-    case 0: return value;
-    case 1: return 0;
-    case 2: return reference;
-    case 3: return std::min(value + 1, 255u);
-    case 4: return value ? value - 1 : 0;
-    case 5: return value + 1;
-    case 6: return value - 1;
-    default: return ~value;
+    case 0:
+        return value;
+    case 1:
+        return 0;
+    case 2:
+        return reference;
+    case 3:
+        return std::min(value + 1, 255u);
+    case 4:
+        return value ? value - 1 : 0;
+    case 5:
+        return value + 1;
+    case 6:
+        return value - 1;
+    default:
+        return ~value;
     }
 }
 
@@ -44,8 +52,10 @@ CDepthStencil::CDepthStencil(const SDrawContext& context, EDepthOperation operat
 
     const uint32_t colourState = context.ColourState()[0];
     references_ = {Bits(colourState, 23, 16), Bits(colourState, 31, 24)};
-    const uint32_t pointer = isSixth ? context.Get(ECommand::PointToViewports, 3)[0] : context.Get(ECommand::PointToDepthRanges)[1];
-    range_ = std::bit_cast<std::array<float, 2>>(context.DynamicState<2>(pointer, 0, "the depth range"));
+    const uint32_t pointer = isSixth ? context.Get(ECommand::PointToViewports, 3)[0]
+                                     : context.Get(ECommand::PointToDepthRanges)[1];
+    range_ =
+        std::bit_cast<std::array<float, 2>>(context.DynamicState<2>(pointer, 0, "the depth range"));
 }
 
 void CDepthStencil::DescribeBuffers() {
@@ -151,7 +161,8 @@ bool CDepthStencil::Test(STexel sample, double z, bool isBackFace) const {
     if (depth_.type == ESurfaceType::None || sample.x >= depth_.Width(sample.level) ||
         sample.y >= depth_.Height(sample.level) || sample.slice >= depth_.Slices(sample.level))
         return true;
-    if (operation_ == EDepthOperation::Resolve || operation_ == EDepthOperation::HierarchicalResolve) {
+    if (operation_ == EDepthOperation::Resolve ||
+        operation_ == EDepthOperation::HierarchicalResolve) {
         if (operation_ == EDepthOperation::Resolve)
             StoreDepth(sample, LoadDepth(sample));
         else if (clearBitsInRow_)
@@ -172,9 +183,12 @@ bool CDepthStencil::Test(STexel sample, double z, bool isBackFace) const {
 
     const bool passesStencil = Holds(Bits(rules, 14, 12), reference & testMask, value & testMask);
     const bool passes = passesStencil && TestDepth(sample, z);
-    const uint32_t operation = passes ? Bits(rules, 5, 3) : passesStencil ? Bits(rules, 8, 6) : Bits(rules, 11, 9);
+    const uint32_t operation = passes          ? Bits(rules, 5, 3)
+                               : passesStencil ? Bits(rules, 8, 6)
+                                               : Bits(rules, 11, 9);
     if (writesStencil_ && operation)
-        *memory.Write(offset, 1) = (value & ~writeMask) | (Changed(operation, value, reference) & writeMask);
+        *memory.Write(offset, 1) =
+            (value & ~writeMask) | (Changed(operation, value, reference) & writeMask);
     return passes;
 }
 

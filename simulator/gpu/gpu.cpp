@@ -25,27 +25,32 @@ void CheckPipeline(const SDrawContext& context) {
         Refuse("the 3D pipeline is not selected");
     if (context.IsSixth())
         return;
-    if (Bit(context.Get(ECommand::ConfigureHullStage)[2], 31) || Bit(context.Get(ECommand::ConfigureTessellator)[1], 0) ||
-        Bit(context.Get(ECommand::ConfigureDomainStage)[5], 0) || Bit(context.Get(ECommand::ConfigureStreamOutput)[1], 31))
+    if (Bit(context.Get(ECommand::ConfigureHullStage)[2], 31) ||
+        Bit(context.Get(ECommand::ConfigureTessellator)[1], 0) ||
+        Bit(context.Get(ECommand::ConfigureDomainStage)[5], 0) ||
+        Bit(context.Get(ECommand::ConfigureStreamOutput)[1], 31))
         Refuse("tessellation or stream output is on");
 }
 
 } // namespace
 
 CGpu::CGpu(uint32_t generation, SStatistics& statistics, const CKernelCache::Listener& onListing)
-    : statistics_(statistics), onListing_(onListing), state_(generation), kernels_(generation, statistics, onListing) {}
+    : statistics_(statistics), onListing_(onListing), state_(generation),
+      kernels_(generation, statistics, onListing) {}
 
 std::vector<std::string> CGpu::Run(const SBatch& batch) {
     SProgram program = ReadBatch(batch, state_.Generation());
     if (onListing_)
-        onListing_("batch of " + std::to_string(4 * batch.words.size()) + " bytes:\n" + List(program.commands));
+        onListing_("batch of " + std::to_string(4 * batch.words.size()) + " bytes:\n" +
+                   List(program.commands));
     const CMemory memory(batch, program.localArea);
     std::vector<std::string> refusals;
     for (const SCommand& command : program.commands) {
         try {
             Execute(command, memory);
         } catch (const eu::CRefusal& refusal) {
-            refusals.push_back(std::string(NameOf(command.kind)) + " at byte " + std::to_string(command.offset) + ": " + refusal.what());
+            refusals.push_back(std::string(NameOf(command.kind)) + " at byte " +
+                               std::to_string(command.offset) + ": " + refusal.what());
         }
     }
     return refusals;
@@ -82,8 +87,9 @@ void CGpu::Execute(const SCommand& command, const CMemory& memory) {
 void CGpu::Flush(const std::vector<uint32_t>& w, const CMemory& memory) const {
     const uint32_t write = Bits(w[1], 15, 14);
     if (write != kNothing) {
-        memory.Store(Above(w[2], 3),
-            write == kValue ? Join(w[3], w[4]) : write == kPassedSamples ? counters_.passedSamples : Time());
+        memory.Store(Above(w[2], 3), write == kValue           ? Join(w[3], w[4])
+                                     : write == kPassedSamples ? counters_.passedSamples
+                                                               : Time());
     }
 }
 
@@ -137,7 +143,8 @@ void CGpu::Draw(const SCommand& command, const CMemory& memory) {
             vertices[i] = fetch.Fetch(distinct[i], instance);
         vertexStage.Shade(vertices);
         for (const SPrimitive& primitive : primitives) {
-            for (const SPrimitive& piece : geometryStage ? geometryStage->Shade(primitive) : std::vector{primitive})
+            for (const SPrimitive& piece :
+                geometryStage ? geometryStage->Shade(primitive) : std::vector{primitive})
                 rasterizer.Draw(piece);
         }
         if (Bit(context.Get(ECommand::CountVertexFetch)[0], 0)) {

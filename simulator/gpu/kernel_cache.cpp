@@ -14,7 +14,8 @@ Registers RegistersOf(const eu::SInstruction& in, const eu::SOperand& operand) {
     if (operand.file != eu::EFile::General || operand.isNull || operand.isIndirect)
         return registers;
     for (uint32_t lane = 0; lane < std::min(in.laneCount, eu::kMaxLanes); ++lane) {
-        if (const uint32_t number = operand.offset[lane] / eu::kRegisterSize; number < registers.size())
+        if (const uint32_t number = operand.offset[lane] / eu::kRegisterSize;
+            number < registers.size())
             registers.set(number);
     }
     return registers;
@@ -26,7 +27,8 @@ Registers WrittenBy(const eu::SInstruction& in) {
     if (in.opcode->shape != eu::EShape::Send) {
         const Registers written = RegistersOf(in, in.destination);
         // Some functions have a second result behind the first.
-        return in.opcode->code == eu::EOpcode::Math ? written | written << 1 | written << 2 : written;
+        return in.opcode->code == eu::EOpcode::Math ? written | written << 1 | written << 2
+                                                    : written;
     }
     const bool isLengthKnown = in.sources[1].file == eu::EFile::Immediate;
     const uint32_t length = isLengthKnown ? Bits(in.immediate[0], 24, 20) : 8;
@@ -46,7 +48,8 @@ void FindPayload(SKernel& kernel) {
         if (shape == eu::EShape::Branch)
             written = writtenAnywhere;
         const bool computes = (shape == eu::EShape::Compute || shape == eu::EShape::ThreeSources) &&
-            in.opcode->code != eu::EOpcode::Mov && in.opcode->code != eu::EOpcode::Sel;
+                              in.opcode->code != eu::EOpcode::Mov &&
+                              in.opcode->code != eu::EOpcode::Sel;
         for (uint32_t source = 0; computes && source < in.sources.size(); ++source) {
             const Registers expected = RegistersOf(in, in.sources[source]) & ~written;
             while ((expected >> kernel.payloadRegisters).any()) {
@@ -74,7 +77,8 @@ SKernel& CKernelCache::Find(const CMemory& memory, uint32_t address, const char*
     ++statistics_.kernels;
     if (onListing_) {
         std::ostringstream text;
-        text << stage << " kernel at " << std::hex << address << ":\n" << kernel->machine.GetKernel().ListAll();
+        text << stage << " kernel at " << std::hex << address << ":\n"
+             << kernel->machine.GetKernel().ListAll();
         onListing_(text.str());
     }
     return *kernel;

@@ -6,7 +6,8 @@
 namespace sim {
 
 void SRegion::RefuseOutside(uint64_t offset) const {
-    Refuse("byte ", offset, " of ", name, " lies outside its allocation, which ends after ", bytes.size());
+    Refuse("byte ", offset, " of ", name, " lies outside its allocation, which ends after ",
+        bytes.size());
 }
 
 void SRegion::RefuseWrite() const {

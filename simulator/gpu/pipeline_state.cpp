@@ -12,7 +12,8 @@ void CPipelineState::Apply(const SCommand& command) {
     switch (command.kind) {
     case ECommand::BindVertexBuffers:
         for (size_t i = 1; i + 4 <= w.size(); i += 4)
-            held_[{command.kind, Bits(w[i], 31, 26)}] = {w[i] & ~kRefetch, w[i + 1], w[i + 2], w[i + 3]};
+            held_[{command.kind, Bits(w[i], 31, 26)}] = {
+                w[i] & ~kRefetch, w[i + 1], w[i + 2], w[i + 3]};
         return;
     case ECommand::SetRegister:
         held_[{command.kind, Above(w[1], 2)}] = w;
@@ -35,7 +36,8 @@ void CPipelineState::Apply(const SCommand& command) {
     }
 }
 
-void CPipelineState::ApplyChangedPointers(const SCommand& command, const std::array<uint32_t, 3>& changedBits) {
+void CPipelineState::ApplyChangedPointers(
+    const SCommand& command, const std::array<uint32_t, 3>& changedBits) {
     for (uint32_t word = 1; word <= changedBits.size(); ++word) {
         Words& held = held_.try_emplace({command.kind, word}, Words{0}).first->second;
         if (Bit(command.words[0], changedBits[word - 1]))

@@ -55,7 +55,8 @@ SCorner Moved(SCorner corner, double x, double y) {
 } // namespace
 
 CRasterizer::CRasterizer(const SDrawContext& context)
-    : context_(context), words_(&context.Get(ECommand::ConfigureRasterizer)[context.IsSixth() ? 2 : 1]),
+    : context_(context),
+      words_(&context.Get(ECommand::ConfigureRasterizer)[context.IsSixth() ? 2 : 1]),
       clipper_(context), attributes_(context), pattern_(PatternOf(context, Bit(words_[kLines], 8))),
       sampleMask_(context.Get(ECommand::SetSampleMask)[1] & ((1 << context.Samples()) - 1)),
       pixels_(context, pattern_) {
@@ -71,9 +72,9 @@ SSamplePattern CRasterizer::PatternOf(const SDrawContext& context, bool usesPosi
     SSamplePattern pattern = {{centre, centre}, {}};
     for (uint32_t i = 0; i < count; ++i) {
         const uint32_t position = w[2 + i / 4] >> 8 * (i % 4);
-        pattern.samples.push_back(count > 1 && usesPositions
-                ? SPlace{Bits(position, 7, 4) / 16.0, Bits(position, 3, 0) / 16.0}
-                : pattern.centre);
+        pattern.samples.push_back(count > 1 && usesPositions ? SPlace{Bits(position, 7, 4) / 16.0,
+                                                                   Bits(position, 3, 0) / 16.0}
+                                                             : pattern.centre);
     }
     return pattern;
 }
@@ -84,7 +85,8 @@ void CRasterizer::FindBounds() {
     bounds_ = {Bits(w[1], 15, 0), Bits(w[1], 31, 16), Bits(w[2], 15, 0), Bits(w[2], 31, 16)};
     if (!Bit(words_[kLines], 11))
         return;
-    const auto scissor = context_.DynamicState<2>(context_.Get(ECommand::PointToScissor)[1], 0, "the scissor rectangle");
+    const auto scissor = context_.DynamicState<2>(
+        context_.Get(ECommand::PointToScissor)[1], 0, "the scissor rectangle");
     bounds_.left = std::max<int64_t>(bounds_.left, Bits(scissor[0], 15, 0) + origin_.x);
     bounds_.top = std::max<int64_t>(bounds_.top, Bits(scissor[0], 31, 16) + origin_.y);
     bounds_.right = std::min<int64_t>(bounds_.right, Bits(scissor[1], 15, 0) + origin_.x);
@@ -105,7 +107,9 @@ float CRasterizer::PointWidth(const Vertex& vertex) const {
 
 void CRasterizer::Draw(const SPrimitive& primitive) {
     std::vector<SCorner> corners = clipper_.Clip(primitive);
-    const auto isNowhere = [](const SCorner& corner) { return !std::isfinite(corner.x + corner.y); };
+    const auto isNowhere = [](const SCorner& corner) {
+        return !std::isfinite(corner.x + corner.y);
+    };
     if (corners.size() < primitive.Count() || std::ranges::any_of(corners, isNowhere))
         return;
     for (SCorner& corner : corners)
@@ -130,7 +134,8 @@ void CRasterizer::Draw(const SPrimitive& primitive) {
 
 void CRasterizer::DrawPolygon(const SPrimitive& primitive, std::span<const SCorner> corners) {
     if (primitive.shape == EShape::Rectangle) {
-        const SCorner fourth = Moved(corners[0], corners[2].x - corners[1].x, corners[2].y - corners[1].y);
+        const SCorner fourth =
+            Moved(corners[0], corners[2].x - corners[1].x, corners[2].y - corners[1].y);
         return Fill(std::array{corners[0], corners[1], corners[2], fourth});
     }
     const bool isClockwise = AreaOf(corners) > 0;
@@ -138,7 +143,8 @@ void CRasterizer::DrawPolygon(const SPrimitive& primitive, std::span<const SCorn
     if (cull == kCullAll || cull == (isClockwise ? kCullClockwise : kCullCounterClockwise))
         return;
     setup_.isBackFace = isClockwise == Bit(words_[kFilling], 0);
-    const uint32_t fill = setup_.isBackFace ? Bits(words_[kFilling], 4, 3) : Bits(words_[kFilling], 6, 5);
+    const uint32_t fill =
+        setup_.isBackFace ? Bits(words_[kFilling], 4, 3) : Bits(words_[kFilling], 6, 5);
     isBiased_ = Bit(words_[kFilling], 9 - fill);
     for (size_t i = 0; i < corners.size(); ++i) {
         if (fill == kPoints)
@@ -173,11 +179,12 @@ void CRasterizer::DrawLine(const SCorner& from, const SCorner& to, bool hasLastP
     if (!isRectangle && width <= 1)
         return DrawThinLine(from, to, hasLastPixel);
     const double half = std::max(width, 1.0) / 2;
-    const SPlace side = isRectangle ? SPlace{-y / std::hypot(x, y) * half, x / std::hypot(x, y) * half}
-        : std::abs(x) >= std::abs(y) ? SPlace{0, half}
-                                     : SPlace{half, 0};
-    Fill(std::array{Moved(from, side.x, side.y), Moved(to, side.x, side.y), Moved(to, -side.x, -side.y),
-        Moved(from, -side.x, -side.y)});
+    const SPlace side = isRectangle
+                            ? SPlace{-y / std::hypot(x, y) * half, x / std::hypot(x, y) * half}
+                        : std::abs(x) >= std::abs(y) ? SPlace{0, half}
+                                                     : SPlace{half, 0};
+    Fill(std::array{Moved(from, side.x, side.y), Moved(to, side.x, side.y),
+        Moved(to, -side.x, -side.y), Moved(from, -side.x, -side.y)});
 }
 
 // One pixel for each step along the longer axis: those whose diamonds the line leaves.
@@ -186,7 +193,8 @@ void CRasterizer::DrawThinLine(const SCorner& from, const SCorner& to, bool hasL
     if (!SetGradients(std::array{from, to, Moved(from, isSteep, !isSteep)}))
         return;
     const double centre = pattern_.centre.x;
-    const SPlace start = {(isSteep ? from.y : from.x) - centre, (isSteep ? from.x : from.y) - centre};
+    const SPlace start = {
+        (isSteep ? from.y : from.x) - centre, (isSteep ? from.x : from.y) - centre};
     const SPlace end = {(isSteep ? to.y : to.x) - centre, (isSteep ? to.x : to.y) - centre};
     const double slope = (end.y - start.y) / (end.x - start.x);
     const int64_t step = end.x > start.x ? 1 : -1;
@@ -195,7 +203,8 @@ void CRasterizer::DrawThinLine(const SCorner& from, const SCorner& to, bool hasL
     // The first pixel whose diamond is not behind a point of the line.
     const auto firstAhead = [&](SPlace point) {
         const int64_t along = nearest(point.x);
-        const double distance = std::abs(point.x - along) + std::abs(point.y - nearest(across(along)));
+        const double distance =
+            std::abs(point.x - along) + std::abs(point.y - nearest(across(along)));
         return distance < 0.5 || (along - point.x) * step >= 0 ? along : along + step;
     };
 
@@ -230,7 +239,9 @@ bool CRasterizer::SetGradients(std::span<const SCorner> corners) {
         const double slope = std::max(std::abs(setup_.z.alongX), std::abs(setup_.z.alongY));
         const double bias = AsFloat(words_[kBias]) + AsFloat(words_[kSlopeBias]) * slope;
         const double limit = AsFloat(words_[kBiasClamp]);
-        setup_.z.value += limit > 0 ? std::min(bias, limit) : limit < 0 ? std::max(bias, limit) : bias;
+        setup_.z.value += limit > 0   ? std::min(bias, limit)
+                          : limit < 0 ? std::max(bias, limit)
+                                      : bias;
     }
     return true;
 }
@@ -245,7 +256,8 @@ void CRasterizer::Fill(std::span<const SCorner> corners) {
     const auto [left, right] = std::ranges::minmax(corners, {}, &SCorner::x);
     const auto [top, bottom] = std::ranges::minmax(corners, {}, &SCorner::y);
     const SBounds area = {std::max<int64_t>(bounds_.left, std::floor(left.x)),
-        std::max<int64_t>(bounds_.top, std::floor(top.y)), std::min<int64_t>(bounds_.right, std::floor(right.x)),
+        std::max<int64_t>(bounds_.top, std::floor(top.y)),
+        std::min<int64_t>(bounds_.right, std::floor(right.x)),
         std::min<int64_t>(bounds_.bottom, std::floor(bottom.y))};
 
     blocks_.clear();
@@ -257,7 +269,9 @@ void CRasterizer::Fill(std::span<const SCorner> corners) {
                 if (x < area.left || x > area.right || y < area.top || y > area.bottom)
                     continue;
                 for (uint32_t i = 0; i < pattern_.samples.size(); ++i)
-                    block.coverage[pixel] |= IsInside(clockwise, {x + pattern_.samples[i].x, y + pattern_.samples[i].y}) << i;
+                    block.coverage[pixel] |=
+                        IsInside(clockwise, {x + pattern_.samples[i].x, y + pattern_.samples[i].y})
+                        << i;
                 block.coverage[pixel] &= sampleMask_;
             }
             if (!block.IsEmpty())

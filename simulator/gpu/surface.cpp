@@ -38,14 +38,16 @@ uint32_t DecodeSeventh(const State& s, SSurface& surface, const CMemory& memory)
         surface.auxiliary = memory.From(Above(s[6], 12), "an auxiliary surface");
         surface.auxiliaryPitch = (Bits(s[6], 11, 3) + 1) * 128;
         for (uint32_t i = 0; i < 4; ++i)
-            surface.clearColour[i] = surface.format->IsInteger() ? AsFloat(Bit(s[7], 31 - i)) : Bit(s[7], 31 - i);
+            surface.clearColour[i] =
+                surface.format->IsInteger() ? AsFloat(Bit(s[7], 31 - i)) : Bit(s[7], 31 - i);
     }
     return Bits(s[5], 3, 0);
 }
 
 } // namespace
 
-SSurface SSurface::Decode(const State& s, bool isTarget, uint32_t generation, const CMemory& memory) {
+SSurface SSurface::Decode(
+    const State& s, bool isTarget, uint32_t generation, const CMemory& memory) {
     SSurface surface;
     surface.type = static_cast<ESurfaceType>(Bits(s[0], 31, 29));
     if (surface.type == ESurfaceType::None)
@@ -54,11 +56,14 @@ SSurface SSurface::Decode(const State& s, bool isTarget, uint32_t generation, co
     surface.format = &FormatOf(code == kRawFormat ? kBytesFormat : code);
     surface.memory = memory.From(s[1], isTarget ? "a target" : "a texture or buffer");
     surface.depth = Bits(s[3], 31, 21) + 1;
-    const uint32_t levels = generation == kGeneration6 ? DecodeSixth(s, surface) : DecodeSeventh(s, surface, memory);
+    const uint32_t levels =
+        generation == kGeneration6 ? DecodeSixth(s, surface) : DecodeSeventh(s, surface, memory);
 
     if (surface.type >= ESurfaceType::Buffer) {
         const uint32_t depthShift = generation == kGeneration6 ? 20 : 21;
-        surface.width = (Bits(surface.width - 1, 6, 0) | (surface.height - 1) << 7 | (surface.depth - 1) << depthShift) + 1;
+        surface.width = (Bits(surface.width - 1, 6, 0) | (surface.height - 1) << 7 |
+                            (surface.depth - 1) << depthShift) +
+                        1;
         surface.height = surface.depth = 1;
         return surface;
     }
@@ -70,8 +75,10 @@ SSurface SSurface::Decode(const State& s, bool isTarget, uint32_t generation, co
         surface.rowStep = 2;
         surface.origin.y += Bit(s[0], 11);
     }
-    if (surface.tiling != ETiling::Linear && (s[1] % kTileBytes || surface.pitch % TileWidth(surface.tiling)))
-        Refuse("a tiled surface at address ", std::hex, s[1], std::dec, " with a pitch of ", surface.pitch);
+    if (surface.tiling != ETiling::Linear &&
+        (s[1] % kTileBytes || surface.pitch % TileWidth(surface.tiling)))
+        Refuse("a tiled surface at address ", std::hex, s[1], std::dec, " with a pitch of ",
+            surface.pitch);
     surface.LayOut(generation);
     return surface;
 }
@@ -93,9 +100,11 @@ void SSurface::LayOut(uint32_t generation) {
         const SPoint size = AlignedSize(level - 1);
         if (type == ESurfaceType::Volume) {
             const uint32_t inRow = 1 << (level - 1);
-            levelOrigins_[level] = {0, before.y + RoundUp(Slices(level - 1), inRow) / inRow * size.y};
+            levelOrigins_[level] = {
+                0, before.y + RoundUp(Slices(level - 1), inRow) / inRow * size.y};
         } else {
-            levelOrigins_[level] = level == 2 ? SPoint{size.x, before.y} : SPoint{before.x, before.y + size.y};
+            levelOrigins_[level] =
+                level == 2 ? SPoint{size.x, before.y} : SPoint{before.x, before.y + size.y};
         }
     }
     sliceHeight_ = AlignedSize(0).y;
@@ -105,7 +114,7 @@ void SSurface::LayOut(uint32_t generation) {
 
 uint32_t SSurface::Slices(uint32_t level) const {
     return type == ESurfaceType::Volume ? std::max(depth >> level, 1u)
-        : type == ESurfaceType::Cube    ? 6 * depth
+           : type == ESurfaceType::Cube ? 6 * depth
                                         : depth;
 }
 
@@ -113,7 +122,8 @@ SPoint SSurface::PlaceOf(const STexel& texel) const {
     SPoint at = {texel.x, texel.y * rowStep};
     uint32_t slice = firstSlice + texel.slice;
     if (samples > 1 && areSamplesInterleaved) {
-        at.x = (at.x & ~1u) * samples / 2 + (at.x & 1) + 2 * (texel.sample & 1) + (texel.sample & 4);
+        at.x =
+            (at.x & ~1u) * samples / 2 + (at.x & 1) + 2 * (texel.sample & 1) + (texel.sample & 4);
         at.y = (at.y & ~1u) * 2 + (at.y & 1) + (texel.sample & 2);
     } else {
         slice = slice * samples + texel.sample;
@@ -133,12 +143,13 @@ uint64_t SSurface::OffsetOf(const STexel& texel) const {
     if (type >= ESurfaceType::Buffer)
         return uint64_t{texel.x} * pitch;
     const SPoint at = PlaceOf(texel);
-    return TiledOffset(tiling, pitch, uint64_t{at.x} / format->BlockWidth() * format->bytes, at.y / format->BlockHeight());
+    return TiledOffset(tiling, pitch, uint64_t{at.x} / format->BlockWidth() * format->bytes,
+        at.y / format->BlockHeight());
 }
 
 Vector4 SSurface::Load(const STexel& texel) const {
-    return format->Decode(memory.Read(OffsetOf(texel), format->bytes), texel.x % format->BlockWidth(),
-        texel.y % format->BlockHeight());
+    return format->Decode(memory.Read(OffsetOf(texel), format->bytes),
+        texel.x % format->BlockWidth(), texel.y % format->BlockHeight());
 }
 
 void SSurface::Store(const STexel& texel, const Vector4& value, uint32_t channels) const {
@@ -175,7 +186,9 @@ void SSurface::ResolveFastClear(uint32_t x, uint32_t y) const {
     const SPoint block = ClearBlock();
     for (uint32_t i = 0; i < block.x * block.y * samples; ++i) {
         const uint32_t pixel = i / samples;
-        Store({x - x % block.x + pixel % block.x, y - y % block.y + pixel / block.x, 0, 0, i % samples}, clearColour);
+        Store({x - x % block.x + pixel % block.x, y - y % block.y + pixel / block.x, 0, 0,
+                  i % samples},
+            clearColour);
     }
     auxiliary.Set(ClearBitOf(x, y), false);
 }

@@ -4,16 +4,32 @@ namespace sim {
 namespace {
 
 enum ETopology : uint32_t {
-    kPoints = 1, kLines, kLineStrip, kTriangles, kStrip, kFan, kReversedStrip = 0xD, kRectangles = 0xF,
+    kPoints = 1,
+    kLines,
+    kLineStrip,
+    kTriangles,
+    kStrip,
+    kFan,
+    kReversedStrip = 0xD,
+    kRectangles = 0xF,
 };
 
 EShape ShapeOf(uint32_t topology) {
     switch (topology) {
-    case kPoints: return EShape::Point;
-    case kLines: case kLineStrip: return EShape::Line;
-    case kTriangles: case kStrip: case kFan: case kReversedStrip: return EShape::Triangle;
-    case kRectangles: return EShape::Rectangle;
-    default: Refuse("topology ", topology);
+    case kPoints:
+        return EShape::Point;
+    case kLines:
+    case kLineStrip:
+        return EShape::Line;
+    case kTriangles:
+    case kStrip:
+    case kFan:
+    case kReversedStrip:
+        return EShape::Triangle;
+    case kRectangles:
+        return EShape::Rectangle;
+    default:
+        Refuse("topology ", topology);
     }
 }
 
@@ -27,7 +43,8 @@ std::vector<SPrimitive> Assemble(uint32_t topology, std::span<const Vertex* cons
     std::vector<SPrimitive> primitives;
     for (size_t first = 0; first + count <= vertices.size(); first += step) {
         for (uint32_t i = 0; i < 3; ++i)
-            primitive.asGiven[i] = vertices[primitive.isOfFan && !i ? 0 : first + std::min(i, count - 1)];
+            primitive.asGiven[i] =
+                vertices[primitive.isOfFan && !i ? 0 : first + std::min(i, count - 1)];
         primitive.vertices = primitive.asGiven;
         if (isStrip && first % 2 != (topology == kReversedStrip))
             std::swap(primitive.vertices[1], primitive.vertices[2]);

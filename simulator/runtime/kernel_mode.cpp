@@ -174,7 +174,8 @@ HRESULT CKernelMode::Present(const D3DDDICB_PRESENT* present) {
     return S_OK;
 }
 
-void CKernelMode::ShowOverlay(ECallback kind, HANDLE overlay, const D3DDDI_KERNELOVERLAYINFO& info) {
+void CKernelMode::ShowOverlay(
+    ECallback kind, HANDLE overlay, const D3DDDI_KERNELOVERLAYINFO& info) {
     if (!overlays_.contains(overlay))
         Refuse("an unknown overlay");
     RunUpTo(Allocation(info.hAllocation).lastWrite);

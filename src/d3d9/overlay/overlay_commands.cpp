@@ -30,14 +30,15 @@ bool SendOverlayCommand(const D3DSUBRESOURCE& surface, EOverlayCommand command) 
     LH_D3DDEVICE& device = surface.GetResource().GetDevice();
     const uint32_t index = device.GetGpuContextIndex(kOverlaySlot);
     SGpuContext& context = *device.GetGpuContext(index);
-    const SOverlayCommand words{
-        .command = command, .workloadTag = device.GetGuest() ? device.GetGuest()->GetWorkloadTag() : 0};
+    const SOverlayCommand words{.command = command,
+        .workloadTag = device.GetGuest() ? device.GetGuest()->GetWorkloadTag() : 0};
 
     device.GetOverlaySync().WaitOverlaySyncObject();
     device.SetCommandBufferClient(index, ECommandBufferClient::Overlay);
     uint8_t* space = context.ReserveSpace(sizeof words);
-    bool isSent = space && context.SetAllocationListEntry(0, 0, false) &&
-                  context.SetAllocationListEntry(kSurfaceIndex, surface.GetAllocationHandle(), false);
+    bool isSent =
+        space && context.SetAllocationListEntry(0, 0, false) &&
+        context.SetAllocationListEntry(kSurfaceIndex, surface.GetAllocationHandle(), false);
     if (isSent) {
         std::memcpy(space, &words, sizeof words);
         isSent = device.SubmitCommandBuffer(index, false);
@@ -70,7 +71,8 @@ bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
         // The signal stands behind what has been submitted, not behind what is being written.
         if (surface.IsBusy(EGpuUse::Write))
             device.Flush();
-        device.SignalSemaphore(device.GetGpuContextHandle(sync.lastGpuContext), sync.secondSemaphore);
+        device.SignalSemaphore(
+            device.GetGpuContextHandle(sync.lastGpuContext), sync.secondSemaphore);
         device.WaitForSemaphore(context, sync.secondSemaphore);
     }
 

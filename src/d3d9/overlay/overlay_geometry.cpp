@@ -25,11 +25,13 @@ bool IsWide(const SAdapterInfo& adapter, const D3DSUBRESOURCE& source) {
 COverlayGeometry::COverlayGeometry(const D3DSUBRESOURCE& source, uint32_t vidPnSourceId)
     : device_(&source.GetResource().GetDevice()), vidPnSourceId_(vidPnSourceId),
       display_(QueryDisplay(*device_, vidPnSourceId)
-                   .value_or(SDisplayMode{D3DDDI_ROTATION_IDENTITY, 0, source.GetWidth(), source.GetHeight()})),
+                   .value_or(SDisplayMode{
+                       D3DDDI_ROTATION_IDENTITY, 0, source.GetWidth(), source.GetHeight()})),
       isStereo_(source.GetResource().IsStereo()), intermediateWidth_(display_.width),
       intermediateHeight_(display_.height) {
     const bool isDirect3D9 = device_->GetInterface() >= 9;
-    const bool isSynchronised = source.GetResource().GetDevice().GetOverlaySync().GetOverlaySyncMode();
+    const bool isSynchronised =
+        source.GetResource().GetDevice().GetOverlaySync().GetOverlaySyncMode();
     mode_ = !isDirect3D9     ? EOverlayMode::BeforeDirect3D9
             : isSynchronised ? EOverlayMode::Synchronised
                              : EOverlayMode::Unsynchronised;

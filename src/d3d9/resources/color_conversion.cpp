@@ -10,7 +10,8 @@ using enum ESurfaceFormat;
 
 struct SChannels {
     explicit SChannels(uint32_t color)
-        : alpha(color >> 24), red(color >> 16 & 0xFF), green(color >> 8 & 0xFF), blue(color & 0xFF) {}
+        : alpha(color >> 24), red(color >> 16 & 0xFF), green(color >> 8 & 0xFF),
+          blue(color & 0xFF) {}
 
     uint32_t alpha, red, green, blue;
 };
@@ -130,7 +131,8 @@ uint32_t ConvertFillColor(uint32_t color, ESurfaceFormat format) {
     const auto inMemoryOrder = [](uint32_t first, uint32_t second, uint32_t third, uint32_t last) {
         return Argb(last, third, second, first);
     };
-    const auto pack = [](uint32_t top, uint32_t high, uint32_t middle, uint32_t low, uint32_t bits) {
+    const auto pack = [](uint32_t top, uint32_t high, uint32_t middle, uint32_t low,
+                          uint32_t bits) {
         return top << 3 * bits | Scale(high, bits) << 2 * bits | Scale(middle, bits) << bits |
                Scale(low, bits);
     };

@@ -36,9 +36,10 @@ SByteRectangle GetBytesOf(const SFormat& format, const RECT& texels, uint32_t pl
 }
 
 void CopyRows(const SFormat& format, SRows to, SRows from, uint32_t width, uint32_t height) {
-    const auto copy = format.surfaceFormat == ESurfaceFormat::Block5
-                          ? CopyBlocksSwapped
-                          : [](uint8_t* a, const uint8_t* b, uint64_t size) { FastMemCopy(a, b, size); };
+    const auto copy =
+        format.surfaceFormat == ESurfaceFormat::Block5
+            ? CopyBlocksSwapped
+            : [](uint8_t* a, const uint8_t* b, uint64_t size) { FastMemCopy(a, b, size); };
     if (to.pitch == width && from.pitch == width)
         return copy(to.address, from.address, uint64_t{width} * height);
     for (uint32_t row = 0; row < height; ++row)

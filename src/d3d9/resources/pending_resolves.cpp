@@ -17,8 +17,9 @@ bool ResolveIntoMemory(D3DSUBRESOURCE& subresource) {
         return true;
     const Dovr3D::SAuxiliaryRecord* auxiliary = hardware->GetAuxiliary();
     if (auxiliary && auxiliary->isFastClearPending && !subresource.GetResource().IsMultisampled()) {
-        return RunClearProcessor(subresource,
-            [&](CPublicClearProcessor& processor) { return processor.ResolveFastClear(*hardware); });
+        return RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
+            return processor.ResolveFastClear(*hardware);
+        });
     }
     return !hardware->GetDepthLevels() ||
            RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {

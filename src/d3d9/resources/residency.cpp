@@ -60,17 +60,19 @@ HRESULT SetPriority(HANDLE device, const D3DDDIARG_SETPRIORITY* arguments) {
 HRESULT QueryResourceResidency(HANDLE device, const D3DDDIARG_QUERYRESOURCERESIDENCY* arguments) {
     const bool hasList = arguments && arguments->pHandleList && arguments->NumResources &&
                          arguments->NumResources <= kMaxQueriedResources;
-    return RunResourceEntry(ETraceEvent::QueryResourceResidency, E_INVALIDARG, device, hasList, [&](LH_D3DDEVICE&) {
-        HRESULT worst = S_OK;
-        for (const HANDLE handle : std::span(arguments->pHandleList, arguments->NumResources)) {
-            const HRESULT result = handle ? QueryResidency(*D3DRESOURCE::FromHandle(handle)) : E_INVALIDARG;
-            if (result == S_RESIDENT_IN_SHARED_MEMORY)
-                worst = result;
-            else if (result != S_OK)
-                return result;
-        }
-        return worst;
-    });
+    return RunResourceEntry(
+        ETraceEvent::QueryResourceResidency, E_INVALIDARG, device, hasList, [&](LH_D3DDEVICE&) {
+            HRESULT worst = S_OK;
+            for (const HANDLE handle : std::span(arguments->pHandleList, arguments->NumResources)) {
+                const HRESULT result =
+                    handle ? QueryResidency(*D3DRESOURCE::FromHandle(handle)) : E_INVALIDARG;
+                if (result == S_RESIDENT_IN_SHARED_MEMORY)
+                    worst = result;
+                else if (result != S_OK)
+                    return result;
+            }
+            return worst;
+        });
 }
 
 } // namespace D3d

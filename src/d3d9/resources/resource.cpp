@@ -49,8 +49,9 @@ void D3DRESOURCE::SetColorKey(uint32_t key) {
 void D3DRESOURCE::SetOverlayColorControls(const D3DDDI_OVERLAYCOLORCONTROLS& controls) {
     using Controls = D3DDDI_OVERLAYCOLORCONTROLS;
     // In the order of their flags.
-    constexpr INT Controls::*kValues[] = {&Controls::Brightness, &Controls::Contrast, &Controls::Hue,
-        &Controls::Saturation, &Controls::Sharpness, &Controls::Gamma, &Controls::ColorEnable};
+    constexpr INT Controls::*kValues[] = {&Controls::Brightness, &Controls::Contrast,
+        &Controls::Hue, &Controls::Saturation, &Controls::Sharpness, &Controls::Gamma,
+        &Controls::ColorEnable};
     for (uint32_t i = 0; i < std::size(kValues); ++i) {
         if (controls.Flags.Value & 1u << i) {
             colorControls_.*kValues[i] = controls.*kValues[i];

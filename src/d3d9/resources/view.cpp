@@ -9,7 +9,8 @@ using namespace Dovr3D;
 
 namespace {
 
-CSurfaceState* Create(EResourceType type, const SViewDescription& description, CResource& resource) {
+CSurfaceState* Create(
+    EResourceType type, const SViewDescription& description, CResource& resource) {
     CSurface1DState* view;
     CreateSurfaceView(type, description, &resource, view);
     return view;

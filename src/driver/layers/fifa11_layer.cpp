@@ -84,7 +84,8 @@ HRESULT Fifa11Layer9::SetPixelShader(HANDLE shader) {
     return S_OK;
 }
 
-HRESULT Fifa11Layer9::SetPixelShaderConst(const D3DDDI_SHADERCONSTRANGE* range, const float* values) {
+HRESULT Fifa11Layer9::SetPixelShaderConst(
+    const D3DDDI_SHADERCONSTRANGE* range, const float* values) {
     const HRESULT result = saved_.pfnSetPixelShaderConst(device_, range, values);
     if (result >= 0 && range && values && range->Register == 0 && range->Count > 0)
         weight_ = values[0];

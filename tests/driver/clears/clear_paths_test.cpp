@@ -1,5 +1,5 @@
-// A clear takes one of many ways, by its colour, its edges and what the surface still owes. All must
-// leave what a plain model does.
+// A clear takes one of many ways, by its colour, its edges and what the surface still owes. All
+// must leave what a plain model does.
 #include <random>
 
 #include "services/adapter_flag.h"
@@ -14,8 +14,10 @@ constexpr RECT kWhole{0, 0, kWidth, kHeight};
 class ClearPaths : public DeviceTest {
 protected:
     void Use(D3DDDIFORMAT format, D3DDDIFORMAT depthFormat, UINT samples) {
-        device->SetRenderTarget(0, target = device->CreateRenderTarget(kWidth, kHeight, format, samples));
-        device->SetDepthStencil(depthStencil = device->CreateDepthStencil(kWidth, kHeight, depthFormat, samples));
+        device->SetRenderTarget(
+            0, target = device->CreateRenderTarget(kWidth, kHeight, format, samples));
+        device->SetDepthStencil(
+            depthStencil = device->CreateDepthStencil(kWidth, kHeight, depthFormat, samples));
     }
 
     UINT Pick(UINT count) { return random() % count; }
@@ -66,13 +68,16 @@ protected:
         sim::SResource* other = device->CreateDepthStencil(kWidth, kHeight, format, samples);
         device->SetRenderState(D3DRS_ZENABLE, TRUE);
         device->SetRenderState(D3DRS_STENCILENABLE, hasStencil);
-        std::string history = "format " + std::to_string(format) + ", " + std::to_string(samples) + " samples\n";
+        std::string history =
+            "format " + std::to_string(format) + ", " + std::to_string(samples) + " samples\n";
         for (int round = 0; round < 20 && !HasFailure(); ++round) {
             enum { kBoth, kDepth, kStencil, kDraw, kCopy, kKinds };
             const UINT kind = round ? Pick(kKinds) : UINT{kBoth};
             const RECT area = round ? PickArea() : kWhole;
             const UINT depth = Pick(kSteps), stencil = hasStencil ? Pick(kSteps) : 0;
-            history += testing::PrintToString(std::tuple{kind, depth, stencil, area.left, area.top, area.right, area.bottom}) + "\n";
+            history += testing::PrintToString(std::tuple{
+                           kind, depth, stencil, area.left, area.top, area.right, area.bottom}) +
+                       "\n";
             const bool setsDepth = kind != kStencil && kind != kCopy;
             const bool setsStencil = kind != kDepth && kind != kCopy && hasStencil;
             if (kind == kCopy) {
@@ -87,12 +92,14 @@ protected:
                 device->SetRenderState(D3DRS_STENCILREF, stencil);
                 DrawQuad(0, DepthOf(depth), area);
             } else {
-                device->Clear(setsDepth * D3DCLEAR_ZBUFFER | setsStencil * D3DCLEAR_STENCIL, 0, DepthOf(depth), stencil, {area});
+                device->Clear(setsDepth * D3DCLEAR_ZBUFFER | setsStencil * D3DCLEAR_STENCIL, 0,
+                    DepthOf(depth), stencil, {area});
             }
             ChangeModel(area, [&](uint32_t& value) {
                 if (!round)
                     value = 0;
-                value = (setsDepth ? depth << 8 : value & 0xFF00) | (setsStencil ? stencil : value & 0xFF);
+                value = (setsDepth ? depth << 8 : value & 0xFF00) |
+                        (setsStencil ? stencil : value & 0xFF);
             });
             if (round % 4 == 3) {
                 PaintDepthAndStencil(hasStencil);
@@ -108,7 +115,8 @@ ON_EACH_GENERATION(ClearPaths);
 
 TEST_P(ClearPaths, ColoursArriveBitForBit) {
     // Those of fast clears, and what would be NaNs or denormal if a packed clear computed with it.
-    constexpr D3DCOLOR kColours[] = {0, 0xFFFF0000, 0x00FF00FF, 0xFF800001, 0x7FC01234, 0x00000007, 0x80000000, 0x12345678};
+    constexpr D3DCOLOR kColours[] = {
+        0, 0xFFFF0000, 0x00FF00FF, 0xFF800001, 0x7FC01234, 0x00000007, 0x80000000, 0x12345678};
     for (const UINT samples : {0, 4}) {
         Use(D3DDDIFMT_A8R8G8B8, D3DDDIFMT_S8D24, samples);
         device->SetRenderState(D3DRS_ZENABLE, FALSE);
@@ -117,8 +125,11 @@ TEST_P(ClearPaths, ColoursArriveBitForBit) {
             const RECT area = round ? PickArea() : kWhole;
             const D3DCOLOR colour = kColours[Pick(std::size(kColours))];
             const bool draws = Pick(4) == 0;
-            history += testing::PrintToString(std::tuple{draws, colour, area.left, area.top, area.right, area.bottom}) + "\n";
-            draws ? DrawQuad(colour, 0.5f, area) : device->Clear(D3DCLEAR_TARGET, colour, 1, 0, {area});
+            history += testing::PrintToString(std::tuple{
+                           draws, colour, area.left, area.top, area.right, area.bottom}) +
+                       "\n";
+            draws ? DrawQuad(colour, 0.5f, area)
+                  : device->Clear(D3DCLEAR_TARGET, colour, 1, 0, {area});
             ChangeModel(area, [&](uint32_t& value) { value = colour; });
             if (round % 2)
                 ExpectModel(history);
@@ -136,7 +147,8 @@ TEST_P(ClearPaths, DepthAndStencilOutlastPartialClearsAndCopies) {
 
 TEST_P(ClearPaths, SoTheyDoOnAdaptersThatCannotDoEverything) {
     using enum EAdapterFlag;
-    for (const EAdapterFlag flag : {NoFastDepthClears, NoHierarchicalDepth, StallAfterFastDepthClear}) {
+    for (const EAdapterFlag flag :
+        {NoFastDepthClears, NoHierarchicalDepth, StallAfterFastDepthClear}) {
         const auto position = static_cast<uint32_t>(flag);
         SCOPED_TRACE(position);
         kernel.adapterBlock.SetBit(position / 32, position % 32);
@@ -150,8 +162,8 @@ TEST_P(ClearPaths, AResolveAveragesTheSamplesOfAnEdge) {
     Use(D3DDDIFMT_A8R8G8B8, D3DDDIFMT_S8D24, 4);
     device->Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0xFF0000FF);
     // Its left edge runs through the middle of column 4.
-    const SVertex corners[] = {{4, -100, 0.5f, 1, 0xFFFF0000, 0, 0, 0}, {200, 0, 0.5f, 1, 0xFFFF0000, 0, 0, 0},
-        {4, 100, 0.5f, 1, 0xFFFF0000, 0, 0, 0}};
+    const SVertex corners[] = {{4, -100, 0.5f, 1, 0xFFFF0000, 0, 0, 0},
+        {200, 0, 0.5f, 1, 0xFFFF0000, 0, 0, 0}, {4, 100, 0.5f, 1, 0xFFFF0000, 0, 0, 0}};
     SetVertexFormat();
     device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, corners);
     sim::SResource* copy = device->CreateRenderTarget(kWidth, kHeight, D3DDDIFMT_A8R8G8B8, 4);

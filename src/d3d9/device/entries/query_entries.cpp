@@ -28,7 +28,7 @@ HRESULT IssueQuery(HANDLE device, const D3DDDIARG_ISSUEQUERY* arguments) {
         !(arguments->Flags.Value & (Flags::Begin | Flags::End)))
         return E_OUTOFMEMORY;
     CQuery& query = *static_cast<CQuery*>(arguments->hQuery);
-    arguments->Flags.Value & Flags::Begin ? query.Begin() : query.End();
+    arguments->Flags.Value& Flags::Begin ? query.Begin() : query.End();
     return S_OK;
 }
 

@@ -56,9 +56,9 @@ void NoteDrawn(D3DSUBRESOURCE& destination) {
 } // namespace
 
 bool SBlitRequest::IsPlainCopy() const {
-    return HaveSameSize(sourceRectangle, destinationRectangle) &&
-           colorKey == EBlitColorKey::None && !mirrorsLeftRight && !mirrorsUpDown &&
-           rotation == D3DDDI_ROTATION_IDENTITY && HaveSameFormat(*source, *destination);
+    return HaveSameSize(sourceRectangle, destinationRectangle) && colorKey == EBlitColorKey::None &&
+           !mirrorsLeftRight && !mirrorsUpDown && rotation == D3DDDI_ROTATION_IDENTITY &&
+           HaveSameFormat(*source, *destination);
 }
 
 Dovr2DContext* Dovr2DContext::Create(LH_D3DCONTEXT& context) {
@@ -102,7 +102,8 @@ HRESULT Dovr2DContext::Copy2D(const SBlitRequest& request) {
     const SFormat& format = request.source->GetFormat();
     HRESULT result = S_OK;
     for (uint32_t plane = 0; result >= 0 && plane < format.GetPlaneCount(); ++plane) {
-        const SCopiedBytes bytes(format, request.sourceRectangle, request.destinationRectangle, plane);
+        const SCopiedBytes bytes(
+            format, request.sourceRectangle, request.destinationRectangle, plane);
         result = CopySurfaces(SRawSurface::Of(*request.source, bytes.from, 0, plane),
             SRawSurface::Of(*request.destination, bytes.to, 0, plane));
     }
@@ -125,10 +126,12 @@ HRESULT Dovr2DContext::CopyBufferTo2D(
     if (!ResolveIntoMemory(destination))
         return E_OUTOFMEMORY;
 
-    const SCopiedBytes bytes(format, from, Move(from, {to.x - from.left, to.y - from.top}), kLumaPlane);
+    const SCopiedBytes bytes(
+        format, from, Move(from, {to.x - from.left, to.y - from.top}), kLumaPlane);
     SRawSurface rows = SRawSurface::Over(*buffer.GetDovr3DResource(), buffer.GetRingOffset(), pitch,
         format.GetUnitSize(), bytes.from);
-    const HRESULT result = CopySurfaces(rows, SRawSurface::Of(destination, bytes.to, 0, kLumaPlane));
+    const HRESULT result =
+        CopySurfaces(rows, SRawSurface::Of(destination, bytes.to, 0, kLumaPlane));
     Dovr3D::SafeRelease(rows.resource);
     buffer.MarkUsed(EGpuUse::Read);
     NoteDrawn(destination);
@@ -163,7 +166,8 @@ bool Dovr2DContext::Fill(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t
     if (format.IsDepth())
         return FillRaw(target, rectangle, kLumaPlane, color);
     if (format.IsVideoFourCc() || IsAnyOf(format.format, {D3DDDIFMT_A8, D3DDDIFMT_P8}))
-        return FillRaw(target, rectangle, kLumaPlane, ConvertFillColor(color, format.surfaceFormat));
+        return FillRaw(
+            target, rectangle, kLumaPlane, ConvertFillColor(color, format.surfaceFormat));
     return IsCopyableFormat(format.surfaceFormat) &&
            filler_.Fill(target.GetSamplingView(),
                Move(rectangle, GetDrawingOrigin(pipeline_.GetContext(), target)), color);

@@ -44,7 +44,9 @@ bool CCopyBlitter::Copy(const SRawSurface& source, const SRawSurface& destinatio
         return false;
 
     const RECT area = source.GetRectangle();
-    const auto corner = [](LONG x, LONG y) { return std::array<float, 4>{float(x), float(y), 0, 0}; };
+    const auto corner = [](LONG x, LONG y) {
+        return std::array<float, 4>{float(x), float(y), 0, 0};
+    };
     CSurfaceState* const textures[] = {from.Get()};
     return pipeline_.Draw({.shader = GetShader(WriteCopyShader),
         .textures = textures,

@@ -36,8 +36,10 @@ SFloat4 GetCoordinate(const D3DSUBRESOURCE& source, SCorner corner) {
 void SetCoordinates(const SBlitRequest& request, SBlitDraw& draw) {
     const D3DSUBRESOURCE& source = *request.source;
     const RECT& area = request.sourceRectangle;
-    float left = float(area.left) / source.GetWidth(), right = float(area.right) / source.GetWidth();
-    float top = float(area.top) / source.GetHeight(), bottom = float(area.bottom) / source.GetHeight();
+    float left = float(area.left) / source.GetWidth(),
+          right = float(area.right) / source.GetWidth();
+    float top = float(area.top) / source.GetHeight(),
+          bottom = float(area.bottom) / source.GetHeight();
     if (request.mirrorsLeftRight)
         std::swap(left, right);
     if (request.mirrorsUpDown)
@@ -116,7 +118,8 @@ CSamplerState* CFormatTransferer::GetSampler(ESampler which) {
         return samplers_[which];
     SSamplerDescription description;
     description.addressU = description.addressV = description.addressW = EAddressMode::Clamp;
-    description.minFilter = description.magFilter = which == Linear ? EFilter::Linear : EFilter::Point;
+    description.minFilter = description.magFilter =
+        which == Linear ? EFilter::Linear : EFilter::Point;
     description.maxAnisotropy = 1;
     description.colorKeyEnable = which == Keyed;
 
@@ -165,7 +168,8 @@ bool CFormatTransferer::TransferTexels(const SBlitRequest& request, SBlitDraw dr
     }
     draw.shader = GetShader(FindSampleShader(GetDimension(source.GetResource())));
     draw.textures = textures;
-    draw.rectangle = Move(request.destinationRectangle, GetDrawingOrigin(pipeline_.GetContext(), destination));
+    draw.rectangle =
+        Move(request.destinationRectangle, GetDrawingOrigin(pipeline_.GetContext(), destination));
     return pipeline_.Draw(draw);
 }
 

@@ -30,12 +30,13 @@ SRawSurface SRawSurface::Of(
 SRawSurface SRawSurface::Over(const CResource& buffer, uint32_t offset, uint32_t pitch,
     uint32_t elementSize, SByteRectangle part) {
     CSurface2DResource* rows;
-    CSurface2DResource::Create({.allocationHandle = buffer.allocationHandle,
-                                   .pitch = pitch,
-                                   .size = buffer.size,
-                                   .width = (part.x + part.width) / elementSize,
-                                   .height = part.y + part.height,
-                                   .usageFlags = ResourceUsage::kShaderRead | ResourceUsage::kRenderTarget},
+    CSurface2DResource::Create(
+        {.allocationHandle = buffer.allocationHandle,
+            .pitch = pitch,
+            .size = buffer.size,
+            .width = (part.x + part.width) / elementSize,
+            .height = part.y + part.height,
+            .usageFlags = ResourceUsage::kShaderRead | ResourceUsage::kRenderTarget},
         rows);
     return {rows, offset, elementSize, part};
 }

@@ -16,7 +16,9 @@ namespace {
 struct SSpan {
     // To the next level; each side covers whatever its texels go into.
     void Halve() {
-        const auto getHalvedLength = [&](uint32_t start) { return (start + length + 1) / 2 - start / 2; };
+        const auto getHalvedLength = [&](uint32_t start) {
+            return (start + length + 1) / 2 - start / 2;
+        };
         length = length ? std::min(getHalvedLength(from), getHalvedLength(to)) : 0;
         from /= 2;
         to /= 2;
@@ -100,7 +102,8 @@ HRESULT CopyTexture(const D3DDDIARG_TEXBLT& arguments) {
     const RECT& area = arguments.SrcRect;
     const SCopiedBox whole = {
         {UINT(area.left), UINT(arguments.DstPoint.x), UINT(area.right) - UINT(area.left)},
-        {UINT(area.top), UINT(arguments.DstPoint.y), UINT(area.bottom) - UINT(area.top)}, {0, 0, 1}};
+        {UINT(area.top), UINT(arguments.DstPoint.y), UINT(area.bottom) - UINT(area.top)},
+        {0, 0, 1}};
     const HRESULT result = CopyLevels(source, destination, arguments.CubeMapFace, whole,
         [](D3DSUBRESOURCE& from, D3DSUBRESOURCE& to, const SCopiedBox& box) {
             return BltSubresources(
@@ -122,7 +125,8 @@ HRESULT CopyVolume(const D3DDDIARG_VOLUMEBLT& arguments) {
         GetOpaqueSurfaceFormat(source.GetFormat().surfaceFormat) !=
             GetOpaqueSurfaceFormat(destination.GetFormat().surfaceFormat) ||
         source.GetFormat().layout != destination.GetFormat().layout ||
-        destination.GetKind() != EResourceKind::Volume || !whole.x.length || !whole.y.length || !whole.z.length)
+        destination.GetKind() != EResourceKind::Volume || !whole.x.length || !whole.y.length ||
+        !whole.z.length)
         return E_FAIL;
     return CopyLevels(source, destination, 0, whole,
         [](D3DSUBRESOURCE& from, D3DSUBRESOURCE& to, const SCopiedBox& box) {

@@ -70,8 +70,9 @@ constexpr std::array<ShaderWriter, sizeof...(kOutputs)> kWritersOf = {
     [](CPixelShader& shader) { return WriteVideoShader(shader, kPlaneCount, kOutputs); }...};
 
 template <uint32_t kPlaneCount>
-constexpr auto kVideoWriters = kWritersOf<kPlaneCount, EVideoOutput::Rgb, EVideoOutput::Packed,
-    EVideoOutput::Luma, EVideoOutput::BlueChroma, EVideoOutput::RedChroma, EVideoOutput::ChromaPair>;
+constexpr auto kVideoWriters =
+    kWritersOf<kPlaneCount, EVideoOutput::Rgb, EVideoOutput::Packed, EVideoOutput::Luma,
+        EVideoOutput::BlueChroma, EVideoOutput::RedChroma, EVideoOutput::ChromaPair>;
 
 } // namespace
 

@@ -19,11 +19,13 @@ bool IsQuarterTurn(D3DDDI_ROTATION rotation) {
 }
 
 // Without word from the kernel-mode driver, half a turn is left to the display.
-D3DDDI_ROTATION FindRotation(const LH_D3DDEVICE& device, const D3DDDIARG_CREATERESOURCE& arguments) {
+D3DDDI_ROTATION FindRotation(
+    const LH_D3DDEVICE& device, const D3DDDIARG_CREATERESOURCE& arguments) {
     if (!(arguments.Flags.Value & Flags::Primary) || arguments.Pool == D3DDDIPOOL_SYSTEMMEM)
         return D3DDDI_ROTATION_IDENTITY;
     return QueryRotation(device, arguments.VidPnSourceId)
-        .value_or(IsQuarterTurn(arguments.Rotation) ? arguments.Rotation : D3DDDI_ROTATION_IDENTITY);
+        .value_or(
+            IsQuarterTurn(arguments.Rotation) ? arguments.Rotation : D3DDDI_ROTATION_IDENTITY);
 }
 
 // The application draws into a surface of the driver's; the runtime's resource is the partner.
@@ -44,7 +46,8 @@ HRESULT CreateRotated(LH_D3DDEVICE& device, D3DDDIARG_CREATERESOURCE arguments, 
 HRESULT CreateForRuntime(
     LH_D3DDEVICE& device, D3DDDIARG_CREATERESOURCE arguments, D3DRESOURCE*& resource) {
     const uint32_t flags = arguments.Flags.Value;
-    const bool isRotated = IsQuarterTurn(arguments.Rotation) || arguments.Rotation == D3DDDI_ROTATION_180;
+    const bool isRotated =
+        IsQuarterTurn(arguments.Rotation) || arguments.Rotation == D3DDDI_ROTATION_180;
     if ((isRotated && !(flags & Flags::Primary)) || !arguments.pSurfList)
         return E_INVALIDARG;
 
@@ -62,7 +65,8 @@ HRESULT CreateForRuntime(
         device, arguments, isLinear ? CreationOptions::kLinear : 0, resource);
 }
 
-// For a rotated primary the application gets a surface of its own, and the shared one is its partner.
+// For a rotated primary the application gets a surface of its own, and the shared one is its
+// partner.
 HRESULT OpenForRuntime(
     LH_D3DDEVICE& device, const D3DDDIARG_OPENRESOURCE& arguments, D3DRESOURCE*& resource) {
     HRESULT result = CResourceBuilder::Open(device, arguments, resource);
@@ -71,7 +75,8 @@ HRESULT OpenForRuntime(
     const uint32_t source = resource->GetCreateArgs().VidPnSourceId;
     const bool isFullscreen = arguments.Flags.Value & D3DDDI_OPENRESOURCEFLAGS::Fullscreen;
     const D3DDDI_ROTATION rotation =
-        isFullscreen ? QueryRotation(device, source).value_or(arguments.Rotation) : arguments.Rotation;
+        isFullscreen ? QueryRotation(device, source).value_or(arguments.Rotation)
+                     : arguments.Rotation;
     if (IsQuarterTurn(rotation) || rotation == D3DDDI_ROTATION_180)
         AnnounceRotatedOpening(device, source, isFullscreen);
     if (!IsQuarterTurn(rotation))
@@ -110,21 +115,22 @@ HRESULT CreateResourceInternal(LH_D3DDEVICE& device, const D3DDDIARG_CREATERESOU
 }
 
 HRESULT CreateResource(HANDLE device, D3DDDIARG_CREATERESOURCE* arguments) {
-    return RunResourceEntry(ETraceEvent::CreateResource, E_INVALIDARG, device, arguments, [&](LH_D3DDEVICE& owner) {
-        D3DRESOURCE* resource = nullptr;
-        HRESULT result = CreateForRuntime(owner, *arguments, resource);
-        if (result >= 0 && !AttachQuery(*resource)) {
-            DestroyResourceNow(std::exchange(resource, nullptr));
-            result = E_OUTOFMEMORY;
-        }
-        arguments->hResource = resource;
-        return result;
-    });
+    return RunResourceEntry(
+        ETraceEvent::CreateResource, E_INVALIDARG, device, arguments, [&](LH_D3DDEVICE& owner) {
+            D3DRESOURCE* resource = nullptr;
+            HRESULT result = CreateForRuntime(owner, *arguments, resource);
+            if (result >= 0 && !AttachQuery(*resource)) {
+                DestroyResourceNow(std::exchange(resource, nullptr));
+                result = E_OUTOFMEMORY;
+            }
+            arguments->hResource = resource;
+            return result;
+        });
 }
 
 HRESULT OpenResource(HANDLE device, D3DDDIARG_OPENRESOURCE* arguments) {
-    return RunResourceEntry(ETraceEvent::OpenResource, E_INVALIDARG, device, arguments && arguments->hResource,
-        [&](LH_D3DDEVICE& owner) {
+    return RunResourceEntry(ETraceEvent::OpenResource, E_INVALIDARG, device,
+        arguments && arguments->hResource, [&](LH_D3DDEVICE& owner) {
             D3DRESOURCE* resource = nullptr;
             const HRESULT result = OpenForRuntime(owner, *arguments, resource);
             arguments->hResource = resource;

@@ -53,8 +53,9 @@ SarqType UmGetResourceType(const SRequest& request) {
     const bool isPlainSurface = !flags || flags == Flags::NotLockable ||
                                 flags == Flags::SharedResource ||
                                 request.Has(Flags::DiscardRenderTarget);
-    const bool isVideoSurface = request.Has(kVideoTargets) ||
-                                (request.Has(Flags::DecodeCompressedBuffer) && !request.Has(Flags::Video));
+    const bool isVideoSurface =
+        request.Has(kVideoTargets) ||
+        (request.Has(Flags::DecodeCompressedBuffer) && !request.Has(Flags::Video));
     // A buffer cannot have rows.
     if (isVideoSurface || surface.Height > 1)
         return SarqType::Texture2D;
@@ -71,7 +72,7 @@ uint32_t ChooseTiling(const SRequest& request) {
         return GetChromaSubsampling(format).pitch == 1 ? kTilings : kLinear;
     if (request.Has(Flags::Overlay))
         return format == FourCc("YUY2") && request.surface.Width == kLinearOverlayWidth ? kLinear
-                                                                                       : kTileX;
+                                                                                        : kTileX;
     if (request.Has(Flags::Primary))
         return kTileX;
     if (request.Has(Flags::Texture | Flags::RenderTarget | Flags::ZBuffer | Flags::CubeMap))

@@ -10,7 +10,8 @@ namespace D3d {
 namespace {
 
 SByteRectangle GetBytesOf(const SFormat& format, const D3DDDIBOX& box) {
-    return GetBytesOf(format, RECT{LONG(box.Left), LONG(box.Top), LONG(box.Right), LONG(box.Bottom)});
+    return GetBytesOf(
+        format, RECT{LONG(box.Left), LONG(box.Top), LONG(box.Right), LONG(box.Bottom)});
 }
 
 D3DDDIBOX Unite(const D3DDDIBOX& a, const D3DDDIBOX& b) {

@@ -69,15 +69,16 @@ SLockedPart GetLockedPart(const D3DSUBRESOURCE& subresource, const Arguments& ar
         part.box = arguments.Box;
     } else if (arguments.Flags.Value & ItsFlags::AreaValid) {
         const RECT& area = arguments.Area;
-        part.box = {UINT(area.left), UINT(area.top), UINT(area.right), UINT(area.bottom), 0,
-            part.box.Back};
+        part.box = {
+            UINT(area.left), UINT(area.top), UINT(area.right), UINT(area.bottom), 0, part.box.Back};
     }
     part.isInside = subresource.Contains(part.box);
     return part;
 }
 
 template <class Arguments>
-void AnswerAddress(const D3DSUBRESOURCE& subresource, const SLockedPart& part, Arguments& arguments) {
+void AnswerAddress(
+    const D3DSUBRESOURCE& subresource, const SLockedPart& part, Arguments& arguments) {
     const SFormat& format = subresource.GetFormat();
     const bool hasBytes = format.IsPlanar() || subresource.GetResource().IsBuffer();
     const uint32_t x = hasBytes ? part.box.Left : part.box.Left * format.bitsPerPixel / 8;
@@ -103,7 +104,8 @@ HRESULT LockForApplication(D3DDDIARG_LOCK& arguments) {
     const SLockedPart part = GetLockedPart(*subresource, arguments);
     if (!part.isInside)
         return E_INVALIDARG;
-    if (resource.IsOverlay() && !MayWriteOverlaySurface(resource, resource.GetIndexOf(*subresource)))
+    if (resource.IsOverlay() &&
+        !MayWriteOverlaySurface(resource, resource.GetIndexOf(*subresource)))
         return D3DERR_WASSTILLDRAWING;
 
     if (resource.IsRotated())
@@ -112,8 +114,8 @@ HRESULT LockForApplication(D3DDDIARG_LOCK& arguments) {
         subresource->InvalidateClearMemory();
     // A copy is filled by reading, whatever the application means to do with it.
     const bool isInCopy = IsLockedInCopy(resource);
-    const HRESULT result =
-        LockSubresource(*subresource, GetCallbackFlags(isInCopy ? flags & ~Flags::WriteOnly : flags));
+    const HRESULT result = LockSubresource(
+        *subresource, GetCallbackFlags(isInCopy ? flags & ~Flags::WriteOnly : flags));
     if (result < 0)
         return result;
     if (!isInCopy) {
@@ -189,36 +191,42 @@ HRESULT Lock(HANDLE device, D3DDDIARG_LOCK* arguments) {
 }
 
 HRESULT Unlock(HANDLE device, const D3DDDIARG_UNLOCK* arguments) {
-    return RunResourceEntry(ETraceEvent::Unlock, E_INVALIDARG, device, arguments, [&](LH_D3DDEVICE&) {
-        if ((arguments->Flags.Value & D3DDDI_UNLOCKFLAGS::NotifyOnly) || !arguments->hResource)
-            return S_OK;
-        D3DSUBRESOURCE* subresource = FindSubresource(*arguments);
-        return subresource ? UnlockForApplication(*subresource) : E_INVALIDARG;
-    });
+    return RunResourceEntry(
+        ETraceEvent::Unlock, E_INVALIDARG, device, arguments, [&](LH_D3DDEVICE&) {
+            if ((arguments->Flags.Value & D3DDDI_UNLOCKFLAGS::NotifyOnly) || !arguments->hResource)
+                return S_OK;
+            D3DSUBRESOURCE* subresource = FindSubresource(*arguments);
+            return subresource ? UnlockForApplication(*subresource) : E_INVALIDARG;
+        });
 }
 
 HRESULT LockAsync(HANDLE device, D3DDDIARG_LOCKASYNC* arguments) {
-    return RunResourceEntry(ETraceEvent::LockAsync, E_NOTIMPL, device, arguments, [&](LH_D3DDEVICE&) {
-        return arguments->Flags.Value & AsyncFlags::NotifyOnly ? S_OK : LockWithoutWaiting(*arguments);
-    });
+    return RunResourceEntry(
+        ETraceEvent::LockAsync, E_NOTIMPL, device, arguments, [&](LH_D3DDEVICE&) {
+            return arguments->Flags.Value & AsyncFlags::NotifyOnly ? S_OK
+                                                                   : LockWithoutWaiting(*arguments);
+        });
 }
 
 HRESULT UnlockAsync(HANDLE device, const D3DDDIARG_UNLOCKASYNC* arguments) {
-    return RunResourceEntry(ETraceEvent::UnlockAsync, E_OUTOFMEMORY, device, arguments, [&](LH_D3DDEVICE&) {
-        if ((arguments->Flags.Value & D3DDDI_UNLOCKASYNCFLAGS::NotifyOnly) || !arguments->hResource)
-            return S_OK;
-        D3DSUBRESOURCE* buffer = FindSubresource(*arguments);
-        if (!buffer)
-            return E_INVALIDARG;
-        return UnlockSubresource(*buffer) < 0 ? E_OUTOFMEMORY : S_OK;
-    });
+    return RunResourceEntry(
+        ETraceEvent::UnlockAsync, E_OUTOFMEMORY, device, arguments, [&](LH_D3DDEVICE&) {
+            if ((arguments->Flags.Value & D3DDDI_UNLOCKASYNCFLAGS::NotifyOnly) ||
+                !arguments->hResource)
+                return S_OK;
+            D3DSUBRESOURCE* buffer = FindSubresource(*arguments);
+            if (!buffer)
+                return E_INVALIDARG;
+            return UnlockSubresource(*buffer) < 0 ? E_OUTOFMEMORY : S_OK;
+        });
 }
 
 HRESULT Rename(HANDLE device, const D3DDDIARG_RENAME* arguments) {
-    return RunResourceEntry(ETraceEvent::Rename, E_OUTOFMEMORY, device, arguments && arguments->hResource,
-        [&](LH_D3DDEVICE&) {
+    return RunResourceEntry(ETraceEvent::Rename, E_OUTOFMEMORY, device,
+        arguments && arguments->hResource, [&](LH_D3DDEVICE&) {
             D3DSUBRESOURCE* subresource = FindSubresource(*arguments);
-            const auto handle = static_cast<D3DKMT_HANDLE>(reinterpret_cast<uintptr_t>(arguments->hCookie));
+            const auto handle =
+                static_cast<D3DKMT_HANDLE>(reinterpret_cast<uintptr_t>(arguments->hCookie));
             if (!subresource || !handle)
                 return E_INVALIDARG;
             // Unless a discard is still ahead of the GPU, the processor follows too.

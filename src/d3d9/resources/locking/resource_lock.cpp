@@ -44,8 +44,8 @@ HRESULT LockThroughCompanion(D3DSUBRESOURCE& subresource, uint32_t flags) {
     D3DRESOURCE& resource = subresource.GetResource();
     if (!ForEachSubresourceOf(resource, subresource.GetAllocation(), RefreshCompanionCopy))
         return E_OUTOFMEMORY;
-    const HRESULT result =
-        LockSubresource(*GetCompanionCopy(subresource), flags & (Flags::ReadOnly | Flags::WriteOnly));
+    const HRESULT result = LockSubresource(
+        *GetCompanionCopy(subresource), flags & (Flags::ReadOnly | Flags::WriteOnly));
     if (result < 0)
         DestroyCompanionCopy(resource);
     return result;
@@ -113,7 +113,8 @@ HRESULT MapAllocation(
     if (!allocation.mappedAddress) {
         D3DDDICB_LOCK lock = {};
         lock.hAllocation = allocation.GetLockHandle();
-        lock.Flags.Value = flags | Flags::LockEntire | (allocation.IsTiled() ? kThroughAperture : 0);
+        lock.Flags.Value =
+            flags | Flags::LockEntire | (allocation.IsTiled() ? kThroughAperture : 0);
         const HRESULT result = allocation.ring.RingLock(resource, allocation, lock, mayWait);
         if (result < 0)
             return result;
@@ -194,7 +195,8 @@ CScopedLock::CScopedLock(D3DSUBRESOURCE& subresource, uint32_t callbackFlags) {
     if (!subresource.GetResource().IsInSystemMemory() &&
         LockSubresource(subresource, callbackFlags) >= 0)
         locked_ = &subresource;
-    isMapped_ = locked_ || (subresource.GetResource().IsInSystemMemory() && subresource.GetAddress());
+    isMapped_ =
+        locked_ || (subresource.GetResource().IsInSystemMemory() && subresource.GetAddress());
 }
 
 bool CScopedLock::Unlock() {

@@ -47,7 +47,8 @@ HRESULT PresentFrame(LH_D3DDEVICE& device, const D3DDDIARG_PRESENT& arguments) {
     D3DSUBRESOURCE* destination = nullptr;
     HRESULT result = PrepareSource(arguments.hSrcResource, arguments.SrcSubResourceIndex, source);
     if (result >= 0)
-        result = PrepareDestination(arguments.hDstResource, arguments.DstSubResourceIndex, destination);
+        result =
+            PrepareDestination(arguments.hDstResource, arguments.DstSubResourceIndex, destination);
     if (result < 0)
         return result;
 
@@ -89,8 +90,8 @@ HRESULT Present(HANDLE device, const D3DDDIARG_PRESENT* arguments) {
 HRESULT SetDisplayMode(HANDLE device, const D3DDDIARG_SETDISPLAYMODE* arguments) {
     return RunResourceEntry(ETraceEvent::SetDisplayMode, E_INVALIDARG, device,
         arguments && arguments->hResource, [&](LH_D3DDEVICE& owner) {
-            D3DSUBRESOURCE* primary =
-                D3DRESOURCE::FromHandle(arguments->hResource)->GetSubresource(arguments->SubResourceIndex);
+            D3DSUBRESOURCE* primary = D3DRESOURCE::FromHandle(arguments->hResource)
+                                          ->GetSubresource(arguments->SubResourceIndex);
             const D3DSUBRESOURCE* shown = primary ? GetScannedOut(*primary) : nullptr;
             if (!shown || !shown->GetAllocation().IsPrimary())
                 return E_INVALIDARG;

@@ -70,8 +70,8 @@ CContext::~CContext() {
 
 uint32_t CContext::Initialize() {
     return CreateMembers(*this, primitiveProcessor_, resourceManager_, commandTransport_,
-        queryProcessor_, stateProcessor_, vertexFetchStream_, clearProcessor_, constantBufferStream_,
-        computeGroupProcessor_);
+        queryProcessor_, stateProcessor_, vertexFetchStream_, clearProcessor_,
+        constantBufferStream_, computeGroupProcessor_);
 }
 
 void CContext::ReleaseStateProcessor() {

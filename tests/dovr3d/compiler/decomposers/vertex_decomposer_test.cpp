@@ -84,9 +84,11 @@ TEST_P(VertexDecomposer, NeedsSeveralMessagesForALongVertex) {
             text += "dcl o" + to_string(reg) + ", texcoord0 \n";
         for (uint32_t reg = 1; reg < count; ++reg)
             text += "add o" + to_string(reg) + ", v0, " + to_string(reg) + ".0 \n";
-        auto vertices = CVertexKernel(text, Setup()).RunPair({{0, Floats(0.5f)}}, {{0, Floats(100)}});
+        auto vertices =
+            CVertexKernel(text, Setup()).RunPair({{0, Floats(0.5f)}}, {{0, Floats(100)}});
         for (uint32_t reg = 1; reg < count; ++reg) {
-            EXPECT_EQ(vertices[0].outputs[reg], Floats(0.5f + float(reg))) << reg << " of " << count;
+            EXPECT_EQ(vertices[0].outputs[reg], Floats(0.5f + float(reg)))
+                << reg << " of " << count;
             EXPECT_EQ(vertices[1].outputs[reg], Floats(100 + float(reg))) << reg << " of " << count;
         }
     }

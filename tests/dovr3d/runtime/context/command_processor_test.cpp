@@ -54,7 +54,8 @@ TEST_P(Commands, NameMemoryByARecordOrByItsAddress) {
     const auto save = [](CCommandProcessor& commands, uint8_t*& cursor) {
         commands.WriteRegisterToMemoryRelocated(cursor, 3, 40, 0x2358);
     };
-    EXPECT_EQ(Written(store), Padded({0x90000001, 3, 40, 0x10400003, 0, 0, 0x55667788, 0x11223344}));
+    EXPECT_EQ(
+        Written(store), Padded({0x90000001, 3, 40, 0x10400003, 0, 0, 0x55667788, 0x11223344}));
     EXPECT_EQ(Written(save), Padded({0x92000001, 3, 40, 0x12000001, 0x2358, 0}));
     EXPECT_EQ(context->GetCommandProcessor()->GetStoreDataSize(), 96u);
 
@@ -66,7 +67,8 @@ TEST_P(Commands, NameMemoryByARecordOrByItsAddress) {
         commands.WriteBatchStart(cursor, 0x1003);
         commands.WriteNoopWithId(cursor, true, 9);
         commands.WriteSwitchWord(cursor, true);
-    }), ElementsAre(0x14000001, 0x12345641, 0, 0x18800000, 0x1000, 0x400009, 0x04000001));
+    }),
+        ElementsAre(0x14000001, 0x12345641, 0, 0x18800000, 0x1000, 0x400009, 0x04000001));
 }
 
 class Vorn6Commands : public Commands {};
@@ -75,7 +77,10 @@ INSTANTIATE_TEST_SUITE_P(, Vorn6Commands, testing::Values(kGeneration6));
 TEST_P(Vorn6Commands, AFlushWithNothingToDoStoresTheSequence) {
     Words expected = {0xFA000001, 1, 16, 0x7A000003, 0x4000, 4, 2, 0};
     expected.resize(24);
-    EXPECT_EQ(Written([](CCommandProcessor& commands, uint8_t*& cursor) { commands.WriteFlushDefault(cursor, 0); }), expected);
+    EXPECT_EQ(Written([](CCommandProcessor& commands, uint8_t*& cursor) {
+        commands.WriteFlushDefault(cursor, 0);
+    }),
+        expected);
 }
 
 TEST_P(Vorn6Commands, FlushesWriteBackBeforeTheyInvalidate) {
@@ -89,7 +94,8 @@ TEST_P(Vorn6Commands, FlushesWriteBackBeforeTheyInvalidate) {
     device.SetFlag(EAdapterFlag::WriteBeforeWriteCacheFlush);
     device.SetFlag(EAdapterFlag::ReadCacheFlushWrites);
     EXPECT_THAT(FlagsOfFlush(kDepthStall), ElementsAre(0x4000, 0x2000));
-    EXPECT_THAT(FlagsOfFlush(kRenderTargetCache | kVertexCache), ElementsAre(0x104000, 0x101000, 0x4010));
+    EXPECT_THAT(
+        FlagsOfFlush(kRenderTargetCache | kVertexCache), ElementsAre(0x104000, 0x101000, 0x4010));
 }
 
 class Vorn7Commands : public Commands {};
@@ -101,7 +107,8 @@ TEST_P(Vorn7Commands, FlushesWriteBackBeforeTheyInvalidate) {
     EXPECT_THAT(FlagsOfFlush(kStall | kRenderTargetCache | kDepthStall), ElementsAre(0x1101000));
     EXPECT_EQ(Written([](CCommandProcessor& commands, uint8_t*& cursor) {
         commands.WriteFlushRelocated(cursor, 0, EPostSync::Data, 1, 0, 7);
-    }), Padded({0xFA000001, 1, 0, 0x7A000003, 0x1004000, 0, 7, 0}, 40));
+    }),
+        Padded({0xFA000001, 1, 0, 0x7A000003, 0x1004000, 0, 7, 0}, 40));
 }
 
 TEST_P(Vorn7Commands, EveryFourthFlushStallsWhereTheAdapterWantsIt) {
@@ -120,8 +127,9 @@ TEST_P(Vorn7Commands, SharesOutTheCacheAndSteersDraws) {
         commands.WriteTopologyFilter(cursor, 0x0F);
         commands.WritePredicate(cursor, V6HDL::EPredicateLoad::LoadInverted,
             V6HDL::EPredicateCombination::And, V6HDL::EPredicateComparison::SourcesEqual);
-    }), ElementsAre(0x11000001, 0xB010, 0x730000, 0x11000001, 0xB020, 0x800040, 0x11000001, 0xB024, 0x80410,
-            0x0C800000, 0x60005, 0x0680000F, 0x060000CA));
+    }),
+        ElementsAre(0x11000001, 0xB010, 0x730000, 0x11000001, 0xB020, 0x800040, 0x11000001, 0xB024,
+            0x80410, 0x0C800000, 0x60005, 0x0680000F, 0x060000CA));
 }
 
 } // namespace

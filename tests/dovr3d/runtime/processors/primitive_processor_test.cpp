@@ -34,7 +34,8 @@ protected:
         return {reinterpret_cast<uint32_t*>(start), reinterpret_cast<uint32_t*>(cursor)};
     }
     Words Draw() {
-        return Written(primitives->GetDrawSize(), [&](uint8_t*& cursor) { return primitives->Draw(cursor); });
+        return Written(
+            primitives->GetDrawSize(), [&](uint8_t*& cursor) { return primitives->Draw(cursor); });
     }
 
     CPublicPrimitiveProcessor* primitives = nullptr;
@@ -50,7 +51,8 @@ TEST_P(PrimitiveProcessor, EachRepetitionBeginsWhereTheLastEnded) {
     primitives->SetStartInstanceLocation(5);
     primitives->SetBaseVertexLocation(-2u);
     const auto packet = [&](uint32_t start) {
-        return IsVorn6() ? Words{0x7B009004, 6, start, 3, 5, -2u, 0} : Words{0x7B000005, 0x104, 6, start, 3, 5, -2u};
+        return IsVorn6() ? Words{0x7B009004, 6, start, 3, 5, -2u, 0}
+                         : Words{0x7B000005, 0x104, 6, start, 3, 5, -2u};
     };
     const Words two = Written(primitives->GetDrawRepeatedSize(2),
         [&](uint8_t*& cursor) { return primitives->DrawRepeated(cursor, 2); });
@@ -80,8 +82,9 @@ TEST_P(PrimitiveProcessor, AnIndirectDrawReadsItsArgumentsInsideTheirBuffer) {
     EXPECT_EQ(end, untouched);
     if (IsVorn6())
         return;
-    const Words words = Written(primitives->GetDrawIndirectSize(),
-        [&](uint8_t*& cursor) { return primitives->DrawIndirect(cursor, arguments, arguments.size - 20); });
+    const Words words = Written(primitives->GetDrawIndirectSize(), [&](uint8_t*& cursor) {
+        return primitives->DrawIndirect(cursor, arguments, arguments.size - 20);
+    });
     for (const uint32_t reg : {0x2430, 0x2434, 0x2438, 0x243C, 0x2440})
         EXPECT_THAT(words, testing::Contains(reg));
     EXPECT_EQ(words[words.size() - 7], 0x7B000405u);

@@ -75,7 +75,8 @@ void CVorn6_0PixelShaderDecomposer::DiscardComponent(const CLirBuilder& builder,
         test.comparison = Complement(test.comparison);
     const bool isPredicated = instruction.GetOpcodeToken().IsPredicated();
     if (isPredicated && builder.HasSucceeded())
-        builder.Report(translator_->LoadPredicateFlag(instruction, kPredicateFlag, component, list));
+        builder.Report(
+            translator_->LoadPredicateFlag(instruction, kPredicateFlag, component, list));
 
     ForEachRow(builder, [&](const CLirBuilder& b, uint32_t row) {
         std::array values = {Int(0), Int(0)};
@@ -94,7 +95,8 @@ void CVorn6_0PixelShaderDecomposer::DiscardComponent(const CLirBuilder& builder,
             const SLirOperand dies = Value(symbols_.results, 1, component, row);
             b.Compare(test.comparisonOpcode, test.comparison, Flag(kResultFlag, row), values[0],
                 values[1], dies);
-            b.If(Flag(kPredicateFlag, row).NegatedIf(!instruction.GetPredicateOperand().IsNegated()))
+            b.If(Flag(kPredicateFlag, row)
+                     .NegatedIf(!instruction.GetPredicateOperand().IsNegated()))
                 .Alu(MOV_I, dies, Int(0));
             values = {dies, Int(0)};
             last = {UCMP, DISCARD_UCMP, EComparison::NotEqual};

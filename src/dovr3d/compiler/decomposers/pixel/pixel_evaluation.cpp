@@ -1,5 +1,5 @@
-// What pixel shaders can do from generation 7 on: evaluate an input elsewhere than at the pixel, and
-// wait for their writes to memory.
+// What pixel shaders can do from generation 7 on: evaluate an input elsewhere than at the pixel,
+// and wait for their writes to memory.
 
 #include "dovr3d/compiler/decomposers/pixel/pixel_decomposer.h"
 #include "dovr3d/compiler/lir/common/sync_instruction.h"
@@ -44,8 +44,9 @@ void CVorn6_0PixelShaderDecomposer::DecomposeEvaluation(
     const uint32_t reg =
         input.number + (input.HasIndexOffset() ? instruction.GetSourceIndexOffset(kInput) : 0);
     // The message has room for one sample and the kernel knows one plane.
-    const bool picksSample = opcode == EPixelOpcode::EVAL_SAMPLEINDEX &&
-                             instruction.GetSourceOperand(kPlace).GetType() != ERegisterType::Immediate;
+    const bool picksSample =
+        opcode == EPixelOpcode::EVAL_SAMPLEINDEX &&
+        instruction.GetSourceOperand(kPlace).GetType() != ERegisterType::Immediate;
     if (picksSample || input.HasRelativeIndex())
         builder.Report(kInvalidRequest);
 
@@ -70,7 +71,8 @@ void CVorn6_0PixelShaderDecomposer::DecomposeEvaluation(
     });
     for (uint32_t component = 0; component < symbols_.kComponents; ++component) {
         if (builder.HasSucceeded() && isWritten(component))
-            builder.Report(translator_->StoreDestination(instruction, 0, component, component, list));
+            builder.Report(
+                translator_->StoreDestination(instruction, 0, component, component, list));
     }
 }
 

@@ -157,8 +157,8 @@ void CVorn6_0PixelShaderDecomposer::FindReciprocalSize(const CLirBuilder& builde
         return;
     const CLirBuilder b = builder.With({.flags = kNoMask});
     const SLirOperand size = Reg(symbols_.reciprocalSize.Get());
-    if (auto* query = b.Add<CVorn6CSSampleInstruction>(
-            {size}, {}, SCALAR_RESINFO_UINT, 1u, SSampleOptions{}))
+    if (auto* query =
+            b.Add<CVorn6CSSampleInstruction>({size}, {}, SCALAR_RESINFO_UINT, 1u, SSampleOptions{}))
         query->SetResourceIndex(symbols_.reciprocalSizeResource);
     b.Alu(ITOF, size, size);
     b.Alu(FRCP, size, size);

@@ -10,8 +10,8 @@ uint32_t CVorn4InitInstruction::Create(CMultiPoolAllocator& pool,
 
 uint32_t CVorn4InitInstruction::SetUpOperands() {
     const bool definesFlag = Is(EInitOpcode::Flag);
-    const uint32_t result = AllocateOperandTables(
-        {.fixedDestinations = definesFlag, .destinations = !definesFlag});
+    const uint32_t result =
+        AllocateOperandTables({.fixedDestinations = definesFlag, .destinations = !definesFlag});
     if (!Succeeded(result))
         return result;
     if (!definesFlag)

@@ -41,8 +41,9 @@ private:
         CVorn4LIRBasicBlock& block, const CPosition& position, CVorn4LIRInstruction& writer);
     uint32_t FillSources(
         CVorn4LIRBasicBlock& block, const CPosition& position, CVorn4LIRInstruction& reader);
-    // A table of the inputs' places doesn't know where a fill puts one, and cannot be filled channel
-    // by channel itself. Where either is spilled, a load gets a table of its own behind its fills.
+    // A table of the inputs' places doesn't know where a fill puts one, and cannot be filled
+    // channel by channel itself. Where either is spilled, a load gets a table of its own behind its
+    // fills.
     bool LeaveStaleInputTable(CVorn4LIRInstruction& reader);
     uint32_t MakeInputTable(
         CVorn4LIRBasicBlock& block, const CPosition& position, const CVorn4LIRInstruction& load);

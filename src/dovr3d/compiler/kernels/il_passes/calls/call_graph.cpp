@@ -24,9 +24,10 @@ uint32_t LinkCall(const CShader& shader, CShaderFunction& caller, const CShaderI
     if (call.GetOpcode() != InterfaceCall)
         return Link(caller, shader.GetData().functions.FindFunction(call.GetLabelIndex()));
     SShaderInterfaceDeclType interface;
-    uint32_t result = shader.GetSharedData().interfaces.GetInterface(call.GetLabelIndex(), interface)
-                          ? kSuccess
-                          : kInvalidRequest;
+    uint32_t result =
+        shader.GetSharedData().interfaces.GetInterface(call.GetLabelIndex(), interface)
+            ? kSuccess
+            : kInvalidRequest;
     for (uint32_t table = 0; Succeeded(result) && table < interface.tableCount; ++table)
         result = Link(caller, FindInterfaceBody(shader, interface, table, GetCallSite(call)));
     return result;

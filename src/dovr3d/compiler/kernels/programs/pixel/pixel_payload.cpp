@@ -26,7 +26,8 @@ void LayoutRowPayloads(const SPixelInputs& inputs, bool hasPayloadPerHalf, CSymb
                 block.Set(symbols.TakePayloadRegisters(), row, indices..., i);
         };
         for (uint32_t set = 0; set < kBarycentricModes.size(); ++set)
-            take(inputs.barycentricModes[set], 2 * halves, symbols.barycentrics, kBarycentricModes[set]);
+            take(inputs.barycentricModes[set], 2 * halves, symbols.barycentrics,
+                kBarycentricModes[set]);
         take(inputs.usesSourceDepth, halves, symbols.sourceDepths);
         take(inputs.usesSourceW, halves, symbols.sourceWs);
         take(hasPayloadPerHalf, halves, symbols.pixelPairs);

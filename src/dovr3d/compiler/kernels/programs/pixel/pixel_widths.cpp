@@ -1,5 +1,5 @@
-// Which widths a pixel shader gets. Eight pixels always work; each wider kernel is tried only when the
-// narrower one came out well, and dropped when it does not fit into the registers.
+// Which widths a pixel shader gets. Eight pixels always work; each wider kernel is tried only when
+// the narrower one came out well, and dropped when it does not fit into the registers.
 
 #include <algorithm>
 
@@ -176,14 +176,15 @@ uint32_t CVorn6PixelShaderKernelProgram::AppendKernel(EPixelWidth width, CKernel
     return kSuccess;
 }
 
-bool CVorn6PixelShaderKernelProgram::FindScratchSpaceSize(uint32_t registers, uint32_t& bytes) const {
+bool CVorn6PixelShaderKernelProgram::FindScratchSpaceSize(
+    uint32_t registers, uint32_t& bytes) const {
     constexpr uint64_t kStep = 1024;
     constexpr uint64_t kMostSteps = 16;
     const SKernelCaps& caps = GetTarget().caps;
     const bool isLinear = GetTarget().adapter.IsSet(EAdapterFlag::LinearScratchSizes);
-    const uint64_t size = isLinear
-                              ? (uint64_t{registers} * caps.registerSize + kStep - 1) / kStep * kStep
-                              : RoundScratchSpaceSize(registers);
+    const uint64_t size =
+        isLinear ? (uint64_t{registers} * caps.registerSize + kStep - 1) / kStep * kStep
+                 : RoundScratchSpaceSize(registers);
     bytes = static_cast<uint32_t>(size);
     return size <= (isLinear ? kMostSteps * kStep : caps.scratchBudget);
 }
