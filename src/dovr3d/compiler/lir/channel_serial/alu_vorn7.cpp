@@ -52,6 +52,19 @@ bool CVorn7CSALUInstruction::IsFullValueNumberingCandidate() const {
            CVorn6CSALUInstruction::IsFullValueNumberingCandidate();
 }
 
+uint32_t CVorn7CSALUInstruction::GetWrittenSlotPartition(uint32_t destination) const {
+    switch (GetAluOperation(GetAluOpcode()).form) {
+    // They write the channels that wait in a branch, too.
+    case EAluForm::ReplaceElement:
+    case EAluForm::UnpackWords:
+    case EAluForm::RecalculateScratch:
+    case EAluForm::PullInterpolation:
+        return kWholePlacement;
+    default:
+        return CVorn6CSALUInstruction::GetWrittenSlotPartition(destination);
+    }
+}
+
 bool CVorn7CSALUInstruction::HasSourceDestinationConflict() const {
     switch (GetAluOperation(GetAluOpcode()).form) {
     // They read sources after they have begun to write.

@@ -420,6 +420,16 @@ TEST_P(AluVorn7Test, OneAtomicAddsForAllChannels) {
     }
 }
 
+TEST_P(AluVorn7Test, WhatIgnoresTheMaskSharesNoRegisterWithWaitingChannels) {
+    const auto writesWhole = [&](EAluOpcode opcode) {
+        return Make(opcode, 8)->GetWrittenSlotPartition(0) == kWholePlacement;
+    };
+    for (const EAluOpcode opcode :
+        {PULL_LINEAR_INTERPOLATION, REPLACE_SUBREG, UNPACK_WORD_TO_DWORD, RECALC_SCRATCH_PTR})
+        EXPECT_TRUE(writesWhole(opcode)) << uint32_t(opcode);
+    EXPECT_FALSE(writesWhole(FMAD));
+}
+
 TEST_P(AluVorn7Test, AsksThePixelInterpolator) {
     for (const uint32_t width : kWidths) {
         for (const EAluOpcode opcode :
