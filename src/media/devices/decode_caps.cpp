@@ -20,11 +20,18 @@ using SConfiguration = DXVADDI_CONFIGPICTUREDECODE;
 // As the list of decoders that was last asked for, of whichever adapter, has it.
 std::atomic<bool> offersShortSlices;
 
-SDecodeGuids ListDecoders(const SAdapterInfo& adapter) {
-    const SDecodeGuids list = CodecHal_GetDecodeGuids(adapter);
+void NoteListed(const SDecodeGuids& list) {
     if (list.offersShortSlices)
         offersShortSlices = *list.offersShortSlices;
-    return list;
+}
+
+HRESULT AnswerDecoders(const SAdapterInfo& adapter, std::span<uint8_t> output) {
+    const SDecodeGuids list = CodecHal_GetDecodeGuids(adapter);
+    const HRESULT result =
+        AnswerList(output, list.guids.data(), list.announcedCount, list.announcedCount);
+    if (result >= 0)
+        NoteListed(list);
+    return result;
 }
 
 bool IsKnown(const GUID& guid) {
@@ -105,23 +112,33 @@ bool MediaCaps_HasAvcShortSliceConfig(const SAdapterInfo& adapter, const GUID& g
 
 UINT CountConfigurations(const SAdapterInfo& adapter, const GUID& guid) {
     if (guid == kResolutionListGuid)
-        return CodecHal_GetDecodeGuids(adapter).count - 1;
+        return CodecHal_GetDecodeGuids(adapter).announcedCount - 1;
     const SDecodeMode* mode = FindDecodeMode(guid);
     if (mode && !mode->IsSupported(adapter))
         return 0;
     return 1 + MediaCaps_HasAvcShortSliceConfig(adapter, guid);
 }
 
+// 0 by 0 for what is no decoder.
+SPictureSize GetLargestPictureOf(const SAdapterInfo& adapter, const GUID& guid) {
+    if (!IsKnown(guid))
+        return {};
+    const SDecodeMode* mode = FindDecodeMode(guid);
+    const ECodecStandard standard = mode                ? GetStandard(mode->type)
+                                    : guid == kJpegGuid ? ECodecStandard::Avc
+                                                        : ECodecStandard::Mpeg2;
+    return GetLargestPicture(adapter.GetGeneration(), standard);
+}
+
 // In the place of configurations: each decoder with the product and its largest picture.
 HRESULT MediaCaps_GetDecodeResolutionList(const SAdapterInfo& adapter, std::span<uint8_t> output) {
-    const SDecodeGuids list = ListDecoders(adapter);
-    for (uint32_t i = 0; i + 1 < list.count && output.size() >= sizeof(SConfiguration); ++i) {
-        const GUID& guid = list.guids[i];
-        const SDecodeMode* mode = FindDecodeMode(guid);
-        const ECodecStandard standard = mode                ? GetStandard(mode->type)
-                                        : guid == kJpegGuid ? ECodecStandard::Avc
-                                                            : ECodecStandard::Mpeg2;
-        const SPictureSize largest = GetLargestPicture(adapter.GetGeneration(), standard);
+    const SDecodeGuids list = CodecHal_GetDecodeGuids(adapter);
+    NoteListed(list);
+    const size_t count =
+        std::min<size_t>(list.announcedCount - 1, output.size() / sizeof(SConfiguration));
+    for (size_t i = 0; i < count; ++i) {
+        const GUID guid = list.guids[i] == kResolutionListGuid ? GUID{} : list.guids[i];
+        const SPictureSize largest = GetLargestPictureOf(adapter, guid);
         WriteRecord(output, guid);
         WriteRecord(output.subspan(offsetof(SConfiguration, ConfigBitstreamRaw)),
             std::array{adapter.GetProductCode(), largest.width, largest.height});
@@ -176,11 +193,9 @@ std::optional<HRESULT> GetDecodeCaps(
     const std::span<uint8_t> output = GetOutput(request);
     switch (request.Type) {
     case D3DDDICAPS_GETDECODEGUIDCOUNT:
-        return Answer(output, CodecHal_GetDecodeGuids(adapter).count);
-    case D3DDDICAPS_GETDECODEGUIDS: {
-        const SDecodeGuids list = ListDecoders(adapter);
-        return AnswerList(output, list.guids.data(), list.count, list.count);
-    }
+        return Answer(output, CodecHal_GetDecodeGuids(adapter).announcedCount);
+    case D3DDDICAPS_GETDECODEGUIDS:
+        return AnswerDecoders(adapter, output);
     case D3DDDICAPS_GETDECODERTFORMATCOUNT:
     case D3DDDICAPS_GETDECODERTFORMATS: {
         const auto* guid = static_cast<const GUID*>(request.pInfo);

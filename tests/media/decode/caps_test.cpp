@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <cstring>
+
 #include "media/os/dxva_registry.h"
 #include "support/media/decode_test.h"
 
@@ -16,7 +19,9 @@ protected:
     std::vector<Value> List(D3DDDICAPS_TYPE countType, const void* info = nullptr) {
         UINT count = 0;
         EXPECT_EQ(adapter->GetCaps(countType, &count, sizeof count, info), S_OK);
-        std::vector<Value> values(count);
+        Value unwritten;
+        std::memset(&unwritten, 0xCD, sizeof unwritten);
+        std::vector<Value> values(count, unwritten);
         const D3DDDICAPS_TYPE listType = D3DDDICAPS_TYPE(countType + 1);
         if (count) {
             EXPECT_EQ(adapter->GetCaps(listType, values.data(), count * sizeof(Value), info), S_OK);
@@ -43,8 +48,8 @@ TEST_P(DecodeCaps, ListsWhatAdapterAndRegistryAllow) {
         ElementsAre(DXVA2_ModeMPEG2_VLD, DXVA2_ModeMPEG2_IDCT, DXVA2_ModeMPEG2_MoComp,
             DXVA2_ModeVC1_D, kSecondPrivateVc1Guid, kPrivateVc1Guid, kAvcVldGuid, DXVA2_ModeH264_E,
             kSubDeviceHubGuid, DXVA2_ModeWMV9_B, DXVA2_ModeWMV9_C, DXVA2_ModeVC1_B, DXVA2_ModeVC1_C,
-            kAvcMoCompGuid, kAvcIdctGuid, kResolutionListGuid));
-    GUID tooFew[15];
+            kAvcMoCompGuid, kAvcIdctGuid, kResolutionListGuid, GUID{}, GUID{}, GUID{}, GUID{}));
+    GUID tooFew[19];
     EXPECT_EQ(adapter->GetCaps(D3DDDICAPS_GETDECODEGUIDS, tooFew, sizeof tooFew), E_INVALIDARG);
 
     platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", 0xF);
@@ -59,6 +64,40 @@ TEST_P(DecodeCaps, ListsWhatAdapterAndRegistryAllow) {
                              kResolutionListGuid));
     EXPECT_TRUE(Configurations(DXVA2_ModeMPEG2_IDCT).empty());
     EXPECT_EQ(Buffers(DXVA2_ModeMPEG2_IDCT, 16, 16), std::vector<SBufferInfo>(3));
+}
+
+TEST_P(DecodeCaps, CountsMoreAvcExtensionsThanItListsAndLeavesTheRestNull) {
+    const struct {
+        DWORD mode;
+        bool hasShortSlices;
+        size_t counted;
+        size_t listed;
+    } kCases[] = {
+        {0x307, true, 20, 16},
+        {0x207, true, 19, 19},
+        {0x107, true, 17, 17},
+        {0x007, true, 20, 20},
+        {0x007, false, 20, 17},
+        {0x303, true, 14, 14},
+    };
+    for (const auto& [mode, hasShortSlices, counted, listed] : kCases) {
+        SCOPED_TRACE(mode);
+        platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", mode);
+        SetFlag(DecodeAvcShortSlices, hasShortSlices);
+        Open();
+        const std::vector<GUID> guids = Guids();
+        ASSERT_EQ(guids.size(), counted);
+        EXPECT_EQ(guids[listed - 1], kResolutionListGuid);
+        EXPECT_EQ(size_t(std::ranges::count(guids, GUID{})), counted - listed);
+    }
+}
+
+TEST_P(DecodeCaps, ARefusedListChangesNoConfiguration) {
+    Guids();
+    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", 0x244);
+    GUID tooFew;
+    EXPECT_EQ(adapter->GetCaps(D3DDDICAPS_GETDECODEGUIDS, &tooFew, sizeof tooFew), E_INVALIDARG);
+    EXPECT_EQ(Configurations(DXVA2_ModeH264_E).at(0).ConfigBitstreamRaw, 2u);
 }
 
 TEST_P(DecodeCaps, TellsFormatsAndBuffers) {
@@ -97,6 +136,12 @@ TEST_P(DecodeCaps, OffersShortSlicesFirstAndTellsTheLargestPictures) {
     EXPECT_EQ(largest[3].guidConfigBitstreamEncryption, DXVA2_ModeVC1_D);
     EXPECT_EQ(largest[0].ConfigMBcontrolRasterOrder, isSix ? 1920u : 2048u);
     EXPECT_EQ(largest[3].ConfigResidDiffHost, isSix ? 1200u : 4096u);
+    EXPECT_EQ(largest[14].guidConfigBitstreamEncryption, kAvcIdctGuid);
+    for (const auto& rest : std::span(largest).subspan(15)) {
+        EXPECT_EQ(rest.guidConfigBitstreamEncryption, GUID{});
+        EXPECT_EQ(rest.ConfigMBcontrolRasterOrder, 0u);
+        EXPECT_EQ(rest.ConfigResidDiffHost, 0u);
+    }
 
     platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", 0x244);
     Guids();

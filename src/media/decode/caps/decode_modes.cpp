@@ -82,6 +82,19 @@ SAllowedModes CodecHal_GetDecodeModes(const SAdapterInfo& adapter) {
         read("JPEG Decode Mode", 0)};
 }
 
+// The variant and the decoders of several views are counted by a looser rule than they are listed:
+// hiding both kinds hides neither, and nothing depends on short slices.
+uint32_t CountAvcExtensions(const SAdapterInfo& adapter, uint32_t avc) {
+    const bool hidesVariant = avc & kHideVariant;
+    const bool hidesViews = avc & kHideSeveralViews;
+    uint32_t count = 0;
+    if (!hidesVariant || hidesViews)
+        count += adapter.IsSet(DecodeAvcVariant);
+    if (!hidesViews || hidesVariant)
+        count += adapter.IsSet(DecodeAvcLongSlices) + 2 * adapter.IsSet(DecodeAvcMultiview);
+    return count;
+}
+
 } // namespace
 
 bool SDecodeMode::IsSupported(const SAdapterInfo& adapter) const {
@@ -133,10 +146,12 @@ SDecodeGuids CodecHal_GetDecodeGuids(const SAdapterInfo& adapter) {
         offer(kSecondPrivateVc1Guid, !(vc1 & kHidePrivate));
         offer(kPrivateVc1Guid, !(vc1 & kHidePrivate));
     }
+    uint32_t unlisted = 0;
     if (avc & kAllowVld) {
         const bool parsesHeaders = adapter.IsSet(DecodeAvcShortSlices);
         offerAvc(kAvcVldGuid, kAvcVldFilmGrainGuid, !(avc & kHidePrivate));
         const bool hasPublic = offerAvc(DXVA2_ModeH264_E, DXVA2_ModeH264_F, !(avc & kHidePublic));
+        const uint32_t beforeExtensions = list.count;
         const bool hasVariant = offer(kAvcVldVariantGuid, parsesHeaders && !(avc & kHideVariant));
         list.offersShortSlices =
             hasVariant ||
@@ -146,6 +161,7 @@ SDecodeGuids CodecHal_GetDecodeGuids(const SAdapterInfo& adapter) {
             offer(DXVA_ModeH264_VLD_Stereo_Progressive_NoFGT, parsesHeaders);
             offer(DXVA_ModeH264_VLD_Multiview_NoFGT, parsesHeaders);
         }
+        unlisted = CountAvcExtensions(adapter, avc) - (list.count - beforeExtensions);
     }
     offer(kJpegGuid, jpeg & kAllowVld && adapter.IsSet(DecodeJpeg));
     offer(kSubDeviceHubGuid, true);
@@ -156,6 +172,7 @@ SDecodeGuids CodecHal_GetDecodeGuids(const SAdapterInfo& adapter) {
     offerAvc(kAvcMoCompGuid, kAvcMoCompFilmGrainGuid, avc & kAllowMoComp);
     offerAvc(kAvcIdctGuid, kAvcIdctFilmGrainGuid, avc & kAllowIdct);
     offer(kResolutionListGuid, true);
+    list.announcedCount = list.count + unlisted;
     return list;
 }
 

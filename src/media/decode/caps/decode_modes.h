@@ -50,8 +50,10 @@ struct SPictureSize {
 SPictureSize GetLargestPicture(uint32_t generation, ECodecStandard standard);
 
 struct SDecodeGuids {
-    std::array<GUID, 25> guids;
+    std::array<GUID, 25> guids{};
     uint32_t count = 0;
+    // What an application is told to make room for. It may be more: the rest are null.
+    uint32_t announcedCount = 0;
     // Whether short AVC slices are offered; no answer where the registry has turned AVC bitstreams
     // off.
     std::optional<bool> offersShortSlices;
