@@ -71,12 +71,17 @@ bool CVorn6ClearProcessor::CanFastClear(const CSurface1DState& view) const {
 // What a clear leaves as it is must not be lost with the hierarchical depth or its one clear value.
 uint32_t CVorn6ClearProcessor::PrepareDepthClear(CSurface1DState& view, SDepthLevelRecord& level,
     bool isWhole, const SDepthStencilClear& clear) {
-    if (isWhole && clear.clearsDepth && !isPredicated_) {
+    // Once the hierarchical depth is given up, the stencil lives between the depths.
+    const bool keepsStencilThere = !level.isValid && level.separateStencil;
+    if (isWhole && clear.clearsDepth && !isPredicated_ &&
+        (clear.clearsStencil || !keepsStencilThere)) {
         level.isValid = true;
         level.isHierarchyStale = false;
         level.isStencilExpansionPending |= clear.clearsStencil && level.separateStencil;
         return kSuccess;
     }
+    if (keepsStencilThere)
+        return ResolveDepthView(view, EDepthOperation::ResolveDepthAndStencil);
     if (level.isHierarchyStale)
         return ResolveDepthView(view, EDepthOperation::ResolveHierarchy);
     return clear.clearsDepth && clear.depth != level.clearDepth
@@ -113,9 +118,12 @@ uint32_t CVorn6ClearProcessor::DrawDepthClear(
     draw(blocks);
     if (Succeeded(result))
         level.clearDepth = depth;
-    state_.SetDepthBufferClearOp(false);
-    for (const SClearRectangle& strip : GetStrips(rectangle, blocks))
-        draw(strip);
+    // Without strips the state stays as it is, so that the stall follows the clear at once.
+    if (blocks != rectangle) {
+        state_.SetDepthBufferClearOp(false);
+        for (const SClearRectangle& strip : GetStrips(rectangle, blocks))
+            draw(strip);
+    }
     return Succeeded(result) && state_.GetAdapter().IsSet(EAdapterFlag::StallAfterFastDepthClear)
                ? WriteClearFlush(FlushFlags::kDepthStall)
                : result;
@@ -164,6 +172,10 @@ uint32_t CVorn6ClearProcessor::DrawDepthOperation(
         return kOutOfMemory;
     const CDrawScope scope(*this);
     state_.SetDepthStencilView(view.Get());
+    // Without the hierarchical depth the rectangle would be drawn into the depths.
+    if (!state_.IsHierarchicalDepthUsable())
+        return kSuccess;
+    const CUnpredicatedScope unpredicated(*this);
     state_.SetDepthWriteEnable(true);
     state_.SetDepthTestEnable(resolvesDepth);
     state_.SetDepthFunction(resolvesDepth ? ECompareFunction::Never : ECompareFunction::Always);

@@ -2,6 +2,7 @@
 // between the depths or in a buffer apart. Samples lie among each other in both, and are copied as
 // if each were a pixel.
 #include "dovr3d/base/rounding.h"
+#include "dovr3d/runtime/context/command_transport.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/processors/clear/vorn6_clear_processor.h"
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
@@ -78,6 +79,7 @@ uint32_t CVorn6ClearProcessor::MergeDepthStencil(
 }
 
 uint32_t CVorn6ClearProcessor::ExpandStencil(const SSlices& slice, uint32_t bits) {
+    const CUnpredicatedScope unpredicated(*this);
     return DrawCopy(Shader::ExpandStencil,
         CTemporaryView::OfSamples(state_, slice, GetChannelFormat(bits)),
         CTemporaryView::OfBytes(state_, GetStencil(slice)),
@@ -124,6 +126,15 @@ uint32_t CVorn6ClearProcessor::CopyDepths(
         CTemporaryView::OfSamples(state_, source, format), BuildCopyVertices(area, area));
 }
 
+// Beside a separate stencil, the depths of a format of 64 bits take only 32.
+uint32_t CVorn6ClearProcessor::SplitWideTexels(const SSlices& destination, const SSlices& source) {
+    const SClearRectangle area = GetSamples(destination);
+    const uint32_t result =
+        DrawCopy(Shader::CopyPlane, CTemporaryView::OfSamples(state_, destination, R32Uint),
+            CTemporaryView::OfSamples(state_, source, R32G32Uint), BuildCopyVertices(area, area));
+    return Succeeded(result) ? TileStencil(destination, source, 64) : result;
+}
+
 uint32_t CVorn6ClearProcessor::CopyDepthStencil(
     const SSlices& destination, const SSlices& source, uint32_t bits) {
     const SDepthLevelRecord* from = FindDepthLevel(source.resource, source.level);
@@ -135,6 +146,10 @@ uint32_t CVorn6ClearProcessor::CopyDepthStencil(
         GetStencilOrigin(destination)[1] % kSquare == GetStencilOrigin(source)[1] % kSquare;
     if (readsApart && !writesApart && isAlike)
         return MergeDepthStencil(destination, source, bits);
+    if (bits == 64 && !readsApart && writesApart && HaveSameSamples(destination, source)) {
+        to->isStencilExpansionPending = true;
+        return SplitWideTexels(destination, source);
+    }
 
     // Between different numbers of samples the stencil travels with the depths.
     uint32_t result = readsApart && !isAlike ? ExpandStencil(source, bits) : kSuccess;
@@ -159,6 +174,9 @@ uint32_t CVorn6ClearProcessor::CopyDepthStencilSlice(CResource& destination,
     // The other slices of the destination must not be left with a stale hierarchical depth.
     uint32_t result =
         ResolveDepthSubresource(destination, to.level, EDepthOperation::ResolveHierarchy);
+    // The copy may be skipped; the hierarchical depth is made from the depths all the same.
+    if (Succeeded(result) && isPredicated_)
+        result = ResolveDepthSubresource(destination, to.level, EDepthOperation::ResolveDepth);
     if (Succeeded(result))
         result = ResolveDepthSubresource(source, from.level, EDepthOperation::ResolveDepth);
     if (Succeeded(result))
@@ -202,8 +220,11 @@ uint32_t CVorn6ClearProcessor::CopyTextureToDepth(CResource& destination,
             result = DrawVertices(BuildCopyVertices(area, area));
     }
     // The hierarchical depth may go with this view, and whoever copies wants to read the depths.
-    return Succeeded(result)
-               ? ResolveDepthSubresource(destination, 0, EDepthOperation::ResolveDepth)
+    if (Succeeded(result))
+        result = ResolveDepthSubresource(destination, 0, EDepthOperation::ResolveDepth);
+    // Without one, no resolve writes the depth cache back for a later reader.
+    return Succeeded(result) && !destination.GetDepthLevels()
+               ? context_.GetCommandTransport()->Flush()
                : result;
 }
 

@@ -90,6 +90,15 @@ CPrivateClearProcessor::CDrawScope::~CDrawScope() {
     state_.SetCurrentRecord(previous_);
 }
 
+CPrivateClearProcessor::CUnpredicatedScope::CUnpredicatedScope(CPrivateClearProcessor& processor)
+    : processor_(processor) {
+    processor_.primitives_->SetPredicateEnable(false);
+}
+
+CPrivateClearProcessor::CUnpredicatedScope::~CUnpredicatedScope() {
+    processor_.primitives_->SetPredicateEnable(processor_.isPredicated_);
+}
+
 CPrivateClearProcessor::CPrivateClearProcessor(CContext& context, uint32_t maxOutputVertices)
     : context_(context), state_(CVorn6PrivateStateProcessor::Of(context)),
       shaders_(state_, maxOutputVertices) {}

@@ -47,8 +47,8 @@ public:
     SStateRecord* GetSpareRecord() const final { return spareRecord_; }
 
 protected:
-    // While one lives, a record of the processor is current. It begins with nothing bound, tested or
-    // written, and ends so: the record keeps no view alive.
+    // While one lives, a record of the processor is current. It begins with nothing bound, tested
+    // or written, and ends so: the record keeps no view alive.
     class CDrawScope {
     public:
         explicit CDrawScope(CPrivateClearProcessor& processor);
@@ -59,6 +59,18 @@ protected:
     private:
         CVorn6PrivateStateProcessor& state_;
         SStateRecord* const previous_;
+    };
+
+    // While one lives, the GPU skips no draw: a debt that is noted as settled must be so.
+    class CUnpredicatedScope {
+    public:
+        explicit CUnpredicatedScope(CPrivateClearProcessor& processor);
+        ~CUnpredicatedScope();
+        CUnpredicatedScope(const CUnpredicatedScope&) = delete;
+        CUnpredicatedScope& operator=(const CUnpredicatedScope&) = delete;
+
+    private:
+        CPrivateClearProcessor& processor_;
     };
 
     CPrivateClearProcessor(CContext& context, uint32_t maxOutputVertices);
@@ -86,6 +98,8 @@ protected:
     CVorn6PrivateStateProcessor& state_;
     CPublicPrimitiveProcessor* primitives_ = nullptr;
     CClearShaders shaders_;
+    // The GPU may skip the draws, so nothing may be noted as cleared.
+    bool isPredicated_ = false;
 
 private:
     void SetLastingState();

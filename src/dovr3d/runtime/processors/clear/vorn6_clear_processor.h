@@ -26,7 +26,8 @@ public:
         CResource& resource, uint32_t level, EDepthOperation operation) final;
     uint32_t ResolveDepthView(CSurfaceState& view, EDepthOperation operation) final;
     uint32_t ResolveDepthResource(CResource& resource, EDepthOperation operation) final;
-    uint32_t ResolveHierarchicalDepthSlice(CResource& resource, uint32_t level, uint32_t slice) final;
+    uint32_t ResolveHierarchicalDepthSlice(
+        CResource& resource, uint32_t level, uint32_t slice) final;
     bool IsFastClearPending(const CSurfaceState& view) const final;
     void MarkDepthStale(CSurfaceState& view, EDepthOperation needed) final;
 
@@ -37,7 +38,8 @@ public:
         const SCopySurface& source, const SCopyRectangle& from) final;
     uint32_t CopyMultisampledRectangle(const SCopySurface& destination, const SCopyRectangle& to,
         const SCopySurface& source, const SCopyRectangle& from) final;
-    uint32_t CopyFirstSample(CResource& destination, CResource& source, ESurfaceFormat format) final;
+    uint32_t CopyFirstSample(
+        CResource& destination, CResource& source, ESurfaceFormat format) final;
     uint32_t CopySurface(const SCopySurface& destination, const SCopySurface& source,
         uint32_t sliceCount, bool samplesCubes) final;
 
@@ -56,13 +58,11 @@ public:
     uint32_t ClearViewRawValues(CSurfaceState&, const std::array<uint32_t, 4>&) override {
         return kSuccess;
     }
-    uint32_t WriteCopyBufferValue(CResource&, uint32_t, CSurfaceState&) override { return kSuccess; }
+    uint32_t WriteCopyBufferValue(CResource&, uint32_t, CSurfaceState&) override {
+        return kSuccess;
+    }
     uint32_t WriteBufferCounter(CSurfaceState&, uint32_t) override { return kSuccess; }
     void SetPredication(bool) override {}
-
-protected:
-    // The GPU may skip the draws, so nothing may be noted as cleared.
-    bool isPredicated_ = false;
 
 private:
     EDrawMode ChoosePackedMode(const CSurfaceState& view, const SClearRectangle& rectangle) const;
@@ -89,6 +89,7 @@ private:
     uint32_t TileStencil(const SSlices& destination, const SSlices& source, uint32_t bits);
     uint32_t CopyStencilSurface(const SSlices& destination, const SSlices& source);
     uint32_t CopyDepths(const SSlices& destination, const SSlices& source, uint32_t bits);
+    uint32_t SplitWideTexels(const SSlices& destination, const SSlices& source);
     uint32_t CopyDepthStencil(const SSlices& destination, const SSlices& source, uint32_t bits);
     uint32_t ExpandSeparateStencil(CResource& resource, uint32_t level);
     // In stencil values.

@@ -108,8 +108,28 @@ uint32_t CVorn7ClearProcessor::FastClear(CSurfaceState& view, uint32_t colorBits
     return result;
 }
 
+// A draw through the geometry stage would go past the control data, and leave it as it was.
+bool CVorn7ClearProcessor::MustClearSliceBySlice(const CSurfaceState& view) const {
+    if (view.type != EResourceType::Surface2D || !view.resource)
+        return false;
+    const auto& slices = static_cast<const CSurface1DState&>(view);
+    const SAuxiliaryRecord* auxiliary = view.resource->GetAuxiliary();
+    return slices.firstSlice < slices.lastSlice && auxiliary && auxiliary->hasMultisampleControl &&
+           state_.GetAdapter().IsSet(EAdapterFlag::NoMultisampleControlWithSlices);
+}
+
 uint32_t CVorn7ClearProcessor::ClearRenderTarget(CSurfaceState& view,
     const SClearRectangle& rectangle, const SFloat4& color, SChannelMask channels) {
+    if (MustClearSliceBySlice(view)) {
+        const auto& all = static_cast<const CSurface1DState&>(view);
+        uint32_t result = kSuccess;
+        for (uint32_t slice = all.firstSlice; slice <= all.lastSlice && Succeeded(result);
+             ++slice) {
+            const CTemporaryView one(state_, {*view.resource, all.firstMip, slice}, view.format);
+            result = one ? ClearRenderTarget(*one, rectangle, color, channels) : kOutOfMemory;
+        }
+        return result;
+    }
     const std::optional<uint32_t> colorBits = GetColorBits(color, view.format);
     return colorBits && channels.HasAll() && CanFastClear(view, rectangle, *colorBits)
                ? FastClear(view, *colorBits)
@@ -125,6 +145,7 @@ uint32_t CVorn7ClearProcessor::ResolveFastClear(CResource& resource) {
     const CTemporaryView view(state_, {resource}, auxiliary->clearFormat);
     if (!view)
         return kOutOfMemory;
+    const CUnpredicatedScope unpredicated(*this);
     const uint32_t result =
         DrawColorOperation(*view, EColorOperation::Resolve, GetResolveBlocks(surface));
     if (Succeeded(result))
