@@ -51,6 +51,71 @@ TEST_P(ShaderVariants, AVertexShaderFollowsTheSetOfClipPlanes) {
     }
 }
 
+TEST_P(ShaderVariants, EachOfSixPlanesClipsWhereverThePositionIsWritten) {
+    for (const char* shader : {R"(vs_3_0
+             dcl_position v0
+             dcl_color o0
+             dcl_position o11
+             mov o11, v0
+             mov o0, c0)",
+             R"(vs_2_0
+             dcl_position v0
+             mova a0.x, c5.x
+             mov oD0, c0[a0.x]
+             call l0
+             ret
+             label l0
+             mov oPos, v0
+             ret)"}) {
+        UseVertexShader(shader);
+        device->SetVertexShaderConstantF(0, {{1, 1, 1, 1}});
+        for (const UINT planes : {0x3Fu, 0x3Du}) {
+            device->SetRenderState(D3DRS_CLIPPLANEENABLE, planes);
+            for (UINT plane = 0; plane < 6; ++plane) {
+                device->SetClipPlane(plane, {1, 0, 0, 0});
+                device->Clear(D3DCLEAR_TARGET, 0);
+                DrawClipSpaceQuad();
+                const sim::SImage image = Pixels();
+                EXPECT_EQ(image.At(12, 3), 0xFFFFFFFF) << planes << ' ' << plane;
+                EXPECT_EQ(image.At(3, 3) == 0, planes >> plane & 1) << planes << ' ' << plane;
+                device->SetClipPlane(plane, {0, 0, 0, 1});
+            }
+        }
+    }
+}
+
+TEST_P(ShaderVariants, OneThatLacksMemoryLeavesTheOthersAsTheyAre) {
+    // The front end's allocations come first.
+    for (UINT number = 1; number < 12; ++number) {
+        Reopen();
+        sim::SResource* flat = device->CreateTexture(1, 1);
+        device->Write(flat, std::array{0xFFFFFF00u});
+        device->SetTexture(0, flat);
+        DrawQuad();
+
+        device->SetTexture(0, device->CreateVolumeTexture(1, 1, 1));
+        platform::FailAllocation(number);
+        DrawQuad();
+        ASSERT_TRUE(platform::StopFailingAllocations());
+
+        device->SetTexture(0, flat);
+        EXPECT_THAT(Draw(0xFF00FFFF), IsColour(0xFF00FF00)) << number;
+    }
+}
+
+TEST_P(ShaderVariants, TheAlphaOfAStageReadsWhatItsColourRead) {
+    sim::SResource* texture = device->CreateTexture(1, 1);
+    device->Write(texture, std::array{0x00FF8080u});
+    device->SetTexture(0, texture);
+    const std::pair<UINT, UINT> states[] = {{D3DTSS_COLOROP, D3DTOP_SELECTARG1},
+        {D3DTSS_COLORARG1, D3DTA_CURRENT | D3DTA_ALPHAREPLICATE},
+        {D3DTSS_ALPHAOP, D3DTOP_DOTPRODUCT3}, {D3DTSS_ALPHAARG1, D3DTA_TEXTURE},
+        {D3DTSS_ALPHAARG2, D3DTA_CURRENT}};
+    for (const auto& [state, value] : states)
+        device->SetTextureStageState(0, state, value);
+    EXPECT_THAT(Draw(0x20C08080), IsColour(0x81202020));
+}
+
 TEST_P(ShaderVariants, ASharedShaderLivesAsLongAsAnyOfItsHandles) {
     const auto tokens = shader_text::Assemble("ps_2_0 \n def c0, 0, 1, 0, 1 \n mov oC0, c0");
     const HANDLE first = device->CreatePixelShader(tokens);

@@ -490,9 +490,10 @@ TEST_P(History, LeavesNoTraceInThePicture) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         std::mt19937 random(seed * 16 + GetParam());
         kernel.execution = seed % 2 ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
-        // Padded vertices, centroids, constants in buffers, the shadow filter, clipping by shader.
-        for (const auto [word, bit] :
-            {std::array{26, 14}, {26, 16}, {26, 22}, {26, 23}, {26, 31}, {34, 8}})
+        // Padded vertices, centroids, constants in buffers, the shadow filter, clipping by shader,
+        // comparisons in the kernel, kernels for samplers without levels.
+        for (const auto [word, bit] : {std::array{26, 14}, {26, 16}, {26, 22}, {26, 23}, {26, 31},
+                 {34, 8}, {34, 31}, {42, 10}})
             kernel.adapterBlock.SetBit(word, bit, random() % 4 == 0);
         const CSteps steps = MakeSteps(random);
         EXPECT_FALSE(Matters(steps)) << ShrinkAndDescribe(steps);

@@ -58,12 +58,10 @@ public:
     void Write() {
         for (stage_ = 0;; ++stage_) {
             const SBlendStage& stage = key_.stages[stage_];
-            if (stage.color == stage.alpha) {
+            if (stage.color == stage.alpha)
                 WriteFunction(stage.color, kAllComponents);
-            } else {
-                WriteFunction(stage.color, Mask("xyz"));
-                WriteFunction(stage.alpha, Mask("w"));
-            }
+            else
+                WriteApart(stage);
             if (stage.isLast)
                 break;
         }
@@ -77,6 +75,7 @@ private:
         EOpcode opcode, const SParameter& destination, std::initializer_list<SParameter> sources) {
         SInstruction instruction{
             .opcode = opcode, .hasDestination = true, .destination = destination};
+        instruction.isCoIssued = std::exchange(isNextCoIssued_, false);
         instruction.sourceCount = sources.size();
         std::ranges::copy(sources, instruction.sources.begin());
         writer_.Write(instruction);
@@ -127,15 +126,26 @@ private:
         return argument & D3DTA_COMPLEMENT ? OneMinus(source) : source;
     }
 
-    void WriteFunction(const SBlendFunction& function, uint32_t mask) {
+    // Of the alpha's operations only the dot product reads colours, and it must not see those that
+    // the stage itself writes: the two become a pair, with no sample between them.
+    void WriteApart(const SBlendStage& stage) {
+        const bool isPair = stage.alpha.operation == D3DTOP_DOTPRODUCT3;
+        if (isPair)
+            Sample(stage_);
+        isNextCoIssued_ = WriteFunction(stage.color, Mask("xyz")) && isPair;
+        WriteFunction(stage.alpha, Mask("w"));
+    }
+
+    // Answers whether it writes the stage's result.
+    bool WriteFunction(const SBlendFunction& function, uint32_t mask) {
         const uint32_t operation = function.operation;
         if (operation == D3DTOP_DISABLE)
-            return;
+            return false;
         if (operation == D3DTOP_BUMPENVMAP || operation == D3DTOP_BUMPENVMAPLUMINANCE) {
             Put(operation == D3DTOP_BUMPENVMAP ? D3DSIO_TEXBEM : D3DSIO_TEXBEML,
                 {.file = D3DSPR_TEXTURE, .number = stage_ + 1}, {Sample(stage_)});
             isSampled_[stage_ + 1] = true;
-            return;
+            return false;
         }
         const SParameter& reg =
             key_.stages[stage_].resultArgument == D3DTA_TEMP ? kTemporary : kCurrent;
@@ -143,6 +153,7 @@ private:
             Initialize(reg);
         WriteOperation(function, Saturated(reg, mask));
         isWritten_[reg.number] = true;
+        return true;
     }
 
     void WriteOperation(const SBlendFunction& function, const SParameter& result) {
@@ -201,6 +212,7 @@ private:
     const STexBlendState& key_;
     CTokenWriter& writer_;
     uint32_t stage_ = 0;
+    bool isNextCoIssued_ = false;
     std::array<bool, 2> isWritten_{};
     std::array<bool, kTextureStageCount> isSampled_{};
 };

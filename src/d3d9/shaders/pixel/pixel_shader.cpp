@@ -72,8 +72,13 @@ void D3DPIXELSHADER::FinishBuild() {
 
 void D3DPIXELSHADER::Rebuild() {
     isRebuildPending_ = false;
-    if (!FindCompiledVariant(variant_))
+    if (FindCompiledVariant(variant_)) {
+        // What became of another variant's build says nothing of this one.
+        isUsable_ = true;
+        failureCount_ = 0;
+    } else {
         Compile();
+    }
     usage_.sampled = variant_.samplers;
     if (state_.isFixedFunction)
         usage_.samplers = variant_.samplers;

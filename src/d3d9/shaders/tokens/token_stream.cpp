@@ -178,6 +178,7 @@ void CTokenWriter::Write(const SInstruction& instruction) {
     const uint32_t valueCount = GetValueCount(instruction.opcode);
     const bool isDeclaration = instruction.opcode == D3DSIO_DCL;
     Put(kOpcode.With(instruction.opcode) | kControls.With(instruction.controls) |
+        kCoIssued.With(instruction.isCoIssued) |
         kLength.With(GetParameterCount(instruction.opcode, version_) + valueCount + isDeclaration));
     if (isDeclaration)
         Put(instruction.values[0]);
