@@ -1,5 +1,6 @@
 #include "media/decode/engine/engine_decoder.h"
 
+#include "dovr3d/base/rounding.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -11,10 +12,6 @@ namespace {
 // Header, pipe, status and padding, in the longest of their forms.
 constexpr uint32_t kCommonBytes = 1024;
 constexpr uint32_t kCommonPatches = 74;
-
-constexpr uint32_t RoundUp(uint32_t value, uint32_t unit) {
-    return (value + unit - 1) / unit * unit;
-}
 
 EVideoCodec GetCodec(ECodecStandard standard) {
     return standard == ECodecStandard::Mpeg2 ? EVideoCodec::Mpeg2
@@ -153,7 +150,7 @@ bool CEngineDecoder::CopyFieldSurface(CVideoCommands& commands, const MediaOsSur
     const MediaOsSurface& destination, uint32_t height, bool isSourcePadded) {
     constexpr uint32_t kPadding = 32;
     const uint32_t pitch = source.pitch;
-    const uint32_t rows = RoundUp(height, 16);
+    const uint32_t rows = Dovr3D::AlignUp(height, 16);
     const uint32_t sourceChroma = rows + (isSourcePadded ? kPadding : 0);
     const uint32_t destinationChroma = rows + (isSourcePadded ? 0 : kPadding);
     // The chroma's first sixteen rows share their tiles with the luma, and go column by column.
@@ -169,7 +166,7 @@ bool CEngineDecoder::CopyFieldSurface(CVideoCommands& commands, const MediaOsSur
     commands.WriteHeader(0, setup_.batchFlags);
     commands.WriteFlush();
     commands.WriteCopyBases(source, sourceRest + restSize, destination);
-    commands.WriteCopy(RoundUp(rows, 32) * pitch);
+    commands.WriteCopy(Dovr3D::AlignUp(rows, 32) * pitch);
     for (uint32_t column = 0; column < pitch; column += 16) {
         commands.WriteCopy(16 * 16, GetTiledOffset(sourceChroma, column, pitch),
             GetTiledOffset(destinationChroma, column, pitch));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dovr3d/base/rounding.h"
 #include "media/decode/jpeg/jpeg_tables.h"
 
 namespace Media {
@@ -31,10 +32,6 @@ constexpr SChromaType kChromaTypes[] = {
 // What the surface command can tell.
 constexpr uint32_t kLargestSide = 1 << 14;
 
-constexpr uint32_t RoundUp(uint32_t value, uint32_t unit) {
-    return (value + unit - 1) / unit * unit;
-}
-
 } // namespace
 
 std::optional<CJpegPicture> CJpegPicture::From(const SJpegParameters& parameters) {
@@ -47,10 +44,10 @@ std::optional<CJpegPicture> CJpegPicture::From(const SJpegParameters& parameters
         std::ranges::max(std::span(copy.quantisationTables, copy.componentCount)) >=
             SJpegTables::kQuantisationCount)
         return std::nullopt;
-    copy.width = RoundUp(copy.width, 8);
-    copy.height = RoundUp(copy.height, 8);
-    picture.width_ = RoundUp(copy.width, kChromaTypes[copy.chromaType].mcuWidth);
-    picture.height_ = RoundUp(copy.height, kChromaTypes[copy.chromaType].mcuHeight);
+    copy.width = Dovr3D::AlignUp(copy.width, 8);
+    copy.height = Dovr3D::AlignUp(copy.height, 8);
+    picture.width_ = Dovr3D::AlignUp(copy.width, kChromaTypes[copy.chromaType].mcuWidth);
+    picture.height_ = Dovr3D::AlignUp(copy.height, kChromaTypes[copy.chromaType].mcuHeight);
     return picture;
 }
 
@@ -64,11 +61,11 @@ std::optional<uint32_t> CJpegPicture::FindPlane(uint8_t componentId) const {
 }
 
 uint32_t CJpegPicture::GetFirstRow(uint32_t plane) const {
-    const uint32_t lumaRows = RoundUp(height_, 16);
+    const uint32_t lumaRows = Dovr3D::AlignUp(height_, 16);
     const uint32_t halves = kChromaTypes[parameters_.chromaType].chromaHalves;
     if (plane < 2)
         return plane * lumaRows;
-    return halves ? RoundUp(lumaRows * (2 + halves) / 2, 16) : 0;
+    return halves ? Dovr3D::AlignUp(lumaRows * (2 + halves) / 2, 16) : 0;
 }
 
 bool CJpegPicture::FitsInto(const MediaOsSurface& target) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dovr3d/base/rounding.h"
 #include "media/decode/kernel_device/client_records.h"
 #include "media/os/decode_device.h"
 
@@ -11,10 +12,6 @@ namespace {
 
 constexpr uint32_t kWordBytes = 4;
 constexpr uint32_t kRegisterBytes = 32;
-
-uint32_t AlignUp(uint32_t value, uint32_t alignment) {
-    return (value + alignment - 1) / alignment * alignment;
-}
 
 // What the layout reckons with.
 uint32_t GetSlotSize(const SKernelArgument& argument) {
@@ -84,8 +81,8 @@ bool SKernelBinary::LayOutForThreads(uint32_t mostThreadBytes) {
             Extend(end, argument.offset, GetSlotSize(argument));
         }
     }
-    threadBytes = end ? AlignUp(end - start, kWordBytes) : 0;
-    constantBytes = AlignUp(constantEnd, kRegisterBytes);
+    threadBytes = end ? Dovr3D::AlignUp(end - start, kWordBytes) : 0;
+    constantBytes = Dovr3D::AlignUp(constantEnd, kRegisterBytes);
     return threadBytes <= mostThreadBytes &&
            std::ranges::all_of(used, [&](SKernelArgument& argument) {
                return argument.isConstant
@@ -102,9 +99,10 @@ bool SKernelBinary::LayOutForGroups() {
         argument.isConstant = true;
         Extend(end, argument.offset - kRegisterBytes, argument.size);
     }
-    groupWordsOffset = AlignUp(end, kWordBytes);
+    groupWordsOffset = Dovr3D::AlignUp(end, kWordBytes);
     threadBytes = 0;
-    constantBytes = AlignUp(groupWordsOffset + kGroupWordCount * kWordBytes, kRegisterBytes);
+    constantBytes =
+        Dovr3D::AlignUp(groupWordsOffset + kGroupWordCount * kWordBytes, kRegisterBytes);
     return argumentCount <= kMostArguments &&
            std::ranges::all_of(used, [&](SKernelArgument& argument) {
                return Place(argument, kRegisterBytes, groupWordsOffset);

@@ -15,10 +15,6 @@ constexpr V6HDL::Field<> ByteAt(uint32_t offset) {
 constexpr V6HDL::Field<> HalfAt(uint32_t offset) {
     return {offset / 4, offset % 4 * 8 + 15, offset % 4 * 8};
 }
-constexpr V6HDL::Word<> WordAt(uint32_t offset) {
-    return V6HDL::Word<>(offset / 4);
-}
-
 template <size_t WordCount>
 struct ConstantBlock : V6HDL::Record<WordCount> {
     constexpr void SetWords(uint32_t first, std::span<const uint32_t> values) {

@@ -22,6 +22,11 @@ enum ECadence : uint32_t {
     kOtherCadence2332, // where the bottom field is first and a single frame is combed
 };
 
+// The two forms of 3:2.
+constexpr bool IsPulldown(ECadence cadence) {
+    return cadence == kPulldown32 || cadence == kPulldown23;
+}
+
 struct SCadencePhase {
     bool operator==(const SCadencePhase&) const = default;
 

@@ -16,11 +16,6 @@ bool Bit(uint32_t bits, int32_t place) {
     return uint32_t(place) < 32 && (bits >> place & 1);
 }
 
-// The two forms of 3:2.
-bool IsPulldown(ECadence cadence) {
-    return cadence == kPulldown32 || cadence == kPulldown23;
-}
-
 void Advance(SCadencePhase& state, int32_t frames) {
     state.phase = (state.phase + frames) % GetCadenceTraits(state.cadence).period;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dovr3d/base/rounding.h"
 #include "media/hw/common/sampler_tables.h"
 #include "media/os/media_device.h"
 #include "media/os/planar_offsets.h"
@@ -12,10 +13,6 @@ namespace Media {
 namespace {
 
 using enum EMediaFormat;
-
-uint32_t AlignUp(uint32_t value, uint32_t alignment) {
-    return (value + alignment - 1) / alignment * alignment;
-}
 
 SSurfaceSize GetSizeAlignment(EMediaFormat format) {
     if (format == NV11)
@@ -73,11 +70,11 @@ void SetPlaneSize(const SMediaSurface& surface, const SSurfaceRequest& request,
     uint32_t width = size.width / layout.widthDivisor;
     uint32_t height = size.height / layout.heightDivisor / (request.isField ? 2 : 1);
     if (layout.IsChroma() ? request.isChromaInWords : request.isLumaInWords)
-        width = AlignUp(width, layout.pixelsInWord) / layout.pixelsInWord;
+        width = Dovr3D::AlignUp(width, layout.pixelsInWord) / layout.pixelsInWord;
     state.width = std::max(width - width % layout.widthAlignment, 1u);
     state.height = std::max(height - height % layout.heightAlignment, 1u);
     if (state.isMediaForm && request.roundsWidthTo16)
-        state.width = AlignUp(state.width, 16);
+        state.width = Dovr3D::AlignUp(state.width, 16);
 
     const uint32_t chromaDivisor = surface.format == YVU9               ? 4
                                    : HasHalfChromaPitch(surface.format) ? 2
@@ -95,9 +92,9 @@ SSurfaceSize MediaHw_GetSurfaceAlignment(const SMediaSurface& surface, ESurfaceE
     const SSurfaceSize alignment = GetSizeAlignment(surface.format);
     const RECT& source = surface.sourceRect;
     const RECT& destination = surface.destinationRect;
-    return {
-        AlignUp(GetExtent(extent, surface.width, source.right, destination.right), alignment.width),
-        AlignUp(GetExtent(extent, surface.height, source.bottom, destination.bottom),
+    return {Dovr3D::AlignUp(
+                GetExtent(extent, surface.width, source.right, destination.right), alignment.width),
+        Dovr3D::AlignUp(GetExtent(extent, surface.height, source.bottom, destination.bottom),
             alignment.height)};
 }
 

@@ -31,10 +31,6 @@ bool RepeatsFields(ECadence cadence) {
     return cadence != kUndetermined && cadence != kVideo;
 }
 
-bool IsPulldown(ECadence cadence) {
-    return cadence == kPulldown32 || cadence == kPulldown23;
-}
-
 const SCadenceTraits::SOrder& GetPatterns(ECadence cadence) {
     return GetCadenceTraits(cadence).orders[0];
 }

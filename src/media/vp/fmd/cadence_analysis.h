@@ -68,7 +68,6 @@ public:
 
     // kVideo where there is none; kUndetermined for film with two fields to each picture.
     ECadence GetCadence() const { return output_.cadence; }
-    int32_t GetPhase() const { return output_.phase; }
     uint32_t GetWeaves() const { return weaves_; }
 
 private:

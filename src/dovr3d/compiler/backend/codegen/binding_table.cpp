@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dovr3d/il/declared_extent.h"
 #include "dovr3d/shaders/pixel_shader.h"
 #include "services/adapter_flag.h"
 #include "services/platform_descriptor.h"
@@ -56,10 +57,6 @@ public:
 private:
     SBindingTable table_;
 };
-
-uint32_t CountUpToHighest(const CShaderDecl& list) {
-    return list.GetCount() ? list.GetHighestIndex() + 1 : 0;
-}
 
 } // namespace
 

@@ -4,16 +4,13 @@
 #include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+#include "dovr3d/il/declared_extent.h"
 #include "dovr3d/shaders/shader.h"
 #include "services/metrics/metrics_recording.h"
 
 namespace Dovr3D {
 
 namespace {
-
-uint32_t CountUpToHighest(const CShaderDecl& list) {
-    return list.GetCount() ? list.GetHighestIndex() + 1 : 0;
-}
 
 bool IsStraightLine(CVorn4KernelFunctionList& kernel) {
     return kernel.GetFunctions().GetSize() == 1 &&

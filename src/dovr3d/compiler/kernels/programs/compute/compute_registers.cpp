@@ -3,6 +3,7 @@
 #include "dovr3d/compiler/backend/symbols/compute_symbol_table.h"
 #include "dovr3d/compiler/kernels/programs/channel_registers.h"
 #include "dovr3d/compiler/kernels/programs/kernel_compile.h"
+#include "dovr3d/il/declared_extent.h"
 #include "dovr3d/shaders/compute_shader.h"
 
 namespace Dovr3D {
@@ -10,10 +11,6 @@ namespace Dovr3D {
 namespace {
 
 using CSymbols = CVorn5_75ComputeShaderSymbolTable;
-
-uint32_t CountUpToHighest(const CShaderDecl& list) {
-    return list.GetCount() ? list.GetHighestIndex() + 1 : 0;
-}
 
 void LayoutPointers(const CShaderDecl& pointers, CSymbols& symbols) {
     for (uint32_t pointer = 0; pointer < CountUpToHighest(pointers); ++pointer) {
