@@ -23,16 +23,13 @@ int32_t CKernelHeap::LoadKernel(const SKernelParameters& parameters, SMediaKerne
         return entry.state != Free && entry.id == kernel.id && entry.tag == kernel.tag;
     });
     if (slot == entries_.end()) {
-        const int32_t room = FindRoom(kernel.code.size());
-        if (room < 0)
+        slot = MakeRoom(kernel.code.size());
+        if (!slot)
             return -1;
-        slot = &entries_[room];
-        *slot = {.state = Resident,
-            .id = kernel.id,
-            .tag = kernel.tag,
-            .offset = slot->offset,
-            .size = slot->size,
-            .parameters = parameters};
+        slot->state = Resident;
+        slot->id = kernel.id;
+        slot->tag = kernel.tag;
+        slot->parameters = parameters;
         const std::span<uint8_t> block = GetBytes().subspan(slot->offset, slot->size);
         std::fill(std::ranges::copy(kernel.code, block.begin()).out, block.end(), 0);
     }
@@ -43,34 +40,46 @@ int32_t CKernelHeap::LoadKernel(const SKernelParameters& parameters, SMediaKerne
     return entry;
 }
 
-// New room, or the smallest free block that is large enough, or that of the kernel that has been
-// idle longest.
-int32_t CKernelHeap::FindRoom(uint32_t size) {
-    int32_t smallest = -1;
-    int32_t oldest = -1;
-    const auto age = [&](uint32_t index) { return useCount_ - entries_[index].useStamp; };
-    for (uint32_t index = 0; index < entries_.size(); ++index) {
-        MediaKernelSlot& entry = entries_[index];
-        if (entry.state == Free && size <= size_ - used_) {
-            const uint64_t blocks = (uint64_t{size} + blockSize_ - 1) / blockSize_;
-            entry.offset = base_ + used_;
-            entry.size = std::min<uint64_t>(blocks * blockSize_, size_ - used_);
-            used_ += entry.size;
-            return index;
+// A free entry with room of its own. Kernels leave for it, the one that has been idle longest
+// first.
+MediaKernelSlot* CKernelHeap::MakeRoom(uint32_t size) {
+    for (;;) {
+        MediaKernelSlot* const free = std::ranges::find(entries_, Free, &MediaKernelSlot::state);
+        if (free != entries_.end() && FindGap(size, *free))
+            return free;
+        int32_t oldest = -1;
+        const auto age = [&](uint32_t index) { return useCount_ - entries_[index].useStamp; };
+        for (uint32_t index = 0; index < entries_.size(); ++index) {
+            if (entries_[index].state == Resident && !IsKernelInUse(index) &&
+                (oldest < 0 || age(index) > age(oldest)))
+                oldest = index;
         }
-        if (entry.size < size)
-            continue;
-        if (entry.state == Free && (smallest < 0 || entry.size < entries_[smallest].size))
-            smallest = index;
-        if (entry.state == Resident && (oldest < 0 || age(index) > age(oldest)) &&
-            !IsKernelInUse(index))
-            oldest = index;
+        if (oldest < 0)
+            return nullptr;
+        ++evictions_;
+        DropKernel(oldest);
     }
-    if (smallest >= 0 || oldest < 0)
-        return smallest;
-    ++evictions_;
-    EvictKernel(oldest);
-    return oldest;
+}
+
+// The first gap between the kernels that are there.
+bool CKernelHeap::FindGap(uint32_t size, MediaKernelSlot& room) const {
+    const uint64_t needed = (uint64_t{size} + blockSize_ - 1) / blockSize_ * blockSize_;
+    const uint32_t end = base_ + size_;
+    for (uint32_t begin = base_; size <= end - begin;) {
+        const uint32_t last = static_cast<uint32_t>(std::min<uint64_t>(begin + needed, end));
+        const MediaKernelSlot* const obstacle =
+            std::ranges::find_if(entries_, [&](const MediaKernelSlot& entry) {
+                return entry.state != Free && entry.offset < last &&
+                       begin < entry.offset + entry.size;
+            });
+        if (obstacle == entries_.end()) {
+            room.offset = begin;
+            room.size = last - begin;
+            return true;
+        }
+        begin = obstacle->offset + obstacle->size;
+    }
+    return false;
 }
 
 bool CKernelHeap::EvictKernel(uint32_t entry) {
@@ -86,7 +95,7 @@ bool CKernelHeap::EvictKernel(uint32_t entry) {
 void CKernelHeap::DropKernel(uint32_t entry) {
     if (MediaKernelSlot* slot = FindKernel(entry)) {
         slot->kernel->isResident = false;
-        *slot = {.offset = slot->offset, .size = slot->size};
+        *slot = {};
     }
 }
 
@@ -96,7 +105,7 @@ void CKernelHeap::ResetKernels() {
             slot.kernel->isResident = false;
         slot = {};
     }
-    used_ = useCount_ = 0;
+    useCount_ = 0;
 }
 
 void CKernelHeap::TouchKernel(uint32_t entry) {

@@ -1,8 +1,7 @@
 // Which kernels lie where in the kernel area of a state heap.
 //
-// The area is handed out from its start and never joined again: an entry keeps its block when its
-// kernel leaves, for the next one that fits. Whether the GPU still needs a kernel is the heap's to
-// say.
+// A kernel gets the first gap between the others. When there is none, those that have been idle
+// longest leave until there is. Whether the GPU still needs a kernel is the heap's to say.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +22,7 @@ struct MediaKernelSlot {
     uint32_t lastUseTag = 0;
     uint32_t useStamp = 0;
     uint32_t offset = 0; // in the state heap
-    uint32_t size = 0;
+    uint32_t size = 0;   // whole blocks, but for one that ends with the area
     SKernelParameters parameters{};
     SMediaKernel* kernel = nullptr;
 };
@@ -61,13 +60,13 @@ private:
     virtual uint32_t GetCurrentTag() const = 0;
     virtual bool IsKernelInUse(uint32_t entry) const = 0;
 
-    int32_t FindRoom(uint32_t size);
+    MediaKernelSlot* MakeRoom(uint32_t size);
+    bool FindGap(uint32_t size, MediaKernelSlot& room) const;
 
     CHeapArray<MediaKernelSlot> entries_;
     uint32_t base_ = 0;
     uint32_t size_ = 0;
     uint32_t blockSize_ = 1;
-    uint32_t used_ = 0;
     uint32_t useCount_ = 0;
     uint32_t evictions_ = 0;
 };

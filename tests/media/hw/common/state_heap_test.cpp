@@ -78,6 +78,21 @@ TEST_P(MediaHeap, EvictsTheOldestKernelThatFitsAndIsDone) {
     EXPECT_EQ(heap->GetEvictionCount(), 1u);
 }
 
+// Whatever has lived in the area, all of it can be used again.
+TEST_P(MediaHeap, JoinsItsRoomAgainAfterKernelsThatFailed) {
+    Create();
+    for (int32_t round = 0; round < 20; ++round) {
+        const int32_t entry = Load(round % 8, round % 2 ? 300 : 200);
+        ASSERT_GE(entry, 0) << round;
+        heap->DropKernel(entry);
+    }
+    for (const int32_t id : {0, 1, 2})
+        ASSERT_GE(Load(id, 250), 0);
+    WriteTag(heap->MarkSubmitted() + 1);
+    EXPECT_GE(Load(3, 1000), 0) << "the largest takes the place of three";
+    EXPECT_FALSE(kernels[0].isResident || kernels[1].isResident || kernels[2].isResident);
+}
+
 TEST_P(MediaHeap, WithoutARingKeepsTheKernelsThatHaveDescriptors) {
     Create(false);
     for (const int32_t id : {0, 1, 2})
