@@ -11,19 +11,22 @@ namespace Dovr3D {
 
 namespace {
 
+// `elsewhere` is the place of registers that are not in the row.
 template <class IsInRow>
-void EmitLookupTable(
-    const CLirBuilder& b, const CRegisterBlock<2>& table, uint32_t highest, IsInRow isInRow) {
+void EmitLookupTable(const CLirBuilder& b, const CRegisterBlock<2>& table, uint32_t count,
+    uint32_t elsewhere, IsInRow isInRow) {
     constexpr uint32_t kBytesPerComponent = 4;
     constexpr uint32_t kComponents = 4;
     std::array<uint32_t, 2 * kComponents> words{};
-    if (!b.Report(highest < words.size() * kBytesPerComponent ? kSuccess : kInvalidRequest))
+    static_assert(
+        words.size() * kBytesPerComponent == CVorn4ChannelParallelShaderSymbolTable::kMostLookups);
+    if (!b.Report(count <= words.size() * kBytesPerComponent ? kSuccess : kInvalidRequest))
         return;
-    for (uint32_t index = 0, place = 0; index <= highest; ++index) {
-        if (isInRow(index))
-            words[index / kBytesPerComponent] |= place++ << 8 * (index % kBytesPerComponent);
+    for (uint32_t index = 0, place = 0; index < count; ++index) {
+        words[index / kBytesPerComponent] |= (isInRow(index) ? place++ : elsewhere)
+                                             << 8 * (index % kBytesPerComponent);
     }
-    for (uint32_t word = 0; word <= highest / kBytesPerComponent; ++word) {
+    for (uint32_t word = 0; word * kBytesPerComponent < count; ++word) {
         b.Alu(EParallelOpcode::MOV_I,
             Reg(table.Get(word / kComponents)).Masked(1 << word % kComponents), Int(words[word]));
     }
@@ -59,13 +62,18 @@ void EmitLookupTables(const CLirBuilder& b, const SShaderData& shader,
     const CShaderInputDecl& inputs = shader.inputs;
     const CShaderOutputDecl& outputs = shader.outputs;
     if (NeedsInputLookup(shader)) {
-        EmitLookupTable(b, symbols.inputLookup, inputs.GetHighestIndex(),
+        EmitLookupTable(b, symbols.inputLookup, inputs.GetHighestIndex() + 1, 0,
             [&](uint32_t reg) { return inputs.IsDeclared(reg); });
     }
     if (NeedsOutputLookup(shader)) {
-        EmitLookupTable(b, symbols.outputLookup, outputs.GetHighestIndex(), [&](uint32_t reg) {
+        const auto isIndexable = [&](uint32_t reg) {
             return outputs.IsDeclared(reg) && outputs.GetRecord(reg).isIndexable;
-        });
+        };
+        uint32_t rowLength = 0;
+        for (const uint32_t reg : outputs.GetDeclaredIndices())
+            rowLength += isIndexable(reg);
+        EmitLookupTable(b, symbols.outputLookup,
+            symbols.CountOutputLookups(outputs.GetHighestIndex()), rowLength, isIndexable);
     }
 }
 

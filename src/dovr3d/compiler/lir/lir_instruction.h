@@ -68,7 +68,7 @@ enum EInstructionFlags : uint32_t {
 // Which part of a register pair a destination fills: the register allocator keeps the parts apart.
 // The half or quarter of the dispatch is added.
 enum EPlacementCode : uint32_t {
-    kNoPlacement = 0,
+    // Other channels than those that run, or now these and now those.
     kWholePlacement = 1,
     kHalfPlacement = 2,
     kQuarterPlacement = 4,
@@ -153,6 +153,13 @@ public:
     uint32_t GetSimdWidth() const { return simdWidth_; }
     uint32_t GetQuarter() const { return quarter_; }
     void SetQuarter(uint32_t quarter) { quarter_ = quarter; }
+    // Which quarter of the dispatch the register at this position of an operand holds. A value of
+    // sixteen channels has its lower eight in one register and the upper eight in the next.
+    uint32_t GetQuarterAt(uint32_t position) const {
+        return simdWidth_ == 16 ? quarter_ | position % 2 : quarter_;
+    }
+    // For an instruction of eight channels, which moves a single register.
+    void RunInQuarter(uint32_t quarter);
     // Has this instruction, which moves a single register of the writer's, run in the channels that
     // the register holds.
     void TakeChannelsOf(const CVorn4LIRInstruction& writer, uint32_t reg);
@@ -491,12 +498,18 @@ public:
     // Whether any of these registers of the payload does not hold its source already: because both
     // are one register, or because whoever computed the value has written it into the message.
     bool NeedsPayloadCopy(uint32_t position, uint32_t count) const;
-    // An EPlacementCode.
-    virtual uint32_t GetWrittenSlotPartition(uint32_t destination) const;
-    // Whether the destination gets a block of memory, whichever channels run. Its readers take
-    // single elements and don't ask whether their channels run: copies must be whole, too.
-    bool WritesWholeBlock(uint32_t destination) const {
-        return GetWrittenSlotPartition(destination) == kNoPlacement;
+    // Whether the destination is written in all channels, whichever run: an instruction that
+    // ignores the mask, or one whose result the thread has once, such as a header or a block of
+    // memory. Readers take single elements of these and don't ask whether their channels run. So
+    // copies and spills of it must be whole, too, and it shares no register with what other
+    // channels keep.
+    virtual bool WritesAllChannels(uint32_t /*destination*/) const { return IsNoMask(); }
+    // An EPlacementCode. In a payload values lie as they do elsewhere, though it may be written
+    // whole: its message reads it at once, so nothing of it ever waits.
+    uint32_t GetWrittenSlotPartition(uint32_t destination) const {
+        const bool isWhole = WritesAllChannels(destination) &&
+                             (IsNoMask() || destination != GetPayloadDestination());
+        return isWhole ? kWholePlacement : GetMaskedPlacement(destination);
     }
     virtual uint32_t GetMessageGroup() const { return 0; }
     virtual void SetMessageGroup(uint32_t) {}
@@ -536,7 +549,9 @@ protected:
     // For those that assemble a payload, and messages of generation 6: what brings the value at
     // this position.
     virtual SPayloadElement LocateInPayload(uint32_t /*position*/) const { return {}; }
-    // GetWrittenSlotPartition of messages, whose answers and payloads have any number of registers.
+    // GetWrittenSlotPartition of what is written only in the channels that run.
+    virtual uint32_t GetMaskedPlacement(uint32_t destination) const;
+    // The same for messages, whose answers and payloads have any number of registers.
     // `headerLength` is that of a payload that has a header, 1 or 2.
     uint32_t GetMessagePlacement(uint32_t destination, uint32_t headerLength = 1) const;
 

@@ -279,6 +279,11 @@ uint32_t CVorn4LIRInstruction::CopyAddedSources(const CVorn4LIRInstruction& othe
     return kSuccess;
 }
 
+void CVorn4LIRInstruction::RunInQuarter(uint32_t quarter) {
+    quarter_ = quarter;
+    flags_ = (flags_ & ~kUpperHalf) | (quarter % 2) * kUpperHalf;
+}
+
 void CVorn4LIRInstruction::TakeChannelsOf(const CVorn4LIRInstruction& writer, uint32_t reg) {
     quarter_ = writer.quarter_;
     flags_ = (flags_ & ~(kUpperHalf | kNoMask)) | (writer.flags_ & kUpperHalf);
@@ -290,16 +295,11 @@ void CVorn4LIRInstruction::TakeChannelsOf(const CVorn4LIRInstruction& writer, ui
         passState.uniformMark = SPassState::kScalarForm;
         return;
     }
-    if (writer.simdWidth_ != 16)
-        return;
-    // A value has its lower eight channels in one register and the upper eight in the next.
     for (const SWrittenSlot& slot : writer.WrittenSlots()) {
         const auto registers = writer.RegistersOf(slot);
         const auto position = std::ranges::find(registers, reg) - registers.begin();
-        if (position < std::ssize(registers) && position % 2) {
-            quarter_ |= 1;
-            flags_ |= kUpperHalf;
-        }
+        if (writer.simdWidth_ == 16 && position < std::ssize(registers) && position % 2)
+            RunInQuarter(writer.GetQuarterAt(static_cast<uint32_t>(position)));
     }
 }
 

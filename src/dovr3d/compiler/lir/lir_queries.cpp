@@ -227,9 +227,9 @@ bool CVorn4LIRInstruction::NeedsPayloadCopy(uint32_t position, uint32_t count) c
     return false;
 }
 
-uint32_t CVorn4LIRInstruction::GetWrittenSlotPartition(uint32_t destination) const {
+uint32_t CVorn4LIRInstruction::GetMaskedPlacement(uint32_t destination) const {
     const uint32_t count = Destination(destination).count;
-    if (IsNoMask() || !count || IsFixedRegisterWrittenSlot(destination))
+    if (!count || IsFixedRegisterWrittenSlot(destination))
         return kWholePlacement;
     switch (simdWidth_) {
     case 8:
@@ -249,7 +249,7 @@ uint32_t CVorn4LIRInstruction::GetWrittenSlotPartition(uint32_t destination) con
 uint32_t CVorn4LIRInstruction::GetMessagePlacement(
     uint32_t destination, uint32_t headerLength) const {
     const bool hasHeader = destination == GetPayloadDestination() && HasMessageHeader();
-    if (IsNoMask() || Destination(destination).count <= headerLength * hasHeader)
+    if (Destination(destination).count <= headerLength * hasHeader)
         return kWholePlacement;
     uint32_t part = kWholePlacement;
     if (simdWidth_ == 8 && quarter_ <= 3)

@@ -14,6 +14,7 @@
 #include "dovr3d/compiler/backend/codegen/pixel_context.h"
 #include "dovr3d/compiler/backend/codegen/test_kernel.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/passes/registers/channel_placement.h"
 #include "simulator/eu/data_port.h"
 #include "simulator/eu/machine.h"
 
@@ -95,8 +96,10 @@ public:
         context_->BeginKernel(stream, EKernelKind::Pixel8, width_);
         uint32_t result = kSuccess;
         for (CVorn4LIRInstruction* instruction : instructions) {
+            const size_t first = context_->GetInstructions().size();
             if (Succeeded(result))
                 result = instruction->EmitCode(*context_);
+            ExpectHonestChannels(*instruction, context_->GetInstructions().subspan(first));
         }
         const auto emitted = context_->GetInstructions();
         code.assign(emitted.begin(), emitted.end());
@@ -131,6 +134,42 @@ public:
     CShaderInputDecl inputs{32};
 
 private:
+    // What writes other channels than those that run must say so, or it destroys what they keep.
+    void ExpectHonestChannels(
+        const CVorn4LIRInstruction& instruction, std::span<const SEUInstruction> code) const {
+        // Tests that ask for no values may number nothing.
+        const auto isElsewhere = [&](uint32_t reg, uint32_t destination) {
+            for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+                if (i != destination && instruction.IsFixedRegisterWrittenSlot(i) &&
+                    std::ranges::count(instruction.DestinationRegisters(i), reg))
+                    return true;
+            }
+            return false;
+        };
+        const auto ignoresMask = [&](uint32_t reg) {
+            return std::ranges::any_of(code, [&](const SEUInstruction& native) {
+                return !IsThreeSource(native.Get<EUOpcode>(EUField::kOpcode)) &&
+                       native.Get(EUField::kNoMask) &&
+                       native.Get<EURegisterFile>(EUField::kDestinationRegisterFile) ==
+                           EURegisterFile::General &&
+                       !native.Get(EUField::kDestinationIndirect) &&
+                       native.Get(EUField::kDestinationRegister) ==
+                           context_->GetRegisterNumber(reg);
+            });
+        };
+        for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+            const auto registers = instruction.DestinationRegisters(i);
+            for (uint32_t k = 0; k < registers.size(); ++k) {
+                const bool isDeclared = instruction.WritesAllChannels(i) ||
+                                        GetChannelPlacement(instruction.GetWrittenSlotPartition(i),
+                                            k) == EChannelPlacement::Any;
+                EXPECT_TRUE(
+                    isDeclared || isElsewhere(registers[k], i) || !ignoresMask(registers[k]))
+                    << "kind " << int(instruction.GetKind()) << ", opcode "
+                    << instruction.GetOpcode() << ", destination " << i;
+            }
+        }
+    }
     template <class Instructions>
     bool IsWritten(const Instructions& instructions, uint32_t reg) const {
         return std::any_of(

@@ -100,6 +100,10 @@ void CVorn4CodeGeneratorContext::BeginKernel(
     hasDoublePrecisionControl_ = false;
     RemoveAll(labels_);
     ClearBlockEnds();
+    DropKernel();
+}
+
+void CVorn4CodeGeneratorContext::DropKernel() {
     SFunctionTableSet& tables = functionTables_[functionTableSet_];
     RemoveAll(tables.callSites);
     RemoveAll(tables.bodies);

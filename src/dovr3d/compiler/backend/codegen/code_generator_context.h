@@ -82,6 +82,8 @@ public:
     // control register and, in the selected set, the positions of calls and bodies.
     void BeginKernel(CKernelStream& stream, EKernelKind kind, uint32_t simdWidth);
     void EndKernel();
+    // The kernel comes to nothing: its calls through interfaces get no tables.
+    void DropKernel();
     CKernelStream* GetStream() const { return stream_; }
     EKernelKind GetKernelKind() const { return kind_; }
     uint32_t GetSimdWidth() const { return simdWidth_; }

@@ -4,6 +4,9 @@
 // two, or in a register for each component when they are eight channels wide.
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
+
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 
 namespace Dovr3D {
@@ -22,9 +25,15 @@ public:
     CRegisterMap<> indexedArrays{numbering_};
     CRegister predicate{numbering_};
 
-    // Where the registers lie that an index may pick, if some between them are not declared.
+    // Where the registers lie that an index may pick, if some between them are not declared: a byte
+    // for each index. Behind the outputs comes one for a register that is none, which takes what is
+    // written with any other index.
     CRegisterBlock<2> inputLookup{numbering_};
     CRegisterBlock<2> outputLookup{numbering_};
+    static constexpr uint32_t kMostLookups = 32;
+    static constexpr uint32_t CountOutputLookups(uint32_t highestOutput) {
+        return std::min(highestOutput + 2, kMostLookups);
+    }
 
     // ---- What the other stages than the vertex shader read beside their inputs
 

@@ -84,6 +84,13 @@ uint32_t CompileKernel(CVorn4CodeGeneratorContext& context, SKernelRequest reque
     }
 }
 
+// What became of one width among several. A kernel for more channels is only an offer: whatever
+// hinders it, the narrower one serves. A lack of memory is reported all the same, for it passes,
+// and would otherwise leave a slower program for good.
+constexpr uint32_t FinishOffer(uint32_t result, bool mustFinish) {
+    return mustFinish || result == kOutOfMemory ? result : kSuccess;
+}
+
 // What follows the emission: labels, dependency hints, scheduling and compaction. `cycleRatio`, if
 // given, tells how good the schedule became.
 uint32_t FinishKernel(CVorn4CodeGeneratorContext& context, const SKernelRequest& request,

@@ -18,8 +18,9 @@ uint32_t LayoutShaderVectors(
         symbols.outputs.Set(symbols.TakeVirtualRegisters(), reg);
 
     const bool indexesRegisters = generation != kGeneration6;
+    // The last vector is no output: it takes what is written with any other index.
     if (!indexesRegisters && data.outputs.HasIndexable())
-        symbols.scratch.indexedOutputs = data.outputs.GetHighestIndex() + 1;
+        symbols.scratch.indexedOutputs = data.outputs.GetHighestIndex() + 2;
     if (indexesRegisters && NeedsInputLookup(data))
         symbols.inputLookup.TakeAll(symbols);
     if (indexesRegisters && NeedsOutputLookup(data))

@@ -184,9 +184,8 @@ bool CVorn4CPALUInstruction::SupportsComponentMask(uint32_t destination, bool is
            UsesWriteMask(destination, isFixed);
 }
 
-uint32_t CVorn4CPALUInstruction::GetWrittenSlotPartition(uint32_t destination) const {
-    return IsNoMask() || IsFixedRegisterWrittenSlot(destination) ? kWholePlacement
-                                                                 : kQuarterPlacement;
+uint32_t CVorn4CPALUInstruction::GetMaskedPlacement(uint32_t destination) const {
+    return IsFixedRegisterWrittenSlot(destination) ? kWholePlacement : kQuarterPlacement;
 }
 
 // ---- Value numbering

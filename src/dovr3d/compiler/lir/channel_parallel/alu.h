@@ -60,7 +60,7 @@ public:
     // Where both results come out of one accumulator, the narrower mask would cost more.
     bool SupportsComponentMask(uint32_t destination, bool isFixed) const override;
     bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    uint32_t GetMaskedPlacement(uint32_t destination) const override;
 
     // Of a select also the sense of its predicate, so that it still chooses the same value.
     uint32_t SwapSources(uint32_t first, uint32_t second) override;

@@ -36,7 +36,7 @@ public:
     }
     bool HasSourceDestinationConflict() const override { return true; }
     bool IsValueNumberingCandidate() const override { return false; }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override {
+    uint32_t GetMaskedPlacement(uint32_t destination) const override {
         return GetMessagePlacement(destination);
     }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;

@@ -27,8 +27,8 @@ uint32_t CVorn7CPComparisonDPInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-uint32_t CVorn7CPComparisonDPInstruction::GetWrittenSlotPartition(uint32_t destination) const {
-    const bool isPart = !IsNoMask() && !IsFixedRegisterWrittenSlot(destination) && !GetQuarter();
+uint32_t CVorn7CPComparisonDPInstruction::GetMaskedPlacement(uint32_t destination) const {
+    const bool isPart = !IsFixedRegisterWrittenSlot(destination) && !GetQuarter();
     return isPart ? kQuarterPlacement : kWholePlacement;
 }
 

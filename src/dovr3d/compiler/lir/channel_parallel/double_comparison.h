@@ -24,7 +24,7 @@ public:
         return destination == 1;
     }
     bool SupportsComponentMask(uint32_t, bool) const override { return false; }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    uint32_t GetMaskedPlacement(uint32_t destination) const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:

@@ -69,7 +69,7 @@ public:
     void SetSourceAbsolute(uint32_t source, bool absolute) override;
     bool IsSourceAbsolute(uint32_t source) const override { return absoluteSources_ >> source & 1; }
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override {
+    uint32_t GetMaskedPlacement(uint32_t destination) const override {
         return GetMessagePlacement(destination);
     }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;

@@ -52,16 +52,15 @@ bool CVorn7CSALUInstruction::IsFullValueNumberingCandidate() const {
            CVorn6CSALUInstruction::IsFullValueNumberingCandidate();
 }
 
-uint32_t CVorn7CSALUInstruction::GetWrittenSlotPartition(uint32_t destination) const {
+bool CVorn7CSALUInstruction::WritesAllChannels(uint32_t destination) const {
     switch (GetAluOperation(GetAluOpcode()).form) {
-    // They write the channels that wait in a branch, too.
     case EAluForm::ReplaceElement:
     case EAluForm::UnpackWords:
     case EAluForm::RecalculateScratch:
     case EAluForm::PullInterpolation:
-        return kWholePlacement;
+        return true;
     default:
-        return CVorn6CSALUInstruction::GetWrittenSlotPartition(destination);
+        return CVorn6CSALUInstruction::WritesAllChannels(destination);
     }
 }
 

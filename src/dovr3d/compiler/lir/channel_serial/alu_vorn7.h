@@ -33,7 +33,7 @@ public:
     bool IsFullValueNumberingCandidate() const override;
     bool HasSourceDestinationConflict() const override;
     bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    bool WritesAllChannels(uint32_t destination) const override;
     // Also gives up halves of a product that nobody reads, and the temporary when it is not needed.
     uint32_t DropUnneededPartialWriteSources(const CRegisterSet& live,
         const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) override;

@@ -43,6 +43,10 @@ public:
     bool ClobbersAccumulator() const override { return false; }
     bool IsPlainComputation() const override;
     bool HasSourceDestinationConflict() const override;
+    // A discard changes one element of the header and brings the others along.
+    bool WritesAllChannels(uint32_t destination) const override {
+        return IsDiscard() || CVorn4LIRInstruction::WritesAllChannels(destination);
+    }
     bool HasExtraWrittenSlots() const override;
 
     void SetPredicateInverse(bool isInverted) override { isPredicateInverted_ = isInverted; }

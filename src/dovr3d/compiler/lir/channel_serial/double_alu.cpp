@@ -74,10 +74,10 @@ bool CVorn7CSALUDPInstruction::HasSourceDestinationConflict() const {
     return GetDestinationCount() > 1 || CVorn4LIRInstruction::HasSourceDestinationConflict();
 }
 
-uint32_t CVorn7CSALUDPInstruction::GetWrittenSlotPartition(uint32_t destination) const {
-    if (IsFromDouble() && destination == 0 && !IsNoMask())
+uint32_t CVorn7CSALUDPInstruction::GetMaskedPlacement(uint32_t destination) const {
+    if (IsFromDouble() && destination == 0)
         return kQuarterPlacement + GetQuarter();
-    return CVorn4CSALUInstruction::GetWrittenSlotPartition(destination);
+    return CVorn4CSALUInstruction::GetMaskedPlacement(destination);
 }
 
 // ---- Emission

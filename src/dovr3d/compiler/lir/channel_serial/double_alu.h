@@ -23,7 +23,7 @@ public:
     bool IsDoublePrecision() const override { return true; }
     bool HasSourceDestinationConflict() const override;
     bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    uint32_t GetMaskedPlacement(uint32_t destination) const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:

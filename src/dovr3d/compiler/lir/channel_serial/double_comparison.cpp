@@ -26,7 +26,7 @@ uint32_t CVorn7CSComparisonDPInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-uint32_t CVorn7CSComparisonDPInstruction::GetWrittenSlotPartition(uint32_t) const {
+uint32_t CVorn7CSComparisonDPInstruction::GetMaskedPlacement(uint32_t) const {
     return GetQuarter() > 3 ? kWholePlacement : kQuarterPlacement + GetQuarter();
 }
 

@@ -21,7 +21,7 @@ public:
 
     bool HasSideEffects() const override { return true; }
     bool IsDoublePrecision() const override { return true; }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    uint32_t GetMaskedPlacement(uint32_t destination) const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:

@@ -49,7 +49,7 @@ uint32_t CVorn7CSJoinDPInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-uint32_t CVorn7CSJoinDPInstruction::GetWrittenSlotPartition(uint32_t) const {
+uint32_t CVorn7CSJoinDPInstruction::GetMaskedPlacement(uint32_t) const {
     return kWholePlacement;
 }
 
@@ -100,7 +100,7 @@ uint32_t CVorn7CSSplitDPInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-uint32_t CVorn7CSSplitDPInstruction::GetWrittenSlotPartition(uint32_t) const {
+uint32_t CVorn7CSSplitDPInstruction::GetMaskedPlacement(uint32_t) const {
     return GetQuarter() > 3 ? kWholePlacement : kQuarterPlacement + GetQuarter();
 }
 

@@ -28,7 +28,7 @@ public:
 
     bool IsDoublePrecision() const override { return true; }
     bool HasSourceDestinationConflict() const override { return true; }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    uint32_t GetMaskedPlacement(uint32_t destination) const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
@@ -53,7 +53,7 @@ public:
 
     bool IsDoublePrecision() const override { return true; }
     bool HasSourceDestinationConflict() const override { return true; }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    uint32_t GetMaskedPlacement(uint32_t destination) const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 

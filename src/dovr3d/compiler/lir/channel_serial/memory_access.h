@@ -71,7 +71,7 @@ public:
     bool HasSourceDestinationConflict() const override { return true; }
     uint32_t GetPayloadDestination() const override { return GetDestinationCount() - 1; }
     bool AssemblesPayload() const override { return !isAggregated_; }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override {
+    uint32_t GetMaskedPlacement(uint32_t destination) const override {
         return GetMessagePlacement(destination);
     }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;

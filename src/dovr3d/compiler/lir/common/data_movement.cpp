@@ -130,18 +130,20 @@ bool CVorn4CommonDataMovementInstruction::HasSourceDestinationConflict() const {
     }
 }
 
-uint32_t CVorn4CommonDataMovementInstruction::GetWrittenSlotPartition(uint32_t destination) const {
+bool CVorn4CommonDataMovementInstruction::WritesAllChannels(uint32_t destination) const {
     const ECommonOpcode opcode = GetCommonOpcode();
-    if (opcode == ACTIVE_CHANNEL_MASK || opcode == LOADDUALCONSTANT_SAMPLER ||
-        IsBetween(opcode, LOADDUALCONSTANT_I, LOADBLOCKCONSTANT) ||
-        IsBetween(opcode, READDUALSCRATCHREG_I, READBLOCKSCRATCHREG)) {
-        return IsFixedRegisterWrittenSlot(destination)
-                   ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination)
-                   : kNoPlacement;
-    }
+    const bool readsBlock = opcode == ACTIVE_CHANNEL_MASK || opcode == LOADDUALCONSTANT_SAMPLER ||
+                            IsBetween(opcode, LOADDUALCONSTANT_I, LOADBLOCKCONSTANT) ||
+                            IsBetween(opcode, READDUALSCRATCHREG_I, READBLOCKSCRATCHREG);
+    return (readsBlock && !IsFixedRegisterWrittenSlot(destination)) ||
+           CVorn4LIRInstruction::WritesAllChannels(destination);
+}
+
+uint32_t CVorn4CommonDataMovementInstruction::GetMaskedPlacement(uint32_t destination) const {
+    const ECommonOpcode opcode = GetCommonOpcode();
     const bool hasParts = opcode <= BYTEUNPACK3 && opcode != MASKTOFLAG &&
                           opcode != INTERLEAVEWORDS && opcode != INPUTLOOKUPTABLE;
-    return hasParts ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination) : kWholePlacement;
+    return hasParts ? CVorn4LIRInstruction::GetMaskedPlacement(destination) : kWholePlacement;
 }
 
 // ---- What is known of its values

@@ -140,7 +140,9 @@ public:
     bool HasMessageHeader() const override;
     bool IsPlainComputation() const override;
     bool CanMoveAcrossBarrier(const SBlockContents& contents) const override;
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    // Blocks of memory.
+    bool WritesAllChannels(uint32_t destination) const override;
+    uint32_t GetMaskedPlacement(uint32_t destination) const override;
     void UpdateNonMultipleSet(
         uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;

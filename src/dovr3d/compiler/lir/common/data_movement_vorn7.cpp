@@ -41,12 +41,12 @@ bool CVorn7CommonDataMovementInstruction::IsFullValueNumberingCandidate() const 
            CVorn4CommonDataMovementInstruction::IsFullValueNumberingCandidate();
 }
 
-uint32_t CVorn7CommonDataMovementInstruction::GetWrittenSlotPartition(uint32_t destination) const {
-    if (IsNoMask() || IsFixedRegisterWrittenSlot(destination))
+uint32_t CVorn7CommonDataMovementInstruction::GetMaskedPlacement(uint32_t destination) const {
+    if (IsFixedRegisterWrittenSlot(destination))
         return kWholePlacement;
     return Is(READDUALINSTANCEINPUTSCRATCHREG)
                ? kQuarterPlacement
-               : CVorn4CommonDataMovementInstruction::GetWrittenSlotPartition(destination);
+               : CVorn4CommonDataMovementInstruction::GetMaskedPlacement(destination);
 }
 
 // ---- Messages

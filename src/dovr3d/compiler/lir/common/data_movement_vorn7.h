@@ -18,7 +18,7 @@ public:
         return IsMessage() ? GetDestinationCount() - 1 : kNoDestination;
     }
     bool HasDynamicSurfaceIndex() const override { return GetOptions().hasDynamicSurfaceIndex; }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    uint32_t GetMaskedPlacement(uint32_t destination) const override;
     bool HasMessageHeader() const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 

@@ -21,7 +21,7 @@ public:
           registerCount_(registerCount) {}
 
     bool IsInit() const override { return true; }
-    uint32_t GetWrittenSlotPartition(uint32_t) const override { return kNoPlacement; }
+    bool WritesAllChannels(uint32_t) const override { return true; }
     void UpdateNonMultipleSet(uint32_t, CRegisterSet&, bool&) const override {}
     uint32_t EmitCode(CVorn4CodeGeneratorContext&) override { return kSuccess; }
 

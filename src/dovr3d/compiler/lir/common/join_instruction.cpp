@@ -49,9 +49,9 @@ uint32_t CVorn4CommonJoinInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-uint32_t CVorn4CommonJoinInstruction::GetWrittenSlotPartition(uint32_t destination) const {
+uint32_t CVorn4CommonJoinInstruction::GetMaskedPlacement(uint32_t destination) const {
     const uint32_t quarter = GetQuarter();
-    if (IsNoMask() || JoinsFlags() || !Destination(destination).count)
+    if (JoinsFlags() || !Destination(destination).count)
         return kWholePlacement;
     switch (GetSimdWidth()) {
     case 8:

@@ -28,7 +28,7 @@ public:
     bool IsValueNumberingCandidate() const override { return isNumbered_; }
     // A flag join has a destination for its temporary values.
     bool IsFixedRegisterWrittenSlot(uint32_t) const override { return JoinsFlags(); }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    uint32_t GetMaskedPlacement(uint32_t destination) const override;
     void UpdateNonMultipleSet(
         uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;

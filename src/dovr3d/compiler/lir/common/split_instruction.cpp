@@ -33,12 +33,10 @@ uint32_t CVorn4CommonSplitInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-uint32_t CVorn4CommonSplitInstruction::GetWrittenSlotPartition(uint32_t destination) const {
+uint32_t CVorn4CommonSplitInstruction::GetMaskedPlacement(uint32_t destination) const {
     if (Is(CHANNELSPLITREG))
-        return CVorn4LIRInstruction::GetWrittenSlotPartition(destination);
+        return CVorn4LIRInstruction::GetMaskedPlacement(destination);
     const uint32_t quarter = GetQuarter();
-    if (IsNoMask())
-        return kWholePlacement;
     if (GetSimdWidth() != 16)
         return kQuarterPlacement;
     return quarter == 0 || quarter == 2 ? kQuarterPlacement + quarter + (destination != 0)

@@ -24,7 +24,7 @@ public:
 
     bool IsSplit() const override { return true; }
     bool HasSourceDestinationConflict() const override { return true; }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    uint32_t GetMaskedPlacement(uint32_t destination) const override;
     void UpdateNonMultipleSet(
         uint32_t divisor, CRegisterSet& nonMultiples, bool& changed) const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;

@@ -47,6 +47,11 @@ public:
     bool HasFixedRegisters() const override { return Is(EComputeOpcode::ZERO_GLOBAL_OFFSET); }
     bool IsPredicated() const override;
     bool HasSourceDestinationConflict() const override;
+    // What the thread has once.
+    bool WritesAllChannels(uint32_t destination) const override {
+        return FindOperands()->result == EResult::Register ||
+               CVorn4LIRInstruction::WritesAllChannels(destination);
+    }
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 

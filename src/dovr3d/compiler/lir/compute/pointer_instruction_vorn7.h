@@ -18,7 +18,7 @@ public:
     bool AssemblesPayload() const override {
         return !IsPointerMacro() && !HasMessageHeader() && !IsNoMask();
     }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override {
+    uint32_t GetMaskedPlacement(uint32_t destination) const override {
         return GetMessagePlacement(destination);
     }
     // Components that nobody reads are not loaded.

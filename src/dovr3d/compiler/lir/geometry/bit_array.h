@@ -31,6 +31,7 @@ public:
     bool IsPredicated() const override { return access_.isWrite; }
     bool IsValueNumberingCandidate() const override { return false; }
     bool HasSourceDestinationConflict() const override { return true; }
+    bool WritesAllChannels(uint32_t) const override { return true; }
     bool IsFixedRegisterWrittenSlot(uint32_t destination) const override {
         return destination == 1;
     }

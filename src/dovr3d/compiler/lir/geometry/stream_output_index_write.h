@@ -38,6 +38,7 @@ public:
 
     bool HasSideEffects() const override { return true; }
     bool HasMessageHeader() const override { return true; }
+    bool WritesAllChannels(uint32_t) const override { return true; }
     bool IsEndOfThread() const override { return options_.endsThread; }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 

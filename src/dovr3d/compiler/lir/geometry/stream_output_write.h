@@ -32,6 +32,7 @@ public:
 
     bool HasSideEffects() const override { return true; }
     bool HasMessageHeader() const override { return true; }
+    bool WritesAllChannels(uint32_t) const override { return true; }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:

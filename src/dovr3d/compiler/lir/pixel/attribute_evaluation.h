@@ -38,7 +38,7 @@ public:
         return GetDestinationCount() > 1 ? 1 : kNoDestination;
     }
     bool AssemblesPayload() const override { return GetDestinationCount() > 1; }
-    uint32_t GetWrittenSlotPartition(uint32_t) const override { return kWholePlacement; }
+    uint32_t GetMaskedPlacement(uint32_t) const override { return kWholePlacement; }
     bool IsValueNumberingCandidate() const override { return false; }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 

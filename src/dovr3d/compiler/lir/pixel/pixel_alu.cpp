@@ -62,10 +62,8 @@ uint32_t CVorn6PSALUInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-// What comes from the headers alone is written for all channels.
-uint32_t CVorn6PSALUInstruction::GetWrittenSlotPartition(uint32_t destination) const {
-    return FindOperands()->values ? CVorn4LIRInstruction::GetWrittenSlotPartition(destination)
-                                  : kWholePlacement;
+bool CVorn6PSALUInstruction::WritesAllChannels(uint32_t destination) const {
+    return !FindOperands()->values || CVorn4LIRInstruction::WritesAllChannels(destination);
 }
 
 uint32_t CVorn6PSALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {

@@ -43,7 +43,8 @@ public:
     bool HasSourceDestinationConflict() const override {
         return GetDestinationCount() || CVorn4LIRInstruction::HasSourceDestinationConflict();
     }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override;
+    // What comes from the headers alone.
+    bool WritesAllChannels(uint32_t destination) const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 

@@ -15,7 +15,9 @@ public:
     // running ones have.
     bool AssemblesPayload() const override { return !IsNoMask(); }
     bool HasSourceDestinationConflict() const override { return true; }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override {
+    // Masks go into the message whole.
+    bool WritesAllChannels(uint32_t) const override { return true; }
+    uint32_t GetMaskedPlacement(uint32_t destination) const override {
         return GetMessagePlacement(destination, kHeaderLength);
     }
 

@@ -57,6 +57,11 @@ uint32_t CVorn7CPURBAccessInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
+// Only messages for two vertices are masked.
+bool CVorn7CPURBAccessInstruction::WritesAllChannels(uint32_t) const {
+    return IsNoMask() || IsAtomic() || GetWholeRegisterCount(GetSimdWidth()) > 1;
+}
+
 CVorn4LIRInstruction::SPayloadElement CVorn7CPURBAccessInstruction::LocateInPayload(
     uint32_t position) const {
     const uint32_t whole = GetWholeRegisterCount(GetSimdWidth());
@@ -113,7 +118,7 @@ uint32_t CVorn7CPURBAccessInstruction::EmitCode(CVorn4CodeGeneratorContext& cont
         emitter.Emit(EUOpcode::Or, kOnce, loaded, emitter.GetElement(kAtomicPlace), descriptor);
         descriptor = loaded;
     }
-    emitter.Send({.mask = IsAtomic() || whole > 1 ? EMask::All : EMask::Own}, EUSharedFunction::Urb,
+    emitter.Send({.mask = WritesAllChannels(0) ? EMask::All : EMask::Own}, EUSharedFunction::Urb,
         {.payload = header.number,
             .response = HasAnswer() ? emitter.GetDestination(0) : NullRegister(),
             .descriptor = descriptor});

@@ -63,7 +63,8 @@ public:
     bool HasSourceDestinationConflict() const override { return true; }
     uint32_t GetPayloadDestination() const override { return GetDestinationCount() - 1; }
     bool AssemblesPayload() const override { return true; }
-    uint32_t GetWrittenSlotPartition(uint32_t destination) const override {
+    bool WritesAllChannels(uint32_t) const override;
+    uint32_t GetMaskedPlacement(uint32_t destination) const override {
         return GetMessagePlacement(destination);
     }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;

@@ -205,7 +205,7 @@ private:
             for (uint32_t k = 0; k < count; ++k)
                 copy->ReadRegisters()[k] = registers[k] = own++;
             copy->SetFlags(
-                instruction.GetFlags() | (instruction.WritesWholeBlock(i) ? kNoMask : 0u));
+                instruction.GetFlags() | (instruction.WritesAllChannels(i) ? kNoMask : 0u));
             copy->SetQuarter(instruction.GetQuarter());
             copy->passState.uniformMark = instruction.passState.uniformMark;
             copy->passState.block = &block;

@@ -431,8 +431,7 @@ void CInterferenceBuilder::SeparateOldContents(const CVorn4LIRInstruction& instr
 uint32_t CInterferenceBuilder::SpareWaitingChannels(const CVorn4LIRInstruction& instruction) {
     for (uint32_t i = 0; i < instruction.GetDestinationCount() && !waiting_.IsEmpty(); ++i) {
         const uint32_t partition = instruction.GetWrittenSlotPartition(i);
-        const bool isForAllChannels =
-            instruction.DependsOnNeighbours() && i == instruction.GetPayloadDestination();
+        const bool isForAllChannels = instruction.WritesAllChannels(i);
         const SWrittenSlot& slot = instruction.Destination(i);
         for (uint32_t k = 0; k < slot.count; ++k) {
             const uint32_t reg = GetRegister(instruction.RegistersOf(slot)[k]);

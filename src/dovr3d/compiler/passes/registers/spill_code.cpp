@@ -120,7 +120,7 @@ uint32_t CSpillCode::StoreResults(
             const EChannelPlacement placement =
                 GetChannelPlacement(writer.GetWrittenSlotPartition(destination), 0);
             SAccess access = DescribeAccess(block, writer, spilled, registers, placement);
-            if (writer.WritesWholeBlock(destination))
+            if (writer.WritesAllChannels(destination))
                 access.flags |= kNoMask;
             result = decomposer_.CreateSpillWrite(block, position, access);
         }

@@ -36,6 +36,8 @@ public:
         const uint32_t found = channels_.Find(graph_);
         if (!Succeeded(found))
             return found;
+        while (ExemptTiedPhis()) {
+        }
         const uint32_t blockCount = graph_.GetBlockCount();
         // Grows while blocks are inserted.
         for (uint32_t i = 0; i < graph_.GetBlockCount(); ++i) {
@@ -60,16 +62,31 @@ public:
 private:
     CBlock* GetBlock(uint32_t index) const { return graph_.GetBlocks().GetElement(index); }
 
+    // Phis pass on what is tied, in a loop also to those that stand before them. Answers whether
+    // that may go on.
+    bool ExemptTiedPhis() {
+        bool hasChanged = false;
+        for (CBlock* block : graph_.GetBlocks()) {
+            for (CVorn4LIRInstruction* instruction : block->GetPhis()) {
+                CVorn4PhiInstruction& phi = AsPhi(instruction);
+                for (uint32_t i = 0; i < phi.GetValueCount() && !phi.IsExemptFromIsolation(); ++i) {
+                    const CVorn4LIRInstruction* const writer = table_.GetInstruction(phi.Value(i));
+                    if (!writer || !IsTiedToReaders(*writer))
+                        continue;
+                    phi.SetExemptFromIsolation(true);
+                    hasChanged = true;
+                }
+            }
+        }
+        return hasChanged;
+    }
+
     void LearnFromWriters(CBlock& block) {
         for (CVorn4LIRInstruction* instruction : block.GetPhis()) {
             CVorn4PhiInstruction& phi = AsPhi(instruction);
             for (uint32_t i = 0; i < phi.GetValueCount(); ++i) {
                 const CVorn4LIRInstruction* const writer = table_.GetInstruction(phi.Value(i));
-                if (!writer)
-                    continue;
-                if (IsTiedToReaders(*writer))
-                    phi.SetExemptFromIsolation(true);
-                else
+                if (writer && !IsTiedToReaders(*writer))
                     phi.TakeChannelsOf(*writer, phi.Value(i));
             }
         }

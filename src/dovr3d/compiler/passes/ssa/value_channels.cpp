@@ -35,11 +35,17 @@ void CValueChannels::Learn(const CVorn4LIRInstruction& instruction) {
     // A value of sixteen channels has its lower eight in one register and the upper eight in the
     // next. What narrower instructions read may be either half, or a vector.
     constexpr uint32_t kWide = 16;
-    if (instruction.GetSimdWidth() != kWide || instruction.IsNoMask())
+    if (instruction.IsNoMask())
+        return;
+    const bool isWide = instruction.GetSimdWidth() == kWide;
+    // Copies of one half say which: nothing else may tell it of a value that only passes through.
+    const bool isHalfCopy = instruction.IsPlainAssignment() && !instruction.IsPhi() &&
+                            (instruction.GetFlags() & kUpperHalf);
+    if (!isWide && !isHalfCopy)
         return;
     const auto learn = [&](std::span<const uint32_t> registers) {
-        for (uint32_t i = 0; i < registers.size() && registers.size() % 2 == 0; ++i)
-            Note(registers[i], instruction.GetQuarter() | i % 2);
+        for (uint32_t i = 0; i < registers.size() && registers.size() % 2 == !isWide; ++i)
+            Note(registers[i], isWide ? instruction.GetQuarterAt(i) : instruction.GetQuarter() | 1);
     };
     for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i)
         learn(instruction.DestinationRegisters(i));
@@ -50,10 +56,16 @@ void CValueChannels::Learn(const CVorn4LIRInstruction& instruction) {
 void CValueChannels::LearnWriter(const CVorn4LIRInstruction& instruction) {
     if (instruction.IsInit())
         return;
-    for (const uint32_t reg : instruction.WrittenRegisters()) {
-        const uint8_t kind = instruction.IsNoMask() ? kUnmasked : kMasked;
-        hasFailed_ |= !writers_.SetElement(reg, writers_.GetElement(reg) | kind);
-    }
+    const auto learn = [&](std::span<const uint32_t> registers, bool isUnmasked) {
+        for (const uint32_t reg : registers) {
+            const uint8_t kind = isUnmasked ? kUnmasked : kMasked;
+            hasFailed_ |= !writers_.SetElement(reg, writers_.GetElement(reg) | kind);
+        }
+    };
+    for (uint32_t i = 0; i < instruction.GetFixedDestinationCount(); ++i)
+        learn(instruction.RegistersOf(instruction.WrittenSlots()[i]), instruction.IsNoMask());
+    for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i)
+        learn(instruction.DestinationRegisters(i), instruction.WritesAllChannels(i));
 }
 
 bool CValueChannels::Note(uint32_t reg, uint32_t quarter) {
@@ -84,9 +96,7 @@ void CValueChannels::Apply(uint32_t reg, CVorn4LIRInstruction& copy) const {
     const uint32_t known = quarters_.GetElement(reg);
     if (!known || copy.IsNoMask())
         return;
-    const uint32_t quarter = known - 1;
-    copy.SetQuarter(quarter);
-    copy.SetFlags((copy.GetFlags() & ~kUpperHalf) | (quarter % 2) * kUpperHalf);
+    copy.RunInQuarter(known - 1);
 }
 
 } // namespace Dovr3D

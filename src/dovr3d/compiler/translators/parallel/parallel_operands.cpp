@@ -70,23 +70,32 @@ SLirOperand CVorn4ChannelParallelShaderDecomposer::FindRegister(
 
 struct CVorn4ChannelParallelShaderDecomposer::SScratchPlace {
     EScratchArea area;
-    uint32_t offset;   // in registers
-    SLirOperand index; // in vectors; none for a place that is known
+    uint32_t offset;     // in registers
+    SLirOperand index{}; // in vectors; none for a place that is known
 };
 
 CVorn4ChannelParallelShaderDecomposer::SScratchPlace
 CVorn4ChannelParallelShaderDecomposer::FindInScratch(
     CVectorTranslation& t, const SRegisterAddress& address) {
-    const SLirOperand index =
-        address.first.isRelative ? ToVectors(t, t.ReadIndex(address.first)) : kNoOperand;
+    const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
+    SScratchPlace place;
+    uint32_t element, count;
     if (address.type == ERegisterType::Output) {
-        return {EScratchArea::IndexedOutputs,
-            GetSymbols().scratch.indexedInputs + address.GetFlatNumber(), index};
+        place = {EScratchArea::IndexedOutputs, symbols.scratch.indexedInputs};
+        element = address.GetFlatNumber();
+        count = symbols.scratch.indexedOutputs;
+    } else {
+        t.Require(address.type == ERegisterType::Temporary);
+        place = {
+            EScratchArea::IndexedTemporaries, symbols.GetIndexedArrayScratchOffset(address.number)};
+        element = address.first.offset;
+        count = FindArray(t, address).size;
     }
-    t.Require(address.type == ERegisterType::Temporary);
-    FindArray(t, address);
-    return {EScratchArea::IndexedTemporaries,
-        GetSymbols().GetIndexedArrayScratchOffset(address.number) + address.first.offset, index};
+    if (address.first.isRelative)
+        place.index = ToVectors(t, t.ReadElement(address.first, element, count));
+    else
+        place.offset += element;
+    return place;
 }
 
 SLirOperand CVorn4ChannelParallelShaderDecomposer::Fetch(
@@ -124,15 +133,13 @@ SLirOperand CVorn4ChannelParallelShaderDecomposer::Fetch(
 SLirOperand CVorn4ChannelParallelShaderDecomposer::FetchInput(
     CVectorTranslation& t, const SRegisterAddress& address) {
     const uint32_t perVertex = GetHighestInputIndex() + 1;
-    SLirOperand index = address.first.isRelative ? t.ReadIndex(address.first) : kNoOperand;
-    if (address.second.isRelative) {
-        const SLirOperand vertex = t.ReadIndex(address.second);
-        index = index.IsNone() ? t.Value(IMUL_I_16BITRESULT, vertex, Int(perVertex))
-                               : t.Value(IMAD_IR, vertex, Int(perVertex), index);
-    }
+    const uint32_t reg = address.GetFlatNumber(), vertex = address.second.offset;
+    const SLirOperand index = t.AddVertices(t.ReadElement(address.first, reg, perVertex),
+        t.ReadElement(address.second, vertex, GetInputVertexCount()), perVertex);
     const SLirOperand whole = t.WholeRegister();
-    ReadScratch(
-        t, whole, address.GetFlatNumber() + address.second.offset * perVertex, ToVectors(t, index));
+    const uint32_t known =
+        (address.first.isRelative ? 0 : reg) + (address.second.isRelative ? 0 : vertex * perVertex);
+    ReadScratch(t, whole, known, ToVectors(t, index));
     return t.VectorOf(whole);
 }
 

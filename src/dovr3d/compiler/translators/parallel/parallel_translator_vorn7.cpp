@@ -32,15 +32,6 @@ SLirOperand LookUp(
     return place;
 }
 
-// A register within a vertex plus so many for each vertex before; either may be none.
-SLirOperand AddVertices(CVectorTranslation& t, const SLirOperand& index, const SLirOperand& vertex,
-    uint32_t perVertex) {
-    if (vertex.IsNone())
-        return index;
-    return index.IsNone() ? t.Value(IMUL_I_16BITRESULT, vertex, Int(perVertex))
-                          : t.Value(IMAD_IR, vertex, Int(perVertex), index);
-}
-
 SLirOperand ReadIndexIfAny(CVectorTranslation& t, const SRegisterIndex& index) {
     return index.isRelative ? t.ReadIndex(index) : kNoOperand;
 }
@@ -57,7 +48,6 @@ struct CVorn7_0ChannelParallelShaderDecomposer::SIndexedElement {
     std::array<uint32_t, kMostOutputs> listed{};
     uint32_t count = 0;
     SLirOperand index{};
-    uint32_t offset = 0;
 
     void Name(std::span<uint32_t> registers) const {
         for (uint32_t i = 0; i < count; ++i)
@@ -77,7 +67,7 @@ struct CVorn7_0ChannelParallelShaderDecomposer::SIndexedElement {
         const bool writes = opcode == EIndexing::SET_INDEXED_REG;
         Regroup<CVorn4CommonJoinInstruction>(t, ECommonOpcode::MULTIJOINREG);
         if (auto* made = t.Add<CVorn7CPIndexInstruction>({writes ? Reg(first) : value},
-                {writes ? value : Reg(first), index}, opcode, t.GetForm().width, count, offset))
+                {writes ? value : Reg(first), index}, opcode, t.GetForm().width, count, 0u))
             Name(writes ? made->DestinationRegisters(0) : made->SourceRegisters(0));
         Regroup<CVorn4CommonSplitInstruction>(t, ECommonOpcode::CHANNELSPLITREG);
     }
@@ -95,20 +85,25 @@ CVorn7_0ChannelParallelShaderDecomposer::SIndexedElement
 CVorn7_0ChannelParallelShaderDecomposer::FindElement(
     CVectorTranslation& t, const SRegisterAddress& address) {
     const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
-    const SLirOperand index = t.ReadIndex(address.first);
     if (address.type == ERegisterType::Temporary) {
+        const uint32_t size = FindArray(t, address).size;
         return {.first = t.Declared(symbols.indexedArrays.Get(address.number)).GetRegister(),
-            .count = FindArray(t, address).size,
-            .index = index,
-            .offset = address.first.offset};
+            .count = size,
+            .index = t.ReadElement(address.first, address.first.offset, size)};
     }
+    const uint32_t lookups = symbols.CountOutputLookups(GetHighestOutputIndex());
     SIndexedElement element = {.index = LookUp(t, symbols.outputLookup,
-                                   t.Value(IADD_I, index, Int(address.GetFlatNumber())))};
+                                   t.ReadElement(address.first, address.GetFlatNumber(), lookups))};
+    const auto list = [&](uint32_t reg) {
+        if (t.Require(element.count < element.listed.size()))
+            element.listed[element.count++] = reg;
+    };
     for (uint32_t reg = 0; reg < symbols.outputs.GetCount(); ++reg) {
-        if (IsOutputDeclared(reg) && IsOutputIndexed(reg) &&
-            t.Require(element.count < element.listed.size()))
-            element.listed[element.count++] = t.Declared(symbols.outputs.Get(reg)).GetRegister();
+        if (IsOutputDeclared(reg) && IsOutputIndexed(reg))
+            list(t.Declared(symbols.outputs.Get(reg)).GetRegister());
     }
+    // Where the table leads with an index that no output has.
+    list(t.Value(MOV_I, Int(0)).GetRegister());
     return element;
 }
 
@@ -217,13 +212,15 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchIndexedInput(
     const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
     const uint32_t perVertex = RoundUpToEven(GetInputCount());
     const uint32_t reg = address.GetFlatNumber();
-    SLirOperand index =
-        address.first.isRelative
-            ? t.Value(IADD_I, t.ReadIndex(address.first), Int(reg))
-            : t.Value(MOV_I, Int(GetStageShader()->GetData().inputs.CountDeclaredBelow(reg)));
+    const CShaderInputDecl& inputs = GetStageShader()->GetData().inputs;
+    SLirOperand index = address.first.isRelative
+                            ? t.ReadElement(address.first, reg, GetHighestInputIndex() + 1)
+                            : t.Value(MOV_I, Int(inputs.CountDeclaredBelow(reg)));
     if (address.first.isRelative && GetHighestInputIndex() + 1 != GetInputCount())
         index = LookUp(t, symbols.inputLookup, index);
-    index = AddVertices(t, index, ReadIndexIfAny(t, address.second), perVertex);
+    index = t.AddVertices(index,
+        t.ReadElement(address.second, address.second.offset, GetInputVertexCount()), perVertex);
+    const uint32_t vertexOffset = address.second.isRelative ? 0 : address.second.offset * perVertex;
 
     const uint32_t registerCount =
         HasPackedInputs() ? GetInputVertexCount() * perVertex / 2 : symbols.inputs.GetCount();
@@ -239,7 +236,7 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchIndexedInput(
     t.Add<CVorn7CPIndexInstruction>({value}, {Reg(first), index},
         HasPackedInputs() ? EIndexing::GET_INDEXED_REG_INPUT_DUALINSTANCE
                           : EIndexing::GET_INDEXED_REG,
-        GetSimdWidth(), last - first + 1, address.second.offset * perVertex);
+        GetSimdWidth(), last - first + 1, vertexOffset);
     return value;
 }
 
@@ -257,7 +254,7 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchFromPatch(
     const auto& staging = GetSymbols().sources;
     const uint32_t perPoint = RoundUpToEven(GetHighestOutputControlPointIndex() + 1);
     const SLirOperand inPoint = ReadIndexIfAny(t, address.first);
-    const SLirOperand index = AddVertices(t, inPoint, ReadIndexIfAny(t, address.second), perPoint);
+    const SLirOperand index = t.AddVertices(inPoint, ReadIndexIfAny(t, address.second), perPoint);
     if (!index.IsNone())
         t.Alu(IMOV, t.Declared(staging.Get(address.source, 0)), index);
 

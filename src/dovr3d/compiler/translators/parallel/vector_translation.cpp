@@ -58,6 +58,21 @@ SLirOperand CVectorTranslation::ReadIndex(const SRegisterIndex& index) {
         .Component(index.relative.GetSelector(kX));
 }
 
+SLirOperand CVectorTranslation::ReadElement(
+    const SRegisterIndex& index, uint32_t first, uint32_t count) {
+    if (!index.isRelative || !Require(count != 0))
+        return kNoOperand;
+    const SLirOperand relative = ReadIndex(index);
+    return Value(UMIN, first ? Value(IADD_I, relative, Int(first)) : relative, Int(count - 1));
+}
+
+SLirOperand CVectorTranslation::AddVertices(Operand element, Operand vertex, uint32_t perVertex) {
+    if (vertex.IsNone())
+        return element;
+    return element.IsNone() ? Value(IMUL_I_16BITRESULT, vertex, Int(perVertex))
+                            : Value(IMAD_IR, vertex, Int(perVertex), element);
+}
+
 SLirOperand CVectorTranslation::ReadPredicate(SSourceToken token) {
     SLirOperand flag = token.number == 0 ? Declared(symbols_.predicate.Get()) : Refuse();
     if (token.IsReplicating() || token.GetSwizzle() == kIdentitySwizzle) {

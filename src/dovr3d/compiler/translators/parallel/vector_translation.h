@@ -59,6 +59,11 @@ public:
     SLirOperand Read(const SRegisterAddress& address);
     // The value of the index register, in all components.
     SLirOperand ReadIndex(const SRegisterIndex& index);
+    // Which of `count` elements it picks, counting from `first` on; none for an index without a
+    // register. Whatever the application computes, the answer lies among them.
+    SLirOperand ReadElement(const SRegisterIndex& index, uint32_t first, uint32_t count);
+    // An element within a vertex plus so many for each vertex before; either may be none.
+    SLirOperand AddVertices(Operand element, Operand vertex, uint32_t perVertex);
     // The flag that a token names, inverted when it is negated.
     SLirOperand ReadPredicate(SSourceToken token);
     SLirOperand Constant(const std::array<uint32_t, 4>& bits);

@@ -97,10 +97,12 @@ SLirOperand PrepareScratchHeader(CSerialEmitter& e) {
     return cleared;
 }
 
+// An element, or `count` of them among which an index picks.
 struct SScratchPlace {
     // None for inputs, which are written once.
     std::optional<EScratchArea> area;
     uint32_t firstRegister;
+    uint32_t count;
 };
 
 uint32_t GetComponentSize(const CSerialEmitter& e) {
@@ -112,32 +114,40 @@ uint32_t GetScratchOffset(const CSerialEmitter& e, uint32_t element, uint32_t co
            e.GetRow() * e.GetSymbols().GetHalfCount();
 }
 
+// Which of so many elements the operand names. Whatever the application computes for the index, the
+// answer lies among them.
+SLirOperand ReadElement(CSerialEmitter& e, const SAddress& address, uint32_t count) {
+    const uint32_t first = address.type == ERegisterType::Temporary ? address.offset.value_or(0)
+                                                                    : address.GetFlatNumber();
+    const SLirOperand index = ReadIndex(e, *address.index);
+    return e.Alu(UMIN, first ? e.Alu(IADD, index, Int(first)) : index, Int(count - 1));
+}
+
 // None for a register that lives in the kernel's own.
 std::optional<SScratchPlace> FindInScratch(
     CSerialEmitter& e, const SAddress& address, uint32_t component) {
     const CVorn4ChannelSerialShaderSymbolTable& symbols = e.GetSymbols();
-    const uint32_t number = address.GetFlatNumber();
+    std::optional<EScratchArea> area;
+    uint32_t begin = 0, element = address.GetFlatNumber(), count = 0;
     if (address.type == ERegisterType::Temporary && (address.offset || address.index)) {
-        const uint32_t elements = symbols.GetIndexedArrayScratchSize(address.number) /
-                                  (kComponents * GetComponentSize(e));
-        const uint32_t element = address.offset.value_or(0);
-        // An index register may bring any offset back into the array.
-        e.Require(address.index ? elements != 0 : element < elements);
-        return {{EScratchArea::IndexedTemporaries,
-            symbols.GetIndexedArrayScratchOffset(address.number) +
-                GetScratchOffset(e, element, component)}};
+        area = EScratchArea::IndexedTemporaries;
+        begin = symbols.GetIndexedArrayScratchOffset(address.number);
+        element = address.offset.value_or(0);
+        count = symbols.GetIndexedArrayScratchSize(address.number) /
+                (kComponents * GetComponentSize(e));
+    } else if (address.type == ERegisterType::Output &&
+               (address.index || e.GetTranslator().IsOutputIndexed(element))) {
+        area = EScratchArea::IndexedOutputs;
+        begin = symbols.scratch.indexedInputs;
+        count = symbols.scratch.indexedOutputs ? symbols.outputs.GetCount() : 0;
+    } else if (address.type == ERegisterType::Input && address.index) {
+        count = symbols.scratch.indexedInputs ? symbols.inputs.GetCount() : 0;
+    } else {
+        return std::nullopt;
     }
-    if (address.type == ERegisterType::Output &&
-        (address.index || e.GetTranslator().IsOutputIndexed(number))) {
-        e.Require(number < symbols.outputs.GetCount() && symbols.scratch.indexedOutputs);
-        return {{EScratchArea::IndexedOutputs,
-            symbols.scratch.indexedInputs + GetScratchOffset(e, number, component)}};
-    }
-    if (address.type == ERegisterType::Input && address.index) {
-        e.Require(number < symbols.inputs.GetCount() && symbols.scratch.indexedInputs);
-        return {{std::nullopt, GetScratchOffset(e, number, component)}};
-    }
-    return std::nullopt;
+    // An index register may bring any offset back among the elements.
+    e.Require(address.index ? count != 0 : element < count);
+    return {{area, begin + GetScratchOffset(e, address.index ? 0 : element, component), count}};
 }
 
 SLirOperand NumberChannels(CSerialEmitter& e) {
@@ -147,19 +157,20 @@ SLirOperand NumberChannels(CSerialEmitter& e) {
 }
 
 // In doublewords from the place on.
-SLirOperand GetChannelOffsets(CSerialEmitter& e, const SAddress& address) {
+SLirOperand GetChannelOffsets(
+    CSerialEmitter& e, const SScratchPlace& place, const SAddress& address) {
     constexpr uint32_t kChannelsOfRegister = 8;
     const SLirOperand channels = NumberChannels(e);
     if (!address.index)
         return channels;
     const uint32_t elementSize = kComponents * GetComponentSize(e) * kChannelsOfRegister;
-    const SLirOperand index = ReadIndex(e, *address.index);
-    return e.Alu(IADD, e.Alu(SHL, index, Int(std::countr_zero(elementSize))), channels);
+    const SLirOperand element = ReadElement(e, address, place.count);
+    return e.Alu(IADD, e.Alu(SHL, element, Int(std::countr_zero(elementSize))), channels);
 }
 
 void ReadScratch(
     CSerialEmitter& e, const SScratchPlace& place, const SAddress& address, Operand destination) {
-    const SLirOperand offsets = GetChannelOffsets(e, address);
+    const SLirOperand offsets = GetChannelOffsets(e, place, address);
     auto* read = e.GetBuilder().Move(READSCATTEREDSCRATCHREG, {destination},
         {PrepareScratchHeader(e), offsets, Int(place.firstRegister)});
     if (!read || !place.area)
@@ -173,7 +184,7 @@ void ReadScratch(
 
 void WriteScratch(
     CSerialEmitter& e, const SScratchPlace& place, const SAddress& address, Operand value) {
-    const SLirOperand offsets = GetChannelOffsets(e, address);
+    const SLirOperand offsets = GetChannelOffsets(e, place, address);
     e.GetBuilder().Move(WRITESCATTEREDSCRATCHREG, {},
         {PrepareScratchHeader(e), offsets, value, Int(place.firstRegister)});
     e.GetTranslator().AdvanceScratchSerial(*place.area);
@@ -236,9 +247,7 @@ SLirOperand LookUpInput(
     e.Require(count != 0);
     const SDataMovementOptions options = {
         .inputCount = count, .tableRegisterCount = last / kWordsOfRegister + 1};
-    const SLirOperand input =
-        e.Alu(IADD, ReadIndex(e, *address.index), Int(address.GetFlatNumber()));
-    sources[Index] = e.Alu(SHL, input, Int(1));
+    sources[Index] = e.Alu(SHL, ReadElement(e, address, last + 1), Int(1));
     sources[Table] = e.NewRegisters(options.tableRegisterCount);
     sources[Offset] = e.Alu(SHL, NumberChannels(e), Int(2));
     const CLirBuilder& b = e.GetBuilder();

@@ -103,6 +103,18 @@ TEST_P(KernelPrograms, SpillPixelsAndThenHaveNoWiderKernel) {
         EXPECT_EQ(pixels[i].colors[0], GetCrowdedSum(kVectors, float(i))) << i;
 }
 
+// With sixteen pixels the branch is longer than a jump reaches.
+TEST_P(KernelPrograms, DoWithoutAWiderKernelWhoseJumpsAreTooLong) {
+    std::string text = kDeclarations + "dcl r0 \n mov r0, 0.0 \n ifc_gt v0.x, 2.0 \n";
+    for (uint32_t i = 0; i < 2600; ++i)
+        text += "mad r0, r0, v0.yzwx, v0 \n";
+    CPixelKernel kernel(text + "endif \n mov o0, r0", Setup());
+    ASSERT_THAT(kernel.GetWidths(), ElementsAre(8));
+    kernel.inputs[0] = {.at0 = Floats(0), .perX = Floats(1, 0, 0, 0)};
+    for (SPixel& pixel : kernel.Run(8))
+        EXPECT_EQ(pixel.colors[0][1], 0u);
+}
+
 TEST_P(KernelPrograms, SpillVertices) {
     constexpr uint32_t kVectors = 135;
     CVertexKernel kernel(MakeCrowded(kVectors), Setup());
@@ -250,6 +262,18 @@ TEST_P(KernelPrograms, LayThePixelKernelsOutByWidth) {
 
     const std::string branching = kCopy + "\n ifc_gt v0.x, 0.0 \n mov o0, 1.0 \n endif";
     EXPECT_THAT(CPixelKernel(branching, setup).GetWidths(), ElementsAre(8, 16));
+}
+
+// Where the kernels for 8 and 16 pixels end dead threads early, the one for 32 has no branch.
+TEST_P(KernelPrograms, AreOnlyStraightWhenEachWidthIs) {
+    SSetup setup = Setup();
+    setup.wantsWidest = true;
+    std::string text = kDeclarations + "discardc_lt v0.x, 0.0";
+    for (uint32_t i = 0; i < 12; ++i)
+        text += "\n add o0, v0, " + std::to_string(i) + ".0";
+    CPixelKernel kernel(text, setup);
+    EXPECT_EQ(kernel.GetWidths().size(), GetParam() == kGeneration6 ? 3u : 2u);
+    EXPECT_FALSE(kernel.GetProgram().IsSingleProgramFlow());
 }
 
 TEST_P(KernelPrograms, CountScratchMemoryInKilobytesWhereTheAdapterDoes) {

@@ -191,19 +191,25 @@ uint32_t CProgram::CompileWidth(CContext& context, uint32_t width, bool mustFini
                              *key_.shader, bindingTable_, layout, decomposer)
                        : created;
         });
-    // Two rows that go to memory are slower than twice the threads.
-    if (Succeeded(result) && outcome.fits &&
-        (mustFinish || width <= kRowWidth || !outcome.scratchRegisters)) {
+    uint32_t scratchSize = 0;
+    if (Succeeded(result)) {
+        // Two rows that go to memory are slower than twice the threads.
+        const bool isAccepted = outcome.fits &&
+                                (mustFinish || width <= kRowWidth || !outcome.scratchRegisters) &&
+                                FindScratchSpaceSize(outcome.scratchRegisters, scratchSize);
+        result = isAccepted ? FinishKernel(context, request) : kInvalidRequest;
+    }
+    if (Succeeded(result))
+        result = AssembleKernel(code);
+    if (Succeeded(result)) {
         dispatch_.simdWidth = width;
         dispatch_.barrierRegister = outcome.barrierRegister;
-        result = FindScratchSpaceSize(outcome.scratchRegisters);
-        if (Succeeded(result))
-            result = FinishKernel(context, request);
-        if (Succeeded(result))
-            result = AssembleKernel(code);
+        scratchSpaceSize_ = scratchSize;
+    } else {
+        context.DropKernel();
     }
     context.EndKernel();
-    return result;
+    return FinishOffer(result, mustFinish);
 }
 
 uint32_t CProgram::CreateSymbolTable(uint32_t width, SComputeKernelLayout& layout, CSymbols*& out) {
@@ -232,14 +238,14 @@ uint32_t CProgram::CreateSymbolTable(uint32_t width, SComputeKernelLayout& layou
     return LayoutComputeValues(shader, symbols);
 }
 
-uint32_t CProgram::FindScratchSpaceSize(uint32_t registers) {
+bool CProgram::FindScratchSpaceSize(uint32_t registers, uint32_t& size) const {
     constexpr uint64_t kStep = 1024;
     const uint64_t bytes = uint64_t{registers} * GetTarget().caps.registerSize;
-    const uint64_t size = GetTarget().adapter.IsSet(EAdapterFlag::LinearScratchSizes)
-                              ? (bytes + kStep - 1) / kStep * kStep
-                              : RoundScratchSpaceSize(registers);
-    scratchSpaceSize_ = static_cast<uint32_t>(size);
-    return size <= GetTarget().caps.scratchBudget ? kSuccess : kInvalidRequest;
+    const uint64_t rounded = GetTarget().adapter.IsSet(EAdapterFlag::LinearScratchSizes)
+                                 ? (bytes + kStep - 1) / kStep * kStep
+                                 : RoundScratchSpaceSize(registers);
+    size = static_cast<uint32_t>(rounded);
+    return rounded <= GetTarget().caps.scratchBudget;
 }
 
 uint32_t CProgram::AssembleKernel(CKernelStream& code) {

@@ -35,7 +35,8 @@ private:
     // Leaves the dispatch without a width when this one is refused, which is no failure.
     uint32_t CompileWidth(CContext& context, uint32_t width, bool mustFinish);
     uint32_t CreateSymbolTable(uint32_t width, SComputeKernelLayout& layout, CSymbols*& out);
-    uint32_t FindScratchSpaceSize(uint32_t registers);
+    // False when a thread cannot have so much.
+    bool FindScratchSpaceSize(uint32_t registers, uint32_t& size) const;
     uint32_t AssembleKernel(CKernelStream& code);
 
     const SKey key_;

@@ -73,6 +73,11 @@ bool CVorn6PixelShaderKernelProgram::IsPrecompiled() const {
     return key_.shader->GetPrecompiledKernel() != nullptr;
 }
 
+bool CVorn6PixelShaderKernelProgram::IsSingleProgramFlow() const {
+    return std::ranges::all_of(kernels_,
+        [](const SPixelKernel& kernel) { return kernel.isStraightLine || !kernel.isPresent; });
+}
+
 bool CVorn6PixelShaderKernelProgram::UsesDiscard() const {
     return key_.shader->GetInfo().usesDiscard;
 }

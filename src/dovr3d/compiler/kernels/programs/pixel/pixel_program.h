@@ -37,6 +37,8 @@ struct SPixelKernel {
     uint32_t size = 0;
     uint32_t dispatchStartRegister = 0;
     uint32_t scratchRegisters = 0;
+    // All pixels take one path through it.
+    bool isStraightLine = false;
 };
 
 class CVorn6PixelShaderKernelProgram final : public CVorn6KernelProgram {
@@ -63,7 +65,8 @@ public:
     bool WritesCoverage() const;
     // The payload has one more value behind the source W.
     bool HasPayloadPerHalf() const;
-    bool IsSingleProgramFlow() const override { return isStraightLine_; }
+    // The stage is told once, whichever of the kernels runs.
+    bool IsSingleProgramFlow() const override;
     // By position among the shader's render targets.
     uint32_t GetRenderTargetBindingIndex(uint32_t target) const {
         return bindingTable_.GetEntry(bindingTable_.renderTargets, target);
@@ -97,7 +100,6 @@ private:
     SKey key_;
     SPixelInputs inputs_;
     std::array<SPixelKernel, kPixelWidths.size()> kernels_;
-    bool isStraightLine_ = false;
     // The kernels as they were before the first patch.
     Ktl::CDynamicArray<uint8_t, CAllocator> unpatchedCode_;
 };

@@ -1,5 +1,6 @@
 // Which widths a pixel shader gets. Eight pixels always work; each wider kernel is tried only when
-// the narrower one came out well, and dropped when it does not fit into the registers.
+// the narrower one came out well, and dropped when anything hinders it: too few registers, or a
+// jump that is too long.
 
 #include <algorithm>
 
@@ -146,21 +147,24 @@ uint32_t CVorn6PixelShaderKernelProgram::CompileWidth(
     build.firstBudget = outcome.firstBudget;
 
     uint32_t scratchSize = 0;
-    const bool isAccepted = Succeeded(result) && outcome.fits &&
-                            FindScratchSpaceSize(outcome.scratchRegisters, scratchSize) &&
-                            !(width == EPixelWidth::Simd32 && scratchSize);
-    if (isAccepted) {
+    if (Succeeded(result)) {
+        const bool isAccepted = outcome.fits &&
+                                FindScratchSpaceSize(outcome.scratchRegisters, scratchSize) &&
+                                !(width == EPixelWidth::Simd32 && scratchSize);
+        result =
+            isAccepted ? FinishKernel(build.context, request, &build.cycleRatio) : kInvalidRequest;
+    }
+    if (Succeeded(result))
+        result = AppendKernel(width, code);
+    if (Succeeded(result)) {
+        Kernel(width).isStraightLine = outcome.isStraightLine;
         Kernel(width).scratchRegisters = outcome.scratchRegisters;
         scratchSpaceSize_ = std::max(scratchSpaceSize_, scratchSize);
-        isStraightLine_ |= outcome.isStraightLine;
-        result = FinishKernel(build.context, request, &build.cycleRatio);
-        if (Succeeded(result))
-            result = AppendKernel(width, code);
-    } else if (Succeeded(result) && mustFinish) {
-        result = kInvalidRequest;
+    } else {
+        build.context.DropKernel();
     }
     build.context.EndKernel();
-    return result;
+    return FinishOffer(result, mustFinish);
 }
 
 uint32_t CVorn6PixelShaderKernelProgram::AppendKernel(EPixelWidth width, CKernelStream& code) {
