@@ -144,7 +144,7 @@ HRESULT CKernelMode::Escape(const D3DDDICB_ESCAPE* escape) {
     return S_OK;
 }
 
-HRESULT CKernelMode::SetDisplayMode(const D3DDDICB_SETDISPLAYMODE* mode) {
+HRESULT CKernelMode::SetDisplayMode(D3DDDICB_SETDISPLAYMODE* mode) {
     Allocation(mode->hPrimaryAllocation);
     return S_OK;
 }
@@ -175,7 +175,7 @@ HRESULT CKernelMode::Present(const D3DDDICB_PRESENT* present) {
 }
 
 void CKernelMode::ShowOverlay(
-    ECallback kind, HANDLE overlay, const D3DDDI_KERNELOVERLAYINFO& info) {
+    ECallback kind, D3DKMT_HANDLE overlay, const D3DDDI_KERNELOVERLAYINFO& info) {
     if (!overlays_.contains(overlay))
         Refuse("an unknown overlay");
     RunUpTo(Allocation(info.hAllocation).lastWrite);
@@ -185,7 +185,7 @@ void CKernelMode::ShowOverlay(
 }
 
 HRESULT CKernelMode::CreateOverlay(D3DDDICB_CREATEOVERLAY* overlay) {
-    overlay->hKernelOverlay = reinterpret_cast<HANDLE>(uintptr_t{nextHandle_++});
+    overlay->hKernelOverlay = nextHandle_++;
     overlays_.insert(overlay->hKernelOverlay);
     ShowOverlay(ECallback::CreateOverlay, overlay->hKernelOverlay, overlay->OverlayInfo);
     return S_OK;

@@ -158,13 +158,13 @@ private:
 
     HRESULT QueryAdapterInfo(const D3DDDICB_QUERYADAPTERINFO* query);
     HRESULT Escape(const D3DDDICB_ESCAPE* escape);
-    HRESULT SetDisplayMode(const D3DDDICB_SETDISPLAYMODE* mode);
+    HRESULT SetDisplayMode(D3DDDICB_SETDISPLAYMODE* mode);
     HRESULT Present(const D3DDDICB_PRESENT* present);
     HRESULT CreateOverlay(D3DDDICB_CREATEOVERLAY* overlay);
     HRESULT UpdateOverlay(const D3DDDICB_UPDATEOVERLAY* update);
     HRESULT FlipOverlay(const D3DDDICB_FLIPOVERLAY* flip);
     HRESULT DestroyOverlay(const D3DDDICB_DESTROYOVERLAY* overlay);
-    void ShowOverlay(ECallback kind, HANDLE overlay, const D3DDDI_KERNELOVERLAYINFO& info);
+    void ShowOverlay(ECallback kind, D3DKMT_HANDLE overlay, const D3DDDI_KERNELOVERLAYINFO& info);
     HRESULT CreateSemaphore(D3DDDICB_CREATESYNCHRONIZATIONOBJECT* semaphore);
     HRESULT DestroySemaphore(const D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT* semaphore);
     template <class Request>
@@ -209,7 +209,7 @@ private:
     std::map<D3DKMT_HANDLE, std::shared_ptr<CAllocation>> allocations_;
     std::map<HANDLE, std::shared_ptr<SContext>> contexts_;
     std::set<D3DKMT_HANDLE> semaphores_;
-    std::set<HANDLE> overlays_;
+    std::set<D3DKMT_HANDLE> overlays_;
     std::vector<SOverlayCall> overlayCalls_;
 
     std::deque<std::shared_ptr<SQueuedBatch>> queue_;

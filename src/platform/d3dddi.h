@@ -37,8 +37,6 @@ struct D3DDDIARG_CREATEDEVICE {
     D3DDDI_DEVICEFUNCS* pDeviceFuncs; // the driver fills the table behind it
     D3DDDI_CREATEDEVICEFLAGS Flags;
 };
-static_assert(sizeof(D3DDDIARG_CREATEDEVICE) == 88);
-static_assert(offsetof(D3DDDIARG_CREATEDEVICE, pDeviceFuncs) == 72);
 
 struct D3DDDI_ADAPTERFUNCS {
     DdiFunction<const struct D3DDDIARG_GETCAPS*> pfnGetCaps;
@@ -54,8 +52,6 @@ struct D3DDDIARG_OPENADAPTER {
     D3DDDI_ADAPTERFUNCS* pAdapterFuncs; // the driver fills the table behind it
     UINT DriverVersion;                 // answered
 };
-static_assert(sizeof(D3DDDIARG_OPENADAPTER) == 40);
-static_assert(offsetof(D3DDDIARG_OPENADAPTER, pAdapterCallbacks) == 16);
 
 // --- Device. An entry that the driver doesn't offer stays as the runtime gave it: null. What a
 // record can't hold follows it: shader code and registers, vertices, edge flags, the number of
@@ -176,9 +172,3 @@ struct D3DDDI_DEVICEFUNCS {
     DdiFunction<const struct D3DDDIARG_VIDEOPROCESSBLTHD*> pfnVideoProcessBltHD;
     DdiFunction<HANDLE> pfnDestroyVideoProcessor;
 };
-static_assert(sizeof(D3DDDI_DEVICEFUNCS) == 106 * sizeof(void*));
-static_assert(offsetof(D3DDDI_DEVICEFUNCS, pfnLock) == 35 * sizeof(void*));
-static_assert(offsetof(D3DDDI_DEVICEFUNCS, pfnBlt) == 55 * sizeof(void*));
-static_assert(offsetof(D3DDDI_DEVICEFUNCS, pfnCreateOverlay) == 85 * sizeof(void*));
-static_assert(offsetof(D3DDDI_DEVICEFUNCS, pfnLockAsync) == 96 * sizeof(void*));
-static_assert(offsetof(D3DDDI_DEVICEFUNCS, pfnDestroyVideoProcessor) == 105 * sizeof(void*));

@@ -12,7 +12,6 @@ struct D3DDDICB_QUERYADAPTERINFO {
     void* pPrivateDriverData;
     UINT PrivateDriverDataSize;
 };
-static_assert(sizeof(D3DDDICB_QUERYADAPTERINFO) == 16);
 
 struct D3DDDICB_GETMULTISAMPLEMETHODLIST;
 
@@ -36,7 +35,6 @@ struct D3DDDI_ALLOCATIONINFO {
     D3DDDI_VIDEO_PRESENT_SOURCE_ID VidPnSourceId;
     D3DDDI_ALLOCATIONINFOFLAGS Flags;
 };
-static_assert(sizeof(D3DDDI_ALLOCATIONINFO) == 40);
 
 struct D3DDDICB_ALLOCATE {
     const void* pPrivateDriverData;
@@ -46,14 +44,12 @@ struct D3DDDICB_ALLOCATE {
     UINT NumAllocations;
     D3DDDI_ALLOCATIONINFO* pAllocationInfo;
 };
-static_assert(sizeof(D3DDDICB_ALLOCATE) == 40);
 
 struct D3DDDICB_DEALLOCATE {
     HANDLE hResource;
     UINT NumAllocations;
     const D3DKMT_HANDLE* HandleList;
 };
-static_assert(sizeof(D3DDDICB_DEALLOCATE) == 24);
 
 struct D3DDDICB_SETPRIORITY {
     HANDLE hResource;
@@ -61,7 +57,6 @@ struct D3DDDICB_SETPRIORITY {
     const D3DKMT_HANDLE* HandleList;
     const UINT* pPriorities;
 };
-static_assert(sizeof(D3DDDICB_SETPRIORITY) == 32);
 
 enum D3DDDI_RESIDENCYSTATUS : UINT {
     D3DDDI_RESIDENCYSTATUS_RESIDENTINGPUMEMORY = 1,
@@ -75,7 +70,6 @@ struct D3DDDICB_QUERYRESIDENCY {
     const D3DKMT_HANDLE* HandleList;
     D3DDDI_RESIDENCYSTATUS* pResidencyStatus; // answered, one for each allocation
 };
-static_assert(sizeof(D3DDDICB_QUERYRESIDENCY) == 32);
 
 struct D3DDDICB_LOCKFLAGS {
     enum : UINT {
@@ -102,14 +96,11 @@ struct D3DDDICB_LOCK {
     D3DDDICB_LOCKFLAGS Flags;
     uint64_t GpuVirtualAddress; // room for the runtime
 };
-static_assert(sizeof(D3DDDICB_LOCK) == 48);
-static_assert(offsetof(D3DDDICB_LOCK, Flags) == 32);
 
 struct D3DDDICB_UNLOCK {
     UINT NumAllocations;
     const D3DKMT_HANDLE* phAllocations;
 };
-static_assert(sizeof(D3DDDICB_UNLOCK) == 16);
 
 // --- Contexts and submission
 
@@ -120,7 +111,6 @@ struct D3DDDI_ALLOCATIONLIST {
     D3DKMT_HANDLE hAllocation;
     UINT Value;
 };
-static_assert(sizeof(D3DDDI_ALLOCATIONLIST) == 8);
 
 struct D3DDDI_PATCHLOCATIONLIST {
     UINT AllocationIndex;
@@ -130,7 +120,6 @@ struct D3DDDI_PATCHLOCATIONLIST {
     UINT PatchOffset;
     UINT SplitOffset;
 };
-static_assert(sizeof(D3DDDI_PATCHLOCATIONLIST) == 24);
 
 struct D3DDDI_CREATECONTEXTFLAGS {
     UINT Value;
@@ -151,9 +140,6 @@ struct D3DDDICB_CREATECONTEXT {
     UINT PatchLocationListSize;
     uint64_t CommandBuffer; // room for the runtime
 };
-static_assert(sizeof(D3DDDICB_CREATECONTEXT) == 96);
-static_assert(offsetof(D3DDDICB_CREATECONTEXT, hContext) == 32);
-static_assert(offsetof(D3DDDICB_CREATECONTEXT, PatchLocationListSize) == 80);
 
 struct D3DDDICB_DESTROYCONTEXT {
     HANDLE hContext;
@@ -189,9 +175,6 @@ struct D3DDDICB_RENDER {
     void* pPrivateDriverData;
     UINT PrivateDriverDataSize;
 };
-static_assert(sizeof(D3DDDICB_RENDER) == 624);
-static_assert(offsetof(D3DDDICB_RENDER, Flags) == 60);
-static_assert(offsetof(D3DDDICB_RENDER, BroadcastContext) == 80);
 
 struct D3DDDICB_PRESENT {
     D3DKMT_HANDLE hSrcAllocation;
@@ -200,13 +183,11 @@ struct D3DDDICB_PRESENT {
     UINT BroadcastContextCount;
     HANDLE BroadcastContext[D3DDDI_MAX_BROADCAST_CONTEXT];
 };
-static_assert(sizeof(D3DDDICB_PRESENT) == 536);
 
 struct D3DDDICB_SETDISPLAYMODE {
     D3DKMT_HANDLE hPrimaryAllocation;
-    UINT PrivateDriverFormatAttribute;
+    UINT PrivateDriverFormatAttribute; // answered
 };
-static_assert(sizeof(D3DDDICB_SETDISPLAYMODE) == 8);
 
 struct D3DDDICB_ESCAPE {
     HANDLE hDevice;
@@ -215,7 +196,6 @@ struct D3DDDICB_ESCAPE {
     UINT PrivateDriverDataSize;
     HANDLE hContext;
 };
-static_assert(sizeof(D3DDDICB_ESCAPE) == 40);
 
 // --- Overlays
 
@@ -226,31 +206,27 @@ struct D3DDDI_KERNELOVERLAYINFO {
     void* pPrivateDriverData;
     UINT PrivateDriverDataSize;
 };
-static_assert(sizeof(D3DDDI_KERNELOVERLAYINFO) == 56);
 
 struct D3DDDICB_CREATEOVERLAY {
     D3DDDI_VIDEO_PRESENT_SOURCE_ID VidPnSourceId;
     D3DDDI_KERNELOVERLAYINFO OverlayInfo;
-    HANDLE hKernelOverlay; // answered
+    D3DKMT_HANDLE hKernelOverlay; // answered
 };
-static_assert(sizeof(D3DDDICB_CREATEOVERLAY) == 72);
 
 struct D3DDDICB_UPDATEOVERLAY {
-    HANDLE hKernelOverlay;
+    D3DKMT_HANDLE hKernelOverlay;
     D3DDDI_KERNELOVERLAYINFO OverlayInfo;
 };
-static_assert(sizeof(D3DDDICB_UPDATEOVERLAY) == 64);
 
 struct D3DDDICB_FLIPOVERLAY {
-    HANDLE hKernelOverlay;
+    D3DKMT_HANDLE hKernelOverlay;
     D3DKMT_HANDLE hSource;
     void* pPrivateDriverData;
     UINT PrivateDriverDataSize;
 };
-static_assert(sizeof(D3DDDICB_FLIPOVERLAY) == 32);
 
 struct D3DDDICB_DESTROYOVERLAY {
-    HANDLE hKernelOverlay;
+    D3DKMT_HANDLE hKernelOverlay;
 };
 
 // --- Synchronisation objects
@@ -275,13 +251,11 @@ struct D3DDDI_SYNCHRONIZATIONOBJECTINFO {
         } Reserved;
     };
 };
-static_assert(sizeof(D3DDDI_SYNCHRONIZATIONOBJECTINFO) == 68);
 
 struct D3DDDICB_CREATESYNCHRONIZATIONOBJECT {
     D3DDDI_SYNCHRONIZATIONOBJECTINFO Info;
     D3DKMT_HANDLE hSyncObject; // answered
 };
-static_assert(sizeof(D3DDDICB_CREATESYNCHRONIZATIONOBJECT) == 72);
 
 struct D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT {
     D3DKMT_HANDLE hSyncObject;
@@ -292,7 +266,6 @@ struct D3DDDICB_WAITFORSYNCHRONIZATIONOBJECT {
     UINT ObjectCount;
     D3DKMT_HANDLE ObjectHandleArray[D3DDDI_MAX_OBJECT_WAITED_ON];
 };
-static_assert(sizeof(D3DDDICB_WAITFORSYNCHRONIZATIONOBJECT) == 144);
 
 struct D3DDDICB_SIGNALFLAGS {
     UINT Value;
@@ -304,7 +277,6 @@ struct D3DDDICB_SIGNALSYNCHRONIZATIONOBJECT {
     D3DKMT_HANDLE ObjectHandleArray[D3DDDI_MAX_OBJECT_SIGNALED];
     D3DDDICB_SIGNALFLAGS Flags;
 };
-static_assert(sizeof(D3DDDICB_SIGNALSYNCHRONIZATIONOBJECT) == 144);
 
 // --- The device callbacks. They want the runtime's handle of the device, the escape alone that of
 // the adapter.
@@ -316,7 +288,7 @@ struct D3DDDI_DEVICECALLBACKS {
     DdiFunction<const D3DDDICB_DEALLOCATE*> pfnDeallocateCb;
     DdiFunction<const D3DDDICB_SETPRIORITY*> pfnSetPriorityCb;
     DdiFunction<const D3DDDICB_QUERYRESIDENCY*> pfnQueryResidencyCb;
-    DdiFunction<const D3DDDICB_SETDISPLAYMODE*> pfnSetDisplayModeCb;
+    DdiFunction<D3DDDICB_SETDISPLAYMODE*> pfnSetDisplayModeCb;
     DdiFunction<const D3DDDICB_PRESENT*> pfnPresentCb;
     DdiFunction<D3DDDICB_RENDER*> pfnRenderCb;
     DdiFunction<D3DDDICB_LOCK*> pfnLockCb;
@@ -335,4 +307,3 @@ struct D3DDDI_DEVICECALLBACKS {
     DdiFunction<BOOL> pfnSetAsyncCallbacksCb;
     DdiFunction<const D3DDDICB_SETDISPLAYPRIVATEDRIVERFORMAT*> pfnSetDisplayPrivateDriverFormatCb;
 };
-static_assert(sizeof(D3DDDI_DEVICECALLBACKS) == 22 * sizeof(void*));

@@ -45,6 +45,9 @@ enum D3DDDICAPS_TYPE : UINT {
     D3DDDICAPS_DXVAHD_GETVPCAPS = 39,
     D3DDDICAPS_DXVAHD_GETVPCUSTOMRATES = 40,
     D3DDDICAPS_DXVAHD_GETVPFILTERRANGE = 41,
+    D3DDDICAPS_GETCONTENTPROTECTIONCAPS = 42,
+    D3DDDICAPS_GETCERTIFICATESIZE = 43,
+    D3DDDICAPS_GETCERTIFICATE = 44,
 };
 
 struct D3DDDIARG_GETCAPS {
@@ -53,7 +56,6 @@ struct D3DDDIARG_GETCAPS {
     void* pData;
     UINT DataSize;
 };
-static_assert(sizeof(D3DDDIARG_GETCAPS) == 32);
 
 // --- DirectDraw
 
@@ -64,7 +66,6 @@ struct DDRAW_CAPS {
     UINT FxCaps;
     UINT MaxVideoPorts;
 };
-static_assert(sizeof(DDRAW_CAPS) == 20);
 
 struct DDRAW_MODE_SPECIFIC_CAPS {
     UINT Head;
@@ -75,7 +76,6 @@ struct DDRAW_MODE_SPECIFIC_CAPS {
     UINT MinOverlayStretch;
     UINT MaxOverlayStretch;
 };
-static_assert(sizeof(DDRAW_MODE_SPECIFIC_CAPS) == 28);
 
 // --- Formats
 
@@ -86,7 +86,6 @@ struct FORMATOP {
     UINT BltMsTypes;
     UINT PrivateFormatBitCount;
 };
-static_assert(sizeof(FORMATOP) == 20);
 
 // Bits of FORMATOP::Operations.
 inline constexpr UINT FORMATOP_TEXTURE = 0x1;
@@ -135,7 +134,6 @@ struct DDSURFACEDESC {
     DDPIXELFORMAT ddpfPixelFormat;
     BYTE Caps[8];
 };
-static_assert(sizeof(DDSURFACEDESC) == 120);
 
 struct DDIMULTISAMPLEQUALITYLEVELSDATA {
     D3DDDIFORMAT Format;
@@ -157,7 +155,6 @@ struct DDICHECKOVERLAYSUPPORTINPUT {
     UINT DisplayScanLineOrdering;
     D3DDDI_ROTATION DisplayRotation;
 };
-static_assert(sizeof(DDICHECKOVERLAYSUPPORTINPUT) == 36);
 
 struct D3DOVERLAYCAPS {
     UINT Caps;
@@ -194,7 +191,6 @@ struct D3DPRIMCAPS {
     DWORD dwStippleWidth;
     DWORD dwStippleHeight;
 };
-static_assert(sizeof(D3DPRIMCAPS) == 56);
 
 struct D3DTRANSFORMCAPS {
     DWORD dwSize;
@@ -223,7 +219,6 @@ struct D3DDEVICEDESC_V1 {
     DWORD dwMaxBufferSize;
     DWORD dwMaxVertexCount;
 };
-static_assert(sizeof(D3DDEVICEDESC_V1) == 172);
 
 struct D3DHAL_GLOBALDRIVERDATA {
     DWORD dwSize;
@@ -233,7 +228,6 @@ struct D3DHAL_GLOBALDRIVERDATA {
     DWORD dwNumTextureFormats;
     const void* lpTextureFormats;
 };
-static_assert(sizeof(D3DHAL_GLOBALDRIVERDATA) == 200);
 
 struct D3DHAL_D3DEXTENDEDCAPS {
     DWORD dwSize;
@@ -269,8 +263,6 @@ struct D3DHAL_D3DEXTENDEDCAPS {
     DWORD dwReserved3;
     DWORD dwReserved4;
 };
-static_assert(sizeof(D3DHAL_D3DEXTENDEDCAPS) == 116);
-static_assert(offsetof(D3DHAL_D3DEXTENDEDCAPS, dwMaxActiveLights) == 84);
 
 // --- Direct3D 8 and 9
 
@@ -361,5 +353,3 @@ struct D3DCAPS9 {
     DWORD MaxVertexShader30InstructionSlots;
     DWORD MaxPixelShader30InstructionSlots;
 };
-static_assert(sizeof(D3DCAPS9) == 304);
-static_assert(offsetof(D3DCAPS9, DevCaps2) == 212);

@@ -52,7 +52,6 @@ struct D3DDDI_SURFACEINFO {
     UINT SysMemPitch;
     UINT SysMemSlicePitch;
 };
-static_assert(sizeof(D3DDDI_SURFACEINFO) == 32);
 
 struct D3DDDIARG_CREATERESOURCE {
     D3DDDIFORMAT Format;
@@ -69,15 +68,12 @@ struct D3DDDIARG_CREATERESOURCE {
     D3DDDI_RESOURCEFLAGS Flags;
     D3DDDI_ROTATION Rotation;
 };
-static_assert(sizeof(D3DDDIARG_CREATERESOURCE) == 64);
-static_assert(offsetof(D3DDDIARG_CREATERESOURCE, hResource) == 48);
 
 struct D3DDDI_OPENALLOCATIONINFO {
     D3DKMT_HANDLE hAllocation;
     const void* pPrivateDriverData;
     UINT PrivateDriverDataSize;
 };
-static_assert(sizeof(D3DDDI_OPENALLOCATIONINFO) == 24);
 
 struct D3DDDI_OPENRESOURCEFLAGS {
     enum : UINT { Fullscreen = 0x1, AlphaOverride = 0x2 };
@@ -94,7 +90,6 @@ struct D3DDDIARG_OPENRESOURCE {
     D3DDDI_ROTATION Rotation;
     D3DDDI_OPENRESOURCEFLAGS Flags;
 };
-static_assert(sizeof(D3DDDIARG_OPENRESOURCE) == 56);
 
 struct D3DDDIARG_SETPRIORITY {
     HANDLE hResource;
@@ -136,8 +131,6 @@ struct D3DDDIARG_LOCK {
     UINT SlicePitch;
     D3DDDI_LOCKFLAGS Flags;
 };
-static_assert(sizeof(D3DDDIARG_LOCK) == 64);
-static_assert(offsetof(D3DDDIARG_LOCK, pSurfData) == 40);
 
 struct D3DDDI_UNLOCKFLAGS {
     enum : UINT { NotifyOnly = 0x1 };
@@ -149,7 +142,6 @@ struct D3DDDIARG_UNLOCK {
     UINT SubResourceIndex;
     D3DDDI_UNLOCKFLAGS Flags;
 };
-static_assert(sizeof(D3DDDIARG_UNLOCK) == 16);
 
 struct D3DDDI_LOCKASYNCFLAGS {
     enum : UINT {
@@ -178,7 +170,6 @@ struct D3DDDIARG_LOCKASYNC {
     UINT Pitch;
     UINT SlicePitch;
 };
-static_assert(sizeof(D3DDDIARG_LOCKASYNC) == 64);
 
 struct D3DDDI_UNLOCKASYNCFLAGS {
     enum : UINT { NotifyOnly = 0x1 };
@@ -189,16 +180,13 @@ struct D3DDDIARG_UNLOCKASYNC {
     HANDLE hResource;
     UINT SubResourceIndex;
     D3DDDI_UNLOCKASYNCFLAGS Flags;
-    HANDLE hCookie;
 };
-static_assert(sizeof(D3DDDIARG_UNLOCKASYNC) == 24);
 
 struct D3DDDIARG_RENAME {
     HANDLE hResource;
     UINT SubResourceIndex;
     HANDLE hCookie; // the kernel's handle of the allocation to take over
 };
-static_assert(sizeof(D3DDDIARG_RENAME) == 24);
 
 // --- Blits and fills
 
@@ -210,8 +198,9 @@ struct D3DDDI_BLTFLAGS {
         DstColorKey = 0x8,
         MirrorLeftRight = 0x10,
         MirrorUpDown = 0x20,
-        BeginPresentToDwm = 0x80,
-        Present = 0x400,
+        Rotate = 0x80,
+        BeginPresentToDwm = 0x100,
+        EndPresentToDwm = 0x400,
     };
     UINT Value;
 };
@@ -226,7 +215,6 @@ struct D3DDDIARG_BLT {
     UINT ColorKey;
     D3DDDI_BLTFLAGS Flags;
 };
-static_assert(sizeof(D3DDDIARG_BLT) == 72);
 
 struct D3DDDIARG_BUFFERBLT {
     HANDLE hDstResource;
@@ -234,7 +222,6 @@ struct D3DDDIARG_BUFFERBLT {
     UINT DstOffset;
     D3DDDIRANGE SrcRange;
 };
-static_assert(sizeof(D3DDDIARG_BUFFERBLT) == 32);
 
 struct D3DDDIARG_TEXBLT {
     HANDLE hDstResource;
@@ -243,7 +230,6 @@ struct D3DDDIARG_TEXBLT {
     POINT DstPoint;
     RECT SrcRect;
 };
-static_assert(sizeof(D3DDDIARG_TEXBLT) == 48);
 
 struct D3DDDIARG_VOLUMEBLT {
     HANDLE hDstResource;
@@ -253,7 +239,6 @@ struct D3DDDIARG_VOLUMEBLT {
     UINT DstZ;
     D3DDDIBOX SrcBox;
 };
-static_assert(sizeof(D3DDDIARG_VOLUMEBLT) == 56);
 
 struct D3DDDIARG_GENERATEMIPSUBLEVELS {
     HANDLE hResource;
@@ -267,7 +252,6 @@ struct D3DDDIARG_COLORFILL {
     UINT Color;
     UINT Flags;
 };
-static_assert(sizeof(D3DDDIARG_COLORFILL) == 40);
 
 struct D3DDDIARG_DEPTHFILL {
     HANDLE hResource;
@@ -275,7 +259,6 @@ struct D3DDDIARG_DEPTHFILL {
     RECT DstRect;
     UINT Depth;
 };
-static_assert(sizeof(D3DDDIARG_DEPTHFILL) == 32);
 
 // --- Showing
 
@@ -292,7 +275,6 @@ struct D3DDDIARG_PRESENT {
     UINT Flags;
     UINT FlipInterval;
 };
-static_assert(sizeof(D3DDDIARG_PRESENT) == 40);
 
 // --- Overlays
 
@@ -307,21 +289,17 @@ struct D3DDDI_OVERLAYINFO {
     UINT SrcColorKeyHigh;
     UINT Flags;
 };
-static_assert(sizeof(D3DDDI_OVERLAYINFO) == 64);
-static_assert(offsetof(D3DDDI_OVERLAYINFO, Flags) == offsetof(D3DDDI_OVERLAYINFO, DstRect) + 48);
 
 struct D3DDDIARG_CREATEOVERLAY {
     D3DDDI_VIDEO_PRESENT_SOURCE_ID VidPnSourceId;
     D3DDDI_OVERLAYINFO OverlayInfo;
     HANDLE hOverlay; // answered
 };
-static_assert(sizeof(D3DDDIARG_CREATEOVERLAY) == 80);
 
 struct D3DDDIARG_UPDATEOVERLAY {
     HANDLE hOverlay;
     D3DDDI_OVERLAYINFO OverlayInfo;
 };
-static_assert(sizeof(D3DDDIARG_UPDATEOVERLAY) == 72);
 
 struct D3DDDI_FLIPOVERLAYFLAGS {
     UINT Value;
@@ -333,7 +311,6 @@ struct D3DDDIARG_FLIPOVERLAY {
     UINT SourceIndex;
     D3DDDI_FLIPOVERLAYFLAGS Flags;
 };
-static_assert(sizeof(D3DDDIARG_FLIPOVERLAY) == 24);
 
 struct D3DDDIARG_DESTROYOVERLAY {
     HANDLE hOverlay;
@@ -363,18 +340,15 @@ struct D3DDDI_OVERLAYCOLORCONTROLS {
     INT ColorEnable;
     D3DDDI_OVERLAYCOLORCONTROLSFLAGS Flags;
 };
-static_assert(sizeof(D3DDDI_OVERLAYCOLORCONTROLS) == 32);
 
 struct D3DDDIARG_GETOVERLAYCOLORCONTROLS {
     HANDLE hOverlay;
     HANDLE hResource;
     D3DDDI_OVERLAYCOLORCONTROLS ColorControls; // answered
 };
-static_assert(sizeof(D3DDDIARG_GETOVERLAYCOLORCONTROLS) == 48);
 
 struct D3DDDIARG_SETOVERLAYCOLORCONTROLS {
     HANDLE hOverlay;
     HANDLE hResource;
     D3DDDI_OVERLAYCOLORCONTROLS ColorControls;
 };
-static_assert(sizeof(D3DDDIARG_SETOVERLAYCOLORCONTROLS) == 48);

@@ -42,14 +42,12 @@ struct D3DDDIARG_SETCLIPPLANE {
     UINT Index;
     float Plane[4];
 };
-static_assert(sizeof(D3DDDIARG_SETCLIPPLANE) == 20);
 
 struct D3DDDIARG_SETRENDERTARGET {
     UINT RenderTargetIndex;
     HANDLE hRenderTarget;
     UINT SubResourceIndex;
 };
-static_assert(sizeof(D3DDDIARG_SETRENDERTARGET) == 24);
 
 struct D3DDDIARG_SETDEPTHSTENCIL {
     HANDLE hZBuffer;
@@ -75,7 +73,6 @@ struct D3DDDIARG_STATESET {
     D3DSTATEBLOCKTYPE StateBlockType;
     HANDLE hStateSet;
 };
-static_assert(sizeof(D3DDDIARG_STATESET) == 16);
 
 // --- Clear
 
@@ -97,13 +94,11 @@ struct D3DDDIARG_CREATEPIXELSHADER {
     UINT CodeSize;       // in bytes
     HANDLE ShaderHandle; // answered
 };
-static_assert(sizeof(D3DDDIARG_CREATEPIXELSHADER) == 16);
 
 struct D3DDDIARG_CREATEVERTEXSHADERFUNC {
     UINT Size;           // in bytes
     HANDLE ShaderHandle; // answered
 };
-static_assert(sizeof(D3DDDIARG_CREATEVERTEXSHADERFUNC) == 16);
 
 struct D3DDDIVERTEXELEMENT {
     WORD Stream;
@@ -113,13 +108,11 @@ struct D3DDDIVERTEXELEMENT {
     BYTE Usage;
     BYTE UsageIndex;
 };
-static_assert(sizeof(D3DDDIVERTEXELEMENT) == 8);
 
 struct D3DDDIARG_CREATEVERTEXSHADERDECL {
     UINT NumVertexElements;
     HANDLE ShaderHandle; // answered
 };
-static_assert(sizeof(D3DDDIARG_CREATEVERTEXSHADERDECL) == 16);
 
 // Registers that constants go to; four values for each register, but one for a Boolean.
 struct D3DDDI_SHADERCONSTRANGE {
@@ -141,7 +134,6 @@ struct D3DDDIARG_SETSTREAMSOURCE {
     UINT Offset;
     UINT Stride;
 };
-static_assert(sizeof(D3DDDIARG_SETSTREAMSOURCE) == 24);
 
 struct D3DDDIARG_SETSTREAMSOURCEUM {
     UINT Stream;
@@ -183,7 +175,6 @@ struct D3DDDIARG_DRAWINDEXEDPRIMITIVE {
     UINT StartIndex;
     UINT PrimitiveCount;
 };
-static_assert(sizeof(D3DDDIARG_DRAWINDEXEDPRIMITIVE) == 24);
 
 struct D3DDDIARG_DRAWPRIMITIVE2 {
     D3DPRIMITIVETYPE PrimitiveType;
@@ -199,7 +190,6 @@ struct D3DDDIARG_DRAWINDEXEDPRIMITIVE2 {
     UINT StartIndexOffset;
     UINT PrimitiveCount;
 };
-static_assert(sizeof(D3DDDIARG_DRAWINDEXEDPRIMITIVE2) == 24);
 
 // --- Queries
 
@@ -217,7 +207,6 @@ struct D3DDDIARG_CREATEQUERY {
     D3DDDIQUERYTYPE QueryType;
     HANDLE hQuery; // answered
 };
-static_assert(sizeof(D3DDDIARG_CREATEQUERY) == 16);
 
 struct D3DDDI_ISSUEQUERYFLAGS {
     enum : UINT { Begin = 0x1, End = 0x2 };
@@ -228,7 +217,6 @@ struct D3DDDIARG_ISSUEQUERY {
     HANDLE hQuery;
     D3DDDI_ISSUEQUERYFLAGS Flags;
 };
-static_assert(sizeof(D3DDDIARG_ISSUEQUERY) == 16);
 
 struct D3DDDIARG_GETQUERYDATA {
     HANDLE hQuery;

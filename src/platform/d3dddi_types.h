@@ -1,8 +1,8 @@
 // Display driver interface: the small types that all its structures are made of.
 //
 // The runtime fills these structures and reads them back, so their layout is that of 64-bit
-// Windows 7. A flags word is a structure of one value, with the bits named in it:
-// `flags.Value |= D3DDDI_RESOURCEFLAGS::Texture`.
+// Windows 7; record_layout.cpp holds it for all headers. A flags word is a structure of one value,
+// with the bits named in it: `flags.Value |= D3DDDI_RESOURCEFLAGS::Texture`.
 #pragma once
 
 #include "platform/types.h"

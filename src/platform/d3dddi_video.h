@@ -25,7 +25,6 @@ struct DXVADDI_VIDEODESC {
     UINT UABProtectionLevel;
     UINT Reserved;
 };
-static_assert(sizeof(DXVADDI_VIDEODESC) == 40);
 
 // A number with 16 fractional bits.
 struct DXVADDI_FIXED32 {
@@ -38,7 +37,6 @@ struct DXVADDI_VALUERANGE {
     DXVADDI_FIXED32 DefaultValue;
     DXVADDI_FIXED32 StepSize;
 };
-static_assert(sizeof(DXVADDI_VALUERANGE) == 16);
 
 struct DXVADDI_PRIVATEDATA {
     void* pData;
@@ -48,6 +46,8 @@ struct DXVADDI_PRIVATEDATA {
 struct DXVADDI_PRIVATEBUFFER {
     HANDLE hResource;
     UINT SubResourceIndex;
+    UINT DataOffset;
+    UINT DataSize;
 };
 
 // --- Decoding
@@ -71,13 +71,11 @@ struct DXVADDI_CONFIGPICTUREDECODE {
     USHORT ConfigMinRenderTargetBuffCount;
     USHORT ConfigDecoderSpecific;
 };
-static_assert(sizeof(DXVADDI_CONFIGPICTUREDECODE) == 100);
 
 struct DXVADDI_DECODEINPUT {
     const GUID* pGuid;
     DXVADDI_VIDEODESC VideoDesc;
 };
-static_assert(sizeof(DXVADDI_DECODEINPUT) == 48);
 
 struct DXVADDI_DECODEBUFFERINFO {
     D3DDDIFORMAT CompressedBufferType;
@@ -85,7 +83,6 @@ struct DXVADDI_DECODEBUFFERINFO {
     UINT CreationHeight;
     D3DDDI_POOL CreationPool;
 };
-static_assert(sizeof(DXVADDI_DECODEBUFFERINFO) == 16);
 
 struct DXVADDI_DECODEBUFFERDESC {
     HANDLE hBuffer;
@@ -101,7 +98,6 @@ struct DXVADDI_DECODEBUFFERDESC {
     UINT ReservedBits;
     void* pCipherCounter;
 };
-static_assert(sizeof(DXVADDI_DECODEBUFFERDESC) == 56);
 
 struct D3DDDIARG_CREATEDECODEDEVICE {
     const GUID* pGuid;
@@ -109,7 +105,6 @@ struct D3DDDIARG_CREATEDECODEDEVICE {
     const DXVADDI_CONFIGPICTUREDECODE* pConfig;
     HANDLE hDecode; // answered
 };
-static_assert(sizeof(D3DDDIARG_CREATEDECODEDEVICE) == 64);
 
 struct D3DDDIARG_SETDECODERENDERTARGET {
     HANDLE hDecode;
@@ -132,7 +127,6 @@ struct D3DDDIARG_DECODEEXECUTE {
     UINT NumCompBuffers;
     DXVADDI_DECODEBUFFERDESC* pCompressedBuffers;
 };
-static_assert(sizeof(D3DDDIARG_DECODEEXECUTE) == 24);
 
 struct D3DDDIARG_DECODEEXTENSIONEXECUTE {
     HANDLE hDecode;
@@ -142,7 +136,6 @@ struct D3DDDIARG_DECODEEXTENSIONEXECUTE {
     UINT NumBuffers;
     DXVADDI_PRIVATEBUFFER* pBuffers;
 };
-static_assert(sizeof(D3DDDIARG_DECODEEXTENSIONEXECUTE) == 48);
 
 // --- Processing
 
@@ -151,7 +144,6 @@ struct DXVADDI_VIDEOPROCESSORINPUT {
     DXVADDI_VIDEODESC VideoDesc;
     D3DDDIFORMAT RenderTargetFormat;
 };
-static_assert(sizeof(DXVADDI_VIDEOPROCESSORINPUT) == 56);
 
 struct DXVADDI_QUERYPROCAMPINPUT {
     const GUID* pVideoProcGuid;
@@ -159,7 +151,6 @@ struct DXVADDI_QUERYPROCAMPINPUT {
     D3DDDIFORMAT RenderTargetFormat;
     UINT ProcAmpCap;
 };
-static_assert(sizeof(DXVADDI_QUERYPROCAMPINPUT) == 56);
 
 struct DXVADDI_QUERYFILTERPROPERTYRANGEINPUT {
     const GUID* pVideoProcGuid;
@@ -167,7 +158,6 @@ struct DXVADDI_QUERYFILTERPROPERTYRANGEINPUT {
     D3DDDIFORMAT RenderTargetFormat;
     UINT FilterSetting;
 };
-static_assert(sizeof(DXVADDI_QUERYFILTERPROPERTYRANGEINPUT) == 56);
 
 struct DXVADDI_VIDEOPROCESSORCAPS {
     D3DDDI_POOL InputPool;
@@ -180,7 +170,6 @@ struct DXVADDI_VIDEOPROCESSORCAPS {
     UINT NoiseFilterTechnology;
     UINT DetailFilterTechnology;
 };
-static_assert(sizeof(DXVADDI_VIDEOPROCESSORCAPS) == 36);
 
 struct DXVADDI_AYUVSAMPLE8 {
     BYTE Cr;
@@ -221,7 +210,6 @@ struct DXVADDI_VIDEOSAMPLE {
     DXVADDI_AYUVSAMPLE8 Pal[16];
     DXVADDI_FIXED32 PlanarAlpha;
 };
-static_assert(sizeof(DXVADDI_VIDEOSAMPLE) == 136);
 
 struct D3DDDIARG_CREATEVIDEOPROCESSDEVICE {
     const GUID* pVideoProcGuid;
@@ -230,7 +218,6 @@ struct D3DDDIARG_CREATEVIDEOPROCESSDEVICE {
     UINT MaxSubStreams;
     HANDLE hVideoProcess; // answered
 };
-static_assert(sizeof(D3DDDIARG_CREATEVIDEOPROCESSDEVICE) == 64);
 
 struct D3DDDIARG_SETVIDEOPROCESSRENDERTARGET {
     HANDLE hVideoProcess;
@@ -261,7 +248,6 @@ struct D3DDDIARG_VIDEOPROCESSBLT {
     DXVADDI_VIDEOSAMPLE* pSrcSurfaces;
     UINT NumSrcSurfaces;
 };
-static_assert(sizeof(D3DDDIARG_VIDEOPROCESSBLT) == 144);
 
 // --- Extension devices
 
@@ -279,4 +265,3 @@ struct D3DDDIARG_EXTENSIONEXECUTE {
     UINT NumBuffers;
     DXVADDI_PRIVATEBUFFER* pBuffers;
 };
-static_assert(sizeof(D3DDDIARG_EXTENSIONEXECUTE) == 48);

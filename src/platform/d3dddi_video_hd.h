@@ -18,7 +18,6 @@ struct D3DDDI_DXVAHD_VPDEVCAPS {
     UINT MaxInputStreams;
     UINT MaxStreamStates;
 };
-static_assert(sizeof(D3DDDI_DXVAHD_VPDEVCAPS) == 44);
 
 struct D3DDDI_DXVAHD_VPCAPS {
     GUID VPGuid;
@@ -28,7 +27,6 @@ struct D3DDDI_DXVAHD_VPCAPS {
     UINT ITelecineCaps;
     UINT CustomRateCount;
 };
-static_assert(sizeof(D3DDDI_DXVAHD_VPCAPS) == 36);
 
 struct D3DDDI_DXVAHD_CUSTOM_RATE_DATA {
     D3DDDI_RATIONAL CustomRate;
@@ -36,7 +34,6 @@ struct D3DDDI_DXVAHD_CUSTOM_RATE_DATA {
     BOOL InputInterlaced;
     UINT InputFramesOrFields;
 };
-static_assert(sizeof(D3DDDI_DXVAHD_CUSTOM_RATE_DATA) == 20);
 
 struct D3DDDI_DXVAHD_FILTER_RANGE_DATA {
     INT Minimum;
@@ -44,7 +41,6 @@ struct D3DDDI_DXVAHD_FILTER_RANGE_DATA {
     INT Default;
     float Multiplier;
 };
-static_assert(sizeof(D3DDDI_DXVAHD_FILTER_RANGE_DATA) == 16);
 
 // --- The state of a processor, each kind with its data
 
@@ -61,7 +57,6 @@ struct DXVAHD_BLT_STATE_TARGET_RECT_DATA {
     BOOL Enable;
     RECT TargetRect;
 };
-static_assert(sizeof(DXVAHD_BLT_STATE_TARGET_RECT_DATA) == 20);
 
 // Red, green, blue and alpha, or Y, Cb, Cr and alpha.
 struct DXVAHD_COLOR {
@@ -72,7 +67,6 @@ struct DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA {
     BOOL YCbCr;
     DXVAHD_COLOR BackgroundColor;
 };
-static_assert(sizeof(DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA) == 20);
 
 // Of the output, and of an input stream.
 struct DXVAHD_COLOR_SPACE {
@@ -91,14 +85,12 @@ struct DXVAHD_BLT_STATE_CONSTRICTION_DATA {
     BOOL Enable;
     SIZE Size;
 };
-static_assert(sizeof(DXVAHD_BLT_STATE_CONSTRICTION_DATA) == 12);
 
 struct DXVAHD_PRIVATE_STATE {
     GUID Guid;
     UINT DataSize;
     void* pData;
 };
-static_assert(sizeof(DXVAHD_PRIVATE_STATE) == 32);
 using DXVAHD_BLT_STATE_PRIVATE_DATA = DXVAHD_PRIVATE_STATE;
 using DXVAHD_STREAM_STATE_PRIVATE_DATA = DXVAHD_PRIVATE_STATE;
 
@@ -130,19 +122,16 @@ struct DXVAHD_STREAM_STATE_OUTPUT_RATE_DATA {
     UINT OutputRate;
     D3DDDI_RATIONAL CustomRate;
 };
-static_assert(sizeof(DXVAHD_STREAM_STATE_OUTPUT_RATE_DATA) == 16);
 
 struct DXVAHD_STREAM_STATE_SOURCE_RECT_DATA {
     BOOL Enable;
     RECT SourceRect;
 };
-static_assert(sizeof(DXVAHD_STREAM_STATE_SOURCE_RECT_DATA) == 20);
 
 struct DXVAHD_STREAM_STATE_DESTINATION_RECT_DATA {
     BOOL Enable;
     RECT DestinationRect;
 };
-static_assert(sizeof(DXVAHD_STREAM_STATE_DESTINATION_RECT_DATA) == 20);
 
 struct DXVAHD_STREAM_STATE_ALPHA_DATA {
     BOOL Enable;
@@ -153,21 +142,18 @@ struct DXVAHD_STREAM_STATE_PALETTE_DATA {
     UINT Count;
     const UINT* pEntries;
 };
-static_assert(sizeof(DXVAHD_STREAM_STATE_PALETTE_DATA) == 16);
 
 struct DXVAHD_STREAM_STATE_LUMA_KEY_DATA {
     BOOL Enable;
     float Lower;
     float Upper;
 };
-static_assert(sizeof(DXVAHD_STREAM_STATE_LUMA_KEY_DATA) == 12);
 
 struct DXVAHD_STREAM_STATE_ASPECT_RATIO_DATA {
     BOOL Enable;
     D3DDDI_RATIONAL SourceAspectRatio;
     D3DDDI_RATIONAL DestinationAspectRatio;
 };
-static_assert(sizeof(DXVAHD_STREAM_STATE_ASPECT_RATIO_DATA) == 20);
 
 struct DXVAHD_STREAM_STATE_FILTER_DATA {
     BOOL Enable;
@@ -187,7 +173,6 @@ struct D3DDDIARG_SETVIDEOPROCESSBLTSTATE {
     UINT DataSize;
     const void* pData;
 };
-static_assert(sizeof(D3DDDIARG_SETVIDEOPROCESSBLTSTATE) == 24);
 
 struct D3DDDIARG_GETVIDEOPROCESSBLTSTATEPRIVATE {
     HANDLE hVideoProcessor;
@@ -201,14 +186,12 @@ struct D3DDDIARG_SETVIDEOPROCESSSTREAMSTATE {
     UINT DataSize;
     const void* pData;
 };
-static_assert(sizeof(D3DDDIARG_SETVIDEOPROCESSSTREAMSTATE) == 32);
 
 struct D3DDDIARG_GETVIDEOPROCESSSTREAMSTATEPRIVATE {
     HANDLE hVideoProcessor;
     UINT StreamNumber;
     DXVAHD_STREAM_STATE_PRIVATE_DATA* pData;
 };
-static_assert(sizeof(D3DDDIARG_GETVIDEOPROCESSSTREAMSTATEPRIVATE) == 24);
 
 struct DXVAHDDDI_SURFACE {
     HANDLE hResource;
@@ -225,14 +208,11 @@ struct DXVAHDDDI_STREAM_DATA {
     DXVAHDDDI_SURFACE InputSurface;
     const DXVAHDDDI_SURFACE* pFutureSurfaces;
 };
-static_assert(sizeof(DXVAHDDDI_STREAM_DATA) == 56);
 
 struct D3DDDIARG_VIDEOPROCESSBLTHD {
     HANDLE hVideoProcessor;
-    HANDLE hOutputResource;
-    UINT OutputSubResourceIndex;
+    DXVAHDDDI_SURFACE OutputSurface;
     UINT OutputFrame;
     UINT StreamCount;
     const DXVAHDDDI_STREAM_DATA* pStreams;
 };
-static_assert(sizeof(D3DDDIARG_VIDEOPROCESSBLTHD) == 40);

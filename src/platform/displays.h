@@ -17,7 +17,6 @@ struct DISPLAY_DEVICEA {
     char DeviceID[128];
     char DeviceKey[128];
 };
-static_assert(sizeof(DISPLAY_DEVICEA) == 424);
 
 // Without a device it tells the display devices, counted from 0, and fails behind the last. The
 // monitors of a device can't be asked for.

@@ -48,14 +48,12 @@ struct DXVA_PictureParameters {
     uint8_t bBitstreamConcealmentNeed;
     uint8_t bBitstreamConcealmentMethod;
 };
-static_assert(sizeof(DXVA_PictureParameters) == 44);
 
 // Intra and non-intra for luma, then for chroma; each in zig-zag order.
 struct DXVA_QmatrixData {
     uint8_t bNewQmatrix[4];
     uint16_t Qmatrix[4][64];
 };
-static_assert(sizeof(DXVA_QmatrixData) == 516);
 
 struct DXVA_SliceInfo {
     uint16_t wHorizontalPosition;
@@ -69,7 +67,6 @@ struct DXVA_SliceInfo {
     uint16_t wQuantizerScaleCode;
     uint16_t wBadSliceChopping;
 };
-static_assert(sizeof(DXVA_SliceInfo) == 22);
 
 // A macroblock of an intra picture, and the beginning of every other.
 struct DXVA_MBctrl_I {
@@ -93,7 +90,6 @@ struct DXVA_MBctrl_I {
     uint16_t wPatternCode;
     uint8_t bNumCoef[6]; // VC-1 has the blocks' transforms here
 };
-static_assert(sizeof(DXVA_MBctrl_I) == 16);
 
 struct DXVA_MVvalue {
     int16_t horz;
@@ -103,7 +99,6 @@ struct DXVA_MVvalue {
 struct DXVA_MBctrl_P : DXVA_MBctrl_I {
     DXVA_MVvalue MVector[4];
 };
-static_assert(sizeof(DXVA_MBctrl_P) == 32);
 
 struct DXVA_Status_VC1 {
     uint16_t StatusReportFeedbackNumber;
@@ -115,7 +110,6 @@ struct DXVA_Status_VC1 {
     uint8_t bReserved8Bits;
     uint16_t wNumMbsAffected;
 };
-static_assert(sizeof(DXVA_Status_VC1) == 12);
 
 // --- AVC
 
@@ -183,12 +177,10 @@ struct DXVA_PicParams_H264_Common {
     uint8_t Reserved8BitsB;
     uint16_t slice_group_change_rate_minus1;
 };
-static_assert(offsetof(DXVA_PicParams_H264_Common, FrameNumList) == 176);
 
 struct DXVA_PicParams_H264 : DXVA_PicParams_H264_Common {
     uint8_t SliceGroupMap[810];
 };
-static_assert(sizeof(DXVA_PicParams_H264) == 1040);
 
 struct DXVA_PicParams_H264_MVC : DXVA_PicParams_H264_Common {
     uint8_t num_views_minus1;
@@ -207,20 +199,17 @@ struct DXVA_PicParams_H264_MVC : DXVA_PicParams_H264_Common {
     uint8_t inter_view_flag;
     uint16_t ViewIDList[16];
 };
-static_assert(sizeof(DXVA_PicParams_H264_MVC) == 2412);
 
 struct DXVA_Qmatrix_H264 {
     uint8_t bScalingLists4x4[6][16];
     uint8_t bScalingLists8x8[2][64];
 };
-static_assert(sizeof(DXVA_Qmatrix_H264) == 224);
 
 struct DXVA_Slice_H264_Short {
     uint32_t BSNALunitDataLocation;
     uint32_t SliceBytesInBuffer;
     uint16_t wBadSliceChopping;
 };
-static_assert(sizeof(DXVA_Slice_H264_Short) == 10);
 
 struct DXVA_Slice_H264_Long {
     uint32_t BSNALunitDataLocation;
@@ -247,7 +236,6 @@ struct DXVA_Slice_H264_Long {
     uint8_t disable_deblocking_filter_idc;
     uint16_t slice_id;
 };
-static_assert(sizeof(DXVA_Slice_H264_Long) == 864 && offsetof(DXVA_Slice_H264_Long, Weights) == 88);
 
 struct DXVA_MBctrl_H264 {
     uint32_t bSliceID() const { return dwMBtype & 0xFF; }
@@ -282,7 +270,6 @@ struct DXVA_MBctrl_H264 {
         SInter inter;
     };
 };
-static_assert(sizeof(DXVA_MBctrl_H264) == 32);
 
 struct DXVA_Status_H264 {
     uint32_t StatusReportFeedbackNumber;
@@ -294,6 +281,5 @@ struct DXVA_Status_H264 {
     uint8_t bReserved8Bits;
     uint16_t wNumMbsAffected;
 };
-static_assert(sizeof(DXVA_Status_H264) == 12);
 
 #pragma pack(pop)

@@ -35,10 +35,6 @@ struct EVENT_TRACE_HEADER {
     ULONG ClientContext;
     ULONG Flags;
 };
-static_assert(sizeof(EVENT_TRACE_HEADER) == 48);
-static_assert(offsetof(EVENT_TRACE_HEADER, Class) == 4);
-static_assert(offsetof(EVENT_TRACE_HEADER, Guid) == 24);
-static_assert(offsetof(EVENT_TRACE_HEADER, Flags) == 44);
 
 // All answer an error code. A provider that is switched on already hears of it during the
 // registration. Once UnregisterTraceGuids has returned, the callback isn't called any more.

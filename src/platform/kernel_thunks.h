@@ -17,7 +17,6 @@ struct D3DKMT_OPENADAPTERFROMHDC {
     LUID AdapterLuid;
     UINT VidPnSourceId;
 };
-static_assert(sizeof(D3DKMT_OPENADAPTERFROMHDC) == 24);
 
 enum D3DKMT_ESCAPETYPE : UINT { D3DKMT_ESCAPE_DRIVERPRIVATE = 0 };
 
@@ -30,8 +29,6 @@ struct D3DKMT_ESCAPE {
     UINT PrivateDriverDataSize;
     D3DKMT_HANDLE hContext;
 };
-static_assert(sizeof(D3DKMT_ESCAPE) == 32);
-static_assert(offsetof(D3DKMT_ESCAPE, pPrivateDriverData) == 16);
 
 struct D3DKMT_CLOSEADAPTER {
     D3DKMT_HANDLE hAdapter;

@@ -11,7 +11,6 @@ struct OSVERSIONINFOA {
     DWORD dwPlatformId;
     char szCSDVersion[128];
 };
-static_assert(sizeof(OSVERSIONINFOA) == 148);
 
 // The caller sets the size.
 TESK_PLATFORM BOOL GetVersionExA(OSVERSIONINFOA* version) noexcept;

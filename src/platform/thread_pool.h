@@ -21,7 +21,6 @@ struct TP_CALLBACK_ENVIRON {
     void* FinalizationCallback = nullptr;
     DWORD Flags = 0;
 };
-static_assert(sizeof(TP_CALLBACK_ENVIRON) == 64);
 
 // Null when memory ran out.
 TESK_PLATFORM TP_POOL* CreateThreadpool(void* reserved) noexcept;
@@ -51,7 +50,6 @@ struct SYSTEM_INFO {
     WORD wProcessorLevel;
     WORD wProcessorRevision;
 };
-static_assert(sizeof(SYSTEM_INFO) == 48);
 
 // Fills in the number of processors and leaves the rest 0.
 TESK_PLATFORM void GetSystemInfo(SYSTEM_INFO* info) noexcept;

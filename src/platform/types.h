@@ -42,4 +42,3 @@ struct GUID {
 
     friend bool operator==(const GUID&, const GUID&) = default;
 };
-static_assert(sizeof(GUID) == 16);

@@ -1,4 +1,4 @@
-// The headers hold most of their layout by assertions of their own. Here stands what needs a value.
+// src/platform/record_layout.cpp holds the layout. Here stands what needs a value.
 #include "platform/d3dddi.h"
 
 #include <gtest/gtest.h>

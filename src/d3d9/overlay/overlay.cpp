@@ -46,7 +46,7 @@ HRESULT D3DOVERLAY::Open(D3DSUBRESOURCE& source, const D3DDDI_OVERLAYINFO& info)
         return created;
 
     D3DSUBRESOURCE& shown = Prepare(source);
-    D3DDDICB_CREATEOVERLAY call = {geometry_.GetSourceId(), Describe(shown), nullptr};
+    D3DDDICB_CREATEOVERLAY call = {geometry_.GetSourceId(), Describe(shown), 0};
     const HRESULT result = device_.CreateOverlayCb(call);
     isInKernel_ = result >= 0;
     kernelOverlay_ = call.hKernelOverlay;
@@ -108,8 +108,8 @@ void D3DOVERLAY::AnnounceConversionSurfaces() {
     privateData_.isAnnouncement = true;
     for (uint32_t index = 0; index < intermediates_.size(); ++index) {
         privateData_.announcedIndex = index;
-        D3DDDICB_CREATEOVERLAY call = {geometry_.GetSourceId(),
-            Describe(intermediates_[index]->GetFirstSubresource()), nullptr};
+        D3DDDICB_CREATEOVERLAY call = {
+            geometry_.GetSourceId(), Describe(intermediates_[index]->GetFirstSubresource()), 0};
         privateData_.resource = nullptr; // nothing is shown yet
         if (device_.CreateOverlayCb(call) < 0)
             break;

@@ -42,7 +42,7 @@ private:
     SOverlayPrivateData privateData_{};
     std::array<D3DRESOURCE*, 3> intermediates_{};
     uint32_t flipIndex_ = 0;
-    HANDLE kernelOverlay_ = nullptr;
+    D3DKMT_HANDLE kernelOverlay_ = 0;
     bool isInKernel_ = false;
 };
 

@@ -208,7 +208,11 @@ TEST_P(Textures, LeaveOutTheirKeyColourOnAnyStage) {
     device->SetRenderState(D3DRS_COLORKEYENABLE, TRUE);
     EXPECT_EQ(Draw(), 0u);
     EXPECT_EQ(Pixel(12, 5), kGreen);
-    device->SetTextureStageState(1, D3DTSS_TEXTURECOLORKEYENABLE, FALSE);
+    device->SetTextureStageState(1, D3DTSS_DISABLETEXTURECOLORKEY, FALSE);
+    EXPECT_EQ(Draw(), 0u);
+    device->SetTextureStageState(1, D3DTSS_DISABLETEXTURECOLORKEY, TRUE);
+    EXPECT_EQ(Draw(), kRed);
+    device->SetTextureStageState(1, D3DTSS_DISABLETEXTURECOLORKEY, FALSE);
     EXPECT_EQ(Draw(), kRed);
 }
 

@@ -274,7 +274,7 @@ TEST_P(DynamicBuffers, TheGpuFollowsAnAsynchronousDiscardAtItsRename) {
         lock.Flags.Value = D3DDDI_LOCKASYNCFLAGS::Discard;
         EXPECT_EQ(device->Call(&Funcs::pfnLockAsync, &lock), S_OK);
         *static_cast<SVertex*>(lock.pSurfData) = PointAt(pixel);
-        const D3DDDIARG_UNLOCKASYNC unlock = {buffer->handle, 0, {}, lock.hCookie};
+        const D3DDDIARG_UNLOCKASYNC unlock = {buffer->handle, 0, {}};
         EXPECT_EQ(device->Call(&Funcs::pfnUnlockAsync, &unlock), S_OK);
         return D3DDDIARG_RENAME{buffer->handle, 0, lock.hCookie};
     };

@@ -23,7 +23,7 @@ protected:
             return WriteLocked(
                 buffer, discards ? LockFlags::Discard : LockFlags::NoOverwrite, offset, bytes);
         std::ranges::copy(bytes, static_cast<BYTE*>(lock.pSurfData));
-        const D3DDDIARG_UNLOCKASYNC unlock = {lock.hResource, 0, {}, lock.hCookie};
+        const D3DDDIARG_UNLOCKASYNC unlock = {lock.hResource, 0, {}};
         EXPECT_EQ(device->Call(&Funcs::pfnUnlockAsync, &unlock), S_OK);
         const D3DDDIARG_RENAME rename = {lock.hResource, 0, lock.hCookie};
         EXPECT_TRUE(!discards || device->Call(&Funcs::pfnRename, &rename) == S_OK);

@@ -191,8 +191,8 @@ TEST_P(Transfers, AnUnusedByteArrivesAsAlphaUnlessTheBlitAsksForMoreThanACopy) {
     using Flags = D3DDDI_BLTFLAGS;
     sim::SResource* system = InSystemMemory({D3DDDIFMT_X8R8G8B8, 1, 1});
     device->Write(system, std::array{0x10203040});
-    const std::pair<UINT, D3DCOLOR> cases[] = {{0, 0x10203040}, {Flags::Point, 0xFF203040},
-        {Flags::Point | Flags::BeginPresentToDwm, 0x10203040}};
+    const std::pair<UINT, D3DCOLOR> cases[] = {
+        {0, 0x10203040}, {Flags::Point, 0xFF203040}, {Flags::Point | Flags::Rotate, 0x10203040}};
     for (const auto& [flags, expected] : cases) {
         EXPECT_EQ(Blt(system, Whole(system), target, Whole(system), flags), S_OK);
         EXPECT_EQ(Pixel(0, 0), expected) << flags;

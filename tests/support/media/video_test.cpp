@@ -196,7 +196,7 @@ HRESULT VideoTest::BltHighDefinition() {
 
 HRESULT VideoTest::BltStreams(const std::vector<DXVAHDDDI_STREAM_DATA>& streams) {
     const D3DDDIARG_VIDEOPROCESSBLTHD blt = {
-        processor, scene.target->handle, 0, scene.frame, UINT(streams.size()), streams.data()};
+        processor, {scene.target->handle, 0}, scene.frame, UINT(streams.size()), streams.data()};
     return Record([&] { return device->Call(&Funcs::pfnVideoProcessBltHD, &blt); });
 }
 

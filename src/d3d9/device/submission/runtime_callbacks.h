@@ -25,7 +25,7 @@ public:
     HRESULT QueryResidencyCb(const D3DDDICB_QUERYRESIDENCY& call) const {
         return callbacks_.pfnQueryResidencyCb(device_, &call);
     }
-    HRESULT SetDisplayModeCb(const D3DDDICB_SETDISPLAYMODE& call) const {
+    HRESULT SetDisplayModeCb(D3DDDICB_SETDISPLAYMODE& call) const {
         return callbacks_.pfnSetDisplayModeCb(device_, &call);
     }
     HRESULT PresentCb(const D3DDDICB_PRESENT& call) const {

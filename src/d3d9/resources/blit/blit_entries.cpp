@@ -27,7 +27,7 @@ HRESULT BltAsAsked(const D3DDDIARG_BLT& arguments) {
         .filter = flags & Flags::Point ? EBlitFilter::Point : EBlitFilter::Linear,
         .mirrorsLeftRight = (flags & Flags::MirrorLeftRight) != 0,
         .mirrorsUpDown = (flags & Flags::MirrorUpDown) != 0,
-        .takesUnusedByteAsAlpha = !flags || (flags & Flags::BeginPresentToDwm)};
+        .takesUnusedByteAsAlpha = !flags || (flags & Flags::Rotate)};
     if (!request.source || !request.destination)
         return E_INVALIDARG;
     if (flags & (Flags::SrcColorKey | Flags::DstColorKey)) {
@@ -37,7 +37,7 @@ HRESULT BltAsAsked(const D3DDDIARG_BLT& arguments) {
             (isOfSource ? request.source : request.destination)->GetFormat().surfaceFormat);
     }
     const HRESULT result = BltSubresources(request);
-    if (flags & Flags::Present)
+    if (flags & Flags::EndPresentToDwm)
         MarkEndOfFrame();
     return result;
 }

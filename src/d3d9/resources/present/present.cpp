@@ -95,7 +95,8 @@ HRESULT SetDisplayMode(HANDLE device, const D3DDDIARG_SETDISPLAYMODE* arguments)
             const D3DSUBRESOURCE* shown = primary ? GetScannedOut(*primary) : nullptr;
             if (!shown || !shown->GetAllocation().IsPrimary())
                 return E_INVALIDARG;
-            return owner.SetDisplayModeCb({shown->GetAllocationHandle(), 0});
+            D3DDDICB_SETDISPLAYMODE call = {shown->GetAllocationHandle(), 0};
+            return owner.SetDisplayModeCb(call);
         });
 }
 

@@ -77,15 +77,17 @@ void CTextureStages::Route(uint32_t sampler, uint32_t state, uint32_t value) {
         if ((value & ~D3DTTFF_PROJECTED) <= kLargestTransform)
             fixedFunction.SetStageState(sampler, state, value);
         break;
-    case D3DTSS_TEXTURECOLORKEYENABLE:
     case D3DTSS_TEXTURECOLORKEYVAL:
-        if (!texture)
-            break;
-        if (state == D3DTSS_TEXTURECOLORKEYVAL)
+        if (texture) {
             texture->SetColorKey(value);
-        else
-            texture->EnableColorKey(value);
-        RebindResource(*texture);
+            RebindResource(*texture);
+        }
+        break;
+    case D3DTSS_DISABLETEXTURECOLORKEY: // until the texture gets another key
+        if (texture && value) {
+            texture->EnableColorKey(false);
+            RebindResource(*texture);
+        }
         break;
     default:
         // Each takes the states that are its own.

@@ -100,7 +100,7 @@ HRESULT CHdBlt::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLTHD& ar
     if (arguments.StreamCount == 0 || arguments.StreamCount > streams_.size())
         return E_FAIL;
     target_ = MediaOsSurface::FromHandle(
-        device, arguments.hOutputResource, arguments.OutputSubResourceIndex);
+        device, arguments.OutputSurface.hResource, arguments.OutputSurface.SubResourceIndex);
     targetRect_ = state_.target.Enable ? state_.target.TargetRect : GetWhole(target_);
     if (!arguments.pStreams || !target_.IsLive() || IsEmpty(targetRect_))
         return E_INVALIDARG;
