@@ -81,8 +81,9 @@ function(tesk_tests folder)
     add_executable(${name}_tests ${tests})
     target_link_libraries(${name}_tests PRIVATE ${linked} test_framework)
     target_precompile_headers(${name}_tests REUSE_FROM test_framework)
-    gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-                         TEST_PREFIX "${folder}: " PROPERTIES TIMEOUT 900)
+    # The label tells cmake/run_tests that the program holds many.
+    add_test(NAME ${folder} COMMAND ${name}_tests)
+    set_tests_properties(${folder} PROPERTIES LABELS gtest)
   endif()
 
   file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/${folder}/*.cpp)
