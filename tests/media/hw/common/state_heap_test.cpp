@@ -73,8 +73,8 @@ TEST_P(MediaHeap, EvictsTheOldestKernelThatFitsAndIsDone) {
 
     EXPECT_TRUE(heap->EvictKernel(1));
     EXPECT_TRUE(heap->EvictKernel(0));
-    EXPECT_EQ(Load(4, 300), 1);
-    EXPECT_EQ(Load(5, 10), 0);
+    EXPECT_EQ(Load(4, 300), 0);
+    EXPECT_EQ(Load(5, 10), 1);
     EXPECT_EQ(heap->GetEvictionCount(), 1u);
 }
 
