@@ -70,18 +70,16 @@ struct SInstrumentationMode {
 template <class Data>
 using Record = SInstrEscapeRecord<Data>;
 
-static_assert(sizeof(Record<SMemoryUsed>) == 88);
-static_assert(offsetof(Record<SMemoryUsed>, data.memoryUsed) == 28);
-static_assert(sizeof(Record<SCounterFrequency>) == 80);
-static_assert(sizeof(Record<SCounterConfigurationAnswer>) == 2248);
-static_assert(offsetof(Record<SCounterConfigurationAnswer>, data.samplingState) == 2200);
-static_assert(sizeof(Record<SCounterConfigurationRequest>) == 2240);
-static_assert(sizeof(Record<STwoWords>) == 72);
-static_assert(offsetof(Record<STwoWords>, data.argument) == 32);
-static_assert(sizeof(Record<SCounterStatus>) == 80);
-static_assert(offsetof(Record<SCounterStatus>, data.first) == 36);
-static_assert(sizeof(Record<SCounterSamplingAnswer>) == 80);
-static_assert(sizeof(Record<SInstrumentationMode>) == 192);
+TESK_LAYOUT(Record<SMemoryUsed>, 88, (data.memoryUsed, 28));
+TESK_LAYOUT(Record<SCounterFrequency>, 80, (data.beginTime, 24), (data.endTime, 32));
+TESK_LAYOUT(Record<SCounterConfigurationAnswer>, 2248, (data.configuration, 24),
+    (data.samplingState, 2200), (data.counterShift, 2204));
+TESK_LAYOUT(Record<SCounterConfigurationRequest>, 2240, (data.configuration, 24));
+TESK_LAYOUT(Record<STwoWords>, 72, (data.answer, 24), (data.argument, 32));
+TESK_LAYOUT(Record<SCounterStatus>, 80, (data.question, 24), (data.third, 28), (data.second, 32),
+    (data.first, 36));
+TESK_LAYOUT(Record<SCounterSamplingAnswer>, 80, (data.second, 24), (data.third, 28));
+TESK_LAYOUT(Record<SInstrumentationMode>, 192);
 
 // A record with nothing but the command, which travels through the kernel adapter.
 template <class Data>

@@ -5,7 +5,6 @@
 #pragma once
 
 #include <array>
-#include <cstddef>
 #include <cstdint>
 
 #include "services/kernel_thunks.h"
@@ -39,6 +38,7 @@ struct SRegisterPair {
 
     bool operator==(const SRegisterPair&) const = default;
 };
+TESK_LAYOUT(SRegisterPair, 8, (offset, 0), (value, 4));
 
 // --- Whether a performance tool collects
 
@@ -51,9 +51,9 @@ struct SCollectionState {
     uint32_t isReferenced;
     uint32_t reserved6156[3];
 };
-static_assert(sizeof(SInstrEscapeRecord<SCollectionState>) == 6224);
-static_assert(offsetof(SInstrEscapeRecord<SCollectionState>, data.folder) == 4120);
-static_assert(offsetof(SInstrEscapeRecord<SCollectionState>, data.isActive) == 6168);
+TESK_LAYOUT(SInstrEscapeRecord<SCollectionState>, 6224, (command, 16), (subcommand, 20),
+    (data.processId, 24), (data.folder, 4120), (data.isActive, 6168), (data.isAllowed, 6172),
+    (data.isReferenced, 6176));
 
 bool ReadCollectionState(uint32_t processId, SCollectionState& state);
 
@@ -75,8 +75,8 @@ struct SCounterConfiguration {
     SRegisterPair pairs[kMaxPairs];
     uint32_t streamProgram[285]; // of the query processor
 };
-static_assert(sizeof(SCounterConfiguration) == 2176);
-static_assert(offsetof(SCounterConfiguration, streamProgram) == 1036);
+TESK_LAYOUT(SCounterConfiguration, 2176, (metricsSet, 0), (generation, 4), (pairCount, 8),
+    (pairs, 12), (streamProgram, 1036));
 
 bool ReadCounterConfiguration(uint32_t metricsSet, SCounterConfiguration& configuration,
     uint32_t& samplingState, uint32_t& counterShift);
@@ -107,7 +107,8 @@ struct SExecutionLimits {
     SRegisterPair pairs[kMaxPairs];
     uint32_t reserved628[3];
 };
-static_assert(sizeof(SInstrEscapeRecord<SExecutionLimits>) == 696);
+TESK_LAYOUT(SInstrEscapeRecord<SExecutionLimits>, 696, (data.state, 24), (data.pairCount, 136),
+    (data.pairs, 140));
 
 // An answer with more pairs than the record has room for is a failure.
 bool ReadExecutionLimits(bool limitThreads, bool limitCores, SExecutionLimits& limits);

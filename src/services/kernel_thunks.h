@@ -6,6 +6,7 @@
 
 #include "platform/d3dddi_callbacks.h"
 #include "platform/errors.h"
+#include "platform/record_layout.h"
 
 // Opens the kernel adapter unless there is one. Without a primary display there is none, and every
 // escape that needs it fails. Not for two threads at a time; it stays open as long as the process.
@@ -26,7 +27,7 @@ struct SEscapeRoute {
     uint32_t flags = 0;
     uint32_t reserved = 0;
 };
-static_assert(sizeof(SEscapeRoute) == 32);
+TESK_LAYOUT(SEscapeRoute, 32, (device, 0), (runtimeAdapter, 8), (callback, 16), (flags, 24));
 
 // What every private escape begins with.
 struct SEscapeHeader {
@@ -35,7 +36,7 @@ struct SEscapeHeader {
     uint32_t code;
     uint32_t word12;
 };
-static_assert(sizeof(SEscapeHeader) == 16);
+TESK_LAYOUT(SEscapeHeader, 16, (payloadSize, 0), (word4, 4), (code, 8), (word12, 12));
 
 // Completes the header of the record and sends it whole; the answer comes in the same bytes. False
 // when it could not be sent.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/record_layout.h"
 #include "services/block_copy.h"
 #include "services/build_number.h"
 #include "services/program_allocator.h"
@@ -11,6 +12,27 @@
 #include "surface_layout/restrictions.h"
 #include "surface_layout/texture_layout.h"
 #include "surface_layout/validation.h"
+
+// As the kernel-mode driver and other processes read it.
+TESK_LAYOUT(SarqResInfo, 928, (clientKind, 0), (tex.type, 4), (tex.format, 8),
+    (tex.bitsPerPixel, 12), (tex.flags.placement, 16), (tex.flags.usage, 20),
+    (tex.flags.alignmentRequests, 24), (tex.baseWidth, 28), (tex.baseHeight, 32), (tex.depth, 36),
+    (tex.maxLod, 40), (tex.arraySize, 44), (tex.samplePattern, 48), (tex.samples, 52),
+    (tex.arraySpacingSingleLod, 56), (tex.baseAlignment, 60), (tex.horizontalAlignment, 64),
+    (tex.verticalAlignment, 68), (tex.lockPitch, 72), (tex.renderPitch, 76),
+    (tex.allocationPitch, 80), (tex.lockSize, 84), (tex.renderSize, 88), (tex.allocationSize, 92),
+    (tex.offsets.faces.columns, 96), (tex.offsets.faces.rows, 456),
+    (tex.offsets.levels.lockArraySpacing, 96), (tex.offsets.levels.renderArraySpacing, 100),
+    (tex.offsets.levels.columns, 104), (tex.offsets.levels.rows, 164),
+    (tex.offsets.volume.slicePitch, 96), (tex.offsets.volume.rows, 100),
+    (tex.offsets.volume.columns, 160), (tex.offsets.planes.arraySpacing, 96),
+    (tex.offsets.planes.columns, 100), (tex.offsets.planes.rows, 116), (tex.tile.width, 816),
+    (tex.tile.height, 820), (tex.tile.size, 824), (tex.layoutRecord, 832),
+    (tex.stereoFirstRows, 836), (tex.stereoSecondRows, 840), (tex.stereoFrame1Offset, 844),
+    (tex.stereoFrame2Offset, 848), (tex.tallBufferHeight, 852), (tex.tallBufferSize, 856),
+    (tex.runtimeFormat, 864), (rotated, 872), (buildNumber, 878), (refreshRate, 880),
+    (runtimeFlags, 888), (vidPnSourceId, 892), (systemMemoryBlock, 896), (systemMemory, 904),
+    (systemMemorySize, 912), (ownsSystemMemory, 916), (privateData, 920));
 
 namespace {
 

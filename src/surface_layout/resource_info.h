@@ -130,6 +130,7 @@ struct SarqTexInfo {
     uint32_t reserved864;
 };
 
+// resource_info.cpp holds its layout.
 struct SarqResInfo {
     uint32_t clientKind;
     SarqTexInfo tex;
@@ -146,43 +147,6 @@ struct SarqResInfo {
     uint8_t reserved917[3];
     uint64_t privateData;
 };
-static_assert(sizeof(SarqResInfo) == 928);
-
-// Offsets in the record, as the kernel-mode driver and other processes read them.
-#define SARQ_TEX_AT(field, offset) \
-    static_assert(offsetof(SarqResInfo, tex) + offsetof(SarqTexInfo, field) == (offset))
-SARQ_TEX_AT(type, 4);
-SARQ_TEX_AT(flags, 16);
-SARQ_TEX_AT(baseWidth, 28);
-SARQ_TEX_AT(samples, 52);
-SARQ_TEX_AT(arraySpacingSingleLod, 56);
-SARQ_TEX_AT(baseAlignment, 60);
-SARQ_TEX_AT(lockPitch, 72);
-SARQ_TEX_AT(allocationSize, 92);
-SARQ_TEX_AT(offsets.faces.columns, 96);
-SARQ_TEX_AT(offsets.faces.rows, 456);
-SARQ_TEX_AT(offsets.levels.lockArraySpacing, 96);
-SARQ_TEX_AT(offsets.levels.columns, 104);
-SARQ_TEX_AT(offsets.levels.rows, 164);
-SARQ_TEX_AT(offsets.volume.slicePitch, 96);
-SARQ_TEX_AT(offsets.volume.rows, 100);
-SARQ_TEX_AT(offsets.volume.columns, 160);
-SARQ_TEX_AT(offsets.planes.arraySpacing, 96);
-SARQ_TEX_AT(offsets.planes.columns, 100);
-SARQ_TEX_AT(offsets.planes.rows, 116);
-SARQ_TEX_AT(tile, 816);
-SARQ_TEX_AT(layoutRecord, 832);
-SARQ_TEX_AT(stereoFrame1Offset, 844);
-SARQ_TEX_AT(tallBufferSize, 856);
-SARQ_TEX_AT(runtimeFormat, 864);
-#undef SARQ_TEX_AT
-static_assert(offsetof(SarqResInfo, rotated) == 872);
-static_assert(offsetof(SarqResInfo, buildNumber) == 878);
-static_assert(offsetof(SarqResInfo, refreshRate) == 880);
-static_assert(offsetof(SarqResInfo, vidPnSourceId) == 892);
-static_assert(offsetof(SarqResInfo, systemMemory) == 904);
-static_assert(offsetof(SarqResInfo, ownsSystemMemory) == 916);
-static_assert(offsetof(SarqResInfo, privateData) == 920);
 
 // Answers a record that belongs to the caller, or null: memory ran out, or the description is one
 // that this platform cannot hold. The platform must be set up first.

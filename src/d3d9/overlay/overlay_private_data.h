@@ -1,8 +1,9 @@
 // What goes to the kernel-mode driver with every call about an overlay.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
+
+#include "platform/record_layout.h"
 
 namespace D3d {
 
@@ -52,8 +53,11 @@ struct SOverlayPrivateData {
     uint32_t isAnnouncement;
     uint32_t announcedIndex;
 };
-static_assert(sizeof(SOverlayPrivateData) == 88);
-static_assert(offsetof(SOverlayPrivateData, colorControls) == 28);
-static_assert(offsetof(SOverlayPrivateData, resource) == 64);
+TESK_LAYOUT(SOverlayPrivateData, 88, (flags, 0), (flipFlags, 4), (destinationKey, 8),
+    (sourceKey, 16), (mayScale, 24), (hasColorControls, 25), (colorControls.given, 28),
+    (colorControls.brightness, 32), (colorControls.contrast, 36), (colorControls.gamma, 40),
+    (colorControls.hue, 44), (colorControls.saturation, 48), (colorControls.colorEnable, 52),
+    (colorControls.sharpness, 56), (resource, 64), (subresource, 72), (mode, 76),
+    (isAnnouncement, 80), (announcedIndex, 84));
 
 } // namespace D3d

@@ -1,9 +1,8 @@
 #include "d3d9/resources/kernel_escapes.h"
 
-#include <cstddef>
-
 #include "d3d9/device/device.h"
 #include "d3d9/resources/resource.h"
+#include "platform/record_layout.h"
 #include "platform/results.h"
 #include "services/kernel_thunks.h"
 
@@ -23,7 +22,8 @@ struct SRotationEscape {
     uint8_t reserved33[3];
     uint32_t rotation;
 };
-static_assert(sizeof(SRotationEscape) == 40 && offsetof(SRotationEscape, isAnswered) == 32);
+TESK_LAYOUT(SRotationEscape, 40, (vidPnSourceId, 16), (isFullscreen, 20), (isOpening, 24),
+    (isOpenedFullscreen, 28), (isAnswered, 32), (rotation, 36));
 
 enum class EOverlayQuestion : uint32_t { MayWrite = 5, Scaling = 6, Queue = 7, Display = 13 };
 
@@ -57,10 +57,11 @@ struct SOverlayEscape {
     } display;
     uint8_t reserved156[28];
 };
-static_assert(sizeof(SOverlayEscape) == 184 && offsetof(SOverlayEscape, resource) == 32);
-static_assert(offsetof(SOverlayEscape, scaling) == 80);
-static_assert(offsetof(SOverlayEscape, pendingOperations) == 128);
-static_assert(offsetof(SOverlayEscape, display) == 136);
+TESK_LAYOUT(SOverlayEscape, 184, (question, 16), (resource, 32), (subresource, 40),
+    (scaling.vidPnSourceId, 80), (scaling.source, 84), (scaling.destination, 100),
+    (scaling.isRgb, 116), (scaling.pitch, 120), (scaling.bitsPerElement, 124),
+    (pendingOperations, 128), (display.rotation, 136), (display.vidPnSourceId, 140),
+    (display.refreshRate, 144), (display.width, 148), (display.height, 152));
 
 template <class Escape>
 HRESULT Send(const LH_D3DDEVICE& device, Escape& escape, UINT flags = 0) {

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <array>
-#include <cstddef>
 #include <cstdint>
 
+#include "platform/record_layout.h"
 #include "platform/types.h"
 #include "services/kernel_thunks.h"
 
@@ -42,12 +42,9 @@ struct MediaEscapePacket {
     std::array<uint32_t, 3> statusWords{};
     uint32_t statusSlot = 0;
 };
-static_assert(sizeof(MediaEscapePacket) == 184);
-static_assert(offsetof(MediaEscapePacket, gamutMode) == 48);
-static_assert(offsetof(MediaEscapePacket, xvyccMatrix) == 72);
-static_assert(offsetof(MediaEscapePacket, value) == 132);
-static_assert(offsetof(MediaEscapePacket, statusAddress) == 160);
-static_assert(offsetof(MediaEscapePacket, statusSlot) == 180);
+TESK_LAYOUT(MediaEscapePacket, 184, (function, 16), (isStarted, 20), (codecFamily, 24),
+    (decodeLevel, 28), (gamutMode, 48), (gamutValues, 52), (xvyccMatrix, 72), (value, 132),
+    (statusAddress, 160), (statusWords, 168), (statusSlot, 180));
 
 HRESULT MediaOs_SendEscape(
     CMediaDevice& device, MediaEscapePacket& packet, HANDLE gpuContext = nullptr);

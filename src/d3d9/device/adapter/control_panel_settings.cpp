@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <bit>
-#include <cstddef>
 
 #include "d3d9/device/adapter/registry_settings.h"
 #include "d3d9/device/submission/runtime_callbacks.h"
@@ -23,7 +22,7 @@ struct SSettingEscape {
     uint32_t driverSetting;
     uint8_t reserved72[112];
 };
-static_assert(sizeof(SSettingEscape) == 184 && offsetof(SSettingEscape, driverSetting) == 68);
+TESK_LAYOUT(SSettingEscape, 184, (command, 16), (driverSetting, 68));
 
 // What outlasts the reading.
 std::atomic<uint32_t> anisotropyOverride = 0;

@@ -5,6 +5,7 @@
 #include "d3d9/device/device.h"
 #include "d3d9/resources/resource_cache.h"
 #include "platform/process.h"
+#include "platform/record_layout.h"
 #include "platform/results.h"
 #include "services/process_identity.h"
 
@@ -25,7 +26,7 @@ struct SContextPrivateData {
     uint8_t isDesktopCompositor;
     uint16_t reserved14;
 };
-static_assert(sizeof(SContextPrivateData) == 16);
+TESK_LAYOUT(SContextPrivateData, 16, (processId, 8), (processFlags, 12), (isDesktopCompositor, 13));
 
 // The buffers are as large as the most demanding client wants them.
 uint32_t GetLargest(const SGpuContext& context, CSize size) {
