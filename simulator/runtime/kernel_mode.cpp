@@ -1,5 +1,6 @@
 #include "simulator/runtime/kernel_mode.h"
 
+#include <algorithm>
 #include <cstring>
 #include <iostream>
 #include <utility>
@@ -212,7 +213,8 @@ HRESULT CKernelMode::CreateSemaphore(D3DDDICB_CREATESYNCHRONIZATIONOBJECT* semap
     const D3DDDI_SYNCHRONIZATIONOBJECTINFO& info = semaphore->Info;
     if (info.Type != D3DDDI_SEMAPHORE || info.Semaphore.InitialCount > info.Semaphore.MaxCount)
         Refuse("not a semaphore that can be");
-    semaphores_.insert(semaphore->hSyncObject = nextHandle_++);
+    semaphore->hSyncObject = nextHandle_++;
+    semaphores_[semaphore->hSyncObject] = {info.Semaphore.InitialCount, info.Semaphore.MaxCount};
     return S_OK;
 }
 
@@ -222,17 +224,25 @@ HRESULT CKernelMode::DestroySemaphore(const D3DDDICB_DESTROYSYNCHRONIZATIONOBJEC
     return S_OK;
 }
 
-// All contexts share one queue, so their work is in order without the semaphores' counts.
+// All contexts share one queue, so their work is in order without the semaphores. But a signal that
+// is asked for after its wait would never come.
 template <class Request>
 HRESULT CKernelMode::UseSemaphores(const Request* request) {
+    constexpr bool isWait = std::is_same_v<Request, D3DDDICB_WAITFORSYNCHRONIZATIONOBJECT>;
     Context(request->hContext);
     if (request->ObjectCount > std::size(request->ObjectHandleArray))
         Refuse(request->ObjectCount, " semaphores at once");
-    for (const D3DKMT_HANDLE handle : std::span(request->ObjectHandleArray, request->ObjectCount)) {
-        if (!handle)
-            return E_INVALIDARG;
-        if (!semaphores_.contains(handle))
+    const std::span handles(request->ObjectHandleArray, request->ObjectCount);
+    if (std::ranges::count(handles, 0u) != 0)
+        return E_INVALIDARG;
+    for (const D3DKMT_HANDLE handle : handles) {
+        const auto semaphore = semaphores_.find(handle);
+        if (semaphore == semaphores_.end())
             Refuse("an unknown semaphore");
+        auto& [count, most] = semaphore->second;
+        if (isWait ? count == 0 : count == most)
+            Refuse(isWait ? "a wait without a signal" : "a signal beyond the semaphore's limit");
+        count += isWait ? -1 : 1;
     }
     return S_OK;
 }

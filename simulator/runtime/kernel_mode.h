@@ -208,7 +208,11 @@ private:
     uint32_t nextAddress_ = kFirstAllocationAddress;
     std::map<D3DKMT_HANDLE, std::shared_ptr<CAllocation>> allocations_;
     std::map<HANDLE, std::shared_ptr<SContext>> contexts_;
-    std::set<D3DKMT_HANDLE> semaphores_;
+    struct SSemaphore {
+        UINT count;
+        UINT most;
+    };
+    std::map<D3DKMT_HANDLE, SSemaphore> semaphores_;
     std::set<D3DKMT_HANDLE> overlays_;
     std::vector<SOverlayCall> overlayCalls_;
 

@@ -134,7 +134,7 @@ D3DSUBRESOURCE& D3DOVERLAY::Prepare(D3DSUBRESOURCE& source) {
     // The source is never shown, so it is free again.
     D3DALLOCSYNC& sync = source.GetAllocation().sync;
     if (std::exchange(sync.isAcquired, false))
-        device_.SignalSemaphore(device_.GetGpuContextHandle(kMainGpuContext), sync.firstSemaphore);
+        sync.isFree.Signal(device_, device_.GetGpuContextHandle(kMainGpuContext));
     return copy;
 }
 

@@ -67,13 +67,12 @@ bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
     const HANDLE context = device.GetGpuContextHandle(device.GetGpuContextIndex(kOverlaySlot));
 
     D3DALLOCSYNC& sync = surface.GetAllocation().sync;
-    if (std::exchange(sync.isAcquired, false) && sync.secondSemaphore) {
+    if (std::exchange(sync.isAcquired, false)) {
         // The signal stands behind what has been submitted, not behind what is being written.
         if (surface.IsBusy(EGpuUse::Write))
             device.Flush();
-        device.SignalSemaphore(
-            device.GetGpuContextHandle(sync.lastGpuContext), sync.secondSemaphore);
-        device.WaitForSemaphore(context, sync.secondSemaphore);
+        sync.isDrawn.Signal(device, device.GetGpuContextHandle(sync.lastGpuContext));
+        sync.isDrawn.Wait(device, context);
     }
 
     COverlaySync& overlay = device.GetOverlaySync();
@@ -84,10 +83,8 @@ bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
         return true;
     if (!SendOverlayCommand(surface, command))
         return false;
-    if (command != EOverlayCommand::Create && previous && previous != &surface) {
-        if (const D3DKMT_HANDLE isFree = previous->GetAllocation().sync.firstSemaphore)
-            device.SignalSemaphore(context, isFree);
-    }
+    if (command != EOverlayCommand::Create && previous && previous != &surface)
+        previous->GetAllocation().sync.isFree.Signal(device, context);
     overlay.SetShownSurface(&resource, resource.GetIndexOf(surface));
     return true;
 }

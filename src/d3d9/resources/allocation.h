@@ -5,6 +5,7 @@
 
 #include "containers/allocator.h"
 #include "containers/queue.h"
+#include "d3d9/device/submission/turn_semaphore.h"
 #include "d3d9/resources/locking/discard_ring.h"
 #include "platform/d3dddi_types.h"
 
@@ -27,11 +28,10 @@ struct D3DALLOCUSAGE {
 
 // How the overlay and those who draw take turns with an overlay surface.
 struct D3DALLOCSYNC {
+    CTurnSemaphore isFree;  // from the overlay to those who draw; begins signalled
+    CTurnSemaphore isDrawn; // from them to the overlay
     bool isAcquired = false;
-    // The first begins signalled.
-    D3DKMT_HANDLE firstSemaphore = 0;
-    D3DKMT_HANDLE secondSemaphore = 0;
-    uint32_t lastGpuContext = 0;
+    uint32_t lastGpuContext = 0; // of those who have acquired it
 };
 
 // It owns the layout record and the hardware layer's resources; the kernel's allocation is given

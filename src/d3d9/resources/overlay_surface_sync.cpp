@@ -20,9 +20,7 @@ bool CreateOverlaySemaphores(const D3DRESOURCE& resource) {
     // A surface without semaphores is still of use.
     for (D3DALLOCATION& allocation : resource.GetAllocations()) {
         D3DALLOCSYNC& sync = allocation.sync;
-        sync.firstSemaphore = device.CreateSemaphore(1, 1);
-        sync.secondSemaphore = sync.firstSemaphore ? device.CreateSemaphore(1, 0) : 0;
-        if (!sync.secondSemaphore)
+        if (!sync.isFree.Create(device, true) || !sync.isDrawn.Create(device, false))
             break;
     }
     return true;
@@ -30,11 +28,9 @@ bool CreateOverlaySemaphores(const D3DRESOURCE& resource) {
 
 void DestroyOverlaySemaphores(const D3DRESOURCE& resource) {
     for (D3DALLOCATION& allocation : resource.GetAllocations()) {
-        const D3DALLOCSYNC sync = std::exchange(allocation.sync, {});
-        for (const D3DKMT_HANDLE semaphore : {sync.firstSemaphore, sync.secondSemaphore}) {
-            if (semaphore)
-                resource.GetDevice().DestroySemaphore(semaphore);
-        }
+        allocation.sync.isFree.Destroy(resource.GetDevice());
+        allocation.sync.isDrawn.Destroy(resource.GetDevice());
+        allocation.sync = {};
     }
 }
 
@@ -45,10 +41,12 @@ void AcquireOverlaySurface(const D3DSUBRESOURCE& surface) {
 void AcquireOverlaySurface(const D3DSUBRESOURCE& surface, uint32_t gpuContext) {
     LH_D3DDEVICE& device = surface.GetResource().GetDevice();
     D3DALLOCSYNC& sync = surface.GetAllocation().sync;
-    if (!sync.firstSemaphore || !device.GetOverlaySync().GetOverlaySyncMode())
+    if (!sync.isFree.Exists() || !device.GetOverlaySync().GetOverlaySyncMode())
         return;
-    if (!std::exchange(sync.isAcquired, true))
-        device.WaitForSemaphore(device.GetGpuContextHandle(gpuContext), sync.firstSemaphore);
+    // What is still on the screen is drawn into at once: the signal comes with the flip to another
+    // surface, which may be drawn behind this one.
+    sync.isFree.Wait(device, device.GetGpuContextHandle(gpuContext));
+    sync.isAcquired = true;
     sync.lastGpuContext = gpuContext;
 }
 

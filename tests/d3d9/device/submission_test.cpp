@@ -16,6 +16,7 @@ using Client = ECommandBufferClient;
 std::vector<UINT> lockFlags;
 std::vector<D3DDDICB_RENDER> renders;
 std::vector<std::string> semaphoreCalls;
+bool refusesSignals = false;
 std::array<uint8_t, 16> contextData;
 
 class Submission : public AdapterTest {
@@ -41,7 +42,7 @@ protected:
         };
         callbacks.pfnSignalSynchronizationObjectCb = [](HANDLE, const auto* call) {
             semaphoreCalls.push_back("signal " + std::to_string(call->ObjectCount));
-            return S_OK;
+            return refusesSignals ? E_OUTOFMEMORY : S_OK;
         };
 
         adapter = LH_D3DADAPTER::Open(
@@ -181,6 +182,14 @@ TEST_P(Submission, LetsGpuContextsWaitForEachOther) {
     pool.SignalResourcesOnGpuContext(kMainGpuContext, list);
     EXPECT_EQ(std::ranges::count(semaphoreCalls, "signal 1"), 11);
     EXPECT_EQ(std::ranges::count(semaphoreCalls, "wait 1"), 10);
+
+    // Nobody waits for a signal that the runtime refused.
+    refusesSignals = true;
+    EXPECT_FALSE(pool.SignalResourcesOnGpuContext(second, list));
+    refusesSignals = false;
+    semaphoreCalls.clear();
+    pool.WaitForResourcesOnGpuContext(kMainGpuContext, list);
+    EXPECT_THAT(semaphoreCalls, testing::IsEmpty());
 
     list.count = 32;
     EXPECT_FALSE(pool.SignalResourcesOnGpuContext(second, list));

@@ -1,5 +1,9 @@
+#include <functional>
+#include <random>
+
 #include "platform/host.h"
 #include "support/driver/driver_test.h"
+#include "support/seeds.h"
 
 namespace {
 
@@ -186,6 +190,46 @@ TEST_P(Overlays, AQueueThatNeverEmptiesDoesNotHangTheProgram) {
     EXPECT_EQ(Flip(source), S_OK);
     EXPECT_EQ(Update(source, kWhole), D3DERR_WASSTILLDRAWING);
     Destroy(overlay);
+}
+
+// The simulator refuses a wait whose signal nobody has asked for, and a signal too many.
+TEST_P(Overlays, NobodyWaitsForeverForASurfaceWhateverWasShownAndRefused) {
+    Synchronise();
+    const std::array surfaces{CreateSurface(), CreateSurface(), CreateSurface()};
+    const std::pair<const char*, std::function<void(sim::SResource*)>> kSteps[] = {
+        {"draw",
+            [&](sim::SResource* surface) {
+                const D3DDDIARG_COLORFILL fill = {surface->handle, 0, kWhole, 0xFF102030, 0};
+                device->Call(&Funcs::pfnColorFill, &fill);
+            }},
+        {"flip", [&](sim::SResource* surface) { Flip(surface); }},
+        {"update", [&](sim::SResource* surface) { Update(surface, kWhole); }},
+        {"create", [&](sim::SResource* surface) {
+             if (overlay)
+                 Destroy(overlay);
+             Create(surface, kWhole);
+         }}};
+    constexpr std::pair<const char*, ECallback> kRefusals[] = {{"render", ECallback::Render},
+        {"signal", ECallback::SignalSemaphores}, {"wait", ECallback::WaitForSemaphores}};
+    for (const uint32_t seed : GetSeeds(30)) {
+        std::minstd_rand random(seed);
+        std::string steps = "seed " + std::to_string(seed) + ":";
+        for (int i = 0; i < 12; ++i) {
+            const size_t index = random() % surfaces.size();
+            const auto& [name, run] = overlay ? kSteps[random() % 4] : kSteps[3];
+            steps += std::string(" ") + name + " " + std::to_string(index);
+            if (random() % 4 == 0) {
+                const auto& [refused, kind] = kRefusals[random() % 3];
+                kernel.FailCallback(1 + random() % 2, kind);
+                steps += std::string(" without ") + refused;
+            }
+            SCOPED_TRACE(steps);
+            run(surfaces[index]);
+            kernel.StopFailingCallbacks();
+        }
+    }
+    if (overlay)
+        Destroy(overlay);
 }
 
 TEST_P(Overlays, ACreationThatFailsLeavesNothing) {

@@ -9,27 +9,24 @@ HANDLE COverlaySync::GetGpuContextHandle() const {
 }
 
 bool COverlaySync::CreateOverlaySyncObject() {
-    if (semaphore_)
+    if (semaphore_.Exists())
         return true;
-    semaphore_ = device_.CreateSemaphore(1, 0);
-    if (semaphore_ && SignalOverlaySyncObject() < 0)
+    if (semaphore_.Create(device_, false) && !SignalOverlaySyncObject())
         DestroyOverlaySyncObject();
     SetShownSurface(nullptr, 0);
-    return semaphore_ != 0;
+    return semaphore_.Exists();
 }
 
-HRESULT COverlaySync::WaitOverlaySyncObject() const {
-    return device_.WaitForSemaphore(GetGpuContextHandle(), semaphore_);
+void COverlaySync::WaitOverlaySyncObject() {
+    semaphore_.Wait(device_, GetGpuContextHandle());
 }
 
-HRESULT COverlaySync::SignalOverlaySyncObject() const {
-    return device_.SignalSemaphore(GetGpuContextHandle(), semaphore_);
+bool COverlaySync::SignalOverlaySyncObject() {
+    return semaphore_.Signal(device_, GetGpuContextHandle());
 }
 
 void COverlaySync::DestroyOverlaySyncObject() {
-    if (semaphore_)
-        device_.DestroySemaphore(semaphore_);
-    semaphore_ = 0;
+    semaphore_.Destroy(device_);
     SetShownSurface(nullptr, 0);
 }
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "platform/d3dddi_types.h"
+#include "d3d9/device/submission/turn_semaphore.h"
 
 namespace D3d {
 
@@ -22,8 +22,8 @@ public:
 
     // Does nothing once it has succeeded.
     bool CreateOverlaySyncObject();
-    HRESULT WaitOverlaySyncObject() const;
-    HRESULT SignalOverlaySyncObject() const;
+    void WaitOverlaySyncObject();
+    bool SignalOverlaySyncObject();
     void DestroyOverlaySyncObject();
 
     // The overlays share one GPU context. Removing answers whether that was the last.
@@ -42,7 +42,7 @@ private:
     HANDLE GetGpuContextHandle() const;
 
     LH_D3DDEVICE& device_;
-    D3DKMT_HANDLE semaphore_ = 0;
+    CTurnSemaphore semaphore_;
     bool isActive_ = false;
     uint32_t overlayCount_ = 0;
     D3DRESOURCE* shownResource_ = nullptr;

@@ -1,6 +1,7 @@
 #include "d3d9/device/submission/semaphore_pool.h"
 
 #include <algorithm>
+#include <span>
 
 #include "d3d9/device/device.h"
 #include "d3d9/resources/resource.h"
@@ -58,6 +59,7 @@ bool CSemaphorePool::SignalResourcesOnGpuContext(
     uint32_t gpuContext, const SResourceUseList& list) {
     if (list.count >= SResourceUseList::kCapacity)
         return false;
+    D3DALLOCUSAGE* signalled[SResourceUseList::kCapacity];
     D3DDDICB_SIGNALSYNCHRONIZATIONOBJECT signal{};
     signal.hContext = device_.GetGpuContextHandle(gpuContext);
     for (uint32_t i = 0; i < list.count; ++i) {
@@ -73,9 +75,15 @@ bool CSemaphorePool::SignalResourcesOnGpuContext(
             TouchPoolSyncObject(usage->semaphore);
         else
             usage->semaphore = NextPoolSyncObject();
+        signalled[signal.ObjectCount] = usage;
         signal.ObjectHandleArray[signal.ObjectCount++] = usage->semaphore;
     }
-    return signal.ObjectCount == 0 || device_.SignalSynchronizationObjectCb(signal) >= 0;
+    if (signal.ObjectCount == 0 || device_.SignalSynchronizationObjectCb(signal) >= 0)
+        return true;
+    // Nobody may wait for a signal that was not given.
+    for (D3DALLOCUSAGE* usage : std::span(signalled, signal.ObjectCount))
+        usage->gpuContexts.Remove(usage->gpuContexts.Begin());
+    return false;
 }
 
 void CSemaphorePool::WaitForResourcesOnGpuContext(
