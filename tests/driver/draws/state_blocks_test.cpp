@@ -6,10 +6,12 @@ constexpr D3DCOLOR kWhite = 0xFFFFFFFF;
 
 class StateBlocks : public DeviceTest {
 protected:
-    void Do(D3DHAL_STATESETOP operation, uintptr_t handle = 1, UINT type = 0) {
+    // Answers the block's handle.
+    uintptr_t Do(D3DHAL_STATESETOP operation, uintptr_t handle = 1, UINT type = 0) {
         D3DDDIARG_STATESET request = {
             operation, D3DSTATEBLOCKTYPE(type), reinterpret_cast<HANDLE>(handle)};
-        ASSERT_EQ(device->Call(&D3DDDI_DEVICEFUNCS::pfnStateSet, &request), S_OK);
+        EXPECT_EQ(device->Call(&D3DDDI_DEVICEFUNCS::pfnStateSet, &request), S_OK);
+        return reinterpret_cast<uintptr_t>(request.hStateSet);
     }
     D3DCOLOR Draw() {
         DrawQuad(kWhite);
@@ -37,6 +39,25 @@ TEST_P(StateBlocks, RecordStatesWithoutSettingThem) {
     device->SetRenderState(D3DRS_COLORWRITEENABLE, 0xF);
     Do(D3DHAL_STATESETEXECUTE);
     EXPECT_EQ(Draw(), 0xFF000003);
+}
+
+TEST_P(StateBlocks, GetAHandleWhereTheRuntimeHasChosenNone) {
+    device->SetTextureStageState(0, D3DTSS_COLORARG1, D3DTA_TFACTOR);
+    const auto record = [&](D3DCOLOR factor) {
+        const uintptr_t handle = Do(D3DHAL_STATESETBEGIN, 0);
+        device->SetRenderState(D3DRS_TEXTUREFACTOR, factor);
+        Do(D3DHAL_STATESETEND);
+        return handle;
+    };
+    const uintptr_t first = record(0xFF000001);
+    const uintptr_t second = record(0xFF000002);
+    device->SetRenderState(D3DRS_TEXTUREFACTOR, 0xFF000003);
+    const uintptr_t whole = Do(D3DHAL_STATESETCREATE, 0, D3DSBT_ALL);
+    for (const auto& [handle, factor] :
+        {std::pair{first, 0xFF000001}, {whole, 0xFF000003}, {second, 0xFF000002}}) {
+        Do(D3DHAL_STATESETEXECUTE, handle);
+        EXPECT_EQ(Draw(), factor);
+    }
 }
 
 TEST_P(StateBlocks, IgnoreHandlesWithoutABlock) {

@@ -59,7 +59,7 @@ HRESULT ValidateDevice(HANDLE device, D3DDDIARG_VALIDATETEXTURESTAGESTATE* answe
 
 HRESULT StateSet(HANDLE device, D3DDDIARG_STATESET* request) {
     return RunEntry(Event::StateSet, kIgnored, device, request,
-        [&](LH_D3DCONTEXT& context) { context.GetStateSets().StateSet(*request); });
+        [&](LH_D3DCONTEXT& context) { return context.GetStateSets().StateSet(*request); });
 }
 
 HRESULT UpdateWInfo(HANDLE device, const D3DDDIARG_WINFO* range) {

@@ -2,6 +2,7 @@
 
 #include "d3d9/state/blocks/predefined_states.h"
 #include "d3d9/state/blocks/state_block.h"
+#include "platform/results.h"
 
 namespace D3d {
 
@@ -10,11 +11,11 @@ CStateSets::~CStateSets() {
         delete entry.GetValue();
 }
 
-void CStateSets::StateSet(const D3DDDIARG_STATESET& request) {
+HRESULT CStateSets::StateSet(D3DDDIARG_STATESET& request) {
     switch (request.Operation) {
     case D3DHAL_STATESETBEGIN:
         recording_ = Add(request.hStateSet);
-        break;
+        return recording_ ? S_OK : E_OUTOFMEMORY;
     case D3DHAL_STATESETEND:
         recording_ = nullptr;
         break;
@@ -30,18 +31,21 @@ void CStateSets::StateSet(const D3DDDIARG_STATESET& request) {
             block->Capture();
         break;
     case D3DHAL_STATESETCREATE:
-        CreatedStateSet(request.StateBlockType, request.hStateSet);
-        break;
+        return CreatedStateSet(request.StateBlockType, request.hStateSet);
     }
+    return S_OK;
 }
 
-CStateBlock* CStateSets::Add(HANDLE handle) {
+CStateBlock* CStateSets::Add(HANDLE& handle) {
     DeleteStateSet(handle);
     auto* block = new CStateBlock(context_);
-    if (block && blocks_.Add(handle, block))
-        return block;
-    delete block;
-    return nullptr;
+    const HANDLE name = handle ? handle : block;
+    if (!block || !blocks_.Add(name, block)) {
+        delete block;
+        return nullptr;
+    }
+    handle = name;
+    return block;
 }
 
 CStateBlock* CStateSets::Find(HANDLE handle) const {
@@ -58,13 +62,15 @@ void CStateSets::DeleteStateSet(HANDLE handle) {
     delete block;
 }
 
-void CStateSets::CreatedStateSet(D3DSTATEBLOCKTYPE type, HANDLE handle) {
+HRESULT CStateSets::CreatedStateSet(D3DSTATEBLOCKTYPE type, HANDLE& handle) {
     if (type != D3DSBT_ALL && type != D3DSBT_PIXELSTATE && type != D3DSBT_VERTEXSTATE)
-        return;
-    if (CStateBlock* block = Add(handle)) {
-        AddPredefinedStates(context_, type, *block);
-        block->Capture();
-    }
+        return S_OK;
+    CStateBlock* block = Add(handle);
+    if (!block)
+        return E_OUTOFMEMORY;
+    AddPredefinedStates(context_, type, *block);
+    block->Capture();
+    return S_OK;
 }
 
 void CStateSets::ForgetShader(HANDLE shader) {

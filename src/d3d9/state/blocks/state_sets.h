@@ -1,4 +1,4 @@
-// The state blocks of a device, by the handles that the runtime has chosen for them.
+// The state blocks of a device, by their handles.
 #pragma once
 
 #include "containers/allocator.h"
@@ -10,13 +10,15 @@ namespace D3d {
 class CStateBlock;
 class LH_D3DCONTEXT;
 
-// Owns the blocks. The runtime learns of no failure: a handle without a block does nothing.
+// Owns the blocks. The runtime chooses their handles, or leaves that to the driver. A handle
+// without a block does nothing.
 class CStateSets : public Ktl::CObject<CAllocator> {
 public:
     explicit CStateSets(LH_D3DCONTEXT& context) : context_(context) {}
     ~CStateSets() override;
 
-    void StateSet(const D3DDDIARG_STATESET& request);
+    // Fails only when a block could not be made.
+    HRESULT StateSet(D3DDDIARG_STATESET& request);
     // While there is one, render and texture-stage states go into it and not to the pipeline.
     CStateBlock* GetRecordingBlock() const { return recording_; }
     // The shader is about to go.
@@ -25,11 +27,12 @@ public:
 private:
     static constexpr uint32_t kTableSize = 193;
 
-    // In place of one that has the handle already. Null when memory ran out.
-    CStateBlock* Add(HANDLE handle);
+    // In place of one that has the handle already; a null handle becomes the block's own. Null when
+    // memory ran out.
+    CStateBlock* Add(HANDLE& handle);
     CStateBlock* Find(HANDLE handle) const;
     void DeleteStateSet(HANDLE handle);
-    void CreatedStateSet(D3DSTATEBLOCKTYPE type, HANDLE handle);
+    HRESULT CreatedStateSet(D3DSTATEBLOCKTYPE type, HANDLE& handle);
 
     LH_D3DCONTEXT& context_;
     Ktl::CHashTable<HANDLE, CStateBlock*, CAllocator> blocks_{kTableSize};
