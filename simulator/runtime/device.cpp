@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "simulator/eu/refusal.h"
 #include "simulator/runtime/fixed_vertex_shader.h"
 
 namespace sim {
@@ -111,6 +112,12 @@ HANDLE HandleOf(const SResource* resource) {
 template <class Value>
 D3DDDI_SHADERCONSTRANGE RangeOf(UINT first, const std::vector<Value>& values) {
     return {first, static_cast<UINT>(values.size())};
+}
+
+// The runtime hands on what the driver says that it has made.
+void CheckCreated(HANDLE object) {
+    if (!object)
+        eu::Refuse("success without an object");
 }
 
 } // namespace
@@ -238,14 +245,14 @@ void CDevice::SetTransform(ETransform which, const Matrix& m) {
 HANDLE CDevice::CreateVertexShader(std::span<const UINT> tokens) {
     D3DDDIARG_CREATEVERTEXSHADERFUNC arguments = {static_cast<UINT>(tokens.size_bytes()), nullptr};
     Check(Call(&Funcs::pfnCreateVertexShaderFunc, &arguments, tokens.data()), "CreateVertexShader");
-    Check(arguments.ShaderHandle ? S_OK : E_FAIL, "CreateVertexShader");
+    CheckCreated(arguments.ShaderHandle);
     return vertexShaders_.emplace_back(arguments.ShaderHandle);
 }
 
 HANDLE CDevice::CreatePixelShader(std::span<const UINT> tokens) {
     D3DDDIARG_CREATEPIXELSHADER arguments = {static_cast<UINT>(tokens.size_bytes()), nullptr};
     Check(Call(&Funcs::pfnCreatePixelShader, &arguments, tokens.data()), "CreatePixelShader");
-    Check(arguments.ShaderHandle ? S_OK : E_FAIL, "CreatePixelShader");
+    CheckCreated(arguments.ShaderHandle);
     pixelShaders_.emplace(arguments.ShaderHandle, std::vector(tokens.begin(), tokens.end()));
     return arguments.ShaderHandle;
 }
@@ -318,7 +325,7 @@ HANDLE CDevice::CreateVertexDeclaration(const std::vector<D3DDDIVERTEXELEMENT>& 
     D3DDDIARG_CREATEVERTEXSHADERDECL arguments = {static_cast<UINT>(elements.size()), nullptr};
     Check(Call(&Funcs::pfnCreateVertexShaderDecl, &arguments, elements.data()),
         "CreateVertexShaderDecl");
-    Check(arguments.ShaderHandle ? S_OK : E_FAIL, "CreateVertexShaderDecl");
+    CheckCreated(arguments.ShaderHandle);
     declarations_[arguments.ShaderHandle].elements = elements;
     return arguments.ShaderHandle;
 }

@@ -152,11 +152,15 @@ TEST_P(Adapter, ListsItsFormatsInOrder) {
             << place;
     }
 
-    const std::vector<FORMATOP> older = sim::CAdapter(kernel, {.interface = 8}).Formats();
+    // An older runtime counts them all, gets fewer, and must not find in the rest what lay there.
+    std::vector<FORMATOP> older = formats;
+    EXPECT_EQ(sim::CAdapter(kernel, {.interface = 8})
+                  .GetCaps(D3DDDICAPS_GETFORMATDATA, older.data(), 79 * sizeof(FORMATOP)),
+        S_OK);
     EXPECT_EQ(older[0].Operations, 0x86C0Fu);
     EXPECT_EQ(older[19].Operations, 0x4006000u);
     EXPECT_EQ(older[38].Format, D3DDDIFMT_S8D24);
-    EXPECT_EQ(older[39].Format, D3DDDIFMT_UNKNOWN);
+    EXPECT_THAT(std::span(older).subspan(39), Each(testing::FieldsAre(0, 0, 0, 0, 0)));
 
     const sim::CAdapter adapter(kernel);
     D3DHAL_GLOBALDRIVERDATA oldest;
@@ -188,6 +192,14 @@ TEST_P(Adapter, WritesExactlyTheAnswerOrNothing) {
         EXPECT_NE(bytes[size - 1], 0xAB);
         EXPECT_THAT(std::span(bytes).last(8), Each(0xAB));
     }
+}
+
+TEST_P(Adapter, ProtectsNoContent) {
+    const sim::CAdapter adapter(kernel);
+    std::array<BYTE, 64> answer;
+    for (const D3DDDICAPS_TYPE type : {D3DDDICAPS_GETCONTENTPROTECTIONCAPS,
+             D3DDDICAPS_GETCERTIFICATESIZE, D3DDDICAPS_GETCERTIFICATE})
+        EXPECT_EQ(adapter.GetCaps(type, answer.data(), answer.size()), D3DERR_NOTAVAILABLE);
 }
 
 TEST_P(Adapter, LetsTheRegistryTakeVertexProcessingAway) {

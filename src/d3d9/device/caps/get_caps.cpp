@@ -47,12 +47,15 @@ HRESULT AnswerInPlace(const D3DDDIARG_GETCAPS& request, Complete complete) {
     return result;
 }
 
-// Every runtime has counted the formats of Direct3D 9.
+// Every runtime has counted the formats of Direct3D 9. What an older one doesn't get is no format.
 HRESULT AnswerFormats(const LH_D3DADAPTER& adapter, const D3DDDIARG_GETCAPS& request) {
     const SFormatTables& tables = adapter.GetFormats();
-    const HRESULT room = CheckRoom(request, tables.d3d9.Get().size_bytes());
+    const size_t size = tables.d3d9.Get().size_bytes();
+    if (const HRESULT room = CheckRoom(request, size); room != S_OK)
+        return room;
+    std::memset(request.pData, 0, size);
     const auto formats = adapter.GetInterface() < 9 ? tables.pre9.Get() : tables.d3d9.Get();
-    return room == S_OK ? Answer(request, formats[0], formats.size_bytes()) : room;
+    return Answer(request, formats[0], formats.size_bytes());
 }
 
 void FillOverlayModeCaps(const SAdapterInfo& info, DDRAW_MODE_SPECIFIC_CAPS& caps) {
@@ -127,6 +130,10 @@ HRESULT GetCaps(LH_D3DADAPTER& adapter, const D3DDDIARG_GETCAPS& request) {
     case D3DDDICAPS_GETEXTENSIONGUIDS:
     case D3DDDICAPS_GETEXTENSIONCAPS:
         return E_INVALIDARG;
+    case D3DDDICAPS_GETCONTENTPROTECTIONCAPS:
+    case D3DDDICAPS_GETCERTIFICATESIZE:
+    case D3DDDICAPS_GETCERTIFICATE:
+        return D3DERR_NOTAVAILABLE;
     case D3DDDICAPS_GETGAMMARAMPCAPS:
         return Answer(request, UINT{info.gammaFlags & kHasGammaRamp ? 1u : 0u});
     case D3DDDICAPS_CHECKOVERLAYSUPPORT:

@@ -14,10 +14,16 @@ constexpr CConstantSetter kFloats = &CConstantArray::SetFloatConstants;
 constexpr CConstantSetter kIntegers = &CConstantArray::SetIntegerConstants;
 constexpr CConstantSetter kBooleans = &CConstantArray::SetBooleanConstants;
 
+// A shader or declaration that is not there could not be set either: the one before would stay.
+HRESULT ReportMade(HANDLE object) {
+    return object ? S_OK : E_OUTOFMEMORY;
+}
+
 HRESULT CreatePixelShader(HANDLE device, D3DDDIARG_CREATEPIXELSHADER* shader, const UINT* code) {
     return RunEntry(
         Event::CreatePixelShader, kIgnored, device, shader && code, [&](LH_D3DCONTEXT& context) {
             shader->ShaderHandle = context.GetShaders().CreatePixelShader(shader->CodeSize, code);
+            return ReportMade(shader->ShaderHandle);
         });
 }
 
@@ -59,6 +65,7 @@ HRESULT CreateVertexShaderFunc(
         [&](LH_D3DCONTEXT& context) {
             CShaderBinding& binding = context.GetVertexProcessor().GetShaderBinding();
             shader->ShaderHandle = binding.CreateVertexShaderFunc(shader->Size, code);
+            return ReportMade(shader->ShaderHandle);
         });
 }
 
@@ -69,6 +76,7 @@ HRESULT CreateVertexShaderDecl(HANDLE device, D3DDDIARG_CREATEVERTEXSHADERDECL* 
             CShaderBinding& binding = context.GetVertexProcessor().GetShaderBinding();
             declaration->ShaderHandle =
                 binding.D3dCreateVertexShaderDecl({elements, declaration->NumVertexElements});
+            return ReportMade(declaration->ShaderHandle);
         });
 }
 
