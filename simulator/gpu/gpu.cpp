@@ -87,9 +87,9 @@ void CGpu::Execute(const SCommand& command, const CMemory& memory) {
 void CGpu::Flush(const std::vector<uint32_t>& w, const CMemory& memory) const {
     const uint32_t write = Bits(w[1], 15, 14);
     if (write != kNothing) {
-        memory.Store(Above(w[2], 3), write == kValue           ? Join(w[3], w[4])
-                                     : write == kPassedSamples ? counters_.passedSamples
-                                                               : Time());
+        memory.Publish(Above(w[2], 3), write == kValue           ? Join(w[3], w[4])
+                                       : write == kPassedSamples ? counters_.passedSamples
+                                                                 : Time());
     }
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <span>
 #include <vector>
@@ -56,6 +57,12 @@ public:
     template <class Value>
     void Store(uint32_t address, const Value& value) const {
         std::memcpy(From(address, "the destination").Write(0, sizeof value), &value, sizeof value);
+    }
+    // For those who watch the memory while the batch runs: they see all that was written before.
+    void Publish(uint32_t address, uint64_t value) const {
+        uint8_t* bytes = From(address, "the destination").Write(0, sizeof value);
+        std::atomic_ref(*reinterpret_cast<uint64_t*>(bytes))
+            .store(value, std::memory_order_release);
     }
 
 private:

@@ -34,6 +34,7 @@ public:
     uint64_t lastUse = 0;          // numbers of batches
     uint64_t lastWrite = 0;
     uint64_t replacedBefore = 0; // 0 while it is the one in use
+    uint64_t replacedAtCall = 0; // the last that the runtime had queued then
     uint32_t priority = 0;
 
 private:

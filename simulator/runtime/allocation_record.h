@@ -75,7 +75,9 @@ struct SAllocationRecord {
     uint32_t runtimeFormat;
     uint8_t carried[10];
     uint16_t buildNumber;
-    uint8_t moreCarried[48];
+    uint8_t moreCarried[12];
+    uint32_t display;
+    uint8_t carriedAtTheEnd[32];
 
     ETiling Tiling() const {
         return placement & kTiledY   ? ETiling::Y
@@ -88,6 +90,7 @@ static_assert(offsetof(SAllocationRecord, pitch) == 72);
 static_assert(offsetof(SAllocationRecord, tileWidth) == 816);
 static_assert(offsetof(SAllocationRecord, runtimeFormat) == 864);
 static_assert(offsetof(SAllocationRecord, buildNumber) == 878);
+static_assert(offsetof(SAllocationRecord, display) == 892);
 
 // Fills in alignments, tiling, pitches, sizes and the places of levels and planes. Answers false
 // for a surface that can't be.

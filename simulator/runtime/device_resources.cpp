@@ -44,6 +44,7 @@ SResource* CDevice::CreateResource(const SResourceDescription& description) {
     arguments.hResource = resource.get();
     arguments.Flags.Value = description.flags;
     arguments.Rotation = description.rotation;
+    arguments.VidPnSourceId = description.display;
     Check(Call(&Funcs::pfnCreateResource, &arguments), "CreateResource");
     resource->handle = arguments.hResource;
     return resources_.emplace_back(std::move(resource)).get();

@@ -42,6 +42,7 @@ CKernelMode::~CKernelMode() = default;
 template <ECallback kKind, auto kMember, class Argument>
 HRESULT CKernelMode::Enter(HANDLE handle, Argument argument) {
     CKernelMode& self = *static_cast<SHandle*>(handle)->self;
+    const std::lock_guard lock(self.mutex_);
     try {
         const bool wantsAdapter =
             kKind == ECallback::Escape || kKind == ECallback::QueryAdapterInfo;
@@ -121,7 +122,8 @@ void CKernelMode::Report(const std::string& fault) const {
 }
 
 size_t CKernelMode::CountOpenObjects() const {
-    return CountAllocations() + contexts_.size() + semaphores_.size() + overlays_.size();
+    return CountAllocations() + resources_.size() + contexts_.size() + semaphores_.size() +
+           overlays_.size();
 }
 
 HRESULT CKernelMode::QueryAdapterInfo(const D3DDDICB_QUERYADAPTERINFO* query) {

@@ -1,6 +1,9 @@
 // Everything behind the runtime's callbacks: the kernel-mode driver with its memory, its contexts
 // and its queue of batches. It hands out the two tables of callbacks, tells a test what the driver
 // did, and reports as a fault whatever a real machine would not forgive.
+//
+// Several threads may be in callbacks; they take turns. What a test reads or sets here it does
+// while the driver is left alone.
 #pragma once
 
 #include <array>
@@ -9,6 +12,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <set>
 #include <span>
 #include <string>
@@ -116,7 +120,12 @@ public:
     bool StopFailingCallbacks();
 
     // Runs whatever is queued.
-    void Finish() { RunUpTo(submitted_); }
+    void Finish();
+
+    // For a runtime that queues the program's calls. They may name memory that a discard replaces
+    // meanwhile, so nobody gets that memory until they are made and their batch has run.
+    void NoteQueuedCall();
+    void NoteMadeCall();
 
     // --- What the driver is given.
     HANDLE AdapterHandle() { return &adapterHandle_; }
@@ -134,7 +143,7 @@ public:
     std::vector<D3DKMT_HANDLE> AllocationsOf(HANDLE resource) const;
     size_t CountAllocations() const;
     size_t CountAllocatedBytes() const;
-    // Allocations, contexts, semaphores and overlays.
+    // Allocations, resources, contexts, semaphores and overlays.
     size_t CountOpenObjects() const;
 
 private:
@@ -199,6 +208,7 @@ private:
     void RunOnMediaEngine(const SQueuedBatch& queued);
     void RunOnVideoEngine(const SQueuedBatch& queued);
 
+    std::recursive_mutex mutex_;
     SHandle adapterHandle_{this};
     SHandle deviceHandle_{this};
     std::array<uint32_t, static_cast<size_t>(ECallback::Any) + 1> calls_ = {};
@@ -207,6 +217,9 @@ private:
     D3DKMT_HANDLE nextHandle_ = 0x40000040;
     uint32_t nextAddress_ = kFirstAllocationAddress;
     std::map<D3DKMT_HANDLE, std::shared_ptr<CAllocation>> allocations_;
+    std::map<HANDLE, D3DKMT_HANDLE> resources_; // by the runtime's handle
+    uint64_t queuedCalls_ = 0;
+    uint64_t madeCalls_ = 0;
     std::map<HANDLE, std::shared_ptr<SContext>> contexts_;
     struct SSemaphore {
         UINT count;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <set>
 
@@ -45,7 +46,8 @@ void WriteCompletion(const SBatch& batch) {
             continue;
         const std::span<uint8_t> record = batch.allocations.at(words[1] & 0xFFFF).bytes;
         if (!record.empty())
-            std::memcpy(record.data(), &words[6], sizeof(uint64_t));
+            std::atomic_ref(*reinterpret_cast<uint64_t*>(record.data()))
+                .store(words[6] | uint64_t{words[7]} << 32, std::memory_order_release);
         return;
     }
 }
@@ -179,6 +181,11 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
     ++submitted_;
     ++statistics_.batches;
     statistics_.commandBytes += request.CommandLength;
+}
+
+void CKernelMode::Finish() {
+    const std::lock_guard lock(mutex_);
+    RunUpTo(submitted_);
 }
 
 void CKernelMode::RunUpTo(uint64_t number) {

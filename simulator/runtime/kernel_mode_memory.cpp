@@ -14,6 +14,8 @@ using eu::Refuse;
 constexpr uint32_t kGuardBytes = 0x10000;
 constexpr uint64_t kEndOfAddresses = 0xF0000000;
 constexpr uint32_t kMostRenames = 64;
+// Of memory that queued calls may still name.
+constexpr uint64_t kNoBatchYet = ~uint64_t{0};
 
 } // namespace
 
@@ -100,6 +102,10 @@ HRESULT CKernelMode::Allocate(D3DDDICB_ALLOCATE* request) {
         std::memcpy(&records[i], infos[i].pPrivateDriverData, sizeof(SAllocationRecord));
         if (records[i].buildNumber != 2795)
             Refuse("an allocation described by build ", records[i].buildNumber);
+        const bool isPrimary = infos[i].Flags.Value & D3DDDI_ALLOCATIONINFOFLAGS::Primary;
+        if (infos[i].VidPnSourceId != (isPrimary ? records[i].display : 0))
+            Refuse(
+                "display ", infos[i].VidPnSourceId, " for an allocation that is not its primary");
         if (!records[i].size[2] && !LayOut(records[i], adapterBlock))
             return E_INVALIDARG;
     }
@@ -113,11 +119,14 @@ HRESULT CKernelMode::Allocate(D3DDDICB_ALLOCATE* request) {
         Allocation(infos[i].hAllocation).resource = request->hResource;
         std::memcpy(infos[i].pPrivateDriverData, &records[i], sizeof(SAllocationRecord));
     }
-    request->hKMResource = request->hResource ? nextHandle_++ : 0;
+    if (request->hResource)
+        request->hKMResource =
+            resources_.try_emplace(request->hResource, nextHandle_++).first->second;
     return S_OK;
 }
 
-// Batches that are queued keep their memory until they have run.
+// Batches that are queued keep their memory until they have run. A resource goes with the call that
+// names it.
 HRESULT CKernelMode::Deallocate(const D3DDDICB_DEALLOCATE* request) {
     const std::vector<D3DKMT_HANDLE> handles = HandlesOf(*request);
     for (const D3DKMT_HANDLE handle : handles) {
@@ -125,6 +134,7 @@ HRESULT CKernelMode::Deallocate(const D3DDDICB_DEALLOCATE* request) {
         std::erase_if(
             allocations_, [&](const auto& entry) { return entry.second->firstHandle == first; });
     }
+    resources_.erase(request->hResource);
     return S_OK;
 }
 
@@ -141,6 +151,20 @@ HRESULT CKernelMode::QueryResidency(const D3DDDICB_QUERYRESIDENCY* request) {
     std::fill_n(
         request->pResidencyStatus, request->hResource ? 1 : request->NumAllocations, residency);
     return S_OK;
+}
+
+void CKernelMode::NoteQueuedCall() {
+    const std::lock_guard lock(mutex_);
+    ++queuedCalls_;
+}
+
+void CKernelMode::NoteMadeCall() {
+    const std::lock_guard lock(mutex_);
+    ++madeCalls_;
+    for (const auto& [handle, allocation] : allocations_) {
+        if (allocation->replacedBefore == kNoBatchYet && allocation->replacedAtCall <= madeCalls_)
+            allocation->replacedBefore = submitted_ + 1;
+    }
 }
 
 // The buffer that the driver is filling may name the old memory, unless it says otherwise. So that
@@ -170,7 +194,8 @@ D3DKMT_HANDLE CKernelMode::Rename(D3DKMT_HANDLE handle, bool isUnreferenced) {
     taken.firstHandle = old.firstHandle;
     taken.resource = old.resource;
     taken.replacedBefore = 0;
-    old.replacedBefore = submitted_ + 1;
+    old.replacedAtCall = queuedCalls_;
+    old.replacedBefore = queuedCalls_ > madeCalls_ ? kNoBatchYet : submitted_ + 1;
     return fresh;
 }
 

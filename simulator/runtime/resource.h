@@ -18,6 +18,7 @@ struct SResourceDescription {
     D3DDDI_POOL pool = D3DDDIPOOL_VIDEOMEMORY;
     UINT chainLength = 1; // surfaces of a flip chain
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
+    UINT display = 0;
 };
 
 // A subresource's bytes without any padding. A row of a compressed format is a row of blocks; the

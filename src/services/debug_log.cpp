@@ -1,5 +1,7 @@
 #include "services/debug_log.h"
 
+#include <array>
+#include <bit>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
@@ -9,7 +11,7 @@
 #include "services/os_file.h"
 #include "services/program_allocator.h"
 
-constinit SDebugSettings* debugSettings = nullptr;
+constinit std::atomic<SDebugSettings*> debugSettings = nullptr;
 
 namespace {
 
@@ -63,6 +65,10 @@ private:
     int length_;
 };
 
+uint32_t ReadSwitch(uint32_t& word) {
+    return std::atomic_ref(word).load(std::memory_order_relaxed);
+}
+
 // Levels pass with those below them.
 constexpr uint32_t ExpandLevel(uint32_t level) {
     if (level & kDebugUrgent)
@@ -71,12 +77,12 @@ constexpr uint32_t ExpandLevel(uint32_t level) {
 }
 
 bool IsPrinted(EDebugComponent component, uint32_t level) {
-    const SDebugSettings* settings = debugSettings;
+    SDebugSettings* settings = debugSettings;
     if (!settings)
         return true;
     const auto index = static_cast<uint32_t>(component);
-    return (settings->enabledComponents >> index & 1) &&
-           (settings->levelMasks[index] & ExpandLevel(level));
+    return (ReadSwitch(settings->enabledComponents) >> index & 1) &&
+           (ReadSwitch(settings->levelMasks[index]) & ExpandLevel(level));
 }
 
 void Print(EDebugComponent component, uint32_t level, const char* format, va_list arguments) {
@@ -101,8 +107,11 @@ void AppendToFile(const char* fileName, const char* text, size_t length) {
 
 void ResetDebugSettings() {
     static constinit SDebugSettings settings{};
-    settings = {};
-    settings.size = sizeof settings;
+    SDebugSettings silent{};
+    silent.size = sizeof silent;
+    auto* word = reinterpret_cast<uint32_t*>(&settings);
+    for (const uint32_t value : std::bit_cast<std::array<uint32_t, sizeof silent / 4>>(silent))
+        std::atomic_ref(*word++).store(value, std::memory_order_relaxed);
     debugSettings = &settings;
 }
 
@@ -147,7 +156,8 @@ void DebugOutput(const char* prefix, const char* message) {
     if (!line)
         return;
     std::snprintf(line, size, "%s %s", prefix, message);
-    if (debugSettings && debugSettings->toFile)
+    SDebugSettings* settings = debugSettings;
+    if (settings && ReadSwitch(settings->toFile))
         AppendToFile(kLogFile, line, size - 1);
     else
         OutputDebugStringA(line);

@@ -5,6 +5,7 @@
 // Any thread may print. No file stays open between two messages.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 // The levels of a message, the most urgent one first. Each passes with those below it too.
@@ -22,7 +23,8 @@ enum class EDebugComponent : uint32_t {
     HardwareLayer = 11,
 };
 
-// Switches of the log. A debugging tool finds the block in the process's memory and fills it.
+// Switches of the log. A debugging tool finds the block in the process's memory and fills it, while
+// any thread may print.
 struct SDebugSettings {
     static constexpr uint32_t kComponentCount = 13;
 
@@ -38,7 +40,7 @@ static_assert(sizeof(SDebugSettings) == 104);
 
 // Null until an adapter was opened; every message passes till then. Whoever wants more printed
 // during one call may raise a mask and put it back.
-extern SDebugSettings* debugSettings;
+extern std::atomic<SDebugSettings*> debugSettings;
 
 // Every OpenAdapter begins with a silent log.
 void ResetDebugSettings();

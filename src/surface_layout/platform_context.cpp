@@ -1,5 +1,7 @@
 #include "surface_layout/platform_context.h"
 
+#include <mutex>
+
 #include "surface_layout/mip_layout.h"
 
 namespace {
@@ -12,6 +14,8 @@ constexpr SarqGlobalContext MakePlatformWithoutFormats() {
 }
 
 constinit SarqGlobalContext globalContext = MakePlatformWithoutFormats();
+// While it is set up. Who has opened an adapter reads it without.
+constinit std::mutex setUpMutex;
 
 SarqTexFill Choose2DFill(uint32_t generation) {
     if (generation >= Dovr3D::kGeneration7)
@@ -24,6 +28,7 @@ SarqTexFill Choose2DFill(uint32_t generation) {
 uint32_t SarqCreateGlobalContext(const Dovr3D::SPlatformDescriptor& platform,
     const SarqFirstFlagTable& firstFlags, const SarqSecondFlagTable& secondFlags,
     uint32_t clientKind) {
+    const std::lock_guard lock(setUpMutex);
     if (globalContext.largestLod && globalContext.clientKind == clientKind &&
         globalContext.platform == platform && globalContext.firstFlags == firstFlags &&
         globalContext.secondFlags == secondFlags)

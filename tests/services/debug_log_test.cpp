@@ -15,8 +15,8 @@ protected:
     ~DebugLogTest() override { debugSettings = nullptr; }
 
     static void Enable(EDebugComponent component, uint32_t levels) {
-        debugSettings->enabledComponents = 1u << static_cast<uint32_t>(component);
-        debugSettings->levelMasks[static_cast<uint32_t>(component)] = levels;
+        debugSettings.load()->enabledComponents = 1u << static_cast<uint32_t>(component);
+        debugSettings.load()->levelMasks[static_cast<uint32_t>(component)] = levels;
     }
 };
 
@@ -65,7 +65,7 @@ TEST_F(DebugLogTest, EachComponentHasItsSwitchAndPrefix) {
     }
 
     ResetDebugSettings();
-    EXPECT_EQ(debugSettings->size, sizeof(SDebugSettings));
+    EXPECT_EQ(debugSettings.load()->size, sizeof(SDebugSettings));
     for (const auto& c : cases)
         c.print(~0u, "x");
     EXPECT_EQ(platform::TakeDebuggerOutput(), Lines{});
@@ -77,7 +77,7 @@ TEST_F(DebugLogTest, EachComponentHasItsSwitchAndPrefix) {
 
 TEST_F(DebugLogTest, TheFileTakesThePlaceOfTheDebugger) {
     Enable(EDebugComponent::D3d, kDebugUrgent);
-    debugSettings->toFile = 1;
+    debugSettings.load()->toFile = 1;
     DebugPrintD3d(kDebugUrgent, "100%%\n");
     DebugPrintD3d(kDebugUrgent, "x");
     EXPECT_EQ(platform::FileContent("tesk.log"), "TVRK D3D:  100%\r\nTVRK D3D:  x");

@@ -41,8 +41,8 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
 
     // The one that the GPU uses; 0 in system memory.
     D3DKMT_HANDLE GetHandle() const;
-    // The one that the processor uses: a discard hands it out before the GPU takes it over.
-    D3DKMT_HANDLE GetLockHandle() const { return lockHandle ? lockHandle : GetHandle(); }
+    // What the processor uses: a discard hands it out before the GPU takes it over.
+    SRenamedMemory GetLockedMemory() const { return {lockHandle, ring.GetCopy()}; }
     void SetHandle(D3DKMT_HANDLE handle);
 
     // What gives the GPU the pitch of a plane.
@@ -69,6 +69,7 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     // The same memory with the pitch of the chroma planes, where that is another.
     Dovr3D::CSurfaceResource* chromaHardware = nullptr;
 
+    // The processor's half. Of a buffer the program may be locking it while a draw reads the rest.
     D3DKMT_HANDLE lockHandle = 0;
     uint8_t* mappedAddress = nullptr;
     // The open locks, and whether all since the first have only read.

@@ -55,7 +55,7 @@ void SubmitWorkOn(const D3DRESOURCE& resource) {
 HRESULT Deallocate(const D3DRESOURCE& resource) {
     LH_D3DDEVICE& device = resource.GetDevice();
     for (D3DALLOCATION& allocation : resource.GetAllocations())
-        allocation.ring.Close(resource, allocation.GetLockHandle());
+        allocation.ring.Close(resource, allocation.lockHandle);
 
     HRESULT result = S_OK;
     const CKernelHandles handles(resource);

@@ -65,6 +65,8 @@ TEST_P(Lifetime, RefusesWhatTheAdapterDoesNotOffer) {
              .samples = 4},
             D3DERR_NOTAVAILABLE},
         {{.format = D3DDDIFMT_D16_LOCKABLE, .pool = D3DDDIPOOL_SYSTEMMEM}, S_OK},
+        {{.flags = Usage::Primary | Usage::RenderTarget, .display = 1}, S_OK},
+        {{.flags = Usage::Primary | Usage::RenderTarget, .samples = 4, .display = 1}, S_OK},
     };
     for (size_t i = 0; i < std::size(cases); ++i)
         EXPECT_EQ(TryToCreate(cases[i].description), cases[i].result) << "case " << i;
@@ -127,7 +129,7 @@ TEST_P(Lifetime, WhatIsDestroyedWhileBoundAndInUseIsUnboundAndSubmitted) {
 
 TEST_P(Lifetime, EveryFailingAllocationLeavesNothing) {
     kernel.rotation = D3DDDI_ROTATION_90;
-    const size_t before = kernel.CountAllocations();
+    const size_t before = kernel.CountOpenObjects();
     const sim::SResourceDescription descriptions[] = {
         {.width = 8,
             .height = 8,
@@ -142,7 +144,7 @@ TEST_P(Lifetime, EveryFailingAllocationLeavesNothing) {
     for (const sim::SResourceDescription& description : descriptions) {
         EXPECT_GT(WithEachAllocationFailing([&] {
             EXPECT_THAT(TryToCreate(description), testing::AnyOf(S_OK, E_OUTOFMEMORY));
-            EXPECT_EQ(kernel.CountAllocations(), before);
+            EXPECT_EQ(kernel.CountOpenObjects(), before);
         }),
             4u);
     }

@@ -222,6 +222,19 @@ protected:
             ASSERT_EQ(image.pixels[pixel], 0xFF000000 + pixel);
     }
 
+    // Answers the rename that makes the draws see it.
+    D3DDDIARG_RENAME DiscardAsynchronously(UINT pixel) {
+        D3DDDIARG_LOCKASYNC lock = {};
+        lock.hResource = buffer->handle;
+        lock.Flags.Value = D3DDDI_LOCKASYNCFLAGS::Discard;
+        EXPECT_EQ(device->Call(&Funcs::pfnLockAsync, &lock), S_OK);
+        *static_cast<SVertex*>(lock.pSurfData) = PointAt(pixel);
+        D3DDDIARG_UNLOCKASYNC unlock = {};
+        unlock.hResource = buffer->handle;
+        EXPECT_EQ(device->Call(&Funcs::pfnUnlockAsync, &unlock), S_OK);
+        return {buffer->handle, 0, lock.hCookie};
+    }
+
     sim::SResource* buffer = nullptr;
 };
 ON_EACH_GENERATION(DynamicBuffers);
@@ -261,6 +274,28 @@ TEST_P(DynamicBuffers, TheRingGrowsWithTheDiscardsOfAFrame) {
     ExpectPixels(pixel);
 }
 
+TEST_P(DynamicBuffers, ADiscardMayGoWithoutARename) {
+    // Enough for the ring to grow.
+    UINT pixel = 0;
+    for (; pixel < 18 * 8; ++pixel) {
+        if (pixel % 8 == 0)
+            device->Present(target);
+        Draw(pixel, LockFlags::Discard);
+    }
+    for (UINT i = 0; i < 3; ++i) {
+        DiscardAsynchronously(0);
+        const D3DDDIARG_RENAME rename = DiscardAsynchronously(pixel++);
+        EXPECT_EQ(device->Call(&Funcs::pfnRename, &rename), S_OK);
+        device->DrawPrimitive(D3DPT_POINTLIST, 0, 1);
+    }
+    ExpectPixels(pixel);
+
+    // Beyond the last copy.
+    D3DDDIARG_RENAME rename = DiscardAsynchronously(0);
+    rename.hCookie = static_cast<BYTE*>(rename.hCookie) + (uint64_t{100} << 32);
+    EXPECT_EQ(device->Call(&Funcs::pfnRename, &rename), E_INVALIDARG);
+}
+
 TEST_P(DynamicBuffers, ADiscardThatTheRuntimeRefusesIsTriedAgainAfterASubmission) {
     for (UINT pixel = 0; pixel < 100; ++pixel)
         Draw(pixel, LockFlags::Discard);
@@ -268,17 +303,8 @@ TEST_P(DynamicBuffers, ADiscardThatTheRuntimeRefusesIsTriedAgainAfterASubmission
 }
 
 TEST_P(DynamicBuffers, TheGpuFollowsAnAsynchronousDiscardAtItsRename) {
-    const auto discard = [&](UINT pixel) {
-        D3DDDIARG_LOCKASYNC lock = {};
-        lock.hResource = buffer->handle;
-        lock.Flags.Value = D3DDDI_LOCKASYNCFLAGS::Discard;
-        EXPECT_EQ(device->Call(&Funcs::pfnLockAsync, &lock), S_OK);
-        *static_cast<SVertex*>(lock.pSurfData) = PointAt(pixel);
-        const D3DDDIARG_UNLOCKASYNC unlock = {buffer->handle, 0, {}};
-        EXPECT_EQ(device->Call(&Funcs::pfnUnlockAsync, &unlock), S_OK);
-        return D3DDDIARG_RENAME{buffer->handle, 0, lock.hCookie};
-    };
-    for (const D3DDDIARG_RENAME& rename : {discard(0), discard(1), discard(2)}) {
+    for (const D3DDDIARG_RENAME& rename :
+        {DiscardAsynchronously(0), DiscardAsynchronously(1), DiscardAsynchronously(2)}) {
         EXPECT_EQ(device->Call(&Funcs::pfnRename, &rename), S_OK);
         device->DrawPrimitive(D3DPT_POINTLIST, 0, 1);
     }

@@ -36,6 +36,13 @@ void AllowHardwareVertices(bool isAllowed, SCapsSwitches& switches) {
     switches.enableHwIndexBuffers = isAllowed && switches.hwBufferSelect & 2;
 }
 
+// Devices on other threads read what the adapter offers: it is written only when it changes.
+template <class Record>
+void Update(Record& record, const Record& current) {
+    if (std::memcmp(&record, &current, sizeof current) != 0)
+        record = current;
+}
+
 } // namespace
 
 void* LH_D3DADAPTER::operator new(size_t size) noexcept {
@@ -90,7 +97,7 @@ void LH_D3DADAPTER::ReadVertexProcessingOverride() {
     if (!IsCoreGenerationHigh(info_.GetGeneration()))
         return;
     const CRegistryKey key(HKEY_LOCAL_MACHINE, R"(Software\Tavrik\ZUNO\UMD)", KEY_READ);
-    switches_.hwvpOverride = ReadWord(key, "HWVPOverride").value_or(switches_.hwvpOverride);
+    Update(switches_.hwvpOverride, ReadWord(key, "HWVPOverride").value_or(switches_.hwvpOverride));
 }
 
 void LH_D3DADAPTER::RefreshCapsForProcess() {
@@ -99,14 +106,16 @@ void LH_D3DADAPTER::RefreshCapsForProcess() {
 }
 
 void LH_D3DADAPTER::ApplyCapsSwitches(uint32_t processFlags) {
+    SCapsSwitches switches = switches_;
     AllowHardwareVertices(!(processFlags & kProcessWithoutHardwareVertices) ||
-                              switches_.hwvpOverride == SCapsSwitches::kAlwaysHardwareVertices,
-        switches_);
+                              switches.hwvpOverride == SCapsSwitches::kAlwaysHardwareVertices,
+        switches);
+    Update(switches_, switches);
     if (features_.depthTextures)
         AllowDepth24Textures(!(processFlags & kProcessWithoutDepth24Textures), formats_);
     // The templates first: a runtime that has counted the queries gets as many when it reads them.
-    templates_ = BuildCapsTemplates(features_, switches_);
-    features_ = BuildAdapterFeatures(info_, switches_);
+    Update(templates_, BuildCapsTemplates(features_, switches_));
+    Update(features_, BuildAdapterFeatures(info_, switches_));
 }
 
 } // namespace D3d

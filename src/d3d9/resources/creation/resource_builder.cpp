@@ -245,10 +245,14 @@ HRESULT CResourceBuilder::Allocate(uint32_t options, bool isScannedOut) {
         SarqResInfo* layout = resource_.allocations_[i].info = SarqResCreate(&params);
         if (!layout)
             return E_OUTOFMEMORY;
-        const UINT flags =
-            arguments.Flags.Value & Flags::Primary ? UINT{D3DDDI_ALLOCATIONINFOFLAGS::Primary} : 0;
-        infos.GetElement(i) = {
-            0, nullptr, layout, sizeof *layout, arguments.VidPnSourceId, {flags}};
+        D3DDDI_ALLOCATIONINFO& info = infos.GetElement(i) = {};
+        info.pPrivateDriverData = layout;
+        info.PrivateDriverDataSize = sizeof *layout;
+        // Only a primary may name its display.
+        if (arguments.Flags.Value & Flags::Primary) {
+            info.VidPnSourceId = arguments.VidPnSourceId;
+            info.Flags.Value = D3DDDI_ALLOCATIONINFOFLAGS::Primary;
+        }
     }
 
     D3DDDICB_ALLOCATE call = {nullptr, 0, arguments.hResource, 0, infos.GetSize(), infos.begin()};
@@ -268,8 +272,13 @@ HRESULT CResourceBuilder::Allocate(uint32_t options, bool isScannedOut) {
     }
     if (isWhole)
         return S_OK;
-    for (const D3DDDI_ALLOCATIONINFO& info : infos)
-        device.DestroyAllocation(info.hAllocation);
+    // The kernel's resource goes only as a whole.
+    if (arguments.hResource) {
+        device.DeallocateCb({arguments.hResource, 0, nullptr});
+    } else {
+        for (const D3DDDI_ALLOCATIONINFO& info : infos)
+            device.DestroyAllocation(info.hAllocation);
+    }
     return E_OUTOFMEMORY;
 }
 
@@ -296,6 +305,7 @@ bool CResourceBuilder::AttachHardware(D3DALLOCATION& allocation, D3DKMT_HANDLE h
     }
     if (!allocation.hardware)
         return false;
+    allocation.lockHandle = handle;
     allocation.hardware->attachments.layout = allocation.info;
     if (resource_.IsBuffer() && !allocation.IsTiled() && !resource_.IsShared())
         allocation.ring.Enable(description.size);

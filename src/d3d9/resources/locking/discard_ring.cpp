@@ -35,27 +35,25 @@ HRESULT CDiscardRing::RingLock(
     else if (!base_ || !(lock.Flags.Value & CallbackFlags::IgnoreSync))
         result = Map(resource, lock);
     if (result >= 0)
-        lock.pData = base_ + lockIndex_ * copySize_;
+        lock.pData = base_ + copy_ * copySize_;
     return result;
 }
 
 HRESULT CDiscardRing::Discard(
     D3DRESOURCE& resource, D3DALLOCATION& allocation, D3DDDICB_LOCK& lock, bool mayGrow) {
-    if (base_ && lockIndex_ + 1 < copies_) {
-        ++lockIndex_;
-        ++unseenDiscards_;
+    if (base_ && copy_ + 1 < copies_) {
+        ++copy_;
         return S_OK;
     }
     exhaustions_ += copies_ > 0;
-    if (copies_ && mayGrow && !unseenDiscards_ && Adjust(resource, allocation)) {
+    if (copies_ && mayGrow && Adjust(resource, allocation)) {
         lock.hAllocation = allocation.GetHandle();
     } else if (const HRESULT result = Map(resource, lock); result < 0) {
         return result;
     }
     // The kernel's fresh memory has room for all copies, so the turn goes on as it was.
     copies_ = std::max(copies_, 1u);
-    lockIndex_ = (lockIndex_ + 1) % copies_;
-    ++unseenDiscards_;
+    copy_ = (copy_ + 1) % copies_;
     return S_OK;
 }
 
@@ -78,11 +76,11 @@ HRESULT CDiscardRing::RingUnlock(const D3DRESOURCE& resource, D3DKMT_HANDLE hand
     return copies_ ? S_OK : resource.GetDevice().UnlockCb({1, &handle});
 }
 
-void CDiscardRing::RingAdvanceGpu() {
-    if (!unseenDiscards_)
-        return;
-    --unseenDiscards_;
-    gpuIndex_ = (gpuIndex_ + 1) % copies_;
+bool CDiscardRing::RingAdvanceGpu(uint32_t copy, uint32_t allocationSize) {
+    if (copy && (uint64_t{copy} + 1) * copySize_ > allocationSize)
+        return false;
+    gpuOffset_ = copy * copySize_;
+    return true;
 }
 
 // True when the ring has moved into a larger allocation.
@@ -109,7 +107,7 @@ bool CDiscardRing::Reallocate(D3DRESOURCE& resource, D3DALLOCATION& allocation, 
     if (!layout)
         return false;
 
-    D3DDDI_ALLOCATIONINFO info = {0, nullptr, layout, sizeof *layout, params.vidPnSourceId, {}};
+    D3DDDI_ALLOCATIONINFO info = {0, nullptr, layout, sizeof *layout, 0, {}};
     D3DDDICB_ALLOCATE call = {nullptr, 0, resource.GetRuntimeHandle(), 0, 1, &info};
     const bool isAllocated = device.AllocateCb(call) >= 0;
     void* memory = isAllocated && SarqResEnsureLayout(layout)
@@ -122,7 +120,7 @@ bool CDiscardRing::Reallocate(D3DRESOURCE& resource, D3DALLOCATION& allocation, 
         return false;
     }
 
-    Unmap(resource, allocation.GetLockHandle());
+    Unmap(resource, allocation.lockHandle);
     retired_ = allocation.GetHandle();
     retiredBatch_ = device.GetSubmissionCount();
     SarqResFree(std::exchange(allocation.info, layout));
@@ -133,7 +131,7 @@ bool CDiscardRing::Reallocate(D3DRESOURCE& resource, D3DALLOCATION& allocation, 
 
     base_ = static_cast<uint8_t*>(memory);
     copies_ = copies;
-    lockIndex_ = gpuIndex_ = copies - 1;
+    copy_ = copies - 1;
     return true;
 }
 

@@ -1,6 +1,10 @@
 // Several copies of a dynamic buffer in one allocation. A discard moves on to the next copy, and
 // asks the kernel only when it has been through all. The number of copies grows with the number of
 // discards in a frame.
+//
+// The processor and the GPU each have a place in the ring. The runtime discards on one thread while
+// another still draws from an earlier copy, so each thread keeps to its own half; what the GPU must
+// know travels with the discard (SRenamedMemory).
 #pragma once
 
 #include <cstdint>
@@ -14,6 +18,12 @@ struct D3DALLOCATION;
 
 // The ring's clock, for all devices of the process.
 void CountPresentedFrame();
+
+// Where a discard has put a buffer.
+struct SRenamedMemory {
+    D3DKMT_HANDLE allocation = 0;
+    uint32_t copy = 0; // of the ring
+};
 
 // Every lock of an allocation goes through it; a ring that is not enabled hands them on. It keeps
 // the allocation mapped from the first discard on.
@@ -30,12 +40,14 @@ public:
     HRESULT RingLock(
         D3DRESOURCE& resource, D3DALLOCATION& allocation, D3DDDICB_LOCK& lock, bool mayGrow);
     HRESULT RingUnlock(const D3DRESOURCE& resource, D3DKMT_HANDLE handle) const;
-    // The GPU follows to the copy that the oldest discard it has not seen has handed out.
-    void RingAdvanceGpu();
+    // The one that the processor writes.
+    uint32_t GetCopy() const { return copy_; }
 
+    // The GPU follows to this copy. False when it does not lie within so many bytes.
+    bool RingAdvanceGpu(uint32_t copy, uint32_t allocationSize);
     // Of the copy that the GPU reads.
-    uint32_t GetGpuOffset() const { return copies_ ? gpuIndex_ * copySize_ : 0; }
-    uint32_t GetCopyCount() const { return copies_; }
+    uint32_t GetGpuOffset() const { return gpuOffset_; }
+
     // Unmaps the ring and gives back the allocation that it has outgrown.
     void Close(const D3DRESOURCE& resource, D3DKMT_HANDLE handle);
 
@@ -49,10 +61,10 @@ private:
     void FreeRetired(const D3DRESOURCE& resource);
 
     uint32_t copySize_ = 0;
+    uint32_t gpuOffset_ = 0;
+
     uint32_t copies_ = 0;
-    uint32_t lockIndex_ = 0;
-    uint32_t gpuIndex_ = 0;
-    uint32_t unseenDiscards_ = 0;
+    uint32_t copy_ = 0;
     uint8_t* base_ = nullptr;
     // The allocation that it has outgrown, and the last batch that may use it.
     D3DKMT_HANDLE retired_ = 0;

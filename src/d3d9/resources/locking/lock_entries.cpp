@@ -154,6 +154,8 @@ HRESULT UnlockForApplication(D3DSUBRESOURCE& subresource) {
     return update;
 }
 
+// Beside an entry on another thread: it leaves alone what that one may change, down to the question
+// whether the batch that is being written uses the buffer.
 HRESULT LockWithoutWaiting(D3DDDIARG_LOCKASYNC& arguments) {
     const uint32_t flags = arguments.Flags.Value;
     const D3DRESOURCE* resource = D3DRESOURCE::FromHandle(arguments.hResource);
@@ -170,14 +172,12 @@ HRESULT LockWithoutWaiting(D3DDDIARG_LOCKASYNC& arguments) {
     // The runtime then takes the way that may wait.
     if (discards && (allocation.lockCount || !SarqResIsDirectlyMappable(allocation.info)))
         return D3DERR_WASSTILLDRAWING;
-    uint32_t callbackFlags = GetCallbackFlags(discards ? Flags::Discard : Flags::NoOverwrite);
-    if ((flags & AsyncFlags::NoExistingReferences) && !buffer->IsBusy(EGpuUse::ReadOrWrite))
-        callbackFlags |= CallbackFlags::NoExistingReference;
+    const uint32_t callbackFlags = GetCallbackFlags(discards ? Flags::Discard : Flags::NoOverwrite);
     if (MapAllocation(buffer->GetResource(), allocation, callbackFlags, false) < 0)
         return discards ? D3DERR_WASSTILLDRAWING : E_OUTOFMEMORY;
 
     if (discards)
-        arguments.hCookie = reinterpret_cast<HANDLE>(uintptr_t{allocation.lockHandle});
+        arguments.hCookie = std::bit_cast<HANDLE>(allocation.GetLockedMemory());
     AnswerAddress(*buffer, part, arguments);
     return S_OK;
 }
@@ -225,17 +225,8 @@ HRESULT Rename(HANDLE device, const D3DDDIARG_RENAME* arguments) {
     return RunResourceEntry(ETraceEvent::Rename, E_OUTOFMEMORY, device,
         arguments && arguments->hResource, [&](LH_D3DDEVICE&) {
             D3DSUBRESOURCE* subresource = FindSubresource(*arguments);
-            const auto handle =
-                static_cast<D3DKMT_HANDLE>(reinterpret_cast<uintptr_t>(arguments->hCookie));
-            if (!subresource || !handle)
-                return E_INVALIDARG;
-            // Unless a discard is still ahead of the GPU, the processor follows too.
-            D3DALLOCATION& allocation = subresource->GetAllocation();
-            if (allocation.lockHandle == allocation.GetHandle() && !allocation.mappedAddress &&
-                !allocation.ring.GetCopyCount())
-                allocation.lockHandle = handle;
-            RenameAllocation(*subresource, handle);
-            return S_OK;
+            const auto memory = std::bit_cast<SRenamedMemory>(arguments->hCookie);
+            return subresource && RenameAllocation(*subresource, memory) ? S_OK : E_INVALIDARG;
         });
 }
 

@@ -9,6 +9,7 @@
 #include "d3d9/resources/resource.h"
 #include "d3d9/resources/stand_ins.h"
 #include "d3d9/state/textures/texture_stages.h"
+#include "dovr3d/runtime/resources/resource.h"
 #include "platform/results.h"
 #include "surface_layout/cache_policy.h"
 
@@ -26,7 +27,7 @@ HRESULT Unmap(const D3DRESOURCE& resource, D3DALLOCATION& allocation) {
     allocation.lockCount = 0;
     if (!std::exchange(allocation.mappedAddress, nullptr))
         return S_OK;
-    return allocation.ring.RingUnlock(resource, allocation.GetLockHandle());
+    return allocation.ring.RingUnlock(resource, allocation.lockHandle);
 }
 
 // Does something with each subresource of an allocation, until that fails.
@@ -97,7 +98,7 @@ HRESULT LockDirectly(D3DSUBRESOURCE& subresource, uint32_t flags) {
         result = MapAllocation(resource, allocation, flags | Flags::NoExistingReference, true);
     }
     if (result >= 0)
-        RenameAllocation(subresource, allocation.lockHandle);
+        RenameAllocation(subresource, allocation.GetLockedMemory());
     return result;
 }
 
@@ -112,7 +113,7 @@ HRESULT MapAllocation(
 
     if (!allocation.mappedAddress) {
         D3DDDICB_LOCK lock = {};
-        lock.hAllocation = allocation.GetLockHandle();
+        lock.hAllocation = allocation.lockHandle;
         lock.Flags.Value =
             flags | Flags::LockEntire | (allocation.IsTiled() ? kThroughAperture : 0);
         const HRESULT result = allocation.ring.RingLock(resource, allocation, lock, mayWait);
@@ -128,18 +129,22 @@ HRESULT MapAllocation(
     return S_OK;
 }
 
-void RenameAllocation(D3DSUBRESOURCE& subresource, D3DKMT_HANDLE handle) {
+bool RenameAllocation(D3DSUBRESOURCE& subresource, const SRenamedMemory& memory) {
     const D3DRESOURCE& resource = subresource.GetResource();
-    subresource.GetAllocation().ring.RingAdvanceGpu();
-    subresource.GetAllocation().SetHandle(handle);
+    D3DALLOCATION& allocation = subresource.GetAllocation();
+    if (!memory.allocation || !allocation.hardware ||
+        !allocation.ring.RingAdvanceGpu(memory.copy, allocation.hardware->size))
+        return false;
+    allocation.SetHandle(memory.allocation);
     // Draws look up the memory of buffers every time.
     LH_D3DCONTEXT* context = resource.GetDevice().GetContext();
     if (!context || resource.IsBuffer())
-        return;
+        return true;
     for (D3DSUBRESOURCE& sibling : resource.GetSubresources())
         sibling.InvalidateClearMemory();
     context->GetTextureStages().RebindResource(resource);
     context->GetTargets().RebindResource(resource);
+    return true;
 }
 
 HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t flags) {

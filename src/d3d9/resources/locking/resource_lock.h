@@ -11,6 +11,7 @@ namespace D3d {
 class D3DRESOURCE;
 class D3DSUBRESOURCE;
 struct D3DALLOCATION;
+struct SRenamedMemory;
 
 // With D3DDDICB_LOCKFLAGS. Submits the batch if the lock must wait for it. Afterwards the
 // subresource's GetRows has an address; after a discard its allocation may be another.
@@ -22,8 +23,8 @@ void AbandonLocks(D3DRESOURCE& resource);
 // The part of a lock that neither submits nor binds: the GPU goes on with the memory it has.
 HRESULT MapAllocation(
     D3DRESOURCE& resource, D3DALLOCATION& allocation, uint32_t callbackFlags, bool mayWait);
-// The GPU takes over what a discard has handed out.
-void RenameAllocation(D3DSUBRESOURCE& subresource, D3DKMT_HANDLE handle);
+// The GPU takes over what a discard has handed out. False for what none can have.
+bool RenameAllocation(D3DSUBRESOURCE& subresource, const SRenamedMemory& memory);
 
 // Keeps a subresource mapped for as long as it lives. One in system memory is mapped anyway.
 class CScopedLock {

@@ -92,7 +92,7 @@ uint32_t CPrivateResourceManager::EnterResource(CResource& resource, EAccess acc
     ++tableSize_;
     batchSize_ = batchSize;
     resource.allocationIndex = index;
-    resource.SetLastUse(access, currentSequence_);
+    resource.SetLastUse(access, GetCurrentSequence());
     return index;
 }
 
@@ -121,12 +121,12 @@ void CPrivateResourceManager::ResetAllocationTable() {
 void CPrivateResourceManager::OnDraw() {
     for (CResource* resource : drawWritten_) {
         if (resource)
-            resource->SetLastUse(EAccess::Write, currentSequence_);
+            resource->SetLastUse(EAccess::Write, GetCurrentSequence());
     }
 }
 
 void CPrivateResourceManager::OnSubmit() {
-    const auto stamp = static_cast<uint32_t>(currentSequence_);
+    const auto stamp = static_cast<uint32_t>(GetCurrentSequence());
     for (const std::span<CResource*> resources :
         {std::span(submitStamped_), std::span(drawWritten_)}) {
         for (CResource* resource : resources) {
@@ -135,29 +135,30 @@ void CPrivateResourceManager::OnSubmit() {
         }
     }
     completionRecord_->submitStamp = stamp;
-    submittedSequence_ = currentSequence_;
+    submittedSequence_.store(GetCurrentSequence(), std::memory_order_relaxed);
     RetireCompleted();
 }
 
 // By distances, so that the order holds when the numbers wrap.
 bool CPrivateResourceManager::IsAtOrBefore(uint64_t sequence, uint64_t reference) const {
-    return sequence == reference || sequence - reference > currentSequence_ - reference;
+    return sequence == reference || sequence - reference > GetCurrentSequence() - reference;
 }
 
 bool CPrivateResourceManager::IsSubmitted(uint64_t sequence) const {
-    return !isDeferred_ && IsAtOrBefore(sequence, submittedSequence_);
+    return !isDeferred_ && IsAtOrBefore(sequence, GetSubmittedSequence());
 }
 
 bool CPrivateResourceManager::IsSequenceComplete(uint64_t sequence) {
     if (isDeferred_)
         return false;
-    if (IsAtOrBefore(sequence, completedSequence_))
+    if (IsAtOrBefore(sequence, completedSequence_.load(std::memory_order_acquire)))
         return true;
     auto& record = *reinterpret_cast<SCompletionRecord*>(completionRecord_->GetCpuPointer());
     if (ReadShared(record.marker) != SCompletionRecord::kMarker)
         return false;
-    completedSequence_ = ReadShared(record.completedSequence);
-    return IsAtOrBefore(sequence, completedSequence_);
+    const uint64_t completed = ReadShared(record.completedSequence);
+    completedSequence_.store(completed, std::memory_order_release);
+    return IsAtOrBefore(sequence, completed);
 }
 
 bool CPrivateResourceManager::IsSubmitted(const CResource* resource, EAccess access) const {
@@ -181,16 +182,18 @@ bool CPrivateResourceManager::WaitForSequence(uint64_t sequence) {
 }
 
 void CPrivateResourceManager::WriteCompletionSequence(uint8_t*& cursor, uint32_t flags) {
-    WriteSequence(cursor, flags, offsetof(SCompletionRecord, completedSequence), currentSequence_);
+    WriteSequence(
+        cursor, flags, offsetof(SCompletionRecord, completedSequence), GetCurrentSequence());
 }
 
 void CPrivateResourceManager::WriteEmissionSequenceFlush(uint8_t*& cursor, uint32_t flags) {
     WriteSequence(
-        cursor, flags, offsetof(SCompletionRecord, completedSequence), currentSequence_ - 1);
+        cursor, flags, offsetof(SCompletionRecord, completedSequence), GetCurrentSequence() - 1);
 }
 
 void CPrivateResourceManager::WriteSecondarySequence(uint8_t*& cursor, uint32_t flags) {
-    WriteSequence(cursor, flags, offsetof(SCompletionRecord, secondarySequence), currentSequence_);
+    WriteSequence(
+        cursor, flags, offsetof(SCompletionRecord, secondarySequence), GetCurrentSequence());
 }
 
 void CPrivateResourceManager::WriteSequence(
@@ -237,7 +240,7 @@ void CPrivateResourceManager::SetDrawWrittenResource(uint32_t index, CResource* 
 void CPrivateResourceManager::AddToRetireList(CResource* resource) {
     // An alias has no memory of its own, and the list needs one reference only.
     if (resource && !resource->IsAlias()) {
-        resource->SetLastUse(EAccess::Read, currentSequence_);
+        resource->SetLastUse(EAccess::Read, GetCurrentSequence());
         if (!resource->nextRetired)
             return PutRetired(*resource);
     }

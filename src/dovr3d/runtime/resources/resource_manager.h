@@ -5,6 +5,7 @@
 // A deferred context lists nothing, and none of its work is ever submitted or complete.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include "containers/dynamic_array.h"
@@ -47,7 +48,7 @@ public:
             table_.begin()[index].handle != resource.allocationHandle)
             return EnterResource(resource, access);
         table_.begin()[index].isWritten |= access == EAccess::Write;
-        resource.SetLastUse(access, currentSequence_);
+        resource.SetLastUse(access, GetCurrentSequence());
         return index;
     }
     // Whether commands of this batch may name the allocation.
@@ -55,13 +56,17 @@ public:
     bool FillAllocationList() const;
     void ResetAllocationTable();
 
-    // ---- Sequence numbers
+    // ---- Sequence numbers. Another thread may ask about them while work is recorded.
 
     // The number of the work that is being recorded.
-    uint64_t GetCurrentSequence() const { return currentSequence_; }
-    uint64_t GetSubmittedSequence() const { return submittedSequence_; }
+    uint64_t GetCurrentSequence() const { return currentSequence_.load(std::memory_order_relaxed); }
+    uint64_t GetSubmittedSequence() const {
+        return submittedSequence_.load(std::memory_order_relaxed);
+    }
     // After every draw and every submission.
-    void AdvanceSequence() { ++currentSequence_; }
+    void AdvanceSequence() {
+        currentSequence_.store(GetCurrentSequence() + 1, std::memory_order_relaxed);
+    }
     void OnDraw();
     void OnSubmit();
 
@@ -117,9 +122,9 @@ private:
 
     // Mapped for life.
     CPrivateResource* completionRecord_ = nullptr;
-    uint64_t currentSequence_ = 2;
-    uint64_t submittedSequence_ = 1;
-    uint64_t completedSequence_ = 0;
+    std::atomic<uint64_t> currentSequence_ = 2;
+    std::atomic<uint64_t> submittedSequence_ = 1;
+    std::atomic<uint64_t> completedSequence_ = 0;
 
     CResource* vertexBuffers_[kVertexBufferCount] = {};
     CResource* indexBuffer_ = nullptr;
