@@ -19,6 +19,8 @@ public:
     // Answers what it refused, each with command and place. It goes on behind a command that it
     // can't execute, but throws eu::CRefusal for a batch that it can't read.
     std::vector<std::string> Run(const SBatch& batch);
+    // The next batch begins with none; counters and registers stay.
+    void ForgetState() { state_ = CPipelineState(state_.Generation()); }
 
 private:
     void Execute(const SCommand& command, const CMemory& memory);

@@ -241,6 +241,8 @@ void CKernelMode::Run(const SQueuedBatch& queued) {
         return WriteCompletion(queued.batch);
     for (const auto& allocation : queued.memory)
         allocation->TakeFromAperture();
+    // Others may have drawn in between.
+    queued.context->gpu->ForgetState();
     std::vector<std::string> refusals;
     try {
         refusals = queued.context->gpu->Run(queued.batch);

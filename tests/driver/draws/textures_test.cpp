@@ -208,6 +208,9 @@ TEST_P(Textures, LeaveOutTheirKeyColourOnAnyStage) {
     device->SetRenderState(D3DRS_COLORKEYENABLE, TRUE);
     EXPECT_EQ(Draw(), 0u);
     EXPECT_EQ(Pixel(12, 5), kGreen);
+    // A blit that begins the batch knows nothing of the key.
+    device->Blt(Levels({kRed}), device->CreateRenderTarget(2, 2));
+    EXPECT_EQ(Draw(), 0u);
     device->SetTextureStageState(1, D3DTSS_DISABLETEXTURECOLORKEY, FALSE);
     EXPECT_EQ(Draw(), 0u);
     device->SetTextureStageState(1, D3DTSS_DISABLETEXTURECOLORKEY, TRUE);

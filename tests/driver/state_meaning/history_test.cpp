@@ -96,12 +96,12 @@ struct SVertex {
 class CScene {
 public:
     explicit CScene(sim::CAdapter& adapter) : kernel(adapter.Kernel()), device(adapter) {
-        for (UINT i = 0; i < 4; ++i) {
-            const UINT samples = i == 3 ? 4 : 0;
+        for (UINT i = 0; i < kSurfaceCount; ++i) {
+            const UINT samples = i == kSampled ? 4 : 0, side = i == kSmall ? 5 : kSide;
             targets_[i] = device.CreateRenderTarget(
-                kSide, kSide, i == 1 ? D3DDDIFMT_X8R8G8B8 : D3DDDIFMT_A8R8G8B8, samples);
+                side, side, i == kOpaque ? D3DDDIFMT_X8R8G8B8 : D3DDDIFMT_A8R8G8B8, samples);
             depths_[i] = device.CreateDepthStencil(
-                kSide, kSide, i == 1 ? D3DDDIFMT_D16 : D3DDDIFMT_S8D24, samples);
+                side, side, i == kOpaque ? D3DDDIFMT_D16 : D3DDDIFMT_S8D24, samples);
             device.SetDepthStencil(nullptr);
             device.SetRenderTarget(0, targets_[i]);
             device.SetDepthStencil(depths_[i]);
@@ -114,15 +114,22 @@ public:
         device.SetPixelShaderConstantF(0, {{0, 0, 0, 0}, {0.5f, 0.5f, 0.5f, 0.5f}});
     }
 
-    // Usual, without alpha, two of them, with several samples, without a depth buffer.
+    // Also those that do not fit together.
+    static constexpr UINT kTargetKinds = 13;
     void BindTargets(UINT kind) {
-        target_ = kind == 1 || kind == 3 ? kind : 0;
-        device.SetRenderTarget(1, nullptr);
-        device.SetRenderTarget(0, targets_[target_]);
-        device.SetRenderTarget(1, kind == 2 ? targets_[2] : nullptr);
-        device.SetDepthStencil(kind == 4 ? nullptr : depths_[target_]);
+        constexpr struct {
+            ESurface first, second, depth;
+        } kKinds[kTargetKinds] = {{kUsual, kNone, kUsual}, {kOpaque, kNone, kOpaque},
+            {kUsual, kOther, kUsual}, {kSampled, kNone, kSampled}, {kUsual, kNone, kNone},
+            {kUsual, kSmall, kUsual}, {kSmall, kUsual, kUsual}, {kSmall, kNone, kUsual},
+            {kUsual, kSampled, kUsual}, {kSampled, kOther, kSampled}, {kSampled, kNone, kUsual},
+            {kUsual, kNone, kSampled}, {kSmall, kSampled, kSmall}};
+        const auto& [first, second, depth] = kKinds[kind];
+        device.SetRenderTarget(0, targets_[first]);
         SetViewport(viewport_);
         device.SetScissorRect({1, 2, 7, 6});
+        device.SetRenderTarget(1, targets_[second]);
+        device.SetDepthStencil(depths_[depth]);
     }
     void SetViewport(UINT kind) {
         viewport_ = kind;
@@ -241,10 +248,12 @@ public:
     }
 
     std::vector<sim::SImage> GetPictures() {
-        std::vector pictures = {
-            device.ReadPixels(targets_[target_]), device.ReadPixels(targets_[2])};
-        if (target_ != 3)
-            pictures.push_back(device.ReadPixels(depths_[target_]));
+        std::vector<sim::SImage> pictures;
+        for (UINT i = 0; i < kSurfaceCount; ++i) {
+            pictures.push_back(device.ReadPixels(targets_[i]));
+            if (i != kSampled)
+                pictures.push_back(device.ReadPixels(depths_[i]));
+        }
         return pictures;
     }
 
@@ -255,6 +264,10 @@ public:
     UINT layout = 0;
 
 private:
+    // What each of the targets and depth buffers is like; the last stands for none.
+    enum ESurface : UINT { kUsual, kOpaque, kOther, kSampled, kSmall, kNone };
+    static constexpr UINT kSurfaceCount = kNone;
+
     // All elements, the later ones from a second stream, or only some.
     void Declare(bool isTransformed) {
         HANDLE& declaration = declarations_[layout * 2 + isTransformed];
@@ -299,11 +312,11 @@ private:
         return texture;
     }
 
-    std::array<sim::SResource*, 4> targets_{}, depths_{};
+    std::array<sim::SResource*, kSurfaceCount + 1> targets_{}, depths_{};
     std::map<UINT, sim::SResource*> textures_, buffers_, indices_;
     std::map<UINT, HANDLE> vertexShaders_, pixelShaders_, declarations_;
     std::map<UINT, UINT> boundTextures_;
-    UINT target_ = 0, viewport_ = 0, vertexShader_ = 0, pixelShader_ = 0;
+    UINT viewport_ = 0, vertexShader_ = 0, pixelShader_ = 0;
 };
 
 // Something that a step can do in several ways. A state begins as way 0 leaves it.
@@ -378,7 +391,7 @@ void AddStage(std::vector<SChoice>& choices, UINT stage) {
 }
 
 std::vector<SChoice> MakeChoices() {
-    std::vector<SChoice> choices = {{"targets", 5, &CScene::BindTargets, 4},
+    std::vector<SChoice> choices = {{"targets", CScene::kTargetKinds, &CScene::BindTargets, 4},
         {"viewport", 4, &CScene::SetViewport}, {"vertex shader", 5, &CScene::BindVertexShader, 6},
         {"pixel shader", 6, &CScene::BindPixelShader, 8},
         {"primitive", 6, [](CScene& scene, UINT way) { scene.primitive = way; }, 2},
@@ -444,8 +457,19 @@ protected:
     std::vector<sim::SImage> Draw(const CSteps& steps) {
         sim::CAdapter adapter(kernel);
         CScene scene(adapter);
-        for (const auto [choice, way] : steps)
+        std::map<size_t, UINT> states;
+        const auto repeatStates = [&] {
+            for (const auto& [choice, way] : states)
+                choices_[choice].take(scene, way);
+        };
+        for (const auto [choice, way] : steps) {
+            if (choices_[choice].isState && repeatsStates_)
+                states[choice] = way;
+            else
+                repeatStates();
             choices_[choice].take(scene, way);
+        }
+        repeatStates();
         scene.Draw(true);
         return scene.GetPictures();
     }
@@ -480,6 +504,9 @@ protected:
         return text;
     }
 
+    // As a program that sets everything before each draw.
+    bool repeatsStates_ = false;
+
 private:
     const std::vector<SChoice> choices_ = MakeChoices();
 };
@@ -490,6 +517,7 @@ TEST_P(History, LeavesNoTraceInThePicture) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         std::mt19937 random(seed * 16 + GetParam());
         kernel.execution = seed % 2 ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
+        repeatsStates_ = seed % 3 == 0;
         // Padded vertices, centroids, constants in buffers, the shadow filter, clipping by shader,
         // comparisons in the kernel, kernels for samplers without levels.
         for (const auto [word, bit] : {std::array{26, 14}, {26, 16}, {26, 22}, {26, 23}, {26, 31},

@@ -8,6 +8,8 @@ namespace {
 
 class Faults : public SampleTest {
 protected:
+    static constexpr uint32_t kForGood = 1 << 30;
+
     // Something has been set to fail; `stop` ends that. Answers whether it came to the failure.
     bool LiveThrough(auto stop) {
         std::optional<sim::CAdapter> adapter;
@@ -50,6 +52,33 @@ TEST_P(Faults, EachCallbackFailsInTurn) {
             break;
     } while (!HasFailure());
     EXPECT_GT(number, 100u);
+}
+
+TEST_P(Faults, OneCallbackFailsFromSomeCallOn) {
+    for (const auto kind : {sim::ECallback::Allocate, sim::ECallback::Lock, sim::ECallback::Render,
+             sim::ECallback::CreateContext, sim::ECallback::Escape}) {
+        uint32_t number = 1;
+        for (bool hasFailed = true; hasFailed && !HasFailure(); number += 1 + number / 8) {
+            SCOPED_TRACE(testing::Message() << "callback " << int(kind) << " from call " << number);
+            kernel.FailCallback(number, kind, E_OUTOFMEMORY, kForGood);
+            hasFailed = LiveThrough([&] { return kernel.StopFailingCallbacks(); });
+        }
+        EXPECT_GT(number, 1u);
+    }
+}
+
+TEST_P(Faults, AProgramThatHasAllItNeedsGoesOnWithoutNewMemory) {
+    sim::CAdapter adapter(kernel);
+    sim::CDevice device(adapter);
+    CSampleProgram program(device);
+    for (uint32_t frame = 0; frame < 50 && !HasFailure(); ++frame) {
+        SCOPED_TRACE(frame);
+        if (frame == 3)
+            kernel.FailCallback(1, sim::ECallback::Allocate, E_OUTOFMEMORY, kForGood);
+        program.Draw(0);
+        EXPECT_EQ(program.Show(), expected);
+    }
+    EXPECT_TRUE(kernel.StopFailingCallbacks());
 }
 
 // The device's own come first and are all tried; of the compiler's thousands each seed takes

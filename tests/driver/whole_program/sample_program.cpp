@@ -100,7 +100,7 @@ void PrintTo(const SFrame& frame, std::ostream* out) {
 }
 
 CSampleProgram::CSampleProgram(sim::CDevice& device)
-    : device_(device), backBuffer_(device.CreateRenderTarget(kWidth, kHeight)),
+    : device_(device), backBuffer_(device.CreateRenderTarget(kWidth, kHeight, D3DDDIFMT_X8R8G8B8)),
       depth_(device.CreateDepthStencil(kWidth, kHeight)),
       samples_(device.CreateRenderTarget(kTile, kTile, D3DDDIFMT_A8R8G8B8, 4)),
       sampleDepth_(device.CreateDepthStencil(kTile, kTile, D3DDDIFMT_D16, 4)),
@@ -258,5 +258,9 @@ void CSampleProgram::Draw(UINT frame) {
 
 SFrame CSampleProgram::Show() {
     const UINT visiblePixels = device_.QueryResult<UINT>(query_);
-    return {device_.Present(backBuffer_), visiblePixels};
+    SFrame frame = {device_.Present(backBuffer_), visiblePixels};
+    // The byte beside the colours may be anything.
+    for (D3DCOLOR& pixel : frame.picture.pixels)
+        pixel |= 0xFF000000;
+    return frame;
 }

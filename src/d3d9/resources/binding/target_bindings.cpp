@@ -2,13 +2,16 @@
 
 #include <algorithm>
 
+#include "d3d9/device/adapter/adapter.h"
 #include "d3d9/device/context/device_context.h"
+#include "d3d9/device/device.h"
 #include "d3d9/resources/binding/gpu_usage.h"
 #include "d3d9/resources/overlay_surface_sync.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/state/render/render_state.h"
 #include "dovr3d/runtime/resources/resource.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
+#include "dovr3d/runtime/state/processor/view_queries.h"
 #include "services/adapter_flag.h"
 
 namespace D3d {
@@ -18,6 +21,18 @@ namespace {
 bool CanBeDrawnInto(const D3DSUBRESOURCE* target) {
     return !target ||
            (!target->GetResource().IsInSystemMemory() && !target->GetResource().IsBuffer());
+}
+
+// Pixels cannot be written into compressed blocks: such a target keeps nothing either.
+bool KeepsPixels(const D3DSUBRESOURCE& target) {
+    return CanBeDrawnInto(&target) && !target.GetResource().IsNullTarget() &&
+           !target.GetFormat().IsBlockCompressed();
+}
+
+bool MayWriteSrgb(const LH_D3DCONTEXT& context, const D3DSUBRESOURCE& target) {
+    const FORMATOP* format =
+        context.GetDevice().GetAdapter().GetFormats().Find(target.GetFormat().format);
+    return format && format->Operations & FORMATOP_SRGBWRITE;
 }
 
 // With any other depth view the hardware draws nothing.
@@ -56,40 +71,53 @@ void CTargetBindings::Bind(D3DSUBRESOURCE* target, uint32_t slot) {
 
     if (target && CanBeDrawnInto(target)) {
         AcquireOverlaySurface(*target);
-        // One that keeps nothing has no size that could bound the others.
-        if (slot == 0 || !target->GetResource().IsNullTarget())
+        if (slot == 0)
             SetDrawingArea(*target);
     }
-    BindRenderTargetView(slot);
-    UpdateDepth();
+    FindRenderTargetView(slot);
+    BindViews();
 }
 
 void CTargetBindings::SetDrawingArea(const D3DSUBRESOURCE& target) {
-    width_ = target.GetWidth();
-    height_ = target.GetHeight();
     const auto [x, y] = GetDrawingOrigin(context_, target);
     Dovr3D::CPublicStateProcessor& processor = context_.GetStateProcessor();
-    processor.SetDrawingRectangle(x, x + width_ - 1, y, y + height_ - 1);
+    processor.SetDrawingRectangle(x, x + target.GetWidth() - 1, y, y + target.GetHeight() - 1);
     processor.SetDrawingRectangleOrigin(x, y);
 }
 
 void CTargetBindings::RebindFirstTargetView() {
-    BindRenderTargetView(0);
+    FindRenderTargetView(0);
+    BindViews();
 }
 
-void CTargetBindings::BindRenderTargetView(uint32_t slot) {
+void CTargetBindings::FindRenderTargetView(uint32_t slot) {
     auto& [target, view] = targets_[slot];
     CRenderState& renderState = context_.GetRenderState();
     view = nullptr;
-    // Pixels cannot be written into compressed blocks: such a target keeps nothing either.
-    if (target && CanBeDrawnInto(target) && !target->GetResource().IsNullTarget() &&
-        !target->GetFormat().IsBlockCompressed()) {
-        const bool isSrgb = slot == 0 && renderState.Get(D3DRS_SRGBWRITEENABLE);
+    if (target && KeepsPixels(*target)) {
+        const bool isSrgb =
+            slot == 0 && renderState.Get(D3DRS_SRGBWRITEENABLE) && MayWriteSrgb(context_, *target);
         view = isSrgb ? target->GetGammaView() : target->GetSamplingView();
     }
     if (slot == 0 && target)
         renderState.SetTargetWithoutAlpha(target->GetFormat().format == D3DDDIFMT_X8R8G8B8);
-    context_.GetStateProcessor().SetRenderTarget(view, slot);
+}
+
+// The hardware takes the number of samples from one surface and would write beyond the end of any
+// other that has fewer.
+void CTargetBindings::BindViews() {
+    uint32_t sampleCount = 0;
+    const auto fits = [&](const D3DSUBRESOURCE& surface) {
+        const uint32_t own = Dovr3D::GetSamplesOf(*surface.GetDovr3DResource());
+        sampleCount = sampleCount ? sampleCount : own;
+        return own == sampleCount;
+    };
+    for (uint32_t slot = 0; slot < kMaxTargetCount; ++slot) {
+        const auto [target, view] = targets_[slot];
+        context_.GetStateProcessor().SetRenderTarget(view && fits(*target) ? view : nullptr, slot);
+    }
+    const bool hasDepth = depthStencil_ && AreRenderTargetsCompatible() && fits(*depthStencil_);
+    UpdateDepth(hasDepth ? depthStencil_ : nullptr);
 }
 
 bool CTargetBindings::BindDepthStencil(D3DRESOURCE* resource) {
@@ -105,11 +133,10 @@ void CTargetBindings::SetDepthStencil(D3DSUBRESOURCE* depth) {
     if (depthStencil_ != depth)
         context_.GetGpuUsage().FlushTargetMarks();
     depthStencil_ = depth;
-    UpdateDepth();
+    BindViews();
 }
 
-void CTargetBindings::UpdateDepth() {
-    D3DSUBRESOURCE* depth = AreRenderTargetsCompatible() ? depthStencil_ : nullptr;
+void CTargetBindings::UpdateDepth(D3DSUBRESOURCE* depth) {
     D3DSUBRESOURCE* viewed = depth;
     if (!depth && targets_[0].view && HasTilesOfDepth(*targets_[0].subresource) &&
         context_.GetAdapterFlags().IsSet(EAdapterFlag::AlwaysBindDepthView))
@@ -167,10 +194,11 @@ void CTargetBindings::UnbindResource(const D3DRESOURCE& resource) {
 void CTargetBindings::RebindResource(const D3DRESOURCE& resource) {
     for (uint32_t slot = 0; slot < kMaxTargetCount; ++slot) {
         if (BelongsTo(targets_[slot].subresource, resource))
-            BindRenderTargetView(slot);
+            FindRenderTargetView(slot);
     }
     if (BelongsTo(depthViewed_, resource))
         BindDepthView(depthViewed_);
+    BindViews();
 }
 
 } // namespace D3d

@@ -18,7 +18,9 @@ class LH_D3DCONTEXT;
 POINT GetDrawingOrigin(const LH_D3DCONTEXT& context, const D3DSUBRESOURCE& target);
 
 // Hands their views to the state processor, and keeps depth and stencil off while there is nothing
-// to test against. It holds no reference to a resource: destruction unbinds.
+// to test against. What is drawn together has as many samples as the first target that keeps any;
+// a surface with another number is as good as not bound. It holds no reference to a resource:
+// destruction unbinds.
 class CTargetBindings final : public Ktl::CObject<CAllocator> {
 public:
     static constexpr uint32_t kMaxTargetCount = 4;
@@ -38,7 +40,7 @@ public:
         return slot < kMaxTargetCount ? targets_[slot].subresource : nullptr;
     }
     D3DSUBRESOURCE* GetDepthStencil() const { return depthStencil_; }
-    // As they are bound at the state processor. A target that keeps nothing has none.
+    // A target that keeps nothing has none.
     Dovr3D::CSurfaceState* GetRenderTargetView(uint32_t slot) const {
         return slot < kMaxTargetCount ? targets_[slot].view : nullptr;
     }
@@ -49,9 +51,6 @@ public:
     bool AreRenderTargetsCompatible() const;
     // Whether there is a depth buffer for the depth and stencil states to act on.
     bool IsDepthEnabled() const { return isDepthEnabled_; }
-    // Of the target that was bound last.
-    uint32_t GetTargetWidth() const { return width_; }
-    uint32_t GetTargetHeight() const { return height_; }
 
     // The resource is about to go.
     void UnbindResource(const D3DRESOURCE& resource);
@@ -65,17 +64,17 @@ private:
     };
 
     void Bind(D3DSUBRESOURCE* subresource, uint32_t slot);
-    void BindRenderTargetView(uint32_t slot);
     void SetDrawingArea(const D3DSUBRESOURCE& target);
+    void FindRenderTargetView(uint32_t slot);
     void SetDepthStencil(D3DSUBRESOURCE* depth);
-    void UpdateDepth();
+    // Which of the surfaces are drawn into follows from all of them.
+    void BindViews();
+    void UpdateDepth(D3DSUBRESOURCE* depth);
     void BindDepthView(D3DSUBRESOURCE* subresource);
     void EnableDepth(bool isEnabled);
 
     LH_D3DCONTEXT& context_;
     STarget targets_[kMaxTargetCount];
-    uint32_t width_ = 0;
-    uint32_t height_ = 0;
 
     D3DSUBRESOURCE* depthStencil_ = nullptr;
     // What the depth view shows: the depth buffer, or a target where the hardware insists on a

@@ -18,13 +18,8 @@ LONG Saturate(uint64_t coordinate) {
     return LONG(std::min<uint64_t>(coordinate, std::numeric_limits<LONG>::max()));
 }
 
-bool HasCubeTarget(const CTargetBindings& targets) {
-    for (uint32_t slot = 0; slot < targets.kMaxTargetCount; ++slot) {
-        const D3DSUBRESOURCE* target = targets.GetRenderTarget(slot);
-        if (target && target->GetResource().GetKind() == EResourceKind::Cube)
-            return true;
-    }
-    return false;
+bool IsCube(const D3DSUBRESOURCE* target) {
+    return target && target->GetResource().GetKind() == EResourceKind::Cube;
 }
 
 } // namespace
@@ -50,7 +45,7 @@ void CViewport::ViewportInfo(const D3DDDIARG_VIEWPORTINFO& viewport) {
     SendViewport();
     // A cube's face may lie anywhere in its surface; binding it has set the drawing rectangle.
     const RECT area = GetRectangle();
-    if (!IsEmpty(area) && !HasCubeTarget(context_.GetTargets())) {
+    if (!IsEmpty(area) && !IsCube(context_.GetTargets().GetRenderTarget(0))) {
         context_.GetStateProcessor().SetDrawingRectangle(
             area.left, area.right - 1, area.top, area.bottom - 1);
     }

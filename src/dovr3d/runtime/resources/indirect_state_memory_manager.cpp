@@ -182,7 +182,14 @@ uint32_t CIndirectStateMemoryManager::RenewPool(EStatePool poolName, uint64_t ne
         const uint64_t step = neededSize + Ktl::GetPadding(neededSize, pool.growthStep);
         const auto grownSize =
             static_cast<uint32_t>(std::min<uint64_t>(size + step, pool.maximumSize));
-        result = grownSize == size || IsLost(pool) ? DiscardHeap(pool) : GrowHeap(pool, grownSize);
+        bool startsAfresh = grownSize == size || IsLost(pool);
+        if (!startsAfresh) {
+            result = GrowHeap(pool, grownSize);
+            // A heap that cannot grow is used as it is, which costs no more memory.
+            startsAfresh = !Succeeded(result) && neededSize <= size;
+        }
+        if (startsAfresh)
+            result = DiscardHeap(pool);
         if (!Succeeded(result))
             return result | kHeapFull;
         pool.allocator.Reset();

@@ -212,7 +212,9 @@ void CVorn6PrivateStateProcessor::BuildBlendState() {
         if (const CSurfaceState* view = record.renderTargets[target]) {
             if (GetHardwareTargetFormat(view->format) != GetHardwareFormat(view->format))
                 AssumeOpaqueTarget(state);
-            if (adapter_.IsSet(EAdapterFlag::BlockAbsentChannels))
+            // In another mode the channels of a draw are not those of the format.
+            if (record.drawMode == EDrawMode::Ordinary &&
+                adapter_.IsSet(EAdapterFlag::BlockAbsentChannels))
                 BlockAbsentChannels(state, view->format);
         }
     }

@@ -44,10 +44,11 @@ void CVorn6PrivateStateProcessor::DropUnchangedDirtyBlocks() {
     SStateRecord& record = *record_;
     if (!record.HasDirtyBlocks())
         return;
-    (record.dirty & record.activeBlocks & blocks_.GetComparable()).ForEach([&](EBlock block) {
-        if (blocks_.AreEqual(block, record.image, lastSent_))
-            record.dirty.Remove(block);
-    });
+    (record.dirty & record.activeBlocks & blocks_.GetComparable() & sentInBatch_)
+        .ForEach([&](EBlock block) {
+            if (blocks_.AreEqual(block, record.image, lastSent_))
+                record.dirty.Remove(block);
+        });
     if ((record.dirty & record.activeBlocks).HasAny(kUnpipelined) &&
         adapter_.IsSet(EAdapterFlag::StallOnUnpipelinedState))
         RequestStall();
@@ -82,8 +83,8 @@ CStateWriter::SEmission CVorn6PrivateStateProcessor::GetEmission(bool isFull) {
     uint64_t vertexBuffers = 0;
     if (due.Has(EBlock::VertexBuffers))
         vertexBuffers = isFull ? kAllVertexBuffers : record.dirtyVertexBuffers;
-    return {
-        record.image, lastSent_, blocks_, due, vertexBuffers, isFull, context_.UsesRelocations()};
+    return {record.image, lastSent_, sentInBatch_, blocks_, due, vertexBuffers, isFull,
+        context_.UsesRelocations()};
 }
 
 uint32_t CVorn6PrivateStateProcessor::Measure(bool isFull) {
@@ -97,6 +98,8 @@ bool CVorn6PrivateStateProcessor::Emit(uint8_t*& cursor, bool isFull) {
     if (!cursor)
         return false;
     SStateRecord& record = *record_;
+    if (isFull)
+        sentInBatch_.Clear();
     const CStateWriter::SEmission emission = GetEmission(isFull);
     CStateWriter writer(emission, cursor);
     DescribeState(writer);

@@ -33,22 +33,12 @@ void CStateWriter::Block(EBlock block) {
 }
 
 void CStateWriter::Remember(EBlock block) {
-    const CBlockTable::SPlace& place = emission_.table[block];
-    if (cursor_)
-        std::memcpy(reinterpret_cast<uint8_t*>(&emission_.lastSent) + place.offset,
-            BytesOf(emission_.image) + place.offset, place.bytes);
-}
-
-// No command is all zero.
-void CStateWriter::Forget(const CBlockSet& blocks) {
     if (!cursor_)
         return;
-    blocks.ForEach([this](EBlock block) {
-        const CBlockTable::SPlace& place = emission_.table[block];
-        std::memset(reinterpret_cast<uint8_t*>(&emission_.lastSent) + place.offset, 0, place.bytes);
-    });
-    if (blocks.Has(EBlock::VertexBuffers))
-        emission_.lastSent.vertexBuffers.fill({});
+    const CBlockTable::SPlace& place = emission_.table[block];
+    std::memcpy(reinterpret_cast<uint8_t*>(&emission_.lastSent) + place.offset,
+        BytesOf(emission_.image) + place.offset, place.bytes);
+    emission_.sentInBatch.Add(block);
 }
 
 void CStateWriter::SamplerTables() {
@@ -73,6 +63,8 @@ void CStateWriter::VertexBuffers() {
             }
         });
     };
+    if (cursor_)
+        emission_.sentInBatch.Add(EBlock::VertexBuffers);
     if (emission_.withRecords)
         send(V6HDL::VertexRecordsHeader(count), &SVertexBufferBlock::record);
     send(V6HDL::BindVertexBuffersHeader(count), &SVertexBufferBlock::command);

@@ -1,5 +1,6 @@
 // Walks one description of an emission, either to count its bytes or to write them, so that the two
-// cannot differ. What it copies from the image it also copies into the image of what was last sent.
+// cannot differ. What it copies from the image it also copies into the image of what was last sent,
+// and notes as sent in this batch.
 #pragma once
 
 #include <array>
@@ -49,6 +50,7 @@ public:
     struct SEmission {
         const SHardwareStateImage& image;
         SHardwareStateImage& lastSent;
+        CBlockSet& sentInBatch;
         const CBlockTable& table;
         // In a full emission all active blocks, else the dirty ones.
         CBlockSet due;
@@ -81,8 +83,6 @@ public:
     void Block(EBlock block);
     // The block has gone out as part of a Command.
     void Remember(EBlock block);
-    // None of them counts as sent any more.
-    void Forget(const CBlockSet& blocks);
     // These three as far as they are due.
     void SamplerTables();
     void VertexBuffers();

@@ -157,7 +157,7 @@ uint32_t CVorn6PrivateStateProcessor::BuildVertexBuffers() {
             block.command.Set(V6HDL::VertexBuffer::kRefetch, std::exchange(refetches, false));
         }
         record.dirtyVertexBuffers &= ~(uint64_t{1} << slot);
-        if (block != lastSent_.vertexBuffers[slot])
+        if (!sentInBatch_.Has(EBlock::VertexBuffers) || block != lastSent_.vertexBuffers[slot])
             record.Edit(EBlock::VertexBuffers, record.dirtyVertexBuffers) |= uint64_t{1} << slot;
     }
     record.changedVertexBuffers = 0;

@@ -116,9 +116,11 @@ void CVorn6PrivateStateProcessor::BuildDrawingRectangle() {
     SStateRecord& record = *record_;
     SPixelBounds bounds = record.drawingRectangle;
 
-    // Generation 6 does not stop at the edge of a surface by itself.
+    // Where the target has no pixels, the depth buffer stays as it is. Generation 6 does not even
+    // stop at the edge of a single surface by itself.
     const CSurfaceState* target = GetFirstWrittenTarget();
-    if (const CSurfaceState* view = target ? target : record.depthView; view && isVorn6_) {
+    const CSurfaceState* view = target ? target : record.depthView;
+    if (view && (isVorn6_ || (target && record.depthView))) {
         SExtent extent = GetLevelExtent(*view);
         extent.width = std::max(extent.width / GetPixelsPerTexel(record.drawMode), 1u);
         bounds = Intersect(bounds, {0, extent.width - 1, 0, extent.height - 1});

@@ -253,6 +253,8 @@ protected:
     CBlockTable blocks_;
     // What the GPU has: only the emission writes it.
     SHardwareStateImage lastSent_;
+    // The batch may have begun with another record, to which some blocks mean nothing.
+    CBlockSet sentInBatch_;
 
 private:
     uint32_t RunValidation();

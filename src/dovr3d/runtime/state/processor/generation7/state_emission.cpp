@@ -206,10 +206,6 @@ void CVorn7StateProcessor::DescribeClosing(CStateWriter& writer) {
 }
 
 void CVorn7StateProcessor::DescribeComputeState(CStateWriter& writer) {
-    // What earlier batches have drawn with names entries of their allocation lists, not of this
-    // one.
-    if (writer.IsFull())
-        writer.Forget(Vorn7Blocks::kRender);
     DescribeOpening(writer, false);
     writer.Blocks(EBlock::HeapBases);
     // The compute-group processor ends each of its dispatches with this flush.
