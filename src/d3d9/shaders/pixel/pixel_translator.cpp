@@ -104,9 +104,10 @@ void CPixelTranslator::TranslateDeclaration() {
     } else {
         const EShaderUsage usage =
             instruction_.IsTransformedPosition() ? EShaderUsage::Unknown : instruction_.GetUsage();
-        // Several declarations may share a register.
+        // Several declarations may share a register. The shade mode decides how colours are
+        // interpolated.
         inputs_[reg] = {{true, usage, instruction_.GetUsageIndex()},
-            inputs_[reg].mask | parameter.mask, isCentroid || IsColor(usage)};
+            inputs_[reg].mask | parameter.mask, isCentroid && !IsColor(usage)};
     }
 }
 
