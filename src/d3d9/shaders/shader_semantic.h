@@ -13,6 +13,8 @@ struct SShaderSemantic {
     bool isUsed = false;
     Dovr3D::EShaderUsage usage = Dovr3D::EShaderUsage::Unknown;
     uint32_t usageIndex = 0;
+
+    bool operator==(const SShaderSemantic&) const = default;
 };
 
 // Below model 3 every vertex shader writes and every pixel shader reads these registers.

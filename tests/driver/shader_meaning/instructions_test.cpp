@@ -341,6 +341,22 @@ TEST_P(Instructions, OfTheOldPixelShadersReadTextures) {
     ExpectMeaning("ps_1_4; texld r0, t0");
 }
 
+TEST_P(Instructions, FillOneBranchWithAsManyAsTheAdapterOffers) {
+    const D3DCAPS9 caps = adapter->Caps();
+    constexpr uint32_t kAround = 8; // slots of the instructions outside, and of the branch itself
+    const auto expect = [&](std::string text, uint32_t slots, const std::string& output) {
+        text += "def c0, 0.5, 0.5, 0.25, 0.25; mov r0, v1; mov r1, v2; if_lt r0.x, r1.y;";
+        for (uint32_t i = kAround; i < slots; ++i)
+            text += "mad r0, r0, c0, r1;";
+        ExpectMeaning(text + "endif; mov " + output + ", r0");
+    };
+    expect("ps_3_0; dcl_texcoord0 v1; dcl_texcoord1 v2;", caps.MaxPixelShader30InstructionSlots,
+        "oC0");
+    expect("vs_3_0; dcl_position v0; dcl_texcoord0 v1; dcl_texcoord1 v2; dcl_position o0;"
+           "dcl_texcoord0 o1; mov o0, v0;",
+        caps.MaxVertexShader30InstructionSlots, "o1");
+}
+
 // The other assembler was not written from our reading of the format.
 TEST(InstructionTokens, AreThoseOfAnotherAssembler) {
     int compared = 0;

@@ -81,7 +81,7 @@ std::vector<SInstruction> DeclarationsOf(const SProgram& program, uint32_t type)
 }
 
 // A vertex shader that hands attribute n to input n of the pixel shader, from other registers.
-std::string WriteFeeder(const SProgram& program) {
+std::string WriteFeeder(const SProgram& program, bool packs) {
     std::string declarations = "dcl_position v15;", moves;
     for (uint32_t i = 0; i < kAttributes; ++i) {
         declarations += "dcl_texcoord" + to_string(i) + " v" + to_string(i) + ";";
@@ -91,10 +91,11 @@ std::string WriteFeeder(const SProgram& program) {
     if (program.version < 0x300)
         return "vs_2_0;" + declarations + moves + "mov oPos, v15";
     moves.clear();
+    uint32_t count = 0;
     for (const SInstruction& input : DeclarationsOf(program, D3DSPR_INPUT)) {
         const uint32_t number = input.destination.number;
         const std::string output =
-            " o" + to_string(kAttributes - number) + MaskOf(input.destination);
+            " o" + to_string(packs ? kAttributes - number : ++count) + MaskOf(input.destination);
         declarations += MnemonicOf(input) + output + ";";
         moves += "mov" + output + ", v" + to_string(number) + ";";
     }
@@ -107,12 +108,15 @@ struct SOutput {
     std::string declaration, input;
 };
 
-std::vector<SOutput> OutputsOf(const SProgram& program, const SLane& lane) {
+std::vector<SOutput> OutputsOf(const SProgram& program, const SLane& lane, bool packs) {
     std::vector<SOutput> outputs;
     for (const SInstruction& output : DeclarationsOf(program, D3DSPR_OUTPUT)) {
+        const auto first = std::ranges::find(outputs, output.destination.number,
+            [](const SOutput& other) { return other.name.number; });
+        const size_t input = packs ? first - outputs.begin() : outputs.size();
         if (UsageOf(output) != D3DDECLUSAGE_POSITION || UsageIndexOf(output))
             outputs.push_back(
-                {output.destination, MnemonicOf(output), "v" + to_string(outputs.size() % 4)});
+                {output.destination, MnemonicOf(output), "v" + to_string(input % kAttributes)});
     }
     for (const auto& [name, value] : lane.registers) {
         if (program.version == 0x300 ||
@@ -282,7 +286,7 @@ void MeaningTest::TryVertexShader(const std::vector<uint32_t>& tokens) {
 
     UseShader(tokens);
     device->SetVertexFormat(elements);
-    const std::vector<SOutput> all = OutputsOf(program, lanes[0]);
+    const std::vector<SOutput> all = OutputsOf(program, lanes[0], packsBothEnds);
     for (size_t first = 0; first < all.size(); first += targets_.size()) {
         const auto outputs =
             std::span(all).subspan(first, std::min(all.size() - first, targets_.size()));
@@ -340,7 +344,7 @@ void MeaningTest::TryPixelShader(const std::vector<uint32_t>& tokens) {
     uint32_t targetCount = 1;
     while (lanes[0].registers.contains({D3DSPR_COLOROUT, targetCount}))
         ++targetCount;
-    UseShader(Assemble(WriteFeeder(program)));
+    UseShader(Assemble(WriteFeeder(program, packsBothEnds)));
     UseShader(tokens);
     device->SetVertexFormat(elements);
     ClearTargets(targetCount);

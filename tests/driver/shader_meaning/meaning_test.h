@@ -34,6 +34,9 @@ protected:
     // Floats lie from -2 to 2. Even booleans are true. Samplers take turns: flat without levels,
     // flat, cube, volume.
     shader_model::SState state;
+    // Several semantics may share a register. Whether the shader at the other end puts them
+    // together as well.
+    bool packsBothEnds = true;
 
 private:
     using Lanes = std::vector<shader_model::SLane>;

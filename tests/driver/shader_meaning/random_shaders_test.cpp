@@ -21,6 +21,7 @@ protected:
             if (std::getenv("TESK_SEEDS"))
                 std::cerr << "seed " << seed << "\r"; // for when the driver crashes
             const Lines lines = WriteRandomShader(models[seed % models.size()], seed);
+            packsBothEnds = seed % 2;
             const SOutcome outcome = Try(Join(lines));
             values += outcome.values;
             sharpValues += outcome.sharpValues;

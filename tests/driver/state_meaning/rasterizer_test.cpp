@@ -93,6 +93,22 @@ TEST_P(Rasterizer, ShadesFlatFromTheVertexThatEachTypeNames) {
         std::pair(0x1010u, 0x4040u));
 }
 
+TEST_P(Rasterizer, ShadesFlatBetweenShadersOfModel3Too) {
+    Set({{D3DRS_SHADEMODE, D3DSHADE_FLAT}});
+    UseVertexShader("vs_3_0\n dcl_position v0\n dcl_color v1\n dcl_position o0\n dcl_color o1\n"
+                    "mov o0, v0\n mov o1, v1");
+    UsePixelShader("ps_3_0\n dcl_color v0\n mov oC0, v0");
+    device->SetVertexFormat(
+        {{D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_POSITION}, {D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_COLOR}});
+    const struct {
+        float x, y;
+        D3DCOLOR colour;
+    } corners[] = {{-1, -1, 0x10}, {-1, 1, 0x20}, {1, -1, 0x30}, {1, 1, 0x40}};
+    device->DrawPrimitiveUP(D3DPT_TRIANGLESTRIP, 2, corners);
+    EXPECT_EQ(Pixel(2, 12), 0x10u);
+    EXPECT_EQ(Pixel(12, 2), 0x20u);
+}
+
 TEST_P(Rasterizer, SpreadsATextureOverASprite) {
     device->SetTexture(0, Texture(2, 2, {1, 2, 3, 4}));
     device->SetRenderStateF(D3DRS_POINTSIZE, 4);

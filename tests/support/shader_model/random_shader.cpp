@@ -331,6 +331,17 @@ private:
 
     // --- The frame
 
+    // Two semantics may share the register.
+    void DeclareSemantics(uint32_t number, const std::string& name) {
+        const std::string usage = "dcl_texcoord" + to_string(number) + " " + name;
+        if (!isThird_ || !OneIn(4))
+            return Add({usage});
+        const bool isSplitInHalves = OneIn(2);
+        Add({usage, isSplitInHalves ? ".xy" : ".xyz"});
+        Add({"dcl_", OneOf({"texcoord", "color", "tangent"}), to_string(number + 8), " ", name,
+            isSplitInHalves ? ".zw" : ".w"});
+    }
+
     void WriteDeclarations() {
         const auto value = [&] {
             return OneOf({", 0", ", 1", ", -1", ", 0.5", ", 2", ", -0.375", ", 1.25"});
@@ -346,8 +357,14 @@ private:
         }
         if (!isPixel_)
             Add({"dcl_position v0"});
-        for (uint32_t i = 0; i < kInputs; ++i)
-            Add({isPixel_ && !isThird_ ? "dcl" : "dcl_texcoord" + to_string(i), " ", Input(i)});
+        for (uint32_t i = 0; i < kInputs; ++i) {
+            if (!isPixel_)
+                Add({"dcl_texcoord", to_string(i), " ", Input(i)});
+            else if (isThird_)
+                DeclareSemantics(i, Input(i));
+            else
+                Add({"dcl ", Input(i)});
+        }
         if (isPixel_ && isThird_) {
             Add({"dcl vPos.xy"});
         } else if (isPixel_) {
@@ -357,7 +374,7 @@ private:
             Add({"dcl_position o0"});
             for (uint32_t i = 0; i < 8; ++i) {
                 if (i < outputs_ || i >= 4)
-                    Add({"dcl_texcoord", to_string(i), " ", Output(i)});
+                    DeclareSemantics(i, Output(i));
             }
         }
         for (uint32_t i = 0; hasTextures_ && i < (isPixel_ ? 8 : 4); ++i)

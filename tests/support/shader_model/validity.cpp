@@ -1,6 +1,7 @@
 #include "support/shader_model/validity.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 namespace shader_model {
@@ -10,6 +11,7 @@ bool IsWhole(const SProgram& program) {
     std::set<SRegister> given, needed;
     if (program.isPixelShader)
         needed.insert({isOld ? D3DSPR_TEMP : D3DSPR_COLOROUT, 0});
+    std::map<SRegister, uint32_t> declared; // components
     std::vector<uint32_t> loops;
     uint32_t rows = 0;
     bool isInPlace = true;
@@ -52,6 +54,8 @@ bool IsWhole(const SProgram& program) {
             const bool needsDeclaration = to.type == D3DSPR_OUTPUT && program.version == 0x300;
             if (opcode == D3DSIO_DCL || (!needsDeclaration && !isTested))
                 given.insert(to);
+            if (opcode == D3DSIO_DCL && to.type != D3DSPR_MISCTYPE)
+                declared[to] |= to.mask;
         }
         for (const SOperand& source : instruction.sources)
             need(source, true);
@@ -62,7 +66,9 @@ bool IsWhole(const SProgram& program) {
         if (name.type == D3DSPR_COLOROUT && name.number)
             needed.insert({name.type, name.number - 1});
     }
-    return isInPlace && std::ranges::includes(given, needed);
+    const bool isDeclaredWhole = std::ranges::all_of(
+        declared, [](const auto& components) { return components.second == 0xF; });
+    return isInPlace && isDeclaredWhole && std::ranges::includes(given, needed);
 }
 
 } // namespace shader_model

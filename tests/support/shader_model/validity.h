@@ -5,8 +5,8 @@
 
 namespace shader_model {
 
-// Every register that is read is declared or written somewhere, the colour is written, every
-// call has its label, and what needs a loop or rows of a matrix has them.
+// Every register that is read is declared as a whole or written somewhere, the colour is written,
+// every call has its label, and what needs a loop or rows of a matrix has them.
 bool IsWhole(const SProgram& program);
 
 } // namespace shader_model

@@ -8,6 +8,7 @@ namespace {
 
 using Dovr3D::EComparison;
 using Dovr3D::EInterpolationMode;
+using Dovr3D::ERegisterType;
 using Dovr3D::EShaderOpcode;
 using Dovr3D::EShaderUsage;
 using enum Dovr3D::EShaderOpcode;
@@ -16,8 +17,9 @@ constexpr uint32_t kRenderTargetCount = 4;
 constexpr uint32_t kColorCount = 2;
 // The inputs of model 3.
 constexpr uint32_t kFirstModel3Input = 2;
-constexpr uint32_t kModel3InputCount = 10;
-constexpr uint32_t kFaceInput = kFirstModel3Input + kModel3InputCount;
+constexpr uint32_t kFaceInput = kFixedRegisterCount - 1;
+// Where an index finds them when some come together in temporaries.
+constexpr uint32_t kInputArray = 0;
 
 constexpr bool IsColor(EShaderUsage usage) {
     return usage == EShaderUsage::PrimaryColor || usage == EShaderUsage::SecondaryColor;
@@ -38,6 +40,8 @@ constexpr uint32_t PackComponents(uint32_t mask) {
 
 void CPixelTranslator::ConvertInstruction() {
     const SParameter& reg = instruction_.destination;
+    if (instruction_.opcode != D3DSIO_DCL && !std::exchange(hasJoinedInputs_, true))
+        JoinInputs();
     switch (instruction_.opcode) {
     case D3DSIO_DCL:
         return TranslateDeclaration();
@@ -104,9 +108,46 @@ void CPixelTranslator::TranslateDeclaration() {
     } else {
         const EShaderUsage usage =
             instruction_.IsTransformedPosition() ? EShaderUsage::Unknown : instruction_.GetUsage();
-        // Several declarations may share a register.
-        inputs_[reg] = {{true, usage, instruction_.GetUsageIndex()},
-            inputs_[reg].mask | parameter.mask, isCentroid || IsColor(usage)};
+        // The shade mode decides how colours are interpolated.
+        DeclareSemantic(parameter.number, {{true, usage, instruction_.GetUsageIndex()},
+                                              parameter.mask, isCentroid && !IsColor(usage)});
+    }
+}
+
+// Without an input of its own a semantic stays with the first of its register, which serves when
+// the vertex shader puts them together, too.
+void CPixelTranslator::DeclareSemantic(uint32_t number, const SDeclaredRegister& input) {
+    SDeclaredRegister& first = inputs_[kFirstModel3Input + number];
+    if (!first.isUsed) {
+        first = input;
+    } else if (first == input || sharingInputCount_ == kSharingInputCount) {
+        first.mask |= input.mask;
+    } else {
+        inputs_[kFixedRegisterCount + sharingInputCount_] = input;
+        sharedNumbers_[sharingInputCount_++] = number;
+    }
+}
+
+void CPixelTranslator::JoinInputs() {
+    const auto sharedNumbers = std::span(sharedNumbers_).first(sharingInputCount_);
+    if (sharedNumbers.empty())
+        return;
+    const auto copy = [&](const IL::SOperand& to, uint32_t reg) {
+        il_.Emit(Move, to.Write(inputs_[reg].mask), IL::Input(reg));
+    };
+    for (uint32_t i = 0; i < sharedNumbers.size(); ++i) {
+        const uint32_t number = sharedNumbers[i];
+        if (joinedInputs_[number].type == ERegisterType::Null)
+            copy(GetOrAllocate(joinedInputs_[number]), kFirstModel3Input + number);
+        copy(joinedInputs_[number], kFixedRegisterCount + i);
+    }
+    if (!usage_.indexesInputs)
+        return;
+    shader_.DeclareIndexedTemporaryArray(kInputArray, kModel3InputCount);
+    for (uint32_t number = 0; number < kModel3InputCount; ++number) {
+        if (inputs_[kFirstModel3Input + number].isUsed)
+            il_.Emit(Move, IL::Temporary(kInputArray).At(number),
+                MapSourceRegister({.file = D3DSPR_INPUT, .number = number}));
     }
 }
 
@@ -114,6 +155,12 @@ IL::SOperand CPixelTranslator::MapSourceRegister(const SParameter& source) {
     const uint32_t reg = MapInputNumber(source);
     if (reg >= inputs_.size() || (!inputs_[reg].isUsed && !source.isRelative))
         return Refuse();
+    if (sharingInputCount_ && source.file == D3DSPR_INPUT) {
+        if (source.isRelative)
+            return IL::Temporary(kInputArray).At(source.number);
+        if (joinedInputs_[source.number].type != ERegisterType::Null)
+            return joinedInputs_[source.number];
+    }
     hasIndexedInputs_ |= source.isRelative;
     if (IsModel3() && reg == kFaceInput)
         return IL::Input(reg)["x"];

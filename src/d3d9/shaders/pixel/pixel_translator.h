@@ -21,6 +21,8 @@ protected:
         Dovr3D::CPixelShader& shader, uint32_t firstFree)
         : CShaderTranslator(input, shader, firstFree), state_(state), shader_(shader) {}
 
+    static constexpr uint32_t kModel3InputCount = 10;
+
     enum class ESample { Plain, Projected, Biased, ExplicitLevel };
 
     IL::SOperand MapDestinationRegister(const SParameter& destination) override;
@@ -46,11 +48,20 @@ private:
     // The register of the shader language, or one past the last.
     uint32_t MapInputNumber(const SParameter& parameter) const;
     void TranslateDeclaration();
+    void DeclareSemantic(uint32_t number, const SDeclaredRegister& input);
+    // Once all are declared: brings together what shares a register of the program.
+    void JoinInputs();
     void ConvertSample();
     void DeclareInput(uint32_t reg, const SDeclaredRegister& input);
 
     Dovr3D::CPixelShader& shader_;
     CPixelInputs inputs_{};
+    // Of each input that shares one of v0 to v9: which.
+    std::array<uint32_t, kSharingInputCount> sharedNumbers_{};
+    uint32_t sharingInputCount_ = 0;
+    // Of v0 to v9: where its semantics come together; of type Null when it has but one.
+    std::array<IL::SOperand, kModel3InputCount> joinedInputs_;
+    bool hasJoinedInputs_ = false;
     uint32_t writtenTargets_ = 0; // one bit each
     uint32_t writtenComponents_ = 0;
     bool writesDepth_ = false;

@@ -63,7 +63,9 @@ struct SCompiledVariant {
     uint32_t samplers = 0;                  // those that it reads, one bit each
 };
 
-// By the register of the shader language. Model 3 has the position, v0 to v9 and the face.
-using CPixelInputs = std::array<SDeclaredRegister, kFixedRegisterCount>;
+// By the register of the shader language. Model 3 has the position, v0 to v9 and the face, and then
+// the semantics that share one of v0 to v9 with another. Sixteen inputs can be linked.
+inline constexpr uint32_t kSharingInputCount = 6;
+using CPixelInputs = std::array<SDeclaredRegister, kFixedRegisterCount + kSharingInputCount>;
 
 } // namespace D3d

@@ -95,6 +95,9 @@ private:
             if (parameter.isRelative)
                 map_.MarkRelativeUse();
             return true;
+        case D3DSPR_INPUT:
+            usage_.indexesInputs |= parameter.isRelative;
+            return true;
         case D3DSPR_TEXTURE:
             if (IsPixelShader(version_) && parameter.number < kSamplerCount)
                 usage_.samplers |= 1u << parameter.number;

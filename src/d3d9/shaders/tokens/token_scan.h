@@ -21,6 +21,7 @@ struct STokenUsage {
     // What the shader takes each sampled texture for, until one is bound.
     std::array<Dovr3D::EResourceDimension, kSamplerCount> dimensions{};
     uint32_t temporaryCount = 0;
+    bool indexesInputs = false;
 };
 
 // Gives the map the shader's literals and tells it of relative addressing. False for a stream that

@@ -91,7 +91,7 @@ IL::SOperand CShaderTranslator::ConvertSourceOperand(const SParameter& source) {
         break;
     default:
         operand = MapSourceRegister(source).Select(source.swizzle);
-        if (source.isRelative && operand.type != ERegisterType::Input)
+        if (source.isRelative && operand.type != ERegisterType::Input && !operand.hasOffset)
             return Refuse();
         if (source.isRelative)
             operand = operand.IndexedBy(MapAddress(source));

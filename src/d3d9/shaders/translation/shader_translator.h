@@ -66,6 +66,7 @@ protected:
     void Append(Dovr3D::SOpcodeToken token, std::span<const IL::SOperand> operands);
 
     IL::SOperand AllocateTemporary() { return IL::Temporary(nextTemporary_++); }
+    IL::SOperand GetOrAllocate(IL::SOperand& temporary);
     // For values that live within one instruction.
     IL::SOperand GetScratch();
     // Ends the translation, and answers something to go on with until it has.
@@ -97,7 +98,6 @@ private:
 
     IL::SOperand MapConstant(uint32_t base, uint32_t count, const SParameter& source);
     IL::SOperand MapAddress(const SParameter& parameter);
-    IL::SOperand GetOrAllocate(IL::SOperand& temporary);
     void ConvertMatrixProduct();
     void ConvertSineCosine();
 

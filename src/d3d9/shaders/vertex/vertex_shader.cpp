@@ -1,5 +1,7 @@
 #include "d3d9/shaders/vertex/vertex_shader.h"
 
+#include <algorithm>
+
 #include "containers/release.h"
 #include "d3d9/shaders/vertex/vertex_translator.h"
 #include "dovr3d/runtime/context/context.h"
@@ -11,11 +13,6 @@ namespace D3d {
 namespace {
 
 constexpr uint32_t kAllClipPlanes = (1 << kClipPlaneCount) - 1;
-
-void CopySemantics(std::span<const SDeclaredRegister> registers, std::span<SShaderSemantic> table) {
-    for (uint32_t reg = 0; reg < table.size(); ++reg)
-        table[reg] = reg < registers.size() ? SShaderSemantic(registers[reg]) : SShaderSemantic{};
-}
 
 } // namespace
 
@@ -64,11 +61,17 @@ bool CD3dVertexShader::Bind(uint32_t clipPlanes) {
 }
 
 void CD3dVertexShader::GetInputSemantics(std::span<SShaderSemantic> table) const {
-    CopySemantics(signature_.inputs, table);
+    const auto& inputs = signature_.inputs;
+    for (uint32_t reg = 0; reg < table.size(); ++reg)
+        table[reg] = reg < inputs.size() ? SShaderSemantic(inputs[reg]) : SShaderSemantic{};
 }
 
-void CD3dVertexShader::GetOutputSemantics(std::span<SShaderSemantic> table) const {
-    CopySemantics(signature_.outputs, table);
+std::optional<uint32_t> CD3dVertexShader::FindOutput(const SShaderSemantic& semantic) const {
+    for (uint32_t reg = 0; reg < signature_.outputs.size(); ++reg) {
+        if (std::ranges::count(signature_.outputs[reg], semantic))
+            return reg;
+    }
+    return {};
 }
 
 } // namespace D3d

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "d3d9/shaders/d3d_shader.h"
@@ -33,9 +34,10 @@ public:
     // constants. False when nothing can be drawn with the shader.
     bool Bind(uint32_t clipPlanes);
 
-    // Each fills the whole table, by register.
+    // Fills the whole table, by register.
     void GetInputSemantics(std::span<SShaderSemantic> table) const;
-    void GetOutputSemantics(std::span<SShaderSemantic> table) const;
+    // The register of which some components stand for this.
+    std::optional<uint32_t> FindOutput(const SShaderSemantic& semantic) const;
     Dovr3D::EResourceDimension GetSamplerDimension(uint32_t sampler) const {
         return IsSamplerDeclared(sampler) ? usage_.dimensions[sampler]
                                           : Dovr3D::EResourceDimension::None;

@@ -12,7 +12,8 @@ struct SVertexSignature {
     static constexpr uint32_t kInputCount = 17;
 
     std::array<SDeclaredRegister, kInputCount> inputs{};
-    std::array<SDeclaredRegister, kFixedRegisterCount> outputs{};
+    // Of each component, for several semantics may share a register.
+    std::array<std::array<SShaderSemantic, 4>, kFixedRegisterCount> outputs{};
 };
 
 } // namespace D3d

@@ -84,26 +84,32 @@ void CVertexTranslator::ConvertInstruction() {
 
 void CVertexTranslator::TranslateDeclaration() {
     const SParameter& reg = instruction_.destination;
-    std::span<SDeclaredRegister> records;
-    if (reg.file == D3DSPR_INPUT)
-        records = signature_.inputs;
-    else if (reg.file == D3DSPR_OUTPUT && IsModel3())
-        records = std::span(signature_.outputs).first(kModel3OutputCount);
-    else
+    const bool isOutput = reg.file == D3DSPR_OUTPUT && IsModel3();
+    if (reg.file != D3DSPR_INPUT && !isOutput)
         return;
-    if (reg.number >= records.size()) {
+    if (reg.number >= (isOutput ? kModel3OutputCount : SVertexSignature::kInputCount)) {
         Refuse();
         return;
     }
-    SDeclaredRegister& record = records[reg.number];
-    record.isUsed = true;
-    record.usage = IsModel3() && instruction_.IsTransformedPosition() ? EShaderUsage::Unknown
-                                                                      : instruction_.GetUsage();
-    record.usageIndex = instruction_.GetUsageIndex();
-    // Several declarations may share a register.
-    record.mask |= reg.mask;
-    if (reg.file == D3DSPR_OUTPUT && record.usage == EShaderUsage::Position && !record.usageIndex)
-        positionOutput_ = reg.number;
+    const SShaderSemantic semantic = {true,
+        IsModel3() && instruction_.IsTransformedPosition() ? EShaderUsage::Unknown
+                                                           : instruction_.GetUsage(),
+        instruction_.GetUsageIndex()};
+    if (isOutput) {
+        NoteOutput(reg.number, semantic, reg.mask);
+        if (semantic == GetFixedSemantic(kPositionRegister))
+            positionOutput_ = reg.number;
+    } else {
+        SDeclaredRegister& input = signature_.inputs[reg.number];
+        input = {semantic, input.mask | reg.mask};
+    }
+}
+
+void CVertexTranslator::NoteOutput(uint32_t reg, const SShaderSemantic& semantic, uint32_t mask) {
+    for (uint32_t component = 0; component < 4; ++component) {
+        if (mask >> component & 1)
+            signature_.outputs[reg][component] = semantic;
+    }
 }
 
 IL::SOperand CVertexTranslator::MapSourceRegister(const SParameter& source) {
@@ -145,8 +151,7 @@ IL::SOperand CVertexTranslator::MapFixedOutput(const SParameter& destination) {
         output = output.Write("x").Saturate(settings_.interfaceVersion < 9);
     else if (destination.file == D3DSPR_ATTROUT)
         output = output.Saturate(version_ < D3DVS_VERSION(2, 1));
-    SDeclaredRegister& record = signature_.outputs[reg];
-    record = {GetFixedSemantic(reg), record.mask | (destination.mask & output.writeMask)};
+    NoteOutput(reg, GetFixedSemantic(reg), destination.mask & output.writeMask);
     return output;
 }
 
@@ -236,14 +241,20 @@ void CVertexTranslator::DeclareRegisters() {
     if (hasIndexedInputs_ && !inputs.IsEmpty())
         shader_.DeclareInputRange(inputs.first, inputs.last);
 
-    const SRegisterRange outputs =
-        ForEachDeclared(signature_.outputs, [&](uint32_t reg, const SDeclaredRegister& output) {
+    SRegisterRange outputs;
+    for (uint32_t reg = 0; reg < signature_.outputs.size(); ++reg) {
+        for (uint32_t component = 0; component < 4; ++component) {
+            const auto& [isUsed, usage, usageIndex] = signature_.outputs[reg][component];
+            if (!isUsed)
+                continue;
+            outputs = {std::min(outputs.first, reg), reg};
             // The rasteriser takes one position; any other is data for the pixel shader.
-            if (output.usage == EShaderUsage::Position && output.usageIndex != 0)
-                shader_.DeclareOutput(reg, EShaderUsage::Unknown, 0, output.mask);
+            if (usage == EShaderUsage::Position && usageIndex != 0)
+                shader_.DeclareOutput(reg, EShaderUsage::Unknown, 0, 1u << component);
             else
-                shader_.DeclareOutput(reg, output.usage, output.usageIndex, output.mask);
-        });
+                shader_.DeclareOutput(reg, usage, usageIndex, 1u << component);
+        }
+    }
     if (hasIndexedOutputs_ && !outputs.IsEmpty())
         shader_.DeclareOutputRange(outputs.first, outputs.last);
 

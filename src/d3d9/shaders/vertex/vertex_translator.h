@@ -22,6 +22,7 @@ private:
     bool IsModel3() const { return version_ >= D3DVS_VERSION(3, 0); }
     IL::SOperand MapFixedOutput(const SParameter& destination);
     void TranslateDeclaration();
+    void NoteOutput(uint32_t reg, const SShaderSemantic& semantic, uint32_t mask);
     void ConvertAddressMove(Dovr3D::EShaderOpcode rounding);
     void ConvertDistance();
     void ConvertLighting();

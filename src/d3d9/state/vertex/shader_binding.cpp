@@ -1,7 +1,5 @@
 #include "d3d9/state/vertex/shader_binding.h"
 
-#include <algorithm>
-
 #include "containers/release.h"
 #include "d3d9/device/context/device_context.h"
 #include "d3d9/shaders/pixel/pixel_shader.h"
@@ -146,18 +144,10 @@ void CShaderBinding::SendElementsAsDeclared() {
 void CShaderBinding::SendShaderSemanticsBindingState(std::span<const SShaderSemantic> pixelInputs) {
     // No shader writes it, so the input gets its default.
     constexpr uint32_t kNoOutput = Dovr3D::kPixelInputCount - 1;
-    CSemantics outputs;
-    shader_->GetOutputSemantics(outputs);
     for (uint32_t i = 0; i < Dovr3D::kPixelInputCount; ++i) {
-        const SShaderSemantic& input = pixelInputs[i];
-        if (!input.isUsed)
-            continue;
-        const auto output = std::ranges::find_if(outputs, [&](const SShaderSemantic& written) {
-            return written.isUsed && written.usage == input.usage &&
-                   written.usageIndex == input.usageIndex;
-        });
-        context_.GetStateProcessor().SetAttributeSource(
-            i, std::min<uint32_t>(output - outputs.begin(), kNoOutput));
+        if (pixelInputs[i].isUsed)
+            context_.GetStateProcessor().SetAttributeSource(
+                i, shader_->FindOutput(pixelInputs[i]).value_or(kNoOutput));
     }
 }
 

@@ -52,7 +52,7 @@ public:
     void BeginLoopEnd(Builder b, EBlock kind);
     void EndLoop(Builder b, Operand repeats = kNoOperand);
 
-    // ---- Switches, on generation 6
+    // ---- Switches, on generation 6. The shader compiler lowers them unless its options forbid it.
 
     // The selector's registers must keep their value until the switch ends.
     void Switch(Builder b, Operand selector);

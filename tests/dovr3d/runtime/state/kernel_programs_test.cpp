@@ -110,13 +110,16 @@ TEST_P(KernelPrograms, OnlyTheFirstSetOfSamplersWithoutLevelsGetsAKernel) {
     EXPECT_EQ(GetKey().samplersWithoutMips, 0);
 }
 
+constexpr uint32_t kNever = 1, kAlways = 8;
+
 TEST_P(KernelPrograms, TheKernelComparesDepthsItselfWhereTheFilterAllows) {
     device.SetFlag(EAdapterFlag::EmulateSamplerComparison);
     Reopen();
     state->SetPixelShader(MakePixelShader(kShadowShader));
-    const auto specialize = [&](EFilter magnify, EFilter minify, EFormat format) {
+    const auto specialize = [&](EFilter magnify, EFilter minify, EFormat format,
+                                uint32_t function = 4) {
         state->SetSamplerState(
-            MakeSampler({.magFilter = magnify, .minFilter = minify, .compareFunction = 4}),
+            MakeSampler({.magFilter = magnify, .minFilter = minify, .compareFunction = function}),
             EStage::Pixel, 3);
         state->SetStageTexture(MakeView(ResourceUsage::kShaderRead, format), EStage::Pixel, 0);
         return GetKey().specialization;
@@ -125,6 +128,9 @@ TEST_P(KernelPrograms, TheKernelComparesDepthsItselfWhereTheFilterAllows) {
         (SSamplerSpecialization{1, 3, 4, 1}));
     EXPECT_FALSE(specialize(EFilter::Linear, EFilter::Point, EFormat::D24X8).isValid);
     EXPECT_FALSE(specialize(EFilter::Linear, EFilter::Linear, EFormat::R32Float).isValid);
+    for (const uint32_t function : {kNever, kAlways})
+        EXPECT_FALSE(
+            specialize(EFilter::Linear, EFilter::Linear, EFormat::D24X8, function).isValid);
 }
 
 TEST_P(KernelPrograms, AKernelThatComparesDepthsGoesWithItsTexture) {
@@ -171,6 +177,11 @@ TEST_P(KernelPrograms, AProgramThatWasMadeAheadGetsItsComparisonIfItHasLeftItOpe
     EXPECT_TRUE(state->RespecializePixelProgram(open, less, &greater));
     EXPECT_NE(draw(open, greater), lessCode);
     EXPECT_EQ(state->GetCache().GetPixelProgram(), program) << "nothing was compiled";
+
+    for (const uint32_t function : {kNever, kAlways}) {
+        EXPECT_TRUE(state->RespecializePixelProgram(open, {1, 3, function, 0}, nullptr));
+        EXPECT_EQ(program->GetKey().specialization, greater) << "it compares as before";
+    }
 
     CPixelShader* fixed = makeAhead(less);
     EXPECT_TRUE(state->RespecializePixelProgram(fixed, greater, nullptr));

@@ -108,7 +108,7 @@ void CShaderCompile::SimplifyConditionals() {
 void CShaderCompile::StructureFlow() {
     RunIf(passes_.predicatesBranches, PredicateShortBranches, options_.predicationLimit);
     RunIf(passes_.structuresReturns, StructureReturns);
-    RunIf(passes_.lowersSwitches && isFromGeneration7_, LowerSwitches);
+    RunIf(passes_.lowersSwitches, LowerSwitches);
     RunIf(Allows(O::kExpandAppends), ExpandAppendInstructions);
 }
 

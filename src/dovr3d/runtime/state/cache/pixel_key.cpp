@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
 #include "dovr3d/runtime/resources/sampler_state.h"
 #include "dovr3d/runtime/resources/surface_views.h"
 #include "services/adapter_flag.h"
@@ -139,7 +140,8 @@ SSamplerSpecialization PrepareSamplerSpecialization(
     }
 
     const CSamplerState* sampler = stage.samplers[info.shadowSampler];
-    if (!sampler || sampler->compareFunction <= SSamplerDescription::kNoComparison)
+    // Where there is nothing to compare, the sampler serves.
+    if (!sampler || !CVorn6PixelShaderKernelProgram::IsComparison(sampler->compareFunction))
         return {};
     SSamplerSpecialization specialization{
         .isValid = 1, .sampler = info.shadowSampler, .comparison = sampler->compareFunction};

@@ -78,23 +78,63 @@ TEST_P(RandomShaders, ComputeTheSameForVertices) {
     }
 }
 
+void ExpectTheSameForPixels(uint32_t generation, const std::string& text, uint32_t seed) {
+    const std::vector<SVector> constants = MakeConstants(48, seed);
+    const CILReading reading(text, constants);
+    CPixelKernel kernel(text, {.generation = generation});
+    ASSERT_EQ(kernel.GetResult(), kSuccess) << text;
+    kernel.constantBuffers[0] = constants;
+    kernel.inputs[0].perX = Floats(1);
+    for (const uint32_t width : kernel.GetWidths()) {
+        std::vector<SPixel> pixels = kernel.Run(width);
+        for (uint32_t i = 0; i < width; ++i)
+            ASSERT_EQ(pixels[i].colors[0], reading.Run(Floats(float(i))))
+                << i << " of " << width << "\n"
+                << text;
+    }
+}
+
 TEST_P(RandomShaders, ComputeTheSameForPixels) {
     for (const uint32_t seed : GetSeeds(20)) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
-        const std::string text = CRandomShader(seed, kBeginning, kEnding).GetText();
-        const std::vector<SVector> constants = MakeConstants(48, seed);
-        const CILReading reading(text, constants);
-        CPixelKernel kernel(text, {.generation = GetParam()});
-        ASSERT_EQ(kernel.GetResult(), kSuccess) << text;
-        kernel.constantBuffers[0] = constants;
-        kernel.inputs[0].perX = Floats(1);
-        for (const uint32_t width : kernel.GetWidths()) {
-            std::vector<SPixel> pixels = kernel.Run(width);
-            for (uint32_t i = 0; i < width; ++i)
-                ASSERT_EQ(pixels[i].colors[0], reading.Run(Floats(float(i))))
-                    << i << " of " << width << "\n"
-                    << text;
-        }
+        ASSERT_NO_FATAL_FAILURE(ExpectTheSameForPixels(
+            GetParam(), CRandomShader(seed, kBeginning, kEnding).GetText(), seed));
+    }
+}
+
+// What few of them have.
+TEST_P(RandomShaders, KeepCountersAndIndicesInBranches) {
+    for (const char* body : {R"(
+             rep r5.y, 1, 4, 1
+             and r6.x, r3.x, 3
+             switch r6.x
+             case 0
+             iadd r0, r0, r5.y
+             default
+             break
+             endswitch
+             endrep)",
+             R"(
+             and r5.x, r0.x, 1
+             if_z r5.x
+             and r6.x, r1.x, 3
+             iadd r0[r6.x], r2.x, 1
+             endif)",
+             R"(
+             and r5.x, r0.x, 1
+             if_z r5.x
+             and r6.x, r1.x, 3
+             iadd r0, r0[r6.x], 1
+             endif)"}) {
+        const std::string text = std::string("dcl r0-r6 \n dcl r0[4] \n dcl r1[2] \n dcl cb0 \n") +
+                                 kBeginning + R"(
+             mov r0[0], r0
+             mov r0[1], r1
+             mov r0[2], r2
+             mov r0[3], r3
+             mov r1[1], r1)" + body +
+                                 kEnding + "\n ret";
+        ExpectTheSameForPixels(GetParam(), text, 1);
     }
 }
 

@@ -93,6 +93,7 @@ bool CVorn6PixelShaderKernelProgram::HasPayloadPerHalf() const {
 bool CVorn6PixelShaderKernelProgram::CanBePatchedTo(SSamplerSpecialization specialization) const {
     const SSamplerSpecialization& own = key_.specialization;
     return own.isValid && own.filter == specialization.filter &&
+           IsComparison(specialization.comparison) &&
            (own.comparison == kOpenComparison || unpatchedCode_.GetSize());
 }
 

@@ -74,6 +74,10 @@ public:
 
     // In a key: the kernels leave the comparison to a patch.
     static constexpr uint32_t kOpenComparison = 8;
+    // Neither "never" nor "always", whose number the open comparison has.
+    static constexpr bool IsComparison(uint32_t function) {
+        return function > 1 && function < kOpenComparison;
+    }
     // Whether a patch would make it the program of that key.
     bool CanBePatchedTo(SSamplerSpecialization specialization) const;
     // Renews that part of the key and gives its comparison to those that the kernels left open. The
