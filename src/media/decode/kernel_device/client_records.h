@@ -67,20 +67,6 @@ static_assert(sizeof(SKernelDeviceCaps) == 56);
 inline constexpr SKernelDeviceCaps kKernelLimits;
 inline constexpr uint32_t kKernelConstantBytes = 8192; // of a whole task
 
-// The client writes its own surfaces straight into the device's table.
-struct SSurface2DEntry {
-    uint64_t key; // 0 for a free entry
-    HANDLE resource;
-    uint32_t subresource;
-};
-static_assert(sizeof(SSurface2DEntry) == 24);
-
-struct SSurface2DTable {
-    uint32_t count;
-    SSurface2DEntry* entries;
-};
-static_assert(sizeof(SSurface2DTable) == 16);
-
 enum class EKernelLockMode : uint32_t { Read = 1, Write };
 
 struct SBufferRequest {
