@@ -186,10 +186,10 @@ TEST_P(KernelExecution, KeepsTheClientsData) {
     EXPECT_EQ(Call(ReadBuffer, SBufferRequest{8, copy, 3, {}}), S_OK);
     EXPECT_STREQ(copy, "x2345678");
 
-    Words voxels(5 * 4 * 3), read(voxels.size());
+    Words voxels(5 * 5 * 3), read(voxels.size());
     std::iota(voxels.begin(), voxels.end(), 1);
     SSurface3DRequest volume = {
-        4, 5, 3, D3DDDIFMT_A8R8G8B8, voxels.data(), 0, EKernelLockMode::Read, 0};
+        5, 5, 3, D3DDDIFMT_A8R8G8B8, voxels.data(), 0, EKernelLockMode::Read, 0};
     ASSERT_EQ(Call(CreateSurface3D, volume), S_OK);
     EXPECT_EQ(Call(WriteSurface3D, volume), S_OK);
     volume.memory = read.data();
@@ -197,6 +197,8 @@ TEST_P(KernelExecution, KeepsTheClientsData) {
     EXPECT_EQ(read, voxels);
     ASSERT_EQ(Call(LockSurface3D, volume), S_OK);
     EXPECT_EQ(static_cast<uint32_t*>(volume.memory)[volume.pitch / 4], 6u);
+    // The GPU looks for a slice at a whole block of four rows.
+    EXPECT_EQ(static_cast<uint32_t*>(volume.memory)[volume.pitch / 4 * 8], 26u);
     EXPECT_EQ(Call(UnlockSurface3D, volume), S_OK);
     volume.depth = 2;
     EXPECT_EQ(Call(ReadSurface3D, volume), E_FAIL);

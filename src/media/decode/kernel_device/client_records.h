@@ -88,6 +88,8 @@ struct SUserSurfaceRequest {
 };
 static_assert(sizeof(SUserSurfaceRequest) == 40 && offsetof(SUserSurfaceRequest, index) == 32);
 
+// In memory that is locked a slice may begin some rows behind the end of the one before. A client
+// is told only the rows' pitch and can't know where; what it reads and writes has no such gaps.
 struct SSurface3DRequest {
     uint32_t height;
     uint32_t width;
