@@ -329,6 +329,7 @@ TEST_P(KernelExecution, WalksThreadsThatHaveNoDataOfTheirOwn) {
         Words loops; // the counts, the size, start, end and the two steps
     } kCases[] = {
         {EDependencyPattern::None, 1000, 1, 0, 0, {0x10001, 0x201FF, 0, 0x1FE, 0x10000, 1}},
+        {EDependencyPattern::None, 511, 1, 0, 0, {0x10000, 0x101FF, 0, 0x1FE, 0x10000, 1}},
         {EDependencyPattern::LeftAndAbove, 8, 4, 3, 0xF00F, {0x1000A, 0x40008, 0, 0, 1, 0x1FFFF}},
         {EDependencyPattern::LeftAndAboveRight, 8, 4, 3, 0xF10F,
             {0x1000D, 0x40008, 0, 0, 1, 0x1FFFE}},
@@ -389,6 +390,20 @@ TEST_P(KernelExecution, HoldsFourTasksUntilTheyAreSeenDone) {
         for (uint32_t slot = 0; slot < 4; ++slot)
             EXPECT_EQ(Status(slot).nanoseconds, 80);
     }
+}
+
+TEST_P(KernelExecution, RunsBesideAnEncoderAndManyOfItsKind) {
+    GetMediaDevice().hasEncoder = true;
+    for (int number = 0; number < 5; ++number) {
+        ASSERT_EQ(OpenDevice(), S_OK);
+        EXPECT_EQ(Run({}), S_OK) << number;
+    }
+}
+
+TEST_P(KernelExecution, RunsWholeTasksHoweverManyHaveFailed) {
+    for (int round = 0; round < 30; ++round)
+        EXPECT_EQ(Run({.arguments = {{Kind::Buffer, 32, {9}}}}), E_FAIL);
+    EXPECT_EQ(RunBinaries(std::vector(4, SKernel().Build())), S_OK);
 }
 
 TEST_P(KernelExecution, RefusesBrokenBinariesAndGoesOn) {
