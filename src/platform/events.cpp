@@ -4,6 +4,7 @@
 #include <thread>
 #include <utility>
 
+#include "platform/allocation_failure.h"
 #include "platform/handle_table.h"
 #include "platform/machine.h"
 
@@ -55,7 +56,9 @@ void SignalEvent(HANDLE handle) {
 } // namespace platform
 
 HANDLE CreateEventExA(const SECURITY_ATTRIBUTES*, const char* name, DWORD flags, DWORD) noexcept {
-    return name || flags ? nullptr : platform::Handles().Add(std::make_shared<platform::SEvent>());
+    if (name || flags || platform::MustAllocationFail())
+        return nullptr;
+    return platform::Handles().Add(std::make_shared<platform::SEvent>());
 }
 
 HANDLE RegisterWaitForSingleObjectEx(HANDLE handle, WAITORTIMERCALLBACK callback, void* context,

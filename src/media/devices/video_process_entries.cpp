@@ -3,8 +3,8 @@
 #include <memory>
 
 #include "media/devices/media_entries.h"
+#include "media/os/client_surfaces.h"
 #include "media/os/guids.h"
-#include "media/vp/sub_device/surface_table.h"
 #include "media/vp/video_processor.h"
 #include "services/float_environment.h"
 
@@ -22,7 +22,7 @@ public:
         target_ = MediaOsResource::FromHandle(device_, resource, subresource);
     }
     HRESULT Blt(const D3DDDIARG_VIDEOPROCESSBLT& blt) override {
-        return VpPrivateData_RegisterBlt(blt, target_);
+        return VpPrivateData_RegisterBlt(device_, blt, target_);
     }
 
 private:

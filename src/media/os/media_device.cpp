@@ -40,6 +40,13 @@ void CMediaDevice::ForgetResource(const D3d::D3DRESOURCE& resource) {
         observer->ForgetResource(resource);
 }
 
+CClientSurfaces* CMediaDevice::FindClientSurfaces(const VpSurfaceTable* table) const {
+    CClientSurfaces* found = nullptr;
+    for (CResourceObserver* observer = observers_; observer && !found; observer = observer->next_)
+        found = observer->FindClientSurfaces(table);
+    return found;
+}
+
 HRESULT CMediaDevice::CreateGpuContext(uint32_t slot, uint32_t engine) {
     if (slot >= D3d::kOverlaySlot)
         return E_INVALIDARG;

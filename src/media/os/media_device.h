@@ -30,6 +30,10 @@ inline constexpr uint32_t kVeboxEngine = 3;
 class CResourceObserver {
 public:
     virtual void ForgetResource(const D3d::D3DRESOURCE& resource) = 0;
+    // Itself, when it is the one whose client sees this table.
+    virtual class CClientSurfaces* FindClientSurfaces(const struct VpSurfaceTable*) {
+        return nullptr;
+    }
 
 protected:
     explicit CResourceObserver(class CMediaDevice& device);
@@ -77,6 +81,10 @@ public:
     // Lets the slot's context wait for others that use these surfaces, and tells others of its use.
     void WaitForResources(uint32_t slot, const D3d::SResourceUseList& surfaces);
     bool SignalResources(uint32_t slot, const D3d::SResourceUseList& surfaces);
+
+    // Null unless the address is that of a table of a sub-device that is open; it comes from
+    // outside, and is never followed.
+    CClientSurfaces* FindClientSurfaces(const VpSurfaceTable* table) const;
 
     // ---- What the media devices share
 

@@ -92,18 +92,31 @@ void Describe(MediaOsSurface& surface, const SarqResInfo& info, uint32_t frame) 
     FindPlanes(surface, info, 0, frame);
 }
 
+// 0 unless it is a volume. Between its slices there may be rows that belong to none.
+uint32_t GetSlicePitch(const MediaOsSurface& surface) {
+    SarqOffsetRequest request{};
+    request.flags = SarqOffsetFlags::kLock;
+    if (const SarqResInfo* info = surface.GetInfo())
+        SarqResGetOffset(info, &request);
+    return request.slicePitch;
+}
+
 // Calls `copy` with each row of the mapped surface and its offset among rows without padding.
 template <class Copy>
 HRESULT ForEachRow(const MediaOsSurface& surface, uint32_t lockFlags, uint32_t bitsPerPixel,
     size_t packedSize, Copy copy) {
     const uint64_t rowSize = uint64_t{surface.width} * bitsPerPixel / 8;
     const uint64_t rows = uint64_t{surface.height} * surface.depth;
+    const uint64_t slicePitch = GetSlicePitch(surface);
+    const auto locate = [&](uint64_t row) {
+        return row / surface.height * slicePitch + row % surface.height * surface.pitch;
+    };
     const CResourceLock lock(surface, lockFlags);
     if (!lock || rows == 0 || rowSize > surface.pitch || rows * rowSize > packedSize ||
-        (rows - 1) * surface.pitch + rowSize > lock.GetBytes().size())
+        locate(rows - 1) + rowSize > lock.GetBytes().size())
         return E_FAIL;
     for (uint64_t row = 0; row < rows; ++row)
-        copy(lock.GetBytes().subspan(row * surface.pitch, rowSize), row * rowSize);
+        copy(lock.GetBytes().subspan(locate(row), rowSize), row * rowSize);
     return S_OK;
 }
 

@@ -97,10 +97,18 @@ protected:
     uint32_t MakeBuffer(uint32_t size = 256) {
         return Make(CreateBuffer, SBufferRequest{size, nullptr, 0, {}});
     }
-    void Register(uint32_t index, EMediaFormat format) {
-        ASSERT_EQ(surfaces[index].Create(GetMediaDevice(), format, 64, 32, 0x802000), S_OK);
-        Query<SSurface2DTable*>(EKernelQuery::Surface2DTable)->entries[index] = {
-            1, surfaces[index].resource, 0};
+    // An application's surface, and its index.
+    std::pair<sim::SResource*, uint32_t> MakeSurface(D3DDDIFORMAT format) {
+        sim::SResource* surface = device->CreateResource({.format = format,
+            .width = 64,
+            .height = 32,
+            .flags = D3DDDI_RESOURCEFLAGS::VideoProcessRenderTarget});
+        VpRegistration::SRequest request = {
+            VpRegistration::EOperation::AddAndTellIndex, uint64_t(surface)};
+        EXPECT_EQ(RegisterSurface(Query<VpSurfaceTable*>(EKernelQuery::Surface2DTable), request,
+                      surface->handle),
+            S_OK);
+        return {surface, uint32_t(request.key)};
     }
 
     template <class Request>
@@ -140,7 +148,6 @@ protected:
     HANDLE handle = nullptr;
     STaskRequest space = {{}, nullptr, EDependencyPattern::None, 2, 1};
     uint32_t taskId = 0;
-    std::array<COwnedSurface, 3> surfaces;
 };
 INSTANTIATE_TEST_SUITE_P(
     , KernelExecution, testing::Values(sim::kGeneration6, sim::kGeneration7), NameOfGeneration);
@@ -179,10 +186,10 @@ TEST_P(KernelExecution, KeepsTheClientsData) {
     EXPECT_EQ(Call(ReadBuffer, SBufferRequest{8, copy, 3, {}}), S_OK);
     EXPECT_STREQ(copy, "x2345678");
 
-    Words voxels(5 * 4 * 3), read(voxels.size());
+    Words voxels(5 * 5 * 3), read(voxels.size());
     std::iota(voxels.begin(), voxels.end(), 1);
     SSurface3DRequest volume = {
-        4, 5, 3, D3DDDIFMT_A8R8G8B8, voxels.data(), 0, EKernelLockMode::Read, 0};
+        5, 5, 3, D3DDDIFMT_A8R8G8B8, voxels.data(), 0, EKernelLockMode::Read, 0};
     ASSERT_EQ(Call(CreateSurface3D, volume), S_OK);
     EXPECT_EQ(Call(WriteSurface3D, volume), S_OK);
     volume.memory = read.data();
@@ -190,6 +197,8 @@ TEST_P(KernelExecution, KeepsTheClientsData) {
     EXPECT_EQ(read, voxels);
     ASSERT_EQ(Call(LockSurface3D, volume), S_OK);
     EXPECT_EQ(static_cast<uint32_t*>(volume.memory)[volume.pitch / 4], 6u);
+    // The GPU looks for a slice at a whole block of four rows.
+    EXPECT_EQ(static_cast<uint32_t*>(volume.memory)[volume.pitch / 4 * 8], 26u);
     EXPECT_EQ(Call(UnlockSurface3D, volume), S_OK);
     volume.depth = 2;
     EXPECT_EQ(Call(ReadSurface3D, volume), E_FAIL);
@@ -198,7 +207,7 @@ TEST_P(KernelExecution, KeepsTheClientsData) {
 
 TEST_P(KernelExecution, GivesEachThreadItsArgumentsAndReusesTheBatch) {
     const uint32_t small = MakeBuffer(64), large = MakeBuffer(1000);
-    Register(0, EMediaFormat::NV12);
+    ASSERT_EQ(MakeSurface(FourCc("NV12")).second, 0u);
     const uint32_t sampler = Make(CreateSampler, SSamplerRequest{2, 1, {3, 3, 3}, 0});
     SKernel first = {.threads = 3,
         .arguments = {{Kind::Value, 32, {0xC0FFEE}}, {Kind::Surface2D, 36, {0}},
@@ -236,9 +245,8 @@ TEST_P(KernelExecution, GivesEachThreadItsArgumentsAndReusesTheBatch) {
 }
 
 TEST_P(KernelExecution, BindsEachKindOfSurfaceInItsForm) {
-    Register(0, EMediaFormat::NV12);
-    Register(1, EMediaFormat::NV12);
-    Register(2, EMediaFormat::A8R8G8B8);
+    for (const D3DDDIFORMAT format : {FourCc("NV12"), FourCc("NV12"), D3DDDIFMT_A8R8G8B8})
+        MakeSurface(format);
     alignas(4096) static uint8_t memory[0x10000];
     SUserSurfaceRequest user = {32, 8, D3DDDIFMT_A8R8G8B8, memory, 0, 0, 0};
     ASSERT_EQ(Call(GetUserSurface2DInfo, user, 32), S_OK);
@@ -262,6 +270,26 @@ TEST_P(KernelExecution, BindsEachKindOfSurfaceInItsForm) {
 
     EXPECT_EQ(Run({.arguments = {{Kind::Nv12Group, 32, {0, 2}, 8}}}), E_FAIL);
     EXPECT_EQ(Run({.arguments = {{Kind::Surface2D, 32, {3}}}}), E_FAIL);
+}
+
+TEST_P(KernelExecution, KnowsTheApplicationsSurfacesUntilTheyAreDestroyed) {
+    const auto [first, firstIndex] = MakeSurface(FourCc("NV12"));
+    const auto [second, secondIndex] = MakeSurface(D3DDDIFMT_A8R8G8B8);
+    EXPECT_EQ(MakeBuffer(), 0u);
+    const SKernel usesFirst = {.arguments = {{Kind::Surface2D, 32, {firstIndex}}}};
+    const SKernel usesSecond = {.arguments = {{Kind::Surface2DRaw, 32, {secondIndex}}}};
+    ASSERT_EQ(Run(usesFirst), S_OK);
+    ASSERT_EQ(Run(usesSecond), S_OK);
+    EXPECT_EQ(Dispatch().surfaces.at(0).width, 64u);
+    device->Destroy(first);
+    EXPECT_EQ(Run(usesFirst), E_FAIL);
+    EXPECT_EQ(Run(usesSecond), S_OK);
+    EXPECT_EQ(MakeSurface(FourCc("NV12")).second, firstIndex);
+    EXPECT_EQ(Run(usesFirst), S_OK);
+
+    ASSERT_EQ(DestroyDecodeDevice(handle), S_OK);
+    device->Write(second, std::vector<BYTE>(64 * 32 * 4, 7)); // the application's still
+    device->Destroy(second);
 }
 
 TEST_P(KernelExecution, KeepsSamplersOfAllKinds) {
@@ -301,6 +329,7 @@ TEST_P(KernelExecution, WalksThreadsThatHaveNoDataOfTheirOwn) {
         Words loops; // the counts, the size, start, end and the two steps
     } kCases[] = {
         {EDependencyPattern::None, 1000, 1, 0, 0, {0x10001, 0x201FF, 0, 0x1FE, 0x10000, 1}},
+        {EDependencyPattern::None, 511, 1, 0, 0, {0x10000, 0x101FF, 0, 0x1FE, 0x10000, 1}},
         {EDependencyPattern::LeftAndAbove, 8, 4, 3, 0xF00F, {0x1000A, 0x40008, 0, 0, 1, 0x1FFFF}},
         {EDependencyPattern::LeftAndAboveRight, 8, 4, 3, 0xF10F,
             {0x1000D, 0x40008, 0, 0, 1, 0x1FFFE}},
@@ -361,6 +390,20 @@ TEST_P(KernelExecution, HoldsFourTasksUntilTheyAreSeenDone) {
         for (uint32_t slot = 0; slot < 4; ++slot)
             EXPECT_EQ(Status(slot).nanoseconds, 80);
     }
+}
+
+TEST_P(KernelExecution, RunsBesideAnEncoderAndManyOfItsKind) {
+    GetMediaDevice().hasEncoder = true;
+    for (int number = 0; number < 5; ++number) {
+        ASSERT_EQ(OpenDevice(), S_OK);
+        EXPECT_EQ(Run({}), S_OK) << number;
+    }
+}
+
+TEST_P(KernelExecution, RunsWholeTasksHoweverManyHaveFailed) {
+    for (int round = 0; round < 30; ++round)
+        EXPECT_EQ(Run({.arguments = {{Kind::Buffer, 32, {9}}}}), E_FAIL);
+    EXPECT_EQ(RunBinaries(std::vector(4, SKernel().Build())), S_OK);
 }
 
 TEST_P(KernelExecution, RefusesBrokenBinariesAndGoesOn) {

@@ -171,26 +171,33 @@ TEST_P(VideoSubDevice, ScalesWithTheClientsOwnTapsUntilItTakesThemBack) {
 
 TEST_P(VideoSubDevice, RegistersSurfacesUntilItsTableIsFull) {
     using enum VpRegistration::EOperation;
-    Open();
-    VpSurfaceTable table;
-    const MediaOsResource surface =
-        MediaOsResource::FromHandle(GetMediaDevice(), Surface(kNv12)->handle, 0);
-    VpRegistration registration = {&table, {}, 0, nullptr};
-    const auto send = [&](VpRegistration::SRequest request) {
-        registration.target = request;
-        D3DDDIARG_VIDEOPROCESSBLT blt{};
-        blt.TargetFrame = LONGLONG(&registration);
-        return VpPrivateData_RegisterBlt(blt, surface);
+    ASSERT_EQ(OpenProcessor(SubDevice, Own), S_OK);
+    VpSurfaceTable* table = nullptr;
+    ASSERT_EQ(Query(EVpQuery::SurfaceTable, table), S_OK);
+    ASSERT_EQ(table->count, 64u);
+    VpRegistration::SRequest request;
+    const auto send = [&](VpRegistration::SRequest wanted) {
+        request = wanted;
+        return RegisterSurface(table, request, scene.target->handle);
     };
-    for (uint64_t handle = 1; handle <= table.kCapacity; ++handle)
-        ASSERT_EQ(send({Add, handle}), S_OK);
-    table.count = 1000;
-    EXPECT_EQ(send({Add, 100}), E_OUTOFMEMORY);
+    for (uint64_t key = 1; key <= 64; ++key)
+        ASSERT_EQ(send({Add, key}), S_OK);
+    // A client can write here, and nobody believes it.
+    table->count = 1000;
+    table->entries = nullptr;
+    std::ranges::fill(table->storage, VpSurfaceTable::SEntry{100, &table, 0});
+    EXPECT_EQ(send({Add, 100}), E_INVALIDARG);
     EXPECT_EQ(send({Add, 64}), S_OK);
     EXPECT_EQ(send({Remove, 100}), S_OK);
     EXPECT_EQ(send({Remove, 8}), S_OK);
+    EXPECT_EQ(send({Add, 0}), E_INVALIDARG);
     EXPECT_EQ(send({AddAndTellIndex, 100}), S_OK);
-    EXPECT_EQ(registration.target.handle, 7u);
+    EXPECT_EQ(request.key, 7u);
+
+    CloseProcessor();
+    EXPECT_EQ(send({Add, 1}), E_INVALIDARG);
+    table = nullptr;
+    EXPECT_EQ(send({Add, 1}), E_INVALIDARG);
 }
 
 TEST_P(VideoSubDevice, TheVariantFiltersAsEachRequestSaysAndTellsWhenItIsDone) {

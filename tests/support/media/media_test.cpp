@@ -41,6 +41,9 @@ void MediaTest::SetFlag(EAdapterFlag flag, bool on) {
 void MediaTest::Close() {
     while (!decodeDevices_.empty())
         DestroyDecodeDevice(decodeDevices_.back());
+    if (registrationDevice_)
+        device->Call(&D3DDDI_DEVICEFUNCS::pfnDestroyVideoProcessDevice,
+            std::exchange(registrationDevice_, nullptr));
     device.reset();
     adapter.reset();
 }
@@ -119,7 +122,29 @@ HRESULT MediaTest::CallExtension(HANDLE decoder, UINT function, std::span<std::b
     return result;
 }
 
+HRESULT MediaTest::RegisterSurface(
+    const Media::VpSurfaceTable* table, Media::VpRegistration::SRequest& request, HANDLE surface) {
+    Media::VpRegistration registration = {table, {}, 1, &request};
+    DXVADDI_VIDEOSAMPLE sample{};
+    sample.SrcResource = surface;
+    D3DDDIARG_VIDEOPROCESSBLT blt{};
+    blt.TargetFrame = LONGLONG(&registration);
+    blt.hVideoProcess = registrationDevice_;
+    blt.pSrcSurfaces = &sample;
+    blt.NumSrcSurfaces = 1;
+    return device->Call(&D3DDDI_DEVICEFUNCS::pfnVideoProcessBlt, &blt);
+}
+
 HRESULT MediaTest::OpenSubDevice(GUID guid, std::span<std::byte> parameters, HANDLE& handle) {
+    if (!registrationDevice_) {
+        D3DDDIARG_CREATEVIDEOPROCESSDEVICE creation = {
+            &Media::kRegistrationDeviceGuid, {}, D3DDDIFMT_X8R8G8B8, 0, nullptr};
+        if (const HRESULT result =
+                device->Call(&D3DDDI_DEVICEFUNCS::pfnCreateVideoProcessDevice, &creation);
+            result < 0)
+            return result;
+        registrationDevice_ = creation.hVideoProcess;
+    }
     const HRESULT result = CreateDecodeDevice(Media::kSubDeviceHubGuid, handle);
     return result < 0 ? result
                       : CallExtension(

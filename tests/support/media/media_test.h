@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "media/os/client_surfaces.h"
 #include "media/os/kernel_table.h"
 #include "media/os/media_device.h"
 #include "platform/d3dddi_video.h"
@@ -45,8 +46,12 @@ protected:
     // `outputSize` gets the size that the driver left in the block.
     HRESULT CallExtension(HANDLE decoder, UINT function, std::span<std::byte> input,
         std::span<std::byte> output, UINT* outputSize = nullptr);
-    // Makes a hub and has it open the sub-device.
+    // Makes a hub and has it open the sub-device; also the device that takes surfaces for it.
     HRESULT OpenSubDevice(GUID guid, std::span<std::byte> parameters, HANDLE& handle);
+
+    // Sends a surface to a sub-device's table, as its client does.
+    HRESULT RegisterSurface(const Media::VpSurfaceTable* table,
+        Media::VpRegistration::SRequest& request, HANDLE surface);
 
     template <class Record>
     static std::span<std::byte> BytesOf(Record& record) {
@@ -61,4 +66,5 @@ private:
 
     SAdapterInfo pretendedAdapter_{};
     std::vector<HANDLE> decodeDevices_;
+    HANDLE registrationDevice_ = nullptr;
 };

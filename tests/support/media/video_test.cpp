@@ -52,12 +52,10 @@ HRESULT VideoTest::OpenSubDeviceProcessor(bool isVariant) {
     VpQueryRecord query = {EVpQuery::SurfaceTable, 0, {}};
     EXPECT_EQ(CallExtension(processor, UINT(EVpFunction::Query), {}, BytesOf(query)), S_OK);
     std::memcpy(&table_, query.payload, sizeof table_);
-    return CreateVideoProcessDevice(kRegistrationDeviceGuid, registration_);
+    return S_OK;
 }
 
 void VideoTest::CloseProcessor() {
-    if (registration_)
-        device->Call(&Funcs::pfnDestroyVideoProcessDevice, std::exchange(registration_, nullptr));
     if (const HANDLE handle = std::exchange(processor, nullptr)) {
         EXPECT_EQ(interface_ == EInterface::VideoProcess
                       ? device->Call(&Funcs::pfnDestroyVideoProcessDevice, handle)
@@ -122,16 +120,8 @@ D3DDDIARG_VIDEOPROCESSBLT VideoTest::MakeVideoProcessBlt() {
 
 uint64_t VideoTest::Register(sim::SResource* surface) {
     VpRegistration::SRequest request = {VpRegistration::EOperation::Add, uint64_t(surface)};
-    VpRegistration registration = {table_, {}, 1, &request};
-    DXVADDI_VIDEOSAMPLE sample{};
-    sample.SrcResource = surface->handle;
-    D3DDDIARG_VIDEOPROCESSBLT blt{};
-    blt.TargetFrame = LONGLONG(&registration);
-    blt.hVideoProcess = registration_;
-    blt.pSrcSurfaces = &sample;
-    blt.NumSrcSurfaces = 1;
-    EXPECT_EQ(device->Call(&Funcs::pfnVideoProcessBlt, &blt), S_OK);
-    return request.handle;
+    EXPECT_EQ(RegisterSurface(table_, request, surface->handle), S_OK);
+    return request.key;
 }
 
 VpSample VideoTest::MakeSample(const SLayer& layer, EStreamKind kind) {

@@ -16,7 +16,6 @@
 #include "media/hw/compositor/constants.h"
 #include "media/os/guids.h"
 #include "media/vp/sub_device/requests.h"
-#include "media/vp/sub_device/surface_table.h"
 #include "platform/d3dddi_video_hd.h"
 #include "support/media/video_device_test.h"
 
@@ -105,7 +104,6 @@ private:
     void Collect();
 
     EInterface interface_{};
-    HANDLE registration_ = nullptr;
-    Media::VpSurfaceTable* table_ = nullptr;
+    const Media::VpSurfaceTable* table_ = nullptr;
     std::vector<DXVADDI_VIDEOSAMPLE> videoSamples_;
 };

@@ -67,20 +67,6 @@ static_assert(sizeof(SKernelDeviceCaps) == 56);
 inline constexpr SKernelDeviceCaps kKernelLimits;
 inline constexpr uint32_t kKernelConstantBytes = 8192; // of a whole task
 
-// The client writes its own surfaces straight into the device's table.
-struct SSurface2DEntry {
-    uint64_t key; // 0 for a free entry
-    HANDLE resource;
-    uint32_t subresource;
-};
-static_assert(sizeof(SSurface2DEntry) == 24);
-
-struct SSurface2DTable {
-    uint32_t count;
-    SSurface2DEntry* entries;
-};
-static_assert(sizeof(SSurface2DTable) == 16);
-
 enum class EKernelLockMode : uint32_t { Read = 1, Write };
 
 struct SBufferRequest {
@@ -102,6 +88,8 @@ struct SUserSurfaceRequest {
 };
 static_assert(sizeof(SUserSurfaceRequest) == 40 && offsetof(SUserSurfaceRequest, index) == 32);
 
+// In memory that is locked a slice may begin some rows behind the end of the one before. A client
+// is told only the rows' pitch and can't know where; what it reads and writes has no such gaps.
 struct SSurface3DRequest {
     uint32_t height;
     uint32_t width;

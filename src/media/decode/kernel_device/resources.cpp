@@ -270,13 +270,6 @@ MediaOsSurface CKernelResources::FindBuffer(uint32_t index) const {
     return FindSurface(buffers_, index);
 }
 
-MediaOsSurface CKernelResources::FindSurface2D(uint32_t index) const {
-    if (index >= surfaces2D_.size() || surfaces2D_[index].key == 0)
-        return {};
-    return MediaOsSurface::FromHandle(
-        device_, surfaces2D_[index].resource, surfaces2D_[index].subresource);
-}
-
 MediaOsSurface CKernelResources::FindUserSurface2D(uint32_t index) const {
     return FindSurface(userSurfaces_, index);
 }

@@ -7,6 +7,7 @@
 
 #include "media/decode/kernel_device/client_records.h"
 #include "media/hw/interface/samplers.h"
+#include "media/os/client_surfaces.h"
 #include "media/os/os_resource.h"
 
 namespace Media {
@@ -16,11 +17,12 @@ public:
     static constexpr uint32_t kSampler8x8Count = 8;
     static constexpr uint32_t kAvsStateCount = SStateHeapSettings().scalerCount;
 
-    explicit CKernelResources(CMediaDevice& device) : device_(device) {}
+    explicit CKernelResources(CMediaDevice& device)
+        : device_(device), surfaces2D_(device, kKernelLimits.surfaces2D) {}
     CKernelResources(const CKernelResources&) = delete;
 
-    // Its address goes to the client.
-    const SSurface2DTable& GetSurface2DTable() const { return surface2DTable_; }
+    // The 2D surfaces are the application's own.
+    const VpSurfaceTable* GetSurface2DTable() const { return surfaces2D_.GetTable(); }
 
     HRESULT CreateBuffer(SBufferRequest& request);
     HRESULT DestroyBuffer(SBufferRequest& request);
@@ -49,7 +51,7 @@ public:
 
     // Not live, or null, for an index that names nothing.
     MediaOsSurface FindBuffer(uint32_t index) const;
-    MediaOsSurface FindSurface2D(uint32_t index) const;
+    MediaOsSurface FindSurface2D(uint32_t index) const { return surfaces2D_.GetAt(index); }
     MediaOsSurface FindUserSurface2D(uint32_t index) const;
     MediaOsSurface FindSurface3D(uint32_t index) const;
     const SamplerParameters* FindSampler(uint32_t index) const;
@@ -70,8 +72,7 @@ private:
     const COwnedSurface* MatchSurface3D(const SSurface3DRequest& request) const;
 
     CMediaDevice& device_;
-    std::array<SSurface2DEntry, kKernelLimits.surfaces2D> surfaces2D_{};
-    const SSurface2DTable surface2DTable_ = {kKernelLimits.surfaces2D, surfaces2D_.data()};
+    CClientSurfaces surfaces2D_;
     std::array<SMemory, kKernelLimits.buffers> buffers_;
     std::array<SMemory, kKernelLimits.userSurfaces2D> userSurfaces_;
     std::array<SMemory, kKernelLimits.surfaces3D> surfaces3D_;

@@ -46,7 +46,7 @@ HRESULT CTaskQueue::EnqueueGroupTask(SGroupTaskRequest& request) {
 
 HRESULT CTaskQueue::Enqueue(uint32_t& taskId) {
     const uint32_t slot = std::ranges::find(isTaken_, false) - isTaken_.begin();
-    if (slot == isTaken_.size() || !hw_.HasStatusSlot() || !hw_.AssignMediaState())
+    if (slot == isTaken_.size() || !hw_.AssignMediaState())
         return E_FAIL;
     CBatchBuffer* batch = nullptr;
     const bool isSetUp = task_.HasGroups() || task_.GetWalk() ? task_.SetupKernels(nullptr)

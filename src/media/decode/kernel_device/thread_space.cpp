@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "dovr3d/base/rounding.h"
+
 namespace Media {
 
 using enum EDependencyPattern;
@@ -63,7 +65,7 @@ std::optional<WalkerLoops> GetWalkerLoops(const STaskRequest& task, uint32_t thr
     const bool walksByRows = task.pattern == None || task.pattern >= Above;
     if (walksByRows && width == threadCount && height == 1) {
         width = std::min(threadCount, kLongestRow);
-        height = threadCount / kLongestRow + 1;
+        height = Dovr3D::DivideRoundingUp(threadCount, kLongestRow);
     }
     if (width == 0 || height == 0 || std::max(width, height) > kLargestExtent)
         return std::nullopt;

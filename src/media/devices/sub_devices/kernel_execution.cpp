@@ -63,7 +63,7 @@ private:
         case EKernelQuery::InterfaceVersion:
             return WriteRecord(answer, kInterfaceVersion);
         case EKernelQuery::Surface2DTable:
-            return WriteRecord(answer, &kernels_->GetResources().GetSurface2DTable());
+            return WriteRecord(answer, kernels_->GetResources().GetSurface2DTable());
         case EKernelQuery::Caps:
             return WriteRecord(answer, kernels_->GetCaps());
         case EKernelQuery::DeviceVersion:

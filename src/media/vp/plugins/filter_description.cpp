@@ -71,8 +71,8 @@ struct SParser {
         filter.id = packaged.id;
         filter.blockWidth = packaged.blockWidth & 0xFFFF;
         filter.blockHeight = packaged.blockHeight & 0xFFFF;
-        reader.Require(packaged.chain < description.kChainCount && filter.blockWidth &&
-                       filter.blockHeight && packaged.slots.count <= filter.kMostSlots);
+        reader.Require(
+            packaged.chain < description.kChainCount && packaged.slots.count <= filter.kMostSlots);
         if (reader.IsSound())
             description.chains[packaged.chain].isPresent = true;
         Open(packaged.name, 1);
@@ -133,10 +133,7 @@ struct SParser {
 
 HRESULT VpPluginFilterDesc::Parse(
     std::span<const uint8_t> payload, uint32_t mostThreadBytes, CPluginStatus& status) {
-    if (!package.Allocate(payload.size()))
-        return E_FAIL;
-    std::ranges::copy(payload, package.begin());
-    SParser parser = {*this, CPackageReader({package.data(), package.size()}), mostThreadBytes};
+    SParser parser = {*this, CPackageReader(payload), mostThreadBytes};
     CPackageReader& reader = parser.reader;
 
     reader.Read();

@@ -44,7 +44,7 @@ struct VpPluginFilter {
     static constexpr uint32_t kMostSlots = 64;
 
     uint32_t id = 0;
-    uint32_t blockWidth = 0;
+    uint32_t blockWidth = 0; // both may be 0 where the thread counts are fixed
     uint32_t blockHeight = 0;
     uint32_t threadBytes = 0; // whole words
     CObjectArray<VpPluginArgSlot> slots;
@@ -54,7 +54,6 @@ struct VpPluginFilter {
     CSettingsKey key;
     bool isEnabled = false;
     bool hasHadArguments = false;
-    bool hasAllArguments = false;
     // 0 for a thread in each block of the source.
     uint32_t fixedColumns = 0;
     uint32_t fixedRows = 0;
@@ -75,7 +74,8 @@ struct VpPluginFilterDesc {
         CHeapArray<VpPluginFilter*> order; // until the first null
     };
 
-    // Once. No thread's data may be larger than `mostThreadBytes`.
+    // Once. The payload lies in `package`, and no thread's data may be larger than
+    // `mostThreadBytes`.
     HRESULT Parse(
         std::span<const uint8_t> payload, uint32_t mostThreadBytes, CPluginStatus& status);
 

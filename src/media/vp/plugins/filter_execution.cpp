@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "dovr3d/base/rounding.h"
+
 namespace Media {
 
 namespace {
@@ -96,7 +98,8 @@ private:
             .isLumaInWords = isByBlocks,
             .isChromaInWords = isByBlocks,
             .ignoresAlpha = true,
-            .extent = ESurfaceExtent::Whole};
+            .extent = ESurfaceExtent::Whole,
+            .memoryControl = hw_.GetDefaultMemoryControl()};
         SSurfacePlanes planes;
         isSound_ &= hw_.BindSurface(surface, request, table_, nextEntry_, &planes) >= 0;
         nextEntry_ += planes.count;
@@ -115,15 +118,18 @@ private:
     uint32_t originCount_ = 0;
 };
 
+// 0 when neither the plug-in nor its package says how many.
 uint32_t CountThreads(uint32_t fixed, uint32_t pixels, uint32_t block) {
-    return fixed ? fixed : (pixels + block - 1) / block;
+    return fixed || !block ? fixed : Dovr3D::DivideRoundingUp(pixels, block);
 }
 
 } // namespace
 
 HRESULT CFilterExecution::Run(
     const VpPluginFilter& filter, SMediaKernel& kernel, const SMediaSurface& source) {
-    if (!hw_.AssignMediaState())
+    const uint32_t columns = CountThreads(filter.fixedColumns, source.width, filter.blockWidth);
+    const uint32_t rows = CountThreads(filter.fixedRows, source.height, filter.blockHeight);
+    if (!columns || !rows || !hw_.AssignMediaState())
         return E_FAIL;
     const int32_t table = hw_.AllocBindingTable();
     const int32_t descriptor =
@@ -132,8 +138,6 @@ HRESULT CFilterExecution::Run(
     if (table < 0 || descriptor < 0 || !data.Fill(filter))
         return E_FAIL;
 
-    const uint32_t columns = CountThreads(filter.fixedColumns, source.width, filter.blockWidth);
-    const uint32_t rows = CountThreads(filter.fixedRows, source.height, filter.blockHeight);
     const uint32_t objectBytes = hw_.GetMediaObjectHeaderSize() + filter.threadBytes;
     CBatchBuffer* batch = AcquireBatch(uint64_t{objectBytes} * columns * rows);
     if (!batch)

@@ -6,7 +6,8 @@
 
 namespace Media {
 
-// `take` gets the arguments of a filter that is enabled.
+// `take` gets the arguments of a filter that is enabled; it stays so only when they are right. When
+// the plug-in can't be asked, or doesn't answer, all stays as it was.
 template <class Take>
 HRESULT CFilterSetup::Ask(uint32_t id, CSettingsKey& key, bool& isEnabled, Take take) const {
     if (!key.Renew())
@@ -25,6 +26,7 @@ HRESULT CFilterSetup::Ask(uint32_t id, CSettingsKey& key, bool& isEnabled, Take 
     } else if ((isEnabled = setup.isEnabled)) {
         result =
             take(std::span(setup.arguments, setup.arguments ? setup.argumentCount : 0), status);
+        isEnabled = result >= 0;
     }
     library_.Call().freeFilterSetup(&setup);
     library_.Report(status);
@@ -32,24 +34,19 @@ HRESULT CFilterSetup::Ask(uint32_t id, CSettingsKey& key, bool& isEnabled, Take 
 }
 
 HRESULT CFilterSetup::SetupFilter(VpPluginFilter& filter) const {
-    filter.hasAllArguments = false;
     if (filter.slots.empty())
         return S_OK;
     return Ask(filter.id, filter.key, filter.isEnabled, [&](auto arguments, CPluginStatus& status) {
-        const HRESULT result = VpPlugin_SetFilterArguments(filter, arguments, resources_, status);
-        filter.hasAllArguments = result >= 0;
-        return result;
+        return VpPlugin_SetFilterArguments(filter, arguments, resources_, status);
     });
 }
 
 HRESULT CFilterSetup::SetupFeature(uint32_t id) const {
     SFeatureFilter& feature = description_.GetFeature(id);
     return Ask(id, feature.key, feature.isEnabled, [&](auto arguments, CPluginStatus& status) {
-        if (id != kDpiScalerFilter)
-            return S_OK;
-        const HRESULT result = VpPlugin_SetAvsArguments(description_.scaler, arguments, status);
-        feature.isEnabled = result >= 0;
-        return result;
+        return id == kDpiScalerFilter
+                   ? VpPlugin_SetAvsArguments(description_.scaler, arguments, status)
+                   : S_OK;
     });
 }
 

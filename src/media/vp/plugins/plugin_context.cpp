@@ -62,7 +62,7 @@ public:
                 break;
             const auto variant =
                 std::ranges::find(filter->kernels, source.format, &VpPluginKernel::inputFormat);
-            if (!filter->isEnabled || !filter->hasAllArguments || variant == filter->kernels.end())
+            if (!filter->isEnabled || variant == filter->kernels.end())
                 continue;
             result = resources_.UpdateOutputSurface(hw_.GetDevice(), source);
             if (result >= 0)
@@ -89,7 +89,12 @@ private:
         std::span<const uint8_t> package;
         if (const HRESULT result = library_.GetCfb(list.data(), package, status); result < 0)
             return result;
-        const auto payload = UnwrapKernelFileHashed(hw_.GetGeneration(), package);
+        // What is checked must be what runs, and the package is still the plug-in's.
+        if (!description_.package.Allocate(package.size()))
+            return E_FAIL;
+        std::ranges::copy(package, description_.package.begin());
+        const auto payload = UnwrapKernelFileHashed(
+            hw_.GetGeneration(), {description_.package.data(), description_.package.size()});
         if (!payload)
             return status.Fail(DpiStatusCode::Package, "Unable to verify CFB");
         if (const HRESULT result =

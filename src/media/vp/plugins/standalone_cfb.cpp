@@ -45,13 +45,14 @@ EStandaloneStatus CStandaloneMessage::Refuse(const char* format, ...) const {
 
 EStandaloneStatus CStandaloneCfb::Parse(CMediaDevice& device, std::span<const uint8_t> package,
     CStandaloneMessage message, std::unique_ptr<CStandaloneCfb>& parsed) {
-    if (!std::ranges::count(
-            GetKnownStandalonePackages(), MediaHw_Fnv1aHash(std::as_bytes(package))))
-        return message.Refuse("Kernel Binary is not supported");
     std::unique_ptr<CStandaloneCfb> cfb(new CStandaloneCfb(device));
     if (!cfb || !cfb->bytes_.Allocate(package.size()))
         return message.Tell(InternalError, "Internal Error");
+    // What is checked must be what runs, and the package is still the application's.
     std::ranges::copy(package, cfb->bytes_.begin());
+    const std::span bytes(cfb->bytes_.data(), cfb->bytes_.size());
+    if (!std::ranges::count(GetKnownStandalonePackages(), MediaHw_Fnv1aHash(std::as_bytes(bytes))))
+        return message.Refuse("Kernel Binary is not supported");
     const EStandaloneStatus status = cfb->ParseFilters(message);
     if (status == Success)
         parsed = std::move(cfb);

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <span>
 
+#include "media/os/client_surfaces.h"
 #include "media/vp/sub_device/caps.h"
-#include "media/vp/sub_device/surface_table.h"
 
 namespace Media {
 

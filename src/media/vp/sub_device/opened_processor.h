@@ -17,7 +17,7 @@ public:
     HRESULT ExtensionExecute(const D3DDDIARG_DECODEEXTENSIONEXECUTE& arguments) final;
 
     virtual HRESULT Open(const DXVADDI_VIDEODESC& video) = 0;
-    VpSurfaceTable* GetSurfaceTable() { return surfaces_.GetAddress(); }
+    const VpSurfaceTable* GetSurfaceTable() const { return surfaces_.GetTable(); }
     // Null where it has none.
     virtual CCompositionRenderer* GetCompositionRenderer() { return nullptr; }
     virtual bool TakesStandaloneRequests() const { return false; }
@@ -25,7 +25,8 @@ public:
 protected:
     COpenedProcessor(CMediaDevice& device, const VpCaps& caps, VpModeReport::EClient report,
         ERenderClient client)
-        : state_(device, report), context_(state_, client), caps_(caps), surfaces_(device) {}
+        : state_(device, report), context_(state_, client), caps_(caps),
+          surfaces_(device, kSurfaceCount) {}
 
     // Its target rectangle is not empty. `bytes` are all that the client has sent.
     virtual HRESULT Blt(SClientBlt& blt, std::span<uint8_t> bytes) = 0;
@@ -40,6 +41,8 @@ protected:
     const VpCaps caps_;
 
 private:
+    static constexpr uint32_t kSurfaceCount = 64;
+
     HRESULT ExecuteBlt(std::span<uint8_t> input);
 
     CClientSurfaces surfaces_;

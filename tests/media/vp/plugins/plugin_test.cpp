@@ -231,6 +231,7 @@ TEST_P(Plugin, RunsItsKernelOverTheVideoBeforeItIsComposed) {
     ASSERT_THAT(Render(), ElementsAre(0x77));
     EXPECT_EQ(Dispatch(0).objects.size(), 3u);
     EXPECT_EQ(Dispatch(0).surfaces.at(6).width, 96u);
+    EXPECT_EQ(Dispatch(0).surfaces.at(6).words[5] >> 16 & 15, 3u) << "cached as usual";
     SetVideo(EMediaFormat::YUY2, 96, 16);
     EXPECT_THAT(Render(), IsEmpty());
     EXPECT_EQ(script.parameters.back(), (Words{3, 2, 0}));
@@ -289,7 +290,6 @@ TEST_P(Plugin, IsRefusedWhenItsPackageLies) {
         for (const uint32_t value : {0x400u, 0xFFFFFFFFu})
             lies.emplace_back(honest)[word] = value;
     }
-    lies.emplace_back(honest)[kBlockWidth] = 0x10000;
     for (const Words& lie : lies) {
         SCOPED_TRACE(&lie - lies.data());
         script.packages = {Signed(lie), good};
@@ -356,6 +356,32 @@ TEST_P(Plugin, OrdersItsFilters) {
         EXPECT_THAT(Render(), IsEmpty());
         EXPECT_THAT(TakeFailures(), ElementsAre(failure));
     }
+}
+
+TEST_P(Plugin, NeedsNoBlocksWhereItsThreadCountsAreFixed) {
+    Words words = SPackage().Build();
+    words[SPackage::kBlockWidth] = 0x10000; // only the low half counts
+    script.packages = {Signed(words)};
+    Load();
+    EXPECT_THAT(Render(), IsEmpty());
+    script.filters[0x77].arguments.push_back(Value(0, kDpiThreadCounts, 0x20003, Pair));
+    --request.layers[0]->sourceRect.right;
+    ASSERT_THAT(Render(), ElementsAre(0x77));
+    EXPECT_EQ(Dispatch(0).objects.size(), 6u);
+    EXPECT_THAT(TakeFailures(), IsEmpty());
+}
+
+TEST_P(Plugin, GoesOnWithItsArgumentsWhenItsSettingsCannotBeWatched) {
+    platform::CreateRegistryKey(HKEY_CURRENT_USER, kKey);
+    script.filters[0x77].key = std::string("HKEY_CURRENT_USER\\") + kKey;
+    Load(SPackage());
+    ASSERT_THAT(Render(), ElementsAre(0x77));
+    ASSERT_THAT(Render(), ElementsAre(0x77));
+    ChangeSettings();
+    platform::FailAllocation(1);
+    Render();
+    ASSERT_TRUE(platform::StopFailingAllocations());
+    EXPECT_THAT(Render(), ElementsAre(0x77));
 }
 
 TEST_P(Plugin, IsToldOfWrongArgumentsWhenItsSettingsChange) {

@@ -1,3 +1,4 @@
+#include <functional>
 #include <random>
 
 #include "media/hw/kernels/kernel_cache.h"
@@ -10,8 +11,12 @@
 namespace Media {
 
 static uint32_t knownPackage;
+// What another thread of the application does while its package is checked.
+static std::function<void()> meanwhile;
 
 std::span<const uint32_t> GetKnownStandalonePackages() {
+    if (meanwhile)
+        meanwhile();
     return {&knownPackage, 1};
 }
 
@@ -86,7 +91,10 @@ INSTANTIATE_TEST_SUITE_P(, Standalone, testing::Values(sim::kGeneration6), NameO
 
 TEST_P(Standalone, RunsAFilterOnceItIsComplete) {
     EXPECT_EQ(SetFilter(9, {}), "1: CFB is not Set");
-    ASSERT_EQ(SetCfb(kPackage), "0: ");
+    Bytes package = kPackage;
+    meanwhile = [&] { std::fill_n(package.end() - 8, 8, 0x66); };
+    ASSERT_EQ(SetCfb(package), "0: ");
+    meanwhile = nullptr;
     EXPECT_EQ(SetCfb({1}), "1: CFB already added");
     COwnedSurface video;
     ASSERT_EQ(video.Create(GetMediaDevice(), EMediaFormat::NV12, 32, 16, 0x802000), S_OK);
