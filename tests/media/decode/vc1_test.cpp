@@ -275,25 +275,39 @@ TEST_P(Vc1, MakesTheSecondOutputWithAKernel) {
 
 TEST_P(Vc1, DecodesFieldsOfAnOddHeightThroughTallerSurfaces) {
     SetFlag(PadOddVc1Fields);
-    OpenDecoder(kSecondPrivateVc1Guid, 48);
-    DXVA_PictureParameters picture = Frame(0);
-    picture.wPicHeightInMBminus1 = 47;
-    ASSERT_EQ(Decode(surfaces[0], Sliced(picture)), S_OK);
-    picture.wDecodedPictureIndex = picture.wDeblockedPictureIndex = picture.bPicStructure = 1;
-    picture.wForwardRefPictureIndex = picture.bPicIntra = 0;
-    picture.bPicExtrapolation = 2;
-    ASSERT_EQ(Decode(surfaces[1], Sliced(picture)), S_OK);
-    EXPECT_EQ(Commands("CopyBases").at(0)[1], AddressOf(surfaces[0]));
-    EXPECT_EQ(Commands("PipeBuffers").at(0)[7], Commands("CopyBases")[0][3]);
-    EXPECT_EQ(Commands("VideoSurface")[0][4], 48u + 32);
-    const uint32_t taller = Commands("PipeBuffers")[0][1];
+    // The application's surfaces may be higher than the decoder.
+    for (const uint32_t height : {48, 80}) {
+        OpenDecoder(kSecondPrivateVc1Guid, 48);
+        for (sim::SResource*& surface : surfaces)
+            surface = NewSurface(64, height);
+        DXVA_PictureParameters picture = Frame(0);
+        picture.wPicHeightInMBminus1 = 47;
+        ASSERT_EQ(Decode(surfaces[0], Sliced(picture)), S_OK);
+        picture.wDecodedPictureIndex = picture.wDeblockedPictureIndex = picture.bPicStructure = 1;
+        picture.wForwardRefPictureIndex = picture.bPicIntra = 0;
+        picture.bPicExtrapolation = 2;
+        ASSERT_EQ(Decode(surfaces[1], Sliced(picture)), S_OK);
+        EXPECT_EQ(Commands("CopyBases").at(0)[1], AddressOf(surfaces[0]));
+        EXPECT_EQ(Commands("PipeBuffers").at(0)[7], Commands("CopyBases")[0][3]);
+        EXPECT_EQ(Commands("VideoSurface")[0][4], 48u + 32);
+        const uint32_t taller = Commands("PipeBuffers")[0][1];
+        const uint32_t chromaRest = (height + 16) * 128, tallerChromaRest = (48 + 32 + 16) * 128;
+        const auto lastCopy = [&] {
+            return std::pair(Commands("Copy").back()[2], Commands("Copy").back()[3]);
+        };
+        EXPECT_EQ(lastCopy(), std::pair(chromaRest, tallerChromaRest));
 
-    picture.bPicStructure = 2;
-    picture.bSecondField = 1;
-    ASSERT_EQ(Decode(surfaces[1], Sliced(picture)), S_OK);
-    ASSERT_EQ(Commands("CopyBases").size(), 1u) << "the reference is still there";
-    EXPECT_EQ(Commands("CopyBases")[0][1], taller);
-    EXPECT_EQ(Commands("CopyBases")[0][3], AddressOf(surfaces[1]));
+        picture.bPicStructure = 2;
+        picture.bSecondField = 1;
+        ASSERT_EQ(Decode(surfaces[1], Sliced(picture)), S_OK);
+        ASSERT_EQ(Commands("CopyBases").size(), 1u) << "the reference is still there";
+        EXPECT_EQ(Commands("CopyBases")[0][1], taller);
+        EXPECT_EQ(Commands("CopyBases")[0][3], AddressOf(surfaces[1]));
+        EXPECT_EQ(lastCopy(), std::pair(tallerChromaRest, chromaRest));
+
+        // Its chroma would have to go to other places within the tiles.
+        EXPECT_EQ(Decode(NewSurface(64, 64), Sliced(picture)), E_INVALIDARG);
+    }
 }
 
 TEST_P(Vc1, SurvivesDamagedBuffers) {
