@@ -6,11 +6,12 @@
 //       SRecord records[512];
 //   };
 //   CProgressRing<SMemory> ring;
-//   ring.GetRecord() = {..., ring.GetTag()}; // before the work, behind which the GPU writes the
-//   tag ring.Commit();                           // once it is on its way
+//   ring.GetRecord() = {..., ring.GetTag()}; // the GPU writes that tag behind the work
+//   ring.Commit();                           // once the work is on its way
 #pragma once
 
 #include <atomic>
+#include <bit>
 #include <bitset>
 #include <new>
 #include <utility>
@@ -23,6 +24,7 @@ template <class Memory>
 class CProgressRing {
 public:
     static constexpr uint32_t kRecordCount = std::extent_v<decltype(Memory::records)>;
+    static_assert(std::has_single_bit(kRecordCount), "places go on where the count begins anew");
     using SRecord = std::remove_extent_t<decltype(Memory::records)>;
 
     // Takes the buffer over. Where it can't be mapped the ring stays empty, and false.
