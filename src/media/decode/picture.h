@@ -1,7 +1,6 @@
 // What the pictures of all codecs have in common, as their parameters tell it.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 
 #include "media/os/os_resource.h"
@@ -48,11 +47,16 @@ struct SPicture {
     MediaOsSurface target;
 };
 
-// Whether a frame of so many macroblocks, with its chroma, stays within the surface's memory.
-inline bool CanHold(const MediaOsSurface& surface, uint32_t widthInMbs, uint32_t heightInMbs) {
-    const uint64_t rows = std::max(surface.height + 8 * heightInMbs, 16 * heightInMbs);
-    return surface.IsLive() && surface.pitch >= 16 * widthInMbs &&
-           rows * surface.pitch <= surface.GetSize();
+// Whether a frame of so many macroblocks has its place in a surface that is taken to be laid out
+// like `layout`. The video engine takes every reference to be laid out like the target; kernels are
+// told of each surface by itself.
+inline bool CanHold(const MediaOsResource& surface, const MediaOsSurface& layout,
+    uint32_t widthInMbs, uint32_t heightInMbs) {
+    // The last rows of half a macroblock would lie over the first of the chroma.
+    const bool isWhole = layout.width % 16 == 0 && layout.height % 16 == 0;
+    const uint64_t rows = uint64_t{layout.height} * 3 / 2;
+    return surface.IsLive() && isWhole && layout.pitch >= 16 * widthInMbs &&
+           layout.height >= 16 * heightInMbs && rows * layout.pitch <= surface.GetSize();
 }
 
 template <class Resource>

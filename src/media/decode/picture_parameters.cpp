@@ -88,10 +88,16 @@ bool CPictureParser::Fits(const SMpegPicture& picture) const {
     const uint32_t columns = std::max(picture.widthInMbs, (picture.codedWidth + 15) / 16);
     const uint32_t rows =
         std::max(picture.heightInMbs * (countsFieldRows ? 2 : 1), (picture.codedHeight + 15) / 16);
+    const auto canHold = [&](const MediaOsSurface& surface, const MediaOsSurface& layout) {
+        return CanHold(surface, layout, columns, rows);
+    };
+    const auto canRefer = [&](const MediaOsSurface& reference) {
+        return canHold(reference, setup_.usesMfx ? picture.target : reference);
+    };
     return columns <= setup_.widthInMbs && rows <= setup_.GetMaxHeightInMbs() &&
-           CanHold(picture.target, columns, rows) && CanHold(picture.forward, columns, rows) &&
-           CanHold(picture.backward, columns, rows) &&
-           (!picture.hasSecondOutput || CanHold(picture.secondOutput, columns, rows));
+           canHold(picture.target, picture.target) && canRefer(picture.forward) &&
+           canRefer(picture.backward) &&
+           (!picture.hasSecondOutput || canHold(picture.secondOutput, picture.secondOutput));
 }
 
 bool CPictureParser::Parse(const DXVA_PictureParameters& parameters, const MediaOsSurface& target,

@@ -1,8 +1,5 @@
 #include "media/encode/status_ring.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "media/encode/encode_picture.h"
 #include "media/os/decode_device.h"
 
@@ -10,7 +7,6 @@ namespace Media {
 
 namespace {
 
-constexpr uint32_t kRecordSize = sizeof(SEncodeStatusRecord);
 constexpr uint32_t kReportSize = sizeof(SEncodeStatusReport);
 
 SEncodeStatusReport ReportFinished(
@@ -34,54 +30,34 @@ SEncodeStatusReport ReportFinished(
 } // namespace
 
 HRESULT CEncodeStatusRing::Initialize(CMediaDevice& device) {
-    if (buffer_.CreateCodecBuffer(device, kFirstRecord + kRecordCount * kRecordSize) < 0)
-        return E_OUTOFMEMORY;
-    lock_ = CResourceLock(buffer_, 0);
-    std::ranges::fill(lock_.GetBytes(), 0);
-    return lock_ ? S_OK : E_OUTOFMEMORY;
-}
-
-uint8_t* CEncodeStatusRing::GetRecord(uint32_t index) const {
-    return &lock_.GetBytes()[kFirstRecord + index % kRecordCount * kRecordSize];
+    COwnedSurface buffer;
+    buffer.CreateCodecBuffer(device, sizeof(SMemory));
+    return ring_.Map(std::move(buffer)) ? S_OK : E_OUTOFMEMORY;
 }
 
 void CEncodeStatusRing::Begin(const SEncodePicture& picture) {
-    SEncodeStatusRecord record{};
+    SEncodeStatusRecord& record = ring_.GetRecord() = {};
     record.report.feedbackNumber = picture.feedbackNumber;
     record.report.picture = picture.reportedIndex;
     record.report.isField = picture.IsField();
     record.report.function = picture.IsPacked() ? EEncodeFunction::Pack : EEncodeFunction::Search;
-    record.tag = tag_;
-    std::memcpy(GetRecord(written_), &record, kRecordSize);
-}
-
-void CEncodeStatusRing::Commit() {
-    ++tag_;
-    written_ = (written_ + 1) % kRecordCount;
-    // A caller that never asks loses the oldest, not all.
-    if (written_ == read_)
-        read_ = (read_ + 1) % kRecordCount;
+    record.tag = ring_.GetTag();
 }
 
 void CEncodeStatusRing::Query(std::span<uint8_t> reports, SChecks checks) {
-    const uint32_t waiting = (written_ - read_) % kRecordCount;
-    const uint32_t reached = *reinterpret_cast<const volatile uint32_t*>(lock_.GetBytes().data());
-    uint32_t finished = 0;
-    for (uint32_t i = 0; i < reports.size() / kReportSize; ++i) {
-        const std::span<uint8_t> place = reports.subspan(i * kReportSize);
-        if (i >= waiting) {
-            place[offsetof(SEncodeStatusReport, status)] = uint8_t(EEncodeStatus::NoEntry);
-            continue;
-        }
-        SEncodeStatusRecord record;
-        std::memcpy(&record, GetRecord(written_ - 1 - i), kRecordSize);
-        const uint32_t distance = record.tag - reached;
-        const bool isFinished = distance == 0 || distance > tag_ - reached;
-        record.report.status = EEncodeStatus::Pending;
-        WriteRecord(place, isFinished ? ReportFinished(record, checks) : record.report);
-        finished += isFinished;
+    const uint32_t count = reports.size() / kReportSize;
+    const uint32_t told = ring_.TellNewest(count, [&](uint32_t n, const auto& record) {
+        const bool isFinished = ring_.HasReached(record.tag);
+        SEncodeStatusReport report = record.report;
+        report.status = EEncodeStatus::Pending;
+        WriteRecord(
+            reports.subspan(n * kReportSize), isFinished ? ReportFinished(record, checks) : report);
+        return isFinished;
+    });
+    for (uint32_t n = told; n < count; ++n) {
+        reports[n * kReportSize + offsetof(SEncodeStatusReport, status)] =
+            uint8_t(EEncodeStatus::NoEntry);
     }
-    read_ = (read_ + finished) % kRecordCount;
 }
 
 } // namespace Media

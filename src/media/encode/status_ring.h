@@ -6,7 +6,7 @@
 #include <span>
 
 #include "media/encode/interface_records.h"
-#include "media/os/os_resource.h"
+#include "media/hw/common/progress_ring.h"
 
 namespace Media {
 
@@ -35,9 +35,6 @@ static_assert(offsetof(SEncodeStatusRecord, qpStatus) == 48);
 
 class CEncodeStatusRing {
 public:
-    static constexpr uint32_t kRecordCount = 512;
-    static constexpr uint32_t kFirstRecord = 8;
-
     // Which progress word must say kFinished for a picture not to have failed.
     struct SChecks {
         bool packing;
@@ -46,32 +43,33 @@ public:
 
     HRESULT Initialize(CMediaDevice& device);
 
-    const MediaOsResource& GetBuffer() const { return buffer_; }
+    const MediaOsResource& GetBuffer() const { return ring_.GetBuffer(); }
     // In the buffer, of a member of the request's record: GetOffset(offsetof(...)).
     uint32_t GetOffset(uint32_t member) const {
-        return kFirstRecord + written_ * sizeof(SEncodeStatusRecord) + member;
+        return ring_.GetOffset(&ring_.GetRecord()) + member;
     }
     uint32_t GetKernelProgressOffset() const {
         return GetOffset(offsetof(SEncodeStatusRecord, kernelProgress));
     }
     // What the request's last batch writes to the buffer's first word.
-    uint32_t GetTag() const { return tag_; }
+    uint32_t GetTag() const { return ring_.GetTag(); }
 
     // Before the request's first batch, and after its last. One that fails leaves no record.
     void Begin(const SEncodePicture& picture);
-    void Commit();
+    void Commit() { ring_.Commit(); }
 
     // The newest first. Those that are done are not told again.
     void Query(std::span<uint8_t> reports, SChecks checks);
 
 private:
-    uint8_t* GetRecord(uint32_t index) const;
+    struct SMemory {
+        uint32_t reachedTag;
+        uint32_t unused;
+        SEncodeStatusRecord records[512];
+    };
+    static_assert(sizeof(SMemory) == 59400);
 
-    COwnedSurface buffer_;
-    CResourceLock lock_;
-    uint32_t written_ = 0;
-    uint32_t read_ = 0;
-    uint32_t tag_ = 1;
+    CProgressRing<SMemory> ring_;
 };
 
 } // namespace Media

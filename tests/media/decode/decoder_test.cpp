@@ -86,6 +86,12 @@ TEST_P(Decoder, ReportsFinishedPicturesTheNewestFirst) {
     EXPECT_THAT(Reports(2), ElementsAre(0, 0));
     kernel.Finish();
     EXPECT_THAT(Reports(2), ElementsAre(9, 0));
+
+    kernel.execution = sim::EExecution::AtOnce;
+    for (const uint8_t number : {1, 2, 3})
+        ASSERT_EQ(DecodeNumbered(number), S_OK);
+    EXPECT_THAT(Reports(2), ElementsAre(3, 2));
+    EXPECT_THAT(Reports(2), ElementsAre(1, 0)) << "what had no room comes with the next answer";
 }
 
 TEST_P(Decoder, TellsAddressesInTheFormOfItsAdapter) {

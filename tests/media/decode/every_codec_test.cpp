@@ -106,8 +106,7 @@ protected:
             Open();
             ASSERT_EQ(Create(), S_OK);
             for (sim::SResource*& surface : surfaces)
-                surface =
-                    NewSurface(0, 0, codec.guid == kJpegGuid ? FourCc("IMC3") : FourCc("NV12"));
+                surface = NewSurface(0, 0, GetFormat());
             test();
             beforeExecute = afterExecute = nullptr;
             for (const EAdapterFlag flag : codec.flags)
@@ -115,6 +114,13 @@ protected:
         }
     }
     HRESULT Create() { return CreateDecoder(codec.guid, 64, 64, codec.bitstreamRaw); }
+    bool IsJpeg() const { return codec.guid == kJpegGuid; }
+    D3DDDIFORMAT GetFormat() const { return FourCc(IsJpeg() ? "IMC3" : "NV12"); }
+
+    uint32_t CountReports(size_t room) {
+        // Where a DXVA_Status_H264 has it too.
+        return std::ranges::count(QueryStatus(room), 0xFF, &DXVA_Status_VC1::bBufType);
+    }
 
     HRESULT DecodeInto(size_t index, const SBuffers& buffers) {
         const bool isVc1 = codec.guid == kSecondPrivateVc1Guid || codec.guid == DXVA2_ModeVC1_C;
@@ -247,9 +253,43 @@ TEST_P(EveryCodec, GoesOnAfterAPictureThatHasFailed) {
     });
 }
 
+TEST_P(EveryCodec, ForgetsOnlyTheOldestPictureWhenNobodyAsks) {
+    kernel.keepsSubmissions = false;
+    ForEachCodec([&] {
+        for (uint32_t number = 0; number < 513; ++number)
+            ASSERT_EQ(DecodeInto(0, codec.group[0]), S_OK);
+        EXPECT_EQ(CountReports(100), IsJpeg() ? 0 : 100u);
+        EXPECT_EQ(CountReports(600), IsJpeg() ? 0 : 411u) << "each is told once";
+        EXPECT_EQ(CountReports(1), 0u);
+    });
+}
+
+TEST_P(EveryCodec, TakesOnlySurfacesThatHoldItsPictures) {
+    ForEachCodec([&] {
+        // The engine finds JPEG's planes by the size of the picture.
+        if (IsJpeg())
+            return;
+        sim::SResource* const good = surfaces[0];
+        for (const auto& [width, height] : {std::pair(64, 56), {56, 64}, {64, 48}, {64, 72}}) {
+            SCOPED_TRACE(testing::Message() << width << " x " << height);
+            surfaces[0] = NewSurface(width, height);
+            EXPECT_EQ(DecodeInto(0, codec.group[0]), E_INVALIDARG);
+            EXPECT_TRUE(Commands().empty());
+        }
+        surfaces[0] = good;
+        ASSERT_EQ(DecodeInto(0, codec.group[0]), S_OK);
+        sim::SResource* const likeTheReference = std::exchange(surfaces[1], NewSurface(480, 64));
+        EXPECT_EQ(DecodeInto(1, codec.group[1]), E_INVALIDARG);
+        EXPECT_TRUE(Commands().empty());
+        surfaces[1] = likeTheReference;
+        EXPECT_EQ(DecodeInto(1, codec.group[1]), S_OK);
+    });
+}
+
 TEST_P(EveryCodec, WritesTheSameCommandsAfterAHostilePicture) {
     ForEachCodec([&] {
         const SWords before = Settle();
+        const std::array good{surfaces[0], surfaces[1], surfaces[2]};
         for (const uint32_t seed : GetSeeds(30)) {
             SCOPED_TRACE(testing::Message() << "seed " << seed);
             std::mt19937 random(seed);
@@ -262,7 +302,19 @@ TEST_P(EveryCodec, WritesTheSameCommandsAfterAHostilePicture) {
             }
             if (random() % 4 == 0)
                 damaged[random() % damaged.size()].statedSize = random() % 100;
+            // It may bring surfaces of its own, and be what the next one refers to.
+            const auto chooseSize = [&] { return 8 + random() % 4 * 8 + random() % 3 * 32; };
+            for (sim::SResource*& surface : surfaces) {
+                if (random() % 3 == 0)
+                    surface = NewSurface(chooseSize(), chooseSize(), GetFormat());
+            }
             DecodeInto(random() % 2, damaged);
+            DecodeInto(random() % 2, codec.group[random() % codec.group.size()]);
+            for (size_t index = 0; index < good.size(); ++index) {
+                if (sim::SResource* own = std::exchange(surfaces[index], good[index]);
+                    own != good[index])
+                    device->Destroy(own);
+            }
             ASSERT_EQ(DecodeGroup(), before);
         }
     });

@@ -275,35 +275,62 @@ TEST_P(Vc1, MakesTheSecondOutputWithAKernel) {
 
 TEST_P(Vc1, DecodesFieldsOfAnOddHeightThroughTallerSurfaces) {
     SetFlag(PadOddVc1Fields);
-    OpenDecoder(kSecondPrivateVc1Guid, 48);
-    DXVA_PictureParameters picture = Frame(0);
-    picture.wPicHeightInMBminus1 = 47;
-    ASSERT_EQ(Decode(surfaces[0], Sliced(picture)), S_OK);
-    picture.wDecodedPictureIndex = picture.wDeblockedPictureIndex = picture.bPicStructure = 1;
-    picture.wForwardRefPictureIndex = picture.bPicIntra = 0;
-    picture.bPicExtrapolation = 2;
-    ASSERT_EQ(Decode(surfaces[1], Sliced(picture)), S_OK);
-    EXPECT_EQ(Commands("CopyBases").at(0)[1], AddressOf(surfaces[0]));
-    EXPECT_EQ(Commands("PipeBuffers").at(0)[7], Commands("CopyBases")[0][3]);
-    EXPECT_EQ(Commands("VideoSurface")[0][4], 48u + 32);
-    const uint32_t taller = Commands("PipeBuffers")[0][1];
+    // The application's surfaces may be higher than the decoder.
+    for (const uint32_t height : {48, 80}) {
+        OpenDecoder(kSecondPrivateVc1Guid, 48);
+        for (sim::SResource*& surface : surfaces)
+            surface = NewSurface(64, height);
+        DXVA_PictureParameters picture = Frame(0);
+        picture.wPicHeightInMBminus1 = 47;
+        ASSERT_EQ(Decode(surfaces[0], Sliced(picture)), S_OK);
+        picture.wDecodedPictureIndex = picture.wDeblockedPictureIndex = picture.bPicStructure = 1;
+        picture.wForwardRefPictureIndex = picture.bPicIntra = 0;
+        picture.bPicExtrapolation = 2;
+        ASSERT_EQ(Decode(surfaces[1], Sliced(picture)), S_OK);
+        EXPECT_EQ(Commands("CopyBases").at(0)[1], AddressOf(surfaces[0]));
+        EXPECT_EQ(Commands("PipeBuffers").at(0)[7], Commands("CopyBases")[0][3]);
+        EXPECT_EQ(Commands("VideoSurface")[0][4], 48u + 32);
+        const uint32_t taller = Commands("PipeBuffers")[0][1];
+        const uint32_t chromaRest = (height + 16) * 128, tallerChromaRest = (48 + 32 + 16) * 128;
+        const auto lastCopy = [&] {
+            return std::pair(Commands("Copy").back()[2], Commands("Copy").back()[3]);
+        };
+        EXPECT_EQ(lastCopy(), std::pair(chromaRest, tallerChromaRest));
 
-    picture.bPicStructure = 2;
-    picture.bSecondField = 1;
-    ASSERT_EQ(Decode(surfaces[1], Sliced(picture)), S_OK);
-    ASSERT_EQ(Commands("CopyBases").size(), 1u) << "the reference is still there";
-    EXPECT_EQ(Commands("CopyBases")[0][1], taller);
-    EXPECT_EQ(Commands("CopyBases")[0][3], AddressOf(surfaces[1]));
+        picture.bPicStructure = 2;
+        picture.bSecondField = 1;
+        ASSERT_EQ(Decode(surfaces[1], Sliced(picture)), S_OK);
+        ASSERT_EQ(Commands("CopyBases").size(), 1u) << "the reference is still there";
+        EXPECT_EQ(Commands("CopyBases")[0][1], taller);
+        EXPECT_EQ(Commands("CopyBases")[0][3], AddressOf(surfaces[1]));
+        EXPECT_EQ(lastCopy(), std::pair(tallerChromaRest, chromaRest));
+
+        // Its chroma would have to go to other places within the tiles.
+        EXPECT_EQ(Decode(NewSurface(64, 64), Sliced(picture)), E_INVALIDARG);
+    }
 }
 
-TEST_P(Vc1, SurvivesDamagedBuffers) {
+TEST_P(Vc1, SurvivesDamagedBuffersAndSurfacesOfAllSizes) {
+    enum class EForm { Slices, Macroblocks, FieldsOfOddHeight };
     std::vector<DXVA_MBctrl_P> records;
     for (uint16_t address = 0; address < kColumns * kRows; ++address)
         records.push_back({{address, 0x0112, address, 0x0FC0, {1}}, {}});
-    for (const bool isParsed : {false, true}) {
-        OpenDecoder(isParsed ? DXVA2_ModeVC1_C : kSecondPrivateVc1Guid);
-        const SBuffers good = isParsed ? Parsed(Frame(0, 1), records) : Sliced(Frame(0, 1));
+    for (const EForm form : {EForm::Slices, EForm::Macroblocks, EForm::FieldsOfOddHeight}) {
+        const bool isParsed = form == EForm::Macroblocks;
+        const bool isField = form == EForm::FieldsOfOddHeight;
+        SetFlag(PadOddVc1Fields, isField);
+        Open();
+        OpenDecoder(isParsed ? DXVA2_ModeVC1_C : kSecondPrivateVc1Guid, isField ? 48 : 64);
+        DXVA_PictureParameters picture = Frame(0, 1), reference = Frame(1);
+        if (isField) {
+            picture = Field(picture, kBottom, true);
+            picture.wPicHeightInMBminus1 = reference.wPicHeightInMBminus1 = 47;
+        }
+        const SBuffers good = isParsed ? Parsed(picture, records) : Sliced(picture);
         const auto objectsOfGoodPicture = [&] {
+            if (!isParsed) {
+                EXPECT_EQ(Decode(surfaces[1], Sliced(reference)), S_OK);
+            }
             EXPECT_EQ(Decode(surfaces[0], good), S_OK);
             std::vector<std::vector<uint32_t>> objects;
             for (const auto& object : Commands(isParsed ? "Macroblock" : "Vc1SliceData"))
@@ -312,7 +339,7 @@ TEST_P(Vc1, SurvivesDamagedBuffers) {
         };
         const auto before = objectsOfGoodPicture();
         for (const uint32_t seed : GetSeeds(80)) {
-            SCOPED_TRACE(testing::Message() << "parsed " << isParsed << ", seed " << seed);
+            SCOPED_TRACE(testing::Message() << "form " << int(form) << ", seed " << seed);
             std::mt19937 random(seed);
             SBuffers damaged = good;
             for (uint32_t changes = 1 + random() % 8; changes > 0; --changes) {
@@ -321,9 +348,14 @@ TEST_P(Vc1, SurvivesDamagedBuffers) {
             }
             if (random() % 4 == 0)
                 damaged[1 + random() % 2].statedSize = random() % 100;
-            BeginFrame(surfaces[0], surfaces[1]);
+            sim::SResource* const own =
+                NewSurface(16 + random() % 3 * 64, 40 + random() % 8 * 8, FourCc("NV12"));
+            const bool isSecondOutput = random() % 2;
+            BeginFrame(isSecondOutput ? surfaces[0] : own, isSecondOutput ? own : surfaces[1]);
             Execute(damaged);
+            Execute(good);
             EndFrame();
+            device->Destroy(own);
             ASSERT_EQ(objectsOfGoodPicture(), before);
         }
     }

@@ -85,6 +85,9 @@ TEST_P(KernelParts, ScaleOnlyTheMpeg2ReferencesThatHaveNoCopy) {
     ASSERT_EQ(first.size(), 3u);
     EXPECT_EQ(first[0].Number(), 15u);
     EXPECT_THAT(first[0].Entries(), ElementsAre(0, 24));
+    constexpr uint32_t kClampsAllAxes = 0x92;
+    EXPECT_EQ(
+        first[0].samplers.at(GetParam() == sim::kGeneration6 ? 1 : 3) & 0x1FF, kClampsAllAxes);
     EXPECT_THAT(first[0].Command("ConfigureComputeFrontEnd"),
         ElementsAre(0x70000006, 0, testing::_, 0, 6 << 16 | 8, 0xC00000FF, 0x000EF00F, 0));
 

@@ -72,13 +72,8 @@ bool CAvcParser::HasSurfaces() const {
 }
 
 bool CAvcParser::Fits(const SAvcPicture& picture, const MediaOsSurface& surface) const {
-    // The video engine takes every surface to be laid out like the target. The codec layer tells it
-    // of the whole target.
-    MediaOsSurface seen = setup_.usesMfx ? picture.target : surface;
-    static_cast<MediaOsResource&>(seen) = surface;
-    const uint64_t wholeRows = setup_.usesCodecLayer ? seen.height + seen.height / 2 : 0;
-    return CanHold(seen, picture.widthInMbs, picture.heightInMbs) &&
-           wholeRows * seen.pitch <= seen.GetSize();
+    return CanHold(surface, setup_.usesMfx ? picture.target : surface, picture.widthInMbs,
+        picture.heightInMbs);
 }
 
 bool CAvcParser::IsSentAgain(const SAvcPicture& picture) const {

@@ -1,7 +1,5 @@
 #include "media/decode/codec_layer/status_reports.h"
 
-#include <atomic>
-
 #include "platform/results.h"
 
 namespace Media {
@@ -14,61 +12,50 @@ constexpr uint32_t kFinished = 0xFF;
 } // namespace
 
 bool CCodecStatusReports::Allocate(CMediaDevice& device) {
-    buffer_.CreateBuffer(device, sizeof(SMemory));
-    lock_ = CResourceLock(buffer_, 0);
-    if (lock_)
-        memory_ = new (lock_.GetBytes().data()) SMemory{};
-    return memory_;
+    COwnedSurface buffer;
+    buffer.CreateBuffer(device, sizeof(SMemory));
+    return ring_.Map(std::move(buffer));
 }
 
 void CCodecStatusReports::WriteStore(
     CVideoCommands& commands, const uint32_t& word, uint32_t value) const {
-    const uint32_t offset = reinterpret_cast<const uint8_t*>(&word) - lock_.GetBytes().data();
-    commands.WriteStore(commands.Listed(buffer_, offset), value);
+    commands.WriteStore(commands.Listed(ring_.GetBuffer(), ring_.GetOffset(&word)), value);
 }
 
 void CCodecStatusReports::StartStatus(CVideoCommands& commands) const {
-    if (memory_)
-        WriteStore(commands, memory_->entries[writeIndex_].progress, kStarted);
+    if (ring_)
+        WriteStore(commands, ring_.GetRecord().progress, kStarted);
 }
 
-void CCodecStatusReports::EndStatus(CVideoCommands& commands, const SCodecReport& report) {
-    if (!memory_)
+void CCodecStatusReports::EndStatus(CVideoCommands& commands, const SCodecReport& report) const {
+    if (!ring_)
         return;
-    SEntry& entry = memory_->entries[writeIndex_];
-    entry = {report, tag_, 0};
+    SEntry& entry = ring_.GetRecord();
+    entry = {report, ring_.GetTag(), 0};
     WriteStore(commands, entry.progress, kFinished);
 }
 
 HRESULT CCodecStatusReports::SubmitStatusTag(CVideoCommands& commands, SBatchFlags flags) {
-    if (!memory_)
+    if (!ring_)
         return S_OK;
-    writeIndex_ = (writeIndex_ + 1) % kEntryCount;
     commands.WriteHeader(0, flags);
-    WriteStore(commands, memory_->completedTag, tag_++);
+    WriteStore(commands, ring_.GetMemory().reachedTag, ring_.GetTag());
+    ring_.Commit();
     return commands.Submit();
 }
 
 uint32_t CCodecStatusReports::QueryStatus(std::span<SCodecReport> reports) {
     using enum ECodecStatus;
-    const uint32_t count =
-        std::min<size_t>(reports.size(), (writeIndex_ - readIndex_) % kEntryCount);
-    if (!count) {
-        if (!reports.empty())
-            reports[0].status = Unavailable;
+    if (!reports.empty())
+        reports[0].status = Unavailable;
+    if (!ring_)
         return 0;
-    }
-    const uint32_t completed =
-        std::atomic_ref(memory_->completedTag).load(std::memory_order_acquire);
-    for (uint32_t n = 0; n < count; ++n) {
-        const SEntry& entry = memory_->entries[(writeIndex_ - n - 1) % kEntryCount];
-        const uint32_t ahead = entry.tag - completed;
-        const bool isOver = ahead == 0 || ahead > tag_ - completed;
+    return ring_.TellNewest(reports.size(), [&](uint32_t n, const SEntry& entry) {
+        const bool isOver = ring_.HasReached(entry.tag);
         reports[n] = entry.report;
         reports[n].status = !isOver ? InFlight : entry.progress == kFinished ? Decoded : Incomplete;
-        readIndex_ = (readIndex_ + isOver) % kEntryCount;
-    }
-    return count;
+        return isOver;
+    });
 }
 
 } // namespace Media

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "media/decode/picture.h"
+#include "media/hw/common/progress_ring.h"
 #include "media/hw/common/video_commands.h"
 
 namespace Media {
@@ -36,7 +37,7 @@ public:
 
     // Into the picture's batch, before and after its work.
     void StartStatus(CVideoCommands& commands) const;
-    void EndStatus(CVideoCommands& commands, const SCodecReport& report);
+    void EndStatus(CVideoCommands& commands, const SCodecReport& report) const;
     // Once that batch has been submitted.
     HRESULT SubmitStatusTag(CVideoCommands& commands, SBatchFlags flags);
 
@@ -51,20 +52,15 @@ private:
         uint32_t progress;
     };
     struct SMemory {
-        uint32_t completedTag;
+        uint32_t reachedTag;
         uint32_t unused;
-        SEntry entries[kEntryCount];
+        SEntry records[kEntryCount];
     };
     static_assert(sizeof(SMemory) == 45064);
 
     void WriteStore(CVideoCommands& commands, const uint32_t& word, uint32_t value) const;
 
-    COwnedSurface buffer_;
-    CResourceLock lock_;
-    SMemory* memory_ = nullptr;
-    uint32_t readIndex_ = 0;
-    uint32_t writeIndex_ = 0;
-    uint32_t tag_ = 1;
+    CProgressRing<SMemory> ring_;
 };
 
 } // namespace Media

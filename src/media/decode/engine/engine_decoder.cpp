@@ -147,17 +147,15 @@ void CEngineDecoder::CopyBuffer(CVideoCommands& commands, const MediaOsResource&
 }
 
 bool CEngineDecoder::CopyFieldSurface(CVideoCommands& commands, const MediaOsSurface& source,
-    const MediaOsSurface& destination, uint32_t height, bool isSourcePadded) {
-    constexpr uint32_t kPadding = 32;
+    const MediaOsSurface& destination, uint32_t height) {
     const uint32_t pitch = source.pitch;
     const uint32_t rows = Dovr3D::AlignUp(height, 16);
-    const uint32_t sourceChroma = rows + (isSourcePadded ? kPadding : 0);
-    const uint32_t destinationChroma = rows + (isSourcePadded ? 0 : kPadding);
     // The chroma's first sixteen rows share their tiles with the luma, and go column by column.
     const uint32_t restSize = (rows / 2 + 15) / 32 * 32 * pitch;
-    const uint32_t sourceRest = (sourceChroma + 16) * pitch;
-    const uint32_t destinationRest = (destinationChroma + 16) * pitch;
-    if (destination.pitch != pitch || sourceRest + restSize > source.GetSize() ||
+    const uint32_t sourceRest = (source.height + 16) * pitch;
+    const uint32_t destinationRest = (destination.height + 16) * pitch;
+    if (!HasOddHeight(source) || !HasOddHeight(destination) || destination.pitch != pitch ||
+        sourceRest + restSize > source.GetSize() ||
         destinationRest + restSize > destination.GetSize() ||
         !commands.EnsureSpace(pitch / 16 * Copy::kBytes + kCommonBytes, 0, 0, setup_.batchFlags))
         return false;
@@ -168,8 +166,8 @@ bool CEngineDecoder::CopyFieldSurface(CVideoCommands& commands, const MediaOsSur
     commands.WriteCopyBases(source, sourceRest + restSize, destination);
     commands.WriteCopy(Dovr3D::AlignUp(rows, 32) * pitch);
     for (uint32_t column = 0; column < pitch; column += 16) {
-        commands.WriteCopy(16 * 16, GetTiledOffset(sourceChroma, column, pitch),
-            GetTiledOffset(destinationChroma, column, pitch));
+        commands.WriteCopy(16 * 16, GetTiledOffset(source.height, column, pitch),
+            GetTiledOffset(destination.height, column, pitch));
     }
     commands.WriteCopy(restSize, sourceRest, destinationRest);
     commands.WriteFlush();

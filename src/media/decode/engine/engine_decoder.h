@@ -64,10 +64,12 @@ protected:
     // either is shorter.
     static void CopyBuffer(CVideoCommands& commands, const MediaOsResource& source,
         const MediaOsResource& destination, uint32_t size);
-    // Copies a frame of that height between a target and a surface whose chroma lies 32 rows lower,
-    // in a batch of its own: `commands` holds nothing before and after.
+    // Whether the surface is as high as an odd number of macroblocks.
+    static bool HasOddHeight(const MediaOsSurface& surface) { return surface.height % 32 == 16; }
+    // Copies a frame of that height between surfaces of odd heights, in a batch of its own:
+    // `commands` holds nothing before and after.
     bool CopyFieldSurface(CVideoCommands& commands, const MediaOsSurface& source,
-        const MediaOsSurface& destination, uint32_t height, bool isSourcePadded);
+        const MediaOsSurface& destination, uint32_t height);
 
     const SVideoDialect dialect_;
     CStatusRing statusRing_;

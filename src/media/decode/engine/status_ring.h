@@ -7,6 +7,7 @@
 #include <array>
 #include <bit>
 
+#include "media/hw/common/progress_ring.h"
 #include "media/hw/common/video_commands.h"
 
 namespace Media {
@@ -25,13 +26,11 @@ struct SDecodeStatus {
 // Until it is allocated, it writes nothing and has nothing to tell.
 class CStatusRing {
 public:
-    static constexpr uint32_t kRecordCount = 512;
-
     bool Allocate(CMediaDevice& device);
 
     // Into the picture's batch, before and after its work.
     void WriteStart(CVideoCommands& commands) const;
-    void WriteEnd(CVideoCommands& commands, const SDecodeStatus& status);
+    void WriteEnd(CVideoCommands& commands, const SDecodeStatus& status) const;
     // Once that batch has been submitted, with the writer of the context that finishes the picture.
     HRESULT SubmitFence(CVideoCommands& commands, SBatchFlags flags);
 
@@ -41,25 +40,20 @@ public:
 private:
     struct SRecord {
         SDecodeStatus status;
-        uint32_t fence;
+        uint32_t tag;
         uint32_t progress;
         uint32_t errors;
     };
     struct SMemory {
-        uint32_t completedFence;
+        uint32_t reachedTag;
         uint32_t unused;
-        SRecord records[kRecordCount];
+        SRecord records[512];
     };
     static_assert(sizeof(SRecord) == 24 && sizeof(SMemory) == 12296);
 
     V6HDL::SAddress AddressOf(CVideoCommands& commands, const uint32_t& word) const;
 
-    COwnedSurface buffer_;
-    CResourceLock lock_;
-    SMemory* memory_ = nullptr;
-    uint32_t next_ = 0;
-    uint32_t firstUnreported_ = 0;
-    uint32_t nextFence_ = 1;
+    CProgressRing<SMemory> ring_;
 };
 
 } // namespace Media

@@ -104,7 +104,7 @@ void CVc1SecondOutput::BindPlanes(
                     .isWritten = true}));
     };
     bind(EPlaneKind::Luma, kLumaFormat, (height + 15) & ~15u, 0);
-    bind(EPlaneKind::FirstChroma, kChromaFormat, height / 2, (surface.height + 15) & ~15u);
+    bind(EPlaneKind::FirstChroma, kChromaFormat, height / 2, surface.height);
 }
 
 void CVc1SecondOutput::WriteHeapBases(

@@ -120,7 +120,7 @@ bool CVc1EngineDecoder::PrepareFieldSurfaces(CVideoCommands& commands, SSurfaces
         if (entry == choice.target || entry->isPrepared)
             return true;
         return entry->isPrepared =
-                   CopyFieldSurface(commands, reference, entry->surface, setup_.height, false);
+                   CopyFieldSurface(commands, reference, entry->surface, setup_.height);
     };
     surfaces = {&choice.target->surface, &choice.forward->surface, &choice.backward->surface};
     return prepare(choice.forward, picture_.forward) && prepare(choice.backward, picture_.backward);
@@ -131,7 +131,8 @@ HRESULT CVc1EngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     if (setup_.level == EDecodeLevel::MotionCompensation)
         return E_OUTOFMEMORY;
     if (!picture_.target.IsLive() || !picture_.forward.IsLive() || !picture_.backward.IsLive() ||
-        (picture_.hasSecondOutput && !picture_.secondOutput.IsLive()))
+        (picture_.hasSecondOutput && !picture_.secondOutput.IsLive()) ||
+        (UsesFieldSurfaces() && !HasOddHeight(picture_.target)))
         return E_INVALIDARG;
     if (const HRESULT result = IsBitstream() ? ReadSlices(buffers) : WriteMacroblocks(buffers);
         result < 0)
@@ -218,7 +219,7 @@ bool CVc1EngineDecoder::Finish(CVideoCommands& commands, const MediaOsSurface& d
                                  : SubmitPicture(commands) < 0)
         return false;
     if (UsesFieldSurfaces() && picture_.isSecondField &&
-        !CopyFieldSurface(commands, decoded, picture_.target, setup_.height, true))
+        !CopyFieldSurface(commands, decoded, picture_.target, setup_.height))
         return false;
     SignalTarget(picture_, kVideoSlot);
     return true;

@@ -28,8 +28,8 @@ bool CVc1Slices::Read(const SPicture& picture, const SCompressedBuffers& buffers
 uint32_t GetSkippedPictureSize(
     const SDecoderSetup& setup, const SMpegPicture& picture, bool hasInterleavedChroma) {
     const MediaOsSurface& target = picture.target;
-    const uint32_t height = setup.usesMfx ? (target.height + 15) & ~15u : target.height;
-    const uint32_t rows = setup.usesMfx || hasInterleavedChroma ? height * 3 / 2 : height * 2;
+    const uint32_t rows =
+        setup.usesMfx || hasInterleavedChroma ? target.height * 3 / 2 : target.height * 2;
     const uint32_t tileRows = target.tiling == ETiling::Y   ? 32
                               : target.tiling == ETiling::X ? 8
                                                             : 1;

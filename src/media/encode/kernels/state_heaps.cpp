@@ -12,8 +12,8 @@ namespace {
 using SSampler = std::array<uint32_t, 4>;
 
 constexpr uint32_t kSamplerCount = 4;
-constexpr SSampler kOlderSampler = {0x20024001, 0x00000092, 0, 0x0007E000};
-constexpr SSampler kNewerSampler = {0x20024000, 0x00000002, 0, 0x0007E092};
+constexpr SSampler kVorn6Sampler = {0x20024001, 0x00000092, 0, 0x0007E000};
+constexpr SSampler kVorn7Sampler = {0x20024000, 0x00000002, 0, 0x0007E092};
 
 // The constants of the motion search come last, and generation 7.5 loads four registers of them.
 uint32_t GetHeapSize(uint32_t generation) {
@@ -35,10 +35,10 @@ EncodeDescriptor CHeapAccess::GetDescriptor(uint32_t kernel) const {
     return descriptor;
 }
 
-void CHeapAccess::PutSamplers(bool isNewerForm) const {
+void CHeapAccess::PutSamplers(bool isVorn6) const {
     for (uint32_t sampler = 0; sampler < kSamplerCount; ++sampler) {
         Put(EncodeHeap::kSamplers + sampler * sizeof(SSampler),
-            isNewerForm ? kNewerSampler : kOlderSampler);
+            isVorn6 ? kVorn6Sampler : kVorn7Sampler);
     }
 }
 

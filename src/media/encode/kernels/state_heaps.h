@@ -58,8 +58,8 @@ public:
     void PutDescriptor(uint32_t kernel, const EncodeDescriptor& descriptor) const {
         Put(EncodeHeap::kDescriptors + kernel * sizeof descriptor, descriptor);
     }
-    // Those of the scaling kernels. Generation 7 has a newer form, which only AVC's kernels use.
-    void PutSamplers(bool isNewerForm) const;
+    // Those of the scaling kernels.
+    void PutSamplers(bool isVorn6) const;
 
 private:
     CResourceLock lock_;

@@ -44,7 +44,7 @@ bool CodecHal_Mpeg2EncInitKernelStates(const CKernelStage& stage) {
             heap.PutDescriptor(kernel, DescribeKernel(stage, kernel));
         for (const uint32_t table : {0, 1})
             heap.Put(EncodeHeap::SearchTable(table), GetInterSearchTable());
-        heap.PutSamplers(false);
+        heap.PutSamplers(stage.GetCaps().IsVorn6());
     });
 }
 

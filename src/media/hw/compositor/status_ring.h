@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <span>
 
+#include "media/hw/common/progress_ring.h"
 #include "media/hw/interface/hw_interface.h"
 #include "media/hw/render_results.h"
 
@@ -18,14 +19,11 @@ public:
     void Query(std::span<SRenderStatus> entries);
 
 private:
-    static constexpr uint32_t kEntryCount = 512;
+    struct SMemory {
+        SRenderStatus records[512];
+    };
 
-    SRenderStatus& GetEntry(uint32_t number) const;
-
-    COwnedSurface buffer_;
-    CResourceLock lock_;
-    uint32_t written_ = 0;
-    uint32_t pending_ = 0;
+    CProgressRing<SMemory> ring_;
 };
 
 } // namespace Media

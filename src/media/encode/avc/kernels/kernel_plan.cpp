@@ -76,7 +76,7 @@ bool InitAvcKernelStates(const CKernelStage& stage) {
         for (uint32_t kernel = 0; kernel < kCount; ++kernel)
             heap.PutDescriptor(kernel, DescribeKernel(stage, kernel));
         LoadCostTables(heap);
-        heap.PutSamplers(!stage.GetCaps().IsVorn6());
+        heap.PutSamplers(stage.GetCaps().IsVorn6());
     });
 }
 
