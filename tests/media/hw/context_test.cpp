@@ -5,7 +5,7 @@
 #include <deque>
 #include <random>
 
-#include "media/hw/compositor/constants.h"
+#include "media/hw/common/compositing_kernel.h"
 #include "media/hw/hw_context.h"
 #include "media/hw/interface/kernel_files.h"
 #include "media/hw/kernels/rule_tables.h"

@@ -13,7 +13,7 @@
 #include <map>
 #include <vector>
 
-#include "media/hw/compositor/constants.h"
+#include "media/hw/common/compositing_kernel.h"
 #include "media/os/guids.h"
 #include "media/vp/sub_device/requests.h"
 #include "media/vp/sub_device/surface_table.h"

@@ -150,9 +150,10 @@ void MediaHwInterface::EmitVfeState(CCommandBuffer& commands) const {
 }
 
 void MediaHwInterface::EmitCurbeLoad(CCommandBuffer& commands) const {
+    // The front end has room for what is used, and no more.
     if (RequireGeneration(commands, kGeneration6, kGeneration7_5))
         commands.Write(
-            LoadMediaConstants(heap_.GetConstantsOffset(), heap_.GetSettings().constantBytes));
+            LoadMediaConstants(heap_.GetConstantsOffset(), heap_.GetConstantBytesUsed()));
 }
 
 void MediaHwInterface::EmitInterfaceDescriptorLoad(CCommandBuffer& commands) const {

@@ -39,6 +39,12 @@ enum class EKernelBlend : int32_t {
     FourBitAlpha,
 };
 
+// Palettes with their alpha in the pixel have four bits of it.
+constexpr EKernelBlend GetPixelAlphaBlend(EMediaFormat format) {
+    return format == EMediaFormat::AI44 || format == EMediaFormat::IA44 ? EKernelBlend::FourBitAlpha
+                                                                        : EKernelBlend::PixelAlpha;
+}
+
 struct MediaKernelLayer {
     EKernelLayerKind kind = EKernelLayerKind::None;
     EMediaFormat format = EMediaFormat::None;
@@ -54,6 +60,11 @@ struct MediaKernelLayer {
     bool operator==(const MediaKernelLayer&) const = default;
 };
 static_assert(sizeof(MediaKernelLayer) == 32);
+
+// As the last layer of a kernel that draws these sources, from the bottom up. A target in YUV then
+// follows the main video.
+MediaKernelLayer DescribeKernelTarget(
+    EMediaFormat format, EColourSpace space, std::span<const MediaKernelLayer> sources);
 
 struct MediaCscEntry {
     // The coefficients of the first slots come with the constants; the others are in the code.
