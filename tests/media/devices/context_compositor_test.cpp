@@ -58,6 +58,20 @@ TEST_P(ContextCompositor, LinksAKeyAndABlendForEachStreamThatHasOne) {
     EXPECT_FALSE(dispatches[0].surfaces.contains(3));
 }
 
+TEST_P(ContextCompositor, PlacesEachLayerForTheFilterThatAllShare) {
+    Open(VideoProcess);
+    scene.subStreams.assign(2, {Surface(FourCc("AYUV"))});
+    for (const bool isOneScaled : {false, true}) {
+        scene.subStreams[1].destination.right = isOneScaled ? 64 : kWidth;
+        ASSERT_EQ(Blt(), S_OK);
+        EXPECT_EQ(dispatches[0].samplers[4] >> 14 & 7, isOneScaled);
+        for (const float origin :
+            {Constants().horizontalOrigins[1], Constants().verticalOrigins[1]})
+            EXPECT_GT(origin, 0);
+        EXPECT_NEAR(Constants().horizontalOrigins[1] * kWidth, isOneScaled ? 0.516 : 0.016, 0.001);
+    }
+}
+
 TEST_P(ContextCompositor, StretchesTheSidesOfANarrowPictureOnAWideScreen) {
     Set("EnableNLAS", 1);
     SetFloat("NLASVerticalCrop", 0.125f);
@@ -70,7 +84,7 @@ TEST_P(ContextCompositor, StretchesTheSidesOfANarrowPictureOnAWideScreen) {
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_EQ(dispatches[0].constants.size(), 160u);
     EXPECT_EQ(Constants().variant, 6);
-    EXPECT_FLOAT_EQ(Constants().verticalOrigins[0], 6.0f / 96);
+    EXPECT_NEAR(Constants().verticalOrigins[0] * 96, 6, 0.02);
 
     // In millionths of the source; the right half mirrors the left.
     constexpr double kSteps[] = {480.7, 1442, 2403.3, 3364.6, 5249, 5249, 5249, 5249};

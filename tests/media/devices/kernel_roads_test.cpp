@@ -61,7 +61,7 @@ INSTANTIATE_TEST_SUITE_P(
     , KernelRoads, testing::Values(sim::kGeneration6, sim::kGeneration7), NameOfGeneration);
 
 TEST_P(KernelRoads, TellACompositingKernelTheSame) {
-    const RECT part = {16, 0, 112, 64};
+    constexpr RECT kPart = {16, 0, 112, 64};
     const struct {
         const char* name;
         EInterface interface;
@@ -70,31 +70,25 @@ TEST_P(KernelRoads, TellACompositingKernelTheSame) {
         {"a red background", SubDevice,
             [&] {
                 scene.background = {0xF000, 0x5A00, 0x5100, 0xFF00};
-                scene.video.destination = part;
             }},
-        {"the same behind BT.709 in YUV", SubDevice,
+        {"the same in YUV, behind BT.709", SubDevice,
             [&] {
                 scene.target = Surface(FourCc("YUY2"));
                 scene.background = {0xF000, 0x6600, 0x3F00, 0xFF00};
                 scene.matrix = ETransferMatrix::Bt709;
-                scene.video.destination = part;
             }},
-        {"black beside small video without a matrix", SubDevice,
+        {"black beside small video that names no matrix", SubDevice,
             [&] {
-                scene.target = Surface(FourCc("YUY2"));
+                scene.target = Surface(FourCc("UYVY"));
                 scene.matrix = ETransferMatrix::Unknown;
-                scene.video.destination = part;
             }},
-        {"three planes", HighDefinition,
-            [&] {
-                scene.video = {Surface(FourCc("IMC3")), part};
-            }},
+        {"three planes", HighDefinition, [&] { scene.video.surface = Surface(FourCc("IMC3")); }},
         {"a target with alpha", HighDefinition,
             [&] { scene.target = Surface(D3DDDIFMT_A8R8G8B8); }},
         {"subtitles with alpha in their pixels", SubDevice,
             [&] {
                 scene.subStreams = {
-                    {Surface(FourCc("AI44")), {0, 32, 128, 64}}, {Surface(FourCc("IA44")), part}};
+                    {Surface(FourCc("AI44")), {0, 32, 128, 64}}, {Surface(FourCc("IA44")), kPart}};
             }},
         {"a field of a frame", SubDevice,
             [&] {
@@ -102,30 +96,34 @@ TEST_P(KernelRoads, TellACompositingKernelTheSame) {
                 scene.isSecondField = true;
             }},
         {"a field alone", SubDevice, [&] { scene.format = ESampleFormat::SingleOddField; }},
-        {"sharpened video", SubDevice,
-            [&] {
-                Set("SharpnessEnabledAlways", 1);
-                SetFloat("SharpnessFactor", 50);
-                scene.video.destination = part;
-            }},
+        {"video that is sharpened", SubDevice, [&] { SetFloat("SharpnessFactor", 50); }},
     };
     SetSwitch("Post-Processing Deinterlace Mode", 1);
     for (const bool isMapped : {false, true}) {
+        CloseProcessor();
         SetFlag(EAdapterFlag::MappedSharpness, isMapped);
         MediaTest::Open();
         for (const auto& [name, interface, describe] : kScenes) {
             SCOPED_TRACE(name);
-            const auto [context, own] = Run(interface, describe, true);
+            SetFloat("SharpnessFactor", 0);
+            Set("SharpnessEnabledAlways", 1);
+            const auto [context, own] = Run(
+                interface,
+                [&] {
+                    scene.video.destination = kPart;
+                    describe();
+                },
+                true);
             EXPECT_EQ(components_[0], components_[1]);
             EXPECT_EQ(ConstantsOf(context), ConstantsOf(own));
             EXPECT_EQ(SurfacesOf(context), SurfacesOf(own));
             // The scaler's table lies elsewhere.
             for (uint32_t word = 0; word < context.samplers.size(); ++word) {
-                if (word % 16 != 1 || word < 16)
+                if (word < 16 || word % 16 != 1) {
                     EXPECT_EQ(context.samplers[word], own.samplers[word])
                         << "sampler word " << word;
+                }
             }
-            Set("SharpnessEnabledAlways", 0);
         }
     }
 }
@@ -163,6 +161,18 @@ TEST_P(KernelRoads, TellADenoisingOrDeinterlacingKernelTheSame) {
             // Behind them stands how far the sampler walks, which it doesn't.
             for (uint32_t word = 0; word < 7; ++word)
                 EXPECT_EQ(context.samplers[word], own.samplers[word]) << "sampler word " << word;
+        }
+    }
+}
+
+TEST_P(KernelRoads, RunNoMoreThreadsThanASmallModelHas) {
+    SetFlag(EAdapterFlag::HalfConfiguration);
+    for (const EInterface interface : {VideoProcess, HighDefinition, SubDevice}) {
+        for (const ERenderer renderer : {Context, Own}) {
+            ASSERT_EQ(OpenProcessor(interface, renderer), S_OK);
+            ASSERT_EQ(Blt(), S_OK);
+            const auto frontEnd = kernel.mediaBatches.at(0).Find("ConfigureComputeFrontEnd");
+            EXPECT_EQ(frontEnd.at(0).words[2] >> 16, GetParam() == sim::kGeneration6 ? 23u : 35u);
         }
     }
 }

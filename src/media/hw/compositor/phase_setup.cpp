@@ -194,16 +194,18 @@ void CPhaseSetup::PlaceLayer(const VpLayer& layer, const SSurfaceDescription& pl
 
 MediaKernelLayer CPhaseSetup::DescribeLayer(const VpLayer& layer) const {
     using enum EKernelSampling;
-    const bool reduces =
-        GetReductionX(layer) >= 3 || GetReductionY(layer) >= (layer.isScaledByFields ? 6 : 3);
-    const EKernelSampling plain = layer.otherField ? (reduces ? FieldsReducing : FieldsBilinear)
-                                                   : (reduces ? Reducing : Bilinear);
+    EKernelSampling sampling = GetPlainSampling(
+        GetReductionX(layer), GetReductionY(layer), IsFieldOfFrame(layer.frameKind));
+    if (layer.scalingMode == EScalingMode::Adaptive)
+        sampling = Adaptive;
+    else if (layer.otherField)
+        sampling = sampling == Reducing ? FieldsReducing : FieldsBilinear;
     return {.kind = EKernelLayerKind{int32_t(std::min(layer.kind, ELayerKind::Reference)) - 1},
         .format = layer.format,
         .colourSpace = IsPaletted(layer.format) ? EColourSpace::None
                        : IsRgb(layer.format)    ? EColourSpace::Rgb
                                                 : layer.colourSpace,
-        .sampling = layer.scalingMode == EScalingMode::Adaptive ? Adaptive : plain,
+        .sampling = sampling,
         .fillsColour = objects_.layerCount == 0 && (layer.lumaKey || phase_.background),
         .hasLumaKey = layer.lumaKey.has_value(),
         .blend = GetKernelBlend(layer),

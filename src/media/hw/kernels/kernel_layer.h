@@ -30,6 +30,13 @@ enum class EKernelSampling : int32_t {
     Adaptive,
 };
 
+// For a layer that the plain sampler takes. The reductions are the source's size over that at which
+// it is drawn; a field has half the rows of its frame.
+constexpr EKernelSampling GetPlainSampling(float reductionX, float reductionY, bool isField) {
+    return reductionX >= 3 || reductionY >= (isField ? 6 : 3) ? EKernelSampling::Reducing
+                                                              : EKernelSampling::Bilinear;
+}
+
 enum class EKernelBlend : int32_t {
     Unset = -2,
     Opaque = 1,

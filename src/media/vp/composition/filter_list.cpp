@@ -13,10 +13,9 @@ constexpr EKernelLayerKind kGraphicsKind{14};
 EKernelSampling GetSampling(const VpSurface& layer) {
     if (layer.Has(kAdaptiveScaling))
         return EKernelSampling::Adaptive;
-    const int64_t rows = layer.Has(kInterleavedFields) ? 6 : 3;
-    const bool reduces = 3 * GetWidth(layer.destinationRect) < GetWidth(layer.sourceRect) ||
-                         rows * GetHeight(layer.destinationRect) < GetHeight(layer.sourceRect);
-    return reduces ? EKernelSampling::Reducing : EKernelSampling::Bilinear;
+    return GetPlainSampling(float(GetWidth(layer.sourceRect)) / GetWidth(layer.destinationRect),
+        float(GetHeight(layer.sourceRect)) / GetHeight(layer.destinationRect),
+        layer.Has(kInterleavedFields));
 }
 
 EKernelBlend GetBlend(const VpSurface& layer) {

@@ -139,6 +139,25 @@ TEST_P(Renderers, RepeatThePrologueInEachBufferOfALargeFrame) {
             EXPECT_TRUE(blocks.insert(object[0]).second);
     }
     EXPECT_EQ(blocks.size(), 45u * 120);
+
+    // From then on the buffers are larger.
+    const size_t batches = kernel.mediaBatches.size();
+    ASSERT_EQ(Render(2, kDeinterlace), S_OK);
+    EXPECT_LT(kernel.mediaBatches.size(), batches);
+}
+
+TEST_P(Renderers, ShowNothingOfAFilmFromBeforeItsSizeChanged) {
+    Create(GetParam());
+    constexpr uint32_t kFlags = kDeinterlace | VpSurface::kFilmMode;
+    kernel.mediaRegisters = {{0x500C, 1}};
+    for (uint32_t number = 0; number < 5; ++number)
+        ASSERT_EQ(Render(number, kFlags), S_OK);
+    for (COwnedSurface& surface : memory)
+        ASSERT_EQ(surface.Create(GetMediaDevice(), NV12, 80, 32), S_OK);
+    ASSERT_EQ(Render(5, kFlags), S_OK);
+    EXPECT_THAT(
+        (std::array{Dispatch().surfaces.at(27).address, Dispatch().surfaces.at(30).address}),
+        testing::Contains(AddressOf(output)));
 }
 
 TEST_P(Renderers, FailWithEachCallbackAndGoOnAfterwards) {
