@@ -84,7 +84,7 @@ TEST_P(ContextCompositor, StretchesTheSidesOfANarrowPictureOnAWideScreen) {
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_EQ(dispatches[0].constants.size(), 160u);
     EXPECT_EQ(Constants().variant, 6);
-    EXPECT_NEAR(Constants().verticalOrigins[0] * 96, 6, 0.02);
+    EXPECT_FLOAT_EQ(Constants().verticalOrigins[0], 6.0f / 96);
 
     // In millionths of the source; the right half mirrors the left.
     constexpr double kSteps[] = {480.7, 1442, 2403.3, 3364.6, 5249, 5249, 5249, 5249};

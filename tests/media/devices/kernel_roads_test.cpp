@@ -46,8 +46,9 @@ protected:
             EXPECT_EQ(OpenProcessor(interface, renderer), S_OK);
             describe();
             EXPECT_EQ(Blt(), S_OK);
-            if (!dispatches.empty())
-                runs[renderer == Own] = isLast ? dispatches.back() : dispatches[0];
+            if (dispatches.empty())
+                return runs;
+            runs[renderer == Own] = isLast ? dispatches.back() : dispatches[0];
             components_[renderer == Own] = Components();
             enhancements_[renderer == Own] = enhancementWords;
         }
@@ -79,10 +80,14 @@ TEST_P(KernelRoads, TellACompositingKernelTheSame) {
             }},
         {"black beside small video that names no matrix", SubDevice,
             [&] {
-                scene.target = Surface(FourCc("UYVY"));
+                scene.target = Surface(FourCc("YUY2"));
                 scene.matrix = ETransferMatrix::Unknown;
             }},
-        {"three planes", HighDefinition, [&] { scene.video.surface = Surface(FourCc("IMC3")); }},
+        {"three planes", HighDefinition,
+            [&] {
+                scene.video.surface = Surface(FourCc("IMC3"));
+                SetSwitch("Post-Processing Scaling Mode", 0);
+            }},
         {"a target with alpha", HighDefinition,
             [&] { scene.target = Surface(D3DDDIFMT_A8R8G8B8); }},
         {"subtitles with alpha in their pixels", SubDevice,
@@ -105,6 +110,7 @@ TEST_P(KernelRoads, TellACompositingKernelTheSame) {
         MediaTest::Open();
         for (const auto& [name, interface, describe] : kScenes) {
             SCOPED_TRACE(name);
+            SetSwitch("Post-Processing Scaling Mode", 0x10001);
             SetFloat("SharpnessFactor", 0);
             Set("SharpnessEnabledAlways", 1);
             const auto [context, own] = Run(
@@ -130,6 +136,7 @@ TEST_P(KernelRoads, TellACompositingKernelTheSame) {
 
 TEST_P(KernelRoads, TellADenoisingOrDeinterlacingKernelTheSame) {
     constexpr uint32_t kEnhancementWord = 12;
+    Set("SkinTone", 3);
     Set("NoiseReductionAutoDetectEnabledAlways", 0);
     SetFloat("NoiseReductionFactor", 56);
     for (const char* format : {"NV12", "YUY2"}) {
@@ -158,8 +165,10 @@ TEST_P(KernelRoads, TellADenoisingOrDeinterlacingKernelTheSame) {
             for (std::vector<uint32_t>* words : {&told, &toldByOwn})
                 (*words)[kEnhancementWord] &= 31;
             EXPECT_EQ(told, toldByOwn);
-            // Behind them stands how far the sampler walks, which it doesn't.
-            for (uint32_t word = 0; word < 7; ++word)
+            // A context may share the blocks between the halves of the chip, and tells the sampler.
+            constexpr uint32_t kShares = 7 << 12;
+            EXPECT_EQ(context.samplers[0] & ~kShares, own.samplers[0] & ~kShares);
+            for (uint32_t word = 1; word < 7; ++word)
                 EXPECT_EQ(context.samplers[word], own.samplers[word]) << "sampler word " << word;
         }
     }

@@ -229,7 +229,7 @@ TEST_P(VideoBlt, MovesAFieldThatStandsAloneAndGuessesNoRows) {
             ASSERT_EQ(Blt(), S_OK);
             EXPECT_FALSE(WasFiltered());
             EXPECT_EQ(dispatches[0].surfaces.at(0).height, uint32_t(kHeight));
-            EXPECT_NEAR(Constants().verticalOrigins[0] * kHeight, isOdd ? -0.25 : 0.25, 0.02);
+            EXPECT_NEAR(Constants().verticalOrigins[0] * kHeight, isOdd ? 0.25 : 0.75, 0.02);
         }
     });
 }

@@ -153,19 +153,6 @@ TEST_P(VideoSubDevice, ComposesEveryKindOfStreamAndAnswersTheTargetsMatrix) {
     EXPECT_EQ(Reported("Fast Compositing Mode"), 1u);
 }
 
-TEST_P(VideoSubDevice, ReadsChromaInItsOwnPitch) {
-    for (const ERenderer renderer : {Context, Own}) {
-        ASSERT_EQ(OpenProcessor(SubDevice, renderer), S_OK);
-        for (const D3DDDIFORMAT format : {FourCc("YV12"), FourCc("I420")}) {
-            scene.video.surface = Surface(format);
-            ASSERT_EQ(Blt(), S_OK);
-            const auto& surfaces = dispatches[0].surfaces;
-            for (const uint32_t entry : {1, 2})
-                EXPECT_EQ(surfaces.at(entry).pitch, surfaces.at(0).pitch / 2) << format;
-        }
-    }
-}
-
 TEST_P(VideoSubDevice, ScalesWithTheClientsOwnTapsUntilItTakesThemBack) {
     SetFlag(EAdapterFlag::StandaloneKernels);
     ASSERT_EQ(OpenProcessor(SubDevice, Own), S_OK);

@@ -34,9 +34,9 @@ EColourConversion GetCompositingConversion(EColourSpace from, EColourSpace to) {
 }
 
 void MediaCompositorConstants::PlaceLayer(uint32_t layer, const SLayerPlace& place) {
-    // Keeps a position that is whole from being rounded into the pixel before.
-    constexpr float kBias = 1.0f / 64;
-    // Only the bilinear sampler counts from the centre of a pixel.
+    // Keeps the plain sampler from rounding a position that is whole into the pixel before.
+    const float bias = place.sampler == ELayerSampler::Adaptive ? 0 : 1.0f / 64;
+    // Only the bilinear one counts from the centre of a pixel.
     const float centre = place.sampler == ELayerSampler::Bilinear ? 0.5f : 0;
     const float rows = place.isHalfOfFrame ? 0.5f : 1;
     const float fieldOffset = !place.isField ? 0 : place.isBottomField ? -0.25f : 0.25f;
@@ -45,9 +45,9 @@ void MediaCompositorConstants::PlaceLayer(uint32_t layer, const SLayerPlace& pla
     horizontalSteps[layer] = stepX / place.planeWidth;
     verticalSteps[layer] = stepY / place.planeHeight;
     horizontalOrigins[layer] =
-        (place.sourceLeft + kBias + (centre - place.left) * stepX) / place.planeWidth;
+        (place.sourceLeft + bias + (centre - place.left) * stepX) / place.planeWidth;
     verticalOrigins[layer] =
-        (place.sourceTop * rows + kBias + fieldOffset + (centre - place.top) * stepY) /
+        (place.sourceTop * rows + bias + fieldOffset + (centre - place.top) * stepY) /
         place.planeHeight;
     if (layer > 0)
         return;

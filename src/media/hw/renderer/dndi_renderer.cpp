@@ -96,7 +96,7 @@ private:
 void CDndiRenderer::ComputeDenoiseParams(const VpSurface& sample, const SDndiSettings& settings) {
     if (sample.Has(VpSurface::kColourControl))
         saturations_ = settings.saturations;
-    if (!sample.Has(VpSurface::kDenoise) || !noiseStatistics_.IsLive())
+    if (!sample.Has(VpSurface::kDenoise))
         return;
     measuresNoise_ = settings.isAutomatic;
     denoise_ = {};

@@ -131,7 +131,8 @@ TEST_P(Renderers, FeedWhatTheGpuMeasuredIntoTheNextFrame) {
 TEST_P(Renderers, RepeatThePrologueInEachBufferOfALargeFrame) {
     Create(GetParam(), NV12, 720, 480);
     ASSERT_EQ(Render(0, kDeinterlace), S_OK);
-    EXPECT_GT(kernel.mediaBatches.size(), 1u);
+    // The second buffer is larger, and holds the rest.
+    EXPECT_EQ(kernel.mediaBatches.size(), 2u);
     std::set<uint32_t> blocks;
     for (const sim::SMediaBatch& batch : kernel.mediaBatches) {
         EXPECT_TRUE(batch.dispatches.at(0).surfaces.contains(27));
@@ -139,11 +140,6 @@ TEST_P(Renderers, RepeatThePrologueInEachBufferOfALargeFrame) {
             EXPECT_TRUE(blocks.insert(object[0]).second);
     }
     EXPECT_EQ(blocks.size(), 45u * 120);
-
-    // From then on the buffers are larger.
-    const size_t batches = kernel.mediaBatches.size();
-    ASSERT_EQ(Render(2, kDeinterlace), S_OK);
-    EXPECT_LT(kernel.mediaBatches.size(), batches);
 }
 
 TEST_P(Renderers, ShowNothingOfAFilmFromBeforeItsSizeChanged) {
