@@ -88,6 +88,7 @@ constexpr uint32_t kMediaHeader = 0x00010AEB;
 constexpr uint32_t kHeaderWords = 4;
 constexpr uint32_t kCompositionWorkload = 11;
 constexpr uint32_t kStateUnit = 32;
+constexpr uint32_t kRegisterBytes = 32;
 constexpr uint32_t kSeventhGeneration = 9;
 constexpr uint32_t kTimeRegister = 0x2358;
 
@@ -363,6 +364,7 @@ private:
             return;
         case kFrontEnd:
             hasFrontEnd_ = true;
+            constantRegisters_ = engine_ == kOld ? 0 : Bits(w[4], 15, 0);
             if (engine_ == kOld)
                 descriptors_ = run_.MemoryAt(
                     dynamicBase_ + Above(Load(dynamicBase_ + Above(w[2], 5), 3)[2], 4));
@@ -371,6 +373,9 @@ private:
             constants_ = Bytes(dynamicBase_ + Above(w[1], 6), 64 * (Bits(w[1], 5, 0) + 1));
             return;
         case kLoadConstants:
+            if (Bits(w[2], 16, 0) > kRegisterBytes * constantRegisters_)
+                Refuse(Bits(w[2], 16, 0), " bytes of constants for ", constantRegisters_,
+                    " registers of the URB");
             constants_ = Bytes(dynamicBase_ + w[3], Bits(w[2], 16, 0));
             return;
         case kLoadDescriptors:
@@ -490,6 +495,8 @@ private:
             surface.height = (isSeventh ? Bits(s[2], 29, 16) : Bits(s[2], 31, 19)) + 1;
             surface.pitch = (isSeventh ? Bits(s[3], 17, 0) : Bits(s[3], 19, 3)) + 1;
             lastRow = (surface.height - 1) << Bit(s[0], 12);
+            if (isSeventh && !surface.isWritten && !Bits(s[7], 27, 16))
+                Refuse("a surface of which a kernel can read no channel");
             // No element is as large as a row: such a buffer is told as a surface is.
             if (s[0] >> 29 == kBufferType && surface.pitch <= kLargestElement) {
                 surface.width += (surface.height - 1) << 7 | Bits(s[3], 27, 21)
@@ -513,6 +520,7 @@ private:
 
     bool isMediaSelected_ = false;
     bool hasFrontEnd_ = false;
+    uint32_t constantRegisters_ = 0;
     uint32_t dynamicBase_ = 0;
     uint32_t kernelBase_ = 0;
     uint32_t indirectBase_ = 0;

@@ -9,6 +9,7 @@
 #include "media/os/dxva_registry.h"
 #include "media/os/guids.h"
 #include "media/os/media_settings.h"
+#include "media/vp/context_renderer.h"
 #include "media/vp/filter_ranges.h"
 #include "media/vp/mode_report.h"
 #include "services/adapter_flag.h"
@@ -21,6 +22,7 @@ namespace {
 using Output = std::span<uint8_t>;
 
 constexpr std::array kTargetFormats = {D3DDDIFMT_A8R8G8B8, D3DDDIFMT_X8R8G8B8, FourCc("YUY2")};
+// The last is drawn by a hardware context alone.
 constexpr std::array kSubStreamFormats = {FourCc("AI44"), FourCc("IA44"), FourCc("AYUV")};
 
 // Of the caps: how a device deinterlaces, and what it does.
@@ -42,16 +44,21 @@ struct SDeviceList {
     uint32_t count = 0;
 };
 
-bool MediaCaps_IsVpSourceFormat(D3DDDIFORMAT format) {
-    return VpIsYuvFourcc(format) || format == FourCc("AYUV") || format == D3DDDIFMT_UNKNOWN ||
-           format == D3DDDIFMT_A8R8G8B8 || format == D3DDDIFMT_X8R8G8B8;
+bool MediaCaps_IsVpSourceFormat(const SAdapterInfo& adapter, D3DDDIFORMAT format) {
+    return VpIsYuvFourcc(format) || format == D3DDDIFMT_UNKNOWN || format == D3DDDIFMT_A8R8G8B8 ||
+           format == D3DDDIFMT_X8R8G8B8 ||
+           (format == kSubStreamFormats.back() && CContextRenderer::IsWanted(adapter));
+}
+
+uint32_t CountSubStreamFormats(const SAdapterInfo& adapter) {
+    return kSubStreamFormats.size() - !CContextRenderer::IsWanted(adapter);
 }
 
 // The best first.
 SDeviceList VpGetDeviceGuids(const SAdapterInfo& adapter, const DXVADDI_VIDEODESC& video) {
     using enum EAdapterFlag;
     SDeviceList list;
-    if (!MediaCaps_IsVpSourceFormat(video.Format))
+    if (!MediaCaps_IsVpSourceFormat(adapter, video.Format))
         return list;
     const bool isAffordable = !IsLargeFrame(video.SampleWidth, video.SampleHeight) ||
                               adapter.IsSet(FastDeinterlace) || adapter.IsSet(ReferenceDeinterlace);
@@ -155,9 +162,10 @@ HRESULT AnswerAboutDevice(const SAdapterInfo& adapter, const D3DDDIARG_GETCAPS& 
     case D3DDDICAPS_GETVIDEOPROCESSORRTFORMATS:
         return Answer(output, kTargetFormats);
     case D3DDDICAPS_GETVIDEOPROCESSORRTSUBSTREAMFORMATCOUNT:
-        return Answer<uint32_t>(output, kSubStreamFormats.size());
+        return Answer<uint32_t>(output, CountSubStreamFormats(adapter));
     case D3DDDICAPS_GETVIDEOPROCESSORRTSUBSTREAMFORMATS:
-        return Answer(output, kSubStreamFormats);
+        return AnswerList(output, kSubStreamFormats.data(), CountSubStreamFormats(adapter),
+            CountSubStreamFormats(adapter));
     case D3DDDICAPS_GETVIDEOPROCESSORCAPS:
         return Answer(
             output, MediaCaps_GetVpCaps(adapter, *input->pVideoProcGuid, input->VideoDesc));

@@ -28,6 +28,14 @@ enum class EFrameKind : uint32_t {
     OddFirstOddField,
 };
 
+constexpr bool IsFieldOfFrame(EFrameKind kind) {
+    return kind >= EFrameKind::EvenFirstEvenField && kind <= EFrameKind::OddFirstOddField;
+}
+constexpr bool IsOddField(EFrameKind kind) {
+    return kind == EFrameKind::SingleOddField || kind == EFrameKind::EvenFirstOddField ||
+           kind == EFrameKind::OddFirstOddField;
+}
+
 enum class EScalingMode : uint32_t { None, Bilinear, Adaptive, StrongReduction };
 enum class EBlendMode : uint32_t { None, PixelAlpha, AlternateAlpha, ConstantAlpha };
 

@@ -32,8 +32,8 @@ MediaHwInitParams GetInitParams(ERenderClient client) {
 
 } // namespace
 
-bool CContextRenderer::IsWanted(const CMediaDevice& device) {
-    return device.IsSet(EAdapterFlag::MediaHardwareContext) && !ReadSwitch("RERED Disable");
+bool CContextRenderer::IsWanted(const SAdapterInfo& adapter) {
+    return adapter.IsSet(EAdapterFlag::MediaHardwareContext) && !ReadSwitch("RERED Disable");
 }
 
 bool CContextRenderer::Create() {

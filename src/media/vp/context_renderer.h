@@ -12,7 +12,7 @@ namespace Media {
 class CContextRenderer {
 public:
     // Whether the adapter has contexts and the user hasn't switched them off.
-    static bool IsWanted(const CMediaDevice& device);
+    static bool IsWanted(const SAdapterInfo& adapter);
 
     CContextRenderer(VpProcessorState& state, ERenderClient client)
         : state_(state), client_(client) {}

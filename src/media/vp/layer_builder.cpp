@@ -1,6 +1,7 @@
 #include "media/vp/layer_builder.h"
 
 #include "media/hw/common/rectangles.h"
+#include "media/hw/kernels/layer_preparation.h"
 #include "media/hw/renderer/renderer_surface.h"
 #include "media/os/media_device.h"
 #include "media/os/media_settings.h"
@@ -19,14 +20,10 @@ bool IsInRgb(EMediaFormat format) {
 
 EColourSpace GetColourSpace(const SLayerSample& sample) {
     const MediaOsSurface& surface = sample.surface;
-    const ETransferMatrix matrix = GetTransferMatrix(sample.format);
-    if (IsInRgb(surface.format))
-        return EColourSpace::Rgb;
-    if (matrix == ETransferMatrix::Bt709 || matrix == ETransferMatrix::Bt601)
-        return matrix == ETransferMatrix::Bt709 ? EColourSpace::Bt709 : EColourSpace::Bt601;
-    if (surface.format == EMediaFormat::Planar400)
-        return EColourSpace::Luma;
-    return surface.width > 720 || surface.height > 576 ? EColourSpace::Bt709 : EColourSpace::Bt601;
+    return IsInRgb(surface.format)
+               ? EColourSpace::Rgb
+               : MediaHw_DefaultColorSpace(surface.format, GetTransferMatrix(sample.format), false,
+                     surface.width, surface.height);
 }
 
 EFrameKind GetFrameKind(const SLayerSample& sample, int64_t targetTime) {
@@ -88,7 +85,7 @@ VpLayer VpFillTargetLayer(const MediaOsSurface& surface, const RECT& rect, ETran
 }
 
 void SetDeinterlaceOptions(VpLayer& layer, const SDeinterlaceOptions& options) {
-    if (layer.frameKind != EFrameKind::Progressive)
+    if (IsFieldOfFrame(layer.frameKind))
         layer.deinterlace = options;
 }
 

@@ -48,7 +48,7 @@ VpLayer VpFillLayer(ELayerKind kind, const SLayerSample& sample, int64_t targetT
     SStreamFeatures features = {});
 VpLayer VpFillTargetLayer(const MediaOsSurface& surface, const RECT& rect,
     ETransferMatrix matrix = ETransferMatrix::Unknown);
-// Does nothing to a progressive layer.
+// Does nothing to a layer that has no second field.
 void SetDeinterlaceOptions(VpLayer& layer, const SDeinterlaceOptions& options);
 
 // The filters that the control panel has switched on for all video.

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "media/hw/common/colour_matrix.h"
 #include "platform/d3dddi_video.h"
 
 namespace Media {
@@ -16,8 +17,6 @@ enum class ESampleFormat : uint8_t {
     SingleOddField,
     SubStream,
 };
-
-enum class ETransferMatrix : uint32_t { Unknown, Bt709, Bt601, Smpte240 };
 
 inline constexpr uint32_t kTransferMatrixShift = 15;
 

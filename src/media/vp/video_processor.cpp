@@ -55,7 +55,7 @@ HRESULT CVideoProcessor::Create(const GUID& guid, const DXVADDI_VIDEODESC& video
     state_.isLargeVideo = device.IsSet(EAdapterFlag::LargeVideoHandling) &&
                           IsLargeFrame(video.SampleWidth, video.SampleHeight);
     state_.gamutMatrix = ReadGamutCorrection(device);
-    const HRESULT result = !CContextRenderer::IsWanted(device)
+    const HRESULT result = !CContextRenderer::IsWanted(device.GetAdapterInfo())
                                ? VpProcessDevice::Create(state_, passes_)
                            : context_.Create() ? S_OK
                                                : E_FAIL;

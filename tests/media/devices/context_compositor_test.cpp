@@ -58,6 +58,20 @@ TEST_P(ContextCompositor, LinksAKeyAndABlendForEachStreamThatHasOne) {
     EXPECT_FALSE(dispatches[0].surfaces.contains(3));
 }
 
+TEST_P(ContextCompositor, PlacesEachLayerForTheFilterThatAllShare) {
+    Open(VideoProcess);
+    scene.subStreams.assign(2, {Surface(FourCc("AYUV"))});
+    for (const bool isOneScaled : {false, true}) {
+        scene.subStreams[1].destination.right = isOneScaled ? 64 : kWidth;
+        ASSERT_EQ(Blt(), S_OK);
+        EXPECT_EQ(dispatches[0].samplers[4] >> 14 & 7, isOneScaled);
+        for (const float origin :
+            {Constants().horizontalOrigins[1], Constants().verticalOrigins[1]})
+            EXPECT_GT(origin, 0);
+        EXPECT_NEAR(Constants().horizontalOrigins[1] * kWidth, isOneScaled ? 0.516 : 0.016, 0.001);
+    }
+}
+
 TEST_P(ContextCompositor, StretchesTheSidesOfANarrowPictureOnAWideScreen) {
     Set("EnableNLAS", 1);
     SetFloat("NLASVerticalCrop", 0.125f);

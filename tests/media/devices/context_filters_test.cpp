@@ -133,6 +133,24 @@ TEST_P(ContextFilters, WeaveTheCombedFramesOfAFilmAndLetGoForVideo) {
     EXPECT_THAT(fieldOutputs, ElementsAre(first, second));
 }
 
+TEST_P(ContextFilters, DeinterlaceForAnEncoderOnlyWhereItAsks) {
+    using enum VpStreamFilters::EDeinterlace;
+    Open(Variant);
+    Interlace();
+    for (const auto mode : {None, Bob, Advanced}) {
+        filters.flags = uint32_t(mode) << 3;
+        runCount = 0;
+        ASSERT_EQ(BltNextFrame(), S_OK);
+        EXPECT_EQ(runCount, mode == Advanced);
+        EXPECT_EQ(dispatches.back().surfaces.at(0).height, kHeight / (mode == Bob ? 2u : 1u));
+    }
+    // Each field scaled by itself: nothing here can do that.
+    filters.control = 1 << 30;
+    EXPECT_EQ(BltNextFrame(), E_FAIL);
+    filters.flags = 0;
+    EXPECT_EQ(BltNextFrame(), S_OK);
+}
+
 TEST_P(ContextFilters, GoOnWhenNoMeasurementsCome) {
     platform::StopClock(0);
     SwitchEverythingOn();

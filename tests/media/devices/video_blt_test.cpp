@@ -204,7 +204,6 @@ TEST_P(VideoBlt, DeinterlacesOnceForBothFieldsOfAFrame) {
 TEST_P(VideoBlt, StretchesTheRightFieldWhereOnlyThatIsAllowed) {
     platform::SetRegistryValue(
         HKEY_CURRENT_USER, kUserKeyPath, "Post-Processing Deinterlace Mode", 1);
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "Post-Processing Scaling Mode", 0);
     OnEachRoad([&](auto...) {
         for (const ESampleFormat order :
             {ESampleFormat::EvenFieldFirst, ESampleFormat::OddFieldFirst}) {
@@ -217,6 +216,20 @@ TEST_P(VideoBlt, StretchesTheRightFieldWhereOnlyThatIsAllowed) {
                 const bool isBottom = isSecond == (order == ESampleFormat::EvenFieldFirst);
                 EXPECT_NEAR(Constants().verticalOrigins[0] * kHeight / 2, isBottom ? 0 : 0.5, 0.02);
             }
+        }
+    });
+}
+
+TEST_P(VideoBlt, MovesAFieldThatStandsAloneAndGuessesNoRows) {
+    OnEachRoad([&](EInterface interface, ERenderer) {
+        if (interface == HighDefinition)
+            return; // it knows no such fields
+        for (const bool isOdd : {false, true}) {
+            scene.format = isOdd ? ESampleFormat::SingleOddField : ESampleFormat::SingleEvenField;
+            ASSERT_EQ(Blt(), S_OK);
+            EXPECT_FALSE(WasFiltered());
+            EXPECT_EQ(dispatches[0].surfaces.at(0).height, uint32_t(kHeight));
+            EXPECT_NEAR(Constants().verticalOrigins[0] * kHeight, isOdd ? 0.25 : 0.75, 0.02);
         }
     });
 }

@@ -51,6 +51,24 @@ TEST_P(VideoCaps, ListTheDevicesThatTheVideoCanAfford) {
     EXPECT_EQ(Ask(D3DDDICAPS_GETVIDEOPROCESSORDEVICEGUIDCOUNT, count, &description), E_INVALIDARG);
 }
 
+TEST_P(VideoCaps, OfferAyuvOnlyWhereItCanBeDrawn) {
+    for (const bool hasContext : {false, true}) {
+        SetFlag(MediaHardwareContext, hasContext);
+        Open();
+        const DXVADDI_VIDEOPROCESSORINPUT input = {
+            &DXVA2_VideoProcBobDevice, description, D3DDDIFMT_X8R8G8B8};
+        UINT count = 0;
+        EXPECT_EQ(Ask(D3DDDICAPS_GETVIDEOPROCESSORRTSUBSTREAMFORMATCOUNT, count, &input), S_OK);
+        EXPECT_EQ(count, 2u + hasContext);
+        std::array<D3DDDIFORMAT, 3> formats{};
+        EXPECT_EQ(Ask(D3DDDICAPS_GETVIDEOPROCESSORRTSUBSTREAMFORMATS, formats, &input), S_OK);
+        EXPECT_EQ(formats[2], hasContext ? FourCc("AYUV") : D3DDDIFMT_UNKNOWN);
+        description.Format = FourCc("AYUV");
+        EXPECT_EQ(ListDevices().empty(), !hasContext);
+        description.Format = FourCc("NV12");
+    }
+}
+
 TEST_P(VideoCaps, TellWhatEachDeviceDoes) {
     SetFlag(LargeFrameSharpness, false);
     Open();

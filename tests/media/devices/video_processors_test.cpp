@@ -195,6 +195,18 @@ TEST_P(VideoProcessors, HdStreamsThatDoNotFitTakeAPassOverWhatIsDrawn) {
     EXPECT_TRUE(kernel.mediaBatches.empty());
 }
 
+TEST_P(VideoProcessors, HdChromaIsReadInItsOwnPitch) {
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, renderer), S_OK);
+        for (const D3DDDIFORMAT format : {FourCc("YV12"), FourCc("I420")}) {
+            ASSERT_EQ(BltFormats({format}), S_OK);
+            const auto& surfaces = dispatches.at(0).surfaces;
+            for (const uint32_t entry : {1, 2})
+                EXPECT_EQ(surfaces.at(entry).pitch, surfaces.at(0).pitch / 2);
+        }
+    }
+}
+
 TEST_P(VideoProcessors, ALaterHdPassReadsTheTargetInTheYuvThatWasWritten) {
     constexpr D3DDDIFORMAT kVideo = FourCc("NV12");
     constexpr UINT kBt601 = 0, kBt709 = DXVAHD_COLOR_SPACE::Matrix709;
@@ -202,14 +214,14 @@ TEST_P(VideoProcessors, ALaterHdPassReadsTheTargetInTheYuvThatWasWritten) {
     scene.target = Surface(FourCc("YUY2"));
     SetStreamState(2, DXVAHD_STREAM_STATE_DESTINATION_RECT,
         DXVAHD_STREAM_STATE_DESTINATION_RECT_DATA{TRUE, {0, 0, 16, 16}});
-    // The first pass writes its video's. The second adds a stream in BT.601 and writes BT.709; the
-    // constants convert its result only where both of its layers are in BT.601.
+    // Both passes write the first video's. The second adds a stream in BT.601, which must be
+    // converted where that is another.
     for (const auto& [video, output] : {std::pair(kBt601, kBt709), std::pair(kBt709, kBt601)}) {
         SetStreamState(0, DXVAHD_STREAM_STATE_INPUT_COLOR_SPACE, video);
         SetBltState(DXVAHD_BLT_STATE_OUTPUT_COLOR_SPACE, output);
         ASSERT_EQ(BltFormats({kVideo, kVideo, kVideo}), S_OK);
         ASSERT_EQ(dispatches.size(), 2u);
-        EXPECT_EQ(Constants().coefficients == CscCoefficients{}, video == kBt709);
+        EXPECT_EQ(std::ranges::count(Components(), Component::kConvert + 1), video == kBt709);
         EXPECT_EQ(dispatches[1].surfaces.at(24).width, kWidth / 2u);
     }
 }

@@ -5,7 +5,7 @@
 #include <deque>
 #include <random>
 
-#include "media/hw/compositor/constants.h"
+#include "media/hw/common/compositing_kernel.h"
 #include "media/hw/hw_context.h"
 #include "media/hw/interface/kernel_files.h"
 #include "media/hw/kernels/rule_tables.h"
@@ -322,7 +322,7 @@ TEST_P(KernelContext, FiltersAndComposesOnGeneration5_75) {
     EXPECT_THAT(std::span(run.constants).subspan(8, 3), testing::ElementsAre(0, 1, 3));
     EXPECT_EQ(run.constants[27], 1);
     ASSERT_EQ(run.objects.size(), 16u * 64);
-    EXPECT_THAT(run.objects[17], testing::ElementsAre(4 << 16 | 16, 0, 0, 0, 0, 0, 0, 0));
+    EXPECT_THAT(run.objects[17], testing::ElementsAre(4 << 16 | 16, ~0u, 0, 0, 0, 0, 0, 0));
     EXPECT_EQ(dispatches[1].surfaces.at(0).address, run.surfaces.at(10).address);
     EXPECT_EQ(dispatches[1].objects.size(), 8u * 4);
 

@@ -5,11 +5,9 @@
 #include <array>
 
 #include "media/hw/interface/hw_interface.h"
-#include "media/hw/kernels/rule_tables.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/media_escapes.h"
 #include "services/adapter_flag.h"
-#include "support/media/kernel_file.h"
 #include "support/media/video_test.h"
 
 class ContextTest : public VideoTest {
@@ -60,17 +58,6 @@ protected:
         return Blt();
     }
     uint32_t ShownAddress() const { return dispatches.back().surfaces.at(0).address; }
-    // The numbers of the components of the last kernel, up to its end.
-    std::vector<int> Components() const {
-        const sim::SMediaDispatch& last = dispatches.back();
-        std::vector<int> numbers;
-        // Coefficients may have taken the place of the first bytes.
-        for (size_t end = (last.descriptor[0] & ~63u) + kComponentBytes;
-             numbers.empty() || numbers.back() != Media::Component::kEnd; end += kComponentBytes)
-            numbers.push_back(last.heap[end - 2]);
-        return numbers;
-    }
-
     std::optional<SMeasurements> measured = SMeasurements{};
     // Of the last run, in the order of the sampler's words.
     std::array<uint32_t, 9> dndiWords{};

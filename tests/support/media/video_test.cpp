@@ -204,6 +204,16 @@ std::vector<int> VideoTest::Kernels() const {
     return numbers;
 }
 
+std::vector<int> VideoTest::Components() const {
+    const sim::SMediaDispatch& last = dispatches.back();
+    std::vector<int> numbers;
+    // Coefficients may have taken the place of the first bytes.
+    for (size_t end = (last.descriptor[0] & ~63u) + kComponentBytes;
+         numbers.empty() || numbers.back() != Component::kEnd; end += kComponentBytes)
+        numbers.push_back(last.heap[end - 2]);
+    return numbers;
+}
+
 MediaCompositorConstants VideoTest::Constants() const {
     MediaCompositorConstants constants{};
     const std::vector<uint8_t>& bytes = dispatches.at(dispatches.size() - 1).constants;

@@ -13,7 +13,8 @@
 #include <map>
 #include <vector>
 
-#include "media/hw/compositor/constants.h"
+#include "media/hw/common/compositing_kernel.h"
+#include "media/hw/kernels/rule_tables.h"
 #include "media/os/guids.h"
 #include "media/vp/sub_device/requests.h"
 #include "platform/d3dddi_video_hd.h"
@@ -64,7 +65,9 @@ protected:
     }
     // The number of each; a linked one begins with its set-up.
     std::vector<int> Kernels() const;
-    // Of the last, which has composed.
+    // Of the last, which has composed: the numbers of its components, up to the end, and what it
+    // reads.
+    std::vector<int> Components() const;
     Media::MediaCompositorConstants Constants() const;
 
     // What Blt sends, for a test that changes it first.

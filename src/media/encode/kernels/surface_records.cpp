@@ -15,10 +15,8 @@ constexpr uint32_t kPlanar420Format = 4;
 // In the last level of cache.
 constexpr uint32_t kCached = 2;
 
-// What the plain states have from generation 7 on.
+// Of the plain states, from generation 7 on.
 constexpr Flag kHasOneLevel{0, 10};
-constexpr Field<> kChannelSelects{7, 27, 16};
-constexpr uint32_t kEachChannelItself = 0x977;
 
 // An entry that is not bound names the last state, which says "2D, bytes".
 constexpr uint32_t kUnboundUnit = 84;
@@ -137,10 +135,8 @@ void CSurfaceRecords::BindSearchState(uint32_t entry, const MediaOsSurface& pict
 
 void CSurfaceRecords::BindPlainState(uint32_t entry, const MediaOsResource& resource,
     uint32_t offset, SurfaceState state, bool hasOneLevel, EKernelAccess access, EPlaneKind kind) {
-    if (generation_ >= Dovr3D::kGeneration7) {
+    if (generation_ >= Dovr3D::kGeneration7)
         state.Set(kHasOneLevel, hasOneLevel);
-        state.Set(kChannelSelects, kEachChannelItself);
-    }
     entries_[entry] = {.state = state,
         .allocation = resource.GetAllocationHandle(),
         .offset = offset,

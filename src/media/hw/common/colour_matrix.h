@@ -27,6 +27,15 @@ struct MediaProcAmpParams {
 // How a kernel's registers hold the channels before and after.
 enum class ECscOrder { Plain, RgbToYuv, YuvToYuv, RgbToRgb };
 
+// As applications name the matrix of their YUV.
+enum class ETransferMatrix : uint32_t { Unknown, Bt709, Bt601, Smpte240 };
+
+// Of a picture of this size, or of one that comes with it. SMPTE 240M is next to BT.709.
+constexpr bool IsBt709(ETransferMatrix matrix, uint32_t width, uint32_t height) {
+    return matrix == ETransferMatrix::Unknown ? width > 720 || height > 576
+                                              : matrix != ETransferMatrix::Bt601;
+}
+
 constexpr bool IsRgbSpace(EColourSpace space) {
     return space == EColourSpace::Rgb || space == EColourSpace::StudioRgb;
 }

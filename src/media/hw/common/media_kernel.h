@@ -19,13 +19,21 @@ struct SKernelParameters {
     uint32_t registerBlocks = 0;
     uint32_t bindingTableSize = 0;
     uint32_t samplerGroups = 0;
-    uint32_t threadLimit = 0;
+    uint32_t threadLimit = 0; // how many run at once; 0 for all
     uint32_t firstRegister = 0;
     uint32_t constantLength = 0; // in registers of 32 bytes
     uint32_t blockWidth = 16;
     uint32_t blockHeight = 16;
     uint32_t blocksAcross = 1; // for each media object
     uint32_t blocksDown = 1;
+};
+
+// One that a kernel file brings whole.
+struct SFilterKernel {
+    uint32_t number = 0;
+    uint32_t workloadId = 0; // what the batch is tagged with
+    SKernelParameters parameters{};
+    uint32_t inlineBytes = 4; // behind the header of each media object
 };
 
 // Of a file of `count` + 1 offsets and the kernels behind them. Each but `wholeKernel` loses its

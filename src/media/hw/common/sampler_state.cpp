@@ -78,11 +78,26 @@ ScalerSamplerState::ScalerSamplerState(uint32_t generation) {
         std::ranges::copy(kScalerOfVorn6, words);
 }
 
+ScalerSamplerState::ScalerSamplerState(
+    uint32_t generation, bool mapsSharpness, const SScalerSampler& parameters)
+    : ScalerSamplerState(generation) {
+    if (generation == Dovr3D::kGeneration7_5 && parameters.tunesSkinDetail) {
+        Set(Flag{3, 31}, true);
+        Set(Flag{4, 15}, true);
+        Set(Flag{5, 31}, parameters.hasSkinDetail);
+    }
+    if (generation < Dovr3D::kGeneration7)
+        Set(kBypassesScaler, !parameters.isFiltered);
+    if (parameters.sharpness)
+        SetSharpness(generation, mapsSharpness, parameters.sharpness);
+}
+
 uint32_t ScalerSamplerState::GetSize(uint32_t generation) {
     return generation == Dovr3D::kGeneration7 ? sizeof kScalerOfVorn7 : kBytes;
 }
 
-void ScalerSamplerState::SetSharpness(uint32_t generation, uint32_t strength) {
+// Each of these switches the detail filter on.
+void ScalerSamplerState::SetSharpness(uint32_t generation, bool isMapped, uint32_t strength) {
     strength = std::min(strength, kStrongest);
     switch (generation) {
     case Dovr3D::kGeneration7_5:
@@ -93,7 +108,7 @@ void ScalerSamplerState::SetSharpness(uint32_t generation, uint32_t strength) {
     case Dovr3D::kGeneration7:
         return SetDetailStrengthSplit(strength);
     case Dovr3D::kGeneration6:
-        return SetDetailStrengthMode2(strength);
+        return isMapped ? SetDetailStrengthWithEdge(strength) : SetDetailStrengthMode2(strength);
     default:
         return SetDetailStrengthWithEdge(strength);
     }

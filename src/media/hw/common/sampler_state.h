@@ -27,6 +27,14 @@ inline constexpr V6HDL::Flag kSamplerIsOff{0, 31};
 SamplerState GetDefaultSamplerState(uint32_t generation);
 SamplerState EncodeSampler(uint32_t generation, const SPlainSampler& sampler);
 
+struct SScalerSampler {
+    bool isFiltered = true; // a picture in its own size need not be
+    uint32_t sharpness = 0; // up to 63
+    // Generation 7.5.
+    bool tunesSkinDetail = false;
+    bool hasSkinDetail = false;
+};
+
 // Takes the place of four samplers; on generation 7 of one.
 struct ScalerSamplerState : V6HDL::Record<16> {
     static constexpr V6HDL::Flag kBypassesScaler{0, 31}; // before generation 7
@@ -34,11 +42,12 @@ struct ScalerSamplerState : V6HDL::Record<16> {
     static constexpr V6HDL::Offset kTable{1, 31, 5};
 
     explicit ScalerSamplerState(uint32_t generation);
+    // `mapsSharpness`: the adapter's flag, which counts on generation 6 alone.
+    ScalerSamplerState(uint32_t generation, bool mapsSharpness, const SScalerSampler& parameters);
     static uint32_t GetSize(uint32_t generation);
 
-    // These switch the detail filter on. The strength goes up to 63. The first takes the form that
-    // the generation's hardware interface uses; the renderers choose for themselves.
-    void SetSharpness(uint32_t generation, uint32_t strength);
+private:
+    void SetSharpness(uint32_t generation, bool isMapped, uint32_t strength);
     void SetDetailStrength(uint32_t strength);
     void SetDetailStrengthWithEdge(uint32_t strength);
     void SetDetailStrengthMode2(uint32_t strength);

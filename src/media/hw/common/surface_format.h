@@ -59,6 +59,12 @@ constexpr std::optional<SPackedOrder> MediaHw_GetPlaneOrder(EMediaFormat format)
     }
 }
 
+// The same in three bytes; 0 for a format that isn't packed.
+constexpr uint32_t GetPackedOrderBytes(EMediaFormat format) {
+    const SPackedOrder order = MediaHw_GetPlaneOrder(format).value_or(SPackedOrder{});
+    return order.y | order.u << 8 | order.v << 16;
+}
+
 enum class EPlaneKind : uint8_t { Whole, Luma, FirstChroma, SecondChroma };
 
 struct SPlaneLayout {

@@ -32,6 +32,10 @@ constexpr Field<> kDepth{3, 31, 21};
 constexpr Field<> kOriginX{5, 31, 25};
 constexpr Field<> kOriginY{5, 23, 20};
 constexpr Field<> kChromaRow{6, 13, 0};
+// Generation 7 leaves out the room for smaller levels, and reads no channel that isn't selected.
+constexpr Flag kHasOneLevel{0, 10};
+constexpr Field<> kChannelSelects{7, 27, 16};
+constexpr uint32_t kEachChannelItself = 0x977;
 
 constexpr SFields kMediaOfVorn7 = {
     {1, 17, 4}, {1, 31, 18}, {2, 20, 3}, {2, 0}, {2, 1}, {2, 25, 22}};
@@ -72,8 +76,11 @@ SurfaceState EncodePlainForm(uint32_t generation, const SSurfaceDescription& sur
         state.Set(kOriginX, surface.origin.x);
         state.Set(kOriginY, surface.origin.y);
     }
-    if (isVorn7)
+    if (isVorn7) {
         state.Set(kChromaRow, surface.chromaRow);
+        state.Set(kHasOneLevel, true);
+        state.Set(kChannelSelects, kEachChannelItself);
+    }
     return state;
 }
 

@@ -7,14 +7,12 @@
 #include <optional>
 
 #include "commands/command_writer.h"
+#include "media/hw/common/compositing_kernel.h"
 #include "media/hw/common/non_linear_stretch.h"
 
 namespace Media {
 
 class MediaHwInterface;
-
-inline constexpr uint32_t kLayersInPhase = 8;
-using LayerFloats = std::array<float, kLayersInPhase>;
 
 // All that the objects depend on.
 struct SBlockObjects {

@@ -68,8 +68,10 @@ void MediaCompositor::AdaptLayer(VpLayer& layer, bool isConstricted) const {
     const auto [least, most] =
         std::minmax({float(GetWidth(layer.destinationRect)) / GetWidth(layer.sourceRect),
             float(GetHeight(layer.destinationRect)) / GetHeight(layer.sourceRect)});
+    // The scaler takes whole frames: the media form can't leave out every second row.
     const bool isAdaptive = layer.scalingMode == EScalingMode::Adaptive && !isConstricted &&
                             least > kSmallestAdaptiveScale && !layer.isScaledByFields &&
+                            layer.frameKind == EFrameKind::Progressive &&
                             !GetMediaPlanes(layer.format, hw_.GetGeneration()).empty();
     if (!isAdaptive) {
         const bool isStrong = hw_.GetGeneration() == Dovr3D::kGeneration7_5 && !isConstricted &&

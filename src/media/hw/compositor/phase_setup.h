@@ -6,7 +6,6 @@
 #include <span>
 
 #include "media/hw/common/scaler_tables.h"
-#include "media/hw/compositor/constants.h"
 #include "media/hw/compositor/phase.h"
 #include "media/hw/interface/hw_interface.h"
 #include "media/hw/kernels/kernel_cache.h"
@@ -32,20 +31,14 @@ public:
     const SBlockObjects& GetObjects() const { return objects_; }
 
 private:
-    // Of the sampler's coordinates, in pixels of the destination and of the source.
-    struct SSampleOffsets {
-        float destination = 0;
-        float source = 0;
-    };
-
     HRESULT AddLayer(const VpLayer& layer);
     HRESULT BindLayer(const VpLayer& layer, SSurfacePlanes& planes);
-    SSampleOffsets SetSamplers(const VpLayer& layer, const SSurfacePlanes& planes);
-    void PlaceLayer(const VpLayer& layer, const SSurfaceDescription& plane, SSampleOffsets offsets);
+    bool IsExact(const VpLayer& layer) const;
+    void SetSamplers(const VpLayer& layer, const SSurfacePlanes& planes);
+    void PlaceLayer(const VpLayer& layer, const SSurfaceDescription& plane);
     MediaKernelLayer DescribeLayer(const VpLayer& layer) const;
     MediaKernelLayer DescribeTarget() const;
     bool SetColours(const SPreparedLayers& prepared);
-    void SetTargetConstants();
     void FinishSteps();
     // The source's size over that at which it is drawn.
     float GetReductionX(const VpLayer& layer) const;
@@ -57,6 +50,7 @@ private:
     const SExternalAvsTables* externalTables_;
 
     int32_t table_ = -1;
+    ELayerSampler plainSampler_ = ELayerSampler::Nearest; // all plain layers share it
     EColourSpace mainSpace_ = EColourSpace::None;
     MediaCompositorConstants constants_{};
     std::array<SamplerParameters, 16> samplers_;

@@ -1,6 +1,7 @@
 #include "media/hw/filters/denoise_stage.h"
 
-#include "media/hw/filters/dndi_constants.h"
+#include "media/hw/common/dndi_kernel.h"
+#include "media/hw/common/surface_format.h"
 #include "media/hw/filters/dndi_stage.h"
 #include "media/hw/filters/noise_strength.h"
 
@@ -54,7 +55,7 @@ DndiConstants MakeConstants(const SStrength& strength, EMediaFormat format) {
         return a | b << 8 | c << 16 | uint32_t{d} << 24;
     };
     const SNoiseThresholds &luma = strength.luma, &chroma = strength.chroma;
-    DndiConstants constants;
+    DndiConstants constants(Dovr3D::kGeneration7, {.source = format, .output = format});
     constants.words[0] = bytes(20, 20, 1, 1);
     constants.words[1] = bytes(strength.absoluteDifference, strength.absoluteDifference,
         strength.largestHistory, strength.largestHistory);
@@ -62,8 +63,6 @@ DndiConstants MakeConstants(const SStrength& strength, EMediaFormat format) {
         strength.historyStep, strength.historyStep, luma.staticDifference, chroma.staticDifference);
     constants.words[3] = bytes(luma.temporalDifference, chroma.temporalDifference,
         luma.lowTemporalDifference, chroma.lowTemporalDifference);
-    constants.Set(constants.kSourceOrder, GetPackedOrderBytes(format));
-    constants.Set(constants.kOutputOrder, GetPackedOrderBytes(format));
     return constants;
 }
 

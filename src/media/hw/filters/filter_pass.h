@@ -25,13 +25,6 @@ inline constexpr SSurfaceRequest kWritten = {.isWritten = true,
     .extent = ESurfaceExtent::Whole};
 } // namespace Access
 
-struct SFilterKernel {
-    uint32_t number = 0;
-    uint32_t workloadId = 0; // what the batch is tagged with
-    SKernelParameters parameters{};
-    uint32_t inlineBytes = 4;
-};
-
 // The blocks of a pass, row by row, and all else that its objects depend on. An object's data
 // begins with the position of its block.
 struct SBlockWalk {

@@ -1,7 +1,6 @@
 #include "media/hw/filters/frame_rate_stage.h"
 
 #include "media/hw/common/rectangles.h"
-#include "media/hw/filters/dndi_constants.h"
 
 namespace Media {
 

@@ -135,8 +135,10 @@ int32_t MediaHwInterface::AddInterfaceDescriptor(
             .samplerGroups = parameters.samplerGroups,
             .groupThreads = groups_ ? groups_->width * groups_->height : 0,
             .groupMemory = groups_ ? groups_->sharedMemory : 0});
-    if (GetGeneration() < Dovr3D::kGeneration6)
-        heap_.SetLastThread(parameters.threadLimit);
+    if (GetGeneration() < Dovr3D::kGeneration6) {
+        const uint32_t limit = parameters.threadLimit ? parameters.threadLimit : limits_.threads;
+        heap_.SetLastThread(std::min(limit, limits_.threads) - 1);
+    }
     return descriptor;
 }
 

@@ -122,7 +122,8 @@ void MediaHwInterface::EmitVfeState(CCommandBuffer& commands) const {
     constexpr int32_t kRoomOfDescriptors = 32;
     if (!RequireGeneration(commands, kGeneration6, kGeneration7_5))
         return;
-    const int32_t constants = CountRegisters(frontEnd_.constantBytes);
+    const int32_t constants =
+        CountRegisters(std::max(frontEnd_.constantBytes, heap_.GetConstantBytesUsed()));
     const int32_t entrySize = std::max(CountRegisters(frontEnd_.entryBytes), 1u);
     const int32_t room = int32_t(limits_.urbSize) - constants - kRoomOfDescriptors;
 
@@ -150,9 +151,10 @@ void MediaHwInterface::EmitVfeState(CCommandBuffer& commands) const {
 }
 
 void MediaHwInterface::EmitCurbeLoad(CCommandBuffer& commands) const {
+    // The front end may have room for these alone.
     if (RequireGeneration(commands, kGeneration6, kGeneration7_5))
         commands.Write(
-            LoadMediaConstants(heap_.GetConstantsOffset(), heap_.GetSettings().constantBytes));
+            LoadMediaConstants(heap_.GetConstantsOffset(), heap_.GetConstantBytesUsed()));
 }
 
 void MediaHwInterface::EmitInterfaceDescriptorLoad(CCommandBuffer& commands) const {

@@ -1,5 +1,6 @@
 #include "media/hw/interface/samplers.h"
 
+#include "media/hw/common/dndi_kernel.h"
 #include "media/os/media_device.h"
 #include "platform/results.h"
 #include "services/adapter_flag.h"
@@ -29,30 +30,19 @@ struct SSamplerWriter {
     }
 
     bool operator()(const SScalerSampler& parameters) const {
-        ScalerSamplerState state(generation);
-        if (generation == Dovr3D::kGeneration7_5 && parameters.tunesSkinDetail) {
-            state.Set(Flag{3, 31}, true);
-            state.Set(Flag{4, 15}, true);
-            state.Set(Flag{5, 31}, parameters.hasSkinDetail);
-        }
-        if (generation < Dovr3D::kGeneration7 && !parameters.isFiltered)
-            state.Set(state.kBypassesScaler, true);
-        if (parameters.sharpness)
-            state.SetSharpness(generation, parameters.sharpness);
+        const ScalerSamplerState state(
+            generation, device.IsSet(EAdapterFlag::MappedSharpness), parameters);
         return Write(BytesOfRecord(state).first(state.GetSize(generation)));
     }
 
     bool operator()(const SDndiSampler& parameters) const {
         if (generation == Dovr3D::kGeneration7_5)
             return true;
-        DndiSamplerState state(generation, parameters.parameters);
+        DndiSamplerState state = MakeDndiSampler(device, parameters.parameters);
         state.Set(state.kWalksBlocks, parameters.walksBlocks);
         state.Set(state.kLastWalkedColumn, parameters.walkedColumns - 1);
-        if (generation == Dovr3D::kGeneration7) {
+        if (generation == Dovr3D::kGeneration7)
             state.Set(Field<>{0, 14, 12}, parameters.historyOptions);
-            if (device.IsSet(EAdapterFlag::NoPartialDeinterlace))
-                state.Set(state.kWritesPartialBlocks, false);
-        }
         return Write(BytesOfRecord(state));
     }
 

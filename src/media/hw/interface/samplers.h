@@ -12,14 +12,6 @@
 
 namespace Media {
 
-struct SScalerSampler {
-    bool isFiltered = true;
-    uint32_t sharpness = 0;
-    // Generation 7.5.
-    bool tunesSkinDetail = false;
-    bool hasSkinDetail = false;
-};
-
 struct SDndiSampler {
     SDndiParameters parameters{};
     bool walksBlocks = false;

@@ -40,10 +40,6 @@ uint32_t GetExtent(
     }
 }
 
-bool HasHalfChromaPitch(EMediaFormat format) {
-    return format == NV11 || (format >= I420 && format <= YV12);
-}
-
 const SPlaneOffset& GetPlaneOffset(const MediaOsSurface& surface, EPlaneKind kind) {
     if (kind < EPlaneKind::FirstChroma)
         return surface.yPlane;
@@ -76,10 +72,8 @@ void SetPlaneSize(const SMediaSurface& surface, const SSurfaceRequest& request,
     if (state.isMediaForm && request.roundsWidthTo16)
         state.width = Dovr3D::AlignUp(state.width, 16);
 
-    const uint32_t chromaDivisor = surface.format == YVU9               ? 4
-                                   : HasHalfChromaPitch(surface.format) ? 2
-                                                                        : 1;
-    state.pitch = surface.pitch / (layout.IsChroma() ? chromaDivisor : 1);
+    state.pitch =
+        layout.IsChroma() ? MediaOs_GetChromaPitch(surface.format, surface.pitch) : surface.pitch;
 }
 
 } // namespace
@@ -141,7 +135,8 @@ SSurfacePlanes MediaHw_SetupSurfacePlanes(
             const bool is420 = surface.format >= NV12 && surface.format <= YVU9 &&
                                (surface.format <= IMC4 || surface.format >= I420);
             state.siting = is420 ? request.siting : EChromaSiting::None;
-            state.hasHalfChromaPitch = HasHalfChromaPitch(surface.format);
+            state.hasHalfChromaPitch =
+                MediaOs_GetChromaPitch(surface.format, surface.pitch) == surface.pitch / 2;
             if (layout.IsChroma())
                 state.u = {place.x, place.y};
             else if (layouts.size() == 1)

@@ -30,6 +30,13 @@ enum class EKernelSampling : int32_t {
     Adaptive,
 };
 
+// For a layer that the plain sampler takes. The reductions are the source's size over that at which
+// it is drawn; a field has half the rows of its frame.
+constexpr EKernelSampling GetPlainSampling(float reductionX, float reductionY, bool isField) {
+    return reductionX >= 3 || reductionY >= (isField ? 6 : 3) ? EKernelSampling::Reducing
+                                                              : EKernelSampling::Bilinear;
+}
+
 enum class EKernelBlend : int32_t {
     Unset = -2,
     Opaque = 1,
@@ -38,6 +45,12 @@ enum class EKernelBlend : int32_t {
     PixelAlpha,
     FourBitAlpha,
 };
+
+// Palettes with their alpha in the pixel have four bits of it.
+constexpr EKernelBlend GetPixelAlphaBlend(EMediaFormat format) {
+    return format == EMediaFormat::AI44 || format == EMediaFormat::IA44 ? EKernelBlend::FourBitAlpha
+                                                                        : EKernelBlend::PixelAlpha;
+}
 
 struct MediaKernelLayer {
     EKernelLayerKind kind = EKernelLayerKind::None;
@@ -54,6 +67,11 @@ struct MediaKernelLayer {
     bool operator==(const MediaKernelLayer&) const = default;
 };
 static_assert(sizeof(MediaKernelLayer) == 32);
+
+// As the last layer of a kernel that draws these sources, from the bottom up. A target in YUV then
+// follows the main video.
+MediaKernelLayer DescribeKernelTarget(
+    EMediaFormat format, EColourSpace space, std::span<const MediaKernelLayer> sources);
 
 struct MediaCscEntry {
     // The coefficients of the first slots come with the constants; the others are in the code.

@@ -107,15 +107,29 @@ void GiveProcAmpsTheFirstSlots(std::span<MediaCscEntry> conversions) {
 
 } // namespace
 
-EColourSpace MediaHw_DefaultColorSpace(EMediaFormat format, uint32_t transferMatrix,
-    bool isExtended, uint32_t width, uint32_t height) {
-    if (!MediaHw_IsYuvFormat(format))
+// The kernel keeps the alpha that the first source brings; otherwise it stores the constants'.
+MediaKernelLayer DescribeKernelTarget(
+    EMediaFormat format, EColourSpace space, std::span<const MediaKernelLayer> sources) {
+    using enum EMediaFormat;
+    const EMediaFormat first = sources.empty() ? X8R8G8B8 : sources[0].format;
+    const bool getsAlpha = first == A8R8G8B8 || first == AYUV || first == AI44 || first == IA44 ||
+                           first == A8P8 || first == A8;
+    return {.kind = EKernelLayerKind::Target,
+        .format = format == A8R8G8B8 && !getsAlpha ? X8R8G8B8 : format,
+        .colourSpace = space,
+        .fillsColour = sources.empty()};
+}
+
+EColourSpace MediaHw_DefaultColorSpace(
+    EMediaFormat format, ETransferMatrix matrix, bool isExtended, uint32_t width, uint32_t height) {
+    if (!MediaHw_IsYuvFormat(format) && !IsPaletted(format))
         return Rgb;
-    if (transferMatrix == 2)
-        return isExtended ? ExtendedBt601 : Bt601;
-    if (transferMatrix == 1)
-        return isExtended ? ExtendedBt709 : Bt709;
-    return width <= 720 && height <= 576 ? Bt601 : Bt709;
+    if (format == EMediaFormat::Planar400 && matrix == ETransferMatrix::Unknown)
+        return Luma;
+    const bool isBt709 = IsBt709(matrix, width, height);
+    if (isExtended && matrix != ETransferMatrix::Unknown)
+        return isBt709 ? ExtendedBt709 : ExtendedBt601;
+    return isBt709 ? Bt709 : Bt601;
 }
 
 bool MediaHw_IsSameFormatGroup(EMediaFormat a, EMediaFormat b) {

@@ -19,9 +19,9 @@ constexpr int32_t CountProcAmps(EKernelLibraryMode mode) {
 constexpr bool MediaHw_IsYuvFormat(EMediaFormat format) {
     return format >= EMediaFormat::R32F && format <= EMediaFormat::AI44;
 }
-// `transferMatrix` as a sample's format has it: 1 for BT.709, 2 for BT.601, else unknown.
+// Of a picture in this format. Palettes hold YUV.
 EColourSpace MediaHw_DefaultColorSpace(
-    EMediaFormat format, uint32_t transferMatrix, bool isExtended, uint32_t width, uint32_t height);
+    EMediaFormat format, ETransferMatrix matrix, bool isExtended, uint32_t width, uint32_t height);
 bool MediaHw_IsSameFormatGroup(EMediaFormat a, EMediaFormat b);
 
 // Among the families of these layers, the one that the fewest must be converted into; of equals,

@@ -9,6 +9,8 @@ namespace {
 constexpr uint32_t kMediaStateRetries = 2;
 constexpr uint32_t kBatchReserve = 128;
 constexpr uint32_t kWorkload = 0x100;
+// What a frame asks for that doesn't fit into one.
+constexpr uint32_t kLargerBuffer = 0x20000;
 
 uint32_t CountBlocks(uint32_t pixels, uint32_t blockSize) {
     return (pixels + blockSize - 1) / blockSize;
@@ -127,7 +129,7 @@ HRESULT CDndiPass::RunDirectly(const SObjects& objects) {
         do {
             WriteObject(commands, objects, number++);
         } while (number < count && commands.GetRemaining() >= objects.bytes);
-        result = commands.Submit();
+        result = commands.Submit({.commandBuffer = number < count ? kLargerBuffer : 0});
         if (result >= 0)
             submitted = number;
     }

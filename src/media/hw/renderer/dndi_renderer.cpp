@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "media/hw/common/denoise_state.h"
+#include "media/hw/common/dndi_kernel.h"
 #include "media/hw/renderer/dndi_pass.h"
 #include "platform/results.h"
 
@@ -14,64 +14,11 @@ namespace {
 
 using enum EMediaFormat;
 
-// Each kernel for packed sources is followed by its like for NV12.
-enum EKernel : uint32_t {
-    kDeinterlaceKernel = 0,
-    kDenoiseKernel = 2,
-    kBothKernel = 4,
-    kWithEnhancement = 6, // added to one of those
-    kEnhanceKernel = 12,
-};
-constexpr uint32_t kKernelNumbers[] = {
-    150, 301, 155, 110, 152, 107, 149, 300, 154, 109, 151, 106, 112, 103};
-
-// Where the kernels expect their surfaces.
-struct SEntries {
-    uint32_t planes, current, reference, motionHistory, firstOutput, secondOutput, thirdOutput,
-        motionHistoryOutput;
-};
-constexpr SEntries kEntriesOfVorn6 = {0, 3, 4, 5, 24, 27, 30, 33};
-constexpr SEntries kEntriesOfVorn5_75 = {1, 4, 5, 6, 7, 10, 13, 20};
-
-struct SConstants {
-    uint8_t unused0[24];
-    uint16_t halfHistoryHeight;
-    uint16_t historyPitchInWords;
-    uint32_t isTopFieldFirst;
-    uint8_t unused32[16];
-    uint32_t enhancementState; // its offset in the heap, and 1
-    uint8_t unused52[8];
-    SPackedOrder outputOrder;
-    uint8_t unused63[33];
-    SPackedOrder sourceOrder;
-    uint8_t unused99[93];
-};
-static_assert(sizeof(SConstants) == 192 && offsetof(SConstants, enhancementState) == 48);
-static_assert(offsetof(SConstants, outputOrder) == 60 && offsetof(SConstants, sourceOrder) == 96);
-
 constexpr uint32_t kOutputFlags = 0x00802000;
 constexpr uint32_t kFirstNoiseRegister = 0x5000;
 constexpr uint32_t kFirstSumRegister = 0x5070;
 constexpr uint32_t kFirstBinRegister = 0x5080;
 constexpr uint32_t kSumCount = 2;
-
-struct SWork {
-    bool deinterlaces = false;
-    bool denoises = false;
-    uint32_t enhancements = 0;
-
-    bool operator==(const SWork&) const = default;
-};
-
-uint32_t SelectKernel(const SWork& work, EMediaFormat source) {
-    uint32_t kernel = !work.deinterlaces ? kDenoiseKernel
-                      : work.denoises    ? kBothKernel
-                                         : kDeinterlaceKernel;
-    if (work.enhancements)
-        kernel = work.deinterlaces || work.denoises ? kernel + kWithEnhancement
-                                                    : uint32_t{kEnhanceKernel};
-    return kernel + (source == NV12);
-}
 
 template <class Values>
 bool ReadBack(const MediaOsResource& buffer, Values& values) {
@@ -82,10 +29,7 @@ bool ReadBack(const MediaOsResource& buffer, Values& values) {
 class CDndiRenderer final : public IDndiRenderer {
 public:
     CDndiRenderer(CMediaDevice& device, const IKernelSource& kernels, IDndiAnalysis& analysis)
-        : device_(device), analysis_(analysis) {
-        for (uint32_t index = 0; index < std::size(kKernelNumbers); ++index)
-            kernels_[index] = {
-                kernels.GetKernelCode(kKernelNumbers[index]), int32_t(kKernelNumbers[index])};
+        : device_(device), source_(kernels), analysis_(analysis) {
         analysis_.ResetFilmMode();
     }
 
@@ -103,23 +47,31 @@ private:
     struct SFrame {
         int64_t time;
         std::optional<int64_t> referenceTime;
-        SWork work;
+        SDndiWork work;
     };
 
+    // The sampler and its kernels are those of generation 7 on 7.5, too.
+    uint32_t GetGeneration() const {
+        return std::min(device_.GetGeneration(), Dovr3D::kGeneration7);
+    }
     bool IsVorn5_75() const { return device_.GetGeneration() == Dovr3D::kGeneration5_75; }
     void ForgetFilm();
     void UpdateFilmMode(const VpSampleSet& samples);
-    HRESULT RenderFrame(const VpSampleSet& samples, const SWork& work);
+    HRESULT RenderFrame(const VpSampleSet& samples, const SDndiWork& work);
     bool AllocateSurfaces(const VpSurface& frame);
-    bool BindSurfaces(const VpSurface& frame, const VpSurface* reference, const SWork& work);
-    bool WriteStates(const VpSampleSet& samples, const SWork& work);
-    EnhancementState GetEnhancement(const VpSurface& frame, uint32_t enhancements);
+    SMediaKernel& GetKernel(uint32_t number);
+    const MediaOsSurface& GetSurface(EDndiSurface surface) const;
+    bool BindSurfaces(const VpSurface& frame, const VpSurface* reference, const SDndiWork& work);
+    bool WriteStates(const VpSampleSet& samples, const SDndiWork& work);
+    EnhancementState GetEnhancement(const VpSurface& frame);
     HRESULT ReadStatistics(bool readsNoise, bool readsHistogram);
     const MediaOsSurface& GetResult(const VpSampleSet& samples, bool hasFilmHistory) const;
 
     CMediaDevice& device_;
+    const IKernelSource& source_;
     IDndiAnalysis& analysis_;
-    SMediaKernel kernels_[std::size(kKernelNumbers)];
+    // Those that have run; there are seven for packed formats and seven for NV12.
+    SMediaKernel kernels_[14];
     CDndiPass pass_;
 
     COwnedSurface deinterlaced_[3];
@@ -144,7 +96,7 @@ private:
 void CDndiRenderer::ComputeDenoiseParams(const VpSurface& sample, const SDndiSettings& settings) {
     if (sample.Has(VpSurface::kColourControl))
         saturations_ = settings.saturations;
-    if (!sample.Has(VpSurface::kDenoise) || !noiseStatistics_.IsLive())
+    if (!sample.Has(VpSurface::kDenoise))
         return;
     measuresNoise_ = settings.isAutomatic;
     denoise_ = {};
@@ -165,9 +117,9 @@ HRESULT CDndiRenderer::Render(const VpSampleSet& samples, VpSurface& output, VpS
         return E_FAIL;
     const VpSurface& frame = *samples.current;
     const VpSurface* reference = samples.reference;
-    const SWork work = {frame.Has(VpSurface::kInterleavedFields), frame.Has(VpSurface::kDenoise),
-        IsVorn5_75() ? 0 : frame.flags & VpSurface::kEnhancements};
-    if ((frame.format != NV12 && frame.format != YUY2) || work == SWork{} ||
+    const SDndiWork work = {frame.Has(VpSurface::kInterleavedFields),
+        frame.Has(VpSurface::kDenoise), !IsVorn5_75() && frame.Has(VpSurface::kEnhancements)};
+    if ((frame.format != NV12 && frame.format != YUY2) || work == SDndiWork{} ||
         (work.deinterlaces && !frame.Has(VpSurface::kAdvancedDeinterlace)))
         return E_FAIL;
     if (reference && (reference->format != frame.format || reference->width != frame.width ||
@@ -213,7 +165,7 @@ void CDndiRenderer::UpdateFilmMode(const VpSampleSet& samples) {
     }
 }
 
-HRESULT CDndiRenderer::RenderFrame(const VpSampleSet& samples, const SWork& work) {
+HRESULT CDndiRenderer::RenderFrame(const VpSampleSet& samples, const SDndiWork& work) {
     const VpSurface& frame = *samples.current;
     // A frame that has been denoised is the better reference.
     const VpSurface previous = denoised_[side_];
@@ -224,29 +176,33 @@ HRESULT CDndiRenderer::RenderFrame(const VpSampleSet& samples, const SWork& work
     side_ ^= 1;
     ring_ = filmDecision_ ? ring_ + 2 : 0;
 
-    const SKernelParameters parameters = {.registerBlocks = 4,
-        .bindingTableSize = IsVorn5_75() ? 21u : 34u,
-        .samplerGroups = 1,
-        .threadLimit = IsVorn5_75() ? 11u : 35u,
-        .constantLength = sizeof(SConstants) / 32,
-        .blockHeight = work.deinterlaces ? 4u
-                       : work.denoises   ? 8u
-                                         : 16u};
-    const CDndiPass::SObjects objects = {frame.width, frame.height,
-        IsVorn5_75()        ? 48u
-        : work.enhancements ? 56u
-                            : 28u,
-        [](CDndiPass::InlineData& data, uint32_t) { data[1] = ~0u; }};
-    if (!pass_.Begin(kernels_[SelectKernel(work, frame.format)], parameters) ||
-        !BindSurfaces(frame, reference, work) || !WriteStates(samples, work) ||
-        pass_.Run(objects, samples) < 0)
+    const std::optional<SFilterKernel> kernel =
+        SelectDndiKernel(GetGeneration(), frame.format, work);
+    if (!kernel || !pass_.Begin(GetKernel(kernel->number), kernel->parameters) ||
+        !BindSurfaces(frame, reference, work) || !WriteStates(samples, work))
         return E_FAIL;
+    const uint32_t objectBytes =
+        pass_.GetPipeline().GetMediaObjectHeaderSize() + kernel->inlineBytes;
+    const HRESULT result =
+        pass_.Run({frame.width, frame.height, objectBytes,
+                      [](CDndiPass::InlineData& data, uint32_t) { data[1] = ~0u; }},
+            samples);
+    if (result < 0)
+        return result;
 
     last_ = {frame.startTime,
         reference ? std::optional(samples.reference->startTime) : std::nullopt, work};
     hasFilmStatistics_ = work.deinterlaces && frame.Has(VpSurface::kFilmMode);
     return ReadStatistics(hasFilmStatistics_ || (work.denoises && measuresNoise_),
-        work.enhancements & VpSurface::kAdaptiveContrast);
+        work.enhances && frame.Has(VpSurface::kAdaptiveContrast));
+}
+
+SMediaKernel& CDndiRenderer::GetKernel(uint32_t number) {
+    SMediaKernel& kernel = *std::ranges::find_if(kernels_,
+        [&](const SMediaKernel& each) { return each.id == int32_t(number) || each.id < 0; });
+    if (kernel.id < 0)
+        kernel = {source_.GetKernelCode(number), int32_t(number)};
+    return kernel;
 }
 
 // A surface that is new has no history.
@@ -259,7 +215,7 @@ bool CDndiRenderer::AllocateSurfaces(const VpSurface& frame) {
                     device_, format, width, height, fill ? 0 : kOutputFlags, &isNew) < 0)
                 return false;
             if (isNew)
-                last_.reset();
+                ResetHistory();
             if (isNew && fill && MediaOs_FillResource(surface, surface.GetSize(), *fill) < 0)
                 surface.Destroy();
             return surface.IsLive();
@@ -267,72 +223,76 @@ bool CDndiRenderer::AllocateSurfaces(const VpSurface& frame) {
     };
     return allocate(deinterlaced_, YUY2, frame.width, frame.height, {}) &&
            allocate(denoised_, frame.format, frame.width, frame.height, {}) &&
-           allocate(motionHistory_, P8, frame.width, frame.height, 0xFF) &&
+           allocate(motionHistory_, Statistics, frame.width, frame.height, 0xFF) &&
            allocate({&noiseStatistics_, 1}, Buffer, sizeof(NoiseStatistics), 1, 0) &&
            (IsVorn5_75() || (allocate(enhanced_, YUY2, frame.width, frame.height, {}) &&
                                 allocate({&histogram_, 1}, Buffer, sizeof(LumaHistogram), 1, 0)));
 }
 
-bool CDndiRenderer::BindSurfaces(
-    const VpSurface& frame, const VpSurface* reference, const SWork& work) {
-    const SEntries& entries = IsVorn5_75() ? kEntriesOfVorn5_75 : kEntriesOfVorn6;
-    bool isBound = pass_.BindMediaForm(frame, entries.current) &&
-                   (!reference || pass_.BindMediaForm(*reference, entries.reference));
-    const auto bind = [&](const MediaOsSurface& surface, uint32_t entry, bool isWritten = true) {
-        isBound = isBound && pass_.BindPlanes(surface, entry, isWritten);
-    };
-    if (work.enhancements || (work.denoises && frame.format == NV12))
-        bind(frame, entries.planes, false);
-    if (work.denoises)
-        bind(denoised_[side_], entries.firstOutput);
-    if (work.deinterlaces) {
-        bind(deinterlaced_[ring_ % 3], entries.secondOutput);
-        bind(deinterlaced_[(ring_ + 1) % 3], entries.thirdOutput);
-    } else if (work.enhancements) {
-        bind(enhanced_[side_], work.denoises ? entries.secondOutput : entries.firstOutput);
+const MediaOsSurface& CDndiRenderer::GetSurface(EDndiSurface surface) const {
+    switch (surface) {
+    case EDndiSurface::FirstField:
+        return deinterlaced_[ring_ % 3];
+    case EDndiSurface::SecondField:
+        return deinterlaced_[(ring_ + 1) % 3];
+    case EDndiSurface::Denoised:
+        return denoised_[side_];
+    case EDndiSurface::Enhanced:
+        return enhanced_[side_];
+    default:
+        return motionHistory_[surface == EDndiSurface::NewHistory ? side_ : side_ ^ 1];
     }
-    bind(motionHistory_[side_], entries.motionHistoryOutput);
-    return isBound && pass_.BindMediaForm(motionHistory_[side_ ^ 1], entries.motionHistory);
 }
 
-bool CDndiRenderer::WriteStates(const VpSampleSet& samples, const SWork& work) {
+bool CDndiRenderer::BindSurfaces(
+    const VpSurface& frame, const VpSurface* reference, const SDndiWork& work) {
+    const CDndiBindings bindings(GetGeneration(), frame.format, work, reference);
+    return std::ranges::all_of(bindings, [&](const SDndiBinding& binding) {
+        const VpSurface surface = binding.surface == EDndiSurface::Current ? frame
+                                  : binding.surface == EDndiSurface::Previous
+                                      ? *reference
+                                      : GetSurface(binding.surface);
+        return binding.access == EDndiAccess::Sampled ? pass_.BindMediaForm(surface, binding.entry)
+                                                      : pass_.BindPlanes(surface, binding.entry,
+                                                            binding.access == EDndiAccess::Written);
+    });
+}
+
+bool CDndiRenderer::WriteStates(const VpSampleSet& samples, const SDndiWork& work) {
     const VpSurface& frame = *samples.current;
     MediaStateHeap& heap = pass_.GetPipeline().heap;
-    const uint32_t generation = std::min(device_.GetGeneration(), Dovr3D::kGeneration7);
+    const uint32_t generation = GetGeneration();
     const bool isTopFieldFirst = work.deinterlaces && !frame.Has(VpSurface::kBottomFieldFirst);
-    const DndiSamplerState sampler(
-        generation, {.luma = denoise_,
-                        .denoises = work.denoises,
-                        .deinterlaces = work.deinterlaces,
-                        .isTopFieldFirst = isTopFieldFirst,
-                        .isFirstFrame = !samples.reference,
-                        .isProgressive = work.denoises && !work.deinterlaces,
-                        .weave = EFilmWeave{std::min(filmDecision_, 2u)}});
+    const DndiSamplerState sampler =
+        MakeDndiSampler(device_, {.luma = denoise_,
+                                     .denoises = work.denoises,
+                                     .deinterlaces = work.deinterlaces,
+                                     .isTopFieldFirst = isTopFieldFirst,
+                                     .isFirstFrame = !samples.reference,
+                                     .isProgressive = work.denoises && !work.deinterlaces,
+                                     .weave = EFilmWeave{std::min(filmDecision_, 2u)}});
 
-    SConstants constants{};
-    constants.halfHistoryHeight = motionHistory_[0].height / 2;
-    constants.historyPitchInWords = motionHistory_[0].pitch / 4;
-    constants.isTopFieldFirst = isTopFieldFirst;
-    constants.sourceOrder = MediaHw_GetPlaneOrder(frame.format).value_or(SPackedOrder{});
-    const EMediaFormat outputFormat = work.deinterlaces || !work.denoises ? YUY2 : frame.format;
-    constants.outputOrder = MediaHw_GetPlaneOrder(outputFormat).value_or(SPackedOrder{});
-    if (work.enhancements) {
-        constants.enhancementState = heap.GetAuxiliaryOffset() | 1;
-        if (!heap.LoadAuxStateBlock(GetEnhancement(frame, work.enhancements).GetBytes(generation)))
+    SDndiConstants values = {.source = frame.format,
+        .output = GetDndiOutputFormat(frame.format, work),
+        .history = &motionHistory_[0],
+        .isTopFieldFirst = isTopFieldFirst};
+    if (work.enhances) {
+        values.enhancementState = heap.GetAuxiliaryOffset();
+        if (!heap.LoadAuxStateBlock(GetEnhancement(frame).GetBytes(generation)))
             return false;
     }
     return heap.WriteSamplers(pass_.GetDescriptor(), 0, BytesOfRecord(sampler)) &&
-           heap.WriteConstants(0, BytesOfRecord(constants));
+           heap.WriteConstants(0, DndiConstants(generation, values).GetBytes(generation));
 }
 
-EnhancementState CDndiRenderer::GetEnhancement(const VpSurface& frame, uint32_t enhancements) {
+EnhancementState CDndiRenderer::GetEnhancement(const VpSurface& frame) {
     EnhancementState state;
-    if (enhancements & VpSurface::kSkinTones)
+    if (frame.Has(VpSurface::kSkinTones))
         state.EnableSkinTones();
-    if (enhancements & VpSurface::kColourControl)
+    if (frame.Has(VpSurface::kColourControl))
         state.SetSaturations(saturations_);
     LumaHistogram histogram;
-    if (enhancements & VpSurface::kAdaptiveContrast && ReadBack(histogram_, histogram)) {
+    if (frame.Has(VpSurface::kAdaptiveContrast) && ReadBack(histogram_, histogram)) {
         state.EnableContrast();
         state.SetToneCurve(analysis_.ComputeToneCurve(histogram, frame.width, frame.height));
     }
@@ -358,7 +318,7 @@ const MediaOsSurface& CDndiRenderer::GetResult(
     const VpSampleSet& samples, bool hasFilmHistory) const {
     const VpSurface& frame = *samples.current;
     if (!last_->work.deinterlaces)
-        return last_->work.enhancements ? enhanced_[side_] : denoised_[side_];
+        return last_->work.enhances ? enhanced_[side_] : denoised_[side_];
     if (hasFilmHistory && ring_)
         return deinterlaced_[(ring_ + 2) % 3];
     const bool isFirstField =

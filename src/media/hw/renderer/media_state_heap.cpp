@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "media/hw/common/enhancement_state.h"
+#include "media/hw/common/hw_caps.h"
 #include "media/os/media_device.h"
 
 namespace Media {
@@ -32,7 +33,11 @@ MediaStateHeapParams MediaStateHeapParams::GetDefaults(uint32_t generation) {
 
 HRESULT MediaStateHeap::Create(CMediaDevice& device, const MediaStateHeapParams& params) {
     const uint32_t generation = std::min(device.GetGeneration(), Dovr3D::kGeneration7);
-    threadCount_ = std::clamp(params.threadCount, 1u, params.GetDefaults(generation).threadCount);
+    // Small models run fewer threads than others of their generation.
+    const uint32_t lastThread = MediaHw_GetMaxThreads(device.GetAdapterInfo());
+    const uint32_t mostThreads = params.GetDefaults(generation).threadCount;
+    threadCount_ = std::clamp(
+        params.threadCount, 1u, lastThread ? std::min(mostThreads, lastThread + 1) : mostThreads);
     const SStateHeapSettings settings = {
         .tagAreaBytes = AtLeast(params.tagAreaBytes, 128, 128),
         .mediaStateCount = std::clamp(params.mediaStateCount, 1u, 64u),
@@ -56,7 +61,7 @@ bool MediaStateHeap::AssignMediaState(uint32_t retries) {
     if (!CStateHeap::AssignMediaState(retries))
         return false;
     if (GetGeneration() < Dovr3D::kGeneration6)
-        SetLastThread(threadCount_);
+        SetLastThread(threadCount_ - 1);
     return true;
 }
 
@@ -73,8 +78,8 @@ int32_t MediaStateHeap::AssignKernelDescriptor(
         return -1;
 
     const bool isVorn5 = GetGeneration() < Dovr3D::kGeneration6;
-    if (isVorn5)
-        SetLastThread(std::min(GetLastThread(), parameters.threadLimit));
+    if (isVorn5 && parameters.threadLimit)
+        SetLastThread(std::min(GetLastThread(), parameters.threadLimit - 1));
     BindKernel(descriptor, kernelEntry,
         {bindingTableOffset, uint32_t(constantOffset), isVorn5 ? length : GetConstantBytesUsed()});
     return descriptor;

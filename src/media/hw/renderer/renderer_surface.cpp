@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "media/os/planar_offsets.h"
+
 namespace Media {
 
 namespace {
@@ -36,16 +38,13 @@ int32_t VpBindSurface(
     MediaBindingTableSet& set, const VpSurface& surface, int32_t table, uint32_t entry) {
     if (!surface.IsLive())
         return -1;
-    const bool isBytes = surface.format == EMediaFormat::P8;
-    const std::span planes =
-        GetMediaPlanes(isBytes ? EMediaFormat::A8R8G8B8 : surface.format, GetGeneration(surface));
+    const std::span planes = GetMediaPlanes(surface.format, GetGeneration(surface));
     if (planes.size() != 1 || HasThreePlanes(surface.format))
         return -1;
     const SPlaneLayout& plane = planes[0];
-    const uint32_t width = isBytes ? (surface.width + 3) / 4 : surface.width;
     SSurfaceDescription state = {.isMediaForm = true,
         .hardwareFormat = plane.hardwareFormat,
-        .width = width + -width % plane.widthAlignment,
+        .width = surface.width + -surface.width % plane.widthAlignment,
         .height = surface.height + -surface.height % plane.heightAlignment,
         .pitch = surface.pitch,
         .tiling = surface.tiling};
@@ -81,7 +80,8 @@ int32_t VpBindSurfacePlanes(MediaBindingTableSet& set, const VpSurface& surface,
         const SSurfaceDescription state = {.hardwareFormat = plane.hardwareFormat,
             .width = std::max((width / plane.widthDivisor + unit - 1) / unit, 1u),
             .height = std::max(height / plane.heightDivisor, 1u),
-            .pitch = surface.pitch,
+            .pitch = plane.IsChroma() ? MediaOs_GetChromaPitch(surface.format, surface.pitch)
+                                      : surface.pitch,
             .tiling = surface.tiling,
             .memoryControl = memoryControl,
             .isField = isField,

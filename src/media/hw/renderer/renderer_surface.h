@@ -70,7 +70,7 @@ struct VpSurface : MediaOsSurface {
 // Both take slots and, unless `table` is negative, bind them from `entry` on. They answer the last
 // slot, or -1.
 
-// One state in the media form, for NV12, YUY2, 32-bit RGB and bytes.
+// One state in the media form, for NV12, YUY2, 32-bit RGB and the deinterlacer's history.
 int32_t VpBindSurface(
     MediaBindingTableSet& set, const VpSurface& surface, int32_t table, uint32_t entry);
 // A plain state for each plane, up to the end of the source rectangle.

@@ -15,7 +15,7 @@ using enum EMediaFormat;
 
 constexpr uint32_t kNv12Kernel = 107;
 constexpr uint32_t kImc3Kernel = 264;
-constexpr SKernelParameters kParameters = {4, 20, 0, 49, 0, 4, 16, 16, 1, 1};
+constexpr SKernelParameters kParameters = {4, 20, 0, 50, 0, 4, 16, 16, 1, 1};
 constexpr uint32_t kObjectBytes = 80;
 constexpr uint32_t kLargestWidth = 1920;
 constexpr uint32_t kLargestHeight = 1200;

@@ -13,10 +13,9 @@ constexpr EKernelLayerKind kGraphicsKind{14};
 EKernelSampling GetSampling(const VpSurface& layer) {
     if (layer.Has(kAdaptiveScaling))
         return EKernelSampling::Adaptive;
-    const int64_t rows = layer.Has(kInterleavedFields) ? 6 : 3;
-    const bool reduces = 3 * GetWidth(layer.destinationRect) < GetWidth(layer.sourceRect) ||
-                         rows * GetHeight(layer.destinationRect) < GetHeight(layer.sourceRect);
-    return reduces ? EKernelSampling::Reducing : EKernelSampling::Bilinear;
+    return GetPlainSampling(float(GetWidth(layer.sourceRect)) / GetWidth(layer.destinationRect),
+        float(GetHeight(layer.sourceRect)) / GetHeight(layer.destinationRect),
+        layer.Has(kInterleavedFields));
 }
 
 EKernelBlend GetBlend(const VpSurface& layer) {
@@ -24,7 +23,7 @@ EKernelBlend GetBlend(const VpSurface& layer) {
     case 0:
         return EKernelBlend::Opaque;
     case kPixelAlpha:
-        return EKernelBlend::PixelAlpha;
+        return GetPixelAlphaBlend(layer.format);
     case kPlanarAlpha:
         return EKernelBlend::ConstantAlpha;
     case kAlternateAlpha:
@@ -37,9 +36,8 @@ EKernelBlend GetBlend(const VpSurface& layer) {
 } // namespace
 
 EColourSpace GetColourSpace(const VpSurface& layer) {
-    return MediaHw_DefaultColorSpace(IsPaletted(layer.format) ? EMediaFormat::AYUV : layer.format,
-        layer.colourWord & kMatrixBits, layer.colourWord & kExtendedGamutBit, layer.width,
-        layer.height);
+    return MediaHw_DefaultColorSpace(layer.format, ETransferMatrix{layer.colourWord & kMatrixBits},
+        layer.colourWord & kExtendedGamutBit, layer.width, layer.height);
 }
 
 bool CFilterList::Add(const VpSurface& layer) {
@@ -66,13 +64,17 @@ bool CFilterList::Add(const VpSurface& layer) {
     return true;
 }
 
-// The library lets a target in YUV follow the video; without one it is in BT.709.
 std::span<const MediaKernelLayer> CFilterList::Finish(const VpSurface& target) {
-    entries_[count_] = {.kind = EKernelLayerKind::Target,
-        .format = target.format,
-        .colourSpace = MediaHw_IsYuvFormat(target.format) ? EColourSpace::Bt709 : EColourSpace::Rgb,
-        .fillsColour = count_ == 0};
+    entries_[count_] = DescribeKernelTarget(
+        target.format, GetColourSpace(target), std::span(entries_).first(count_));
     return {entries_.data(), count_ + 1};
+}
+
+EColourSpace CFilterList::GetVideoSpace() const {
+    const std::span layers = std::span(entries_).first(count_);
+    const auto video =
+        std::ranges::find(layers, EKernelLayerKind::MainVideo, &MediaKernelLayer::kind);
+    return video == layers.end() ? EColourSpace::None : video->colourSpace;
 }
 
 } // namespace Media

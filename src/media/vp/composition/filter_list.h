@@ -20,6 +20,8 @@ public:
     // From the bottom up. False for what no kernel can do.
     bool Add(const VpSurface& layer);
     std::span<const MediaKernelLayer> Finish(const VpSurface& target);
+    // None without video.
+    EColourSpace GetVideoSpace() const;
 
 private:
     const VpRenderTable& table_;

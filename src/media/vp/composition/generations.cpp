@@ -1,5 +1,6 @@
 #include "media/vp/composition/generations.h"
 
+#include "media/hw/common/compositing_kernel.h"
 #include "media/os/media_device.h"
 
 namespace Media {
@@ -10,14 +11,13 @@ using namespace Dovr3D;
 using enum EKernelLibraryMode;
 
 constexpr VpRenderTable kVorn5 = {
-    kGeneration5, "fenra500m.bin", SeveralProcAmps, 2663792, 4, 8, 50, 4};
+    kGeneration5, "fenra500m.bin", SeveralProcAmps, 2663792, 4, 8, 50};
 constexpr VpRenderTable kVorn5_75Older = {
-    kGeneration5_75, "fenra575m.bin", SeveralProcAmps, 2663792, 1, 3, 72, 4};
+    kGeneration5_75, "fenra575m.bin", SeveralProcAmps, 2663792, 1, 3, 72};
 constexpr VpRenderTable kVorn5_75 = {
-    kGeneration5_75, "fenra575m.bin", OneProcAmp, 768448, 1, 3, 48, 6};
-constexpr VpRenderTable kVorn6 = {kGeneration6, "fenra600m.bin", OneProcAmp, 842016, 512, 2, 60, 4};
-constexpr VpRenderTable kVorn7 = {
-    kGeneration7, "fenra700m.bin", OneProcAmp, 842016, 512, 2, 128, 7};
+    kGeneration5_75, "fenra575m.bin", OneProcAmp, 768448, 1, 3, 48};
+constexpr VpRenderTable kVorn6 = {kGeneration6, "fenra600m.bin", OneProcAmp, 842016, 512, 2, 60};
+constexpr VpRenderTable kVorn7 = {kGeneration7, "fenra700m.bin", OneProcAmp, 842016, 512, 2, 128};
 
 } // namespace
 
@@ -38,12 +38,10 @@ const VpRenderTable* VpFindRenderTable(const CMediaDevice& device) {
 }
 
 SKernelParameters GetKernelParameters(const VpRenderTable& table) {
-    return {.registerBlocks = table.registerBlocks,
-        .bindingTableSize = 40,
-        .samplerGroups = 3,
-        .threadLimit = table.threadCount - 1,
-        .constantLength = table.HasOlderKernels() ? 5u : 6u,
-        .blockHeight = table.HasOlderKernels() ? 8u : 16u};
+    SKernelParameters parameters =
+        GetCompositingParameters(table.generation, table.HasOlderKernels());
+    parameters.threadLimit = table.threadCount;
+    return parameters;
 }
 
 } // namespace Media

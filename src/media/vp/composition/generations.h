@@ -23,7 +23,6 @@ struct VpRenderTable {
     uint32_t urbEntrySize;
     uint32_t urbEntryCount;
     uint32_t threadCount;
-    uint32_t registerBlocks;
 };
 
 // Generation 7.5 gets that of 7. Null outside 5 to 7.5.

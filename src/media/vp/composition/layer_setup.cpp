@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "media/hw/common/rectangles.h"
-#include "media/hw/common/saturate.h"
 #include "media/vp/vp_colours.h"
 #include "services/adapter_flag.h"
 
@@ -14,36 +13,16 @@ namespace {
 
 using enum VpSurface::EFlag;
 
-// Entries of the binding table: by the layers drawn before, or for the older kernels by role.
-constexpr uint32_t kEntriesOfLayer = 3;
-constexpr uint32_t kTargetEntry = 24;
+// Where the older kernels find each kind of layer, and their target.
 constexpr uint32_t kOlderEntries[kRoleCount] = {25, 1, 26, 29, 33, 0, 0, 31};
 constexpr uint32_t kOlderTargetEntry = 7;
 
-constexpr uint32_t kLumaSampler = 1;
-constexpr uint32_t kChromaSampler = 2;
-constexpr uint32_t kScalerSampler = 4;
-
+constexpr uint32_t kScalerSampler = GetPlaneSampler(EPlaneKind::Whole, true);
 constexpr uint32_t kMediaStateRetries = 3;
 
-ScalerSamplerState MakeScalerSampler(uint32_t generation, const VpSurface& layer) {
-    ScalerSamplerState state(generation);
-    const bool isUnscaled = GetWidth(layer.sourceRect) == GetWidth(layer.destinationRect) &&
-                            GetHeight(layer.sourceRect) == GetHeight(layer.destinationRect);
-    if (generation < Dovr3D::kGeneration7)
-        state.Set(state.kBypassesScaler, isUnscaled);
-    if (!layer.Has(kSharpness))
-        return state;
-    if (generation == Dovr3D::kGeneration6 && layer.device->IsSet(EAdapterFlag::MappedSharpness))
-        state.SetDetailStrengthWithEdge(layer.sharpness);
-    else
-        state.SetSharpness(generation, layer.sharpness);
-    return state;
-}
-
-// Luma alone and studio RGB don't occur here.
-EColourConversion GetConversion(EColourSpace from, EColourSpace to) {
-    return MediaHw_GetColorConversionMode(from, to).value_or(EColourConversion::Copy);
+bool IsUnscaled(const VpSurface& layer) {
+    return GetWidth(layer.sourceRect) == GetWidth(layer.destinationRect) &&
+           GetHeight(layer.sourceRect) == GetHeight(layer.destinationRect);
 }
 
 } // namespace
@@ -77,10 +56,8 @@ bool CLayerSetup::SetupLayer(VpSurface& layer) {
         constants_.lumaKeyLow = layer.lumaKeyLow;
         constants_.lumaKeyHigh = layer.lumaKeyHigh;
     }
-    // The faintest must not come out as opaque.
-    if (drawnCount_ > 0 && layer.Has(kPlanarAlpha))
-        constants_.alphas[drawnCount_ - 1] =
-            std::max<uint8_t>(SaturateTo<uint8_t>(layer.alpha * 256), 1);
+    if (layer.Has(kPlanarAlpha))
+        constants_.SetAlpha(drawnCount_, layer.alpha);
     grid_.layers[drawnCount_] = clip;
     drawn_[drawnCount_++] = &layer;
     return true;
@@ -101,15 +78,13 @@ bool CLayerSetup::Bind(VpSurface& layer) {
 }
 
 bool CLayerSetup::SetupRenderTarget() {
-    const EMediaFormat format = blt_.target.format;
-    constants_.targetOrder = MediaHw_GetPlaneOrder(format).value_or(SPackedOrder{});
-    constants_.targetAlpha = format == EMediaFormat::A8R8G8B8 ? 255 : 0;
+    constants_.SetTarget(blt_.target.format);
     VpSurface target = blt_.target;
     // The kernel writes blocks of words, which the end of the state cuts off.
     target.flags = kRenderTarget | kWidthInWords;
     target.sourceRect = grid_.area;
     return VpBindSurfacePlanes(pipeline_.bindingTables, target, bindingTable_,
-               table_.HasOlderKernels() ? kOlderTargetEntry : kTargetEntry,
+               table_.HasOlderKernels() ? kOlderTargetEntry : kCompositionTargetEntry,
                GetMemoryControl(placement_.cachesTarget)) >= 0;
 }
 
@@ -119,42 +94,43 @@ uint32_t CLayerSetup::GetMemoryControl(bool isCached) const {
 }
 
 void CLayerSetup::SetSamplers(const VpSurface& layer) {
-    if (layer.Has(kAdaptiveScaling)) {
-        scaled_ = &layer;
-        const ScalerSamplerState state = MakeScalerSampler(table_.generation, layer);
-        std::ranges::copy(BytesOfRecord(state).first(state.GetSize(table_.generation)),
-            std::as_writable_bytes(std::span(samplers_).subspan(kScalerSampler)).begin());
+    if (!layer.Has(kAdaptiveScaling)) {
+        for (const SPlaneLayout& plane : GetPlainPlanes(layer.format, table_.generation))
+            samplers_[GetPlaneSampler(plane.kind)].Set(kSamplerIsOff, false);
         return;
     }
-    samplers_[kLumaSampler].Set(kSamplerIsOff, false);
-    if (HasTwoPlanes(layer.format) || HasThreePlanes(layer.format))
-        samplers_[kChromaSampler].Set(kSamplerIsOff, false);
+    scaled_ = &layer;
+    const ScalerSamplerState state(table_.generation,
+        layer.device->IsSet(EAdapterFlag::MappedSharpness),
+        {.isFiltered = !IsUnscaled(layer),
+            .sharpness = layer.Has(kSharpness) ? layer.sharpness : 0u});
+    std::ranges::copy(BytesOfRecord(state).first(state.GetSize(table_.generation)),
+        std::as_writable_bytes(std::span(samplers_).subspan(kScalerSampler)).begin());
 }
 
-// The ordinary sampler sees a surface that ends with the source rectangle, and of two fields one.
+// The plain sampler sees a surface that ends with the source rectangle, and of two fields one.
 void CLayerSetup::Place(const VpSurface& layer) {
-    constexpr float kBias = 1.0f / 64;
     const RECT& source = layer.sourceRect;
     const RECT& destination = layer.destinationRect;
     const bool isAdaptive = layer.Has(kAdaptiveScaling);
     const bool isHalved = layer.Has(kInterleavedFields);
-    const float width = isAdaptive ? layer.width : source.right;
-    const float height =
-        isAdaptive ? layer.height : std::max(source.bottom / (isHalved ? 2 : 1), 1);
-    const float rows = isHalved ? 0.5f : 1;
-    const float centre = isAdaptive ? 0 : 0.5f;
-    const float fieldOffset = !layer.Has(kInterlaced)   ? 0
-                              : layer.Has(kBottomField) ? -0.25f
-                                                        : 0.25f;
-
-    const float stepX = float(GetWidth(source)) / GetWidth(destination);
-    const float stepY = GetHeight(source) * rows / GetHeight(destination);
-    constants_.horizontalSteps[drawnCount_] = stepX / width;
-    constants_.verticalSteps[drawnCount_] = stepY / height;
-    constants_.horizontalOrigins[drawnCount_] =
-        (source.left + kBias - (destination.left - centre) * stepX) / width;
-    constants_.verticalOrigins[drawnCount_] =
-        (source.top * rows + kBias + fieldOffset - (destination.top - centre) * stepY) / height;
+    constants_.PlaceLayer(drawnCount_,
+        {.sourceLeft = float(source.left),
+            .sourceTop = float(source.top),
+            .sourceWidth = float(GetWidth(source)),
+            .sourceHeight = float(GetHeight(source)),
+            .left = float(destination.left),
+            .top = float(destination.top),
+            .width = float(GetWidth(destination)),
+            .height = float(GetHeight(destination)),
+            .planeWidth = isAdaptive ? layer.width : uint32_t(source.right),
+            .planeHeight = isAdaptive ? layer.height
+                                      : std::max<uint32_t>(source.bottom / (isHalved ? 2 : 1), 1),
+            .sampler = isAdaptive ? ELayerSampler::Adaptive : ELayerSampler::Bilinear,
+            .isSharpened = isAdaptive && layer.Has(kSharpness),
+            .isField = layer.Has(kInterlaced),
+            .isHalfOfFrame = isHalved,
+            .isBottomField = layer.Has(kBottomField)});
 }
 
 // A palette is converted into the space in which the kernel takes it, the background into the
@@ -162,9 +138,12 @@ void CLayerSetup::Place(const VpSurface& layer) {
 bool CLayerSetup::SetColours(const SPreparedLayers& prepared) {
     if (const MediaCscEntry* conversion = prepared.FindConversion(0))
         constants_.coefficients = conversion->coefficients;
-    const uint32_t background = blt_.targetBackground.value_or(VpAyuv16ToArgb8(blt_.background,
-        GetConversion(EColourSpace::Bt709, prepared.GetLayers().back().colourSpace)));
-    std::memcpy(constants_.background, &background, sizeof background);
+    const EColourSpace target = prepared.GetLayers().back().colourSpace;
+    if (blt_.targetBackground)
+        std::memcpy(constants_.background, &*blt_.targetBackground, sizeof constants_.background);
+    else
+        constants_.SetBackground(GetHighBytes(blt_.background),
+            GetBackgroundSpace(filters_.GetVideoSpace(), target), target);
 
     for (uint32_t index = 0; index < drawnCount_; ++index) {
         const VpSurface& layer = *drawn_[index];
@@ -174,7 +153,8 @@ bool CLayerSetup::SetColours(const SPreparedLayers& prepared) {
         const EColourSpace space =
             hasAlpha && blt_.isHighDefinition ? EColourSpace::Rgb : GetColourSpace(layer);
         if (pipeline_.LoadPalette({{layer.palette, layer.paletteCount}, hasAlpha},
-                GetConversion(space, prepared.layers[index].colourSpace), layer.paletteSlot) < 0)
+                GetCompositingConversion(space, prepared.layers[index].colourSpace),
+                layer.paletteSlot) < 0)
             return false;
     }
     return true;
@@ -187,12 +167,7 @@ void CLayerSetup::FinishSteps() {
     }
     constants_.variant =
         table_.HasOlderKernels() ? constants_.kStretchedVariant : constants_.kPlainVariant;
-    const float first = constants_.horizontalSteps[0];
-    grid_.firstStep = first > 0 ? first : 1;
-    for (uint32_t index = 0; index < drawnCount_; ++index) {
-        constants_.horizontalSteps[index] /= grid_.firstStep;
-        constants_.verticalSteps[index] /= grid_.firstStep;
-    }
+    grid_.firstStep = constants_.RelateSteps();
 }
 
 bool CLayerSetup::SetupKernelState(MediaKernelEntry& kernel, const AvsState* scaler) {

@@ -6,8 +6,8 @@
 #include <optional>
 #include <span>
 
+#include "media/hw/common/compositing_kernel.h"
 #include "media/hw/common/sampler_state.h"
-#include "media/hw/compositor/constants.h"
 #include "media/hw/kernels/kernel_cache.h"
 #include "media/vp/composition/block_grid.h"
 #include "media/vp/composition/filter_list.h"

@@ -30,7 +30,7 @@ CHdProcessor::~CHdProcessor() {
 HRESULT CHdProcessor::Create() {
     state_.TakePendingMode();
     state_.report.deinterlaceLevel = EDeinterlaceMode::Advanced;
-    if (!CContextRenderer::IsWanted(state_.device) || !context_.Create())
+    if (!CContextRenderer::IsWanted(state_.device.GetAdapterInfo()) || !context_.Create())
         return CCompositionRenderer::Create(state_, {}, renderer_);
     MediaDisplayGamut gamut;
     MediaOs_QueryDisplayGamut(state_.device, gamut);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "media/hw/common/dndi_kernel.h"
 #include "media/vp/process/colour_adjustment.h"
 #include "media/vp/vp_colours.h"
 
@@ -54,10 +55,6 @@ constexpr SPlace<float> kInverseTemporalRange{0x1C};
 
 constexpr SPlace<uint16_t> kDetailStrength{0x18};
 constexpr SPlace<std::array<uint8_t, 3>> kDetailTuning{0x24};
-
-// The sampler that denoises and deinterlaces.
-constexpr SPlace<uint16_t> kHalfHistoryPitch{0x14};
-constexpr SPlace<uint8_t> kIsTopFieldFirst{0x1B};
 
 // The motion-adaptive deinterlacer.
 constexpr SPlace<std::array<uint8_t, 8>> kMotionTuning{0x14};
@@ -184,6 +181,14 @@ void VpWritePassConstants(VpPassState& state, const SPassStateInputs& inputs) {
     const VpPassParams& pass = inputs.pass;
     const CIntermediateSurfaces& own = inputs.context.surfaces;
     VpKernelConstants& constants = state.constants[0];
+    if (pass.Has(kDndiSampler)) {
+        const DndiConstants shared(
+            kOlderDndiKernels, {.source = pass.source.format,
+                                   .output = pass.target.format,
+                                   .history = &own.motionHistory[own.currentHistory],
+                                   .isTopFieldFirst = !pass.field.isBottomFieldFirst});
+        std::memcpy(&constants, shared.words, sizeof constants);
+    }
     WriteColours(constants, inputs);
     if (pass.Has(kFill))
         return;
@@ -201,10 +206,6 @@ void VpWritePassConstants(VpPassState& state, const SPassStateInputs& inputs) {
         WriteFastDeinterlace(state, pass);
     if (pass.Has(kMotionAdaptive))
         WriteMotionAdaptive(state, own.hasMotionHistory);
-    if (pass.Has(kDndiSampler)) {
-        constants.Set(kHalfHistoryPitch, own.motionHistory[own.currentHistory].pitch / 2);
-        constants.Set(kIsTopFieldFirst, !pass.field.isBottomFieldFirst);
-    }
 }
 
 void VpWritePassEnhancement(VpPassState& state, const SPassStateInputs& inputs) {

@@ -56,18 +56,16 @@ void WriteDndi(VpPassState& state, const SPassStateInputs& inputs) {
 void WriteScaler(VpPassState& state, const SPassStateInputs& inputs, CScalerTables& taps) {
     const VpPassParams& pass = inputs.pass;
     const EMediaFormat format = pass.source.format;
-    ScalerSamplerState chroma(Dovr3D::kGeneration6);
-    chroma.Set(chroma.kTable, kSlotScalerOffset);
-
     // Even at its own size the scaler is needed where chroma must be widened.
-    ScalerSamplerState luma = chroma;
     const bool keepsChroma =
         IsPackedYuv(format) ? IsPackedYuv(pass.target.format) : format != EMediaFormat::NV12;
-    luma.Set(luma.kBypassesScaler, !pass.IsScaled() && keepsChroma);
-    if (pass.Has(kSharpness) && inputs.context.IsSet(EAdapterFlag::MappedSharpness))
-        luma.SetDetailStrengthWithEdge(pass.detailStrength);
-    else if (pass.Has(kSharpness))
-        luma.SetDetailStrengthMode2(pass.detailStrength);
+    ScalerSamplerState luma(Dovr3D::kGeneration6,
+        inputs.context.IsSet(EAdapterFlag::MappedSharpness),
+        {.isFiltered = pass.IsScaled() || !keepsChroma,
+            .sharpness = pass.Has(kSharpness) ? pass.detailStrength : 0});
+    ScalerSamplerState chroma(Dovr3D::kGeneration6);
+    for (ScalerSamplerState* state : {&luma, &chroma})
+        state->Set(state->kTable, kSlotScalerOffset);
 
     VpSamplerSet& set = state.samplers[0];
     Put(set, kSourceSampler, luma);

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "media/hw/common/dndi_kernel.h"
 #include "media/vp/passes/kernel_rows.h"
 #include "media/vp/passes/pass_params.h"
 #include "media/vp/process/binding_block.h"
@@ -16,17 +17,18 @@ enum EPassEntry : uint32_t {
     kSourceEntry = 1,
     kReferenceEntry = 4,
     // Of the sampler that denoises and deinterlaces.
-    kDndiSourceEntry = 4,
-    kDndiReferenceEntry = 5,
-    kDndiHistoryEntry = 6,
-    kTargetEntry = 7,
-    kFirstFrameEntry = 10,
-    kSecondFrameEntry = 13,
+    kDndiSourceEntry = kOlderDndiEntries.current,
+    kDndiReferenceEntry = kOlderDndiEntries.previous,
+    kDndiHistoryEntry = kOlderDndiEntries.history,
+    kNewHistoryEntry = kOlderDndiEntries.newHistory,
+    // Where that denoises, too.
+    kTargetEntry = kOlderDndiEntries.denoised,
+    kFirstFrameEntry = kOlderDndiEntries.firstField,
+    kSecondFrameEntry = kOlderDndiEntries.secondField,
     kBlockNoiseEntry = 16,
     kNoiseHistoryEntry = 17,
     kFastMotionEntry = 18,
     kTableEntry = 19,
-    kNewHistoryEntry = 20,
 };
 
 // False for a format that the pass can't read or write.

@@ -110,7 +110,8 @@ void VpBindingBlock::BindAvsPlanar(
         .siting = !view.isField        ? EChromaSiting::Frame
                   : view.isBottomField ? EChromaSiting::BottomField
                                        : EChromaSiting::TopField,
-        .hasHalfChromaPitch = offsets.chromaPitch == surface.pitch / 2,
+        .hasHalfChromaPitch =
+            MediaOs_GetChromaPitch(surface.format, surface.pitch) == surface.pitch / 2,
         .hasInterleavedChroma = isInterleaved,
         .u = {offsets.uByte, offsets.uRow},
         .v = isInterleaved ? SPlanePosition{} : SPlanePosition{offsets.vByte, offsets.vRow}};
@@ -145,7 +146,7 @@ void VpBindingBlock::Bind(
     description.isBottomField = view.isBottomField;
     if (!isVorn5)
         description.pitch =
-            plane.chroma ? GetPlanarOffsets(device_, surface).chromaPitch : surface.pitch;
+            plane.chroma ? MediaOs_GetChromaPitch(surface.format, surface.pitch) : surface.pitch;
     if (plane.chroma) {
         description.origin = {place.x / (view.pixelsPerElement == 1 ? 4 : 16), place.y / 2};
         description.u = {place.x, place.y};

@@ -47,18 +47,6 @@ SFieldChoice ChooseField(const DXVADDI_VIDEOSAMPLE& sample, int64_t time) {
     }
 }
 
-bool IsBt709(const DXVADDI_VIDEOSAMPLE& sample, const MediaOsSurface& surface) {
-    switch (GetTransferMatrix(sample.SampleFormat)) {
-    case ETransferMatrix::Bt709:
-    case ETransferMatrix::Smpte240:
-        return true;
-    case ETransferMatrix::Bt601:
-        return false;
-    default:
-        return IsLargeFrame(surface.width, surface.height);
-    }
-}
-
 bool HasColours(const SBltSample& stream) {
     return stream.surface.format == EMediaFormat::AYUV ||
            std::ranges::any_of(stream.sample->Pal,
@@ -70,6 +58,10 @@ bool Overlap(const RECT& a, const RECT& b) {
 }
 
 } // namespace
+
+bool SBltSample::IsBt709() const {
+    return Media::IsBt709(GetTransferMatrix(sample->SampleFormat), surface.width, surface.height);
+}
 
 VpPassSurface SBltSample::GetSource() const {
     constexpr uint32_t kPackedGroup = 4;
@@ -124,7 +116,7 @@ void SBltLayout::ChooseVideo(EDeinterlaceMode& level, bool needsReference, int64
         next = videoCount > 2 && videoSamples[2].surface.format == video.surface.format
                    ? videoSamples[2]
                    : video;
-    isBt709 = IsBt709(*video.sample, GetFirstSample().surface);
+    isBt709 = video.IsBt709();
 }
 
 HRESULT SBltLayout::Place(const RECT& rectangle) {

@@ -17,6 +17,8 @@ struct SBltSample {
     // With the sample's source rectangle, as far as it lies inside. Packed YUV is read in whole
     // groups of four pixels, and ends with the last.
     VpPassSurface GetSource() const;
+    // Which kind of YUV it holds; of a palette, too.
+    bool IsBt709() const;
 
     DXVADDI_VIDEOSAMPLE* sample = nullptr;
     MediaOsSurface surface;

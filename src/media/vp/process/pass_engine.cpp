@@ -53,6 +53,12 @@ private:
     std::array<uint8_t, sizeof(V6HDL::RunMediaObject)> header_{};
 };
 
+// Small models run fewer threads than others of their generation.
+uint32_t GetLastThread(const MediaHwCaps& caps, const VpKernelEntry& kernel) {
+    return caps.maxThreadsMinusOne ? std::min(kernel.lastThread, caps.maxThreadsMinusOne)
+                                   : kernel.lastThread;
+}
+
 void DescribeFrontEnds(VpSlotStateBuffer& contents, uint32_t lastThread) {
     for (uint32_t set = 0; set < contents.kSetCount; ++set) {
         V6HDL::Vorn5::FrontEndState& state = contents.frontEnds[set].state;
@@ -130,7 +136,7 @@ bool CPassEngine::UpdateSlot(VpRenderSlot& slot, int32_t row, const VpPassState&
         codeSize = loader_.LoadVpKernel(kernel, slot.contents, linkedCode_);
         if (codeSize == 0)
             return false;
-        DescribeFrontEnds(slot.contents, kernel.lastThread);
+        DescribeFrontEnds(slot.contents, GetLastThread(caps_, kernel));
     }
     slot.contents.pass = state;
 
@@ -184,7 +190,7 @@ void CPassEngine::WriteSetup(
     BeginCommands(commands);
     VpWritePipelineSetup(commands, caps_,
         {slot.buffer, launch.surfaces, palette, launch.constantBlock, launch.descriptorSet,
-            kernels_.rows[launch.kernel].lastThread});
+            GetLastThread(caps_, kernels_.rows[launch.kernel])});
 }
 
 HRESULT CPassEngine::Run(const SPassLaunch& launch) {

@@ -31,12 +31,16 @@ uint32_t GetFillColour(const DXVADDI_AYUVSAMPLE16& background, EMediaFormat targ
 // In the colours of what it is blended with.
 VpSubpicture GetSubpicture(const SBltSample& stream, EMediaFormat below, bool isBt709) {
     VpSubpicture picture = {stream.GetSource(), stream.sample->DstRect};
+    const EColourConversion toYuv = stream.IsBt709() == isBt709 ? EColourConversion::YuvToYuv
+                                    : isBt709                   ? EColourConversion::Bt601ToBt709
+                                                                : EColourConversion::Bt709ToBt601;
     std::ranges::transform(
         stream.sample->Pal, picture.palette.begin(), [&](DXVADDI_AYUVSAMPLE8 colour) {
-            if (IsRgb(below) && std::bit_cast<uint32_t>(colour))
-                return VpYuvToRgb(colour.Y, colour.Cb, colour.Cr, isBt709);
-            return std::bit_cast<uint32_t>(
-                std::array{colour.Cb, colour.Y, colour.Cr, colour.Alpha});
+            const uint32_t entry = std::bit_cast<uint32_t>(colour);
+            if (entry == 0)
+                return entry;
+            return IsRgb(below) ? VpYuvToRgb(colour.Y, colour.Cb, colour.Cr, stream.IsBt709())
+                                : ConvertPaletteEntry(entry, toYuv);
         });
     return picture;
 }

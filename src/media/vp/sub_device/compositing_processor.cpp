@@ -28,7 +28,7 @@ HRESULT CCompositingProcessor::Open(const DXVADDI_VIDEODESC&) {
     state_.report.deinterlaceLevel = video.deinterlace & video.kAdvancedDeinterlace
                                          ? EDeinterlaceMode::Advanced
                                          : EDeinterlaceMode{video.deinterlace & video.kFields};
-    if (!CContextRenderer::IsWanted(state_.device) || !context_.Create()) {
+    if (!CContextRenderer::IsWanted(state_.device.GetAdapterInfo()) || !context_.Create()) {
         const HRESULT result =
             CCompositionRenderer::Create(state_, ReadBufferPlacement(), renderer_);
         if (result < 0)

@@ -104,7 +104,7 @@ HRESULT CPreProcessor::Open(const DXVADDI_VIDEODESC& video) {
         FourCc("NV12"), FourCc("IYUV"), FourCc("YV12")};
     if (!std::ranges::count(kFormats, video.Format))
         return E_INVALIDARG;
-    if (!CContextRenderer::IsWanted(state_.device))
+    if (!CContextRenderer::IsWanted(state_.device.GetAdapterInfo()))
         return VpProcessDevice::Create(state_, passes_);
     return context_.Create() ? S_OK : E_FAIL;
 }
@@ -186,10 +186,16 @@ HRESULT CPreProcessor::RenderThroughContext(const SRequest& request, const Media
     state_.report.VpUpdateModeReport(state_.device, video.width, video.height);
     if (state_.report.allowsAdvancedScaling && !filters.IsFast() && !isForCopy)
         video.scalingMode = EScalingMode::Adaptive;
-    SetDeinterlaceOptions(video,
-        {.isAdaptive = !isForCopy,
-            .detectsFilm =
-                filters.GetDeinterlace() == EDeinterlace::Advanced && filters.DetectsFilm()});
+    const bool isAdvanced = filters.GetDeinterlace() == EDeinterlace::Advanced;
+    if (filters.GetDeinterlace() == EDeinterlace::None && !filters.IsFast()) {
+        video.frameKind = EFrameKind::Progressive;
+        video.deinterlace.reset();
+    }
+    // No kernel here scales both fields of a frame, each by itself.
+    if (filters.ScalesByFields() && IsFieldOfFrame(video.frameKind))
+        return E_FAIL;
+    SetDeinterlaceOptions(video, {.isAdaptive = isAdvanced && !isForCopy,
+                                     .detectsFilm = isAdvanced && filters.DetectsFilm()});
     VpVebox_SetLayerFilters(state_.device, video, filters);
 
     Synchronize(request.blt);

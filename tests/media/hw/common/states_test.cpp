@@ -39,8 +39,7 @@ TEST(MediaColours, AgreeWithTheStandards) {
 TEST(MediaStates, SharpnessBendsAt44AndEndsAt63) {
     for (const auto& [strength, gain, near, far] :
         {std::array{44u, 44u, 5u, 7u}, {45, 45, 6, 8}, {200, 63, 16, 31}}) {
-        ScalerSamplerState state(Dovr3D::kGeneration7);
-        state.SetSharpness(Dovr3D::kGeneration7, strength);
+        const ScalerSamplerState state(Dovr3D::kGeneration7, false, {.sharpness = strength});
         EXPECT_THAT(
             std::span(state.words, 4), ElementsAre(0, 0, 0x801 | far << 16 | far << 21 | far << 26,
                                            0x72100000 | gain << 14 | near << 6 | near));

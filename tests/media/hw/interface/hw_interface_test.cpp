@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "media/hw/interface/kernel_files.h"
+#include "media/os/planar_offsets.h"
 #include "support/media/media_test.h"
 
 namespace {
@@ -49,6 +50,21 @@ protected:
     CBatchBuffer batch;
 };
 ON_EACH_GENERATION(HwInterface);
+
+TEST_P(HwInterface, LooksForChromaWhereTheSurfaceHasIt) {
+    for (const EMediaFormat format : {NV12, IMC1, IMC3, I420, YV12}) {
+        ASSERT_EQ(source.Create(GetMediaDevice(), format, 64, 64), S_OK);
+        const uint32_t chromaPitch = MediaOs_GetChromaPitch(format, source.pitch);
+        for (const bool isOwnPitch : {false, true}) {
+            const SPlanarOffsets offsets =
+                MediaOs_GetPlanarSurfaceOffsets(format, source.height, source.pitch, isOwnPitch);
+            const uint32_t rowBytes = isOwnPitch ? chromaPitch : source.pitch;
+            EXPECT_EQ(offsets.uRow * rowBytes, source.GetRow(source.uPlane) * source.pitch);
+            EXPECT_EQ(offsets.vRow * rowBytes, source.GetRow(source.vPlane) * source.pitch)
+                << uint32_t(format) << isOwnPitch;
+        }
+    }
+}
 
 TEST_P(HwInterface, GivesAKernelItsSurfacesConstantsSamplersAndTables) {
     const int32_t descriptor = BeginPass();

@@ -98,6 +98,27 @@ TEST(KernelLibrary, TriesRulesByPrecedenceAndTakesSecondaryOnesFromTheirOwnFile)
     EXPECT_TRUE(link(UYVY).empty());
 }
 
+TEST(KernelLibrary, TheMatrixIsTheOneThatIsNamedOrFitsTheSize) {
+    using Matrix = ETransferMatrix;
+    const struct {
+        EMediaFormat format;
+        ETransferMatrix matrix;
+        uint32_t width, height;
+        EColourSpace space;
+    } kCases[] = {
+        {NV12, Matrix::Unknown, 720, 576, Bt601},
+        {NV12, Matrix::Unknown, 768, 576, Bt709},
+        {NV12, Matrix::Unknown, 720, 577, Bt709},
+        {NV12, Matrix::Bt601, 1920, 1080, Bt601},
+        {NV12, Matrix::Smpte240, 64, 64, Bt709},
+        {IA44, Matrix::Bt709, 64, 64, Bt709},
+        {X8R8G8B8, Matrix::Bt709, 64, 64, Rgb},
+    };
+    for (const auto& [format, matrix, width, height, space] : kCases)
+        EXPECT_EQ(MediaHw_DefaultColorSpace(format, matrix, false, width, height), space)
+            << uint32_t(format) << " " << uint32_t(matrix) << " " << width;
+}
+
 TEST(KernelLibrary, OnlyOlderKernelsTakeThreeProcAmps) {
     std::array<MediaProcAmpParams, 4> table;
     std::vector<MediaKernelLayer> layers;

@@ -131,7 +131,8 @@ TEST_P(Renderers, FeedWhatTheGpuMeasuredIntoTheNextFrame) {
 TEST_P(Renderers, RepeatThePrologueInEachBufferOfALargeFrame) {
     Create(GetParam(), NV12, 720, 480);
     ASSERT_EQ(Render(0, kDeinterlace), S_OK);
-    EXPECT_GT(kernel.mediaBatches.size(), 1u);
+    // The second buffer is larger, and holds the rest.
+    EXPECT_EQ(kernel.mediaBatches.size(), 2u);
     std::set<uint32_t> blocks;
     for (const sim::SMediaBatch& batch : kernel.mediaBatches) {
         EXPECT_TRUE(batch.dispatches.at(0).surfaces.contains(27));
@@ -139,6 +140,20 @@ TEST_P(Renderers, RepeatThePrologueInEachBufferOfALargeFrame) {
             EXPECT_TRUE(blocks.insert(object[0]).second);
     }
     EXPECT_EQ(blocks.size(), 45u * 120);
+}
+
+TEST_P(Renderers, ShowNothingOfAFilmFromBeforeItsSizeChanged) {
+    Create(GetParam());
+    constexpr uint32_t kFlags = kDeinterlace | VpSurface::kFilmMode;
+    kernel.mediaRegisters = {{0x500C, 1}};
+    for (uint32_t number = 0; number < 5; ++number)
+        ASSERT_EQ(Render(number, kFlags), S_OK);
+    for (COwnedSurface& surface : memory)
+        ASSERT_EQ(surface.Create(GetMediaDevice(), NV12, 80, 32), S_OK);
+    ASSERT_EQ(Render(5, kFlags), S_OK);
+    EXPECT_THAT(
+        (std::array{Dispatch().surfaces.at(27).address, Dispatch().surfaces.at(30).address}),
+        testing::Contains(AddressOf(output)));
 }
 
 TEST_P(Renderers, FailWithEachCallbackAndGoOnAfterwards) {

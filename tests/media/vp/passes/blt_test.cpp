@@ -227,6 +227,23 @@ TEST_P(PassBlts, BlendOneSubStreamWithTheVideoAndTheOthersOverIt) {
     EXPECT_EQ(overlay.samplers[4], 0x20000001u); // the target's own pixels are not filtered
 }
 
+TEST_P(PassBlts, TakeTheMatrixThatFitsTheSizeUnlessOneIsNamed) {
+    constexpr RECT kPal = {0, 0, 720, 576}, kSquare = {0, 0, 768, 576};
+    Start("YUY2");
+    for (const auto& [size, redFromCr] : {std::pair(kPal, 204), {kSquare, 229}}) {
+        samples = {MakeSample(Format("YUY2"), ESampleFormat::Progressive, 0, size)};
+        ASSERT_EQ(Blt(), Names{"PA_Scaling_RGB"});
+        EXPECT_EQ(passes[0].Constant<int16_t>(88), redFromCr);
+    }
+    // The subtitles are small, and come into the video's colours.
+    SetTarget(Format("YUY2"));
+    samples.push_back(MakeSubStream({0, 0, 32, 16}));
+    samples[0].DstRect = blt.TargetRect;
+    ASSERT_EQ(Blt(), Names{"PA_Scaling_Blending_PA"});
+    EXPECT_EQ(
+        passes[0].palette[1], ConvertPaletteEntry(0xC8EB6480, EColourConversion::Bt601ToBt709));
+}
+
 TEST_P(PassBlts, KeepTheSubpicturesPlaceInASurfaceBetweenTwoPasses) {
     Start("NV12", Format("NV12"));
     blt.TargetRect = samples[0].DstRect = {32, 16, 128, 96};
