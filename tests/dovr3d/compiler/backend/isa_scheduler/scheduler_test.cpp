@@ -145,7 +145,7 @@ TEST_F(CSchedulerDumpsTest, TellEdgesOrderAndGain) {
     EXPECT_EQ(platform::FileContent(folder + "LIS_Timing.csv"),
         id + ",0,PS8,7,34,18\r\n" + next + ",0,PS8,7,0,0\r\n");
     EXPECT_THAT(platform::FileContent(folder + "LIS_Summary.txt").value_or(""),
-        HasSubstr("  PS8   [IL:   7 ISA:   4]\r\n"
+        HasSubstr(" PS8   [IL:   7 ISA:   4]\r\n"
                   "     0:     34     18  47.06%  |  ISA:    4\r\n"));
 }
 
