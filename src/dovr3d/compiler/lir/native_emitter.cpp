@@ -352,7 +352,8 @@ void CNativeEmitter::KeepDenormals() {
     const SNativeOperand control = ArchitectureRegister(EURegister::kControl);
     Emit(EUOpcode::Or, {.channels = 1, .mask = EMask::All}, control, control.ForAllChannels(),
         Immediate(kKeepDoubleDenormals));
-    context_.SetDoublePrecisionControl(!HasFailed());
+    // Threads may skip any block but the first.
+    context_.SetDoublePrecisionControl(!HasFailed() && context_.GetBlockEnds().empty());
 }
 
 SNativeOperand CNativeEmitter::LoadForChannels(uint32_t numbers) {

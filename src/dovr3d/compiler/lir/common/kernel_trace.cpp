@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/lir/common/kernel_trace.h"
 
 #include "dovr3d/compiler/backend/eu/message_descriptors.h"
+#include "dovr3d/compiler/lir/messages/surface_message.h"
 #include "dovr3d/compiler/lir/native_emitter.h"
 
 namespace Dovr3D {
@@ -59,11 +60,15 @@ void CompleteRecord(CNativeEmitter& emitter, const STraceRegisters& registers) {
     emitter.Emit(EUOpcode::Add, RunAlways(8), address, address, elements);
 }
 
+EUDataPort GetTracePort(const CVorn4CodeGeneratorContext& context) {
+    return GetSurfacePort(context.GetPlatformDescriptor().renderCoreGeneration, false);
+}
+
 // The message: addresses, offsets, which are all 0, and the record.
 void WriteRecord(
     const CVorn4CodeGeneratorContext& context, CNativeEmitter& emitter, uint32_t message) {
     constexpr uint32_t kOneElementAChannel = 46;
-    emitter.Send(RunAlways(8), EUSharedFunction::DataCache,
+    emitter.SendToDataPort(RunAlways(8), GetTracePort(context),
         {.payload = message,
             .descriptor = Immediate(
                 context.GetMessageDescriptors().BuildDataPortWriteDescriptor({.messageLength = 3,
@@ -138,7 +143,7 @@ void CVorn7CommonKernelTraceInstruction::EmitPrologue(
     emitter.Move(RunAlways(1), record.As(EUType::UB).Skip(kStartEventByte), kClockEvents);
 
     emitter.Move(RunAlways(8), scratch, Immediate(0));
-    emitter.Send(RunAlways(1), EUSharedFunction::DataCache,
+    emitter.SendToDataPort(RunAlways(1), GetTracePort(context),
         {.payload = scratch.number,
             .response = number,
             .descriptor = Immediate(

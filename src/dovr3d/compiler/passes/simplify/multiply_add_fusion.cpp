@@ -90,6 +90,14 @@ bool CMultiplyAddFusion::IsReadElsewhere(const SDefinition& product) const {
     return false;
 }
 
+// A double has two components. Where only one of the two doubles is written, the other repeats it.
+constexpr uint8_t KeepPairs(uint32_t swizzle, uint8_t mask) {
+    constexpr uint8_t kFirst = 0x3, kSecond = 0xC;
+    constexpr uint32_t kTwice = 0x11;
+    const bool isWhole = (mask & kFirst) && (mask & kSecond);
+    return isWhole ? swizzle : (mask & kFirst ? swizzle & 0xF : swizzle >> 4) * kTwice;
+}
+
 uint32_t CMultiplyAddFusion::Build(const SDefinition& product, uint32_t term) {
     const CVorn4LIRInstruction& producer = *product.producer;
     uint32_t result =
@@ -100,8 +108,10 @@ uint32_t CMultiplyAddFusion::Build(const SDefinition& product, uint32_t term) {
     const uint8_t mask = sum_.Destination(0).GetEffectiveMask();
     for (uint32_t factor = 0; factor < 2 && Succeeded(result); ++factor) {
         result = CopyOperand(producer, factor, fused, factor);
-        fused.Source(factor).swizzle =
+        const uint8_t swizzle =
             ComposeSwizzles(product.swizzle, producer.Source(factor).swizzle, mask);
+        fused.Source(factor).swizzle =
+            sum_.IsDoublePrecision() ? KeepPairs(swizzle, mask) : swizzle;
         // |ab| = |a| |b|
         if (sum_.IsSourceAbsolute(term)) {
             fused.SetSourceAbsolute(factor, true);
