@@ -104,9 +104,9 @@ TEST_P(Faults, NoneKeepsADeviceFromGoing) {
         device.reset();
         if (!kernel.StopFailingCallbacks())
             break;
-        // At most what that one call should have given back.
+        // At most what that one call should have given back: a resource counts with its allocation.
         mayLeaveObjects = true;
-        ASSERT_LE(kernel.CountOpenObjects(), number);
+        ASSERT_LE(kernel.CountOpenObjects(), 2 * number);
     }
 }
 
