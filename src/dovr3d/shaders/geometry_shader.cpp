@@ -189,23 +189,9 @@ void CGeometryShader::AnalyzeOutputs() {
 
 uint32_t CGeometryShader::AnalyzeEmits() {
     CEmitAnalysis analysis(GetInfo());
-    CShaderInstruction instruction;
-    for (const CShaderFunctionsMap* map : {&GetData().functions, &GetData().interfaceBodies}) {
-        for (uint32_t position = 0; position < map->GetFunctionCount(); ++position) {
-            const CShaderFunction& function = *map->GetFunction(position);
-            const bool isBody = function.GetKind() == EFunctionKind::InterfaceBody;
-            if (function.IsUnreachable() || (isBody && !function.GetCallGraph().isReachable))
-                continue;
-            const CShaderInstructionList& instructions = *function.GetInstructions();
-            for (uint32_t number = 0; number < instructions.GetInstructionCount(); ++number) {
-                const uint32_t result = instructions.GetInstruction(number, instruction);
-                if (!Succeeded(result))
-                    return result;
-                analysis.Add(instruction.GetOpcode());
-            }
-        }
-    }
-    return kSuccess;
+    return ForEachInstruction([&](const CShaderFunction&, const CShaderInstruction& instruction) {
+        analysis.Add(instruction.GetOpcode());
+    });
 }
 
 } // namespace Dovr3D

@@ -62,6 +62,31 @@ public:
     void SetRelativeInputIndexing(bool on) override;
     bool HasRelativeInputIndexing() const override;
 
+    // Calls visit(function, instruction) for all that a thread may come to: functions whose calls
+    // have gone, or were replaced by their code, don't count. A result word.
+    template <class Visit>
+    uint32_t ForEachInstruction(Visit visit) const {
+        const CShaderFunction* const main = GetMainFunction();
+        const bool isGraphKnown = main && main->GetCallGraph().isReachable;
+        CShaderInstruction instruction;
+        for (const CShaderFunctionsMap* map : {&GetData().functions, &GetData().interfaceBodies}) {
+            for (uint32_t i = 0; i < map->GetFunctionCount(); ++i) {
+                const CShaderFunction& function = *map->GetFunction(i);
+                const CShaderInstructionList* const instructions = function.GetInstructions();
+                if (!instructions || function.IsUnreachable() ||
+                    (isGraphKnown && !function.GetCallGraph().isReachable))
+                    continue;
+                for (uint32_t k = 0; k < instructions->GetInstructionCount(); ++k) {
+                    const uint32_t result = instructions->GetInstruction(k, instruction);
+                    if (!Succeeded(result))
+                        return result;
+                    visit(function, instruction);
+                }
+            }
+        }
+        return kSuccess;
+    }
+
     void AnalyzeInstruction(const CShaderInstruction& instruction) override;
     uint32_t Finalize() override;
 

@@ -231,9 +231,13 @@ void CBlockWriter::AddReturnAddress(
     instruction->SetImmediate(
         immediate, reg ? element : CVorn6CommonFunctionInstruction::kSoftwareStack);
     const uint32_t last = std::max(symbols.callStack.count, 1u) - 1;
+    // A place of its own may be two registers that four channels take for halves of one.
     uint32_t index = 0;
-    for (uint32_t& source : instruction->ReadRegisters())
-        source = reg ? reg : symbols.callStack.first + std::min(index++, last);
+    for (uint32_t& source : instruction->ReadRegisters()) {
+        source = reg ? reg + index % symbols.GetRegistersPerValue()
+                     : symbols.callStack.first + std::min(index, last);
+        ++index;
+    }
 }
 
 void CBlockWriter::Call(Builder b, uint32_t function) {

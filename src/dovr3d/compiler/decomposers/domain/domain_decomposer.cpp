@@ -42,19 +42,17 @@ SLirOperand CDecomposer::PullInput(CVectorTranslation& t, const SRegisterAddress
     const SRegisterIndex& point = address.second;
     t.Require(
         isConstant ? !point.IsGiven() : point.isRelative || point.offset < GetInputVertexCount());
-    const uint32_t place = isConstant
-                               ? SPatchLayout::LocateConstant(address.GetFlatNumber())
-                               : patch_.LocatePoints() + point.offset * patch_.GetPointSize() +
-                                     address.GetFlatNumber();
-
-    SLirOperand index = ReadRelativeIndex(t, address.first, place);
-    if (point.isRelative) {
-        const SLirOperand rest = index.IsNone() ? t.Value(MOV_I, Int(place)) : index;
-        index = t.Value(IMAD_IR, t.ReadIndex(point), Int(patch_.GetPointSize()), rest);
-    }
+    const uint32_t reg = address.GetFlatNumber(), pointSize = patch_.GetPointSize();
+    const SLirOperand index = t.AddVertices(t.ReadElement(address.first, reg, kPatchRegisterCount),
+        t.ReadElement(point, point.offset, GetInputVertexCount()), pointSize);
+    const uint32_t place = (isConstant ? SPatchLayout::LocateConstant(0) : patch_.LocatePoints()) +
+                           (address.first.isRelative ? 0 : reg) +
+                           (point.isRelative ? 0 : point.offset * pointSize);
     const SLirOperand handle = Reg(symbols_.patchPayload.Get()).Component(kW);
     const SLirOperand header = Urb(t).WithChannels(Urb(t).WithHandle(t.Header(), handle));
-    return Urb(t).ReadVector(header, index.IsNone() ? place : 0, index);
+    if (index.IsNone())
+        return Urb(t).ReadVector(header, place, kNoOperand);
+    return Urb(t).ReadVector(header, 0, t.Value(IADD_I, index, Int(place)));
 }
 
 void CDecomposer::EndKernel(CVectorTranslation& t) {

@@ -80,27 +80,18 @@ uint32_t SEmitPattern::Analyze(const CGeometryShader& shader) {
     vertexLimit = info.maxOutputVertexCount >= corners ? info.maxOutputVertexCount : 0;
     isDynamic = info.emitsInFlowControl;
 
-    const CShaderFunctionsMap& functions = shader.GetData().functions;
-    CShaderInstruction instruction;
-    for (uint32_t position = 0; position < functions.GetFunctionCount(); ++position) {
-        const CShaderFunction& function = *functions.GetFunction(position);
-        const CShaderInstructionList* instructions = function.GetInstructions();
-        for (uint32_t i = 0; instructions && i < instructions->GetInstructionCount(); ++i) {
-            if (const uint32_t result = instructions->GetInstruction(i, instruction);
-                !Succeeded(result))
-                return result;
+    return shader.ForEachInstruction(
+        [&](const CShaderFunction& function, const CShaderInstruction& instruction) {
             const EShaderOpcode opcode = instruction.GetOpcode();
             if (!Emits(opcode) && !Cuts(opcode))
-                continue;
+                return;
             isDynamic |= &function != shader.GetMainFunction();
             streams |= 1u << GetStream(instruction);
             if (Emits(opcode))
                 AddEmit(corners);
             if (Cuts(opcode))
                 AddCut();
-        }
-    }
-    return kSuccess;
+        });
 }
 
 void SEmitPattern::AddEmit(uint32_t corners) {

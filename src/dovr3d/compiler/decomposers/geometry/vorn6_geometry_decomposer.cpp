@@ -155,6 +155,7 @@ void CVorn6_0GeometryShaderDecomposer::EmitPrologue(Builder b) {
     b.Copy(Reg(symbols_.urbHeader.Get()), ThreadHeader());
     SetControl(b, Int(MakeControl(kStartsStrip)));
     StoreIndexedInputs(b);
+    StoreDefaultOutputs(b);
     EmitCallStackSetup(b);
 
     Set(b, Reg(symbols_.primitiveCount.Get()), 0);
@@ -182,6 +183,17 @@ void CVorn6_0GeometryShaderDecomposer::StoreIndexedInputs(Builder b) const {
             b.Move(ECommonOpcode::WRITEDUALSCRATCHREG_I, {},
                 {ThreadHeader(), Reg(symbols_.inputs.Get(place)), Int(place)});
         }
+    }
+}
+
+void CVorn6_0GeometryShaderDecomposer::StoreDefaultOutputs(Builder b) {
+    for (const uint32_t reg : GetShaderData().outputs.GetDeclaredIndices()) {
+        if (!IsOutputIndexed(reg))
+            continue;
+        b.Move(ECommonOpcode::WRITEDUALSCRATCHREG_I, {},
+            {ThreadHeader(), Reg(symbols_.outputs.Get(reg)),
+                Int(symbols_.scratch.indexedInputs + reg)});
+        AdvanceScratchSerial(EScratchArea::IndexedOutputs);
     }
 }
 

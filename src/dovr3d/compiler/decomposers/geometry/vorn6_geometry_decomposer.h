@@ -70,6 +70,7 @@ private:
     // ---- The three ways
 
     void StoreIndexedInputs(Builder b) const;
+    void StoreDefaultOutputs(Builder b);
     void EmitStaticVertex(Builder b);
     void CountVertex(Builder b) const;
     void CompletePendingVertex(Builder b, bool endsStrip, const SUrbWrite& write) const;

@@ -8,6 +8,7 @@
 #include "dovr3d/compiler/lir/hull/control_point_handle.h"
 #include "dovr3d/compiler/translators/parallel/parallel_translator.h"
 #include "dovr3d/compiler/translators/parallel/register_address.h"
+#include "dovr3d/compiler/translators/parallel/vector_translation.h"
 #include "dovr3d/shaders/geometry_shader.h"
 #include "services/adapter_flag.h"
 
@@ -270,23 +271,19 @@ SLirOperand CVorn7_0GeometryShaderDecomposer::ReadInputVertex(Builder b, uint32_
 
 uint32_t CVorn7_0GeometryShaderDecomposer::EmitInputAttributeFetch(uint32_t flags,
     const CShaderInstruction& instruction, uint32_t source, CVorn4LIRInstructionList& list) {
-    uint32_t result = kSuccess;
-    const CLirBuilder b = MakeBuilder(list, result);
-    const auto loadIndex = [&](uint32_t dimension, const SRegisterIndex& index) {
-        if (!index.isRelative)
-            return kNoOperand;
-        b.Report(translator_->LoadIndexRegister(
-            flags, dimension, index.relative, index.relativeOffset, list));
-        return Reg(symbols_.indices.Get(dimension, 0)).Component(index.relative.GetSelector(kX));
-    };
+    CVectorTranslation t(*translator_, instruction, list, flags);
     const SRegisterAddress address = SRegisterAddress::OfSource(instruction, source);
-    const SLirOperand vectorIndex = loadIndex(0, address.first);
-    const SLirOperand vertexIndex = loadIndex(1, address.second);
-    const uint32_t vector = plan_.inputOffset * kVectorsPerRow +
-                            GetShaderData().inputs.CountDeclaredBelow(address.GetFlatNumber());
-    b.Flags(flags).Copy(Reg(symbols_.sources.Get(source, 0)),
-        ReadInputVertex(b, address.second.offset, vertexIndex, vector, vectorIndex, false));
-    return result;
+    const CShaderInputDecl& inputs = GetShaderData().inputs;
+    const uint32_t first = plan_.inputOffset * kVectorsPerRow, reg = address.GetFlatNumber();
+    SLirOperand picked = t.ReadElement(address.first, reg, inputs.GetHighestIndex() + 1);
+    if (!picked.IsNone() && NeedsInputLookup(GetShaderData()))
+        picked = t.LookUp(symbols_.inputLookup, picked);
+    const SLirOperand vertex =
+        t.ReadElement(address.second, address.second.offset, GetInputVertexCount());
+    t.Copy(Reg(symbols_.sources.Get(source, 0)),
+        ReadInputVertex(t, address.second.isRelative ? 0 : address.second.offset, vertex,
+            first + (picked.IsNone() ? inputs.CountDeclaredBelow(reg) : 0), picked, false));
+    return t.GetResult();
 }
 
 // The instances of a primitive count themselves in a doubleword of the URB, whose handle and place

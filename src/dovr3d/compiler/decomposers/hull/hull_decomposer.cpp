@@ -109,7 +109,7 @@ SLirOperand CHullShaderDecomposer::PullInput(
     const SLirOperand header = t.WholeRegister();
     const SLirOperand sources[] = {Urb(t).WithChannels(t.Header()),
         Reg(symbols_.inputHandles.Get()),
-        ReadRelativeIndex(t, address.second, address.second.offset)};
+        t.ReadElement(address.second, address.second.offset, hull_.inputPatchSize)};
     t.Add<CVorn7CPICPHandleInstruction>({header}, {sources, 2u + isPicked},
         isPicked ? SET_ICP_HANDLE_DYN : SET_ICP_HANDLE, GetSimdWidth(),
         SInputHandleOptions{.registerCount = symbols_.inputHandleRegisterCount,
@@ -118,7 +118,7 @@ SLirOperand CHullShaderDecomposer::PullInput(
     const uint32_t reg = address.GetFlatNumber();
     return Urb(t).ReadVector(header,
         plan_.inputOffset * SPatchLayout::kVectorsPerRow + (address.first.isRelative ? 0 : reg),
-        ReadRelativeIndex(t, address.first, reg));
+        t.ReadElement(address.first, reg, GetHighestInputIndex() + 1));
 }
 
 } // namespace Dovr3D

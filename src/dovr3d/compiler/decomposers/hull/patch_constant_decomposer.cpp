@@ -87,7 +87,7 @@ void CDecomposer::NoteWrittenOutputs(
         if (address.type != ERegisterType::Output)
             continue;
         const uint32_t reg = address.GetFlatNumber();
-        const SLirOperand index = ReadRelativeIndex(t, address.first, reg);
+        const SLirOperand index = t.ReadElement(address.first, reg, kPatchRegisterCount);
         const SLirOperand bit = index.IsNone() ? t.Value(MOV_I, Int(1u << reg))
                                                : t.Value(SHL, t.Value(MOV_I, Int(1)), index);
         const SLirOperand predicate = instruction.GetOpcodeToken().IsPredicated()

@@ -39,11 +39,4 @@ uint32_t CPatchStageDecomposer::EmitInputAttributeFetch(uint32_t flags,
     });
 }
 
-SLirOperand CPatchStageDecomposer::ReadRelativeIndex(
-    CVectorTranslation& t, const SRegisterIndex& index, uint32_t number) {
-    return index.isRelative
-               ? t.Value(EParallelOpcode::IADD_I, t.ReadIndex(index), Int(number)).Component(kX)
-               : kNoOperand;
-}
-
 } // namespace Dovr3D

@@ -47,9 +47,6 @@ protected:
         return t.GetResult();
     }
     static CUrbMessages Urb(const CVectorTranslation& t) { return {t, t.GetSymbols()}; }
-    // Its value and its number together; none for an index that is known.
-    static SLirOperand ReadRelativeIndex(
-        CVectorTranslation& t, const SRegisterIndex& index, uint32_t number);
 
 private:
     void EmitPrologue(const CLirBuilder& b) final;

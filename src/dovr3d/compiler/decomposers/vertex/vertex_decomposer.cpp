@@ -67,9 +67,10 @@ void CVorn6_0VertexShaderDecomposer::EmitPrologue(const CLirBuilder& b) {
         b.Report(EmitKernelTraceStart(b.GetList(), EChannelLayout::Parallel));
     EmitDefaultVectors(b, GetShaderData(), symbols_);
     EmitCallStackSetup(b);
-    if (IsVorn6())
+    if (IsVorn6()) {
         StoreIndexedInputs(b);
-    else
+        StoreDefaultOutputs(b);
+    } else
         EmitLookupTables(b, GetShaderData(), symbols_);
 }
 
@@ -79,6 +80,18 @@ void CVorn6_0VertexShaderDecomposer::StoreIndexedInputs(const CLirBuilder& b) co
             b.Move(ECommonOpcode::WRITEBLOCKSCRATCHREG_I, {},
                 {Reg(symbols_.threadHeader.Get()), Reg(symbols_.inputs.Get(reg)), Int(reg)});
         }
+    }
+}
+
+// What the shader leaves out of an output that an index may pick is the default there, too.
+void CVorn6_0VertexShaderDecomposer::StoreDefaultOutputs(const CLirBuilder& b) {
+    for (const uint32_t reg : GetShaderData().outputs.GetDeclaredIndices()) {
+        if (!IsOutputIndexed(reg))
+            continue;
+        b.Move(ECommonOpcode::WRITEBLOCKSCRATCHREG_I, {},
+            {Reg(symbols_.threadHeader.Get()), Reg(symbols_.outputs.Get(reg)),
+                Int(symbols_.scratch.indexedInputs + reg)});
+        AdvanceScratchSerial(EScratchArea::IndexedOutputs);
     }
 }
 

@@ -42,12 +42,13 @@ private:
 
     bool IsVorn6() const { return GetGeneration() == kGeneration6; }
     void StoreIndexedInputs(const CLirBuilder& b) const;
+    void StoreDefaultOutputs(const CLirBuilder& b);
     // Into the output's own staging register.
     SLirOperand StageOutput(const CLirBuilder& b, uint32_t reg) const;
     // Ends the thread.
     void EmitURBWrite(const CLirBuilder& b, std::span<const uint32_t> vectors);
-    void EmitVorn6Message(const CLirBuilder& b, std::span<const uint32_t> vectors,
-        uint32_t offset, bool isLast) const;
+    void EmitVorn6Message(const CLirBuilder& b, std::span<const uint32_t> vectors, uint32_t offset,
+        bool isLast) const;
     void EmitVorn7Message(
         const CLirBuilder& b, std::span<const uint32_t> vectors, uint32_t offset, bool isLast);
 

@@ -11,8 +11,8 @@ CBoundResource::CBoundResource(CVectorTranslation& t, uint32_t resourceSource) :
     constexpr uint32_t kSamplers = 16;
     const CShaderInstruction& instruction = t.GetInstruction();
     const SSourceToken token = instruction.GetSourceOperand(resourceSource);
-    t.Require(token.GetType() == ERegisterType::Resource ||
-              token.GetType() == ERegisterType::WritableResource);
+    // These stages bind no writable resources.
+    t.Require(token.GetType() == ERegisterType::Resource);
     resource_ = Bind(resourceSource, kResources);
     if (IsSampleOpcode(t.GetOpcode()))
         sampler_ = Bind(GetSamplerSlot(t.GetOpcode()), kSamplers);

@@ -28,15 +28,6 @@ CVorn4CommonDataMovementInstruction* ReadScratch(
 
 } // namespace
 
-uint32_t CVorn4ChannelParallelShaderDecomposer::LoadIndexRegister(uint32_t flags,
-    uint32_t dimension, SSourceToken index, uint32_t offset, CVorn4LIRInstructionList& list) {
-    const CShaderInstruction none;
-    CVectorTranslation t(*this, none, list, flags);
-    const SLirOperand value = t.ReadIndex({.relative = index, .relativeOffset = offset});
-    t.Copy(t.Declared(GetSymbols().indices.Get(dimension, 0)), value.Plain());
-    return t.GetResult();
-}
-
 CVorn4ChannelParallelShaderDecomposer::SArray CVorn4ChannelParallelShaderDecomposer::FindArray(
     CVectorTranslation& t, const SRegisterAddress& address) const {
     const CShader* shader = GetStageShader();

@@ -45,11 +45,6 @@ public:
     uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override;
 
-    // For the owner: copies an index register of the shader to indices(dimension, 0). Its swizzle
-    // is left to the caller; the offset counts when the token names an element of an array.
-    uint32_t LoadIndexRegister(uint32_t flags, uint32_t dimension, SSourceToken index,
-        uint32_t offset, CVorn4LIRInstructionList& list);
-
     // ---- For the handlers. Failures go into the translation's result.
 
     // The register that is the operand; none when its value has to be fetched and stored.

@@ -9,6 +9,7 @@
 #include "dovr3d/compiler/lir/common/split_instruction.h"
 #include "dovr3d/compiler/lir/geometry/instance_id.h"
 #include "dovr3d/compiler/translators/parallel/vector_translation.h"
+#include "dovr3d/shaders/patch_declarations.h"
 #include "dovr3d/shaders/shader.h"
 
 namespace Dovr3D {
@@ -20,20 +21,6 @@ namespace {
 
 constexpr uint32_t RoundUpToEven(uint32_t count) {
     return count + count % 2;
-}
-
-// Where a register lies among those of its file that are declared.
-SLirOperand LookUp(
-    CVectorTranslation& t, const CRegisterBlock<2>& table, const SLirOperand& number) {
-    const SLirOperand place = t.Temporary();
-    t.Require(table.Get(0) && table.Get(1));
-    t.Add<CVorn7CPIndexInstruction>({place}, {Regs({table.Get(0), table.Get(1)}), number},
-        EIndexing::GET_INDEXED_LOOKUP_TABLE, t.GetForm().width, 2u, 0u);
-    return place;
-}
-
-SLirOperand ReadIndexIfAny(CVectorTranslation& t, const SRegisterIndex& index) {
-    return index.isRelative ? t.ReadIndex(index) : kNoOperand;
 }
 
 } // namespace
@@ -92,7 +79,7 @@ CVorn7_0ChannelParallelShaderDecomposer::FindElement(
             .index = t.ReadElement(address.first, address.first.offset, size)};
     }
     const uint32_t lookups = symbols.CountOutputLookups(GetHighestOutputIndex());
-    SIndexedElement element = {.index = LookUp(t, symbols.outputLookup,
+    SIndexedElement element = {.index = t.LookUp(symbols.outputLookup,
                                    t.ReadElement(address.first, address.GetFlatNumber(), lookups))};
     const auto list = [&](uint32_t reg) {
         if (t.Require(element.count < element.listed.size()))
@@ -217,7 +204,7 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchIndexedInput(
                             ? t.ReadElement(address.first, reg, GetHighestInputIndex() + 1)
                             : t.Value(MOV_I, Int(inputs.CountDeclaredBelow(reg)));
     if (address.first.isRelative && GetHighestInputIndex() + 1 != GetInputCount())
-        index = LookUp(t, symbols.inputLookup, index);
+        index = t.LookUp(symbols.inputLookup, index);
     index = t.AddVertices(index,
         t.ReadElement(address.second, address.second.offset, GetInputVertexCount()), perVertex);
     const uint32_t vertexOffset = address.second.isRelative ? 0 : address.second.offset * perVertex;
@@ -253,12 +240,16 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchFromPatch(
     CVectorTranslation& t, const SRegisterAddress& address) {
     const auto& staging = GetSymbols().sources;
     const uint32_t perPoint = RoundUpToEven(GetHighestOutputControlPointIndex() + 1);
-    const SLirOperand inPoint = ReadIndexIfAny(t, address.first);
-    const SLirOperand index = t.AddVertices(inPoint, ReadIndexIfAny(t, address.second), perPoint);
+    const uint32_t reg = address.GetFlatNumber();
+    const SLirOperand inPoint = t.ReadElement(address.first, reg, kPatchRegisterCount);
+    const SLirOperand index = t.AddVertices(inPoint,
+        t.ReadElement(address.second, address.second.offset, kMostControlPoints), perPoint);
     if (!index.IsNone())
         t.Alu(IMOV, t.Declared(staging.Get(address.source, 0)), index);
 
-    const SPatchRead read = {.reg = address.GetFlatNumber() + address.second.offset * perPoint,
+    const SPatchRead read = {
+        .reg = (address.first.isRelative ? 0 : reg) +
+               (address.second.isRelative ? 0 : address.second.offset * perPoint),
         .isRelative = !index.IsNone(),
         .source = address.source,
         .result = t.GetInstruction().GetSourceOperandCount()};

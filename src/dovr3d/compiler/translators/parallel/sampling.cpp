@@ -126,7 +126,7 @@ void TranslateSample(CVectorTranslation& t, EParallelOpcode operation) {
     if (IsGather(operation) && !t.IsGeneration6()) {
         options.gatherChannel =
             t.GetInstruction().GetSourceOperand(GetSamplerSlot(opcode)).GetSelector(kX);
-    } else if (operation != LOAD2DMS && t.Has(EAdapterFlag::NoMultisampledOffsets)) {
+    } else if (operation == LOAD2DMS && t.Has(EAdapterFlag::NoMultisampledOffsets)) {
         options.offsets = {};
     }
 

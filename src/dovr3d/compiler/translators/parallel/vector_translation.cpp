@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/translators/parallel/vector_translation.h"
 
 #include "dovr3d/compiler/lir/channel_parallel/alu_operations.h"
+#include "dovr3d/compiler/lir/channel_parallel/register_index.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/vector_float.h"
 
@@ -64,6 +65,14 @@ SLirOperand CVectorTranslation::ReadElement(
         return kNoOperand;
     const SLirOperand relative = ReadIndex(index);
     return Value(UMIN, first ? Value(IADD_I, relative, Int(first)) : relative, Int(count - 1));
+}
+
+SLirOperand CVectorTranslation::LookUp(const CRegisterBlock<2>& table, Operand number) {
+    const SLirOperand place = Temporary();
+    Require(table.Get(0) && table.Get(1));
+    Add<CVorn7CPIndexInstruction>({place}, {Regs({table.Get(0), table.Get(1)}), number},
+        EVorn7ParallelOpcode::GET_INDEXED_LOOKUP_TABLE, GetForm().width, 2u, 0u);
+    return place;
 }
 
 SLirOperand CVectorTranslation::AddVertices(Operand element, Operand vertex, uint32_t perVertex) {

@@ -62,6 +62,8 @@ public:
     // Which of `count` elements it picks, counting from `first` on; none for an index without a
     // register. Whatever the application computes, the answer lies among them.
     SLirOperand ReadElement(const SRegisterIndex& index, uint32_t first, uint32_t count);
+    // From generation 7 on: where a register lies among those of its file that are declared.
+    SLirOperand LookUp(const CRegisterBlock<2>& table, Operand number);
     // An element within a vertex plus so many for each vertex before; either may be none.
     SLirOperand AddVertices(Operand element, Operand vertex, uint32_t perVertex);
     // The flag that a token names, inverted when it is negated.

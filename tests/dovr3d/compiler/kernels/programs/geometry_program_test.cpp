@@ -130,6 +130,18 @@ TEST_P(GeometryKernel, EmitsInASubroutineCountToo) {
     EXPECT_EQ(Strips(kernel.Run(Point(0))), "1 2|") << kernel.List();
 }
 
+// What nobody calls any more says nothing about the shader, whose emits are then known in advance.
+TEST_P(GeometryKernel, AnInlinedSubroutineLeavesItStatic) {
+    const auto compile = [&](const char* text) {
+        return CGeometryKernel(kHead + std::string(text), Info(kPoint, kLineStrip, 2), Setup());
+    };
+    CGeometryKernel plain = compile("mov o0, 1.0 \n emit \n mov o0, 2.0 \n emit");
+    CGeometryKernel inlined = compile(
+        "mov o0, 1.0 \n call l1 \n mov o0, 2.0 \n call l1 \n ret \n label l1 \n emit \n ret");
+    EXPECT_EQ(Strips(inlined.Run(Point(0))), "1 2|");
+    EXPECT_EQ(inlined.List().size(), plain.List().size());
+}
+
 TEST_P(GeometryKernel, ReadsConstantsAndTheInputsOfAnyVertex) {
     CGeometryKernel kernel(R"(
         dcl v0, position0

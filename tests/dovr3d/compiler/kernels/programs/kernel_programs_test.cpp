@@ -197,6 +197,32 @@ TEST(KernelProgramsWithoutMemory, FailCleanly) {
     FailEachAllocation<CPixelKernel>({.generation = kGeneration6});
 }
 
+// Whatever an application computes for an index, nothing else is read or written.
+TEST_P(KernelPrograms, KeepIndicesAmongWhatTheyPickFrom) {
+    CVertexKernel kernel(R"(
+        dcl v0-v2
+        dcl o0-o1, texcoord0
+        dcl o3, texcoord3
+        dcl r0-r2
+        dcl r0[3]
+        ftoi r1, v0
+        mov r0[0], v1
+        mov r0[1], v1
+        mov r0[2], v1
+        mov r0[r1.x], v2
+        mov r2, r0[r1.x]
+        mov o0[r1.x + 1].xyz, r2
+        mov o3, v1[r1.x])",
+        Setup());
+    const SVector first = Floats(1, 2, 3, 4), second = Floats(5, 6, 7, 8);
+    for (const float index : {-5000.0f, -20.0f, 0.0f, 1.0f, 2.0f, 100.0f, 5000.0f}) {
+        const auto outputs = kernel.Run({{0, Floats(index)}, {1, first}, {2, second}}).outputs;
+        EXPECT_EQ(outputs.at(0), Floats(0, 0, 0, 1)) << index;
+        EXPECT_EQ(outputs.at(1), index ? Floats(0, 0, 0, 1) : Floats(5, 6, 7, 1)) << index;
+        EXPECT_EQ(outputs.at(3), index ? second : first) << index;
+    }
+}
+
 // ---- What the state processor asks
 
 TEST_P(KernelPrograms, PushTheDeclaredConstantsInPairs) {

@@ -158,7 +158,7 @@ uint32_t CVorn6GeometryShaderKernelProgram::CompileKernelInto(CKernelStream& cod
                   })
             : CompileKernel<CVorn7GeometryShaderSymbolTable, CVorn7_0GeometryShaderDecomposer>(
                   context, request, outcome, [&](auto*& symbols, auto*& decomposer) {
-                      return create(symbols, decomposer, plan_, key_.writesTrace == 1);
+                      return create(symbols, decomposer, plan_, shader.GetKernelTraceMode() == 1);
                   });
     if (Succeeded(result))
         result = RequireScratchSpace(outcome.scratchRegisters);
