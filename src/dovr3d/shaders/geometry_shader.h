@@ -1,4 +1,7 @@
 // The shader of the geometry stage, which reads whole primitives and emits vertices.
+//
+// Its inputs are found by counting those declared: it must declare every output of the stage
+// before, also those that it does not read.
 #pragma once
 
 #include <cstdint>

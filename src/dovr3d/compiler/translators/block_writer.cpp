@@ -127,17 +127,22 @@ void CBlockWriter::Loop(Builder b, EBlock kind, bool loopFlag) {
 }
 
 // Directly in a loop, too, the near place is the block's label: channels that have continued wait
-// behind it.
+// behind it. The four channels of a single vertex leave together, so the thread goes all the way:
+// between the two places it would write memory that no mask protects.
+void CBlockWriter::Leave(
+    Builder b, ECommonOpcode opcode, ECommonOpcode ifSet, uint32_t place, Operand flag) {
+    const uint32_t near = translator_.GetSimdWidth() == 4 ? place : translator_.GetLabel();
+    b.Branch(flag.IsNone() ? opcode : ifSet, {near, place}, flag);
+}
+
 void CBlockWriter::Break(Builder b, Operand flag) {
     if (Require(b, blocks_.GetCount() > ifDepth_))
-        b.Branch(flag.IsNone() ? BREAK : BREAK_F,
-            {translator_.GetLabel(), translator_.GetBreakLabel()}, flag);
+        Leave(b, BREAK, BREAK_F, translator_.GetBreakLabel(), flag);
 }
 
 void CBlockWriter::Continue(Builder b, Operand flag) {
     if (Require(b, loopDepth_ != 0))
-        b.Branch(flag.IsNone() ? CONTINUE : CONTINUE_F,
-            {translator_.GetLabel(), translator_.GetLoopContinueLabel()}, flag);
+        Leave(b, CONTINUE, CONTINUE_F, translator_.GetLoopContinueLabel(), flag);
 }
 
 void CBlockWriter::BeginLoopEnd(Builder b, EBlock kind) {

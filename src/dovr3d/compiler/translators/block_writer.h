@@ -95,6 +95,7 @@ private:
     SBlock* FindInnermost(Builder b, EBlock kind);
     void Close();
 
+    void Leave(Builder b, ECommonOpcode opcode, ECommonOpcode ifSet, uint32_t place, Operand flag);
     uint32_t PushLabel(Builder b);
     void PlaceAndPopLabel(Builder b);
     void AddReturnAddress(CVorn4LIRInstruction* instruction, uint32_t function, uint32_t immediate);

@@ -130,6 +130,35 @@ TEST_P(GeometryKernel, EmitsInASubroutineCountToo) {
     EXPECT_EQ(Strips(kernel.Run(Point(0))), "1 2|") << kernel.List();
 }
 
+// The switch's other bodies spill and fill, too, but not in the registers of a vertex that has
+// left.
+TEST(GeometryKernelOfOneVertex, KeepsWhatASwitchHasChosenWhereRegistersAreFew) {
+    constexpr int kAlive = 150;
+    std::string text = "dcl v0, position0 \n dcl o0, position0 \n dcl r0-r" +
+                       std::to_string(kAlive + 2) + "\n mov r0, v0{0} \n";
+    for (int i = 2; i < kAlive + 2; ++i)
+        text += "iadd r" + std::to_string(i) + ", r0, " + std::to_string(i) + "\n";
+    text += R"(switch r0.x
+        case 2
+            mov r1, 7
+            break
+        case 5
+            mov r1, 6
+            break
+        default
+            iadd r1, r0, 9
+            break
+        endswitch
+        )";
+    for (int i = 2; i < kAlive + 2; ++i)
+        text += "iadd r0, r0, r" + std::to_string(i) + "\n";
+    text += "mov r0.x, r1.x \n mov o0, r0 \n emit";
+    CGeometryKernel kernel(text, Info(kPoint, kPoints, 1),
+        {.generation = kGeneration6, .options = {.passFlags = 0, .predicationLimit = 0}});
+    for (const auto& [input, chosen] : {std::pair{2u, 7u}, {5u, 6u}, {1u, 10u}})
+        EXPECT_EQ(kernel.Run(Point(input)).at(0).outputs.at(0).bits[0], chosen) << input;
+}
+
 // What nobody calls any more says nothing about the shader, whose emits are then known in advance.
 TEST_P(GeometryKernel, AnInlinedSubroutineLeavesItStatic) {
     const auto compile = [&](const char* text) {
@@ -265,6 +294,33 @@ TEST(GeometryKernel7, ALargePatchIsReadFromTheUrbAndGivenBack) {
         EXPECT_THAT(emitted[1].at(0).outputs, ElementsAre(Pair(0, Ints(247)), Pair(1, Ints(209))));
         EXPECT_EQ(kernel.releasedInputs, 2 * points);
     }
+}
+
+// Registers that are not declared have no room in the entry of a vertex.
+TEST(GeometryKernelOfPatches, CountsInputsAcrossAGap) {
+    constexpr uint32_t kPoints20 = 20;
+    CGeometryKernel kernel(R"(
+        dcl v0, position0
+        dcl v2-v4, texcoord0
+        dcl o0, position0
+        dcl o1, texcoord0
+        dcl r0
+        mov r0, v0{0}
+        mov o0, v0[r0.x]{1}
+        mov o1, v2[r0.y]{r0.z}
+        emit)",
+        Info(kPatchOf20, kPoints, 1));
+    ASSERT_TRUE(kernel.GetProgram().GetDispatch().pullsInputs);
+    const auto run = [&](const SVector& picks) {
+        CGeometryKernel::CPrimitive vertices(kPoints20);
+        for (uint32_t i = 0; i < kPoints20; ++i) {
+            for (const uint32_t reg : {0, 2, 3, 4})
+                vertices[i][reg] = i || reg ? Ints(10 * i + reg) : picks;
+        }
+        return kernel.Run(vertices).at(0).outputs;
+    };
+    EXPECT_THAT(run(Ints(3, 2, 5, 0)), ElementsAre(Pair(0, Ints(13)), Pair(1, Ints(54))));
+    EXPECT_THAT(run(Ints(1000, -7, 99, 0)), ElementsAre(Pair(0, Ints(14)), Pair(1, Ints(194))));
 }
 
 // ---- Generation 6 streams out by itself
