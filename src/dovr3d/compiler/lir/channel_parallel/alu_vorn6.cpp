@@ -49,7 +49,13 @@ uint32_t CMathEmission::Emit() {
     const SNativeOperand first = GetSource(0);
     const SNativeOperand second =
         operation_.operandCount > 1 ? GetSource(1) : NullRegister(EUType::F);
-    const uint32_t unwritten = result_.writeMask ^ kAllChannels;
+    // Of what the function overwrites beside its result, only what somebody reads comes back.
+    uint32_t unwritten = result_.writeMask ^ kAllChannels;
+    if (operation_.function != EUMathFunction::SineAndCosine) {
+        const uint32_t added = instruction_.GetAddedSourceCount();
+        unwritten &=
+            added ? instruction_.Source(instruction_.GetSourceCount() - added).neededMask : 0u;
+    }
     if (unwritten || instruction_.IsPredicated())
         Save();
 

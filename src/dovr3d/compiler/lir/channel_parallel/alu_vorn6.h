@@ -14,11 +14,6 @@ public:
         : CVorn4CPALUInstruction(pool, descriptor, opcode, simdWidth, registerCount, isPredicated) {
     }
 
-    // Narrower masks would only mean more to put back.
-    bool SupportsComponentMask(uint32_t destination, bool isFixed) const override {
-        return !IsExtendedMath() &&
-               CVorn4CPALUInstruction::SupportsComponentMask(destination, isFixed);
-    }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:

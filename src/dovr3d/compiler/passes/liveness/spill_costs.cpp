@@ -146,6 +146,18 @@ private:
     void KeepRegistersOfSpilling(const CVorn4LIRInstruction& instruction) {
         const auto read = instruction.ReadRegisters();
         const auto written = instruction.WrittenRegisters();
+        // Memory is masked by doublewords, of which a double has two.
+        if (instruction.IsDoublePrecision()) {
+            constexpr uint32_t kRegistersOfDouble = 2;
+            for (const SReadSlot& slot : instruction.ReadSlots()) {
+                if (slot.count == kRegistersOfDouble)
+                    Keep(instruction.RegistersOf(slot));
+            }
+            for (const SWrittenSlot& slot : instruction.WrittenSlots()) {
+                if (slot.count == kRegistersOfDouble)
+                    Keep(instruction.RegistersOf(slot));
+            }
+        }
         if (instruction.IsSpill())
             Keep(read);
         else if (instruction.IsFill())

@@ -28,6 +28,9 @@ private:
     // Whether these registers are a whole value, which can go where others are.
     bool CanMove(CRegisters registers) const;
     void Move(CRegisters registers, CRegisters target);
+    uint32_t CountUsedWords(CRegisters registers) const {
+        return interference_.CountUsedWords(GetRegister(registers[0]));
+    }
 
     uint32_t GetRegister(uint32_t codeRegister) const { return classes_[codeRegister].GetValue(); }
 
@@ -83,9 +86,12 @@ bool CCopyCoalescer::IsWanted(const CVorn4LIRInstruction& instruction) const {
 void CCopyCoalescer::Merge(CRegisters from, CRegisters to, bool mayMoveResult) {
     if (!CanMerge(from, to))
         return;
-    if (mayMoveResult && CanMove(to))
+    // The one that has grown all the time stays where it is.
+    const bool movesResult = mayMoveResult && CanMove(to);
+    const bool movesSource = CanMove(from);
+    if (movesResult && !(movesSource && CountUsedWords(from) < CountUsedWords(to)))
         Move(to, from);
-    else if (CanMove(from))
+    else if (movesSource)
         Move(from, to);
 }
 

@@ -179,15 +179,18 @@ void CInterferenceBuilder::CollectPlacement(const CVorn4LIRInstruction& instruct
         return;
     // The second half of a dispatch of 32 channels begins with quarter 2.
     const EAlignment alignment = instruction.GetQuarter() < 2 ? EAlignment::Even : EAlignment::Odd;
-    const auto align = [&](std::span<const uint32_t> registers) {
+    const auto align = [&](std::span<const uint32_t> registers, EAlignment place) {
         if (!registers.empty())
-            interference_.GetNode(GetRegister(registers[0])).alignment = alignment;
+            interference_.GetNode(GetRegister(registers[0])).alignment = place;
     };
-    for (const SReadSlot& slot : instruction.ReadSlots().first(instruction.GetFixedSourceCount()))
-        align(instruction.RegistersOf(slot));
+    // A join takes the flags of both halves.
+    const bool joinsHalves = instruction.IsJoin() && instruction.GetFixedSourceCount() > 1;
+    for (uint32_t i = 0; i < instruction.GetFixedSourceCount(); ++i)
+        align(instruction.RegistersOf(instruction.ReadSlots()[i]),
+            joinsHalves && i == 1 ? EAlignment::Odd : alignment);
     for (const SWrittenSlot& slot :
         instruction.WrittenSlots().first(instruction.GetFixedDestinationCount()))
-        align(instruction.RegistersOf(slot));
+        align(instruction.RegistersOf(slot), alignment);
 }
 
 // ---- Interference

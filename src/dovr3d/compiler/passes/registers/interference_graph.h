@@ -127,6 +127,13 @@ public:
             visit(*it);
     }
 
+    // How long it takes to visit its neighbours: they stand in so many words of its row.
+    uint32_t CountUsedWords(uint32_t reg) const {
+        uint32_t count = 0;
+        for (uint32_t i = 0; i < usedSize_; ++i)
+            count += std::popcount(GetUsedWords(reg)[i]);
+        return count;
+    }
     // The target now interferes with whatever the source did; the source falls out of use.
     void Coalesce(uint32_t target, uint32_t source);
 

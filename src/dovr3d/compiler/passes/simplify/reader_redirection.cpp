@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/passes/simplify/reader_redirection.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/block_walk.h"
@@ -25,8 +26,8 @@ public:
     uint32_t Run();
 
 private:
-    uint32_t RedirectReaders(const CVorn4LIRInstruction& write);
-    uint32_t Redirect(CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write);
+    uint32_t RedirectReaders(CVorn4LIRInstruction& write);
+    uint32_t Redirect(CVorn4LIRInstruction& reader, CVorn4LIRInstruction& write);
     bool RunsBehind(const CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write) const;
 
     CVorn4LIRBasicBlock& block_;
@@ -35,7 +36,7 @@ private:
 };
 
 uint32_t CReaderRedirection::Run() {
-    for (const CVorn4LIRInstruction* instruction : block_.GetInstructions()) {
+    for (CVorn4LIRInstruction* instruction : block_.GetInstructions()) {
         for (const uint32_t reg : instruction->WrittenRegisters()) {
             written_.SetBit(reg);
             if (!written_.IsSet(reg))
@@ -47,11 +48,11 @@ uint32_t CReaderRedirection::Run() {
     return kSuccess;
 }
 
-uint32_t CReaderRedirection::RedirectReaders(const CVorn4LIRInstruction& write) {
+uint32_t CReaderRedirection::RedirectReaders(CVorn4LIRInstruction& write) {
     if (write.IsPredicated() || write.GetDestinationCount() != 1 ||
         write.GetAddedSourceCount() != 1)
         return kSuccess;
-    const auto registers = write.SourceRegisters(write.GetSourceCount() - 1);
+    const auto registers = std::as_const(write).SourceRegisters(write.GetSourceCount() - 1);
     if (registers.empty())
         return kSuccess;
     const uint32_t old = registers[0];
@@ -76,17 +77,23 @@ bool CReaderRedirection::RunsBehind(
            IsDominatedBy(reader.passState.block, block_);
 }
 
-uint32_t CReaderRedirection::Redirect(
-    CVorn4LIRInstruction& reader, const CVorn4LIRInstruction& write) {
+uint32_t CReaderRedirection::Redirect(CVorn4LIRInstruction& reader, CVorn4LIRInstruction& write) {
     uint32_t result = kSuccess;
     for (uint32_t i = 0; i < reader.GetSourceCount() && Succeeded(result); ++i) {
         const bool isOldValue = i + reader.GetAddedSourceCount() >= reader.GetSourceCount();
         const uint8_t components =
             isOldValue ? reader.Source(i).neededMask : GetReadComponents(reader, i);
         const auto registers = reader.SourceRegisters(i);
-        const auto kept = GetKeptValue(write, components);
-        if (components && !kept.empty() && std::ranges::equal(kept, registers))
-            result = ReplaceReads(reader, registers, write.DestinationRegisters(0), table_);
+        // The write leaves alone all that its mask leaves out. What it was given is not looked at:
+        // a component that was dead must not come to life.
+        SReadSlot& old = write.Source(write.GetSourceCount() - 1);
+        if (!components || (components & write.Destination(0).writeMask) ||
+            old.count != write.Destination(0).count ||
+            !std::ranges::equal(write.RegistersOf(old), registers))
+            continue;
+        // Behind the write nobody may have needed them yet.
+        old.neededMask |= components;
+        result = ReplaceReads(reader, registers, write.DestinationRegisters(0), table_);
     }
     return result;
 }

@@ -84,6 +84,11 @@ TEST(ReaderRedirection, LaterReadersReadTheResult) {
             r20 = FMOV r1
             r21.x = FADD r2, r3 | r20.yz
             r22 = FMOV r20.wwww
+            r23 = FMOV r21.xyzz)",
+            R"(
+            r20 = FMOV r1
+            r21.x = FADD r2, r3 | r20.yzw
+            r22 = FMOV r21.wwww
             r23 = FMOV r21.xyzz)"},
         {"an earlier reader", R"(
             r20 = FMOV r1
