@@ -519,9 +519,10 @@ TEST_P(History, LeavesNoTraceInThePicture) {
         kernel.execution = seed % 2 ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
         repeatsStates_ = seed % 3 == 0;
         // Padded vertices, centroids, constants in buffers, the shadow filter, clipping by shader,
-        // comparisons in the kernel, kernels for samplers without levels.
+        // comparisons in the kernel, kernels for samplers without levels, a depth view at all
+        // times, rectangles of whole pairs of pixels, no writes to channels that the format lacks.
         for (const auto [word, bit] : {std::array{26, 14}, {26, 16}, {26, 22}, {26, 23}, {26, 31},
-                 {34, 8}, {34, 31}, {42, 10}})
+                 {34, 8}, {34, 31}, {42, 10}, {31, 8}, {34, 13}, {44, 25}})
             kernel.adapterBlock.SetBit(word, bit, random() % 4 == 0);
         const CSteps steps = MakeSteps(random);
         EXPECT_FALSE(Matters(steps)) << ShrinkAndDescribe(steps);
