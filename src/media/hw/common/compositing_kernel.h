@@ -5,6 +5,7 @@
 // their surfaces elsewhere.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
