@@ -76,8 +76,11 @@ public:
             for (uint32_t i = 0; i < map->GetFunctionCount(); ++i) {
                 const CShaderFunction& function = *map->GetFunction(i);
                 const CShaderInstructionList* const instructions = function.GetInstructions();
+                // Bodies are only ever called by the graph.
+                const bool needsCall =
+                    isGraphKnown || function.GetKind() == EFunctionKind::InterfaceBody;
                 if (!instructions || function.IsUnreachable() ||
-                    (isGraphKnown && !function.GetCallGraph().isReachable))
+                    (needsCall && !function.GetCallGraph().isReachable))
                     continue;
                 for (uint32_t k = 0; k < instructions->GetInstructionCount(); ++k) {
                     const uint32_t result = instructions->GetInstruction(k, instruction);
