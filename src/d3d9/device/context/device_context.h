@@ -84,9 +84,6 @@ public:
 
     // Whoever is about to draw names itself: this context, or the blit context.
     void SetPipelineOwner(const void* owner);
-    // Whoever finds that the command buffer has changed hands, and emits no state, says so here.
-    void SetForceFullEmission(bool isForced) { mustEmitFullState_ = isForced; }
-    bool GetForceFullEmission() const { return mustEmitFullState_; }
 
     // Whether draws count for queries; see CStatisticsPause.
     void SetStatisticsEnable(bool isEnabled);
@@ -140,7 +137,6 @@ private:
 
     const void* pipelineOwner_ = nullptr;
     uint32_t statisticsQueryCount_ = 0;
-    bool mustEmitFullState_ = false;
     bool areStatisticsEnabled_ = false;
     bool hasDrawnSinceTargetChange_ = false;
 };

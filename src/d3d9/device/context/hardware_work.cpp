@@ -5,13 +5,6 @@
 
 namespace D3d {
 
-bool AcquireCommandBuffer(LH_D3DCONTEXT& context) {
-    if (!context.GetHardwareContext().GetCommandTransport()->AcquireCommandBuffer())
-        return false;
-    context.SetForceFullEmission(true);
-    return true;
-}
-
 bool RecoverFrom(LH_D3DCONTEXT& context, uint32_t failure) {
     using namespace Dovr3D;
     // A batch that the runtime refuses leaves an empty buffer too.

@@ -5,6 +5,8 @@
 
 #include "d3d9/device/context/device_context.h"
 #include "dovr3d/base/result.h"
+#include "dovr3d/runtime/context/command_transport.h"
+#include "dovr3d/runtime/context/context.h"
 
 namespace D3d {
 
@@ -12,7 +14,9 @@ namespace D3d {
 inline constexpr uint32_t kHardwareAttempts = 8;
 
 // Takes the command buffer for the 3D pipeline; true when somebody else had it, or it is a new one.
-bool AcquireCommandBuffer(LH_D3DCONTEXT& context);
+inline bool AcquireCommandBuffer(LH_D3DCONTEXT& context) {
+    return context.GetHardwareContext().GetCommandTransport()->AcquireCommandBuffer();
+}
 // Flushes or frees what the failure asks for. False when another attempt cannot help.
 bool RecoverFrom(LH_D3DCONTEXT& context, uint32_t failure);
 

@@ -36,10 +36,8 @@ uint32_t WriteStateAndPrimitive(LH_D3DCONTEXT& context) {
     CPublicPrimitiveProcessor& primitive = *context.GetHardwareContext().GetPrimitiveProcessor();
     CPrivateCommandTransport& transport = *context.GetHardwareContext().GetCommandTransport();
 
-    const bool isFull = context.GetForceFullEmission();
-    if (!isFull)
-        state.DropUnchangedDirtyBlocks();
-    const uint32_t stateSize = isFull ? state.GetFullStateSize() : state.GetStateSize();
+    state.DropUnchangedDirtyBlocks();
+    const uint32_t stateSize = state.GetStateSize();
     const uint32_t size = stateSize + primitive.GetDrawSize();
     uint8_t* cursor = nullptr;
     const uint32_t result = transport.ReserveSpace(size, cursor);
@@ -47,13 +45,10 @@ uint32_t WriteStateAndPrimitive(LH_D3DCONTEXT& context) {
         return result;
 
     const uint8_t* const end = cursor + size;
-    if (isFull)
-        state.EmitFullState(cursor);
-    else if (stateSize)
+    if (stateSize)
         state.EmitState(cursor);
     primitive.Draw(cursor);
     transport.ReleaseSpace(end - cursor);
-    context.SetForceFullEmission(false);
     return kSuccess;
 }
 

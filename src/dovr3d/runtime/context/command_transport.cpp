@@ -5,7 +5,6 @@
 #include "commands/batch_records.h"
 #include "dovr3d/runtime/context/command_processor.h"
 #include "dovr3d/runtime/context/context.h"
-#include "dovr3d/runtime/processors/clear/clear_processor.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 #include "services/adapter_flag.h"
@@ -85,7 +84,11 @@ uint32_t CPrivateCommandTransport::GetBatchEndSize() const {
 }
 
 bool CPrivateCommandTransport::AcquireCommandBuffer() {
-    return device_.SetCommandBufferClient(client_);
+    if (!device_.SetCommandBufferClient(client_))
+        return false;
+    // Whoever had it may have left the GPU in any state.
+    isFullStateSent_ = false;
+    return true;
 }
 
 uint32_t CPrivateCommandTransport::GetAvailableSpace() const {
@@ -148,8 +151,6 @@ uint32_t CPrivateCommandTransport::Flush(uint32_t flags) {
     // The device destroys cached resources after a submission, and that may ask for a flush.
     if (isFlushing_)
         return kSuccess;
-    if (CPublicClearProcessor* clearProcessor = context_.GetClearProcessor())
-        clearProcessor->InvalidateState();
     if (isReservationOpen_)
         return kInvalidRequest;
 

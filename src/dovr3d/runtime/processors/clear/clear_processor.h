@@ -93,8 +93,8 @@ public:
     virtual uint32_t CopyFirstSample(
         CResource& destination, CResource& source, ESurfaceFormat format) = 0;
 
-    // So many slices of a level as they are, from those that the two sides name. The faces of a cube
-    // can go through the sampler, one or all six.
+    // So many slices of a level as they are, from those that the two sides name. The faces of a
+    // cube can go through the sampler, one or all six.
     virtual uint32_t CopySurface(const SCopySurface& destination, const SCopySurface& source,
         uint32_t sliceCount, bool samplesCubes = false) = 0;
 
@@ -127,8 +127,6 @@ public:
 
     // ---- For the context's other members
 
-    // A batch was submitted: the next draw of this processor sends its whole state.
-    virtual void InvalidateState() = 0;
     // A record that this processor keeps for the dispatches of the kernel trace.
     virtual SVorn6StateProcessorContext* GetSpareRecord() const = 0;
 };

@@ -160,12 +160,9 @@ uint32_t CPrivateClearProcessor::EmitClearState(uint32_t addedSize, Write write)
         if (const uint32_t result = state_.ValidateState(); !Succeeded(result))
             return result;
         state_.DropUnchangedDirtyBlocks();
-        const bool isFull = sendsFullState_;
-        const uint32_t stateSize = isFull ? state_.GetFullStateSize() : state_.GetStateSize();
-        return WriteCommands(stateSize + addedSize, [&](uint8_t*& cursor) {
-            isFull ? state_.EmitFullState(cursor) : state_.EmitState(cursor);
+        return WriteCommands(state_.GetStateSize() + addedSize, [&](uint8_t*& cursor) {
+            state_.EmitState(cursor);
             write(cursor);
-            sendsFullState_ = false;
             return kSuccess;
         });
     };

@@ -43,7 +43,6 @@ public:
     ~CPrivateClearProcessor() override;
     uint32_t Initialize();
 
-    void InvalidateState() final { sendsFullState_ = true; }
     SStateRecord* GetSpareRecord() const final { return spareRecord_; }
 
 protected:
@@ -111,7 +110,6 @@ private:
 
     SStateRecord* record_ = nullptr;
     SStateRecord* spareRecord_ = nullptr;
-    bool sendsFullState_ = true;
 };
 
 } // namespace Dovr3D

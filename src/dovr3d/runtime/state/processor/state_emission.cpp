@@ -42,7 +42,8 @@ void MarkStreamOutputTargets(SStreamOutputState& output) {
 
 void CVorn6PrivateStateProcessor::DropUnchangedDirtyBlocks() {
     SStateRecord& record = *record_;
-    if (!record.HasDirtyBlocks())
+    // At the beginning of a batch nothing counts as sent.
+    if (!record.HasDirtyBlocks() || !context_.GetCommandTransport()->IsFullStateSent())
         return;
     (record.dirty & record.activeBlocks & blocks_.GetComparable() & sentInBatch_)
         .ForEach([&](EBlock block) {
