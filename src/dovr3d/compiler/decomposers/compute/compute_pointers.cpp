@@ -248,7 +248,7 @@ void CDecomposer::DecomposePointerLoad(Builder builder, Instruction instruction)
     };
     if (destination.GetType() == ERegisterType::Pointer) {
         return WritePointer(builder, instruction, [&](Builder b, uint32_t row) {
-            const uint32_t distance = pointer.GetSelector(0) * size;
+            const uint32_t distance = 2 * pointer.GetSelector(0) * size;
             return SPointer{load(b, row, distance + kPartSize, Result(1, 0, row)),
                 load(b, row, distance, Result(0, 0, row))};
         });

@@ -47,6 +47,19 @@ TEST_P(ComputePointers, LoadAtEveryAlignment) {
     });
 }
 
+TEST_P(ComputePointers, ComeBackFromEachPlaceInMemory) {
+    CComputeKernel kernel = Compile("", R"(ptr_add ptr2, ptr0, 4096
+        ptr_add ptr2, ptr2, r0.x
+        ptr_store ptr2.x, ptr0
+        ptr_store ptr2.y, ptr1
+        ptr_store ptr1.x, v0.x
+        ptr_ld ptr3, ptr2.y
+        ptr_ld r1.y, ptr3.x
+        ptr_store ptr1.y, r1)");
+    kernel.RunGroup();
+    ExpectVectors(kernel, [](uint32_t i) { return Ints(i, i, 0, 0); });
+}
+
 // It is aligned on one way only, or only at first.
 TEST_P(ComputePointers, DoNotTrustWhatIsSometimesAligned) {
     CComputeKernel kernel = Compile("", R"(ptr_add ptr2, ptr0, 4096
