@@ -333,26 +333,26 @@ TEST_P(KernelPrograms, WrapAPrecompiledKernel) {
 }
 
 TEST(PixelProgram, TakesOneComparisonAfterAnother) {
-    constexpr uint32_t kLess = 2, kGreater = 5, kNotKnownYet = 8;
+    constexpr uint32_t kLess = 2, kEqual = 3, kNotKnownYet = 8;
     auto key = CPixelKernel::MakeKey();
     key.specialization = {.isValid = 1, .comparison = kNotKnownYet};
     CPixelKernel kernel(kDeclarations + "dcl t0, 2d \n dcl s0 \n dcl r0 \n"
                                         "sample_c_lz r0, v0, t0, s0, v0.x \n mov o0, r0.x",
         {.flags = {EAdapterFlag::EmulateSamplerComparison}}, key);
-    // All texels are 0.
+    // All texels are 0, and dark where the comparison with the reference holds.
     kernel.onMessage = [](const eu::SMessage& message) {
         std::ranges::fill(message.response, 0);
         return !message.response.empty();
     };
     kernel.inputs[0] = {.at0 = Floats(-3), .perX = Floats(1)};
-    for (const uint32_t comparison : {kLess, kGreater, kLess}) {
+    for (const uint32_t comparison : {kLess, kEqual, kLess}) {
         ASSERT_EQ(
             kernel.GetProgram().PatchSamplerComparison({.isValid = 1, .comparison = comparison}),
             kSuccess);
         for (const uint32_t width : kernel.GetWidths()) {
             std::vector<SPixel> pixels = kernel.Run(width);
             for (uint32_t i = 0; i < width; ++i)
-                EXPECT_EQ(pixels[i].colors[0][0], comparison == kLess ? i < 3 : i > 3) << i;
+                EXPECT_EQ(pixels[i].colors[0][0], comparison == kLess ? i <= 3 : i > 3) << i;
         }
     }
 }

@@ -76,10 +76,12 @@ bool UsesCompareEmulation(const CSerialEmitter& e, const SSampledResource& resou
 
 void CompareTexels(CSerialEmitter& e, const SSampledResource& resource, const CLirVector& address,
     const SLirOperand& reference, CLirVector& texels) {
-    const auto one = e.InRegisters(Float(1), true);
+    // As the sampler does it: depths reach from 0 to 1, and what the comparison holds for is dark.
+    const auto limited = e.Saturated(FMOV, reference);
+    const auto dark = e.InRegisters(Float(0), true);
     for (SLirOperand& texel : texels) {
-        const auto passes = e.Compare(FCMP, GetEmulatedComparison(e), reference, texel);
-        texel = e.Select(FSEL, passes, one, Float(0));
+        const auto isBehind = e.Compare(FCMP, GetEmulatedComparison(e), texel, limited);
+        texel = e.Select(FSEL, isBehind, dark, Float(1));
     }
     if (!BlendsComparisons(e))
         return;
