@@ -97,6 +97,8 @@ const std::vector<SCases> kAddressing = {
         {
             "loop aL, i0; mad r0, r0, c20.w, v0[aL]; endloop",
             "loop aL, i1; add r0, r0, -v0_abs[aL].yzwx; endloop",
+            // Inputs that don't exist may hold anything, but disturb nobody.
+            "defi i7, 4, 200, -90, 0; loop aL, i7; add r0.x, r0, v0[aL]; endloop",
             "loop aL, i3; call l0; endloop | label l0; add r0, r0, v0[aL]; ret",
         }},
 };
@@ -171,7 +173,17 @@ const std::vector<SCases> kTextures = {
             "dcl_cube s2; if_lt r3.x, r1.y; texld r0, v1, s2; else; texld r0, v2, s2; endif",
             "dcl_2d s1; mul r3, r3, c23.y; if_lt r1.x, r2.y; texld r0, r3, s1; else; add r3, r3, "
             "r1; endif; mov oC1, r3",
-            "if_lt r1.x, r2.y; dsx r0, v2; else; dsy r0, v3; endif"}},
+            "if_lt r1.x, r2.y; dsx r0, v2; else; dsy r0, v3; endif",
+            // So do constants, whatever the neighbours' registers held before.
+            "dcl_2d s1; if_lt r1.x, r2.y; texld r0, c1, s1; endif",
+            "dcl_2d s1; mul r4, r1, r2; if_lt r1.x, r2.y; texld r3, c1, s1; add r0, r3, r4; endif",
+            "dcl_2d s1; if_lt r1.x, r2.y; add r3, r3, c1; texldb r0, c1, s1; add r0, r0, r3; endif",
+            "dcl_2d s1; if_lt r1.x, r2.y; texldp r0, c2, s1; endif",
+            "dcl_cube s2; rep i0; break_lt r0.x, r2.y; texld r1, c1, s2; sub r0, r0, r1; endrep",
+            "dcl_2d s1; mov r3, -r1; if_lt r1.x, r2.y; texld r0, c20.yzww, s1; endif",
+            "if_lt r1.x, r2.y; dsx r0, c1; dsy r3, c20; add r0, r0, r3; endif",
+            "dcl_2d s1; loop aL, i0; if_lt r1.x, r2.y; texld r3, v0[aL], s1; add r0, r0, r3; "
+            "endif; endloop"}},
 };
 
 // These stand as they are.
@@ -319,6 +331,8 @@ TEST_P(Instructions, InOneArmSpareWhatTheOtherHolds) {
 }
 
 TEST_P(Instructions, ReadTexturesAndKill) {
+    ExpectMeanings(kTextures);
+    hasColourKeys = true;
     ExpectMeanings(kTextures);
 }
 

@@ -15,6 +15,7 @@ constexpr uint32_t kWidth = 8, kHeight = 4;
 constexpr uint32_t kVertices = 13; // an odd number leaves half a thread empty
 constexpr uint32_t kAttributes = 10, kFirstColour = 8;
 constexpr D3DCOLOR kUntouched = 0x33333333;
+constexpr D3DCOLOR kMissingColour = 0x01020305;
 constexpr float kUntouchedValue = 0.2f, kUntouchedDepth = 0.75f;
 
 Float4 PositionOf(float x, float y) {
@@ -219,7 +220,10 @@ void MeaningTest::SetState(bool isForPixels) {
         device->SetTexture(sampler,
             textures_[static_cast<size_t>(state.textures[i].kind)][state.textures[i].hasLevels]);
         device->SetTextureStageState(sampler, D3DTSS_MIPFILTER, D3DDDITEXF_POINT);
+        if (isForPixels && hasColourKeys)
+            device->SetTextureStageState(sampler, D3DTSS_TEXTURECOLORKEYVAL, kMissingColour);
     }
+    device->SetRenderState(D3DRS_COLORKEYENABLE, hasColourKeys);
     for (uint32_t stage = 0; stage < 8; ++stage) {
         const auto set = [&](UINT which, float value) {
             device->SetTextureStageState(stage, which, std::bit_cast<UINT>(value));

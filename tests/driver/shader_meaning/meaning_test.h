@@ -37,6 +37,8 @@ protected:
     // Several semantics may share a register. Whether the shader at the other end puts them
     // together as well.
     bool packsBothEnds = true;
+    // Every texture has a colour key, which none of its texels has.
+    bool hasColourKeys = false;
 
 private:
     using Lanes = std::vector<shader_model::SLane>;

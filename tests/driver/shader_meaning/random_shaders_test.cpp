@@ -75,4 +75,9 @@ TEST_P(RandomShaders, ForPixelsOfModel3) {
     TrySeeds({"ps_3_0"}, 100);
 }
 
+TEST_P(RandomShaders, ForPixelsOfModel3WithColourKeys) {
+    hasColourKeys = true;
+    TrySeeds({"ps_3_0"}, 120);
+}
+
 } // namespace

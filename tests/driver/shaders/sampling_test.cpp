@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "support/driver/driver_test.h"
+#include "support/shader_model/assembler.h"
 
 namespace {
 
@@ -125,6 +126,41 @@ TEST_P(ShaderSampling, DoesSoInKernelsThatKnowTheirSamplers) {
     TryEachWayWithEachTexture();
 }
 
+// Every texel has the key. Pixels below the diagonal must not notice.
+TEST_P(ShaderSampling, AKeyedTextureKillsOnlyThePixelsThatReadIt) {
+    sim::SResource* keyed = device->CreateTexture(2, 1);
+    device->Write(keyed, std::array{0xFF00FF00u, 0xFF00FF00u});
+    device->SetTexture(0, keyed);
+    device->SetTextureStageState(0, D3DTSS_TEXTURECOLORKEYVAL, 0xFF00FF00);
+    device->SetRenderState(D3DRS_COLORKEYENABLE, TRUE);
+    device->SetPixelShaderConstantI(0, {{{3, 0, 0, 0}}});
+    constexpr UINT kFirst = 3; // an odd number leaves blocks of two by two partly covered
+    for (const char* body : {
+             "if_gt r1.x, r1.y; texld r0, v0, s0; endif",
+             "if_gt r1.x, r1.y; texldp r0, v0, s0; endif",
+             "rep i0; break_le r1.x, r1.y; texld r0, v0, s0; endrep",
+             "rep i0; if_gt r1.x, r1.y; texld r2, v0, s0; add r0, r0, r2; endif; endrep",
+             "setp_gt p0, r1.x, r1.y; (p0.x) texld r0, v0, s0",
+             "setp_le p0, r1.x, r1.y; (!p0) texld r0, v0, s0",
+             "setp_gt p0, c0, c0.y; setp_gt p0.z, r1.x, r1.y; (p0) texld r0, v0, s0",
+         }) {
+        SCOPED_TRACE(body);
+        device->SetPixelShader(device->CreatePixelShader(shader_model::Assemble(
+            "ps_3_0; def c0, 1, 1, 1, 1; dcl_texcoord0 v0; dcl_2d s0; mov r0, c0; mov r1, v0;" +
+            std::string(body) + "; mov oC0, r0")));
+        device->Clear(D3DCLEAR_TARGET, kBackground);
+        DrawQuad(0, 0.5f, {kFirst, kFirst, kSide, kSide});
+        const sim::SImage image = Pixels();
+        for (UINT y = 0; y < kSide; ++y) {
+            for (UINT x = 0; x < kSide; ++x) {
+                const bool isDrawn = kFirst <= x && x <= y;
+                ASSERT_THAT(image.At(x, y), IsColour(isDrawn ? 0xFFFFFFFF : kBackground))
+                    << x << ", " << y;
+            }
+        }
+    }
+}
+
 TEST_P(ShaderSampling, AKernelThatComparesFollowsTheFilterAndTheAddressing) {
     const auto drawAll = [&] {
         device->SetTexture(0, MakeShadowMap("", D3DDDIFMT_X8D24).resource);
@@ -157,6 +193,36 @@ TEST_P(ShaderSampling, AKernelThatComparesFollowsTheFilterAndTheAddressing) {
     const std::vector<D3DCOLOR> byKernel = drawAll();
     for (size_t i = 0; i < byKernel.size(); ++i)
         EXPECT_THAT(byKernel[i], IsColour(bySampler[i], 2)) << i;
+}
+
+// What lies on the lit surface itself, or beyond all that the light sees, is lit.
+TEST_P(ShaderSampling, DepthsThatAreEqualAreLitWhoeverCompares) {
+    for (const bool isInKernel : {false, true}) {
+        if (isInKernel) {
+            kernel.adapterBlock.SetBit(34, 31);
+            Reopen();
+        }
+        UsePixelShader("ps_2_0 \n dcl t0 \n dcl_2d s0 \n mov r0, t0 \n mov r0.z, c0 \n"
+                       "texld r0, r0, s0 \n mov oC0, r0.x");
+        for (const auto& [depth, reference, isLit] :
+            {std::tuple(1.0f, 1.0f, true), {1, 1.5f, true}, {0, 0, true}, {0, -1, true},
+                {0.5f, 0.25f, true}, {0.5f, 0.75f, false}, {0.5f, 1.5f, false}}) {
+            sim::SResource* map = device->CreateTexture(
+                kSide, kSide, 1, D3DDDIFMT_X8D24, D3DDDI_RESOURCEFLAGS::ZBuffer);
+            device->SetDepthStencil(map);
+            device->Clear(D3DCLEAR_ZBUFFER, 0, depth);
+            device->SetDepthStencil(nullptr);
+            device->SetTexture(0, map);
+            device->SetPixelShaderConstantF(0, {{0, 0, reference, 1}});
+            for (const UINT filter : {D3DDDITEXF_POINT, D3DDDITEXF_LINEAR}) {
+                device->SetTextureStageState(0, D3DTSS_MAGFILTER, filter);
+                device->SetTextureStageState(0, D3DTSS_MINFILTER, filter);
+                DrawQuad();
+                EXPECT_EQ(Pixel(5, 5) & 0xFF0000, isLit ? 0xFF0000u : 0)
+                    << isInKernel << ": " << reference << " at " << depth << ", " << filter;
+            }
+        }
+    }
 }
 
 } // namespace

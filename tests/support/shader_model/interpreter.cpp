@@ -206,13 +206,16 @@ private:
         const Vector control = constants_.at(code_[place].sources.back());
         const Lanes entered = running_;
         const SValue outerCounter = counter_;
+        const Lanes outerTurning = turning_;
         for (int turn = 0; turn < control[0].low && running_; ++turn) {
             if (hasCounter)
                 SetCounter(control[1].low + turn * control[2].low);
+            turning_ = hasCounter ? running_ : turning_;
             SkipBlock(place + 1); // its writes lie between one turn and the next
             RunBlock(place + 1);
         }
         SetCounter(outerCounter);
+        turning_ = outerTurning;
         running_ = entered;
         return SkipBlock(place + 1);
     }
@@ -244,12 +247,15 @@ private:
 
     // --- Textures
 
-    // The source as the block of `lane` sees it. A neighbour that waits counts only for inputs, and
-    // for what both computed together with no write in the code between.
+    // The source as the block of `lane` sees it. A neighbour that waits counts only for inputs,
+    // constants, and what both computed together with no write in the code between. It has the same
+    // loop counter if it has begun this turn.
     Field AcrossBlock(const SOperand& source, uint32_t lane) {
         return [this, &source, lane](uint32_t other) {
             const bool isRunning = running_ >> other & 1;
-            if (lanes_[other].isLost || (source.index && !isRunning))
+            const bool hasCounter = source.index && source.index->type == D3DSPR_LOOP;
+            const bool sharesIndex = !source.index || (hasCounter && turning_ >> other & 1);
+            if (lanes_[other].isLost || !(isRunning || sharesIndex))
                 return Vector{};
             Vector value = Read(source, other);
             for (uint32_t i = 0; i < 4 && !isRunning; ++i) {
@@ -492,6 +498,7 @@ private:
     // For each component, the lanes that ran when the code last came past a write to it.
     std::map<std::pair<SRegister, uint32_t>, Lanes> lastWriters_;
     Lanes running_ = 0;
+    Lanes turning_ = 0; // those that have begun this turn of the innermost loop with a counter
     SValue counter_;
 };
 

@@ -208,9 +208,13 @@ private:
                             isDynamic_ ? "texldd" : "texld"});
         const bool isOfInput = OneIn(name == "texldp" ? 2 : 3);
         const uint32_t sampler = Below(4);
-        std::string line = Text({Operation(name, isThird_ ? Mask() : ""), ", ",
-            isOfInput ? Input(Below(kInputs)) : Temporary(), isThird_ && OneIn(3) ? Swizzle() : "",
-            ", s", to_string(sampler + (isPixel_ && OneIn(4) ? 12 : 0)),
+        const std::string source = isThird_ && OneIn(8)    ? Register("c", 28)
+                                   : !isOfInput            ? Temporary()
+                                   : !input_.index.empty() ? input_.name + input_.index
+                                                           : Input(Below(kInputs));
+        std::string line = Text({Operation(name, isThird_ ? Mask() : ""), ", ", source,
+            isThird_ && OneIn(3) ? Swizzle() : "", ", s",
+            to_string(sampler + (isPixel_ && OneIn(4) ? 12 : 0)),
             isThird_ && OneIn(4) ? Swizzle() : ""});
         if (name == "texldd") {
             Add({"mul r0, ", Temporary(), ", c31.w"});

@@ -213,17 +213,15 @@ void CVorn6CSSampleInstruction::SetReferenceAbsolute(bool absolute) {
 // ---- What the passes ask
 
 bool CVorn6CSSampleInstruction::DependsOnNeighbours() const {
-    switch (operation_.message) {
-    case ESamplerMessage::Sample:
-    case ESamplerMessage::SampleWithBias:
-    case ESamplerMessage::SampleAndKill:
-    case ESamplerMessage::Compare:
-    case ESamplerMessage::CompareWithBias:
-    case ESamplerMessage::LevelOfDetail:
-        return true;
-    default:
-        return false;
-    }
+    return TakesLevelFromNeighbours(operation_.message);
+}
+
+// The neighbours' coordinates go into the message, too. Which pixels are left is answered once for
+// all channels.
+bool CVorn6CSSampleInstruction::WritesAllChannels(uint32_t destination) const {
+    return (DependsOnNeighbours() && destination == GetPayloadDestination()) ||
+           (Is(SAMPLE_KILLPIX) && destination == 0) ||
+           CVorn4LIRInstruction::WritesAllChannels(destination);
 }
 
 // A component that is not answered leaves its register as it was.

@@ -97,11 +97,7 @@ public:
     bool IsSourceAbsolute(uint32_t source) const override { return absoluteSources_ >> source & 1; }
     bool IsFullValueNumberingCandidate() const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
-    // The neighbours' coordinates go into the message, too.
-    bool WritesAllChannels(uint32_t destination) const override {
-        return (DependsOnNeighbours() && destination == GetPayloadDestination()) ||
-               CVorn4LIRInstruction::WritesAllChannels(destination);
-    }
+    bool WritesAllChannels(uint32_t destination) const override;
     uint32_t GetMaskedPlacement(uint32_t destination) const override {
         return GetMessagePlacement(destination);
     }

@@ -38,6 +38,21 @@ enum class ESamplerMessage : uint32_t {
     LoadSample = 30,
 };
 
+// The sampler compares the coordinates of four pixels to choose the level.
+constexpr bool TakesLevelFromNeighbours(ESamplerMessage message) {
+    switch (message) {
+    case ESamplerMessage::Sample:
+    case ESamplerMessage::SampleWithBias:
+    case ESamplerMessage::SampleAndKill:
+    case ESamplerMessage::Compare:
+    case ESamplerMessage::CompareWithBias:
+    case ESamplerMessage::LevelOfDetail:
+        return true;
+    default:
+        return false;
+    }
+}
+
 // The SIMD mode in the descriptor.
 enum class ESamplerWidth : uint32_t { Vectors = 0, EightChannels = 1, SixteenChannels = 2 };
 

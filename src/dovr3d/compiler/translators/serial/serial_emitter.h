@@ -82,24 +82,38 @@ public:
     void ForEachWritten(Visit visit) {
         ForEachComponent(GetWriteMask(0) | GetWriteMask(1), visit);
     }
-    // What `compute` makes is also there for the channels that a branch has turned off. It should
-    // fetch no sources itself.
+    // Whichever channels run.
     template <class Compute>
-    void ForNeighboursToo(Compute compute) {
+    void ForAllChannels(Compute compute) {
         const CLirBuilder own = builder_;
-        if (!context_.blocks.IsOutsideAllBlocks())
-            builder_ = own.NoMask();
+        builder_ = own.NoMask();
         compute();
         builder_ = own;
     }
-    // For what exists for eight channels only: `compute` gets the values of each half of the row
-    // and answers the half's results, which are put together again.
+    // What `compute` makes is also there for the channels that a branch has turned off, here or
+    // around a call, as are the sources that it is the first to fetch.
     template <class Compute>
-    COperandList InHalves(const COperandList& values, Compute compute) {
+    void ForNeighboursToo(Compute compute) {
+        if (context_.blocks.IsOutsideAllBlocks() && GetTranslator().IsMainFunction())
+            compute();
+        else
+            ForAllChannels(compute);
+    }
+    // For what exists for eight channels only: `compute` gets the values of each half of the row
+    // and answers the half's results, which are put together again. It may need the neighbours'
+    // values.
+    template <class Compute>
+    COperandList InHalves(
+        const COperandList& values, Compute compute, bool dependsOnNeighbours = false) {
         if (GetRegisterCount() == 1)
             return compute(values);
         const CLirBuilder row = builder_;
-        const std::array<COperandList, 2> halves = SplitRow(values);
+        std::array<COperandList, 2> halves;
+        const auto split = [&] { halves = SplitRow(values); };
+        if (dependsOnNeighbours)
+            ForNeighboursToo(split);
+        else
+            split();
         std::array<COperandList, 2> results;
         for (uint32_t half = 0; half < 2; ++half) {
             builder_ = row.Width(8).Quarter(row.GetForm().quarter + half);

@@ -148,25 +148,32 @@ TEST_P(PixelSamples, GradientsOfACubeAreThoseOnItsFace) {
             return {d[0] / y, d[2] / d[1], d[1] < 0 ? 3.0 : 2};
         return {d[0] / d[2], -d[1] / z, d[2] < 0 ? 5.0 : 4};
     };
-    CSampledRun run("cube", "sample_g r4, r0, t2, s3, r1, r1.zxy", GetSetup());
-    run.Fill(0, [](uint32_t i) {
-        SVector direction = Floats(1, -2, 3, 0);
-        direction.bits[i % 6 / 2] = std::bit_cast<uint32_t>(i % 2 ? -5.0f : 4.0f);
-        return direction;
-    });
-    run.Fill(1, [](uint32_t) { return Floats(0.1f, 0.3f, -0.7f, 0); });
-    run.Check([&](uint32_t i, SVector, SVector) {
-        constexpr double kStep = 1e-6;
-        const SVector d = run.At(i, 0), g = run.At(i, 1);
-        const auto here = project({d[0], d[1], d[2]});
-        const auto right = project({d[0] + kStep * g[0], d[1] + kStep * g[1], d[2] + kStep * g[2]});
-        const auto below = project({d[0] + kStep * g[2], d[1] + kStep * g[0], d[2] + kStep * g[1]});
-        const SQuestion& question = run.questions[i].at(0);
-        for (const auto& [parameter, value] : {std::pair(U, here[0]), {V, here[1]}, {R, here[2]},
-                 {UAlongX, (right[0] - here[0]) / kStep}, {VAlongX, (right[1] - here[1]) / kStep},
-                 {UAlongY, (below[0] - here[0]) / kStep}, {VAlongY, (below[1] - here[1]) / kStep}})
-            EXPECT_NEAR(question.Get(parameter), value, 1e-4) << int(parameter);
-    });
+    for (const char* dimension : {"cube", "cubearray"}) {
+        CSampledRun run(dimension, "sample_g r4, r0, t2, s3, r1, r1.zxy", GetSetup());
+        run.Fill(0, [](uint32_t i) {
+            SVector direction = Floats(1, -2, 3, 7);
+            direction.bits[i % 6 / 2] = std::bit_cast<uint32_t>(i % 2 ? -5.0f : 4.0f);
+            return direction;
+        });
+        run.Fill(1, [](uint32_t) { return Floats(0.1f, 0.3f, -0.7f, 0); });
+        run.Check([&](uint32_t i, SVector, SVector) {
+            constexpr double kStep = 1e-6;
+            const SVector d = run.At(i, 0), g = run.At(i, 1);
+            const auto step = [&](uint32_t first) {
+                return project({d[0] + kStep * g[first], d[1] + kStep * g[(first + 1) % 3],
+                    d[2] + kStep * g[(first + 2) % 3]});
+            };
+            const auto here = project({d[0], d[1], d[2]}), right = step(0), below = step(2);
+            const SQuestion& question = run.questions[i].at(0);
+            for (const auto& [parameter, value] : {std::pair(U, here[0]), {V, here[1]},
+                     {R, here[2]}, {Fourth, std::string_view(dimension) == "cube" ? 0.0 : 7},
+                     {UAlongX, (right[0] - here[0]) / kStep},
+                     {VAlongX, (right[1] - here[1]) / kStep},
+                     {UAlongY, (below[0] - here[0]) / kStep},
+                     {VAlongY, (below[1] - here[1]) / kStep}})
+                EXPECT_NEAR(question.Get(parameter), value, 1e-4) << int(parameter);
+        });
+    }
 }
 
 TEST_P(PixelSamples, AComparisonWithGradientsFindsItsOwnLevel) {
@@ -283,16 +290,18 @@ TEST_P(PixelSamples, TheKernelComparesAndBlendsForASamplerThatCannot) {
         key.specialization = {
             .isValid = 1, .sampler = 3, .comparison = kLessEqual, .filter = isLinear};
         const SSetup setup = GetSetup({EAdapterFlag::EmulateSamplerComparison});
-        CSampledRun run("2d", "sample_c_lz r4.x, r0, t2, s3, v0.x", setup, key);
+        CSampledRun run("2d", "sample_c_lz r4.x, r0, t2, s3, r1.x", setup, key);
         // A quarter of the way to the right, three quarters down.
         run.Fill(0, [](uint32_t) { return Floats(2.75f / 8, 1.25f / 4, 0, 0); });
+        run.Fill(1, [](uint32_t i) { return Floats(i / 4.0f); });
         run.answer = [](uint32_t, const SQuestion& question) {
             return question.message == Message::ResourceInfo ? Ints(8, 4, 0, 1)
-                                                             : Floats(1, 2, 3, 4);
+                                                             : Floats(0.25f, 0.5f, 0.75f, 1.5f);
         };
+        // Where the comparison holds between texel and reference, which ends at 1, it is dark.
         run.Check([&](uint32_t i, SVector r4, SVector) {
-            const float blended = (9 * (i <= 1) + 3 * (i <= 2) + (i <= 3) + 3 * (i <= 4)) / 16.0f;
-            EXPECT_FLOAT_EQ(r4[0], isLinear ? blended : i <= 1);
+            const float blended = (9 * (i < 1) + 3 * (i < 2) + (i < 3) + 3) / 16.0f;
+            EXPECT_FLOAT_EQ(r4[0], isLinear ? blended : i < 1);
         });
     }
 }
@@ -364,8 +373,9 @@ TEST_P(PixelSamples, QuestionsAboutAResourceAreAnsweredInTheOpcodesForm) {
              {"2darray", "resinfo_rcp r4, r9.x, t2", size, Floats(0.125f, 0.25f, 2, 3)},
              {"3d", "resinfo_rcp r4, r9.x, t2.wzyx", size, Floats(3, 0.5f, 0.25f, 0.125f)},
              {"2d", "lod r4, r0, t2, s3", Floats(1, 2, 3, 4), Floats(1, 2, 0, 0)},
-             {"2d", "samplecount r4, t2", Ints(1, 9, 9, 9), Floats(1, 0, 0, 0)},
-             {"2d", "samplecount_u r4, rast0.yxxy", Ints(3, 9, 9, 9), Ints(0, 2, 2, 0)},
+             {"2d", "samplecount r4, t2", Ints(4, 9, 9, 1), Floats(4, 0, 0, 0)},
+             {"2d", "samplecount r4, t2", Ints(8, 9, 9, 1), Floats(8, 0, 0, 0)},
+             {"2d", "samplecount_u r4, rast0.yxxy", Ints(1, 9, 9, 3), Ints(0, 2, 2, 0)},
              {"2d", "samplepos r4, t2, 1", Ints(4, 0, 0, 1), Floats(0.375f, -0.125f, 0, 0)},
              {"2d", "samplepos r4, t2, 1", Ints(2, 0, 0, 3), Floats(-0.25f, -0.25f, 0, 0)},
              {"2d", "samplepos r4, t2, 4", Ints(4, 0, 0, 1), Floats(0)},

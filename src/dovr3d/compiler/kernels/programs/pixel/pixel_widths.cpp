@@ -37,17 +37,19 @@ constexpr EKernelKind GetKernelKind(EPixelWidth width) {
 }
 
 // Generation 6 sends these for eight pixels at a time, which it cannot do inside a block.
-constexpr bool IsSampledInHalves(EShaderOpcode opcode) {
+constexpr bool IsSampledInHalves(EShaderOpcode opcode, bool hasChromaKeys) {
     return opcode == SampleGradient || IsBetween(opcode, SampleCompareLodZero, SampleCompareLod) ||
-           opcode == SampleCompareBiasProjected || opcode == SampleCompareLodProjected;
+           opcode == SampleCompareBiasProjected || opcode == SampleCompareLodProjected ||
+           opcode == SampleKill ||
+           (hasChromaKeys && (opcode == Sample || opcode == SampleProjected));
 }
 
-bool HasNarrowInstructions(const CShaderInstructionList& instructions) {
+bool HasNarrowInstructions(const CShaderInstructionList& instructions, bool hasChromaKeys) {
     SBlockNesting nesting;
     for (uint32_t i = 0; i < instructions.GetInstructionCount(); ++i) {
         const EShaderOpcode opcode = instructions.GetOpcode(i);
         nesting.Follow(opcode);
-        if (opcode == Call || (!nesting.IsOutsideAll() && IsSampledInHalves(opcode)))
+        if (opcode == Call || (!nesting.IsOutsideAll() && IsSampledInHalves(opcode, hasChromaKeys)))
             return true;
     }
     return false;
@@ -102,7 +104,8 @@ bool CVorn6PixelShaderKernelProgram::AllowsSimd16() const {
         (inputs.HasIndexable() && !AreIndexedInputsInScratch(inputs, 8)))
         return false;
     return GetGeneration() != kGeneration6 ||
-           !HasNarrowInstructions(*key_.shader->GetMainFunction()->GetInstructions());
+           !HasNarrowInstructions(
+               *key_.shader->GetMainFunction()->GetInstructions(), key_.chromaKeySamplers != 0);
 }
 
 bool CVorn6PixelShaderKernelProgram::AllowsSimd32(const SBuild& build) const {

@@ -84,10 +84,26 @@ void TranslateDirect(CSerialEmitter& e) {
     e.WriteTo(0, *GetLIROpcode(e.GetOpcode()), sources);
 }
 
+void TranslateDerivative(CSerialEmitter& e) {
+    SLirOperand value;
+    e.ForNeighboursToo([&] { value = e.InRegisters(e.Source(0), true); });
+    e.WriteTo(0, *GetLIROpcode(e.GetOpcode()), {value});
+}
+
 } // namespace
 
 CSerialHandler FindDirectHandler(EShaderOpcode opcode) {
-    return GetLIROpcode(opcode) ? EachComponent<TranslateDirect> : nullptr;
+    switch (opcode) {
+    case DerivativeX:
+    case DerivativeY:
+    case DerivativeXCoarse:
+    case DerivativeYCoarse:
+    case DerivativeXFine:
+    case DerivativeYFine:
+        return EachComponent<TranslateDerivative>;
+    default:
+        return GetLIROpcode(opcode) ? EachComponent<TranslateDirect> : nullptr;
+    }
 }
 
 } // namespace Dovr3D

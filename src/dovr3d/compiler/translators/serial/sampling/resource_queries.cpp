@@ -60,12 +60,14 @@ SLirOperand Replace(CSerialEmitter& e, Operand value, Operand compared, ECompari
 
 void TranslateSampleInfo(CSerialEmitter& e) {
     const uint32_t codeOfTwo = 3 + e.IsSet(EAdapterFlag::SampleCodesFromOne);
-    auto count = AskSampleInfo(e)[kX];
+    const CLirVector info = AskSampleInfo(e);
+    const SLirOperand& code = info[kW];
+    auto count = info[kX];
     if (e.IsSet(EAdapterFlag::SampleCodeTwoMeansFour))
         count = Replace(e, count, count, Equal, 2, Int(4));
-    count = Replace(e, count, count, GreaterEqual, codeOfTwo, Int(2));
+    count = Replace(e, count, code, GreaterEqual, codeOfTwo, Int(2));
     if (e.IsSet(EAdapterFlag::UnusedSampleCodeMeansNone))
-        count = Replace(e, count, count, Equal, codeOfTwo - 1, Int(0));
+        count = Replace(e, count, code, Equal, codeOfTwo - 1, Int(0));
     if (e.GetOpcode() == EShaderOpcode::SampleCount)
         count = e.Alu(UTOF, count);
     e.WriteSwizzled({count, Int(0), Int(0), Int(0)}, 0);

@@ -27,18 +27,38 @@ constexpr SShape kShapes[] = {{0, false, 0}, {1, false, 0}, {1, false, 1}, {1, t
 // With more, a message for sixteen channels is longer than the sampler takes.
 constexpr uint32_t kMostWideParameters = 5;
 
-// The sampler answers a bit for each of eight pixels, in a register's first word.
+// Behind the components that SAMPLE_KILLPIX answers.
+constexpr uint32_t kKeptPixels = 4;
+
+// The sampler answers a bit for each of eight pixels, in a register's first word: 1 for those that
+// stay. What it says of pixels that have not asked means nothing.
+SLirOperand SpreadKeptPixels(CSerialEmitter& e, const SLirOperand& kept) {
+    const auto number = e.NewValue();
+    e.GetBuilder().Move(ECommonOpcode::IRAMP_I, {number}, {});
+    return e.Alu(AND, e.Alu(SHR, kept.Element(0), number), Int(1));
+}
+
+// By way of a value for each pixel: only a discard that compares spares those that do not run.
 void KillPixels(CSerialEmitter& e, SLirOperand kept, bool isInverted) {
-    const CLirBuilder b = e.GetBuilder().NoMask();
-    if (isInverted) {
-        const SLirOperand inverted = e.NewValue();
-        b.Alu(NOT, inverted, kept);
-        kept = inverted;
+    const SLirOperand stays = Int(!isInverted);
+    if (e.GetInstruction().GetOpcodeToken().IsPredicated()) {
+        const SSourceToken predicate = e.GetInstruction().GetPredicateOperand();
+        const auto ofThoseThatTakeIt = e.NewValue();
+        e.Move(ofThoseThatTakeIt, stays);
+        e.ForEachWritten([&](uint32_t c) {
+            const SLirOperand flag = e.GetPredicateFlag(predicate, c);
+            e.GetBuilder()
+                .If(flag.NegatedIf(predicate.IsNegated()))
+                .Alu(IMOV, ofThoseThatTakeIt, kept);
+        });
+        kept = ofThoseThatTakeIt;
     }
     const SLirOperand header = Reg(e.GetSymbols().rowHeaders.Get(e.GetRow()));
+    const CLirBuilder b = e.GetBuilder().NoMask();
     b.Report(e.GetTranslator().NotePixelKill());
-    b.Add<CVorn6CSComparisonInstruction>(
-        {header, e.NewValue()}, {header, kept}, DISCARD_KILLPIX, b.GetForm().width, 1u, false);
+    if (auto* discard = b.Add<CVorn6CSComparisonInstruction>({e.NewFlag(), header},
+            {kept, stays, header}, DISCARD_UCMP, b.GetForm().width, e.GetRegisterCount(), false))
+        discard->SetConditionalModifier(EComparison::NotEqual);
 }
 
 COperandList Send(CSerialEmitter& e, const SSamplerRequest& request,
@@ -73,11 +93,16 @@ COperandList Send(CSerialEmitter& e, const SSamplerRequest& request,
         sample->SetSamplerIndex(e.GetInstruction().GetSourceOperand(*request.sampler).number);
     sample->SetMessageGroup(e.GetContext().lastMessageGroup);
 
-    const COperandList parts =
-        e.TakeApart(answer, sample->HasMessageHeader() && e.GetRegisterCount() > 1);
-    if (request.opcode == SAMPLE_KILLPIX)
-        KillPixels(e, parts[operation.answerLength - 1], request.invertsKill);
-    return {parts[kX], parts[kY], parts[kZ], parts[kW]};
+    COperandList parts;
+    const auto takeApart = [&] {
+        parts = e.TakeApart(answer, sample->HasMessageHeader() && e.GetRegisterCount() > 1);
+    };
+    if (request.opcode != SAMPLE_KILLPIX) {
+        takeApart();
+        return parts;
+    }
+    e.ForAllChannels(takeApart);
+    return {parts[kX], parts[kY], parts[kZ], parts[kW], SpreadKeptPixels(e, parts[kKeptPixels])};
 }
 
 bool HasValidBindings(const CSerialEmitter& e, const SSamplerRequest& request) {
@@ -136,9 +161,13 @@ CLirVector AskSampler(CSerialEmitter& e, const SSamplerRequest& request) {
         return Send(e, request, *operation, parameters);
     };
     const bool isTooLong = request.parameters.size() > kMostWideParameters;
-    return (operation->isForEightChannels || isTooLong ? e.InHalves(request.parameters, send)
-                                                       : send(request.parameters))
-        .ToVector();
+    const COperandList answer =
+        operation->isForEightChannels || isTooLong
+            ? e.InHalves(request.parameters, send, TakesLevelFromNeighbours(operation->message))
+            : send(request.parameters);
+    if (request.opcode == SAMPLE_KILLPIX)
+        KillPixels(e, answer[kKeptPixels], request.invertsKill);
+    return answer.ToVector();
 }
 
 CLirVector AskSize(CSerialEmitter& e, const SSampledResource& resource, const SLirOperand& level) {

@@ -152,14 +152,15 @@ void TranslateSample(CSerialEmitter& e) {
     SSampleForm form = ChooseForm(e, emulatesComparison);
     e.Require(!e.IsGeneration6() || !HasOffsetSource(form));
 
-    CLirVector address = LoadAddress(e, resource);
-    SLirOperand reference = form.reference ? e.Source(form.reference, kX) : kNoOperand;
-    const SLirOperand divisor = form.isProjected ? e.Source(0, kW) : kNoOperand;
+    CLirVector address;
+    SLirOperand reference;
     const auto prepare = [&] {
+        address = LoadAddress(e, resource);
+        reference = form.reference ? e.Source(form.reference, kX) : kNoOperand;
         if (resource.IsCube())
             NormalizeCubeCoordinates(e, address);
         if (form.isProjected)
-            Project(e, resource, divisor, address, reference);
+            Project(e, resource, e.Source(0, kW), address, reference);
     };
     if (form.message == SAMPLE_L || form.message == SAMPLE_LC)
         prepare();
@@ -213,8 +214,7 @@ SLirOperand ComputeLevel(
 void TranslateSampleGradient(CSerialEmitter& e) {
     enum { AlongX = 3, AlongY, Reference };
     const SSampledResource resource = DescribeResource(e, GetResourceSlot(e.GetOpcode()));
-    e.Require(resource.dimension != EResourceDimension::Buffer &&
-              resource.dimension != EResourceDimension::TextureCubeArray);
+    e.Require(resource.dimension != EResourceDimension::Buffer);
     CLirVector address = LoadAddress(e, resource);
     SGradients gradients;
     for (uint32_t c = 0; c < resource.coordinateCount; ++c) {
@@ -233,6 +233,11 @@ void TranslateSampleGradient(CSerialEmitter& e) {
         request = MakeRequest(SAMPLE_LC, resource, address);
         request.parameters.Add(e.Source(Reference, kX));
         request.parameters.Add(ComputeLevel(e, resource, gradients));
+    } else if (resource.dimension == EResourceDimension::TextureCubeArray) {
+        for (uint32_t c = 0; c < resource.coordinateCount; ++c) {
+            request.parameters.Add(gradients.alongX[c]);
+            request.parameters.Add(gradients.alongY[c]);
+        }
     } else {
         for (const CLirVector& gradient : {gradients.alongX, gradients.alongY}) {
             for (const SLirOperand& component : gradient)

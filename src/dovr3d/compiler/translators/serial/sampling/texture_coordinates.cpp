@@ -104,7 +104,7 @@ void ProjectOntoCubeFace(CSerialEmitter& e, CLirVector& address, SGradients& gra
             b.Alu(FMAD, alongY[c], get(dy, face.major), get(address, axis), get(dy, axis));
         }
     }
-    address = {place[kX], place[kY], e.Alu(ITOF, major.face)};
+    address = {place[kX], place[kY], e.Alu(ITOF, major.face), address[kW]};
     // The message has room for a third gradient, which means nothing.
     gradients = {{alongX[kX], alongX[kY], alongX[kY]}, {alongY[kX], alongY[kY], alongY[kY]}};
 }
