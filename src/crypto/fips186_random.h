@@ -1,4 +1,5 @@
 // The deterministic random generator of FIPS 186-2 (appendix 3), built on SHA-1.
+// No caller reaches this: the driver only checks signatures.
 #pragma once
 
 #include <array>

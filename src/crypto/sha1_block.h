@@ -1,4 +1,5 @@
 // The compression function of SHA-1 (FIPS 180-4), for the random generator that is built on it.
+// No caller reaches this: that generator has none.
 #pragma once
 
 #include <array>

@@ -22,32 +22,6 @@ HRESULT DestroyDevice(HANDLE device) {
     return device ? LH_D3DDEVICE::Destroy(*LH_D3DDEVICE::FromHandle(device)) : E_INVALIDARG;
 }
 
-void FillResourceEntries(D3DDDI_DEVICEFUNCS& functions) {
-    functions.pfnCreateResource = CreateResource;
-    functions.pfnOpenResource = OpenResource;
-    functions.pfnDestroyResource = DestroyResource;
-    functions.pfnSetPriority = SetPriority;
-    functions.pfnQueryResourceResidency = QueryResourceResidency;
-
-    functions.pfnLock = Lock;
-    functions.pfnUnlock = Unlock;
-    functions.pfnLockAsync = LockAsync;
-    functions.pfnUnlockAsync = UnlockAsync;
-    functions.pfnRename = Rename;
-
-    functions.pfnBlt = Blt;
-    functions.pfnBufBlt = BufBlt;
-    functions.pfnTexBlt = TexBlt;
-    functions.pfnVolBlt = VolBlt;
-    functions.pfnColorFill = ColorFill;
-    functions.pfnDepthFill = DepthFill;
-    functions.pfnGenerateMipSubLevels = GenerateMipSubLevels;
-
-    functions.pfnFlush = Flush;
-    functions.pfnPresent = Present;
-    functions.pfnSetDisplayMode = SetDisplayMode;
-}
-
 void FillDeviceFunctions(D3DDDI_DEVICEFUNCS& functions) {
     FillStateEntries(functions);
     FillShaderEntries(functions);

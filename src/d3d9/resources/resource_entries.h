@@ -4,7 +4,12 @@
 
 #include "platform/d3dddi_resources.h"
 
+struct D3DDDI_DEVICEFUNCS;
+
 namespace D3d {
+
+// Puts them all into the runtime's table.
+void FillResourceEntries(D3DDDI_DEVICEFUNCS& functions);
 
 HRESULT CreateResource(HANDLE device, D3DDDIARG_CREATERESOURCE* arguments);
 HRESULT OpenResource(HANDLE device, D3DDDIARG_OPENRESOURCE* arguments);

@@ -3,6 +3,7 @@
 //
 // The compiler fills one list for each region of the control flow and merges them. It then selects
 // the reads that are worth a register and places them in the constant-buffer map.
+// No caller reaches this: it serves direct_constant_placement.h alone.
 #pragma once
 
 #include <cstdint>

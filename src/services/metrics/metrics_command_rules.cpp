@@ -1,4 +1,5 @@
 // Which commands there are, and what each one wants.
+// No caller reaches this: see metrics_commands.h.
 #include "services/counter_math.h"
 #include "services/instrumentation_escapes.h"
 #include "services/metrics/instrumentation_hook.h"

@@ -4,6 +4,8 @@
 //
 // A command is a record of 32-bit words, the command's number first. The answer's first word is one
 // of the results below.
+//
+// No caller reaches this: no entry of the driver takes such a command.
 #pragma once
 
 #include <cstdint>

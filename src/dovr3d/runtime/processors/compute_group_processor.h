@@ -4,6 +4,8 @@
 // A dispatch goes: validate and emit the compute state, SetThreadGroupCount or
 // SetIndirectArguments, BeginDispatch, GetDispatchSize, reserve, Dispatch or DispatchIndirect, give
 // back what was not written.
+//
+// No caller reaches this: Direct3D 9 dispatches nothing.
 #pragma once
 
 #include <array>

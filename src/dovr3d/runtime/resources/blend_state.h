@@ -1,5 +1,6 @@
 // How the colours of a pixel shader reach the render targets. Its maker fills the description; the
 // state processor encodes it and keeps what it encoded in the object.
+// No caller reaches this: Direct3D 9 sets single values.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,6 @@
 // How depth and stencil are tested and written. Its maker fills the description; the state
 // processor encodes it when it creates its handle.
+// No caller reaches this: Direct3D 9 sets single values.
 #pragma once
 
 #include "commands/indirect_state.h"

@@ -1,4 +1,5 @@
 // How primitives become pixels. Binding it sets each of its values at the state processor.
+// No caller reaches this: Direct3D 9 sets single values.
 #pragma once
 
 #include "containers/allocator.h"

@@ -1,4 +1,5 @@
-// The codec layer's commands for VC-1 on generation 6. The layer has no decoder for it yet.
+// The codec layer's commands for VC-1 on generation 6.
+// No caller reaches this: the layer has no decoder for VC-1.
 #pragma once
 
 #include "commands/video_vc1.h"

@@ -19,7 +19,7 @@ struct SKernelCompileFlags {
         kRegisterCandidates = 1u << 3,
         kFoldMoveModifiers = 1u << 4,
         kScheduleBlocks = 1u << 5,
-        kMarkSampleRuns = 1u << 6, // with kScheduleBlocks
+        kMarkSampleRuns = 1u << 6, // with kScheduleBlocks. No caller reaches this.
         kPlaceMessagePayloads = 1u << 7,
         kCoalesceCopies = 1u << 8,
         kCoalesceSplits = 1u << 9,
@@ -37,10 +37,10 @@ struct SKernelCompileFlags {
         kAssignRegisterBanks = 1u << 22,
         kScalarizeUniformAtomics = 1u << 24,
         kFoldDoublePrecision = 1u << 25,
-        kForwardThroughAccumulator = 1u << 26,
+        kForwardThroughAccumulator = 1u << 26, // No caller reaches this.
         kSplitWideAlu = 1u << 27,
         kBypassTiedSources = 1u << 30,
-        kCoalesceLoads = 1u << 31,
+        kCoalesceLoads = 1u << 31, // No caller reaches this.
     };
     enum EOption : uint32_t {
         kRenameBeforeSpill = 1u << 0,

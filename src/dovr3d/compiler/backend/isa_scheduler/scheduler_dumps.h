@@ -1,6 +1,7 @@
 // Text files that tell what the scheduler did, for people who work on it. They lie in
 // \Tavrik\Dovr3D\ on the system drive, in a folder named after the application. What cannot be
 // written is left out.
+// No caller reaches this until kWritesDumps (schedule_instructions.cpp) is set.
 #pragma once
 
 #include "containers/allocator.h"

@@ -138,6 +138,7 @@ private:
     const SKey& key_;
     CVorn4PixelShaderSymbolTable& symbols_;
     CVorn4ChannelSerialShaderDecomposer* translator_ = nullptr;
+    // No caller reaches this: programs compile flow control for at most sixteen pixels.
     bool takesRowsInTurn_ = false;
     uint32_t killCount_ = 0;
     bool isKillPending_ = false;

@@ -202,6 +202,7 @@ public:
     void SetMonochromeFilterSize(uint32_t width, uint32_t height);
 
     // ---- State objects. One that is bound stands in place of the single values below.
+    // No caller reaches this: Direct3D 9 sets single values.
 
     CBlendState* CreateBlendState(CBlendState& state);
     CDepthStencilState* CreateDepthStencilState(CDepthStencilState& state);

@@ -1,6 +1,7 @@
 // Has the addresses of a command that was emitted patched through the batch's patch list, for a
 // kernel-mode driver that reads no records in the command buffer. The entries say what the record
 // before the command would have said. Whoever emits the command remembers it as sent.
+// No caller reaches this: the kernel-mode driver reads the records.
 #pragma once
 
 #include <cstdint>

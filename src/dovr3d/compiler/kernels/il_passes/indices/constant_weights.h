@@ -1,3 +1,4 @@
+// No caller reaches this: it serves direct_constant_placement.h alone.
 #pragma once
 
 #include <cstdint>

@@ -1,3 +1,4 @@
+// Constants picked by weight. No caller reaches this: Direct3D 9 places its constants itself.
 #pragma once
 
 #include <cstdint>

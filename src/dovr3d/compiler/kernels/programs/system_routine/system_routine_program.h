@@ -4,6 +4,8 @@
 // It is compiled from no shader. Its buffer is entry 0 of the binding table: a save area for each
 // thread that the hardware has, and behind them a far larger area for each, which the routine
 // writes only to push the saved registers out of the caches. The scratch size is that of both.
+//
+// No caller reaches this: no context asks for breakpoints.
 #pragma once
 
 #include <cstdint>
