@@ -40,6 +40,7 @@ struct BigNum {
 ArithmeticStatus BigNumSetWords(bool isNegative, std::span<const uint32_t> words, BigNum& number);
 // Writes the words of the magnitude and zeros behind them. Answers false, with nothing written,
 // when there is no room.
+// No caller reaches this.
 [[nodiscard]] bool BigNumGetWords(const BigNum& number, std::span<uint32_t> words);
 
 ArithmeticStatus BigNumCopy(const BigNum& source, BigNum& destination);
@@ -73,6 +74,7 @@ ArithmeticStatus BigNumAdd(const BigNum& a, const BigNum& b, BigNum& sum);
 ArithmeticStatus BigNumSubtract(const BigNum& a, const BigNum& b, BigNum& difference);
 ArithmeticStatus BigNumMultiply(const BigNum& a, const BigNum& b, BigNum& product);
 // sum += a * b
+// No caller reaches this.
 ArithmeticStatus BigNumMultiplyAdd(const BigNum& a, const BigNum& b, BigNum& sum);
 
 // The quotient is rounded towards zero; the remainder has the sign of a.
@@ -80,6 +82,7 @@ ArithmeticStatus BigNumDivide(
     const BigNum& a, const BigNum& b, BigNum& quotient, BigNum& remainder);
 // The remainder from 0 to |modulus| - 1.
 ArithmeticStatus BigNumMod(const BigNum& a, const BigNum& modulus, BigNum& remainder);
+// No caller reaches this.
 ArithmeticStatus BigNumGcd(const BigNum& a, const BigNum& b, BigNum& divisor);
 ArithmeticStatus BigNumModInverse(const BigNum& a, const BigNum& modulus, BigNum& inverse);
 

@@ -68,6 +68,7 @@ enum class EcPointState { AtInfinity, NotOnCurve, OnCurve };
 // Both leave the curve as it was when they fail: for an identifier that is not in the table, an
 // even p or n, and numbers beyond the largest curve.
 ArithmeticStatus EcCurveSelect(EcCurveId id, EcCurve& curve);
+// No caller reaches this.
 ArithmeticStatus EcCurveSetCustom(const SEcCurveParameters& parameters, EcCurve& curve);
 
 inline int EcCurveGetOrderBits(const EcCurve& curve) {
@@ -81,8 +82,10 @@ void EcPointFromAffine(const BigNum& x, const BigNum& y, EcPoint& point, const E
 void EcPointToAffine(BigNum* x, BigNum* y, const EcPoint& point, EcCurve& curve);
 
 EcPointState EcValidatePoint(const EcPoint& point, EcCurve& curve);
-bool EcPointMatch(const EcPoint& p, const EcPoint& q, EcCurve& curve);
+bool EcPointMatch(const EcPoint& p, const EcPoint& q, EcCurve& curve); // No caller reaches this.
+// No caller reaches this.
 void EcNegatePoint(const EcPoint& p, EcPoint& result, const EcCurve& curve);
+// No caller reaches this.
 void EcAddPoints(const EcPoint& p, const EcPoint& q, EcPoint& result, EcCurve& curve);
 void EcMultiplyPoint(const EcPoint& p, const BigNum& k, EcPoint& result, EcCurve& curve);
 

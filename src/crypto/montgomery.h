@@ -48,6 +48,7 @@ void MontgomeryToForm(const BigNum& a, const MontgomeryContext& context, BigNum&
 void MontgomeryMultiply(
     const BigNum& a, const BigNum& b, const MontgomeryContext& context, BigNum& product);
 // The base and the power are forms, the exponent is a plain number whose sign is not looked at.
+// No caller reaches this.
 void MontgomeryPower(
     const BigNum& base, const BigNum& exponent, const MontgomeryContext& context, BigNum& power);
 

@@ -25,8 +25,9 @@ void Sha256Update(std::span<const uint8_t> data, Sha256Context& context);
 // The digest of the data so far; more can be added afterwards.
 Sha256Value Sha256Final(const Sha256Context& context);
 // Writes the first bytes of the digest, as many as there is room for.
+// No caller reaches this.
 void Sha256FinalTruncated(std::span<uint8_t> value, const Sha256Context& context);
-Sha256Value Sha256FinalReset(Sha256Context& context);
+Sha256Value Sha256FinalReset(Sha256Context& context); // No caller reaches this.
 
 Sha256Value Sha256Digest(std::span<const uint8_t> data);
 

@@ -54,8 +54,8 @@ uint64_t ComposeTimestamp(uint64_t high, int64_t divisor, uint64_t low, uint64_t
 
 // Which of two composed time stamps is the later one: 1 the first, -1 the second, 0 neither. The
 // ticks wrap, so stamps of nearby processor times are compared by the shorter way round.
-int32_t CompareWrappedTimestamps(int64_t a, int64_t b, uint64_t mask);
+int32_t CompareWrappedTimestamps(int64_t a, int64_t b, uint64_t mask); // No caller reaches this.
 
 // The part of a counter report that tells its time: a whole word, or two halves when the report
 // says so.
-uint32_t SelectCounterWord(const uint32_t (&report)[6]);
+uint32_t SelectCounterWord(const uint32_t (&report)[6]); // No caller reaches this.

@@ -3,6 +3,8 @@
 // text goes to the debugger or to the file "tesk.log"; nothing reads it back.
 //
 // Any thread may print. No file stays open between two messages.
+//
+// No caller reaches this yet but to set the switches: no component prints.
 #pragma once
 
 #include <atomic>

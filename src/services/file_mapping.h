@@ -25,5 +25,7 @@ bool MapFileView(const char16_t* path, uint32_t size, uint32_t shareMode, EFileC
 bool UnmapFileView(SMappedFile& record);
 
 // Both copy nothing and answer false without a view, or when the range doesn't lie inside it.
+// No caller reaches this.
 bool WriteMappedFile(SMappedFile& record, const void* data, uint32_t size, uint32_t offset);
+// No caller reaches this.
 bool ReadMappedFile(const SMappedFile& record, void* buffer, uint32_t size, uint32_t offset);

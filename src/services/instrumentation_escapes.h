@@ -85,6 +85,7 @@ bool SendCounterConfiguration(const SCounterConfiguration& configuration);
 bool ReadCounterArchitecture(HANDLE device, uint32_t& architecture, uint32_t& variant);
 
 // Three words that only the driver and the tool understand, for one such word.
+// No caller reaches this.
 bool ReadCounterStatus(uint32_t question, std::array<uint32_t, 3>& answer);
 
 struct SCounterSampling {
@@ -92,7 +93,7 @@ struct SCounterSampling {
     uint32_t second; // a multiple of 8, and at least that
     uint32_t third;
 };
-bool ReadCounterSampling(SCounterSampling& sampling);
+bool ReadCounterSampling(SCounterSampling& sampling); // No caller reaches this.
 
 bool ReadInstrumentationMode(uint32_t& mode);
 

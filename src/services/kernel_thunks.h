@@ -14,7 +14,7 @@ void KmtOpenPrimaryAdapter();
 bool HasKernelAdapter();
 
 // Success too when none was open.
-NTSTATUS KmtCloseAdapter();
+NTSTATUS KmtCloseAdapter(); // No caller reaches this.
 
 // Which way an escape takes. With device, adapter and callback, it goes through the runtime; else
 // through the kernel adapter. Records of the instrumentation end in such a route.

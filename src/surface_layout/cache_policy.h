@@ -7,7 +7,7 @@
 #include "surface_layout/resource_info.h"
 
 // The byte of cache control that the GPU's surface descriptions take.
-uint8_t SarqResGetGpuCacheRecommendation(const SarqResInfo* info);
+uint8_t SarqResGetGpuCacheRecommendation(const SarqResInfo* info); // No caller reaches this.
 
 inline bool SarqResGetCpuCacheType(const SarqResInfo* info) {
     return info->tex.flags.placement & SarqPlacement::kCpuCached;
@@ -24,5 +24,6 @@ void SarqGetUseGlobalGtt(uint32_t kind, uint32_t purpose, uint32_t* flags);
 using SarqEscapeCallback = HRESULT (*)(HANDLE device, const D3DDDICB_ESCAPE* escape);
 
 // Asks the kernel-mode driver how the GPU is to cache `value` and keeps the answer in the record.
+// No caller reaches this.
 bool SarqResQueryGpuCacheType(HANDLE device, HANDLE handle, uint32_t value, SarqResInfo* info,
     uint32_t options, SarqEscapeCallback callback);

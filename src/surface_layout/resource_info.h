@@ -161,7 +161,7 @@ void SarqResFree(SarqResInfo* info);
 bool SarqResEnsureLayout(SarqResInfo* info);
 
 // The size that the layout of this platform gives, whatever the record says; 0 when too large.
-uint32_t SarqResGetAllocationSize(const SarqResInfo* info);
+uint32_t SarqResGetAllocationSize(const SarqResInfo* info); // No caller reaches this.
 
 constexpr uint32_t SarqResGetInfoSize() {
     return sizeof(SarqResInfo);

@@ -106,9 +106,9 @@ inline uint64_t SarqResGetPrivateData(const SarqResInfo* info) {
 }
 
 // The size of a level in pixels, rounded as it lies in memory.
-uint32_t SarqResGetMipWidth(const SarqResInfo* info, uint32_t lod);
-uint32_t SarqResGetMipHeight(const SarqResInfo* info, uint32_t lod);
+uint32_t SarqResGetMipWidth(const SarqResInfo* info, uint32_t lod);  // No caller reaches this.
+uint32_t SarqResGetMipHeight(const SarqResInfo* info, uint32_t lod); // No caller reaches this.
 
 // Whether the samples of a pixel lie beside each other, as depth and stencil keep them, and not in
 // slices of their own.
-bool SarqResIsMsaaFormatDepthStencil(const SarqResInfo* info);
+bool SarqResIsMsaaFormatDepthStencil(const SarqResInfo* info); // No caller reaches this.

@@ -82,8 +82,8 @@ public:
     // A view like the sampling view in another format; empty when memory ran out.
     CView CreateViewAs(ESurfaceFormat format) const;
     // Both answer a result word. The view of a buffer is made anew.
-    uint32_t SetVertexBufferViewStride(uint32_t stride);
-    uint32_t SetIndexBufferViewFormat(ESurfaceFormat format);
+    uint32_t SetVertexBufferViewStride(uint32_t stride);      // No caller reaches this.
+    uint32_t SetIndexBufferViewFormat(ESurfaceFormat format); // No caller reaches this.
     void ReleaseViews();
 
     // ---- Use by the batch that is being written

@@ -41,7 +41,7 @@ struct SFormat {
     bool IsPaletted() const;
     bool HasAlpha() const;
     // It has bits that it doesn't store.
-    bool HasUnusedChannel() const;
+    bool HasUnusedChannel() const; // No caller reaches this.
     bool IsSigned() const;
     // The GPU keeps more of it than its memory shows, which must be resolved for other readers.
     bool IsDepth() const;

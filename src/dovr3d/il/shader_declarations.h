@@ -282,6 +282,7 @@ public:
 
     // Describes a declared interface and declares the others of its array with the same record.
     // False when it isn't declared or memory ran out.
+    // No caller reaches this.
     bool SetInterface(uint8_t number, uint8_t arraySize, uint16_t callSiteCount,
         std::span<const uint32_t> tables, uint32_t instanceBase);
     // False, with an empty record, for an interface that isn't declared.
@@ -308,6 +309,7 @@ public:
         : CShaderRecordDecl(capacity, EGrowth::Growable) {}
 
     // Both as for interfaces.
+    // No caller reaches this.
     bool SetFunctionTable(uint32_t number, std::span<const uint32_t> bodies);
     bool GetFunctionTable(uint32_t number, SShaderFunctionTableDeclType& out) const;
 

@@ -181,11 +181,11 @@ public:
     // opcode's source type asks for.
     void SetSourceNegate(uint32_t slot); // turns the sign: twice is as before
     void SetSourceAbsolute(uint32_t slot);
-    void SetSourceNegatedAbsolute(uint32_t slot);
+    void SetSourceNegatedAbsolute(uint32_t slot); // No caller reaches this.
 
     // Texels to add to the address of a sample or load. There is one set for each instruction; the
     // address, source 0, says whether it counts.
-    void SetTexelOffsets(int32_t u, int32_t v, int32_t w);
+    void SetTexelOffsets(int32_t u, int32_t v, int32_t w); // No caller reaches this.
     int32_t GetTexelOffsetU() const { return texelOffsets_[0]; }
     int32_t GetTexelOffsetV() const { return texelOffsets_[1]; }
     int32_t GetTexelOffsetW() const { return texelOffsets_[2]; }

@@ -1,4 +1,7 @@
 // The shader of the compute stage, whose threads run in groups and share memory.
+//
+// Direct3D 9 has no compute shaders; contexts that a performance tool watches make one of their
+// own.
 #pragma once
 
 #include <array>
@@ -56,17 +59,20 @@ public:
 
     // The first of all calls to these two counts.
     void SetThreadGroupSize(uint32_t x, uint32_t y, uint32_t z);
-    void DeferThreadGroupSize();
+    void DeferThreadGroupSize(); // No caller reaches this.
 
     void DeclareInput(uint32_t reg, EShaderUsage usage, uint32_t mask) override;
     // Sizes in bytes.
+    // No caller reaches this.
     void DeclareRawGroupMemory(uint32_t reg, uint32_t size, uint32_t alignment);
+    // No caller reaches this.
     void DeclareStructuredGroupMemory(uint32_t reg, uint32_t stride, uint32_t count);
     // Its place comes with each dispatch.
-    void DeclareExternalGroupMemory(uint32_t reg, uint32_t alignment);
+    void DeclareExternalGroupMemory(uint32_t reg, uint32_t alignment); // No caller reaches this.
+    // No caller reaches this.
     void DeclareThreadMemory(uint32_t reg, uint32_t size, uint32_t alignment);
-    void DeclarePointer(uint32_t reg);
-    void DeclareExtraSurface(uint32_t index);
+    void DeclarePointer(uint32_t reg);        // No caller reaches this.
+    void DeclareExtraSurface(uint32_t index); // No caller reaches this.
 
     const CShaderResourceDecl* GetGroupMemory() const override;
     const CShaderResourceDecl* GetThreadMemory() const override;

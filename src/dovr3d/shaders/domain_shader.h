@@ -3,6 +3,8 @@
 //
 // It must describe the patch as the hull shader writes it, whatever it reads of it: the registers
 // of a control point through DeclareControlPointInput, and the patch's constants.
+//
+// No caller reaches this: Direct3D 9 has no domain shaders.
 #pragma once
 
 #include <cstdint>

@@ -59,7 +59,7 @@ public:
     void AllowInstanceId() { GetData().hasInstanceId = true; }
 
     // A CStreamOutput, or null. The shader's record holds one reference to it.
-    void SetStreamOutput(Ktl::CObject<CAllocator>* streamOutput);
+    void SetStreamOutput(Ktl::CObject<CAllocator>* streamOutput); // No caller reaches this.
     Ktl::CObject<CAllocator>* GetStreamOutput() const;
 
     void SetRelativeInputIndexing(bool on) override;

@@ -7,6 +7,8 @@
 // interfaces are declared on the hull shader and serve all phases.
 //
 // The shader compiler calls Split, compiles each phase and calls FinalizeFromPhases.
+//
+// No caller reaches this: Direct3D 9 has no hull shaders.
 #pragma once
 
 #include <cstdint>

@@ -91,7 +91,7 @@ public:
 
     CPixelShader* Clone() const override;
     // Also after the record was finalised.
-    CPixelShader* CloneUnchecked() const;
+    CPixelShader* CloneUnchecked() const; // No caller reaches this.
 
     // Those who make a shader around a precompiled kernel write what no instruction tells.
     const SPixelShaderInfo& GetInfo() const;

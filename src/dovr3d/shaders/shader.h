@@ -82,7 +82,9 @@ public:
         uint32_t index, EResourceDimension dimension, EResourceReturnKind returnKind);
     void DeclareWritableResource(uint32_t index, EResourceDimension dimension,
         EResourceReturnKind returnKind, bool declarationFlag);
+    // No caller reaches this.
     void DeclareWritableRawResource(uint32_t index, bool declarationFlag);
+    // No caller reaches this.
     void DeclareWritableStructuredResource(uint32_t index, uint32_t stride, bool declarationFlag);
     // Only the first counts. The stride is a multiple of 4.
     void DeclareTraceBuffer(uint32_t index, uint32_t stride);
@@ -103,7 +105,7 @@ public:
 
     virtual uint32_t AppendInstruction(CShaderInstruction& instruction);
     // For callers that hold encoded instructions.
-    uint32_t AppendTokens(std::span<const uint8_t> tokens);
+    uint32_t AppendTokens(std::span<const uint8_t> tokens); // No caller reaches this.
     bool IsEmpty() const { return data_->instructions->IsEmpty(); }
     // Both know the instructions that the list's index holds.
     uint32_t GetInstructionCount() const { return data_->instructions->GetInstructionCount(); }
@@ -111,7 +113,7 @@ public:
         return data_->instructions->GetInstruction(number, out);
     }
     // Takes over the caller's reference and gives back the one to the old list.
-    void SetInstructions(CShaderInstructionList& instructions);
+    void SetInstructions(CShaderInstructionList& instructions); // No caller reaches this.
 
     // ---- Functions, into which the compiler cuts the instructions
 

@@ -2,6 +2,8 @@
 // be drawn. Without a geometry shader it also says what the vertices look like that are passed on.
 //
 // Its maker fills it; from then on the geometry program and the state processor only read it.
+//
+// No caller reaches this: Direct3D 9 has no stream output.
 #pragma once
 
 #include <array>

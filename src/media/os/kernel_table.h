@@ -32,9 +32,9 @@ public:
     // Empty for a number that the table doesn't have, such as -1, and for one that it lies about.
     std::span<const uint8_t> GetKernel(uint32_t kernel) const;
     // The room for these kernels, each aligned, with a word of index for each.
-    uint64_t GetKernelSetSize(std::span<const uint32_t> kernels) const;
+    uint64_t GetKernelSetSize(std::span<const uint32_t> kernels) const; // No caller reaches this.
     // The same for the first `count` kernels.
-    uint64_t GetLeadingKernelsSize(uint32_t count) const;
+    uint64_t GetLeadingKernelsSize(uint32_t count) const; // No caller reaches this.
 
 private:
     CHeapBlock file_;

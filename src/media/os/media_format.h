@@ -64,7 +64,8 @@ D3DDDIFORMAT MediaOs_ConvertFormatToFourcc(EMediaFormat format);
 uint32_t MediaOs_GetFormatBitsPerPixel(EMediaFormat format);
 
 // The renderers' pair. It knows the YUV layouts but AYUV; code 0 stands for RGB of that depth.
+// No caller reaches this.
 EMediaFormat MediaHw_ConvertFourccToSurfaceFormat(uint32_t fourcc, uint32_t bitsPerPixel);
-uint32_t MediaHw_ConvertSurfaceFormatToFourcc(EMediaFormat format);
+uint32_t MediaHw_ConvertSurfaceFormatToFourcc(EMediaFormat format); // No caller reaches this.
 
 } // namespace Media

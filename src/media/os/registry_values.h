@@ -41,6 +41,7 @@ struct SRegistryValue {
 // for a list with an empty text in it.
 HRESULT RegReadValue(const SRegistryPath& path, SRegistryValue& value);
 // In order, until one fails.
+// No caller reaches this.
 HRESULT RegWriteValues(const SRegistryPath& path, std::span<const SRegistryValue> values);
 
 } // namespace Media

@@ -12,6 +12,7 @@ namespace Media {
 CHeapBlock MediaOs_ReadFile(const char* path);
 // From the system directory.
 CHeapBlock MediaOs_ReadSystemFile(std::string_view name);
+// No caller reaches this.
 HRESULT MediaOs_WriteFile(const char* path, std::span<const uint8_t> bytes);
 
 } // namespace Media

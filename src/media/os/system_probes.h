@@ -7,9 +7,9 @@ namespace Media {
 
 // Both are false when the version can't be learnt.
 bool MediaOs_IsWindows7OrLater();
-bool MediaOs_IsWindows8OrLater();
+bool MediaOs_IsWindows8OrLater(); // No caller reaches this.
 
 // Asks the desktop compositor's library if it is loaded; otherwise S_OK, and `isEnabled` stays.
-HRESULT MediaOs_IsCompositionEnabled(BOOL& isEnabled);
+HRESULT MediaOs_IsCompositionEnabled(BOOL& isEnabled); // No caller reaches this.
 
 } // namespace Media

@@ -29,10 +29,11 @@ public:
     // set.
     void DrawClippedTriangleFan(const SDraw& fan, uint32_t edgeFlags);
     // The same from vertices that come with the call, packed; the streams stay as they were set.
+    // No caller reaches this.
     void DrawImmTriangleFan(
         const void* vertices, uint32_t vertexCount, uint32_t primitiveCount, uint32_t edgeFlags);
     // For a draw with one of the driver's own shapes: element n of the declaration is input n.
-    void DrawRectangles(const SDraw& draw);
+    void DrawRectangles(const SDraw& draw); // No caller reaches this.
 
     // Marks the buffers that the last draw has read.
     void MarkBuffersRead() const { fetch_.MarkBuffersRead(); }

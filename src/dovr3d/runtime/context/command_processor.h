@@ -73,9 +73,10 @@ public:
 
     // ---- The course of a batch
 
-    void WriteSwitchWord(uint8_t*& cursor, bool isOn) const;
+    void WriteSwitchWord(uint8_t*& cursor, bool isOn) const; // No caller reaches this.
+    // No caller reaches this.
     void WriteNoopWithId(uint8_t*& cursor, bool storesId, uint32_t id) const;
-    void WriteBatchStart(uint8_t*& cursor, uint64_t address) const;
+    void WriteBatchStart(uint8_t*& cursor, uint64_t address) const; // No caller reaches this.
     void WriteBatchEnd(uint8_t*& cursor) const;
 
 protected:

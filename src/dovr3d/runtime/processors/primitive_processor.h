@@ -52,7 +52,7 @@ public:
     uint32_t GetDrawRepeatedSize(uint32_t count) const {
         return V6HDL::S3DPrimitive::kBytes * count + GetPostDrawFlushSize();
     }
-    bool DrawRepeated(uint8_t*& cursor, uint32_t count);
+    bool DrawRepeated(uint8_t*& cursor, uint32_t count); // No caller reaches this.
 
     // As many vertices as stream output has written into vertex buffer 0. The command is written
     // also when that cannot be found out, with none; after kOutOfBatchSpace it can be once the

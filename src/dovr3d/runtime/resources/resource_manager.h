@@ -74,7 +74,7 @@ public:
     bool IsSequenceComplete(uint64_t sequence);
     // Both are true for null.
     bool IsSubmitted(const CResource* resource, EAccess access) const;
-    bool IsIdle(const CResource* resource, EAccess access);
+    bool IsIdle(const CResource* resource, EAccess access); // No caller reaches this.
     // False when the work has not been submitted, or the GPU seems lost.
     bool WaitForSequence(uint64_t sequence);
 
@@ -99,8 +99,8 @@ public:
     void AddToRetireList(CResource* resource);
 
     // The heaps of indirect state. True when every one could be locked, or unlocked.
-    bool MapHeaps();
-    bool UnmapHeaps();
+    bool MapHeaps();   // No caller reaches this.
+    bool UnmapHeaps(); // No caller reaches this.
 
 private:
     uint32_t EnterResource(CResource& resource, EAccess access);

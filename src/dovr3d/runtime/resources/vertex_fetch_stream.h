@@ -27,6 +27,7 @@ public:
     // the largest upload, unbind; `copy` is null then. Both may flush the command buffer.
     uint32_t SetVertexStream(
         uint32_t stream, const void* data, uint32_t stride, uint32_t count, void** copy = nullptr);
+    // No caller reaches this.
     uint32_t SetIndexData(
         const void* data, ESurfaceFormat format, uint32_t count, void** copy = nullptr);
 

@@ -9,6 +9,7 @@
 namespace Media {
 
 // The sizes are in registers.
+// No caller reaches this.
 V6HDL::ConfigureMediaFrontEnd DescribeMediaFrontEndState(const CodecHwInterface& hw,
     uint32_t urbEntryCount, uint32_t urbEntrySize, uint32_t constantSize);
 

@@ -22,6 +22,7 @@ void CodecHal_Mpeg2WriteGopHeader(CBitWriter& bits, const SMpeg2PictureParameter
 void CodecHal_Mpeg2WritePictureHeader(CBitWriter& bits, const SMpeg2PictureParameters& picture);
 
 // For an engine that leaves this to the driver; none of today's does.
+// No caller reaches this.
 SBitRun CodecHal_Mpeg2WriteSliceHeader(
     CBitWriter& bits, const SMpeg2SliceParameters& slice, uint32_t pictureHeight);
 

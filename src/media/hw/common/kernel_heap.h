@@ -34,15 +34,15 @@ public:
     // The entry that holds the kernel, or -1 when it has no code or there is no room.
     int32_t LoadKernel(const SKernelParameters& parameters, SMediaKernel& kernel);
     // True when the entry is free afterwards; false while the GPU may need it.
-    bool EvictKernel(uint32_t entry);
+    bool EvictKernel(uint32_t entry); // No caller reaches this.
     // For a kernel that was loaded for a pass that failed, and that no other has used.
     void DropKernel(uint32_t entry);
     void ResetKernels();
     // The pass that is being prepared uses it.
     void TouchKernel(uint32_t entry);
     // A locked kernel is never evicted to make room.
-    void LockKernel(uint32_t entry);
-    void UnlockKernel(uint32_t entry);
+    void LockKernel(uint32_t entry);   // No caller reaches this.
+    void UnlockKernel(uint32_t entry); // No caller reaches this.
 
     // Null for an entry that holds no kernel.
     MediaKernelSlot* FindKernel(uint32_t entry) const;

@@ -68,7 +68,7 @@ public:
     // Of the pass that is being prepared.
     uint32_t GetCurrentTag() const final { return currentTag_; }
     bool IsComplete(uint32_t tag) const;
-    uint32_t CountBusyStates() const;
+    uint32_t CountBusyStates() const; // No caller reaches this.
     // Takes the next media state, and sleeps up to `retries` milliseconds for it. After a failure
     // there is no current one.
     bool AssignMediaState(uint32_t retries);

@@ -116,6 +116,7 @@ public:
     // Both steps at once; planes take the entries from `entry` on.
     HRESULT BindSurface(const SMediaSurface& surface, const SSurfaceRequest& request,
         uint32_t table, uint32_t entry, SSurfacePlanes* planes = nullptr);
+    // No caller reaches this.
     HRESULT BindBufferSurface(const MediaOsResource& buffer, uint32_t size, bool isWritten,
         uint32_t table, uint32_t entry);
     uint32_t GetDefaultMemoryControl() const;
@@ -132,7 +133,7 @@ public:
 
     // 0 threads stand for all. Sizes are in bytes.
     void SetVfeParameters(uint32_t mode, uint32_t threads, uint32_t constants, uint32_t entrySize);
-    void SetUrbParameters(uint32_t entryCount, uint32_t entrySize);
+    void SetUrbParameters(uint32_t entryCount, uint32_t entrySize); // No caller reaches this.
     // These hold until they are set again. With groups, descriptors and front end are for them.
     void SetScoreboard(const SScoreboard& scoreboard) { scoreboard_ = scoreboard; }
     void SetThreadGroups(const std::optional<SThreadGroups>& groups) { groups_ = groups; }
@@ -163,6 +164,7 @@ public:
     void EmitMediaObjectWalker(
         CCommandBuffer& commands, uint32_t descriptor, const WalkerLoops& loops) const;
     void EmitGpgpuWalker(CCommandBuffer& commands, uint32_t descriptor) const;
+    // No caller reaches this.
     void EmitMediaStateFlush(
         CCommandBuffer& commands, bool noPreemption, bool watermark, uint32_t descriptor) const;
     void AddPipeControl(CCommandBuffer& commands, const MediaOsResource& target, uint32_t offset,
@@ -185,10 +187,11 @@ public:
     uint32_t GetMediaObjectHeaderSize() const;
     void WriteMediaObject(V6HDL::CCommandWriter& batch, uint32_t descriptor, uint32_t bytes) const;
     // With 64 bytes of inline data, or with 32 more.
-    uint32_t GetMediaObjectSize(bool hasExtraData) const;
+    uint32_t GetMediaObjectSize(bool hasExtraData) const; // No caller reaches this.
     void WritePipeControl(V6HDL::CCommandWriter& batch, const SBatchFlush& flush) const;
     void WriteStoreData(V6HDL::CCommandWriter& batch, uint32_t value) const;
     // Eight stores into the tag area, whose addresses come through the command buffer.
+    // No caller reaches this.
     void WriteStoreDataSequence(CCommandBuffer& commands, CBatchBuffer& batch) const;
     static constexpr uint32_t kStoreDataSequenceBytes = 8 * sizeof(V6HDL::WriteMemoryWord);
     static uint32_t GetStoreDataSequenceSize(uint32_t count) { return 80 * count; }

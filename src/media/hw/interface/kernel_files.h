@@ -25,6 +25,7 @@ CHeapBlock LoadKernelFile(uint32_t generation, std::string_view name);
 class CKernelFileTable {
 public:
     // False when it is loaded already, or the file can't be read.
+    // No caller reaches this.
     bool LoadKernelTable(const char* path, uint32_t count, uint32_t wholeKernel);
     std::span<SMediaKernel> GetKernels() const { return {kernels_.data(), kernels_.size()}; }
 

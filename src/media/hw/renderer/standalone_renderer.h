@@ -72,6 +72,7 @@ public:
     EStandaloneResult AddCfb(std::unique_ptr<IStandalonePackage> package, std::span<char> message);
     // To enable a filter, and to set an argument. Null, with a message, before AddCfb.
     IStandalonePackage* GetCfbForFilters(std::span<char> message) const;
+    // No caller reaches this.
     IStandalonePackage* GetCfbForArguments(std::span<char> message) const;
 
     // `output` is the sample with the result in its place.

@@ -3,6 +3,8 @@
 //
 // For generation 7 on, in SSA form, with the mapping table up to date. The readers take the new
 // load's results; the old loads are left to dead-code removal.
+//
+// No caller reaches this: no program sets the flag that asks for it.
 #pragma once
 
 #include <cstdint>

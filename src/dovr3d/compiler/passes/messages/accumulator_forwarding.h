@@ -2,6 +2,8 @@
 // take no register.
 //
 // In SSA form, with the mapping table and the liveness up to date. Nothing may move afterwards.
+//
+// No caller reaches this: no program sets the flag that asks for it.
 #pragma once
 
 #include <cstdint>

@@ -31,6 +31,7 @@ private:
 
 // Runs the instrumentation's own kernel, whose threads write their records through the view, and
 // submits it. Succeeds without doing anything in a context that is not instrumented.
+// No caller reaches this.
 uint32_t DispatchKernelTrace(
     CContext& context, CSurfaceState& view, uint32_t x, uint32_t y, uint32_t z);
 

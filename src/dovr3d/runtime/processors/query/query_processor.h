@@ -57,7 +57,7 @@ public:
     // The blocks are mapped from the start; while they aren't, no result can be read. False when a
     // page refuses.
     bool MapResults();
-    bool UnmapResults();
+    bool UnmapResults(); // No caller reaches this.
 
     bool IsGeneration7Processor() const;
     // The tools' types that this generation has, whether or not its counters can be used.

@@ -96,9 +96,9 @@ public:
 
     // ---- The system kernel, which the hardware runs at a breakpoint. No client asks for it.
 
-    uint32_t SelectSystemInstructionProgram();
+    uint32_t SelectSystemInstructionProgram(); // No caller reaches this.
     // Where it keeps the registers of the threads. Null while it is not selected.
-    uint32_t GetSystemInstructionScratchBuffer(CSurfaceState*& view);
+    uint32_t GetSystemInstructionScratchBuffer(CSurfaceState*& view); // No caller reaches this.
     // Has the resource manager keep that buffer for the batch, and the heap that program.
     uint32_t MarkCurrentMemoryUsed();
 

@@ -77,7 +77,7 @@ public:
     SStateRecord* CreateRecord();
     // Both false for null; a record is not copied over itself.
     bool SetCurrentRecord(SStateRecord* record);
-    bool CopyRecordToCurrent(SStateRecord* record);
+    bool CopyRecordToCurrent(SStateRecord* record); // No caller reaches this.
     // The own record stays, and becomes current in place of one that is destroyed.
     void DestroyRecord(SStateRecord* record);
     SStateRecord* GetOwnRecord() const { return ownRecord_; }
@@ -146,8 +146,8 @@ public:
     virtual void DestroyHullShader(CShader*) {}
     virtual void DestroyDomainShader(CShader*) {}
     virtual void DestroyComputeShader(CComputeShader*) {}
-    void SetHullShader(CShader* shader);
-    void SetDomainShader(CShader* shader);
+    void SetHullShader(CShader* shader);   // No caller reaches this.
+    void SetDomainShader(CShader* shader); // No caller reaches this.
     void SetComputeShader(CComputeShader* shader);
     // Builds the shader's kernel anew for one sampler's state.
     virtual bool RespecializePixelProgram(CPixelShader*, const SSamplerSpecialization& /*state*/,
@@ -159,9 +159,9 @@ public:
 
     // The constants that kernels find in their registers; values are four words each.
     void SetShaderConstant(EShaderStage stage, uint32_t index, const void* value);
-    void SetVertexShaderConstantF(uint32_t index, const void* value);
-    void SetGeometryShaderConstantF(uint32_t index, const void* value);
-    void SetPixelShaderConstantF(uint32_t index, const void* value);
+    void SetVertexShaderConstantF(uint32_t index, const void* value);   // No caller reaches this.
+    void SetGeometryShaderConstantF(uint32_t index, const void* value); // No caller reaches this.
+    void SetPixelShaderConstantF(uint32_t index, const void* value);    // No caller reaches this.
     void SetVertexShaderBelowModel3(bool on);
 
     // ---- Views. Create answers the view with a reference of its own, or null. Only render targets
@@ -179,7 +179,7 @@ public:
     bool SetStageConstantBuffer(CSurfaceState* view, EShaderStage stage, uint32_t slot);
     bool SetRenderTarget(CSurfaceState* view, uint32_t index);
     bool SetDepthStencilView(CSurfaceState* view);
-    bool SetStreamOutputTarget(CSurfaceState* view, uint32_t buffer);
+    bool SetStreamOutputTarget(CSurfaceState* view, uint32_t buffer); // No caller reaches this.
     void SetStreamOutputBufferOffset(uint32_t buffer, uint32_t offset);
     virtual bool BindPixelUav(CSurfaceState* view, uint32_t index);
     virtual bool BindComputeUav(CSurfaceState* view, uint32_t index);
@@ -199,7 +199,7 @@ public:
     void SetChromaKey(uint32_t key, const SFloat4& low, const SFloat4& high);
     // ARGB.
     void LoadPalette0(std::span<const uint32_t, 256> colors);
-    void SetMonochromeFilterSize(uint32_t width, uint32_t height);
+    void SetMonochromeFilterSize(uint32_t width, uint32_t height); // No caller reaches this.
 
     // ---- State objects. One that is bound stands in place of the single values below.
     // No caller reaches this: Direct3D 9 sets single values.
@@ -217,7 +217,7 @@ public:
 
     // ---- Vertex input. A buffer is bound as a view, or as a bare resource, which is referenced.
 
-    bool SetVertexBufferState(CSurfaceState* view, uint32_t slot);
+    bool SetVertexBufferState(CSurfaceState* view, uint32_t slot); // No caller reaches this.
     bool SetVertexBufferResource(uint32_t slot, CResource* resource);
     void SetVertexBufferOffset(uint32_t slot, uint32_t bytes);
     void SetVertexBufferStride(uint32_t slot, uint32_t bytes);
@@ -228,7 +228,7 @@ public:
     void SetIndexBuffer(CResource* resource);
     void SetIndexBufferOffset(uint32_t bytes);
     void SetIndexFormat(ESurfaceFormat format);
-    void SetIndexCutEnable(bool on);
+    void SetIndexCutEnable(bool on); // No caller reaches this.
     void SetPrimitiveTopology(EPrimitiveTopology topology);
 
     // ---- Clipping and rectangles. Edges are inclusive and come as left, right, top, bottom.
@@ -246,7 +246,7 @@ public:
     void SetScissorRect(
         uint32_t index, uint32_t left, uint32_t right, uint32_t top, uint32_t bottom);
     void SetScissorEnable(bool on);
-    void SetDepthCoordinateOffset(int32_t x, int32_t y);
+    void SetDepthCoordinateOffset(int32_t x, int32_t y); // No caller reaches this.
 
     // ---- Rasterizer
 
@@ -254,7 +254,7 @@ public:
     void SetBackFaceFillMode(EFillMode mode);
     void SetCullMode(ECullMode mode);
     void SetFrontWinding(EWinding winding);
-    bool SetProvokingVertexMode(EProvokingVertex vertex);
+    bool SetProvokingVertexMode(EProvokingVertex vertex); // No caller reaches this.
     void SetDepthBiasEnable(bool on);
     void SetDepthBiasConstant(float bias);
     void SetDepthBiasSlopeScale(float scale);
@@ -266,12 +266,12 @@ public:
     void SetLastPixelEnable(bool on);
     void SetAntialiasedLineEnable(bool on);
     // How far smoothing reaches beside a line and past its ends, as codes from 0 to 3.
-    void SetLineAntialiasRegion(uint32_t code);
-    void SetLineEndRegion(uint32_t code);
+    void SetLineAntialiasRegion(uint32_t code); // No caller reaches this.
+    void SetLineEndRegion(uint32_t code);       // No caller reaches this.
     void SetRasterSwitchA(bool on);
     void SetRasterSwitchB(bool on);
     void SetLineStipplePattern(uint32_t pattern);
-    void SetLineStippleRepeat(uint32_t count);
+    void SetLineStippleRepeat(uint32_t count); // No caller reaches this.
     void SetPolygonStippleOffset(uint32_t x, uint32_t y);
     void SetPolygonStipplePattern(std::span<const uint32_t, 32> rows);
     void SetMultisampleEnable(bool on);
@@ -293,7 +293,7 @@ public:
     void SetTextureCoordinateIndex(uint32_t coordinate, uint32_t source);
     void SetTextureCoordinateWrap(uint32_t coordinate, bool u, bool v, bool w);
     void SetPointSpriteTexCoord(uint32_t coordinate, bool on);
-    void SetPointSpriteOrigin(bool isLowerLeft);
+    void SetPointSpriteOrigin(bool isLowerLeft); // No caller reaches this.
     // Switches SetAttributeSource on: which output of the vertices an input register reads.
     void SetSemanticBindingEnable(bool on);
     void SetAttributeSource(uint32_t input, uint32_t output);
@@ -356,7 +356,7 @@ public:
     void SetAlphaToCoverageEnable(bool on);
     void SetAlphaToOneEnable(bool on);
     void SetDitherEnable(bool on);
-    void SetDitherOffsets(uint32_t x, uint32_t y);
+    void SetDitherOffsets(uint32_t x, uint32_t y); // No caller reaches this.
     void SetLogicOpEnable(bool on);
     void SetLogicOp(uint32_t truthTable);
 

@@ -61,7 +61,7 @@ public:
         return kernels_[static_cast<uint32_t>(width)];
     }
     const SPixelInputs& GetInputs() const { return inputs_; }
-    bool UsesDiscard() const;
+    bool UsesDiscard() const; // No caller reaches this.
     bool WritesCoverage() const;
     // The payload has one more value behind the source W.
     bool HasPayloadPerHalf() const;

@@ -31,6 +31,7 @@ public:
 
     CShader* CreateHullShader(CShader& shader) override;
     // One that hands on two registers of each control point, with constant factors.
+    // No caller reaches this.
     CShader* CreateDefaultHullShader(
         uint32_t patchSize, ETessellationDomain domain, std::span<const float> factors);
     CShader* CreateDomainShader(CShader& shader) override;
