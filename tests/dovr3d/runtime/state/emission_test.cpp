@@ -1,7 +1,11 @@
 // What is sent for a change must leave the GPU as if everything had been built and sent anew.
 #include <map>
+#include <memory>
 #include <random>
 
+#include "dovr3d/runtime/resources/blend_state.h"
+#include "dovr3d/runtime/resources/depth_stencil_state.h"
+#include "dovr3d/runtime/resources/rasterizer_state.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
 #include "services/adapter_flag.h"
 #include "support/pipeline_test.h"
@@ -46,6 +50,21 @@ protected:
     template <class Value>
     static Change OneOf(std::vector<Value> values, auto set) {
         return [=](uint32_t n) { set(values[n % values.size()], n / 64); };
+    }
+
+    // It lives as long as the change.
+    template <class Object>
+    static Change BindOrNot(CPublicStateProcessor* s, auto fill,
+        Object* (CPublicStateProcessor::*create)(Object&),
+        void (CPublicStateProcessor::*set)(Object*),
+        void (CPublicStateProcessor::*destroy)(Object*)) {
+        Object* object = nullptr;
+        EXPECT_EQ(Object::Create(object), kSuccess);
+        fill(object->description);
+        const std::shared_ptr<Object> created(
+            (s->*create)(*object), [=](Object* owned) { (s->*destroy)(owned); });
+        SafeRelease(object);
+        return [=](uint32_t n) { (s->*set)(n % 2 ? created.get() : nullptr); };
     }
 
     std::vector<Change> ListChanges() {
@@ -126,6 +145,30 @@ protected:
             [s](uint32_t n) {
                 s->SetChromaKey(n % 4, {}, {1, n % 3 / 2.f, 1, 1});
             },
+            [s](uint32_t n) { s->SetProvokingVertexMode(static_cast<EProvokingVertex>(n % 2)); },
+            [s](uint32_t n) { s->SetDitherOffsets(n % 4, n / 4 % 4); },
+            [s](uint32_t n) { s->SetMonochromeFilterSize(1 + n % 7, 1 + n / 7 % 7); },
+            BindOrNot<CBlendState>(
+                s,
+                [](SBlendDescription& blend) {
+                    blend.targets[0] = {.blendEnable = true, .writeMask = {true, true}};
+                },
+                &P::CreateBlendState, &P::SetBlendState, &P::DestroyBlendState),
+            BindOrNot<CDepthStencilState>(
+                s,
+                [](SDepthStencilDescription& depth) {
+                    depth.depthTest = depth.stencilTest = true;
+                    depth.front.testMask = 0x5A;
+                },
+                &P::CreateDepthStencilState, &P::SetDepthStencilState,
+                &P::DestroyDepthStencilState),
+            BindOrNot<CRasterizerState>(
+                s,
+                [](SRasterizerDescription& rasterizer) {
+                    rasterizer.cullMode = ECullMode::Clockwise;
+                    rasterizer.depthBias = 2;
+                },
+                &P::CreateRasterizerState, &P::SetRasterizerState, &P::DestroyRasterizerState),
             [s](uint32_t) { s->RequestCacheFlushes(); },
             flag(&P::SetScissorEnable),
             flag(&P::SetGuardBandClipTest),
@@ -138,6 +181,10 @@ protected:
             flag(&P::SetRenderTargetWriteEnable),
             flag(&P::SetStatisticsEnable),
             flag(&P::SetAntialiasedLineEnable),
+            flag(&P::SetIndexCutEnable),
+            flag(&P::SetPointSpriteOrigin),
+            code(&P::SetLineAntialiasRegion, 4),
+            code(&P::SetLineEndRegion, 4),
             code(&P::SetStatisticsMask, 512),
             code(&P::SetSampleMask, 16),
             code(&P::SetStencilReference, 4),
