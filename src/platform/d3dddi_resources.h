@@ -185,7 +185,7 @@ struct D3DDDIARG_UNLOCKASYNC {
 struct D3DDDIARG_RENAME {
     HANDLE hResource;
     UINT SubResourceIndex;
-    HANDLE hCookie; // the kernel's handle of the allocation to take over
+    HANDLE hCookie; // as LockAsync has answered it
 };
 
 // --- Blits and fills
