@@ -134,7 +134,7 @@ public:
     // All channels take one path through the kernel.
     virtual bool IsSingleProgramFlow() const { return false; }
 
-    // A byte for whoever holds the program.
+    // A byte for whoever holds the program. No caller reaches this.
     uint8_t GetMarker() const { return marker_; }
     void SetMarker(uint8_t marker) { marker_ = marker; }
 
