@@ -21,7 +21,7 @@ struct SGeometryShaderInfo {
     // An index picks the vertex of an input.
     bool hasRelativeInputIndexing = false;
 
-    // ---- Known when the shader is finalised
+    // ---- Known when the shader is finalised. No caller reaches this but for emitsInFlowControl.
 
     bool writesPosition = false;
     // Writes a viewport for triangles that share vertices.

@@ -39,8 +39,8 @@ class CVorn4SSAMappingTable;
 class CVorn6EUInstructionEncoder;
 enum class EUType : uint32_t;
 struct SBlockContents;
-struct STranslatedDestination;
-struct STranslatedSource;
+struct STranslatedDestination; // No caller reaches this, nor what takes it.
+struct STranslatedSource;      // No caller reaches this, nor what takes it.
 struct SValueNumberingKeyHeader;
 
 using CRegisterSet = Ktl::CBitSet<CAllocator>;

@@ -1,4 +1,6 @@
-// How the translators fill operands from what they know of a shader's registers.
+// Fills operands from what a translator knows of a shader's registers.
+//
+// No caller reaches this: translators write operands with CLirBuilder and CSerialEmitter.
 
 #include <algorithm>
 

@@ -5,7 +5,7 @@
 #include "dovr3d/compiler/backend/eu/instruction_encoder.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/typed_value.h"
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/value_numbering_key.h"
 #include "dovr3d/compiler/lir/values/register_immediate_map.h"
 
 namespace Dovr3D {
@@ -126,30 +126,6 @@ bool CVorn4LIRInstruction::IsValueNumberingCandidate() const {
 
 bool CVorn4LIRInstruction::IsFullValueNumberingCandidate() const {
     return !HasPartialWrite() && !fixedDestinationCount_ && IsValueNumberingCandidate();
-}
-
-SReadSlotKey DescribeReadSlot(const SReadSlot& slot) {
-    return {slot.subRegister, static_cast<uint8_t>(slot.count), slot.swizzle, slot.neededMask,
-        static_cast<uint8_t>(slot.isScalar | slot.isReplicatedVector << 1)};
-}
-
-uint32_t DescribeStageAlu(
-    const CVorn4LIRInstruction& instruction, SStageAluValueNumberingHashKey& key) {
-    const uint32_t sources = instruction.GetSourceCount();
-    if (sources > key.kSources || !FillKeyField(key.readRegisters, instruction.ReadRegisters()))
-        return kInvalidRequest;
-    for (uint32_t i = 0; i < sources; ++i) {
-        const SReadSlot& source = instruction.Source(i);
-        key.scalarSources |= uint32_t{source.isScalar} << i;
-        key.subRegisters[i] = source.subRegister;
-        key.registerCounts[i] = source.count;
-    }
-    for (uint32_t i = 0; i < key.kSources; ++i) {
-        if (instruction.IsImmediate(i))
-            key.immediates[i] = instruction.GetImmediate(i);
-    }
-    key.opcode = instruction.GetOpcode();
-    return kSuccess;
 }
 
 uint32_t CVorn4LIRInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const {

@@ -1,4 +1,6 @@
-// What the translators know of one operand of a shader instruction when they fill a low-level one.
+// What translators may know of one operand of a shader instruction when they fill a low-level one.
+//
+// No caller reaches this: they write operands with CLirBuilder and CSerialEmitter.
 #pragma once
 
 #include <cstdint>

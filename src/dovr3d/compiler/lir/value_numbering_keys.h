@@ -15,9 +15,6 @@
 
 namespace Dovr3D {
 
-class CVorn4LIRInstruction;
-struct SReadSlot;
-
 template <class Key, size_t kSize>
 inline constexpr bool
     IsValueNumberingKey = std::is_base_of_v<SValueNumberingKeyHeader, Key> &&
@@ -78,8 +75,6 @@ struct SReadSlotKey {
     uint8_t neededMask;
     uint8_t scalarForms; // bit 0: one element, bit 1: one vector
 };
-
-SReadSlotKey DescribeReadSlot(const SReadSlot& slot);
 
 struct SVorn4CPALUValueNumberingHashKey : SValueNumberingKeyHeader {
     static constexpr auto kKind = EInstructionKind::ChannelParallelAlu;
@@ -294,9 +289,6 @@ struct SStageAluValueNumberingHashKey : SValueNumberingKeyHeader {
     uint32_t readRegisters[10];
     uint32_t opcode;
 };
-// 2 when the instruction does not fit.
-uint32_t DescribeStageAlu(
-    const CVorn4LIRInstruction& instruction, SStageAluValueNumberingHashKey& key);
 struct SVorn4PSALUValueNumberingHashKey : SStageAluValueNumberingHashKey {
     static constexpr auto kKind = EInstructionKind::PixelAlu;
 };

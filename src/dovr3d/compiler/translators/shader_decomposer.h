@@ -79,7 +79,7 @@ public:
     virtual uint32_t TranslateFlowControl(const CShaderInstruction&, CVorn4LIRInstructionList&) {
         return kInvalidRequest;
     }
-    // Finds the channel that stands for all, where UsesIndexedBindings.
+    // Finds the channel that stands for all, where UsesIndexedBindings. No caller reaches this.
     virtual uint32_t EmitActiveChannelSetup(CVorn4LIRInstructionList&) { return kSuccess; }
 
     // Around a conversion whose opcode names a rounding mode; 2 for any other.
@@ -273,7 +273,7 @@ public:
     virtual uint32_t AllocateLabel(uint32_t& label) {
         return owner_ ? owner_->AllocateLabel(label) : kInvalidRequest;
     }
-
+    // How deep blocks lie in each other. No caller reaches this but to update it.
     virtual uint32_t GetMaxIfDepth() const { return owner_ ? owner_->GetMaxIfDepth() : 0; }
     virtual uint32_t GetMaxLoopDepth() const { return owner_ ? owner_->GetMaxLoopDepth() : 0; }
     virtual void UpdateMaxIfDepth(uint32_t depth) {

@@ -19,6 +19,17 @@ uint32_t CKernelProgram::WriteKernelBinary(std::span<const uint8_t> code) {
     return kSuccess;
 }
 
+uint32_t CKernelProgram::AppendKernel(CKernelStream& code) {
+    const uint32_t alignment = std::max(target_.caps.kernelAlignment, 1u);
+    const uint32_t size = (code.GetSize() + alignment - 1) / alignment * alignment;
+    const uint8_t* const bytes = code.GetLinearBuffer();
+    void* const place = bytes ? binary_.Reserve(size) : nullptr;
+    if (!place)
+        return kOutOfMemory;
+    FastMemCopy(place, bytes, code.GetSize());
+    return kSuccess;
+}
+
 void CKernelProgram::SetBreakpointAt(uint32_t offset) {
     constexpr uint32_t kIsCompact = 1u << 29;
     constexpr uint32_t kNativeBreakpoint = 1u << 30;
@@ -111,6 +122,18 @@ uint64_t CVorn6KernelProgram::RoundScratchSpaceSize(uint32_t registers) const {
     while (size < bytes)
         size *= 2;
     return size;
+}
+
+bool CVorn6KernelProgram::FindScratchSpaceSize(
+    uint32_t registers, uint64_t mostInSteps, uint32_t& size) const {
+    constexpr uint64_t kStep = 1024;
+    const SKernelCaps& caps = GetTarget().caps;
+    const bool isInSteps = GetTarget().adapter.IsSet(EAdapterFlag::LinearScratchSizes);
+    const uint64_t rounded =
+        isInSteps ? (uint64_t{registers} * caps.registerSize + kStep - 1) / kStep * kStep
+                  : RoundScratchSpaceSize(registers);
+    size = static_cast<uint32_t>(rounded);
+    return rounded <= (isInSteps ? mostInSteps : caps.scratchBudget);
 }
 
 uint32_t CVorn6KernelProgram::RequireScratchSpace(uint32_t registers) {

@@ -51,6 +51,8 @@ protected:
         return generation >= kGeneration6 && generation <= kGeneration7_5;
     }
     uint32_t WriteKernelBinary(std::span<const uint8_t> code);
+    // With padding behind it, so that another kernel may follow.
+    uint32_t AppendKernel(CKernelStream& code);
     // Nothing when the binary ends before.
     void SetBreakpointAt(uint32_t offset);
 
@@ -132,7 +134,7 @@ public:
     // All channels take one path through the kernel.
     virtual bool IsSingleProgramFlow() const { return false; }
 
-    // A byte for whoever holds the program.
+    // A byte for whoever holds the program. No caller reaches this.
     uint8_t GetMarker() const { return marker_; }
     void SetMarker(uint8_t marker) { marker_ = marker; }
 
@@ -155,6 +157,9 @@ protected:
     // What the hardware can be told for so many registers: 0 for none, the smallest size doubled
     // until they fit. It may be larger than the budget.
     uint64_t RoundScratchSpaceSize(uint32_t registers) const;
+    // The same for stages whose sizes some adapters take in steps, up to `mostInSteps`. False
+    // beyond the budget.
+    bool FindScratchSpaceSize(uint32_t registers, uint64_t mostInSteps, uint32_t& size) const;
     // Makes the program's scratch space large enough for them. 2 beyond the budget.
     uint32_t RequireScratchSpace(uint32_t registers);
 

@@ -8,7 +8,7 @@
 #include "dovr3d/compiler/lir/channel_parallel/alu_vorn7.h"
 #include "dovr3d/compiler/lir/channel_parallel/inverse_trigonometry.h"
 #include "dovr3d/compiler/lir/channel_parallel/vector_emitter.h"
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/channel_parallel/vector_key.h"
 
 namespace Dovr3D {
 
@@ -191,24 +191,13 @@ uint32_t CVorn4CPALUInstruction::GetMaskedPlacement(uint32_t destination) const 
 // ---- Value numbering
 
 uint32_t CVorn4CPALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
-    if (!Succeeded(result))
-        return result;
     auto& key = static_cast<SVorn4CPALUValueNumberingHashKey&>(header);
-    if (GetReadSlotCount() > key.kReadSlots || GetDestinationCount() > key.kDestinations ||
-        !FillKeyField(key.readRegisters, ReadRegisters()))
+    if (GetDestinationCount() > key.kDestinations)
         return kInvalidRequest;
     DescribeModifiers(key);
     for (uint32_t i = 0; i < GetDestinationCount(); ++i)
         key.writeMasks[i] = Destination(i).GetEffectiveMask();
-    for (uint32_t i = 0; i < GetReadSlotCount(); ++i)
-        key.readSlots[i] = DescribeReadSlot(ReadSlots()[i]);
-    for (uint32_t i = 0; i < std::size(key.immediates); ++i) {
-        if (IsImmediate(i))
-            key.immediates[i] = GetImmediate(i);
-    }
-    key.opcode = GetOpcode();
-    return kSuccess;
+    return FillReadSlotKey(*this, key);
 }
 
 } // namespace Dovr3D

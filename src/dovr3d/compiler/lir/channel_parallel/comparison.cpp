@@ -5,7 +5,7 @@
 
 #include "dovr3d/compiler/lir/channel_parallel/vector_constant.h"
 #include "dovr3d/compiler/lir/channel_parallel/vector_emitter.h"
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/channel_parallel/vector_key.h"
 
 namespace Dovr3D {
 
@@ -53,25 +53,17 @@ uint32_t CVorn4CPComparisonInstruction::SwapSources(uint32_t first, uint32_t sec
 
 uint32_t CVorn4CPComparisonInstruction::GetValueNumberingHashKey(
     SValueNumberingKeyHeader& header) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
-    if (!Succeeded(result))
-        return result;
     auto& key = static_cast<SVorn4CPComparisonValueNumberingHashKey&>(header);
-    if (GetReadSlotCount() > key.kReadSlots || GetWrittenSlotCount() > std::size(key.writeMasks) ||
-        !FillKeyField(key.readRegisters, ReadRegisters()))
+    if (GetWrittenSlotCount() > std::size(key.writeMasks))
         return kInvalidRequest;
     for (uint32_t i = 0; i < GetWrittenSlotCount(); ++i)
         key.writeMasks[i] = WrittenSlots()[i].GetEffectiveMask();
-    for (uint32_t i = 0; i < GetReadSlotCount(); ++i)
-        key.readSlots[i] = DescribeReadSlot(ReadSlots()[i]);
     for (uint32_t i = 0; i < std::size(key.immediates); ++i) {
         key.negatedSources |= uint32_t{IsSourceNegated(i)} << i;
         key.absoluteSources |= uint32_t{IsSourceAbsolute(i)} << i;
-        key.immediates[i] = IsImmediate(i) ? GetImmediate(i) : 0;
     }
     key.comparison = static_cast<uint32_t>(comparison_);
-    key.opcode = GetOpcode();
-    return kSuccess;
+    return FillReadSlotKey(*this, key);
 }
 
 // An immediate can only be source 1. Comparisons are never decided here: what reads their flag

@@ -10,28 +10,38 @@
 
 namespace Dovr3D {
 
-// `numbers` is what tells the instruction from others besides its operands. Only whole results are
-// numbered, so write masks say nothing.
+// The header, all that is read and the opcode. 2 when the instruction does not fit.
 template <class Key>
-uint32_t FillVectorKey(SValueNumberingKeyHeader& header, const CVorn4LIRInstruction& instruction,
-    std::initializer_list<uint32_t> numbers) {
-    const uint32_t result = instruction.CVorn4LIRInstruction::GetValueNumberingHashKey(header);
+uint32_t FillReadSlotKey(const CVorn4LIRInstruction& instruction, Key& key) {
+    const uint32_t result = instruction.CVorn4LIRInstruction::GetValueNumberingHashKey(key);
     if (!Succeeded(result))
         return result;
-    auto& key = static_cast<Key&>(header);
     const auto slots = instruction.ReadSlots();
     if (slots.size() > std::size(key.readSlots) ||
-        !FillKeyField(key.readRegisters, instruction.ReadRegisters()) ||
-        !FillKeyField(key.numbers, {numbers.begin(), numbers.size()}))
+        !FillKeyField(key.readRegisters, instruction.ReadRegisters()))
         return kInvalidRequest;
-    for (uint32_t i = 0; i < slots.size(); ++i)
-        key.readSlots[i] = DescribeReadSlot(slots[i]);
+    for (uint32_t i = 0; i < slots.size(); ++i) {
+        const SReadSlot& slot = slots[i];
+        key.readSlots[i] = {slot.subRegister, static_cast<uint8_t>(slot.count), slot.swizzle,
+            slot.neededMask, static_cast<uint8_t>(slot.isScalar | slot.isReplicatedVector << 1)};
+    }
     for (uint32_t i = 0; i < std::size(key.immediates); ++i) {
         if (instruction.IsImmediate(i))
             key.immediates[i] = instruction.GetImmediate(i);
     }
     key.opcode = instruction.GetOpcode();
     return kSuccess;
+}
+
+// `numbers` is what tells the instruction from others besides its operands. Only whole results are
+// numbered, so write masks say nothing.
+template <class Key>
+uint32_t FillVectorKey(SValueNumberingKeyHeader& header, const CVorn4LIRInstruction& instruction,
+    std::initializer_list<uint32_t> numbers) {
+    auto& key = static_cast<Key&>(header);
+    return FillKeyField(key.numbers, {numbers.begin(), numbers.size()})
+               ? FillReadSlotKey(instruction, key)
+               : kInvalidRequest;
 }
 
 } // namespace Dovr3D

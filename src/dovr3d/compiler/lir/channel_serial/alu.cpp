@@ -6,7 +6,7 @@
 
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_serial/alu_vorn7.h"
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/source_key.h"
 
 namespace Dovr3D {
 
@@ -364,26 +364,10 @@ void CVorn4CSALUInstruction::UpdateNonMultipleSet(
 }
 
 uint32_t CVorn4CSALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
-    if (!Succeeded(result))
-        return result;
     auto& key = static_cast<SVorn6CSALUValueNumberingHashKey&>(header);
-    if (GetSourceCount() > key.kSources || !FillKeyField(key.readRegisters, ReadRegisters()))
-        return kInvalidRequest;
     DescribeModifiers(key);
     key.conditionalModifier = conditionalModifier_;
-    for (uint32_t i = 0; i < GetSourceCount(); ++i) {
-        const SReadSlot& source = Source(i);
-        key.scalarSources |= uint32_t{source.isScalar} << i;
-        key.subRegisters[i] = source.subRegister;
-        key.registerCounts[i] = source.count;
-    }
-    for (uint32_t i = 0; i < kMostSources; ++i) {
-        if (IsImmediate(i))
-            key.immediates[i] = GetImmediate(i);
-    }
-    key.opcode = GetOpcode();
-    return kSuccess;
+    return FillSourceKey(*this, key);
 }
 
 } // namespace Dovr3D

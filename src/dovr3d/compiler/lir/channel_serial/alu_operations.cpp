@@ -34,13 +34,8 @@ constexpr SEntry Choose(EAluOpcode opcode, EUCondition condition, EUType type) {
     entry.operation.condition = condition;
     return entry;
 }
-constexpr SEntry Math(EAluOpcode opcode, EUMathFunction function) {
-    SEntry entry = Use(opcode, OneSource, EUOpcode::Math, F);
-    entry.operation.function = function;
-    return entry;
-}
-constexpr SEntry Math(EAluOpcode opcode, EUMathFunction function, EUType type) {
-    SEntry entry = Use(opcode, TwoSources, EUOpcode::Math, type);
+constexpr SEntry Math(EAluOpcode opcode, EAluForm form, EUMathFunction function, EUType type) {
+    SEntry entry = Use(opcode, form, EUOpcode::Math, type);
     entry.operation.function = function;
     return entry;
 }
@@ -49,19 +44,15 @@ constexpr EUCondition kGreatest = EUCondition::GreaterEqual;
 constexpr EUCondition kLeast = EUCondition::Less;
 
 constexpr SEntry kEntries[] = {
+#include "dovr3d/compiler/lir/alu_operations.inc"
+
     Use(MOV_I, MoveImmediate),
-    Use(IMOV, OneSource, EUOpcode::Mov, D),
     Use(SMOV, OneSource, EUOpcode::Mov, W),
     Use(BMOV, OneSource, EUOpcode::Mov, B),
-    Use(FMOV, OneSource, EUOpcode::Mov, F),
 
-    Convert(FTOI, D, F),
-    Convert(ITOF, F, D),
     ConvertRounded(ITOF_NI, F, D),
     ConvertRounded(ITOF_PI, F, D),
     ConvertRounded(ITOF_Z, F, D),
-    Convert(FTOU, UD, F),
-    Convert(UTOF, F, UD),
     ConvertRounded(UTOF_NI, F, UD),
     ConvertRounded(UTOF_PI, F, UD),
     ConvertRounded(UTOF_Z, F, UD),
@@ -110,48 +101,13 @@ constexpr SEntry kEntries[] = {
     Convert(F16TO32, F, W, EUOpcode::F16To32),
 
     Use(LZD, OneSource, EUOpcode::Lzd, UD),
-    Use(FIRSTBIT_HI, OneSource, EUOpcode::Fbh, UD),
-    Use(FIRSTBIT_LO, OneSource, EUOpcode::Fbl, UD),
-    Use(FIRSTBIT_SHI, OneSource, EUOpcode::Fbh, D),
     Use(UBCOUNTBITS, OneSource, EUOpcode::Cbit, UB),
     Use(USCOUNTBITS, OneSource, EUOpcode::Cbit, UW),
-    Use(COUNTBITS, OneSource, EUOpcode::Cbit, UD),
-    Use(BFREV, OneSource, EUOpcode::Bfrev, UD),
-    Use(NOT, OneSource, EUOpcode::Not, UD),
-    Use(FFRC, OneSource, EUOpcode::Frc, F),
-    Use(FRND_NE, OneSource, EUOpcode::Rnde, F),
-    Use(FRND_NI, OneSource, EUOpcode::Rndd, F),
-    Use(FRND_PI, OneSource, EUOpcode::Rndu, F),
-    Use(FRND_Z, OneSource, EUOpcode::Rndz, F),
     Use(GRADIENT_X, Gradient, F),
     Use(GRADIENT_Y, Gradient, F),
     Use(DERIV_RTX_FINE, Gradient, F),
     Use(DERIV_RTY_FINE, VerticalGradient, F),
 
-    Math(FCOS, EUMathFunction::Cosine),
-    Math(FEXP2, EUMathFunction::Exp2),
-    Math(FLOG2, EUMathFunction::Log2),
-    Math(FRCP, EUMathFunction::Reciprocal),
-    Math(FRSQ, EUMathFunction::ReciprocalSquareRoot),
-    Math(FSIN, EUMathFunction::Sine),
-    Math(FSQRT, EUMathFunction::SquareRoot),
-    Math(FPOW, EUMathFunction::Power, F),
-    Math(FDIV, EUMathFunction::Divide, F),
-    Math(IDIV_Q, EUMathFunction::Quotient, D),
-    Math(IDIV_R, EUMathFunction::Remainder, D),
-    Math(UDIV_Q, EUMathFunction::Quotient, UD),
-    Math(UDIV_R, EUMathFunction::Remainder, UD),
-
-    Use(AND, TwoSources, EUOpcode::And, UD),
-    Use(OR, TwoSources, EUOpcode::Or, UD),
-    Use(XOR, TwoSources, EUOpcode::Xor, UD),
-    Use(ASR, TwoSources, EUOpcode::Asr, D),
-    Use(SHL, TwoSources, EUOpcode::Shl, UD),
-    Use(SHR, TwoSources, EUOpcode::Shr, UD),
-    Use(ISHL, TwoSources, EUOpcode::Shl, D),
-    Use(ISHR, TwoSources, EUOpcode::Asr, D),
-    Use(FADD, TwoSources, EUOpcode::Add, F),
-    Use(IADD, TwoSources, EUOpcode::Add, D),
     Use(UADD, TwoSources, EUOpcode::Add, UD),
     Use(SADD, TwoSources, EUOpcode::Add, W),
     Use(USADD, TwoSources, EUOpcode::Add, UW),
@@ -161,18 +117,11 @@ constexpr SEntry kEntries[] = {
     Use(USUB, Difference, EUOpcode::Add, UD),
     Use(USSUB, Difference, EUOpcode::Add, UW),
     Use(UBSUB, Difference, EUOpcode::Add, UB),
-    Use(FMUL, TwoSources, EUOpcode::Mul, F),
     Use(SMUL, TwoSources, EUOpcode::Mul, W),
     Use(USMUL, TwoSources, EUOpcode::Mul, UW),
     Use(BMUL, TwoSources, EUOpcode::Mul, B),
     Use(UBMUL, TwoSources, EUOpcode::Mul, UB),
-    Use(UADDC, CarryArithmetic, EUOpcode::Addc, UD),
-    Use(USUBB, CarryArithmetic, EUOpcode::Subb, UD),
 
-    Use(FCMP, Comparison, EUOpcode::Cmp, F),
-    Use(FCMPN, Comparison, EUOpcode::Cmpn, F),
-    Use(ICMP, Comparison, EUOpcode::Cmp, D),
-    Use(UCMP, Comparison, EUOpcode::Cmp, UD),
     Use(SCMP, Comparison, EUOpcode::Cmp, W),
     Use(USCMP, Comparison, EUOpcode::Cmp, UW),
     Use(BCMP, Comparison, EUOpcode::Cmp, B),
@@ -181,38 +130,20 @@ constexpr SEntry kEntries[] = {
     Use(DISCARD_ICMP, ComparisonDiscard, EUOpcode::Cmp, D),
     Use(DISCARD_UCMP, ComparisonDiscard, EUOpcode::Cmp, UD),
 
-    Use(FSEL, Select, EUOpcode::Sel, F),
-    Use(ISEL, Select, EUOpcode::Sel, D),
-    Use(USEL, Select, EUOpcode::Sel, UD),
-    Choose(FMAX, kGreatest, F),
-    Choose(IMAX, kGreatest, D),
-    Choose(UMAX, kGreatest, UD),
     Choose(SMAX, kGreatest, W),
     Choose(USMAX, kGreatest, UW),
     Choose(BMAX, kGreatest, B),
     Choose(UBMAX, kGreatest, UB),
-    Choose(FMIN, kLeast, F),
-    Choose(IMIN, kLeast, D),
-    Choose(UMIN, kLeast, UD),
     Choose(SMIN, kLeast, W),
     Choose(USMIN, kLeast, UW),
     Choose(BMIN, kLeast, B),
     Choose(UBMIN, kLeast, UB),
 
-    Use(IMUL, WideProduct, D),
-    Use(UMUL, WideProduct, UD),
-    Use(IMAD, MultiplyAdd, D),
-    Use(UMAD, MultiplyAdd, UD),
     Use(IMAD_32, MixedMultiplyAdd, D),
     Use(SMAD, MultiplyAdd, W),
     Use(USMAD, MultiplyAdd, UW),
     Use(BMAD, MultiplyAdd, B),
     Use(UBMAD, MultiplyAdd, UB),
-    Use(FMAD, ThreeSources, EUOpcode::Mad, F),
-    Use(FLERP, ThreeSources, EUOpcode::Lrp, F),
-    Use(UBFE, ThreeSources, EUOpcode::Bfe, UD),
-    Use(IBFE, ThreeSources, EUOpcode::Bfe, D),
-    Use(BFI, BitFieldInsert),
     Use(FDP3, DotProduct, F),
     Use(FDP4, DotProduct, F),
 

@@ -1,7 +1,7 @@
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
 
 #include "dovr3d/compiler/lir/channel_serial/alu_operations.h"
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/source_key.h"
 
 namespace Dovr3D {
 
@@ -90,27 +90,15 @@ uint32_t CVorn4CSComparisonInstruction::SwapSources(uint32_t first, uint32_t sec
 
 uint32_t CVorn4CSComparisonInstruction::GetValueNumberingHashKey(
     SValueNumberingKeyHeader& header) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
-    if (!Succeeded(result))
-        return result;
     auto& key = static_cast<SVorn6CSComparisonValueNumberingHashKey&>(header);
-    if (GetSourceCount() > key.kSources || !FillKeyField(key.readRegisters, ReadRegisters()))
-        return kInvalidRequest;
     key.isPredicateInverted = isPredicateInverted_;
     key.hasRegisterDestination = hasRegisterDestination_;
     for (uint32_t i = 0; i < GetSourceCount(); ++i) {
-        const SReadSlot& source = Source(i);
         key.negatedSources |= uint32_t{IsSourceNegated(i)} << i;
         key.absoluteSources |= uint32_t{IsSourceAbsolute(i)} << i;
-        key.scalarSources |= uint32_t{source.isScalar} << i;
-        key.subRegisters[i] = source.subRegister;
-        key.registerCounts[i] = source.count;
-        if (IsImmediate(i) && i < kMostSources)
-            key.immediates[i] = GetImmediate(i);
     }
     key.comparison = static_cast<uint32_t>(comparison_);
-    key.opcode = GetOpcode();
-    return kSuccess;
+    return FillSourceKey(*this, key);
 }
 
 // An immediate can only be source 1. Comparisons are never decided here: what reads their flag

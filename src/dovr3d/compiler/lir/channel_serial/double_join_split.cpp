@@ -1,29 +1,9 @@
 #include "dovr3d/compiler/lir/channel_serial/double_join_split.h"
 
 #include "dovr3d/compiler/lir/channel_serial/double_emitter.h"
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/source_key.h"
 
 namespace Dovr3D {
-
-namespace {
-
-uint32_t FillKey(const CVorn4LIRInstruction& instruction, SDoubleHalvesValueNumberingHashKey& key) {
-    if (instruction.GetSourceCount() > key.kSources ||
-        !FillKeyField(key.readRegisters, instruction.ReadRegisters()))
-        return kInvalidRequest;
-    for (uint32_t i = 0; i < instruction.GetSourceCount(); ++i) {
-        const SReadSlot& source = instruction.Source(i);
-        key.scalarSources |= uint32_t{source.isScalar} << i;
-        key.subRegisters[i] = source.subRegister;
-        key.registerCounts[i] = source.count;
-        if (instruction.IsImmediate(i))
-            key.immediates[i] = instruction.GetImmediate(i);
-    }
-    key.opcode = instruction.GetOpcode();
-    return kSuccess;
-}
-
-} // namespace
 
 // ---- Join
 
@@ -54,10 +34,7 @@ uint32_t CVorn7CSJoinDPInstruction::GetMaskedPlacement(uint32_t) const {
 }
 
 uint32_t CVorn7CSJoinDPInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(key);
-    return Succeeded(result)
-               ? FillKey(*this, static_cast<SVorn7CSJoinDPValueNumberingHashKey&>(key))
-               : result;
+    return FillSourceKey(*this, static_cast<SVorn7CSJoinDPValueNumberingHashKey&>(key));
 }
 
 uint32_t CVorn7CSJoinDPInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
@@ -105,10 +82,7 @@ uint32_t CVorn7CSSplitDPInstruction::GetMaskedPlacement(uint32_t) const {
 }
 
 uint32_t CVorn7CSSplitDPInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(key);
-    return Succeeded(result)
-               ? FillKey(*this, static_cast<SVorn7CSSplitDPValueNumberingHashKey&>(key))
-               : result;
+    return FillSourceKey(*this, static_cast<SVorn7CSSplitDPValueNumberingHashKey&>(key));
 }
 
 uint32_t CVorn7CSSplitDPInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {

@@ -2,7 +2,7 @@
 
 #include "dovr3d/compiler/backend/eu/message_descriptors.h"
 #include "dovr3d/compiler/lir/native_emitter.h"
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/source_key.h"
 
 namespace Dovr3D {
 
@@ -29,23 +29,9 @@ uint32_t CVorn6CSLdInstruction::SetUpOperands() {
 }
 
 uint32_t CVorn6CSLdInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
-    if (!Succeeded(result))
-        return result;
     auto& key = static_cast<SVorn6CSLdValueNumberingHashKey&>(header);
-    if (!FillKeyField(key.readRegisters, ReadRegisters()))
-        return kInvalidRequest;
-    for (uint32_t i = 0; i < kSources; ++i) {
-        const SReadSlot& source = Source(i);
-        key.scalarSources |= uint32_t{source.isScalar} << i;
-        key.subRegisters[i] = source.subRegister;
-        key.registerCounts[i] = source.count;
-        if (IsImmediate(i))
-            key.immediates[i] = GetImmediate(i);
-    }
     key.resource = resourceIndex_;
-    key.opcode = GetOpcode();
-    return kSuccess;
+    return FillSourceKey(*this, key);
 }
 
 uint32_t CVorn6CSLdInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {

@@ -2,7 +2,7 @@
 
 #include "dovr3d/compiler/lir/messages/dead_components.h"
 #include "dovr3d/compiler/lir/side_effects.h"
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/source_key.h"
 
 namespace Dovr3D {
 
@@ -13,24 +13,10 @@ uint32_t CVorn7CSLdInstruction::GetComponentMask() const {
 }
 
 uint32_t CVorn7CSLdInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
-    if (!Succeeded(result))
-        return result;
     auto& key = static_cast<SVorn7CSLdValueNumberingHashKey&>(header);
-    if (GetSourceCount() > key.kSources || !FillKeyField(key.readRegisters, ReadRegisters()))
-        return kInvalidRequest;
     key.componentMask = componentMask_;
-    for (uint32_t i = 0; i < GetSourceCount(); ++i) {
-        const SReadSlot& source = Source(i);
-        key.scalarSources |= uint32_t{source.isScalar} << i;
-        key.subRegisters[i] = source.subRegister;
-        key.registerCounts[i] = source.count;
-        if (IsImmediate(i))
-            key.immediates[i] = GetImmediate(i);
-    }
     key.resource = GetResourceIndex();
-    key.opcode = GetOpcode();
-    return kSuccess;
+    return FillSourceKey(*this, key);
 }
 
 bool CVorn7CSLdInstruction::CanMoveAcrossBarrier(const SBlockContents& contents) const {

@@ -5,7 +5,7 @@
 #include "dovr3d/compiler/lir/channel_serial/sample_operations.h"
 #include "dovr3d/compiler/lir/channel_serial/sample_vorn7.h"
 #include "dovr3d/compiler/lir/messages/dead_components.h"
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/source_key.h"
 
 namespace Dovr3D {
 
@@ -232,12 +232,7 @@ bool CVorn6CSSampleInstruction::IsFullValueNumberingCandidate() const {
 
 uint32_t CVorn6CSSampleInstruction::GetValueNumberingHashKey(
     SValueNumberingKeyHeader& header) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
-    if (!Succeeded(result))
-        return result;
     auto& key = static_cast<SVorn4CSSampleValueNumberingHashKey&>(header);
-    if (GetSourceCount() > key.kSources || !FillKeyField(key.readRegisters, ReadRegisters()))
-        return kInvalidRequest;
     key.registerCount = options_.registerCount;
     key.coordinateCount = options_.coordinateCount;
     key.componentMask = channelMask_;
@@ -250,18 +245,9 @@ uint32_t CVorn6CSSampleInstruction::GetValueNumberingHashKey(
     key.hasSamplerIndex = options_.hasSamplerIndex;
     key.negatedSources = negatedSources_;
     key.absoluteSources = absoluteSources_;
-    for (uint32_t i = 0; i < GetSourceCount(); ++i) {
-        const SReadSlot& source = Source(i);
-        key.scalarSources |= uint32_t{source.isScalar} << i;
-        key.subRegisters[i] = source.subRegister;
-        key.registerCounts[i] = source.count;
-        if (IsImmediate(i))
-            key.immediates[i] = GetImmediate(i);
-    }
     key.resource = resourceIndex_;
     key.sampler = samplerIndex_;
-    key.opcode = GetOpcode();
-    return kSuccess;
+    return FillSourceKey(*this, key);
 }
 
 uint32_t CVorn6CSSampleInstruction::DropUnneededPartialWriteSources(

@@ -7,7 +7,7 @@
 #include "dovr3d/compiler/lir/common/data_movement_vorn7.h"
 #include "dovr3d/compiler/lir/constant_place.h"
 #include "dovr3d/compiler/lir/side_effects.h"
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/source_key.h"
 #include "dovr3d/compiler/lir/values/register_immediate_map.h"
 #include "services/adapter_flag.h"
 
@@ -164,29 +164,20 @@ uint32_t CVorn4CommonDataMovementInstruction::Simplify(
 
 uint32_t CVorn4CommonDataMovementInstruction::GetValueNumberingHashKey(
     SValueNumberingKeyHeader& header) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
+    auto& key = static_cast<SVorn4CommonDataMovementValueNumberingHashKey&>(header);
+    const uint32_t result = FillSourceKey(*this, key);
     if (!Succeeded(result))
         return result;
-    auto& key = static_cast<SVorn4CommonDataMovementValueNumberingHashKey&>(header);
-    if (GetSourceCount() > key.kSources || !FillKeyField(key.readRegisters, ReadRegisters()))
-        return kInvalidRequest;
     for (uint32_t i = 0; i < GetSourceCount(); ++i) {
         const SReadSlot& source = Source(i);
-        key.registerCounts[i] = source.count;
-        key.subRegisters[i] = source.subRegister;
         key.isScalar[i] = source.isScalar;
         key.isReplicatedVector[i] = source.isReplicatedVector;
         key.swizzles[i] = source.swizzle;
-    }
-    for (uint32_t i = 0; i < std::min(GetImmediateCount(), kMostImmediateSources); ++i) {
-        if (IsImmediate(i))
-            key.immediates[i] = GetImmediate(i);
     }
     std::copy(std::begin(writeCounts_), std::end(writeCounts_), key.writeCounts);
     key.hasDualOffsets = hasDualOffsets_;
     key.constantOffset = constantOffset_;
     key.constantBuffer = constantBuffer_;
-    key.opcode = GetOpcode();
     return kSuccess;
 }
 

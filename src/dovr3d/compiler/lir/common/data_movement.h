@@ -93,7 +93,7 @@ public:
 
     // ---- Operands
 
-    // The destination gets registers of its own first when it has none.
+    // A destination without registers gets some first. No caller reaches this, nor the next.
     void SetDestinationFromTemporary(uint32_t destination, CTemporaryRegister& temporary);
     void SetSourceFromTemporary(
         uint32_t source, CTemporaryRegister& temporary, uint32_t componentSelector);

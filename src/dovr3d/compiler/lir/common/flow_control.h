@@ -72,7 +72,7 @@ public:
     uint8_t GetLoopFlag() const { return loopFlag_; }
     // Takes the flag from the map's first component in the operand's order; nothing when the map
     // has no registers.
-    void SetFlagOperand(const STranslatedSource& operand);
+    void SetFlagOperand(const STranslatedSource& operand); // No caller reaches this.
 
     bool IsIf() const override;
     bool IsElse() const override { return Is(ECommonOpcode::ELSE); }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/source_key.h"
 
 namespace Dovr3D {
 
@@ -74,9 +74,7 @@ bool CVorn6ComputeShaderALUInstruction::HasSourceDestinationConflict() const {
 
 uint32_t CVorn6ComputeShaderALUInstruction::GetValueNumberingHashKey(
     SValueNumberingKeyHeader& header) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
-    auto& key = static_cast<SVorn6ComputeShaderALUValueNumberingHashKey&>(header);
-    return Succeeded(result) ? DescribeStageAlu(*this, key) : result;
+    return FillSourceKey(*this, static_cast<SVorn6ComputeShaderALUValueNumberingHashKey&>(header));
 }
 
 } // namespace Dovr3D

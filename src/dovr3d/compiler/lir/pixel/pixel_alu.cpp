@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "dovr3d/compiler/lir/pixel/pixel_alu_vorn7.h"
-#include "dovr3d/compiler/lir/value_numbering_keys.h"
+#include "dovr3d/compiler/lir/source_key.h"
 
 namespace Dovr3D {
 
@@ -67,9 +67,7 @@ bool CVorn6PSALUInstruction::WritesAllChannels(uint32_t destination) const {
 }
 
 uint32_t CVorn6PSALUInstruction::GetValueNumberingHashKey(SValueNumberingKeyHeader& header) const {
-    const uint32_t result = CVorn4LIRInstruction::GetValueNumberingHashKey(header);
-    auto& key = static_cast<SVorn4PSALUValueNumberingHashKey&>(header);
-    return Succeeded(result) ? DescribeStageAlu(*this, key) : result;
+    return FillSourceKey(*this, static_cast<SVorn4PSALUValueNumberingHashKey&>(header));
 }
 
 } // namespace Dovr3D

@@ -101,7 +101,7 @@ public:
     // component that has none of them.
     SLirOperand GetOperand(uint32_t column) const;
 
-    // ---- Joined or split
+    // ---- Joined or split. No caller reaches this: CSerialEmitter::InHalves splits by itself.
 
     bool IsNeverSplit() const { return isNeverSplit_; }
     bool IsSplit(uint32_t row, uint32_t column) const;

@@ -194,13 +194,13 @@ uint32_t CProgram::CompileWidth(CContext& context, uint32_t width, bool mustFini
     uint32_t scratchSize = 0;
     if (Succeeded(result)) {
         // Two rows that go to memory are slower than twice the threads.
-        const bool isAccepted = outcome.fits &&
-                                (mustFinish || width <= kRowWidth || !outcome.scratchRegisters) &&
-                                FindScratchSpaceSize(outcome.scratchRegisters, scratchSize);
+        const bool isAccepted =
+            outcome.fits && (mustFinish || width <= kRowWidth || !outcome.scratchRegisters) &&
+            FindScratchSpaceSize(outcome.scratchRegisters, target.caps.scratchBudget, scratchSize);
         result = isAccepted ? FinishKernel(context, request) : kInvalidRequest;
     }
     if (Succeeded(result))
-        result = AssembleKernel(code);
+        result = AppendKernel(code);
     if (Succeeded(result)) {
         dispatch_.simdWidth = width;
         dispatch_.barrierRegister = outcome.barrierRegister;
@@ -236,28 +236,6 @@ uint32_t CProgram::CreateSymbolTable(uint32_t width, SComputeKernelLayout& layou
 
     placeThreadIds();
     return LayoutComputeValues(shader, symbols);
-}
-
-bool CProgram::FindScratchSpaceSize(uint32_t registers, uint32_t& size) const {
-    constexpr uint64_t kStep = 1024;
-    const uint64_t bytes = uint64_t{registers} * GetTarget().caps.registerSize;
-    const uint64_t rounded = GetTarget().adapter.IsSet(EAdapterFlag::LinearScratchSizes)
-                                 ? (bytes + kStep - 1) / kStep * kStep
-                                 : RoundScratchSpaceSize(registers);
-    size = static_cast<uint32_t>(rounded);
-    return rounded <= GetTarget().caps.scratchBudget;
-}
-
-uint32_t CProgram::AssembleKernel(CKernelStream& code) {
-    const uint32_t alignment = std::max(GetTarget().caps.kernelAlignment, 1u);
-    const uint8_t* const bytes = code.GetLinearBuffer();
-    void* const place =
-        bytes ? GetKernelBinary().Reserve(DivideUp(code.GetSize(), alignment) * alignment)
-              : nullptr;
-    if (!place)
-        return kOutOfMemory;
-    FastMemCopy(place, bytes, code.GetSize());
-    return kSuccess;
 }
 
 } // namespace Dovr3D

@@ -35,9 +35,6 @@ private:
     // Leaves the dispatch without a width when this one is refused, which is no failure.
     uint32_t CompileWidth(CContext& context, uint32_t width, bool mustFinish);
     uint32_t CreateSymbolTable(uint32_t width, SComputeKernelLayout& layout, CSymbols*& out);
-    // False when a thread cannot have so much.
-    bool FindScratchSpaceSize(uint32_t registers, uint32_t& size) const;
-    uint32_t AssembleKernel(CKernelStream& code);
 
     const SKey key_;
 };

@@ -119,8 +119,9 @@ uint32_t CVorn6GeometryShaderKernelProgram::CompilePair(
         context->SetFunctionTableSet(!isRasterized);
         result = CompileKernelInto(code, *context, shader, isRasterized);
         context->EndKernel();
+        pair[isRasterized] = {GetKernelBinary().GetSize(), inputReadOffset_, inputReadLength_};
         if (Succeeded(result))
-            result = AppendKernel(code, pair[isRasterized]);
+            result = AppendKernel(code);
     }
     if (Succeeded(result)) {
         bindingTable_ = context->GetBindingTable();
@@ -163,17 +164,6 @@ uint32_t CVorn6GeometryShaderKernelProgram::CompileKernelInto(CKernelStream& cod
     if (Succeeded(result))
         result = RequireScratchSpace(outcome.scratchRegisters);
     return Succeeded(result) ? FinishKernel(context, request) : result;
-}
-
-uint32_t CVorn6GeometryShaderKernelProgram::AppendKernel(CKernelStream& code, SEntry& entry) {
-    CKernelStream& binary = GetKernelBinary();
-    const uint32_t alignment = GetTarget().caps.kernelAlignment;
-    const uint32_t padding = (alignment - binary.GetSize() % alignment) % alignment;
-    const uint8_t* bytes = code.GetLinearBuffer();
-    if (!bytes || (padding && !binary.Reserve(padding)))
-        return kOutOfMemory;
-    entry = {binary.GetSize(), inputReadOffset_, inputReadLength_};
-    return WriteKernelBinary({bytes, code.GetSize()});
 }
 
 void CVorn6GeometryShaderKernelProgram::DescribeDispatch(const CGeometryShader& shader) {

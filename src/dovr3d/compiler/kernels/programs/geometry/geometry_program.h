@@ -43,7 +43,6 @@ private:
     uint32_t CreateContext(const CGeometryShader& shader, CVorn4CodeGeneratorContext*& out) const;
     uint32_t CompileKernelInto(CKernelStream& code, CVorn4CodeGeneratorContext& context,
         CGeometryShader& shader, bool isRasterized);
-    uint32_t AppendKernel(CKernelStream& code, SEntry& entry);
 
     uint32_t CreateSymbolTable(
         const CGeometryShader& shader, CVorn4GeometryShaderSymbolTable*& out);

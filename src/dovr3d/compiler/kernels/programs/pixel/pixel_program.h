@@ -95,9 +95,6 @@ private:
     bool AllowsSimd32(const SBuild& build) const;
     uint32_t CompileWidth(SBuild& build, EPixelWidth width, bool mustFinish);
     uint32_t CreateSymbolTable(EPixelWidth width, CVorn4PixelShaderSymbolTable*& out);
-    uint32_t AppendKernel(EPixelWidth width, CKernelStream& code);
-    // False when the hardware cannot be told so much.
-    bool FindScratchSpaceSize(uint32_t registers, uint32_t& bytes) const;
 
     SPixelKernel& Kernel(EPixelWidth width) { return kernels_[static_cast<uint32_t>(width)]; }
 

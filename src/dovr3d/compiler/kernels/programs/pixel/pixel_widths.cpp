@@ -11,7 +11,6 @@
 #include "dovr3d/compiler/kernels/programs/pixel/pixel_program.h"
 #include "dovr3d/il/block_nesting.h"
 #include "dovr3d/shaders/pixel_shader.h"
-#include "services/adapter_flag.h"
 
 namespace Dovr3D {
 
@@ -129,6 +128,7 @@ uint32_t CVorn6PixelShaderKernelProgram::CompileWidth(
         .mustFinish = mustFinish,
         .dispatchWidth = pixels,
         .isRebuilt = build.isRebuilt};
+    const uint32_t begin = GetKernelBinary().GetSize();
     CKernelStream code;
     build.context.SetFunctionTableSet(static_cast<uint32_t>(width));
     build.context.BeginKernel(code, GetKernelKind(width), pixels);
@@ -149,17 +149,22 @@ uint32_t CVorn6PixelShaderKernelProgram::CompileWidth(
     build.isRebuilt = outcome.isRebuilt;
     build.firstBudget = outcome.firstBudget;
 
+    // The hardware can be told no more.
+    constexpr uint64_t kMostInSteps = 16 * 1024;
     uint32_t scratchSize = 0;
     if (Succeeded(result)) {
-        const bool isAccepted = outcome.fits &&
-                                FindScratchSpaceSize(outcome.scratchRegisters, scratchSize) &&
-                                !(width == EPixelWidth::Simd32 && scratchSize);
+        const bool isAccepted =
+            outcome.fits &&
+            FindScratchSpaceSize(outcome.scratchRegisters, kMostInSteps, scratchSize) &&
+            !(width == EPixelWidth::Simd32 && scratchSize);
         result =
             isAccepted ? FinishKernel(build.context, request, &build.cycleRatio) : kInvalidRequest;
     }
     if (Succeeded(result))
-        result = AppendKernel(width, code);
+        result = AppendKernel(code);
     if (Succeeded(result)) {
+        Kernel(width).isPresent = true;
+        Kernel(width).size = GetKernelBinary().GetSize() - begin;
         Kernel(width).isStraightLine = outcome.isStraightLine;
         Kernel(width).scratchRegisters = outcome.scratchRegisters;
         scratchSpaceSize_ = std::max(scratchSpaceSize_, scratchSize);
@@ -168,32 +173,6 @@ uint32_t CVorn6PixelShaderKernelProgram::CompileWidth(
     }
     build.context.EndKernel();
     return FinishOffer(result, mustFinish);
-}
-
-uint32_t CVorn6PixelShaderKernelProgram::AppendKernel(EPixelWidth width, CKernelStream& code) {
-    const uint32_t alignment = std::max(GetTarget().caps.kernelAlignment, 1u);
-    const uint32_t size = (code.GetSize() + alignment - 1) / alignment * alignment;
-    const uint8_t* const bytes = code.GetLinearBuffer();
-    void* const place = bytes ? GetKernelBinary().Reserve(size) : nullptr;
-    if (!place)
-        return kOutOfMemory;
-    FastMemCopy(place, bytes, code.GetSize());
-    Kernel(width).isPresent = true;
-    Kernel(width).size = size;
-    return kSuccess;
-}
-
-bool CVorn6PixelShaderKernelProgram::FindScratchSpaceSize(
-    uint32_t registers, uint32_t& bytes) const {
-    constexpr uint64_t kStep = 1024;
-    constexpr uint64_t kMostSteps = 16;
-    const SKernelCaps& caps = GetTarget().caps;
-    const bool isLinear = GetTarget().adapter.IsSet(EAdapterFlag::LinearScratchSizes);
-    const uint64_t size =
-        isLinear ? (uint64_t{registers} * caps.registerSize + kStep - 1) / kStep * kStep
-                 : RoundScratchSpaceSize(registers);
-    bytes = static_cast<uint32_t>(size);
-    return size <= (isLinear ? kMostSteps * kStep : caps.scratchBudget);
 }
 
 } // namespace Dovr3D
