@@ -49,7 +49,7 @@ public:
                 end = std::max(end, before + 1);
             }
         }
-        return kSuccess;
+        return options_.collectsSiblings ? CollectSiblings() : kSuccess;
     }
 
 private:
@@ -74,8 +74,6 @@ private:
             result = Store(alive_.general.GetRegisters(), block.live.in, isStable);
         if (Succeeded(result))
             result = Store(alive_.flags.GetRegisters(), block.live.flagsIn, isStable);
-        if (Succeeded(result) && options_.collectsSiblings)
-            result = CollectSiblings(block);
         return result;
     }
 
@@ -181,14 +179,31 @@ private:
         return Store(phiSources_, block.live.phiSources, isStable);
     }
 
-    uint32_t CollectSiblings(CBlock& block) {
-        siblings_.Clear();
-        for (const CBlock* sibling : block.dominatorSiblings) {
-            if (!siblings_.SetBits(sibling->live.in))
+    uint32_t CollectSiblings() {
+        const auto add = [&](const CBlock::CBlockArray& blocks) {
+            return std::ranges::all_of(
+                blocks, [&](const CBlock* block) { return siblings_.SetBits(block->live.in); });
+        };
+        // A dominator stands in front of its blocks and has its own by then.
+        for (CBlock* block : graph_.GetBlocks()) {
+            siblings_.Clear();
+            if (!add(block->dominatorSiblings) ||
+                (block->hasSiblingsOfDominator &&
+                    !siblings_.SetBits(block->immediateDominator->live.siblings)) ||
+                !block->live.siblings.Assign(siblings_))
+                return kOutOfMemory;
+            block->live.knowsSiblings = true;
+        }
+        // A loop's exits are no matter of what it dominates behind it.
+        for (CBlock* block : graph_.GetBlocks()) {
+            if (!block->loopExits.GetSize())
+                continue;
+            siblings_.Clear();
+            if (!siblings_.SetBits(block->live.siblings) || !add(block->loopExits) ||
+                !block->live.siblings.Assign(siblings_))
                 return kOutOfMemory;
         }
-        block.live.knowsSiblings = true;
-        return block.live.siblings.Assign(siblings_) ? kSuccess : kOutOfMemory;
+        return kSuccess;
     }
 
     CVorn4LIRControlFlowGraph& graph_;

@@ -187,8 +187,9 @@ private:
     }
 
     uint32_t RenewOrders() {
-        const bool hadSiblings = std::ranges::any_of(graph_.GetBlocks(),
-            [](const CBlock* block) { return block->dominatorSiblings.GetSize() != 0; });
+        const bool hadSiblings = std::ranges::any_of(graph_.GetBlocks(), [](const CBlock* block) {
+            return block->dominatorSiblings.GetSize() || block->loopExits.GetSize();
+        });
         for (auto compute : {ComputeForwardOrder, ComputeReverseOrder, ComputeDominators,
                  ComputePostDominators, ComputeDominanceFrontiers}) {
             const uint32_t result = compute(graph_);
