@@ -137,8 +137,7 @@ uint32_t CVorn7CSALUInstruction::EmitProduct(CVorn4CodeGeneratorContext& context
 
 uint32_t CVorn7CSALUInstruction::EmitMultiplyAdd(CVorn4CodeGeneratorContext& context) const {
     CProductEmission emission(context, *this);
-    // IMAD_32 has a short factor by its meaning: the one that "mul" reads 16 bits of, which is the
-    // first on generation 6 and the second here.
+    // IMAD_32 has a short factor by its meaning.
     return HasShortFactor() || Is(EAluOpcode::IMAD_32) ? emission.MultiplyAddShort()
                                                        : emission.MultiplyAdd();
 }

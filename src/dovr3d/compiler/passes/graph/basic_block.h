@@ -113,12 +113,8 @@ public:
     CBlockArray postDominatorChildren;
     CVorn4LIRBasicBlock* immediateDominator = nullptr;
     CVorn4LIRBasicBlock* immediatePostDominator = nullptr;
-    // Blocks whose unmasked writes may hurt what lives here: arms of the same conditional. Those
-    // around it stand at its dominator, if they count here.
+    // Blocks whose unmasked writes may hurt what lives here: arms of the same conditional.
     CBlockArray dominatorSiblings;
-    bool hasSiblingsOfDominator = false;
-    // What follows the loops around it: channels that have left wait there.
-    CBlockArray loopExits;
     CRegisterSet dominanceFrontier; // by block id
 
     // ---- Numbers

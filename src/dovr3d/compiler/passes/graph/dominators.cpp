@@ -157,7 +157,7 @@ private:
         while (from && IsInside(from - 1, exit))
             --from;
         for (; from < blocks_.GetSize() && IsInside(from, exit); ++from) {
-            if (!blocks_.GetElement(from)->loopExits.Append(&exit))
+            if (!blocks_.GetElement(from)->dominatorSiblings.Append(&exit))
                 return false;
         }
         return loopEnds_.SetElement(exit.id, from);
@@ -226,18 +226,9 @@ uint32_t ComputeDominanceFrontiers(CVorn4LIRControlFlowGraph& graph) {
 }
 
 uint32_t CollectDominatorSiblings(CVorn4LIRControlFlowGraph& graph) {
-    CBlock::CRegisterSet dominatesExit; // by id
-    for (const CBlock* block = graph.exit; block; block = GetParent(block)) {
-        dominatesExit.SetBit(block->id);
-        if (!dominatesExit.IsSet(block->id))
-            return kOutOfMemory;
-    }
     for (CBlock* block : graph.GetBlocks()) {
         block->dominatorSiblings.Delete();
-        block->loopExits.Delete();
         const CBlock* const parent = GetParent(block);
-        // Above a block that every path crosses all of them cross the same.
-        block->hasSiblingsOfDominator = parent && !dominatesExit.IsSet(parent->id);
         for (uint32_t i = parent ? parent->dominatorChildren.GetSize() : 0; i--;) {
             CBlock* const sibling = parent->dominatorChildren.GetElement(i);
             if (sibling != block && !block->dominatorSiblings.Append(sibling))

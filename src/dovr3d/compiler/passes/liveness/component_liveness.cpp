@@ -180,30 +180,42 @@ private:
     }
 
     uint32_t CollectSiblings() {
-        const auto add = [&](const CBlock::CBlockArray& blocks) {
-            return std::ranges::all_of(
-                blocks, [&](const CBlock* block) { return siblings_.SetBits(block->live.in); });
-        };
-        // A dominator stands in front of its blocks and has its own by then.
+        CRegisterSet dominatesExit(graph_.GetBlockCount()); // by place
+        if (dominatesExit.GetSize() != graph_.GetBlockCount())
+            return kOutOfMemory;
+        const CBlock* above = nullptr;
+        for (const CBlock* block = graph_.exit; block && block != above;
+             above = block, block = block->immediateDominator)
+            dominatesExit.SetBit(places_.GetElement(block->id));
+        // A dominator stands in front of its blocks and has its own by then. Above a block that
+        // every path crosses, all of them cross the same.
         for (CBlock* block : graph_.GetBlocks()) {
+            const CBlock* const dominator = block->immediateDominator;
             siblings_.Clear();
-            if (!add(block->dominatorSiblings) ||
-                (block->hasSiblingsOfDominator &&
-                    !siblings_.SetBits(block->immediateDominator->live.siblings)) ||
-                !block->live.siblings.Assign(siblings_))
+            if (dominator && !dominatesExit.IsSet(places_.GetElement(dominator->id)) &&
+                !siblings_.SetBits(dominator->live.siblings))
+                return kOutOfMemory;
+            if (!AddSiblings(*block, true))
                 return kOutOfMemory;
             block->live.knowsSiblings = true;
         }
-        // A loop's exits are no matter of what it dominates behind it.
+        // What follows a loop is no sibling of the blocks behind it that the loop dominates.
         for (CBlock* block : graph_.GetBlocks()) {
-            if (!block->loopExits.GetSize())
-                continue;
             siblings_.Clear();
-            if (!siblings_.SetBits(block->live.siblings) || !add(block->loopExits) ||
-                !block->live.siblings.Assign(siblings_))
+            if (!siblings_.SetBits(block->live.siblings) || !AddSiblings(*block, false))
                 return kOutOfMemory;
         }
         return kSuccess;
+    }
+
+    // Those below the same dominator, or the others. False when memory ran out.
+    bool AddSiblings(CBlock& block, bool ofDominator) {
+        for (const CBlock* sibling : block.dominatorSiblings) {
+            if ((sibling->immediateDominator == block.immediateDominator) == ofDominator &&
+                !siblings_.SetBits(sibling->live.in))
+                return false;
+        }
+        return block.live.siblings.Assign(siblings_);
     }
 
     CVorn4LIRControlFlowGraph& graph_;

@@ -187,9 +187,8 @@ private:
     }
 
     uint32_t RenewOrders() {
-        const bool hadSiblings = std::ranges::any_of(graph_.GetBlocks(), [](const CBlock* block) {
-            return block->dominatorSiblings.GetSize() || block->loopExits.GetSize();
-        });
+        const bool hadSiblings = std::ranges::any_of(graph_.GetBlocks(),
+            [](const CBlock* block) { return block->dominatorSiblings.GetSize() != 0; });
         for (auto compute : {ComputeForwardOrder, ComputeReverseOrder, ComputeDominators,
                  ComputePostDominators, ComputeDominanceFrontiers}) {
             const uint32_t result = compute(graph_);
