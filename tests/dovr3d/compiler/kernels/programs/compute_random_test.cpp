@@ -24,7 +24,7 @@ public:
             "ptr_make ptr4, u1 \n ptr_add ptr4, ptr4, r0.x \n mov ptr2, ptr1 \n mov ptr3, ptr4 \n";
         for (uint32_t i = 1; i <= variables_; ++i)
             Add("imad r" + Number(i) + ", v0.x, (1, 3, 5, 7), " + Number(i));
-        Add("isetp_lt p1, r1, (20, 30, 40, 50) \n mov r0[0], r1 \n mov r0[1], r2 \n"
+        Add("isetp_lt p0, r1, (20, 30, 40, 50) \n mov r0[0], r1 \n mov r0[1], r2 \n"
             "mov r0[2], r3 \n mov r0[3], v0.x");
         WriteBlock(10, 0, false);
         for (uint32_t i = 2; i <= variables_; ++i)
@@ -88,8 +88,8 @@ private:
                 AddPattern(Choose({"iadd $v.$m, $v, $v.$c", "xor $v.$m, $v.wzyx, v0.x",
                     "ptr_ld $v.$m, $p.$c$c$c$c", "ptr_store $p.$m, $v",
                     "ptr_fetch_add $v.$c, $p, $v.$c", "ptr_fetch_cmpxchg $v.$c, $p, $v.$c, 0",
-                    "isetp_lt p1.$c, $v.$c, $v.$c", "(p1.$c) iadd $v.$m, $v, 3",
-                    "(!p1.$c) mov $v.$m, $v.wzyx", "and r30.y, $v.$c, 3 \n mov r0[r30.y].$m, $v",
+                    "isetp_lt p0.$c, $v.$c, $v.$c", "(p0.$c) iadd $v.$m, $v, 3",
+                    "(!p0.$c) mov $v.$m, $v.wzyx", "and r30.y, $v.$c, 3 \n mov r0[r30.y].$m, $v",
                     "and r30.y, $v.$c, 3 \n xor $v.$m, $v, r0[r30.y]",
                     "and r30.y, $v.$c, 7 \n ptr_add ptr5, $p, r30.y \n ptr_ld $v.xy, ptr5",
                     "shl r30.y, c0.$c, 2 \n ptr_add ptr5, ptr0, r30.y \n ptr_add ptr5, ptr5, 4096 "
