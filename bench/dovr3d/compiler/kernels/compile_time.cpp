@@ -84,6 +84,35 @@ std::string MakeTextOfOneSource(uint32_t instructionCount) {
     return text.str();
 }
 
+// Nothing but branches: first one behind the other, then as many in a loop that each may leave.
+std::string MakeTextOfBranches(uint32_t instructionCount) {
+    constexpr uint32_t kInstructionsPerBranch = 6; // with the labels
+    constexpr uint32_t kVariables = 4;
+    uint32_t next = lir_text::kFirstVirtualRegister;
+    std::ostringstream text;
+    for (uint32_t i = 0; i < kVariables; ++i)
+        text << 'r' << next++ << " = COPYREG r4\n";
+    const uint32_t branches = std::max(instructionCount / kInstructionsPerBranch, 2u);
+    for (uint32_t branch = 0; branch < branches; ++branch) {
+        const bool isInLoop = branch >= branches / 2;
+        if (branch == branches / 2)
+            text << "loop\n";
+        const uint32_t changed = lir_text::kFirstVirtualRegister + branch % kVariables;
+        const uint32_t other = lir_text::kFirstVirtualRegister + (branch + 1) % kVariables;
+        const uint32_t flag = next++;
+        text << 'f' << flag << " = ICMP_lt r" << changed << ", r" << other << "\nif f" << flag
+             << "\nr" << changed << " = IADD r" << other << ", " << branch + 1 << "\nelse\nr"
+             << other << " = XOR r" << changed << ", r" << other << "\nendif\n";
+        if (isInLoop)
+            text << "break f" << flag << '\n';
+    }
+    text << "endloop\n";
+    for (uint32_t i = 0; i < kVariables; ++i)
+        text << "USEREG r" << lir_text::kFirstVirtualRegister + i << '\n';
+    text << "end\n";
+    return text.str();
+}
+
 void Compile(benchmark::State& state, std::string (*makeText)(uint32_t),
     const SKernelCompileFlags& flags, EEnd end) {
     const std::string text = makeText(static_cast<uint32_t>(state.range(0)));
@@ -149,6 +178,7 @@ void Register(const std::string& name, const SKernelCompileFlags& flags, EEnd en
 const bool kIsRegistered = [] {
     Register("all", kAllPasses, EEnd::RegistersAssigned);
     Register("one source", kAllPasses, EEnd::RegistersAssigned, MakeTextOfOneSource);
+    Register("branches", kAllPasses, EEnd::RegistersAssigned, MakeTextOfBranches);
     Register("until pressure", kAllPasses, EEnd::PressureKnown);
     Register("none", {}, EEnd::RegistersAssigned);
     for (const SPass& pass : kPasses) {

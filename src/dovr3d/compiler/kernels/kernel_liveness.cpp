@@ -4,6 +4,7 @@
 
 #include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/functions/kernel_function_list.h"
+#include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/liveness/empty_writes.h"
 #include "dovr3d/compiler/passes/liveness/must_write_sets.h"
 
@@ -19,6 +20,13 @@ uint32_t RepeatUntilStable(CVorn4KernelFunctionList& kernel, Visit visit) {
             [&](CVorn4KernelFunction& function) { return visit(function, changed); });
     }
     return result;
+}
+
+// One walk against the code then knows all. What a sample answers is settled behind it only once
+// the walk has passed it.
+bool NeedsRounds(CVorn4KernelFunctionList& kernel, const SLivenessOptions& options) {
+    return options.prunesSamples || kernel.GetFunctions().GetSize() != 1 ||
+           kernel.GetMainFunction()->GetGraph().GetBlockCount() != 1;
 }
 
 } // namespace
@@ -53,7 +61,8 @@ uint32_t ComputeLiveness(
     const auto compute = [&](CVorn4KernelFunction& function, bool& changed) {
         return ComputeComponentLiveness(function.GetGraph(), workspace, round, changed);
     };
-    result = RepeatUntilStable(kernel, compute);
+    if (NeedsRounds(kernel, options))
+        result = RepeatUntilStable(kernel, compute);
     if (!Succeeded(result))
         return result;
 

@@ -69,41 +69,55 @@ std::string FindDifference(const std::string& text, const SCase& test,
     }
 }
 
-class CMessageKernels : public testing::TestWithParam<SCase> {};
+class CMessageKernels : public testing::TestWithParam<SCase> {
+protected:
+    // With all passes and with those of pixel programs, with many registers and with few.
+    void Check(uint32_t seed) const;
+};
+
+void CMessageKernels::Check(uint32_t seed) const {
+    const SCase& test = GetParam();
+    lir_model::CRandomKernel random(
+        seed, {.hasSubroutines = test.generation != kGeneration6 && seed % 3 == 0,
+                  .registersPerValue = test.width / 8,
+                  .hasMessages = true,
+                  .isForGeneration6 = test.generation == kGeneration6});
+    for (const SKernelCompileFlags& flags :
+        {kAllPasses, CVorn6PixelShaderKernelProgram::GetCompileFlags(test.generation)}) {
+        for (const uint32_t ceiling : {kAllRegisters, 40u}) {
+            std::string difference = FindDifference(Print(random, test), test, flags, ceiling);
+            if (difference.empty())
+                continue;
+            random.Shrink([&](const std::string&) {
+                try {
+                    const std::string found =
+                        FindDifference(Print(random, test), test, flags, ceiling);
+                    if (!found.empty())
+                        difference = found;
+                    return !found.empty();
+                } catch (const std::exception&) {
+                    return false; // what is left makes no sense
+                }
+            });
+            FAIL() << "seed " << seed << ", flags " << std::hex << flags.passes << std::dec << ", "
+                   << ceiling << " registers\n"
+                   << Print(random, test) << "becomes\n"
+                   << difference;
+        }
+    }
+}
 
 TEST_P(CMessageKernels, DoTheSameWithAllPasses) {
     constexpr uint32_t kKernels = 60;
-    const SCase& test = GetParam();
-    for (const uint32_t seed : GetSeeds(kKernels)) {
-        lir_model::CRandomKernel random(
-            seed, {.hasSubroutines = test.generation != kGeneration6 && seed % 3 == 0,
-                      .registersPerValue = test.width / 8,
-                      .hasMessages = true,
-                      .isForGeneration6 = test.generation == kGeneration6});
-        for (const SKernelCompileFlags& flags :
-            {kAllPasses, CVorn6PixelShaderKernelProgram::GetCompileFlags(test.generation)}) {
-            for (const uint32_t ceiling : {kAllRegisters, 40u}) {
-                std::string difference = FindDifference(Print(random, test), test, flags, ceiling);
-                if (difference.empty())
-                    continue;
-                random.Shrink([&](const std::string&) {
-                    try {
-                        const std::string found =
-                            FindDifference(Print(random, test), test, flags, ceiling);
-                        if (!found.empty())
-                            difference = found;
-                        return !found.empty();
-                    } catch (const std::exception&) {
-                        return false; // what is left makes no sense
-                    }
-                });
-                FAIL() << "seed " << seed << ", flags " << std::hex << flags.passes << std::dec
-                       << ", " << ceiling << " registers\n"
-                       << Print(random, test) << "becomes\n"
-                       << difference;
-            }
-        }
-    }
+    for (const uint32_t seed : GetSeeds(kKernels))
+        ASSERT_NO_FATAL_FAILURE(Check(seed));
+}
+
+// Few kernels have a function that computes nothing with a value of sixteen channels and only hands
+// it on, in copies that stay.
+TEST_P(CMessageKernels, PassValuesThroughFunctions) {
+    for (const uint32_t seed : {700125u, 710001u})
+        Check(seed);
 }
 
 INSTANTIATE_TEST_SUITE_P(Forms, CMessageKernels,

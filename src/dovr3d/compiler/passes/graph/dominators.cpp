@@ -1,6 +1,5 @@
 #include "dovr3d/compiler/passes/graph/dominators.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
@@ -134,21 +133,40 @@ CBlock* GetParent(const CBlock* block) {
 }
 
 // Channels that left a loop wait behind it while the others go on, in all of its blocks.
-bool AddLoopExit(const CBlockArray& blocks, uint32_t from, CBlock* exit) {
-    const auto isInside = [&](uint32_t index) {
-        return blocks.GetElement(index)->nesting.loopDepth > exit->nesting.loopDepth;
-    };
-    uint32_t first = from;
-    while (first && isInside(first - 1))
-        --first;
-    for (uint32_t i = first; i < blocks.GetSize() && isInside(i); ++i) {
-        CBlockArray& siblings = blocks.GetElement(i)->dominatorSiblings;
-        if (std::find(siblings.begin(), siblings.end(), exit) == siblings.end() &&
-            !siblings.Append(exit))
-            return false;
+class CLoopExits {
+public:
+    explicit CLoopExits(const CBlockArray& blocks) : blocks_(blocks) {}
+
+    // False when memory ran out.
+    bool Collect() {
+        for (uint32_t i = 0; i < blocks_.GetSize(); ++i) {
+            for (CBlock* successor : blocks_.GetElement(i)->successors) {
+                if (IsInside(i, *successor) && i >= loopEnds_.GetElement(successor->id) &&
+                    !Add(i, *successor))
+                    return false;
+            }
+        }
+        return true;
     }
-    return true;
-}
+
+private:
+    bool IsInside(uint32_t place, const CBlock& exit) const {
+        return blocks_.GetElement(place)->nesting.loopDepth > exit.nesting.loopDepth;
+    }
+    bool Add(uint32_t from, CBlock& exit) {
+        while (from && IsInside(from - 1, exit))
+            --from;
+        for (; from < blocks_.GetSize() && IsInside(from, exit); ++from) {
+            if (!blocks_.GetElement(from)->dominatorSiblings.Append(&exit))
+                return false;
+        }
+        return loopEnds_.SetElement(exit.id, from);
+    }
+
+    const CBlockArray& blocks_;
+    // By the exit's id, behind which place its last loop ends. A loop may be left in many places.
+    Ktl::CDynamicArray<uint32_t, CAllocator> loopEnds_;
+};
 
 } // namespace
 
@@ -208,36 +226,16 @@ uint32_t ComputeDominanceFrontiers(CVorn4LIRControlFlowGraph& graph) {
 }
 
 uint32_t CollectDominatorSiblings(CVorn4LIRControlFlowGraph& graph) {
-    CBlock::CRegisterSet dominatesExit; // by id
-    for (const CBlock* block = graph.exit; block; block = GetParent(block)) {
-        dominatesExit.SetBit(block->id);
-        if (!dominatesExit.IsSet(block->id))
-            return kOutOfMemory;
-    }
     for (CBlock* block : graph.GetBlocks()) {
         block->dominatorSiblings.Delete();
-        const CBlock* child = block;
-        for (CBlock* parent = GetParent(block); parent; parent = GetParent(parent)) {
-            for (uint32_t i = parent->dominatorChildren.GetSize(); i--;) {
-                CBlock* const sibling = parent->dominatorChildren.GetElement(i);
-                if (sibling != child && !block->dominatorSiblings.Append(sibling))
-                    return kOutOfMemory;
-            }
-            // From here up every path crosses the same blocks.
-            if (dominatesExit.IsSet(parent->id))
-                break;
-            child = parent;
-        }
-    }
-    const CBlockArray& blocks = graph.GetBlocks();
-    for (uint32_t i = 0; i < blocks.GetSize(); ++i) {
-        for (CBlock* successor : blocks.GetElement(i)->successors) {
-            if (successor->nesting.loopDepth < blocks.GetElement(i)->nesting.loopDepth &&
-                !AddLoopExit(blocks, i, successor))
+        const CBlock* const parent = GetParent(block);
+        for (uint32_t i = parent ? parent->dominatorChildren.GetSize() : 0; i--;) {
+            CBlock* const sibling = parent->dominatorChildren.GetElement(i);
+            if (sibling != block && !block->dominatorSiblings.Append(sibling))
                 return kOutOfMemory;
         }
     }
-    return kSuccess;
+    return CLoopExits(graph.GetBlocks()).Collect() ? kSuccess : kOutOfMemory;
 }
 
 } // namespace Dovr3D

@@ -21,9 +21,9 @@ uint32_t ComputePostDominators(CVorn4LIRControlFlowGraph& graph);
 // Where the values of a block meet others.
 uint32_t ComputeDominanceFrontiers(CVorn4LIRControlFlowGraph& graph);
 
-// For each block those where channels may wait while it runs: the other arms of the conditionals
-// around it, and what follows the loops around it. An instruction that ignores the channel mask
-// would overwrite what lives there.
+// For each block those where channels may wait while it runs: the other arms of the conditional that
+// it belongs to, and what follows the loops around it. An instruction that ignores the channel mask
+// would overwrite what lives there. The conditionals further out stand at the block's dominators.
 uint32_t CollectDominatorSiblings(CVorn4LIRControlFlowGraph& graph);
 
 } // namespace Dovr3D

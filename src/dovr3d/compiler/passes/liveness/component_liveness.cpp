@@ -49,7 +49,7 @@ public:
                 end = std::max(end, before + 1);
             }
         }
-        return kSuccess;
+        return options_.collectsSiblings ? CollectSiblings() : kSuccess;
     }
 
 private:
@@ -74,8 +74,6 @@ private:
             result = Store(alive_.general.GetRegisters(), block.live.in, isStable);
         if (Succeeded(result))
             result = Store(alive_.flags.GetRegisters(), block.live.flagsIn, isStable);
-        if (Succeeded(result) && options_.collectsSiblings)
-            result = CollectSiblings(block);
         return result;
     }
 
@@ -181,14 +179,43 @@ private:
         return Store(phiSources_, block.live.phiSources, isStable);
     }
 
-    uint32_t CollectSiblings(CBlock& block) {
-        siblings_.Clear();
-        for (const CBlock* sibling : block.dominatorSiblings) {
-            if (!siblings_.SetBits(sibling->live.in))
+    uint32_t CollectSiblings() {
+        CRegisterSet dominatesExit(graph_.GetBlockCount()); // by place
+        if (dominatesExit.GetSize() != graph_.GetBlockCount())
+            return kOutOfMemory;
+        const CBlock* above = nullptr;
+        for (const CBlock* block = graph_.exit; block && block != above;
+             above = block, block = block->immediateDominator)
+            dominatesExit.SetBit(places_.GetElement(block->id));
+        // A dominator stands in front of its blocks and has its own by then. Above a block that
+        // every path crosses, all of them cross the same.
+        for (CBlock* block : graph_.GetBlocks()) {
+            const CBlock* const dominator = block->immediateDominator;
+            siblings_.Clear();
+            if (dominator && !dominatesExit.IsSet(places_.GetElement(dominator->id)) &&
+                !siblings_.SetBits(dominator->live.siblings))
+                return kOutOfMemory;
+            if (!AddSiblings(*block, true))
+                return kOutOfMemory;
+            block->live.knowsSiblings = true;
+        }
+        // What follows a loop is no sibling of the blocks behind it that the loop dominates.
+        for (CBlock* block : graph_.GetBlocks()) {
+            siblings_.Clear();
+            if (!siblings_.SetBits(block->live.siblings) || !AddSiblings(*block, false))
                 return kOutOfMemory;
         }
-        block.live.knowsSiblings = true;
-        return block.live.siblings.Assign(siblings_) ? kSuccess : kOutOfMemory;
+        return kSuccess;
+    }
+
+    // Those below the same dominator, or the others. False when memory ran out.
+    bool AddSiblings(CBlock& block, bool ofDominator) {
+        for (const CBlock* sibling : block.dominatorSiblings) {
+            if ((sibling->immediateDominator == block.immediateDominator) == ofDominator &&
+                !siblings_.SetBits(sibling->live.in))
+                return false;
+        }
+        return block.live.siblings.Assign(siblings_);
     }
 
     CVorn4LIRControlFlowGraph& graph_;

@@ -147,10 +147,9 @@ uint32_t CLivenessTransfer::DropUnusedSources(
         return kSuccess;
 
     const CRegisterSet& alive = alive_.general.GetRegisters().GetBits();
-    if (!options_.isFinal) {
-        instruction.RecordLiveWrittenRegisters(alive);
+    instruction.RecordLiveWrittenRegisters(alive);
+    if (!options_.isFinal)
         return kSuccess;
-    }
     // Only with its header, the last source, can a sample leave out channels. This one loses it.
     if (isSplitOfSample && previous->GetSourceCount() &&
         previous->IsAddedDestinationSourceUnused(previous->GetSourceCount() - 1, 0))

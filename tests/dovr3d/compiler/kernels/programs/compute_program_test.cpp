@@ -103,6 +103,20 @@ TEST_P(ComputeProgram, KeepsArraysInScratchMemory) {
         [](uint32_t i) { return i % 2 ? Ints(i + 1, i + 2, i + 3, i & 6 ? i + 4 : 5) : Ints(5); });
 }
 
+// The upper half of 32 threads has its flags in the upper half of a register.
+TEST_P(ComputeProgram, KeepsPredicatesAcrossAConditional) {
+    CComputeKernel kernel = Compile("", R"(and r3, v0.x, (1, 2, 4, 8)
+        isetp_ne p0.x, r3, 0
+        mov r7, 0
+        mov r2, v0.x
+        if_nz r7.x
+        endif
+        (!p0.x) mov r2.x, 5
+        ptr_store ptr1, r2)");
+    kernel.RunGroup();
+    ExpectVectors(kernel, [](uint32_t i) { return Ints(i % 2 ? i : 5, i, i, i); });
+}
+
 // Behind the barrier the values come back in a loop, where fills mind the channels that run.
 TEST_P(ComputeProgram, SpillsKeepTheirValues) {
     constexpr uint32_t kValues = 36;

@@ -1,6 +1,6 @@
-// Random compute shaders with pointers, branches, loops and subroutines leave the same memory
-// behind on every generation and at every width, also when their values don't fit into the
-// registers.
+// Random compute shaders with pointers, arrays, predicates, branches, loops and subroutines leave
+// the same memory behind on every generation and at every width, also when their values don't fit
+// into the registers.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -24,6 +24,8 @@ public:
             "ptr_make ptr4, u1 \n ptr_add ptr4, ptr4, r0.x \n mov ptr2, ptr1 \n mov ptr3, ptr4 \n";
         for (uint32_t i = 1; i <= variables_; ++i)
             Add("imad r" + Number(i) + ", v0.x, (1, 3, 5, 7), " + Number(i));
+        Add("isetp_lt p0, r1, (20, 30, 40, 50) \n mov r0[0], r1 \n mov r0[1], r2 \n"
+            "mov r0[2], r3 \n mov r0[3], v0.x");
         WriteBlock(10, 0, false);
         for (uint32_t i = 2; i <= variables_; ++i)
             Add("iadd r1, r1, r" + Number(i));
@@ -67,7 +69,10 @@ private:
         for (uint32_t i = 0; i < length; ++i) {
             const uint32_t kind = Pick(10);
             if (kind == 0 && depth < kDeepest) {
-                WriteIf(depth, isInLoop);
+                if (Pick(3))
+                    WriteIf(depth, isInLoop);
+                else
+                    WriteSwitch(depth);
             } else if (kind == 1 && depth < kDeepest) {
                 WriteLoop(depth);
             } else if (kind == 2 && function_ < kSubroutines) {
@@ -83,6 +88,9 @@ private:
                 AddPattern(Choose({"iadd $v.$m, $v, $v.$c", "xor $v.$m, $v.wzyx, v0.x",
                     "ptr_ld $v.$m, $p.$c$c$c$c", "ptr_store $p.$m, $v",
                     "ptr_fetch_add $v.$c, $p, $v.$c", "ptr_fetch_cmpxchg $v.$c, $p, $v.$c, 0",
+                    "isetp_lt p0.$c, $v.$c, $v.$c", "(p0.$c) iadd $v.$m, $v, 3",
+                    "(!p0.$c) mov $v.$m, $v.wzyx", "and r30.y, $v.$c, 3 \n mov r0[r30.y].$m, $v",
+                    "and r30.y, $v.$c, 3 \n xor $v.$m, $v, r0[r30.y]",
                     "and r30.y, $v.$c, 7 \n ptr_add ptr5, $p, r30.y \n ptr_ld $v.xy, ptr5",
                     "shl r30.y, c0.$c, 2 \n ptr_add ptr5, ptr0, r30.y \n ptr_add ptr5, ptr5, 4096 "
                     "\n"
@@ -100,6 +108,16 @@ private:
         }
         Add("endif");
     }
+    // Its breaks are its own.
+    void WriteSwitch(uint32_t depth) {
+        AddPattern("and r30.x, $v.$c, 3 \n switch r30.x \n case 1");
+        WriteBlock(2, depth + 1, false);
+        Add(Choose({"break \n case 2", "case 2"}));
+        WriteBlock(2, depth + 1, false);
+        Add("break \n default");
+        WriteBlock(1, depth + 1, false);
+        Add("break \n endswitch");
+    }
     void WriteLoop(uint32_t depth) {
         const std::string counter = "r" + Number(31 + function_ * kDeepest + depth) + ".x";
         AddPattern("and " + counter + ", $v.$c, 3");
@@ -115,7 +133,8 @@ private:
 };
 
 std::vector<uint8_t> CompileAndRun(const SComputeCase& test, const std::string& body) {
-    CComputeKernel kernel = CompileAtWidth(test, "dcl u1, buffer, raw \n dcl c0", body);
+    CComputeKernel kernel =
+        CompileAtWidth(test, "dcl u1, buffer, raw \n dcl c0 \n dcl r0[4]", body);
     kernel.constants[0] = Ints(0, 1, 0, 5);
     for (uint32_t i = 0; i < 64; ++i)
         kernel.GetView(0)[4096 + i] = uint8_t(3 * i + 1);

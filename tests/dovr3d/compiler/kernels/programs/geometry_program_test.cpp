@@ -171,6 +171,31 @@ TEST_P(GeometryKernel, AnInlinedSubroutineLeavesItStatic) {
     EXPECT_EQ(inlined.List().size(), plain.List().size());
 }
 
+// Their return addresses stand beside the header that the emits need.
+TEST_P(GeometryKernel, SubroutinesThatStayCallOneAnother) {
+    SSetup setup = Setup();
+    setup.options = kAsWritten;
+    CGeometryKernel kernel(kHead + std::string(R"(mov r0, 1.0
+        call l1
+        call l3
+        ret
+        label l1
+        add r0, r0, 1.0
+        call l2
+        call l3
+        ret
+        label l2
+        call l3
+        add r0, r0, 3.0
+        ret
+        label l3
+        mov o0, r0
+        emit
+        ret)"),
+        Info(kPoint, kLineStrip, 4), setup);
+    EXPECT_EQ(Strips(kernel.Run(Point(0))), "2 5 5|");
+}
+
 TEST_P(GeometryKernel, ReadsConstantsAndTheInputsOfAnyVertex) {
     CGeometryKernel kernel(R"(
         dcl v0, position0

@@ -160,9 +160,9 @@ TEST_F(VectorPropertiesTest, TellsThePassesWhatTheyMayDo) {
     EXPECT_FALSE(Make(FDP3)->IsComponentWise());
     EXPECT_TRUE(Make(FMUL)->IsComponentWise());
 
-    // What generation 6 computes it computes whole.
-    EXPECT_TRUE(Make(FRCP, false, kGeneration6)->SupportsComponentMask(0, false));
-    EXPECT_TRUE(Make(FRCP)->SupportsComponentMask(0, false));
+    // Generation 6 computes functions whole and puts back what the mask leaves out.
+    for (const uint32_t of : {kGeneration6, kGeneration7})
+        EXPECT_TRUE(Make(FRCP, false, of)->SupportsComponentMask(0, false));
 
     const auto product = Make(IMUL);
     product->Destination(2).liveMask = 0; // the temporary

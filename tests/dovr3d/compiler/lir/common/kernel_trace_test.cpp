@@ -15,12 +15,19 @@ using enum ECommonOpcode;
 
 enum class ETrace { InOperands, InLastRegisters, OfHullShader };
 
-class CKernelTraceTest : public testing::TestWithParam<ETrace> {
+struct STraceCase {
+    ETrace trace;
+    uint32_t generation = kGeneration7;
+    // To which the messages go.
+    uint32_t sharedFunction = 10;
+};
+
+class CKernelTraceTest : public testing::TestWithParam<STraceCase> {
 protected:
     CVorn4CodeGeneratorContext* MakeContext() {
         CVorn4PixelShaderCodeGeneratorContext* context;
         const SStageSetup setup = {.adapter = adapter_.GetFlags(),
-            .descriptor = PlatformOf(kGeneration7),
+            .descriptor = PlatformOf(GetParam().generation),
             .caps = MakeTestCaps(),
             .bindings = {.traceBuffers = 1},
             .firstBinding = 9};
@@ -32,7 +39,7 @@ protected:
     void Emit(ECommonOpcode opcode, uint32_t from, uint32_t to) {
         CVorn7CommonKernelTraceInstruction* trace;
         ASSERT_EQ(CVorn7CommonKernelTraceInstruction::Create(
-                      pool_, opcode, 8, 1, GetParam() != ETrace::InOperands, trace),
+                      pool_, opcode, 8, 1, GetParam().trace != ETrace::InOperands, trace),
             kSuccess);
         trace->SetImmediate(0, kIdentity);
         for (uint32_t& reg : trace->ReadRegisters())
@@ -57,7 +64,7 @@ TEST_P(CKernelTraceTest, WritesARecordOfTheThread) {
     kernel_.Add();
     Emit(IPTRACE, 0, kRecord);
     Emit(PROLOGTRACE, kRecord, kNumber);
-    if (GetParam() != ETrace::OfHullShader) {
+    if (GetParam().trace != ETrace::OfHullShader) {
         Emit(EPILOGTRACE, kNumber, kMessage);
     } else {
         CVorn4CodeGeneratorContext::CKernelStream& stream = *kernel_->GetStream();
@@ -69,12 +76,12 @@ TEST_P(CKernelTraceTest, WritesARecordOfTheThread) {
     }
 
     std::map<uint32_t, uint32_t> memory;
-    eu::CMachine machine(kGeneration7, 8);
+    eu::CMachine machine(GetParam().generation, 8);
     machine.SetChannels(0);
     machine.Set(eu::kTimestamp, {100u, 200u, 0xEEu});
     machine.Set(eu::kState, {0x500u, 0x501u, 0x502u});
     machine.SetSendHandler([&](const eu::SMessage& message) {
-        EXPECT_EQ(message.function, 10u);
+        EXPECT_EQ(message.function, GetParam().sharedFunction);
         if ((message.descriptor & 0xFF) == kernel_->GetTraceCounterBindingTableIndex(0)) {
             EXPECT_EQ(message.Get<uint32_t>(0, 0), 0u);
             message.Respond(0, 0, kThreadNumber);
@@ -96,7 +103,8 @@ TEST_P(CKernelTraceTest, WritesARecordOfTheThread) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Registers, CKernelTraceTest,
-    testing::Values(ETrace::InOperands, ETrace::InLastRegisters, ETrace::OfHullShader));
+    testing::Values(STraceCase{ETrace::InOperands}, STraceCase{ETrace::InLastRegisters},
+        STraceCase{ETrace::OfHullShader}, STraceCase{ETrace::InOperands, kGeneration7_5, 12}));
 
 } // namespace
 } // namespace Dovr3D

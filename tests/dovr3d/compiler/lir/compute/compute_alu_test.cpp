@@ -224,6 +224,8 @@ TEST_F(ComputeAluTest, NumbersThreadsFromGeneration7On) {
                 {THREAD_ID_I_VORN7, OFFSET_THREAD_ID_I, OFFSET_THREAD_ID}) {
                 CEmission emission(generation, width, {}, EStage::Compute);
                 const auto instruction = Make<CVorn7ComputeShaderALUInstruction>(opcode, width);
+                // On the way the result holds what no channel owns.
+                EXPECT_EQ(instruction->GetWrittenSlotPartition(0), kWholePlacement);
                 const uint32_t places = opcode == OFFSET_THREAD_ID ? 2 : 1;
                 emission.machine.SetElement(GetSource(0), 5, kGroup);
                 instruction->SetScalarSource(0, kFirstSource, 5);

@@ -65,6 +65,22 @@ TEST(SpillCosts, KeepTheRegistersOfSpillCode) {
     EXPECT_THAT(mustStay, testing::ElementsAre(true, true, true, false, false));
 }
 
+// Memory is masked by doublewords, so a double would come back in halves.
+TEST(SpillCosts, KeepDoubles) {
+    const lir_text::CKernel kernel(R"(
+        r20-r21 = DADD r2-r3, r4-r5
+        r22 = IADD r1, 1
+        r23 = IADD r22, 1
+        USEREG r20-r21
+        USEREG r23
+        USEREG r22
+    )");
+    SSpillCosts costs;
+    GetCosts(kernel, costs, 0);
+    const std::vector<bool> mustStay(costs.mustStay.begin() + 20, costs.mustStay.begin() + 23);
+    EXPECT_THAT(mustStay, testing::ElementsAre(true, true, false));
+}
+
 // Copies for the loop's next pass stand in front of the labels of its last block.
 TEST(SpillCosts, CountWhatStandsInFrontOfLabels) {
     const lir_text::CKernel kernel(R"(

@@ -177,6 +177,10 @@ TEST(Peephole, SeesVectorsThroughMovesAndPartialWrites) {
             r20 = FMUL r1.yzwx, r2
             r21 = FADD r20.yxzw, r3)",
                 "r21 = FMAD r1.zywx, r2.yxzw, r3"},
+            {"one of two doubles", R"(
+            r20.xy = DMUL r1.zwxy, r2
+            r21.xy = DADD r20, r3)",
+                "r21.xy = DMAD r1.zwzw, r2.xyxy, r3"},
             {"a product through a move and past other components", R"(
             r20.xy = FMUL r1, r2 | r3.zw
             r21.z = FADD r4, r5 | r20.xyw

@@ -94,8 +94,9 @@ TEST(PhiIsolation, CopiesBehindTheEndOfAConditional) {
     r35 = COPYREG r39
     USEREG r35
 )");
-    EXPECT_THAT(
-        CTestGraph::Ids(isolated.kernel.GetBlock(4).dominatorSiblings), testing::ElementsAre(2, 4));
+    // What waits behind both conditionals counts for the new block, too.
+    ASSERT_EQ(CPassOrder(isolated.kernel).Refresh({.collectsSiblings = true}), kSuccess);
+    EXPECT_TRUE(isolated.kernel.GetBlock(4).live.siblings.IsSet(41));
 }
 
 TEST(PhiIsolation, LeavesTheFlagOfDiscardsAlone) {
