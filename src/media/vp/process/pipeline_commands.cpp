@@ -15,6 +15,7 @@ namespace {
 constexpr uint32_t kCacheLine = 64;
 // The states lie behind the binding table, in units of 32 bytes.
 constexpr uint32_t kFirstStateUnit = 4;
+constexpr uint32_t kUnit = StagedTable::kOffsetUnit;
 
 constexpr uint32_t kNoiseRegisters = 0x5000;
 constexpr uint32_t kNoiseRegistersOfVorn5 = 0x14000;
@@ -55,8 +56,7 @@ void WriteHeapBasesOfVorn5(CCommandBuffer& commands, uint32_t index) {
     commands.Write(bases);
 }
 
-void StageSurfacesOfVorn5(
-    CCommandBuffer& commands, const VpBindingBlock& surfaces, uint32_t stateSize) {
+void StageSurfacesOfVorn5(CCommandBuffer& commands, const VpBindingBlock& surfaces) {
     // Unlike the other renderers', this table is told in the command's first word.
     Vorn5::StagedTable table;
     table.Set(table.kEntryCount, surfaces.kEntryCount);
@@ -72,12 +72,8 @@ void StageSurfacesOfVorn5(
         commands.Write(binding);
     }
     for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry) {
-        if (const SBoundPlane* plane = surfaces.Find(entry)) {
-            SurfaceState state = plane->state;
-            state.Set(Field<>{plane->isMediaForm ? 0u : 1u, 31, 16},
-                commands.AddAllocation(plane->allocation, plane->isWritten));
-            commands.WriteBytes(&state, stateSize);
-        }
+        if (const SBoundPlane* plane = surfaces.Find(entry))
+            StagePlaneOfVorn5(commands, *plane);
     }
 }
 
@@ -100,7 +96,7 @@ void WriteSetupOfVorn5(
         commands.WriteZeros(left);
     commands.Write(partition);
 
-    StageSurfacesOfVorn5(commands, setup.surfaces, caps.surfaceStateSize);
+    StageSurfacesOfVorn5(commands, setup.surfaces);
     Vorn5::PointToFrontEnd frontEnd;
     frontEnd.Set(frontEnd.kState, setup.descriptorSet * sizeof(VpSlotStateBuffer::SFrontEnd));
     constexpr Vorn5::ReserveConstantUrb kConstantUrb(1, 16);
@@ -151,24 +147,10 @@ void WriteHeapBasesOfVorn6(CCommandBuffer& commands, const MediaHwCaps& caps, ui
 }
 
 void StageSurfaces(CCommandBuffer& commands, const VpBindingBlock& surfaces, uint32_t stateSize) {
-    StagedMediaTable table;
-    table.Set(table.kEntryCount, surfaces.kEntryCount);
-    commands.Write(table);
-    for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry)
-        commands.Write((kFirstStateUnit + entry) * table.kOffsetUnit);
+    StageTableOfStates(commands, 0, surfaces.kEntryCount, kFirstStateUnit * kUnit);
     for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry) {
-        const SBoundPlane* plane = surfaces.Find(entry);
-        if (!plane)
-            continue;
-        StagedMediaSurface record;
-        record.Set(record.kOffsetInUnits, kFirstStateUnit + entry);
-        record.Set(record.kAllocation, commands.AddAllocation(plane->allocation, plane->isWritten));
-        record.Set(record.kOffsetInAllocation, plane->offset);
-        record.Set(record.kWritten, plane->isWritten);
-        record.Set(record.kPlane, EPlane(plane->kind));
-        record.Set(record.kMediaForm, plane->isMediaForm);
-        commands.Write(record);
-        commands.WriteBytes(&plane->state, stateSize);
+        if (const SBoundPlane* plane = surfaces.Find(entry))
+            StagePlane(commands, *plane, (kFirstStateUnit + entry) * kUnit, stateSize);
     }
 }
 
