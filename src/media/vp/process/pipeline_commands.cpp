@@ -48,14 +48,6 @@ void WritePalette(CCommandBuffer& commands, const VpPalette& palette) {
 
 // ---- Before generation 6
 
-template <size_t WordCount>
-void WriteHeapBasesOfVorn5(CCommandBuffer& commands, uint32_t index) {
-    Vorn5::SetHeapBases<WordCount> bases(index);
-    for (uint32_t word = 2; word < WordCount; ++word)
-        bases.words[word] = word == 4 && WordCount > 6 ? index : 0;
-    commands.Write(bases);
-}
-
 void StageSurfacesOfVorn5(CCommandBuffer& commands, const VpBindingBlock& surfaces) {
     // Unlike the other renderers', this table is told in the command's first word.
     Vorn5::StagedTable table;
@@ -82,9 +74,9 @@ void WriteSetupOfVorn5(
     constexpr uint32_t kUrbFences = 0x10038000;
     const uint32_t index = commands.AddResource(setup.slotBuffer, false);
     if (caps.IsVorn5_75())
-        WriteHeapBasesOfVorn5<8>(commands, index);
+        commands.Write(Vorn5::SetHeapBases<8>(index, false));
     else
-        WriteHeapBasesOfVorn5<6>(commands, index);
+        commands.Write(Vorn5::SetHeapBases<6>(index, false));
     SelectPipeline(commands, setup);
     commands.Write(Vorn5::FlushStateCache());
 
@@ -124,28 +116,6 @@ void WriteStall(CCommandBuffer& commands, bool invalidatesCaches) {
     commands.Write(AddressRecord::For<FlushAndWrite>(), flush);
 }
 
-void WriteHeapBasesOfVorn6(CCommandBuffer& commands, const MediaHwCaps& caps, uint32_t index) {
-    if (!caps.IsVorn7_5()) {
-        HeapRecord record;
-        for (const Field<> heap : {record.kGeneralHeap, record.kDynamicHeap, record.kKernelHeap})
-            record.Set(heap, index);
-        commands.Write(record, SetMediaHeapBases<10>());
-        return;
-    }
-    using Bases = SetMediaHeapBases<12>;
-    constexpr std::pair<uint32_t, uint32_t> kBasesAndBounds[] = {
-        {Bases::kGeneralWord, 6}, {Bases::kDynamicWord, 7}, {Bases::kKernelWord, 9}};
-    constexpr uint32_t kIndirectBound = 8;
-    Bases bases;
-    bases.words[2] = bases.words[Bases::kIndirectWord] = bases.words[kIndirectBound] = 0;
-    // The lowest bit makes a base count; the bounds go without it.
-    for (const auto& [base, bound] : kBasesAndBounds) {
-        commands.AddPatchLocation(index, 1, commands.GetOffset() + 4 * base, caps.heapBasePatchId);
-        commands.AddPatchLocation(index, 0, commands.GetOffset() + 4 * bound, caps.heapBasePatchId);
-    }
-    commands.Write(bases);
-}
-
 void StageSurfaces(CCommandBuffer& commands, const VpBindingBlock& surfaces, uint32_t stateSize) {
     StageTableOfStates(commands, 0, surfaces.kEntryCount, kFirstStateUnit * kUnit);
     for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry) {
@@ -159,7 +129,12 @@ void WriteSetupOfVorn6(
     const bool stalls = IsSet(commands, EAdapterFlag::StallOnUnpipelinedState);
     if (stalls)
         WriteStall(commands, false);
-    WriteHeapBasesOfVorn6(commands, caps, commands.AddResource(setup.slotBuffer, false));
+    const MediaOsResource& slot = setup.slotBuffer;
+    const SMediaHeaps heaps{.general = &slot, .dynamic = &slot, .kernels = &slot};
+    if (caps.IsVorn7_5())
+        PatchHeapBases(commands, heaps, {EHeapForm::Video, caps.heapBasePatchId});
+    else
+        WriteHeapBases(commands, heaps);
     SelectPipeline(commands, setup);
     WriteStall(commands, true);
     StageSurfaces(commands, setup.surfaces, caps.surfaceStateSize);
