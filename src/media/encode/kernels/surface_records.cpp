@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "commands/media_pipeline.h"
 #include "surface_layout/resource_info_accessors.h"
 
 namespace Media {
