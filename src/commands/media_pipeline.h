@@ -18,6 +18,7 @@ using SelectGroupPipeline = Command<SelectPipeline::kHeader | 2, 1>;
 template <size_t WordCount>
 struct SetMediaHeapBases : PipelineCommand<0x6101, WordCount> {
     static constexpr uint32_t kGeneralWord = 1;
+    static constexpr uint32_t kSurfaceWord = 2;
     static constexpr uint32_t kDynamicWord = 3;
     static constexpr uint32_t kIndirectWord = 4;
     static constexpr uint32_t kKernelWord = 5;

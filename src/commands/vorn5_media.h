@@ -9,9 +9,9 @@ namespace V6HDL::Vorn5 {
 // Six words on generation 5, eight on 5.75.
 template <size_t WordCount>
 struct SetHeapBases : PipelineCommand<0x6101, WordCount> {
-    constexpr explicit SetHeapBases(uint32_t allocation) {
+    constexpr explicit SetHeapBases(uint32_t allocation, bool doOthersCount = true) {
         for (uint32_t word = 1; word < WordCount; ++word)
-            this->words[word] = 1;
+            this->words[word] = doOthersCount;
         this->words[1] = allocation;
         if (WordCount > 6)
             this->words[4] = allocation;

@@ -107,28 +107,6 @@ void CVc1SecondOutput::BindPlanes(
     bind(EPlaneKind::FirstChroma, kChromaFormat, height / 2, surface.height);
 }
 
-void CVc1SecondOutput::WriteHeapBases(
-    CVideoCommands& commands, const MediaOsResource& state) const {
-    if (!commands.GetDialect().usesPatches) {
-        WriteStateBaseAddress(commands, {&state, &state, nullptr, &state});
-        return;
-    }
-    using Bases = SetMediaHeapBases<12>;
-    constexpr std::pair<uint32_t, uint32_t> kBasesAndBounds[] = {
-        {Bases::kGeneralWord, 6}, {Bases::kDynamicWord, 7}, {Bases::kKernelWord, 9}};
-    constexpr uint32_t kIndirectBound = 8;
-    const uint32_t index = commands.AddResource(state, false);
-    const uint32_t id = setup_.caps.heapBasePatchId;
-    Bases bases;
-    bases.words[2] = bases.words[Bases::kIndirectWord] = bases.words[kIndirectBound] = 0;
-    for (const auto& [base, bound] : kBasesAndBounds) {
-        bases.Set(Field<>{bound, 31, 12}, state.GetSize());
-        commands.AddPatchLocation(index, 1, commands.GetOffset() + 4 * base, id);
-        commands.AddPatchLocation(index, state.GetSize(), commands.GetOffset() + 4 * bound, id);
-    }
-    commands.Write(bases);
-}
-
 bool CVc1SecondOutput::Run(CVideoCommands& commands, const SMpegPicture& picture,
     const MediaOsSurface& decoded, uint32_t frameIndex) {
     constexpr uint32_t kTail = CStateBuffers::kTailSize;
@@ -148,11 +126,15 @@ bool CVc1SecondOutput::Run(CVideoCommands& commands, const SMpegPicture& picture
     commands.WriteHeader(kTail, setup_.batchFlags);
     FlushCaches(commands);
     commands.Write(SelectMediaPipeline());
-    WriteHeapBases(commands, state);
-    if (dialect.usesPatches)
+    const SMediaHeaps heaps{.general = &state, .dynamic = &state, .kernels = &state};
+    if (dialect.usesPatches) {
+        PatchHeapBases(
+            commands, heaps, {EHeapForm::Video, setup_.caps.heapBasePatchId, state.GetSize()});
         surfaces_.WriteIntoTail(commands, 0);
-    else
+    } else {
+        WriteHeapBases(commands, heaps);
         surfaces_.Stage(commands);
+    }
     commands.Write(DescribeFrontEnd(setup_),
         LoadMediaConstants(CStateBuffers::kConstants, SSecondOutputConstants::kBytes),
         LoadMediaDescriptors(CStateBuffers::kDescriptors, setup_.caps.interfaceDescriptorSize));

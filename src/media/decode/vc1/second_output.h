@@ -23,7 +23,6 @@ private:
     bool WriteState(const SMpegPicture& picture, const MediaOsResource& state) const;
     bool PrepareObjects(const SMpegPicture& picture, const SVideoDialect& dialect);
     void BindPlanes(uint32_t entry, const MediaOsSurface& surface, uint32_t width, uint32_t height);
-    void WriteHeapBases(CVideoCommands& commands, const MediaOsResource& state) const;
 
     const SDecoderSetup& setup_;
     CStateBuffers states_;

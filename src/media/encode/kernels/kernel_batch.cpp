@@ -41,24 +41,11 @@ public:
             SetRegister(0xB024, isShared ? 0xE0408 : 0), SetRegister(0xB010, 0x1730000));
     }
 
-    void WriteHeapBases(const SCodecHeaps& heaps) {
-        if (!usesPatches_) {
-            WriteStateBaseAddress(commands_, heaps);
-            return;
-        }
-        using Bases = SetMediaHeapBases<10>;
-        constexpr uint32_t kSurfaceWord = 2;
-        constexpr uint32_t kIsChanged = 1;
-        for (const auto& [word, heap] : {std::pair(Bases::kDynamicWord, heaps.dynamic),
-                 {Bases::kIndirectWord, heaps.indirect}, {Bases::kKernelWord, heaps.kernels}}) {
-            if (heap) {
-                commands_.AddPatchLocation(commands_.AddResource(*heap, false), kIsChanged,
-                    commands_.GetOffset() + 4 * word, ids_.render.plain);
-            }
-        }
-        Bases bases;
-        bases.words[kSurfaceWord] = 0;
-        commands_.Write(bases);
+    void WriteHeapBases(const SMediaHeaps& heaps) {
+        if (usesPatches_)
+            PatchHeapBases(commands_, heaps, {EHeapForm::Encoder, ids_.render.plain});
+        else
+            Media::WriteHeapBases(commands_, heaps);
     }
 
     void WriteSurfaces(const CSurfaceRecords& surfaces) {
@@ -111,8 +98,7 @@ void WriteKernelBatch(CCommandBuffer& commands, const MediaHwCaps& caps,
     writer.WriteBegin(launch.progress);
     writer.WriteCacheLayout(launch.cacheLayout);
     commands.Write(SelectMediaPipeline());
-    writer.WriteHeapBases({.general = nullptr,
-        .dynamic = &heap,
+    writer.WriteHeapBases({.dynamic = &heap,
         .indirect = launch.indirectData.IsLive() ? &launch.indirectData : nullptr,
         .kernels = &kernels});
     commands.Write(launch.frontEnd,

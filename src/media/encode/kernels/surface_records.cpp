@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "commands/media_pipeline.h"
 #include "surface_layout/resource_info_accessors.h"
 
 namespace Media {
@@ -149,28 +150,15 @@ uint32_t CSurfaceRecords::GetStateOffset(uint32_t entry) const {
 }
 
 void CSurfaceRecords::Stage(CCommandBuffer& commands) const {
-    StagedMediaTable table;
-    table.Set(table.kOffsetInUnits, place_.offset / kUnit);
-    table.Set(table.kEntryCount, place_.entryCount);
-    commands.Write(table);
-    for (uint32_t entry = 0; entry < place_.entryCount; ++entry)
-        commands.Write(GetStateOffset(entry));
-
+    StageTableOfStates(commands, place_.offset, place_.entryCount, GetStateOffset(0));
     for (uint32_t entry = 0; entry < place_.entryCount; ++entry) {
-        const SBoundPlane& plane = entries_[entry];
-        StagedMediaSurface record;
-        if (!plane.allocation) {
+        if (entries_[entry].allocation) {
+            StagePlane(commands, entries_[entry], GetStateOffset(entry));
+        } else {
+            StagedMediaSurface record;
             record.Set(record.kOffsetInUnits, kUnboundUnit);
             commands.Write(record, kUnboundState);
-            continue;
         }
-        record.Set(record.kOffsetInUnits, GetStateOffset(entry) / kUnit);
-        record.Set(record.kAllocation, commands.AddAllocation(plane.allocation, plane.isWritten));
-        record.Set(record.kOffsetInAllocation, plane.offset);
-        record.Set(record.kWritten, plane.isWritten);
-        record.Set(record.kPlane, EPlane{uint32_t(plane.kind)});
-        record.Set(record.kMediaForm, plane.isMediaForm);
-        commands.Write(record, plane.state);
     }
 }
 
@@ -187,10 +175,7 @@ void CSurfaceRecords::WriteIntoTail(CCommandBuffer& commands) const {
         if (!plane.allocation)
             continue;
         isWrittenId |= plane.isWritten;
-        Emit(&tail[offset], plane.state);
-        commands.AddPatchLocation(commands.AddAllocation(plane.allocation, plane.isWritten),
-            plane.offset, commands.GetTailOffset() + offset + (plane.isMediaForm ? 0 : 4),
-            isWrittenId);
+        WritePlaneIntoTail(commands, plane, offset, isWrittenId);
     }
 }
 

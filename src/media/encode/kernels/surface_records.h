@@ -7,7 +7,7 @@
 #include <array>
 #include <cstdint>
 
-#include "media/hw/common/binding_table_set.h"
+#include "media/hw/common/bound_plane.h"
 
 namespace Media {
 

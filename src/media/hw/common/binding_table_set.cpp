@@ -10,35 +10,15 @@ namespace {
 
 using V6HDL::Field;
 using V6HDL::StagedBinding;
-using V6HDL::StagedMediaSurface;
 
 constexpr uint32_t kUnit = V6HDL::StagedTable::kOffsetUnit;
 constexpr uint32_t kPageSize = 4096;
 
-uint32_t GetAddressWord(const SBoundPlane& plane) {
-    return plane.isMediaForm ? 0 : 1;
-}
-
-void StageState(CCommandBuffer& commands, StagedBinding binding, const SBoundPlane& plane) {
-    StagedMediaSurface record;
-    record.Set(record.kOffsetInUnits, binding.Get(binding.kOffsetInUnits));
-    record.Set(record.kAllocation, commands.AddAllocation(plane.allocation, plane.isWritten));
-    record.Set(record.kOffsetInAllocation, plane.offset);
-    record.Set(record.kWritten, plane.isWritten);
-    record.Set(record.kPlane, V6HDL::EPlane{uint32_t(plane.kind)});
-    record.Set(record.kMediaForm, plane.isMediaForm);
-    commands.Write(record, plane.state);
-}
-
-// The state itself names allocation and plane, in bits that the kernel-mode driver replaces.
-void StageVorn5State(CCommandBuffer& commands, const SBoundPlane& plane) {
-    constexpr uint32_t kStateBytes = 24;
-    SurfaceState state = plane.state;
-    state.Set(Field<>{GetAddressWord(plane), 31, 16},
-        commands.AddAllocation(plane.allocation, plane.isWritten));
-    state.Set(
+// Before generation 6 the state itself tells the kernel-mode driver which plane it is.
+SBoundPlane MarkPlane(SBoundPlane plane) {
+    plane.state.Set(
         plane.isMediaForm ? Field<EPlaneKind>{0, 4, 3} : Field<EPlaneKind>{3, 2, 1}, plane.kind);
-    commands.WriteBytes(&state, kStateBytes);
+    return plane;
 }
 
 } // namespace
@@ -108,9 +88,10 @@ void MediaBindingTableSet::Stage(CCommandBuffer& commands) const {
             if (!binding.Get(binding.kHasState))
                 continue;
             if (isVorn5)
-                StageVorn5State(commands, GetPlane(binding));
+                StagePlaneOfVorn5(commands, MarkPlane(GetPlane(binding)));
             else
-                StageState(commands, binding, GetPlane(binding));
+                StagePlane(
+                    commands, GetPlane(binding), binding.Get(binding.kOffsetInUnits) * kUnit);
         }
     }
 }
@@ -122,13 +103,8 @@ void MediaBindingTableSet::WriteIntoTail(CCommandBuffer& commands, uint32_t driv
     for (uint32_t table = 0; table < tablesUsed_; ++table)
         std::memcpy(
             &tail[GetTableOffset(table)], GetTable(table).data(), GetTable(table).size_bytes());
-    for (uint32_t slot = 0; slot < slotsUsed_; ++slot) {
-        const SBoundPlane& plane = slots_[slot];
-        const uint32_t offset = (GetSlotBase() + slot) * kUnit;
-        V6HDL::Emit(&tail[offset], plane.state);
-        commands.AddPatchLocation(commands.AddAllocation(plane.allocation, plane.isWritten),
-            plane.offset, commands.GetTailOffset() + offset + 4 * GetAddressWord(plane), driverId);
-    }
+    for (uint32_t slot = 0; slot < slotsUsed_; ++slot)
+        WritePlaneIntoTail(commands, slots_[slot], (GetSlotBase() + slot) * kUnit, driverId);
 }
 
 std::span<StagedBinding> MediaBindingTableSet::GetTable(uint32_t table) const {

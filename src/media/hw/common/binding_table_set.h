@@ -8,20 +8,9 @@
 #include <cstdint>
 
 #include "commands/media_pipeline.h"
-#include "media/hw/common/surface_format.h"
-#include "media/hw/common/surface_state.h"
-#include "media/os/command_buffer.h"
+#include "media/hw/common/bound_plane.h"
 
 namespace Media {
-
-struct SBoundPlane {
-    SurfaceState state{};
-    D3DKMT_HANDLE allocation = 0;
-    uint32_t offset = 0;
-    EPlaneKind kind = EPlaneKind::Whole;
-    bool isMediaForm = false;
-    bool isWritten = false;
-};
 
 class MediaBindingTableSet {
 public:

@@ -27,6 +27,41 @@ bool IsVorn5_75(const CCommandBuffer& commands) {
     return commands.GetDevice().GetGeneration() == Dovr3D::kGeneration5_75;
 }
 
+template <size_t WordCount>
+void WritePatchedBases(
+    CCommandBuffer& commands, const SMediaHeaps& heaps, const SHeapPatches& patches) {
+    // An entry replaces the whole word, so its offset brings the bit that makes a base count. The
+    // bounds go without it.
+    constexpr uint32_t kCounts = 1;
+    using Bases = SetMediaHeapBases<WordCount>;
+    struct SPlace {
+        const MediaOsResource* heap;
+        uint32_t base;
+        uint32_t bound;
+    };
+    const bool hasBounds = patches.form == EHeapForm::Video;
+    Bases bases;
+    bases.words[Bases::kSurfaceWord] = patches.form == EHeapForm::StateHeap;
+    for (const auto& [heap, base, bound] :
+        {SPlace{heaps.general, Bases::kGeneralWord, 6}, {heaps.dynamic, Bases::kDynamicWord, 7},
+            {heaps.indirect, Bases::kIndirectWord, 8}, {heaps.kernels, Bases::kKernelWord, 9}}) {
+        if (!heap) {
+            if (hasBounds)
+                bases.words[base] = bases.words[bound] = 0;
+            continue;
+        }
+        const uint32_t index = commands.AddResource(*heap, heaps.areWritten);
+        const uint32_t offset = commands.GetOffset();
+        commands.AddPatchLocation(index, kCounts, offset + 4 * base, patches.driverId);
+        if (hasBounds) {
+            bases.Set(Field<>{bound, 31, 12}, patches.heapSize);
+            commands.AddPatchLocation(
+                index, patches.heapSize, offset + 4 * bound, patches.driverId);
+        }
+    }
+    commands.Write(bases);
+}
+
 } // namespace
 
 void InvalidateReadCaches(FlushAndWrite& flush) {
@@ -35,24 +70,9 @@ void InvalidateReadCaches(FlushAndWrite& flush) {
         flush.Set(cache, true);
 }
 
-void WriteHeapBases(CCommandBuffer& commands, const CStateHeap& heap) {
-    const uint32_t index = commands.AddResource(heap.GetResource(), true);
-    if (HasAddressRecords(commands)) {
-        HeapRecord record;
-        record.Set(record.kGeneralHeap, index);
-        record.Set(record.kDynamicHeap, index);
-        record.Set(record.kKernelHeap, index);
-        commands.Write(record, SetMediaHeapBases<10>());
-    } else if (IsVorn5_75(commands)) {
-        commands.Write(Vorn5::SetHeapBases<8>(index));
-    } else {
-        commands.Write(Vorn5::SetHeapBases<6>(index));
-    }
-}
-
-bool WriteStateBaseAddress(CCommandBuffer& commands, const SCodecHeaps& heaps) {
+bool WriteHeapBases(CCommandBuffer& commands, const SMediaHeaps& heaps) {
     const auto indexOf = [&](const MediaOsResource* heap) {
-        return heap ? commands.AddResource(*heap, false) : 0;
+        return heap ? commands.AddResource(*heap, heaps.areWritten) : 0;
     };
     HeapRecord record;
     record.Set(record.kGeneralHeap, indexOf(heaps.general));
@@ -60,6 +80,25 @@ bool WriteStateBaseAddress(CCommandBuffer& commands, const SCodecHeaps& heaps) {
     record.Set(record.kKernelHeap, indexOf(heaps.kernels));
     record.Set(record.kIndirectHeap, indexOf(heaps.indirect));
     return commands.Write(record, SetMediaHeapBases<10>());
+}
+
+void WriteHeapBases(CCommandBuffer& commands, const CStateHeap& heap) {
+    const MediaOsResource& resource = heap.GetResource();
+    if (HasAddressRecords(commands)) {
+        WriteHeapBases(commands, {&resource, &resource, nullptr, &resource, true});
+    } else if (IsVorn5_75(commands)) {
+        commands.Write(Vorn5::SetHeapBases<8>(commands.AddResource(resource, true)));
+    } else {
+        commands.Write(Vorn5::SetHeapBases<6>(commands.AddResource(resource, true)));
+    }
+}
+
+void PatchHeapBases(
+    CCommandBuffer& commands, const SMediaHeaps& heaps, const SHeapPatches& patches) {
+    if (patches.form == EHeapForm::Encoder)
+        WritePatchedBases<10>(commands, heaps, patches);
+    else
+        WritePatchedBases<12>(commands, heaps, patches);
 }
 
 void WriteJump(CCommandBuffer& commands, const MediaOsResource& batch) {

@@ -1,5 +1,5 @@
 // The commands of the media pipeline that the hardware interface and the renderers write alike, in
-// the form of the device's generation. None of them uses patch entries.
+// the form of the device's generation. Only PatchHeapBases uses patch entries.
 #pragma once
 
 #include <cstdint>
@@ -23,16 +23,32 @@ V6HDL::AddressRecord MakeAddressRecord(uint32_t index, uint32_t offset, bool isW
 
 void InvalidateReadCaches(V6HDL::FlushAndWrite& flush);
 
-void WriteHeapBases(CCommandBuffer& commands, const CStateHeap& heap);
-// The codecs' form, before generation 7.5. Each heap may be null; the kernel-mode driver supplies
-// that of the surface states.
-struct SCodecHeaps {
-    const MediaOsResource* general;
-    const MediaOsResource* dynamic;
-    const MediaOsResource* indirect;
-    const MediaOsResource* kernels;
+// The buffers that commands and kernels point into. Each may be null, and then keeps its place; the
+// kernel-mode driver supplies that of the surface states.
+struct SMediaHeaps {
+    const MediaOsResource* general = nullptr;
+    const MediaOsResource* dynamic = nullptr;
+    const MediaOsResource* indirect = nullptr;
+    const MediaOsResource* kernels = nullptr;
+    bool areWritten = false;
 };
-bool WriteStateBaseAddress(CCommandBuffer& commands, const SCodecHeaps& heaps);
+// From generation 6 on, with a record.
+bool WriteHeapBases(CCommandBuffer& commands, const SMediaHeaps& heaps);
+void WriteHeapBases(CCommandBuffer& commands, const CStateHeap& heap);
+
+// On generation 7.5 patch entries tell the same, in a form of each client's own.
+enum class EHeapForm {
+    StateHeap, // The surface states' base counts, too.
+    Encoder,   // The short command.
+    Video,     // With bounds; a heap that is null has neither base nor bound.
+};
+struct SHeapPatches {
+    EHeapForm form;
+    uint32_t driverId = 0;
+    uint32_t heapSize = 0; // for the bounds
+};
+void PatchHeapBases(
+    CCommandBuffer& commands, const SMediaHeaps& heaps, const SHeapPatches& patches);
 
 void WriteJump(CCommandBuffer& commands, const MediaOsResource& batch);
 void WriteRegisterStore(

@@ -1,6 +1,7 @@
 #include "media/hw/filters/cadence_patterns.h"
 
 #include <algorithm>
+#include <numeric>
 #include <span>
 
 namespace Media {
@@ -85,7 +86,7 @@ Found ContinuePulldown(ECadence cadence, uint32_t leading, uint32_t trailing, ui
         rank && phase && phase->phase >= rank->phase ? phase : std::nullopt);
 }
 
-bool IsOrdered(const std::array<int64_t, 6>& values, uint32_t highs) {
+bool IsOrdered(const SFieldHistory::Values& values, uint32_t highs) {
     for (uint32_t age = 1; age < 5; ++age) {
         const bool isHigh = highs >> age & 1;
         if (highs & 1 ? !isHigh && values[age] > values[0] : isHigh && values[0] > values[age])
@@ -95,6 +96,40 @@ bool IsOrdered(const std::array<int64_t, 6>& values, uint32_t highs) {
 }
 
 } // namespace
+
+SFieldHistory::SFieldHistory() {
+    for (Values* values : {&first, &second, &combing})
+        values->fill(1);
+}
+
+void SFieldHistory::Record(int64_t firstField, int64_t secondField, int64_t combingOfFrame) {
+    const auto record = [](Values& values, uint32_t& highs, int64_t value, int64_t part,
+                            int64_t least) {
+        highs = highs << 1 | (value / (GetSum(values) / part + 1) >= least);
+        std::shift_right(values.begin(), values.end(), 1);
+        values[0] = value;
+    };
+    record(first, firstHighs, firstField, 512, 9);
+    record(second, secondHighs, secondField, 512, 9);
+    record(combing, combingHighs, combingOfFrame, 256, 16);
+}
+
+int64_t GetSum(const SFieldHistory::Values& values) {
+    return std::accumulate(values.begin(), values.end(), int64_t(0));
+}
+
+bool CSceneWatch::IsCut(
+    const SFieldHistory& history, int64_t own, int64_t ofFirst, int64_t ofSecond) {
+    const bool hasFirstLeapt = history.first[0] > GetSum(history.first) / 4;
+    const bool hasSecondLeapt = history.second[0] > GetSum(history.second) / 4;
+    std::array pairings = {own, ofFirst, ofSecond};
+    std::swap(pairings[0], pairings[!hasFirstLeapt ? 2 : hasSecondLeapt ? 0 : 1]);
+    threshold_ = std::max(threshold_, 4 * pairings[0]);
+    if ((hasFirstLeapt || hasSecondLeapt) && std::min(pairings[1], pairings[2]) > threshold_)
+        return true;
+    threshold_ = ofFirst + ofSecond + 65536;
+    return false;
+}
 
 const SCadenceTraits& GetCadenceTraits(ECadence cadence) {
     return kTraits[cadence];

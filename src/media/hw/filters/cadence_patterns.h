@@ -48,14 +48,34 @@ struct SCadenceTraits {
     uint32_t repeats; // a bit for each field
 };
 
-// The newest first, and in the lowest bit.
+// How much the last frames' fields differ from those of the frames before them. The newest first,
+// and in the lowest bit.
 struct SFieldHistory {
-    std::array<int64_t, 6> first{};
-    std::array<int64_t, 6> second{};
+    using Values = std::array<int64_t, 16>;
+
+    SFieldHistory();
+    void Record(int64_t firstField, int64_t secondField, int64_t combingOfFrame);
+
+    Values first;
+    Values second;
+    Values combing;
     // Which values were well above the recent mean.
     uint32_t firstHighs = 0;
     uint32_t secondHighs = 0;
     uint32_t combingHighs = 0;
+};
+int64_t GetSum(const SFieldHistory::Values& values);
+
+// Finds cuts: a field then differs from the frame before by far more than usual, and of the three
+// ways to pair the fields only one stays within a scene.
+class CSceneWatch {
+public:
+    // Once for each frame, when the history has it. The last two are the pairings that a cut before
+    // the first field alone or the second alone leaves whole.
+    bool IsCut(const SFieldHistory& history, int64_t own, int64_t ofFirst, int64_t ofSecond);
+
+private:
+    int64_t threshold_ = 0;
 };
 
 // What a cadence looks like in each of its phases; 0 where it has no such phase.

@@ -22,28 +22,12 @@ void Advance(SCadencePhase& state, int32_t frames) {
 
 } // namespace
 
-MediaHwFilmModeDetector::MediaHwFilmModeDetector() {
-    for (auto& values : recent_)
-        values.fill(1);
-}
-
 bool MediaHwFilmModeDetector::IsRepeatedField(bool isSecondField) const {
     return Bit(GetCadenceTraits(current_.cadence).repeats, isSecondField + 2 * current_.phase);
 }
 
 uint32_t MediaHwFilmModeDetector::Record(const SInputs& inputs) {
-    const int64_t values[] = {inputs.first, inputs.second, inputs.combing};
-    uint32_t* const highs[] = {&history_.firstHighs, &history_.secondHighs, &history_.combingHighs};
-    for (uint32_t kind = 0; kind < 3; ++kind) {
-        const bool isHigh = kind < 2 ? values[kind] / (sums_[kind] / 512 + 1) >= 9
-                                     : values[kind] / (sums_[kind] / 256 + 1) >= 16;
-        *highs[kind] = *highs[kind] * 2 + isHigh;
-        sums_[kind] += values[kind] - std::exchange(recent_[kind][frame_ % 16], values[kind]);
-    }
-    for (uint32_t age = 0; age < history_.first.size(); ++age) {
-        history_.first[age] = recent_[0][(frame_ + 16 - age) % 16];
-        history_.second[age] = recent_[1][(frame_ + 16 - age) % 16];
-    }
+    history_.Record(inputs.first, inputs.second, inputs.combing);
     uint32_t imbalance =
         inputs.second < inputs.first / 4 ? kFirstDiffers : inputs.first < inputs.second / 4;
     if (inputs.first < 255 && inputs.second < 255)
@@ -138,22 +122,15 @@ void MediaHwFilmModeDetector::LockIn() {
     weavesLater_ = Bit(weaves, current_.phase + 1);
 }
 
-// Across a cut only one pairing of fields stays within a scene.
 void MediaHwFilmModeDetector::WatchForSceneChange(const SInputs& inputs) {
-    const bool isFirstHigh = inputs.first > sums_[0] / 4;
-    const bool isSecondHigh = inputs.second > sums_[1] / 4;
-    std::array pairings = {inputs.own, inputs.withPrevious, inputs.withNext};
-    std::swap(pairings[0], pairings[!isFirstHigh ? 1 : isSecondHigh ? 0 : 2]);
-    peakGuard_ = std::max(peakGuard_, 4 * pairings[0]);
-    if ((isFirstHigh || isSecondHigh) && std::min(pairings[1], pairings[2]) > peakGuard_) {
+    if (sceneWatch_.IsCut(history_, inputs.own, inputs.withNext, inputs.withPrevious)) {
         sceneCountdown_ = kSceneChange;
         lockIn_ = 32;
     } else {
         sceneCountdown_ -= sceneCountdown_ > 0;
-        peakGuard_ = inputs.withPrevious + inputs.withNext + 65536;
     }
     if (std::max(inputs.first, inputs.second) >
-        std::clamp<int64_t>(sums_[0] + sums_[1], 8947848, INT32_MAX))
+        std::clamp<int64_t>(GetSum(history_.first) + GetSum(history_.second), 8947848, INT32_MAX))
         sceneCountdown_ = kSceneChange;
     else if (current_.cadence != pattern_.cadence)
         sceneCountdown_ = 4;

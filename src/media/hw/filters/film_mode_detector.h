@@ -2,7 +2,6 @@
 // fields of each frame differ from those before.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "media/hw/common/denoise_state.h"
@@ -13,8 +12,6 @@ namespace Media {
 
 class MediaHwFilmModeDetector {
 public:
-    MediaHwFilmModeDetector();
-
     // Once for each frame. The field order is 1 or 2.
     EFilmWeave Run(const FieldStatistics& statistics, uint32_t fieldOrder);
 
@@ -63,11 +60,9 @@ private:
     bool weavesLater_ = false;
 
     SFieldHistory history_;
-    std::array<std::array<int64_t, 16>, 3> recent_; // first, second, combing; by frame
-    std::array<int64_t, 3> sums_ = {16, 16, 16};
     uint32_t imbalances_ = 0;   // a bit for each of five frames
     uint32_t imbalanceRun_ = 0; // the last code in the low four bits, grown by one each frame
-    int64_t peakGuard_ = 0;
+    CSceneWatch sceneWatch_;
     uint32_t sceneCountdown_ = 0;
     uint32_t repeatBalance_ = 0;
     bool holdsVideo_ = false;

@@ -101,13 +101,8 @@ void MediaHwInterface::ProgramCacheConfig(
 void MediaHwInterface::AddStateBaseAddress(CCommandBuffer& commands) const {
     if (!UsesPatchEntries())
         return WriteHeapBases(commands, heap_);
-    const SetMediaHeapBases<12> bases;
-    const uint32_t index = commands.AddResource(heap_.GetResource(), true);
-    // A patch entry replaces the whole word, so its offset brings the bit that makes it count.
-    for (const uint32_t word :
-        {bases.kGeneralWord, bases.kDynamicWord, bases.kIndirectWord, bases.kKernelWord})
-        Patch(commands, word, index, bases.words[word], 0);
-    commands.Write(bases);
+    const MediaOsResource& heap = heap_.GetResource();
+    PatchHeapBases(commands, {&heap, &heap, &heap, &heap, true}, {EHeapForm::StateHeap});
 }
 
 void MediaHwInterface::AddSurfaceStates(CCommandBuffer& commands) const {

@@ -42,13 +42,6 @@ void Advance(SCadencePhase& cadence, int32_t period) {
 
 } // namespace
 
-CCadenceAnalysis::CCadenceAnalysis() {
-    for (auto& values : recent_)
-        values.fill(1);
-    history_.first.fill(1);
-    history_.second.fill(1);
-}
-
 void CCadenceAnalysis::ResetHistory() {
     phaseFrame_ = frame_ + 1;
     motions_ = ~0u;
@@ -58,7 +51,7 @@ void CCadenceAnalysis::ResetHistory() {
 void CCadenceAnalysis::Analyze(const SFrame& frame) {
     const SFmdStatistics& statistics = frame.statistics;
     const uint32_t imbalance = GetImbalance(statistics);
-    Record(statistics);
+    history_.Record(statistics.top, statistics.bottom, statistics.combing);
     if (statistics.top < kLowMotion && statistics.bottom < kLowMotion &&
         candidate_.cadence == output_.cadence)
         Coast(frame);
@@ -69,22 +62,6 @@ void CCadenceAnalysis::Analyze(const SFrame& frame) {
     lastImbalance_ = imbalance;
     ++frame_;
     LimitOutput(frame.order);
-}
-
-void CCadenceAnalysis::Record(const SFmdStatistics& statistics) {
-    const auto record = [&](uint32_t index, int64_t value, uint32_t& highs, int shift, int least) {
-        highs = highs << 1 | (value / ((sums_[index] >> shift) + 1) >= least);
-        int64_t& oldest = recent_[index][frame_ % recent_[index].size()];
-        sums_[index] += value - oldest;
-        oldest = value;
-    };
-    record(0, statistics.top, history_.firstHighs, 9, 9);
-    record(1, statistics.bottom, history_.secondHighs, 9, 9);
-    record(2, statistics.combing, history_.combingHighs, 8, 16);
-    std::shift_right(history_.first.begin(), history_.first.end(), 1);
-    std::shift_right(history_.second.begin(), history_.second.end(), 1);
-    history_.first[0] = statistics.top;
-    history_.second[0] = statistics.bottom;
 }
 
 // A still picture shows no cadence, so the one that holds goes on.
@@ -253,25 +230,13 @@ void CCadenceAnalysis::SetWeaves(bool isFromRegisters) {
     weaves_ = (ahead & 1 ? weave : 0) | (isFromRegisters && ahead & 2 ? weave << 2 : 0);
 }
 
-// After a cut a field differs from the frame before by far more than usual, and fits only one of
-// its neighbours.
 void CCadenceAnalysis::WatchForSceneChange(const SFmdStatistics& statistics) {
     constexpr uint32_t kAlwaysLocked = 32;
-    const bool hasTopLeapt = statistics.top > sums_[0] / 4;
-    const bool hasBottomLeapt = statistics.bottom > sums_[1] / 4;
-    bool isNewScene = false;
-    if (hasTopLeapt || hasBottomLeapt) {
-        std::array pairings = {statistics.withNext, statistics.own, statistics.withPrevious};
-        std::swap(pairings[0], pairings[!hasTopLeapt ? 0 : hasBottomLeapt ? 1 : 2]);
-        sceneThreshold_ = std::max(sceneThreshold_, 4 * pairings[0]);
-        isNewScene = pairings[1] > sceneThreshold_ && pairings[2] > sceneThreshold_;
-    }
-    if (isNewScene) {
+    if (sceneWatch_.IsCut(history_, statistics.own, statistics.withPrevious, statistics.withNext)) {
         sceneCountdown_ = kNewScene;
         lockCount_ = kAlwaysLocked;
     } else {
         sceneCountdown_ -= sceneCountdown_ > 0;
-        sceneThreshold_ = statistics.withNext + statistics.withPrevious + 65536;
     }
 }
 
@@ -298,7 +263,7 @@ void CCadenceAnalysis::WeaveAfterSceneChange(const SFrame& frame) {
     constexpr uint32_t kUnsettledFrames = 4;
     const SFmdStatistics& statistics = frame.statistics;
     if (std::max(statistics.top, statistics.bottom) >
-        std::max(sums_[0] + sums_[1], kHugeDifference))
+        std::max(GetSum(history_.first) + GetSum(history_.second), kHugeDifference))
         sceneCountdown_ = kNewScene;
     else if (output_.cadence != candidate_.cadence)
         sceneCountdown_ = kUnsettledFrames;

@@ -4,7 +4,6 @@
 // The hardware context has a detector of its own (media/hw/filters), with other rules.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -60,8 +59,6 @@ public:
         bool isLarge = false;
     };
 
-    CCadenceAnalysis();
-
     void Analyze(const SFrame& frame);
     // Frames have been left out. The cadence stays, and is locked anew.
     void ResetHistory();
@@ -73,7 +70,6 @@ public:
 private:
     using Found = std::optional<SCadencePhase>;
 
-    void Record(const SFmdStatistics& statistics);
     void Coast(const SFrame& frame);
     void Follow(const SFrame& frame, uint32_t imbalance, bool isTrusted);
     void LimitOutput(EFirstField order);
@@ -113,16 +109,14 @@ private:
     uint32_t hold_ = 0;
     uint32_t retries_ = 0;
 
-    SFieldHistory history_;                         // its first field is the top one
-    std::array<std::array<int64_t, 16>, 3> recent_; // top, bottom, combing; by frame
-    std::array<int64_t, 3> sums_ = {16, 16, 16};
+    SFieldHistory history_; // its first field is the top one
     uint32_t lastImbalance_ = 0;
     // The last imbalance in the low four bits, grown by one each frame; above them, for how long.
     uint32_t imbalanceRun_ = 0;
     // What the last repeated field says of weaving, and for how many frames yet.
     uint32_t repeatKind_ = 0;
     uint32_t repeatFrames_ = 0;
-    int64_t sceneThreshold_ = 0;
+    CSceneWatch sceneWatch_;
     uint32_t sceneCountdown_ = 0;
     uint32_t motions_ = ~0u; // a bit for each frame
     bool isMoving_ = true;

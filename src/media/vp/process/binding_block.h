@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-#include "media/hw/common/binding_table_set.h"
+#include "media/hw/common/bound_plane.h"
 #include "media/vp/process/format_helpers.h"
 #include "media/vp/process/process_blt.h"
 

@@ -15,6 +15,7 @@ namespace {
 constexpr uint32_t kCacheLine = 64;
 // The states lie behind the binding table, in units of 32 bytes.
 constexpr uint32_t kFirstStateUnit = 4;
+constexpr uint32_t kUnit = StagedTable::kOffsetUnit;
 
 constexpr uint32_t kNoiseRegisters = 0x5000;
 constexpr uint32_t kNoiseRegistersOfVorn5 = 0x14000;
@@ -47,16 +48,7 @@ void WritePalette(CCommandBuffer& commands, const VpPalette& palette) {
 
 // ---- Before generation 6
 
-template <size_t WordCount>
-void WriteHeapBasesOfVorn5(CCommandBuffer& commands, uint32_t index) {
-    Vorn5::SetHeapBases<WordCount> bases(index);
-    for (uint32_t word = 2; word < WordCount; ++word)
-        bases.words[word] = word == 4 && WordCount > 6 ? index : 0;
-    commands.Write(bases);
-}
-
-void StageSurfacesOfVorn5(
-    CCommandBuffer& commands, const VpBindingBlock& surfaces, uint32_t stateSize) {
+void StageSurfacesOfVorn5(CCommandBuffer& commands, const VpBindingBlock& surfaces) {
     // Unlike the other renderers', this table is told in the command's first word.
     Vorn5::StagedTable table;
     table.Set(table.kEntryCount, surfaces.kEntryCount);
@@ -72,12 +64,8 @@ void StageSurfacesOfVorn5(
         commands.Write(binding);
     }
     for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry) {
-        if (const SBoundPlane* plane = surfaces.Find(entry)) {
-            SurfaceState state = plane->state;
-            state.Set(Field<>{plane->isMediaForm ? 0u : 1u, 31, 16},
-                commands.AddAllocation(plane->allocation, plane->isWritten));
-            commands.WriteBytes(&state, stateSize);
-        }
+        if (const SBoundPlane* plane = surfaces.Find(entry))
+            StagePlaneOfVorn5(commands, *plane);
     }
 }
 
@@ -86,9 +74,9 @@ void WriteSetupOfVorn5(
     constexpr uint32_t kUrbFences = 0x10038000;
     const uint32_t index = commands.AddResource(setup.slotBuffer, false);
     if (caps.IsVorn5_75())
-        WriteHeapBasesOfVorn5<8>(commands, index);
+        commands.Write(Vorn5::SetHeapBases<8>(index, false));
     else
-        WriteHeapBasesOfVorn5<6>(commands, index);
+        commands.Write(Vorn5::SetHeapBases<6>(index, false));
     SelectPipeline(commands, setup);
     commands.Write(Vorn5::FlushStateCache());
 
@@ -100,7 +88,7 @@ void WriteSetupOfVorn5(
         commands.WriteZeros(left);
     commands.Write(partition);
 
-    StageSurfacesOfVorn5(commands, setup.surfaces, caps.surfaceStateSize);
+    StageSurfacesOfVorn5(commands, setup.surfaces);
     Vorn5::PointToFrontEnd frontEnd;
     frontEnd.Set(frontEnd.kState, setup.descriptorSet * sizeof(VpSlotStateBuffer::SFrontEnd));
     constexpr Vorn5::ReserveConstantUrb kConstantUrb(1, 16);
@@ -128,47 +116,11 @@ void WriteStall(CCommandBuffer& commands, bool invalidatesCaches) {
     commands.Write(AddressRecord::For<FlushAndWrite>(), flush);
 }
 
-void WriteHeapBasesOfVorn6(CCommandBuffer& commands, const MediaHwCaps& caps, uint32_t index) {
-    if (!caps.IsVorn7_5()) {
-        HeapRecord record;
-        for (const Field<> heap : {record.kGeneralHeap, record.kDynamicHeap, record.kKernelHeap})
-            record.Set(heap, index);
-        commands.Write(record, SetMediaHeapBases<10>());
-        return;
-    }
-    using Bases = SetMediaHeapBases<12>;
-    constexpr std::pair<uint32_t, uint32_t> kBasesAndBounds[] = {
-        {Bases::kGeneralWord, 6}, {Bases::kDynamicWord, 7}, {Bases::kKernelWord, 9}};
-    constexpr uint32_t kIndirectBound = 8;
-    Bases bases;
-    bases.words[2] = bases.words[Bases::kIndirectWord] = bases.words[kIndirectBound] = 0;
-    // The lowest bit makes a base count; the bounds go without it.
-    for (const auto& [base, bound] : kBasesAndBounds) {
-        commands.AddPatchLocation(index, 1, commands.GetOffset() + 4 * base, caps.heapBasePatchId);
-        commands.AddPatchLocation(index, 0, commands.GetOffset() + 4 * bound, caps.heapBasePatchId);
-    }
-    commands.Write(bases);
-}
-
 void StageSurfaces(CCommandBuffer& commands, const VpBindingBlock& surfaces, uint32_t stateSize) {
-    StagedMediaTable table;
-    table.Set(table.kEntryCount, surfaces.kEntryCount);
-    commands.Write(table);
-    for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry)
-        commands.Write((kFirstStateUnit + entry) * table.kOffsetUnit);
+    StageTableOfStates(commands, 0, surfaces.kEntryCount, kFirstStateUnit * kUnit);
     for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry) {
-        const SBoundPlane* plane = surfaces.Find(entry);
-        if (!plane)
-            continue;
-        StagedMediaSurface record;
-        record.Set(record.kOffsetInUnits, kFirstStateUnit + entry);
-        record.Set(record.kAllocation, commands.AddAllocation(plane->allocation, plane->isWritten));
-        record.Set(record.kOffsetInAllocation, plane->offset);
-        record.Set(record.kWritten, plane->isWritten);
-        record.Set(record.kPlane, EPlane(plane->kind));
-        record.Set(record.kMediaForm, plane->isMediaForm);
-        commands.Write(record);
-        commands.WriteBytes(&plane->state, stateSize);
+        if (const SBoundPlane* plane = surfaces.Find(entry))
+            StagePlane(commands, *plane, (kFirstStateUnit + entry) * kUnit, stateSize);
     }
 }
 
@@ -177,7 +129,12 @@ void WriteSetupOfVorn6(
     const bool stalls = IsSet(commands, EAdapterFlag::StallOnUnpipelinedState);
     if (stalls)
         WriteStall(commands, false);
-    WriteHeapBasesOfVorn6(commands, caps, commands.AddResource(setup.slotBuffer, false));
+    const MediaOsResource& slot = setup.slotBuffer;
+    const SMediaHeaps heaps{.general = &slot, .dynamic = &slot, .kernels = &slot};
+    if (caps.IsVorn7_5())
+        PatchHeapBases(commands, heaps, {EHeapForm::Video, caps.heapBasePatchId});
+    else
+        WriteHeapBases(commands, heaps);
     SelectPipeline(commands, setup);
     WriteStall(commands, true);
     StageSurfaces(commands, setup.surfaces, caps.surfaceStateSize);
