@@ -214,7 +214,7 @@ void CDecoder::AcquireTarget(const SPicture& picture, uint32_t slot) {
     // An encoder that reads the targets would be held up by the lock.
     skipsDecodeLock_ |=
         setup_.disablesDecodeLock ||
-        (setup_.device.hasEncoder && setup_.IsSet(EAdapterFlag::NoDecodeLockWithEncoder));
+        (setup_.device.encoderCount && setup_.IsSet(EAdapterFlag::NoDecodeLockWithEncoder));
     if (skipsDecodeLock_ || !setup_.IsSet(EAdapterFlag::BlitsWaitForOtherContexts) ||
         slot == D3d::kMainSlot || (picture.isInterlacedField && picture.isSecondField))
         return;

@@ -53,9 +53,13 @@ HRESULT CEncoder::Initialize() {
         (setup.Packs() && packer_.Initialize() < 0))
         return E_OUTOFMEMORY;
     const HRESULT result = codec_->Initialize(kernels);
-    if (result >= 0 && context_.device.IsSet(EAdapterFlag::NoDecodeLockWithEncoder))
-        context_.device.hasEncoder = true;
+    isCounted_ = result >= 0 && context_.device.IsSet(EAdapterFlag::NoDecodeLockWithEncoder);
+    context_.device.encoderCount += isCounted_;
     return result;
+}
+
+CEncoder::~CEncoder() {
+    context_.device.encoderCount -= isCounted_;
 }
 
 HRESULT CEncoder::ExtensionExecute(const D3DDDIARG_DECODEEXTENSIONEXECUTE& arguments) {

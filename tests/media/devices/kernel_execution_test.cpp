@@ -393,7 +393,7 @@ TEST_P(KernelExecution, HoldsFourTasksUntilTheyAreSeenDone) {
 }
 
 TEST_P(KernelExecution, RunsBesideAnEncoderAndManyOfItsKind) {
-    GetMediaDevice().hasEncoder = true;
+    GetMediaDevice().encoderCount = 1;
     for (int number = 0; number < 5; ++number) {
         ASSERT_EQ(OpenDevice(), S_OK);
         EXPECT_EQ(Run({}), S_OK) << number;

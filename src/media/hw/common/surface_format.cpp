@@ -68,7 +68,7 @@ Planes Either(bool isFirst, Planes first, Planes second) {
 }
 
 bool IsSampledAs420(EMediaFormat format) {
-    return (format >= IMC1 && format <= IMC4) || (format >= I420 && format <= YVU9);
+    return (format >= IMC1 && format <= IMC4) || (format >= I420 && format <= YV12);
 }
 
 } // namespace
@@ -92,6 +92,7 @@ Planes GetPlainPlanes(EMediaFormat format, uint32_t generation, SPlaneChoice cho
     case Planar422V: return kThreePlanes<1, 2>;
     case Planar444: return kThreePlanes<1, 1>;
     case Planar411: return kThreePlanes<4, 1>;
+    case YVU9: return kThreePlanes<4, 4>;
     case AI44: return Either(choice.usesSecondPalette, kOnePlane<kSecondP4A4>, kOnePlane<kP4A4>);
     case IA44: return Either(choice.usesSecondPalette, kOnePlane<kSecondA4P4>, kOnePlane<kA4P4>);
     case P8: return Either(choice.usesSecondPalette, kOnePlane<kSecondP8>, kOnePlane<kP8>);
@@ -119,6 +120,7 @@ Planes GetMediaPlanes(EMediaFormat format, uint32_t generation, SPlaneChoice cho
     case Planar422V: return kThreeMediaPlanes<1, 2>;
     case Planar444: return kThreeMediaPlanes<1, 1>;
     case Planar411: return kThreeMediaPlanes<4, 1>;
+    case YVU9: return kThreeMediaPlanes<4, 4>;
     case L8: return kOnePlane<kMediaByte>;
     case Statistics: return kOnePlane<kMediaStatistics>;
     // clang-format on

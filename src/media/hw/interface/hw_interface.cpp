@@ -211,7 +211,7 @@ bool MediaHwInterface::HasStatusSlot() const {
     case Dovr3D::kGeneration7_5:
         return true;
     case Dovr3D::kGeneration7:
-        return !GetDevice().hasEncoder && os_.GetMediaSlot() >= 0;
+        return !GetDevice().encoderCount && os_.GetMediaSlot() >= 0;
     case Dovr3D::kGeneration6:
         return os_.GetMediaSlot() >= 0;
     default:

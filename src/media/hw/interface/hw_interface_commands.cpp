@@ -146,10 +146,10 @@ void MediaHwInterface::EmitVfeState(CCommandBuffer& commands) const {
 }
 
 void MediaHwInterface::EmitCurbeLoad(CCommandBuffer& commands) const {
-    // The front end may have room for these alone.
-    if (RequireGeneration(commands, kGeneration6, kGeneration7_5))
-        commands.Write(
-            LoadMediaConstants(heap_.GetConstantsOffset(), heap_.GetConstantBytesUsed()));
+    // The front end may have room for these alone. A load of nothing is no command.
+    const uint32_t bytes = heap_.GetConstantBytesUsed();
+    if (RequireGeneration(commands, kGeneration6, kGeneration7_5) && bytes)
+        commands.Write(LoadMediaConstants(heap_.GetConstantsOffset(), bytes));
 }
 
 void MediaHwInterface::EmitInterfaceDescriptorLoad(CCommandBuffer& commands) const {

@@ -124,6 +124,24 @@ TEST_P(HwInterface, GivesAKernelItsSurfacesConstantsSamplersAndTables) {
     EXPECT_EQ(kernel.Submissions().back().patches.empty(), GetParam() != sim::kGeneration7_5);
 }
 
+TEST_P(HwInterface, LoadsConstantsOnlyWhereThereAreSome) {
+    for (const uint32_t count : {0, 1}) {
+        ASSERT_TRUE(hw->AssignMediaState() && hw->AllocBindingTable() == 0);
+        CStateHeap& heap = hw->GetStateHeap();
+        const int32_t constants = count ? heap.AllocateStateHeapSpace(32) : 0;
+        const int32_t descriptor =
+            hw->AddInterfaceDescriptor(heap.LoadKernel({}, code), 0, constants, count * 32);
+        ASSERT_EQ(descriptor, 0);
+        ASSERT_EQ(batch.Lock(), S_OK);
+        hw->WriteMediaObject(batch, descriptor, 28);
+        batch.Write(0);
+        batch.Write(V6HDL::EndBatch());
+        ASSERT_EQ(batch.Unlock(), S_OK);
+        ASSERT_EQ(hw->SubmitMediaCommands(&batch), S_OK);
+        EXPECT_EQ(kernel.mediaBatches.back().Find("LoadComputeConstants").size(), count);
+    }
+}
+
 TEST_P(HwInterface, GoesRoundItsRingUntilTheGpuStops) {
     for (uint32_t pass = 0; pass < 40; ++pass) {
         ASSERT_EQ(BeginPass(), 0) << pass;
@@ -178,6 +196,9 @@ TEST_P(HwInterface, CutsPlanesByFormatAndExtent) {
     surface.sourceRect = {0, 0, 51, 31};
     EXPECT_THAT(cut(YV12, {}), ElementsAre(Plane{52, 32, 1}, Plane{26, 16, 2}, Plane{26, 16, 2}));
     EXPECT_THAT(cut(YV12, {.isMediaForm = true}), ElementsAre(Plane{52, 32, 1}));
+    EXPECT_THAT(cut(YVU9, {}), ElementsAre(Plane{52, 32, 1}, Plane{13, 8, 4}, Plane{13, 8, 4}));
+    EXPECT_THAT(cut(YVU9, {.isMediaForm = true}),
+        ElementsAre(Plane{52, 32, 1}, Plane{12, 8, 4}, Plane{12, 8, 4}));
     EXPECT_THAT(cut(Planar411, {.isMediaForm = true}),
         ElementsAre(Plane{50, 30, 1}, Plane{12, 30, 1}, Plane{12, 30, 1}));
     EXPECT_THAT(cut(AYUV, {.isMediaForm = true, .extent = ESurfaceExtent::Padded}),
