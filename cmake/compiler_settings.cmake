@@ -21,12 +21,3 @@ if(CCACHE)
       ${CMAKE_COMMAND} -E env ${ccache_dir} CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
       CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
 endif()
-
-# mold spares time between an edit and its test. Version 1.10 lets the pages that are read-only after
-# relocation begin at .tbss, which is in no loaded segment: at some sizes a program with zeroed
-# thread-local variables doesn't start. So there are no such pages, but in the build that is shipped,
-# which the compiler's own linker makes.
-find_program(MOLD mold)
-if(MOLD AND NOT CMAKE_INTERPROCEDURAL_OPTIMIZATION)
-  add_link_options(-fuse-ld=mold LINKER:-z,norelro)
-endif()
