@@ -84,7 +84,7 @@ std::string MakeTextOfOneSource(uint32_t instructionCount) {
     return text.str();
 }
 
-// Nothing but branches: first one behind the other, then as many in a loop that each may leave.
+// Nothing but branches: first one behind the other, then as many in a loop that the last may leave.
 std::string MakeTextOfBranches(uint32_t instructionCount) {
     constexpr uint32_t kInstructionsPerBranch = 6; // with the labels
     constexpr uint32_t kVariables = 4;
@@ -94,7 +94,6 @@ std::string MakeTextOfBranches(uint32_t instructionCount) {
         text << 'r' << next++ << " = COPYREG r4\n";
     const uint32_t branches = std::max(instructionCount / kInstructionsPerBranch, 2u);
     for (uint32_t branch = 0; branch < branches; ++branch) {
-        const bool isInLoop = branch >= branches / 2;
         if (branch == branches / 2)
             text << "loop\n";
         const uint32_t changed = lir_text::kFirstVirtualRegister + branch % kVariables;
@@ -103,7 +102,7 @@ std::string MakeTextOfBranches(uint32_t instructionCount) {
         text << 'f' << flag << " = ICMP_lt r" << changed << ", r" << other << "\nif f" << flag
              << "\nr" << changed << " = IADD r" << other << ", " << branch + 1 << "\nelse\nr"
              << other << " = XOR r" << changed << ", r" << other << "\nendif\n";
-        if (isInLoop)
+        if (branch + 1 == branches)
             text << "break f" << flag << '\n';
     }
     text << "endloop\n";
