@@ -64,7 +64,7 @@ void CDepthStencil::DescribeBuffers() {
     if (w[5] || w[2] % kTileBytes || (isSixth && Bits(w[1], 27, 26) != 3))
         Refuse("a depth buffer that is not tiled, or not at the start of a tile");
     depth_.format = &DepthFormat(Bits(w[1], 20, 18), isSixth);
-    depth_.memory = context_.memory.From(w[2], "the depth buffer");
+    depth_.memory = context_.memory.From(w[2], "the depth buffer", ECache::Depth);
     depth_.tiling = ETiling::Y;
     depth_.pitch = Bits(w[1], 17, 0) + 1;
     depth_.width = (isSixth ? Bits(w[3], 18, 6) : Bits(w[3], 17, 4)) + 1;
@@ -85,7 +85,7 @@ void CDepthStencil::DescribeBuffers() {
     if ((!isSixth || Bit(w[1], 21)) && separate[2]) {
         stencil_ = depth_;
         stencil_.format = &FormatOf(323);
-        stencil_.memory = context_.memory.From(separate[2], "the stencil buffer");
+        stencil_.memory = context_.memory.From(separate[2], "the stencil buffer", ECache::Depth);
         stencil_.tiling = ETiling::Stencil;
         stencil_.pitch = Bits(separate[1], 16, 0) + 1;
         stencil_.alignment = {8, isSixth ? 4u : 8u};

@@ -11,6 +11,9 @@ namespace sim {
 namespace {
 
 enum EFlushWrite : uint32_t { kNothing, kValue, kPassedSamples, kTime };
+// Of the flush command.
+constexpr std::pair<uint32_t, ECache> kEmptiedCaches[] = {
+    {0, ECache::Depth}, {4, ECache::Vertices}, {10, ECache::Textures}, {12, ECache::Targets}};
 
 constexpr uint32_t kFirstCounter = 0x2310;
 constexpr uint32_t kTimeRegister = 0x2358;
@@ -43,7 +46,9 @@ std::vector<std::string> CGpu::Run(const SBatch& batch) {
     if (onListing_)
         onListing_("batch of " + std::to_string(4 * batch.words.size()) + " bytes:\n" +
                    List(program.commands));
-    const CMemory memory(batch, program.localArea);
+    const CMemory memory(batch, program.localArea, &caches_);
+    // The kernel-mode driver flushes between batches.
+    caches_.EmptyAll();
     std::vector<std::string> refusals;
     for (const SCommand& command : program.commands) {
         try {
@@ -59,6 +64,7 @@ std::vector<std::string> CGpu::Run(const SBatch& batch) {
 void CGpu::Execute(const SCommand& command, const CMemory& memory) {
     const std::vector<uint32_t>& w = command.words;
     ++executed_;
+    caches_.BeginCommand();
     state_.Apply(command);
     switch (command.kind) {
     case ECommand::Primitive:
@@ -84,7 +90,11 @@ void CGpu::Execute(const SCommand& command, const CMemory& memory) {
     }
 }
 
-void CGpu::Flush(const std::vector<uint32_t>& w, const CMemory& memory) const {
+void CGpu::Flush(const std::vector<uint32_t>& w, const CMemory& memory) {
+    for (const auto& [bit, cache] : kEmptiedCaches) {
+        if (Bit(w[1], bit))
+            caches_.Empty(cache);
+    }
     const uint32_t write = Bits(w[1], 15, 14);
     if (write != kNothing) {
         memory.Publish(Above(w[2], 3), write == kValue           ? Join(w[3], w[4])

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "simulator/gpu/caches.h"
 #include "simulator/gpu/draw_context.h"
 #include "simulator/gpu/kernel_cache.h"
 
@@ -24,7 +25,7 @@ public:
 
 private:
     void Execute(const SCommand& command, const CMemory& memory);
-    void Flush(const std::vector<uint32_t>& words, const CMemory& memory) const;
+    void Flush(const std::vector<uint32_t>& words, const CMemory& memory);
     uint32_t ReadRegister(uint32_t address) const;
     uint64_t Time() const;
     void Draw(const SCommand& command, const CMemory& memory);
@@ -33,6 +34,7 @@ private:
     const CKernelCache::Listener& onListing_;
     CPipelineState state_;
     CKernelCache kernels_;
+    CCaches caches_;
     SCounters counters_;
     std::map<uint32_t, uint32_t> registers_;
     uint64_t executed_ = 0;

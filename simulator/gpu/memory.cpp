@@ -14,12 +14,13 @@ void SRegion::RefuseWrite() const {
     Refuse(name, " is written, but its allocation is not listed as written");
 }
 
-CMemory::CMemory(const SBatch& batch, std::span<uint8_t> localArea) : listed_(batch.allocations) {
+CMemory::CMemory(const SBatch& batch, std::span<uint8_t> localArea, CCaches* caches)
+    : listed_(batch.allocations), caches_(caches) {
     listed_.push_back({kLocalAreaAddress, localArea, false});
 }
 
-SRegion CMemory::From(uint32_t address, const char* name) const {
-    SRegion region = {{}, false, name};
+SRegion CMemory::From(uint32_t address, const char* name, ECache cache) const {
+    SRegion region = {{}, false, name, address, cache, cache == ECache::None ? nullptr : caches_};
     // An allocation may stand in the list more than once.
     for (const SListedMemory& memory : listed_) {
         if (address - memory.address < memory.bytes.size()) {

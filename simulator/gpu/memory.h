@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "simulator/gpu/batch.h"
+#include "simulator/gpu/caches.h"
 
 namespace sim {
 
@@ -16,17 +17,25 @@ struct SRegion {
     std::span<uint8_t> bytes;
     bool isWritable = false;
     const char* name = ""; // for refusals
+    uint32_t address = 0;
+    // Through which it is read and written.
+    ECache cache = ECache::None;
+    CCaches* caches = nullptr;
 
     const uint8_t* Read(uint64_t offset, uint32_t size) const {
-        if (offset + size > bytes.size())
-            RefuseOutside(offset);
+        CheckInside(offset, size);
+        if (caches)
+            caches->Read(cache, address + offset, size);
         return bytes.data() + offset;
     }
 
     uint8_t* Write(uint64_t offset, uint32_t size) const {
         if (!isWritable)
             RefuseWrite();
-        return const_cast<uint8_t*>(Read(offset, size));
+        CheckInside(offset, size);
+        if (caches)
+            caches->Write(cache, address + offset, size);
+        return bytes.data() + offset;
     }
 
     // Regions that hold one bit for each of something.
@@ -36,16 +45,29 @@ struct SRegion {
         byte = (byte & ~(1 << bit % 8)) | isSet << bit % 8;
     }
 
+    // Of which nothing behind so many bytes is seen.
+    SRegion First(uint32_t size) const {
+        CheckInside(0, size);
+        SRegion region = *this;
+        region.bytes = bytes.first(size);
+        return region;
+    }
+
 private:
+    void CheckInside(uint64_t offset, uint32_t size) const {
+        if (offset + size > bytes.size())
+            RefuseOutside(offset);
+    }
     [[noreturn]] void RefuseOutside(uint64_t offset) const;
     [[noreturn]] void RefuseWrite() const;
 };
 
 class CMemory {
 public:
-    CMemory(const SBatch& batch, std::span<uint8_t> localArea);
+    // Without caches, what is written counts as seen by everybody.
+    CMemory(const SBatch& batch, std::span<uint8_t> localArea, CCaches* caches = nullptr);
 
-    SRegion From(uint32_t address, const char* name) const;
+    SRegion From(uint32_t address, const char* name, ECache cache = ECache::None) const;
 
     template <size_t kCount>
     std::array<uint32_t, kCount> Words(uint32_t address, const char* name) const {
@@ -67,6 +89,7 @@ public:
 
 private:
     std::vector<SListedMemory> listed_;
+    CCaches* const caches_;
 };
 
 } // namespace sim

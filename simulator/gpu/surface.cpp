@@ -54,7 +54,8 @@ SSurface SSurface::Decode(
         return surface;
     const uint32_t code = Bits(s[0], 26, 18);
     surface.format = &FormatOf(code == kRawFormat ? kBytesFormat : code);
-    surface.memory = memory.From(s[1], isTarget ? "a target" : "a texture or buffer");
+    surface.memory = isTarget ? memory.From(s[1], "a target", ECache::Targets)
+                              : memory.From(s[1], "a texture or buffer", ECache::Textures);
     surface.depth = Bits(s[3], 31, 21) + 1;
     const uint32_t levels =
         generation == kGeneration6 ? DecodeSixth(s, surface) : DecodeSeventh(s, surface, memory);

@@ -42,12 +42,11 @@ CVertexFetch::CVertexFetch(const SDrawContext& context, const SDraw& draw)
     }
 }
 
-std::span<const uint8_t> CVertexFetch::Range(
-    uint32_t first, uint32_t last, const char* name) const {
+SRegion CVertexFetch::Range(uint32_t first, uint32_t last, const char* name) const {
     const uint32_t size = last + 1 - first;
     if (!first || !size)
         return {};
-    return {context_.memory.From(first, name).Read(0, size), size};
+    return context_.memory.From(first, name, ECache::Vertices).First(size);
 }
 
 CVertexFetch::SElement CVertexFetch::DecodeElement(uint32_t source, uint32_t components) const {
@@ -77,11 +76,11 @@ std::vector<uint32_t> CVertexFetch::Indices() const {
     const uint32_t size = 1 << Bits(w[0], 9, 8);
     if (!w[1] || w[1] % size || size > 4)
         Refuse("indices of ", size, " bytes at address ", std::hex, w[1]);
-    const std::span<const uint8_t> buffer = Range(w[1], w[2], "the index buffer");
+    const SRegion buffer = Range(w[1], w[2], "the index buffer");
     for (uint32_t i = 0; i < indices.size(); ++i) {
         const uint64_t offset = (uint64_t{draw_.first} + i) * size;
-        if (offset + size <= buffer.size())
-            std::memcpy(&indices[i], &buffer[offset], size);
+        if (offset + size <= buffer.bytes.size())
+            std::memcpy(&indices[i], buffer.Read(offset, size), size);
         indices[i] += draw_.baseVertex;
     }
     return indices;
@@ -97,8 +96,8 @@ Vertex CVertexFetch::Fetch(uint32_t index, uint32_t instance) const {
                 : draw_.firstInstance + (element.stepRate ? instance / element.stepRate : 0);
         const uint64_t offset = uint64_t{number} * element.stride + element.offset;
         Vector4 source = {}, row;
-        if (element.format && offset + element.format->bytes <= element.buffer.size())
-            source = element.format->Decode(&element.buffer[offset]);
+        if (element.format && offset + element.format->bytes <= element.buffer.bytes.size())
+            source = element.format->Decode(element.buffer.Read(offset, element.format->bytes));
         // One value alone goes into whichever channel asks for it: so a point's size reaches the
         // header.
         if (ComponentOf(element.components, 0) != kSource && element.format &&

@@ -29,7 +29,7 @@ public:
 private:
     struct SElement {
         const SFormat* format = nullptr; // null when it reads nothing
-        std::span<const uint8_t> buffer;
+        SRegion buffer;
         uint32_t offset = 0, stride = 0;
         bool isPerInstance = false;
         uint32_t stepRate = 0;
@@ -37,7 +37,7 @@ private:
     };
 
     SElement DecodeElement(uint32_t source, uint32_t components) const;
-    std::span<const uint8_t> Range(uint32_t first, uint32_t last, const char* name) const;
+    SRegion Range(uint32_t first, uint32_t last, const char* name) const;
 
     const SDrawContext& context_;
     const SDraw& draw_;

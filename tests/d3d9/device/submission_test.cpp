@@ -1,4 +1,6 @@
 // The device's services to those who write command buffers.
+#include <set>
+
 #include "d3d9/device/adapter/adapter.h"
 #include "d3d9/device/context/own_resources.h"
 #include "d3d9/device/device.h"
@@ -17,6 +19,8 @@ std::vector<UINT> lockFlags;
 std::vector<D3DDDICB_RENDER> renders;
 std::vector<std::string> semaphoreCalls;
 bool refusesSignals = false;
+bool refusesWaits = false;
+std::vector<D3DKMT_HANDLE> signalled;
 std::array<uint8_t, 16> contextData;
 
 class Submission : public AdapterTest {
@@ -38,10 +42,11 @@ protected:
         };
         callbacks.pfnWaitForSynchronizationObjectCb = [](HANDLE, const auto* call) {
             semaphoreCalls.push_back("wait " + std::to_string(call->ObjectCount));
-            return S_OK;
+            return refusesWaits ? E_OUTOFMEMORY : S_OK;
         };
         callbacks.pfnSignalSynchronizationObjectCb = [](HANDLE, const auto* call) {
             semaphoreCalls.push_back("signal " + std::to_string(call->ObjectCount));
+            signalled.push_back(call->ObjectHandleArray[0]);
             return refusesSignals ? E_OUTOFMEMORY : S_OK;
         };
 
@@ -194,6 +199,39 @@ TEST_P(Submission, LetsGpuContextsWaitForEachOther) {
     list.count = 32;
     EXPECT_FALSE(pool.SignalResourcesOnGpuContext(second, list));
     DestroyResourceNow(list.resources[0]);
+}
+
+TEST_P(Submission, GivesNoSemaphoreAwayThatHoldsASignal) {
+    constexpr uint32_t kSurfaceCount = 50;
+    CSemaphorePool& pool = device->GetSemaphores();
+    std::vector<SResourceUseList> surfaces;
+    signalled.clear();
+    const auto signal = [&](SResourceUseList& surface) {
+        surface.isWritten = true;
+        EXPECT_TRUE(pool.SignalResourcesOnGpuContext(second, surface));
+    };
+    for (uint32_t i = 0; i < kSurfaceCount; ++i) {
+        surfaces.push_back({1,
+            {CreateOwnResource(*device, {D3DDDIFMT_A8R8G8B8, 4, 4, D3DDDI_RESOURCEFLAGS::Texture})},
+            {0}});
+        signal(surfaces.back());
+    }
+    EXPECT_EQ(std::set(signalled.begin(), signalled.end()).size(), kSurfaceCount);
+
+    // A refused wait leaves the signal to the next one; what nobody can take back stays.
+    refusesWaits = true;
+    pool.WaitForResourcesOnGpuContext(kMainGpuContext, surfaces[0]);
+    signal(surfaces[1]);
+    refusesWaits = false;
+    semaphoreCalls.clear();
+    pool.WaitForResourcesOnGpuContext(kMainGpuContext, surfaces[0]);
+    pool.WaitForResourcesOnGpuContext(kMainGpuContext, surfaces[0]);
+    EXPECT_THAT(semaphoreCalls, ElementsAre("wait 1"));
+    for (SResourceUseList& surface : surfaces) {
+        signal(surface);
+        EXPECT_NE(signalled.back(), signalled[1]);
+        DestroyResourceNow(surface.resources[0]);
+    }
 }
 
 TEST_P(Submission, SignalsTheOverlaysSemaphoreOnce) {

@@ -160,6 +160,20 @@ TEST_P(Streams, ThatAreTooShortDrawNothing) {
     EXPECT_THAT(Drawn(), ElementsAre(1, 2));
 }
 
+TEST_P(Streams, DrawThePrimitivesThatHaveAllTheirIndices) {
+    for (const D3DDDI_POOL vertices : kPools) {
+        SetStream(0, Points(4), vertices);
+        for (const D3DDDI_POOL indices : kPools) {
+            device->SetIndices(
+                device->CreateIndexBuffer(std::array<WORD, 5>{0, 1, 2, 3, 1}, 0, indices));
+            device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 4, 2, 1000);
+            EXPECT_THAT(Drawn(), ElementsAre(2, 3, 4));
+            device->DrawIndexedPrimitive(D3DPT_LINESTRIP, 0, 0, 4, 4, 1);
+            EXPECT_THAT(Drawn(), ElementsAre());
+        }
+    }
+}
+
 TEST_P(Streams, ForgetABufferThatIsDestroyed) {
     sim::SResource* buffer = device->CreateVertexBuffer(Points(2));
     device->SetStreamSource(0, buffer, 0, sizeof(SPoint));

@@ -52,13 +52,22 @@ protected:
     }
 
     void Check(const SModel& model) {
-        const bool locks = !model.resource->description.samples && Pick(2);
-        Note("check", &model - models.data(), locks);
+        const UINT way = model.resource->description.samples ? 0 : Pick(isTexture ? 3 : 2);
+        Note("check", &model - models.data(), way);
         std::vector<uint32_t> steps;
-        if (locks) {
+        if (way == 1) {
             steps = PixelsOf(model.resource);
             for (uint32_t& value : steps)
                 value = ((value & 0xFFFFFF) + ValueOf(0) / 2) / ValueOf(0) - 1;
+        } else if (way == 2) {
+            // The depth buffer may stay bound meanwhile, as long as nobody writes it.
+            device->SetRenderState(D3DRS_ZWRITEENABLE, FALSE);
+            device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
+            device->SetTexture(0, model.resource);
+            device->SetPixelShader(stepOfDepth);
+            DrawQuad();
+            device->SetPixelShader(nullptr);
+            steps = Pixels().pixels;
         } else {
             device->SetDepthStencil(model.resource);
             device->SetRenderState(D3DRS_ZWRITEENABLE, FALSE);
@@ -72,6 +81,8 @@ protected:
     }
 
     bool isNarrow = false;
+    bool isTexture = false;
+    HANDLE stepOfDepth = nullptr;
     sim::SResource* floats = nullptr;
     std::array<SModel, 2> models;
 };
@@ -83,12 +94,25 @@ TEST_P(RandomDepths, AreThoseOfAPlainModel) {
         const UINT samples = format <= 0xFF && !Pick(3) ? 4 : 0;
         Note(NameOf(format), samples);
         isNarrow = format == D3DDDIFMT_D16 || format == FourCc("DF16");
+        isTexture = format > 0xFF;
+        // (4 * depth - 1) / 255 as blue.
+        stepOfDepth = UsePixelShader(R"(ps_2_0
+            def c0, 0.0156863, -0.0039216, 0, 0
+            dcl t0
+            dcl_2d s0
+            texld r0, t0, s0
+            mad r0, r0.x, c0.x, c0.y
+            mov r0.xyw, c0.z
+            mov oC0, r0)");
+        device->SetPixelShader(nullptr);
+        device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_DISABLE);
         floats = InSystemMemory({D3DDDIFMT_D32F_LOCKABLE, kSide, kSide});
         device->SetRenderTarget(
             0, target = device->CreateRenderTarget(kSide, kSide, D3DDDIFMT_A8R8G8B8, samples));
         device->SetRenderState(D3DRS_ZENABLE, TRUE);
         for (SModel& model : models) {
-            model.resource = device->CreateDepthStencil(kSide, kSide, format, samples);
+            model.resource = device->CreateResource({format, kSide, kSide, 1, 1,
+                Usage::ZBuffer | (isTexture ? Usage::Texture : 0u), samples});
             Write(model, Whole(model.resource), Pick(3));
         }
         for (int step = 0; step < 30 && !HasFailure(); ++step) {

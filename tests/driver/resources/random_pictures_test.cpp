@@ -173,7 +173,6 @@ protected:
     void UseTexture(SModel* model) {
         texture = model;
         device->SetTexture(0, model ? model->resource : nullptr);
-        device->SetTextureStageState(0, D3DTSS_COLOROP, model ? D3DTOP_SELECTARG1 : D3DTOP_DISABLE);
     }
 
     void Clear() {
@@ -184,23 +183,31 @@ protected:
         PaintPlain(drawnInto, area, colour);
     }
 
+    // What a draw writes may stay bound for reading, and one level may be made from another.
     void Draw(const SPart& other) {
         if (other.model->Has(Usage::Texture) && !other.model->Has(Usage::CubeMap) &&
             !other.model->IsInSystemMemory())
             UseTexture(other.model);
-        if (!texture || texture == drawnInto.model || !Pick(4))
-            UseTexture(nullptr);
+        const UINT level = texture ? Pick(texture->images.size()) : 0;
+        const bool reads = texture && Pick(4) &&
+                           !(texture == drawnInto.model &&
+                               (drawnInto.index == level || texture->Has(Usage::CubeMap)));
+        device->SetTextureStageState(0, D3DTSS_COLOROP, reads ? D3DTOP_SELECTARG1 : D3DTOP_DISABLE);
         RECT area = PickAreaOf(drawnInto);
-        if (!texture) {
+        if (!reads) {
             const D3DCOLOR colour = PickColour();
             Note("draw", area, colour);
             DrawQuad(colour, 0.5f, area);
             return PaintPlain(drawnInto, area, colour);
         }
-        const sim::SImage& texels = texture->images[0];
+        const sim::SImage& texels = texture->images[level];
         area.right = area.left + texels.width;
         area.bottom = area.top + texels.height;
-        Note("draw", area, texture->resource);
+        Note("draw", area, texture->resource, level);
+        // Odd sizes halve to less than a half, which would count as part of the next level.
+        device->SetTextureStageState(0, D3DTSS_MIPFILTER, D3DDDITEXF_POINT);
+        device->SetTextureStageState(0, D3DTSS_MIPMAPLODBIAS, std::bit_cast<UINT>(-0.5f));
+        device->SetTextureStageState(0, D3DTSS_MAXMIPLEVEL, level);
         DrawQuad(0, 0.5f, area);
         Paint(drawnInto, area, [&](LONG x, LONG y, D3DCOLOR) { return texels.At(x, y); });
     }

@@ -57,7 +57,7 @@ private:
         kernel.execution = Pick(4) ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
         kernel.lag = 1 + Pick(12);
         for (const EAdapterFlag flag :
-            {CubeFacesOnAllTextures, AlwaysBindDepthView, NoFastDepthClears,
+            {CubeFacesOnAllTextures, AlwaysBindDepthView, NoFastDepthClears, NoHierarchicalDepth,
                 NoFastMultisampleClears, NoWideBufferElements, ResetSamplesAtBatchEnd}) {
             const auto position = static_cast<uint32_t>(flag);
             const bool isSet = !Pick(4);

@@ -67,7 +67,13 @@ TEST_P(Targets, ASmallerOneLimitsOthersOnlyWhileItIsBound) {
     sim::SResource* small = MakeTarget(kSide / 2);
     device->SetRenderTarget(0, large);
     device->SetRenderTarget(1, small);
+    DrawIntoTwo();
+    EXPECT_EQ(CountDrawn(small), kSide * kSide / 4);
+    // Generation 6 draws no pixel that one of the targets lacks.
+    const UINT drawn = GetParam() == sim::kGeneration6 ? kSide * kSide / 4 : kSide * kSide;
+    EXPECT_EQ(CountDrawn(large), drawn);
     device->SetRenderTarget(1, nullptr);
+    device->Clear(D3DCLEAR_TARGET, kBefore);
     DrawIntoTwo();
     EXPECT_EQ(CountDrawn(large), kSide * kSide);
 

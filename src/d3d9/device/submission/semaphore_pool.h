@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "containers/allocator.h"
+#include "containers/dynamic_array.h"
 #include "platform/d3dddi_types.h"
 
 namespace D3d {
@@ -20,8 +22,9 @@ struct SResourceUseList {
     bool isWritten = false;
 };
 
-// Owns the device's semaphores and hands them out in turn, the one unused for longest first. Which
-// of them guards a subresource, and who has used it, the resource remembers.
+// Owns the device's semaphores and hands them out in turn, the one unused for longest first, but
+// none with a signal that nobody has waited for. Which of them guards a subresource, and who has
+// used it, the resource remembers.
 class CSemaphorePool {
 public:
     explicit CSemaphorePool(LH_D3DDEVICE& device) : device_(device) {}
@@ -38,14 +41,18 @@ public:
     void TakeBackSignals(D3DALLOCUSAGE& usage);
 
 private:
-    static constexpr uint32_t kCapacity = 45;
+    struct SSemaphore {
+        D3DKMT_HANDLE handle = 0;
+        uint32_t openSignals = 0;
+    };
 
+    bool AddSemaphore();
     D3DKMT_HANDLE NextPoolSyncObject();
     void TouchPoolSyncObject(D3DKMT_HANDLE semaphore);
+    void CountSignals(D3DKMT_HANDLE semaphore, int32_t change);
 
     LH_D3DDEVICE& device_;
-    D3DKMT_HANDLE semaphores_[kCapacity] = {};
-    uint32_t count_ = 0;
+    Ktl::CDynamicArray<SSemaphore, CAllocator> semaphores_;
 };
 
 } // namespace D3d

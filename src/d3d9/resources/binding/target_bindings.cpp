@@ -174,6 +174,18 @@ void CTargetBindings::EnableDepth(bool isEnabled) {
     states.Process_StencilEnable(isEnabled ? states.Get(D3DRS_STENCILENABLE) : 0);
 }
 
+void CTargetBindings::NoteDrawn() const {
+    for (const STarget& target : targets_) {
+        if (target.view)
+            target.view->resource->bindingKind = Dovr3D::EBindingKind::Rendered;
+    }
+    // A depth buffer that is only tested may be read by every draw, without a flush for each.
+    const CRenderState& states = context_.GetRenderState();
+    const bool writesDepth = states.Get(D3DRS_ZENABLE) && states.Get(D3DRS_ZWRITEENABLE);
+    if (isDepthEnabled_ && (writesDepth || states.Get(D3DRS_STENCILENABLE)))
+        depthView_->resource->bindingKind = Dovr3D::EBindingKind::Rendered;
+}
+
 uint32_t CTargetBindings::GetBoundRenderTargetCount() const {
     return std::ranges::count_if(targets_, &STarget::subresource);
 }

@@ -52,6 +52,9 @@ public:
     // Whether there is a depth buffer for the depth and stencil states to act on.
     bool IsDepthEnabled() const { return isDepthEnabled_; }
 
+    // After each draw, as what it has written must leave the caches before anybody reads it.
+    void NoteDrawn() const;
+
     // The resource is about to go.
     void UnbindResource(const D3DRESOURCE& resource);
     // Its allocation is another.

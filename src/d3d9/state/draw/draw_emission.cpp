@@ -27,6 +27,8 @@ uint32_t ResolveDepth(LH_D3DCONTEXT& context) {
             context.GetHardwareContext().GetClearProcessor()->ResolveDepthView(*view, operation);
         if (!Succeeded(result))
             return result;
+        // It may have drawn into the depth buffer as into any other target.
+        context.GetStateProcessor().RequestCacheFlushes();
     }
     return kSuccess;
 }

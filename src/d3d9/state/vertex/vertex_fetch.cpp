@@ -2,6 +2,7 @@
 
 #include "d3d9/device/context/device_context.h"
 #include "d3d9/resources/binding/gpu_usage.h"
+#include "d3d9/resources/binding/target_bindings.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/state/draw/draw_emission.h"
 #include "dovr3d/runtime/context/context.h"
@@ -60,6 +61,7 @@ bool CVertexFetch::IssueBatch(const SBatch& batch) {
     if (!EmitDraw(context_))
         return false;
     context_.NoteDraw();
+    context_.GetTargets().NoteDrawn();
     context_.GetGpuUsage().RecordGpuWork(GpuWork::kReadsTextures | GpuWork::kWritesTargets |
                                          GpuWork::kWritesDepth | GpuWork::kReadsBuffers);
     return true;

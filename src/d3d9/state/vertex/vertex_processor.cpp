@@ -1,5 +1,6 @@
 #include "d3d9/state/vertex/vertex_processor.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "d3d9/device/context/device_context.h"
@@ -16,6 +17,18 @@ namespace {
 constexpr float kLargestPointRadius = 128.0f;
 // What the hardware's field holds.
 constexpr uint32_t kLargestStride = 2048;
+
+bool HasAllIndices(const SDraw& draw) {
+    return !draw.indices ||
+           draw.indices->Holds(draw.indexByteOffset, draw.IndexCount() * draw.indices->stride);
+}
+
+uint32_t CountWholePrimitives(const SDraw& draw) {
+    const uint64_t size = draw.indices->size;
+    const uint64_t indexCount =
+        (size - std::min(draw.indexByteOffset, size)) / draw.indices->stride;
+    return (indexCount - std::min<uint64_t>(indexCount, draw.shape->overlap)) / draw.shape->step;
+}
 
 } // namespace
 
@@ -62,8 +75,7 @@ bool CVorn4VertexProcessor::IsDrawable(const SDraw& draw) const {
     if (!draw.indices)
         return read != 0;
     const uint32_t indexSize = draw.indices->stride;
-    return read != 0 && (indexSize == 2 || indexSize == 4) &&
-           draw.indices->Holds(draw.indexByteOffset, draw.IndexCount() * indexSize);
+    return read != 0 && (indexSize == 2 || indexSize == 4) && HasAllIndices(draw);
 }
 
 inline bool CVorn4VertexProcessor::PrepareState(const SDraw& draw) {
@@ -77,6 +89,12 @@ inline bool CVorn4VertexProcessor::PrepareState(const SDraw& draw) {
 }
 
 void CVorn4VertexProcessor::Draw(const SDraw& draw) {
+    // Some programs ask for more primitives than their index buffer holds.
+    if (draw.shape && !HasAllIndices(draw)) [[unlikely]] {
+        SDraw whole = draw;
+        whole.primitiveCount = CountWholePrimitives(draw);
+        return whole.primitiveCount ? Draw(whole) : void();
+    }
     if (!PrepareState(draw))
         return;
     if (draw.type == D3DPT_POINTLIST && context_.GetFeatures().hwVertexPipe &&

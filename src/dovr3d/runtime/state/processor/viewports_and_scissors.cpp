@@ -115,15 +115,24 @@ void CVorn6PrivateStateProcessor::BuildDrawingRectangle() {
     using V6HDL::DrawRectangle;
     SStateRecord& record = *record_;
     SPixelBounds bounds = record.drawingRectangle;
+    const auto stayInside = [&](const CSurfaceState& view) {
+        const SExtent extent = GetLevelExtent(view);
+        const uint32_t width = std::max(extent.width / GetPixelsPerTexel(record.drawMode), 1u);
+        bounds = Intersect(bounds, {0, width - 1, 0, extent.height - 1});
+    };
 
     // Where the target has no pixels, the depth buffer stays as it is. Generation 6 does not even
-    // stop at the edge of a single surface by itself.
+    // stop at the edges of what it draws into by itself, so the smallest target limits all.
     const CSurfaceState* target = GetFirstWrittenTarget();
-    const CSurfaceState* view = target ? target : record.depthView;
-    if (view && (isVorn6_ || (target && record.depthView))) {
-        SExtent extent = GetLevelExtent(*view);
-        extent.width = std::max(extent.width / GetPixelsPerTexel(record.drawMode), 1u);
-        bounds = Intersect(bounds, {0, extent.width - 1, 0, extent.height - 1});
+    if (target && (isVorn6_ || record.depthView))
+        stayInside(*target);
+    else if (isVorn6_ && record.depthView)
+        stayInside(*record.depthView);
+    if (target && isVorn6_) {
+        const CPixelShader& shader = *record.GetPixelShader();
+        for (uint32_t position = 0; position < shader.GetInfo().renderTargetCount; ++position)
+            if (IsRenderTargetWritten(shader, position))
+                stayInside(*record.renderTargets[shader.GetInfo().renderTargets[position].target]);
     }
     record.drawnBounds = bounds;
     if (AlignsToPixelPairs())
