@@ -81,7 +81,7 @@ TEST_P(CodecLayerBatch, RunsASecondLevelBatch) {
     Open();
     D3DDDIARG_CREATEDECODEDEVICE arguments{};
     arguments.pGuid = &DXVA2_ModeH264_E;
-    const SDecoderSetup setup(GetMediaDevice(), arguments, ECodecType::AvcVld);
+    const SDecoderSetup setup(GetMediaDevice(), arguments, *FindDecodeMode(DXVA2_ModeH264_E));
     CodecHwInterface hw(setup);
     ASSERT_EQ(hw.Initialize(), S_OK);
     CBatchBuffer batch;
@@ -107,7 +107,7 @@ TEST_P(CodecLayerBatch, FlushesTheRenderPipeWithAndWithoutAValue) {
     Open();
     D3DDDIARG_CREATEDECODEDEVICE arguments{};
     arguments.pGuid = &DXVA2_ModeH264_E;
-    const SDecoderSetup setup(GetMediaDevice(), arguments, ECodecType::AvcVld);
+    const SDecoderSetup setup(GetMediaDevice(), arguments, *FindDecodeMode(DXVA2_ModeH264_E));
     CodecHwInterface hw(setup);
     ASSERT_EQ(hw.Initialize(), S_OK);
     COwnedSurface buffer;
@@ -131,7 +131,7 @@ TEST_P(CodecLayerBatch, DescribesTheFrontEndForItsThreads) {
     Open();
     D3DDDIARG_CREATEDECODEDEVICE arguments{};
     arguments.pGuid = &DXVA2_ModeH264_E;
-    const SDecoderSetup setup(GetMediaDevice(), arguments, ECodecType::AvcVld);
+    const SDecoderSetup setup(GetMediaDevice(), arguments, *FindDecodeMode(DXVA2_ModeH264_E));
     const uint32_t threads = GetParam() == sim::kGeneration6 ? 24 : 36;
     EXPECT_THAT(DescribeMediaFrontEndState(CodecHwInterface(setup), 5, 6, 7).words,
         ElementsAre(
