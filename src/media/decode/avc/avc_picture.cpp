@@ -68,8 +68,8 @@ bool CAvcParser::HasSurfaces() const {
 }
 
 bool CAvcParser::Fits(const SAvcPicture& picture, const MediaOsSurface& surface) const {
-    return CanHold(surface, setup_.usesMfx ? picture.target : surface, picture.widthInMbs,
-        picture.heightInMbs);
+    return CanHold(surface, picture.widthInMbs, picture.heightInMbs) &&
+           (!setup_.usesMfx || IsLaidOutLike(surface, picture.target));
 }
 
 bool CAvcParser::IsSentAgain(const SAvcPicture& picture) const {
