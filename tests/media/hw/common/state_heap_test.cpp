@@ -93,6 +93,17 @@ TEST_P(MediaHeap, JoinsItsRoomAgainAfterKernelsThatFailed) {
     EXPECT_FALSE(kernels[0].isResident || kernels[1].isResident || kernels[2].isResident);
 }
 
+TEST_P(MediaHeap, TakesTheRoomOfPassesThatWereNeverSubmitted) {
+    Create();
+    ASSERT_EQ(Load(0, 256), 0);
+    heap->MarkSubmitted(); // the GPU holds on to it until another submission begins
+    for (int32_t pass = 0; pass < 8; ++pass) {
+        ASSERT_TRUE(heap->AssignMediaState(0));
+        EXPECT_GT(Load(1 + pass % 4, 600), 0) << pass;
+        EXPECT_EQ(Load(5, 600), -1) << "the pass needs the other";
+    }
+}
+
 TEST_P(MediaHeap, WithoutARingKeepsTheKernelsThatHaveDescriptors) {
     Create(false);
     for (const int32_t id : {0, 1, 2})
