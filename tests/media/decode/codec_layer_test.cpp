@@ -126,6 +126,13 @@ TEST_P(CodecLayerBatch, FlushesTheRenderPipeWithAndWithoutAValue) {
         ElementsAre(0xFA000001, 0x80000001, 0, 0x7A000003, 0x0010581C, 4, 6, 5));
 }
 
+TEST_P(CodecLayerBatch, OnlyGeneration7_5NamesPurposesForTheGlobalTable) {
+    Open();
+    const CodecOsInterface os(GetMediaDevice());
+    EXPECT_EQ(os.UsesGlobalGtt(0, 1), GetParam() == sim::kGeneration7_5);
+    EXPECT_FALSE(os.UsesGlobalGtt(0, 2));
+}
+
 TEST_P(CodecLayerBatch, DescribesTheFrontEndForItsThreads) {
     SetFlag(EAdapterFlag::HalfConfiguration);
     Open();

@@ -247,6 +247,7 @@ TEST_P(VideoProcessors, ACompositionIsTaggedWithTheLayersThatItWasGiven) {
     scene.subStreams = {{Surface(FourCc("AYUV"))}};
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_EQ(getTag(), 0x500Au);
+    EXPECT_EQ(GetMediaDevice().GetDevice().GetGuest()->GetWorkloadTag() & 0xFFFF, getTag());
 }
 
 TEST_P(VideoProcessors, HdStreamsHaveAlphaKeysAndFiltersOfTheirOwn) {

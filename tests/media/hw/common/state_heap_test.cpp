@@ -78,6 +78,18 @@ TEST_P(MediaHeap, EvictsTheOldestKernelThatFitsAndIsDone) {
     EXPECT_EQ(heap->GetEvictionCount(), 1u);
 }
 
+TEST_P(MediaHeap, KeepsALockedKernelUntilThePassAfterItsRelease) {
+    Create();
+    ASSERT_EQ(Load(0, 1000), 0);
+    heap->LockKernel(0);
+    WriteTag(heap->MarkSubmitted() + 1);
+    EXPECT_EQ(Load(1, 100), -1);
+    heap->UnlockKernel(0);
+    EXPECT_EQ(Load(1, 100), -1);
+    WriteTag(heap->MarkSubmitted() + 1);
+    EXPECT_EQ(Load(1, 100), 0);
+}
+
 // Whatever has lived in the area, all of it can be used again.
 TEST_P(MediaHeap, JoinsItsRoomAgainAfterKernelsThatFailed) {
     Create();
