@@ -482,11 +482,13 @@ private:
         SBoundSurface surface = {s, s[isMediaForm ? 0 : 1], {}, state.isWritten, isMediaForm};
         surface.memory = run_.MemoryAt(surface.address);
         uint64_t lastRow = 0;
+        uint32_t tiling = 0;
         if (isMediaForm) {
             surface.format = Bits(s[2], 31, 28);
             surface.width = (isSeventh ? Bits(s[1], 17, 4) : Bits(s[1], 18, 6)) + 1;
             surface.height = Bits(s[1], 31, isSeventh ? 18 : 19) + 1;
             surface.pitch = Bits(s[2], isSeventh ? 20 : 19, 3) + 1;
+            tiling = Bits(s[2], 1, 0);
             lastRow =
                 Bit(s[2], 27) ? Bits(s[3], 13, 0) + (surface.height - 1) / 2 : surface.height - 1;
         } else {
@@ -494,6 +496,7 @@ private:
             surface.width = (isSeventh ? Bits(s[2], 13, 0) : Bits(s[2], 18, 6)) + 1;
             surface.height = (isSeventh ? Bits(s[2], 29, 16) : Bits(s[2], 31, 19)) + 1;
             surface.pitch = (isSeventh ? Bits(s[3], 17, 0) : Bits(s[3], 19, 3)) + 1;
+            tiling = isSeventh ? Bits(s[0], 14, 13) : Bits(s[3], 1, 0);
             lastRow = (surface.height - 1) << Bit(s[0], 12);
             if (isSeventh && !surface.isWritten && !Bits(s[7], 27, 16))
                 Refuse("a surface of which a kernel can read no channel");
@@ -505,7 +508,14 @@ private:
                 lastRow = surface.width - 1;
             }
         }
-        Bytes(surface.address, lastRow * surface.pitch + 1);
+        // A plane may begin amid a row of tiles. Old states don't tell of tiles.
+        constexpr uint32_t kTiledInX = 2, kTiledInY = 3;
+        if (engine_ == kOld || tiling < kTiledInX) {
+            Bytes(surface.address, lastRow * surface.pitch + 1);
+        } else {
+            const uint32_t tileRows = tiling == kTiledInY ? 32 : 8;
+            Bytes(surface.address, lastRow / tileRows * tileRows * surface.pitch + 4096);
+        }
         return surface;
     }
 

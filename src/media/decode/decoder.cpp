@@ -1,10 +1,11 @@
 #include "media/decode/decoder.h"
 
+#include <bit>
+
 #include "d3d9/resources/overlay_surface_sync.h"
 #include "d3d9/resources/resource.h"
 #include "media/decode/mode_report.h"
 #include "media/os/dxva_registry.h"
-#include "media/os/guids.h"
 #include "media/os/media_escapes.h"
 #include "services/adapter_flag.h"
 
@@ -18,12 +19,6 @@ constexpr uint32_t kMostBytesOfMpeg2Macroblock = 512;
 
 HRESULT Accept(bool isAccepted) {
     return isAccepted ? S_OK : E_INVALIDARG;
-}
-
-// As the kernel-mode driver and the content tag of a surface count them.
-uint32_t GetFamily(ECodecType type) {
-    constexpr uint32_t kFamilies[] = {1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 5};
-    return kFamilies[uint32_t(type)];
 }
 
 } // namespace
@@ -53,9 +48,9 @@ HRESULT CDecoder::Close() {
 }
 
 HRESULT CDecoder::NotifyDecodeState(bool isStarted) {
-    const bool hasFamily = setup_.guid != kPrivateMpeg2Guid;
-    return MediaOs_NotifyDecodeState(setup_.device, isStarted,
-        hasFamily ? GetFamily(setup_.type) : 0, hasFamily ? uint32_t(setup_.level) : 0);
+    const bool hasFamily = setup_.family != EDecoderFamily::None;
+    return MediaOs_NotifyDecodeState(
+        setup_.device, isStarted, uint32_t(setup_.family), hasFamily ? uint32_t(setup_.level) : 0);
 }
 
 HRESULT CDecoder::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& arguments) {
@@ -65,7 +60,8 @@ HRESULT CDecoder::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& argumen
         setup_.device, arguments.hRenderTarget, arguments.SubResourceIndex);
     if (!target.IsLive())
         return E_INVALIDARG;
-    target.resource->SetContentTag(std::min(GetFamily(setup_.type), GetFamily(ECodecType::AvcVld)));
+    // From 1 to 3.
+    target.resource->SetContentTag(std::bit_width(uint32_t(setup_.standard)));
     ++targetsOfFrame_;
     return S_OK;
 }

@@ -18,7 +18,7 @@ CDecoder* NewAvcDecoder(SDecoderSetup setup) {
     if (setup.usesCodecLayer) {
         CDecoder* decoder = new CodecAvcDecoder(setup);
         // The other decoder would take several views and decode nothing.
-        if (decoder || setup.type != ECodecType::AvcVld)
+        if (decoder || setup.HasSeveralViews())
             return decoder;
         setup.usesCodecLayer = false;
     }
@@ -52,12 +52,12 @@ HRESULT CodecHal_CreateDecoder(CMediaDevice& device, const D3DDDIARG_CREATEDECOD
     if (!mode)
         return DDERR_UNSUPPORTEDMODE;
     const DXVADDI_VIDEODESC& video = arguments.VideoDesc;
-    const SPictureSize largest = GetLargestPicture(device.GetGeneration(), GetStandard(mode->type));
+    const SPictureSize largest = GetLargestPicture(device.GetGeneration(), mode->standard);
     if (!video.SampleWidth || video.SampleWidth > largest.width || !video.SampleHeight ||
         video.SampleHeight > largest.height)
         return E_INVALIDARG;
 
-    const SDecoderSetup setup(device, arguments, mode->type);
+    const SDecoderSetup setup(device, arguments, *mode);
     // Only generation 7 and later parse headers by themselves.
     const bool parsesHeaders = setup.caps.IsVorn7() || setup.caps.IsVorn7_5();
     if (setup.usesMfx != setup.caps.IsAtLeastVorn6() || (setup.usesShortSlices && !parsesHeaders))

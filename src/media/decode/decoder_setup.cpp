@@ -64,41 +64,33 @@ void ReadCodecSettings(SDecoderSetup& setup) {
 
 bool AllowsMediaReset(const SDecoderSetup& setup) {
     return setup.IsSet(MediaResetSetting) && !setup.IsSet(NoDecodeReset) &&
-           setup.level != EDecodeLevel::MotionCompensation && setup.type <= ECodecType::AvcVld &&
+           setup.FillsBatchesForEngine() &&
            MediaOs_ReadRegistryDword("Media Reset", 1, kBothKeys) == 1;
 }
 
 } // namespace
 
 SDecoderSetup::SDecoderSetup(
-    CMediaDevice& owner, const D3DDDIARG_CREATEDECODEDEVICE& arguments, ECodecType codecType)
-    : device(owner), guid(*arguments.pGuid), type(codecType), standard(GetStandard(type)),
-      level(GetLevel(type)), width(arguments.VideoDesc.SampleWidth),
+    CMediaDevice& owner, const D3DDDIARG_CREATEDECODEDEVICE& arguments, const SDecodeMode& mode)
+    : SDecodeMode(mode), device(owner), width(arguments.VideoDesc.SampleWidth),
       height(arguments.VideoDesc.SampleHeight), widthInMbs((width + 15) / 16),
       heightInMbs((height + 15) / 16), caps(MediaHw_InitCaps(device.GetAdapterInfo())),
       usesMfx(IsSet(VideoEngineContext) && IsSet(MultiFormatEngine)),
-      hasVc1OddHeight(usesMfx && IsSet(PadOddVc1Fields) && heightInMbs % 2 &&
-                      (type == ECodecType::Vc1Idct || type == ECodecType::Vc1Vld)),
+      hasVc1OddHeight(usesMfx && IsSet(PadOddVc1Fields) && heightInMbs % 2 && TransformsVc1()),
       reportsStatus(
           IsSet(DecodeStatusReports) && MediaOs_ReadRegistryDword("Status Reporting", 1, kUserKey)),
       disablesDecodeLock(MediaOs_ReadRegistryDword("Disable Decode Lock", 0, kUserKey)),
-      usesCodecLayer(usesMfx && CodecHal_IsAvcVld(type) &&
+      usesCodecLayer(usesMfx && CodecHal_IsAvcVld() &&
                      !MediaOs_ReadRegistryDword("CodecHal Disable", 1, kUserKey)) {
     const uint32_t rawBitstream = arguments.pConfig ? arguments.pConfig->ConfigBitstreamRaw : 0;
     usesShortSlices = (type == ECodecType::AvcVld && rawBitstream == 2) ||
                       type == ECodecType::AvcMultiviewVld ||
                       (guid == DXVA2_ModeVC1_D && rawBitstream == 1);
-    batchFlags.isLargePicture =
-        IsSet(LargeVideoHandling) && (width > 768 || height > 576) && guid != kPrivateMpeg2Guid;
+    batchFlags.isLargePicture = IsSet(LargeVideoHandling) && (width > 768 || height > 576) &&
+                                family != EDecoderFamily::None;
     batchFlags.allowsMediaReset = AllowsMediaReset(*this);
     ReadCodecSettings(*this);
     ReadBufferSettings(*this);
-}
-
-uint32_t SDecoderSetup::GetBatchPlacement() const {
-    constexpr uint32_t kEngineReadable = 1u << 24;
-    return level != EDecodeLevel::MotionCompensation && type <= ECodecType::AvcVld ? kEngineReadable
-                                                                                   : 0;
 }
 
 } // namespace Media

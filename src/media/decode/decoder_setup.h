@@ -1,9 +1,7 @@
 // All that is settled when a decoder is created: by the application, the adapter and the registry.
 #pragma once
 
-#include <array>
-
-#include "media/decode/codec_type.h"
+#include "media/decode/caps/decode_modes.h"
 #include "media/hw/common/hw_caps.h"
 #include "media/os/command_buffer.h"
 #include "platform/d3dddi_video.h"
@@ -34,24 +32,22 @@ enum class EDecodeBuffer : uint32_t {
     Count,
 };
 
-struct SDecoderSetup {
+struct SDecoderSetup : SDecodeMode {
     // The size is within the generation's limits.
-    SDecoderSetup(
-        CMediaDevice& owner, const D3DDDIARG_CREATEDECODEDEVICE& arguments, ECodecType codecType);
+    SDecoderSetup(CMediaDevice& owner, const D3DDDIARG_CREATEDECODEDEVICE& arguments,
+        const SDecodeMode& mode);
 
     bool IsSet(EAdapterFlag flag) const { return device.IsSet(flag); }
     // Of the largest picture that is accepted: what buffers are sized for.
     uint32_t GetMaxHeightInMbs() const { return (heightInMbs + 1) & ~1u; }
     uint32_t GetMaxMacroblocks() const { return widthInMbs * GetMaxHeightInMbs(); }
     uint32_t GetCacheControl(EDecodeBuffer kind) const { return cacheSettings[uint32_t(kind)]; }
-    // Where the adapter wants the buffers that the processor fills for the engine.
-    uint32_t GetBatchPlacement() const;
+    // Not for motion compensation, nor for several views.
+    bool FillsBatchesForEngine() const {
+        return level != EDecodeLevel::MotionCompensation && !HasSeveralViews();
+    }
 
     CMediaDevice& device;
-    GUID guid;
-    ECodecType type;
-    ECodecStandard standard;
-    EDecodeLevel level;
     uint32_t width;
     uint32_t height;
     uint32_t widthInMbs;

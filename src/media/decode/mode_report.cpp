@@ -15,29 +15,28 @@ constexpr uint32_t kShortSlices = 0x80;
 constexpr uint32_t kAvcVariant = 0x100;
 constexpr uint32_t kSeveralViews = 0x200;
 
-uint32_t GetAvcBits(const SDecoderSetup& setup) {
-    if (setup.guid == DXVA2_ModeH264_E || setup.guid == DXVA2_ModeH264_F)
+uint32_t GetKindBit(const SDecoderSetup& setup) {
+    if (setup.IsPublicAvc())
         return setup.usesShortSlices ? kShortSlices : kLongSlices;
     if (setup.guid == kAvcVldVariantGuid)
         return kAvcVariant;
-    return setup.type > ECodecType::AvcVld ? kSeveralViews : kPrivateMode;
+    if (setup.HasSeveralViews())
+        return kSeveralViews;
+    const bool isPrivate = setup.standard == ECodecStandard::Avc || setup.guid == kPrivateVc1Guid ||
+                           setup.guid == kSecondPrivateVc1Guid;
+    return isPrivate ? kPrivateMode : kPublicVc1Mode;
 }
 
 } // namespace
 
 void ReportDecodeMode(const SDecoderSetup& setup) {
     const uint32_t levelBit = 1u << (uint32_t(setup.level) - 1);
-    switch (setup.standard) {
-    case ECodecStandard::Mpeg2:
-        return MediaOs_WriteReportValue("MPEG2 Decode Mode", levelBit);
-    case ECodecStandard::Vc1: {
-        const bool isPrivate = setup.guid == kPrivateVc1Guid || setup.guid == kSecondPrivateVc1Guid;
-        return MediaOs_WriteReportValue(
-            "WMV9/VC1 Decode Mode", levelBit | (isPrivate ? kPrivateMode : kPublicVc1Mode));
-    }
-    case ECodecStandard::Avc:
-        return MediaOs_WriteReportValue("AVC Decode Mode", levelBit | GetAvcBits(setup));
-    }
+    if (setup.standard == ECodecStandard::Mpeg2)
+        MediaOs_WriteReportValue("MPEG2 Decode Mode", levelBit);
+    else
+        MediaOs_WriteReportValue(
+            setup.standard == ECodecStandard::Vc1 ? "WMV9/VC1 Decode Mode" : "AVC Decode Mode",
+            levelBit | GetKindBit(setup));
 }
 
 } // namespace Media

@@ -47,16 +47,20 @@ struct SPicture {
     MediaOsSurface target;
 };
 
-// Whether a frame of so many macroblocks has its place in a surface that is taken to be laid out
-// like `layout`. The video engine takes every reference to be laid out like the target; kernels are
-// told of each surface by itself.
-inline bool CanHold(const MediaOsResource& surface, const MediaOsSurface& layout,
-    uint32_t widthInMbs, uint32_t heightInMbs) {
+// Whether a frame of so many macroblocks has its place in the surface.
+inline bool CanHold(const MediaOsSurface& surface, uint32_t widthInMbs, uint32_t heightInMbs) {
     // The last rows of half a macroblock would lie over the first of the chroma.
-    const bool isWhole = layout.width % 16 == 0 && layout.height % 16 == 0;
-    const uint64_t rows = uint64_t{layout.height} * 3 / 2;
-    return surface.IsLive() && isWhole && layout.pitch >= 16 * widthInMbs &&
-           layout.height >= 16 * heightInMbs && rows * layout.pitch <= surface.GetSize();
+    const bool isWhole = surface.width % 16 == 0 && surface.height % 16 == 0;
+    const uint64_t rows = uint64_t{surface.height} * 3 / 2;
+    return surface.IsLive() && isWhole && surface.pitch >= 16 * widthInMbs &&
+           surface.height >= 16 * heightInMbs && rows * surface.pitch <= surface.GetSize();
+}
+
+// The video engine is told where the rows and the chroma of the target lie, and looks for those of
+// a reference at the same places. Kernels are told of each surface by itself.
+inline bool IsLaidOutLike(const MediaOsSurface& reference, const MediaOsSurface& target) {
+    return reference.pitch == target.pitch && reference.height == target.height &&
+           reference.tiling == target.tiling;
 }
 
 template <class Resource>

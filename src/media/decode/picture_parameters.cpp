@@ -88,16 +88,15 @@ bool CPictureParser::Fits(const SMpegPicture& picture) const {
     const uint32_t columns = std::max(picture.widthInMbs, (picture.codedWidth + 15) / 16);
     const uint32_t rows =
         std::max(picture.heightInMbs * (countsFieldRows ? 2 : 1), (picture.codedHeight + 15) / 16);
-    const auto canHold = [&](const MediaOsSurface& surface, const MediaOsSurface& layout) {
-        return CanHold(surface, layout, columns, rows);
+    const auto canHold = [&](const MediaOsSurface& surface) {
+        return CanHold(surface, columns, rows);
     };
     const auto canRefer = [&](const MediaOsSurface& reference) {
-        return canHold(reference, setup_.usesMfx ? picture.target : reference);
+        return canHold(reference) && (!setup_.usesMfx || IsLaidOutLike(reference, picture.target));
     };
     return columns <= setup_.widthInMbs && rows <= setup_.GetMaxHeightInMbs() &&
-           canHold(picture.target, picture.target) && canRefer(picture.forward) &&
-           canRefer(picture.backward) &&
-           (!picture.hasSecondOutput || canHold(picture.secondOutput, picture.secondOutput));
+           canHold(picture.target) && canRefer(picture.forward) && canRefer(picture.backward) &&
+           (!picture.hasSecondOutput || canHold(picture.secondOutput));
 }
 
 bool CPictureParser::Parse(const DXVA_PictureParameters& parameters, const MediaOsSurface& target,

@@ -84,16 +84,15 @@ void WritePresets(const SDecoderSetup& setup, std::span<uint8_t> buffer) {
 } // namespace
 
 SDecodeKernel CodecHal_GetKernelIndex(const SDecoderSetup& setup) {
-    SDecodeKernel kernel;
-    std::span<const SKernelRow> rows = kAvcKernels;
-    bool takesNextRow = !setup.hasAvcHwScoreboard;
+    SDecodeKernel kernel{
+        .hasInterleavedChroma = CanDecodeToNv12(setup.standard, setup.device.GetAdapterInfo())};
+    std::span<const SKernelRow> rows = kVc1Kernels;
+    bool takesNextRow = kernel.hasInterleavedChroma;
     if (setup.standard == ECodecStandard::Mpeg2) {
         rows = kMpeg2Kernels;
-        takesNextRow = kernel.hasInterleavedChroma = setup.IsSet(Mpeg2DecodesToNv12);
-    } else if (setup.standard == ECodecStandard::Vc1) {
-        rows = kVc1Kernels;
-        takesNextRow = kernel.hasInterleavedChroma =
-            setup.IsSet(Vc1DecodesToNv12) && !setup.IsSet(NoVc1Nv12Kernels);
+    } else if (setup.standard == ECodecStandard::Avc) {
+        rows = kAvcKernels;
+        takesNextRow = !setup.hasAvcHwScoreboard;
     }
     const uint32_t row = CodecHal_GetKernelVariant(setup) + takesNextRow;
     if (row < rows.size())

@@ -58,18 +58,16 @@ SFormatList GetTargetFormats(const SAdapterInfo& adapter, const GUID& guid) {
     }
     if (guid == kSubDeviceHubGuid)
         return {{FourCc("YUY2")}, 1};
-    const ECodecType type = FindDecodeMode(guid)->type;
-    const uint32_t count = type == ECodecType::Vc1MoComp || type == ECodecType::Vc1Idct ? 2 : 1;
-    return {{CodecHal_GetDecodeRtFormat(GetStandard(type), adapter), FourCc("YV12")}, count,
-        guid == DXVA2_ModeVC1_D ? 2 : count, 1};
+    const SDecodeMode& mode = *FindDecodeMode(guid);
+    return {{CodecHal_GetDecodeRtFormat(mode.standard, adapter), FourCc("YV12")}, mode.formatCount,
+        mode.listedFormatCount, 1};
 }
 
 SBufferList GetBuffers(const SAdapterInfo& adapter, const DXVADDI_DECODEINPUT& input) {
     const SPictureSize size{input.VideoDesc.SampleWidth, input.VideoDesc.SampleHeight};
     if (const SDecodeMode* mode = FindDecodeMode(*input.pGuid)) {
         return CodecHal_GetCompressedBufferInfo(size,
-            GetLargestPicture(adapter.GetGeneration(), GetStandard(mode->type)),
-            mode->GetBuffers(adapter));
+            GetLargestPicture(adapter.GetGeneration(), mode->standard), mode->GetBuffers(adapter));
     }
     if (*input.pGuid == kJpegGuid)
         return GetJpegBufferInfo(size);
@@ -78,34 +76,17 @@ SBufferList GetBuffers(const SAdapterInfo& adapter, const DXVADDI_DECODEINPUT& i
     return list;
 }
 
-SConfiguration MediaCaps_FillDecodeConfig(ECodecType type) {
-    // By codec type, from ConfigBitstreamRaw to Config4GroupedCoefs.
-    constexpr uint8_t kRows[][12] = {
-        {0, 1, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0},
-        {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 0, 0},
-        {1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
-        {0, 1, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0},
-        {0, 1, 0, 0, 0, 0, 0, 0, 1, 1, 0, 0},
-        {1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
-        {0, 1, 1, 0, 0, 0, 0, 0, 0, 1, 0, 1},
-        {0, 1, 0, 0, 0, 0, 0, 0, 1, 1, 2, 1},
-        {1, 0, 0, 0, 0, 0, 0, 0, 1, 1, 2, 0},
-        {3, 0, 0, 0, 0, 0, 0, 0, 1, 1, 2, 0},
-        {4, 0, 0, 0, 0, 0, 0, 0, 1, 1, 2, 0},
-    };
-    const uint8_t* row = kRows[uint32_t(type)];
+// `mode` is null for the hub.
+SConfiguration MediaCaps_FillDecodeConfig(const SDecodeMode* mode) {
+    const std::array<uint8_t, 12> row = mode ? mode->configuration : std::array<uint8_t, 12>{1};
     return {DXVA_NoEncrypt, DXVA_NoEncrypt, DXVA_NoEncrypt, row[0], row[1], row[2], row[3], row[4],
         row[5], row[6], row[7], row[8], row[9], row[10], row[11], 0, 0};
 }
 
-bool IsPublicAvc(const GUID& guid) {
-    return guid == DXVA2_ModeH264_E || guid == DXVA2_ModeH264_F;
-}
-
 // Whether it is offered with long slices and with short ones.
-bool MediaCaps_HasAvcShortSliceConfig(const SAdapterInfo& adapter, const GUID& guid) {
+bool MediaCaps_HasAvcShortSliceConfig(const SAdapterInfo& adapter, const SDecodeMode* mode) {
     constexpr uint32_t kAbsent = ~0u;
-    return IsPublicAvc(guid) && adapter.IsSet(EAdapterFlag::DecodeAvcLongSlices) &&
+    return mode && mode->IsPublicAvc() && adapter.IsSet(EAdapterFlag::DecodeAvcLongSlices) &&
            adapter.IsSet(EAdapterFlag::DecodeAvcShortSlices) &&
            MediaOs_ReadRegistryDword("AVC Decode Mode", kAbsent, kUserKey | kMachineKey) == kAbsent;
 }
@@ -116,7 +97,7 @@ UINT CountConfigurations(const SAdapterInfo& adapter, const GUID& guid) {
     const SDecodeMode* mode = FindDecodeMode(guid);
     if (mode && !mode->IsSupported(adapter))
         return 0;
-    return 1 + MediaCaps_HasAvcShortSliceConfig(adapter, guid);
+    return 1 + MediaCaps_HasAvcShortSliceConfig(adapter, mode);
 }
 
 // 0 by 0 for what is no decoder.
@@ -124,7 +105,7 @@ SPictureSize GetLargestPictureOf(const SAdapterInfo& adapter, const GUID& guid) 
     if (!IsKnown(guid))
         return {};
     const SDecodeMode* mode = FindDecodeMode(guid);
-    const ECodecStandard standard = mode                ? GetStandard(mode->type)
+    const ECodecStandard standard = mode                ? mode->standard
                                     : guid == kJpegGuid ? ECodecStandard::Avc
                                                         : ECodecStandard::Mpeg2;
     return GetLargestPicture(adapter.GetGeneration(), standard);
@@ -161,13 +142,12 @@ HRESULT AnswerConfigurations(
         return Answer(output, std::array<UINT, 4>{1, 3, 4096, 4096});
 
     const SDecodeMode* mode = FindDecodeMode(guid);
-    const SConfiguration usual =
-        MediaCaps_FillDecodeConfig(mode ? mode->type : ECodecType::Mpeg2Vld);
+    const SConfiguration usual = MediaCaps_FillDecodeConfig(mode);
     SConfiguration both[] = {usual, usual};
-    if ((IsPublicAvc(guid) || guid == kAvcVldVariantGuid) && offersShortSlices &&
+    if (mode && (mode->IsPublicAvc() || guid == kAvcVldVariantGuid) && offersShortSlices &&
         !IsRestricted(adapter))
         both[0].ConfigBitstreamRaw = kShortSlices;
-    return AnswerList(output, both, 1 + MediaCaps_HasAvcShortSliceConfig(adapter, guid), 1);
+    return AnswerList(output, both, 1 + MediaCaps_HasAvcShortSliceConfig(adapter, mode), 1);
 }
 
 HRESULT AnswerAboutDecoder(const SAdapterInfo& adapter, D3DDDICAPS_TYPE type,

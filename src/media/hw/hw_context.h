@@ -23,13 +23,13 @@ public:
     // Layers that are dead or empty are left out, and one that a filter fails on stays unfiltered.
     HRESULT Render(const VpRenderParams& request);
     const SRenderResults& GetResults() const;
-    uint32_t GetRenderCount() const;
+    uint32_t GetRenderCount() const; // No caller reaches this.
 
     // E_FAIL where the adapter detects no film.
     HRESULT GetFilmModeResult(SFilmModeResult& result) const;
     // Frames that the deinterlacer has seen count from 0. E_FAIL for one not among the last 64.
     HRESULT GetFrameStatistics(uint32_t frame, SFrameStatistics& statistics);
-    uint32_t GetLastStatisticsId() const;
+    uint32_t GetLastStatisticsId() const; // No caller reaches this.
     // Of the blts that had a status id and are not yet reported as done, the newest first.
     void QueryRenderStatus(std::span<SRenderStatus> entries);
 

@@ -19,7 +19,7 @@ public:
     CMediaDevice& GetDevice() const { return device_; }
     CCommandBuffer GetCommandBuffer() const { return {device_, kVideoSlot}; }
     // Whether commands of this purpose address memory through the global table; only generation 7.5
-    // says so.
+    // says so. No caller reaches this.
     bool UsesGlobalGtt(uint32_t engine, uint32_t purpose) const;
 
 private:

@@ -81,7 +81,7 @@ TEST_P(CodecLayerBatch, RunsASecondLevelBatch) {
     Open();
     D3DDDIARG_CREATEDECODEDEVICE arguments{};
     arguments.pGuid = &DXVA2_ModeH264_E;
-    const SDecoderSetup setup(GetMediaDevice(), arguments, ECodecType::AvcVld);
+    const SDecoderSetup setup(GetMediaDevice(), arguments, *FindDecodeMode(DXVA2_ModeH264_E));
     CodecHwInterface hw(setup);
     ASSERT_EQ(hw.Initialize(), S_OK);
     CBatchBuffer batch;
@@ -107,7 +107,7 @@ TEST_P(CodecLayerBatch, FlushesTheRenderPipeWithAndWithoutAValue) {
     Open();
     D3DDDIARG_CREATEDECODEDEVICE arguments{};
     arguments.pGuid = &DXVA2_ModeH264_E;
-    const SDecoderSetup setup(GetMediaDevice(), arguments, ECodecType::AvcVld);
+    const SDecoderSetup setup(GetMediaDevice(), arguments, *FindDecodeMode(DXVA2_ModeH264_E));
     CodecHwInterface hw(setup);
     ASSERT_EQ(hw.Initialize(), S_OK);
     COwnedSurface buffer;
@@ -126,12 +126,19 @@ TEST_P(CodecLayerBatch, FlushesTheRenderPipeWithAndWithoutAValue) {
         ElementsAre(0xFA000001, 0x80000001, 0, 0x7A000003, 0x0010581C, 4, 6, 5));
 }
 
+TEST_P(CodecLayerBatch, OnlyGeneration7_5NamesPurposesForTheGlobalTable) {
+    Open();
+    const CodecOsInterface os(GetMediaDevice());
+    EXPECT_EQ(os.UsesGlobalGtt(0, 1), GetParam() == sim::kGeneration7_5);
+    EXPECT_FALSE(os.UsesGlobalGtt(0, 2));
+}
+
 TEST_P(CodecLayerBatch, DescribesTheFrontEndForItsThreads) {
     SetFlag(EAdapterFlag::HalfConfiguration);
     Open();
     D3DDDIARG_CREATEDECODEDEVICE arguments{};
     arguments.pGuid = &DXVA2_ModeH264_E;
-    const SDecoderSetup setup(GetMediaDevice(), arguments, ECodecType::AvcVld);
+    const SDecoderSetup setup(GetMediaDevice(), arguments, *FindDecodeMode(DXVA2_ModeH264_E));
     const uint32_t threads = GetParam() == sim::kGeneration6 ? 24 : 36;
     EXPECT_THAT(DescribeMediaFrontEndState(CodecHwInterface(setup), 5, 6, 7).words,
         ElementsAre(

@@ -283,6 +283,13 @@ TEST_P(EveryCodec, TakesOnlySurfacesThatHoldItsPictures) {
         EXPECT_TRUE(Commands().empty());
         surfaces[1] = likeTheReference;
         EXPECT_EQ(DecodeInto(1, codec.group[1]), S_OK);
+        // Large enough, but not laid out like the target.
+        for (const auto& [width, height] : {std::pair(480, 64), {64, 96}}) {
+            surfaces[0] = NewSurface(width, height);
+            ASSERT_EQ(DecodeInto(0, codec.group[0]), S_OK);
+            EXPECT_EQ(DecodeInto(1, codec.group[1]), E_INVALIDARG) << width << " x " << height;
+            EXPECT_TRUE(Commands().empty());
+        }
     });
 }
 

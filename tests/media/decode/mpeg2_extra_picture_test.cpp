@@ -16,7 +16,7 @@ TEST_P(Mpeg2ExtraPicture, IsAWholePictureOnGeneration6) {
     CMediaDevice& media = GetMediaDevice();
     D3DDDIARG_CREATEDECODEDEVICE arguments{};
     arguments.pGuid = &DXVA2_ModeVC1_D;
-    const SDecoderSetup setup(media, arguments, ECodecType::Vc1Vld);
+    const SDecoderSetup setup(media, arguments, *FindDecodeMode(DXVA2_ModeVC1_D));
     ASSERT_EQ(CMpeg2ExtraPicture::IsWanted(setup), GetParam() == sim::kGeneration6);
     if (GetParam() != sim::kGeneration6)
         return;

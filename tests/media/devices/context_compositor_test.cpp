@@ -99,6 +99,9 @@ TEST_P(ContextCompositor, StretchesTheSidesOfANarrowPictureOnAWideScreen) {
         EXPECT_NEAR(std::bit_cast<float>(object[12]), step, 1e-7);
         position += 16 * step;
     }
+    const size_t allocations = kernel.Calls(sim::ECallback::Allocate);
+    ASSERT_EQ(Blt(), S_OK);
+    EXPECT_EQ(kernel.Calls(sim::ECallback::Allocate), allocations);
 
     scene.video.source.bottom = 72;
     ASSERT_EQ(Blt(), S_OK);

@@ -195,7 +195,7 @@ TEST_P(VideoProcessors, HdStreamsThatDoNotFitTakeAPassOverWhatIsDrawn) {
     EXPECT_TRUE(kernel.mediaBatches.empty());
 }
 
-TEST_P(VideoProcessors, HdChromaIsReadInItsOwnPitch) {
+TEST_P(VideoProcessors, HdChromaIsReadWhereItLiesAndInItsOwnPitch) {
     for (const ERenderer renderer : {Context, Own}) {
         ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, renderer), S_OK);
         for (const D3DDDIFORMAT format : {FourCc("YV12"), FourCc("I420")}) {
@@ -204,6 +204,11 @@ TEST_P(VideoProcessors, HdChromaIsReadInItsOwnPitch) {
             for (const uint32_t entry : {1, 2})
                 EXPECT_EQ(surfaces.at(entry).pitch, surfaces.at(0).pitch / 2);
         }
+        // The second plane lies to the right of the first, in tiles of its own.
+        scene.video.surface = Surface(FourCc("IMC4"), 2 * kWidth);
+        ASSERT_EQ(Blt(), S_OK);
+        EXPECT_EQ(
+            dispatches[0].surfaces.at(2).address, dispatches[0].surfaces.at(1).address + 4096);
     }
 }
 
@@ -242,6 +247,7 @@ TEST_P(VideoProcessors, ACompositionIsTaggedWithTheLayersThatItWasGiven) {
     scene.subStreams = {{Surface(FourCc("AYUV"))}};
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_EQ(getTag(), 0x500Au);
+    EXPECT_EQ(GetMediaDevice().GetDevice().GetGuest()->GetWorkloadTag() & 0xFFFF, getTag());
 }
 
 TEST_P(VideoProcessors, HdStreamsHaveAlphaKeysAndFiltersOfTheirOwn) {

@@ -107,6 +107,24 @@ TEST(ToneCurve, DividesByReciprocalsAndLeavesAnEmptyFrameAlone) {
     EXPECT_EQ(curve.points, curve.kEvenPoints);
 }
 
+TEST(ToneCurve, FollowsABrighterSceneStepByStep) {
+    std::array<uint16_t, 128> dark{}, bright{};
+    for (uint32_t bin = 0; bin < 64; ++bin) {
+        dark[bin + 8] = 100 - bin;
+        bright[119 - bin] = 100 - bin;
+    }
+    SAceCurve curve, goal;
+    AceComputeToneCurve(curve, dark);
+    AceComputeToneCurve(goal, bright);
+    const auto getDistance = [&] { return std::abs(goal.points[2] - curve.points[2]); };
+    for (int32_t distance = getDistance(), frame = 0; frame < 3; ++frame) {
+        AceComputeToneCurve(curve, bright);
+        EXPECT_LT(getDistance(), distance) << frame;
+        EXPECT_GT(getDistance(), 0) << frame;
+        distance = getDistance();
+    }
+}
+
 TEST(KernelCache, HashWidensBytesWithTheirSign) {
     EXPECT_EQ(MediaHw_Fnv1aHash(std::as_bytes(std::span("abc", 3))), 0x1A47E90Bu);
     EXPECT_EQ(MediaHw_Fnv1aHash(std::as_bytes(std::span("\x80", 1))), 0x04F3B29Fu);

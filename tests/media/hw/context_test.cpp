@@ -143,6 +143,8 @@ TEST_P(HwContext, DeinterlacesOnceForBothFields) {
     Blt();
     ASSERT_EQ(kernel.mediaBatches.size(), 1u);
     EXPECT_NE(dispatches.back().surfaces.at(0).address, firstField);
+    EXPECT_EQ(context->GetRenderCount(), 2u);
+    EXPECT_EQ(context->GetLastStatisticsId(), 1u);
 }
 
 TEST_P(HwContext, OnlyGeneration7StabilizesAndConvertsRates) {
@@ -157,6 +159,20 @@ TEST_P(HwContext, OnlyGeneration7StabilizesAndConvertsRates) {
     request.stabilizationMode = 0;
     request.frameRate = SFrameRateRequest{0, 1, 0};
     EXPECT_EQ(Blt(), expect({104, 304, 102, 94, 101, 93, 100, 92, 99, 91, 95, kCompose}));
+}
+
+TEST_P(HwContext, LeavesThreadsToOthersWhileAVideoAloneIsOnTheScreen) {
+    const auto countThreads = [this] {
+        Blt();
+        const sim::SMediaBatch& batch = kernel.mediaBatches.back();
+        return (batch.Find("ConfigureComputeFrontEnd").at(0).words[2] >> 16) + 1;
+    };
+    Video();
+    const uint32_t all = countThreads();
+    request.target.isOverlay = true;
+    EXPECT_EQ(countThreads(), GetParam() == sim::kGeneration6 ? 30 : all);
+    request.layers[1] = Layer(A8R8G8B8, ELayerKind::SubStream, {0, 0, 8, 8});
+    EXPECT_EQ(countThreads(), all);
 }
 
 TEST_P(HwContext, ReportsAFinishedBltOnce) {

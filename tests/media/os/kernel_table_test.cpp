@@ -38,6 +38,7 @@ TEST_P(KernelTable, HandsOutEachKernelAndNoOther) {
     ASSERT_TRUE(OpenFile(Vorn6, MakeKernelTable(Vorn6, Plain, 100)));
     const uint32_t set[] = {3, uint32_t(-1), 7};
     EXPECT_EQ(table.GetKernelSetSize(set), 2 * 128u + 64 + 64);
+    EXPECT_EQ(table.GetLeadingKernelsSize(17), 17 * 128u + 128 + 64);
 }
 
 TEST_P(KernelTable, RefusesWhatIsNotSignedAsItStands) {

@@ -6,6 +6,7 @@
 
 #include "media/os/dxva_registry.h"
 #include "media/os/media_settings.h"
+#include "media/os/registry_values.h"
 #include "platform/results.h"
 #include "support/machine.h"
 
@@ -78,6 +79,36 @@ TEST_F(MediaRegistry, ReadsListsAndRefusesWhatIsTooLongOrHasHoles) {
     EXPECT_EQ(RegSplitPath("hkey_current_user\\Key", path), E_FAIL);
     ASSERT_EQ(RegSplitPath("HKEY_LOCAL_MACHINE\\A\\B", path), S_OK);
     EXPECT_STREQ(path.subkey, "A\\B");
+}
+
+TEST_F(MediaRegistry, ReadsBackWhatItWritesIntoKeysThatExist) {
+    const SRegistryPath path = {HKEY_CURRENT_USER, "Key"};
+    SRegistryValue values[] = {{"Small", REG_DWORD}, {"Large", REG_QWORD}, {"Text", REG_SZ}};
+    for (SRegistryValue& value : values) {
+        ASSERT_TRUE(value.data.Allocate(value.type == REG_QWORD ? 8 : 4));
+        std::ranges::copy("abc", value.data.begin());
+    }
+    uint32_t small = 1;
+    uint64_t large = 1;
+    char text[4];
+    EXPECT_EQ(RegWriteValues(path, values), E_FAIL);
+    EXPECT_FALSE(MediaOs_RegWriteDword(path.root, path.subkey, "Small", 5));
+    EXPECT_FALSE(MediaOs_RegReadQword(path.root, path.subkey, "Large", large));
+
+    platform::CreateRegistryKey(path.root, path.subkey);
+    EXPECT_EQ(RegWriteValues(path, values), S_OK);
+    EXPECT_TRUE(MediaOs_RegReadDword(path.root, path.subkey, "Small", small));
+    EXPECT_TRUE(MediaOs_RegReadQword(path.root, path.subkey, "Large", large));
+    EXPECT_EQ(small, 0x636261u);
+    EXPECT_EQ(large, 0x636261u);
+    EXPECT_TRUE(MediaOs_RegReadShortString(path.root, path.subkey, "Text", text));
+    EXPECT_STREQ(text, "abc");
+    EXPECT_FALSE(MediaOs_RegReadShortString(path.root, path.subkey, "Small", text));
+    EXPECT_FALSE(MediaOs_RegReadShortString(path.root, path.subkey, "Large", text));
+
+    EXPECT_TRUE(MediaOs_RegWriteDword(path.root, path.subkey, "Small", 5));
+    ASSERT_EQ(RegReadValue(path, values[0]), S_OK);
+    EXPECT_EQ(values[0].GetNumber(), 5u);
 }
 
 } // namespace

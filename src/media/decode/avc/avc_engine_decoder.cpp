@@ -84,7 +84,7 @@ HRESULT CAvcEngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
 
 SAvcConventions CAvcEngineDecoder::GetConventions() const {
     return {.remapsPictureIds = views_.RemapsPictureIds() && !dialect_.isVorn6,
-        .isPublicMode = IsPublicAvcMode(setup_.guid),
+        .isPublicMode = setup_.IsPublicAvc(),
         .views = views_.Get()};
 }
 

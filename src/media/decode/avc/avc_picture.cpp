@@ -20,10 +20,6 @@ bool HasOwnBottomOrderCount(const DXVA_PicParams_H264_Common& frame) {
 
 } // namespace
 
-bool IsPublicAvcMode(const GUID& guid) {
-    return guid == DXVA2_ModeH264_E || guid == DXVA2_ModeH264_F;
-}
-
 DXVA_Status_H264 SAvcPicture::MakeStatus() const {
     return {.StatusReportFeedbackNumber = parameters.StatusReportFeedbackNumber,
         .CurrPic = {uint8_t(parameters.CurrPic.GetIndex() | IsBottomField() << 7)},
@@ -72,8 +68,8 @@ bool CAvcParser::HasSurfaces() const {
 }
 
 bool CAvcParser::Fits(const SAvcPicture& picture, const MediaOsSurface& surface) const {
-    return CanHold(surface, setup_.usesMfx ? picture.target : surface, picture.widthInMbs,
-        picture.heightInMbs);
+    return CanHold(surface, picture.widthInMbs, picture.heightInMbs) &&
+           (!setup_.usesMfx || IsLaidOutLike(surface, picture.target));
 }
 
 bool CAvcParser::IsSentAgain(const SAvcPicture& picture) const {
@@ -126,7 +122,7 @@ bool CAvcParser::Parse(const DXVA_PicParams_H264_Common& parameters, const Media
     const bool listsTellAll =
         isBitstream &&
         (setup_.usesCodecLayer || picture.parameters.Reserved16Bits == kCompleteListsMark ||
-            IsPublicAvcMode(setup_.guid) || setup_.guid == kAvcVldVariantGuid);
+            setup_.IsPublicAvc() || setup_.guid == kAvcVldVariantGuid);
     if (isBitstream && !isSentAgain) {
         ReleaseUnneeded(current, listsTellAll && !isFirst);
         if (parameters.RefPicFlag() && !picture.isSecondField && !listsTellAll)

@@ -16,8 +16,6 @@ inline constexpr uint32_t kAvcFrameStoreCount = 16;
 inline constexpr uint32_t kAvcVectorSlotCount = 36;
 inline constexpr uint32_t kAvcScratchSlot = kAvcVectorSlotCount;
 
-bool IsPublicAvcMode(const GUID& guid);
-
 // What a picture index stands for. Pairs are of the top and the bottom field.
 struct SAvcFrame {
     MediaOsSurface surface;
@@ -75,7 +73,7 @@ public:
     // Position or picture 0 for one that can't be.
     const SAvcFrame& GetReference(DXVA_PicEntry_H264 entry, bool isPosition) const;
     const SAvcFrame& GetReference(DXVA_PicEntry_H264 entry) const {
-        return GetReference(entry, IsPublicAvcMode(setup_.guid));
+        return GetReference(entry, setup_.IsPublicAvc());
     }
     // Of the field, as it was when that was decoded.
     int32_t GetOrderCount(uint32_t vectorSlot, bool isBottom) const {

@@ -13,37 +13,63 @@ namespace {
 
 using enum EAdapterFlag;
 using enum ECodecType;
+using enum ECodecStandard;
+using enum EDecodeLevel;
+using Family = EDecoderFamily;
 using namespace DecodeBuffers;
 
+constexpr SCodec kMpeg2MoComp = {
+    Mpeg2MoComp, Mpeg2, MotionCompensation, Family::Mpeg2, {0, 1, 1, 0, 0, 1}};
+constexpr SCodec kPrivateMpeg2MoComp = {
+    Mpeg2MoComp, Mpeg2, MotionCompensation, Family::None, {0, 1, 1, 0, 0, 1}};
+constexpr SCodec kMpeg2Idct = {
+    Mpeg2Idct, Mpeg2, InverseTransform, Family::Mpeg2, {0, 0, 0, 0, 0, 0, 0, 0, 1, 1}};
+constexpr SCodec kMpeg2Vld = {Mpeg2Vld, Mpeg2, Bitstream, Family::Mpeg2, {1}};
+constexpr SCodec kVc1MoComp = {
+    Vc1MoComp, Vc1, MotionCompensation, Family::Vc1, {0, 1, 1, 0, 0, 0, 0, 1}};
+constexpr SCodec kVc1Idct = {
+    Vc1Idct, Vc1, InverseTransform, Family::Vc1, {0, 1, 0, 0, 0, 0, 0, 0, 1, 1}};
+constexpr SCodec kVc1Vld = {Vc1Vld, Vc1, Bitstream, Family::Vc1, {1, 1}};
+constexpr SCodec kAvcMoComp = {
+    AvcMoComp, Avc, MotionCompensation, Family::Avc, {0, 1, 1, 0, 0, 0, 0, 0, 0, 1, 0, 1}};
+constexpr SCodec kAvcIdct = {
+    AvcIdct, Avc, InverseTransform, Family::Avc, {0, 1, 0, 0, 0, 0, 0, 0, 1, 1, 2, 1}};
+constexpr SCodec kAvcVld = {AvcVld, Avc, Bitstream, Family::Avc, {1, 0, 0, 0, 0, 0, 0, 0, 1, 1, 2}};
+constexpr SCodec kAvcStereoVld = {
+    AvcStereoVld, Avc, Bitstream, Family::AvcStereo, {3, 0, 0, 0, 0, 0, 0, 0, 1, 1, 2}};
+constexpr SCodec kAvcMultiviewVld = {
+    AvcMultiviewVld, Avc, Bitstream, Family::AvcMultiview, {4, 0, 0, 0, 0, 0, 0, 0, 1, 1, 2}};
+
+constexpr uint32_t kVc1Macroblocks = kMpeg | kDeblocking;
 constexpr uint32_t kVc1Slices = kMpeg | kSlices | kBitstream;
+constexpr uint32_t kPrivateVc1Slices = kVc1Slices | kVc1Extension | kBitplanes;
 constexpr uint32_t kAvcMacroblocks = kAvc | kDeblocking | kSlices | kVectors;
 constexpr uint32_t kAvcSlices = kAvc | kDeblocking | kSlices | kBitstream | kMatrices;
 
 constexpr SDecodeMode kModes[] = {
-    {DXVA2_ModeMPEG2_MoComp, Mpeg2MoComp, DecodeMpeg2MoComp, kMpeg},
-    {kPrivateMpeg2Guid, Mpeg2MoComp, std::nullopt, 0},
-    {DXVA2_ModeMPEG2_IDCT, Mpeg2Idct, DecodeMpeg2Idct, kMpeg},
-    {DXVA2_ModeMPEG2_VLD, Mpeg2Vld, DecodeMpeg2Vld, kMpeg | kSlices | kBitstream | kMatrices},
-    {DXVA2_ModeWMV9_B, Vc1MoComp, DecodeWmv9MoComp, kMpeg | kDeblocking},
-    {DXVA2_ModeVC1_B, Vc1MoComp, DecodeVc1MoComp, kMpeg | kDeblocking},
-    {DXVA2_ModeWMV9_C, Vc1Idct, DecodeWmv9Idct, kMpeg | kDeblocking},
-    {DXVA2_ModeVC1_C, Vc1Idct, DecodeVc1Idct, kMpeg | kDeblocking},
-    {DXVA2_ModeVC1_D, Vc1Vld, DecodeVc1Vld, kVc1Slices},
-    {kSecondPrivateVc1Guid, Vc1Vld, DecodeSecondPrivateVc1,
-        kVc1Slices | kVc1Extension | kBitplanes},
-    {kPrivateVc1Guid, Vc1Vld, DecodePrivateVc1, kVc1Slices | kVc1Extension | kBitplanes},
-    {kAvcMoCompGuid, AvcMoComp, DecodeAvcMoComp, kAvcMacroblocks},
-    {kAvcMoCompFilmGrainGuid, AvcMoComp, DecodeAvcMoComp, kAvcMacroblocks | kFilmGrain},
-    {kAvcIdctGuid, AvcIdct, DecodeAvcIdct, kAvcMacroblocks | kMatrices},
-    {kAvcIdctFilmGrainGuid, AvcIdct, DecodeAvcIdct, kAvcMacroblocks | kMatrices | kFilmGrain},
-    {kAvcVldGuid, AvcVld, DecodePrivateAvcVld, kAvcSlices},
-    {kAvcVldFilmGrainGuid, AvcVld, DecodePrivateAvcVld, kAvcSlices | kFilmGrain},
-    {DXVA2_ModeH264_E, AvcVld, DecodeAvcLongSlices, kAvcSlices},
-    {DXVA2_ModeH264_F, AvcVld, DecodeAvcLongSlices, kAvcSlices | kFilmGrain},
-    {kAvcVldVariantGuid, AvcVld, DecodeAvcVariant, kAvcSlices | kMultiview},
-    {DXVA_ModeH264_VLD_Stereo_NoFGT, AvcStereoVld, DecodeAvcLongSlices, kAvcSlices},
-    {DXVA_ModeH264_VLD_Stereo_Progressive_NoFGT, AvcMultiviewVld, DecodeAvcMultiview, kAvcSlices},
-    {DXVA_ModeH264_VLD_Multiview_NoFGT, AvcMultiviewVld, DecodeAvcMultiview, kAvcSlices},
+    {kMpeg2MoComp, DXVA2_ModeMPEG2_MoComp, DecodeMpeg2MoComp, kMpeg},
+    {kPrivateMpeg2MoComp, kPrivateMpeg2Guid, std::nullopt, 0},
+    {kMpeg2Idct, DXVA2_ModeMPEG2_IDCT, DecodeMpeg2Idct, kMpeg},
+    {kMpeg2Vld, DXVA2_ModeMPEG2_VLD, DecodeMpeg2Vld, kMpeg | kSlices | kBitstream | kMatrices},
+    {kVc1MoComp, DXVA2_ModeWMV9_B, DecodeWmv9MoComp, kVc1Macroblocks, 2},
+    {kVc1MoComp, DXVA2_ModeVC1_B, DecodeVc1MoComp, kVc1Macroblocks, 2},
+    {kVc1Idct, DXVA2_ModeWMV9_C, DecodeWmv9Idct, kVc1Macroblocks, 2},
+    {kVc1Idct, DXVA2_ModeVC1_C, DecodeVc1Idct, kVc1Macroblocks, 2},
+    {kVc1Vld, DXVA2_ModeVC1_D, DecodeVc1Vld, kVc1Slices, 1, 2},
+    {kVc1Vld, kSecondPrivateVc1Guid, DecodeSecondPrivateVc1, kPrivateVc1Slices},
+    {kVc1Vld, kPrivateVc1Guid, DecodePrivateVc1, kPrivateVc1Slices},
+    {kAvcMoComp, kAvcMoCompGuid, DecodeAvcMoComp, kAvcMacroblocks},
+    {kAvcMoComp, kAvcMoCompFilmGrainGuid, DecodeAvcMoComp, kAvcMacroblocks | kFilmGrain},
+    {kAvcIdct, kAvcIdctGuid, DecodeAvcIdct, kAvcMacroblocks | kMatrices},
+    {kAvcIdct, kAvcIdctFilmGrainGuid, DecodeAvcIdct, kAvcMacroblocks | kMatrices | kFilmGrain},
+    {kAvcVld, kAvcVldGuid, DecodePrivateAvcVld, kAvcSlices},
+    {kAvcVld, kAvcVldFilmGrainGuid, DecodePrivateAvcVld, kAvcSlices | kFilmGrain},
+    {kAvcVld, DXVA2_ModeH264_E, DecodeAvcLongSlices, kAvcSlices},
+    {kAvcVld, DXVA2_ModeH264_F, DecodeAvcLongSlices, kAvcSlices | kFilmGrain},
+    {kAvcVld, kAvcVldVariantGuid, DecodeAvcVariant, kAvcSlices | kMultiview},
+    {kAvcStereoVld, DXVA_ModeH264_VLD_Stereo_NoFGT, DecodeAvcLongSlices, kAvcSlices},
+    {kAvcMultiviewVld, DXVA_ModeH264_VLD_Stereo_Progressive_NoFGT, DecodeAvcMultiview, kAvcSlices},
+    {kAvcMultiviewVld, DXVA_ModeH264_VLD_Multiview_NoFGT, DecodeAvcMultiview, kAvcSlices},
 };
 
 // The bits of the registry's modes. The first three are every codec's.
@@ -97,10 +123,13 @@ uint32_t CountAvcExtensions(const SAdapterInfo& adapter, uint32_t avc) {
 
 } // namespace
 
+bool SDecodeMode::IsPublicAvc() const {
+    return guid == DXVA2_ModeH264_E || guid == DXVA2_ModeH264_F;
+}
+
 bool SDecodeMode::IsSupported(const SAdapterInfo& adapter) const {
-    const bool takesShortSlices = guid == DXVA2_ModeH264_E || guid == DXVA2_ModeH264_F;
     return !feature || adapter.IsSet(*feature) ||
-           (takesShortSlices && adapter.IsSet(DecodeAvcShortSlices));
+           (IsPublicAvc() && adapter.IsSet(DecodeAvcShortSlices));
 }
 
 uint32_t SDecodeMode::GetBuffers(const SAdapterInfo& adapter) const {
@@ -115,10 +144,16 @@ const SDecodeMode* FindDecodeMode(const GUID& guid) {
     return found == std::end(kModes) ? nullptr : found;
 }
 
+bool CanDecodeToNv12(ECodecStandard standard, const SAdapterInfo& adapter) {
+    if (standard == Mpeg2)
+        return adapter.IsSet(Mpeg2DecodesToNv12);
+    return standard == Avc || (adapter.IsSet(Vc1DecodesToNv12) && !adapter.IsSet(NoVc1Nv12Kernels));
+}
+
 SPictureSize GetLargestPicture(uint32_t generation, ECodecStandard standard) {
     if (generation < Dovr3D::kGeneration7 || generation > Dovr3D::kGeneration7_5 + 1)
         return {1920, 1200};
-    return standard == ECodecStandard::Mpeg2 ? SPictureSize{2048, 2048} : SPictureSize{4096, 4096};
+    return standard == Mpeg2 ? SPictureSize{2048, 2048} : SPictureSize{4096, 4096};
 }
 
 SDecodeGuids CodecHal_GetDecodeGuids(const SAdapterInfo& adapter) {
@@ -177,11 +212,7 @@ SDecodeGuids CodecHal_GetDecodeGuids(const SAdapterInfo& adapter) {
 }
 
 D3DDDIFORMAT CodecHal_GetDecodeRtFormat(ECodecStandard standard, const SAdapterInfo& adapter) {
-    const bool hasNv12 = standard == ECodecStandard::Mpeg2 ? adapter.IsSet(Mpeg2DecodesToNv12)
-                         : standard == ECodecStandard::Vc1
-                             ? adapter.IsSet(Vc1DecodesToNv12) && !adapter.IsSet(NoVc1Nv12Kernels)
-                             : true;
-    if (hasNv12 || adapter.IsSet(DecodesToNv12))
+    if (CanDecodeToNv12(standard, adapter) || adapter.IsSet(DecodesToNv12))
         return FourCc("NV12");
     return adapter.IsSet(DecodesToImc3) ? FourCc("IMC3") : FourCc("IMC4");
 }

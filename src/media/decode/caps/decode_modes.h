@@ -1,11 +1,10 @@
-// The decoders that the driver knows, and those that an adapter offers.
+// The decoders that the driver knows, what each is, and those that an adapter offers.
 #pragma once
 
 #include <array>
 #include <cstdint>
 #include <optional>
 
-#include "media/decode/codec_type.h"
 #include "platform/d3dddi_types.h"
 
 enum class EAdapterFlag : uint32_t;
@@ -28,20 +27,67 @@ inline constexpr uint32_t kFilmGrain = 1 << 9;
 inline constexpr uint32_t kMultiview = 1 << 10;
 } // namespace DecodeBuffers
 
-struct SDecodeMode {
+// The tags of batches carry the values.
+enum class ECodecType : uint32_t {
+    Mpeg2MoComp = 0,
+    Mpeg2Idct = 1,
+    Mpeg2Vld = 2,
+    Vc1MoComp = 3,
+    Vc1Idct = 4,
+    Vc1Vld = 5,
+    AvcMoComp = 6,
+    AvcIdct = 7,
+    AvcVld = 8,
+    AvcStereoVld = 9,
+    AvcMultiviewVld = 10,
+};
+enum class ECodecStandard : uint32_t { Mpeg2 = 1, Vc1 = 2, Avc = 4 };
+// How much of the work the application leaves to the decoder.
+enum class EDecodeLevel : uint32_t { MotionCompensation = 1, InverseTransform, Bitstream };
+// As the kernel-mode driver is told of a decoder.
+enum class EDecoderFamily : uint32_t { None, Mpeg2, Vc1, Avc, AvcStereo, AvcMultiview };
+
+// What the modes of a type have in common.
+struct SCodec {
+    bool CodecHal_IsAvcVld() const {
+        return standard == ECodecStandard::Avc && level == EDecodeLevel::Bitstream;
+    }
+    bool TransformsVc1() const {
+        return standard == ECodecStandard::Vc1 && level != EDecodeLevel::MotionCompensation;
+    }
+    bool HasSeveralViews() const {
+        return family == EDecoderFamily::AvcStereo || family == EDecoderFamily::AvcMultiview;
+    }
+
+    ECodecType type;
+    ECodecStandard standard;
+    EDecodeLevel level;
+    EDecoderFamily family;
+    // The runtime's record of a configuration, from ConfigBitstreamRaw to Config4GroupedCoefs.
+    std::array<uint8_t, 12> configuration;
+};
+
+struct SDecodeMode : SCodec {
+    // One of the two AVC modes that applications of all makers know.
+    bool IsPublicAvc() const;
     // Whether the adapter has it. The registry has no say in this.
     bool IsSupported(const SAdapterInfo& adapter) const;
     // None where the adapter lacks it.
     uint32_t GetBuffers(const SAdapterInfo& adapter) const;
 
     const GUID& guid;
-    ECodecType type;
     std::optional<EAdapterFlag> feature;
     uint32_t buffers;
+    // Formats of targets: the adapter's own, then YV12. It may be listed without being counted.
+    uint32_t formatCount = 1;
+    uint32_t listedFormatCount = formatCount;
 };
 
 // Null for a GUID that is none of MPEG-2, VC-1 and AVC.
 const SDecodeMode* FindDecodeMode(const GUID& guid);
+
+// Whether the adapter decodes into NV12 surfaces.
+bool CanDecodeToNv12(ECodecStandard standard, const SAdapterInfo& adapter);
 
 struct SPictureSize {
     uint32_t width;

@@ -37,7 +37,7 @@ constexpr uint32_t kDependencyConstants = CStateBuffers::kConstants + 128;
 
 HRESULT CAvcKernelDecoder::Initialize() {
     const bool hasResiduals = setup_.level == EDecodeLevel::MotionCompensation;
-    if (setup_.type > ECodecType::AvcVld)
+    if (setup_.HasSeveralViews())
         return S_OK;
     if (const HRESULT result =
             InitializeKernels(hasResiduals ? AvcMoCompObject::kBytes : AvcIdctObject::kBytes);
@@ -243,7 +243,7 @@ bool CAvcKernelDecoder::Deblock(CVideoCommands& commands, const CSurfaceTable& s
 
 HRESULT CAvcKernelDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     // Several views are taken and not decoded.
-    if (setup_.type > ECodecType::AvcVld)
+    if (setup_.HasSeveralViews())
         return S_OK;
     if (!parser_.HasSurfaces())
         return E_INVALIDARG;

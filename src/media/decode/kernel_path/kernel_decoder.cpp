@@ -98,7 +98,7 @@ CKernelDecoder::SPictureStart CKernelDecoder::DescribeMpegPicture(
                            : picture.IsPredicted() ? kBackward
                                                    : std::size(kMpegTable);
     // Only VC-1's inverse transform has a surface 0.
-    const uint32_t first = setup_.type > ECodecType::Vc1MoComp ? 0 : 1;
+    const uint32_t first = !setup_.TransformsVc1();
     const uint64_t entries = ~uint64_t{first};
     return {surfaces,
         {0, {setup_.IsSet(FirstMpeg2Kernels) ? kFirstKernelsTable : kMpegTable, count}, entries,
@@ -133,8 +133,8 @@ void CKernelDecoder::WriteConstants(
 
 void CKernelDecoder::WritePictureCommands(
     CVideoCommands& commands, const SPictureStart& start) const {
-    const bool hasCodecState =
-        setup_.type == ECodecType::Mpeg2Vld || setup_.type > ECodecType::Vc1MoComp;
+    const bool hasCodecState = setup_.type == ECodecType::Mpeg2Vld || setup_.TransformsVc1() ||
+                               setup_.standard == ECodecStandard::Avc;
     const PointToDecodeState statePointers(
         hasCodecState ? CStateBuffers::kCodecState : 0, CStateBuffers::kFrontEnd);
     WriteBases(commands, &start.data);

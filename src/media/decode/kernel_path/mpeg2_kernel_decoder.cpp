@@ -36,7 +36,7 @@ HRESULT CMpeg2KernelDecoder::Initialize() {
         Mpeg2MoCompObject::kBytes, Mpeg2IdctObject::kBytes, Mpeg2SliceObject::kBytes};
     if (setup_.level == EDecodeLevel::Bitstream && !slices_.Allocate(setup_))
         return E_INVALIDARG;
-    return InitializeKernels(kObjectSizes[uint32_t(setup_.type)]);
+    return InitializeKernels(kObjectSizes[uint32_t(setup_.level) - 1]);
 }
 
 bool CMpeg2KernelDecoder::ParsePictureParameters(const CRecordBuffer& buffer) {

@@ -1,6 +1,7 @@
 #include "media/hw/common/kernel_heap.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Media {
 
@@ -112,7 +113,14 @@ void CKernelHeap::TouchKernel(uint32_t entry) {
     if (MediaKernelSlot* slot = FindKernel(entry)) {
         if (slot->state == Resident)
             slot->useStamp = useCount_++;
-        slot->lastUseTag = GetCurrentTag();
+        slot->isInPass = true;
+    }
+}
+
+void CKernelHeap::EndPass(std::optional<uint32_t> tag) {
+    for (MediaKernelSlot& slot : entries_) {
+        if (std::exchange(slot.isInPass, false) && tag)
+            slot.lastUseTag = tag;
     }
 }
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "media/hw/common/media_kernel.h"
@@ -18,8 +19,9 @@ struct MediaKernelSlot {
     EState state = EState::Free;
     int32_t id = -1;
     int32_t tag = -1;
-    int32_t descriptor = -1; // the one that it had last
-    uint32_t lastUseTag = 0;
+    int32_t descriptor = -1;            // the one that it had last
+    bool isInPass = false;              // the pass that is being prepared uses it
+    std::optional<uint32_t> lastUseTag; // of the last submission that did
     uint32_t useStamp = 0;
     uint32_t offset = 0; // in the state heap
     uint32_t size = 0;   // whole blocks, but for one that ends with the area
@@ -54,10 +56,11 @@ protected:
     ~CKernelHeap() = default;
 
     bool CreateEntries(uint32_t count, uint32_t base, uint32_t size, uint32_t blockSize);
+    // Without a tag the pass was never submitted, and its kernels are as idle as before.
+    void EndPass(std::optional<uint32_t> tag);
 
 private:
     virtual std::span<uint8_t> GetBytes() const = 0;
-    virtual uint32_t GetCurrentTag() const = 0;
     virtual bool IsKernelInUse(uint32_t entry) const = 0;
 
     MediaKernelSlot* MakeRoom(uint32_t size);

@@ -140,6 +140,7 @@ uint32_t CStateHeap::CountBusyStates() const {
 
 bool CStateHeap::AssignMediaState(uint32_t retries) {
     current_ = nullptr;
+    EndPass(std::nullopt);
     if (!lock_)
         return false;
     // Passes that failed can lead round the ring to the last submission, which only another ends.
@@ -168,12 +169,15 @@ uint32_t CStateHeap::MarkSubmitted() {
         current_->isBusy = true;
         current_->tag = currentTag_;
     }
+    EndPass(currentTag_);
     return currentTag_++;
 }
 
 bool CStateHeap::IsKernelInUse(uint32_t entry) const {
-    return isRing_ ? !IsComplete(FindKernel(entry)->lastUseTag)
-                   : std::ranges::count(kernelOfDescriptor_, int32_t(entry)) > 0;
+    if (!isRing_)
+        return std::ranges::count(kernelOfDescriptor_, int32_t(entry)) > 0;
+    const MediaKernelSlot& kernel = *FindKernel(entry);
+    return kernel.isInPass || (kernel.lastUseTag && !IsComplete(*kernel.lastUseTag));
 }
 
 uint32_t CStateHeap::GetSamplerOffset(uint32_t descriptor, uint32_t sampler) const {

@@ -66,7 +66,7 @@ public:
     // ---- Progress
 
     // Of the pass that is being prepared.
-    uint32_t GetCurrentTag() const final { return currentTag_; }
+    uint32_t GetCurrentTag() const { return currentTag_; }
     bool IsComplete(uint32_t tag) const;
     uint32_t CountBusyStates() const; // No caller reaches this.
     // Takes the next media state, and sleeps up to `retries` milliseconds for it. After a failure

@@ -78,6 +78,18 @@ TEST_P(MediaHeap, EvictsTheOldestKernelThatFitsAndIsDone) {
     EXPECT_EQ(heap->GetEvictionCount(), 1u);
 }
 
+TEST_P(MediaHeap, KeepsALockedKernelUntilThePassAfterItsRelease) {
+    Create();
+    ASSERT_EQ(Load(0, 1000), 0);
+    heap->LockKernel(0);
+    WriteTag(heap->MarkSubmitted() + 1);
+    EXPECT_EQ(Load(1, 100), -1);
+    heap->UnlockKernel(0);
+    EXPECT_EQ(Load(1, 100), -1);
+    WriteTag(heap->MarkSubmitted() + 1);
+    EXPECT_EQ(Load(1, 100), 0);
+}
+
 // Whatever has lived in the area, all of it can be used again.
 TEST_P(MediaHeap, JoinsItsRoomAgainAfterKernelsThatFailed) {
     Create();
@@ -91,6 +103,17 @@ TEST_P(MediaHeap, JoinsItsRoomAgainAfterKernelsThatFailed) {
     WriteTag(heap->MarkSubmitted() + 1);
     EXPECT_GE(Load(3, 1000), 0) << "the largest takes the place of three";
     EXPECT_FALSE(kernels[0].isResident || kernels[1].isResident || kernels[2].isResident);
+}
+
+TEST_P(MediaHeap, TakesTheRoomOfPassesThatWereNeverSubmitted) {
+    Create();
+    ASSERT_EQ(Load(0, 256), 0);
+    heap->MarkSubmitted(); // the GPU holds on to it until another submission begins
+    for (int32_t pass = 0; pass < 8; ++pass) {
+        ASSERT_TRUE(heap->AssignMediaState(0));
+        EXPECT_GT(Load(1 + pass % 4, 600), 0) << pass;
+        EXPECT_EQ(Load(5, 600), -1) << "the pass needs the other";
+    }
 }
 
 TEST_P(MediaHeap, WithoutARingKeepsTheKernelsThatHaveDescriptors) {

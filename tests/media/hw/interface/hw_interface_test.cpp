@@ -240,6 +240,18 @@ TEST_P(HwInterface, StoresRegistersTimesAndValues) {
     }
 }
 
+TEST_P(HwInterface, OnlyGeneration7FlushesTheMediaState) {
+    ASSERT_EQ(BeginPass(), 0);
+    CCommandBuffer commands = os->GetCommandBuffer();
+    hw->EmitMediaStateCommands(commands);
+    hw->EmitMediaStateFlush(commands, true, true, 5);
+    const bool isKnown = GetParam() == sim::kGeneration7;
+    ASSERT_EQ(hw->Submit(commands), isKnown ? S_OK : E_FAIL);
+    if (isKnown) {
+        EXPECT_EQ(kernel.mediaBatches.at(0).Find("FlushMediaState").at(0).words[1], 0x145u);
+    }
+}
+
 TEST_P(HwInterface, RunsTheEnhancementEngineOnItsOwnCopyOfTheTables) {
     CVeboxStateBuffers* vebox = hw->GetVebox();
     ASSERT_EQ(vebox != nullptr, GetParam() == sim::kGeneration7_5);
@@ -303,6 +315,9 @@ TEST_P(HwInterface, ServesGeneration5_75AndRefusesGeneration5) {
         ASSERT_EQ(hw.emplace(*os).Initialize(), generation == Dovr3D::kGeneration5 ? E_FAIL : S_OK);
     }
     ASSERT_EQ(target.Create(GetMediaDevice(), YUY2, 70, 32), S_OK);
+    EXPECT_EQ(hw->GetMediaObjectSize(false), 16 + 64u);
+    EXPECT_EQ(hw->GetMediaObjectSize(true), 16 + 96u);
+    hw->SetUrbParameters(3, 8);
     for (uint32_t pass = 0; pass < 20; ++pass) {
         ASSERT_EQ(BeginPass(), 0);
         ASSERT_EQ(hw->BindSurface(target, {}, 0, 7), S_OK);
@@ -314,6 +329,7 @@ TEST_P(HwInterface, ServesGeneration5_75AndRefusesGeneration5) {
     const sim::SMediaDispatch& dispatch = kernel.mediaBatches.back().dispatches.at(0);
     EXPECT_EQ(dispatch.constants[2], 3);
     ExpectSurface(dispatch.surfaces.at(7), {386, 70, 32});
+    EXPECT_EQ(kernel.mediaBatches.back().Find("ReserveConstantUrb").at(0).words[1], 0x73u);
 }
 
 } // namespace

@@ -154,6 +154,25 @@ TEST(KernelLibrary, OnlyOlderKernelsTakeThreeProcAmps) {
     }
 }
 
+TEST(KernelLibrary, LinksAnewWhenCoefficientsInTheCodeChange) {
+    const auto library = Load(MakeKernelFile());
+    MediaProcAmpParams procAmp{.version = 1};
+    library->SetProcAmpTable({&procAmp, 1});
+    std::vector<MediaKernelLayer> layers(2, {EKernelLayerKind::MainVideo, NV12, Bt601});
+    layers.push_back({EKernelLayerKind::Target, X8R8G8B8});
+    // The constants hold those of the first video alone.
+    for (const uint32_t video : {0, 1}) {
+        layers[video].procAmp = 0;
+        layers[1 - video].procAmp = -1;
+        const MediaKernelEntry* kernel = library->GetKernel(layers);
+        ASSERT_TRUE(kernel);
+        const int32_t tag = kernel->tag;
+        ++procAmp.version;
+        ASSERT_TRUE(kernel = library->GetKernel(layers));
+        EXPECT_EQ(kernel->tag == tag, video == 0);
+    }
+}
+
 TEST(KernelLibrary, SurvivesBrokenFiles) {
     constexpr uint32_t kLinkTable = 440 * 4 + 85 * kComponentBytes;
     std::mt19937 random(2);

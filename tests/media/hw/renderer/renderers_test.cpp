@@ -201,6 +201,12 @@ TEST_P(OldRenderers, WeaveFilmOnGeneration5OnceItsCadenceHolds) {
         EXPECT_EQ(output.Has(VpSurface::kSeparateFields), number < 16) << number;
     }
     EXPECT_THAT(std::span(Dispatch().constants).subspan(88, 4), ElementsAre(0x12, 0x12, 6, 6));
+    for (const bool isForgotten : {false, true}) {
+        if (isForgotten)
+            renderer->ResetHistory();
+        ASSERT_EQ(Render(19, kDeinterlace | VpSurface::kFilmMode), S_OK);
+        EXPECT_EQ(kernel.mediaBatches.size(), isForgotten);
+    }
 }
 
 struct SPackage : IStandalonePackage {
@@ -223,12 +229,15 @@ TEST_P(OldRenderers, RunAClientsOwnKernel) {
     EXPECT_EQ(standalone.Execute(sample, 0, output), E_FAIL);
 
     char message[64];
+    EXPECT_FALSE(standalone.GetCfbForArguments(message));
+    EXPECT_STREQ(message, "CFB is not set");
     auto greedy = std::make_unique<SPackage>();
     greedy->kernel.threadCount = 73;
     EXPECT_EQ(standalone.AddCfb(std::move(greedy), message), EStandaloneResult::InvalidValue);
     EXPECT_STREQ(message, "Invalid Num Threads '73'. Max = '72'");
     EXPECT_EQ(standalone.AddCfb(std::make_unique<SPackage>(), message), EStandaloneResult::Done);
     EXPECT_EQ(standalone.AddCfb(std::make_unique<SPackage>(), message), EStandaloneResult::Failed);
+    EXPECT_TRUE(standalone.GetCfbForArguments(message));
 
     ASSERT_EQ(standalone.Execute(sample, 0, output), S_OK);
     EXPECT_EQ(KernelNumber(), 0x33u);
