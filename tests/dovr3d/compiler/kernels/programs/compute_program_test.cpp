@@ -73,6 +73,52 @@ TEST_P(ComputeProgram, SumsInGroupMemoryThroughASubroutine) {
     EXPECT_EQ(kernel.ReadGroupMemory(4), sum);
 }
 
+// It computes nothing with them that would tell which channels they belong to.
+TEST_P(ComputeProgram, ExchangesValuesInASubroutine) {
+    CComputeKernel kernel = Compile("", R"(iadd r1, v0.x, (1, 2, 3, 4)
+        iadd r2, v0.x, (5, 6, 7, 8)
+        iadd r3.x, v0.x, 8
+        shr r3.x, r3.x, 4
+        call l1
+        ptr_store ptr1, r1
+        ret
+        label l1
+        loop
+            breakp_z r3.x
+            iadd r3.x, r3.x, -1
+            mov r4, r1
+            mov r1, r2
+            mov r2, r4
+        endloop
+        ret)");
+    kernel.RunGroup();
+    ExpectVectors(kernel, [](uint32_t i) {
+        const uint32_t first = (i + 8) / 16 % 2 ? i + 5 : i + 1;
+        return Ints(first, first + 1, first + 2, first + 3);
+    });
+}
+
+// One way and the other.
+TEST_P(ComputeProgram, SharesPredicatesWithASubroutine) {
+    CComputeKernel kernel = Compile("", R"(mov r1, v0.x
+        and r2, v0.x, (1, 2, 4, 8)
+        isetp_ne p0.xy, r2, 0
+        call l1
+        (p0.x) iadd r1.y, r1.y, 100
+        (p0.y) iadd r1.z, r1.z, 100
+        ptr_store ptr1, r1
+        ret
+        label l1
+        (p0.x) iadd r1.x, r1.x, 100
+        isetp_ne p0.y, r2.z, 0
+        ret)");
+    kernel.RunGroup();
+    ExpectVectors(kernel, [](uint32_t i) {
+        const uint32_t odd = i + (i & 1 ? 100 : 0);
+        return Ints(odd, odd, i + (i & 4 ? 100 : 0), i);
+    });
+}
+
 TEST_P(ComputeProgram, PacksAndUnpacks) {
     CComputeKernel kernel = Compile("", R"(pack8 r1.x, v0.x, 2, 3, 4
         pack16 r1.y, 7, v0.x
