@@ -149,6 +149,16 @@ TEST_P(ComputeProgram, KeepsArraysInScratchMemory) {
         [](uint32_t i) { return i % 2 ? Ints(i + 1, i + 2, i + 3, i & 6 ? i + 4 : 5) : Ints(5); });
 }
 
+TEST_P(ComputeProgram, KeepsConstantsInAnArray) {
+    CComputeKernel kernel = Compile("dcl r0[4] \n dcl c0", R"(and r1.x, v0.x, 3
+        mov r0[r1.x], c0
+        iadd r0[r1.x].y, r0[r1.x], 5
+        ptr_store ptr1, r0[r1.x])");
+    kernel.constants[0] = Ints(1, 2, 3, 4);
+    kernel.RunGroup();
+    ExpectVectors(kernel, [](uint32_t) { return Ints(1, 7, 3, 4); });
+}
+
 // The upper half of 32 threads has its flags in the upper half of a register.
 TEST_P(ComputeProgram, KeepsPredicatesAcrossAConditional) {
     CComputeKernel kernel = Compile("", R"(and r3, v0.x, (1, 2, 4, 8)
