@@ -105,7 +105,8 @@ TEST_P(RandomShaders, ComputeTheSameForPixels) {
 // What few of them have.
 TEST_P(RandomShaders, KeepCountersAndIndicesInBranches) {
     for (const char* body : {R"(
-             rep r5.y, 1, 4, 1
+             mov r5.x, 4
+             rep r5.y, 1, r5.x, 1
              and r6.x, r3.x, 3
              switch r6.x
              case 0
