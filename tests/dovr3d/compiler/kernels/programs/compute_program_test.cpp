@@ -194,6 +194,41 @@ TEST_P(ComputeProgram, SpillsKeepTheirValues) {
     }
 }
 
+// With 32 threads the registers run out where flags are joined. Those that the join works in are no
+// value that memory could keep.
+TEST_P(ComputeProgram, FindsRoomBesideFlags) {
+    CComputeKernel kernel = Compile("dcl u1, buffer, raw", R"(ptr_make ptr4, u1
+        ptr_add ptr4, ptr4, r0.x
+        mov ptr2, ptr1
+        mov ptr3, ptr4
+        imad r1, v0.x, (1, 3, 5, 7), 1
+        imad r2, v0.x, (1, 3, 5, 7), 2
+        imad r3, v0.x, (1, 3, 5, 7), 3
+        mov r5, 0
+        call l1
+        ptr_fetch_cmpxchg r3.x, ptr1, r1.x, 0
+        ptr_store ptr2.x, r3
+        iadd r1, r1, r2
+        ptr_store ptr1, r1
+        ret
+        label l1
+        ptr_fetch_cmpxchg r1.x, ptr1, r3.x, 0
+        ptr_fetch_cmpxchg r3.x, ptr1, r1.x, 0
+        loop
+            breakp_z r5.x
+            iadd r3, r1, r1.x
+            breakp_z r5.y
+            ptr_fetch_add r2.x, ptr3, r1.x
+            movc_z ptr2, r5.z, ptr1, ptr4
+            ptr_store ptr3.x, r1
+            iadd r1, r3, r3.x
+        endloop
+        ret)");
+    kernel.RunGroup();
+    ExpectVectors(
+        kernel, [](uint32_t i) { return Ints(i + 2, 6 * i + 3, 10 * i + 3, 14 * i + 3); });
+}
+
 INSTANTIATE_TEST_SUITE_P(
     Later, ComputeProgram, testing::ValuesIn(kLaterComputeCases), NameComputeCase);
 INSTANTIATE_TEST_SUITE_P(
