@@ -64,7 +64,7 @@ uint32_t AgreeWithCallers(CVorn4KernelFunction& function, uint32_t reg, bool isF
     CVorn4LIRControlFlowGraph& graph = function.GetGraph();
     const uint32_t appended =
         graph.AppendCopyToExit(kind, CBlock::GetCopyWidth(kind, simdWidth), 1, reg, reg);
-    if (Succeeded(appended) && !isFlag) {
+    if (Succeeded(appended)) {
         CBlock::CPosition last = graph.exit->GetInstructions().End();
         channels.Apply(reg, **--(--last));
     }

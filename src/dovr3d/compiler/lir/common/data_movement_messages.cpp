@@ -300,9 +300,10 @@ void CMessageEmission::ReadScattered() {
 
 void CMessageEmission::WriteScattered() {
     constexpr uint32_t kValue = 1;
-    const auto count = static_cast<uint32_t>(GetOperandRegisters(kValue).size());
+    // What all channels share is a single element, or none at all.
+    const uint32_t count = instruction_.GetSimdWidth() > 8 ? 2 : 1;
     WriteHeader();
-    for (uint32_t i = 0; i < std::max(count, 1u);) {
+    for (uint32_t i = 0; i < count;) {
         const SPiece piece = GetPiece(i, count);
         WriteChannelOffsets(piece);
         emitter_.Move({.channels = piece.execution.channels, .mask = EMask::All},

@@ -57,6 +57,8 @@ private:
         const CInstructionList& instructions = block.GetInstructions();
         for (auto position = instructions.End(); position != instructions.Begin();) {
             const CVorn4LIRInstruction& instruction = **--position;
+            // Also those of a join that finds its flags in place.
+            KeepOwnRegisters(instruction);
             if (!instruction.IsSelfCopy({}))
                 Visit(instruction);
             if (instruction.IsCall())
@@ -99,11 +101,10 @@ private:
         const uint32_t fixedRead = instruction.GetFixedSourceCount();
         if (!instruction.IsInit()) {
             for (uint32_t i = 0; i < written.size(); ++i) {
-                if (i >= fixedWritten && instruction.IsFixedRegisterWrittenSlot(i - fixedWritten))
-                    KeepOwnRegisters(instruction, i - fixedWritten);
-                else
+                if (i < fixedWritten || !instruction.IsFixedRegisterWrittenSlot(i - fixedWritten)) {
                     CountDefinitions(
                         i < fixedWritten ? flags_ : general_, instruction.RegistersOf(written[i]));
+                }
             }
         }
         BeginRanges(general_, instruction, read.subspan(fixedRead));
@@ -172,6 +173,12 @@ private:
             costs_.mustStay.SetElement(reg, true);
     }
 
+    void KeepOwnRegisters(const CVorn4LIRInstruction& instruction) {
+        for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+            if (!instruction.IsInit() && instruction.IsFixedRegisterWrittenSlot(i))
+                KeepOwnRegisters(instruction, i);
+        }
+    }
     // A payload register that is nothing but one of the sources may go with it.
     void KeepOwnRegisters(const CVorn4LIRInstruction& instruction, uint32_t destination) {
         const auto registers = instruction.DestinationRegisters(destination);

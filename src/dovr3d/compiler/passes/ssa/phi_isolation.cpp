@@ -173,8 +173,7 @@ private:
             uint32_t result = block.predecessors.GetElement(predecessor)
                                   ->InsertCopyAtEnd(GetCopy(phi), simdWidth_, own, source);
             if (Succeeded(result)) {
-                if (!phi.IsFlagPhi())
-                    channels_.Apply(source, *table_.GetInstruction(own));
+                channels_.Apply(source, *table_.GetInstruction(own));
                 result = phi.RemoveFromSSAMappingTable(table_);
             }
             phi.Value(predecessor) = own;

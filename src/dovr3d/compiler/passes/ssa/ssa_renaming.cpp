@@ -301,8 +301,7 @@ private:
                     : InsertZero(block, call, phi.IsFlagPhi(), value);
             if (!Succeeded(result))
                 return result;
-            if (!phi.IsFlagPhi())
-                channels_.Apply(phi.GetKey(), *table_.GetInstruction(value));
+            channels_.Apply(phi.GetKey(), *table_.GetInstruction(value));
             // Also for the calls to come, of which some may stand in code that was left out.
             for (uint32_t i = callSite; i < phi.GetValueCount(); ++i)
                 phi.Value(i) = value;
@@ -324,8 +323,7 @@ private:
                 InsertFixedCopy(block, behindCall, flags.IsSet(reg), name, exitName);
             if (!Succeeded(result))
                 return result;
-            if (!flags.IsSet(reg))
-                channels_.Apply(reg, *table_.GetInstruction(name));
+            channels_.Apply(reg, *table_.GetInstruction(name));
             if (!names_.Set(reg, name))
                 return kOutOfMemory;
         }

@@ -35,17 +35,21 @@ void CValueChannels::Learn(const CVorn4LIRInstruction& instruction) {
     // A value of sixteen channels has its lower eight in one register and the upper eight in the
     // next. What narrower instructions read may be either half, or a vector.
     constexpr uint32_t kWide = 16;
-    if (instruction.IsNoMask())
+    if (instruction.IsNoMask() || instruction.IsInit() || instruction.IsPhi())
         return;
     const bool isWide = instruction.GetSimdWidth() == kWide;
-    // Copies of one half say which: nothing else may tell it of a value that only passes through.
-    const bool isHalfCopy = instruction.IsPlainAssignment() && !instruction.IsPhi() &&
-                            (instruction.GetFlags() & kUpperHalf);
-    if (!isWide && !isHalfCopy)
+    const bool isUpper = (instruction.GetFlags() & kUpperHalf) != 0;
+    const uint32_t quarter = instruction.GetQuarter() | isUpper;
+    // Copies say which channels a value has that only passes through, when nothing else may tell.
+    // Those in the first ones may be there for want of knowing.
+    const bool isCopy = instruction.IsPlainAssignment();
+    if (!isCopy || quarter)
+        LearnFlags(instruction);
+    if (!isWide && !(isCopy && quarter))
         return;
     const auto learn = [&](std::span<const uint32_t> registers) {
         for (uint32_t i = 0; i < registers.size() && registers.size() % 2 == !isWide; ++i)
-            Note(registers[i], isWide ? instruction.GetQuarterAt(i) : instruction.GetQuarter() | 1);
+            Note(registers[i], isWide ? instruction.GetQuarterAt(i) : quarter);
     };
     for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i)
         learn(instruction.DestinationRegisters(i));
@@ -53,19 +57,29 @@ void CValueChannels::Learn(const CVorn4LIRInstruction& instruction) {
         learn(instruction.SourceRegisters(i));
 }
 
+// A flag has the bits of sixteen channels. Joins and branches may see those of both halves.
+void CValueChannels::LearnFlags(const CVorn4LIRInstruction& instruction) {
+    const auto learn = [&](std::span<const uint32_t> flags, uint32_t half) {
+        for (const uint32_t flag : flags)
+            Note(flag, 2 * half++);
+    };
+    const uint32_t half = instruction.GetQuarter() / 2;
+    for (uint32_t i = 0; i < instruction.GetFixedSourceCount(); ++i) {
+        learn(instruction.RegistersOf(instruction.ReadSlots()[i]),
+            instruction.IsJoin() ? half + i : half);
+    }
+    for (uint32_t i = 0; i < instruction.GetFixedDestinationCount(); ++i)
+        learn(instruction.RegistersOf(instruction.WrittenSlots()[i]), half);
+}
+
 void CValueChannels::LearnWriter(const CVorn4LIRInstruction& instruction) {
     if (instruction.IsInit())
         return;
-    const auto learn = [&](std::span<const uint32_t> registers, bool isUnmasked) {
-        for (const uint32_t reg : registers) {
-            const uint8_t kind = isUnmasked ? kUnmasked : kMasked;
+    for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
+        const uint8_t kind = instruction.WritesAllChannels(i) ? kUnmasked : kMasked;
+        for (const uint32_t reg : instruction.DestinationRegisters(i))
             hasFailed_ |= !writers_.SetElement(reg, writers_.GetElement(reg) | kind);
-        }
-    };
-    for (uint32_t i = 0; i < instruction.GetFixedDestinationCount(); ++i)
-        learn(instruction.RegistersOf(instruction.WrittenSlots()[i]), instruction.IsNoMask());
-    for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i)
-        learn(instruction.DestinationRegisters(i), instruction.WritesAllChannels(i));
+    }
 }
 
 bool CValueChannels::Note(uint32_t reg, uint32_t quarter) {
@@ -76,9 +90,6 @@ bool CValueChannels::Note(uint32_t reg, uint32_t quarter) {
 }
 
 bool CValueChannels::Unite(const CVorn4LIRInstruction& phi) {
-    // Flags hold all channels in one register.
-    if (!phi.GetDestinationCount())
-        return false;
     uint8_t known = quarters_.GetElement(phi.WrittenRegisters()[0]);
     for (const uint32_t reg : phi.ReadRegisters())
         known = known ? known : quarters_.GetElement(reg);

@@ -28,11 +28,12 @@ public:
 
 private:
     void Learn(const CVorn4LIRInstruction& instruction);
+    void LearnFlags(const CVorn4LIRInstruction& instruction);
     void LearnWriter(const CVorn4LIRInstruction& instruction);
     bool Note(uint32_t reg, uint32_t quarter);
     bool Unite(const CVorn4LIRInstruction& phi);
 
-    // By register: its quarter plus one, or 0.
+    // By register: its quarter plus one, or 0. Of a flag, which has two, the first.
     Ktl::CArray<uint8_t, CAllocator> quarters_;
     // By register: how it is written.
     enum EWriters : uint8_t { kMasked = 1, kUnmasked = 2 };

@@ -82,6 +82,7 @@ public:
 
     uint32_t Run() {
         for (CBlock* block : graph_.GetBlocks()) {
+            isOutOfMemory_ |= !blocks_.SetElement(block->id, block);
             for (CVorn4LIRInstruction* instruction : block->GetInstructions()) {
                 instruction->passState.uniformRegion = 0;
                 instruction->passState.block = block;
@@ -108,8 +109,15 @@ private:
         return instruction.passState.uniformRegion == SPassState::kVarying;
     }
 
+    // Callers and callees read each other's values. Each has an analysis of its own, and blocks
+    // with the same ids.
+    bool IsOwn(const CVorn4LIRInstruction& instruction) const {
+        const CBlock* const block = instruction.passState.block;
+        return block && blocks_.GetElement(block->id) == block;
+    }
+
     void MakeVarying(CVorn4LIRInstruction* instruction) {
-        if (IsVarying(*instruction))
+        if (IsVarying(*instruction) || !IsOwn(*instruction))
             return;
         instruction->passState.uniformRegion = SPassState::kVarying;
         isOutOfMemory_ |= !varying_.Append(instruction);
@@ -219,7 +227,7 @@ private:
                 continue;
             for (const uint32_t reg : instruction.ReadRegisters()) {
                 CVorn4LIRInstruction* const writer = table_.GetInstruction(reg);
-                if (!writer)
+                if (!writer || !IsOwn(*writer))
                     continue;
                 writer->passState.uniformMark = 0;
                 MakeVarying(writer);
@@ -234,6 +242,8 @@ private:
 
     // In the order in which they were found.
     Ktl::CDynamicArray<CVorn4LIRInstruction*, CAllocator> varying_;
+    // By id.
+    Ktl::CArray<const CBlock*, CAllocator> blocks_;
     // Blocks that may run without some of the function's channels, by id.
     CRegisterSet partial_;
     // For Separate.

@@ -78,10 +78,12 @@ TEST_P(RandomShaders, ComputeTheSameForVertices) {
     }
 }
 
-void ExpectTheSameForPixels(uint32_t generation, const std::string& text, uint32_t seed) {
+void ExpectTheSameForPixels(
+    uint32_t generation, const std::string& text, uint32_t seed, const O& options = {}) {
+    SCOPED_TRACE(testing::Message() << "passes " << std::hex << options.passFlags);
     const std::vector<SVector> constants = MakeConstants(48, seed);
     const CILReading reading(text, constants);
-    CPixelKernel kernel(text, {.generation = generation});
+    CPixelKernel kernel(text, {.generation = generation, .options = options});
     ASSERT_EQ(kernel.GetResult(), kSuccess) << text;
     kernel.constantBuffers[0] = constants;
     kernel.inputs[0].perX = Floats(1);
@@ -97,15 +99,17 @@ void ExpectTheSameForPixels(uint32_t generation, const std::string& text, uint32
 TEST_P(RandomShaders, ComputeTheSameForPixels) {
     for (const uint32_t seed : GetSeeds(20)) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
-        ASSERT_NO_FATAL_FAILURE(ExpectTheSameForPixels(
-            GetParam(), CRandomShader(seed, kBeginning, kEnding).GetText(), seed));
+        const std::string text = CRandomShader(seed, kBeginning, kEnding).GetText();
+        for (const O& options : {GetOptions(seed), O{}})
+            ASSERT_NO_FATAL_FAILURE(ExpectTheSameForPixels(GetParam(), text, seed, options));
     }
 }
 
 // What few of them have.
 TEST_P(RandomShaders, KeepCountersAndIndicesInBranches) {
     for (const char* body : {R"(
-             rep r5.y, 1, 4, 1
+             mov r5.x, 4
+             rep r5.y, 1, r5.x, 1
              and r6.x, r3.x, 3
              switch r6.x
              case 0

@@ -181,6 +181,44 @@ TEST_P(ComputePointers, TakeASurfaceThatAllChannelsShare) {
         kernel, [](uint32_t i) { return Ints(i, i % 2 * 2, i % 2 * 3, 0); }, 1);
 }
 
+// The last round of the loop chooses, which is another one for each channel. What the subroutine
+// does between says nothing of that.
+TEST_P(ComputePointers, TakeTheSurfaceThatALoopHasChosenForEachChannel) {
+    CComputeKernel kernel = Compile("dcl u1, buffer, raw \n dcl c0", R"(ptr_make ptr2, u1
+        ptr_add ptr2, ptr2, r0.x
+        mov r1, 0
+        iadd r2.x, v0.x, 1
+        xor r2.x, r2.x, 1
+        and r2.x, r2.x, 3
+        loop
+            breakp_z r2.x
+            iadd r2.x, r2.x, -1
+            mov ptr2, ptr1
+        endloop
+        call l1
+        movc_z ptr2, c0.x, ptr2, ptr1
+        ptr_store ptr2, r1
+        ret
+        label l1
+        if_nz v0.x
+            mov r1.x, 1
+            if_nz v0.x
+                mov r1.y, 2
+            endif
+            if_nz v0.x
+                mov r1.z, v0.x
+            endif
+        endif
+        ret)");
+    kernel.constants[0] = Ints(0);
+    kernel.RunGroup();
+    for (const uint32_t view : {0u, 1u}) {
+        const auto isHere = [&](uint32_t i) { return (i % 4 ? 0 : 1) == view; };
+        ExpectVectors(
+            kernel, [&](uint32_t i) { return i && isHere(i) ? Ints(1, 2, i, 0) : Ints(0); }, view);
+    }
+}
+
 TEST_P(ComputePointers, ReadOnePlaceForAllChannels) {
     CComputeKernel kernel = Compile("dcl c0", R"(ptr_add ptr2, ptr0, 4096
         shl r2.x, c0.x, 2

@@ -73,6 +73,52 @@ TEST_P(ComputeProgram, SumsInGroupMemoryThroughASubroutine) {
     EXPECT_EQ(kernel.ReadGroupMemory(4), sum);
 }
 
+// It computes nothing with them that would tell which channels they belong to.
+TEST_P(ComputeProgram, ExchangesValuesInASubroutine) {
+    CComputeKernel kernel = Compile("", R"(iadd r1, v0.x, (1, 2, 3, 4)
+        iadd r2, v0.x, (5, 6, 7, 8)
+        iadd r3.x, v0.x, 8
+        shr r3.x, r3.x, 4
+        call l1
+        ptr_store ptr1, r1
+        ret
+        label l1
+        loop
+            breakp_z r3.x
+            iadd r3.x, r3.x, -1
+            mov r4, r1
+            mov r1, r2
+            mov r2, r4
+        endloop
+        ret)");
+    kernel.RunGroup();
+    ExpectVectors(kernel, [](uint32_t i) {
+        const uint32_t first = (i + 8) / 16 % 2 ? i + 5 : i + 1;
+        return Ints(first, first + 1, first + 2, first + 3);
+    });
+}
+
+// One way and the other.
+TEST_P(ComputeProgram, SharesPredicatesWithASubroutine) {
+    CComputeKernel kernel = Compile("", R"(mov r1, v0.x
+        and r2, v0.x, (1, 2, 4, 8)
+        isetp_ne p0.xy, r2, 0
+        call l1
+        (p0.x) iadd r1.y, r1.y, 100
+        (p0.y) iadd r1.z, r1.z, 100
+        ptr_store ptr1, r1
+        ret
+        label l1
+        (p0.x) iadd r1.x, r1.x, 100
+        isetp_ne p0.y, r2.z, 0
+        ret)");
+    kernel.RunGroup();
+    ExpectVectors(kernel, [](uint32_t i) {
+        const uint32_t odd = i + (i & 1 ? 100 : 0);
+        return Ints(odd, odd, i + (i & 4 ? 100 : 0), i);
+    });
+}
+
 TEST_P(ComputeProgram, PacksAndUnpacks) {
     CComputeKernel kernel = Compile("", R"(pack8 r1.x, v0.x, 2, 3, 4
         pack16 r1.y, 7, v0.x
@@ -101,6 +147,16 @@ TEST_P(ComputeProgram, KeepsArraysInScratchMemory) {
     kernel.RunGroup();
     ExpectVectors(kernel,
         [](uint32_t i) { return i % 2 ? Ints(i + 1, i + 2, i + 3, i & 6 ? i + 4 : 5) : Ints(5); });
+}
+
+TEST_P(ComputeProgram, KeepsConstantsInAnArray) {
+    CComputeKernel kernel = Compile("dcl r0[4] \n dcl c0", R"(and r1.x, v0.x, 3
+        mov r0[r1.x], c0
+        iadd r0[r1.x].y, r0[r1.x], 5
+        ptr_store ptr1, r0[r1.x])");
+    kernel.constants[0] = Ints(1, 2, 3, 4);
+    kernel.RunGroup();
+    ExpectVectors(kernel, [](uint32_t) { return Ints(1, 7, 3, 4); });
 }
 
 // The upper half of 32 threads has its flags in the upper half of a register.
@@ -136,6 +192,41 @@ TEST_P(ComputeProgram, SpillsKeepTheirValues) {
         const uint32_t sum = kValues * word + 4 * (kValues * (kValues - 1) / 2);
         ASSERT_EQ(kernel.Read(0, word), word / 4 % 2 ? 2 * sum : sum) << word;
     }
+}
+
+// With 32 threads the registers run out where flags are joined. Those that the join works in are no
+// value that memory could keep.
+TEST_P(ComputeProgram, FindsRoomBesideFlags) {
+    CComputeKernel kernel = Compile("dcl u1, buffer, raw", R"(ptr_make ptr4, u1
+        ptr_add ptr4, ptr4, r0.x
+        mov ptr2, ptr1
+        mov ptr3, ptr4
+        imad r1, v0.x, (1, 3, 5, 7), 1
+        imad r2, v0.x, (1, 3, 5, 7), 2
+        imad r3, v0.x, (1, 3, 5, 7), 3
+        mov r5, 0
+        call l1
+        ptr_fetch_cmpxchg r3.x, ptr1, r1.x, 0
+        ptr_store ptr2.x, r3
+        iadd r1, r1, r2
+        ptr_store ptr1, r1
+        ret
+        label l1
+        ptr_fetch_cmpxchg r1.x, ptr1, r3.x, 0
+        ptr_fetch_cmpxchg r3.x, ptr1, r1.x, 0
+        loop
+            breakp_z r5.x
+            iadd r3, r1, r1.x
+            breakp_z r5.y
+            ptr_fetch_add r2.x, ptr3, r1.x
+            movc_z ptr2, r5.z, ptr1, ptr4
+            ptr_store ptr3.x, r1
+            iadd r1, r3, r3.x
+        endloop
+        ret)");
+    kernel.RunGroup();
+    ExpectVectors(
+        kernel, [](uint32_t i) { return Ints(i + 2, 6 * i + 3, 10 * i + 3, 14 * i + 3); });
 }
 
 INSTANTIATE_TEST_SUITE_P(
