@@ -19,6 +19,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <type_traits>
 
 #include "containers/allocator.h"
 #include "containers/bit_set.h"
@@ -642,16 +643,26 @@ uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... ar
     return result;
 }
 
-// The same for a class that serves every generation, or those from the first to the last.
-template <uint32_t kFirst = kGeneration6, uint32_t kLast = kLastCompilerGeneration, class T,
-    class... Arguments>
-uint32_t CreateInstructionFor(const SPlatformDescriptor& descriptor, T*& out,
-    CMultiPoolAllocator& pool, Arguments&&... arguments) {
+// The same for the platform's generation: `Vorn6` serves generation 6 and `Vorn7` all later ones.
+// Where the instruction does not exist, its class is void.
+template <class Vorn6, class Vorn7 = Vorn6, class Instruction, class... Arguments>
+uint32_t CreateInstructionFor(const SPlatformDescriptor& descriptor, Instruction*& out,
+    CMultiPoolAllocator& pool, const Arguments&... arguments) {
+    const auto createAs = [&]<class T>(std::type_identity<T>) {
+        if constexpr (std::is_void_v<T>) {
+            return kOutOfMemory;
+        } else {
+            T* instruction;
+            const uint32_t result = CreateInstruction(instruction, pool, arguments...);
+            out = instruction;
+            return result;
+        }
+    };
     out = nullptr;
-    const uint32_t generation = descriptor.renderCoreGeneration;
-    return generation >= kFirst && generation <= kLast
-               ? CreateInstruction(out, pool, std::forward<Arguments>(arguments)...)
-               : kOutOfMemory;
+    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
+        return kOutOfMemory;
+    return descriptor.renderCoreGeneration == kGeneration6 ? createAs(std::type_identity<Vorn6>())
+                                                           : createAs(std::type_identity<Vorn7>());
 }
 
 } // namespace Dovr3D

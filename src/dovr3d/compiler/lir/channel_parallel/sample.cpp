@@ -25,12 +25,8 @@ uint32_t CVorn4CPSampleInstruction::Create(CMultiPoolAllocator& pool,
     const SParallelSampleOperation* operation = FindParallelSampleOperation(opcode, generation);
     if (!operation)
         return kInvalidRequest;
-    if (generation == kGeneration6)
-        return CreateInstruction(out, pool, *operation, simdWidth, options);
-    CVorn7CPSampleInstruction* instruction;
-    const uint32_t result = CreateInstruction(instruction, pool, *operation, simdWidth, options);
-    out = instruction;
-    return result;
+    return CreateInstructionFor<CVorn4CPSampleInstruction, CVorn7CPSampleInstruction>(
+        descriptor, out, pool, *operation, simdWidth, options);
 }
 
 CVorn4CPSampleInstruction::CVorn4CPSampleInstruction(CMultiPoolAllocator& pool,

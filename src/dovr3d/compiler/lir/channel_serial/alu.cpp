@@ -18,8 +18,8 @@ uint32_t CVorn4CSALUInstruction::Create(CMultiPoolAllocator& pool,
     out = nullptr;
     if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
         return kUnsupportedGeneration;
-    return CreateForGeneration<CVorn6CSALUInstruction, CVorn7CSALUInstruction>(
-        out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
+    return CreateInstructionFor<CVorn6CSALUInstruction, CVorn7CSALUInstruction>(
+        descriptor, out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
 }
 
 CVorn4CSALUInstruction::CVorn4CSALUInstruction(CMultiPoolAllocator& pool,

@@ -21,12 +21,8 @@ uint32_t CVorn6CSSampleInstruction::Create(CMultiPoolAllocator& pool,
     const SSampleOperation* operation = FindSampleOperation(opcode, generation);
     if (!operation)
         return kInvalidRequest;
-    if (generation == kGeneration6)
-        return CreateInstruction(out, pool, *operation, simdWidth, options);
-    CVorn7CSSampleInstruction* instruction;
-    const uint32_t result = CreateInstruction(instruction, pool, *operation, simdWidth, options);
-    out = instruction;
-    return result;
+    return CreateInstructionFor<CVorn6CSSampleInstruction, CVorn7CSSampleInstruction>(
+        descriptor, out, pool, *operation, simdWidth, options);
 }
 
 CVorn6CSSampleInstruction::CVorn6CSSampleInstruction(CMultiPoolAllocator& pool,

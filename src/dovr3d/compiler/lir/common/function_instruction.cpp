@@ -30,16 +30,8 @@ void MoveStackPointer(CNativeEmitter& emitter, const SNativeOperand& pointer, in
 uint32_t CVorn6CommonFunctionInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
     uint32_t registerCount, uint32_t functionId, CVorn6CommonFunctionInstruction*& out) {
-    out = nullptr;
-    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
-        return kOutOfMemory;
-    if (descriptor.renderCoreGeneration == kGeneration6)
-        return CreateInstruction(out, pool, opcode, simdWidth, registerCount, functionId);
-    CVorn7CommonFunctionInstruction* instruction;
-    const uint32_t result =
-        CreateInstruction(instruction, pool, opcode, simdWidth, registerCount, functionId);
-    out = instruction;
-    return result;
+    return CreateInstructionFor<CVorn6CommonFunctionInstruction, CVorn7CommonFunctionInstruction>(
+        descriptor, out, pool, opcode, simdWidth, registerCount, functionId);
 }
 
 uint32_t CVorn6CommonFunctionInstruction::SetUpOperands() {

@@ -12,7 +12,8 @@ using enum ECommonOpcode;
 uint32_t CVorn4CommonSplitInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
     const SRegisterGroup& group, CVorn4CommonSplitInstruction*& out) {
-    return CreateInstructionFor(descriptor, out, pool, opcode, simdWidth, group);
+    return CreateInstructionFor<CVorn4CommonSplitInstruction>(
+        descriptor, out, pool, opcode, simdWidth, group);
 }
 
 CVorn4CommonSplitInstruction::CVorn4CommonSplitInstruction(CMultiPoolAllocator& pool,

@@ -10,10 +10,8 @@ using enum EPixelOpcode;
 uint32_t CVorn7PSEvalInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EPixelOpcode opcode, uint32_t simdWidth,
     const SEvaluationOptions& options, CVorn7PSEvalInstruction*& out) {
-    out = nullptr;
-    if (descriptor.renderCoreGeneration == kGeneration6)
-        return kOutOfMemory;
-    return CreateInstructionFor(descriptor, out, pool, opcode, simdWidth, options);
+    return CreateInstructionFor<void, CVorn7PSEvalInstruction>(
+        descriptor, out, pool, opcode, simdWidth, options);
 }
 
 uint32_t CVorn7PSEvalInstruction::SetUpOperands() {

@@ -43,7 +43,7 @@ public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EVorn7ParallelOpcode opcode, uint32_t simdWidth, const SUrbAccessOptions& options,
         CVorn7CPURBAccessInstruction*& out) {
-        return CreateInstructionFor<kGeneration7>(
+        return CreateInstructionFor<void, CVorn7CPURBAccessInstruction>(
             descriptor, out, pool, opcode, simdWidth, options);
     }
     CVorn7CPURBAccessInstruction(CMultiPoolAllocator& pool, EVorn7ParallelOpcode opcode,
