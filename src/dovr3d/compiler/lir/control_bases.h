@@ -43,7 +43,7 @@ public:
 
     // The label of the function that is called or begins here.
     virtual uint32_t GetFunctionId() const = 0;
-    virtual bool IsFunctionEntry() const = 0;
+    virtual bool IsFunctionEntry() const = 0; // No caller reaches this.
     virtual bool IsReturn() const = 0;
 
 protected:

@@ -309,10 +309,6 @@ void CLirBuilder::Init(Operand registers, uint32_t count) const {
     With({}).Add<CVorn4InitInstruction>({registers}, {}, EInitOpcode::Registers, count);
 }
 
-void CLirBuilder::InitFlag(Operand flag) const {
-    With({}).Add<CVorn4InitInstruction>({flag}, {}, EInitOpcode::Flag, 1u);
-}
-
 // ---- Control flow
 
 void CLirBuilder::Label(uint32_t label) const {

@@ -40,8 +40,8 @@ class CVorn4SSAMappingTable;
 class CVorn6EUInstructionEncoder;
 enum class EUType : uint32_t;
 struct SBlockContents;
-struct STranslatedDestination; // No caller reaches this, nor what takes it.
-struct STranslatedSource;      // No caller reaches this, nor what takes it.
+struct STranslatedDestination;
+struct STranslatedSource;
 struct SValueNumberingKeyHeader;
 
 using CRegisterSet = Ktl::CBitSet<CAllocator>;
@@ -274,22 +274,15 @@ public:
 
     // ---- Filling the operands. Results are result words; 2 when the register counts do not fit.
 
-    void SetSourceOperand(uint32_t source, const STranslatedSource& operand,
-        bool useSelectedComponent, uint32_t component);
-    void SetDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
-    void SetScalarDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
     // The source shrinks to one register, of which it reads one element.
     void SetScalarSource(uint32_t source, uint32_t reg, uint32_t subRegister);
     void SetReplicatedVectorSource(uint32_t source, uint32_t reg, uint32_t subRegister);
     // Whatever the source was before; 2 when there is no room for so many.
     uint32_t SetSourceRegisters(uint32_t source, std::span<const uint32_t> registers);
-    void SetPredicateRegister(CTemporaryRegister& predicate);
-    void SetFixedWrittenRegister(uint32_t slot, CTemporaryRegister& flag);
-    void SetFirstSourceRegisterFromOperand(const STranslatedSource& operand);
-    void SetAddedFixedSourceRegister(uint32_t index, uint32_t reg);
 
     // Scalar sources stay scalar. Neither swizzle nor modifiers nor immediates are copied.
     uint32_t CopySource(const CVorn4LIRInstruction& other, uint32_t otherSource, uint32_t source);
+    // No caller reaches this.
     uint32_t CopySourceRegister(const CVorn4LIRInstruction& other, uint32_t otherSource,
         uint32_t otherIndex, uint32_t source, uint32_t index);
     uint32_t CopyWrittenRegisters(
@@ -302,6 +295,17 @@ public:
         return CopyRegisters(other.DestinationRegisters(otherDestination), SourceRegisters(source));
     }
     static uint32_t CopyRegisters(std::span<const uint32_t> from, std::span<uint32_t> to);
+
+    // The same from what a translator knows of a shader's registers. No caller reaches this:
+    // CLirBuilder fills the operands.
+    void SetSourceOperand(uint32_t source, const STranslatedSource& operand,
+        bool useSelectedComponent, uint32_t component);
+    void SetDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
+    void SetScalarDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
+    void SetPredicateRegister(CTemporaryRegister& predicate);
+    void SetFixedWrittenRegister(uint32_t slot, CTemporaryRegister& flag);
+    void SetFirstSourceRegisterFromOperand(const STranslatedSource& operand);
+    void SetAddedFixedSourceRegister(uint32_t index, uint32_t reg);
 
     // ---- Editing, for the passes. Positions count within ReadRegisters and WrittenRegisters.
 
@@ -463,7 +467,7 @@ public:
     // ---- Unused parts
 
     virtual bool IsAddedDestinationSourceUnused(uint32_t source, uint32_t index) const;
-    bool IsAddedFixedSourceUnused(uint32_t source) const;
+    bool IsAddedFixedSourceUnused(uint32_t source) const; // No caller reaches this.
     virtual void RecordLiveWrittenRegisters(const CRegisterSet& /*live*/) {}
     virtual uint32_t DropUnneededPartialWriteSources(
         const CRegisterSet& live, const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table);

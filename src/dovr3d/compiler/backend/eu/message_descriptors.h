@@ -162,6 +162,7 @@ public:
 
     // The same on every generation.
     uint32_t BuildVorn6UrbWriteDescriptor(const SVorn6UrbMessage& message) const;
+    // No caller reaches this.
     uint32_t BuildUrbDescriptor(
         uint32_t messageLength, uint32_t responseLength, bool allocate, uint32_t operation) const;
     uint32_t BuildGatewayDescriptor(const SGatewayMessage& message) const;
@@ -186,6 +187,7 @@ public:
     virtual uint32_t BuildEvalSampleIndexDescriptor(const SEvalMessage&, uint32_t) const {
         return 0;
     }
+    // No caller reaches this, nor the next.
     virtual uint32_t BuildOffsetReadDescriptor(const SOffsetMessage&) const { return 0; }
     virtual uint32_t BuildOffsetWriteDescriptor(const SOffsetMessage&) const { return 0; }
 };

@@ -236,7 +236,8 @@ inline constexpr uint32_t kKindMask = 0xF0;
 
 } // namespace EURegister
 
-// The number of register `index` of a kind; 0, the null register, when there is no such kind.
+// The number of register `index` of a kind; 0, the null register, when there is no such kind. No
+// caller reaches this, nor the next.
 constexpr uint32_t MakeARFRegisterNumber(uint32_t kind, uint32_t index) {
     const bool isKind = (kind & ~EURegister::kKindMask) == 0 && kind <= EURegister::kTimestamp;
     return isKind ? kind | index : 0;

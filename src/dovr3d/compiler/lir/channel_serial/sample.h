@@ -65,7 +65,7 @@ public:
     void SetWritableResource(bool isWritable) { isWritableResource_ = isWritable; }
 
     // Modifiers of all that the shader's address operand brings, level and bias included, and of
-    // the reference. Each source has its own besides.
+    // the reference. Each source has its own besides. No caller reaches this.
     void SetCoordinateNegate(bool negate);
     void SetCoordinateAbsolute(bool absolute);
     void SetReferenceNegate(bool negate);
