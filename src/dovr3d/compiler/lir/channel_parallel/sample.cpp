@@ -184,7 +184,6 @@ void CVorn4CPSampleInstruction::WriteParameters(
 }
 
 uint32_t CVorn4CPSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
-    using EMask = CNativeEmitter::EMask;
     CVectorEmitter emitter(context, *this);
     const uint32_t payload = context.GetRegisterNumber(GetPayloadRegister());
     for (uint32_t i = 0; i < parameterRegisterCount_; ++i) {
@@ -199,9 +198,9 @@ uint32_t CVorn4CPSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     if (options_.hasSamplerIndex)
         indices.sampler = emitter.GetElement(next++);
     const SNativeOperand header = emitter.GetPayload(payload);
-    emitter.Move({.mask = EMask::All}, header, emitter.GetSource(next));
+    emitter.Move(kWholeRegister, header, emitter.GetSource(next));
     if (!options_.offsets.AreZero() || options_.gatherChannel) {
-        emitter.Move({.channels = 1, .mask = EMask::All}, header.Skip(kSampleHeaderElement),
+        emitter.Move(kOnce, header.Skip(kSampleHeaderElement),
             Immediate(PackSampleHeader(options_.offsets, options_.gatherChannel.value_or(0))));
     }
 

@@ -39,11 +39,10 @@ uint32_t CVorn6CSSampleInstruction::GetSurface(const CVorn4CodeGeneratorContext&
 
 void CVorn6CSSampleInstruction::WriteHeader(
     CNativeEmitter& emitter, const SNativeOperand& header) const {
-    emitter.Move({.mask = EMask::All}, header, emitter.GetSource(GetSourceCount() - 1));
+    emitter.Move(kWholeRegister, header, emitter.GetSource(GetSourceCount() - 1));
     const uint32_t word = PackSampleHeader(
         options_.offsets, options_.gatherChannel.value_or(0), ~channelMask_ & kAllChannels);
-    emitter.Move(
-        {.channels = 1, .mask = EMask::All}, header.Skip(kSampleHeaderElement), Immediate(word));
+    emitter.Move(kOnce, header.Skip(kSampleHeaderElement), Immediate(word));
 }
 
 uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
@@ -107,9 +106,8 @@ uint32_t CVorn6CSSampleInstruction::EmitScalarQuery(CVorn4CodeGeneratorContext& 
     if (hasHeader_)
         WriteHeader(emitter, payload.GetNext());
     payload.Skip(hasHeader_);
-    const SExecution all = {.mask = EMask::All};
-    payload.AddZero(all);
-    emitter.SendForVectors(all, EUSharedFunction::Sampler,
+    payload.AddZero(kWholeRegister);
+    emitter.SendForVectors(kWholeRegister, EUSharedFunction::Sampler,
         {.payload = payload.GetFirstRegister(),
             .response = emitter.GetDestination(0),
             .descriptor = Immediate(context.GetMessageDescriptors().BuildSamplerDescriptor(

@@ -17,12 +17,10 @@ constexpr SEURegion kReturnRecord = {2, 2, 1};
 constexpr uint32_t kStackAddress = 7;
 constexpr SNativeOperand kStackAddressRegister =
     ArchitectureRegister(EURegister::kAddress, EUType::UW).Skip(kStackAddress);
-constexpr CNativeEmitter::SExecution kOneChannel = {
-    .channels = 1, .mask = CNativeEmitter::EMask::All};
 
 void MoveStackPointer(CNativeEmitter& emitter, const SNativeOperand& pointer, int32_t bytes) {
     const SNativeOperand word = pointer.As(EUType::W);
-    emitter.Emit(EUOpcode::Add, kOneChannel, word, word, Immediate(uint32_t(bytes), EUType::W));
+    emitter.Emit(EUOpcode::Add, kOnce, word, word, Immediate(uint32_t(bytes), EUType::W));
 }
 
 } // namespace
@@ -75,7 +73,7 @@ uint32_t CVorn6CommonFunctionInstruction::EmitCode(CVorn4CodeGeneratorContext& c
 uint32_t CVorn6CommonFunctionInstruction::EmitStackStart(
     CVorn4CodeGeneratorContext& context) const {
     CNativeEmitter emitter(context, *this);
-    emitter.Move(kOneChannel, emitter.GetSource(0).As(EUType::UW),
+    emitter.Move(kOnce, emitter.GetSource(0).As(EUType::UW),
         Immediate(emitter.GetByteAddress(GetImmediate(0)) + kReturnRecordSize));
     return emitter.GetResult();
 }
@@ -86,7 +84,7 @@ uint32_t CVorn6CommonFunctionInstruction::EmitCall(CVorn4CodeGeneratorContext& c
     CNativeEmitter emitter(context, *this);
     if (hasStack) {
         const SNativeOperand pointer = emitter.GetSource(0).As(EUType::UW);
-        emitter.Move(kOneChannel, kStackAddressRegister, pointer);
+        emitter.Move(kOnce, kStackAddressRegister, pointer);
         MoveStackPointer(emitter, pointer, kReturnRecordSize);
         if (emitter.HasFailed())
             return emitter.GetResult();
@@ -111,7 +109,7 @@ uint32_t CVorn6CommonFunctionInstruction::EmitReturn(CVorn4CodeGeneratorContext&
     const SNativeOperand pointer = emitter.GetSource(0).As(EUType::UW);
     if (hasStack) {
         MoveStackPointer(emitter, pointer, -int32_t{kReturnRecordSize});
-        emitter.Move(kOneChannel, kStackAddressRegister, pointer);
+        emitter.Move(kOnce, kStackAddressRegister, pointer);
         if (emitter.HasFailed())
             return emitter.GetResult();
     }

@@ -104,7 +104,7 @@ uint32_t CVorn7CPURBAccessInstruction::EmitCode(CVorn4CodeGeneratorContext& cont
     const SNativeOperand header =
         emitter.GetPayload(context.GetRegisterNumber(GetPayloadRegister()));
     if (NeedsPayloadCopy(0, whole))
-        emitter.Move({.mask = EMask::All}, header, emitter.GetSource(kHeader));
+        emitter.Move(kWholeRegister, header, emitter.GetSource(kHeader));
     if (ChangesHeader()) {
         const SNativeOperand flags = header.Skip(kFlagElement);
         emitter.Emit(EUOpcode::And, kOnce, flags, flags.ForAllChannels(), Immediate(~kIsUpperHalf));
