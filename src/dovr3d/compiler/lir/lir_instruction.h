@@ -325,7 +325,20 @@ public:
     uint32_t CopyAddedSources(const CVorn4LIRInstruction& other);
 
     uint32_t AddToSSAMappingTable(CVorn4SSAMappingTable& table);
+    // While the instruction still names its registers. Cannot fail.
     uint32_t RemoveFromSSAMappingTable(CVorn4SSAMappingTable& table);
+    // Both, around a change of the operands. `change` may answer a result word.
+    template <class Change>
+    uint32_t ChangeOperands(CVorn4SSAMappingTable& table, Change change) {
+        RemoveFromSSAMappingTable(table);
+        uint32_t result = kSuccess;
+        if constexpr (std::is_void_v<decltype(change())>)
+            change();
+        else
+            result = change();
+        const uint32_t recorded = AddToSSAMappingTable(table);
+        return Succeeded(result) ? recorded : result;
+    }
     // Marks this instruction, and all whose results it needs, to run in every channel.
     uint32_t MarkDependencyClosure(CVorn4SSAMappingTable& table);
 

@@ -350,11 +350,8 @@ uint32_t CVorn4LIRInstruction::RemoveFromSSAMappingTable(CVorn4SSAMappingTable& 
 
 uint32_t CVorn4LIRInstruction::ReplaceSourceByImmediate(
     uint32_t source, uint32_t value, CVorn4SSAMappingTable& table) {
-    if (IsImmediate(source))
-        return kSuccess;
-    const uint32_t result = RemoveFromSSAMappingTable(table);
-    SetSourceImmediate(source, value);
-    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
+    return IsImmediate(source) ? kSuccess
+                               : ChangeOperands(table, [&] { SetSourceImmediate(source, value); });
 }
 
 uint32_t CVorn4LIRInstruction::MarkDependencyClosure(CVorn4SSAMappingTable& table) {

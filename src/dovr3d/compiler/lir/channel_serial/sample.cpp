@@ -265,12 +265,12 @@ uint32_t CVorn6CSSampleInstruction::DropUnneededPartialWriteSources(
 }
 
 uint32_t CVorn6CSSampleInstruction::DropHeader(CVorn4SSAMappingTable& table) {
-    const uint32_t result = RemoveFromSSAMappingTable(table);
-    // The source stays, without a register.
-    RemoveReadRegister(Source(GetSourceCount() - 1).offset);
-    RemoveWrittenRegister(Destination(GetPayloadDestination()).offset);
-    hasHeader_ = false;
-    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
+    return ChangeOperands(table, [&] {
+        // The source stays, without a register.
+        RemoveReadRegister(Source(GetSourceCount() - 1).offset);
+        RemoveWrittenRegister(Destination(GetPayloadDestination()).offset);
+        hasHeader_ = false;
+    });
 }
 
 uint32_t CVorn6CSSampleInstruction::Simplify(

@@ -181,10 +181,7 @@ uint32_t CVorn7CommonFunctionInstruction::Simplify(
     if (!Is(VFUNC_RET) || !GetDestinationCount() ||
         returnSpan_ * kLargestInstructionSize >= kLargestDistance)
         return kSuccess;
-    uint32_t result = RemoveFromSSAMappingTable(table);
-    if (Succeeded(result))
-        result = RemoveWrittenSlot(0);
-    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
+    return ChangeOperands(table, [&] { return RemoveWrittenSlot(0); });
 }
 
 uint32_t CVorn7CommonFunctionInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {

@@ -100,18 +100,16 @@ uint32_t CVorn4CommonSplitInstruction::DropUnneededPartialWriteSources(
     const CRegisterSet&, const CRegisterSet&, CVorn4SSAMappingTable& table) {
     if (!unusedParts_)
         return kSuccess;
-    const uint32_t result = RemoveFromSSAMappingTable(table);
-    if (!Succeeded(result))
-        return result;
-    for (uint32_t i = GetDestinationCount(); i-- > 0;) {
-        const SWrittenSlot& part = Destination(i);
-        while (IsUnused(i) && part.count) {
-            RemoveReadRegister(part.offset);
-            RemoveWrittenRegister(part.offset);
+    return ChangeOperands(table, [&] {
+        for (uint32_t i = GetDestinationCount(); i-- > 0;) {
+            const SWrittenSlot& part = Destination(i);
+            while (IsUnused(i) && part.count) {
+                RemoveReadRegister(part.offset);
+                RemoveWrittenRegister(part.offset);
+            }
         }
-    }
-    unusedParts_ = 0;
-    return AddToSSAMappingTable(table);
+        unusedParts_ = 0;
+    });
 }
 
 } // namespace Dovr3D

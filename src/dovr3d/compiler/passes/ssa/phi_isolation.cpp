@@ -175,11 +175,8 @@ private:
             if (Succeeded(result)) {
                 if (!phi.IsFlagPhi())
                     channels_.Apply(source, *table_.GetInstruction(own));
-                result = phi.RemoveFromSSAMappingTable(table_);
+                result = phi.ChangeOperands(table_, [&] { phi.Value(predecessor) = own; });
             }
-            phi.Value(predecessor) = own;
-            if (Succeeded(result))
-                result = phi.AddToSSAMappingTable(table_);
             if (!Succeeded(result))
                 return result;
         }
