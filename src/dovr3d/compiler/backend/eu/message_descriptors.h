@@ -115,9 +115,12 @@ struct SUrbMessage {
     bool endOfThread = false;
     EUUrbUnit unit = {};
     uint32_t globalOffset = 0;
-    bool bit16 = false;
-    bool bit15 = false; // reads alone
-    bool bit14 = false;
+    // The header says for each object how much further.
+    bool hasObjectOffsets = false;
+    // Nobody will read the entry again. Reads alone.
+    bool releasesEntry = false;
+    // Their vectors lie side by side in each register.
+    bool isForTwoObjects = false;
 };
 
 enum class EUUrbAtomic : uint32_t { Move = 0, Increment = 1 };
@@ -131,13 +134,16 @@ struct SUrbAtomic {
     bool bit14 = false;
 };
 
+// Where in each pixel an attribute is evaluated.
+enum class EUEvalPlace : uint32_t { Offset = 0, Sample = 1, Centroid = 2, OffsetOfEachPixel = 3 };
+
 struct SEvalMessage {
     uint32_t messageLength = 0;
     uint32_t responseLength = 0;
     bool channelGroup = false;
     bool simd16 = false;
-    uint32_t messageType = 0;
-    bool bit14 = false;
+    EUEvalPlace place = {};
+    bool isLinear = false; // else with regard to perspective
 };
 
 struct SOffsetMessage {

@@ -196,8 +196,8 @@ void CVorn7AluEmission::PullInterpolation() {
         .responseLength = isWide ? 4u : 2u,
         .channelGroup = (instruction_.GetConditionalModifier() & 1) != 0,
         .simd16 = isWide,
-        .messageType = 1,
-        .bit14 = instruction_.Is(PULL_LINEAR_INTERPOLATION),
+        .place = EUEvalPlace::Sample,
+        .isLinear = instruction_.Is(PULL_LINEAR_INTERPOLATION),
     });
     const SNativeOperand address = ArchitectureRegister(EURegister::kAddress);
     const SNativeOperand payload = emitter_.GetRegister(instruction_.SourceRegisters(0)[0]);

@@ -88,9 +88,9 @@ uint32_t CVorn7CPURBAccessInstruction::DescribeMessage(
         .endOfThread = options_.endsThread,
         .unit = Is(URB_WRITE_HWORD) ? EUUrbUnit::Registers : EUUrbUnit::Rows,
         .globalOffset = options_.globalOffset,
-        .bit16 = options_.hasObjectOffsets,
-        .bit15 = options_.releasesEntry,
-        .bit14 = isForTwo && !(Is(URB_WRITE_HWORD) && options_.isForOneObject)};
+        .hasObjectOffsets = options_.hasObjectOffsets,
+        .releasesEntry = options_.releasesEntry,
+        .isForTwoObjects = isForTwo && !(Is(URB_WRITE_HWORD) && options_.isForOneObject)};
     return Is(URB_READ_OWORD) ? descriptors.BuildUrbReadDescriptor(message)
                               : descriptors.BuildUrbWriteDescriptor(message);
 }
