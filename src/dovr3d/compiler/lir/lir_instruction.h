@@ -61,7 +61,6 @@ constexpr uint32_t GetSelector(uint32_t swizzle, uint32_t component) {
 enum EInstructionFlags : uint32_t {
     kPartialPrecision = 1u << 0,
     kUpperHalf = 1u << 1,
-    kMaskControlMode2 = 1u << 2,
     // Runs in every channel, whatever the execution mask.
     kNoMask = 1u << 3,
 };
@@ -680,6 +679,15 @@ uint32_t CreateInstructionFor(const SPlatformDescriptor& descriptor, Instruction
         return kOutOfMemory;
     return descriptor.renderCoreGeneration == kGeneration6 ? createAs(std::type_identity<Vorn6>())
                                                            : createAs(std::type_identity<Vorn7>());
+}
+
+// The same for instructions on doubles, which generation 6 does not have.
+template <class T, class... Arguments>
+uint32_t CreateDoubleInstruction(const SPlatformDescriptor& descriptor, T*& out,
+    CMultiPoolAllocator& pool, const Arguments&... arguments) {
+    out = nullptr;
+    return HasDoubles(descriptor.renderCoreGeneration) ? CreateInstruction(out, pool, arguments...)
+                                                       : kInvalidRequest;
 }
 
 } // namespace Dovr3D

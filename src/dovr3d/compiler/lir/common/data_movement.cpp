@@ -242,7 +242,7 @@ uint32_t CVorn4CommonDataMovementInstruction::FillConstantRange(
 uint32_t CVorn4CommonDataMovementInstruction::CreateScalarVariant(
     const SPlatformDescriptor& descriptor, CVorn4CommonDataMovementInstruction*& out) {
     out = nullptr;
-    const uint32_t flags = (GetFlags() & ~kMaskControlMode2) | kNoMask;
+    const uint32_t flags = GetFlags() | kNoMask;
     if (GetSimdWidth() <= 8) {
         SetFlags(flags);
         passState.uniformMark = SPassState::kScalarForm;
