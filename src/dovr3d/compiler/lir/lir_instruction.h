@@ -313,6 +313,15 @@ public:
     // themselves.
     void DropPreloadedRegisters();
     void RemoveWrittenRegister(uint32_t position);
+    // Leaves the slot without registers.
+    void DropRegisters(const SReadSlot& slot) {
+        while (slot.count)
+            RemoveReadRegister(slot.offset);
+    }
+    void DropRegisters(const SWrittenSlot& slot) {
+        while (slot.count)
+            RemoveWrittenRegister(slot.offset);
+    }
     // Takes the destination away, with its registers.
     uint32_t RemoveWrittenSlot(uint32_t destination);
     // Gives the source slot one more register at its end; 2 when the instruction has no room left.
@@ -599,6 +608,8 @@ protected:
     // For SwapSources: registers, immediates and all that the slots hold. Modifiers stay.
     uint32_t ExchangeSources(uint32_t first, uint32_t second);
 
+    // Whether the set has any of the destination's registers.
+    bool IsDestinationIn(uint32_t destination, const CRegisterSet& set) const;
     void AddDestinationRegistersToSet(uint32_t destination, CRegisterSet& set, bool& changed) const;
     bool IsSourceKnownMultiple(
         uint32_t source, uint32_t divisor, const CRegisterSet& nonMultiples) const;

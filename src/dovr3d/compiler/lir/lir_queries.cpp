@@ -276,6 +276,11 @@ void CVorn4LIRInstruction::UpdateNonMultipleSet(
         AddDestinationRegistersToSet(i, nonMultiples, changed);
 }
 
+bool CVorn4LIRInstruction::IsDestinationIn(uint32_t destination, const CRegisterSet& set) const {
+    return std::ranges::any_of(
+        DestinationRegisters(destination), [&](uint32_t reg) { return set.IsSet(reg); });
+}
+
 void CVorn4LIRInstruction::AddDestinationRegistersToSet(
     uint32_t destination, CRegisterSet& set, bool& changed) const {
     if (destination >= destinationCount_)

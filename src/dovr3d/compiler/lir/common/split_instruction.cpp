@@ -89,9 +89,7 @@ void CVorn4CommonSplitInstruction::RecordLiveWrittenRegisters(const CRegisterSet
         return;
     unusedParts_ = 0;
     for (uint32_t i = 0; i < std::min(GetDestinationCount(), 64u); ++i) {
-        const auto registers = DestinationRegisters(i);
-        if (std::none_of(
-                registers.begin(), registers.end(), [&](uint32_t reg) { return live.IsSet(reg); }))
+        if (!IsDestinationIn(i, live))
             unusedParts_ |= uint64_t{1} << i;
     }
 }

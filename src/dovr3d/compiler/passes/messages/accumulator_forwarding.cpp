@@ -75,18 +75,14 @@ private:
     uint32_t Connect(CVorn4LIRInstruction& producer) {
         for (CVorn4LIRInstruction* reader : readers_) {
             reader->passState.sourceIsAccumulator[0] = true;
-            const uint32_t result = reader->ChangeOperands(table_, [&] {
-                while (reader->Source(0).count)
-                    reader->RemoveReadRegister(reader->Source(0).offset);
-            });
+            const uint32_t result =
+                reader->ChangeOperands(table_, [&] { reader->DropRegisters(reader->Source(0)); });
             if (!Succeeded(result))
                 return result;
         }
         producer.passState.writesAccumulator = true;
-        return producer.ChangeOperands(table_, [&] {
-            while (producer.Destination(0).count)
-                producer.RemoveWrittenRegister(producer.Destination(0).offset);
-        });
+        return producer.ChangeOperands(
+            table_, [&] { producer.DropRegisters(producer.Destination(0)); });
     }
 
     CBlock& block_;

@@ -131,8 +131,7 @@ uint32_t CPartialWriteMerge::Merge() {
         if (old.neededMask && Succeeded(result))
             return CVorn4LIRInstruction::CopyRegisters(
                 first_.SourceRegisters(GetOldValue(first_)), second_.RegistersOf(old));
-        while (old.count)
-            second_.RemoveReadRegister(old.offset);
+        second_.DropRegisters(old);
         return result;
     });
 }

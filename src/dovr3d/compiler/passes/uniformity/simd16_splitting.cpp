@@ -161,8 +161,7 @@ private:
             for (uint32_t i = 0; i < whole.GetDestinationCount(); ++i) {
                 half->SetDestinationSaturate(i, whole.IsDestinationSaturated(i));
                 if (!whole.Destination(i).count) {
-                    while (half->Destination(i).count)
-                        half->RemoveWrittenRegister(half->Destination(i).offset);
+                    half->DropRegisters(half->Destination(i));
                 } else if (!whole.IsFixedRegisterWrittenSlot(i)) {
                     half->DestinationRegisters(i)[0] = whole.DestinationRegisters(i)[h];
                 }
