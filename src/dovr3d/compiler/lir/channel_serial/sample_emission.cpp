@@ -22,19 +22,19 @@ using EMask = CNativeEmitter::EMask;
 // The sampler takes what is missing at the end as 0.
 uint32_t CVorn6CSSampleInstruction::CountSentParameters() const {
     uint32_t count = 0;
-    for (uint32_t i = 0; i < parameterCount_; ++i) {
+    for (uint32_t i = 0; i < GetParameterCount(); ++i) {
         if (!IsImmediate(i) || GetImmediate(i) != 0)
             count = std::max(count, GetMessagePlace(i) + 1);
     }
-    return count ? count : parameterCount_;
+    return count ? count : GetParameterCount();
 }
 
 uint32_t CVorn6CSSampleInstruction::GetSurface(const CVorn4CodeGeneratorContext& context) const {
     // The samples that are drawn to.
     if (Is(SAMPLEINFO_RAST_UINT))
         return context.GetRenderTargetBindingTableIndex(0);
-    return isWritableResource_ ? context.GetUavBindingTableIndex(resourceIndex_)
-                               : context.GetResourceBindingTableIndex(resourceIndex_);
+    return isWritableResource_ ? context.GetUavBindingTableIndex(GetResourceIndex())
+                               : context.GetResourceBindingTableIndex(GetResourceIndex());
 }
 
 void CVorn6CSSampleInstruction::WriteHeader(
@@ -64,7 +64,7 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     const uint32_t count = CountSentParameters();
     for (uint32_t i = 0; i < count && parameters[i] != ESampleParameter::None; ++i) {
         const uint32_t source = FindSource(i);
-        if (source < parameterCount_)
+        if (source < GetParameterCount())
             payload.AddSource(copy, source, GetSourceType(source));
         else
             payload.AddZero(copy);
@@ -80,14 +80,14 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
             .simdMode = static_cast<uint32_t>(
                 isWide ? ESamplerWidth::SixteenChannels : ESamplerWidth::EightChannels),
             .messageType = static_cast<uint32_t>(operation_.message),
-            .samplerIndex = samplerIndex_,
+            .samplerIndex = GetSamplerIndex(),
             .bindingTableIndex = GetSurface(context)});
     if (HasDynamicSurfaceIndex()) {
         SComputedIndices indices = {.largestSurface = context.GetResourceCount()};
         if (options_.hasResourceIndex)
-            indices.surface = emitter.GetSource(parameterCount_);
+            indices.surface = emitter.GetSource(GetParameterCount());
         if (options_.hasSamplerIndex)
-            indices.sampler = emitter.GetSource(parameterCount_ + options_.hasResourceIndex);
+            indices.sampler = emitter.GetSource(GetParameterCount() + options_.hasResourceIndex);
         LoadComputedDescriptor(emitter, descriptor, indices);
     }
     emitter.Send(execution, EUSharedFunction::Sampler,
