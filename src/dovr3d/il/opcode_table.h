@@ -127,7 +127,4 @@ constexpr uint32_t GetResourceSlot(EShaderOpcode opcode) {
     return IsSampleOpcode(opcode) ? GetSamplerSlot(opcode) - 1 : 0;
 }
 
-// The mnemonic, or "" for what is no instruction.
-const char* GetOpcodeName(EShaderOpcode opcode);
-
 } // namespace Dovr3D

@@ -35,7 +35,7 @@ public:
     uint32_t GetHighestIndex() const { return highest_; }
     // Past every index while nothing is declared.
     uint32_t GetLowestIndex() const { return lowest_; }
-    // The first index above the minimum and above all that is declared.
+    // The first index above the minimum and above all that is declared. No caller reaches this.
     uint32_t GetNextIndex(uint32_t minimum) const;
 
 protected:
@@ -281,8 +281,7 @@ public:
     using CShaderRecordDecl::CShaderRecordDecl;
 
     // Describes a declared interface and declares the others of its array with the same record.
-    // False when it isn't declared or memory ran out.
-    // No caller reaches this.
+    // False when it isn't declared or memory ran out. No caller reaches this.
     bool SetInterface(uint8_t number, uint8_t arraySize, uint16_t callSiteCount,
         std::span<const uint32_t> tables, uint32_t instanceBase);
     // False, with an empty record, for an interface that isn't declared.
@@ -308,8 +307,7 @@ public:
     explicit CShaderFunctionTableDecl(uint32_t capacity)
         : CShaderRecordDecl(capacity, EGrowth::Growable) {}
 
-    // Both as for interfaces.
-    // No caller reaches this.
+    // Both as for interfaces. No caller reaches this.
     bool SetFunctionTable(uint32_t number, std::span<const uint32_t> bodies);
     bool GetFunctionTable(uint32_t number, SShaderFunctionTableDeclType& out) const;
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "support/il_text/opcode_names.h"
+
 namespace {
 
 using namespace Dovr3D;

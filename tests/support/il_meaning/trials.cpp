@@ -7,6 +7,8 @@
 #include <span>
 #include <sstream>
 
+#include "support/il_text/opcode_names.h"
+
 namespace il_meaning {
 
 namespace {

@@ -1,4 +1,4 @@
-// The words of the text form other than the opcodes, which the product's own table names.
+// The words of the text form other than the opcodes, which opcode_names.h has.
 #pragma once
 
 #include <span>

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "support/il_text/names.h"
+#include "support/il_text/opcode_names.h"
 #include "support/il_text/printer.h"
 
 namespace il_text {

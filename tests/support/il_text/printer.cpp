@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "support/il_text/names.h"
+#include "support/il_text/opcode_names.h"
 #include "support/il_text/parser.h"
 
 namespace il_text {

@@ -15,9 +15,8 @@ struct SName {
     Value value;
 };
 
-inline constexpr SName<Dovr3D::EInstructionFlags> kFlags[] = {{"nomask", Dovr3D::kNoMask},
-    {"upper", Dovr3D::kUpperHalf}, {"pp", Dovr3D::kPartialPrecision},
-    {"mode2", Dovr3D::kMaskControlMode2}};
+inline constexpr SName<Dovr3D::EInstructionFlags> kFlags[] = {
+    {"nomask", Dovr3D::kNoMask}, {"upper", Dovr3D::kUpperHalf}, {"pp", Dovr3D::kPartialPrecision}};
 
 inline constexpr SName<Dovr3D::EComparison> kComparisons[] = {{"gt", Dovr3D::EComparison::Greater},
     {"eq", Dovr3D::EComparison::Equal}, {"ge", Dovr3D::EComparison::GreaterEqual},

@@ -36,6 +36,14 @@ protected:
     using CVorn4LIRInstruction::CVorn4LIRInstruction;
 };
 
+// Null for any other instruction, and for none.
+inline const CVorn4LIRFlowControlInstruction* AsFlowControl(
+    const CVorn4LIRInstruction* instruction) {
+    return instruction && instruction->IsFlowControl()
+               ? static_cast<const CVorn4LIRFlowControlInstruction*>(instruction)
+               : nullptr;
+}
+
 class CVorn4LIRFunctionInstruction : public CVorn4LIRInstruction {
 public:
     bool IsFunction() const override { return true; }
@@ -43,7 +51,7 @@ public:
 
     // The label of the function that is called or begins here.
     virtual uint32_t GetFunctionId() const = 0;
-    virtual bool IsFunctionEntry() const = 0;
+    virtual bool IsFunctionEntry() const = 0; // No caller reaches this.
     virtual bool IsReturn() const = 0;
 
 protected:

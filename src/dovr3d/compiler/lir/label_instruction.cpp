@@ -6,7 +6,7 @@ namespace Dovr3D {
 
 uint32_t CVorn4LabelInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, uint32_t label, CVorn4LabelInstruction*& out) {
-    const uint32_t result = CreateInstructionFor(descriptor, out, pool);
+    const uint32_t result = CreateInstructionFor<CVorn4LabelInstruction>(descriptor, out, pool);
     if (out)
         out->SetImmediate(0, label);
     return result;

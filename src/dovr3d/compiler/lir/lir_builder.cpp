@@ -32,8 +32,8 @@ bool FillWrittenSlot(CVorn4LIRInstruction& instruction, uint32_t slot, const SLi
     if (slot >= instruction.GetWrittenSlotCount())
         return operand.IsNone();
     SWrittenSlot& written = instruction.WrittenSlots()[slot];
-    while (operand.IsNone() && written.count)
-        instruction.RemoveWrittenRegister(written.offset);
+    if (operand.IsNone())
+        instruction.DropRegisters(written);
     NameRegisters(instruction.RegistersOf(written), operand);
     written.writeMask = operand.mask;
     if (operand.isSaturated && slot >= instruction.GetFixedDestinationCount())
@@ -59,8 +59,8 @@ bool FillSource(CVorn4LIRInstruction& instruction, uint32_t source, const SLirOp
         return true;
     }
     SReadSlot& read = instruction.Source(source);
-    while (operand.IsNone() && read.count)
-        instruction.RemoveReadRegister(read.offset);
+    if (operand.IsNone())
+        instruction.DropRegisters(read);
     if (operand.element != SLirOperand::kNoElement)
         instruction.SetScalarSource(source, operand.GetRegister(), operand.element);
     else
@@ -307,10 +307,6 @@ CVorn4CommonSplitInstruction* CLirBuilder::Split(
 
 void CLirBuilder::Init(Operand registers, uint32_t count) const {
     With({}).Add<CVorn4InitInstruction>({registers}, {}, EInitOpcode::Registers, count);
-}
-
-void CLirBuilder::InitFlag(Operand flag) const {
-    With({}).Add<CVorn4InitInstruction>({flag}, {}, EInitOpcode::Flag, 1u);
 }
 
 // ---- Control flow

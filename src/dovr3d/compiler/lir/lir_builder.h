@@ -128,7 +128,6 @@ public:
     CVorn4CommonSplitInstruction* Split(ECommonOpcode opcode, CLirOperands parts, Operand whole,
         uint32_t registersPerPart = 1) const;
     void Init(Operand registers, uint32_t count = 1) const;
-    void InitFlag(Operand flag) const;
 
     // ---- Control flow. Immediates that the generation's form has no room for are left out.
 

@@ -19,6 +19,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <type_traits>
 
 #include "containers/allocator.h"
 #include "containers/bit_set.h"
@@ -39,8 +40,8 @@ class CVorn4SSAMappingTable;
 class CVorn6EUInstructionEncoder;
 enum class EUType : uint32_t;
 struct SBlockContents;
-struct STranslatedDestination; // No caller reaches this, nor what takes it.
-struct STranslatedSource;      // No caller reaches this, nor what takes it.
+struct STranslatedDestination;
+struct STranslatedSource;
 struct SValueNumberingKeyHeader;
 
 using CRegisterSet = Ktl::CBitSet<CAllocator>;
@@ -60,7 +61,6 @@ constexpr uint32_t GetSelector(uint32_t swizzle, uint32_t component) {
 enum EInstructionFlags : uint32_t {
     kPartialPrecision = 1u << 0,
     kUpperHalf = 1u << 1,
-    kMaskControlMode2 = 1u << 2,
     // Runs in every channel, whatever the execution mask.
     kNoMask = 1u << 3,
 };
@@ -273,22 +273,15 @@ public:
 
     // ---- Filling the operands. Results are result words; 2 when the register counts do not fit.
 
-    void SetSourceOperand(uint32_t source, const STranslatedSource& operand,
-        bool useSelectedComponent, uint32_t component);
-    void SetDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
-    void SetScalarDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
     // The source shrinks to one register, of which it reads one element.
     void SetScalarSource(uint32_t source, uint32_t reg, uint32_t subRegister);
     void SetReplicatedVectorSource(uint32_t source, uint32_t reg, uint32_t subRegister);
     // Whatever the source was before; 2 when there is no room for so many.
     uint32_t SetSourceRegisters(uint32_t source, std::span<const uint32_t> registers);
-    void SetPredicateRegister(CTemporaryRegister& predicate);
-    void SetFixedWrittenRegister(uint32_t slot, CTemporaryRegister& flag);
-    void SetFirstSourceRegisterFromOperand(const STranslatedSource& operand);
-    void SetAddedFixedSourceRegister(uint32_t index, uint32_t reg);
 
     // Scalar sources stay scalar. Neither swizzle nor modifiers nor immediates are copied.
     uint32_t CopySource(const CVorn4LIRInstruction& other, uint32_t otherSource, uint32_t source);
+    // No caller reaches this.
     uint32_t CopySourceRegister(const CVorn4LIRInstruction& other, uint32_t otherSource,
         uint32_t otherIndex, uint32_t source, uint32_t index);
     uint32_t CopyWrittenRegisters(
@@ -302,6 +295,17 @@ public:
     }
     static uint32_t CopyRegisters(std::span<const uint32_t> from, std::span<uint32_t> to);
 
+    // The same from what a translator knows of a shader's registers. No caller reaches this:
+    // CLirBuilder fills the operands.
+    void SetSourceOperand(uint32_t source, const STranslatedSource& operand,
+        bool useSelectedComponent, uint32_t component);
+    void SetDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
+    void SetScalarDestinationOperand(uint32_t destination, const STranslatedDestination& operand);
+    void SetPredicateRegister(CTemporaryRegister& predicate);
+    void SetFixedWrittenRegister(uint32_t slot, CTemporaryRegister& flag);
+    void SetFirstSourceRegisterFromOperand(const STranslatedSource& operand);
+    void SetAddedFixedSourceRegister(uint32_t index, uint32_t reg);
+
     // ---- Editing, for the passes. Positions count within ReadRegisters and WrittenRegisters.
 
     void RemoveReadRegister(uint32_t position);
@@ -309,6 +313,15 @@ public:
     // themselves.
     void DropPreloadedRegisters();
     void RemoveWrittenRegister(uint32_t position);
+    // Leaves the slot without registers.
+    void DropRegisters(const SReadSlot& slot) {
+        while (slot.count)
+            RemoveReadRegister(slot.offset);
+    }
+    void DropRegisters(const SWrittenSlot& slot) {
+        while (slot.count)
+            RemoveWrittenRegister(slot.offset);
+    }
     // Takes the destination away, with its registers.
     uint32_t RemoveWrittenSlot(uint32_t destination);
     // Gives the source slot one more register at its end; 2 when the instruction has no room left.
@@ -320,7 +333,20 @@ public:
     uint32_t CopyAddedSources(const CVorn4LIRInstruction& other);
 
     uint32_t AddToSSAMappingTable(CVorn4SSAMappingTable& table);
+    // While the instruction still names its registers. Cannot fail.
     uint32_t RemoveFromSSAMappingTable(CVorn4SSAMappingTable& table);
+    // Both, around a change of the operands. `change` may answer a result word.
+    template <class Change>
+    uint32_t ChangeOperands(CVorn4SSAMappingTable& table, Change change) {
+        RemoveFromSSAMappingTable(table);
+        uint32_t result = kSuccess;
+        if constexpr (std::is_void_v<decltype(change())>)
+            change();
+        else
+            result = change();
+        const uint32_t recorded = AddToSSAMappingTable(table);
+        return Succeeded(result) ? recorded : result;
+    }
     // Marks this instruction, and all whose results it needs, to run in every channel.
     uint32_t MarkDependencyClosure(CVorn4SSAMappingTable& table);
 
@@ -462,7 +488,7 @@ public:
     // ---- Unused parts
 
     virtual bool IsAddedDestinationSourceUnused(uint32_t source, uint32_t index) const;
-    bool IsAddedFixedSourceUnused(uint32_t source) const;
+    bool IsAddedFixedSourceUnused(uint32_t source) const; // No caller reaches this.
     virtual void RecordLiveWrittenRegisters(const CRegisterSet& /*live*/) {}
     virtual uint32_t DropUnneededPartialWriteSources(
         const CRegisterSet& live, const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table);
@@ -582,6 +608,8 @@ protected:
     // For SwapSources: registers, immediates and all that the slots hold. Modifiers stay.
     uint32_t ExchangeSources(uint32_t first, uint32_t second);
 
+    // Whether the set has any of the destination's registers.
+    bool IsDestinationIn(uint32_t destination, const CRegisterSet& set) const;
     void AddDestinationRegistersToSet(uint32_t destination, CRegisterSet& set, bool& changed) const;
     bool IsSourceKnownMultiple(
         uint32_t source, uint32_t divisor, const CRegisterSet& nonMultiples) const;
@@ -642,16 +670,35 @@ uint32_t CreateInstruction(T*& out, CMultiPoolAllocator& pool, Arguments&&... ar
     return result;
 }
 
-// The same for a class that serves every generation, or those from the first to the last.
-template <uint32_t kFirst = kGeneration6, uint32_t kLast = kLastCompilerGeneration, class T,
-    class... Arguments>
-uint32_t CreateInstructionFor(const SPlatformDescriptor& descriptor, T*& out,
-    CMultiPoolAllocator& pool, Arguments&&... arguments) {
+// The same for the platform's generation: `Vorn6` serves generation 6 and `Vorn7` all later ones.
+// Where the instruction does not exist, its class is void.
+template <class Vorn6, class Vorn7 = Vorn6, class Instruction, class... Arguments>
+uint32_t CreateInstructionFor(const SPlatformDescriptor& descriptor, Instruction*& out,
+    CMultiPoolAllocator& pool, const Arguments&... arguments) {
+    const auto createAs = [&]<class T>(std::type_identity<T>) {
+        if constexpr (std::is_void_v<T>) {
+            return kOutOfMemory;
+        } else {
+            T* instruction;
+            const uint32_t result = CreateInstruction(instruction, pool, arguments...);
+            out = instruction;
+            return result;
+        }
+    };
     out = nullptr;
-    const uint32_t generation = descriptor.renderCoreGeneration;
-    return generation >= kFirst && generation <= kLast
-               ? CreateInstruction(out, pool, std::forward<Arguments>(arguments)...)
-               : kOutOfMemory;
+    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
+        return kOutOfMemory;
+    return descriptor.renderCoreGeneration == kGeneration6 ? createAs(std::type_identity<Vorn6>())
+                                                           : createAs(std::type_identity<Vorn7>());
+}
+
+// The same for instructions on doubles, which generation 6 does not have.
+template <class T, class... Arguments>
+uint32_t CreateDoubleInstruction(const SPlatformDescriptor& descriptor, T*& out,
+    CMultiPoolAllocator& pool, const Arguments&... arguments) {
+    out = nullptr;
+    return HasDoubles(descriptor.renderCoreGeneration) ? CreateInstruction(out, pool, arguments...)
+                                                       : kInvalidRequest;
 }
 
 } // namespace Dovr3D

@@ -41,7 +41,7 @@ enum class EVorn7GeometryOpcode : uint32_t {
 #undef OPCODE
 #undef OPCODE_PRINTED
 
-// For listings; null for a number outside the family.
+// For listings; null for a number outside the family. No caller reaches this.
 const char* GetOpcodeName(EAluOpcode opcode);
 const char* GetOpcodeName(ECommonOpcode opcode);
 const char* GetOpcodeName(EPixelOpcode opcode);

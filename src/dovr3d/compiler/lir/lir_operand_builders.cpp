@@ -47,8 +47,7 @@ void CVorn4LIRInstruction::SetSourceOperand(uint32_t source, const STranslatedSo
         return;
     }
     if (!map || !map->IsAssigned()) {
-        while (Source(source).count)
-            RemoveReadRegister(Source(source).offset);
+        DropRegisters(Source(source));
         return;
     }
 

@@ -63,8 +63,7 @@ uint32_t CVorn4LIRInstruction::RemoveWrittenSlot(uint32_t destination) {
     if (destination >= destinationCount_)
         return kInvalidRequest;
     SWrittenSlot* const slot = &Destination(destination);
-    while (slot->count)
-        RemoveWrittenRegister(slot->offset);
+    DropRegisters(*slot);
     std::copy(slot + 1, writtenSlots_ + GetWrittenSlotCount(), slot);
     --destinationCount_;
     return kSuccess;
@@ -96,8 +95,7 @@ void CVorn4LIRInstruction::SetSourceImmediate(uint32_t source, uint32_t value) {
     if (IsImmediate(source))
         return;
     SReadSlot& slot = Source(source);
-    while (slot.count)
-        RemoveReadRegister(slot.offset);
+    DropRegisters(slot);
     slot.subRegister = 0;
     slot.swizzle = kIdentitySwizzle;
     slot.isScalar = slot.isReplicatedVector = false;
@@ -139,8 +137,7 @@ uint32_t CVorn4LIRInstruction::ExchangeSources(uint32_t first, uint32_t second) 
 uint32_t CVorn4LIRInstruction::SetSourceRegisters(
     uint32_t source, std::span<const uint32_t> registers) {
     SReadSlot& slot = Source(source);
-    while (slot.count)
-        RemoveReadRegister(slot.offset);
+    DropRegisters(slot);
     slot.subRegister = 0;
     slot.isScalar = slot.isReplicatedVector = false;
     if (source < kMostImmediateSources)
@@ -350,11 +347,8 @@ uint32_t CVorn4LIRInstruction::RemoveFromSSAMappingTable(CVorn4SSAMappingTable& 
 
 uint32_t CVorn4LIRInstruction::ReplaceSourceByImmediate(
     uint32_t source, uint32_t value, CVorn4SSAMappingTable& table) {
-    if (IsImmediate(source))
-        return kSuccess;
-    const uint32_t result = RemoveFromSSAMappingTable(table);
-    SetSourceImmediate(source, value);
-    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
+    return IsImmediate(source) ? kSuccess
+                               : ChangeOperands(table, [&] { SetSourceImmediate(source, value); });
 }
 
 uint32_t CVorn4LIRInstruction::MarkDependencyClosure(CVorn4SSAMappingTable& table) {
@@ -411,8 +405,7 @@ uint32_t CVorn4LIRInstruction::DropUnneededPartialWriteSources(
         if (isRecorded)
             RemoveFromSSAMappingTable(table);
         isRecorded = false;
-        while (slot.count)
-            RemoveReadRegister(slot.offset);
+        DropRegisters(slot);
     };
     for (uint32_t i = 0; i < addedSourceCount_; ++i)
         drop(Source(sourceCount_ - 1 - i));

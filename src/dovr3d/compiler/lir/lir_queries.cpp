@@ -276,6 +276,11 @@ void CVorn4LIRInstruction::UpdateNonMultipleSet(
         AddDestinationRegistersToSet(i, nonMultiples, changed);
 }
 
+bool CVorn4LIRInstruction::IsDestinationIn(uint32_t destination, const CRegisterSet& set) const {
+    return std::ranges::any_of(
+        DestinationRegisters(destination), [&](uint32_t reg) { return set.IsSet(reg); });
+}
+
 void CVorn4LIRInstruction::AddDestinationRegistersToSet(
     uint32_t destination, CRegisterSet& set, bool& changed) const {
     if (destination >= destinationCount_)
@@ -331,20 +336,23 @@ std::optional<uint32_t> ApplyModifiers(uint32_t bits, EUType type, bool absolute
     return ReadInteger(result, type) == value ? std::optional(result) : std::nullopt;
 }
 
+// `lookUp` answers what is known of one register. A value spread over several is constant only when
+// all of them agree.
+template <class LookUp>
+std::optional<uint32_t> FindConstant(
+    std::span<const uint32_t> registers, EUType type, bool absolute, bool negate, LookUp lookUp) {
+    const std::optional<uint32_t> value = registers.empty() ? std::nullopt : lookUp(registers[0]);
+    const bool isConstant =
+        value && std::ranges::all_of(registers, [&](uint32_t reg) { return lookUp(reg) == value; });
+    return isConstant ? ApplyModifiers(*value, type, absolute, negate) : std::nullopt;
+}
+
 } // namespace
 
 std::optional<uint32_t> CVorn4LIRInstruction::GetSourceImmediateValue(uint32_t source, EUType type,
     bool absolute, bool negate, const CVorn4RegImmedMap& known) const {
-    const auto registers = SourceRegisters(source);
-    const auto value = registers.empty() ? std::nullopt : known.Lookup(registers[0]);
-    // A value spread over several registers is constant only when all of them agree.
-    for (uint32_t reg : registers) {
-        if (known.Lookup(reg) != value)
-            return std::nullopt;
-    }
-    if (!value)
-        return std::nullopt;
-    return ApplyModifiers(*value, type, absolute, negate);
+    return FindConstant(SourceRegisters(source), type, absolute, negate,
+        [&](uint32_t reg) { return known.Lookup(reg); });
 }
 
 std::optional<uint32_t> CVorn4LIRInstruction::GetConstant(
@@ -358,16 +366,8 @@ std::optional<uint32_t> CVorn4LIRInstruction::GetConstant(
 std::optional<uint32_t> CVorn4LIRInstruction::GetSourceComponentImmediateValue(uint32_t source,
     uint32_t component, EUType type, bool absolute, bool negate,
     const CVorn4RegImmedMap& known) const {
-    const auto registers = SourceRegisters(source);
-    const auto value =
-        registers.empty() ? std::nullopt : known.LookupComponent(registers[0], component);
-    for (uint32_t reg : registers) {
-        if (known.LookupComponent(reg, component) != value)
-            return std::nullopt;
-    }
-    if (!value)
-        return std::nullopt;
-    return ApplyModifiers(*value, type, absolute, negate);
+    return FindConstant(SourceRegisters(source), type, absolute, negate,
+        [&](uint32_t reg) { return known.LookupComponent(reg, component); });
 }
 
 } // namespace Dovr3D

@@ -98,17 +98,4 @@ private:
     bool isSaturated_[kMostDestinations] = {};
 };
 
-// Makes the class of the platform's generation, which has to be one of the compiler's.
-template <class Vorn6, class Vorn7, class Instruction, class... Arguments>
-uint32_t CreateForGeneration(Instruction*& out, CMultiPoolAllocator& pool,
-    const SPlatformDescriptor& descriptor, const Arguments&... arguments) {
-    const auto createAs = [&](auto* instruction) {
-        const uint32_t result = CreateInstruction(instruction, pool, descriptor, arguments...);
-        out = instruction;
-        return result;
-    };
-    return descriptor.renderCoreGeneration == kGeneration6 ? createAs(static_cast<Vorn6*>(nullptr))
-                                                           : createAs(static_cast<Vorn7*>(nullptr));
-}
-
 } // namespace Dovr3D

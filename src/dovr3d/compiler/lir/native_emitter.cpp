@@ -332,7 +332,7 @@ void CNativeEmitter::WriteFlag(SExecution execution, uint32_t flag, const SNativ
 }
 
 void CNativeEmitter::ReadActiveChannels(SExecution execution, uint32_t flag) {
-    Move({.channels = 1, .mask = EMask::All}, GetFlag(flag), Immediate(0, EUType::UW));
+    Move(kOnce, GetFlag(flag), Immediate(0, EUType::UW));
     execution.mask = EMask::Active;
     WriteFlag(execution, flag, GetFlag(flag).ForAllChannels(), Immediate(1, EUType::UW));
 }
@@ -350,15 +350,14 @@ void CNativeEmitter::KeepDenormals() {
     if (context_.HasDoublePrecisionControl() || HasFailed())
         return;
     const SNativeOperand control = ArchitectureRegister(EURegister::kControl);
-    Emit(EUOpcode::Or, {.channels = 1, .mask = EMask::All}, control, control.ForAllChannels(),
-        Immediate(kKeepDoubleDenormals));
+    Emit(EUOpcode::Or, kOnce, control, control.ForAllChannels(), Immediate(kKeepDoubleDenormals));
     // Threads may skip any block but the first.
     context_.SetDoublePrecisionControl(!HasFailed() && context_.GetBlockEnds().empty());
 }
 
 SNativeOperand CNativeEmitter::LoadForChannels(uint32_t numbers) {
     const SNativeOperand address = ArchitectureRegister(EURegister::kAddress, EUType::UW);
-    Move({.mask = EMask::All}, address, Immediate(numbers, EUType::V));
+    Move(kWholeRegister, address, Immediate(numbers, EUType::V));
     return address;
 }
 

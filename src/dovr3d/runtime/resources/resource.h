@@ -150,7 +150,8 @@ public:
     uint32_t size;
     // Sequence numbers, by EAccess.
     uint64_t lastUse[2] = {};
-    // The low half of the sequence number of the last submission that stamped it.
+    // The low half of the sequence number of the last submission that stamped it. No caller reaches
+    // this but to set it.
     uint32_t submitStamp = 0;
     // The next on the resource manager's list of retired resources, which ends with itself.
     CResource* nextRetired = nullptr;

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "support/il_meaning/meanings.h"
+#include "support/il_text/opcode_names.h"
 
 namespace Dovr3D {
 namespace {

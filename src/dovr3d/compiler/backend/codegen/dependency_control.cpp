@@ -120,14 +120,8 @@ void MarkPair(SEUInstruction& first, SEUInstruction& second, bool isPair) {
 
 // ---- Atomic sends
 
-bool IsAtomicSend(const SEUInstruction& instruction) {
-    return IsSend(instruction.Get<EUOpcode>(EUField::kOpcode)) &&
-           instruction.Get<EUThreadControl>(EUField::kThreadControl) == EUThreadControl::Atomic;
-}
-
 // Whether a send may run after the instruction that follows it.
 bool CanPass(const SEUInstruction& send, const SEUInstruction& next) {
-    constexpr SEUField kResponseLength = {3, 20, 24};
     const auto opcode = next.Get<EUOpcode>(EUField::kOpcode);
     const bool isPlain = (opcode < EUOpcode::Jmpi || opcode > EUOpcode::Sendc) &&
                          !IsThreeSource(opcode) && !next.Get(EUField::kDestinationIndirect);
@@ -145,7 +139,7 @@ bool CanPass(const SEUInstruction& send, const SEUInstruction& next) {
     if (written.Overlaps({send.Get<EURegisterFile>(EUField::kSourceRegisterFile[0]), payload,
             payload + send.Get(EUField::kMessageLength) - 1}))
         return false;
-    const uint32_t responseLength = send.Get(kResponseLength);
+    const uint32_t responseLength = send.Get(EUField::kResponseLength);
     if (responseLength == 0)
         return true;
     const uint32_t response = send.Get(EUField::kDestinationRegister);

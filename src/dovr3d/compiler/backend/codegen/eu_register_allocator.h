@@ -40,7 +40,7 @@ public:
         return first;
     }
 
-    // ---- The cursor that only grows
+    // ---- The cursor that only grows. No caller reaches this.
 
     uint32_t GetLinearCursor() const { return linearCursor_; }
     // The alignment is a power of two.

@@ -6,6 +6,7 @@
 #include "containers/allocator.h"
 #include "containers/object.h"
 #include "containers/text_string.h"
+#include "dovr3d/compiler/backend/eu/create_for_platform.h"
 #include "dovr3d/compiler/backend/eu/native_instruction.h"
 #include "services/platform_descriptor.h"
 
@@ -17,7 +18,10 @@ class CVorn6EUInstructionDecoder : public Ktl::CObject<CAllocator> {
 public:
     // Answers a decoder with one reference.
     static uint32_t Create(
-        const SPlatformDescriptor& platform, CVorn6EUInstructionDecoder*& decoder);
+        const SPlatformDescriptor& platform, CVorn6EUInstructionDecoder*& decoder) {
+        return CreateForPlatform(platform, decoder);
+    }
+    explicit CVorn6EUInstructionDecoder(uint32_t generation) : generation_(generation) {}
 
     void Attach(const SEUInstruction& instruction) {
         instruction_ = &instruction;
@@ -112,8 +116,6 @@ public:
     }
 
 private:
-    explicit CVorn6EUInstructionDecoder(uint32_t generation) : generation_(generation) {}
-
     uint32_t Get(SEUField field) const { return instruction_->Get(field); }
     template <class Value>
     Value Get(SEUField field) const {

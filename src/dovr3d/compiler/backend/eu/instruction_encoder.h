@@ -87,7 +87,7 @@ public:
     }
 
     void SetMaskControl(bool noMask) { instruction_.Set(EUField::kNoMask, noMask); }
-    // 0 and 1 as above; every other mode leaves the bit as it is.
+    // 0 and 1 as above; every other mode leaves the bit as it is. No caller reaches this.
     void SetMaskControlChecked(uint32_t mode) {
         if (mode <= 1)
             SetMaskControl(mode == 1);

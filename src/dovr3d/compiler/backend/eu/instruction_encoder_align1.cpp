@@ -1,20 +1,6 @@
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align1.h"
 
-#include "services/result.h"
-
 namespace Dovr3D {
-
-uint32_t CVorn6EUInstructionEncoder_Align1::Create(
-    const SPlatformDescriptor& platform, CVorn6EUInstructionEncoder_Align1*& encoder) {
-    encoder = nullptr;
-    if (!HasEUInstructions(platform.renderCoreGeneration))
-        return kUnsupportedGeneration;
-    encoder = new CVorn6EUInstructionEncoder_Align1(platform.renderCoreGeneration);
-    if (!encoder)
-        return kOutOfMemory;
-    encoder->IncRefCount();
-    return kSuccess;
-}
 
 void CVorn6EUInstructionEncoder_Align1::EncodeMoveToMessage(
     const SMessageMove& move, std::optional<SEURegion> region) {

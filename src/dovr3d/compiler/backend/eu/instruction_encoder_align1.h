@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "dovr3d/compiler/backend/eu/create_for_platform.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder.h"
 
 namespace Dovr3D {
@@ -11,7 +12,13 @@ class CVorn6EUInstructionEncoder_Align1 final : public CVorn6EUInstructionEncode
 public:
     // Answers an encoder with one reference, which holds a "nop".
     static uint32_t Create(
-        const SPlatformDescriptor& platform, CVorn6EUInstructionEncoder_Align1*& encoder);
+        const SPlatformDescriptor& platform, CVorn6EUInstructionEncoder_Align1*& encoder) {
+        return CreateForPlatform(platform, encoder);
+    }
+    explicit CVorn6EUInstructionEncoder_Align1(uint32_t generation)
+        : CVorn6EUInstructionEncoder(generation) {
+        Reset();
+    }
 
     void Begin(EUOpcode opcode, uint32_t channels) override {
         assert(!IsThreeSource(opcode));
@@ -36,12 +43,6 @@ public:
     // A whole "mov" for all channels, whatever their mask. Without a region each channel copies its
     // own element.
     void EncodeMoveToMessage(const SMessageMove& move, std::optional<SEURegion> region = {});
-
-private:
-    explicit CVorn6EUInstructionEncoder_Align1(uint32_t generation)
-        : CVorn6EUInstructionEncoder(generation) {
-        Reset();
-    }
 };
 
 } // namespace Dovr3D

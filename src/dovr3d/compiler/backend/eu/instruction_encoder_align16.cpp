@@ -1,20 +1,6 @@
 #include "dovr3d/compiler/backend/eu/instruction_encoder_align16.h"
 
-#include "services/result.h"
-
 namespace Dovr3D {
-
-uint32_t CVorn6EUInstructionEncoder_Align16::Create(
-    const SPlatformDescriptor& platform, CVorn6EUInstructionEncoder_Align16*& encoder) {
-    encoder = nullptr;
-    if (!HasEUInstructions(platform.renderCoreGeneration))
-        return kUnsupportedGeneration;
-    encoder = new CVorn6EUInstructionEncoder_Align16(platform.renderCoreGeneration);
-    if (!encoder)
-        return kOutOfMemory;
-    encoder->IncRefCount();
-    return kSuccess;
-}
 
 void CVorn6EUInstructionEncoder_Align16::EncodeMoveToMessage(
     const SMessageMove& move, uint32_t verticalStride, std::optional<SEUSwizzle> swizzle) {

@@ -9,6 +9,7 @@
 
 #include <optional>
 
+#include "dovr3d/compiler/backend/eu/create_for_platform.h"
 #include "dovr3d/compiler/backend/eu/instruction_encoder.h"
 
 namespace Dovr3D {
@@ -17,7 +18,13 @@ class CVorn6EUInstructionEncoder_Align16 final : public CVorn6EUInstructionEncod
 public:
     // Answers an encoder with one reference, which holds a "nop".
     static uint32_t Create(
-        const SPlatformDescriptor& platform, CVorn6EUInstructionEncoder_Align16*& encoder);
+        const SPlatformDescriptor& platform, CVorn6EUInstructionEncoder_Align16*& encoder) {
+        return CreateForPlatform(platform, encoder);
+    }
+    explicit CVorn6EUInstructionEncoder_Align16(uint32_t generation)
+        : CVorn6EUInstructionEncoder(generation) {
+        Reset();
+    }
 
     void Begin(EUOpcode opcode, uint32_t channels) override {
         if (IsSend(opcode))
@@ -89,12 +96,6 @@ public:
     }
     void SetThreeSourceSourceType(EUType type) {
         instruction_.Set(EUField::kThreeSourceSourceType, ToThreeSourceType(type));
-    }
-
-private:
-    explicit CVorn6EUInstructionEncoder_Align16(uint32_t generation)
-        : CVorn6EUInstructionEncoder(generation) {
-        Reset();
     }
 };
 

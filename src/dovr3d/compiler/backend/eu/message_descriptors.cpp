@@ -33,8 +33,8 @@ constexpr uint32_t SpawnerBits(const SThreadSpawnerMessage& message) {
 
 constexpr uint32_t UrbBits(const SUrbMessage& message) {
     return CommonBits(message.messageLength, message.responseLength, true, message.endOfThread) |
-           Bits(3, 13, message.globalOffset) | Bits(14, 14, message.bit14) |
-           Bits(16, 16, message.bit16);
+           Bits(3, 13, message.globalOffset) | Bits(14, 14, message.isForTwoObjects) |
+           Bits(16, 16, message.hasObjectOffsets);
 }
 
 constexpr uint32_t OffsetBits(const SOffsetMessage& message) {
@@ -219,7 +219,7 @@ uint32_t CVorn7MessageDescriptorKernelLibrary::BuildUrbWriteDescriptor(
 uint32_t CVorn7MessageDescriptorKernelLibrary::BuildUrbReadDescriptor(
     const SUrbMessage& message) const {
     return UrbBits(message) | Bits(0, 2, message.unit == EUUrbUnit::Rows ? 3 : 2) |
-           Bits(15, 15, message.bit15);
+           Bits(15, 15, message.releasesEntry);
 }
 
 uint32_t CVorn7MessageDescriptorKernelLibrary::BuildUrbOperation4Descriptor(
@@ -232,8 +232,8 @@ uint32_t CVorn7MessageDescriptorKernelLibrary::BuildUrbOperation4Descriptor(
 uint32_t CVorn7MessageDescriptorKernelLibrary::BuildEvalDescriptor(
     const SEvalMessage& message) const {
     return CommonBits(message.messageLength, message.responseLength, false, false) |
-           Bits(11, 11, message.channelGroup) | Bits(12, 13, message.messageType) |
-           Bits(14, 14, message.bit14) | Bits(16, 16, message.simd16);
+           Bits(11, 11, message.channelGroup) | Bits(12, 13, static_cast<uint32_t>(message.place)) |
+           Bits(14, 14, message.isLinear) | Bits(16, 16, message.simd16);
 }
 
 uint32_t CVorn7MessageDescriptorKernelLibrary::BuildEvalOffsetDescriptor(

@@ -115,9 +115,12 @@ struct SUrbMessage {
     bool endOfThread = false;
     EUUrbUnit unit = {};
     uint32_t globalOffset = 0;
-    bool bit16 = false;
-    bool bit15 = false; // reads alone
-    bool bit14 = false;
+    // The header says for each object how much further.
+    bool hasObjectOffsets = false;
+    // Nobody will read the entry again. Reads alone.
+    bool releasesEntry = false;
+    // Their vectors lie side by side in each register.
+    bool isForTwoObjects = false;
 };
 
 enum class EUUrbAtomic : uint32_t { Move = 0, Increment = 1 };
@@ -131,13 +134,16 @@ struct SUrbAtomic {
     bool bit14 = false;
 };
 
+// Where in each pixel an attribute is evaluated.
+enum class EUEvalPlace : uint32_t { Offset = 0, Sample = 1, Centroid = 2, OffsetOfEachPixel = 3 };
+
 struct SEvalMessage {
     uint32_t messageLength = 0;
     uint32_t responseLength = 0;
     bool channelGroup = false;
     bool simd16 = false;
-    uint32_t messageType = 0;
-    bool bit14 = false;
+    EUEvalPlace place = {};
+    bool isLinear = false; // else with regard to perspective
 };
 
 struct SOffsetMessage {
@@ -162,6 +168,7 @@ public:
 
     // The same on every generation.
     uint32_t BuildVorn6UrbWriteDescriptor(const SVorn6UrbMessage& message) const;
+    // No caller reaches this.
     uint32_t BuildUrbDescriptor(
         uint32_t messageLength, uint32_t responseLength, bool allocate, uint32_t operation) const;
     uint32_t BuildGatewayDescriptor(const SGatewayMessage& message) const;
@@ -186,6 +193,7 @@ public:
     virtual uint32_t BuildEvalSampleIndexDescriptor(const SEvalMessage&, uint32_t) const {
         return 0;
     }
+    // No caller reaches this, nor the next.
     virtual uint32_t BuildOffsetReadDescriptor(const SOffsetMessage&) const { return 0; }
     virtual uint32_t BuildOffsetWriteDescriptor(const SOffsetMessage&) const { return 0; }
 };

@@ -236,7 +236,8 @@ inline constexpr uint32_t kKindMask = 0xF0;
 
 } // namespace EURegister
 
-// The number of register `index` of a kind; 0, the null register, when there is no such kind.
+// The number of register `index` of a kind; 0, the null register, when there is no such kind. No
+// caller reaches this, nor the next.
 constexpr uint32_t MakeARFRegisterNumber(uint32_t kind, uint32_t index) {
     const bool isKind = (kind & ~EURegister::kKindMask) == 0 && kind <= EURegister::kTimestamp;
     return isKind ? kind | index : 0;
@@ -417,8 +418,10 @@ inline constexpr SEUField kFlagSubRegister = {2, 25, 25};
 inline constexpr SEUField kFlagRegister = {2, 25, 26}; // register * 2 + sub-register
 
 // What the last word holds in place of source 1.
-inline constexpr SEUField kImmediate = {3, 0, 31};      // of either source; a send's descriptor
-inline constexpr SEUField kMessageLength = {3, 25, 28}; // of a send with an immediate descriptor
+inline constexpr SEUField kImmediate = {3, 0, 31};       // of either source; a send's descriptor
+inline constexpr SEUField kMessageType = {3, 14, 17};    // of the data port, as the lengths of a
+inline constexpr SEUField kResponseLength = {3, 20, 24}; // send with an immediate descriptor
+inline constexpr SEUField kMessageLength = {3, 25, 28};
 inline constexpr SEUField kEndOfThread = {3, 31, 31};
 inline constexpr SEUField kJumpTarget = {3, 0, 15};
 inline constexpr SEUField kUpdateTarget = {3, 16, 31};
@@ -440,5 +443,11 @@ inline constexpr SEUField kThreeSourceSubRegister[] = {{2, 9, 11}, {2, 30, 32}, 
 inline constexpr SEUField kThreeSourceRegister[] = {{2, 12, 19}, {3, 1, 8}, {3, 22, 29}};
 
 } // namespace EUField
+
+// No other thread gets its turn between this send and the next instruction.
+constexpr bool IsAtomicSend(const SEUInstruction& instruction) {
+    return IsSend(instruction.Get<EUOpcode>(EUField::kOpcode)) &&
+           instruction.Get<EUThreadControl>(EUField::kThreadControl) == EUThreadControl::Atomic;
+}
 
 } // namespace Dovr3D

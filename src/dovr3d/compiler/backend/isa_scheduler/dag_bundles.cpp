@@ -129,12 +129,8 @@ void CDependenceDAG::FormA0SendBundle(SDagNode& node) {
 }
 
 void CDependenceDAG::FormAtomicSendBundle(SDagNode& node) {
-    const auto isAtomicSend = [&](const CInstInfo& instruction) {
-        return instruction.IsSend() && instruction.GetInstruction().Get<EUThreadControl>(
-                                           EUField::kThreadControl) == EUThreadControl::Atomic;
-    };
-    while (
-        node.GetEnd() < instructions_.GetSize() && isAtomicSend(instructions_[node.GetEnd() - 1]))
+    while (node.GetEnd() < instructions_.GetSize() &&
+           IsAtomicSend(instructions_[node.GetEnd() - 1].GetInstruction()))
         AddInstruction(node, EBundleKind::AtomicSend);
 }
 

@@ -6,12 +6,6 @@ namespace Dovr3D::ISAScheduler {
 
 namespace {
 
-// Fields of the descriptor, which is the send's last word.
-constexpr SEUField kUrbHandover = {3, 0, 0}; // generation 6
-constexpr SEUField kMessageType = {3, 14, 17};
-constexpr SEUField kResponseLength = {3, 20, 24};
-constexpr SEUField kMessageLength = {3, 25, 28};
-
 constexpr uint32_t Types(auto... types) {
     return ((1u << types) | ...);
 }
@@ -33,16 +27,17 @@ SendMsgDescriptor SendMsgDescriptor::Parse(const SEUInstruction& send, uint32_t 
     message.function = send.Get<EUSharedFunction>(EUField::kSharedFunction);
     const bool isImmediate =
         send.Get<EURegisterFile>(EUField::kSourceRegisterFile[1]) == EURegisterFile::Immediate;
+    constexpr SEUField kUrbHandover = {3, 0, 0}; // generation 6
     constexpr auto kUnknownFunction = static_cast<EUSharedFunction>(14);
     if (!isImmediate || !send.Get(EUField::kImmediate) || message.function == kUnknownFunction)
         return message;
 
     message.isValid = true;
     message.endsThread = send.Get(EUField::kEndOfThread);
-    message.messageLength = send.Get<uint8_t>(kMessageLength);
-    message.responseLength = send.Get<uint8_t>(kResponseLength);
+    message.messageLength = send.Get<uint8_t>(EUField::kMessageLength);
+    message.responseLength = send.Get<uint8_t>(EUField::kResponseLength);
     message.isGateway = message.function == EUSharedFunction::Gateway;
-    const uint32_t type = send.Get(kMessageType);
+    const uint32_t type = send.Get(EUField::kMessageType);
     const auto setAccess = [&](const SDataPortTypes& types) {
         message.readsMemory = types.reading >> type & 1;
         message.writesMemory = types.writing >> type & 1;

@@ -67,6 +67,7 @@ public:
     void SetRenumberingCounter(uint32_t counter) { renumberingCounter_ = counter; }
     uint32_t TakeRenumberedRegister() { return renumberingCounter_++; }
 
+    // No caller reaches this.
     void ResetVirtualRegisterCounters() { numbering_.virtualCount = renumberingCounter_ = 0; }
 
     bool IsRegister(uint32_t reg) const { return reg < numbering_.GetEnd(); }
@@ -82,14 +83,17 @@ public:
     // Direct constants. The GPU puts each two of them into one register before the thread starts.
     static constexpr uint32_t kDirectConstants = 32;
     CRegisterBlock<kDirectConstants> directConstants{numbering_};
-    // Where calls keep their return addresses, and where functions that don't recurse keep theirs.
     struct SRegisterRange {
         uint32_t first = 0;
         uint32_t count = 0;
     };
+    // Where calls keep their return addresses.
     SRegisterRange callStack;
+    // Where functions that don't recurse keep theirs. No caller reaches this: LookupRegister finds
+    // the place of each.
     SRegisterRange returnAddresses;
-    // The channel that stands for all when an index must be the same for them.
+    // The channel that stands for all when an index must be the same for them. No caller reaches
+    // this.
     CRegister activeChannel{numbering_};
     // Where the thread's scratch memory begins, if kernels must find out by themselves.
     // Taken while values are spilled, when the counters of virtual registers begin anew.
@@ -101,7 +105,6 @@ public:
     static constexpr uint32_t kSpareRegisters = 32;
     uint32_t GetSpareRegister(uint32_t index) const { return spareRegisters_.Get(index); }
     void TakeSpareRegisters() { spareRegisters_.TakeAll(*this); }
-    void SetSpareRegister(uint32_t index, uint32_t reg) { spareRegisters_.Set(reg, index); }
 
     // Which set of function tables the kernel fills, as in the code generator context.
     uint32_t functionTableSet = 0;
@@ -137,7 +140,6 @@ public:
         ++scratch.spills;
         return slot;
     }
-    uint32_t GetIndexedArrayCount() const { return indexedArrayCount_; }
     void SetIndexedArrayScratchSize(uint32_t array, uint32_t registers);
     uint32_t GetIndexedArrayScratchSize(uint32_t array) const;
     uint32_t GetIndexedArrayScratchOffset(uint32_t array) const;

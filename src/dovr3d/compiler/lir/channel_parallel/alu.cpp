@@ -17,11 +17,8 @@ using enum EParallelOpcode;
 uint32_t CVorn4CPALUInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EParallelOpcode opcode, uint32_t simdWidth,
     uint32_t registerCount, bool isPredicated, CVorn4CPALUInstruction*& out) {
-    out = nullptr;
-    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
-        return kOutOfMemory;
-    return CreateForGeneration<CVorn6CPALUInstruction, CVorn7CPALUInstruction>(
-        out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
+    return CreateInstructionFor<CVorn6CPALUInstruction, CVorn7CPALUInstruction>(
+        descriptor, out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
 }
 
 CVorn4CPALUInstruction::CVorn4CPALUInstruction(CMultiPoolAllocator& pool,

@@ -17,7 +17,7 @@ constexpr uint32_t kMessageLength = 2;
 uint32_t CVorn4CPBufferElementsLoadInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, const SBufferElements& elements,
     CVorn4CPBufferElementsLoadInstruction*& out) {
-    return CreateInstructionFor(
+    return CreateInstructionFor<CVorn4CPBufferElementsLoadInstruction>(
         descriptor, out, pool, elements, descriptor.renderCoreGeneration == kGeneration6);
 }
 

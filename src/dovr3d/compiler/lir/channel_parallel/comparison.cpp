@@ -14,7 +14,8 @@ using enum EParallelOpcode;
 uint32_t CVorn4CPComparisonInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EParallelOpcode opcode, uint32_t simdWidth,
     bool hasRegisterDestination, CVorn4CPComparisonInstruction*& out) {
-    return CreateInstructionFor(descriptor, out, pool, opcode, simdWidth, hasRegisterDestination);
+    return CreateInstructionFor<CVorn4CPComparisonInstruction>(
+        descriptor, out, pool, opcode, simdWidth, hasRegisterDestination);
 }
 
 CVorn4CPComparisonInstruction::CVorn4CPComparisonInstruction(CMultiPoolAllocator& pool,

@@ -8,15 +8,6 @@ namespace Dovr3D {
 
 using enum EParallelOpcode;
 
-uint32_t CVorn7CPALUDPInstruction::Create(CMultiPoolAllocator& pool,
-    const SPlatformDescriptor& descriptor, EParallelOpcode opcode, uint32_t simdWidth,
-    uint32_t registerCount, CVorn7CPALUDPInstruction*& out) {
-    out = nullptr;
-    if (!HasDoubles(descriptor.renderCoreGeneration))
-        return kInvalidRequest;
-    return CreateInstruction(out, pool, descriptor, opcode, simdWidth, registerCount);
-}
-
 namespace {
 
 constexpr EUType kDouble = EUType::DF;

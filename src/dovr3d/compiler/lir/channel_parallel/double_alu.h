@@ -21,7 +21,10 @@ public:
     // `registerCount` is that of the operands of DMOV.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EParallelOpcode opcode, uint32_t simdWidth, uint32_t registerCount,
-        CVorn7CPALUDPInstruction*& out);
+        CVorn7CPALUDPInstruction*& out) {
+        return CreateDoubleInstruction(
+            descriptor, out, pool, descriptor, opcode, simdWidth, registerCount);
+    }
     CVorn7CPALUDPInstruction(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EParallelOpcode opcode, uint32_t simdWidth, uint32_t registerCount)
         : CVorn4CPALUInstruction(pool, descriptor, opcode, simdWidth, registerCount, false) {}

@@ -4,15 +4,6 @@
 
 namespace Dovr3D {
 
-uint32_t CVorn7CPComparisonDPInstruction::Create(CMultiPoolAllocator& pool,
-    const SPlatformDescriptor& descriptor, EParallelOpcode opcode, uint32_t simdWidth,
-    uint32_t registerCount, CVorn7CPComparisonDPInstruction*& out) {
-    out = nullptr;
-    if (!HasDoubles(descriptor.renderCoreGeneration))
-        return kInvalidRequest;
-    return CreateInstruction(out, pool, opcode, simdWidth, registerCount);
-}
-
 uint32_t CVorn7CPComparisonDPInstruction::SetUpOperands() {
     if (!Is(EParallelOpcode::DCMP) || !CVectorEmitter::HasWidth(GetSimdWidth()))
         return kInvalidRequest;

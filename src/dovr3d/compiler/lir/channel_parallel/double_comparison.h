@@ -12,7 +12,9 @@ public:
     // DCMP. `registerCount` is that of each source.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EParallelOpcode opcode, uint32_t simdWidth, uint32_t registerCount,
-        CVorn7CPComparisonDPInstruction*& out);
+        CVorn7CPComparisonDPInstruction*& out) {
+        return CreateDoubleInstruction(descriptor, out, pool, opcode, simdWidth, registerCount);
+    }
     CVorn7CPComparisonDPInstruction(CMultiPoolAllocator& pool, EParallelOpcode opcode,
         uint32_t simdWidth, uint32_t registerCount)
         : CVorn4CPComparisonInstruction(pool, opcode, simdWidth, false),

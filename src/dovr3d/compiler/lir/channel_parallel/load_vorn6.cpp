@@ -39,7 +39,7 @@ uint32_t CVorn6CPLdInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
 
     CVectorEmitter emitter(context, *this);
     const uint32_t payload = context.GetRegisterNumber(GetPayloadRegister());
-    emitter.Move({.mask = EMask::All}, emitter.GetPayload(payload), emitter.GetSource(kHeader));
+    emitter.Move(kWholeRegister, emitter.GetPayload(payload), emitter.GetSource(kHeader));
     emitter.EmitVector(EUOpcode::Shr, {.channels = GetSimdWidth(), .mask = EMask::All},
         emitter.GetPayload(payload + 1), emitter.GetVector(kAddress, EUType::UD),
         Immediate(kBytesShift));

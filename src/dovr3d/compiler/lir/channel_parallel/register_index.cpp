@@ -49,12 +49,11 @@ void CVorn7CPIndexInstruction::LoadAddresses(
     const uint32_t vertexDistance = isPacked ? 0 : kVectorSize;
     // Sums wrap: with a negative index the base may lie behind the array.
     const uint32_t base = emitter.GetByteAddress(firstOfArray) + (firstRegister_ << shift);
-    const SExecution once = {.channels = 1, .mask = EMask::All};
 
     emitter.Emit(EUOpcode::Shl, {.channels = vertices, .mask = EMask::All}, GetAddress(0),
         emitter.GetAcrossVertices(index.As(EUType::UW)), Immediate(shift, EUType::UW));
     for (uint32_t i = 0; i < vertices; ++i) {
-        emitter.Emit(EUOpcode::Add, once, GetAddress(i), GetAddress(i).ForAllChannels(),
+        emitter.Emit(EUOpcode::Add, kOnce, GetAddress(i), GetAddress(i).ForAllChannels(),
             Immediate((base + i * vertexDistance) & 0xFFFF, EUType::UW));
     }
 }

@@ -25,20 +25,18 @@ uint32_t CVorn4CPSampleInstruction::Create(CMultiPoolAllocator& pool,
     const SParallelSampleOperation* operation = FindParallelSampleOperation(opcode, generation);
     if (!operation)
         return kInvalidRequest;
-    if (generation == kGeneration6)
-        return CreateInstruction(out, pool, *operation, simdWidth, options);
-    CVorn7CPSampleInstruction* instruction;
-    const uint32_t result = CreateInstruction(instruction, pool, *operation, simdWidth, options);
-    out = instruction;
-    return result;
+    return CreateInstructionFor<CVorn4CPSampleInstruction, CVorn7CPSampleInstruction>(
+        descriptor, out, pool, *operation, simdWidth, options);
 }
 
 CVorn4CPSampleInstruction::CVorn4CPSampleInstruction(CMultiPoolAllocator& pool,
     const SParallelSampleOperation& operation, uint32_t simdWidth,
     const SParallelSampleOptions& options)
-    : CVorn4LIRInstruction(pool, EInstructionKind::ChannelParallelSample,
+    : CSamplerInstruction(pool, EInstructionKind::ChannelParallelSample,
           static_cast<uint32_t>(operation.opcode), simdWidth),
-      operation_(operation), options_(options) {}
+      operation_(operation), options_(options) {
+    SetParameterCount(operation.sourceCount);
+}
 
 // ---- Operands
 
@@ -73,34 +71,13 @@ uint32_t CVorn4CPSampleInstruction::SetUpOperands() {
     return AllocateRegisterArrays();
 }
 
-void CVorn4CPSampleInstruction::SetResourceIndex(uint32_t resource) {
-    constexpr uint32_t kResources = 256;
-    if (resource < kResources)
-        resourceIndex_ = resource;
-}
-
-void CVorn4CPSampleInstruction::SetSamplerIndex(uint32_t sampler) {
-    constexpr uint32_t kSamplers = 16;
-    if (sampler < kSamplers)
-        samplerIndex_ = sampler;
-}
-
-void CVorn4CPSampleInstruction::SetSourceNegate(uint32_t source, bool negate) {
-    if (source < operation_.sourceCount)
-        negatedSources_ = (negatedSources_ & ~(1u << source)) | uint32_t{negate} << source;
-}
-
-void CVorn4CPSampleInstruction::SetSourceAbsolute(uint32_t source, bool absolute) {
-    if (source < operation_.sourceCount)
-        absoluteSources_ = (absoluteSources_ & ~(1u << source)) | uint32_t{absolute} << source;
-}
-
 uint32_t CVorn4CPSampleInstruction::GetValueNumberingHashKey(
     SValueNumberingKeyHeader& header) const {
     const uint32_t word = PackSampleHeader(options_.offsets, options_.gatherChannel.value_or(0));
     const uint32_t coordinates = options_.coordinateCount << 1 | options_.isArray;
     return FillVectorKey<SVorn4CPSampleValueNumberingHashKey>(header, *this,
-        {resourceIndex_, samplerIndex_, word, coordinates, negatedSources_, absoluteSources_});
+        {GetResourceIndex(), GetSamplerIndex(), word, coordinates, GetNegatedSources(),
+            GetAbsoluteSources()});
 }
 
 // ---- The message
@@ -188,7 +165,6 @@ void CVorn4CPSampleInstruction::WriteParameters(
 }
 
 uint32_t CVorn4CPSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
-    using EMask = CNativeEmitter::EMask;
     CVectorEmitter emitter(context, *this);
     const uint32_t payload = context.GetRegisterNumber(GetPayloadRegister());
     for (uint32_t i = 0; i < parameterRegisterCount_; ++i) {
@@ -203,9 +179,9 @@ uint32_t CVorn4CPSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     if (options_.hasSamplerIndex)
         indices.sampler = emitter.GetElement(next++);
     const SNativeOperand header = emitter.GetPayload(payload);
-    emitter.Move({.mask = EMask::All}, header, emitter.GetSource(next));
+    emitter.Move(kWholeRegister, header, emitter.GetSource(next));
     if (!options_.offsets.AreZero() || options_.gatherChannel) {
-        emitter.Move({.channels = 1, .mask = EMask::All}, header.Skip(kSampleHeaderElement),
+        emitter.Move(kOnce, header.Skip(kSampleHeaderElement),
             Immediate(PackSampleHeader(options_.offsets, options_.gatherChannel.value_or(0))));
     }
 
@@ -215,8 +191,8 @@ uint32_t CVorn4CPSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
             .header = true,
             .simdMode = static_cast<uint32_t>(ESamplerWidth::Vectors),
             .messageType = static_cast<uint32_t>(operation_.message),
-            .samplerIndex = samplerIndex_,
-            .bindingTableIndex = context.GetResourceBindingTableIndex(resourceIndex_)});
+            .samplerIndex = GetSamplerIndex(),
+            .bindingTableIndex = context.GetResourceBindingTableIndex(GetResourceIndex())});
     if (HasDynamicSurfaceIndex())
         LoadComputedDescriptor(emitter, descriptor, indices);
     emitter.SendForVectors({}, EUSharedFunction::Sampler,

@@ -19,8 +19,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/messages/sampler_instruction.h"
 #include "dovr3d/compiler/lir/messages/sampler_message.h"
 #include "services/platform_descriptor.h"
 
@@ -43,7 +43,7 @@ struct SParallelSampleOptions {
     bool isBuffer = false;
 };
 
-class CVorn4CPSampleInstruction : public CVorn4LIRInstruction {
+class CVorn4CPSampleInstruction : public CSamplerInstruction {
 public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EParallelOpcode opcode, uint32_t simdWidth, const SParallelSampleOptions& options,
@@ -53,10 +53,6 @@ public:
 
     EParallelOpcode GetParallelOpcode() const { return static_cast<EParallelOpcode>(GetOpcode()); }
 
-    // Both ignore a number that the message has no room for.
-    void SetResourceIndex(uint32_t resource);
-    void SetSamplerIndex(uint32_t sampler);
-    uint32_t GetResourceIndex() const { return resourceIndex_; }
     bool ReadsBuffer() const { return options_.isBuffer; }
 
     bool IsBufferLoad() const override { return Is(EParallelOpcode::LOAD_L); }
@@ -64,14 +60,7 @@ public:
     bool HasDynamicSurfaceIndex() const override {
         return options_.hasResourceIndex || options_.hasSamplerIndex;
     }
-    void SetSourceNegate(uint32_t source, bool negate) override;
-    bool IsSourceNegated(uint32_t source) const override { return negatedSources_ >> source & 1; }
-    void SetSourceAbsolute(uint32_t source, bool absolute) override;
-    bool IsSourceAbsolute(uint32_t source) const override { return absoluteSources_ >> source & 1; }
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
-    uint32_t GetMaskedPlacement(uint32_t destination) const override {
-        return GetMessagePlacement(destination);
-    }
     uint32_t EmitCode(CVorn4CodeGeneratorContext& context) override;
 
 protected:
@@ -102,11 +91,6 @@ private:
     const SParallelSampleOptions options_;
     // Of the message, behind the header.
     uint32_t parameterRegisterCount_ = 0;
-    uint32_t resourceIndex_ = 0;
-    uint32_t samplerIndex_ = 0;
-    // A bit for each source.
-    uint32_t negatedSources_ = 0;
-    uint32_t absoluteSources_ = 0;
 };
 
 } // namespace Dovr3D

@@ -131,8 +131,7 @@ void CVectorEmitter::KeepPreviousFlag() {
     const SReadSlot& slot = instruction_.ReadSlots()[instruction_.GetFixedSourceCount() - 1];
     const uint32_t flag = instruction_.FixedDestinationRegister(0);
     if (slot.count && instruction_.RegistersOf(slot)[0] != flag) {
-        Move({.channels = 1, .mask = EMask::All}, GetFlag(flag),
-            GetFlag(instruction_.RegistersOf(slot)[0]));
+        Move(kOnce, GetFlag(flag), GetFlag(instruction_.RegistersOf(slot)[0]));
     }
 }
 

@@ -18,8 +18,8 @@ uint32_t CVorn4CSALUInstruction::Create(CMultiPoolAllocator& pool,
     out = nullptr;
     if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
         return kUnsupportedGeneration;
-    return CreateForGeneration<CVorn6CSALUInstruction, CVorn7CSALUInstruction>(
-        out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
+    return CreateInstructionFor<CVorn6CSALUInstruction, CVorn7CSALUInstruction>(
+        descriptor, out, pool, descriptor, opcode, simdWidth, registerCount, isPredicated);
 }
 
 CVorn4CSALUInstruction::CVorn4CSALUInstruction(CMultiPoolAllocator& pool,
@@ -156,7 +156,7 @@ uint32_t CVorn4CSALUInstruction::SwapSources(uint32_t first, uint32_t second) {
 
 uint32_t CVorn4CSALUInstruction::CreateUnmaskedSIMD8Copy(CVorn4CSALUInstruction*& out) {
     out = nullptr;
-    const uint32_t flags = (GetFlags() & ~kMaskControlMode2) | kNoMask;
+    const uint32_t flags = GetFlags() | kNoMask;
     if (GetSimdWidth() <= 8) {
         SetFlags(flags);
         passState.uniformMark = SPassState::kScalarForm;

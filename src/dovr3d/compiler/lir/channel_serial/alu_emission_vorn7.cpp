@@ -118,7 +118,7 @@ void CVorn7AluEmission::ReplaceElement() {
     const SNativeOperand result = emitter_.GetDestination(0);
     if (instruction_.SourceRegisters(0)[0] != instruction_.DestinationRegisters(0)[0]) {
         emitter_.Move(
-            {.mask = EMask::All}, result, emitter_.GetRegister(instruction_.SourceRegisters(0)[0]));
+            kWholeRegister, result, emitter_.GetRegister(instruction_.SourceRegisters(0)[0]));
     }
     emitter_.Move(kOnce, result.Skip(element), Immediate(instruction_.GetImmediate(1)));
 }
@@ -178,7 +178,7 @@ void CVorn7AluEmission::RecalculateScratch() {
             return Immediate(operand.value);
         return (operand.source == FromHeader ? header : result).Skip(operand.value);
     };
-    emitter_.Move({.mask = EMask::All}, result, header);
+    emitter_.Move(kWholeRegister, result, header);
     for (const SStep& step : kSteps) {
         const SNativeOperand place = result.Skip(step.result);
         if (step.opcode == EUOpcode::Mov)
@@ -196,8 +196,8 @@ void CVorn7AluEmission::PullInterpolation() {
         .responseLength = isWide ? 4u : 2u,
         .channelGroup = (instruction_.GetConditionalModifier() & 1) != 0,
         .simd16 = isWide,
-        .messageType = 1,
-        .bit14 = instruction_.Is(PULL_LINEAR_INTERPOLATION),
+        .place = EUEvalPlace::Sample,
+        .isLinear = instruction_.Is(PULL_LINEAR_INTERPOLATION),
     });
     const SNativeOperand address = ArchitectureRegister(EURegister::kAddress);
     const SNativeOperand payload = emitter_.GetRegister(instruction_.SourceRegisters(0)[0]);

@@ -14,7 +14,6 @@ using enum EAluOpcode;
 namespace {
 
 using SExecution = CNativeEmitter::SExecution;
-using EMask = CNativeEmitter::EMask;
 
 class CAluEmission {
 public:
@@ -268,7 +267,7 @@ void CAluEmission::JoinMasks() {
                                        ? ArchitectureRegister(EURegister::kAddress, EUType::UW)
                                        : joined;
     if (result.file != EURegisterFile::General || result.number != getHeader(kMasks).number)
-        emitter_.Move({.mask = EMask::All}, result, getHeader(kMasks));
+        emitter_.Move(kWholeRegister, result, getHeader(kMasks));
     SNativeOperand soFar = CChannelEmitter::GetPixelMask(getHeader(0));
     for (uint32_t i = 1; i < kMasks; ++i) {
         if (getHeader(i).number == getHeader(i - 1).number)

@@ -100,17 +100,12 @@ uint32_t CVorn7CSALUInstruction::DropUnneededPartialWriteSources(
         return kSuccess;
     const uint32_t temporary = GetDestinationCount() - 1;
     const bool isProduct = temporary == 2;
-    const auto isUnread = [&](uint32_t destination) {
-        const auto registers = DestinationRegisters(destination);
-        return std::none_of(
-            registers.begin(), registers.end(), [&](uint32_t reg) { return live.IsSet(reg); });
-    };
     const auto isDroppable = [&](uint32_t destination) {
         if (!Destination(destination).count)
             return false;
         if (destination == temporary)
-            return HasShortFactor() && (!isProduct || isUnread(0));
-        return isProduct && isUnread(destination);
+            return HasShortFactor() && (!isProduct || !IsDestinationIn(0, live));
+        return isProduct && !IsDestinationIn(destination, live);
     };
 
     bool isRecorded = true;
@@ -121,14 +116,12 @@ uint32_t CVorn7CSALUInstruction::DropUnneededPartialWriteSources(
         if (isRecorded)
             RemoveFromSSAMappingTable(table);
         isRecorded = false;
-        while (Destination(i).count)
-            RemoveWrittenRegister(Destination(i).offset);
+        DropRegisters(Destination(i));
         if (i >= GetAddedSourceCount())
             continue;
         // What is not written keeps nothing.
         const uint32_t previous = GetSourceCount() - GetAddedSourceCount() + i;
-        while (Source(previous).count)
-            RemoveReadRegister(Source(previous).offset);
+        DropRegisters(Source(previous));
     }
     return isRecorded ? kSuccess : AddToSSAMappingTable(table);
 }

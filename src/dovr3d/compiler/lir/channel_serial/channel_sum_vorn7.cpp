@@ -71,7 +71,7 @@ uint32_t CVorn7CSALUInstruction::EmitChannelSum(CVorn4CodeGeneratorContext& cont
     }
     if (registers == 2) {
         const SNativeOperand second = emitter.GetDestination(Sum, 1);
-        emitter.Emit(EUOpcode::Add, {.mask = EMask::All}, second, sum, second);
+        emitter.Emit(EUOpcode::Add, kWholeRegister, second, sum, second);
     }
     return emitter.GetResult();
 }

@@ -10,11 +10,8 @@ using enum EAluOpcode;
 uint32_t CVorn6CSComparisonInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
     uint32_t registerCount, bool hasRegisterDestination, CVorn6CSComparisonInstruction*& out) {
-    out = nullptr;
-    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
-        return kOutOfMemory;
-    return CreateInstruction(
-        out, pool, descriptor, opcode, simdWidth, registerCount, hasRegisterDestination);
+    return CreateInstructionFor<CVorn6CSComparisonInstruction>(descriptor, out, pool, descriptor,
+        opcode, simdWidth, registerCount, hasRegisterDestination);
 }
 
 CVorn4CSComparisonInstruction::CVorn4CSComparisonInstruction(CMultiPoolAllocator& pool,

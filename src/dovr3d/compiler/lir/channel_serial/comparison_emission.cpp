@@ -101,7 +101,7 @@ void CComparisonEmission::CopyHeader(uint32_t source) {
     const uint32_t from = instruction_.SourceRegisters(source)[0];
     const uint32_t to = instruction_.DestinationRegisters(0)[0];
     if (from != to)
-        emitter_.Move({.mask = EMask::All}, emitter_.GetRegister(to), emitter_.GetRegister(from));
+        emitter_.Move(kWholeRegister, emitter_.GetRegister(to), emitter_.GetRegister(from));
 }
 
 void CComparisonEmission::DiscardByComparison() {

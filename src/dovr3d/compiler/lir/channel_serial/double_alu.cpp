@@ -6,15 +6,6 @@ namespace Dovr3D {
 
 using enum EAluOpcode;
 
-uint32_t CVorn7CSALUDPInstruction::Create(CMultiPoolAllocator& pool,
-    const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
-    uint32_t registerCount, CVorn7CSALUDPInstruction*& out) {
-    out = nullptr;
-    if (!HasDoubles(descriptor.renderCoreGeneration))
-        return kInvalidRequest;
-    return CreateInstruction(out, pool, descriptor, opcode, simdWidth, registerCount);
-}
-
 bool CVorn7CSALUDPInstruction::IsFromDouble() const {
     return IsBetween(GetAluOpcode(), DTOF, DTOI);
 }

@@ -15,7 +15,10 @@ class CVorn7CSALUDPInstruction final : public CVorn4CSALUInstruction {
 public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount,
-        CVorn7CSALUDPInstruction*& out);
+        CVorn7CSALUDPInstruction*& out) {
+        return CreateDoubleInstruction(
+            descriptor, out, pool, descriptor, opcode, simdWidth, registerCount);
+    }
     CVorn7CSALUDPInstruction(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount)
         : CVorn4CSALUInstruction(pool, descriptor, opcode, simdWidth, registerCount, false) {}

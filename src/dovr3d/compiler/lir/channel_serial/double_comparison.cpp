@@ -4,15 +4,6 @@
 
 namespace Dovr3D {
 
-uint32_t CVorn7CSComparisonDPInstruction::Create(CMultiPoolAllocator& pool,
-    const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
-    uint32_t registerCount, CVorn7CSComparisonDPInstruction*& out) {
-    out = nullptr;
-    if (!HasDoubles(descriptor.renderCoreGeneration))
-        return kInvalidRequest;
-    return CreateInstruction(out, pool, descriptor, opcode, simdWidth, registerCount);
-}
-
 uint32_t CVorn7CSComparisonDPInstruction::SetUpOperands() {
     if (!Is(EAluOpcode::DCMP))
         return kInvalidRequest;

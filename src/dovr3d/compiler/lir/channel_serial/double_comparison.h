@@ -12,7 +12,10 @@ public:
     // `registerCount` is that of the doubles of eight channels, 2.
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EAluOpcode opcode, uint32_t simdWidth, uint32_t registerCount,
-        CVorn7CSComparisonDPInstruction*& out);
+        CVorn7CSComparisonDPInstruction*& out) {
+        return CreateDoubleInstruction(
+            descriptor, out, pool, descriptor, opcode, simdWidth, registerCount);
+    }
     CVorn7CSComparisonDPInstruction(CMultiPoolAllocator& pool,
         const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
         uint32_t registerCount)

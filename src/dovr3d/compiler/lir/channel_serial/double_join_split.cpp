@@ -5,29 +5,24 @@
 
 namespace Dovr3D {
 
-// ---- Join
-
-uint32_t CVorn7CSJoinDPInstruction::Create(CMultiPoolAllocator& pool,
-    const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
-    const SDoubleHalves& counts, CVorn7CSJoinDPInstruction*& out) {
-    out = nullptr;
-    if (!HasDoubles(descriptor.renderCoreGeneration))
+uint32_t CDoubleHalvesInstruction::SetUpOperands() {
+    const bool isJoin = GetKind() == EInstructionKind::DoublePrecisionJoin;
+    if (!Is(isJoin ? EAluOpcode::JOIN_DP : EAluOpcode::SPLIT_DP))
         return kInvalidRequest;
-    return CreateInstruction(out, pool, opcode, simdWidth, counts);
-}
-
-uint32_t CVorn7CSJoinDPInstruction::SetUpOperands() {
-    if (!Is(EAluOpcode::JOIN_DP))
-        return kInvalidRequest;
-    const uint32_t result =
-        AllocateOperandTables({.sources = 2, .destinations = 1, .immediates = 2});
+    const uint32_t sources = isJoin ? 2 : 1;
+    const uint32_t destinations = isJoin ? 1 : 2;
+    const uint32_t result = AllocateOperandTables(
+        {.sources = sources, .destinations = destinations, .immediates = sources});
     if (!Succeeded(result))
         return result;
-    SetSourceRegisterCount(0, counts_.sourceRegisters);
-    SetSourceRegisterCount(1, counts_.sourceRegisters);
-    SetDestinationRegisterCount(0, counts_.destinationRegisters);
+    for (uint32_t i = 0; i < sources; ++i)
+        SetSourceRegisterCount(i, counts_.sourceRegisters);
+    for (uint32_t i = 0; i < destinations; ++i)
+        SetDestinationRegisterCount(i, counts_.destinationRegisters);
     return AllocateRegisterArrays();
 }
+
+// ---- Join
 
 uint32_t CVorn7CSJoinDPInstruction::GetMaskedPlacement(uint32_t) const {
     return kWholePlacement;
@@ -54,28 +49,6 @@ uint32_t CVorn7CSJoinDPInstruction::EmitCode(CVorn4CodeGeneratorContext& context
 }
 
 // ---- Split
-
-uint32_t CVorn7CSSplitDPInstruction::Create(CMultiPoolAllocator& pool,
-    const SPlatformDescriptor& descriptor, EAluOpcode opcode, uint32_t simdWidth,
-    const SDoubleHalves& counts, CVorn7CSSplitDPInstruction*& out) {
-    out = nullptr;
-    if (!HasDoubles(descriptor.renderCoreGeneration))
-        return kInvalidRequest;
-    return CreateInstruction(out, pool, opcode, simdWidth, counts);
-}
-
-uint32_t CVorn7CSSplitDPInstruction::SetUpOperands() {
-    if (!Is(EAluOpcode::SPLIT_DP))
-        return kInvalidRequest;
-    const uint32_t result =
-        AllocateOperandTables({.sources = 1, .destinations = 2, .immediates = 1});
-    if (!Succeeded(result))
-        return result;
-    SetSourceRegisterCount(0, counts_.sourceRegisters);
-    SetDestinationRegisterCount(0, counts_.destinationRegisters);
-    SetDestinationRegisterCount(1, counts_.destinationRegisters);
-    return AllocateRegisterArrays();
-}
 
 uint32_t CVorn7CSSplitDPInstruction::GetMaskedPlacement(uint32_t) const {
     return GetQuarter() > 3 ? kWholePlacement : kQuarterPlacement + GetQuarter();

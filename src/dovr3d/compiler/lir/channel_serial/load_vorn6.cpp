@@ -43,7 +43,7 @@ uint32_t CVorn6CSLdInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     CNativeEmitter emitter(context, *this);
     const uint32_t payload = context.GetRegisterNumber(GetPayloadRegister());
     const CNativeEmitter::SExecution all = {.channels = GetChannels(), .mask = EMask::All};
-    emitter.Move({.mask = EMask::All}, emitter.GetPayload(payload), emitter.GetSource(kHeader));
+    emitter.Move(kWholeRegister, emitter.GetPayload(payload), emitter.GetSource(kHeader));
     const SNativeOperand offset = emitter.GetSource(kOffset);
     if (offset.IsImmediate()) {
         emitter.Move(

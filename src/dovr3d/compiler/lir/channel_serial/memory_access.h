@@ -62,7 +62,8 @@ public:
     // when it is none of those, and when it fails.
     uint32_t ExpandToScalarAtomic(const SPlatformDescriptor& descriptor,
         CVorn4ShaderSymbolTable& symbols, SScalarAtomicParts& parts);
-    // Back to one addition for each channel; the parts are no longer needed.
+    // Back to one addition for each channel; the parts are no longer needed. No caller reaches
+    // this.
     uint32_t UndoScalarAtomic(const SScalarAtomicParts& parts);
 
     bool HasSideEffects() const override { return operation_.action != EMemoryAction::Load; }

@@ -43,16 +43,15 @@ void CVorn7CSMemoryInstruction::WriteHeader(
     if (!NeedsPixelMaskSource() || isAggregated_)
         return emitter.Move(kOnce, header.Skip(kMaskElement), Immediate(channels));
 
-    const SExecution all = {.mask = EMask::All};
     const SNativeOperand pixels = emitter.GetSource(GetSourceCount() - 1);
     if (channels != kAllChannelsOfMessage) {
-        emitter.Emit(EUOpcode::And, all, header, pixels,
+        emitter.Emit(EUOpcode::And, kWholeRegister, header, pixels,
             Immediate(IsForUpperHalf() ? channels << kChannels : channels));
     } else if (IsForUpperHalf() && !operation_.isTyped) {
         // Typed messages know for which half of the mask they are.
-        emitter.Emit(EUOpcode::Shr, all, header, pixels, Immediate(kChannels));
+        emitter.Emit(EUOpcode::Shr, kWholeRegister, header, pixels, Immediate(kChannels));
     } else {
-        emitter.Move(all, header, pixels);
+        emitter.Move(kWholeRegister, header, pixels);
     }
 }
 

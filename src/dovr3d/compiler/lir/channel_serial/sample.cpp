@@ -21,17 +21,13 @@ uint32_t CVorn6CSSampleInstruction::Create(CMultiPoolAllocator& pool,
     const SSampleOperation* operation = FindSampleOperation(opcode, generation);
     if (!operation)
         return kInvalidRequest;
-    if (generation == kGeneration6)
-        return CreateInstruction(out, pool, *operation, simdWidth, options);
-    CVorn7CSSampleInstruction* instruction;
-    const uint32_t result = CreateInstruction(instruction, pool, *operation, simdWidth, options);
-    out = instruction;
-    return result;
+    return CreateInstructionFor<CVorn6CSSampleInstruction, CVorn7CSSampleInstruction>(
+        descriptor, out, pool, *operation, simdWidth, options);
 }
 
 CVorn6CSSampleInstruction::CVorn6CSSampleInstruction(CMultiPoolAllocator& pool,
     const SSampleOperation& operation, uint32_t simdWidth, const SSampleOptions& options)
-    : CVorn4LIRInstruction(pool, EInstructionKind::ChannelSerialSample,
+    : CSamplerInstruction(pool, EInstructionKind::ChannelSerialSample,
           static_cast<uint32_t>(operation.opcode), simdWidth),
       operation_(operation), options_(options) {}
 
@@ -76,7 +72,7 @@ bool CVorn6CSSampleInstruction::ListSourceParameters() {
         if (value != ESampleParameter::None)
             *end++ = value;
     }
-    parameterCount_ = static_cast<uint32_t>(end - sourceParameters_.data());
+    SetParameterCount(static_cast<uint32_t>(end - sourceParameters_.data()));
     return true;
 }
 
@@ -94,21 +90,21 @@ uint32_t CVorn6CSSampleInstruction::SetUpOperands() {
     // A message in general registers gives up its header once it is clear who needs the answer.
     hasHeader_ = HasPayloadDestination() ? !isScalar : NeedsMessageHeader();
     uint32_t room = HasPayloadDestination() || isScalar ? operation_.leastRoom : 0;
-    for (uint32_t i = 0; i < parameterCount_; ++i)
+    for (uint32_t i = 0; i < GetParameterCount(); ++i)
         room = std::max(room, GetMessagePlace(i) + 1);
     const uint32_t length = room * registerCount + hasHeader_;
     if (length > kLongestMessage)
         return kInvalidRequest;
 
     const uint32_t sources =
-        parameterCount_ + options_.hasResourceIndex + options_.hasSamplerIndex + hasHeader_;
+        GetParameterCount() + options_.hasResourceIndex + options_.hasSamplerIndex + hasHeader_;
     const uint32_t result = AllocateOperandTables({.sources = sources,
         .destinations = HasPayloadDestination() ? 2u : 1u,
         .immediates = sources});
     if (!Succeeded(result))
         return result;
     for (uint32_t i = 0; i < sources; ++i)
-        SetSourceRegisterCount(i, i < parameterCount_ ? registerCount : 1);
+        SetSourceRegisterCount(i, i < GetParameterCount() ? registerCount : 1);
     SetDestinationRegisterCount(0, operation_.answerLength * registerCount);
     if (HasPayloadDestination())
         SetDestinationRegisterCount(GetPayloadDestination(), length);
@@ -129,7 +125,7 @@ uint32_t CVorn6CSSampleInstruction::FindSource(uint32_t place) const {
     const CSampleParameters& message = GetMessageParameters();
     return place < message.size() && message[place] != ESampleParameter::None
                ? FindSampleParameter(sourceParameters_, message[place])
-               : parameterCount_;
+               : GetParameterCount();
 }
 
 CVorn4LIRInstruction::SPayloadElement CVorn6CSSampleInstruction::LocateInPayload(
@@ -155,39 +151,9 @@ bool CVorn6CSSampleInstruction::NeedsMessageHeader() const {
 
 // ---- What it is told
 
-void CVorn6CSSampleInstruction::SetResourceIndex(uint32_t resource) {
-    constexpr uint32_t kResources = 256;
-    if (resource < kResources)
-        resourceIndex_ = resource;
-}
-
-void CVorn6CSSampleInstruction::SetSamplerIndex(uint32_t sampler) {
-    constexpr uint32_t kSamplers = 16;
-    if (sampler < kSamplers)
-        samplerIndex_ = sampler;
-}
-
-namespace {
-
-void SetFlag(uint32_t& flags, uint32_t index, bool isSet) {
-    flags = (flags & ~(1u << index)) | uint32_t{isSet} << index;
-}
-
-} // namespace
-
-void CVorn6CSSampleInstruction::SetSourceNegate(uint32_t source, bool negate) {
-    if (source < parameterCount_)
-        SetFlag(negatedSources_, source, negate);
-}
-
-void CVorn6CSSampleInstruction::SetSourceAbsolute(uint32_t source, bool absolute) {
-    if (source < parameterCount_)
-        SetFlag(absoluteSources_, source, absolute);
-}
-
 template <class Set>
 void CVorn6CSSampleInstruction::ForEachCoordinate(Set set) {
-    for (uint32_t i = 0; i < parameterCount_; ++i) {
+    for (uint32_t i = 0; i < GetParameterCount(); ++i) {
         if (sourceParameters_[i] <= ESampleParameter::Level)
             set(i);
     }
@@ -243,10 +209,10 @@ uint32_t CVorn6CSSampleInstruction::GetValueNumberingHashKey(
     key.isWritableResource = isWritableResource_;
     key.hasResourceIndex = options_.hasResourceIndex;
     key.hasSamplerIndex = options_.hasSamplerIndex;
-    key.negatedSources = negatedSources_;
-    key.absoluteSources = absoluteSources_;
-    key.resource = resourceIndex_;
-    key.sampler = samplerIndex_;
+    key.negatedSources = GetNegatedSources();
+    key.absoluteSources = GetAbsoluteSources();
+    key.resource = GetResourceIndex();
+    key.sampler = GetSamplerIndex();
     return FillSourceKey(*this, key);
 }
 
@@ -269,12 +235,12 @@ uint32_t CVorn6CSSampleInstruction::DropUnneededPartialWriteSources(
 }
 
 uint32_t CVorn6CSSampleInstruction::DropHeader(CVorn4SSAMappingTable& table) {
-    const uint32_t result = RemoveFromSSAMappingTable(table);
-    // The source stays, without a register.
-    RemoveReadRegister(Source(GetSourceCount() - 1).offset);
-    RemoveWrittenRegister(Destination(GetPayloadDestination()).offset);
-    hasHeader_ = false;
-    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
+    return ChangeOperands(table, [&] {
+        // The source stays, without a register.
+        RemoveReadRegister(Source(GetSourceCount() - 1).offset);
+        RemoveWrittenRegister(Destination(GetPayloadDestination()).offset);
+        hasHeader_ = false;
+    });
 }
 
 uint32_t CVorn6CSSampleInstruction::Simplify(

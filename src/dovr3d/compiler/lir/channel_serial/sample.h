@@ -20,8 +20,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/lir/messages/sampler_instruction.h"
 #include "dovr3d/compiler/lir/messages/sampler_message.h"
 #include "services/platform_descriptor.h"
 
@@ -47,7 +47,7 @@ struct SSampleOptions {
     std::optional<uint32_t> gatherChannel{};
 };
 
-class CVorn6CSSampleInstruction : public CVorn4LIRInstruction {
+class CVorn6CSSampleInstruction : public CSamplerInstruction {
 public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EAluOpcode opcode, uint32_t simdWidth, const SSampleOptions& options,
@@ -58,14 +58,11 @@ public:
     EAluOpcode GetAluOpcode() const { return static_cast<EAluOpcode>(GetOpcode()); }
     const SSampleOptions& GetOptions() const { return options_; }
 
-    // Both ignore a number that the message has no room for.
-    void SetResourceIndex(uint32_t resource);
-    void SetSamplerIndex(uint32_t sampler);
     // The resource is one of those that the shader may write.
     void SetWritableResource(bool isWritable) { isWritableResource_ = isWritable; }
 
     // Modifiers of all that the shader's address operand brings, level and bias included, and of
-    // the reference. Each source has its own besides.
+    // the reference. Each source has its own besides. No caller reaches this.
     void SetCoordinateNegate(bool negate);
     void SetCoordinateAbsolute(bool absolute);
     void SetReferenceNegate(bool negate);
@@ -73,7 +70,7 @@ public:
 
     // None for the indices and the header.
     ESampleParameter GetSourceParameter(uint32_t source) const {
-        return source < parameterCount_ ? sourceParameters_[source] : ESampleParameter::None;
+        return source < GetParameterCount() ? sourceParameters_[source] : ESampleParameter::None;
     }
     // Where the source's first register stands in the payload, behind the header.
     uint32_t GetPayloadPosition(uint32_t source) const {
@@ -91,16 +88,9 @@ public:
     bool HasDynamicSurfaceIndex() const override {
         return options_.hasResourceIndex || options_.hasSamplerIndex;
     }
-    void SetSourceNegate(uint32_t source, bool negate) override;
-    bool IsSourceNegated(uint32_t source) const override { return negatedSources_ >> source & 1; }
-    void SetSourceAbsolute(uint32_t source, bool absolute) override;
-    bool IsSourceAbsolute(uint32_t source) const override { return absoluteSources_ >> source & 1; }
     bool IsFullValueNumberingCandidate() const override;
     uint32_t GetValueNumberingHashKey(SValueNumberingKeyHeader& key) const override;
     bool WritesAllChannels(uint32_t destination) const override;
-    uint32_t GetMaskedPlacement(uint32_t destination) const override {
-        return GetMessagePlacement(destination);
-    }
     uint32_t DropUnneededPartialWriteSources(const CRegisterSet& live,
         const CRegisterSet& liveFlags, CVorn4SSAMappingTable& table) override;
     uint32_t Simplify(CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table,
@@ -133,13 +123,7 @@ private:
     SSampleOptions options_;
     // Of the first sources; the others bring indices and the header.
     CSampleParameters sourceParameters_{};
-    uint32_t parameterCount_ = 0;
-    uint32_t resourceIndex_ = 0;
-    uint32_t samplerIndex_ = 0;
     uint32_t channelMask_ = kAllChannels;
-    // A bit for each source.
-    uint32_t negatedSources_ = 0;
-    uint32_t absoluteSources_ = 0;
     bool isWritableResource_ = false;
     bool hasHeader_ = false;
 };

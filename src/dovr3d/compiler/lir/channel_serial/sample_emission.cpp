@@ -22,28 +22,27 @@ using EMask = CNativeEmitter::EMask;
 // The sampler takes what is missing at the end as 0.
 uint32_t CVorn6CSSampleInstruction::CountSentParameters() const {
     uint32_t count = 0;
-    for (uint32_t i = 0; i < parameterCount_; ++i) {
+    for (uint32_t i = 0; i < GetParameterCount(); ++i) {
         if (!IsImmediate(i) || GetImmediate(i) != 0)
             count = std::max(count, GetMessagePlace(i) + 1);
     }
-    return count ? count : parameterCount_;
+    return count ? count : GetParameterCount();
 }
 
 uint32_t CVorn6CSSampleInstruction::GetSurface(const CVorn4CodeGeneratorContext& context) const {
     // The samples that are drawn to.
     if (Is(SAMPLEINFO_RAST_UINT))
         return context.GetRenderTargetBindingTableIndex(0);
-    return isWritableResource_ ? context.GetUavBindingTableIndex(resourceIndex_)
-                               : context.GetResourceBindingTableIndex(resourceIndex_);
+    return isWritableResource_ ? context.GetUavBindingTableIndex(GetResourceIndex())
+                               : context.GetResourceBindingTableIndex(GetResourceIndex());
 }
 
 void CVorn6CSSampleInstruction::WriteHeader(
     CNativeEmitter& emitter, const SNativeOperand& header) const {
-    emitter.Move({.mask = EMask::All}, header, emitter.GetSource(GetSourceCount() - 1));
+    emitter.Move(kWholeRegister, header, emitter.GetSource(GetSourceCount() - 1));
     const uint32_t word = PackSampleHeader(
         options_.offsets, options_.gatherChannel.value_or(0), ~channelMask_ & kAllChannels);
-    emitter.Move(
-        {.channels = 1, .mask = EMask::All}, header.Skip(kSampleHeaderElement), Immediate(word));
+    emitter.Move(kOnce, header.Skip(kSampleHeaderElement), Immediate(word));
 }
 
 uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
@@ -65,7 +64,7 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     const uint32_t count = CountSentParameters();
     for (uint32_t i = 0; i < count && parameters[i] != ESampleParameter::None; ++i) {
         const uint32_t source = FindSource(i);
-        if (source < parameterCount_)
+        if (source < GetParameterCount())
             payload.AddSource(copy, source, GetSourceType(source));
         else
             payload.AddZero(copy);
@@ -81,14 +80,14 @@ uint32_t CVorn6CSSampleInstruction::EmitCode(CVorn4CodeGeneratorContext& context
             .simdMode = static_cast<uint32_t>(
                 isWide ? ESamplerWidth::SixteenChannels : ESamplerWidth::EightChannels),
             .messageType = static_cast<uint32_t>(operation_.message),
-            .samplerIndex = samplerIndex_,
+            .samplerIndex = GetSamplerIndex(),
             .bindingTableIndex = GetSurface(context)});
     if (HasDynamicSurfaceIndex()) {
         SComputedIndices indices = {.largestSurface = context.GetResourceCount()};
         if (options_.hasResourceIndex)
-            indices.surface = emitter.GetSource(parameterCount_);
+            indices.surface = emitter.GetSource(GetParameterCount());
         if (options_.hasSamplerIndex)
-            indices.sampler = emitter.GetSource(parameterCount_ + options_.hasResourceIndex);
+            indices.sampler = emitter.GetSource(GetParameterCount() + options_.hasResourceIndex);
         LoadComputedDescriptor(emitter, descriptor, indices);
     }
     emitter.Send(execution, EUSharedFunction::Sampler,
@@ -107,9 +106,8 @@ uint32_t CVorn6CSSampleInstruction::EmitScalarQuery(CVorn4CodeGeneratorContext& 
     if (hasHeader_)
         WriteHeader(emitter, payload.GetNext());
     payload.Skip(hasHeader_);
-    const SExecution all = {.mask = EMask::All};
-    payload.AddZero(all);
-    emitter.SendForVectors(all, EUSharedFunction::Sampler,
+    payload.AddZero(kWholeRegister);
+    emitter.SendForVectors(kWholeRegister, EUSharedFunction::Sampler,
         {.payload = payload.GetFirstRegister(),
             .response = emitter.GetDestination(0),
             .descriptor = Immediate(context.GetMessageDescriptors().BuildSamplerDescriptor(

@@ -39,9 +39,9 @@ uint32_t CVorn6CSStoreInstruction::EmitCode(CVorn4CodeGeneratorContext& context)
     payload.Skip(1);
     for (uint32_t i = kHeader + 1; i < kSources; ++i)
         payload.AddSource(execution, i);
-    emitter.Move({.mask = EMask::All}, header, emitter.GetSource(kHeader));
+    emitter.Move(kWholeRegister, header, emitter.GetSource(kHeader));
     // The header begins with a bit for each texel to be written.
-    emitter.Emit(EUOpcode::Shr, {.channels = 1, .mask = EMask::All}, header.As(EUType::UW),
+    emitter.Emit(EUOpcode::Shr, kOnce, header.As(EUType::UW),
         emitter.GetFlag(FixedSourceRegister(0)), Immediate(isUpperHalf ? kHalf : 0, EUType::UW));
 
     emitter.Send(execution, EUSharedFunction::RenderCache,

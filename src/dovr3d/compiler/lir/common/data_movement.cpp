@@ -18,15 +18,8 @@ using enum ECommonOpcode;
 uint32_t CVorn4CommonDataMovementInstruction::CreateWithOptions(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
     const SDataMovementOptions& options, CVorn4CommonDataMovementInstruction*& out) {
-    out = nullptr;
-    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
-        return kOutOfMemory;
-    if (descriptor.renderCoreGeneration == kGeneration6)
-        return CreateInstruction(out, pool, opcode, simdWidth, options);
-    CVorn7CommonDataMovementInstruction* instruction;
-    const uint32_t result = CreateInstruction(instruction, pool, opcode, simdWidth, options);
-    out = instruction;
-    return result;
+    return CreateInstructionFor<CVorn4CommonDataMovementInstruction,
+        CVorn7CommonDataMovementInstruction>(descriptor, out, pool, opcode, simdWidth, options);
 }
 
 CVorn4CommonDataMovementInstruction::CVorn4CommonDataMovementInstruction(CMultiPoolAllocator& pool,
@@ -249,7 +242,7 @@ uint32_t CVorn4CommonDataMovementInstruction::FillConstantRange(
 uint32_t CVorn4CommonDataMovementInstruction::CreateScalarVariant(
     const SPlatformDescriptor& descriptor, CVorn4CommonDataMovementInstruction*& out) {
     out = nullptr;
-    const uint32_t flags = (GetFlags() & ~kMaskControlMode2) | kNoMask;
+    const uint32_t flags = GetFlags() | kNoMask;
     if (GetSimdWidth() <= 8) {
         SetFlags(flags);
         passState.uniformMark = SPassState::kScalarForm;

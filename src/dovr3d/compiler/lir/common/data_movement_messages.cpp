@@ -192,7 +192,7 @@ uint32_t CMessageEmission::GetSurface() const {
 
 void CMessageEmission::WriteHeader() {
     if (headerLength_)
-        emitter_.Move({.mask = EMask::All}, GetPayload(0), emitter_.GetSource(0));
+        emitter_.Move(kWholeRegister, GetPayload(0), emitter_.GetSource(0));
 }
 
 SNativeOperand CMessageEmission::LoadDescriptor(uint32_t descriptor) {
@@ -208,7 +208,7 @@ SNativeOperand CMessageEmission::LoadDescriptor(uint32_t descriptor) {
                                   instruction_.GetImmediate(instruction_.GetImmediateCount() - 1)),
                 .largestSurface = context_.GetBindingTableLimit()});
     } else if (descriptor != *loadedDescriptor_) {
-        emitter_.Emit(EUOpcode::Add, {.channels = 1, .mask = EMask::All}, loaded, loaded,
+        emitter_.Emit(EUOpcode::Add, kOnce, loaded, loaded,
             Immediate(descriptor - *loadedDescriptor_, EUType::D));
     }
     loadedDescriptor_ = descriptor;
@@ -263,22 +263,21 @@ void CMessageEmission::WriteChannelOffsets(const SPiece& piece) {
     }
 
     // A fill reads whole registers, of which each channel takes its own doubleword.
-    const SExecution eight = {.channels = 8, .mask = EMask::All};
     const SNativeOperand channels = emitter_.LoadForChannels(0x76543210);
     for (uint32_t i = 0; i < piece.registers; ++i) {
         const SNativeOperand place = GetPayload(headerLength_ + i, EUType::D);
         const uint32_t first = kDoublewordsPerRegister * (offset + piece.index + i);
         if (Is(READSCATTEREDSCRATCHREG_FILL_I)) {
-            emitter_.AddValue(eight, place, channels, first);
+            emitter_.AddValue(kWholeRegister, place, channels, first);
             continue;
         }
         // Message registers cannot be read, so the sum grows in the accumulator.
         const SNativeOperand sum = ArchitectureRegister(EURegister::kAccumulator, EUType::D);
         constexpr uint32_t kRowsToDoublewords = std::countr_zero(kDoublewordsPerRow);
-        emitter_.Emit(EUOpcode::Shl, eight, sum, GetOperand(0).As(EUType::D).ForAllChannels(),
-            Immediate(kRowsToDoublewords));
-        emitter_.AddValue(eight, sum, sum, first);
-        emitter_.Emit(EUOpcode::Add, eight, place, sum, channels);
+        emitter_.Emit(EUOpcode::Shl, kWholeRegister, sum,
+            GetOperand(0).As(EUType::D).ForAllChannels(), Immediate(kRowsToDoublewords));
+        emitter_.AddValue(kWholeRegister, sum, sum, first);
+        emitter_.Emit(EUOpcode::Add, kWholeRegister, place, sum, channels);
     }
 }
 
@@ -335,7 +334,7 @@ CMessageEmission::SBlock CMessageEmission::GetBlock(
         return {.index = index,
             .count = count,
             .registers = 1,
-            .execution = {.mask = EMask::All},
+            .execution = kWholeRegister,
             .size = count == 2 ? EBlockSize::OneRegister
                     : isUpper  ? EBlockSize::UpperRow
                                : EBlockSize::LowerRow};
@@ -363,8 +362,7 @@ void CMessageEmission::WriteBlockOffset(const SBlock& block, std::optional<uint3
     const uint32_t rowsPerRegister = hasHalfRegisters_ ? 1 : kRowsPerRegister;
     const uint32_t offset = instruction_.GetImmediate(0);
     const uint32_t first = instruction_.IsConstantLoad() ? offset : offset * rowsPerRegister;
-    emitter_.AddValue({.channels = 1, .mask = EMask::All},
-        GetPayload(0, EUType::D).Skip(kOffsetElement),
+    emitter_.AddValue(kOnce, GetPayload(0, EUType::D).Skip(kOffsetElement),
         base ? GetOperand(*base).As(EUType::D) : Immediate(0, EUType::D),
         first + block.index * rowsPerRegister);
 }
@@ -436,7 +434,7 @@ void CMessageEmission::WriteDualOffsets(
         lower = lower.ForAllChannels();
     }
     if (offsets.lower == offsets.upper)
-        return emitter_.AddValue({.mask = EMask::All}, GetOffsets(), both, offsets.lower);
+        return emitter_.AddValue(kWholeRegister, GetOffsets(), both, offsets.lower);
     const SExecution half = {.channels = 4, .mask = EMask::All};
     emitter_.AddValue(half, GetOffsets(), lower, offsets.lower);
     emitter_.AddValue(half, GetOffsets().Skip(4), upper, offsets.upper);
@@ -502,9 +500,9 @@ void CMessageEmission::ReadVectorThroughSampler() {
     constexpr uint32_t kEightChannels = 1; // the message's mode
     constexpr uint32_t kComponents = 4;
     const SNativeOperand constants = GetPayload(0, EUType::D);
-    emitter_.Emit(EUOpcode::Add, {.mask = EMask::All}, constants, constants,
-        emitter_.LoadForChannels(0x32103210));
-    SendToSampler({.mask = EMask::All},
+    emitter_.Emit(
+        EUOpcode::Add, kWholeRegister, constants, constants, emitter_.LoadForChannels(0x32103210));
+    SendToSampler(kWholeRegister,
         {.messageLength = 1, .responseLength = kComponents, .simdMode = kEightChannels},
         GetPayload(0));
     for (uint32_t component = 0; component < kComponents; ++component) {
@@ -526,7 +524,7 @@ void CMessageEmission::WriteDual(std::optional<uint32_t> index, uint32_t value) 
     WriteDualOffsets(offsets, index);
     const SNativeOperand data = GetOperand(value);
     emitter_.Move(
-        {.mask = EMask::All}, GetPayload(headerLength_ + 1), isHalf ? data.In({0, 4, 1}) : data);
+        kWholeRegister, GetPayload(headerLength_ + 1), isHalf ? data.In({0, 4, 1}) : data);
     Write({.mask = hasHalfRegisters_ ? EMask::All : EMask::Own},
         {.messageLength = headerLength_ + 2, .kind = EUDataPortWrite::OWordDualBlock});
 }

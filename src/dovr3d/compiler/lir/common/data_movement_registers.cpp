@@ -13,7 +13,6 @@ using enum ECommonOpcode;
 namespace {
 
 using SExecution = CNativeEmitter::SExecution;
-using EMask = CNativeEmitter::EMask;
 
 // Where the channels of a packed source lie: one element of the type in each doubleword.
 constexpr SEURegion GetDoublewordRegion(EUType type) {
@@ -267,7 +266,7 @@ void CRegisterEmission::FillInputTable() {
     const auto count = static_cast<uint32_t>(instruction_.DestinationRegisters(0).size());
     for (uint32_t i = 0; i < count; ++i) {
         const SNativeOperand table = emitter_.GetDestination(0, i);
-        emitter_.Move({.mask = EMask::All}, table, Immediate(unusedPair));
+        emitter_.Move(kWholeRegister, table, Immediate(unusedPair));
         for (uint32_t pair = 0; pair < kPairs; ++pair) {
             const uint32_t slot = 2 * (kPairs * i + pair);
             const uint32_t lower = findAddress(slot);

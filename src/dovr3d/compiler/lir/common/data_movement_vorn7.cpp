@@ -65,9 +65,7 @@ EUSharedFunction CVorn7CommonDataMovementInstruction::GetWriteSharedFunctionId()
 void CVorn7CommonDataMovementInstruction::SetSurfaceIndex(uint32_t index) {
     if (!HasDynamicSurfaceIndex())
         return;
-    const SReadSlot& slot = Source(GetSourceCount() - 1);
-    while (slot.count)
-        RemoveReadRegister(slot.offset);
+    DropRegisters(Source(GetSourceCount() - 1));
     SetImmediate(GetImmediateCount() - 1, index);
 }
 

@@ -75,15 +75,8 @@ constexpr uint32_t kForkMaskSize = 2;
 uint32_t CVorn6CommonFlowControlInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
     const SForm& form, CVorn6CommonFlowControlInstruction*& out) {
-    out = nullptr;
-    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
-        return kOutOfMemory;
-    if (descriptor.renderCoreGeneration == kGeneration6)
-        return CreateInstruction(out, pool, opcode, simdWidth, form);
-    CVorn7CommonFlowControlInstruction* instruction;
-    const uint32_t result = CreateInstruction(instruction, pool, opcode, simdWidth, form);
-    out = instruction;
-    return result;
+    return CreateInstructionFor<CVorn6CommonFlowControlInstruction,
+        CVorn7CommonFlowControlInstruction>(descriptor, out, pool, opcode, simdWidth, form);
 }
 
 uint32_t CVorn6CommonFlowControlInstruction::SetUpOperands() {

@@ -17,12 +17,10 @@ constexpr SEURegion kReturnRecord = {2, 2, 1};
 constexpr uint32_t kStackAddress = 7;
 constexpr SNativeOperand kStackAddressRegister =
     ArchitectureRegister(EURegister::kAddress, EUType::UW).Skip(kStackAddress);
-constexpr CNativeEmitter::SExecution kOneChannel = {
-    .channels = 1, .mask = CNativeEmitter::EMask::All};
 
 void MoveStackPointer(CNativeEmitter& emitter, const SNativeOperand& pointer, int32_t bytes) {
     const SNativeOperand word = pointer.As(EUType::W);
-    emitter.Emit(EUOpcode::Add, kOneChannel, word, word, Immediate(uint32_t(bytes), EUType::W));
+    emitter.Emit(EUOpcode::Add, kOnce, word, word, Immediate(uint32_t(bytes), EUType::W));
 }
 
 } // namespace
@@ -30,16 +28,8 @@ void MoveStackPointer(CNativeEmitter& emitter, const SNativeOperand& pointer, in
 uint32_t CVorn6CommonFunctionInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
     uint32_t registerCount, uint32_t functionId, CVorn6CommonFunctionInstruction*& out) {
-    out = nullptr;
-    if (!IsCompilerGeneration(descriptor.renderCoreGeneration))
-        return kOutOfMemory;
-    if (descriptor.renderCoreGeneration == kGeneration6)
-        return CreateInstruction(out, pool, opcode, simdWidth, registerCount, functionId);
-    CVorn7CommonFunctionInstruction* instruction;
-    const uint32_t result =
-        CreateInstruction(instruction, pool, opcode, simdWidth, registerCount, functionId);
-    out = instruction;
-    return result;
+    return CreateInstructionFor<CVorn6CommonFunctionInstruction, CVorn7CommonFunctionInstruction>(
+        descriptor, out, pool, opcode, simdWidth, registerCount, functionId);
 }
 
 uint32_t CVorn6CommonFunctionInstruction::SetUpOperands() {
@@ -83,7 +73,7 @@ uint32_t CVorn6CommonFunctionInstruction::EmitCode(CVorn4CodeGeneratorContext& c
 uint32_t CVorn6CommonFunctionInstruction::EmitStackStart(
     CVorn4CodeGeneratorContext& context) const {
     CNativeEmitter emitter(context, *this);
-    emitter.Move(kOneChannel, emitter.GetSource(0).As(EUType::UW),
+    emitter.Move(kOnce, emitter.GetSource(0).As(EUType::UW),
         Immediate(emitter.GetByteAddress(GetImmediate(0)) + kReturnRecordSize));
     return emitter.GetResult();
 }
@@ -94,7 +84,7 @@ uint32_t CVorn6CommonFunctionInstruction::EmitCall(CVorn4CodeGeneratorContext& c
     CNativeEmitter emitter(context, *this);
     if (hasStack) {
         const SNativeOperand pointer = emitter.GetSource(0).As(EUType::UW);
-        emitter.Move(kOneChannel, kStackAddressRegister, pointer);
+        emitter.Move(kOnce, kStackAddressRegister, pointer);
         MoveStackPointer(emitter, pointer, kReturnRecordSize);
         if (emitter.HasFailed())
             return emitter.GetResult();
@@ -119,7 +109,7 @@ uint32_t CVorn6CommonFunctionInstruction::EmitReturn(CVorn4CodeGeneratorContext&
     const SNativeOperand pointer = emitter.GetSource(0).As(EUType::UW);
     if (hasStack) {
         MoveStackPointer(emitter, pointer, -int32_t{kReturnRecordSize});
-        emitter.Move(kOneChannel, kStackAddressRegister, pointer);
+        emitter.Move(kOnce, kStackAddressRegister, pointer);
         if (emitter.HasFailed())
             return emitter.GetResult();
     }
@@ -191,10 +181,7 @@ uint32_t CVorn7CommonFunctionInstruction::Simplify(
     if (!Is(VFUNC_RET) || !GetDestinationCount() ||
         returnSpan_ * kLargestInstructionSize >= kLargestDistance)
         return kSuccess;
-    uint32_t result = RemoveFromSSAMappingTable(table);
-    if (Succeeded(result))
-        result = RemoveWrittenSlot(0);
-    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
+    return ChangeOperands(table, [&] { return RemoveWrittenSlot(0); });
 }
 
 uint32_t CVorn7CommonFunctionInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {

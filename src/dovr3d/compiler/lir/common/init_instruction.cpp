@@ -5,7 +5,8 @@ namespace Dovr3D {
 uint32_t CVorn4InitInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EInitOpcode opcode, uint32_t registerCount,
     CVorn4InitInstruction*& out) {
-    return CreateInstructionFor(descriptor, out, pool, opcode, registerCount);
+    return CreateInstructionFor<CVorn4InitInstruction>(
+        descriptor, out, pool, opcode, registerCount);
 }
 
 uint32_t CVorn4InitInstruction::SetUpOperands() {

@@ -17,7 +17,8 @@ constexpr uint32_t kHalves = 2;
 uint32_t CVorn4CommonJoinInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
     const SRegisterGroup& group, CVorn4CommonJoinInstruction*& out) {
-    return CreateInstructionFor(descriptor, out, pool, opcode, simdWidth, group);
+    return CreateInstructionFor<CVorn4CommonJoinInstruction>(
+        descriptor, out, pool, opcode, simdWidth, group);
 }
 
 CVorn4CommonJoinInstruction::CVorn4CommonJoinInstruction(CMultiPoolAllocator& pool,

@@ -12,7 +12,8 @@ using enum ECommonOpcode;
 uint32_t CVorn4CommonSplitInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, ECommonOpcode opcode, uint32_t simdWidth,
     const SRegisterGroup& group, CVorn4CommonSplitInstruction*& out) {
-    return CreateInstructionFor(descriptor, out, pool, opcode, simdWidth, group);
+    return CreateInstructionFor<CVorn4CommonSplitInstruction>(
+        descriptor, out, pool, opcode, simdWidth, group);
 }
 
 CVorn4CommonSplitInstruction::CVorn4CommonSplitInstruction(CMultiPoolAllocator& pool,
@@ -88,9 +89,7 @@ void CVorn4CommonSplitInstruction::RecordLiveWrittenRegisters(const CRegisterSet
         return;
     unusedParts_ = 0;
     for (uint32_t i = 0; i < std::min(GetDestinationCount(), 64u); ++i) {
-        const auto registers = DestinationRegisters(i);
-        if (std::none_of(
-                registers.begin(), registers.end(), [&](uint32_t reg) { return live.IsSet(reg); }))
+        if (!IsDestinationIn(i, live))
             unusedParts_ |= uint64_t{1} << i;
     }
 }
@@ -99,18 +98,16 @@ uint32_t CVorn4CommonSplitInstruction::DropUnneededPartialWriteSources(
     const CRegisterSet&, const CRegisterSet&, CVorn4SSAMappingTable& table) {
     if (!unusedParts_)
         return kSuccess;
-    const uint32_t result = RemoveFromSSAMappingTable(table);
-    if (!Succeeded(result))
-        return result;
-    for (uint32_t i = GetDestinationCount(); i-- > 0;) {
-        const SWrittenSlot& part = Destination(i);
-        while (IsUnused(i) && part.count) {
-            RemoveReadRegister(part.offset);
-            RemoveWrittenRegister(part.offset);
+    return ChangeOperands(table, [&] {
+        for (uint32_t i = GetDestinationCount(); i-- > 0;) {
+            const SWrittenSlot& part = Destination(i);
+            while (IsUnused(i) && part.count) {
+                RemoveReadRegister(part.offset);
+                RemoveWrittenRegister(part.offset);
+            }
         }
-    }
-    unusedParts_ = 0;
-    return AddToSSAMappingTable(table);
+        unusedParts_ = 0;
+    });
 }
 
 } // namespace Dovr3D

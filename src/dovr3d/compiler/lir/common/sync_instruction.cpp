@@ -14,14 +14,9 @@ constexpr uint32_t kBarrierMessage = 4; // of the gateway's functions
 constexpr uint32_t kBarrierElement = 2;
 constexpr uint32_t kBarrierMask = 0x0F000000;
 
-// All this concerns the thread, not its channels.
-constexpr CNativeEmitter::SExecution kThread = {.mask = CNativeEmitter::EMask::All};
-constexpr CNativeEmitter::SExecution kOneChannel = {
-    .channels = 1, .mask = CNativeEmitter::EMask::All};
-
 void WaitForNotification(CNativeEmitter& emitter) {
     constexpr SNativeOperand kNotification = ArchitectureRegister(EURegister::kNotification);
-    emitter.Emit(EUOpcode::Wait, kOneChannel, kNotification, kNotification);
+    emitter.Emit(EUOpcode::Wait, kOnce, kNotification, kNotification);
 }
 
 } // namespace
@@ -54,12 +49,11 @@ uint32_t CVorn6CommonSyncInstruction::EmitBarrier(CVorn4CodeGeneratorContext& co
     const SNativeOperand header = emitter.GetDestination(0, 0);
     const SNativeOperand element = header.Skip(kBarrierElement);
     const uint32_t message = context.GetRegisterNumber(GetPayloadRegister());
-    emitter.Move(kThread, header, emitter.GetSource(0));
-    emitter.Emit(EUOpcode::And, kOneChannel, element, element, Immediate(kOtherBits));
-    emitter.Emit(
-        EUOpcode::Or, kOneChannel, element, element, Immediate(header.number << kRegisterShift));
-    emitter.Move(kThread, emitter.GetPayload(message), header);
-    emitter.Send(kThread, EUSharedFunction::Gateway,
+    emitter.Move(kWholeRegister, header, emitter.GetSource(0));
+    emitter.Emit(EUOpcode::And, kOnce, element, element, Immediate(kOtherBits));
+    emitter.Emit(EUOpcode::Or, kOnce, element, element, Immediate(header.number << kRegisterShift));
+    emitter.Move(kWholeRegister, emitter.GetPayload(message), header);
+    emitter.Send(kWholeRegister, EUSharedFunction::Gateway,
         {.payload = message,
             .response = emitter.GetDestination(0, 1),
             .descriptor = Immediate(
@@ -79,9 +73,9 @@ uint32_t CVorn6CommonSyncInstruction::EmitFence(CVorn4CodeGeneratorContext& cont
     CNativeEmitter emitter(context, *this);
     const SNativeOperand response = emitter.GetDestination(0);
     const uint32_t message = context.GetRegisterNumber(GetPayloadRegister());
-    emitter.Move(kThread, emitter.GetPayload(message), emitter.GetSource(0));
-    emitter.Move(kThread, emitter.GetPayload(message + 1, EUType::D), Immediate(~0u));
-    emitter.Send(kThread, EUSharedFunction::RenderCache,
+    emitter.Move(kWholeRegister, emitter.GetPayload(message), emitter.GetSource(0));
+    emitter.Move(kWholeRegister, emitter.GetPayload(message + 1, EUType::D), Immediate(~0u));
+    emitter.Send(kWholeRegister, EUSharedFunction::RenderCache,
         {.payload = message,
             .response = response,
             .descriptor = Immediate(
@@ -93,7 +87,7 @@ uint32_t CVorn6CommonSyncInstruction::EmitFence(CVorn4CodeGeneratorContext& cont
                     .control = kEightDWords,
                     .bindingTableIndex = kNoBindingTableIndex}))});
     // Reading the answer waits for it.
-    emitter.Move(kThread, response, response);
+    emitter.Move(kWholeRegister, response, response);
     return emitter.GetResult();
 }
 
@@ -142,7 +136,7 @@ uint32_t CVorn7CommonSyncInstruction::EmitSync(CVorn4CodeGeneratorContext& conte
     CNativeEmitter emitter(context, *this);
     const SNativeOperand header = emitter.GetDestination(0);
     if (hasBarrier_) {
-        emitter.Emit(EUOpcode::And, kThread, header,
+        emitter.Emit(EUOpcode::And, kWholeRegister, header,
             emitter.GetSource(0).Skip(kBarrierElement).ForAllChannels(), Immediate(kBarrierMask));
         if (emitter.HasFailed())
             return emitter.GetResult();
@@ -163,9 +157,9 @@ uint32_t CVorn7CommonSyncInstruction::EmitSync(CVorn4CodeGeneratorContext& conte
                 .kind = EUDataPortWrite::MemoryFence,
                 .control = hasFenceCommit_ ? kAnswers : 0}))};
     if (hasDataCacheFence_)
-        emitter.Send(kThread, EUSharedFunction::DataCache, fence);
+        emitter.Send(kWholeRegister, EUSharedFunction::DataCache, fence);
     if (hasRenderCacheFence_)
-        emitter.Send(kThread, EUSharedFunction::RenderCache, fence);
+        emitter.Send(kWholeRegister, EUSharedFunction::RenderCache, fence);
 
     if (hasBarrier_)
         WaitForNotification(emitter);

@@ -34,7 +34,7 @@ uint32_t CVorn6ComputeShaderControlInstruction::EmitCode(CVorn4CodeGeneratorCont
             {.channels = 2, .mask = EMask::All}, emitter.GetFlag(0), Immediate(0, EUType::UW));
     } else {
         const uint32_t payload = context.GetRegisterNumber(GetPayloadRegister());
-        emitter.Move({.mask = EMask::All}, emitter.GetPayload(payload), emitter.GetSource(0));
+        emitter.Move(kWholeRegister, emitter.GetPayload(payload), emitter.GetSource(0));
         emitter.Send({.mask = EMask::Active}, EUSharedFunction::ThreadSpawner,
             {.payload = payload,
                 .descriptor = Immediate(context.GetMessageDescriptors().BuildEndOfThreadDescriptor(

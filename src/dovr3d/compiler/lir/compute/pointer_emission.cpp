@@ -89,8 +89,8 @@ SNativeOperand CVorn6ComputeShaderPointerInstruction::LoadDescriptor(
         return Immediate(descriptor);
     // A byte cannot touch the other fields, whatever the shader has made of its pointer.
     const SNativeOperand loaded = ArchitectureRegister(EURegister::kAddress);
-    emitter.Emit(EUOpcode::Or, {.channels = 1, .mask = EMask::All}, loaded,
-        surface.As(EUType::UB).ForAllChannels(), Immediate(descriptor));
+    emitter.Emit(EUOpcode::Or, kOnce, loaded, surface.As(EUType::UB).ForAllChannels(),
+        Immediate(descriptor));
     return loaded;
 }
 
@@ -162,7 +162,7 @@ uint32_t CVorn6ComputeShaderPointerInstruction::EmitBlockRead(
     const SNativeOperand header = payload.GetNext();
     const bool isInRows = offset.IsImmediate() && offset.element % kRowSize == 0;
     emitter.Move(kWholeRegister, header, emitter.GetSource(0));
-    emitter.Move({.channels = 1, .mask = EMask::All}, header.Skip(kOffsetElement),
+    emitter.Move(kOnce, header.Skip(kOffsetElement),
         isInRows               ? Immediate(offset.element / kRowSize)
         : offset.IsImmediate() ? offset
                                : offset.ForAllChannels());

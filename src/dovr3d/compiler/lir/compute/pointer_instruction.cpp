@@ -15,16 +15,12 @@ uint32_t CVorn6ComputeShaderPointerInstruction::Create(CMultiPoolAllocator& pool
     const auto operation = GetPointerOperation(opcode);
     if (!operation || (operation->isVorn7 && generation == kGeneration6))
         return kInvalidRequest;
-    if (generation == kGeneration6)
-        return CreateInstruction(out, pool, opcode, *operation, simdWidth, options);
-    // There are no message registers any more.
-    if (!operation->isVorn7 && !operation->IsMacro())
+    // From generation 7 on there are no message registers any more.
+    if (generation != kGeneration6 && !operation->isVorn7 && !operation->IsMacro())
         return kInvalidRequest;
-    CVorn7ComputeShaderPointerInstruction* instruction;
-    const uint32_t result =
-        CreateInstruction(instruction, pool, opcode, *operation, simdWidth, options);
-    out = instruction;
-    return result;
+    return CreateInstructionFor<CVorn6ComputeShaderPointerInstruction,
+        CVorn7ComputeShaderPointerInstruction>(
+        descriptor, out, pool, opcode, *operation, simdWidth, options);
 }
 
 bool CVorn6ComputeShaderPointerInstruction::IsValid() const {

@@ -40,25 +40,19 @@ uint32_t CVorn7ComputeShaderPointerInstruction::DropMacroComponents(
         if (!(GetFirstComponentMask() >> component & 1))
             continue;
         destinations[component] = next++;
-        const auto registers = DestinationRegisters(destinations[component]);
-        if (std::any_of(
-                registers.begin(), registers.end(), [&](uint32_t reg) { return live.IsSet(reg); }))
+        if (IsDestinationIn(destinations[component], live))
             mask |= 1u << component;
     }
     if (!mask || mask == GetComponentMask())
         return kSuccess;
 
-    // The table must forget the registers while the instruction still names them.
-    const uint32_t result = RemoveFromSSAMappingTable(table);
-    for (uint32_t component = 0; component < kComponents; ++component) {
-        if (!((GetComponentMask() & ~mask) >> component & 1))
-            continue;
-        const SWrittenSlot& dropped = Destination(destinations[component]);
-        while (dropped.count)
-            RemoveWrittenRegister(dropped.offset);
-    }
-    SetComponentMask(mask);
-    return Succeeded(result) ? AddToSSAMappingTable(table) : result;
+    return ChangeOperands(table, [&] {
+        for (uint32_t component = 0; component < kComponents; ++component) {
+            if ((GetComponentMask() & ~mask) >> component & 1)
+                DropRegisters(Destination(destinations[component]));
+        }
+        SetComponentMask(mask);
+    });
 }
 
 } // namespace Dovr3D

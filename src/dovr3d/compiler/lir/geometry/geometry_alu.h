@@ -13,7 +13,8 @@ public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EUrbWriteOpcode opcode, uint32_t simdWidth, uint32_t registerCount,
         CVorn4GSALUInstruction*& out) {
-        return CreateInstructionFor(descriptor, out, pool, opcode, simdWidth, registerCount);
+        return CreateInstructionFor<CVorn4GSALUInstruction>(
+            descriptor, out, pool, opcode, simdWidth, registerCount);
     }
     CVorn4GSALUInstruction(CMultiPoolAllocator& pool, EUrbWriteOpcode opcode, uint32_t simdWidth,
         uint32_t registerCount);

@@ -19,7 +19,7 @@ public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EUrbWriteOpcode opcode, uint32_t valueCount, const SVorn6UrbMessage& message,
         CVorn4GSURBInstruction*& out) {
-        return CreateInstructionFor<kGeneration6, kGeneration6>(
+        return CreateInstructionFor<CVorn4GSURBInstruction, void>(
             descriptor, out, pool, opcode, valueCount, message);
     }
     CVorn4GSURBInstruction(CMultiPoolAllocator& pool, EUrbWriteOpcode opcode, uint32_t valueCount,

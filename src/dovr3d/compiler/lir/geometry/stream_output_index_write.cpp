@@ -29,7 +29,6 @@ uint32_t CVorn4GSIndexWriteInstruction::SetUpOperands() {
 
 uint32_t CVorn4GSIndexWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
     using EMask = CNativeEmitter::EMask;
-    constexpr CNativeEmitter::SExecution kAll = {.mask = EMask::All};
     constexpr uint32_t kOffsetElement = 2; // of the header of a block
     constexpr uint32_t kPlaceByte = 20;
     constexpr uint32_t kEightChannels = 2; // what the messages call their sizes
@@ -39,7 +38,7 @@ uint32_t CVorn4GSIndexWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& con
     CNativeEmitter emitter(context, *this);
     const uint32_t payload = context.GetRegisterNumber(GetPayloadRegister());
     const SNativeOperand header = emitter.GetPayload(payload);
-    emitter.Move(kAll, header, emitter.GetSource(kHeader));
+    emitter.Move(kWholeRegister, header, emitter.GetSource(kHeader));
 
     const SNativeOperand place =
         emitter.GetSource(kHeader).As(EUType::UB).Skip(kPlaceByte).ForAllChannels();
@@ -47,18 +46,18 @@ uint32_t CVorn4GSIndexWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& con
     uint32_t length = 1;
     if (IsBlock()) {
         if (options_.hasPlaceInPayload) {
-            emitter.Emit(EUOpcode::Mul, {.channels = 1, .mask = EMask::All},
-                header.Skip(kOffsetElement).As(EUType::UW), place, count);
+            emitter.Emit(
+                EUOpcode::Mul, kOnce, header.Skip(kOffsetElement).As(EUType::UW), place, count);
         }
     } else {
         const SNativeOperand addresses = emitter.GetPayload(payload + length++);
         if (options_.hasPlaceInPayload)
-            emitter.Emit(EUOpcode::Mul, kAll, addresses, place, count);
+            emitter.Emit(EUOpcode::Mul, kWholeRegister, addresses, place, count);
         else
-            emitter.Move(kAll, addresses, Immediate(0));
+            emitter.Move(kWholeRegister, addresses, Immediate(0));
     }
     const SNativeOperand values = emitter.GetSource(kValues);
-    emitter.Move(kAll, emitter.GetPayload(payload + length++),
+    emitter.Move(kWholeRegister, emitter.GetPayload(payload + length++),
         options_.count == 1 ? values.ForAllChannels() : values);
 
     const uint32_t descriptor =
@@ -78,7 +77,7 @@ uint32_t CVorn4GSIndexWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& con
             .descriptor = Immediate(descriptor)});
     // Whoever reads the answer waits for it.
     if (options_.hasAnswer)
-        emitter.Move(kAll, emitter.GetDestination(0), emitter.GetDestination(0));
+        emitter.Move(kWholeRegister, emitter.GetDestination(0), emitter.GetDestination(0));
     return emitter.GetResult();
 }
 

@@ -28,7 +28,8 @@ class CVorn4GSIndexWriteInstruction final : public CVorn4LIRInstruction {
 public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         const SStreamOutputIndexOptions& options, CVorn4GSIndexWriteInstruction*& out) {
-        return CreateInstructionFor<kGeneration6, kGeneration6>(descriptor, out, pool, options);
+        return CreateInstructionFor<CVorn4GSIndexWriteInstruction, void>(
+            descriptor, out, pool, options);
     }
     CVorn4GSIndexWriteInstruction(
         CMultiPoolAllocator& pool, const SStreamOutputIndexOptions& options)

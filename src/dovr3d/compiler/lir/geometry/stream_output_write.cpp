@@ -50,8 +50,7 @@ uint32_t CVorn4GSSvbWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& conte
     };
 
     if (!declarationCount_) {
-        emitter.Move({.channels = 1, .mask = EMask::All},
-            emitter.GetPayload(payload).Skip(kNowhereElement), Immediate(kNowhere));
+        emitter.Move(kOnce, emitter.GetPayload(payload).Skip(kNowhereElement), Immediate(kNowhere));
         send(0, payload);
     }
     // As many at a time as there are message registers.

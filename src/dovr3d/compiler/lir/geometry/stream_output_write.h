@@ -21,7 +21,7 @@ public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EUrbWriteOpcode opcode, uint32_t declarationCount, uint32_t firstControl,
         CVorn4GSSvbWriteInstruction*& out) {
-        return CreateInstructionFor<kGeneration6, kGeneration6>(
+        return CreateInstructionFor<CVorn4GSSvbWriteInstruction, void>(
             descriptor, out, pool, opcode, declarationCount, firstControl);
     }
     CVorn4GSSvbWriteInstruction(CMultiPoolAllocator& pool, EUrbWriteOpcode opcode,

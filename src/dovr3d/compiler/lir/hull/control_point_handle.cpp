@@ -75,10 +75,9 @@ void CVorn7CPICPHandleInstruction::LoadAddresses(CVectorEmitter& emitter) const 
 }
 
 uint32_t CVorn7CPICPHandleInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
-    using EMask = CNativeEmitter::EMask;
     CVectorEmitter emitter(context, *this);
     const SNativeOperand header = emitter.GetDestination(0);
-    emitter.Move({.mask = EMask::All}, header, emitter.GetSource(kHeader));
+    emitter.Move(kWholeRegister, header, emitter.GetSource(kHeader));
     if (IsComputed())
         LoadAddresses(emitter);
     for (uint32_t i = 0; i < emitter.GetVertexCount(); ++i) {
@@ -92,7 +91,7 @@ uint32_t CVorn7CPICPHandleInstruction::EmitCode(CVorn4CodeGeneratorContext& cont
             handle = GeneralRegister(address / kRegisterSize)
                          .Skip(address % kRegisterSize >> kHandleShift);
         }
-        emitter.Move({.channels = 1, .mask = EMask::All}, header.Skip(i), handle.ForAllChannels());
+        emitter.Move(kOnce, header.Skip(i), handle.ForAllChannels());
     }
     return emitter.GetResult();
 }

@@ -28,20 +28,19 @@ uint32_t FindLiveComponents(const CVorn4LIRInstruction& instruction, uint32_t co
 
 uint32_t RemoveComponents(CVorn4LIRInstruction& instruction, uint32_t from, uint32_t to,
     uint32_t registerCount, CVorn4SSAMappingTable& table) {
-    // The table must forget the registers while the instruction still names them.
-    const uint32_t result = instruction.RemoveFromSSAMappingTable(table);
-    uint32_t position = instruction.Destination(0).offset;
-    for (uint32_t component = 0; component < kComponents; ++component) {
-        if (!(from >> component & 1))
-            continue;
-        if (to >> component & 1) {
-            position += registerCount;
-            continue;
+    return instruction.ChangeOperands(table, [&] {
+        uint32_t position = instruction.Destination(0).offset;
+        for (uint32_t component = 0; component < kComponents; ++component) {
+            if (!(from >> component & 1))
+                continue;
+            if (to >> component & 1) {
+                position += registerCount;
+                continue;
+            }
+            for (uint32_t i = 0; i < registerCount; ++i)
+                instruction.RemoveWrittenRegister(position);
         }
-        for (uint32_t i = 0; i < registerCount; ++i)
-            instruction.RemoveWrittenRegister(position);
-    }
-    return Succeeded(result) ? instruction.AddToSSAMappingTable(table) : result;
+    });
 }
 
 } // namespace Dovr3D

@@ -10,10 +10,8 @@ using enum EPixelOpcode;
 uint32_t CVorn7PSEvalInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EPixelOpcode opcode, uint32_t simdWidth,
     const SEvaluationOptions& options, CVorn7PSEvalInstruction*& out) {
-    out = nullptr;
-    if (descriptor.renderCoreGeneration == kGeneration6)
-        return kOutOfMemory;
-    return CreateInstructionFor(descriptor, out, pool, opcode, simdWidth, options);
+    return CreateInstructionFor<void, CVorn7PSEvalInstruction>(
+        descriptor, out, pool, opcode, simdWidth, options);
 }
 
 uint32_t CVorn7PSEvalInstruction::SetUpOperands() {
@@ -42,7 +40,6 @@ CVorn4LIRInstruction::SPayloadElement CVorn7PSEvalInstruction::LocateInPayload(
 
 uint32_t CVorn7PSEvalInstruction::BuildDescriptor(
     const CVorn4CodeGeneratorContext& context, uint32_t length) const {
-    enum EMessage : uint32_t { kOffset, kSample, kCentroid, kOffsetForEachPixel };
     const CVorn6MessageDescriptorKernelLibrary& descriptors = context.GetMessageDescriptors();
     SEvalMessage message = {.messageLength = length,
         .responseLength = Destination(0).count,
@@ -50,17 +47,17 @@ uint32_t CVorn7PSEvalInstruction::BuildDescriptor(
         .simd16 = GetSimdWidth() == 16};
     switch (static_cast<EPixelOpcode>(GetOpcode())) {
     case EVAL_MESSAGE_OFFSET:
-        message.messageType = kOffset;
+        message.place = EUEvalPlace::Offset;
         return descriptors.BuildEvalOffsetDescriptor(message,
             static_cast<uint32_t>(options_.offsetX), static_cast<uint32_t>(options_.offsetY));
     case EVAL_SAMPLEINDEX:
-        message.messageType = kSample;
+        message.place = EUEvalPlace::Sample;
         return descriptors.BuildEvalSampleIndexDescriptor(message, options_.sampleIndex);
     case EVAL_CENTROID:
-        message.messageType = kCentroid;
+        message.place = EUEvalPlace::Centroid;
         return descriptors.BuildEvalDescriptor(message);
     default:
-        message.messageType = kOffsetForEachPixel;
+        message.place = EUEvalPlace::OffsetOfEachPixel;
         return descriptors.BuildEvalDescriptor(message);
     }
 }

@@ -13,12 +13,8 @@ using enum EPixelOpcode;
 uint32_t CVorn6PSALUInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EPixelOpcode opcode, uint32_t simdWidth,
     CVorn6PSALUInstruction*& out) {
-    if (descriptor.renderCoreGeneration == kGeneration6)
-        return CreateInstruction(out, pool, opcode, simdWidth);
-    CVorn7PSALUInstruction* instruction;
-    const uint32_t result = CreateInstructionFor(descriptor, instruction, pool, opcode, simdWidth);
-    out = instruction;
-    return result;
+    return CreateInstructionFor<CVorn6PSALUInstruction, CVorn7PSALUInstruction>(
+        descriptor, out, pool, opcode, simdWidth);
 }
 
 const CVorn6PSALUInstruction::SOperands* CVorn6PSALUInstruction::FindOperands() const {

@@ -14,12 +14,8 @@ uint32_t CVorn6PSWriteRTInstruction::Create(CMultiPoolAllocator& pool,
     const auto form = GetRenderTargetWriteForm(opcode);
     if (!form || (form->isFastClear && generation == kGeneration6))
         return kInvalidRequest;
-    if (generation == kGeneration6)
-        return CreateInstruction(out, pool, opcode, *form, simdWidth, options);
-    CVorn7PSWriteRTInstruction* instruction;
-    const uint32_t result = CreateInstruction(instruction, pool, opcode, *form, simdWidth, options);
-    out = instruction;
-    return result;
+    return CreateInstructionFor<CVorn6PSWriteRTInstruction, CVorn7PSWriteRTInstruction>(
+        descriptor, out, pool, opcode, *form, simdWidth, options);
 }
 
 CVorn6PSWriteRTInstruction::CVorn6PSWriteRTInstruction(CMultiPoolAllocator& pool,

@@ -66,10 +66,11 @@ public:
     }
 
     // ---- Rows. In split mode each instruction covers eight channels, and the walk stops twice at
-    // each row: once for each half.
+    // each row: once for each half. No caller reaches this: CSerialEmitter::InHalves splits by
+    // itself.
 
     void BeginRows(bool isSplit);
-    // Row 0 alone when the temporary has no other.
+    // Row 0 alone when the temporary has no other. No caller reaches this, nor the next.
     void BeginRowsFor(const CTemporaryRegister& temporary, bool isSplit);
     // Within another walk it makes its pass unless that one stands at this very row: what joins the
     // rows comes after the last of them.

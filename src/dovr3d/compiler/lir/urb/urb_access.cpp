@@ -88,9 +88,9 @@ uint32_t CVorn7CPURBAccessInstruction::DescribeMessage(
         .endOfThread = options_.endsThread,
         .unit = Is(URB_WRITE_HWORD) ? EUUrbUnit::Registers : EUUrbUnit::Rows,
         .globalOffset = options_.globalOffset,
-        .bit16 = options_.hasObjectOffsets,
-        .bit15 = options_.releasesEntry,
-        .bit14 = isForTwo && !(Is(URB_WRITE_HWORD) && options_.isForOneObject)};
+        .hasObjectOffsets = options_.hasObjectOffsets,
+        .releasesEntry = options_.releasesEntry,
+        .isForTwoObjects = isForTwo && !(Is(URB_WRITE_HWORD) && options_.isForOneObject)};
     return Is(URB_READ_OWORD) ? descriptors.BuildUrbReadDescriptor(message)
                               : descriptors.BuildUrbWriteDescriptor(message);
 }
@@ -104,7 +104,7 @@ uint32_t CVorn7CPURBAccessInstruction::EmitCode(CVorn4CodeGeneratorContext& cont
     const SNativeOperand header =
         emitter.GetPayload(context.GetRegisterNumber(GetPayloadRegister()));
     if (NeedsPayloadCopy(0, whole))
-        emitter.Move({.mask = EMask::All}, header, emitter.GetSource(kHeader));
+        emitter.Move(kWholeRegister, header, emitter.GetSource(kHeader));
     if (ChangesHeader()) {
         const SNativeOperand flags = header.Skip(kFlagElement);
         emitter.Emit(EUOpcode::And, kOnce, flags, flags.ForAllChannels(), Immediate(~kIsUpperHalf));

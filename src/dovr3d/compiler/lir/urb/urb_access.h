@@ -28,10 +28,10 @@ struct SUrbAccessOptions {
     uint32_t valueCount = 0;
     // Where in the entry: in whole registers, of single vectors in vectors.
     uint32_t globalOffset = 0;
-    // The header says for each object how much further. Bit 16 of the descriptor.
+    // The header says for each object how much further.
     bool hasObjectOffsets = false;
     bool endsThread = false;
-    // Nobody will read the entry again. Bit 15 of the descriptor of reads.
+    // Nobody will read the entry again. Reads alone.
     bool releasesEntry = false;
     // Of URB_WRITE_HWORD with eight channels: each value is a register of one object, not a vector
     // of both.
@@ -43,7 +43,7 @@ public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EVorn7ParallelOpcode opcode, uint32_t simdWidth, const SUrbAccessOptions& options,
         CVorn7CPURBAccessInstruction*& out) {
-        return CreateInstructionFor<kGeneration7>(
+        return CreateInstructionFor<void, CVorn7CPURBAccessInstruction>(
             descriptor, out, pool, opcode, simdWidth, options);
     }
     CVorn7CPURBAccessInstruction(CMultiPoolAllocator& pool, EVorn7ParallelOpcode opcode,

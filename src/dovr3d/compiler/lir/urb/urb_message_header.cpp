@@ -43,7 +43,6 @@ uint32_t CVorn7CPURBMessageHeaderInstruction::GetValueNumberingHashKey(
 }
 
 uint32_t CVorn7CPURBMessageHeaderInstruction::EmitCode(CVorn4CodeGeneratorContext& context) {
-    using EMask = CNativeEmitter::EMask;
 
     CVectorEmitter emitter(context, *this);
     const SNativeOperand header = emitter.GetSource(kHeader);
@@ -57,7 +56,7 @@ uint32_t CVorn7CPURBMessageHeaderInstruction::EmitCode(CVorn4CodeGeneratorContex
             emitter.Move(kOnce, kept, value);
             value = kept.ForAllChannels();
         }
-        emitter.Move({.mask = EMask::All}, changed, header);
+        emitter.Move(kWholeRegister, changed, header);
     }
 
     const SNativeOperand field = changed.Skip(field_.element);

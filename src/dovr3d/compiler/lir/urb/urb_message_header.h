@@ -29,7 +29,8 @@ public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         EVorn7ParallelOpcode opcode, uint32_t simdWidth, const SUrbHeaderField& field,
         CVorn7CPURBMessageHeaderInstruction*& out) {
-        return CreateInstructionFor<kGeneration7>(descriptor, out, pool, opcode, simdWidth, field);
+        return CreateInstructionFor<void, CVorn7CPURBMessageHeaderInstruction>(
+            descriptor, out, pool, opcode, simdWidth, field);
     }
     CVorn7CPURBMessageHeaderInstruction(CMultiPoolAllocator& pool, EVorn7ParallelOpcode opcode,
         uint32_t simdWidth, const SUrbHeaderField& field)

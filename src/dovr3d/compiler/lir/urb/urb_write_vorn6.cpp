@@ -69,10 +69,10 @@ uint32_t CVorn6UrbWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& context
     if (!Source(valueCount_).preloaded) {
         const SNativeOperand header = emitter.GetSource(valueCount_);
         if (isOfVertices) {
-            emitter.EmitVector(EUOpcode::Mov, {.mask = EMask::All},
+            emitter.EmitVector(EUOpcode::Mov, kWholeRegister,
                 emitter.GetPayload(payload, EUType::F), header.As(EUType::F));
         } else {
-            emitter.Move({.mask = EMask::All}, emitter.GetPayload(payload), header);
+            emitter.Move(kWholeRegister, emitter.GetPayload(payload), header);
         }
     }
 

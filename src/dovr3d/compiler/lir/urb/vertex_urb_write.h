@@ -16,7 +16,7 @@ public:
     static uint32_t Create(CMultiPoolAllocator& pool, const SPlatformDescriptor& descriptor,
         uint32_t outputCount, uint32_t globalOffset, bool endsThread,
         CVorn4VSWriteURBInstruction*& out) {
-        return CreateInstructionFor<kGeneration6, kGeneration6>(
+        return CreateInstructionFor<CVorn4VSWriteURBInstruction, void>(
             descriptor, out, pool, outputCount, globalOffset, endsThread);
     }
     CVorn4VSWriteURBInstruction(

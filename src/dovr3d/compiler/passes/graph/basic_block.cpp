@@ -96,9 +96,8 @@ uint32_t CVorn4LIRBasicBlock::GetLastInstructionLabel() const {
 }
 
 bool CVorn4LIRBasicBlock::EndsWithEndIf() const {
-    const CVorn4LIRInstruction* const last = GetLastInstruction();
-    return last && last->IsFlowControl() &&
-           static_cast<const CVorn4LIRFlowControlInstruction*>(last)->IsEndIf();
+    const auto* const last = AsFlowControl(GetLastInstruction());
+    return last && last->IsEndIf();
 }
 
 bool CVorn4LIRBasicBlock::HasPredecessor(const CVorn4LIRBasicBlock* block) const {

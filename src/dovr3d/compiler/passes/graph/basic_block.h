@@ -82,7 +82,8 @@ public:
     void RemoveLastInstruction();
 
     CVorn4LIRInstruction* GetLastInstruction() const;
-    // The label number that a label or jump at the end carries; 0 for an empty block.
+    // The label number that a label or jump at the end carries; 0 for an empty block. No caller
+    // reaches this.
     uint32_t GetLastInstructionLabel() const;
     bool EndsWithEndIf() const;
 
@@ -136,7 +137,7 @@ public:
     bool needsCopies = false;
     SLoopElement* innermostLoop = nullptr;
     uint32_t registerPressure = 0;
-    uint32_t passWord = 0;
+    uint32_t passWord = 0; // For passes to come. No caller reaches this.
     SBlockContents contents;
 
     // By register number. A bit for each register in each block would be too much of a long kernel.

@@ -209,6 +209,10 @@ uint32_t ComputePostDominators(CVorn4LIRControlFlowGraph& graph) {
     return ComputeTree(graph, kReverse, graph.reversePostorder, graph.exit);
 }
 
+CVorn4LIRBasicBlock* FindCommonDominator(CVorn4LIRBasicBlock* first, CVorn4LIRBasicBlock* second) {
+    return Intersect(first, second, kForward);
+}
+
 uint32_t ComputeDominanceFrontiers(CVorn4LIRControlFlowGraph& graph) {
     for (CBlock* block : graph.GetBlocks()) {
         if (block->predecessors.GetSize() < 2)

@@ -7,6 +7,7 @@
 
 namespace Dovr3D {
 
+class CVorn4LIRBasicBlock;
 class CVorn4LIRControlFlowGraph;
 
 // Depth-first numbers along the edges and along the reversed edges. Walked from its end, a
@@ -17,13 +18,16 @@ uint32_t ComputeReverseOrder(CVorn4LIRControlFlowGraph& graph);
 // The immediate dominators and the tree that they form. The entry is its own dominator.
 uint32_t ComputeDominators(CVorn4LIRControlFlowGraph& graph);
 uint32_t ComputePostDominators(CVorn4LIRControlFlowGraph& graph);
+// The nearest block that dominates both. There must be one.
+CVorn4LIRBasicBlock* FindCommonDominator(CVorn4LIRBasicBlock* first, CVorn4LIRBasicBlock* second);
 
 // Where the values of a block meet others.
 uint32_t ComputeDominanceFrontiers(CVorn4LIRControlFlowGraph& graph);
 
-// For each block those where channels may wait while it runs: the other arms of the conditional that
-// it belongs to, and what follows the loops around it. An instruction that ignores the channel mask
-// would overwrite what lives there. The conditionals further out stand at the block's dominators.
+// For each block those where channels may wait while it runs: the other arms of the conditional
+// that it belongs to, and what follows the loops around it. An instruction that ignores the channel
+// mask would overwrite what lives there. The conditionals further out stand at the block's
+// dominators.
 uint32_t CollectDominatorSiblings(CVorn4LIRControlFlowGraph& graph);
 
 } // namespace Dovr3D

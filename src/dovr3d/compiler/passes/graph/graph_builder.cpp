@@ -17,12 +17,6 @@ namespace {
 using CBlock = CVorn4LIRBasicBlock;
 using CFlowControl = CVorn4LIRFlowControlInstruction;
 
-const CFlowControl* AsFlowControl(const CVorn4LIRInstruction* instruction) {
-    return instruction && instruction->IsFlowControl()
-               ? static_cast<const CFlowControl*>(instruction)
-               : nullptr;
-}
-
 class CGraphBuilder {
 public:
     CGraphBuilder(CVorn4LIRControlFlowGraph& graph, const CVorn4LIRInstructionList& instructions,

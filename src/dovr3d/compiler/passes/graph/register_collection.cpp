@@ -85,9 +85,8 @@ uint32_t ApplyRegisterReplacements(
         for (CVorn4LIRInstruction* instruction : block->GetInstructions()) {
             if (std::ranges::none_of(instruction->ReadRegisters(), isReplaced))
                 continue;
-            instruction->RemoveFromSSAMappingTable(table);
-            ReplaceReadRegisters(*instruction, replacements);
-            const uint32_t result = instruction->AddToSSAMappingTable(table);
+            const uint32_t result = instruction->ChangeOperands(
+                table, [&] { ReplaceReadRegisters(*instruction, replacements); });
             if (!Succeeded(result))
                 return result;
         }

@@ -74,20 +74,15 @@ private:
 
     uint32_t Connect(CVorn4LIRInstruction& producer) {
         for (CVorn4LIRInstruction* reader : readers_) {
-            uint32_t result = reader->RemoveFromSSAMappingTable(table_);
             reader->passState.sourceIsAccumulator[0] = true;
-            while (reader->Source(0).count)
-                reader->RemoveReadRegister(reader->Source(0).offset);
-            if (Succeeded(result))
-                result = reader->AddToSSAMappingTable(table_);
+            const uint32_t result =
+                reader->ChangeOperands(table_, [&] { reader->DropRegisters(reader->Source(0)); });
             if (!Succeeded(result))
                 return result;
         }
-        const uint32_t result = producer.RemoveFromSSAMappingTable(table_);
         producer.passState.writesAccumulator = true;
-        while (producer.Destination(0).count)
-            producer.RemoveWrittenRegister(producer.Destination(0).offset);
-        return Succeeded(result) ? producer.AddToSSAMappingTable(table_) : result;
+        return producer.ChangeOperands(
+            table_, [&] { producer.DropRegisters(producer.Destination(0)); });
     }
 
     CBlock& block_;

@@ -225,11 +225,11 @@ private:
     uint32_t DropRegisters(CVorn4LIRInstruction& instruction) {
         if (!instruction.passState.preloadedPayload && !instruction.passState.writesPayload)
             return kSuccess;
-        const uint32_t result = instruction.RemoveFromSSAMappingTable(table_);
-        instruction.DropPreloadedRegisters();
-        while (instruction.passState.writesPayload && !instruction.WrittenRegisters().empty())
-            instruction.RemoveWrittenRegister(0);
-        return Succeeded(result) ? instruction.AddToSSAMappingTable(table_) : result;
+        return instruction.ChangeOperands(table_, [&] {
+            instruction.DropPreloadedRegisters();
+            while (instruction.passState.writesPayload && !instruction.WrittenRegisters().empty())
+                instruction.RemoveWrittenRegister(0);
+        });
     }
 
     CVorn4SSAMappingTable& table_;

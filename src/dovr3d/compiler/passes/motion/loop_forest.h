@@ -49,8 +49,6 @@ public:
 
     // Once. Needs the block summaries and the register pressure. Answers a result word.
     uint32_t Build();
-    // An enclosing loop stands in front of those inside.
-    Ktl::CDynamicArray<SLoopElement, CAllocator>& GetLoops() { return loops_; }
 
 private:
     void Open(CVorn4LIRBasicBlock& first, CVorn4LIRBasicBlock* previous);

@@ -169,12 +169,12 @@ private:
             target.insertionPoint, block.GetInstructions(), position, next);
         instruction.passState.block = target.preheader;
 
-        uint32_t result = instruction.RemoveFromSSAMappingTable(table_);
-        const auto read = instruction.ReadRegisters();
-        std::copy_n(sources_.begin(), read.size(), read.begin());
-        if (Succeeded(result) && IsNeededBehind(instruction, target))
-            result = LeaveCopies(instruction, block, next);
-        return Succeeded(result) ? instruction.AddToSSAMappingTable(table_) : result;
+        return instruction.ChangeOperands(table_, [&] {
+            const auto read = instruction.ReadRegisters();
+            std::copy_n(sources_.begin(), read.size(), read.begin());
+            return IsNeededBehind(instruction, target) ? LeaveCopies(instruction, block, next)
+                                                       : kSuccess;
+        });
     }
 
     static bool IsNeededBehind(const CVorn4LIRInstruction& instruction, const SLoopElement& loop) {
@@ -209,9 +209,7 @@ private:
             copy->SetQuarter(instruction.GetQuarter());
             copy->passState.uniformMark = instruction.passState.uniformMark;
             copy->passState.block = &block;
-            result = block.InsertInstruction(next, copy);
-            if (Succeeded(result))
-                result = copy->AddToSSAMappingTable(table_);
+            result = block.InsertNewInstruction(next, copy);
             if (!Succeeded(result))
                 return result;
         }

@@ -5,6 +5,7 @@
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
+#include "dovr3d/compiler/passes/graph/dominators.h"
 #include "services/result.h"
 
 namespace Dovr3D {
@@ -19,15 +20,6 @@ bool IsStrictlyDominated(const CBlock* block, const CBlock& dominator) {
     while (block && block != &dominator)
         block = block->immediateDominator == block ? nullptr : block->immediateDominator;
     return block;
-}
-
-// The nearest block that dominates both. There must be one.
-CBlock* FindCommonDominator(CBlock* first, CBlock* second) {
-    while (first != second) {
-        CBlock*& later = first->forwardOrder > second->forwardOrder ? first : second;
-        later = later->immediateDominator;
-    }
-    return first;
 }
 
 class CSinking {

@@ -66,15 +66,4 @@ uint32_t ReplaceReads(CVorn4LIRInstruction& reader, std::span<uint32_t> source,
 uint32_t ReplaceResult(CVorn4LIRInstruction& writer, std::span<const uint32_t> registers,
     CVorn4SSAMappingTable& table);
 
-// Changes anything about the operands. `change` answers a result word.
-template <class Change>
-uint32_t ChangeOperands(
-    CVorn4LIRInstruction& instruction, CVorn4SSAMappingTable& table, Change change) {
-    uint32_t result = instruction.RemoveFromSSAMappingTable(table);
-    if (Succeeded(result))
-        result = change();
-    const uint32_t recorded = instruction.AddToSSAMappingTable(table);
-    return Succeeded(result) ? recorded : result;
-}
-
 } // namespace Dovr3D

@@ -302,7 +302,7 @@ uint32_t FoldComparisonIntoDiscard(
     if (test == EComparison::Equal)
         condition = Complement(condition);
     changed = true;
-    return ChangeOperands(discard, table, [&] {
+    return discard.ChangeOperands(table, [&] {
         discard.SetConditionalModifier(condition);
         discard.SetImmediate(1, *constant);
         return CopyOperand(*comparison, kept, discard, 0);

@@ -116,10 +116,8 @@ uint8_t CPartialWriteMerge::GetSwizzle(uint32_t source) const {
 }
 
 uint32_t CPartialWriteMerge::Merge() {
-    const uint32_t removed = first_.RemoveFromSSAMappingTable(table_);
-    if (!Succeeded(removed))
-        return removed;
-    return ChangeOperands(second_, table_, [&] {
+    first_.RemoveFromSSAMappingTable(table_);
+    return second_.ChangeOperands(table_, [&] {
         uint32_t result = kSuccess;
         for (uint32_t i = 0; i < GetOldValue(second_) && Succeeded(result); ++i) {
             second_.Source(i).swizzle = GetSwizzle(i);
@@ -133,8 +131,7 @@ uint32_t CPartialWriteMerge::Merge() {
         if (old.neededMask && Succeeded(result))
             return CVorn4LIRInstruction::CopyRegisters(
                 first_.SourceRegisters(GetOldValue(first_)), second_.RegistersOf(old));
-        while (old.count)
-            second_.RemoveReadRegister(old.offset);
+        second_.DropRegisters(old);
         return result;
     });
 }

@@ -142,10 +142,7 @@ uint32_t CReplacement::CreateMove(
 uint32_t CReplacement::Install(CVorn4LIRBasicBlock::CPosition& position) {
     // What stands before the old instruction does no harm should the next one fail.
     const auto insert = [&](CVorn4LIRInstruction*& instruction) {
-        CVorn4LIRInstruction* const inserted = std::exchange(instruction, nullptr);
-        const uint32_t result = block_.InsertInstruction(position, inserted);
-        return Succeeded(result) ? inserted->AddToSSAMappingTable(block_.GetSSAMappingTable())
-                                 : result;
+        return block_.InsertNewInstruction(position, std::exchange(instruction, nullptr));
     };
     for (uint32_t i = 0; i < moveCount_; ++i) {
         if (const uint32_t result = insert(moves_[i]); !Succeeded(result))

@@ -49,7 +49,7 @@ uint32_t CReplicateFolding::Fold(CVorn4LIRInstruction& reader) {
             !reader.AcceptsCopyPropagation() || IsSpared(reader, i))
             continue;
         const uint32_t result =
-            ChangeOperands(reader, table_, [&] { return reader.CopySource(*writer, 0, i); });
+            reader.ChangeOperands(table_, [&] { return reader.CopySource(*writer, 0, i); });
         if (!Succeeded(result))
             return result;
     }

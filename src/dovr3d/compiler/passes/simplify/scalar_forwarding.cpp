@@ -94,8 +94,7 @@ uint32_t SetOldValue(CVorn4LIRInstruction& instruction, const SResult& result) {
     slot.neededMask = result.keptMask;
     if (result.keptMask)
         return CVorn4LIRInstruction::CopyRegisters(result.old, instruction.SourceRegisters(source));
-    while (slot.count)
-        instruction.RemoveReadRegister(slot.offset);
+    instruction.DropRegisters(slot);
     return kSuccess;
 }
 

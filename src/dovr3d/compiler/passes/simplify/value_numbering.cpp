@@ -113,7 +113,7 @@ private:
         const auto isRenamed = [&](uint32_t reg) { return originals_.GetElement(reg) != 0; };
         uint32_t result = kSuccess;
         if (std::ranges::any_of(instruction.ReadRegisters(), isRenamed)) {
-            result = ChangeOperands(instruction, table_, [&] {
+            result = instruction.ChangeOperands(table_, [&] {
                 for (const SReadSlot& slot : instruction.ReadSlots())
                     ReadOriginals(instruction.RegistersOf(slot));
                 return kSuccess;

@@ -231,10 +231,7 @@ std::optional<uint32_t> GetConstantSource(
 // ---- Swizzles
 
 uint8_t ComposeSwizzles(uint32_t outer, uint32_t inner, uint8_t mask) {
-    uint32_t swizzle = 0;
-    for (uint32_t i = 0; i < 4; ++i)
-        swizzle |= GetSelector(inner, GetSelector(outer, i)) << (2 * i);
-    return SimplifySwizzle(swizzle, mask);
+    return SimplifySwizzle(ChainSwizzles(inner, outer), mask);
 }
 
 uint8_t SimplifySwizzle(uint32_t swizzle, uint8_t mask) {

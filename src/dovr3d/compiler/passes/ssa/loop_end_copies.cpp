@@ -96,9 +96,8 @@ uint32_t SplitCopies(CBlock& block, uint32_t simdWidth, CVorn4ShaderSymbolTable&
 
 bool IsReachedByContinue(const CVorn4LIRBasicBlock& block) {
     const auto continues = [](const CBlock* predecessor) {
-        const CVorn4LIRInstruction* const last = predecessor->GetLastInstruction();
-        return last && last->IsFlowControl() &&
-               static_cast<const CVorn4LIRFlowControlInstruction*>(last)->IsContinue();
+        const auto* const last = AsFlowControl(predecessor->GetLastInstruction());
+        return last && last->IsContinue();
     };
     return block.isLoopEnd && std::ranges::any_of(block.predecessors, continues);
 }

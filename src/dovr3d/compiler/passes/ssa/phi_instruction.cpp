@@ -5,7 +5,8 @@ namespace Dovr3D {
 uint32_t CVorn4PhiInstruction::Create(CMultiPoolAllocator& pool,
     const SPlatformDescriptor& descriptor, EPhiOpcode opcode, uint32_t sourceCount, uint32_t key,
     CVorn4PhiInstruction*& out) {
-    return CreateInstructionFor(descriptor, out, pool, opcode, sourceCount, key);
+    return CreateInstructionFor<CVorn4PhiInstruction>(
+        descriptor, out, pool, opcode, sourceCount, key);
 }
 
 CVorn4PhiInstruction::CVorn4PhiInstruction(

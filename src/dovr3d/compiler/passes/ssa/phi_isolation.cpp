@@ -174,11 +174,8 @@ private:
                                   ->InsertCopyAtEnd(GetCopy(phi), simdWidth_, own, source);
             if (Succeeded(result)) {
                 channels_.Apply(source, *table_.GetInstruction(own));
-                result = phi.RemoveFromSSAMappingTable(table_);
+                result = phi.ChangeOperands(table_, [&] { phi.Value(predecessor) = own; });
             }
-            phi.Value(predecessor) = own;
-            if (Succeeded(result))
-                result = phi.AddToSSAMappingTable(table_);
             if (!Succeeded(result))
                 return result;
         }

@@ -13,6 +13,7 @@
 #include "dovr3d/compiler/passes/graph/called_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 #include "dovr3d/compiler/passes/graph/dead_instructions.h"
+#include "dovr3d/compiler/passes/graph/dominator_walk.h"
 #include "dovr3d/compiler/passes/ssa/phi_instruction.h"
 #include "dovr3d/compiler/passes/ssa/value_channels.h"
 
@@ -54,9 +55,10 @@ public:
         return true;
     }
 
-    uint32_t GetChangeCount() const { return changeCount_; }
-    void UndoTo(uint32_t changeCount) {
-        while (changeCount_ > changeCount) {
+    // False when memory ran out.
+    bool OpenScope() { return scopes_.Push(changeCount_); }
+    void CloseScope() {
+        for (const uint32_t first = scopes_.Pop(); changeCount_ > first;) {
             const SChange& change = changes_.GetElement(--changeCount_);
             names_.GetElement(change.reg) = change.name;
         }
@@ -71,6 +73,8 @@ private:
     Ktl::CArray<uint32_t, CAllocator> names_;
     Ktl::CDynamicArray<SChange, CAllocator> changes_;
     uint32_t changeCount_ = 0;
+    // How many changes there were when each began.
+    Ktl::CStack<uint32_t, CAllocator> scopes_;
 };
 
 bool KeepsReturnAddress(const CVorn4LIRInstruction& instruction) {
@@ -99,40 +103,13 @@ public:
                     return kOutOfMemory;
             }
         }
-        return WalkDominatorTree();
+        return WalkDominatorTree(
+            graph_,
+            [&](CBlock& block) { return names_.OpenScope() ? RenameBlock(block) : kOutOfMemory; },
+            [&](CBlock&) { names_.CloseScope(); });
     }
 
 private:
-    struct SStep {
-        CBlock* block;
-        uint32_t childrenLeft;
-        uint32_t changeCount;
-    };
-
-    uint32_t WalkDominatorTree() {
-        Ktl::CStack<SStep, CAllocator> path;
-        const auto enter = [&](CBlock* block) {
-            const uint32_t changeCount = names_.GetChangeCount();
-            const uint32_t result = RenameBlock(*block);
-            if (!Succeeded(result))
-                return result;
-            return path.Push({block, block->dominatorChildren.GetSize(), changeCount})
-                       ? kSuccess
-                       : kOutOfMemory;
-        };
-        uint32_t result = enter(graph_.entry);
-        while (Succeeded(result) && !path.IsEmpty()) {
-            SStep& step = *path.Begin();
-            if (step.childrenLeft) {
-                result = enter(step.block->dominatorChildren.GetElement(--step.childrenLeft));
-                continue;
-            }
-            names_.UndoTo(step.changeCount);
-            path.Pop();
-        }
-        return result;
-    }
-
     // Marks the writes that leave the function's results behind. The driver has put a copy of each
     // in front of the last instruction.
     uint32_t NameExits() {

@@ -119,7 +119,7 @@ private:
         ++next;
         for (CVorn4CSALUInstruction* half : halves.half) {
             if (Succeeded(result))
-                result = Insert(block, next, half);
+                result = block.InsertNewInstruction(next, half);
             else if (half)
                 half->Release();
         }
@@ -130,11 +130,6 @@ private:
         return result;
     }
 
-    uint32_t Insert(
-        CBlock& block, const CBlock::CPosition& position, CVorn4LIRInstruction* instruction) {
-        const uint32_t result = block.InsertInstruction(position, instruction);
-        return Succeeded(result) ? instruction->AddToSSAMappingTable(table_) : result;
-    }
     void Retire(CVorn4LIRInstruction& instruction) {
         instruction.RemoveFromSSAMappingTable(table_);
         instruction.passState.isDead = true;
@@ -166,8 +161,7 @@ private:
             for (uint32_t i = 0; i < whole.GetDestinationCount(); ++i) {
                 half->SetDestinationSaturate(i, whole.IsDestinationSaturated(i));
                 if (!whole.Destination(i).count) {
-                    while (half->Destination(i).count)
-                        half->RemoveWrittenRegister(half->Destination(i).offset);
+                    half->DropRegisters(half->Destination(i));
                 } else if (!whole.IsFixedRegisterWrittenSlot(i)) {
                     half->DestinationRegisters(i)[0] = whole.DestinationRegisters(i)[h];
                 }
@@ -223,7 +217,7 @@ private:
         std::ranges::copy(parts, split->WrittenRegisters().begin());
         split->SetQuarter(reader.GetQuarter());
         split->passState.uniformRegion = reader.passState.uniformRegion;
-        return Insert(block, position, split);
+        return block.InsertNewInstruction(position, split);
     }
 
     // Splits of the value are no longer needed. For those who read it as a whole it is joined.
@@ -266,16 +260,14 @@ private:
         }
         join->SetQuarter(whole.GetQuarter());
         join->passState.uniformRegion = whole.passState.uniformRegion;
-        const uint32_t inserted = Insert(block, next, join);
+        const uint32_t inserted = block.InsertNewInstruction(next, join);
         return Succeeded(result) ? inserted : result;
     }
 
     uint32_t ReplaceUses(uint32_t from, uint32_t to) {
         while (CVorn4LIRInstruction* const reader = table_.GetUse(from, 0)) {
-            uint32_t result = reader->RemoveFromSSAMappingTable(table_);
-            std::ranges::replace(reader->ReadRegisters(), from, to);
-            if (Succeeded(result))
-                result = reader->AddToSSAMappingTable(table_);
+            const uint32_t result = reader->ChangeOperands(
+                table_, [&] { std::ranges::replace(reader->ReadRegisters(), from, to); });
             if (!Succeeded(result))
                 return result;
         }

@@ -64,9 +64,7 @@ private:
         const auto insert = [&](const CBlock::CPosition& place, CVorn4LIRInstruction* part) {
             if (!part)
                 return;
-            uint32_t inserted = block.InsertInstruction(place, part);
-            if (Succeeded(inserted))
-                inserted = part->AddToSSAMappingTable(table_);
+            const uint32_t inserted = block.InsertNewInstruction(place, part);
             if (!Succeeded(inserted))
                 result = inserted;
         };

@@ -132,8 +132,10 @@ TEST(MessageDescriptors, PackWhatTheSharedFunctionsRead) {
             0x82000010},
         {"URB write of registers", kGeneration7,
             [](const Library& l) {
-                return l.BuildUrbWriteDescriptor(
-                    {.messageLength = 2, .globalOffset = 0x801, .bit16 = true, .bit15 = true});
+                return l.BuildUrbWriteDescriptor({.messageLength = 2,
+                    .globalOffset = 0x801,
+                    .hasObjectOffsets = true,
+                    .releasesEntry = true});
             },
             0x04090008},
         {"URB write of rows", kGeneration7,
@@ -158,14 +160,16 @@ TEST(MessageDescriptors, PackWhatTheSharedFunctionsRead) {
             0x02080004},
         {"evaluation at the centroid", kGeneration7,
             [](const Library& l) {
-                return l.BuildEvalDescriptor(
-                    {.messageLength = 1, .responseLength = 4, .simd16 = true, .messageType = 2});
+                return l.BuildEvalDescriptor({.messageLength = 1,
+                    .responseLength = 4,
+                    .simd16 = true,
+                    .place = EUEvalPlace::Centroid});
             },
             0x02412000},
         {"evaluation at a sample", kGeneration7,
             [](const Library& l) {
                 return l.BuildEvalSampleIndexDescriptor(
-                    {.messageLength = 1, .responseLength = 2, .messageType = 1}, 3);
+                    {.messageLength = 1, .responseLength = 2, .place = EUEvalPlace::Sample}, 3);
             },
             0x02201030},
         {"evaluation at an offset", kGeneration7,

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "dovr3d/il/block_nesting.h"
+#include "support/il_text/opcode_names.h"
 #include "support/il_text/parser.h"
 #include "support/shader_run/kernel_fixture.h"
 

@@ -219,6 +219,8 @@ TEST_P(SampleTest, ChangesTheSignsOfWhatTheAddressBrings) {
     EXPECT_EQ(std::bit_cast<float>(sent.Get(first)), -1.5f);
     EXPECT_EQ(std::bit_cast<float>(sent.Get(first + 1)), 2.5f);
     EXPECT_EQ(std::bit_cast<float>(sent.Get(reference)), 8.0f);
+    compare->SetReferenceNegate(true);
+    EXPECT_EQ(std::bit_cast<float>(Send(emission, *compare).Get(reference)), -8.0f);
 
     // Loads have integers.
     emission.machine.Fill(eu::R(kFirstSource), -7);

@@ -6,6 +6,7 @@
 #include "dovr3d/compiler/passes/graph/dominators.h"
 #include "dovr3d/compiler/passes/graph/kernel_content.h"
 #include "dovr3d/compiler/passes/graph/register_collection.h"
+#include "dovr3d/compiler/passes/graph/test_graph.h"
 #include "support/lir_text/kernel.h"
 
 namespace Dovr3D {
@@ -70,6 +71,12 @@ TEST(KernelContent, FindsTheRegisterOfTheFirstBarrierThatHasOne) {
     };
     EXPECT_EQ(find("r20 = SYNC r0"), 7u);
     EXPECT_EQ(find("r20 = SYNC r0\n r21, r22 = SYNC r0\n r23, r24 = SYNC r0"), 22u);
+}
+
+TEST(BlockQueries, FindTheLabelAtTheEnd) {
+    EXPECT_EQ(CTestGraph(1, {})[0].GetLastInstructionLabel(), 0u) << "an empty block";
+    const lir_text::CKernel kernel("r20 = FMOV r1\n label 7");
+    EXPECT_EQ(kernel.GetGraph().exit->GetLastInstructionLabel(), 7u);
 }
 
 TEST(BlockContents, ListWhatNoInstructionMayCross) {

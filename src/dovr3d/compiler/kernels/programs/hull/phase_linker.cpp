@@ -190,9 +190,9 @@ void CPhaseLinker::ReleaseInputs(uint32_t count) {
                     context_.GetMessageDescriptors().BuildUrbReadDescriptor({.messageLength = 1,
                         .responseLength = 1,
                         .unit = EUUrbUnit::Rows,
-                        .bit16 = true,
-                        .bit15 = true,
-                        .bit14 = isPair}))});
+                        .hasObjectOffsets = true,
+                        .releasesEntry = true,
+                        .isForTwoObjects = isPair}))});
     }
     if (instanceCount_ > 1)
         CountThreads(EUUrbAtomic::Move, NullRegister());

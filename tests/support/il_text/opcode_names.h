@@ -1,9 +1,13 @@
+// How tests name the opcodes of the shader language.
+#pragma once
+
 #include "dovr3d/il/opcode_table.h"
 
 namespace Dovr3D {
 
-const char* GetOpcodeName(EShaderOpcode opcode) {
-    static constexpr std::array<const char*, kShaderOpcodeCount> kNames = {
+// The mnemonic, or "" for what is no instruction.
+inline const char* GetOpcodeName(EShaderOpcode opcode) {
+    static constexpr const char* kNames[] = {
 #define OPCODE(number, name, mnemonic, ...) mnemonic,
 #include "dovr3d/il/opcode_list.inc"
 #undef OPCODE
