@@ -22,8 +22,7 @@ CDecomposer::CComputeDecomposer(
       bindings_(bindings) {}
 
 uint32_t CDecomposer::Initialize() {
-    const uint32_t result =
-        CVorn4ChannelSerialShaderDecomposer::Create(*this, ESerialStage::Compute, translator_);
+    const uint32_t result = CVorn4ChannelSerialShaderDecomposer::Create(*this, translator_);
     SetTranslator(translator_);
     return result;
 }

@@ -22,7 +22,7 @@ struct SPointerMacro;
 
 class CComputeDecomposer : public CStageDecomposer {
 public:
-    uint32_t Initialize() override;
+    uint32_t Initialize();
 
     uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
         CVorn4LIRInstructionList& list) override;

@@ -29,7 +29,7 @@ bool CDecomposer::WritesTrace() const {
 
 void CDecomposer::BeginKernel(CVectorTranslation& t) {
     if (WritesTrace())
-        t.Report(EmitKernelTraceStart(t.GetList(), EChannelLayout::Parallel));
+        EmitKernelTraceStart(t);
     EmitDefaultVectors(t, GetShaderData(), symbols_);
     const SLirOperand payload = Reg(symbols_.patchPayload.Get());
     t.Copy(Reg(symbols_.systemValue.Get()), payload);
@@ -71,7 +71,7 @@ void CDecomposer::EndKernel(CVectorTranslation& t) {
         vertex[count++] = readOutput(reg);
 
     if (WritesTrace())
-        t.Report(EmitKernelTraceEnd(t.GetList(), EChannelLayout::Parallel));
+        EmitKernelTraceEnd(t);
     Urb(t).WriteRows(
         Urb(t).WithChannels(t.Header()), std::span(vertex).first(count), {.endsThread = true});
 }

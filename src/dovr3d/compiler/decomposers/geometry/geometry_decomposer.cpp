@@ -116,8 +116,7 @@ CGeometryShaderDecomposer::CGeometryShaderDecomposer(const SDecomposerSetup& set
       isRasterized_(isRasterized) {}
 
 uint32_t CGeometryShaderDecomposer::Initialize() {
-    const uint32_t result =
-        CVorn4ChannelParallelShaderDecomposer::Create(GetSetup(), *this, translator_);
+    const uint32_t result = CVorn4ChannelParallelShaderDecomposer::Create(*this, translator_);
     SetTranslator(translator_);
     return result;
 }

@@ -68,11 +68,10 @@ private:
 
 class CGeometryShaderDecomposer : public CStageDecomposer {
 public:
-    uint32_t Initialize() override;
+    uint32_t Initialize();
     uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
         CVorn4LIRInstructionList& list) override;
 
-    bool IsChannelParallel() const override { return true; }
     uint32_t GetInputVertexCount() const override;
 
 protected:

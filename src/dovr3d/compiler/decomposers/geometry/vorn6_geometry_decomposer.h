@@ -31,7 +31,7 @@ public:
     // The setup's table is one of this stage and generation. The stream output may be null.
     CVorn6_0GeometryShaderDecomposer(const SDecomposerSetup& setup, CGeometryShader& shader,
         const SEmitPattern& pattern, bool isRasterized, const CStreamOutput* streamOutput);
-    uint32_t Initialize() override;
+    uint32_t Initialize();
 
 private:
     // Of a vertex's control word; the topology and the count of streamed primitives stand above.

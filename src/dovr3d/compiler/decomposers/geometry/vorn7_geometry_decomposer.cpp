@@ -32,6 +32,11 @@ constexpr uint32_t RoundUpToEven(uint32_t count) {
     return count + count % 2;
 }
 
+// For the trace: a kernel without it still draws.
+CLirBuilder WithOwnResult(const CLirBuilder& b) {
+    return {b.GetList(), b.GetDescriptor(), b.GetForm()};
+}
+
 } // namespace
 
 SVorn7GeometryPlan::SVorn7GeometryPlan(
@@ -105,9 +110,8 @@ SLirOperand CVorn7_0GeometryShaderDecomposer::MakeLastHeader(Builder b) const {
 // ---- Beginning and end
 
 void CVorn7_0GeometryShaderDecomposer::EmitPrologue(Builder b) {
-    // A kernel without its trace still draws.
     if (writesTrace_)
-        EmitKernelTraceStart(b.GetList(), EChannelLayout::Parallel);
+        EmitKernelTraceStart(WithOwnResult(b));
     if (GetShaderData().readsPrimitiveId)
         b.Alu(
             IMOV, Reg(symbols_.primitiveId.Get()), Reg(symbols_.secondHeader.Get()).Component(kX));
@@ -132,7 +136,7 @@ void CVorn7_0GeometryShaderDecomposer::EmitEpilogue(Builder b) {
     if (plan_.pullsInputs)
         FinishInputReads(b);
     if (writesTrace_)
-        EmitKernelTraceEnd(b.GetList(), EChannelLayout::Parallel);
+        EmitKernelTraceEnd(WithOwnResult(b));
     WriteControlData(b);
 }
 
@@ -269,9 +273,9 @@ SLirOperand CVorn7_0GeometryShaderDecomposer::ReadInputVertex(Builder b, uint32_
     return FirstVectorOf(b, answer);
 }
 
-uint32_t CVorn7_0GeometryShaderDecomposer::EmitInputAttributeFetch(uint32_t flags,
+uint32_t CVorn7_0GeometryShaderDecomposer::EmitInputAttributeFetch(
     const CShaderInstruction& instruction, uint32_t source, CVorn4LIRInstructionList& list) {
-    CVectorTranslation t(*translator_, instruction, list, flags);
+    CVectorTranslation t(*translator_, instruction, list);
     const SRegisterAddress address = SRegisterAddress::OfSource(instruction, source);
     const CShaderInputDecl& inputs = GetShaderData().inputs;
     const uint32_t first = plan_.inputOffset * kVectorsPerRow, reg = address.GetFlatNumber();

@@ -44,8 +44,8 @@ public:
         return static_cast<EInputAccessKind>(plan_.dispatch);
     }
     bool HasInputAccessOverride() const override { return plan_.pullsInputs; }
-    uint32_t EmitInputAttributeFetch(uint32_t flags, const CShaderInstruction& instruction,
-        uint32_t source, CVorn4LIRInstructionList& list) override;
+    uint32_t EmitInputAttributeFetch(const CShaderInstruction& instruction, uint32_t source,
+        CVorn4LIRInstructionList& list) override;
 
 private:
     void EmitPrologue(Builder b) override;

@@ -38,7 +38,7 @@ bool CDecomposer::HasSurplusPoints() const {
 
 void CDecomposer::BeginKernel(CVectorTranslation& t) {
     if (plan_.writesTrace)
-        t.Report(EmitKernelTraceStart(t.GetList(), EChannelLayout::Parallel, true));
+        EmitKernelTraceStart(t, true);
     ReadPrimitiveId(t);
     for (const uint32_t reg : info_.tessellationFactorOutputs.GetDeclaredIndices())
         t.Alu(MOV_I, Reg(symbols_.patchFactors.Get(reg)), Int(0));

@@ -6,8 +6,7 @@
 namespace Dovr3D {
 
 uint32_t CPatchStageDecomposer::Initialize() {
-    const uint32_t result =
-        CVorn4ChannelParallelShaderDecomposer::Create(GetSetup(), *this, translator_);
+    const uint32_t result = CVorn4ChannelParallelShaderDecomposer::Create(*this, translator_);
     SetTranslator(translator_);
     return result;
 }
@@ -30,12 +29,12 @@ void CPatchStageDecomposer::EmitEpilogue(const CLirBuilder& b) {
     b.Report(Translate(b.GetList(), [&](CVectorTranslation& t) { EndKernel(t); }));
 }
 
-uint32_t CPatchStageDecomposer::EmitInputAttributeFetch(uint32_t flags,
+uint32_t CPatchStageDecomposer::EmitInputAttributeFetch(
     const CShaderInstruction& instruction, uint32_t source, CVorn4LIRInstructionList& list) {
     return Translate(list, [&](CVectorTranslation& t) {
         const SLirOperand vector =
             t.VectorOf(PullInput(t, SRegisterAddress::OfSource(instruction, source)));
-        t.Flags(flags).Copy(t.Declared(t.GetSymbols().sources.Get(source, 0)), vector);
+        t.Copy(t.Declared(t.GetSymbols().sources.Get(source, 0)), vector);
     });
 }
 

@@ -15,15 +15,14 @@ namespace Dovr3D {
 
 class CPatchStageDecomposer : public CStageDecomposer {
 public:
-    uint32_t Initialize() override;
+    uint32_t Initialize();
 
-    bool IsChannelParallel() const final { return true; }
     uint32_t GetInputCount() const final;
     uint32_t GetHighestInputIndex() const final;
     uint32_t GetInputVertexCount() const final { return pointCount_; }
     bool HasInputAccessOverride() const final { return pullsInputs_; }
-    uint32_t EmitInputAttributeFetch(uint32_t flags, const CShaderInstruction& instruction,
-        uint32_t source, CVorn4LIRInstructionList& list) final;
+    uint32_t EmitInputAttributeFetch(const CShaderInstruction& instruction, uint32_t source,
+        CVorn4LIRInstructionList& list) final;
 
 protected:
     using Operand = const SLirOperand&;

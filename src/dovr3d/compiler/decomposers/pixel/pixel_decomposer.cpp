@@ -32,8 +32,7 @@ uint32_t CVorn6_0PixelShaderDecomposer::Initialize() {
     takesRowsInTurn_ = IsVorn6() && symbols_.rows.GetCount() > 1 && GetShaderData().hasFlowControl;
     if (takesRowsInTurn_)
         symbols_.rows.UseOneAtATime();
-    const uint32_t result =
-        CVorn4ChannelSerialShaderDecomposer::Create(*this, ESerialStage::Pixel, translator_);
+    const uint32_t result = CVorn4ChannelSerialShaderDecomposer::Create(*this, translator_);
     SetTranslator(translator_);
     return result;
 }
@@ -50,7 +49,7 @@ void CVorn6_0PixelShaderDecomposer::DecomposeMainFunction(const CLirBuilder& b) 
     for (uint32_t row = 0; row < CDispatchRows::kMostRows; ++row) {
         symbols_.rows.Select(row);
         uint32_t end = 0;
-        if (!b.Report(AllocateLabel(end)))
+        if (!b.Report(GetLabels().AllocateLabel(end)))
             return;
         b.Branch(ECommonOpcode::FORK, {row + 1, end});
         CStageDecomposer::DecomposeMainFunction(b);

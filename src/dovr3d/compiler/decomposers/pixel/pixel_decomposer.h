@@ -4,8 +4,9 @@
 // blends the fog in and writes the render targets, which ends the thread. Discards are its own too,
 // and from generation 7 on inputs evaluated elsewhere than at the pixel, and fences.
 //
-// Thirty-two pixels are two rows of sixteen, with an instruction for each. Generation 6 cannot branch
-// in both at once: there a shader with flow control is translated twice, one row after the other.
+// Thirty-two pixels are two rows of sixteen, with an instruction for each. Generation 6 cannot
+// branch in both at once: there a shader with flow control is translated twice, one row after the
+// other.
 #pragma once
 
 #include <cstdint>
@@ -28,7 +29,7 @@ public:
     static uint32_t Create(
         const SDecomposerSetup& setup, const SKey& key, CVorn6_0PixelShaderDecomposer*& out);
     CVorn6_0PixelShaderDecomposer(const SDecomposerSetup& setup, const SKey& key);
-    uint32_t Initialize() override;
+    uint32_t Initialize();
 
     uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
         CVorn4LIRInstructionList& list) override;

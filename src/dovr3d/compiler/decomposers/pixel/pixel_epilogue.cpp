@@ -66,8 +66,8 @@ void CVorn6_0PixelShaderDecomposer::WriteRenderTargets(
         ForEachRow(builder,
             [&](const CLirBuilder& b, uint32_t row) { ComputeFogFactor(b, row, special); });
     }
-    if (WritesTrace() && builder.HasSucceeded())
-        builder.Report(EmitKernelTraceEnd(builder.GetList(), EChannelLayout::Serial));
+    if (WritesTrace())
+        EmitKernelTraceEnd(builder);
 
     const uint32_t last = std::max(count, 1u) - 1;
     for (uint32_t target = withColors ? 0 : last; target <= last; ++target) {

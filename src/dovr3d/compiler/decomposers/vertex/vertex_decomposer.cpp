@@ -56,15 +56,14 @@ CVorn6_0VertexShaderDecomposer::CVorn6_0VertexShaderDecomposer(
 
 uint32_t CVorn6_0VertexShaderDecomposer::Initialize() {
     CVorn4ChannelParallelShaderDecomposer* translator = nullptr;
-    const uint32_t result =
-        CVorn4ChannelParallelShaderDecomposer::Create(GetSetup(), *this, translator);
+    const uint32_t result = CVorn4ChannelParallelShaderDecomposer::Create(*this, translator);
     SetTranslator(translator);
     return result;
 }
 
 void CVorn6_0VertexShaderDecomposer::EmitPrologue(const CLirBuilder& b) {
     if (writesTrace_)
-        b.Report(EmitKernelTraceStart(b.GetList(), EChannelLayout::Parallel));
+        EmitKernelTraceStart(b);
     EmitDefaultVectors(b, GetShaderData(), symbols_);
     EmitCallStackSetup(b);
     if (IsVorn6()) {
@@ -174,8 +173,8 @@ void CVorn6_0VertexShaderDecomposer::EmitVorn6Message(
 
 void CVorn6_0VertexShaderDecomposer::EmitVorn7Message(
     const CLirBuilder& b, std::span<const uint32_t> vectors, uint32_t offset, bool isLast) {
-    if (isLast && writesTrace_ && b.HasSucceeded())
-        b.Report(EmitKernelTraceEnd(b.GetList(), EChannelLayout::Parallel));
+    if (isLast && writesTrace_)
+        EmitKernelTraceEnd(b);
     CMessageSources sources;
     sources.Add(symbols_.threadHeader.Get());
     sources.Add(vectors);

@@ -26,12 +26,11 @@ public:
     static uint32_t Create(
         const SDecomposerSetup& setup, const SKey& key, CVorn6_0VertexShaderDecomposer*& out);
     CVorn6_0VertexShaderDecomposer(const SDecomposerSetup& setup, const SKey& key);
-    uint32_t Initialize() override;
+    uint32_t Initialize();
 
     // Hands on header and position as they stand in their registers.
     uint32_t DecomposeDefaultKernel(CVorn4LIRInstructionList& list) override;
 
-    bool IsChannelParallel() const override { return true; }
     EInputAccessKind GetInputAccessKind() const override {
         return IsVorn6() ? EInputAccessKind::None : EInputAccessKind::DualObject;
     }

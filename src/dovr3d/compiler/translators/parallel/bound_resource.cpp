@@ -18,7 +18,7 @@ CBoundResource::CBoundResource(CVectorTranslation& t, uint32_t resourceSource) :
         sampler_ = Bind(GetSamplerSlot(t.GetOpcode()), kSamplers);
     dimension_ = token.HasRelativeIndex()
                      ? instruction.GetResourceDimension()
-                     : t.GetTranslator().GetResourceDimension(token.number, token.GetType());
+                     : t.GetStage().GetResourceDimension(token.number, token.GetType());
     swizzle_ = token.GetSwizzle();
 }
 

@@ -80,8 +80,7 @@ SLirOperand ReadIndex(CSerialEmitter& e, const SIndexRegister& index) {
 // ---- Scratch memory holds an element component after component, and each of these row after row
 
 bool HasOwnScratchHeader(const SSerialContext& context) {
-    return context.stage == ESerialStage::Compute &&
-           context.translator.GetGeneration() != kGeneration6;
+    return !context.IsPixelStage() && context.stage.GetGeneration() != kGeneration6;
 }
 
 // Scattered messages add element 2 of their header to every address.
@@ -136,7 +135,7 @@ std::optional<SScratchPlace> FindInScratch(
         count = symbols.GetIndexedArrayScratchSize(address.number) /
                 (kComponents * GetComponentSize(e));
     } else if (address.type == ERegisterType::Output &&
-               (address.index || e.GetTranslator().IsOutputIndexed(element))) {
+               (address.index || e.GetStage().IsOutputIndexed(element))) {
         area = EScratchArea::IndexedOutputs;
         begin = symbols.scratch.indexedInputs;
         count = symbols.scratch.indexedOutputs ? symbols.outputs.GetCount() : 0;
@@ -175,7 +174,7 @@ void ReadScratch(
         {PrepareScratchHeader(e), offsets, Int(place.firstRegister)});
     if (!read || !place.area)
         return;
-    const uint32_t writes = e.GetTranslator().GetScratchSerial(*place.area);
+    const uint32_t writes = e.GetStage().GetScratchSerial(*place.area);
     if (place.area == EScratchArea::IndexedOutputs)
         read->SetOutputWriteCount(writes);
     else
@@ -187,7 +186,7 @@ void WriteScratch(
     const SLirOperand offsets = GetChannelOffsets(e, place, address);
     e.GetBuilder().Move(WRITESCATTEREDSCRATCHREG, {},
         {PrepareScratchHeader(e), offsets, value, Int(place.firstRegister)});
-    e.GetTranslator().AdvanceScratchSerial(*place.area);
+    e.GetStage().AdvanceScratchSerial(*place.area);
 }
 
 // ---- Temporaries, inputs and outputs
@@ -231,15 +230,15 @@ SLirOperand LookUpInput(
     constexpr uint32_t kMostInputs = 32;
     constexpr uint32_t kWordsOfRegister = 16;
     enum { Index, Table, Offset, FirstInput };
-    const CVorn4ShaderDecomposer& translator = e.GetTranslator();
-    const uint32_t last = translator.GetLastIndexedInput();
+    const CVorn4ShaderDecomposer& stage = e.GetStage();
+    const uint32_t last = stage.GetLastIndexedInput();
     if (!e.Require(last < kMostInputs))
         return staging;
 
     std::array<SLirOperand, FirstInput + kMostInputs> sources;
     uint32_t count = 0;
     for (uint32_t input = 0; input <= last; ++input) {
-        if (translator.IsInputIndexed(input)) {
+        if (stage.IsInputIndexed(input)) {
             sources[FirstInput + count++] =
                 ReadVariable(e, {ERegisterType::Input, input}, component, e.NewValue());
         }
@@ -376,7 +375,7 @@ SLirOperand ReadSource(CSerialEmitter& e, uint32_t source, uint32_t component, O
     const SAddress address = GetSourceAddress(e.GetInstruction(), source);
     switch (address.type) {
     case Input:
-        if (address.index && !e.GetTranslator().IsIndexedInputStrided())
+        if (address.index && !e.GetStage().IsIndexedInputStrided())
             return LookUpInput(e, address, component, staging);
         [[fallthrough]];
     case Temporary:
@@ -438,7 +437,7 @@ void WriteDestination(CSerialEmitter& e, uint32_t destination, uint32_t componen
 
 uint32_t GetScratchHeader(const SSerialContext& context) {
     if (HasOwnScratchHeader(context) &&
-        context.translator.GetAdapterFlags().IsSet(EAdapterFlag::RecalculateScratchBase))
+        context.stage.GetAdapterFlags().IsSet(EAdapterFlag::RecalculateScratchBase))
         return static_cast<const CVorn5_75ComputeShaderSymbolTable&>(context.symbols)
             .savedHeader.Get();
     return context.symbols.threadHeader.Get();

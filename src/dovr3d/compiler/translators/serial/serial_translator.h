@@ -14,21 +14,16 @@
 #include <cstdint>
 
 #include "dovr3d/compiler/translators/serial/serial_context.h"
-#include "dovr3d/compiler/translators/shader_decomposer.h"
+#include "dovr3d/compiler/translators/shader_translator.h"
 
 namespace Dovr3D {
 
-class CVorn4ChannelSerialShaderDecomposer final : public CVorn4ShaderDecomposer {
+class CVorn4ChannelSerialShaderDecomposer final : public CShaderTranslator {
 public:
-    // Answers a translator with one reference. The symbol table of the
-    // owner's setup must be that of the stage.
-    static uint32_t Create(CVorn4ShaderDecomposer& owner, ESerialStage stage,
-        CVorn4ChannelSerialShaderDecomposer*& out);
-    CVorn4ChannelSerialShaderDecomposer(CVorn4ShaderDecomposer& owner, ESerialStage stage);
-
-    // 2 for an opcode that is a stage's own, or that the generation lacks.
-    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
-        CVorn4LIRInstructionList& list) override;
+    // Answers a translator with one reference. The stage's symbol table is a channel-serial one.
+    static uint32_t Create(
+        CVorn4ShaderDecomposer& stage, CVorn4ChannelSerialShaderDecomposer*& out);
+    explicit CVorn4ChannelSerialShaderDecomposer(CVorn4ShaderDecomposer& stage);
 
     uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override;
@@ -64,6 +59,9 @@ public:
     uint32_t EmitEndIf(CVorn4LIRInstructionList& list);
 
 private:
+    uint32_t Translate(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
+
     // Has `emit` fill every row.
     template <class Emit>
     uint32_t EmitInRows(

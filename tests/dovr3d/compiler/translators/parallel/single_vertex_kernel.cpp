@@ -31,8 +31,7 @@ public:
 
     uint32_t Initialize() {
         CVorn4ChannelParallelShaderDecomposer* translator = nullptr;
-        const uint32_t result =
-            CVorn4ChannelParallelShaderDecomposer::Create(GetSetup(), *this, translator);
+        const uint32_t result = CVorn4ChannelParallelShaderDecomposer::Create(*this, translator);
         SetTranslator(translator);
         return result;
     }

@@ -1,6 +1,7 @@
 // The conversions that name their rounding, and those of half floats. From generation 7 on each is
 // an instruction under the thread's rounding mode; generation 6 spells them out on the bits.
 
+#include "dovr3d/compiler/translators/rounding_mode.h"
 #include "dovr3d/compiler/translators/serial/serial_handlers.h"
 
 namespace Dovr3D {
@@ -145,10 +146,9 @@ void Convert(CSerialEmitter& e) {
 
 template <EAluOpcode kConversion>
 void ConvertInRoundingMode(CSerialEmitter& e) {
-    const CLirBuilder& b = e.GetBuilder();
-    b.Report(e.GetTranslator().SetRoundingMode(e.GetInstruction(), b.GetList()));
+    SetRoundingMode(e.GetBuilder(), e.GetOpcode());
     EachComponent<Convert<kConversion>>(e);
-    b.Report(e.GetTranslator().RestoreRoundingMode(b.GetList()));
+    RestoreRoundingMode(e.GetBuilder());
 }
 
 template <CSerialHandler kExpansion, CSerialHandler kFromGeneration7>

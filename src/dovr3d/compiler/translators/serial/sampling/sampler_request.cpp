@@ -55,7 +55,7 @@ void KillPixels(CSerialEmitter& e, SLirOperand kept, bool isInverted) {
     }
     const SLirOperand header = Reg(e.GetSymbols().rowHeaders.Get(e.GetRow()));
     const CLirBuilder b = e.GetBuilder().NoMask();
-    b.Report(e.GetTranslator().NotePixelKill());
+    b.Report(e.GetStage().NotePixelKill());
     if (auto* discard = b.Add<CVorn6CSComparisonInstruction>({e.NewFlag(), header},
             {kept, stays, header}, DISCARD_UCMP, b.GetForm().width, e.GetRegisterCount(), false))
         discard->SetConditionalModifier(EComparison::NotEqual);
@@ -131,9 +131,8 @@ SSampledResource DescribeResource(CSerialEmitter& e, uint32_t source) {
     const CShaderInstruction& instruction = e.GetInstruction();
     const SSourceToken token = instruction.GetSourceOperand(source);
     const EResourceDimension dimension =
-        token.HasRelativeIndex()
-            ? instruction.GetResourceDimension()
-            : e.GetTranslator().GetResourceDimension(token.number, token.GetType());
+        token.HasRelativeIndex() ? instruction.GetResourceDimension()
+                                 : e.GetStage().GetResourceDimension(token.number, token.GetType());
     const auto index = static_cast<uint32_t>(dimension);
     const SShape shape = kShapes[index < std::size(kShapes) ? index : 0];
     e.Require(shape.coordinates != 0);
@@ -153,7 +152,7 @@ SSamplerRequest MakeRequest(
 
 CLirVector AskSampler(CSerialEmitter& e, const SSamplerRequest& request) {
     const SSampleOperation* operation =
-        FindSampleOperation(request.opcode, e.GetTranslator().GetGeneration());
+        FindSampleOperation(request.opcode, e.GetStage().GetGeneration());
     if (!e.Require(operation && HasValidBindings(e, request)))
         return {};
     ++e.GetContext().lastMessageGroup;
