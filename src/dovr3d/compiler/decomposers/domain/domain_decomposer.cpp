@@ -3,7 +3,6 @@
 #include <array>
 
 #include "dovr3d/compiler/backend/symbols/domain_symbol_table.h"
-#include "dovr3d/compiler/decomposers/vector_prologue.h"
 #include "dovr3d/compiler/decomposers/vertex_header.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/shaders/domain_shader.h"
@@ -28,6 +27,7 @@ bool CDecomposer::WritesTrace() const {
 }
 
 void CDecomposer::BeginKernel(CVectorTranslation& t) {
+    BeginPatchKernel(t);
     if (WritesTrace())
         EmitKernelTraceStart(t);
     EmitDefaultVectors(t, GetShaderData(), symbols_);
@@ -72,7 +72,7 @@ void CDecomposer::EndKernel(CVectorTranslation& t) {
 
     if (WritesTrace())
         EmitKernelTraceEnd(t);
-    Urb(t).WriteRows(
+    Urb(t).WriteCopies(
         Urb(t).WithChannels(t.Header()), std::span(vertex).first(count), {.endsThread = true});
 }
 
