@@ -2,7 +2,7 @@
 // of several stages have.
 //
 // A stage adds what comes before and behind the main function, and the instructions that only it
-// has. It creates its translator in Initialize and hands it over to this class, which owns it.
+// has. All others are the translator's.
 #pragma once
 
 #include <cstdint>
@@ -30,8 +30,13 @@ public:
 protected:
     using CVorn4ShaderDecomposer::CVorn4ShaderDecomposer;
 
-    // Takes over the reference. Null is fine.
-    void SetTranslator(CShaderTranslator* translator) { translator_ = translator; }
+    // `out` is for the stage's own use; this class owns it.
+    template <class Translator>
+    uint32_t CreateTranslator(Translator*& out) {
+        const uint32_t result = Translator::Create(*this, out);
+        translator_ = out;
+        return result;
+    }
 
     // Both leave their result in the builder, which has the form of the stage's instructions.
     virtual void EmitPrologue(const CLirBuilder& b) = 0;

@@ -2,12 +2,6 @@
 
 namespace Dovr3D {
 
-uint32_t CVectorStageDecomposer::Initialize() {
-    const uint32_t result = CVorn4ChannelParallelShaderDecomposer::Create(*this, translator_);
-    SetTranslator(translator_);
-    return result;
-}
-
 uint32_t CVectorStageDecomposer::EmitInputAttributeFetch(
     const CShaderInstruction& instruction, uint32_t source, CVorn4LIRInstructionList& list) {
     return Translate(list, [&](CVectorTranslation& t) {

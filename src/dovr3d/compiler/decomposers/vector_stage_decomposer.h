@@ -15,7 +15,7 @@ namespace Dovr3D {
 
 class CVectorStageDecomposer : public CStageDecomposer {
 public:
-    uint32_t Initialize();
+    uint32_t Initialize() { return CreateTranslator(translator_); }
 
     bool HasInputAccessOverride() const final { return pullsInputs_; }
     uint32_t EmitInputAttributeFetch(const CShaderInstruction& instruction, uint32_t source,

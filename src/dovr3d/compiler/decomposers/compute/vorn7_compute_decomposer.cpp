@@ -116,19 +116,11 @@ void CDecomposer::DecomposeSynchronize(Builder b, Instruction instruction) {
         isBarrierRegisterNamed_ = true;
     }
 
-    // Typed resources are written through the render cache.
-    bool hasTyped = false;
-    bool hasUntyped = false;
-    if (code & kViewFences) {
-        const CShaderResourceDecl& views = GetShaderData().writableResources;
-        for (const uint32_t reg : views.GetDeclaredIndices())
-            (IsTyped(views.GetRecord(reg).returnKind) ? hasTyped : hasUntyped) = true;
-    }
+    const bool fencesGroupMemory = (code & kGroupMemoryFence) && info_.groupMemory.GetCount();
     sync->SetBarrier(waits);
-    sync->SetRenderCacheFence(hasTyped);
-    sync->SetDataCacheFence(
-        hasUntyped || ((code & kGroupMemoryFence) && info_.groupMemory.GetCount()));
-    sync->SetFenceCommit(hasTyped && hasUntyped);
+    sync->SetDataCacheFence(fencesGroupMemory);
+    if (code & kViewFences)
+        FenceViews(*sync, fencesGroupMemory);
 }
 
 // ---- Pointers

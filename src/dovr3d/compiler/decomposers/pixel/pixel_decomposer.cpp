@@ -1,7 +1,6 @@
 #include "dovr3d/compiler/decomposers/pixel/pixel_decomposer.h"
 
 #include "dovr3d/compiler/decomposers/pixel/interpolation_mode.h"
-#include "dovr3d/compiler/translators/serial/serial_translator.h"
 #include "dovr3d/shaders/pixel_shader.h"
 
 namespace Dovr3D {
@@ -25,16 +24,14 @@ uint32_t CVorn6_0PixelShaderDecomposer::Create(
 
 CVorn6_0PixelShaderDecomposer::CVorn6_0PixelShaderDecomposer(
     const SDecomposerSetup& setup, const SKey& key)
-    : CStageDecomposer(setup, *key.shader, EChannelLayout::Serial), key_(key),
+    : CSerialStageDecomposer(setup, *key.shader), key_(key),
       symbols_(static_cast<CVorn4PixelShaderSymbolTable&>(setup.symbols)) {}
 
 uint32_t CVorn6_0PixelShaderDecomposer::Initialize() {
     takesRowsInTurn_ = IsVorn6() && symbols_.rows.GetCount() > 1 && GetShaderData().hasFlowControl;
     if (takesRowsInTurn_)
         symbols_.rows.UseOneAtATime();
-    const uint32_t result = CVorn4ChannelSerialShaderDecomposer::Create(*this, translator_);
-    SetTranslator(translator_);
-    return result;
+    return CSerialStageDecomposer::Initialize();
 }
 
 const SPixelShaderInfo& CVorn6_0PixelShaderDecomposer::GetInfo() const {

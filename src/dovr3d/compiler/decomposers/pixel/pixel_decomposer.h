@@ -13,15 +13,14 @@
 
 #include "dovr3d/compiler/backend/symbols/pixel_symbol_table.h"
 #include "dovr3d/compiler/decomposers/kernel_keys.h"
-#include "dovr3d/compiler/decomposers/stage_decomposer.h"
+#include "dovr3d/compiler/decomposers/serial_stage_decomposer.h"
 
 namespace Dovr3D {
 
-class CVorn4ChannelSerialShaderDecomposer;
 struct SPixelShaderInfo;
 struct SShaderInputDeclType;
 
-class CVorn6_0PixelShaderDecomposer final : public CStageDecomposer {
+class CVorn6_0PixelShaderDecomposer final : public CSerialStageDecomposer {
 public:
     using SKey = SVorn6PixelShaderKernelProgramCacheKey;
 
@@ -60,20 +59,6 @@ private:
 
     // ---- Rows and their values
 
-    // Calls emit(builder, row) for each, with a builder for the row's channels.
-    template <class Emit>
-    void ForEachRow(const CLirBuilder& b, Emit emit) const {
-        for (uint32_t row = 0; row < symbols_.rows.GetCount(); ++row)
-            emit(b.Quarter(row * symbols_.kHalves), row);
-    }
-    // The halves of a value in one of the table's blocks.
-    template <class Block, class... Indices>
-    SLirOperand Value(const Block& block, Indices... indices) const {
-        SLirOperand value;
-        for (uint32_t half = 0; half < symbols_.GetHalfCount(); ++half)
-            value.AddRegister(block.Get(indices..., half));
-        return value;
-    }
     // Two values, whose registers alternate.
     template <class Block, class... Indices>
     SLirOperand Barycentrics(const Block& block, Indices... indices) const {
@@ -82,9 +67,7 @@ private:
             values.AddRegister(block.Get(indices..., i));
         return values;
     }
-    SLirOperand ThreadHeader() const { return Reg(symbols_.threadHeader.Get()); }
     SLirOperand RowHeader(uint32_t row) const { return Reg(symbols_.rowHeaders.Get(row)); }
-    SLirOperand Flag(uint32_t use, uint32_t row) const { return Reg(symbols_.flags.Get(use, row)); }
     // In registers from the start of the inputs, or of the outputs, in scratch memory.
     uint32_t GetScratchOffset(uint32_t reg, uint32_t component, uint32_t row) const;
     // Whether the thread has no row behind this one.
@@ -138,7 +121,6 @@ private:
 
     const SKey& key_;
     CVorn4PixelShaderSymbolTable& symbols_;
-    CVorn4ChannelSerialShaderDecomposer* translator_ = nullptr;
     // No caller reaches this: programs compile flow control for at most sixteen pixels.
     bool takesRowsInTurn_ = false;
     uint32_t killCount_ = 0;

@@ -6,7 +6,6 @@
 
 #include "dovr3d/compiler/decomposers/pixel/pixel_decomposer.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
-#include "dovr3d/compiler/translators/serial/serial_translator.h"
 #include "dovr3d/shaders/pixel_shader.h"
 
 namespace Dovr3D {
