@@ -18,7 +18,7 @@
 #include "dovr3d/compiler/backend/symbols/channel_parallel_symbol_table.h"
 #include "dovr3d/compiler/lir/lir_builder.h"
 #include "dovr3d/compiler/translators/parallel/parallel_translator.h"
-#include "dovr3d/compiler/translators/parallel/register_address.h"
+#include "dovr3d/compiler/translators/register_address.h"
 
 namespace Dovr3D {
 
