@@ -98,17 +98,14 @@ void TranslateSync(CSerialEmitter& e) {
 } // namespace
 
 CSerialHandler FindGeneration6MemoryHandler(EShaderOpcode opcode) {
-    switch (opcode) {
-    case EShaderOpcode::LoadRaw:
-    case EShaderOpcode::LoadStructured:
-        return EachRow<TranslateLoadRawOrStructured>;
-    case EShaderOpcode::StoreTyped:
-        return EachRow<TranslateStoreTyped>;
-    case EShaderOpcode::Synchronize:
-        return TranslateSync;
-    default:
-        return nullptr;
-    }
+    using enum EShaderOpcode;
+    static constexpr SSerialHandler kHandlers[] = {
+        {LoadRaw, EachRow<TranslateLoadRawOrStructured>},
+        {LoadStructured, EachRow<TranslateLoadRawOrStructured>},
+        {StoreTyped, EachRow<TranslateStoreTyped>},
+        {Synchronize, TranslateSync},
+    };
+    return FindIn(kHandlers, opcode);
 }
 
 } // namespace Dovr3D
