@@ -161,7 +161,8 @@ uint32_t CGeometryShaderDecomposer::CountHeaderVectors() const {
     return !isRasterized_ ? 0 : GetShaderData().writesClipOrCullDistances ? 4 : 2;
 }
 
-void CGeometryShaderDecomposer::AddVertexHeader(CVectorTranslation& t, CVertex& vertex) const {
+void CGeometryShaderDecomposer::AddVertexHeader(
+    CVectorTranslation& t, CVertexVectors& vertex) const {
     std::array<uint32_t, 4> all;
     const std::span<uint32_t> registers(all.data(), CountHeaderVectors());
     t.GetSymbols().TakeVirtualRegisters(registers);
@@ -182,9 +183,8 @@ void CGeometryShaderDecomposer::AddVertexHeader(CVectorTranslation& t, CVertex& 
         vertex.Add(Reg(reg));
 }
 
-CGeometryShaderDecomposer::CVertex CGeometryShaderDecomposer::GatherVertex(
-    CVectorTranslation& t) const {
-    CVertex vertex;
+CVertexVectors CGeometryShaderDecomposer::GatherVertex(CVectorTranslation& t) const {
+    CVertexVectors vertex;
     if (isRasterized_)
         AddVertexHeader(t, vertex);
     for (const uint32_t reg : GetShaderData().outputs.GetDeclaredIndices())

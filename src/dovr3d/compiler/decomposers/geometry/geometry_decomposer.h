@@ -71,17 +71,6 @@ public:
     uint32_t GetInputVertexCount() const override;
 
 protected:
-    // Header, position, distances and outputs, as far as a vertex has them.
-    class CVertex {
-    public:
-        void Add(Operand vector) { vectors_[count_++] = vector; }
-        std::span<const SLirOperand> Get() const { return {vectors_.data(), count_}; }
-
-    private:
-        std::array<SLirOperand, 4 + 32> vectors_;
-        uint32_t count_ = 0;
-    };
-
     // The pattern outlives the decomposer. Vertices that are not drawn have no header.
     CGeometryShaderDecomposer(const SDecomposerSetup& setup, CGeometryShader& shader,
         const SEmitPattern& pattern, bool isRasterized, bool pullsInputs = false);
@@ -91,7 +80,7 @@ protected:
     virtual void CutPrimitive(CVectorTranslation& t) = 0;
 
     // The present values of the outputs.
-    CVertex GatherVertex(CVectorTranslation& t) const;
+    CVertexVectors GatherVertex(CVectorTranslation& t) const;
     uint32_t CountHeaderVectors() const;
 
     // A component of a vector, to be read and written.
@@ -124,7 +113,7 @@ protected:
 
 private:
     SLirOperand ReadOutput(CVectorTranslation& t, uint32_t reg) const;
-    void AddVertexHeader(CVectorTranslation& t, CVertex& vertex) const;
+    void AddVertexHeader(CVectorTranslation& t, CVertexVectors& vertex) const;
 };
 
 } // namespace Dovr3D

@@ -248,7 +248,7 @@ void CVorn6_0GeometryShaderDecomposer::EmitStaticVertex(CVectorTranslation& t) {
     const bool isLast = emittedCount_ + 1 == pattern_.vertexCount;
     const bool startsStrip = ++stripLength_ == 1;
     const bool endsStrip = isLast || pattern_.IsCut(emittedCount_);
-    const CVertex vertex = GatherVertex(t);
+    const CVertexVectors vertex = GatherVertex(t);
     if (streamOutput_) {
         ShiftWindow(t, vertex);
         if (stripLength_ >= corners_)
@@ -308,7 +308,7 @@ SLirOperand CVorn6_0GeometryShaderDecomposer::LocateBufferedVertex(
 
 void CVorn6_0GeometryShaderDecomposer::EmitBufferedVertexWrite(CVectorTranslation& t) {
     const SLirOperand place = LocateBufferedVertex(t, VertexCount());
-    const CVertex vertex = GatherVertex(t);
+    const CVertexVectors vertex = GatherVertex(t);
     for (uint32_t i = 0; i < vertex.Get().size(); ++i) {
         t.Move(
             ECommonOpcode::WRITEDUALSCRATCHREG, {}, {t.Header(), place, vertex.Get()[i], Int(i)});
@@ -316,10 +316,10 @@ void CVorn6_0GeometryShaderDecomposer::EmitBufferedVertexWrite(CVectorTranslatio
     AdvanceScratchSerial(EScratchArea::IndexedTemporaries);
 }
 
-CGeometryShaderDecomposer::CVertex CVorn6_0GeometryShaderDecomposer::ReadBufferedVertex(
+CVertexVectors CVorn6_0GeometryShaderDecomposer::ReadBufferedVertex(
     CVectorTranslation& t, Operand number) const {
     const SLirOperand place = LocateBufferedVertex(t, number);
-    CVertex vertex;
+    CVertexVectors vertex;
     for (uint32_t i = 0; i < CountBufferedVectors(); ++i) {
         const SLirOperand whole = t.WholeRegister();
         if (auto* read =
@@ -339,7 +339,7 @@ void CVorn6_0GeometryShaderDecomposer::ReplayVertices(CVectorTranslation& t) con
     t.GetBlocks().Loop(t, CBlockWriter::EBlock::Loop, false);
     t.GetBlocks().Break(t, Test(t, number, GreaterEqual, VertexCount()));
 
-    const CVertex vertex = ReadBufferedVertex(t, number);
+    const CVertexVectors vertex = ReadBufferedVertex(t, number);
     ShiftWindow(t, vertex);
     Increment(t, StripLength());
     If(t, StripLength(), GreaterEqual, Int(corners_));

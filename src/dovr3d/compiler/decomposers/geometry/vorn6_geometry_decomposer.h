@@ -79,14 +79,14 @@ private:
     uint32_t CountBufferedVectors() const;
     SLirOperand LocateBufferedVertex(CVectorTranslation& t, Operand number) const;
     void EmitBufferedVertexWrite(CVectorTranslation& t);
-    CVertex ReadBufferedVertex(CVectorTranslation& t, Operand number) const;
+    CVertexVectors ReadBufferedVertex(CVectorTranslation& t, Operand number) const;
     void ReplayVertices(CVectorTranslation& t) const;
 
     // ---- Stream output (vorn6_stream_output.cpp)
 
     void EmitStreamOutputSetup(CVectorTranslation& t) const;
     void TakeStreamOutputIndices(CVectorTranslation& t, Operand first, Operand second) const;
-    void ShiftWindow(CVectorTranslation& t, const CVertex& vertex) const;
+    void ShiftWindow(CVectorTranslation& t, const CVertexVectors& vertex) const;
     // The window holds a whole primitive, whose place in its strip counts from 1.
     void EmitStreamOutputPrimitive(CVectorTranslation& t, Operand place, bool isLast) const;
     void EmitStreamOutputVertices(CVectorTranslation& t, bool isTurned, bool isLast) const;

@@ -59,7 +59,7 @@ void CVorn6_0GeometryShaderDecomposer::TakeStreamOutputIndices(
 }
 
 void CVorn6_0GeometryShaderDecomposer::ShiftWindow(
-    CVectorTranslation& t, const CVertex& vertex) const {
+    CVectorTranslation& t, const CVertexVectors& vertex) const {
     const auto outputs = vertex.Get().subspan(CountHeaderVectors());
     for (uint32_t position = 0; position < outputs.size(); ++position) {
         for (uint32_t corner = 0; corner < corners_; ++corner) {

@@ -159,7 +159,7 @@ void CVorn7_0GeometryShaderDecomposer::EmitVertex(CVectorTranslation& t, uint32_
     const bool isDynamic = pattern_.isDynamic;
     if (isDynamic)
         If(t, VertexCount(), Less, Int(pattern_.vertexLimit));
-    const CVertex vertex = GatherVertex(t);
+    const CVertexVectors vertex = GatherVertex(t);
     SLirOperand header = MakeHeader(t);
     if (isDynamic)
         header = Urb(t).WithOffsets(header, UrbOffset());

@@ -80,22 +80,10 @@ SLirOperand CVorn6_0VertexShaderDecomposer::StageOutput(const CLirBuilder& b, ui
 }
 
 void CVorn6_0VertexShaderDecomposer::EndKernel(CVectorTranslation& t) {
-    constexpr uint32_t kMostOutputs = CVorn4VertexShaderSymbolTable::kSources;
-    const SShaderData& data = GetShaderData();
-    if (!t.Require(GetHighestOutputIndex() < kMostOutputs))
+    if (!t.Require(GetHighestOutputIndex() < CVertexVectors::kMostOutputs))
         return;
-
-    const std::array all = {symbols_.vertexHeader.Get(), symbols_.position.Get(),
-        symbols_.distances.Get(0), symbols_.distances.Get(1)};
-    const auto header = std::span(all).first(data.writesClipOrCullDistances ? 4 : 2);
-    BuildVertexHeader(t, SVertexHeaderOutputs(data.outputs), header,
-        [&](uint32_t reg) { return StageOutput(t, reg); });
-
-    std::array<SLirOperand, all.size() + kMostOutputs> vertex;
-    auto end = std::ranges::transform(header, vertex.begin(), Reg).out;
-    for (const uint32_t reg : data.outputs.GetDeclaredIndices())
-        *end++ = StageOutput(t, reg);
-    EmitURBWrite(t, {vertex.begin(), end});
+    const auto readOutput = [&](uint32_t reg) { return StageOutput(t, reg); };
+    EmitURBWrite(t, BuildVertex(t, GetShaderData(), symbols_, readOutput).Get());
     KeepThreadHeader(t);
 }
 
