@@ -42,6 +42,12 @@ protected:
         write(t);
         return t.GetResult();
     }
+
+    // The present value.
+    SLirOperand ReadOutput(CVectorTranslation& t, uint32_t reg) const;
+    // On generation 6: what the shader leaves out of an output that an index may pick is the
+    // default there, too.
+    void StoreDefaultOutputs(CVectorTranslation& t);
     static CUrbMessages Urb(CVectorTranslation& t) { return CUrbMessages(t); }
 
 private:

@@ -141,22 +141,6 @@ uint32_t CGeometryShaderDecomposer::DecomposeInstruction(
 
 // ---- Vertices
 
-// Generation 6 keeps those that an index may pick in scratch memory.
-SLirOperand CGeometryShaderDecomposer::ReadOutput(CVectorTranslation& t, uint32_t reg) const {
-    const CVorn4ChannelParallelShaderSymbolTable& symbols = t.GetSymbols();
-    if (!t.IsGeneration6() || !IsOutputIndexed(reg)) {
-        const SLirOperand copy = t.Temporary();
-        t.Copy(copy, Reg(symbols.outputs.Get(reg)));
-        return copy;
-    }
-    const SLirOperand whole = t.WholeRegister();
-    if (auto* read = t.RegisterCount(t.GetWholeCount())
-                         .Move(ECommonOpcode::READDUALSCRATCHREG_I, {whole},
-                             {t.Header(), Int(symbols.scratch.indexedInputs + reg)}))
-        read->SetOutputWriteCount(GetScratchSerial(EScratchArea::IndexedOutputs));
-    return t.VectorOf(whole);
-}
-
 uint32_t CGeometryShaderDecomposer::CountHeaderVectors() const {
     return !isRasterized_ ? 0 : GetShaderData().writesClipOrCullDistances ? 4 : 2;
 }

@@ -112,7 +112,6 @@ protected:
     bool hasEnded_ = false;
 
 private:
-    SLirOperand ReadOutput(CVectorTranslation& t, uint32_t reg) const;
     void AddVertexHeader(CVectorTranslation& t, CVertexVectors& vertex) const;
 };
 

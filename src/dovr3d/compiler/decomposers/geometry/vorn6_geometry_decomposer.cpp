@@ -183,17 +183,6 @@ void CVorn6_0GeometryShaderDecomposer::StoreIndexedInputs(CVectorTranslation& t)
     }
 }
 
-void CVorn6_0GeometryShaderDecomposer::StoreDefaultOutputs(CVectorTranslation& t) {
-    for (const uint32_t reg : GetShaderData().outputs.GetDeclaredIndices()) {
-        if (!IsOutputIndexed(reg))
-            continue;
-        t.Move(ECommonOpcode::WRITEDUALSCRATCHREG_I, {},
-            {t.Header(), Reg(symbols_.outputs.Get(reg)),
-                Int(symbols_.scratch.indexedInputs + reg)});
-        AdvanceScratchSerial(EScratchArea::IndexedOutputs);
-    }
-}
-
 void CVorn6_0GeometryShaderDecomposer::EndKernel(CVectorTranslation& t) {
     if (hasEnded_)
         return;

@@ -71,7 +71,6 @@ private:
     // ---- The three ways
 
     void StoreIndexedInputs(CVectorTranslation& t) const;
-    void StoreDefaultOutputs(CVectorTranslation& t);
     void EmitStaticVertex(CVectorTranslation& t);
     void CountVertex(CVectorTranslation& t) const;
     void CompletePendingVertex(CVectorTranslation& t, bool endsStrip, const SUrbWrite& write) const;

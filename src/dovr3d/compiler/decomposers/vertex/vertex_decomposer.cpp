@@ -56,33 +56,10 @@ void CVorn6_0VertexShaderDecomposer::StoreIndexedInputs(const CLirBuilder& b) co
     }
 }
 
-// What the shader leaves out of an output that an index may pick is the default there, too.
-void CVorn6_0VertexShaderDecomposer::StoreDefaultOutputs(const CLirBuilder& b) {
-    for (const uint32_t reg : GetShaderData().outputs.GetDeclaredIndices()) {
-        if (!IsOutputIndexed(reg))
-            continue;
-        b.Move(ECommonOpcode::WRITEBLOCKSCRATCHREG_I, {},
-            {Reg(symbols_.threadHeader.Get()), Reg(symbols_.outputs.Get(reg)),
-                Int(symbols_.scratch.indexedInputs + reg)});
-        AdvanceScratchSerial(EScratchArea::IndexedOutputs);
-    }
-}
-
-SLirOperand CVorn6_0VertexShaderDecomposer::StageOutput(const CLirBuilder& b, uint32_t reg) const {
-    const SLirOperand staged = Reg(symbols_.sources.Get(reg, 0));
-    if (!IsVorn6() || !IsOutputIndexed(reg)) {
-        b.Copy(staged, Reg(symbols_.outputs.Get(reg)));
-    } else if (auto* read = b.Move(ECommonOpcode::READDUALSCRATCHREG_I, {staged},
-                   {Reg(symbols_.threadHeader.Get()), Int(symbols_.scratch.indexedInputs + reg)})) {
-        read->SetOutputWriteCount(GetScratchSerial(EScratchArea::IndexedOutputs));
-    }
-    return staged;
-}
-
 void CVorn6_0VertexShaderDecomposer::EndKernel(CVectorTranslation& t) {
     if (!t.Require(GetHighestOutputIndex() < CVertexVectors::kMostOutputs))
         return;
-    const auto readOutput = [&](uint32_t reg) { return StageOutput(t, reg); };
+    const auto readOutput = [&](uint32_t reg) { return ReadOutput(t, reg); };
     EmitURBWrite(t, BuildVertex(t, GetShaderData(), symbols_, readOutput).Get());
     KeepThreadHeader(t);
 }

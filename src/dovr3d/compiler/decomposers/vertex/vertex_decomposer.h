@@ -40,9 +40,6 @@ private:
 
     bool IsVorn6() const { return GetGeneration() == kGeneration6; }
     void StoreIndexedInputs(const CLirBuilder& b) const;
-    void StoreDefaultOutputs(const CLirBuilder& b);
-    // Into the output's own staging register.
-    SLirOperand StageOutput(const CLirBuilder& b, uint32_t reg) const;
     // Ends the thread.
     void EmitURBWrite(CVectorTranslation& t, std::span<const SLirOperand> vectors) const;
     void EmitVorn6Message(const CLirBuilder& b, std::span<const SLirOperand> vectors, uint32_t row,
