@@ -76,13 +76,17 @@ void CStageDecomposer::DecomposeMainFunction(const CLirBuilder& b) {
 
 void CStageDecomposer::DecomposeBody(const CLirBuilder& b) {
     const CShaderInstructionList& instructions = *function_->GetInstructions();
-    for (uint32_t i = 0; b.HasSucceeded() && i < instructions.GetInstructionCount(); ++i)
-        b.Report(DecomposeInstruction(i, instructions, b.GetList()));
+    for (uint32_t i = 0; b.HasSucceeded() && i < instructions.GetInstructionCount(); ++i) {
+        CShaderInstruction instruction;
+        if (b.Report(instructions.GetInstruction(i, instruction)) &&
+            instruction.GetOpcode() != EShaderOpcode::EndProgram)
+            b.Report(DecomposeInstruction(instruction, b.GetList()));
+    }
 }
 
 uint32_t CStageDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
-    return translator_->DecomposeInstruction(number, instructions, list);
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
+    return translator_->DecomposeInstruction(instruction, list);
 }
 
 void CStageDecomposer::CompleteInstructions(CVorn4LIRInstructionList& list) const {

@@ -44,8 +44,8 @@ protected:
     // Prologue, instructions and epilogue.
     virtual void DecomposeMainFunction(const CLirBuilder& b);
     // Those that are not the stage's own are the translator's.
-    virtual uint32_t DecomposeInstruction(uint32_t number,
-        const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list);
+    virtual uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list);
 
     CLirBuilder MakeBuilder(CVorn4LIRInstructionList& list, uint32_t& result) const;
     // Where the shader has calls.

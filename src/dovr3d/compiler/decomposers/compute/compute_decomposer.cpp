@@ -69,14 +69,11 @@ CDecomposer::CHandler CDecomposer::FindHandler(Instruction instruction) {
 }
 
 uint32_t CDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
-    CShaderInstruction instruction;
-    uint32_t result = instructions.GetInstruction(number, instruction);
-    if (!Succeeded(result))
-        return result;
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
+    uint32_t result = kSuccess;
     return DecomposeOwnInstruction(MakeBuilder(list, result), instruction)
                ? result
-               : CStageDecomposer::DecomposeInstruction(number, instructions, list);
+               : CStageDecomposer::DecomposeInstruction(instruction, list);
 }
 
 bool CDecomposer::DecomposeOwnInstruction(Builder b, Instruction instruction) {

@@ -21,8 +21,8 @@ struct SPointerMacro;
 
 class CComputeDecomposer : public CSerialStageDecomposer {
 public:
-    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
-        CVorn4LIRInstructionList& list) override;
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
 
 protected:
     using Builder = const CLirBuilder&;

@@ -118,14 +118,12 @@ uint32_t CGeometryShaderDecomposer::GetInputVertexCount() const {
 }
 
 uint32_t CGeometryShaderDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
     if (hasEnded_ && IsMainFunction())
         return kSuccess;
-    CShaderInstruction instruction;
-    const uint32_t result = instructions.GetInstruction(number, instruction);
     const EShaderOpcode opcode = instruction.GetOpcode();
-    if (!Succeeded(result) || (!Emits(opcode) && !Cuts(opcode)))
-        return CStageDecomposer::DecomposeInstruction(number, instructions, list);
+    if (!Emits(opcode) && !Cuts(opcode))
+        return CStageDecomposer::DecomposeInstruction(instruction, list);
 
     return Translate(list, [&](CVectorTranslation& t) {
         if (Emits(opcode) &&

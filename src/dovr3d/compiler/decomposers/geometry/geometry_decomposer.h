@@ -65,8 +65,8 @@ private:
 
 class CGeometryShaderDecomposer : public CVectorStageDecomposer {
 public:
-    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
-        CVorn4LIRInstructionList& list) override;
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
 
     uint32_t GetInputVertexCount() const override;
 

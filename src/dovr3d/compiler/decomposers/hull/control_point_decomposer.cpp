@@ -64,10 +64,10 @@ void CDecomposer::BeginPoints(CVectorTranslation& t) const {
 // ---- Instructions
 
 uint32_t CDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
-    return instructions.GetOpcode(number) == EShaderOpcode::Synchronize
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
+    return instruction.GetOpcode() == EShaderOpcode::Synchronize
                ? Translate(list, [&](CVectorTranslation& t) { Synchronize(t); })
-               : CHullShaderDecomposer::DecomposeInstruction(number, instructions, list);
+               : CHullShaderDecomposer::DecomposeInstruction(instruction, list);
 }
 
 // Behind it each point may read what the others have written.

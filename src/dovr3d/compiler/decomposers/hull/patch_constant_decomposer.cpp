@@ -66,18 +66,13 @@ void CDecomposer::BeginKernel(CVectorTranslation& t) {
 // ---- Instructions
 
 uint32_t CDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
-    uint32_t result = kSuccess;
-    if (SharesOutputs()) {
-        CShaderInstruction instruction;
-        result = instructions.GetInstruction(number, instruction);
-        if (Succeeded(result))
-            result =
-                Translate(list, [&](CVectorTranslation& t) { NoteWrittenOutputs(t, instruction); });
-    }
-    return Succeeded(result)
-               ? CHullShaderDecomposer::DecomposeInstruction(number, instructions, list)
-               : result;
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
+    const uint32_t result =
+        SharesOutputs()
+            ? Translate(list, [&](CVectorTranslation& t) { NoteWrittenOutputs(t, instruction); })
+            : kSuccess;
+    return Succeeded(result) ? CHullShaderDecomposer::DecomposeInstruction(instruction, list)
+                             : result;
 }
 
 void CDecomposer::NoteWrittenOutputs(

@@ -69,20 +69,17 @@ uint32_t CVorn6_0PixelShaderDecomposer::GetScratchOffset(
 // ---- Instructions
 
 uint32_t CVorn6_0PixelShaderDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
     using enum EShaderOpcode;
-    const EShaderOpcode opcode = instructions.GetOpcode(number);
+    const EShaderOpcode opcode = instruction.GetOpcode();
     const bool isDiscard = IsBetween(opcode, DiscardCompare, DiscardVectorCompare);
     const bool isEvaluation = IsBetween(opcode, EvaluateOffset, EvaluateCentroid);
     if (!isDiscard && !isEvaluation && opcode != Synchronize)
-        return CStageDecomposer::DecomposeInstruction(number, instructions, list);
+        return CStageDecomposer::DecomposeInstruction(instruction, list);
     if (!isDiscard && IsVorn6())
         return kInvalidRequest;
 
-    CShaderInstruction instruction;
-    uint32_t result = instructions.GetInstruction(number, instruction);
-    if (!Succeeded(result))
-        return result;
+    uint32_t result = kSuccess;
     const CLirBuilder b = MakeBuilder(list, result);
     if (isDiscard)
         DecomposeDiscard(b, instruction);

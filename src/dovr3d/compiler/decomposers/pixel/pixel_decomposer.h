@@ -30,8 +30,8 @@ public:
     CVorn6_0PixelShaderDecomposer(const SDecomposerSetup& setup, const SKey& key);
     uint32_t Initialize();
 
-    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
-        CVorn4LIRInstructionList& list) override;
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
 
     bool IsYuvSampler(uint32_t sampler) const override;
     uint32_t GetYuvColorStandard(uint32_t sampler) const override;

@@ -24,7 +24,7 @@ CVorn4ChannelParallelShaderSymbolTable& CVorn4ChannelParallelShaderDecomposer::G
     return static_cast<CVorn4ChannelParallelShaderSymbolTable&>(stage_.GetSymbolTable());
 }
 
-uint32_t CVorn4ChannelParallelShaderDecomposer::Translate(
+uint32_t CVorn4ChannelParallelShaderDecomposer::DecomposeInstruction(
     const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
     CVectorTranslation t(*this, instruction, list);
     TranslateOperation(t);

@@ -14,7 +14,6 @@
 #include <cstdint>
 
 #include "dovr3d/compiler/lir/lir_operand.h"
-#include "dovr3d/compiler/translators/block_writer.h"
 #include "dovr3d/compiler/translators/shader_translator.h"
 
 namespace Dovr3D {
@@ -30,10 +29,12 @@ public:
     // is a channel-parallel one.
     static uint32_t Create(
         CVorn4ShaderDecomposer& stage, CVorn4ChannelParallelShaderDecomposer*& out);
-    explicit CVorn4ChannelParallelShaderDecomposer(CVorn4ShaderDecomposer& stage)
-        : CShaderTranslator(stage), blocks_(stage) {}
+    using CShaderTranslator::CShaderTranslator;
 
     CVorn4ChannelParallelShaderSymbolTable& GetSymbols() const;
+
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
 
     uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override;
@@ -48,8 +49,6 @@ public:
     virtual SLirOperand Fetch(CVectorTranslation& t, const SRegisterAddress& address);
     virtual void Store(CVectorTranslation& t, const SRegisterAddress& address, SLirOperand value);
 
-    CBlockWriter& GetBlocks() { return blocks_; }
-
 protected:
     // `buffer` is none unless the running kernel picks it.
     SLirOperand LoadConstant(
@@ -62,15 +61,10 @@ protected:
     SArray FindArray(CVectorTranslation& t, const SRegisterAddress& address) const;
 
 private:
-    uint32_t Translate(
-        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
-
     SLirOperand FetchInput(CVectorTranslation& t, const SRegisterAddress& address);
     // Where an indexed temporary or output lies in scratch memory.
     struct SScratchPlace;
     SScratchPlace FindInScratch(CVectorTranslation& t, const SRegisterAddress& address);
-
-    CBlockWriter blocks_;
 };
 
 } // namespace Dovr3D

@@ -13,7 +13,7 @@ struct SSerialContext {
     CVorn4ShaderDecomposer& stage;
     CVorn4ChannelSerialShaderSymbolTable& symbols;
     CTranslatorRegisters registers;
-    CBlockWriter blocks;
+    CBlockWriter& blocks;
     // Messages of one group may be sent without a break.
     uint32_t lastMessageGroup = 0;
 

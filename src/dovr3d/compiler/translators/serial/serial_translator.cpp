@@ -52,9 +52,9 @@ CTranslator::CVorn4ChannelSerialShaderDecomposer(CVorn4ShaderDecomposer& stage)
                                     .symbols = GetSerialSymbols(stage),
                                     .registers{GetSerialSymbols(stage),
                                         stage.GetPlatformDescriptor(), stage.GetSimdWidth()},
-                                    .blocks = CBlockWriter(stage)} {}
+                                    .blocks = blocks_} {}
 
-uint32_t CTranslator::Translate(
+uint32_t CTranslator::DecomposeInstruction(
     const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
     const CSerialHandler translate = FindHandler(instruction.GetOpcode(), stage_.GetGeneration());
     if (!translate)

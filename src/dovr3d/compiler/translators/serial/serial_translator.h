@@ -25,6 +25,9 @@ public:
         CVorn4ShaderDecomposer& stage, CVorn4ChannelSerialShaderDecomposer*& out);
     explicit CVorn4ChannelSerialShaderDecomposer(CVorn4ShaderDecomposer& stage);
 
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
+
     uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override;
     uint32_t CreateFillRead(CVorn4LIRBasicBlock& block,
@@ -59,9 +62,6 @@ public:
     uint32_t EmitEndIf(CVorn4LIRInstructionList& list);
 
 private:
-    uint32_t Translate(
-        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
-
     // Has `emit` fill every row.
     template <class Emit>
     uint32_t EmitInRows(
