@@ -5,7 +5,7 @@
 #include "dovr3d/compiler/backend/symbols/channel_serial_symbol_table.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/kernel_trace.h"
-#include "dovr3d/compiler/translators/shader_translator.h"
+#include "dovr3d/compiler/translators/channel_translator.h"
 #include "services/adapter_flag.h"
 
 namespace Dovr3D {

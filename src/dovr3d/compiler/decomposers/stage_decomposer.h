@@ -12,7 +12,7 @@
 
 namespace Dovr3D {
 
-class CShaderTranslator;
+class CChannelTranslator;
 
 class CStageDecomposer : public CVorn4ShaderDecomposer {
 public:
@@ -61,7 +61,7 @@ protected:
 private:
     void DecomposeBody(const CLirBuilder& b);
 
-    CShaderTranslator* translator_ = nullptr;
+    CChannelTranslator* translator_ = nullptr;
 };
 
 } // namespace Dovr3D

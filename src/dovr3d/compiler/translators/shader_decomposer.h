@@ -3,7 +3,8 @@
 // their own.
 //
 // CStageDecomposer (decomposers/) derives it, does the stage's own work and owns the translator.
-// Translators are decomposers by name, too, but share another base (shader_translator.h): they ask.
+// Translators are decomposers by name, too, but share another base (channel_translator.h): they
+// ask.
 //
 // A decomposer serves one kernel on one thread. It owns nothing that its setup points to.
 #pragma once

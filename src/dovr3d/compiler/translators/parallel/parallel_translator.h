@@ -14,7 +14,7 @@
 #include <cstdint>
 
 #include "dovr3d/compiler/lir/lir_operand.h"
-#include "dovr3d/compiler/translators/shader_translator.h"
+#include "dovr3d/compiler/translators/channel_translator.h"
 
 namespace Dovr3D {
 
@@ -23,13 +23,13 @@ class CVorn4ChannelParallelShaderSymbolTable;
 struct SRegisterAddress;
 struct SRegisterIndex;
 
-class CVorn4ChannelParallelShaderDecomposer : public CShaderTranslator {
+class CVorn4ChannelParallelShaderDecomposer : public CChannelTranslator {
 public:
     // Answers the translator of the stage's generation with one reference. The stage's symbol table
     // is a channel-parallel one.
     static uint32_t Create(
         CVorn4ShaderDecomposer& stage, CVorn4ChannelParallelShaderDecomposer*& out);
-    using CShaderTranslator::CShaderTranslator;
+    using CChannelTranslator::CChannelTranslator;
 
     CVorn4ChannelParallelShaderSymbolTable& GetSymbols() const;
 

@@ -48,11 +48,11 @@ uint32_t CTranslator::Create(CVorn4ShaderDecomposer& stage, CTranslator*& out) {
 }
 
 CTranslator::CVorn4ChannelSerialShaderDecomposer(CVorn4ShaderDecomposer& stage)
-    : CShaderTranslator(stage), context_{.stage = stage,
-                                    .symbols = GetSerialSymbols(stage),
-                                    .registers{GetSerialSymbols(stage),
-                                        stage.GetPlatformDescriptor(), stage.GetSimdWidth()},
-                                    .blocks = blocks_} {}
+    : CChannelTranslator(stage), context_{.stage = stage,
+                                     .symbols = GetSerialSymbols(stage),
+                                     .registers{GetSerialSymbols(stage),
+                                         stage.GetPlatformDescriptor(), stage.GetSimdWidth()},
+                                     .blocks = blocks_} {}
 
 uint32_t CTranslator::DecomposeInstruction(
     const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {

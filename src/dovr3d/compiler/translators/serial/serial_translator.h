@@ -13,12 +13,12 @@
 
 #include <cstdint>
 
+#include "dovr3d/compiler/translators/channel_translator.h"
 #include "dovr3d/compiler/translators/serial/serial_context.h"
-#include "dovr3d/compiler/translators/shader_translator.h"
 
 namespace Dovr3D {
 
-class CVorn4ChannelSerialShaderDecomposer final : public CShaderTranslator {
+class CVorn4ChannelSerialShaderDecomposer final : public CChannelTranslator {
 public:
     // Answers a translator with one reference. The stage's symbol table is a channel-serial one.
     static uint32_t Create(

@@ -12,13 +12,13 @@
 
 namespace Dovr3D {
 
-class CShaderTranslator : public Ktl::CObject<CAllocator> {
+class CChannelTranslator : public Ktl::CObject<CAllocator> {
 public:
     using SScratchAccess = IShaderDecomposer::SScratchAccess;
     using EScratchArea = CVorn4ShaderDecomposer::EScratchArea;
 
     // The stage outlives its translator.
-    explicit CShaderTranslator(CVorn4ShaderDecomposer& stage) : stage_(stage), blocks_(stage) {}
+    explicit CChannelTranslator(CVorn4ShaderDecomposer& stage) : stage_(stage), blocks_(stage) {}
     uint32_t Initialize() { return kSuccess; }
 
     CVorn4ShaderDecomposer& GetStage() const { return stage_; }
