@@ -14,10 +14,12 @@
 #include "dovr3d/compiler/backend/symbols/pixel_symbol_table.h"
 #include "dovr3d/compiler/decomposers/kernel_keys.h"
 #include "dovr3d/compiler/decomposers/serial_stage_decomposer.h"
+#include "dovr3d/compiler/translators/serial/operand_list.h"
 
 namespace Dovr3D {
 
 struct SPixelShaderInfo;
+struct SRenderTargetWriteForm;
 struct SShaderInputDeclType;
 
 class CVorn6_0PixelShaderDecomposer final : public CSerialStageDecomposer {
@@ -101,6 +103,11 @@ private:
     void WriteRenderTargets(const CLirBuilder& b, bool withColors);
     void WriteRenderTarget(const CLirBuilder& b, uint32_t row, const SSpecialOutputs& special,
         uint32_t target, bool withColor) const;
+    SRenderTargetWriteForm ChooseWriteForm(
+        const SSpecialOutputs& special, uint32_t reg, bool withColor) const;
+    // In the message's order.
+    COperandList ReadWrittenValues(const CLirBuilder& b, uint32_t row,
+        const SSpecialOutputs& special, const SRenderTargetWriteForm& form, uint32_t reg) const;
     // Into that source staging register where it has to be read from memory.
     SLirOperand ReadOutput(
         const CLirBuilder& b, uint32_t row, SOutputComponent output, uint32_t staging) const;
@@ -116,6 +123,10 @@ private:
     // mask goes to the row's own, or to a staging register when more components follow.
     void DiscardComponent(const CLirBuilder& b, const CShaderInstruction& instruction,
         uint32_t component, bool isOneOfSeveral);
+    void StageDiscardOperands(
+        const CLirBuilder& b, const CShaderInstruction& instruction, uint32_t component);
+    SLirOperand ReadDiscardSource(const CLirBuilder& b, const CShaderInstruction& instruction,
+        uint32_t source, uint32_t component, uint32_t row) const;
     void DecomposeEvaluation(const CLirBuilder& b, const CShaderInstruction& instruction);
     void DecomposeSynchronize(const CLirBuilder& b, const CShaderInstruction& instruction) const;
 
