@@ -1,19 +1,46 @@
 #include "dovr3d/compiler/decomposers/stage_decomposer.h"
 
-#include <algorithm>
-
 #include "containers/release.h"
-#include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
+#include "dovr3d/compiler/backend/symbols/channel_parallel_symbol_table.h"
+#include "dovr3d/compiler/backend/symbols/channel_serial_symbol_table.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
-#include "dovr3d/shaders/shader.h"
+#include "dovr3d/compiler/lir/common/kernel_trace.h"
+#include "dovr3d/compiler/translators/channel_translator.h"
 #include "services/adapter_flag.h"
 
 namespace Dovr3D {
 
-CStageDecomposer::CStageDecomposer(
-    const SDecomposerSetup& setup, CShader& shader, EChannelLayout layout)
-    : CVorn4ShaderDecomposer(setup), shader_(shader), layout_(layout),
-      labels_(layout == EChannelLayout::Serial ? 1 : 0) {}
+namespace {
+
+// Staging registers, which hold nothing before a kernel's first instruction and behind its last.
+struct STraceScratch {
+    SLirOperand atStart;
+    SLirOperand atEnd;
+    SLirOperand message;
+};
+
+STraceScratch FindTraceScratch(const CVorn4ShaderSymbolTable& symbols, bool isChannelParallel) {
+    const auto find = [](const auto& table, auto... rowAndHalf) -> STraceScratch {
+        const auto result = [&](uint32_t operand, uint32_t component) {
+            return table.results.Get(operand, component, rowAndHalf...);
+        };
+        return {Reg(table.sources.Get(1, 0, rowAndHalf...)), Reg(result(1, 0)),
+            Regs({result(2, 0), result(2, 1), result(2, 2)})};
+    };
+    return isChannelParallel
+               ? find(static_cast<const CVorn4ChannelParallelShaderSymbolTable&>(symbols))
+               : find(static_cast<const CVorn4ChannelSerialShaderSymbolTable&>(symbols), 0, 0);
+}
+
+void AddTrace(const CLirBuilder& b, ECommonOpcode opcode, bool usesLastRegisters,
+    CLirOperands destinations, CLirOperands sources) {
+    constexpr uint32_t kWidth = 8;
+    b.With({.flags = kNoMask})
+        .Add<CVorn7CommonKernelTraceInstruction>(
+            destinations, sources, opcode, kWidth, 1u, usesLastRegisters);
+}
+
+} // namespace
 
 CStageDecomposer::~CStageDecomposer() {
     SafeRelease(translator_);
@@ -23,8 +50,7 @@ CStageDecomposer::~CStageDecomposer() {
 
 CLirBuilder CStageDecomposer::MakeBuilder(CVorn4LIRInstructionList& list, uint32_t& result) const {
     return {list, GetPlatformDescriptor(),
-        {.width = GetSimdWidth(), .isChannelParallel = layout_ == EChannelLayout::Parallel},
-        result};
+        {.width = GetSimdWidth(), .isChannelParallel = IsChannelParallel()}, result};
 }
 
 uint32_t CStageDecomposer::DecomposeFunction(
@@ -50,13 +76,17 @@ void CStageDecomposer::DecomposeMainFunction(const CLirBuilder& b) {
 
 void CStageDecomposer::DecomposeBody(const CLirBuilder& b) {
     const CShaderInstructionList& instructions = *function_->GetInstructions();
-    for (uint32_t i = 0; b.HasSucceeded() && i < instructions.GetInstructionCount(); ++i)
-        b.Report(DecomposeInstruction(i, instructions, b.GetList()));
+    for (uint32_t i = 0; b.HasSucceeded() && i < instructions.GetInstructionCount(); ++i) {
+        CShaderInstruction instruction;
+        if (b.Report(instructions.GetInstruction(i, instruction)) &&
+            instruction.GetOpcode() != EShaderOpcode::EndProgram)
+            b.Report(DecomposeInstruction(instruction, b.GetList()));
+    }
 }
 
 uint32_t CStageDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
-    return translator_->DecomposeInstruction(number, instructions, list);
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
+    return translator_->DecomposeInstruction(instruction, list);
 }
 
 void CStageDecomposer::CompleteInstructions(CVorn4LIRInstructionList& list) const {
@@ -89,108 +119,22 @@ uint32_t CStageDecomposer::CreateFillRead(CVorn4LIRBasicBlock& block,
     return translator_->CreateFillRead(block, position, access);
 }
 
-bool CStageDecomposer::IsMainFunction() const {
-    return !function_ || function_ == shader_.GetMainFunction();
+// ---- The trace of an instrumented kernel
+
+void CStageDecomposer::EmitKernelTraceStart(const CLirBuilder& b, bool usesLastRegisters) const {
+    const CVorn4ShaderSymbolTable& symbols = GetSymbolTable();
+    const SLirOperand number = Reg(symbols.trace.Get(0)), record = Reg(symbols.trace.Get(1));
+    const SLirOperand scratch = FindTraceScratch(symbols, IsChannelParallel()).atStart;
+    AddTrace(b, ECommonOpcode::IPTRACE, usesLastRegisters, {record}, {});
+    AddTrace(b, ECommonOpcode::PROLOGTRACE, usesLastRegisters, {number, scratch, record},
+        {record, Int(GetSimdWidth())});
 }
 
-uint32_t CStageDecomposer::GetCurrentFunctionIndex() const {
-    return function_ ? function_->GetNumber() : 0;
-}
-
-void CStageDecomposer::UpdateMaxIfDepth(uint32_t depth) {
-    maxIfDepth_ = std::max(maxIfDepth_, depth);
-}
-
-void CStageDecomposer::UpdateMaxLoopDepth(uint32_t depth) {
-    maxLoopDepth_ = std::max(maxLoopDepth_, depth);
-}
-
-// ---- Resources
-
-const SShaderData& CStageDecomposer::GetShaderData() const {
-    return shader_.GetData();
-}
-
-const CShaderResourceDecl* CStageDecomposer::FindResources(ERegisterType type) const {
-    switch (type) {
-    case ERegisterType::Resource:
-        return &shader_.GetSharedData().resources;
-    case ERegisterType::WritableResource:
-        return &shader_.GetSharedData().writableResources;
-    case ERegisterType::GroupMemory:
-        return shader_.GetGroupMemory();
-    case ERegisterType::ThreadMemory:
-        return shader_.GetThreadMemory();
-    default:
-        return nullptr;
-    }
-}
-
-EResourceDimension CStageDecomposer::GetResourceDimension(uint32_t reg, ERegisterType type) const {
-    const CShaderResourceDecl* resources = FindResources(type);
-    return resources ? resources->GetRecord(reg).dimension : EResourceDimension::None;
-}
-
-EResourceReturnKind CStageDecomposer::GetResourceElementKind(
-    uint32_t reg, ERegisterType type) const {
-    const CShaderResourceDecl* resources = FindResources(type);
-    return resources ? resources->GetRecord(reg).returnKind : kNoElementKind;
-}
-
-uint32_t CStageDecomposer::GetStructureStride(uint32_t reg, ERegisterType type) const {
-    const CShaderResourceDecl* resources = FindResources(type);
-    return resources ? resources->GetRecord(reg).stride : kNoStride;
-}
-
-uint32_t CStageDecomposer::GetGroupMemoryOffset(uint32_t reg) const {
-    const CShaderResourceDecl* memory = shader_.GetGroupMemory();
-    return memory ? memory->GetRecord(reg).offset : 0;
-}
-
-bool CStageDecomposer::UsesIndexedBindings() const {
-    // A kernel of a single vertex has but one index.
-    constexpr uint32_t kSingleVertexWidth = 4;
-    const SShaderData& data = GetShaderData();
-    return GetSimdWidth() > kSingleVertexWidth &&
-           (data.indexesResources || data.indexesSamplers || data.indexesConstantBuffers);
-}
-
-// ---- Inputs and outputs
-
-uint32_t CStageDecomposer::GetInputCount() const {
-    return GetShaderData().inputs.GetCount();
-}
-
-uint32_t CStageDecomposer::GetOutputCount() const {
-    return GetShaderData().outputs.GetCount();
-}
-
-uint32_t CStageDecomposer::GetHighestInputIndex() const {
-    return GetShaderData().inputs.GetHighestIndex();
-}
-
-uint32_t CStageDecomposer::GetHighestOutputIndex() const {
-    return GetShaderData().outputs.GetHighestIndex();
-}
-
-bool CStageDecomposer::IsOutputDeclared(uint32_t reg) const {
-    return GetShaderData().outputs.IsDeclared(reg);
-}
-
-bool CStageDecomposer::IsInputIndexed(uint32_t reg) const {
-    return GetShaderData().inputs.GetRecord(reg).isIndexable;
-}
-
-bool CStageDecomposer::IsOutputIndexed(uint32_t reg) const {
-    return GetShaderData().outputs.GetRecord(reg).isIndexable;
-}
-
-uint32_t CStageDecomposer::GetLastIndexedInput() const {
-    return GetShaderData().inputs.GetIndexableRange().highest;
-}
-
-uint32_t CStageDecomposer::GetIndexedInputCount() const {
-    return GetShaderData().inputs.GetIndexableRange().count;
+void CStageDecomposer::EmitKernelTraceEnd(const CLirBuilder& b) const {
+    const CVorn4ShaderSymbolTable& symbols = GetSymbolTable();
+    const STraceScratch scratch = FindTraceScratch(symbols, IsChannelParallel());
+    AddTrace(b, ECommonOpcode::EPILOGTRACE, false, {scratch.message},
+        {Reg(symbols.trace.Get(0)), scratch.atEnd, Reg(symbols.trace.Get(1))});
 }
 
 } // namespace Dovr3D

@@ -1,33 +1,22 @@
 #include "dovr3d/compiler/decomposers/urb_messages.h"
 
-#include <algorithm>
 #include <array>
-
-#include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 
 namespace Dovr3D {
 
 using enum EVorn7ParallelOpcode;
 
-SLirOperand CUrbMessages::NewWhole() const {
-    return Reg(symbols_.TakeVirtualRegisters(symbols_.GetRegistersPerValue()));
-}
-
-bool CUrbMessages::HasTwoObjects() const {
-    return symbols_.GetRegistersPerValue() == 1;
-}
-
 SLirOperand CUrbMessages::WithField(Operand header, const SUrbHeaderField& field) const {
-    const SLirOperand changed = NewWhole();
-    b_.Add<CVorn7CPURBMessageHeaderInstruction>(
+    const SLirOperand changed = t_.WholeRegister();
+    t_.Add<CVorn7CPURBMessageHeaderInstruction>(
         {changed}, {header}, URB_MESSAGE_HEADER_SET_IMM_VALUE, GetWidth(), field);
     return changed;
 }
 
 SLirOperand CUrbMessages::WithValue(
     Operand header, Operand value, const SUrbHeaderField& field) const {
-    const SLirOperand changed = NewWhole();
-    b_.Add<CVorn7CPURBMessageHeaderInstruction>(
+    const SLirOperand changed = t_.WholeRegister();
+    t_.Add<CVorn7CPURBMessageHeaderInstruction>(
         {changed}, {header, value}, URB_MESSAGE_HEADER_SET_DYN_VALUE, GetWidth(), field);
     return changed;
 }
@@ -43,7 +32,7 @@ SLirOperand CUrbMessages::WithValues(
     Operand header, Operand value, const SUrbHeaderField& first, SUrbHeaderField second) const {
     second.isOfSecondObject = true;
     const SLirOperand changed = WithValue(header, value, first);
-    return HasTwoObjects() ? WithValue(changed, value, second) : changed;
+    return t_.GetWholeCount() == 1 ? WithValue(changed, value, second) : changed;
 }
 
 SLirOperand CUrbMessages::WithOffsets(Operand header, Operand offset) const {
@@ -55,38 +44,57 @@ SLirOperand CUrbMessages::WithHandle(Operand header, Operand handle) const {
         WithValue(header, handle, {.element = kFirstHandle}), handle, {.element = kSecondHandle});
 }
 
+SLirOperand CUrbMessages::WithInputHandle(
+    Operand header, Operand handles, Operand index, const SInputHandleOptions& options) const {
+    const bool isIndexed = !index.IsNone();
+    const SLirOperand changed = t_.WholeRegister();
+    const SLirOperand sources[] = {header, handles, index};
+    t_.Add<CVorn7CPICPHandleInstruction>({changed}, {sources, 2u + isIndexed},
+        isIndexed ? SET_ICP_HANDLE_DYN : SET_ICP_HANDLE, GetWidth(), options);
+    return changed;
+}
+
 SLirOperand CUrbMessages::ReadVector(
     Operand header, uint32_t offset, Operand index, bool releasesEntry) const {
     const bool isIndexed = !index.IsNone();
     const SLirOperand source = isIndexed ? WithOffsets(header, index) : header;
-    const SLirOperand answer = NewWhole();
-    b_.Add<CVorn7CPURBAccessInstruction>({answer}, {source}, URB_READ_OWORD, GetWidth(),
+    const SLirOperand answer = t_.WholeRegister();
+    t_.Add<CVorn7CPURBAccessInstruction>({answer}, {source}, URB_READ_OWORD, GetWidth(),
         SUrbAccessOptions{
             .globalOffset = offset, .hasObjectOffsets = isIndexed, .releasesEntry = releasesEntry});
     return answer;
 }
 
-void CUrbMessages::WriteVector(Operand header, Operand vector, uint32_t offset) const {
-    b_.Add<CVorn7CPURBAccessInstruction>({}, {header, vector}, URB_WRITE_OWORD, GetWidth(),
-        SUrbAccessOptions{.globalOffset = offset});
+void CUrbMessages::WriteVector(
+    Operand header, Operand vector, const SUrbAccessOptions& options) const {
+    t_.Add<CVorn7CPURBAccessInstruction>(
+        {}, {header, vector}, URB_WRITE_OWORD, GetWidth(), options);
 }
 
 void CUrbMessages::WriteRows(
     Operand header, std::span<const SLirOperand> values, SUrbAccessOptions options) const {
-    const uint32_t perMessage = kRegistersPerMessage * symbols_.GetRegistersPerValue();
-    const bool endsThread = options.endsThread;
-    while (!values.empty()) {
-        std::array<SLirOperand, 1 + 2 * kRegistersPerMessage> sources = {header};
-        options.valueCount = std::min<uint32_t>(values.size(), perMessage);
-        // Copies, which may take their places in the message.
-        for (uint32_t i = 0; i < options.valueCount; ++i)
-            b_.Copy(sources[1 + i] = Reg(symbols_.TakeVirtualRegisters()), values[i]);
-        values = values.subspan(options.valueCount);
-        options.endsThread = endsThread && values.empty();
-        b_.Add<CVorn7CPURBAccessInstruction>(
-            {}, {sources.data(), 1 + options.valueCount}, URB_WRITE_HWORD, GetWidth(), options);
-        options.globalOffset += options.valueCount / (options.isForOneObject ? 1 : kVectorsPerRow);
-    }
+    std::array<SLirOperand, 1 + 2 * kRegistersPerMessage> sources = {header};
+    std::ranges::copy(values, sources.begin() + 1);
+    options.valueCount = values.size();
+    t_.Add<CVorn7CPURBAccessInstruction>(
+        {}, {sources.data(), 1 + values.size()}, URB_WRITE_HWORD, GetWidth(), options);
+}
+
+// Copies may take their places in the message.
+void CUrbMessages::WriteCopies(
+    Operand header, std::span<const SLirOperand> values, SUrbAccessOptions options) const {
+    if (values.empty())
+        return;
+    const uint32_t perRow = options.isForOneObject ? 1 : kVectorsPerRow;
+    CutIntoMessages(values, GetCapacity(), [&](auto part, uint32_t first, bool isLast) {
+        std::array<SLirOperand, 2 * kRegistersPerMessage> copies;
+        for (uint32_t i = 0; i < part.size(); ++i)
+            t_.Copy(copies[i] = t_.Temporary(), part[i]);
+        SUrbAccessOptions own = options;
+        own.globalOffset += first / perRow;
+        own.endsThread = options.endsThread && isLast;
+        WriteRows(header, std::span(copies).first(part.size()), own);
+    });
 }
 
 } // namespace Dovr3D

@@ -4,16 +4,29 @@
 // to a subroutine in the running channels alone. Value numbering leaves few of them.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 
-#include "dovr3d/compiler/lir/lir_builder.h"
+#include "dovr3d/compiler/lir/hull/control_point_handle.h"
 #include "dovr3d/compiler/lir/urb/urb_access.h"
 #include "dovr3d/compiler/lir/urb/urb_message_header.h"
+#include "dovr3d/compiler/translators/parallel/vector_translation.h"
 
 namespace Dovr3D {
 
-class CVorn4ShaderSymbolTable;
+// For what is written to the URB, on every generation: as many messages as it takes, and at least
+// one. Calls `send(part, first, isLast)` for each; `first` counts the vectors before it.
+template <class Send>
+void CutIntoMessages(std::span<const SLirOperand> vectors, uint32_t vectorsPerMessage, Send send) {
+    uint32_t first = 0;
+    do {
+        const auto part =
+            vectors.subspan(first, std::min<size_t>(vectors.size() - first, vectorsPerMessage));
+        send(part, first, first + part.size() == vectors.size());
+        first += part.size();
+    } while (first < vectors.size());
+}
 
 class CUrbMessages {
 public:
@@ -33,9 +46,7 @@ public:
     static constexpr uint32_t kBothVectors = 0xFF;
     static constexpr uint32_t kVectorsPerRow = 2;
 
-    // Both outlive it.
-    CUrbMessages(const CLirBuilder& b, CVorn4ShaderSymbolTable& symbols)
-        : b_(b), symbols_(symbols) {}
+    explicit CUrbMessages(CVectorTranslation& t) : t_(t) {}
 
     // ---- Each answers a changed copy of the header
 
@@ -48,26 +59,30 @@ public:
     SLirOperand WithOffsets(Operand header, Operand offset) const;
     // One for all of them.
     SLirOperand WithHandle(Operand header, Operand handle) const;
+    // That of an input vertex among those in `handles`. `index` picks it, and may be none.
+    SLirOperand WithInputHandle(
+        Operand header, Operand handles, Operand index, const SInputHandleOptions& options) const;
 
     // ---- Messages
 
     // Answers a whole register. `index` may be none; both count vectors.
     SLirOperand ReadVector(
         Operand header, uint32_t offset, Operand index, bool releasesEntry = false) const;
-    void WriteVector(Operand header, Operand vector, uint32_t offset) const;
-    // In as many messages as it takes, of which only the last may end the thread.
+    void WriteVector(Operand header, Operand vector, const SUrbAccessOptions& options) const;
+    // One message. Its options get their count from here.
     void WriteRows(
+        Operand header, std::span<const SLirOperand> values, SUrbAccessOptions options) const;
+    uint32_t GetCapacity() const { return kRegistersPerMessage * t_.GetWholeCount(); }
+    // In as many messages as it takes, of which only the last may end the thread.
+    void WriteCopies(
         Operand header, std::span<const SLirOperand> values, SUrbAccessOptions options) const;
 
 private:
     static constexpr uint32_t kRegistersPerMessage = 14;
 
-    SLirOperand NewWhole() const;
-    uint32_t GetWidth() const { return b_.GetForm().width; }
-    bool HasTwoObjects() const;
+    uint32_t GetWidth() const { return t_.GetForm().width; }
 
-    const CLirBuilder& b_;
-    CVorn4ShaderSymbolTable& symbols_;
+    CVectorTranslation& t_;
 };
 
 } // namespace Dovr3D

@@ -11,8 +11,9 @@ struct SShaderData;
 void EmitDefaultVectors(const CLirBuilder& b, const SShaderData& shader,
     const CVorn4ChannelParallelShaderSymbolTable& symbols);
 
-// From generation 7 on an index picks among registers that lie in a row, without room for those that
-// are not declared. A lookup table has a byte for each index: the register's place in that row.
+// From generation 7 on an index picks among registers that lie in a row, without room for those
+// that are not declared. A lookup table has a byte for each index: the register's place in that
+// row.
 bool NeedsInputLookup(const SShaderData& shader);
 bool NeedsOutputLookup(const SShaderData& shader);
 // Those that are needed. 2 for an index that a table has no room for.

@@ -1,16 +1,17 @@
-// What a vertex begins with when it leaves a kernel: a header with the point size, the position,
-// and the distances to clip and cull planes. All are taken from outputs of the shader.
+// A vertex as it leaves a kernel. It begins with a header with the point size, the position, and
+// the distances to clip and cull planes. All are taken from outputs of the shader, which follow.
 #pragma once
 
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
 
+#include "dovr3d/compiler/backend/symbols/channel_parallel_symbol_table.h"
 #include "dovr3d/compiler/lir/lir_builder.h"
+#include "dovr3d/shaders/shader_data.h"
 
 namespace Dovr3D {
-
-class CShaderOutputDecl;
 
 // Which outputs those are. Of several for one purpose the last counts.
 struct SVertexHeaderOutputs {
@@ -30,6 +31,19 @@ struct SVertexHeaderOutputs {
     // In the order of their declarations; those beyond the room are left out.
     std::array<SComponent, kMostDistances> distances{};
     uint32_t distanceCount = 0;
+};
+
+// What is written of it: the header and the declared outputs, without gaps.
+class CVertexVectors {
+public:
+    static constexpr uint32_t kMostOutputs = CVorn4ChannelParallelShaderSymbolTable::kSources;
+
+    void Add(const SLirOperand& vector) { vectors_[count_++] = vector; }
+    std::span<const SLirOperand> Get() const { return {vectors_.data(), count_}; }
+
+private:
+    std::array<SLirOperand, 4 + kMostOutputs> vectors_;
+    uint32_t count_ = 0;
 };
 
 // The header, the position and the two vectors of distances, as far as the vertex has them.
@@ -65,6 +79,23 @@ void BuildVertexHeader(const CLirBuilder& b, const SVertexHeaderOutputs& outputs
             readOutput(outputs.distances[first].reg)
                 .Swizzled(MakeSwizzle(selectors[0], selectors[1], selectors[2], selectors[3])));
     }
+}
+
+// For a stage whose table has registers for the header. Each answer of `readOutput` holds until the
+// vertex is written.
+template <class Symbols, class ReadOutput>
+CVertexVectors BuildVertex(const CLirBuilder& b, const SShaderData& shader, const Symbols& symbols,
+    ReadOutput readOutput) {
+    const std::array all = {symbols.vertexHeader.Get(), symbols.position.Get(),
+        symbols.distances.Get(0), symbols.distances.Get(1)};
+    const auto header = std::span(all).first(shader.writesClipOrCullDistances ? 4 : 2);
+    BuildVertexHeader(b, SVertexHeaderOutputs(shader.outputs), header, readOutput);
+    CVertexVectors vertex;
+    for (const uint32_t reg : header)
+        vertex.Add(Reg(reg));
+    for (const uint32_t reg : shader.outputs.GetDeclaredIndices())
+        vertex.Add(readOutput(reg));
+    return vertex;
 }
 
 } // namespace Dovr3D

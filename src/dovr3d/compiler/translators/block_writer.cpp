@@ -32,9 +32,9 @@ bool CBlockWriter::Open(Builder b, const SBlock& block) {
     if (!b.HasSucceeded() || !b.Report(blocks_.Push(block) ? kSuccess : kOutOfMemory))
         return false;
     if (block.kind == EBlock::If)
-        translator_.UpdateMaxIfDepth(++ifDepth_);
+        stage_.UpdateMaxIfDepth(++ifDepth_);
     if (IsLoop(block.kind))
-        translator_.UpdateMaxLoopDepth(++loopDepth_);
+        stage_.UpdateMaxLoopDepth(++loopDepth_);
     return true;
 }
 
@@ -50,20 +50,20 @@ void CBlockWriter::Close() {
 }
 
 uint32_t CBlockWriter::PushLabel(Builder b) {
-    b.Report(translator_.PushLabel());
-    return translator_.GetLabel();
+    b.Report(stage_.GetLabels().PushLabel());
+    return stage_.GetLabels().GetLabel();
 }
 
 void CBlockWriter::PlaceAndPopLabel(Builder b) {
-    b.Label(translator_.GetLabel());
-    b.Report(translator_.PopLabel());
+    b.Label(stage_.GetLabels().GetLabel());
+    b.Report(stage_.GetLabels().PopLabel());
 }
 
 // ---- Ifs
 
 // From generation 7 on an if names its end beside its else part.
 bool CBlockWriter::HasTwoLabelsForIf() const {
-    return translator_.GetGeneration() != kGeneration6;
+    return stage_.GetGeneration() != kGeneration6;
 }
 
 void CBlockWriter::If(Builder b, Operand flag, bool isForAllChannels) {
@@ -95,8 +95,8 @@ void CBlockWriter::If(
 void CBlockWriter::Else(Builder b) {
     if (!FindInnermost(b, EBlock::If))
         return;
-    const uint32_t elsePart = translator_.GetLabel();
-    b.Report(translator_.PopLabel());
+    const uint32_t elsePart = stage_.GetLabels().GetLabel();
+    b.Report(stage_.GetLabels().PopLabel());
     b.Branch(ELSE, {PushLabel(b)});
     b.Label(elsePart);
 }
@@ -108,8 +108,8 @@ void CBlockWriter::EndIf(Builder b) {
     PlaceAndPopLabel(b);
     if (HasTwoLabelsForIf())
         PlaceAndPopLabel(b);
-    const bool isOutermost = translator_.IsLabelStackEmpty();
-    b.Branch(ENDIF, {isOutermost ? PushLabel(b) : translator_.GetLabel()});
+    const bool isOutermost = stage_.GetLabels().IsLabelStackEmpty();
+    b.Branch(ENDIF, {isOutermost ? PushLabel(b) : stage_.GetLabels().GetLabel()});
     if (isOutermost)
         PlaceAndPopLabel(b);
 }
@@ -119,11 +119,11 @@ void CBlockWriter::EndIf(Builder b) {
 void CBlockWriter::Loop(Builder b, EBlock kind, bool loopFlag) {
     if (!Open(b, {kind}))
         return;
-    b.Report(translator_.PushLoopLabels());
+    b.Report(stage_.GetLabels().PushLoopLabels());
     PushLabel(b);
     if (auto* start = b.Branch(LOOP, {}))
         start->SetLoopFlag(loopFlag);
-    b.Label(translator_.GetLoopStartLabel());
+    b.Label(stage_.GetLabels().GetLoopStartLabel());
 }
 
 // Directly in a loop, too, the near place is the block's label: channels that have continued wait
@@ -131,45 +131,46 @@ void CBlockWriter::Loop(Builder b, EBlock kind, bool loopFlag) {
 // between the two places it would write memory that no mask protects.
 void CBlockWriter::Leave(
     Builder b, ECommonOpcode opcode, ECommonOpcode ifSet, uint32_t place, Operand flag) {
-    const uint32_t near = translator_.GetSimdWidth() == 4 ? place : translator_.GetLabel();
+    const uint32_t near = stage_.GetSimdWidth() == 4 ? place : stage_.GetLabels().GetLabel();
     b.Branch(flag.IsNone() ? opcode : ifSet, {near, place}, flag);
 }
 
 void CBlockWriter::Break(Builder b, Operand flag) {
     if (Require(b, blocks_.GetCount() > ifDepth_))
-        Leave(b, BREAK, BREAK_F, translator_.GetBreakLabel(), flag);
+        Leave(b, BREAK, BREAK_F, stage_.GetLabels().GetBreakLabel(), flag);
 }
 
 void CBlockWriter::Continue(Builder b, Operand flag) {
     if (Require(b, loopDepth_ != 0))
-        Leave(b, CONTINUE, CONTINUE_F, translator_.GetLoopContinueLabel(), flag);
+        Leave(b, CONTINUE, CONTINUE_F, stage_.GetLabels().GetLoopContinueLabel(), flag);
 }
 
 void CBlockWriter::BeginLoopEnd(Builder b, EBlock kind) {
     if (!FindInnermost(b, kind))
         return;
     PlaceAndPopLabel(b);
-    b.Label(translator_.GetLoopContinueLabel());
+    b.Label(stage_.GetLabels().GetLoopContinueLabel());
 }
 
 void CBlockWriter::EndLoop(Builder b, Operand repeats) {
     if (!b.HasSucceeded())
         return;
     Close();
-    b.Branch(repeats.IsNone() ? ENDLOOP : ENDLOOP_F, {translator_.GetLoopStartLabel()}, repeats);
-    b.Label(translator_.GetBreakLabel());
-    b.Report(translator_.PopLoopLabels());
+    b.Branch(
+        repeats.IsNone() ? ENDLOOP : ENDLOOP_F, {stage_.GetLabels().GetLoopStartLabel()}, repeats);
+    b.Label(stage_.GetLabels().GetBreakLabel());
+    b.Report(stage_.GetLabels().PopLoopLabels());
 }
 
 // ---- Switches: a chain of tests, each of which sends the channels that it does not want to the
 // next. The switch's label is that of the test to come. All branches lead forward.
 
 void CBlockWriter::Switch(Builder b, Operand selector) {
-    if (!Require(b, translator_.GetGeneration() == kGeneration6) ||
+    if (!Require(b, stage_.GetGeneration() == kGeneration6) ||
         !Open(b, {EBlock::Switch, {.selector = selector}}))
         return;
     PushLabel(b);
-    b.Report(translator_.PushBreakLabel());
+    b.Report(stage_.GetLabels().PushBreakLabel());
 }
 
 void CBlockWriter::Case(Builder b, uint32_t value) {
@@ -193,8 +194,8 @@ void CBlockWriter::Case(Builder b, uint32_t value) {
     uint32_t body = 0;
     if (fallsThrough) {
         body = PushLabel(b);
-        b.Report(translator_.PopLabel());
-        b.Branch(BREAK, {translator_.GetLabel(), body});
+        b.Report(stage_.GetLabels().PopLabel());
+        b.Branch(BREAK, {stage_.GetLabels().GetLabel(), body});
     }
     PlaceAndPopLabel(b);
     b.Branch(CASE, {value, PushLabel(b)}, EComparison::Equal, {data.selector});
@@ -220,8 +221,8 @@ void CBlockWriter::EndSwitch(Builder b) {
         return;
     Close();
     PlaceAndPopLabel(b);
-    b.Label(translator_.GetBreakLabel());
-    b.Report(translator_.PopBreakLabel());
+    b.Label(stage_.GetLabels().GetBreakLabel());
+    b.Report(stage_.GetLabels().PopBreakLabel());
 }
 
 // ---- Functions
@@ -231,7 +232,7 @@ void CBlockWriter::AddReturnAddress(
     CVorn4LIRInstruction* instruction, uint32_t function, uint32_t immediate) {
     if (!instruction)
         return;
-    const CVorn4ShaderSymbolTable& symbols = translator_.GetSymbolTable();
+    const CVorn4ShaderSymbolTable& symbols = stage_.GetSymbolTable();
     const auto [reg, element] = symbols.LookupRegister(function);
     instruction->SetImmediate(
         immediate, reg ? element : CVorn6CommonFunctionInstruction::kSoftwareStack);
@@ -247,22 +248,22 @@ void CBlockWriter::AddReturnAddress(
 
 void CBlockWriter::Call(Builder b, uint32_t function) {
     uint32_t label = 0;
-    b.Report(translator_.GetFunctionLabel(function, label));
+    b.Report(stage_.GetLabels().GetFunctionLabel(function, label));
     AddReturnAddress(b.Function(CALL, function, {label}), function, 1);
 }
 
 void CBlockWriter::BeginFunction(Builder b, uint32_t function) {
-    if (translator_.IsMainFunction())
+    if (stage_.IsMainFunction())
         return;
     uint32_t label = 0;
-    b.Report(translator_.GetFunctionLabel(function, label));
+    b.Report(stage_.GetLabels().GetFunctionLabel(function, label));
     b.Label(label);
     b.Function(FUNC, function);
 }
 
 void CBlockWriter::Return(Builder b, uint32_t function) {
-    if (!translator_.IsMainFunction())
-        AddReturnAddress(b.Function(RET, function), translator_.GetCurrentFunctionIndex(), 0);
+    if (!stage_.IsMainFunction())
+        AddReturnAddress(b.Function(RET, function), stage_.GetCurrentFunctionIndex(), 0);
 }
 
 // ---- Functions behind an interface
@@ -270,7 +271,7 @@ void CBlockWriter::Return(Builder b, uint32_t function) {
 void CBlockWriter::CallInterface(Builder b, const CShaderInstruction& call, Operand distance) {
     const uint32_t number = call.GetLabelIndex();
     const uint32_t site = call.GetSourceImmediate(1, 0);
-    const CShader* shader = translator_.GetStageShader();
+    const CShader* shader = stage_.GetStageShader();
     SShaderInterfaceDeclType declared;
     if (!Require(b, shader && shader->GetSharedData().interfaces.GetInterface(number, declared) &&
                         site < declared.callSiteCount && declared.callSiteTable))
@@ -280,7 +281,7 @@ void CBlockWriter::CallInterface(Builder b, const CShaderInstruction& call, Oper
             .functions = declared.callSiteTable + size_t{site} * declared.tableCount}));
     }
     uint32_t behind = 0;
-    b.Report(translator_.AllocateLabel(behind));
+    b.Report(stage_.GetLabels().AllocateLabel(behind));
     b.Label(behind);
 }
 
@@ -291,7 +292,7 @@ void CBlockWriter::BeginBody(Builder b, uint32_t body) {
 // The label is filled in when the bodies are put behind their call.
 void CBlockWriter::ReturnFromBody(Builder b) {
     auto* made = b.NoMask().Function(VFUNC_RET, 0, {0});
-    if (made && translator_.GetGeneration() == kGeneration7)
+    if (made && stage_.GetGeneration() == kGeneration7)
         b.Report(made->RemoveWrittenSlot(0));
 }
 

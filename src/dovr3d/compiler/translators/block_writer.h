@@ -29,7 +29,7 @@ public:
     // The loops differ in how the shader must end them.
     enum class EBlock : uint8_t { If, Switch, Loop, WhileLoop, CountedLoop };
 
-    explicit CBlockWriter(CVorn4ShaderDecomposer& translator) : translator_(translator) {}
+    explicit CBlockWriter(CVorn4ShaderDecomposer& stage) : stage_(stage) {}
 
     bool IsOutsideAllBlocks() const { return blocks_.IsEmpty(); }
     uint32_t GetIfDepth() const { return ifDepth_; }
@@ -100,7 +100,7 @@ private:
     void PlaceAndPopLabel(Builder b);
     void AddReturnAddress(CVorn4LIRInstruction* instruction, uint32_t function, uint32_t immediate);
 
-    CVorn4ShaderDecomposer& translator_;
+    CVorn4ShaderDecomposer& stage_;
     Ktl::CStack<SBlock, CAllocator> blocks_;
     uint32_t ifDepth_ = 0;
     uint32_t loopDepth_ = 0;

@@ -1,32 +1,33 @@
-// The base of all who turn a shader's instructions into low-level ones.
+// A stage as its translator sees it: what the kernel is made for, what its shader declares, the
+// labels and counters of the kernel, and the questions to which only some stages have an answer of
+// their own.
 //
-// Two kinds of classes derive it. A *stage decomposer* (decomposers/) knows one stage: where its
-// inputs come from, how its thread ends, which labels are open. It owns a *translator*, which knows
-// the arithmetic, and hands it every instruction that is not the stage's own. The translator asks
-// back for all that depends on the stage.
-//
-// Those questions are declared here. A translator passes each of them to its owner, without a line
-// of its own; a stage answers those that concern it, and the others get a neutral answer.
+// CStageDecomposer (decomposers/) derives it, does the stage's own work and owns the translator.
+// Translators are decomposers by name, too, but share another base (channel_translator.h): they
+// ask.
 //
 // A decomposer serves one kernel on one thread. It owns nothing that its setup points to.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 
 #include "containers/allocator.h"
 #include "containers/object.h"
 #include "dovr3d/base/adapter_access.h"
 #include "dovr3d/compiler/passes/functions/shader_decomposer.h"
+#include "dovr3d/compiler/translators/flow_labels.h"
 #include "dovr3d/il/opcode_table.h"
 #include "dovr3d/il/operand_token.h"
 #include "dovr3d/il/resource_dimension.h"
+#include "dovr3d/shaders/shader.h"
 #include "services/platform_descriptor.h"
 #include "services/result.h"
 
 namespace Dovr3D {
 
 class CShaderInstruction;
-class CShaderInstructionList;
 class CVorn4ShaderSymbolTable;
 
 // What every decomposer is made with.
@@ -51,169 +52,113 @@ enum class EInputAccessKind : uint32_t {
 
 class CVorn4ShaderDecomposer : public Ktl::CObject<CAllocator>, public IShaderDecomposer {
 public:
-    // Called once by whoever creates a decomposer.
-    virtual uint32_t Initialize() { return kSuccess; }
-
     const SDecomposerSetup& GetSetup() const { return setup_; }
     const CAdapterFlags& GetAdapterFlags() const { return setup_.adapter; }
     const SPlatformDescriptor& GetPlatformDescriptor() const { return setup_.descriptor; }
     uint32_t GetGeneration() const { return setup_.descriptor.renderCoreGeneration; }
     uint32_t GetSimdWidth() const final { return setup_.simdWidth; }
     CVorn4ShaderSymbolTable& GetSymbolTable() const { return setup_.symbols; }
-    // The bytes that one vertex or one channel takes of a register.
+    // The bytes that one vertex or one channel takes of a register. No caller reaches this.
     static constexpr uint32_t GetElementSize(EChannelLayout layout) {
         return layout == EChannelLayout::Parallel ? 16 : 4;
     }
 
-    // ---- Translating. The list takes the low-level instructions.
-
-    virtual uint32_t DecomposeInstruction(
-        uint32_t /*number*/, const CShaderInstructionList&, CVorn4LIRInstructionList&) {
-        return kSuccess;
-    }
-    uint32_t DecomposeFunction(CShaderFunction&, CVorn4LIRInstructionList&) override {
-        return kSuccess;
-    }
-    uint32_t DecomposeDefaultKernel(CVorn4LIRInstructionList&) override { return kSuccess; }
-    // The flow control without a condition: else, the ends of blocks, loops, breaks and calls.
-    virtual uint32_t TranslateFlowControl(const CShaderInstruction&, CVorn4LIRInstructionList&) {
-        return kInvalidRequest;
-    }
-    // Finds the channel that stands for all, where UsesIndexedBindings. No caller reaches this.
-    virtual uint32_t EmitActiveChannelSetup(CVorn4LIRInstructionList&) { return kSuccess; }
-
-    // Around a conversion whose opcode names a rounding mode; 2 for any other.
-    uint32_t SetRoundingMode(const CShaderInstruction& instruction, CVorn4LIRInstructionList& list);
-    uint32_t RestoreRoundingMode(CVorn4LIRInstructionList& list);
-
-    // The first and the last of an instrumented kernel. The layout is that of the symbol table.
-    uint32_t EmitKernelTraceStart(
-        CVorn4LIRInstructionList& list, EChannelLayout layout, bool usesLastRegisters = false);
-    uint32_t EmitKernelTraceEnd(CVorn4LIRInstructionList& list, EChannelLayout layout);
-
-    // Translators make these; stages pass the calls on to theirs.
-    uint32_t CreateSpillWrite(CVorn4LIRBasicBlock&, const CVorn4LIRBasicBlock::CPosition&,
-        const SScratchAccess&) override {
-        return kInvalidRequest;
-    }
-    uint32_t CreateFillRead(CVorn4LIRBasicBlock&, const CVorn4LIRBasicBlock::CPosition&,
-        const SScratchAccess&) override {
-        return kInvalidRequest;
-    }
-
-    // ---- The stage and its shader
-
-    CShader* GetStageShader() const override { return owner_ ? owner_->GetStageShader() : nullptr; }
-    bool IsChannelParallel() const override { return owner_ && owner_->IsChannelParallel(); }
+    CShader* GetStageShader() const final { return &shader_; }
+    const SShaderData& GetShaderData() const { return shader_.GetData(); }
+    bool IsChannelParallel() const final { return layout_ == EChannelLayout::Parallel; }
     // Of the function being translated.
-    virtual bool IsMainFunction() const { return !owner_ || owner_->IsMainFunction(); }
-    virtual uint32_t GetCurrentFunctionIndex() const {
-        return owner_ ? owner_->GetCurrentFunctionIndex() : 0;
+    bool IsMainFunction() const { return !function_ || function_ == shader_.GetMainFunction(); }
+    uint32_t GetCurrentFunctionIndex() const { return function_ ? function_->GetNumber() : 0; }
+
+    CFlowLabels& GetLabels() { return labels_; }
+    // How deep blocks lie in each other. No caller reaches this but to update it.
+    uint32_t GetMaxIfDepth() const { return maxIfDepth_; }
+    uint32_t GetMaxLoopDepth() const { return maxLoopDepth_; }
+    void UpdateMaxIfDepth(uint32_t depth) { maxIfDepth_ = std::max(maxIfDepth_, depth); }
+    void UpdateMaxLoopDepth(uint32_t depth) { maxLoopDepth_ = std::max(maxLoopDepth_, depth); }
+
+    // How often each area of scratch memory was written. A read notes the count, so that no pass
+    // takes it for a read of the same place before a write.
+    enum class EScratchArea : uint32_t { IndexedTemporaries, IndexedOutputs, Spills };
+    uint32_t GetScratchSerial(EScratchArea area) const {
+        return scratchSerials_[static_cast<uint32_t>(area)];
+    }
+    void AdvanceScratchSerial(EScratchArea area) { ++scratchSerials_[static_cast<uint32_t>(area)]; }
+
+    // ---- Declared resources. The type is Resource, WritableResource, GroupMemory or ThreadMemory.
+
+    EResourceDimension GetResourceDimension(uint32_t reg, ERegisterType type) const;
+    static constexpr auto kNoElementKind = static_cast<EResourceReturnKind>(7);
+    EResourceReturnKind GetResourceElementKind(uint32_t reg, ERegisterType type) const;
+    // In bytes. kNoStride for a type of which the stage has no registers.
+    static constexpr uint32_t kNoStride = 0x7FFFFFFF;
+    uint32_t GetStructureStride(uint32_t reg, ERegisterType type) const;
+    uint32_t GetGroupMemoryOffset(uint32_t reg) const;
+    // An index picks a resource, a sampler or a constant buffer while the shader runs.
+    bool UsesIndexedBindings() const;
+
+    // ---- Declared inputs and outputs
+
+    virtual uint32_t GetInputCount() const { return GetShaderData().inputs.GetCount(); }
+    virtual uint32_t GetHighestInputIndex() const {
+        return GetShaderData().inputs.GetHighestIndex();
+    }
+    uint32_t GetOutputCount() const { return GetShaderData().outputs.GetCount(); }
+    uint32_t GetHighestOutputIndex() const { return GetShaderData().outputs.GetHighestIndex(); }
+    bool IsOutputDeclared(uint32_t reg) const { return GetShaderData().outputs.IsDeclared(reg); }
+    // It lies in a range that an index may address.
+    bool IsInputIndexed(uint32_t reg) const {
+        return GetShaderData().inputs.GetRecord(reg).isIndexable;
+    }
+    bool IsOutputIndexed(uint32_t reg) const {
+        return GetShaderData().outputs.GetRecord(reg).isIndexable;
+    }
+    // The highest of those inputs, and how many there are. No caller reaches the second.
+    uint32_t GetLastIndexedInput() const {
+        return GetShaderData().inputs.GetIndexableRange().highest;
+    }
+    uint32_t GetIndexedInputCount() const {
+        return GetShaderData().inputs.GetIndexableRange().count;
     }
 
-    // ---- What the key of a pixel kernel says about each sampler
+    // ---- Pixel stages: what the kernel's key says about each sampler
 
-    virtual bool IsYuvSampler(uint32_t sampler) const {
-        return owner_ && owner_->IsYuvSampler(sampler);
-    }
+    virtual bool IsYuvSampler(uint32_t /*sampler*/) const { return false; }
     // 0 for BT.601, 1 for BT.709.
-    virtual uint32_t GetYuvColorStandard(uint32_t sampler) const {
-        return owner_ ? owner_->GetYuvColorStandard(sampler) : 0;
-    }
-    virtual bool IsChromaKeySampler(uint32_t sampler) const {
-        return owner_ && owner_->IsChromaKeySampler(sampler);
-    }
-    virtual uint32_t GetChromaKeyIndex(uint32_t sampler) const {
-        return owner_ ? owner_->GetChromaKeyIndex(sampler) : 0;
-    }
+    virtual uint32_t GetYuvColorStandard(uint32_t /*sampler*/) const { return 0; }
+    virtual bool IsChromaKeySampler(uint32_t /*sampler*/) const { return false; }
+    virtual uint32_t GetChromaKeyIndex(uint32_t /*sampler*/) const { return 0; }
     // Its texture has one level: a bias or a level of detail changes nothing.
-    virtual bool IgnoresSamplerLod(uint32_t sampler) const {
-        return owner_ && owner_->IgnoresSamplerLod(sampler);
-    }
+    virtual bool IgnoresSamplerLod(uint32_t /*sampler*/) const { return false; }
 
     // The one sampler whose comparison the kernel makes itself, from generation 7 on: the opcode
     // that samples with it, its comparison function (the parameter) and its filter (the mode).
     static constexpr auto kNoSpecialSampleOpcode = static_cast<EShaderOpcode>(331);
-    virtual EShaderOpcode GetSpecialSampleOpcode() const {
-        return owner_ ? owner_->GetSpecialSampleOpcode() : kNoSpecialSampleOpcode;
-    }
-    virtual bool IsSpecialSampler(uint32_t sampler) const {
-        return owner_ && owner_->IsSpecialSampler(sampler);
-    }
-    virtual uint32_t GetSpecialSamplerParameter() const {
-        return owner_ ? owner_->GetSpecialSamplerParameter() : 8;
-    }
-    virtual uint32_t GetSpecialSamplerMode() const {
-        return owner_ ? owner_->GetSpecialSamplerMode() : 6;
-    }
+    virtual EShaderOpcode GetSpecialSampleOpcode() const { return kNoSpecialSampleOpcode; }
+    virtual bool IsSpecialSampler(uint32_t /*sampler*/) const { return false; }
+    virtual uint32_t GetSpecialSamplerParameter() const { return 8; }
+    virtual uint32_t GetSpecialSamplerMode() const { return 6; }
 
-    // ---- Declared resources. The type is Resource, WritableResource, GroupMemory or ThreadMemory.
+    // ---- Pixel stages: inputs that an index picks, and pixels that die
 
-    virtual EResourceDimension GetResourceDimension(
-        uint32_t reg, ERegisterType type = ERegisterType::Resource) const {
-        return owner_ ? owner_->GetResourceDimension(reg, type) : EResourceDimension::None;
-    }
-    static constexpr auto kNoElementKind = static_cast<EResourceReturnKind>(7);
-    virtual EResourceReturnKind GetResourceElementKind(
-        uint32_t reg, ERegisterType type = ERegisterType::Resource) const {
-        return owner_ ? owner_->GetResourceElementKind(reg, type) : kNoElementKind;
-    }
-    // In bytes. kNoStride for a type of which the stage has no registers.
-    static constexpr uint32_t kNoStride = 0x7FFFFFFF;
-    virtual uint32_t GetStructureStride(uint32_t reg, ERegisterType type) const {
-        return owner_ ? owner_->GetStructureStride(reg, type) : kNoStride;
-    }
-    virtual uint32_t GetGroupMemoryOffset(uint32_t reg) const {
-        return owner_ ? owner_->GetGroupMemoryOffset(reg) : 0;
-    }
-    // An index picks a resource, a sampler or a constant buffer while the shader runs.
-    virtual bool UsesIndexedBindings() const { return owner_ && owner_->UsesIndexedBindings(); }
+    virtual bool IsIndexedInputStrided() const { return false; }
+    // An instruction was made that may kill pixels.
+    virtual uint32_t NotePixelKill() { return kInvalidRequest; }
+    bool UsesPixelKill() const override { return false; }
+    // Outside all blocks: ends a thread without living pixels, if that was waited for.
+    virtual uint32_t FlushPendingPixelKill(CVorn4LIRInstructionList&) { return kSuccess; }
 
-    // ---- Declared inputs and outputs
-
-    virtual uint32_t GetInputCount() const { return owner_ ? owner_->GetInputCount() : 0; }
-    virtual uint32_t GetOutputCount() const { return owner_ ? owner_->GetOutputCount() : 0; }
-    virtual uint32_t GetHighestInputIndex() const {
-        return owner_ ? owner_->GetHighestInputIndex() : 0;
-    }
-    virtual uint32_t GetHighestOutputIndex() const {
-        return owner_ ? owner_->GetHighestOutputIndex() : 0;
-    }
-    virtual bool IsOutputDeclared(uint32_t reg) const {
-        return owner_ && owner_->IsOutputDeclared(reg);
-    }
-    // It lies in a range that an index may address.
-    virtual bool IsInputIndexed(uint32_t reg) const {
-        return owner_ && owner_->IsInputIndexed(reg);
-    }
-    virtual bool IsOutputIndexed(uint32_t reg) const {
-        return owner_ && owner_->IsOutputIndexed(reg);
-    }
-    // The highest of those inputs, and how many there are.
-    virtual uint32_t GetLastIndexedInput() const {
-        return owner_ ? owner_->GetLastIndexedInput() : 0;
-    }
-    virtual uint32_t GetIndexedInputCount() const {
-        return owner_ ? owner_->GetIndexedInputCount() : 0;
-    }
-    virtual bool IsIndexedInputStrided() const { return owner_ && owner_->IsIndexedInputStrided(); }
+    // ---- Channel-parallel stages: where their inputs are
 
     // The vertices or control points that the stage reads.
-    virtual uint32_t GetInputVertexCount() const {
-        return owner_ ? owner_->GetInputVertexCount() : 1;
-    }
-    virtual EInputAccessKind GetInputAccessKind() const {
-        return owner_ ? owner_->GetInputAccessKind() : EInputAccessKind::None;
-    }
+    virtual uint32_t GetInputVertexCount() const { return 1; }
+    virtual EInputAccessKind GetInputAccessKind() const { return EInputAccessKind::None; }
     // The inputs are not part of the payload: EmitInputAttributeFetch reads them.
-    virtual bool HasInputAccessOverride() const {
-        return owner_ && owner_->HasInputAccessOverride();
-    }
-    // Reads that source into its staging register. The flags are those of the instructions made.
-    virtual uint32_t EmitInputAttributeFetch(uint32_t flags, const CShaderInstruction& instruction,
-        uint32_t source, CVorn4LIRInstructionList& list) {
-        return owner_ ? owner_->EmitInputAttributeFetch(flags, instruction, source, list)
-                      : kInvalidRequest;
+    virtual bool HasInputAccessOverride() const { return false; }
+    // Reads that source into its staging register.
+    virtual uint32_t EmitInputAttributeFetch(
+        const CShaderInstruction&, uint32_t /*source*/, CVorn4LIRInstructionList&) {
+        return kInvalidRequest;
     }
 
     // ---- What a hull shader reads of its patch's own entry. Registers count from 0 within their
@@ -226,98 +171,40 @@ public:
         // The source whose staging registers, as many as a value has, take the answer.
         uint32_t result = 0;
     };
-    virtual uint32_t EmitPatchConstantRead(const SPatchRead& read, CVorn4LIRInstructionList& list) {
-        return owner_ ? owner_->EmitPatchConstantRead(read, list) : kInvalidRequest;
+    virtual uint32_t EmitPatchConstantRead(const SPatchRead&, CVorn4LIRInstructionList&) {
+        return kInvalidRequest;
     }
     // Of the output control points, one after the other, each with an even number of registers.
-    virtual uint32_t EmitOutputControlPointRead(
-        const SPatchRead& read, CVorn4LIRInstructionList& list) {
-        return owner_ ? owner_->EmitOutputControlPointRead(read, list) : kInvalidRequest;
+    virtual uint32_t EmitOutputControlPointRead(const SPatchRead&, CVorn4LIRInstructionList&) {
+        return kInvalidRequest;
     }
     // The same in the kernel that writes them.
-    virtual uint32_t EmitControlPointRecordRead(
-        const SPatchRead& read, CVorn4LIRInstructionList& list) {
-        return owner_ ? owner_->EmitControlPointRecordRead(read, list) : kInvalidRequest;
+    virtual uint32_t EmitControlPointRecordRead(const SPatchRead&, CVorn4LIRInstructionList&) {
+        return kInvalidRequest;
     }
-    virtual uint32_t GetHighestOutputControlPointIndex() const {
-        return owner_ ? owner_->GetHighestOutputControlPointIndex() : 0;
-    }
-
-    // ---- Labels. Pushing takes new ones; popping an empty stack answers 2, reading one 0.
-
-    // Of a loop: where it starts, where it continues and where a break leads.
-    virtual uint32_t PushLoopLabels() {
-        return owner_ ? owner_->PushLoopLabels() : kInvalidRequest;
-    }
-    virtual uint32_t PopLoopLabels() { return owner_ ? owner_->PopLoopLabels() : kInvalidRequest; }
-    virtual uint32_t GetLoopStartLabel() const { return owner_ ? owner_->GetLoopStartLabel() : 0; }
-    virtual uint32_t GetLoopContinueLabel() const {
-        return owner_ ? owner_->GetLoopContinueLabel() : 0;
-    }
-    virtual uint32_t GetBreakLabel() const { return owner_ ? owner_->GetBreakLabel() : 0; }
-    // Of a switch, which has the last of these alone.
-    virtual uint32_t PushBreakLabel() {
-        return owner_ ? owner_->PushBreakLabel() : kInvalidRequest;
-    }
-    virtual uint32_t PopBreakLabel() { return owner_ ? owner_->PopBreakLabel() : kInvalidRequest; }
-    // Of a conditional block.
-    virtual uint32_t PushLabel() { return owner_ ? owner_->PushLabel() : kInvalidRequest; }
-    virtual uint32_t PopLabel() { return owner_ ? owner_->PopLabel() : kInvalidRequest; }
-    virtual uint32_t GetLabel() const { return owner_ ? owner_->GetLabel() : 0; }
-    virtual bool IsLabelStackEmpty() const { return owner_ && owner_->IsLabelStackEmpty(); }
-    // The same one whenever a function is asked for.
-    virtual uint32_t GetFunctionLabel(uint32_t function, uint32_t& label) {
-        return owner_ ? owner_->GetFunctionLabel(function, label) : kInvalidRequest;
-    }
-    // One that lies on no stack.
-    virtual uint32_t AllocateLabel(uint32_t& label) {
-        return owner_ ? owner_->AllocateLabel(label) : kInvalidRequest;
-    }
-    // How deep blocks lie in each other. No caller reaches this but to update it.
-    virtual uint32_t GetMaxIfDepth() const { return owner_ ? owner_->GetMaxIfDepth() : 0; }
-    virtual uint32_t GetMaxLoopDepth() const { return owner_ ? owner_->GetMaxLoopDepth() : 0; }
-    virtual void UpdateMaxIfDepth(uint32_t depth) {
-        if (owner_)
-            owner_->UpdateMaxIfDepth(depth);
-    }
-    virtual void UpdateMaxLoopDepth(uint32_t depth) {
-        if (owner_)
-            owner_->UpdateMaxLoopDepth(depth);
-    }
-
-    // ---- How often each area of scratch memory was written. A read notes the count, so that no
-    // pass takes it for a read of the same place before a write.
-
-    enum class EScratchArea : uint32_t { IndexedTemporaries, IndexedOutputs, Spills };
-    virtual uint32_t GetScratchSerial(EScratchArea area) const {
-        return owner_ ? owner_->GetScratchSerial(area) : 0;
-    }
-    virtual void AdvanceScratchSerial(EScratchArea area) {
-        if (owner_)
-            owner_->AdvanceScratchSerial(area);
-    }
-
-    // ---- Pixels that die
-
-    // An instruction was made that may kill pixels.
-    virtual uint32_t NotePixelKill() { return owner_ ? owner_->NotePixelKill() : kInvalidRequest; }
-    bool UsesPixelKill() const override { return owner_ && owner_->UsesPixelKill(); }
-    // Outside all blocks: ends a thread without living pixels, if that was waited for.
-    virtual uint32_t FlushPendingPixelKill(CVorn4LIRInstructionList& list) {
-        return owner_ ? owner_->FlushPendingPixelKill(list) : kSuccess;
-    }
+    virtual uint32_t GetHighestOutputControlPointIndex() const { return 0; }
 
 protected:
-    // The owner is the stage decomposer of a translator, which outlives it. Stages have none.
-    explicit CVorn4ShaderDecomposer(
-        const SDecomposerSetup& setup, CVorn4ShaderDecomposer* owner = nullptr)
-        : setup_(setup), owner_(owner) {}
+    // The shader is finalised and outlives the decomposer. Labels begin at 1 in the channel-serial
+    // stages and at 0 in the others.
+    CVorn4ShaderDecomposer(const SDecomposerSetup& setup, CShader& shader, EChannelLayout layout)
+        : setup_(setup), shader_(shader), layout_(layout),
+          labels_(layout == EChannelLayout::Serial ? 1 : 0) {}
 
-    CVorn4ShaderDecomposer* GetOwner() const { return owner_; }
+    // The one that is being translated.
+    const CShaderFunction* function_ = nullptr;
 
 private:
+    // Null for a type of which the stage has no registers.
+    const CShaderResourceDecl* FindResources(ERegisterType type) const;
+
     const SDecomposerSetup setup_;
-    CVorn4ShaderDecomposer* const owner_;
+    CShader& shader_;
+    const EChannelLayout layout_;
+    CFlowLabels labels_;
+    std::array<uint32_t, 3> scratchSerials_{};
+    uint32_t maxIfDepth_ = 0;
+    uint32_t maxLoopDepth_ = 0;
 };
 
 } // namespace Dovr3D

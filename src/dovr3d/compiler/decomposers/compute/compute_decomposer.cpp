@@ -1,6 +1,5 @@
 #include "dovr3d/compiler/decomposers/compute/compute_decomposer.h"
 
-#include "dovr3d/compiler/translators/serial/serial_translator.h"
 #include "dovr3d/shaders/compute_shader.h"
 
 namespace Dovr3D {
@@ -17,16 +16,9 @@ bool WritesPointer(const CShaderInstruction& instruction) {
 
 CDecomposer::CComputeDecomposer(
     const SDecomposerSetup& setup, CComputeShader& shader, const SBindingTable& bindings)
-    : CStageDecomposer(setup, shader, EChannelLayout::Serial), info_(shader.GetInfo()),
+    : CSerialStageDecomposer(setup, shader), info_(shader.GetInfo()),
       symbols_(static_cast<CVorn5_75ComputeShaderSymbolTable&>(setup.symbols)),
       bindings_(bindings) {}
-
-uint32_t CDecomposer::Initialize() {
-    const uint32_t result =
-        CVorn4ChannelSerialShaderDecomposer::Create(*this, ESerialStage::Compute, translator_);
-    SetTranslator(translator_);
-    return result;
-}
 
 void CDecomposer::SetUpInputs(Builder b, uint32_t row) const {
     constexpr uint32_t kAxes = 3;
@@ -77,14 +69,11 @@ CDecomposer::CHandler CDecomposer::FindHandler(Instruction instruction) {
 }
 
 uint32_t CDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
-    CShaderInstruction instruction;
-    uint32_t result = instructions.GetInstruction(number, instruction);
-    if (!Succeeded(result))
-        return result;
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
+    uint32_t result = kSuccess;
     return DecomposeOwnInstruction(MakeBuilder(list, result), instruction)
                ? result
-               : CStageDecomposer::DecomposeInstruction(number, instructions, list);
+               : CStageDecomposer::DecomposeInstruction(instruction, list);
 }
 
 bool CDecomposer::DecomposeOwnInstruction(Builder b, Instruction instruction) {

@@ -9,23 +9,20 @@
 #include <cstdint>
 
 #include "dovr3d/compiler/backend/symbols/compute_symbol_table.h"
-#include "dovr3d/compiler/decomposers/stage_decomposer.h"
+#include "dovr3d/compiler/decomposers/serial_stage_decomposer.h"
 #include "dovr3d/il/shader_usage.h"
 
 namespace Dovr3D {
 
 class CComputeShader;
-class CVorn4ChannelSerialShaderDecomposer;
 struct SBindingTable;
 struct SComputeShaderInfo;
 struct SPointerMacro;
 
-class CComputeDecomposer : public CStageDecomposer {
+class CComputeDecomposer : public CSerialStageDecomposer {
 public:
-    uint32_t Initialize() override;
-
-    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
-        CVorn4LIRInstructionList& list) override;
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
 
 protected:
     using Builder = const CLirBuilder&;
@@ -57,11 +54,6 @@ protected:
 
     // ---- Operands
 
-    template <class Emit>
-    void ForEachRow(Builder b, Emit emit) const {
-        for (uint32_t row = 0; row < symbols_.rows.GetCount(); ++row)
-            emit(b.Quarter(row * symbols_.kHalves), row);
-    }
     template <class Visit>
     static void ForEachComponent(uint32_t mask, Visit visit) {
         for (uint32_t component = 0; component < 4; ++component) {
@@ -69,22 +61,12 @@ protected:
                 visit(component);
         }
     }
-    // The halves of a value in one of the table's blocks.
-    template <class Block, class... Indices>
-    SLirOperand Value(const Block& block, Indices... indices) const {
-        SLirOperand value;
-        for (uint32_t half = 0; half < symbols_.GetHalfCount(); ++half)
-            value.AddRegister(block.Get(indices..., half));
-        return value;
-    }
     SLirOperand Staged(uint32_t source, uint32_t component, uint32_t row) const {
         return Value(symbols_.sources, source, component, row);
     }
     SLirOperand Result(uint32_t destination, uint32_t component, uint32_t row) const {
         return Value(symbols_.results, destination, component, row);
     }
-    SLirOperand Flag(uint32_t use, uint32_t row) const { return Reg(symbols_.flags.Get(use, row)); }
-    SLirOperand ThreadHeader() const { return Reg(symbols_.threadHeader.Get()); }
 
     const SComputeShaderInfo& info_;
     CVorn5_75ComputeShaderSymbolTable& symbols_;
@@ -132,7 +114,6 @@ private:
     void StoreScalar(Builder b, Instruction instruction) const;
 
     const SBindingTable& bindings_;
-    CVorn4ChannelSerialShaderDecomposer* translator_ = nullptr;
 };
 
 } // namespace Dovr3D

@@ -4,7 +4,6 @@
 #include "dovr3d/compiler/backend/codegen/binding_table.h"
 #include "dovr3d/compiler/decomposers/compute/compute_decomposer.h"
 #include "dovr3d/compiler/lir/compute/pointer_macro.h"
-#include "dovr3d/compiler/translators/serial/serial_translator.h"
 #include "dovr3d/shaders/compute_shader.h"
 
 namespace Dovr3D {

@@ -82,7 +82,7 @@ CPointerMessages::STarget CPointerMessages::BeginMessages(Builder b, Macro macro
         return {ReadRunningChannel(b, macro.surface)};
 
     STarget target;
-    b.Report(decomposer_.AllocateLabel(target.loopStart));
+    b.Report(decomposer_.GetLabels().AllocateLabel(target.loopStart));
     if (auto* loop = ForAllRows(b).Branch(ECommonOpcode::LOOP, {}))
         loop->SetLoopFlag(true);
     b.Label(target.loopStart);
@@ -108,7 +108,7 @@ void CPointerMessages::EndMessages(Builder b, const STarget& target) {
     }
     all.Branch(ECommonOpcode::ENDLOOP_F, {target.loopStart}, !leaving);
     uint32_t behind = 0;
-    b.Report(decomposer_.AllocateLabel(behind));
+    b.Report(decomposer_.GetLabels().AllocateLabel(behind));
     b.Label(behind);
 }
 

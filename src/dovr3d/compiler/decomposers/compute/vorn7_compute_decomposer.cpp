@@ -23,7 +23,7 @@ uint32_t CDecomposer::Create(const SDecomposerSetup& setup, CComputeShader& shad
 
 void CDecomposer::EmitPrologue(Builder builder) {
     if (layout_.writesTrace)
-        builder.Report(EmitKernelTraceStart(builder.GetList(), EChannelLayout::Serial));
+        EmitKernelTraceStart(builder);
     if (GetAdapterFlags().IsSet(EAdapterFlag::RecalculateScratchBase)) {
         builder.With({.flags = kNoMask})
             .Alu(EAluOpcode::RECALC_SCRATCH_PTR, Reg(symbols_.savedHeader.Get()), ThreadHeader());
@@ -80,7 +80,7 @@ void CDecomposer::SetUpInput(
 
 void CDecomposer::EmitEpilogue(Builder b) {
     if (layout_.writesTrace)
-        b.Report(EmitKernelTraceEnd(b.GetList(), EChannelLayout::Serial));
+        EmitKernelTraceEnd(b);
     b.Add<CVorn7CommonEOTInstruction>({}, {ThreadHeader()}, GetSimdWidth());
     if (isBarrierRegisterNamed_)
         b.RegisterCount(1).Move(ECommonOpcode::USEREG, {}, {Reg(symbols_.barrierPayload.Get())});
@@ -116,19 +116,11 @@ void CDecomposer::DecomposeSynchronize(Builder b, Instruction instruction) {
         isBarrierRegisterNamed_ = true;
     }
 
-    // Typed resources are written through the render cache.
-    bool hasTyped = false;
-    bool hasUntyped = false;
-    if (code & kViewFences) {
-        const CShaderResourceDecl& views = GetShaderData().writableResources;
-        for (const uint32_t reg : views.GetDeclaredIndices())
-            (IsTyped(views.GetRecord(reg).returnKind) ? hasTyped : hasUntyped) = true;
-    }
+    const bool fencesGroupMemory = (code & kGroupMemoryFence) && info_.groupMemory.GetCount();
     sync->SetBarrier(waits);
-    sync->SetRenderCacheFence(hasTyped);
-    sync->SetDataCacheFence(
-        hasUntyped || ((code & kGroupMemoryFence) && info_.groupMemory.GetCount()));
-    sync->SetFenceCommit(hasTyped && hasUntyped);
+    sync->SetDataCacheFence(fencesGroupMemory);
+    if (code & kViewFences)
+        FenceViews(*sync, fencesGroupMemory);
 }
 
 // ---- Pointers

@@ -1,9 +1,6 @@
 #include "dovr3d/compiler/decomposers/domain/domain_decomposer.h"
 
-#include <array>
-
 #include "dovr3d/compiler/backend/symbols/domain_symbol_table.h"
-#include "dovr3d/compiler/decomposers/vector_prologue.h"
 #include "dovr3d/compiler/decomposers/vertex_header.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/shaders/domain_shader.h"
@@ -28,8 +25,9 @@ bool CDecomposer::WritesTrace() const {
 }
 
 void CDecomposer::BeginKernel(CVectorTranslation& t) {
+    BeginPatchKernel(t);
     if (WritesTrace())
-        t.Report(EmitKernelTraceStart(t.GetList(), EChannelLayout::Parallel));
+        EmitKernelTraceStart(t);
     EmitDefaultVectors(t, GetShaderData(), symbols_);
     const SLirOperand payload = Reg(symbols_.patchPayload.Get());
     t.Copy(Reg(symbols_.systemValue.Get()), payload);
@@ -56,24 +54,11 @@ SLirOperand CDecomposer::PullInput(CVectorTranslation& t, const SRegisterAddress
 }
 
 void CDecomposer::EndKernel(CVectorTranslation& t) {
-    const SShaderData& data = GetShaderData();
-    const std::array all = {symbols_.vertexHeader.Get(), symbols_.position.Get(),
-        symbols_.distances.Get(0), symbols_.distances.Get(1)};
-    const auto header = std::span(all).first(data.writesClipOrCullDistances ? 4 : 2);
     const auto readOutput = [&](uint32_t reg) { return Reg(symbols_.outputs.Get(reg)); };
-    BuildVertexHeader(t, SVertexHeaderOutputs(data.outputs), header, readOutput);
-
-    std::array<SLirOperand, all.size() + kPatchRegisterCount> vertex;
-    uint32_t count = 0;
-    for (const uint32_t reg : header)
-        vertex[count++] = Reg(reg);
-    for (const uint32_t reg : data.outputs.GetDeclaredIndices())
-        vertex[count++] = readOutput(reg);
-
+    const CVertexVectors vertex = BuildVertex(t, GetShaderData(), symbols_, readOutput);
     if (WritesTrace())
-        t.Report(EmitKernelTraceEnd(t.GetList(), EChannelLayout::Parallel));
-    Urb(t).WriteRows(
-        Urb(t).WithChannels(t.Header()), std::span(vertex).first(count), {.endsThread = true});
+        EmitKernelTraceEnd(t);
+    Urb(t).WriteCopies(Urb(t).WithChannels(t.Header()), vertex.Get(), {.endsThread = true});
 }
 
 } // namespace Dovr3D

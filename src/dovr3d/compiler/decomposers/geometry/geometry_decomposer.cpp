@@ -2,9 +2,7 @@
 
 #include <algorithm>
 
-#include "dovr3d/compiler/backend/symbols/channel_parallel_symbol_table.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
-#include "dovr3d/compiler/translators/parallel/parallel_translator.h"
 #include "dovr3d/shaders/geometry_shader.h"
 #include "dovr3d/shaders/patch_declarations.h"
 
@@ -111,162 +109,79 @@ void SEmitPattern::AddCut() {
 // ---- The decomposer
 
 CGeometryShaderDecomposer::CGeometryShaderDecomposer(const SDecomposerSetup& setup,
-    CGeometryShader& shader, const SEmitPattern& pattern, bool isRasterized)
-    : CStageDecomposer(setup, shader, EChannelLayout::Parallel), shader_(shader), pattern_(pattern),
+    CGeometryShader& shader, const SEmitPattern& pattern, bool isRasterized, bool pullsInputs)
+    : CVectorStageDecomposer(setup, shader, pullsInputs), shader_(shader), pattern_(pattern),
       isRasterized_(isRasterized) {}
-
-uint32_t CGeometryShaderDecomposer::Initialize() {
-    const uint32_t result =
-        CVorn4ChannelParallelShaderDecomposer::Create(GetSetup(), *this, translator_);
-    SetTranslator(translator_);
-    return result;
-}
 
 uint32_t CGeometryShaderDecomposer::GetInputVertexCount() const {
     return CountInputVertices(shader_);
 }
 
 uint32_t CGeometryShaderDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
     if (hasEnded_ && IsMainFunction())
         return kSuccess;
-    CShaderInstruction instruction;
-    uint32_t result = instructions.GetInstruction(number, instruction);
     const EShaderOpcode opcode = instruction.GetOpcode();
-    if (Succeeded(result) && !Emits(opcode) && !Cuts(opcode))
-        return CStageDecomposer::DecomposeInstruction(number, instructions, list);
+    if (!Emits(opcode) && !Cuts(opcode))
+        return CStageDecomposer::DecomposeInstruction(instruction, list);
 
-    const CLirBuilder b = MakeBuilder(list, result);
-    if (Emits(opcode) &&
-        (pattern_.isDynamic ? pattern_.vertexLimit : emittedCount_ < pattern_.vertexCount)) {
-        EmitVertex(b, GetStream(instruction));
-        emittedCount_ += !pattern_.isDynamic;
-    }
-    // The cuts of a static kernel stand in its pattern.
-    if (Cuts(opcode) && pattern_.isDynamic)
-        CutPrimitive(b);
-    return result;
+    return Translate(list, [&](CVectorTranslation& t) {
+        if (Emits(opcode) &&
+            (pattern_.isDynamic ? pattern_.vertexLimit : emittedCount_ < pattern_.vertexCount)) {
+            EmitVertex(t, GetStream(instruction));
+            emittedCount_ += !pattern_.isDynamic;
+        }
+        // The cuts of a static kernel stand in its pattern.
+        if (Cuts(opcode) && pattern_.isDynamic)
+            CutPrimitive(t);
+    });
 }
 
 // ---- Vertices
-
-CVorn4ChannelParallelShaderSymbolTable& CGeometryShaderDecomposer::GetSymbols() const {
-    return translator_->GetSymbols();
-}
-
-// Generation 6 keeps those that an index may pick in scratch memory.
-SLirOperand CGeometryShaderDecomposer::ReadOutput(Builder b, uint32_t reg) const {
-    const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
-    if (GetGeneration() != kGeneration6 || !IsOutputIndexed(reg)) {
-        const SLirOperand copy = NewVector();
-        b.Copy(copy, Reg(symbols.outputs.Get(reg)));
-        return copy;
-    }
-    const SLirOperand whole = NewWhole();
-    if (auto* read = b.RegisterCount(symbols.GetRegistersPerValue())
-                         .Move(ECommonOpcode::READDUALSCRATCHREG_I, {whole},
-                             {ThreadHeader(), Int(symbols.scratch.indexedInputs + reg)}))
-        read->SetOutputWriteCount(GetScratchSerial(EScratchArea::IndexedOutputs));
-    return FirstVectorOf(b, whole);
-}
 
 uint32_t CGeometryShaderDecomposer::CountHeaderVectors() const {
     return !isRasterized_ ? 0 : GetShaderData().writesClipOrCullDistances ? 4 : 2;
 }
 
-void CGeometryShaderDecomposer::AddVertexHeader(Builder b, CVertex& vertex) const {
+void CGeometryShaderDecomposer::AddVertexHeader(
+    CVectorTranslation& t, CVertexVectors& vertex) const {
     std::array<uint32_t, 4> all;
     const std::span<uint32_t> registers(all.data(), CountHeaderVectors());
-    GetSymbols().TakeVirtualRegisters(registers);
+    t.GetSymbols().TakeVirtualRegisters(registers);
     const SVertexHeaderOutputs outputs(GetShaderData().outputs);
-    BuildVertexHeader(b, outputs, registers, [&](uint32_t reg) { return ReadOutput(b, reg); });
+    const auto readComponent = [&](const SVertexHeaderOutputs::SComponent& output) {
+        return ReadOutput(t, output.reg).Component(output.component);
+    };
+    BuildVertexHeader(t, outputs, registers, [&](uint32_t reg) { return ReadOutput(t, reg); });
 
     if (outputs.slice) {
-        const SLirOperand least = NewVector(), most = NewVector(), raised = NewVector();
-        Set(b, least, 0);
-        Set(b, most, kLastSlice);
-        b.Alu(IMAX, raised, ReadOutput(b, outputs.slice->reg).Component(outputs.slice->component),
-            least);
-        b.Alu(IMIN, Part(registers[0], kY), raised, most);
+        const SLirOperand least = t.Value(MOV_I, Int(0)), most = t.Value(MOV_I, Int(kLastSlice));
+        t.Alu(IMIN, Part(registers[0], kY), t.Value(IMAX, readComponent(*outputs.slice), least),
+            most);
     }
-    if (outputs.viewport) {
-        b.Alu(IMOV, Part(registers[0], kZ),
-            ReadOutput(b, outputs.viewport->reg).Component(outputs.viewport->component));
-    }
+    if (outputs.viewport)
+        t.Alu(IMOV, Part(registers[0], kZ), readComponent(*outputs.viewport));
     for (const uint32_t reg : registers)
         vertex.Add(Reg(reg));
 }
 
-CGeometryShaderDecomposer::CVertex CGeometryShaderDecomposer::GatherVertex(Builder b) {
-    CVertex vertex;
+CVertexVectors CGeometryShaderDecomposer::GatherVertex(CVectorTranslation& t) const {
+    CVertexVectors vertex;
     if (isRasterized_)
-        AddVertexHeader(b, vertex);
+        AddVertexHeader(t, vertex);
     for (const uint32_t reg : GetShaderData().outputs.GetDeclaredIndices())
-        vertex.Add(ReadOutput(b, reg));
+        vertex.Add(ReadOutput(t, reg));
     return vertex;
 }
 
 // ---- Bookkeeping
 
-SLirOperand CGeometryShaderDecomposer::NewVector() const {
-    return Reg(GetSymbols().TakeVirtualRegisters());
-}
-
-SLirOperand CGeometryShaderDecomposer::NewWhole() const {
-    return Reg(GetSymbols().TakeVirtualRegisters(GetSymbols().GetRegistersPerValue()));
-}
-
-SLirOperand CGeometryShaderDecomposer::FirstVectorOf(Builder b, Operand whole) const {
-    if (GetSymbols().GetRegistersPerValue() == 1)
-        return whole;
-    const SLirOperand vector = NewVector();
-    b.Split(ECommonOpcode::SIMDSPLITREG, {vector, NewVector()}, whole);
-    return vector;
-}
-
-SLirOperand CGeometryShaderDecomposer::ThreadHeader() const {
-    return Reg(GetSymbols().threadHeader.Get());
-}
-
-void CGeometryShaderDecomposer::Set(Builder b, Operand place, uint32_t value) {
-    b.Alu(MOV_I, place, Int(value));
-}
-
-void CGeometryShaderDecomposer::Increment(Builder b, Operand place, uint32_t step) {
-    b.Alu(UADD_I, place, place, Int(step));
-}
-
-SLirOperand CGeometryShaderDecomposer::Plus(Builder b, Operand value, int32_t step) const {
-    const SLirOperand sum = NewVector();
-    b.Alu(IADD_I, sum, value, Int(step));
-    return sum.Component(kX);
-}
-
-SLirOperand CGeometryShaderDecomposer::Test(
-    Builder b, Operand first, EComparison comparison, Operand second) const {
-    const SLirOperand flag = NewVector();
-    b.Compare(UCMP, comparison, flag, first, second);
-    return flag.Component(kX);
-}
-
-CBlockWriter& CGeometryShaderDecomposer::GetBlocks() const {
-    return translator_->GetBlocks();
-}
-
 void CGeometryShaderDecomposer::If(
-    Builder b, Operand first, EComparison comparison, Operand second) const {
-    if (GetGeneration() == kGeneration6)
-        GetBlocks().If(b, ESourceDataType::Unsigned, comparison, first, second);
+    CVectorTranslation& t, Operand first, EComparison comparison, Operand second) {
+    if (t.IsGeneration6())
+        t.GetBlocks().If(t, ESourceDataType::Unsigned, comparison, first, second);
     else
-        GetBlocks().If(b, Test(b, first, comparison, second));
-}
-
-void CGeometryShaderDecomposer::Else(Builder b) const {
-    GetBlocks().Else(b);
-}
-
-void CGeometryShaderDecomposer::EndIf(Builder b) const {
-    GetBlocks().EndIf(b);
+        t.GetBlocks().If(t, Test(t, first, comparison, second));
 }
 
 } // namespace Dovr3D

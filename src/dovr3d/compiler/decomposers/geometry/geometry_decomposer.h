@@ -10,15 +10,12 @@
 #include <cstdint>
 #include <span>
 
-#include "dovr3d/compiler/decomposers/stage_decomposer.h"
+#include "dovr3d/compiler/decomposers/vector_stage_decomposer.h"
 #include "dovr3d/compiler/decomposers/vertex_header.h"
 
 namespace Dovr3D {
 
-class CBlockWriter;
 class CGeometryShader;
-class CVorn4ChannelParallelShaderDecomposer;
-class CVorn4ChannelParallelShaderSymbolTable;
 
 inline constexpr uint32_t kMostGeometryVertices = 1024;
 inline constexpr uint32_t kFirstPatchPrimitive = 7;
@@ -66,76 +63,56 @@ private:
     uint32_t stripLength_ = 0;
 };
 
-class CGeometryShaderDecomposer : public CStageDecomposer {
+class CGeometryShaderDecomposer : public CVectorStageDecomposer {
 public:
-    uint32_t Initialize() override;
-    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
-        CVorn4LIRInstructionList& list) override;
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
 
-    bool IsChannelParallel() const override { return true; }
     uint32_t GetInputVertexCount() const override;
 
 protected:
-    using Builder = const CLirBuilder&;
-    using Operand = const SLirOperand&;
-    enum EComponent : uint32_t { kX, kY, kZ, kW };
-
-    // Header, position, distances and outputs, as far as a vertex has them.
-    class CVertex {
-    public:
-        void Add(Operand vector) { vectors_[count_++] = vector; }
-        std::span<const SLirOperand> Get() const { return {vectors_.data(), count_}; }
-
-    private:
-        std::array<SLirOperand, 4 + 32> vectors_;
-        uint32_t count_ = 0;
-    };
-
     // The pattern outlives the decomposer. Vertices that are not drawn have no header.
     CGeometryShaderDecomposer(const SDecomposerSetup& setup, CGeometryShader& shader,
-        const SEmitPattern& pattern, bool isRasterized);
+        const SEmitPattern& pattern, bool isRasterized, bool pullsInputs = false);
 
     // Neither is called for a vertex that a static kernel drops.
-    virtual void EmitVertex(Builder b, uint32_t stream) = 0;
-    virtual void CutPrimitive(Builder b) = 0;
+    virtual void EmitVertex(CVectorTranslation& t, uint32_t stream) = 0;
+    virtual void CutPrimitive(CVectorTranslation& t) = 0;
 
     // The present values of the outputs.
-    CVertex GatherVertex(Builder b);
+    CVertexVectors GatherVertex(CVectorTranslation& t) const;
     uint32_t CountHeaderVectors() const;
 
     // A component of a vector, to be read and written.
     static SLirOperand Part(uint32_t reg, uint32_t component) {
         return Reg(reg).Component(component).Masked(1 << component);
     }
-    SLirOperand NewVector() const;
-    // As many vectors as fill one of the hardware's registers, and the first of them.
-    SLirOperand NewWhole() const;
-    SLirOperand FirstVectorOf(Builder b, Operand whole) const;
-    SLirOperand ThreadHeader() const;
-
-    static void Set(Builder b, Operand place, uint32_t value);
-    static void Increment(Builder b, Operand place, uint32_t step = 1);
-    SLirOperand Plus(Builder b, Operand value, int32_t step) const;
+    static void Set(const CLirBuilder& b, Operand place, uint32_t value) {
+        b.Alu(EParallelOpcode::MOV_I, place, Int(value));
+    }
+    static void Increment(const CLirBuilder& b, Operand place, uint32_t step = 1) {
+        b.Alu(EParallelOpcode::UADD_I, place, place, Int(step));
+    }
+    static SLirOperand Plus(CVectorTranslation& t, Operand value, int32_t step) {
+        return t.Value(EParallelOpcode::IADD_I, value, Int(step)).Component(kX);
+    }
     // Of unsigned numbers. Answers the flag.
-    SLirOperand Test(Builder b, Operand first, EComparison comparison, Operand second) const;
-    void If(Builder b, Operand first, EComparison comparison, Operand second) const;
-    void Else(Builder b) const;
-    void EndIf(Builder b) const;
-    CBlockWriter& GetBlocks() const;
+    static SLirOperand Test(
+        CVectorTranslation& t, Operand first, EComparison comparison, Operand second) {
+        return t.Test(EParallelOpcode::UCMP, comparison, first, second).Component(kX);
+    }
+    static void If(CVectorTranslation& t, Operand first, EComparison comparison, Operand second);
 
     CGeometryShader& shader_;
     const SEmitPattern& pattern_;
     const bool isRasterized_;
-    CVorn4ChannelParallelShaderDecomposer* translator_ = nullptr;
     // Of a static kernel: before the vertex that is being emitted.
     uint32_t emittedCount_ = 0;
     // The last message has been sent: nothing is translated any more.
     bool hasEnded_ = false;
 
 private:
-    CVorn4ChannelParallelShaderSymbolTable& GetSymbols() const;
-    SLirOperand ReadOutput(Builder b, uint32_t reg) const;
-    void AddVertexHeader(Builder b, CVertex& vertex) const;
+    void AddVertexHeader(CVectorTranslation& t, CVertexVectors& vertex) const;
 };
 
 } // namespace Dovr3D

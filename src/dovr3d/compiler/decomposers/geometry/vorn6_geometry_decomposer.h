@@ -31,17 +31,17 @@ public:
     // The setup's table is one of this stage and generation. The stream output may be null.
     CVorn6_0GeometryShaderDecomposer(const SDecomposerSetup& setup, CGeometryShader& shader,
         const SEmitPattern& pattern, bool isRasterized, const CStreamOutput* streamOutput);
-    uint32_t Initialize() override;
+    uint32_t Initialize();
 
 private:
     // Of a vertex's control word; the topology and the count of streamed primitives stand above.
     static constexpr uint32_t kEndsStrip = 0x1;
     static constexpr uint32_t kStartsStrip = 0x2;
 
-    void EmitPrologue(Builder b) override;
-    void EmitEpilogue(Builder b) override;
-    void EmitVertex(Builder b, uint32_t stream) override;
-    void CutPrimitive(Builder b) override;
+    void BeginKernel(CVectorTranslation& t) override;
+    void EndKernel(CVectorTranslation& t) override;
+    void EmitVertex(CVectorTranslation& t, uint32_t stream) override;
+    void CutPrimitive(CVectorTranslation& t) override;
 
     bool IsBuffered() const { return pattern_.isDynamic && streamOutput_; }
     bool IsDirect() const { return pattern_.isDynamic && !streamOutput_ && isRasterized_; }
@@ -60,37 +60,37 @@ private:
     // ---- The URB
 
     uint32_t MakeControl(uint32_t stripBits) const;
-    void SetControl(Builder b, Operand control) const;
-    void WriteUrb(Builder b, std::span<const SLirOperand> vectors, const SUrbWrite& write) const;
-    SLirOperand JoinHeader(Builder b, Operand first) const;
-    void TakeHandle(Builder b, Operand answer) const;
-    void EmitFfSync(Builder b) const;
-    void EndThread(Builder b, std::span<const SLirOperand> vectors, SUrbWrite write);
+    void SetControl(CVectorTranslation& t, Operand control) const;
+    void WriteUrb(
+        CVectorTranslation& t, std::span<const SLirOperand> vectors, const SUrbWrite& write) const;
+    SLirOperand JoinHeader(CVectorTranslation& t, Operand first) const;
+    void TakeHandle(CVectorTranslation& t, Operand answer) const;
+    void EmitFfSync(CVectorTranslation& t) const;
+    void EndThread(CVectorTranslation& t, std::span<const SLirOperand> vectors, SUrbWrite write);
 
     // ---- The three ways
 
-    void StoreIndexedInputs(Builder b) const;
-    void StoreDefaultOutputs(Builder b);
-    void EmitStaticVertex(Builder b);
-    void CountVertex(Builder b) const;
-    void CompletePendingVertex(Builder b, bool endsStrip, const SUrbWrite& write) const;
-    void EndDirectOutput(Builder b) const;
+    void StoreIndexedInputs(CVectorTranslation& t) const;
+    void EmitStaticVertex(CVectorTranslation& t);
+    void CountVertex(CVectorTranslation& t) const;
+    void CompletePendingVertex(CVectorTranslation& t, bool endsStrip, const SUrbWrite& write) const;
+    void EndDirectOutput(CVectorTranslation& t) const;
     uint32_t CountBufferedVectors() const;
-    SLirOperand LocateBufferedVertex(Builder b, Operand number) const;
-    void EmitBufferedVertexWrite(Builder b);
-    CVertex ReadBufferedVertex(Builder b, Operand number) const;
-    void ReplayVertices(Builder b) const;
+    SLirOperand LocateBufferedVertex(CVectorTranslation& t, Operand number) const;
+    void EmitBufferedVertexWrite(CVectorTranslation& t);
+    CVertexVectors ReadBufferedVertex(CVectorTranslation& t, Operand number) const;
+    void ReplayVertices(CVectorTranslation& t) const;
 
     // ---- Stream output (vorn6_stream_output.cpp)
 
-    void EmitStreamOutputSetup(Builder b) const;
-    void TakeStreamOutputIndices(Builder b, Operand first, Operand second) const;
-    void ShiftWindow(Builder b, const CVertex& vertex) const;
+    void EmitStreamOutputSetup(CVectorTranslation& t) const;
+    void TakeStreamOutputIndices(CVectorTranslation& t, Operand first, Operand second) const;
+    void ShiftWindow(CVectorTranslation& t, const CVertexVectors& vertex) const;
     // The window holds a whole primitive, whose place in its strip counts from 1.
-    void EmitStreamOutputPrimitive(Builder b, Operand place, bool isLast) const;
-    void EmitStreamOutputVertices(Builder b, bool isTurned, bool isLast) const;
-    void EmitSvbWrite(Builder b, uint32_t corner, bool isFirst) const;
-    void EmitSvbIndexWrite(Builder b, bool waits) const;
+    void EmitStreamOutputPrimitive(CVectorTranslation& t, Operand place, bool isLast) const;
+    void EmitStreamOutputVertices(CVectorTranslation& t, bool isTurned, bool isLast) const;
+    void EmitSvbWrite(CVectorTranslation& t, uint32_t corner, bool isFirst) const;
+    void EmitSvbIndexWrite(CVectorTranslation& t, bool waits) const;
 
     CVorn4GeometryShaderSymbolTable& symbols_;
     const CStreamOutput* const streamOutput_;

@@ -37,32 +37,33 @@ void ForEachBuffer(const CStreamOutput& streamOutput, Visit visit) {
 
 } // namespace
 
-void CVorn6_0GeometryShaderDecomposer::EmitStreamOutputSetup(Builder b) const {
-    b.Copy(Reg(symbols_.streamOutputLimit.Get()), Reg(symbols_.streamOutputPayload.Get() + 1));
+void CVorn6_0GeometryShaderDecomposer::EmitStreamOutputSetup(CVectorTranslation& t) const {
+    t.Copy(Reg(symbols_.streamOutputLimit.Get()), Reg(symbols_.streamOutputPayload.Get() + 1));
     for (uint32_t corner = 0; corner < corners_; ++corner) {
         for (uint32_t position = 0; position < GetOutputCount(); ++position)
-            Set(b, Reg(symbols_.vertexWindow.Get(corner, position)), 0);
+            Set(t, Reg(symbols_.vertexWindow.Get(corner, position)), 0);
     }
     ForEachBuffer(*streamOutput_,
-        [&](uint32_t buffer) { Set(b, Reg(symbols_.streamOutputIndices.Get(buffer)), 0); });
+        [&](uint32_t buffer) { Set(t, Reg(symbols_.streamOutputIndices.Get(buffer)), 0); });
 }
 
 // FF_SYNC answers where each buffer goes on, behind the handle.
 void CVorn6_0GeometryShaderDecomposer::TakeStreamOutputIndices(
-    Builder b, Operand first, Operand second) const {
+    CVectorTranslation& t, Operand first, Operand second) const {
     ForEachBuffer(*streamOutput_, [&](uint32_t buffer) {
         const uint32_t index = symbols_.streamOutputIndices.Get(buffer);
-        b.Alu(IMOV, Part(index, kY),
+        t.Alu(IMOV, Part(index, kY),
             buffer < kW ? first.Component(buffer + 1) : second.Component(kX));
-        b.Alu(IMOV, Part(index, kX), Reg(symbols_.threadHeader.Get() + 1).Component(kX));
+        t.Alu(IMOV, Part(index, kX), Reg(symbols_.threadHeader.Get() + 1).Component(kX));
     });
 }
 
-void CVorn6_0GeometryShaderDecomposer::ShiftWindow(Builder b, const CVertex& vertex) const {
+void CVorn6_0GeometryShaderDecomposer::ShiftWindow(
+    CVectorTranslation& t, const CVertexVectors& vertex) const {
     const auto outputs = vertex.Get().subspan(CountHeaderVectors());
     for (uint32_t position = 0; position < outputs.size(); ++position) {
         for (uint32_t corner = 0; corner < corners_; ++corner) {
-            b.Copy(Reg(symbols_.vertexWindow.Get(corner, position)),
+            t.Copy(Reg(symbols_.vertexWindow.Get(corner, position)),
                 corner + 1 < corners_ ? Reg(symbols_.vertexWindow.Get(corner + 1, position))
                                       : outputs[position]);
         }
@@ -70,54 +71,54 @@ void CVorn6_0GeometryShaderDecomposer::ShiftWindow(Builder b, const CVertex& ver
 }
 
 void CVorn6_0GeometryShaderDecomposer::EmitStreamOutputPrimitive(
-    Builder b, Operand place, bool isLast) const {
-    const SLirOperand isFull = NewVector().Component(kX);
-    Set(b, isFull, 0);
+    CVectorTranslation& t, Operand place, bool isLast) const {
+    const SLirOperand isFull = t.Temporary().Component(kX);
+    Set(t, isFull, 0);
     ForEachBuffer(*streamOutput_, [&](uint32_t buffer) {
         const SLirOperand end =
-            Plus(b, Part(symbols_.streamOutputIndices.Get(buffer), kY), corners_);
-        b.If(Test(b, end, Greater, Part(symbols_.streamOutputLimit.Get(), buffer)))
+            Plus(t, Part(symbols_.streamOutputIndices.Get(buffer), kY), corners_);
+        t.If(Test(t, end, Greater, Part(symbols_.streamOutputLimit.Get(), buffer)))
             .Alu(MOV_I, isFull, Int(1));
     });
-    If(b, isFull, Equal, Int(0));
-    Increment(b, StreamedCount(), kOnePrimitive);
+    If(t, isFull, Equal, Int(0));
+    Increment(t, StreamedCount(), kOnePrimitive);
 
     // Every other triangle of a strip is turned, so that all keep their winding.
     if (corners_ < 3 || place.IsImmediate()) {
-        EmitStreamOutputVertices(b, corners_ == 3 && place.GetImmediate(false) % 2 == 0, isLast);
+        EmitStreamOutputVertices(t, corners_ == 3 && place.GetImmediate(false) % 2 == 0, isLast);
     } else {
-        const SLirOperand isOdd = NewVector().Component(kX);
-        b.Alu(UAND_I, isOdd, place, Int(1));
-        If(b, isOdd, Equal, Int(0));
-        EmitStreamOutputVertices(b, true, isLast);
-        Else(b);
-        EmitStreamOutputVertices(b, false, isLast);
-        EndIf(b);
+        const SLirOperand isOdd = t.Temporary().Component(kX);
+        t.Alu(UAND_I, isOdd, place, Int(1));
+        If(t, isOdd, Equal, Int(0));
+        EmitStreamOutputVertices(t, true, isLast);
+        t.GetBlocks().Else(t);
+        EmitStreamOutputVertices(t, false, isLast);
+        t.GetBlocks().EndIf(t);
     }
-    EndIf(b);
+    t.GetBlocks().EndIf(t);
 }
 
 void CVorn6_0GeometryShaderDecomposer::EmitStreamOutputVertices(
-    Builder b, bool isTurned, bool isLast) const {
+    CVectorTranslation& t, bool isTurned, bool isLast) const {
     for (uint32_t i = 0; i < corners_; ++i) {
-        EmitSvbWrite(b, isTurned && i ? corners_ - i : i, i == 0);
+        EmitSvbWrite(t, isTurned && i ? corners_ - i : i, i == 0);
         if (streamOutput_->GetRegisteredDeclarationCount()) {
             ForEachBuffer(*streamOutput_, [&](uint32_t buffer) {
-                Increment(b, Part(symbols_.streamOutputIndices.Get(buffer), kY));
+                Increment(t, Part(symbols_.streamOutputIndices.Get(buffer), kY));
             });
         }
-        EmitSvbIndexWrite(b, isLast && i + 1 == corners_);
+        EmitSvbIndexWrite(t, isLast && i + 1 == corners_);
     }
 }
 
 void CVorn6_0GeometryShaderDecomposer::EmitSvbWrite(
-    Builder b, uint32_t corner, bool isFirst) const {
+    CVectorTranslation& t, uint32_t corner, bool isFirst) const {
     const CShaderOutputDecl& outputs = GetShaderData().outputs;
     Ktl::CDynamicArray<SLirOperand, CAllocator> sources;
     for (const SStreamOutputDeclaration& element : streamOutput_->GetDeclarations()) {
         if (element.reg == SStreamOutputDeclaration::kHole)
             continue;
-        if (!b.Report(outputs.IsDeclared(element.reg) && element.componentMask % 16
+        if (!t.Report(outputs.IsDeclared(element.reg) && element.componentMask % 16
                           ? kSuccess
                           : kInvalidRequest))
             return;
@@ -125,21 +126,21 @@ void CVorn6_0GeometryShaderDecomposer::EmitSvbWrite(
             Reg(symbols_.vertexWindow.Get(corner, outputs.CountDeclaredBelow(element.reg)));
         if (!sources.Append(Reg(symbols_.streamOutputIndices.Get(element.buffer))) ||
             !sources.Append(value.Swizzled(kToFront[std::countr_zero(element.componentMask)])))
-            b.Report(kOutOfMemory);
+            t.Report(kOutOfMemory);
     }
     const uint32_t control = !shader_.GetInfo().isGenerated ? kHasOwnIndices
                              : isFirst                      ? kCountsPrimitive
                                                             : 0;
-    b.Add<CVorn4GSSvbWriteInstruction>({}, {sources.begin(), sources.GetSize()},
+    t.Add<CVorn4GSSvbWriteInstruction>({}, {sources.begin(), sources.GetSize()},
         EUrbWriteOpcode::STREAMED_VERTEX_BUFFER_WRITE_WITH_BTP, sources.GetSize() / 2, control);
 }
 
-void CVorn6_0GeometryShaderDecomposer::EmitSvbIndexWrite(Builder b, bool waits) const {
+void CVorn6_0GeometryShaderDecomposer::EmitSvbIndexWrite(CVectorTranslation& t, bool waits) const {
     uint32_t ordinal = 0;
     ForEachBuffer(*streamOutput_, [&](uint32_t buffer) {
-        const SLirOperand index = JoinHeader(b, Reg(symbols_.streamOutputIndices.Get(buffer)));
-        const SLirOperand answer = NewWhole();
-        b.Add<CVorn4GSIndexWriteInstruction>({&answer, waits}, {ThreadHeader(), index.Element(kY)},
+        const SLirOperand index = JoinHeader(t, Reg(symbols_.streamOutputIndices.Get(buffer)));
+        const SLirOperand answer = t.WholeRegister();
+        t.Add<CVorn4GSIndexWriteInstruction>({&answer, waits}, {t.Header(), index.Element(kY)},
             SStreamOutputIndexOptions{
                 .buffer = ordinal++, .hasPlaceInPayload = true, .hasAnswer = waits});
     });

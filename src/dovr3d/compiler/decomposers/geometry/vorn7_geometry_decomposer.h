@@ -43,15 +43,12 @@ public:
     EInputAccessKind GetInputAccessKind() const override {
         return static_cast<EInputAccessKind>(plan_.dispatch);
     }
-    bool HasInputAccessOverride() const override { return plan_.pullsInputs; }
-    uint32_t EmitInputAttributeFetch(uint32_t flags, const CShaderInstruction& instruction,
-        uint32_t source, CVorn4LIRInstructionList& list) override;
 
 private:
-    void EmitPrologue(Builder b) override;
-    void EmitEpilogue(Builder b) override;
-    void EmitVertex(Builder b, uint32_t stream) override;
-    void CutPrimitive(Builder b) override;
+    void BeginKernel(CVectorTranslation& t) override;
+    void EndKernel(CVectorTranslation& t) override;
+    void EmitVertex(CVectorTranslation& t, uint32_t stream) override;
+    void CutPrimitive(CVectorTranslation& t) override;
 
     // Of a dynamic kernel.
     SLirOperand VertexCount() const { return Part(symbols_.vertexCount.Get(), kX); }
@@ -59,9 +56,8 @@ private:
 
     // ---- Headers
 
-    CUrbMessages Urb(Builder b) const { return {b, symbols_}; }
-    SLirOperand MakeHeader(Builder b) const;
-    SLirOperand MakeLastHeader(Builder b) const;
+    SLirOperand MakeHeader(CVectorTranslation& t) const;
+    SLirOperand MakeLastHeader(CVectorTranslation& t) const;
 
     // ---- The entry
 
@@ -69,23 +65,22 @@ private:
     bool HasSingleVector() const { return GetVorn7VertexSize(shader_, isRasterized_) == 1; }
     uint32_t GetFirstVertexOffset() const;
     uint32_t GetVertexStep() const;
-    // The last ones end the thread.
-    enum class ERows { Plain, AtHeadersOffsets, Last };
-    void WriteRows(Builder b, Operand header, std::span<const SLirOperand> vectors, uint32_t offset,
-        ERows rows) const;
+    void WriteRows(CVectorTranslation& t, Operand header, std::span<const SLirOperand> vectors,
+        const SUrbAccessOptions& options) const;
     bool HasComputedControlData() const;
     uint32_t CountControlVectors() const { return 2 * plan_.controlDataSize; }
     uint32_t GetStaticControlWord(uint32_t word) const;
-    void ChangeControlData(Builder b, Operand vertex, uint32_t stream) const;
-    void WriteControlData(Builder b);
+    void ChangeControlData(CVectorTranslation& t, Operand vertex, uint32_t stream) const;
+    void WriteControlData(CVectorTranslation& t);
 
     // ---- Pulled inputs
 
-    // The indices may be none.
-    SLirOperand ReadInputVertex(Builder b, uint32_t vertex, Operand vertexIndex, uint32_t vector,
-        Operand vectorIndex, bool releases) const;
-    void BuildInstanceCounter(Builder b) const;
-    void FinishInputReads(Builder b) const;
+    SLirOperand PullInput(CVectorTranslation& t, const SRegisterAddress& address) override;
+    // The indices may be none. Answers a whole register.
+    SLirOperand ReadInputVertex(CVectorTranslation& t, uint32_t vertex, Operand vertexIndex,
+        uint32_t vector, Operand vectorIndex, bool releases) const;
+    void BuildInstanceCounter(CVectorTranslation& t) const;
+    void FinishInputReads(CVectorTranslation& t) const;
 
     CVorn7GeometryShaderSymbolTable& symbols_;
     const SVorn7GeometryPlan plan_;

@@ -4,7 +4,6 @@
 #include <array>
 
 #include "dovr3d/compiler/decomposers/hull/tessellation_factors.h"
-#include "dovr3d/compiler/decomposers/vector_prologue.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/common/sync_instruction.h"
 #include "dovr3d/compiler/lir/hull/hull_alu.h"
@@ -37,8 +36,9 @@ bool CDecomposer::HasSurplusPoints() const {
 // ---- Beginning
 
 void CDecomposer::BeginKernel(CVectorTranslation& t) {
+    BeginPatchKernel(t);
     if (plan_.writesTrace)
-        t.Report(EmitKernelTraceStart(t.GetList(), EChannelLayout::Parallel, true));
+        EmitKernelTraceStart(t, true);
     ReadPrimitiveId(t);
     for (const uint32_t reg : info_.tessellationFactorOutputs.GetDeclaredIndices())
         t.Alu(MOV_I, Reg(symbols_.patchFactors.Get(reg)), Int(0));
@@ -47,7 +47,7 @@ void CDecomposer::BeginKernel(CVectorTranslation& t) {
     t.Add<CVorn7HSALUInstruction>(
         {PointIndex()}, {even, Int(1)}, EHullOpcode::UADD_I_UPPER_HALF, kSimdWidth, 1u);
     if (HasLoop())
-        t.GetTranslator().GetBlocks().Loop(t, CBlockWriter::EBlock::Loop, false);
+        t.GetBlocks().Loop(t, CBlockWriter::EBlock::Loop, false);
     BeginPoints(t);
 }
 
@@ -64,10 +64,10 @@ void CDecomposer::BeginPoints(CVectorTranslation& t) const {
 // ---- Instructions
 
 uint32_t CDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
-    return instructions.GetOpcode(number) == EShaderOpcode::Synchronize
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
+    return instruction.GetOpcode() == EShaderOpcode::Synchronize
                ? Translate(list, [&](CVectorTranslation& t) { Synchronize(t); })
-               : CHullShaderDecomposer::DecomposeInstruction(number, instructions, list);
+               : CHullShaderDecomposer::DecomposeInstruction(instruction, list);
 }
 
 // Behind it each point may read what the others have written.
@@ -124,13 +124,13 @@ void CDecomposer::WriteOutputs(CVectorTranslation& t) const {
     std::array<SLirOperand, kPatchRegisterCount> outputs;
     for (uint32_t reg = 0; reg < GetOutputCount(); ++reg)
         outputs[reg] = Reg(symbols_.outputs.Get(reg));
-    Urb(t).WriteRows(MakeOutputHeader(t), std::span(outputs).first(GetOutputCount()),
+    Urb(t).WriteCopies(MakeOutputHeader(t), std::span(outputs).first(GetOutputCount()),
         {.globalOffset = plan_.patch.GetFirstPointRow(), .hasObjectOffsets = true});
 }
 
 // Both halves go round equally often.
 void CDecomposer::EndLoop(CVectorTranslation& t) const {
-    CBlockWriter& blocks = t.GetTranslator().GetBlocks();
+    CBlockWriter& blocks = t.GetBlocks();
     const uint32_t count = hull_.outputPatchSize;
     t.Alu(UADD_I, PointIndex(), PointIndex(), Int(kPointsPerThread));
     blocks.BeginLoopEnd(t, CBlockWriter::EBlock::Loop);
@@ -151,7 +151,7 @@ void CDecomposer::WritePayloadPoints(CVectorTranslation& t) const {
         for (uint32_t row = 0; row < plan_.patch.rowsPerPoint && t.Require(row < inputRows); ++row)
             rows[count++] = Reg(symbols_.inputs.Get(point * inputRows + row));
     }
-    Urb(t).WriteRows(Urb(t).WithChannels(t.Header()), std::span(rows).first(count),
+    Urb(t).WriteCopies(Urb(t).WithChannels(t.Header()), std::span(rows).first(count),
         {.globalOffset = plan_.patch.GetFirstPointRow(), .isForOneObject = true});
 }
 
@@ -160,7 +160,8 @@ void CDecomposer::WriteFactors(CVectorTranslation& t) const {
     const CShaderOutputDecl& declared = info_.tessellationFactorOutputs;
     const auto write = [&](Operand vector, uint32_t mask, uint32_t place) {
         if (mask)
-            Urb(t).WriteVector(Urb(t).WithChannels(MakePatchHeader(t), mask), vector, place);
+            Urb(t).WriteVector(
+                Urb(t).WithChannels(MakePatchHeader(t), mask), vector, {.globalOffset = place});
     };
     const CTessellationFactors factors(declared);
     const auto [low, high] = factors.Gather(t, symbols_.patchFactors);

@@ -17,8 +17,8 @@ public:
     CVorn7_0HullShaderControlPointDecomposer(
         const SDecomposerSetup& setup, CControlPointShader& phase, const SHullPlan& plan);
 
-    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
-        CVorn4LIRInstructionList& list) override;
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
     EInputAccessKind GetInputAccessKind() const override { return EInputAccessKind::DualInstance; }
     // Of the tessellation factors, which stay in their registers until the kernel ends.
     uint32_t EmitPatchConstantRead(const SPatchRead& read, CVorn4LIRInstructionList& list) override;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "dovr3d/compiler/lir/common/data_movement.h"
-#include "dovr3d/compiler/lir/hull/control_point_handle.h"
 
 namespace Dovr3D {
 
@@ -103,17 +102,13 @@ uint32_t CHullShaderDecomposer::EmitOutputControlPointRead(
 // Each input control point has an entry of its own.
 SLirOperand CHullShaderDecomposer::PullInput(
     CVectorTranslation& t, const SRegisterAddress& address) {
-    using enum EVorn7ParallelOpcode;
-    const bool isPicked = address.second.isRelative;
-    t.Require(isPicked || address.second.offset < hull_.inputPatchSize);
-    const SLirOperand header = t.WholeRegister();
-    const SLirOperand sources[] = {Urb(t).WithChannels(t.Header()),
-        Reg(symbols_.inputHandles.Get()),
-        t.ReadElement(address.second, address.second.offset, hull_.inputPatchSize)};
-    t.Add<CVorn7CPICPHandleInstruction>({header}, {sources, 2u + isPicked},
-        isPicked ? SET_ICP_HANDLE_DYN : SET_ICP_HANDLE, GetSimdWidth(),
-        SInputHandleOptions{.registerCount = symbols_.inputHandleRegisterCount,
-            .input = isPicked ? 0 : address.second.offset});
+    const SRegisterIndex& point = address.second;
+    t.Require(point.isRelative || point.offset < hull_.inputPatchSize);
+    const SLirOperand whole = Urb(t).WithChannels(t.Header());
+    const SLirOperand header = Urb(t).WithInputHandle(whole, Reg(symbols_.inputHandles.Get()),
+        t.ReadElement(point, point.offset, hull_.inputPatchSize),
+        {.registerCount = symbols_.inputHandleRegisterCount,
+            .input = point.isRelative ? 0 : point.offset});
 
     const uint32_t reg = address.GetFlatNumber();
     return Urb(t).ReadVector(header,

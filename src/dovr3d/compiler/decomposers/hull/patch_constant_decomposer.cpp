@@ -3,7 +3,6 @@
 #include <array>
 
 #include "dovr3d/compiler/decomposers/hull/tessellation_factors.h"
-#include "dovr3d/compiler/decomposers/vector_prologue.h"
 
 namespace Dovr3D {
 
@@ -52,6 +51,7 @@ CDecomposer::CVorn7_0HullShaderPatchConstantDecomposer(
     : CHullShaderDecomposer(setup, phase, plan), info_(phase.GetInfo()) {}
 
 void CDecomposer::BeginKernel(CVectorTranslation& t) {
+    BeginPatchKernel(t);
     EmitDefaultVectors(t, GetShaderData(), symbols_);
     ReadPrimitiveId(t);
     const SLirOperand instance = Reg(symbols_.phaseInstance.Get());
@@ -66,18 +66,13 @@ void CDecomposer::BeginKernel(CVectorTranslation& t) {
 // ---- Instructions
 
 uint32_t CDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
-    uint32_t result = kSuccess;
-    if (SharesOutputs()) {
-        CShaderInstruction instruction;
-        result = instructions.GetInstruction(number, instruction);
-        if (Succeeded(result))
-            result =
-                Translate(list, [&](CVectorTranslation& t) { NoteWrittenOutputs(t, instruction); });
-    }
-    return Succeeded(result)
-               ? CHullShaderDecomposer::DecomposeInstruction(number, instructions, list)
-               : result;
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
+    const uint32_t result =
+        SharesOutputs()
+            ? Translate(list, [&](CVectorTranslation& t) { NoteWrittenOutputs(t, instruction); })
+            : kSuccess;
+    return Succeeded(result) ? CHullShaderDecomposer::DecomposeInstruction(instruction, list)
+                             : result;
 }
 
 void CDecomposer::NoteWrittenOutputs(
@@ -143,9 +138,9 @@ void CDecomposer::WritePatchConstants(CVectorTranslation& t) const {
 
         const uint32_t place = SPatchLayout::LocateConstant(first);
         if (count == 1) {
-            Urb(t).WriteVector(channels.MakeHeader(), outputs[0], place);
+            Urb(t).WriteVector(channels.MakeHeader(), outputs[0], {.globalOffset = place});
         } else {
-            Urb(t).WriteRows(channels.MakeHeader(), std::span(outputs).first(count),
+            Urb(t).WriteCopies(channels.MakeHeader(), std::span(outputs).first(count),
                 {.globalOffset = place / kVectorsPerRow});
         }
     }
@@ -161,7 +156,7 @@ void CDecomposer::WritePatchHeader(CVectorTranslation& t) const {
             channels.Add(channel, source->reg, source->component);
     }
     const std::array vectors = factors.Gather(t, symbols_.outputs);
-    Urb(t).WriteRows(channels.MakeHeader(), vectors, {});
+    Urb(t).WriteCopies(channels.MakeHeader(), vectors, {});
 }
 
 } // namespace Dovr3D

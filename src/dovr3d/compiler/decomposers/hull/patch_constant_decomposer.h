@@ -18,8 +18,8 @@ public:
     CVorn7_0HullShaderPatchConstantDecomposer(
         const SDecomposerSetup& setup, CPatchConstantShader& phase, const SHullPlan& plan);
 
-    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
-        CVorn4LIRInstructionList& list) override;
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
     EInputAccessKind GetInputAccessKind() const override { return EInputAccessKind::Single; }
     uint32_t EmitPatchConstantRead(const SPatchRead& read, CVorn4LIRInstructionList& list) override;
 

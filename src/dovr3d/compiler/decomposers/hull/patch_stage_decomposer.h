@@ -1,60 +1,37 @@
 // What the decomposers of hull and domain shaders share: their inputs are the control points of a
-// patch, which all have the same registers, without holes. Either the payload brings them, or the
-// kernel pulls each from the URB when it needs it.
-//
-// They write their own code in the words of the translator's handlers.
+// patch, which all have the same registers, without holes.
 #pragma once
 
 #include <cstdint>
 
-#include "dovr3d/compiler/decomposers/stage_decomposer.h"
-#include "dovr3d/compiler/decomposers/urb_messages.h"
-#include "dovr3d/compiler/translators/parallel/vector_translation.h"
+#include "dovr3d/compiler/decomposers/vector_prologue.h"
+#include "dovr3d/compiler/decomposers/vector_stage_decomposer.h"
 
 namespace Dovr3D {
 
-class CPatchStageDecomposer : public CStageDecomposer {
+class CPatchStageDecomposer : public CVectorStageDecomposer {
 public:
-    uint32_t Initialize() override;
-
-    bool IsChannelParallel() const final { return true; }
-    uint32_t GetInputCount() const final;
-    uint32_t GetHighestInputIndex() const final;
+    uint32_t GetInputCount() const final { return GetInputs().GetCount(); }
+    uint32_t GetHighestInputIndex() const final { return GetInputs().GetHighestIndex(); }
     uint32_t GetInputVertexCount() const final { return pointCount_; }
-    bool HasInputAccessOverride() const final { return pullsInputs_; }
-    uint32_t EmitInputAttributeFetch(uint32_t flags, const CShaderInstruction& instruction,
-        uint32_t source, CVorn4LIRInstructionList& list) final;
 
 protected:
-    using Operand = const SLirOperand&;
-
     CPatchStageDecomposer(
         const SDecomposerSetup& setup, CShader& shader, uint32_t pointCount, bool pullsInputs)
-        : CStageDecomposer(setup, shader, EChannelLayout::Parallel), pointCount_(pointCount),
-          pullsInputs_(pullsInputs) {}
+        : CVectorStageDecomposer(setup, shader, pullsInputs), pointCount_(pointCount) {}
 
-    virtual void BeginKernel(CVectorTranslation& t) = 0;
-    virtual void EndKernel(CVectorTranslation& t) = 0;
-    // Answers a whole register.
-    virtual SLirOperand PullInput(CVectorTranslation& t, const SRegisterAddress& address) = 0;
-
-    // Calls `write(t)` and answers the result.
-    template <class Write>
-    uint32_t Translate(CVorn4LIRInstructionList& list, Write write) {
-        const CShaderInstruction none;
-        CVectorTranslation t(*translator_, none, list);
-        write(t);
-        return t.GetResult();
+    // What all of their kernels begin with.
+    void BeginPatchKernel(CVectorTranslation& t) const {
+        EmitCallStackSetup(t);
+        EmitLookupTables(t, GetShaderData(), t.GetSymbols());
     }
-    static CUrbMessages Urb(const CVectorTranslation& t) { return {t, t.GetSymbols()}; }
 
 private:
-    void EmitPrologue(const CLirBuilder& b) final;
-    void EmitEpilogue(const CLirBuilder& b) final;
+    const CShaderOutputDecl& GetInputs() const {
+        return GetStageShader()->GetSharedData().controlPointInputs;
+    }
 
-    CVorn4ChannelParallelShaderDecomposer* translator_ = nullptr;
     const uint32_t pointCount_;
-    const bool pullsInputs_;
 };
 
 } // namespace Dovr3D

@@ -1,7 +1,6 @@
 #include "dovr3d/compiler/decomposers/pixel/pixel_decomposer.h"
 
 #include "dovr3d/compiler/decomposers/pixel/interpolation_mode.h"
-#include "dovr3d/compiler/translators/serial/serial_translator.h"
 #include "dovr3d/shaders/pixel_shader.h"
 
 namespace Dovr3D {
@@ -25,17 +24,14 @@ uint32_t CVorn6_0PixelShaderDecomposer::Create(
 
 CVorn6_0PixelShaderDecomposer::CVorn6_0PixelShaderDecomposer(
     const SDecomposerSetup& setup, const SKey& key)
-    : CStageDecomposer(setup, *key.shader, EChannelLayout::Serial), key_(key),
+    : CSerialStageDecomposer(setup, *key.shader), key_(key),
       symbols_(static_cast<CVorn4PixelShaderSymbolTable&>(setup.symbols)) {}
 
 uint32_t CVorn6_0PixelShaderDecomposer::Initialize() {
     takesRowsInTurn_ = IsVorn6() && symbols_.rows.GetCount() > 1 && GetShaderData().hasFlowControl;
     if (takesRowsInTurn_)
         symbols_.rows.UseOneAtATime();
-    const uint32_t result =
-        CVorn4ChannelSerialShaderDecomposer::Create(*this, ESerialStage::Pixel, translator_);
-    SetTranslator(translator_);
-    return result;
+    return CSerialStageDecomposer::Initialize();
 }
 
 const SPixelShaderInfo& CVorn6_0PixelShaderDecomposer::GetInfo() const {
@@ -50,7 +46,7 @@ void CVorn6_0PixelShaderDecomposer::DecomposeMainFunction(const CLirBuilder& b) 
     for (uint32_t row = 0; row < CDispatchRows::kMostRows; ++row) {
         symbols_.rows.Select(row);
         uint32_t end = 0;
-        if (!b.Report(AllocateLabel(end)))
+        if (!b.Report(GetLabels().AllocateLabel(end)))
             return;
         b.Branch(ECommonOpcode::FORK, {row + 1, end});
         CStageDecomposer::DecomposeMainFunction(b);
@@ -73,20 +69,17 @@ uint32_t CVorn6_0PixelShaderDecomposer::GetScratchOffset(
 // ---- Instructions
 
 uint32_t CVorn6_0PixelShaderDecomposer::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
     using enum EShaderOpcode;
-    const EShaderOpcode opcode = instructions.GetOpcode(number);
+    const EShaderOpcode opcode = instruction.GetOpcode();
     const bool isDiscard = IsBetween(opcode, DiscardCompare, DiscardVectorCompare);
     const bool isEvaluation = IsBetween(opcode, EvaluateOffset, EvaluateCentroid);
     if (!isDiscard && !isEvaluation && opcode != Synchronize)
-        return CStageDecomposer::DecomposeInstruction(number, instructions, list);
+        return CStageDecomposer::DecomposeInstruction(instruction, list);
     if (!isDiscard && IsVorn6())
         return kInvalidRequest;
 
-    CShaderInstruction instruction;
-    uint32_t result = instructions.GetInstruction(number, instruction);
-    if (!Succeeded(result))
-        return result;
+    uint32_t result = kSuccess;
     const CLirBuilder b = MakeBuilder(list, result);
     if (isDiscard)
         DecomposeDiscard(b, instruction);

@@ -4,23 +4,25 @@
 // blends the fog in and writes the render targets, which ends the thread. Discards are its own too,
 // and from generation 7 on inputs evaluated elsewhere than at the pixel, and fences.
 //
-// Thirty-two pixels are two rows of sixteen, with an instruction for each. Generation 6 cannot branch
-// in both at once: there a shader with flow control is translated twice, one row after the other.
+// Thirty-two pixels are two rows of sixteen, with an instruction for each. Generation 6 cannot
+// branch in both at once: there a shader with flow control is translated twice, one row after the
+// other.
 #pragma once
 
 #include <cstdint>
 
 #include "dovr3d/compiler/backend/symbols/pixel_symbol_table.h"
 #include "dovr3d/compiler/decomposers/kernel_keys.h"
-#include "dovr3d/compiler/decomposers/stage_decomposer.h"
+#include "dovr3d/compiler/decomposers/serial_stage_decomposer.h"
+#include "dovr3d/compiler/translators/serial/operand_list.h"
 
 namespace Dovr3D {
 
-class CVorn4ChannelSerialShaderDecomposer;
 struct SPixelShaderInfo;
+struct SRenderTargetWriteForm;
 struct SShaderInputDeclType;
 
-class CVorn6_0PixelShaderDecomposer final : public CStageDecomposer {
+class CVorn6_0PixelShaderDecomposer final : public CSerialStageDecomposer {
 public:
     using SKey = SVorn6PixelShaderKernelProgramCacheKey;
 
@@ -28,10 +30,10 @@ public:
     static uint32_t Create(
         const SDecomposerSetup& setup, const SKey& key, CVorn6_0PixelShaderDecomposer*& out);
     CVorn6_0PixelShaderDecomposer(const SDecomposerSetup& setup, const SKey& key);
-    uint32_t Initialize() override;
+    uint32_t Initialize();
 
-    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
-        CVorn4LIRInstructionList& list) override;
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
 
     bool IsYuvSampler(uint32_t sampler) const override;
     uint32_t GetYuvColorStandard(uint32_t sampler) const override;
@@ -59,20 +61,6 @@ private:
 
     // ---- Rows and their values
 
-    // Calls emit(builder, row) for each, with a builder for the row's channels.
-    template <class Emit>
-    void ForEachRow(const CLirBuilder& b, Emit emit) const {
-        for (uint32_t row = 0; row < symbols_.rows.GetCount(); ++row)
-            emit(b.Quarter(row * symbols_.kHalves), row);
-    }
-    // The halves of a value in one of the table's blocks.
-    template <class Block, class... Indices>
-    SLirOperand Value(const Block& block, Indices... indices) const {
-        SLirOperand value;
-        for (uint32_t half = 0; half < symbols_.GetHalfCount(); ++half)
-            value.AddRegister(block.Get(indices..., half));
-        return value;
-    }
     // Two values, whose registers alternate.
     template <class Block, class... Indices>
     SLirOperand Barycentrics(const Block& block, Indices... indices) const {
@@ -81,9 +69,7 @@ private:
             values.AddRegister(block.Get(indices..., i));
         return values;
     }
-    SLirOperand ThreadHeader() const { return Reg(symbols_.threadHeader.Get()); }
     SLirOperand RowHeader(uint32_t row) const { return Reg(symbols_.rowHeaders.Get(row)); }
-    SLirOperand Flag(uint32_t use, uint32_t row) const { return Reg(symbols_.flags.Get(use, row)); }
     // In registers from the start of the inputs, or of the outputs, in scratch memory.
     uint32_t GetScratchOffset(uint32_t reg, uint32_t component, uint32_t row) const;
     // Whether the thread has no row behind this one.
@@ -117,6 +103,11 @@ private:
     void WriteRenderTargets(const CLirBuilder& b, bool withColors);
     void WriteRenderTarget(const CLirBuilder& b, uint32_t row, const SSpecialOutputs& special,
         uint32_t target, bool withColor) const;
+    SRenderTargetWriteForm ChooseWriteForm(
+        const SSpecialOutputs& special, uint32_t reg, bool withColor) const;
+    // In the message's order.
+    COperandList ReadWrittenValues(const CLirBuilder& b, uint32_t row,
+        const SSpecialOutputs& special, const SRenderTargetWriteForm& form, uint32_t reg) const;
     // Into that source staging register where it has to be read from memory.
     SLirOperand ReadOutput(
         const CLirBuilder& b, uint32_t row, SOutputComponent output, uint32_t staging) const;
@@ -132,12 +123,15 @@ private:
     // mask goes to the row's own, or to a staging register when more components follow.
     void DiscardComponent(const CLirBuilder& b, const CShaderInstruction& instruction,
         uint32_t component, bool isOneOfSeveral);
+    void StageDiscardOperands(
+        const CLirBuilder& b, const CShaderInstruction& instruction, uint32_t component);
+    SLirOperand ReadDiscardSource(const CLirBuilder& b, const CShaderInstruction& instruction,
+        uint32_t source, uint32_t component, uint32_t row) const;
     void DecomposeEvaluation(const CLirBuilder& b, const CShaderInstruction& instruction);
     void DecomposeSynchronize(const CLirBuilder& b, const CShaderInstruction& instruction) const;
 
     const SKey& key_;
     CVorn4PixelShaderSymbolTable& symbols_;
-    CVorn4ChannelSerialShaderDecomposer* translator_ = nullptr;
     // No caller reaches this: programs compile flow control for at most sixteen pixels.
     bool takesRowsInTurn_ = false;
     uint32_t killCount_ = 0;

@@ -1,12 +1,10 @@
 // Discards. A pixel that dies goes on computing for its neighbours' sake; only its bit leaves the
 // mask in the row's header, which the writes to the render targets carry.
 
-#include <array>
 #include <utility>
 
 #include "dovr3d/compiler/decomposers/pixel/pixel_decomposer.h"
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
-#include "dovr3d/compiler/translators/serial/serial_translator.h"
 #include "dovr3d/shaders/pixel_shader.h"
 
 namespace Dovr3D {
@@ -22,6 +20,10 @@ struct SDiscardTest {
     EAluOpcode discardOpcode;
     EComparison comparison;
 };
+
+bool TestsFlag(const CShaderInstruction& instruction) {
+    return instruction.GetSourceOperand(0).GetType() == ERegisterType::Predicate;
+}
 
 SDiscardTest GetDiscardTest(SOpcodeToken token) {
     switch (token.GetOpcode()) {
@@ -59,56 +61,65 @@ void CVorn6_0PixelShaderDecomposer::DecomposeDiscard(
 
 void CVorn6_0PixelShaderDecomposer::DiscardComponent(const CLirBuilder& builder,
     const CShaderInstruction& instruction, uint32_t component, bool isOneOfSeveral) {
-    CVorn4LIRInstructionList& list = builder.GetList();
     SDiscardTest test = GetDiscardTest(instruction.GetOpcodeToken());
     if (!IsBetween(test.comparison, EComparison::Greater, EComparison::LessEqual))
         builder.Report(kInvalidRequest);
-
-    const uint32_t sourceCount = instruction.GetSourceOperandCount();
-    const bool testsFlag = instruction.GetSourceOperand(0).GetType() == ERegisterType::Predicate;
-    for (uint32_t source = 0; builder.HasSucceeded() && source < sourceCount; ++source) {
-        builder.Report(testsFlag
-                           ? translator_->LoadSourceFlag(instruction, source, component, list)
-                           : translator_->LoadSourceOperand(instruction, source, component, list));
-    }
-    if (testsFlag && instruction.GetSourceOperand(0).IsNegated())
+    if (TestsFlag(instruction) && instruction.GetSourceOperand(0).IsNegated())
         test.comparison = Complement(test.comparison);
-    const bool isPredicated = instruction.GetOpcodeToken().IsPredicated();
-    if (isPredicated && builder.HasSucceeded())
-        builder.Report(
-            translator_->LoadPredicateFlag(instruction, kPredicateFlag, component, list));
+    StageDiscardOperands(builder, instruction, component);
 
     ForEachRow(builder, [&](const CLirBuilder& b, uint32_t row) {
-        std::array values = {Int(0), Int(0)};
-        for (uint32_t source = 0; source < sourceCount; ++source) {
-            const SSourceToken token = instruction.GetSourceOperand(source);
-            values[source] = Value(symbols_.sources, source, component, row);
-            if (testsFlag)
-                b.Move(ECommonOpcode::FLAGTOREG, {values[source]}, {Flag(source, row)});
-            else
-                values[source] =
-                    values[source].AbsoluteIf(token.IsAbsolute()).NegatedIf(token.IsNegated());
-        }
+        SLirOperand first = ReadDiscardSource(b, instruction, 0, component, row);
+        SLirOperand second = ReadDiscardSource(b, instruction, 1, component, row);
         // By way of a value: only a discard that compares spares the channels that do not run.
         SDiscardTest last = test;
-        if (isPredicated) {
+        if (instruction.GetOpcodeToken().IsPredicated()) {
             const SLirOperand dies = Value(symbols_.results, 1, component, row);
-            b.Compare(test.comparisonOpcode, test.comparison, Flag(kResultFlag, row), values[0],
-                values[1], dies);
+            b.Compare(test.comparisonOpcode, test.comparison, Flag(kResultFlag, row), first, second,
+                dies);
             b.If(Flag(kPredicateFlag, row)
                      .NegatedIf(!instruction.GetPredicateOperand().IsNegated()))
                 .Alu(MOV_I, dies, Int(0));
-            values = {dies, Int(0)};
+            first = dies;
+            second = Int(0);
             last = {UCMP, DISCARD_UCMP, EComparison::NotEqual};
         }
         const SLirOperand header =
             isOneOfSeveral ? Reg(symbols_.results.Get(0, component, row, 0)) : RowHeader(row);
         if (auto* discard = b.NoMask().Add<CVorn6CSComparisonInstruction>(
-                {Flag(kResultFlag, row), header}, {values[0], values[1], RowHeader(row)},
+                {Flag(kResultFlag, row), header}, {first, second, RowHeader(row)},
                 last.discardOpcode, GetSimdWidth(), symbols_.GetHalfCount(), false))
             discard->SetConditionalModifier(last.comparison);
         NotePixelKill();
     });
+}
+
+void CVorn6_0PixelShaderDecomposer::StageDiscardOperands(
+    const CLirBuilder& b, const CShaderInstruction& instruction, uint32_t component) {
+    CVorn4LIRInstructionList& list = b.GetList();
+    for (uint32_t source = 0; b.HasSucceeded() && source < instruction.GetSourceOperandCount();
+         ++source) {
+        b.Report(TestsFlag(instruction)
+                     ? translator_->LoadSourceFlag(instruction, source, component, list)
+                     : translator_->LoadSourceOperand(instruction, source, component, list));
+    }
+    if (instruction.GetOpcodeToken().IsPredicated() && b.HasSucceeded())
+        b.Report(translator_->LoadPredicateFlag(instruction, kPredicateFlag, component, list));
+}
+
+// 0 where the instruction has no such source.
+SLirOperand CVorn6_0PixelShaderDecomposer::ReadDiscardSource(const CLirBuilder& b,
+    const CShaderInstruction& instruction, uint32_t source, uint32_t component,
+    uint32_t row) const {
+    if (source >= instruction.GetSourceOperandCount())
+        return Int(0);
+    const SLirOperand value = Value(symbols_.sources, source, component, row);
+    if (TestsFlag(instruction)) {
+        b.Move(ECommonOpcode::FLAGTOREG, {value}, {Flag(source, row)});
+        return value;
+    }
+    const SSourceToken token = instruction.GetSourceOperand(source);
+    return value.AbsoluteIf(token.IsAbsolute()).NegatedIf(token.IsNegated());
 }
 
 uint32_t CVorn6_0PixelShaderDecomposer::NotePixelKill() {

@@ -1,7 +1,6 @@
 // Behind a pixel shader's last instruction: fog, and the writes to the render targets.
 
 #include <algorithm>
-#include <array>
 #include <optional>
 
 #include "dovr3d/compiler/decomposers/pixel/pixel_decomposer.h"
@@ -66,8 +65,8 @@ void CVorn6_0PixelShaderDecomposer::WriteRenderTargets(
         ForEachRow(builder,
             [&](const CLirBuilder& b, uint32_t row) { ComputeFogFactor(b, row, special); });
     }
-    if (WritesTrace() && builder.HasSucceeded())
-        builder.Report(EmitKernelTraceEnd(builder.GetList(), EChannelLayout::Serial));
+    if (WritesTrace())
+        EmitKernelTraceEnd(builder);
 
     const uint32_t last = std::max(count, 1u) - 1;
     for (uint32_t target = withColors ? 0 : last; target <= last; ++target) {
@@ -83,41 +82,7 @@ void CVorn6_0PixelShaderDecomposer::WriteRenderTarget(const CLirBuilder& b, uint
     const SSpecialOutputs& special, uint32_t target, bool withColor) const {
     const SPixelShaderInfo& info = GetInfo();
     const uint32_t reg = info.renderTargets[target].reg;
-    SRenderTargetWriteForm form = {.message = GetSimdWidth() > 8
-                                                  ? ERenderTargetMessage::SixteenPixels
-                                                  : ERenderTargetMessage::EightPixels,
-        .hasOutputMask = special.coverage.has_value(),
-        .hasColor = withColor,
-        .hasSourceDepth = special.depth.has_value()};
-    if (info.kind == EPixelShaderKind::FastClear) {
-        form = {.message = ERenderTargetMessage::Replicated, .isFastClear = true};
-    } else if (info.kind == EPixelShaderKind::ReplicatedColor && !special.depth) {
-        form.message = ERenderTargetMessage::Replicated;
-    } else if (info.renderTargetCount > 1) {
-        form.hasSourceZeroAlpha = GetAdapterFlags().IsSet(EAdapterFlag::AlphaWithEveryTarget) ||
-                                  reg != (special.firstAlpha ? special.firstAlpha->reg : 0);
-    }
-
-    // Alpha, coverage, four colours, depth and two headers.
-    std::array<SLirOperand, 9> sources;
-    uint32_t count = 0;
-    if (form.hasSourceZeroAlpha) {
-        sources[count++] =
-            special.firstAlpha ? ReadOutput(b, row, *special.firstAlpha, kFirstAlpha) : Float(1.0f);
-    }
-    if (form.hasOutputMask)
-        sources[count++] = ReadOutput(b, row, *special.coverage, kCoverage);
-    if (form.isFastClear) {
-        sources[count++] = ReadOutput(b, row, {reg, 0}, kColor);
-    } else if (form.hasColor && form.IsReplicatedData()) {
-        sources[count++] = GetReplicatedColor();
-    } else if (form.hasColor) {
-        for (uint32_t component = 0; component < symbols_.kComponents; ++component)
-            sources[count++] = ReadColor(b, row, {reg, component});
-    }
-    if (form.hasSourceDepth)
-        sources[count++] = ReadDepth(b, row, *special.depth);
-
+    const SRenderTargetWriteForm form = ChooseWriteForm(special, reg, withColor);
     const bool isLastTarget = target + 1 >= info.renderTargetCount;
     const SRenderTargetWriteOptions options = {.renderTarget = target,
         .needsHeader =
@@ -128,16 +93,60 @@ void CVorn6_0PixelShaderDecomposer::WriteRenderTarget(const CLirBuilder& b, uint
         .isForUpperSlots = symbols_.rows.MapToPayload(row) == 1,
         // Any other colour has been through the move that saturates it.
         .saturatesColor = form.IsReplicatedData() && info.isOutputSaturated[reg]};
+
+    COperandList sources = ReadWrittenValues(b, row, special, form, reg);
     if (form.hasSourceZeroAlpha || target || options.needsHeader) {
-        sources[count++] = ThreadHeader();
-        sources[count++] = RowHeader(row);
+        sources.Add(ThreadHeader());
+        sources.Add(RowHeader(row));
     }
     const std::optional<EPixelOpcode> opcode = FindRenderTargetWrite(form);
     if (!b.Report(opcode ? kSuccess : kInvalidRequest))
         return;
-    if (auto* write = b.Add<CVorn6PSWriteRTInstruction>(
-            {}, {sources.data(), count}, *opcode, GetSimdWidth(), options))
+    if (auto* write =
+            b.Add<CVorn6PSWriteRTInstruction>({}, sources, *opcode, GetSimdWidth(), options))
         write->SetMessageGroup(writeGroup_);
+}
+
+SRenderTargetWriteForm CVorn6_0PixelShaderDecomposer::ChooseWriteForm(
+    const SSpecialOutputs& special, uint32_t reg, bool withColor) const {
+    const SPixelShaderInfo& info = GetInfo();
+    if (info.kind == EPixelShaderKind::FastClear)
+        return {.message = ERenderTargetMessage::Replicated, .isFastClear = true};
+    SRenderTargetWriteForm form = {.message = GetSimdWidth() > 8
+                                                  ? ERenderTargetMessage::SixteenPixels
+                                                  : ERenderTargetMessage::EightPixels,
+        .hasOutputMask = special.coverage.has_value(),
+        .hasColor = withColor,
+        .hasSourceDepth = special.depth.has_value()};
+    if (info.kind == EPixelShaderKind::ReplicatedColor && !special.depth) {
+        form.message = ERenderTargetMessage::Replicated;
+    } else if (info.renderTargetCount > 1) {
+        form.hasSourceZeroAlpha = GetAdapterFlags().IsSet(EAdapterFlag::AlphaWithEveryTarget) ||
+                                  reg != (special.firstAlpha ? special.firstAlpha->reg : 0);
+    }
+    return form;
+}
+
+COperandList CVorn6_0PixelShaderDecomposer::ReadWrittenValues(const CLirBuilder& b, uint32_t row,
+    const SSpecialOutputs& special, const SRenderTargetWriteForm& form, uint32_t reg) const {
+    COperandList values;
+    if (form.hasSourceZeroAlpha) {
+        values.Add(
+            special.firstAlpha ? ReadOutput(b, row, *special.firstAlpha, kFirstAlpha) : Float(1));
+    }
+    if (form.hasOutputMask)
+        values.Add(ReadOutput(b, row, *special.coverage, kCoverage));
+    if (form.isFastClear) {
+        values.Add(ReadOutput(b, row, {reg, 0}, kColor));
+    } else if (form.hasColor && form.IsReplicatedData()) {
+        values.Add(GetReplicatedColor());
+    } else if (form.hasColor) {
+        for (uint32_t component = 0; component < symbols_.kComponents; ++component)
+            values.Add(ReadColor(b, row, {reg, component}));
+    }
+    if (form.hasSourceDepth)
+        values.Add(ReadDepth(b, row, *special.depth));
+    return values;
 }
 
 SLirOperand CVorn6_0PixelShaderDecomposer::ReadOutput(

@@ -4,7 +4,6 @@
 #include "dovr3d/compiler/decomposers/pixel/pixel_decomposer.h"
 #include "dovr3d/compiler/lir/common/sync_instruction.h"
 #include "dovr3d/compiler/lir/pixel/attribute_evaluation.h"
-#include "dovr3d/compiler/translators/serial/serial_translator.h"
 #include "dovr3d/shaders/pixel_shader.h"
 
 namespace Dovr3D {
@@ -79,21 +78,12 @@ void CVorn6_0PixelShaderDecomposer::DecomposeEvaluation(
 void CVorn6_0PixelShaderDecomposer::DecomposeSynchronize(
     const CLirBuilder& b, const CShaderInstruction& instruction) const {
     constexpr uint32_t kFenceWritableResources = 8;
-    const CShaderResourceDecl& resources = GetShaderData().writableResources;
-    if (!resources.GetCount())
+    if (!GetShaderData().writableResources.GetCount())
         return;
     auto* sync = b.With({}).Add<CVorn7CommonSyncInstruction>(
         {}, {ThreadHeader()}, ECommonOpcode::SYNC, 8u, false);
-    if (!sync || instruction.GetOpcodeToken().GetSubCode() != kFenceWritableResources)
-        return;
-    // Typed resources are written through the render cache.
-    bool hasTyped = false;
-    bool hasUntyped = false;
-    for (const uint32_t reg : resources.GetDeclaredIndices())
-        (IsTyped(resources.GetRecord(reg).returnKind) ? hasTyped : hasUntyped) = true;
-    sync->SetRenderCacheFence(hasTyped);
-    sync->SetDataCacheFence(hasUntyped);
-    sync->SetFenceCommit(hasTyped && hasUntyped);
+    if (sync && instruction.GetOpcodeToken().GetSubCode() == kFenceWritableResources)
+        FenceViews(*sync);
 }
 
 } // namespace Dovr3D

@@ -13,7 +13,7 @@ using enum EAluOpcode;
 
 void CVorn6_0PixelShaderDecomposer::EmitPrologue(const CLirBuilder& builder) {
     if (WritesTrace())
-        builder.Report(EmitKernelTraceStart(builder.GetList(), EChannelLayout::Serial));
+        EmitKernelTraceStart(builder);
     const CShaderInputDecl& inputs = GetShaderData().inputs;
     ForEachRow(builder, [&](const CLirBuilder& b, uint32_t row) {
         PatchBarycentrics(b, row, EInterpolationMode::LinearCentroid);

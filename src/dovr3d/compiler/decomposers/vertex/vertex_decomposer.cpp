@@ -7,10 +7,7 @@
 #include "dovr3d/compiler/decomposers/vector_prologue.h"
 #include "dovr3d/compiler/decomposers/vertex_header.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
-#include "dovr3d/compiler/lir/urb/urb_access.h"
-#include "dovr3d/compiler/lir/urb/urb_message_header.h"
 #include "dovr3d/compiler/lir/urb/vertex_urb_write.h"
-#include "dovr3d/compiler/translators/parallel/parallel_translator.h"
 #include "dovr3d/shaders/vertex_shader.h"
 
 namespace Dovr3D {
@@ -18,24 +15,7 @@ namespace Dovr3D {
 namespace {
 
 constexpr uint32_t kVectorsPerMessage = 14;
-// Offsets in a vertex count rows.
-constexpr uint32_t kVectorsPerRow = 2;
-
-// The sources of one message: its vectors, a header and on generation 6 one for padding.
-class CMessageSources {
-public:
-    void Add(uint32_t reg) { operands_[count_++] = Reg(reg); }
-    void Add(std::span<const uint32_t> registers) {
-        for (const uint32_t reg : registers)
-            Add(reg);
-    }
-    uint32_t GetCount() const { return count_; }
-    CLirOperands Get() const { return {operands_.data(), count_}; }
-
-private:
-    std::array<SLirOperand, kVectorsPerMessage + 1> operands_;
-    uint32_t count_ = 0;
-};
+constexpr uint32_t kVectorsPerRow = CUrbMessages::kVectorsPerRow;
 
 } // namespace
 
@@ -50,28 +30,21 @@ uint32_t CVorn6_0VertexShaderDecomposer::Create(
 
 CVorn6_0VertexShaderDecomposer::CVorn6_0VertexShaderDecomposer(
     const SDecomposerSetup& setup, const SKey& key)
-    : CStageDecomposer(setup, *key.shader, EChannelLayout::Parallel),
+    : CVectorStageDecomposer(setup, *key.shader),
       symbols_(static_cast<const CVorn4VertexShaderSymbolTable&>(setup.symbols)),
       writesTrace_(key.writesTrace == 1 && !IsVorn6()) {}
 
-uint32_t CVorn6_0VertexShaderDecomposer::Initialize() {
-    CVorn4ChannelParallelShaderDecomposer* translator = nullptr;
-    const uint32_t result =
-        CVorn4ChannelParallelShaderDecomposer::Create(GetSetup(), *this, translator);
-    SetTranslator(translator);
-    return result;
-}
-
-void CVorn6_0VertexShaderDecomposer::EmitPrologue(const CLirBuilder& b) {
+void CVorn6_0VertexShaderDecomposer::BeginKernel(CVectorTranslation& t) {
     if (writesTrace_)
-        b.Report(EmitKernelTraceStart(b.GetList(), EChannelLayout::Parallel));
-    EmitDefaultVectors(b, GetShaderData(), symbols_);
-    EmitCallStackSetup(b);
+        EmitKernelTraceStart(t);
+    EmitDefaultVectors(t, GetShaderData(), symbols_);
+    EmitCallStackSetup(t);
     if (IsVorn6()) {
-        StoreIndexedInputs(b);
-        StoreDefaultOutputs(b);
-    } else
-        EmitLookupTables(b, GetShaderData(), symbols_);
+        StoreIndexedInputs(t);
+        StoreDefaultOutputs(t);
+    } else {
+        EmitLookupTables(t, GetShaderData(), symbols_);
+    }
 }
 
 void CVorn6_0VertexShaderDecomposer::StoreIndexedInputs(const CLirBuilder& b) const {
@@ -83,108 +56,62 @@ void CVorn6_0VertexShaderDecomposer::StoreIndexedInputs(const CLirBuilder& b) co
     }
 }
 
-// What the shader leaves out of an output that an index may pick is the default there, too.
-void CVorn6_0VertexShaderDecomposer::StoreDefaultOutputs(const CLirBuilder& b) {
-    for (const uint32_t reg : GetShaderData().outputs.GetDeclaredIndices()) {
-        if (!IsOutputIndexed(reg))
-            continue;
-        b.Move(ECommonOpcode::WRITEBLOCKSCRATCHREG_I, {},
-            {Reg(symbols_.threadHeader.Get()), Reg(symbols_.outputs.Get(reg)),
-                Int(symbols_.scratch.indexedInputs + reg)});
-        AdvanceScratchSerial(EScratchArea::IndexedOutputs);
-    }
-}
-
-SLirOperand CVorn6_0VertexShaderDecomposer::StageOutput(const CLirBuilder& b, uint32_t reg) const {
-    const SLirOperand staged = Reg(symbols_.sources.Get(reg, 0));
-    if (!IsVorn6() || !IsOutputIndexed(reg)) {
-        b.Copy(staged, Reg(symbols_.outputs.Get(reg)));
-    } else if (auto* read = b.Move(ECommonOpcode::READDUALSCRATCHREG_I, {staged},
-                   {Reg(symbols_.threadHeader.Get()), Int(symbols_.scratch.indexedInputs + reg)})) {
-        read->SetOutputWriteCount(GetScratchSerial(EScratchArea::IndexedOutputs));
-    }
-    return staged;
-}
-
-void CVorn6_0VertexShaderDecomposer::EmitEpilogue(const CLirBuilder& b) {
-    constexpr uint32_t kMostOutputs = CVorn4VertexShaderSymbolTable::kSources;
-    const SShaderData& data = GetShaderData();
-    if (!b.Report(GetHighestOutputIndex() < kMostOutputs ? kSuccess : kInvalidRequest))
+void CVorn6_0VertexShaderDecomposer::EndKernel(CVectorTranslation& t) {
+    if (!t.Require(GetHighestOutputIndex() < CVertexVectors::kMostOutputs))
         return;
-
-    std::array<uint32_t, 4 + kMostOutputs> vectors = {symbols_.vertexHeader.Get(),
-        symbols_.position.Get(), symbols_.distances.Get(0), symbols_.distances.Get(1)};
-    uint32_t count = data.writesClipOrCullDistances ? 4 : 2;
-    BuildVertexHeader(b, SVertexHeaderOutputs(data.outputs), {vectors.data(), count},
-        [&](uint32_t reg) { return StageOutput(b, reg); });
-    for (const uint32_t reg : data.outputs.GetDeclaredIndices())
-        vectors[count++] = StageOutput(b, reg).GetRegister();
-    EmitURBWrite(b, {vectors.data(), count});
-    KeepThreadHeader(b);
+    const auto readOutput = [&](uint32_t reg) { return ReadOutput(t, reg); };
+    EmitURBWrite(t, BuildVertex(t, GetShaderData(), symbols_, readOutput).Get());
+    KeepThreadHeader(t);
 }
 
 uint32_t CVorn6_0VertexShaderDecomposer::DecomposeDefaultKernel(CVorn4LIRInstructionList& list) {
-    enum { kZ = 2, kW = 3 };
-    uint32_t result = kSuccess;
-    const CLirBuilder b = MakeBuilder(list, result);
-    const SLirOperand position = Reg(symbols_.position.Get());
-    const SLirOperand depths = Reg(symbols_.sources.Get(1, 0));
-    b.Move(ECommonOpcode::REPLICATEVECTOR, {depths}, {Reg(symbols_.threadHeader.Get())});
-    b.Alu(EParallelOpcode::FMUL, position.Masked(1 << kZ), position.Component(kW),
-        depths.Component(kZ));
-    EmitURBWrite(b, std::array{symbols_.vertexHeader.Get(), position.GetRegister()});
+    const uint32_t result = Translate(list, [&](CVectorTranslation& t) {
+        const SLirOperand position = Reg(symbols_.position.Get());
+        const SLirOperand depths = Reg(symbols_.sources.Get(1, 0));
+        t.Move(ECommonOpcode::REPLICATEVECTOR, {depths}, {t.Header()});
+        t.Alu(EParallelOpcode::FMUL, position.Masked(MaskOf(kZ)), position.Component(kW),
+            depths.Component(kZ));
+        EmitURBWrite(t, std::array{Reg(symbols_.vertexHeader.Get()), position});
+    });
     if (Succeeded(result))
         CompleteInstructions(list);
     return result;
 }
 
 void CVorn6_0VertexShaderDecomposer::EmitURBWrite(
-    const CLirBuilder& b, std::span<const uint32_t> vectors) {
+    CVectorTranslation& t, std::span<const SLirOperand> vectors) const {
     if (!IsVorn6()) {
-        constexpr SUrbHeaderField kAllChannelsOfBothVertices = {
-            .element = 5, .firstBit = 8, .bitCount = 24, .value = 0xFF};
-        const SLirOperand header = Reg(symbols_.threadHeader.Get());
-        b.Add<CVorn7CPURBMessageHeaderInstruction>({header}, {header},
+        constexpr SUrbHeaderField kAllChannelsOfBothVertices = {.element = CUrbMessages::kChannels,
+            .firstBit = CUrbMessages::kFirstChannelBit,
+            .bitCount = 32 - CUrbMessages::kFirstChannelBit,
+            .value = CUrbMessages::kBothVectors};
+        t.Add<CVorn7CPURBMessageHeaderInstruction>({t.Header()}, {t.Header()},
             EVorn7ParallelOpcode::URB_MESSAGE_HEADER_SET_IMM_VALUE, GetSimdWidth(),
             kAllChannelsOfBothVertices);
     }
-    for (uint32_t first = 0; first < vectors.size(); first += kVectorsPerMessage) {
-        const bool isLast = first + kVectorsPerMessage >= vectors.size();
-        const auto part = vectors.subspan(first, isLast ? std::dynamic_extent : kVectorsPerMessage);
+    CutIntoMessages(vectors, kVectorsPerMessage, [&](auto part, uint32_t first, bool isLast) {
+        const uint32_t row = first / kVectorsPerRow;
         if (IsVorn6())
-            EmitVorn6Message(b, part, first / kVectorsPerRow, isLast);
-        else
-            EmitVorn7Message(b, part, first / kVectorsPerRow, isLast);
-    }
+            return EmitVorn6Message(t, part, row, isLast);
+        if (isLast && writesTrace_)
+            EmitKernelTraceEnd(t);
+        Urb(t).WriteRows(
+            t.Header(), part, {.globalOffset = row, .endsThread = isLast, .releasesEntry = isLast});
+    });
 }
 
 void CVorn6_0VertexShaderDecomposer::EmitVorn6Message(
-    const CLirBuilder& b, std::span<const uint32_t> vectors, uint32_t offset, bool isLast) const {
-    CMessageSources sources;
-    sources.Add(vectors);
+    const CLirBuilder& b, std::span<const SLirOperand> vectors, uint32_t row, bool isLast) const {
+    // Padding may follow the vectors, and the header comes last.
+    std::array<SLirOperand, kVectorsPerMessage + 1> sources;
+    auto end = std::ranges::copy(vectors, sources.begin()).out;
     if (vectors.size() % kVectorsPerRow) {
-        const uint32_t padding = symbols_.indices.Get(0, 0);
-        b.Alu(EParallelOpcode::MOV_I, Reg(padding), Int(0));
-        sources.Add(padding);
+        *end = Reg(symbols_.indices.Get(0, 0));
+        b.Alu(EParallelOpcode::MOV_I, *end++, Int(0));
     }
-    const uint32_t count = sources.GetCount();
-    sources.Add(symbols_.threadHeader.Get());
-    b.Add<CVorn4VSWriteURBInstruction>({}, sources.Get(), count, offset, isLast);
-}
-
-void CVorn6_0VertexShaderDecomposer::EmitVorn7Message(
-    const CLirBuilder& b, std::span<const uint32_t> vectors, uint32_t offset, bool isLast) {
-    if (isLast && writesTrace_ && b.HasSucceeded())
-        b.Report(EmitKernelTraceEnd(b.GetList(), EChannelLayout::Parallel));
-    CMessageSources sources;
-    sources.Add(symbols_.threadHeader.Get());
-    sources.Add(vectors);
-    b.Add<CVorn7CPURBAccessInstruction>({}, sources.Get(), EVorn7ParallelOpcode::URB_WRITE_HWORD,
-        GetSimdWidth(),
-        SUrbAccessOptions{.valueCount = static_cast<uint32_t>(vectors.size()),
-            .globalOffset = offset,
-            .endsThread = isLast,
-            .releasesEntry = isLast});
+    const uint32_t count = end - sources.begin();
+    *end++ = Reg(symbols_.threadHeader.Get());
+    b.Add<CVorn4VSWriteURBInstruction>({}, {sources.begin(), end}, count, row, isLast);
 }
 
 } // namespace Dovr3D

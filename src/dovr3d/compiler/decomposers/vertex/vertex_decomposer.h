@@ -12,13 +12,13 @@
 #include <span>
 
 #include "dovr3d/compiler/decomposers/kernel_keys.h"
-#include "dovr3d/compiler/decomposers/stage_decomposer.h"
+#include "dovr3d/compiler/decomposers/vector_stage_decomposer.h"
 
 namespace Dovr3D {
 
 class CVorn4VertexShaderSymbolTable;
 
-class CVorn6_0VertexShaderDecomposer final : public CStageDecomposer {
+class CVorn6_0VertexShaderDecomposer final : public CVectorStageDecomposer {
 public:
     using SKey = SVorn6VertexShaderKernelProgramCacheKey;
 
@@ -26,31 +26,24 @@ public:
     static uint32_t Create(
         const SDecomposerSetup& setup, const SKey& key, CVorn6_0VertexShaderDecomposer*& out);
     CVorn6_0VertexShaderDecomposer(const SDecomposerSetup& setup, const SKey& key);
-    uint32_t Initialize() override;
 
     // Hands on header and position as they stand in their registers.
     uint32_t DecomposeDefaultKernel(CVorn4LIRInstructionList& list) override;
 
-    bool IsChannelParallel() const override { return true; }
     EInputAccessKind GetInputAccessKind() const override {
         return IsVorn6() ? EInputAccessKind::None : EInputAccessKind::DualObject;
     }
 
 private:
-    void EmitPrologue(const CLirBuilder& b) override;
-    void EmitEpilogue(const CLirBuilder& b) override;
+    void BeginKernel(CVectorTranslation& t) override;
+    void EndKernel(CVectorTranslation& t) override;
 
     bool IsVorn6() const { return GetGeneration() == kGeneration6; }
     void StoreIndexedInputs(const CLirBuilder& b) const;
-    void StoreDefaultOutputs(const CLirBuilder& b);
-    // Into the output's own staging register.
-    SLirOperand StageOutput(const CLirBuilder& b, uint32_t reg) const;
     // Ends the thread.
-    void EmitURBWrite(const CLirBuilder& b, std::span<const uint32_t> vectors);
-    void EmitVorn6Message(const CLirBuilder& b, std::span<const uint32_t> vectors, uint32_t offset,
+    void EmitURBWrite(CVectorTranslation& t, std::span<const SLirOperand> vectors) const;
+    void EmitVorn6Message(const CLirBuilder& b, std::span<const SLirOperand> vectors, uint32_t row,
         bool isLast) const;
-    void EmitVorn7Message(
-        const CLirBuilder& b, std::span<const uint32_t> vectors, uint32_t offset, bool isLast);
 
     const CVorn4VertexShaderSymbolTable& symbols_;
     const bool writesTrace_;

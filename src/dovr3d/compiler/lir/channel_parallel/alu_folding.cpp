@@ -7,14 +7,11 @@
 #include <optional>
 #include <span>
 
-#include "dovr3d/compiler/lir/alu_evaluation.h"
+#include "dovr3d/compiler/lir/alu_folding.h"
 #include "dovr3d/compiler/lir/channel_parallel/alu.h"
 #include "dovr3d/compiler/lir/channel_parallel/alu_operations.h"
 #include "dovr3d/compiler/lir/channel_parallel/vector_constant.h"
-#include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/exact_float.h"
-#include "dovr3d/compiler/lir/values/register_immediate_map.h"
-#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 
 namespace Dovr3D {
 
@@ -22,27 +19,13 @@ using enum EParallelOpcode;
 
 namespace {
 
-constexpr uint32_t kSign = 0x80000000;
-constexpr uint32_t kOne = std::bit_cast<uint32_t>(1.0f);
-
-constexpr bool IsZero(std::optional<uint32_t> value) {
-    return value && (*value & ~kSign) == 0;
-}
-constexpr bool IsOne(std::optional<uint32_t> value) {
-    return value && (*value & ~kSign) == kOne;
-}
-constexpr bool IsNegative(std::optional<uint32_t> value) {
-    return value && *value & kSign;
-}
-
-class CVectorFolding {
+class CVectorFolding : public CAluFolding<CVorn4CPALUInstruction, SParallelOperation> {
 public:
     CVectorFolding(CVorn4CPALUInstruction& instruction, CVorn4SSAMappingTable& table,
         const CVorn4RegImmedMap& known);
 
     // Changes the instruction or makes the one that replaces it.
     uint32_t Fold();
-    CVorn4LIRInstruction* GetReplacement() const { return replacement_; }
 
 private:
     static constexpr uint32_t kMostOperands = 4;
@@ -55,6 +38,16 @@ private:
         bool isFlipped = false;
     };
 
+    static constexpr bool IsZero(std::optional<uint32_t> value) {
+        return value && (*value & ~kSign) == 0;
+    }
+    static constexpr bool IsOne(std::optional<uint32_t> value) {
+        return value && (*value & ~kSign) == kOne;
+    }
+    static constexpr bool IsNegative(std::optional<uint32_t> value) {
+        return value && *value & kSign;
+    }
+
     uint32_t FoldTwoSources();
     uint32_t FoldConstantSource(uint32_t constant);
     uint32_t FoldMultiplyAdd();
@@ -62,9 +55,6 @@ private:
     uint32_t FoldInterpolation();
     std::optional<CVectorConstant> Evaluate() const;
     std::optional<uint32_t> EvaluateComponent(uint32_t component) const;
-    uint32_t Saturate(uint32_t value) const {
-        return instruction_.IsDestinationSaturated(0) ? SaturateFloat(value) : value;
-    }
 
     uint32_t MakeImmediateMove(const CVectorConstant& value);
     uint32_t MakeMove(const SOperand& operand);
@@ -74,26 +64,14 @@ private:
     // the other when it can be packed.
     uint32_t MakeInstruction(EParallelOpcode opcode, EParallelOpcode packedOpcode,
         const SOperand& first, const CVectorConstant& second);
-    uint32_t CopyOperand(CVorn4CPALUInstruction& to, uint32_t source, const SOperand& operand);
-    uint32_t Create(EParallelOpcode opcode, CVorn4CPALUInstruction*& out);
-    uint32_t Replace(CVorn4LIRInstruction& replacement, uint32_t result);
-    uint32_t CopyPreviousValue(CVorn4LIRInstruction& replacement);
 
-    CVorn4CPALUInstruction& instruction_;
-    CVorn4SSAMappingTable& table_;
-    const SParallelOperation& operation_;
-    // Of a product the low half.
-    const uint32_t destination_;
     const uint32_t mask_;
     std::array<std::optional<CVectorConstant>, kMostOperands> constants_;
-    CVorn4LIRInstruction* replacement_ = nullptr;
 };
 
 CVectorFolding::CVectorFolding(CVorn4CPALUInstruction& instruction, CVorn4SSAMappingTable& table,
     const CVorn4RegImmedMap& known)
-    : instruction_(instruction), table_(table),
-      operation_(GetParallelOperation(instruction.GetParallelOpcode())),
-      destination_(operation_.form == EAluForm::WideProduct ? 1 : 0),
+    : CAluFolding(instruction, GetParallelOperation(instruction.GetParallelOpcode()), table),
       mask_(instruction.Destination(destination_).GetEffectiveMask()) {
     for (uint32_t i = 0; i < operation_.operandCount; ++i) {
         const uint32_t index = operation_.GetIndex(i);
@@ -178,15 +156,7 @@ std::optional<uint32_t> CVectorFolding::EvaluateComponent(uint32_t component) co
     default:
         break;
     }
-    // The modifiers of a half are not those of the doubleword in which it lies.
-    if (operation_.native == EUOpcode::F16To32 &&
-        (instruction_.IsSourceNegated(0) || instruction_.IsSourceAbsolute(0)))
-        return std::nullopt;
-    return EvaluateAlu(operation_,
-        {.sources = std::span(values).first(operation_.operandCount),
-            .saturates = instruction_.IsDestinationSaturated(destination_),
-            .isGeneration7 =
-                instruction_.GetPlatformDescriptor().renderCoreGeneration >= kGeneration7});
+    return CAluFolding::Evaluate(std::span(values).first(operation_.operandCount));
 }
 
 // ---- Two sources, of which one is constant
@@ -235,11 +205,9 @@ uint32_t CVectorFolding::FoldConstantSource(uint32_t constant) {
     default:
         break;
     }
-    // An immediate can only be the last source.
-    if (!uniform || (constant == 0 && !instruction_.IsCommutative()))
-        return kSuccess;
-    const uint32_t result = instruction_.ReplaceSourceByImmediate(constant, *uniform, table_);
-    return Succeeded(result) && constant == 0 ? instruction_.SwapSources(0, 1) : result;
+    return uniform && (constant == 1 || instruction_.IsCommutative())
+               ? MakeSourceImmediate(constant, *uniform)
+               : kSuccess;
 }
 
 // ---- a × b + c
@@ -297,90 +265,22 @@ uint32_t CVectorFolding::FoldInterpolation() {
 
 // ---- Replacements
 
-uint32_t CVectorFolding::Create(EParallelOpcode opcode, CVorn4CPALUInstruction*& out) {
-    const SWrittenSlot& destination = instruction_.Destination(destination_);
-    uint32_t result = CVorn4CPALUInstruction::Create(instruction_.GetPool(),
-        instruction_.GetPlatformDescriptor(), opcode, instruction_.GetSimdWidth(),
-        destination.count, instruction_.IsPredicated(), out);
-    if (!Succeeded(result))
-        return result;
-    out->Destination(0).writeMask = destination.writeMask;
-    out->Destination(0).liveMask = destination.liveMask;
-    return out->CopyWrittenRegisters(instruction_, destination_, 0);
-}
-
-uint32_t CVectorFolding::Replace(CVorn4LIRInstruction& replacement, uint32_t result) {
-    replacement.SetFlags(instruction_.GetFlags());
-    replacement.SetQuarter(instruction_.GetQuarter());
-    replacement.passState = instruction_.passState;
-    if (replacement.GetFixedSourceCount()) {
-        replacement.SetPredicateInverse(instruction_.IsPredicateInverted());
-        replacement.FixedSourceRegister(0) = instruction_.FixedSourceRegister(0);
-        replacement.ReadSlots()[0].swizzle = instruction_.ReadSlots()[0].swizzle;
-    }
-    if (Succeeded(result))
-        result = CopyPreviousValue(replacement);
-    if (Succeeded(result))
-        replacement_ = &replacement;
-    else
-        replacement.Release();
-    return result;
-}
-
-// What the other components, and channels without predicate, hold on to.
-uint32_t CVectorFolding::CopyPreviousValue(CVorn4LIRInstruction& replacement) {
-    const uint32_t added = instruction_.GetAddedSourceCount();
-    if (!added)
-        return kSuccess;
-    replacement.AddPartialWriteSources();
-    if (!replacement.GetAddedSourceCount())
-        return kSuccess;
-    const uint32_t from = instruction_.GetSourceCount() - added + destination_;
-    const uint32_t to = replacement.GetSourceCount() - 1;
-    SReadSlot& slot = replacement.Source(to);
-    slot.neededMask = instruction_.Source(from).neededMask;
-    if (instruction_.Source(from).count)
-        return replacement.CopySource(instruction_, from, to);
-    while (slot.count)
-        replacement.RemoveReadRegister(slot.offset);
-    return kSuccess;
-}
-
 uint32_t CVectorFolding::MakeImmediateMove(const CVectorConstant& value) {
-    const std::optional<uint32_t> uniform = value.GetUniform();
-    const std::optional<uint32_t> immediate = uniform ? uniform : value.Pack();
-    if (!immediate)
-        return kSuccess;
-    CVorn4CPALUInstruction* move;
-    const uint32_t result = Create(uniform ? MOV_I : VFMOV_I, move);
-    if (!move)
-        return result;
-    // The value is saturated already, as what it is; the move would take it for a float.
-    move->SetImmediate(0, *immediate);
-    return Replace(*move, result);
-}
-
-uint32_t CVectorFolding::CopyOperand(
-    CVorn4CPALUInstruction& to, uint32_t source, const SOperand& operand) {
-    const uint32_t from = operation_.GetIndex(operand.operand);
-    to.SetSourceNegate(source, instruction_.IsSourceNegated(from) != operand.isFlipped);
-    to.SetSourceAbsolute(source, instruction_.IsSourceAbsolute(from));
-    to.Source(source).swizzle = instruction_.Source(from).swizzle;
-    return to.CopySource(instruction_, from, source);
+    if (const std::optional<uint32_t> uniform = value.GetUniform())
+        return ReplaceByImmediate(MOV_I, *uniform);
+    const std::optional<uint32_t> packed = value.Pack();
+    return packed ? ReplaceByImmediate(VFMOV_I, *packed) : kSuccess;
 }
 
 uint32_t CVectorFolding::MakeInstruction(
     EParallelOpcode opcode, const SOperand& first, const SOperand* second) {
-    CVorn4CPALUInstruction* instruction;
-    uint32_t result = Create(opcode, instruction);
-    if (!instruction)
-        return result;
-    instruction->SetDestinationSaturate(0, instruction_.IsDestinationSaturated(destination_));
-    if (Succeeded(result))
-        result = CopyOperand(*instruction, 0, first);
-    if (Succeeded(result) && second)
-        result = CopyOperand(*instruction, 1, *second);
-    return Replace(*instruction, result);
+    return Replace(opcode, [&](CVorn4CPALUInstruction& made) {
+        const auto copy = [&](uint32_t source, const SOperand& from) {
+            return CopySource(made, source, operation_.GetIndex(from.operand), from.isFlipped);
+        };
+        const uint32_t result = copy(0, first);
+        return Succeeded(result) && second ? copy(1, *second) : result;
+    });
 }
 
 uint32_t CVectorFolding::MakeInstruction(EParallelOpcode opcode, EParallelOpcode packedOpcode,
@@ -414,16 +314,7 @@ uint32_t CVectorFolding::MakeMove(const SOperand& operand) {
             return kSuccess;
         return MakeInstruction(operation_.type == EUType::F ? FMOV : IMOV, operand);
     }
-    CVorn4CommonDataMovementInstruction* copy;
-    uint32_t result = CVorn4CommonDataMovementInstruction::Create(instruction_.GetPool(),
-        instruction_.GetPlatformDescriptor(), ECommonOpcode::COPYREG, instruction_.GetSimdWidth(),
-        source.count, copy);
-    if (!copy)
-        return result;
-    result = copy->CopyWrittenRegisters(instruction_, destination_, 0);
-    if (Succeeded(result))
-        result = copy->CopySource(instruction_, from, 0);
-    return Replace(*copy, result);
+    return ReplaceByCopy(from);
 }
 
 // What readers of the register may take instead.
@@ -447,21 +338,7 @@ uint32_t RecordImmediate(const CVorn4CPALUInstruction& move, CVorn4RegImmedMap& 
 
 uint32_t CVorn4CPALUInstruction::Simplify(
     CVorn4LIRInstruction*& replacement, CVorn4SSAMappingTable& table, CVorn4RegImmedMap& known) {
-    replacement = nullptr;
-    if (IsMoveImmediate())
-        return RecordImmediate(*this, known);
-    CVectorFolding folding(*this, table, known);
-    const uint32_t result = folding.Fold();
-    replacement = folding.GetReplacement();
-    if (!Succeeded(result) || !replacement || !replacement->IsMoveImmediate())
-        return result;
-    const uint32_t recorded =
-        RecordImmediate(static_cast<const CVorn4CPALUInstruction&>(*replacement), known);
-    if (!Succeeded(recorded)) {
-        replacement->Release();
-        replacement = nullptr;
-    }
-    return recorded;
+    return FoldConstants<CVectorFolding>(*this, replacement, table, known, RecordImmediate);
 }
 
 } // namespace Dovr3D

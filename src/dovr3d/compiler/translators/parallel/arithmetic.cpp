@@ -1,5 +1,6 @@
 #include "dovr3d/compiler/translators/parallel/handlers.h"
 #include "dovr3d/compiler/translators/parallel/vector_translation.h"
+#include "dovr3d/compiler/translators/rounding_mode.h"
 #include "services/adapter_flag.h"
 
 namespace Dovr3D::VectorHandlers {
@@ -36,10 +37,9 @@ void TranslateFraction(CVectorTranslation& t, EParallelOpcode) {
 
 void TranslateWithRoundingMode(CVectorTranslation& t, EParallelOpcode conversion) {
     const SLirOperand x = t.Source(0);
-    if (t.Report(t.GetTranslator().SetRoundingMode(t.GetInstruction(), t.GetList())))
-        t.Result(conversion, x);
-    if (t.HasSucceeded())
-        t.Report(t.GetTranslator().RestoreRoundingMode(t.GetList()));
+    SetRoundingMode(t, t.GetOpcode());
+    t.Result(conversion, x);
+    RestoreRoundingMode(t);
 }
 
 // ---- Integers

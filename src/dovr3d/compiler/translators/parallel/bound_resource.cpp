@@ -4,8 +4,6 @@
 
 namespace Dovr3D {
 
-using enum EResourceDimension;
-
 CBoundResource::CBoundResource(CVectorTranslation& t, uint32_t resourceSource) : t_(t) {
     constexpr uint32_t kResources = 256;
     constexpr uint32_t kSamplers = 16;
@@ -18,7 +16,7 @@ CBoundResource::CBoundResource(CVectorTranslation& t, uint32_t resourceSource) :
         sampler_ = Bind(GetSamplerSlot(t.GetOpcode()), kSamplers);
     dimension_ = token.HasRelativeIndex()
                      ? instruction.GetResourceDimension()
-                     : t.GetTranslator().GetResourceDimension(token.number, token.GetType());
+                     : t.GetStage().GetResourceDimension(token.number, token.GetType());
     swizzle_ = token.GetSwizzle();
 }
 
@@ -28,42 +26,13 @@ CBoundResource::SBinding CBoundResource::Bind(uint32_t source, uint32_t tableSiz
     return {address.number, address.first.isRelative ? t_.Read(address) : kNoOperand};
 }
 
-uint32_t CBoundResource::GetCoordinateCount() const {
-    switch (dimension_) {
-    case Buffer:
-    case Texture1D:
-    case Texture1DArray:
-        return 1;
-    case Texture2D:
-    case Texture2DArray:
-        return 2;
-    case Texture3D:
-    case TextureCube:
-    case TextureCubeArray:
-        return 3;
-    default:
-        return 0;
-    }
-}
-
-bool CBoundResource::IsArray() const {
-    return dimension_ == Texture1DArray || dimension_ == Texture2DArray ||
-           dimension_ == TextureCubeArray;
-}
-
 SParallelSampleOptions CBoundResource::DescribeAddress() const {
-    const CShaderInstruction& instruction = t_.GetInstruction();
-    const uint32_t count = GetCoordinateCount();
-    t_.Require(count != 0);
-    SParallelSampleOptions options = {.coordinateCount = count + IsArray(),
-        .isArray = IsArray(),
-        .isBuffer = dimension_ == Buffer};
-    if (instruction.GetSourceOperand(0).HasTexelOffsets() && dimension_ != Buffer && !IsCube()) {
-        options.offsets = {instruction.GetTexelOffsetU(),
-            count > 1 ? instruction.GetTexelOffsetV() : 0,
-            count > 2 ? instruction.GetTexelOffsetW() : 0};
-    }
-    return options;
+    const SResourceShape shape = GetResourceShape(dimension_);
+    t_.Require(shape.coordinateCount != 0);
+    return {.coordinateCount = shape.coordinateCount + shape.isArray,
+        .isArray = shape.isArray,
+        .offsets = GetTexelOffsets(t_.GetInstruction(), shape),
+        .isBuffer = dimension_ == EResourceDimension::Buffer};
 }
 
 SLirOperand CBoundResource::Ask(

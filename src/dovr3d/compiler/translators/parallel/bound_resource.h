@@ -6,6 +6,7 @@
 
 #include "dovr3d/compiler/lir/channel_parallel/sample.h"
 #include "dovr3d/compiler/translators/parallel/vector_translation.h"
+#include "dovr3d/compiler/translators/resource_shape.h"
 
 namespace Dovr3D {
 
@@ -16,9 +17,9 @@ public:
 
     EResourceDimension GetDimension() const { return dimension_; }
     // Without the layer of an array; 0 when the resource is not declared.
-    uint32_t GetCoordinateCount() const;
-    bool IsArray() const;
-    bool IsCube() const { return dimension_ >= EResourceDimension::TextureCube; }
+    uint32_t GetCoordinateCount() const { return GetResourceShape(dimension_).coordinateCount; }
+    bool IsArray() const { return GetResourceShape(dimension_).isArray; }
+    bool IsCube() const { return Dovr3D::IsCube(dimension_); }
 
     uint32_t GetNumber() const { return resource_.number; }
     // None unless the running kernel picks the resource.

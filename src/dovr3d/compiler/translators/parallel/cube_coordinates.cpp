@@ -56,7 +56,7 @@ SOnCubeFace ProjectOntoCubeFace(CVectorTranslation& t, const SLirOperand& direct
     t.Alu(ITOF, projected.place.Masked(MaskOf(kZ)), major.face);
     uint32_t number = 0;
     for (const SCubeFace& face : kCubeFaces) {
-        t.GetTranslator().GetBlocks().If(
+        t.GetBlocks().If(
             t, t.Test(UCMP, Equal, major.face.Component(kX), Int(number++)).Component(kX));
         for (const uint32_t component : {kX, kY}) {
             const SCubeFace::SAxis& axis = component == kX ? face.s : face.t;
@@ -66,7 +66,7 @@ SOnCubeFace ProjectOntoCubeFace(CVectorTranslation& t, const SLirOperand& direct
             t.Alu(FMAD, projected.alongX.Masked(mask), Along(dx, face.major), s, Along(dx, axis));
             t.Alu(FMAD, projected.alongY.Masked(mask), Along(dy, face.major), s, Along(dy, axis));
         }
-        t.GetTranslator().GetBlocks().EndIf(t);
+        t.GetBlocks().EndIf(t);
     }
     return projected;
 }

@@ -89,7 +89,7 @@ void CallInterface(CVectorTranslation& t, CBlockWriter& blocks) {
 
 void TranslateFlowControl(CVectorTranslation& t, EParallelOpcode) {
     using enum EShaderOpcode;
-    CBlockWriter& blocks = t.GetTranslator().GetBlocks();
+    CBlockWriter& blocks = t.GetBlocks();
     const CShaderInstruction& instruction = t.GetInstruction();
     switch (t.GetOpcode()) {
     case If:

@@ -3,7 +3,6 @@
 
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/translators/parallel/vector_translation.h"
-#include "dovr3d/shaders/shader.h"
 #include "services/adapter_flag.h"
 
 namespace Dovr3D {
@@ -30,11 +29,8 @@ CVorn4CommonDataMovementInstruction* ReadScratch(
 
 CVorn4ChannelParallelShaderDecomposer::SArray CVorn4ChannelParallelShaderDecomposer::FindArray(
     CVectorTranslation& t, const SRegisterAddress& address) const {
-    const CShader* shader = GetStageShader();
-    if (!t.Require(shader))
-        return {};
     const SIndexedTempDeclType& array =
-        shader->GetData().indexedTemporaries.GetRecord(address.number);
+        stage_.GetShaderData().indexedTemporaries.GetRecord(address.number);
     // What is added to an index register may well be negative.
     t.Require(address.first.isRelative ? array.size != 0 : address.first.offset < array.size);
     return {array.size, array.isInRegisters};
@@ -51,9 +47,9 @@ SLirOperand CVorn4ChannelParallelShaderDecomposer::FindRegister(
         return address.first.hasOffset ? kNoOperand : t.Declared(symbols.temporaries.Get(reg));
     case ERegisterType::Input:
         return t.Declared(
-            symbols.inputs.Get(reg + address.second.offset * (GetHighestInputIndex() + 1)));
+            symbols.inputs.Get(reg + address.second.offset * (stage_.GetHighestInputIndex() + 1)));
     case ERegisterType::Output:
-        return IsOutputIndexed(reg) ? kNoOperand : t.Declared(symbols.outputs.Get(reg));
+        return stage_.IsOutputIndexed(reg) ? kNoOperand : t.Declared(symbols.outputs.Get(reg));
     default:
         return kNoOperand;
     }
@@ -99,9 +95,9 @@ SLirOperand CVorn4ChannelParallelShaderDecomposer::Fetch(
         const SLirOperand whole = t.WholeRegister();
         if (auto* read = ReadScratch(t, whole, place.offset, place.index)) {
             if (place.area == EScratchArea::IndexedOutputs)
-                read->SetOutputWriteCount(GetScratchSerial(place.area));
+                read->SetOutputWriteCount(stage_.GetScratchSerial(place.area));
             else
-                read->SetArrayWriteCount(GetScratchSerial(place.area));
+                read->SetArrayWriteCount(stage_.GetScratchSerial(place.area));
         }
         return t.VectorOf(whole);
     }
@@ -123,10 +119,10 @@ SLirOperand CVorn4ChannelParallelShaderDecomposer::Fetch(
 // The inputs begin the scratch memory, vertex after vertex.
 SLirOperand CVorn4ChannelParallelShaderDecomposer::FetchInput(
     CVectorTranslation& t, const SRegisterAddress& address) {
-    const uint32_t perVertex = GetHighestInputIndex() + 1;
+    const uint32_t perVertex = stage_.GetHighestInputIndex() + 1;
     const uint32_t reg = address.GetFlatNumber(), vertex = address.second.offset;
     const SLirOperand index = t.AddVertices(t.ReadElement(address.first, reg, perVertex),
-        t.ReadElement(address.second, vertex, GetInputVertexCount()), perVertex);
+        t.ReadElement(address.second, vertex, stage_.GetInputVertexCount()), perVertex);
     const SLirOperand whole = t.WholeRegister();
     const uint32_t known =
         (address.first.isRelative ? 0 : reg) + (address.second.isRelative ? 0 : vertex * perVertex);
@@ -180,7 +176,7 @@ void CVorn4ChannelParallelShaderDecomposer::Store(
     } else {
         t.Move(WRITEDUALSCRATCHREG, {}, {t.Header(), place.index, value, offset});
     }
-    AdvanceScratchSerial(place.area);
+    stage_.AdvanceScratchSerial(place.area);
 }
 
 } // namespace Dovr3D

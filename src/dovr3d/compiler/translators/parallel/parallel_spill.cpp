@@ -36,10 +36,10 @@ uint32_t CreateAccess(const SDecomposerSetup& setup, CMultiPoolAllocator& pool,
 
 uint32_t CVorn4ChannelParallelShaderDecomposer::CreateSpillWrite(CVorn4LIRBasicBlock& block,
     const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) {
-    AdvanceScratchSerial(EScratchArea::Spills);
+    stage_.AdvanceScratchSerial(EScratchArea::Spills);
     CVorn4CommonDataMovementInstruction* spill = nullptr;
-    const uint32_t result =
-        CreateAccess(GetSetup(), block.GetPool(), WRITEBLOCKSCRATCHREG_SPILL_I, access, spill);
+    const uint32_t result = CreateAccess(
+        stage_.GetSetup(), block.GetPool(), WRITEBLOCKSCRATCHREG_SPILL_I, access, spill);
     if (!Succeeded(result))
         return result;
     NameInOrder(spill->SourceRegisters(1), access.firstRegister);
@@ -48,17 +48,17 @@ uint32_t CVorn4ChannelParallelShaderDecomposer::CreateSpillWrite(CVorn4LIRBasicB
 
 uint32_t CVorn4ChannelParallelShaderDecomposer::CreateFillRead(CVorn4LIRBasicBlock& block,
     const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) {
-    AdvanceScratchSerial(EScratchArea::Spills);
+    stage_.AdvanceScratchSerial(EScratchArea::Spills);
     // A block would also overwrite what a waiting vertex has in the register. A single one never
     // waits.
     const bool readsBlock = access.ignoresMask || GetSymbols().GetRegistersPerValue() > 1;
     CVorn4CommonDataMovementInstruction* fill = nullptr;
-    const uint32_t result = CreateAccess(GetSetup(), block.GetPool(),
+    const uint32_t result = CreateAccess(stage_.GetSetup(), block.GetPool(),
         readsBlock ? READBLOCKSCRATCHREG_FILL_I : READSCATTEREDSCRATCHREG_FILL_I, access, fill);
     if (!Succeeded(result))
         return result;
     NameInOrder(fill->DestinationRegisters(0), access.firstRegister);
-    fill->SetSpillWriteCount(GetScratchSerial(EScratchArea::Spills));
+    fill->SetSpillWriteCount(stage_.GetScratchSerial(EScratchArea::Spills));
     if (access.ignoresMask)
         fill->SetFlags(access.flags | kNoMask);
     return block.InsertInstruction(position, fill);

@@ -8,14 +8,13 @@
 //
 // Operands that lie in registers are read and written in place, and values in between get fresh
 // virtual registers. The staging registers of the symbol table carry only what passes between the
-// translator and its owner.
+// translator and its stage.
 #pragma once
 
 #include <cstdint>
 
 #include "dovr3d/compiler/lir/lir_operand.h"
-#include "dovr3d/compiler/translators/block_writer.h"
-#include "dovr3d/compiler/translators/shader_decomposer.h"
+#include "dovr3d/compiler/translators/channel_translator.h"
 
 namespace Dovr3D {
 
@@ -24,21 +23,18 @@ class CVorn4ChannelParallelShaderSymbolTable;
 struct SRegisterAddress;
 struct SRegisterIndex;
 
-class CVorn4ChannelParallelShaderDecomposer : public CVorn4ShaderDecomposer {
+class CVorn4ChannelParallelShaderDecomposer : public CChannelTranslator {
 public:
-    // Answers the translator of the setup's generation with one reference. The setup's symbol table
+    // Answers the translator of the stage's generation with one reference. The stage's symbol table
     // is a channel-parallel one.
-    static uint32_t Create(const SDecomposerSetup& setup, CVorn4ShaderDecomposer& owner,
-        CVorn4ChannelParallelShaderDecomposer*& out);
-    CVorn4ChannelParallelShaderDecomposer(
-        const SDecomposerSetup& setup, CVorn4ShaderDecomposer& owner)
-        : CVorn4ShaderDecomposer(setup, &owner) {}
+    static uint32_t Create(
+        CVorn4ShaderDecomposer& stage, CVorn4ChannelParallelShaderDecomposer*& out);
+    using CChannelTranslator::CChannelTranslator;
 
-    bool IsChannelParallel() const override { return true; }
     CVorn4ChannelParallelShaderSymbolTable& GetSymbols() const;
 
-    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
-        CVorn4LIRInstructionList& list) override;
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
 
     uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override;
@@ -52,8 +48,6 @@ public:
     // For the others. What is stored is a whole vector.
     virtual SLirOperand Fetch(CVectorTranslation& t, const SRegisterAddress& address);
     virtual void Store(CVectorTranslation& t, const SRegisterAddress& address, SLirOperand value);
-
-    CBlockWriter& GetBlocks() { return blocks_; }
 
 protected:
     // `buffer` is none unless the running kernel picks it.
@@ -71,8 +65,6 @@ private:
     // Where an indexed temporary or output lies in scratch memory.
     struct SScratchPlace;
     SScratchPlace FindInScratch(CVectorTranslation& t, const SRegisterAddress& address);
-
-    CBlockWriter blocks_{*this};
 };
 
 } // namespace Dovr3D

@@ -10,7 +10,6 @@
 #include "dovr3d/compiler/lir/geometry/instance_id.h"
 #include "dovr3d/compiler/translators/parallel/vector_translation.h"
 #include "dovr3d/shaders/patch_declarations.h"
-#include "dovr3d/shaders/shader.h"
 
 namespace Dovr3D {
 
@@ -78,7 +77,7 @@ CVorn7_0ChannelParallelShaderDecomposer::FindElement(
             .count = size,
             .index = t.ReadElement(address.first, address.first.offset, size)};
     }
-    const uint32_t lookups = symbols.CountOutputLookups(GetHighestOutputIndex());
+    const uint32_t lookups = symbols.CountOutputLookups(stage_.GetHighestOutputIndex());
     SIndexedElement element = {.index = t.LookUp(symbols.outputLookup,
                                    t.ReadElement(address.first, address.GetFlatNumber(), lookups))};
     const auto list = [&](uint32_t reg) {
@@ -86,7 +85,7 @@ CVorn7_0ChannelParallelShaderDecomposer::FindElement(
             element.listed[element.count++] = reg;
     };
     for (uint32_t reg = 0; reg < symbols.outputs.GetCount(); ++reg) {
-        if (IsOutputDeclared(reg) && IsOutputIndexed(reg))
+        if (stage_.IsOutputDeclared(reg) && stage_.IsOutputIndexed(reg))
             list(t.Declared(symbols.outputs.Get(reg)).GetRegister());
     }
     // Where the table leads with an index that no output has.
@@ -105,7 +104,8 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FindRegister(
         return address.second.IsGiven() ? kNoOperand
                                         : t.Declared(symbols.outputs.Get(address.GetFlatNumber()));
     }
-    if (address.type == ERegisterType::Input && (HasInputAccessOverride() || HasPackedInputs()))
+    if (address.type == ERegisterType::Input &&
+        (stage_.HasInputAccessOverride() || HasPackedInputs()))
         return kNoOperand;
     if (!IsAmongRegisters(t, address))
         return Base::FindRegister(t, address);
@@ -116,7 +116,7 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FindRegister(
 SLirOperand CVorn7_0ChannelParallelShaderDecomposer::Fetch(
     CVectorTranslation& t, const SRegisterAddress& address) {
     const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
-    const uint32_t width = GetSimdWidth();
+    const uint32_t width = stage_.GetSimdWidth();
     if (IsAmongRegisters(t, address)) {
         const SLirOperand value = t.Temporary();
         FindElement(t, address).Access(t, EIndexing::GET_INDEXED_REG, value);
@@ -141,7 +141,7 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::Fetch(
         if (!HasPackedInputs())
             return FetchFromPatch(t, address);
         if (address.first.isRelative)
-            return FetchThroughOwner(t, address);
+            return FetchThroughStage(t, address);
         return t.ReplicateHalf(t.Declared(symbols.patchConstants.Get(address.GetFlatNumber() / 2)),
             address.GetFlatNumber() % 2);
     case ERegisterType::Output:
@@ -157,8 +157,8 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::Fetch(
         return t.Declared(symbols.systemValue.Get());
     case ERegisterType::GeometryInstance: {
         const SLirOperand instance = t.Temporary();
-        t.Add<CVorn7GSIDsInstruction>(
-            {instance}, {t.Header()}, width, static_cast<EGeometryDispatch>(GetInputAccessKind()));
+        t.Add<CVorn7GSIDsInstruction>({instance}, {t.Header()}, width,
+            static_cast<EGeometryDispatch>(stage_.GetInputAccessKind()));
         return instance;
     }
     case ERegisterType::DebugValue: {
@@ -183,13 +183,13 @@ void CVorn7_0ChannelParallelShaderDecomposer::Store(
 
 SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchInput(
     CVectorTranslation& t, const SRegisterAddress& address) {
-    if (HasInputAccessOverride())
-        return FetchThroughOwner(t, address);
+    if (stage_.HasInputAccessOverride())
+        return FetchThroughStage(t, address);
     if (address.IsRelative())
         return FetchIndexedInput(t, address);
     const uint32_t vector =
-        GetStageShader()->GetData().inputs.CountDeclaredBelow(address.GetFlatNumber()) +
-        address.second.offset * RoundUpToEven(GetInputCount());
+        stage_.GetShaderData().inputs.CountDeclaredBelow(address.GetFlatNumber()) +
+        address.second.offset * RoundUpToEven(stage_.GetInputCount());
     return t.ReplicateHalf(t.Declared(GetSymbols().inputs.Get(vector / 2)), vector % 2);
 }
 
@@ -197,20 +197,21 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchInput(
 SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchIndexedInput(
     CVectorTranslation& t, const SRegisterAddress& address) {
     const CVorn4ChannelParallelShaderSymbolTable& symbols = GetSymbols();
-    const uint32_t perVertex = RoundUpToEven(GetInputCount());
+    const uint32_t perVertex = RoundUpToEven(stage_.GetInputCount());
     const uint32_t reg = address.GetFlatNumber();
-    const CShaderInputDecl& inputs = GetStageShader()->GetData().inputs;
+    const CShaderInputDecl& inputs = stage_.GetShaderData().inputs;
     SLirOperand index = address.first.isRelative
-                            ? t.ReadElement(address.first, reg, GetHighestInputIndex() + 1)
+                            ? t.ReadElement(address.first, reg, stage_.GetHighestInputIndex() + 1)
                             : t.Value(MOV_I, Int(inputs.CountDeclaredBelow(reg)));
-    if (address.first.isRelative && GetHighestInputIndex() + 1 != GetInputCount())
+    if (address.first.isRelative && stage_.GetHighestInputIndex() + 1 != stage_.GetInputCount())
         index = t.LookUp(symbols.inputLookup, index);
     index = t.AddVertices(index,
-        t.ReadElement(address.second, address.second.offset, GetInputVertexCount()), perVertex);
+        t.ReadElement(address.second, address.second.offset, stage_.GetInputVertexCount()),
+        perVertex);
     const uint32_t vertexOffset = address.second.isRelative ? 0 : address.second.offset * perVertex;
 
-    const uint32_t registerCount =
-        HasPackedInputs() ? GetInputVertexCount() * perVertex / 2 : symbols.inputs.GetCount();
+    const uint32_t registerCount = HasPackedInputs() ? stage_.GetInputVertexCount() * perVertex / 2
+                                                     : symbols.inputs.GetCount();
     uint32_t first = UINT32_MAX, last = 0;
     for (uint32_t i = 0; i < registerCount; ++i) {
         if (const uint32_t place = symbols.inputs.Get(i)) {
@@ -223,23 +224,23 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchIndexedInput(
     t.Add<CVorn7CPIndexInstruction>({value}, {Reg(first), index},
         HasPackedInputs() ? EIndexing::GET_INDEXED_REG_INPUT_DUALINSTANCE
                           : EIndexing::GET_INDEXED_REG,
-        GetSimdWidth(), last - first + 1, vertexOffset);
+        stage_.GetSimdWidth(), last - first + 1, vertexOffset);
     return value;
 }
 
 // ---- What the stage reads from the URB
 
-SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchThroughOwner(
+SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchThroughStage(
     CVectorTranslation& t, const SRegisterAddress& address) {
     if (t.HasSucceeded())
-        t.Report(EmitInputAttributeFetch(0, t.GetInstruction(), address.source, t.GetList()));
+        t.Report(stage_.EmitInputAttributeFetch(t.GetInstruction(), address.source, t.GetList()));
     return t.Declared(GetSymbols().sources.Get(address.source, 0));
 }
 
 SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchFromPatch(
     CVectorTranslation& t, const SRegisterAddress& address) {
     const auto& staging = GetSymbols().sources;
-    const uint32_t perPoint = RoundUpToEven(GetHighestOutputControlPointIndex() + 1);
+    const uint32_t perPoint = RoundUpToEven(stage_.GetHighestOutputControlPointIndex() + 1);
     const uint32_t reg = address.GetFlatNumber();
     const SLirOperand inPoint = t.ReadElement(address.first, reg, kPatchRegisterCount);
     const SLirOperand index = t.AddVertices(inPoint,
@@ -247,7 +248,7 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchFromPatch(
     if (!index.IsNone())
         t.Alu(IMOV, t.Declared(staging.Get(address.source, 0)), index);
 
-    const SPatchRead read = {
+    const CVorn4ShaderDecomposer::SPatchRead read = {
         .reg = (address.first.isRelative ? 0 : reg) +
                (address.second.isRelative ? 0 : address.second.offset * perPoint),
         .isRelative = !index.IsNone(),
@@ -256,11 +257,11 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchFromPatch(
     if (!t.HasSucceeded())
         return t.Refuse();
     if (address.type == ERegisterType::Output)
-        t.Report(EmitControlPointRecordRead(read, t.GetList()));
+        t.Report(stage_.EmitControlPointRecordRead(read, t.GetList()));
     else if (address.type == ERegisterType::OutputControlPoint)
-        t.Report(EmitOutputControlPointRead(read, t.GetList()));
+        t.Report(stage_.EmitOutputControlPointRead(read, t.GetList()));
     else
-        t.Report(EmitPatchConstantRead(read, t.GetList()));
+        t.Report(stage_.EmitPatchConstantRead(read, t.GetList()));
 
     // The next source has its answer in the same registers.
     const SLirOperand value = t.Temporary();
@@ -272,8 +273,8 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchFromPatch(
 
 uint32_t CVorn7_0ChannelParallelShaderDecomposer::EmitActiveChannelSetup(
     CVorn4LIRInstructionList& list) {
-    const CLirBuilder b(list, GetPlatformDescriptor(), {.width = GetSimdWidth()});
-    if (UsesIndexedBindings())
+    const CLirBuilder b(list, stage_.GetPlatformDescriptor(), {.width = stage_.GetSimdWidth()});
+    if (stage_.UsesIndexedBindings())
         b.Move(ECommonOpcode::GET_ACTIVE_CHANNEL, {Reg(GetSymbols().activeChannel.Get())}, {});
     return b.GetResult();
 }
@@ -282,7 +283,7 @@ SLirOperand CVorn7_0ChannelParallelShaderDecomposer::FetchUniformIndex(
     CVectorTranslation& t, const SRegisterIndex& index) {
     const SLirOperand ofEach = t.ReadIndex(index);
     SLirOperand one = ofEach.Plain().Element(GetSelector(ofEach.swizzle, kX));
-    if (UsesIndexedBindings()) {
+    if (stage_.UsesIndexedBindings()) {
         const SLirOperand channel = t.Temporary();
         one = t.Temporary();
         t.Move(ECommonOpcode::GET_ACTIVE_CHANNEL, {channel}, {});

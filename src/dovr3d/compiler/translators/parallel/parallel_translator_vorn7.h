@@ -11,7 +11,8 @@ class CVorn7_0ChannelParallelShaderDecomposer final : public CVorn4ChannelParall
 public:
     using CVorn4ChannelParallelShaderDecomposer::CVorn4ChannelParallelShaderDecomposer;
 
-    uint32_t EmitActiveChannelSetup(CVorn4LIRInstructionList& list) override;
+    // Finds the channel that stands for all, where UsesIndexedBindings. No caller reaches this.
+    uint32_t EmitActiveChannelSetup(CVorn4LIRInstructionList& list);
 
     SLirOperand FindRegister(CVectorTranslation& t, const SRegisterAddress& address) override;
     SLirOperand Fetch(CVectorTranslation& t, const SRegisterAddress& address) override;
@@ -25,10 +26,12 @@ private:
     SIndexedElement FindElement(CVectorTranslation& t, const SRegisterAddress& address);
     bool IsAmongRegisters(CVectorTranslation& t, const SRegisterAddress& address) const;
 
-    bool HasPackedInputs() const { return GetInputAccessKind() == EInputAccessKind::DualInstance; }
+    bool HasPackedInputs() const {
+        return stage_.GetInputAccessKind() == EInputAccessKind::DualInstance;
+    }
     SLirOperand FetchInput(CVectorTranslation& t, const SRegisterAddress& address);
     SLirOperand FetchIndexedInput(CVectorTranslation& t, const SRegisterAddress& address);
-    SLirOperand FetchThroughOwner(CVectorTranslation& t, const SRegisterAddress& address);
+    SLirOperand FetchThroughStage(CVectorTranslation& t, const SRegisterAddress& address);
     SLirOperand FetchFromPatch(CVectorTranslation& t, const SRegisterAddress& address);
     // One value for all vertices, in an element.
     SLirOperand FetchUniformIndex(CVectorTranslation& t, const SRegisterIndex& index);

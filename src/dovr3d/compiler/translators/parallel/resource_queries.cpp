@@ -24,7 +24,7 @@ SLirOperand LoadScattered(
     SLirOperand address = t.Source(0).Component(kX);
     if (operation == LD_STRUCTURED_SRV) {
         const uint32_t stride =
-            t.GetTranslator().GetStructureStride(buffer.GetNumber(), ERegisterType::Resource);
+            t.GetStage().GetStructureStride(buffer.GetNumber(), ERegisterType::Resource);
         address = t.Value(IMAD_IR, address, Int(stride), t.Source(1).Component(kX));
     }
     std::array<uint32_t, 4> offsets;
@@ -114,7 +114,7 @@ void TranslateSamplePosition(CVectorTranslation& t, EParallelOpcode) {
                 t.Test(UCMP, Equal, info.Component(kX), Int(std::ssize(pattern.positions)));
             code = t.Choose(USEL_I, hasCount, code, Int(-1)).Component(kX);
         }
-        t.GetTranslator().GetBlocks().If(
+        t.GetBlocks().If(
             t, t.Test(UCMP, Equal, code, GetSampleCode(t, pattern.code)).Component(kX));
         uint32_t number = 0;
         for (const SSamplePosition& place : pattern.positions) {
@@ -122,7 +122,7 @@ void TranslateSamplePosition(CVectorTranslation& t, EParallelOpcode) {
             b.Alu(MOV_I, position.Masked(MaskOf(kX)), Float(place.x));
             b.Alu(MOV_I, position.Masked(MaskOf(kY)), Float(place.y));
         }
-        t.GetTranslator().GetBlocks().EndIf(t);
+        t.GetBlocks().EndIf(t);
     }
     t.Deliver(position.Swizzled(resource.GetSwizzle()));
 }

@@ -26,8 +26,10 @@ bool CanBePredicated(EParallelOpcode opcode) {
 
 CVectorTranslation::CVectorTranslation(CVorn4ChannelParallelShaderDecomposer& translator,
     const CShaderInstruction& instruction, CVorn4LIRInstructionList& list, uint32_t flags)
-    : CLirBuilder(list, translator.GetPlatformDescriptor(),
-          {.width = translator.GetSimdWidth(), .flags = flags, .isChannelParallel = true}),
+    : CLirBuilder(list, translator.GetStage().GetPlatformDescriptor(),
+          {.width = translator.GetStage().GetSimdWidth(),
+              .flags = flags,
+              .isChannelParallel = true}),
       translator_(translator), symbols_(translator.GetSymbols()), instruction_(instruction) {}
 
 SLirOperand CVectorTranslation::Refuse() const {

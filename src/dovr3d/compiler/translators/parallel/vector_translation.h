@@ -18,7 +18,7 @@
 #include "dovr3d/compiler/backend/symbols/channel_parallel_symbol_table.h"
 #include "dovr3d/compiler/lir/lir_builder.h"
 #include "dovr3d/compiler/translators/parallel/parallel_translator.h"
-#include "dovr3d/compiler/translators/parallel/register_address.h"
+#include "dovr3d/compiler/translators/register_address.h"
 
 namespace Dovr3D {
 
@@ -39,13 +39,15 @@ public:
     CVectorTranslation(const CVectorTranslation&) = delete;
     CVectorTranslation& operator=(const CVectorTranslation&) = delete;
 
+    CVorn4ShaderDecomposer& GetStage() const { return translator_.GetStage(); }
     CVorn4ChannelParallelShaderDecomposer& GetTranslator() const { return translator_; }
+    CBlockWriter& GetBlocks() const { return translator_.GetBlocks(); }
     CVorn4ChannelParallelShaderSymbolTable& GetSymbols() const { return symbols_; }
     const CShaderInstruction& GetInstruction() const { return instruction_; }
     EShaderOpcode GetOpcode() const { return instruction_.GetOpcode(); }
     EComparison GetComparison() const { return instruction_.GetOpcodeToken().GetComparison(); }
-    bool IsGeneration6() const { return translator_.GetGeneration() == kGeneration6; }
-    bool Has(EAdapterFlag flag) const { return translator_.GetAdapterFlags().IsSet(flag); }
+    bool IsGeneration6() const { return GetStage().GetGeneration() == kGeneration6; }
+    bool Has(EAdapterFlag flag) const { return GetStage().GetAdapterFlags().IsSet(flag); }
 
     // Fails the translation with result 2 unless it holds.
     bool Require(bool holds) const { return Report(holds ? kSuccess : kInvalidRequest); }

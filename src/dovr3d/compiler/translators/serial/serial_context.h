@@ -5,20 +5,19 @@
 
 #include "dovr3d/compiler/lir/registers/translator_registers.h"
 #include "dovr3d/compiler/translators/block_writer.h"
+#include "dovr3d/compiler/translators/shader_decomposer.h"
 
 namespace Dovr3D {
 
-enum class ESerialStage : uint32_t { Pixel, Compute };
-
 struct SSerialContext {
-    // Answers for the stage.
-    CVorn4ShaderDecomposer& translator;
+    CVorn4ShaderDecomposer& stage;
     CVorn4ChannelSerialShaderSymbolTable& symbols;
-    ESerialStage stage;
     CTranslatorRegisters registers;
-    CBlockWriter blocks;
+    CBlockWriter& blocks;
     // Messages of one group may be sent without a break.
     uint32_t lastMessageGroup = 0;
+
+    bool IsPixelStage() const { return stage.GetStageShader()->GetStage() == EShaderStage::Pixel; }
 };
 
 } // namespace Dovr3D

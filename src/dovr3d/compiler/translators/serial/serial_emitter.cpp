@@ -42,7 +42,7 @@ bool TakesModifiers(const SAluOperation& operation) {
 CSerialEmitter::CSerialEmitter(
     SSerialContext& context, const CShaderInstruction& instruction, CVorn4LIRInstructionList& list)
     : context_(context), scope_(context.registers, list, instruction),
-      builder_(scope_.MakeBuilder({.width = context.translator.GetSimdWidth(),
+      builder_(scope_.MakeBuilder({.width = context.stage.GetSimdWidth(),
           .flags = instruction.GetOpcodeToken().IsPartialPrecision() ? kPartialPrecision : 0u})) {}
 
 uint32_t CSerialEmitter::Finish() {
@@ -62,7 +62,7 @@ uint32_t CSerialEmitter::Finish() {
 }
 
 CLirBuilder CSerialEmitter::GetDispatchBuilder() const {
-    return builder_.With({.width = GetTranslator().GetSimdWidth() * GetSymbols().rows.GetCount()});
+    return builder_.With({.width = GetStage().GetSimdWidth() * GetSymbols().rows.GetCount()});
 }
 
 // ---- Registers

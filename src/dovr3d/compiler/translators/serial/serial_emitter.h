@@ -20,7 +20,6 @@
 #include "dovr3d/compiler/lir/registers/temporary_register.h"
 #include "dovr3d/compiler/translators/serial/operand_list.h"
 #include "dovr3d/compiler/translators/serial/serial_context.h"
-#include "dovr3d/compiler/translators/shader_decomposer.h"
 #include "dovr3d/il/shader_instruction.h"
 
 namespace Dovr3D {
@@ -43,13 +42,13 @@ public:
     bool Require(bool holds) { return builder_.Report(holds ? kSuccess : kInvalidRequest); }
 
     SSerialContext& GetContext() const { return context_; }
-    CVorn4ShaderDecomposer& GetTranslator() const { return context_.translator; }
+    CVorn4ShaderDecomposer& GetStage() const { return context_.stage; }
     const CVorn4ChannelSerialShaderSymbolTable& GetSymbols() const { return context_.symbols; }
     const CShaderInstruction& GetInstruction() const { return scope_.GetInstruction(); }
     EShaderOpcode GetOpcode() const { return GetInstruction().GetOpcode(); }
-    bool IsPixelStage() const { return context_.stage == ESerialStage::Pixel; }
-    bool IsGeneration6() const { return GetTranslator().GetGeneration() == kGeneration6; }
-    bool IsSet(EAdapterFlag flag) const { return GetTranslator().GetAdapterFlags().IsSet(flag); }
+    bool IsPixelStage() const { return context_.IsPixelStage(); }
+    bool IsGeneration6() const { return GetStage().GetGeneration() == kGeneration6; }
+    bool IsSet(EAdapterFlag flag) const { return GetStage().GetAdapterFlags().IsSet(flag); }
 
     // For the current row, or half of it. It takes operands as they are.
     const CLirBuilder& GetBuilder() const { return builder_; }
@@ -94,7 +93,7 @@ public:
     // around a call, as are the sources that it is the first to fetch.
     template <class Compute>
     void ForNeighboursToo(Compute compute) {
-        if (context_.blocks.IsOutsideAllBlocks() && GetTranslator().IsMainFunction())
+        if (context_.blocks.IsOutsideAllBlocks() && GetStage().IsMainFunction())
             compute();
         else
             ForAllChannels(compute);

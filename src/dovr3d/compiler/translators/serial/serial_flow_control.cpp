@@ -213,61 +213,38 @@ void TranslateFunctionReturn(CSerialEmitter& e) {
 
 CSerialHandler FindFlowControlHandler(EShaderOpcode opcode) {
     using enum EShaderOpcode;
-    switch (opcode) {
-    case If:
-    case IfCompare:
-    case IfSignedCompare:
-    case IfUnsignedCompare:
-        return TranslateIf;
-    case Else:
-        return TranslatePlain<&CBlockWriter::Else>;
-    case EndIf:
-        return TranslatePlain<&CBlockWriter::EndIf>;
-    case Loop:
-    case Do:
-        return BeginLoop<EBlock::Loop>;
-    case EndLoop:
-        return TranslateEndLoop<EBlock::Loop>;
-    case EndDoIf:
-        return EndLoopIf;
-    case While:
-        return BeginWhileLoop;
-    case EndWhile:
-        return TranslateEndLoop<EBlock::WhileLoop>;
-    case Repeat:
-        return BeginCountedLoop;
-    case EndRepeat:
-        return TranslateEndLoop<EBlock::CountedLoop>;
-    case Break:
-    case BreakIf:
-    case BreakCompare:
-        return TranslateLeave<&CBlockWriter::Break>;
-    case Continue:
-    case ContinueIf:
-        return TranslateLeave<&CBlockWriter::Continue>;
-    case Switch:
-        return TranslateSwitch;
-    case Case:
-        return TranslateCase;
-    case Default:
-        return TranslatePlain<&CBlockWriter::Default>;
-    case EndSwitch:
-        return TranslatePlain<&CBlockWriter::EndSwitch>;
-    case Call:
-        return TranslateLabelled<&CBlockWriter::Call>;
-    case Label:
-        return TranslateLabelled<&CBlockWriter::BeginFunction>;
-    case Return:
-        return TranslateLabelled<&CBlockWriter::Return>;
-    case InterfaceCall:
-        return TranslateFunctionTableCall;
-    case FunctionBody:
-        return TranslateFunctionBody;
-    case FunctionReturn:
-        return TranslateFunctionReturn;
-    default:
-        return nullptr;
-    }
+    static constexpr SSerialHandler kHandlers[] = {
+        {If, TranslateIf},
+        {IfCompare, TranslateIf},
+        {IfSignedCompare, TranslateIf},
+        {IfUnsignedCompare, TranslateIf},
+        {Else, TranslatePlain<&CBlockWriter::Else>},
+        {EndIf, TranslatePlain<&CBlockWriter::EndIf>},
+        {Loop, BeginLoop<EBlock::Loop>},
+        {Do, BeginLoop<EBlock::Loop>},
+        {EndLoop, TranslateEndLoop<EBlock::Loop>},
+        {EndDoIf, EndLoopIf},
+        {While, BeginWhileLoop},
+        {EndWhile, TranslateEndLoop<EBlock::WhileLoop>},
+        {Repeat, BeginCountedLoop},
+        {EndRepeat, TranslateEndLoop<EBlock::CountedLoop>},
+        {Break, TranslateLeave<&CBlockWriter::Break>},
+        {BreakIf, TranslateLeave<&CBlockWriter::Break>},
+        {BreakCompare, TranslateLeave<&CBlockWriter::Break>},
+        {Continue, TranslateLeave<&CBlockWriter::Continue>},
+        {ContinueIf, TranslateLeave<&CBlockWriter::Continue>},
+        {Switch, TranslateSwitch},
+        {Case, TranslateCase},
+        {Default, TranslatePlain<&CBlockWriter::Default>},
+        {EndSwitch, TranslatePlain<&CBlockWriter::EndSwitch>},
+        {Call, TranslateLabelled<&CBlockWriter::Call>},
+        {Label, TranslateLabelled<&CBlockWriter::BeginFunction>},
+        {Return, TranslateLabelled<&CBlockWriter::Return>},
+        {InterfaceCall, TranslateFunctionTableCall},
+        {FunctionBody, TranslateFunctionBody},
+        {FunctionReturn, TranslateFunctionReturn},
+    };
+    return FindIn(kHandlers, opcode);
 }
 
 } // namespace Dovr3D

@@ -2,11 +2,24 @@
 // handlers to itself and answers the one for an opcode, or null.
 #pragma once
 
+#include <algorithm>
+#include <span>
+
 #include "dovr3d/compiler/translators/serial/serial_emitter.h"
 
 namespace Dovr3D {
 
 using CSerialHandler = void (*)(CSerialEmitter&);
+
+struct SSerialHandler {
+    EShaderOpcode opcode;
+    CSerialHandler translate;
+};
+
+inline CSerialHandler FindIn(std::span<const SSerialHandler> family, EShaderOpcode opcode) {
+    const auto found = std::ranges::find(family, opcode, &SSerialHandler::opcode);
+    return found == family.end() ? nullptr : found->translate;
+}
 
 // Makes a handler of one that serves a row.
 template <CSerialHandler kTranslate>

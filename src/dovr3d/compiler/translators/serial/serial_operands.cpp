@@ -7,6 +7,7 @@
 #include "dovr3d/compiler/backend/symbols/pixel_symbol_table.h"
 #include "dovr3d/compiler/lir/common/cycle_counter.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
+#include "dovr3d/compiler/translators/register_address.h"
 #include "dovr3d/compiler/translators/serial/serial_emitter.h"
 #include "dovr3d/shaders/shader_data.h"
 #include "services/adapter_flag.h"
@@ -23,65 +24,21 @@ using EScratchArea = CVorn4ShaderDecomposer::EScratchArea;
 
 constexpr uint32_t kComponents = 4;
 
-// ---- What an operand names, be it a source, a destination or an index register
-
-struct SIndexRegister {
-    SSourceToken token;
-    uint32_t offset;
-};
-
-struct SAddress {
-    ERegisterType type;
-    uint32_t number;
-    std::optional<uint32_t> offset{};
-    std::optional<SIndexRegister> index{};
-
-    // In a file that is a plain row of registers.
-    uint32_t GetFlatNumber() const { return number + offset.value_or(0); }
-};
-
-SAddress GetSourceAddress(const CShaderInstruction& instruction, uint32_t source) {
-    const SSourceToken token = instruction.GetSourceOperand(source);
-    SAddress address = {token.GetType(), token.number};
-    if (token.HasIndexOffset())
-        address.offset = instruction.GetSourceIndexOffset(source);
-    if (token.HasRelativeIndex()) {
-        address.index = {instruction.GetSourceRelativeIndex(source),
-            instruction.GetSourceRelativeIndexOffset(source)};
-    }
-    return address;
-}
-
-SAddress GetDestinationAddress(const CShaderInstruction& instruction, uint32_t destination) {
-    const SDestinationToken token = instruction.GetDestinationOperand(destination);
-    SAddress address = {token.GetType(), token.number};
-    if (token.HasIndexOffset())
-        address.offset = instruction.GetDestinationIndexOffset(destination);
-    if (token.HasRelativeIndex()) {
-        address.index = {instruction.GetDestinationRelativeIndex(destination),
-            instruction.GetDestinationRelativeIndexOffset(destination)};
-    }
-    return address;
-}
-
 SLirOperand ReadVariable(
-    CSerialEmitter& e, const SAddress& address, uint32_t component, Operand staging);
+    CSerialEmitter& e, const SRegisterAddress& address, uint32_t component, Operand staging);
 
 // With an offset the index is an element of an indexed array.
-SLirOperand ReadIndex(CSerialEmitter& e, const SIndexRegister& index) {
-    if (!e.Require(index.token.GetType() == ERegisterType::Temporary))
+SLirOperand ReadIndex(CSerialEmitter& e, const SRegisterIndex& index) {
+    if (!e.Require(index.relative.GetType() == ERegisterType::Temporary))
         return kNoOperand;
-    SAddress address = {ERegisterType::Temporary, index.token.number};
-    if (index.token.HasIndexOffset())
-        address.offset = index.offset;
-    return ReadVariable(e, address, index.token.GetSelector(0), e.NewValue());
+    return ReadVariable(e, SRegisterAddress::OfIndexRegister(index.relative, index.relativeOffset),
+        index.relative.GetSelector(kX), e.NewValue());
 }
 
 // ---- Scratch memory holds an element component after component, and each of these row after row
 
 bool HasOwnScratchHeader(const SSerialContext& context) {
-    return context.stage == ESerialStage::Compute &&
-           context.translator.GetGeneration() != kGeneration6;
+    return !context.IsPixelStage() && context.stage.GetGeneration() != kGeneration6;
 }
 
 // Scattered messages add element 2 of their header to every address.
@@ -116,38 +73,39 @@ uint32_t GetScratchOffset(const CSerialEmitter& e, uint32_t element, uint32_t co
 
 // Which of so many elements the operand names. Whatever the application computes for the index, the
 // answer lies among them.
-SLirOperand ReadElement(CSerialEmitter& e, const SAddress& address, uint32_t count) {
-    const uint32_t first = address.type == ERegisterType::Temporary ? address.offset.value_or(0)
-                                                                    : address.GetFlatNumber();
-    const SLirOperand index = ReadIndex(e, *address.index);
+SLirOperand ReadElement(CSerialEmitter& e, const SRegisterAddress& address, uint32_t count) {
+    const uint32_t first =
+        address.type == ERegisterType::Temporary ? address.first.offset : address.GetFlatNumber();
+    const SLirOperand index = ReadIndex(e, address.first);
     return e.Alu(UMIN, first ? e.Alu(IADD, index, Int(first)) : index, Int(count - 1));
 }
 
 // None for a register that lives in the kernel's own.
 std::optional<SScratchPlace> FindInScratch(
-    CSerialEmitter& e, const SAddress& address, uint32_t component) {
+    CSerialEmitter& e, const SRegisterAddress& address, uint32_t component) {
     const CVorn4ChannelSerialShaderSymbolTable& symbols = e.GetSymbols();
     std::optional<EScratchArea> area;
     uint32_t begin = 0, element = address.GetFlatNumber(), count = 0;
-    if (address.type == ERegisterType::Temporary && (address.offset || address.index)) {
+    if (address.type == ERegisterType::Temporary && address.first.IsGiven()) {
         area = EScratchArea::IndexedTemporaries;
         begin = symbols.GetIndexedArrayScratchOffset(address.number);
-        element = address.offset.value_or(0);
+        element = address.first.offset;
         count = symbols.GetIndexedArrayScratchSize(address.number) /
                 (kComponents * GetComponentSize(e));
     } else if (address.type == ERegisterType::Output &&
-               (address.index || e.GetTranslator().IsOutputIndexed(element))) {
+               (address.first.isRelative || e.GetStage().IsOutputIndexed(element))) {
         area = EScratchArea::IndexedOutputs;
         begin = symbols.scratch.indexedInputs;
         count = symbols.scratch.indexedOutputs ? symbols.outputs.GetCount() : 0;
-    } else if (address.type == ERegisterType::Input && address.index) {
+    } else if (address.type == ERegisterType::Input && address.first.isRelative) {
         count = symbols.scratch.indexedInputs ? symbols.inputs.GetCount() : 0;
     } else {
         return std::nullopt;
     }
     // An index register may bring any offset back among the elements.
-    e.Require(address.index ? count != 0 : element < count);
-    return {{area, begin + GetScratchOffset(e, address.index ? 0 : element, component), count}};
+    e.Require(address.first.isRelative ? count != 0 : element < count);
+    return {{area, begin + GetScratchOffset(e, address.first.isRelative ? 0 : element, component),
+        count}};
 }
 
 SLirOperand NumberChannels(CSerialEmitter& e) {
@@ -158,24 +116,24 @@ SLirOperand NumberChannels(CSerialEmitter& e) {
 
 // In doublewords from the place on.
 SLirOperand GetChannelOffsets(
-    CSerialEmitter& e, const SScratchPlace& place, const SAddress& address) {
+    CSerialEmitter& e, const SScratchPlace& place, const SRegisterAddress& address) {
     constexpr uint32_t kChannelsOfRegister = 8;
     const SLirOperand channels = NumberChannels(e);
-    if (!address.index)
+    if (!address.first.isRelative)
         return channels;
     const uint32_t elementSize = kComponents * GetComponentSize(e) * kChannelsOfRegister;
     const SLirOperand element = ReadElement(e, address, place.count);
     return e.Alu(IADD, e.Alu(SHL, element, Int(std::countr_zero(elementSize))), channels);
 }
 
-void ReadScratch(
-    CSerialEmitter& e, const SScratchPlace& place, const SAddress& address, Operand destination) {
+void ReadScratch(CSerialEmitter& e, const SScratchPlace& place, const SRegisterAddress& address,
+    Operand destination) {
     const SLirOperand offsets = GetChannelOffsets(e, place, address);
     auto* read = e.GetBuilder().Move(READSCATTEREDSCRATCHREG, {destination},
         {PrepareScratchHeader(e), offsets, Int(place.firstRegister)});
     if (!read || !place.area)
         return;
-    const uint32_t writes = e.GetTranslator().GetScratchSerial(*place.area);
+    const uint32_t writes = e.GetStage().GetScratchSerial(*place.area);
     if (place.area == EScratchArea::IndexedOutputs)
         read->SetOutputWriteCount(writes);
     else
@@ -183,17 +141,17 @@ void ReadScratch(
 }
 
 void WriteScratch(
-    CSerialEmitter& e, const SScratchPlace& place, const SAddress& address, Operand value) {
+    CSerialEmitter& e, const SScratchPlace& place, const SRegisterAddress& address, Operand value) {
     const SLirOperand offsets = GetChannelOffsets(e, place, address);
     e.GetBuilder().Move(WRITESCATTEREDSCRATCHREG, {},
         {PrepareScratchHeader(e), offsets, value, Int(place.firstRegister)});
-    e.GetTranslator().AdvanceScratchSerial(*place.area);
+    e.GetStage().AdvanceScratchSerial(*place.area);
 }
 
 // ---- Temporaries, inputs and outputs
 
 // kNoOperand for a component of an input or output that the stage has not declared.
-SLirOperand FindRegisters(CSerialEmitter& e, const SAddress& address, uint32_t component) {
+SLirOperand FindRegisters(CSerialEmitter& e, const SRegisterAddress& address, uint32_t component) {
     const CVorn4ChannelSerialShaderSymbolTable& symbols = e.GetSymbols();
     const uint32_t number = address.GetFlatNumber();
     if (address.type == ERegisterType::Temporary) {
@@ -216,7 +174,7 @@ SLirOperand ReadZero(CSerialEmitter& e, Operand staging) {
 }
 
 SLirOperand ReadVariable(
-    CSerialEmitter& e, const SAddress& address, uint32_t component, Operand staging) {
+    CSerialEmitter& e, const SRegisterAddress& address, uint32_t component, Operand staging) {
     if (const auto place = FindInScratch(e, address, component)) {
         ReadScratch(e, *place, address, staging);
         return staging;
@@ -227,19 +185,19 @@ SLirOperand ReadVariable(
 
 // Eight channels reach the inputs in their registers, through a table with a word for each.
 SLirOperand LookUpInput(
-    CSerialEmitter& e, const SAddress& address, uint32_t component, Operand staging) {
+    CSerialEmitter& e, const SRegisterAddress& address, uint32_t component, Operand staging) {
     constexpr uint32_t kMostInputs = 32;
     constexpr uint32_t kWordsOfRegister = 16;
     enum { Index, Table, Offset, FirstInput };
-    const CVorn4ShaderDecomposer& translator = e.GetTranslator();
-    const uint32_t last = translator.GetLastIndexedInput();
+    const CVorn4ShaderDecomposer& stage = e.GetStage();
+    const uint32_t last = stage.GetLastIndexedInput();
     if (!e.Require(last < kMostInputs))
         return staging;
 
     std::array<SLirOperand, FirstInput + kMostInputs> sources;
     uint32_t count = 0;
     for (uint32_t input = 0; input <= last; ++input) {
-        if (translator.IsInputIndexed(input)) {
+        if (stage.IsInputIndexed(input)) {
             sources[FirstInput + count++] =
                 ReadVariable(e, {ERegisterType::Input, input}, component, e.NewValue());
         }
@@ -271,23 +229,23 @@ SLirOperand ReadDirectConstant(
 }
 
 SLirOperand ReadConstant(CSerialEmitter& e, uint32_t source, uint32_t component, Operand staging) {
-    const SAddress address = GetSourceAddress(e.GetInstruction(), source);
+    const auto address = SRegisterAddress::OfSource(e.GetInstruction(), source);
     e.Require(address.number < SShaderData::kConstantBufferCount);
     const bool isScattered =
-        address.index || (e.IsGeneration6() && e.GetContext().blocks.GetIfDepth());
+        address.first.isRelative || (e.IsGeneration6() && e.GetContext().blocks.GetIfDepth());
     const SLirOperand buffer = e.GetSharedValue(source);
 
     COperandList sources;
     if (e.IsGeneration6() || !isScattered)
         sources.Add(Reg(e.GetSymbols().threadHeader.Get()));
-    if (address.index)
-        sources.Add(e.Alu(SHL, ReadIndex(e, *address.index), Int(std::countr_zero(kComponents))));
+    if (address.first.isRelative)
+        sources.Add(e.Alu(SHL, ReadIndex(e, address.first), Int(std::countr_zero(kComponents))));
     sources.Add(buffer);
-    sources.Add(Int(address.offset.value_or(0)));
+    sources.Add(Int(address.first.offset));
 
-    const ECommonOpcode opcode = address.index ? LOADSCATTEREDCONSTANT
-                                 : isScattered ? LOADSCATTEREDCONSTANT_I
-                                               : LOADBLOCKCONSTANT_I;
+    const ECommonOpcode opcode = address.first.isRelative ? LOADSCATTEREDCONSTANT
+                                 : isScattered            ? LOADSCATTEREDCONSTANT_I
+                                                          : LOADBLOCKCONSTANT_I;
     const SLirOperand loaded = isScattered ? staging : e.NewRegisters(1);
     if (auto* load = e.GetBuilder().Move(opcode,
             {.registerCount = loaded.listedCount, .hasDynamicSurfaceIndex = !buffer.IsNone()},
@@ -301,7 +259,7 @@ SLirOperand ReadConstant(CSerialEmitter& e, uint32_t source, uint32_t component,
 // ---- What all rows share
 
 // The index as the first channel that runs has it.
-SLirOperand ReadUniformIndex(CSerialEmitter& e, const SIndexRegister& index, uint32_t offset) {
+SLirOperand ReadUniformIndex(CSerialEmitter& e, const SRegisterIndex& index) {
     constexpr uint32_t kRegistersOfBothRows = 4;
     if (!e.Require(!e.IsGeneration6()))
         return kNoOperand;
@@ -321,10 +279,10 @@ SLirOperand ReadUniformIndex(CSerialEmitter& e, const SIndexRegister& index, uin
     const CLirBuilder all = e.GetDispatchBuilder();
     all.RegisterCount(1).Move(GET_ACTIVE_CHANNEL, {channel}, {});
     all.Move(GET_VALUE_FROM_ACTIVE_CHANNEL, destinations, sources);
-    if (!offset)
+    if (!index.offset)
         return destinations[0].Element(0);
     const SLirOperand sum = e.NewRegisters(1);
-    all.Width(1).NoMask().Alu(IADD, sum, destinations[0].Element(0), Int(offset));
+    all.Width(1).NoMask().Alu(IADD, sum, destinations[0].Element(0), Int(index.offset));
     return sum.Element(0);
 }
 
@@ -346,24 +304,15 @@ SLirOperand ReadClock(CSerialEmitter& e) {
 } // namespace
 
 SLirOperand ReadSharedValue(CSerialEmitter& e, uint32_t source) {
-    const CShaderInstruction& instruction = e.GetInstruction();
-    const SSourceToken token = instruction.GetSourceOperand(source);
-    switch (token.GetType()) {
+    const auto address = SRegisterAddress::OfSource(e.GetInstruction(), source);
+    switch (address.type) {
     case ERegisterType::Resource:
-    case ERegisterType::Sampler: {
-        const SAddress address = GetSourceAddress(instruction, source);
-        if (!address.index)
-            return kNoOperand;
-        const SLirOperand index = ReadUniformIndex(e, *address.index, address.offset.value_or(0));
-        return address.type == ERegisterType::Sampler ? ShiftSamplerIndex(e, index) : index;
-    }
+        return address.first.isRelative ? ReadUniformIndex(e, address.first) : kNoOperand;
+    case ERegisterType::Sampler:
+        return address.first.isRelative ? ShiftSamplerIndex(e, ReadUniformIndex(e, address.first))
+                                        : kNoOperand;
     case ERegisterType::ConstantBuffer:
-        if (!token.HasSecondRelativeIndex())
-            return kNoOperand;
-        return ReadUniformIndex(e,
-            {instruction.GetSourceSecondRelativeIndex(source),
-                instruction.GetSourceSecondRelativeIndexOffset(source)},
-            token.HasSecondIndexOffset() ? instruction.GetSourceSecondIndexOffset(source) : 0);
+        return address.second.isRelative ? ReadUniformIndex(e, address.second) : kNoOperand;
     case ERegisterType::DebugValue:
         return ReadClock(e);
     default:
@@ -373,10 +322,10 @@ SLirOperand ReadSharedValue(CSerialEmitter& e, uint32_t source) {
 
 SLirOperand ReadSource(CSerialEmitter& e, uint32_t source, uint32_t component, Operand staging) {
     using enum ERegisterType;
-    const SAddress address = GetSourceAddress(e.GetInstruction(), source);
+    const auto address = SRegisterAddress::OfSource(e.GetInstruction(), source);
     switch (address.type) {
     case Input:
-        if (address.index && !e.GetTranslator().IsIndexedInputStrided())
+        if (address.first.isRelative && !e.GetStage().IsIndexedInputStrided())
             return LookUpInput(e, address, component, staging);
         [[fallthrough]];
     case Temporary:
@@ -418,14 +367,14 @@ SLirOperand ReadSource(CSerialEmitter& e, uint32_t source, uint32_t component, O
 
 SLirOperand ReadDestination(
     CSerialEmitter& e, uint32_t destination, uint32_t component, Operand staging) {
-    const SAddress address = GetDestinationAddress(e.GetInstruction(), destination);
+    const auto address = SRegisterAddress::OfDestination(e.GetInstruction(), destination);
     const bool isVariable =
         address.type == ERegisterType::Temporary || address.type == ERegisterType::Output;
     return e.Require(isVariable) ? ReadVariable(e, address, component, staging) : staging;
 }
 
 void WriteDestination(CSerialEmitter& e, uint32_t destination, uint32_t component, Operand value) {
-    const SAddress address = GetDestinationAddress(e.GetInstruction(), destination);
+    const auto address = SRegisterAddress::OfDestination(e.GetInstruction(), destination);
     if (address.type == ERegisterType::Null ||
         !e.Require(
             address.type == ERegisterType::Temporary || address.type == ERegisterType::Output))
@@ -438,7 +387,7 @@ void WriteDestination(CSerialEmitter& e, uint32_t destination, uint32_t componen
 
 uint32_t GetScratchHeader(const SSerialContext& context) {
     if (HasOwnScratchHeader(context) &&
-        context.translator.GetAdapterFlags().IsSet(EAdapterFlag::RecalculateScratchBase))
+        context.stage.GetAdapterFlags().IsSet(EAdapterFlag::RecalculateScratchBase))
         return static_cast<const CVorn5_75ComputeShaderSymbolTable&>(context.symbols)
             .savedHeader.Get();
     return context.symbols.threadHeader.Get();

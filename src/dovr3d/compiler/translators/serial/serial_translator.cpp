@@ -7,7 +7,6 @@
 #include "dovr3d/compiler/translators/serial/serial_flow_control.h"
 #include "dovr3d/compiler/translators/serial/serial_handlers.h"
 #include "dovr3d/compiler/translators/serial/serial_operands.h"
-#include "dovr3d/il/instruction_list.h"
 
 namespace Dovr3D {
 
@@ -15,8 +14,8 @@ namespace {
 
 using CTranslator = CVorn4ChannelSerialShaderDecomposer;
 
-CVorn4ChannelSerialShaderSymbolTable& GetSerialSymbols(const CVorn4ShaderDecomposer& owner) {
-    return static_cast<CVorn4ChannelSerialShaderSymbolTable&>(owner.GetSymbolTable());
+CVorn4ChannelSerialShaderSymbolTable& GetSerialSymbols(const CVorn4ShaderDecomposer& stage) {
+    return static_cast<CVorn4ChannelSerialShaderSymbolTable&>(stage.GetSymbolTable());
 }
 
 CSerialHandler FindHandler(EShaderOpcode opcode, uint32_t generation) {
@@ -41,42 +40,37 @@ ECommonOpcode GetFormWithBase(ECommonOpcode spillOrFill) {
 
 } // namespace
 
-uint32_t CTranslator::Create(CVorn4ShaderDecomposer& owner, ESerialStage stage, CTranslator*& out) {
+uint32_t CTranslator::Create(CVorn4ShaderDecomposer& stage, CTranslator*& out) {
     out = nullptr;
-    const uint32_t generation = owner.GetGeneration();
-    return generation >= kGeneration6 && generation <= kGeneration7_5
-               ? CreateObject(out, owner, stage)
-               : kInvalidRequest;
+    const uint32_t generation = stage.GetGeneration();
+    return generation >= kGeneration6 && generation <= kGeneration7_5 ? CreateObject(out, stage)
+                                                                      : kInvalidRequest;
 }
 
-CTranslator::CVorn4ChannelSerialShaderDecomposer(CVorn4ShaderDecomposer& owner, ESerialStage stage)
-    : CVorn4ShaderDecomposer(owner.GetSetup(), &owner), context_{.translator = *this,
-                                                            .symbols = GetSerialSymbols(owner),
-                                                            .stage = stage,
-                                                            .registers{GetSerialSymbols(owner),
-                                                                owner.GetPlatformDescriptor(),
-                                                                owner.GetSimdWidth()},
-                                                            .blocks = CBlockWriter(*this)} {}
+CTranslator::CVorn4ChannelSerialShaderDecomposer(CVorn4ShaderDecomposer& stage)
+    : CChannelTranslator(stage), context_{.stage = stage,
+                                     .symbols = GetSerialSymbols(stage),
+                                     .registers{GetSerialSymbols(stage),
+                                         stage.GetPlatformDescriptor(), stage.GetSimdWidth()},
+                                     .blocks = blocks_} {}
 
 uint32_t CTranslator::DecomposeInstruction(
-    uint32_t number, const CShaderInstructionList& instructions, CVorn4LIRInstructionList& list) {
-    CShaderInstruction instruction;
-    uint32_t result = instructions.GetInstruction(number, instruction);
-    if (!Succeeded(result) || instruction.GetOpcode() == EShaderOpcode::EndProgram)
-        return result;
-    const CSerialHandler translate = FindHandler(instruction.GetOpcode(), GetGeneration());
+    const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) {
+    const CSerialHandler translate = FindHandler(instruction.GetOpcode(), stage_.GetGeneration());
     if (!translate)
         return kInvalidRequest;
 
     const bool wasInBlock = !IsOutsideAllBlocks();
+    uint32_t result;
     {
         CSerialEmitter e(context_, instruction, list);
         e.LoadSharedValues();
         translate(e);
         result = e.Finish();
     }
-    return Succeeded(result) && wasInBlock && IsOutsideAllBlocks() ? FlushPendingPixelKill(list)
-                                                                   : result;
+    return Succeeded(result) && wasInBlock && IsOutsideAllBlocks()
+               ? stage_.FlushPendingPixelKill(list)
+               : result;
 }
 
 // ---- Operands
@@ -163,21 +157,21 @@ uint32_t CTranslator::EmitEndIf(CVorn4LIRInstructionList& list) {
 uint32_t CTranslator::InsertScratchAccess(CVorn4LIRBasicBlock& block,
     const CVorn4LIRBasicBlock::CPosition& position, ECommonOpcode opcode,
     const SScratchAccess& access) {
-    AdvanceScratchSerial(EScratchArea::Spills);
+    stage_.AdvanceScratchSerial(EScratchArea::Spills);
     // There all threads share a surface, and the header says where this one's part begins.
     constexpr uint32_t kBaseElement = 6;
-    const bool hasBase = context_.stage == ESerialStage::Compute && GetGeneration() == kGeneration6;
+    const bool hasBase = !context_.IsPixelStage() && stage_.GetGeneration() == kGeneration6;
     CVorn4CommonDataMovementInstruction* made;
     const uint32_t result = CVorn4CommonDataMovementInstruction::Create(block.GetPool(),
-        GetPlatformDescriptor(), hasBase ? GetFormWithBase(opcode) : opcode, access.simdWidth,
-        access.registerCount, made);
+        stage_.GetPlatformDescriptor(), hasBase ? GetFormWithBase(opcode) : opcode,
+        access.simdWidth, access.registerCount, made);
     if (!Succeeded(result))
         return result;
     const auto registers =
         made->IsFill() ? made->DestinationRegisters(0) : made->SourceRegisters(1);
     std::iota(registers.begin(), registers.end(), access.firstRegister);
     // Registers are renumbered by now: the allocator has a header of its own, if one is needed.
-    const CVorn4ShaderSymbolTable& symbols = GetSymbolTable();
+    CVorn4ShaderSymbolTable& symbols = stage_.GetSymbolTable();
     made->SourceRegisters(0)[0] =
         symbols.scratchPointer ? symbols.scratchPointer : symbols.threadHeader.Get();
     if (hasBase)
@@ -186,8 +180,8 @@ uint32_t CTranslator::InsertScratchAccess(CVorn4LIRBasicBlock& block,
     made->SetFlags(access.flags);
     made->SetQuarter(access.quarter);
     if (made->IsFill())
-        made->SetSpillWriteCount(GetScratchSerial(EScratchArea::Spills));
-    made->RenameWrittenRegisters(GetSymbolTable());
+        made->SetSpillWriteCount(stage_.GetScratchSerial(EScratchArea::Spills));
+    made->RenameWrittenRegisters(symbols);
     return block.InsertInstruction(position, made);
 }
 

@@ -13,22 +13,20 @@
 
 #include <cstdint>
 
+#include "dovr3d/compiler/translators/channel_translator.h"
 #include "dovr3d/compiler/translators/serial/serial_context.h"
-#include "dovr3d/compiler/translators/shader_decomposer.h"
 
 namespace Dovr3D {
 
-class CVorn4ChannelSerialShaderDecomposer final : public CVorn4ShaderDecomposer {
+class CVorn4ChannelSerialShaderDecomposer final : public CChannelTranslator {
 public:
-    // Answers a translator with one reference. The symbol table of the
-    // owner's setup must be that of the stage.
-    static uint32_t Create(CVorn4ShaderDecomposer& owner, ESerialStage stage,
-        CVorn4ChannelSerialShaderDecomposer*& out);
-    CVorn4ChannelSerialShaderDecomposer(CVorn4ShaderDecomposer& owner, ESerialStage stage);
+    // Answers a translator with one reference. The stage's symbol table is a channel-serial one.
+    static uint32_t Create(
+        CVorn4ShaderDecomposer& stage, CVorn4ChannelSerialShaderDecomposer*& out);
+    explicit CVorn4ChannelSerialShaderDecomposer(CVorn4ShaderDecomposer& stage);
 
-    // 2 for an opcode that is a stage's own, or that the generation lacks.
-    uint32_t DecomposeInstruction(uint32_t number, const CShaderInstructionList& instructions,
-        CVorn4LIRInstructionList& list) override;
+    uint32_t DecomposeInstruction(
+        const CShaderInstruction& instruction, CVorn4LIRInstructionList& list) override;
 
     uint32_t CreateSpillWrite(CVorn4LIRBasicBlock& block,
         const CVorn4LIRBasicBlock::CPosition& position, const SScratchAccess& access) override;

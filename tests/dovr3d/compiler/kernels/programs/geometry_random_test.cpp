@@ -2,9 +2,9 @@
 // the same on every generation, as written and behind the shader compiler's passes.
 #include <gtest/gtest.h>
 
-#include <random>
 #include <sstream>
 
+#include "support/il_text/random_statements.h"
 #include "support/seeds.h"
 #include "support/shader_run/geometry_kernel.h"
 
@@ -13,8 +13,6 @@ namespace {
 
 using namespace Dovr3D;
 
-// In a statement D stands for a destination, S for a source, X for one of its components, L for a
-// counter, B for a block of further statements, and F for a function.
 constexpr const char* kStatements[] = {
     "mov D, S",
     "iadd D, S, -S",
@@ -37,73 +35,30 @@ constexpr const char* kStatements[] = {
     "call lF",
 };
 
-class CShaderWriter {
-public:
-    explicit CShaderWriter(uint32_t seed) : random_(seed) {}
-
-    std::string Write() {
-        std::string text = R"(
-            dcl v0, position0
-            dcl o0, position0
-            dcl r0-r7
-            dcl r10[4]
-            dcl r20-r30
-            mov o0, 0
-            isetp_lt p0, v0{0}, 2
-        )";
-        for (int i = 0; i < 6; ++i)
-            text += "iadd r" + std::to_string(i) + ", v0{0}.yzwx, " + std::to_string(i) + "\n";
-        for (const char* element : {"0], r0", "1], r1", "2], r2", "3], r3"})
-            text += std::string("mov r10[") + element + "\n";
-        text += WriteBlock(10, 0) + "mov o0, r1\nemit\nmov o0, r2\nemit\nret\n";
-        for (function_ = 1; function_ <= kFunctions; ++function_)
-            text += "label l" + std::to_string(function_) + "\n" + WriteBlock(4, 0) + "ret\n";
-        return text;
+std::string WriteShader(uint32_t seed) {
+    constexpr uint32_t kFunctions = 3;
+    il_text::CRandomStatements statements(
+        kStatements, {.deepest = 2, .firstCounter = 20, .functions = kFunctions}, seed);
+    std::string text = R"(
+        dcl v0, position0
+        dcl o0, position0
+        dcl r0-r7
+        dcl r10[4]
+        dcl r20-r30
+        mov o0, 0
+        isetp_lt p0, v0{0}, 2
+    )";
+    for (int i = 0; i < 6; ++i)
+        text += "iadd r" + std::to_string(i) + ", v0{0}.yzwx, " + std::to_string(i) + "\n";
+    for (const char* element : {"0], r0", "1], r1", "2], r2", "3], r3"})
+        text += std::string("mov r10[") + element + "\n";
+    text += statements.WriteBlock(10) + "mov o0, r1\nemit\nmov o0, r2\nemit\nret\n";
+    for (uint32_t function = 1; function <= kFunctions; ++function) {
+        statements.BeginFunction(function);
+        text += "label l" + std::to_string(function) + "\n" + statements.WriteBlock(4) + "ret\n";
     }
-
-private:
-    static constexpr uint32_t kFunctions = 3;
-    static constexpr uint32_t kDeepest = 2;
-
-    uint32_t Below(size_t count) { return uint32_t(random_() % count); }
-
-    std::string WriteOperand(char kind, uint32_t depth) {
-        if (kind == 'L')
-            return "r" + std::to_string(20 + function_ * kDeepest + depth);
-        if (kind == 'F')
-            return std::to_string(function_ + 1 + Below(kFunctions - function_));
-        std::string text = "r" + std::to_string(Below(6)) + ".";
-        const uint32_t mask = 1 + Below(15);
-        for (uint32_t c = 0; c < (kind == 'X' ? 1u : 4u); ++c) {
-            if (kind != 'D' || mask >> c & 1)
-                text += "xyzw"[kind == 'D' ? c : Below(4)];
-        }
-        return text;
-    }
-
-    std::string WriteBlock(uint32_t count, uint32_t depth) {
-        std::string text;
-        while (count) {
-            const std::string_view statement = kStatements[Below(std::size(kStatements))];
-            if ((depth == kDeepest && statement.find('B') != statement.npos) ||
-                (function_ == kFunctions && statement.find('F') != statement.npos))
-                continue;
-            for (const char letter : statement) {
-                if (letter == 'B')
-                    text += WriteBlock(1 + Below(3), depth + 1);
-                else
-                    text +=
-                        std::isupper(letter) ? WriteOperand(letter, depth) : std::string{letter};
-            }
-            text += '\n';
-            --count;
-        }
-        return text;
-    }
-
-    std::mt19937 random_;
-    uint32_t function_ = 0;
-};
+    return text;
+}
 
 // A line for each vertex.
 std::string Describe(const std::vector<CGeometryKernel::CEmitted>& primitives) {
@@ -123,7 +78,7 @@ TEST(GeometryRandomShaders, EmitTheSameEverywhere) {
     constexpr SGeometryShaderInfo kInfo = {
         .inputPrimitive = 0, .outputTopology = 4, .maxOutputVertexCount = 40};
     for (const uint32_t seed : GetSeeds(25)) {
-        const std::string text = CShaderWriter(seed).Write();
+        const std::string text = WriteShader(seed);
         std::string expected;
         for (const uint32_t generation : kGenerations) {
             for (const SShaderCompileOptions& options : {kAsWritten, SShaderCompileOptions{}}) {

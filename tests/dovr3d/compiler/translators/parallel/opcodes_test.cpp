@@ -2,6 +2,7 @@
 // machine, values out.
 #include <gtest/gtest.h>
 
+#include "dovr3d/compiler/lir/lir_opcodes.h"
 #include "dovr3d/compiler/translators/parallel/single_vertex_kernel.h"
 #include "services/adapter_flag.h"
 #include "support/il_meaning/trials.h"
@@ -15,22 +16,19 @@ using namespace il_meaning;
 using namespace shader_run;
 using enum EShaderOpcode;
 
-bool IsIn(EShaderOpcode opcode, EShaderOpcode first, EShaderOpcode last) {
-    return first <= opcode && opcode <= last;
-}
-
 bool IsAccepted(EShaderOpcode op, uint32_t generation) {
     const bool isOfAll =
-        IsIn(op, Move, ComponentMove) || IsIn(op, Add, Tangent) ||
-        IsIn(op, SignedAdd, SignedNegate) || IsIn(op, UnsignedDivide, UnsignedMultiply) ||
-        IsIn(op, FloatToSigned, FloatToUnsigned) || op == SignedToFloat || op == UnsignedToFloat ||
-        IsIn(op, And, SetSignedCompare) || op == SetUnsignedCompare;
-    const bool isOfLater =
-        IsIn(op, DoubleMove, ConditionalSwap) || IsIn(op, DoubleAdd, FloatToHalfTowardZero) ||
-        op == HalfToFloat || IsIn(op, AddCarry, FirstBitSignedHigh) ||
-        IsIn(op, SignedShiftLeft, SignedBitFieldExtract) || IsIn(op, BitCount, BitFieldInsert) ||
-        IsIn(op, DoubleToFloat, SignedToDouble) || op == SetDoubleCompare ||
-        op == MaskedDifferenceSum;
+        IsBetween(op, Move, ComponentMove) || IsBetween(op, Add, Tangent) ||
+        IsBetween(op, SignedAdd, SignedNegate) || IsBetween(op, UnsignedDivide, UnsignedMultiply) ||
+        IsBetween(op, FloatToSigned, FloatToUnsigned) || op == SignedToFloat ||
+        op == UnsignedToFloat || IsBetween(op, And, SetSignedCompare) || op == SetUnsignedCompare;
+    const bool isOfLater = IsBetween(op, DoubleMove, ConditionalSwap) ||
+                           IsBetween(op, DoubleAdd, FloatToHalfTowardZero) || op == HalfToFloat ||
+                           IsBetween(op, AddCarry, FirstBitSignedHigh) ||
+                           IsBetween(op, SignedShiftLeft, SignedBitFieldExtract) ||
+                           IsBetween(op, BitCount, BitFieldInsert) ||
+                           IsBetween(op, DoubleToFloat, SignedToDouble) || op == SetDoubleCompare ||
+                           op == MaskedDifferenceSum;
     return isOfAll || (isOfLater && generation != kGeneration6);
 }
 

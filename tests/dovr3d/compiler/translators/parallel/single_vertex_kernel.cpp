@@ -3,12 +3,11 @@
 #include "dovr3d/compiler/backend/codegen/channel_parallel_context.h"
 #include "dovr3d/compiler/backend/codegen/geometry_context.h"
 #include "dovr3d/compiler/backend/symbols/vertex_symbol_table.h"
-#include "dovr3d/compiler/decomposers/stage_decomposer.h"
 #include "dovr3d/compiler/decomposers/vector_prologue.h"
+#include "dovr3d/compiler/decomposers/vector_stage_decomposer.h"
 #include "dovr3d/compiler/kernels/programs/kernel_compile.h"
 #include "dovr3d/compiler/kernels/programs/vector_registers.h"
 #include "dovr3d/compiler/kernels/programs/vertex/vertex_program.h"
-#include "dovr3d/compiler/translators/parallel/parallel_translator.h"
 #include "support/lir_text/thread_end.h"
 
 namespace shader_run {
@@ -23,34 +22,23 @@ constexpr uint32_t kWidth = 4;
 // The compiler numbers halves of registers.
 constexpr uint32_t kHalves = 2;
 
-class CDecomposer final : public CStageDecomposer {
+class CDecomposer final : public CVectorStageDecomposer {
 public:
     CDecomposer(const SDecomposerSetup& setup, CShader& shader)
-        : CStageDecomposer(setup, shader, EChannelLayout::Parallel),
-          symbols_(static_cast<const CSymbols&>(setup.symbols)) {}
-
-    uint32_t Initialize() {
-        CVorn4ChannelParallelShaderDecomposer* translator = nullptr;
-        const uint32_t result =
-            CVorn4ChannelParallelShaderDecomposer::Create(GetSetup(), *this, translator);
-        SetTranslator(translator);
-        return result;
-    }
+        : CVectorStageDecomposer(setup, shader) {}
 
 private:
-    void EmitPrologue(const CLirBuilder& b) override {
-        EmitDefaultVectors(b, GetShaderData(), symbols_);
-        EmitCallStackSetup(b);
+    void BeginKernel(CVectorTranslation& t) override {
+        EmitDefaultVectors(t, GetShaderData(), t.GetSymbols());
+        EmitCallStackSetup(t);
     }
-    void EmitEpilogue(const CLirBuilder& b) override {
+    void EndKernel(CVectorTranslation& t) override {
         for (const uint32_t reg : GetShaderData().outputs.GetDeclaredIndices()) {
-            b.Move(ECommonOpcode::WRITEDUALSCRATCHREG_I, {},
-                {Reg(symbols_.threadHeader.Get()), Reg(symbols_.outputs.Get(reg)), Int(reg)});
+            t.Move(ECommonOpcode::WRITEDUALSCRATCHREG_I, {},
+                {t.Header(), Reg(t.GetSymbols().outputs.Get(reg)), Int(reg)});
         }
-        b.Add<lir_text::CThreadEnd>({}, {});
+        t.Add<lir_text::CThreadEnd>({}, {});
     }
-
-    const CSymbols& symbols_;
 };
 
 } // namespace

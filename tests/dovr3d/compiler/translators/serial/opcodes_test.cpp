@@ -2,6 +2,7 @@
 // machine, values out. Then the values that the table does not try.
 #include <cmath>
 
+#include "dovr3d/compiler/lir/lir_opcodes.h"
 #include "dovr3d/compiler/translators/serial/pixel_run.h"
 #include "services/adapter_flag.h"
 #include "support/il_meaning/trials.h"
@@ -14,14 +15,11 @@ using namespace il_meaning;
 using namespace shader_run;
 using enum EShaderOpcode;
 
-bool IsIn(EShaderOpcode opcode, EShaderOpcode first, EShaderOpcode last) {
-    return first <= opcode && opcode <= last;
-}
-
 bool NeedsGeneration7(EShaderOpcode op) {
-    return IsIn(op, DoubleMove, ConditionalSwap) || IsIn(op, DoubleAdd, DoubleMaximum) ||
-           IsIn(op, AddCarry, FirstBitSignedHigh) || IsIn(op, SignedShiftLeft, BitFieldInsert) ||
-           IsIn(op, DoubleToFloat, SignedToDouble) || op == SetDoubleCompare ||
+    return IsBetween(op, DoubleMove, ConditionalSwap) || IsBetween(op, DoubleAdd, DoubleMaximum) ||
+           IsBetween(op, AddCarry, FirstBitSignedHigh) ||
+           IsBetween(op, SignedShiftLeft, BitFieldInsert) ||
+           IsBetween(op, DoubleToFloat, SignedToDouble) || op == SetDoubleCompare ||
            op == MaskedDifferenceSum;
 }
 

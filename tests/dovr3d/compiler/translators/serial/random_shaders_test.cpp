@@ -3,6 +3,7 @@
 #include <random>
 
 #include "dovr3d/compiler/translators/serial/sampled_run.h"
+#include "support/il_text/random_statements.h"
 #include "support/seeds.h"
 
 namespace Dovr3D {
@@ -10,8 +11,7 @@ namespace {
 
 using namespace shader_run;
 
-// In a statement D stands for a destination, S for a source, X for one of its components, L for a
-// counter, and B for a block of further statements. r7 and r8 hold small floats for a moment.
+// r7 and r8 hold small floats for a moment.
 constexpr const char* kStatements[] = {
     "mov D, S",
     "iadd D, S, -S",
@@ -41,59 +41,17 @@ constexpr const char* kStatements[] = {
     "and r7.x, X, 3\nswitch r7.x\ncase 1\nBcase 2\nBbreak\ndefault\nBbreak\nendswitch",
 };
 
-class CShaderWriter {
-public:
-    explicit CShaderWriter(uint32_t seed) : random_(seed), deepest_(seed % 3) {}
-
-    std::string Write() {
-        std::string text = "dcl r10[4]\ndcl r11-r12\n";
-        for (const char* element : {"0], r0", "1], r1", "2], r2", "3], r3"})
-            text += std::string("mov r10[") + element + "\n";
-        text += WriteBlock(4 + Below(8), 0) + "iadd r5, r5, r1\nxor r4, r4, r2";
-        // Only shaders without arrays get the widest kernel.
-        return text.find("r10[r7") == text.npos
-                   ? text.substr(text.find("r3\n") + 3) + "\ndcl r11-r12"
-                   : text;
-    }
-
-private:
-    uint32_t Below(size_t count) { return uint32_t(random_() % count); }
-    std::string PickRegister() { return "r" + std::to_string(Below(6)) + "."; }
-
-    std::string WriteOperand(char kind, uint32_t depth) {
-        if (kind == 'L')
-            return "r" + std::to_string(11 + depth);
-        std::string text = PickRegister();
-        const uint32_t mask = 1 + Below(15);
-        for (uint32_t c = 0; c < (kind == 'X' ? 1u : 4u); ++c) {
-            if (kind != 'D' || mask >> c & 1)
-                text += "xyzw"[kind == 'D' ? c : Below(4)];
-        }
-        return text;
-    }
-
-    std::string WriteBlock(uint32_t count, uint32_t depth) {
-        std::string text;
-        while (count) {
-            const std::string_view statement = kStatements[Below(std::size(kStatements))];
-            if (depth == deepest_ && statement.find('B') != statement.npos)
-                continue;
-            for (const char letter : statement) {
-                if (letter == 'B')
-                    text += WriteBlock(1 + Below(3), depth + 1);
-                else
-                    text +=
-                        std::isupper(letter) ? WriteOperand(letter, depth) : std::string{letter};
-            }
-            text += '\n';
-            --count;
-        }
-        return text;
-    }
-
-    std::mt19937 random_;
-    const uint32_t deepest_;
-};
+std::string WriteShader(uint32_t seed) {
+    il_text::CRandomStatements statements(
+        kStatements, {.deepest = seed % 3, .firstCounter = 11}, seed);
+    std::string text = "dcl r10[4]\ndcl r11-r12\n";
+    for (const char* element : {"0], r0", "1], r1", "2], r2", "3], r3"})
+        text += std::string("mov r10[") + element + "\n";
+    text += statements.WriteBlock(4 + statements.Below(8)) + "iadd r5, r5, r1\nxor r4, r4, r2";
+    // Only shaders without arrays get the widest kernel.
+    return text.find("r10[r7") == text.npos ? text.substr(text.find("r3\n") + 3) + "\ndcl r11-r12"
+                                            : text;
+}
 
 SVector Sample(uint32_t, const SQuestion& question) {
     float sum = 0;
@@ -105,7 +63,7 @@ SVector Sample(uint32_t, const SQuestion& question) {
 TEST(RandomPixelShaders, ComputeTheSameEverywhere) {
     for (const uint32_t seed : GetSeeds(40)) {
         SCOPED_TRACE(seed);
-        const std::string piece = CShaderWriter(seed).Write();
+        const std::string piece = WriteShader(seed);
         std::map<uint32_t, std::pair<SVector, SVector>> first;
         for (const uint32_t generation : kGenerations) {
             for (const SSetup& setup : {AsWritten(generation), SSetup{.generation = generation}}) {

@@ -162,41 +162,25 @@ void TranslateDoubleCompare(CSerialEmitter& e) {
 
 CSerialHandler FindDoubleHandler(EShaderOpcode opcode) {
     using enum EShaderOpcode;
-    switch (opcode) {
-    case DoubleMove:
-        return EachRow<TranslateDoubleAlu<DMOV>>;
-    case DoubleConditionalSelect:
-        return EachRow<TranslateDoubleAlu<DMOVC>>;
-    case DoubleAdd:
-        return EachRow<TranslateDoubleAlu<DADD>>;
-    case DoubleMultiply:
-        return EachRow<TranslateDoubleAlu<DMUL>>;
-    case DoubleMultiplyAdd:
-        return EachRow<TranslateDoubleAlu<DMAD>>;
-    case DoubleMinimum:
-        return EachRow<TranslateDoubleAlu<DMIN>>;
-    case DoubleMaximum:
-        return EachRow<TranslateDoubleAlu<DMAX>>;
-    case DoubleDivide:
-    case DoubleReciprocal:
-        return EachRow<TranslateDoubleDivide>;
-    case FloatToDouble:
-        return EachRow<TranslateDoubleAlu<FTOD>>;
-    case UnsignedToDouble:
-        return EachRow<TranslateDoubleAlu<UTOD>>;
-    case SignedToDouble:
-        return EachRow<TranslateDoubleAlu<ITOD>>;
-    case DoubleToFloat:
-        return EachRow<TranslateConvertFromDouble<DTOF>>;
-    case DoubleToUnsigned:
-        return EachRow<TranslateConvertFromDouble<DTOU>>;
-    case DoubleToSigned:
-        return EachRow<TranslateConvertFromDouble<DTOI>>;
-    case SetDoubleCompare:
-        return EachRow<TranslateDoubleCompare>;
-    default:
-        return nullptr;
-    }
+    static constexpr SSerialHandler kHandlers[] = {
+        {DoubleMove, EachRow<TranslateDoubleAlu<DMOV>>},
+        {DoubleConditionalSelect, EachRow<TranslateDoubleAlu<DMOVC>>},
+        {DoubleAdd, EachRow<TranslateDoubleAlu<DADD>>},
+        {DoubleMultiply, EachRow<TranslateDoubleAlu<DMUL>>},
+        {DoubleMultiplyAdd, EachRow<TranslateDoubleAlu<DMAD>>},
+        {DoubleMinimum, EachRow<TranslateDoubleAlu<DMIN>>},
+        {DoubleMaximum, EachRow<TranslateDoubleAlu<DMAX>>},
+        {DoubleDivide, EachRow<TranslateDoubleDivide>},
+        {DoubleReciprocal, EachRow<TranslateDoubleDivide>},
+        {FloatToDouble, EachRow<TranslateDoubleAlu<FTOD>>},
+        {UnsignedToDouble, EachRow<TranslateDoubleAlu<UTOD>>},
+        {SignedToDouble, EachRow<TranslateDoubleAlu<ITOD>>},
+        {DoubleToFloat, EachRow<TranslateConvertFromDouble<DTOF>>},
+        {DoubleToUnsigned, EachRow<TranslateConvertFromDouble<DTOU>>},
+        {DoubleToSigned, EachRow<TranslateConvertFromDouble<DTOI>>},
+        {SetDoubleCompare, EachRow<TranslateDoubleCompare>},
+    };
+    return FindIn(kHandlers, opcode);
 }
 
 } // namespace Dovr3D

@@ -129,44 +129,26 @@ void TranslateNormalize(CSerialEmitter& e) {
 
 CSerialHandler FindFloatHandler(EShaderOpcode opcode) {
     using enum EShaderOpcode;
-    switch (opcode) {
-    case Clamp:
-        return EachComponent<TranslateClamp>;
-    case Sign:
-        return EachComponent<TranslateSign>;
-    case Fraction:
-        return EachComponent<TranslateFraction>;
-    case ExponentE:
-        return EachComponent<TranslateExponentE>;
-    case LogarithmE:
-        return EachComponent<TranslateLogarithmE>;
-    case Power:
-        return EachComponent<TranslatePower>;
-    case Tangent:
-        return EachComponent<TranslateTangent>;
-    case SineCosineVector:
-        return EachComponent<TranslateSinCosVector>;
-    case SineCosine:
-        return EachComponent<TranslateSinCosPair>;
-    case CrossProduct:
-        return EachComponent<TranslateCrossProduct>;
-    case DotProduct2:
-        return EachRow<TranslateDotProduct<2>>;
-    case DotProduct3:
-        return EachRow<TranslateDotProduct<3>>;
-    case DotProduct4:
-        return EachRow<TranslateDotProduct<4>>;
-    case HomogeneousDotProduct:
-        return EachRow<TranslateHomogeneousDotProduct>;
-    case Normalize2:
-        return EachRow<TranslateNormalize<2>>;
-    case Normalize3:
-        return EachRow<TranslateNormalize<3>>;
-    case Normalize4:
-        return EachRow<TranslateNormalize<4>>;
-    default:
-        return nullptr;
-    }
+    static constexpr SSerialHandler kHandlers[] = {
+        {Clamp, EachComponent<TranslateClamp>},
+        {Sign, EachComponent<TranslateSign>},
+        {Fraction, EachComponent<TranslateFraction>},
+        {ExponentE, EachComponent<TranslateExponentE>},
+        {LogarithmE, EachComponent<TranslateLogarithmE>},
+        {Power, EachComponent<TranslatePower>},
+        {Tangent, EachComponent<TranslateTangent>},
+        {SineCosineVector, EachComponent<TranslateSinCosVector>},
+        {SineCosine, EachComponent<TranslateSinCosPair>},
+        {CrossProduct, EachComponent<TranslateCrossProduct>},
+        {DotProduct2, EachRow<TranslateDotProduct<2>>},
+        {DotProduct3, EachRow<TranslateDotProduct<3>>},
+        {DotProduct4, EachRow<TranslateDotProduct<4>>},
+        {HomogeneousDotProduct, EachRow<TranslateHomogeneousDotProduct>},
+        {Normalize2, EachRow<TranslateNormalize<2>>},
+        {Normalize3, EachRow<TranslateNormalize<3>>},
+        {Normalize4, EachRow<TranslateNormalize<4>>},
+    };
+    return FindIn(kHandlers, opcode);
 }
 
 } // namespace Dovr3D

@@ -114,48 +114,28 @@ void TranslateMaskedDifferenceSum(CSerialEmitter& e) {
 
 CSerialHandler FindIntegerHandler(EShaderOpcode opcode) {
     using enum EShaderOpcode;
-    switch (opcode) {
-    case SignedNegate:
-        return EachComponent<TranslateNegate<IMOV>>;
-    case SignedShortNegate:
-        return EachComponent<TranslateNegate<SMOV>>;
-    case SignedByteNegate:
-        return EachComponent<TranslateNegate<BMOV>>;
-    case SignedMultiply:
-        return EachComponent<TranslateWideMultiply<IMUL>>;
-    case UnsignedMultiply:
-        return EachComponent<TranslateWideMultiply<UMUL>>;
-    case SignedDivide:
-        return EachComponent<TranslateDivide<IDIV_Q, IDIV_R>>;
-    case UnsignedDivide:
-        return EachComponent<TranslateDivide<UDIV_Q, UDIV_R>>;
-    case SignedShortDivide:
-        return EachComponent<TranslateNarrowDivide<STOI, IDIV_Q, IDIV_R, ITOS>>;
-    case UnsignedShortDivide:
-        return EachComponent<TranslateNarrowDivide<USTOU, UDIV_Q, UDIV_R, UTOUS>>;
-    case SignedByteDivide:
-        return EachComponent<TranslateNarrowDivide<BTOI, IDIV_Q, IDIV_R, ITOB>>;
-    case UnsignedByteDivide:
-        return EachComponent<TranslateNarrowDivide<UBTOU, UDIV_Q, UDIV_R, UTOUB>>;
-    case AddCarry:
-        return EachComponent<TranslateAddCarrySubtractBorrow<UADDC>>;
-    case SubtractBorrow:
-        return EachComponent<TranslateAddCarrySubtractBorrow<USUBB>>;
-    case ShortLeadingZeros:
-        return EachComponent<TranslateLeadingZeros<16>>;
-    case ByteLeadingZeros:
-        return EachComponent<TranslateLeadingZeros<8>>;
-    case UnsignedBitFieldExtract:
-        return EachComponent<TranslateBitField<UBFE>>;
-    case SignedBitFieldExtract:
-        return EachComponent<TranslateSignedBitFieldExtract>;
-    case BitFieldInsert:
-        return EachComponent<TranslateBitField<BFI>>;
-    case MaskedDifferenceSum:
-        return EachComponent<TranslateMaskedDifferenceSum>;
-    default:
-        return nullptr;
-    }
+    static constexpr SSerialHandler kHandlers[] = {
+        {SignedNegate, EachComponent<TranslateNegate<IMOV>>},
+        {SignedShortNegate, EachComponent<TranslateNegate<SMOV>>},
+        {SignedByteNegate, EachComponent<TranslateNegate<BMOV>>},
+        {SignedMultiply, EachComponent<TranslateWideMultiply<IMUL>>},
+        {UnsignedMultiply, EachComponent<TranslateWideMultiply<UMUL>>},
+        {SignedDivide, EachComponent<TranslateDivide<IDIV_Q, IDIV_R>>},
+        {UnsignedDivide, EachComponent<TranslateDivide<UDIV_Q, UDIV_R>>},
+        {SignedShortDivide, EachComponent<TranslateNarrowDivide<STOI, IDIV_Q, IDIV_R, ITOS>>},
+        {UnsignedShortDivide, EachComponent<TranslateNarrowDivide<USTOU, UDIV_Q, UDIV_R, UTOUS>>},
+        {SignedByteDivide, EachComponent<TranslateNarrowDivide<BTOI, IDIV_Q, IDIV_R, ITOB>>},
+        {UnsignedByteDivide, EachComponent<TranslateNarrowDivide<UBTOU, UDIV_Q, UDIV_R, UTOUB>>},
+        {AddCarry, EachComponent<TranslateAddCarrySubtractBorrow<UADDC>>},
+        {SubtractBorrow, EachComponent<TranslateAddCarrySubtractBorrow<USUBB>>},
+        {ShortLeadingZeros, EachComponent<TranslateLeadingZeros<16>>},
+        {ByteLeadingZeros, EachComponent<TranslateLeadingZeros<8>>},
+        {UnsignedBitFieldExtract, EachComponent<TranslateBitField<UBFE>>},
+        {SignedBitFieldExtract, EachComponent<TranslateSignedBitFieldExtract>},
+        {BitFieldInsert, EachComponent<TranslateBitField<BFI>>},
+        {MaskedDifferenceSum, EachComponent<TranslateMaskedDifferenceSum>},
+    };
+    return FindIn(kHandlers, opcode);
 }
 
 } // namespace Dovr3D

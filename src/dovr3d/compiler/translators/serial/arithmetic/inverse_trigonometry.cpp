@@ -79,15 +79,13 @@ void TranslateArcTangent(CSerialEmitter& e) {
 } // namespace
 
 CSerialHandler FindInverseTrigonometryHandler(EShaderOpcode opcode) {
-    switch (opcode) {
-    case EShaderOpcode::ArcSine:
-    case EShaderOpcode::ArcCosine:
-        return EachComponent<TranslateArcSineCosine>;
-    case EShaderOpcode::ArcTangent:
-        return EachComponent<TranslateArcTangent>;
-    default:
-        return nullptr;
-    }
+    using enum EShaderOpcode;
+    static constexpr SSerialHandler kHandlers[] = {
+        {ArcSine, EachComponent<TranslateArcSineCosine>},
+        {ArcCosine, EachComponent<TranslateArcSineCosine>},
+        {ArcTangent, EachComponent<TranslateArcTangent>},
+    };
+    return FindIn(kHandlers, opcode);
 }
 
 } // namespace Dovr3D

@@ -1,6 +1,7 @@
 // The conversions that name their rounding, and those of half floats. From generation 7 on each is
 // an instruction under the thread's rounding mode; generation 6 spells them out on the bits.
 
+#include "dovr3d/compiler/translators/rounding_mode.h"
 #include "dovr3d/compiler/translators/serial/serial_handlers.h"
 
 namespace Dovr3D {
@@ -145,10 +146,9 @@ void Convert(CSerialEmitter& e) {
 
 template <EAluOpcode kConversion>
 void ConvertInRoundingMode(CSerialEmitter& e) {
-    const CLirBuilder& b = e.GetBuilder();
-    b.Report(e.GetTranslator().SetRoundingMode(e.GetInstruction(), b.GetList()));
+    SetRoundingMode(e.GetBuilder(), e.GetOpcode());
     EachComponent<Convert<kConversion>>(e);
-    b.Report(e.GetTranslator().RestoreRoundingMode(b.GetList()));
+    RestoreRoundingMode(e.GetBuilder());
 }
 
 template <CSerialHandler kExpansion, CSerialHandler kFromGeneration7>
@@ -161,32 +161,28 @@ void Translate(CSerialEmitter& e) {
 CSerialHandler FindConversionHandler(EShaderOpcode opcode) {
     using enum EShaderOpcode;
     using enum ERounding;
-    switch (opcode) {
-    case HalfToFloat:
-        return Translate<ExpandHalfToFloat, EachComponent<ConvertHalfToFloat>>;
-    case FloatToHalfNearest:
-        return Translate<ExpandFloatToHalf<Nearest>, EachComponent<Convert<F32TO16_NE>>>;
-    case FloatToHalfTowardZero:
-        return Translate<ExpandFloatToHalf<TowardZero>, ConvertInRoundingMode<F32TO16>>;
-    case FloatToHalfUp:
-        return Translate<ExpandFloatToHalf<Up>, ConvertInRoundingMode<F32TO16_PI>>;
-    case FloatToHalfDown:
-        return Translate<ExpandFloatToHalf<Down>, ConvertInRoundingMode<F32TO16_NI>>;
-    case SignedToFloatTowardZero:
-        return Translate<ExpandIntegerToFloat<TowardZero, true>, ConvertInRoundingMode<ITOF_Z>>;
-    case SignedToFloatUp:
-        return Translate<ExpandIntegerToFloat<Up, true>, ConvertInRoundingMode<ITOF_PI>>;
-    case SignedToFloatDown:
-        return Translate<ExpandIntegerToFloat<Down, true>, ConvertInRoundingMode<ITOF_NI>>;
-    case UnsignedToFloatTowardZero:
-        return Translate<ExpandIntegerToFloat<TowardZero, false>, ConvertInRoundingMode<UTOF_Z>>;
-    case UnsignedToFloatUp:
-        return Translate<ExpandIntegerToFloat<Up, false>, ConvertInRoundingMode<UTOF_PI>>;
-    case UnsignedToFloatDown:
-        return Translate<ExpandIntegerToFloat<Down, false>, ConvertInRoundingMode<UTOF_NI>>;
-    default:
-        return nullptr;
-    }
+    static constexpr SSerialHandler kHandlers[] = {
+        {HalfToFloat, Translate<ExpandHalfToFloat, EachComponent<ConvertHalfToFloat>>},
+        {FloatToHalfNearest,
+            Translate<ExpandFloatToHalf<Nearest>, EachComponent<Convert<F32TO16_NE>>>},
+        {FloatToHalfTowardZero,
+            Translate<ExpandFloatToHalf<TowardZero>, ConvertInRoundingMode<F32TO16>>},
+        {FloatToHalfUp, Translate<ExpandFloatToHalf<Up>, ConvertInRoundingMode<F32TO16_PI>>},
+        {FloatToHalfDown, Translate<ExpandFloatToHalf<Down>, ConvertInRoundingMode<F32TO16_NI>>},
+        {SignedToFloatTowardZero,
+            Translate<ExpandIntegerToFloat<TowardZero, true>, ConvertInRoundingMode<ITOF_Z>>},
+        {SignedToFloatUp,
+            Translate<ExpandIntegerToFloat<Up, true>, ConvertInRoundingMode<ITOF_PI>>},
+        {SignedToFloatDown,
+            Translate<ExpandIntegerToFloat<Down, true>, ConvertInRoundingMode<ITOF_NI>>},
+        {UnsignedToFloatTowardZero,
+            Translate<ExpandIntegerToFloat<TowardZero, false>, ConvertInRoundingMode<UTOF_Z>>},
+        {UnsignedToFloatUp,
+            Translate<ExpandIntegerToFloat<Up, false>, ConvertInRoundingMode<UTOF_PI>>},
+        {UnsignedToFloatDown,
+            Translate<ExpandIntegerToFloat<Down, false>, ConvertInRoundingMode<UTOF_NI>>},
+    };
+    return FindIn(kHandlers, opcode);
 }
 
 } // namespace Dovr3D

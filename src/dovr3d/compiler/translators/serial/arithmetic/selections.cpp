@@ -71,38 +71,23 @@ void TranslateSetCompare(CSerialEmitter& e) {
 
 CSerialHandler FindSelectionHandler(EShaderOpcode opcode) {
     using enum EShaderOpcode;
-    switch (opcode) {
-    case Move:
-        return EachComponent<TranslateMove>;
-    case ComponentMove:
-        return EachComponent<TranslateComponentMove>;
-    case CompareSelect:
-        return EachComponent<TranslateCompareSelect<FCMP, FSEL>>;
-    case SignedCompareSelect:
-        return EachComponent<TranslateCompareSelect<ICMP, ISEL>>;
-    case UnsignedCompareSelect:
-        return EachComponent<TranslateCompareSelect<UCMP, USEL>>;
-    case ConditionalSelect:
-        return EachComponent<TranslateConditionalSelect>;
-    case ConditionalSwap:
-        return EachComponent<TranslateConditionalSwap>;
-    case SetCompare:
-        return EachRow<TranslateSetCompare<FCMP>>;
-    case SetSignedCompare:
-        return EachRow<TranslateSetCompare<ICMP>>;
-    case SetSignedShortCompare:
-        return EachRow<TranslateSetCompare<SCMP>>;
-    case SetSignedByteCompare:
-        return EachRow<TranslateSetCompare<BCMP>>;
-    case SetUnsignedCompare:
-        return EachRow<TranslateSetCompare<UCMP>>;
-    case SetUnsignedShortCompare:
-        return EachRow<TranslateSetCompare<USCMP>>;
-    case SetUnsignedByteCompare:
-        return EachRow<TranslateSetCompare<UBCMP>>;
-    default:
-        return nullptr;
-    }
+    static constexpr SSerialHandler kHandlers[] = {
+        {Move, EachComponent<TranslateMove>},
+        {ComponentMove, EachComponent<TranslateComponentMove>},
+        {CompareSelect, EachComponent<TranslateCompareSelect<FCMP, FSEL>>},
+        {SignedCompareSelect, EachComponent<TranslateCompareSelect<ICMP, ISEL>>},
+        {UnsignedCompareSelect, EachComponent<TranslateCompareSelect<UCMP, USEL>>},
+        {ConditionalSelect, EachComponent<TranslateConditionalSelect>},
+        {ConditionalSwap, EachComponent<TranslateConditionalSwap>},
+        {SetCompare, EachRow<TranslateSetCompare<FCMP>>},
+        {SetSignedCompare, EachRow<TranslateSetCompare<ICMP>>},
+        {SetSignedShortCompare, EachRow<TranslateSetCompare<SCMP>>},
+        {SetSignedByteCompare, EachRow<TranslateSetCompare<BCMP>>},
+        {SetUnsignedCompare, EachRow<TranslateSetCompare<UCMP>>},
+        {SetUnsignedShortCompare, EachRow<TranslateSetCompare<USCMP>>},
+        {SetUnsignedByteCompare, EachRow<TranslateSetCompare<UBCMP>>},
+    };
+    return FindIn(kHandlers, opcode);
 }
 
 } // namespace Dovr3D

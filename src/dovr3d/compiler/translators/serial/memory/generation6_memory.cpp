@@ -34,7 +34,7 @@ void TranslateLoadRawOrStructured(CSerialEmitter& e) {
     auto address = e.Source(0, kX);
     if (isStructured) {
         const uint32_t stride =
-            e.GetTranslator().GetStructureStride(resource.number, resource.GetType());
+            e.GetStage().GetStructureStride(resource.number, resource.GetType());
         address = e.Alu(IMAD_32, Int(stride), address, e.Source(1, kX));
     }
     e.ForEachWritten([&](uint32_t c) {
@@ -51,7 +51,7 @@ void TranslateLoadRawOrStructured(CSerialEmitter& e) {
 void TranslateStoreTyped(CSerialEmitter& e) {
     const SDestinationToken resource = e.GetInstruction().GetDestinationOperand(0);
     const EResourceDimension dimension =
-        e.GetTranslator().GetResourceDimension(resource.number, resource.GetType());
+        e.GetStage().GetResourceDimension(resource.number, resource.GetType());
     const bool isPlane = dimension == EResourceDimension::Texture2D;
     e.Require(resource.GetType() == ERegisterType::WritableResource &&
               !resource.HasRelativeIndex() && !e.GetInstruction().GetOpcodeToken().IsPredicated() &&
@@ -98,17 +98,14 @@ void TranslateSync(CSerialEmitter& e) {
 } // namespace
 
 CSerialHandler FindGeneration6MemoryHandler(EShaderOpcode opcode) {
-    switch (opcode) {
-    case EShaderOpcode::LoadRaw:
-    case EShaderOpcode::LoadStructured:
-        return EachRow<TranslateLoadRawOrStructured>;
-    case EShaderOpcode::StoreTyped:
-        return EachRow<TranslateStoreTyped>;
-    case EShaderOpcode::Synchronize:
-        return TranslateSync;
-    default:
-        return nullptr;
-    }
+    using enum EShaderOpcode;
+    static constexpr SSerialHandler kHandlers[] = {
+        {LoadRaw, EachRow<TranslateLoadRawOrStructured>},
+        {LoadStructured, EachRow<TranslateLoadRawOrStructured>},
+        {StoreTyped, EachRow<TranslateStoreTyped>},
+        {Synchronize, TranslateSync},
+    };
+    return FindIn(kHandlers, opcode);
 }
 
 } // namespace Dovr3D

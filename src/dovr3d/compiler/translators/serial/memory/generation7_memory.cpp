@@ -51,7 +51,7 @@ SMemory GetChangedMemory(CSerialEmitter& e, uint32_t destination) {
 }
 
 EResourceReturnKind GetElementKind(const CSerialEmitter& e, const SMemory& memory) {
-    return e.GetTranslator().GetResourceElementKind(memory.number, memory.type);
+    return e.GetStage().GetResourceElementKind(memory.number, memory.type);
 }
 
 // A byte address, or an index and an offset. Group memory is one array of bytes for all its blocks.
@@ -59,19 +59,19 @@ COperandList GetBufferAddress(
     CSerialEmitter& e, const SMemory& memory, Operand first, Operand offset) {
     if (memory.type != GroupMemory)
         return {first, offset};
-    const CVorn4ShaderDecomposer& translator = e.GetTranslator();
+    const CVorn4ShaderDecomposer& stage = e.GetStage();
     SLirOperand address = first;
     if (!offset.IsNone())
-        address = e.Alu(
-            UMAD, first, Int(translator.GetStructureStride(memory.number, GroupMemory)), offset);
-    const uint32_t start = translator.GetGroupMemoryOffset(memory.number);
+        address =
+            e.Alu(UMAD, first, Int(stage.GetStructureStride(memory.number, GroupMemory)), offset);
+    const uint32_t start = stage.GetGroupMemoryOffset(memory.number);
     return {start ? e.Alu(IADD, address, Int(start)) : address};
 }
 
 // From source 0. The layer of an array is one more coordinate.
 COperandList GetTexelAddress(CSerialEmitter& e, const SMemory& memory) {
     const EResourceDimension dimension =
-        e.GetTranslator().GetResourceDimension(memory.number, memory.type);
+        e.GetStage().GetResourceDimension(memory.number, memory.type);
     COperandList address;
     if (!e.Require(memory.type == WritableResource && IsTyped(GetElementKind(e, memory)) &&
                    dimension >= EResourceDimension::Buffer &&

@@ -100,21 +100,16 @@ void TranslateSamplePosition(CSerialEmitter& e) {
 
 CSerialHandler FindResourceQueryHandler(EShaderOpcode opcode) {
     using enum EShaderOpcode;
-    switch (opcode) {
-    case ResourceInfo:
-    case ResourceInfoUnsigned:
-    case ResourceInfoReciprocal:
-        return EachRow<TranslateResourceInfo>;
-    case BufferInfo:
-        return EachRow<TranslateBufferInfo>;
-    case SampleCount:
-    case SampleCountUnsigned:
-        return EachRow<TranslateSampleInfo>;
-    case SamplePosition:
-        return EachRow<TranslateSamplePosition>;
-    default:
-        return nullptr;
-    }
+    static constexpr SSerialHandler kHandlers[] = {
+        {ResourceInfo, EachRow<TranslateResourceInfo>},
+        {ResourceInfoUnsigned, EachRow<TranslateResourceInfo>},
+        {ResourceInfoReciprocal, EachRow<TranslateResourceInfo>},
+        {BufferInfo, EachRow<TranslateBufferInfo>},
+        {SampleCount, EachRow<TranslateSampleInfo>},
+        {SampleCountUnsigned, EachRow<TranslateSampleInfo>},
+        {SamplePosition, EachRow<TranslateSamplePosition>},
+    };
+    return FindIn(kHandlers, opcode);
 }
 
 } // namespace Dovr3D

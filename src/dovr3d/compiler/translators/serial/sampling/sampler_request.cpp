@@ -1,7 +1,5 @@
 #include "dovr3d/compiler/translators/serial/sampling/sampler_request.h"
 
-#include <iterator>
-
 #include "dovr3d/compiler/lir/channel_serial/comparison.h"
 #include "dovr3d/compiler/lir/channel_serial/sample.h"
 #include "dovr3d/compiler/lir/channel_serial/sample_operations.h"
@@ -13,16 +11,6 @@ namespace Dovr3D {
 using enum EAluOpcode;
 
 namespace {
-
-struct SShape {
-    uint8_t coordinates;
-    bool isArray;
-    uint8_t offsets;
-};
-
-// By EResourceDimension.
-constexpr SShape kShapes[] = {{0, false, 0}, {1, false, 0}, {1, false, 1}, {1, true, 1},
-    {2, false, 2}, {2, true, 2}, {3, false, 3}, {3, false, 0}, {3, true, 0}};
 
 // With more, a message for sixteen channels is longer than the sampler takes.
 constexpr uint32_t kMostWideParameters = 5;
@@ -55,7 +43,7 @@ void KillPixels(CSerialEmitter& e, SLirOperand kept, bool isInverted) {
     }
     const SLirOperand header = Reg(e.GetSymbols().rowHeaders.Get(e.GetRow()));
     const CLirBuilder b = e.GetBuilder().NoMask();
-    b.Report(e.GetTranslator().NotePixelKill());
+    b.Report(e.GetStage().NotePixelKill());
     if (auto* discard = b.Add<CVorn6CSComparisonInstruction>({e.NewFlag(), header},
             {kept, stays, header}, DISCARD_UCMP, b.GetForm().width, e.GetRegisterCount(), false))
         discard->SetConditionalModifier(EComparison::NotEqual);
@@ -131,16 +119,12 @@ SSampledResource DescribeResource(CSerialEmitter& e, uint32_t source) {
     const CShaderInstruction& instruction = e.GetInstruction();
     const SSourceToken token = instruction.GetSourceOperand(source);
     const EResourceDimension dimension =
-        token.HasRelativeIndex()
-            ? instruction.GetResourceDimension()
-            : e.GetTranslator().GetResourceDimension(token.number, token.GetType());
-    const auto index = static_cast<uint32_t>(dimension);
-    const SShape shape = kShapes[index < std::size(kShapes) ? index : 0];
-    e.Require(shape.coordinates != 0);
-    return {source, dimension, shape.coordinates, shape.isArray,
-        {.u = shape.offsets > 0 ? instruction.GetTexelOffsetU() : 0,
-            .v = shape.offsets > 1 ? instruction.GetTexelOffsetV() : 0,
-            .r = shape.offsets > 2 ? instruction.GetTexelOffsetW() : 0}};
+        token.HasRelativeIndex() ? instruction.GetResourceDimension()
+                                 : e.GetStage().GetResourceDimension(token.number, token.GetType());
+    const SResourceShape shape = GetResourceShape(dimension);
+    e.Require(shape.coordinateCount != 0);
+    return {source, dimension, shape.coordinateCount, shape.isArray,
+        GetTexelOffsets(instruction, shape)};
 }
 
 SSamplerRequest MakeRequest(
@@ -153,7 +137,7 @@ SSamplerRequest MakeRequest(
 
 CLirVector AskSampler(CSerialEmitter& e, const SSamplerRequest& request) {
     const SSampleOperation* operation =
-        FindSampleOperation(request.opcode, e.GetTranslator().GetGeneration());
+        FindSampleOperation(request.opcode, e.GetStage().GetGeneration());
     if (!e.Require(operation && HasValidBindings(e, request)))
         return {};
     ++e.GetContext().lastMessageGroup;

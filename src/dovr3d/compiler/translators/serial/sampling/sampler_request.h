@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "dovr3d/compiler/lir/messages/sampler_message.h"
+#include "dovr3d/compiler/translators/resource_shape.h"
 #include "dovr3d/compiler/translators/serial/serial_emitter.h"
 
 namespace Dovr3D {
@@ -20,7 +20,7 @@ struct SSampledResource {
     // The instruction's, as far as the resource has use for them.
     STexelOffsets offsets{};
 
-    bool IsCube() const { return dimension >= EResourceDimension::TextureCube; }
+    bool IsCube() const { return Dovr3D::IsCube(dimension); }
     uint32_t GetAddressCount() const { return coordinateCount + isArray; }
 };
 

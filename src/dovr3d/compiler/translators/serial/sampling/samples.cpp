@@ -66,9 +66,9 @@ SSampleForm ChooseForm(const CSerialEmitter& e, bool emulatesComparison) {
     const uint32_t sampler = GetSampler(e).number;
     const bool mayDropLevel =
         form.opcode == SampleBias || (form.opcode == SampleLod && e.IsGeneration6());
-    if (form.message == SAMPLE && e.GetTranslator().IsChromaKeySampler(sampler)) {
+    if (form.message == SAMPLE && e.GetStage().IsChromaKeySampler(sampler)) {
         form.message = SAMPLE_KILLPIX;
-    } else if (mayDropLevel && e.GetTranslator().IgnoresSamplerLod(sampler)) {
+    } else if (mayDropLevel && e.GetStage().IgnoresSamplerLod(sampler)) {
         form = *FindForm(Sample);
     } else if (emulatesComparison && (form.opcode == GatherCompare || BlendsComparisons(e))) {
         form.message = GATHER4;
@@ -178,8 +178,7 @@ void TranslateSample(CSerialEmitter& e) {
     request.writeMask = emulatesComparison ? kAllChannels : e.GetWriteMask(0);
     request.gatherChannel = GetGatherChannel(e, form);
     if (form.message == SAMPLE_KILLPIX && form.opcode != SampleKill)
-        request.invertsKill =
-            e.GetTranslator().GetChromaKeyIndex(GetSampler(e).number) == kInvertedKill;
+        request.invertsKill = e.GetStage().GetChromaKeyIndex(GetSampler(e).number) == kInvertedKill;
 
     CLirVector texel = AskSampler(e, request);
     if (form.opcode == LodQuery)

@@ -29,16 +29,16 @@ EComparison GetEmulatedComparison(const CSerialEmitter& e) {
     using enum EComparison;
     constexpr EComparison kComparisons[] = {Greater, Greater, Less, Equal, LessEqual, Greater,
         NotEqual, GreaterEqual, kDeferredComparison};
-    const uint32_t function = e.GetTranslator().GetSpecialSamplerParameter();
+    const uint32_t function = e.GetStage().GetSpecialSamplerParameter();
     return function < std::size(kComparisons) ? kComparisons[function] : Greater;
 }
 
 } // namespace
 
 void ConvertYuvToRgb(CSerialEmitter& e, uint32_t sampler, CLirVector& texel) {
-    if (!e.GetTranslator().IsYuvSampler(sampler))
+    if (!e.GetStage().IsYuvSampler(sampler))
         return;
-    const uint32_t standard = e.GetTranslator().GetYuvColorStandard(sampler);
+    const uint32_t standard = e.GetStage().GetYuvColorStandard(sampler);
     if (!e.Require(standard < std::size(kYuvStandards)))
         return;
     const SYuvCoefficients& k = kYuvStandards[standard];
@@ -56,16 +56,16 @@ void ConvertYuvToRgb(CSerialEmitter& e, uint32_t sampler, CLirVector& texel) {
 bool BlendsComparisons(const CSerialEmitter& e) {
     constexpr uint32_t kLinearFilter = 1;
     return e.GetOpcode() != EShaderOpcode::GatherCompare &&
-           e.GetTranslator().GetSpecialSamplerMode() == kLinearFilter;
+           e.GetStage().GetSpecialSamplerMode() == kLinearFilter;
 }
 
 bool UsesCompareEmulation(const CSerialEmitter& e, const SSampledResource& resource) {
     const CShaderInstruction& instruction = e.GetInstruction();
-    const CVorn4ShaderDecomposer& translator = e.GetTranslator();
+    const CVorn4ShaderDecomposer& stage = e.GetStage();
     const EShaderOpcode opcode = e.GetOpcode();
     if (e.IsGeneration6() || !e.IsSet(EAdapterFlag::EmulateSamplerComparison) ||
-        opcode != translator.GetSpecialSampleOpcode() ||
-        !translator.IsSpecialSampler(instruction.GetSourceOperand(GetSamplerSlot(opcode)).number))
+        opcode != stage.GetSpecialSampleOpcode() ||
+        !stage.IsSpecialSampler(instruction.GetSourceOperand(GetSamplerSlot(opcode)).number))
         return false;
     // A gather with offsets is right only when the kernel adds them.
     if (BlendsComparisons(e) && !resource.offsets.AreZero() && !AddsTexelOffsets(e, resource))
