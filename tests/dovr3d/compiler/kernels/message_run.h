@@ -67,6 +67,7 @@ inline std::vector<uint32_t> RunMessageKernel(const lir_text::CKernel& kernel,
     require(native->ResolveLabels());
 
     eu::CMachine machine(setup.generation, setup.simdWidth);
+    machine.SetInstructionLimit(1'000'000); // without passes a loop is long
     CSurfaceMemory memory(setup.generation);
     memory.surfaces[0].words.resize(kMemorySize);
     eu::CDataPort scratch(setup.generation);

@@ -108,10 +108,19 @@ private:
             return false;
         if (instruction.IsPhi()) {
             CVorn4PhiInstruction& phi = AsPhi(&instruction);
-            return !IsUpperHalf(phi.Result()) || HasCompleteValues(phi);
+            return !FollowsLoopEnd(*phi.passState.block) &&
+                   (!IsUpperHalf(phi.Result()) || HasCompleteValues(phi));
         }
         return instruction.GetDestinationCount() == 1 && instruction.Destination(0).count <= 2 &&
                !instruction.IsDoublePrecision();
+    }
+
+    // When all channels have left a loop by a break, its last instructions still run, for none of
+    // them. Only the mask then keeps those from writing over the value that the channels took along.
+    static bool FollowsLoopEnd(const CBlock& block) {
+        return std::ranges::any_of(block.predecessors, [&](const CBlock* predecessor) {
+            return predecessor->isLoopEnd && predecessor->forwardOrder < block.forwardOrder;
+        });
     }
 
     bool CanReadOneElement(const CVorn4LIRInstruction& instruction, const SReadSlot& slot) const {

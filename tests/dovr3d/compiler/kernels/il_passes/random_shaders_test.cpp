@@ -106,7 +106,7 @@ TEST_P(RandomShaders, ComputeTheSameForPixels) {
 }
 
 // What few of them have.
-TEST_P(RandomShaders, KeepCountersAndIndicesInBranches) {
+TEST_P(RandomShaders, KeepValuesInBranches) {
     for (const char* body : {R"(
              mov r5.x, 4
              rep r5.y, 1, r5.x, 1
@@ -129,7 +129,20 @@ TEST_P(RandomShaders, KeepCountersAndIndicesInBranches) {
              if_z r5.x
              and r6.x, r1.x, 3
              iadd r0, r0[r6.x], 1
-             endif)"}) {
+             endif)",
+             // All pixels leave early, with a value that they share.
+             R"(
+             mov r6.x, 1
+             mov r5, cb0[1]
+             and r5.x, r5.x, 0
+             switch r5.x
+             case 0
+             break
+             default
+             mov r6.x, 2
+             break
+             endswitch
+             iadd r0, r0, r6.x)"}) {
         const std::string text = std::string("dcl r0-r6 \n dcl r0[4] \n dcl r1[2] \n dcl cb0 \n") +
                                  kBeginning + R"(
              mov r0[0], r0
