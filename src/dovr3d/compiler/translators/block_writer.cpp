@@ -5,9 +5,7 @@
 #include "dovr3d/compiler/backend/symbols/shader_symbol_table.h"
 #include "dovr3d/compiler/lir/common/flow_control.h"
 #include "dovr3d/compiler/lir/common/function_instruction.h"
-#include "dovr3d/compiler/translators/shader_decomposer.h"
 #include "dovr3d/il/shader_instruction.h"
-#include "dovr3d/shaders/shader.h"
 
 namespace Dovr3D {
 
@@ -50,13 +48,13 @@ void CBlockWriter::Close() {
 }
 
 uint32_t CBlockWriter::PushLabel(Builder b) {
-    b.Report(stage_.GetLabels().PushLabel());
-    return stage_.GetLabels().GetLabel();
+    b.Report(labels_.PushLabel());
+    return labels_.GetLabel();
 }
 
 void CBlockWriter::PlaceAndPopLabel(Builder b) {
-    b.Label(stage_.GetLabels().GetLabel());
-    b.Report(stage_.GetLabels().PopLabel());
+    b.Label(labels_.GetLabel());
+    b.Report(labels_.PopLabel());
 }
 
 // ---- Ifs
@@ -95,8 +93,8 @@ void CBlockWriter::If(
 void CBlockWriter::Else(Builder b) {
     if (!FindInnermost(b, EBlock::If))
         return;
-    const uint32_t elsePart = stage_.GetLabels().GetLabel();
-    b.Report(stage_.GetLabels().PopLabel());
+    const uint32_t elsePart = labels_.GetLabel();
+    b.Report(labels_.PopLabel());
     b.Branch(ELSE, {PushLabel(b)});
     b.Label(elsePart);
 }
@@ -108,8 +106,8 @@ void CBlockWriter::EndIf(Builder b) {
     PlaceAndPopLabel(b);
     if (HasTwoLabelsForIf())
         PlaceAndPopLabel(b);
-    const bool isOutermost = stage_.GetLabels().IsLabelStackEmpty();
-    b.Branch(ENDIF, {isOutermost ? PushLabel(b) : stage_.GetLabels().GetLabel()});
+    const bool isOutermost = labels_.IsLabelStackEmpty();
+    b.Branch(ENDIF, {isOutermost ? PushLabel(b) : labels_.GetLabel()});
     if (isOutermost)
         PlaceAndPopLabel(b);
 }
@@ -119,11 +117,11 @@ void CBlockWriter::EndIf(Builder b) {
 void CBlockWriter::Loop(Builder b, EBlock kind, bool loopFlag) {
     if (!Open(b, {kind}))
         return;
-    b.Report(stage_.GetLabels().PushLoopLabels());
+    b.Report(labels_.PushLoopLabels());
     PushLabel(b);
     if (auto* start = b.Branch(LOOP, {}))
         start->SetLoopFlag(loopFlag);
-    b.Label(stage_.GetLabels().GetLoopStartLabel());
+    b.Label(labels_.GetLoopStartLabel());
 }
 
 // Directly in a loop, too, the near place is the block's label: channels that have continued wait
@@ -131,35 +129,34 @@ void CBlockWriter::Loop(Builder b, EBlock kind, bool loopFlag) {
 // between the two places it would write memory that no mask protects.
 void CBlockWriter::Leave(
     Builder b, ECommonOpcode opcode, ECommonOpcode ifSet, uint32_t place, Operand flag) {
-    const uint32_t near = stage_.GetSimdWidth() == 4 ? place : stage_.GetLabels().GetLabel();
+    const uint32_t near = stage_.GetSimdWidth() == 4 ? place : labels_.GetLabel();
     b.Branch(flag.IsNone() ? opcode : ifSet, {near, place}, flag);
 }
 
 void CBlockWriter::Break(Builder b, Operand flag) {
     if (Require(b, blocks_.GetCount() > ifDepth_))
-        Leave(b, BREAK, BREAK_F, stage_.GetLabels().GetBreakLabel(), flag);
+        Leave(b, BREAK, BREAK_F, labels_.GetBreakLabel(), flag);
 }
 
 void CBlockWriter::Continue(Builder b, Operand flag) {
     if (Require(b, loopDepth_ != 0))
-        Leave(b, CONTINUE, CONTINUE_F, stage_.GetLabels().GetLoopContinueLabel(), flag);
+        Leave(b, CONTINUE, CONTINUE_F, labels_.GetLoopContinueLabel(), flag);
 }
 
 void CBlockWriter::BeginLoopEnd(Builder b, EBlock kind) {
     if (!FindInnermost(b, kind))
         return;
     PlaceAndPopLabel(b);
-    b.Label(stage_.GetLabels().GetLoopContinueLabel());
+    b.Label(labels_.GetLoopContinueLabel());
 }
 
 void CBlockWriter::EndLoop(Builder b, Operand repeats) {
     if (!b.HasSucceeded())
         return;
     Close();
-    b.Branch(
-        repeats.IsNone() ? ENDLOOP : ENDLOOP_F, {stage_.GetLabels().GetLoopStartLabel()}, repeats);
-    b.Label(stage_.GetLabels().GetBreakLabel());
-    b.Report(stage_.GetLabels().PopLoopLabels());
+    b.Branch(repeats.IsNone() ? ENDLOOP : ENDLOOP_F, {labels_.GetLoopStartLabel()}, repeats);
+    b.Label(labels_.GetBreakLabel());
+    b.Report(labels_.PopLoopLabels());
 }
 
 // ---- Switches: a chain of tests, each of which sends the channels that it does not want to the
@@ -170,7 +167,7 @@ void CBlockWriter::Switch(Builder b, Operand selector) {
         !Open(b, {EBlock::Switch, {.selector = selector}}))
         return;
     PushLabel(b);
-    b.Report(stage_.GetLabels().PushBreakLabel());
+    b.Report(labels_.PushBreakLabel());
 }
 
 void CBlockWriter::Case(Builder b, uint32_t value) {
@@ -194,8 +191,8 @@ void CBlockWriter::Case(Builder b, uint32_t value) {
     uint32_t body = 0;
     if (fallsThrough) {
         body = PushLabel(b);
-        b.Report(stage_.GetLabels().PopLabel());
-        b.Branch(BREAK, {stage_.GetLabels().GetLabel(), body});
+        b.Report(labels_.PopLabel());
+        b.Branch(BREAK, {labels_.GetLabel(), body});
     }
     PlaceAndPopLabel(b);
     b.Branch(CASE, {value, PushLabel(b)}, EComparison::Equal, {data.selector});
@@ -221,8 +218,8 @@ void CBlockWriter::EndSwitch(Builder b) {
         return;
     Close();
     PlaceAndPopLabel(b);
-    b.Label(stage_.GetLabels().GetBreakLabel());
-    b.Report(stage_.GetLabels().PopBreakLabel());
+    b.Label(labels_.GetBreakLabel());
+    b.Report(labels_.PopBreakLabel());
 }
 
 // ---- Functions
@@ -248,7 +245,7 @@ void CBlockWriter::AddReturnAddress(
 
 void CBlockWriter::Call(Builder b, uint32_t function) {
     uint32_t label = 0;
-    b.Report(stage_.GetLabels().GetFunctionLabel(function, label));
+    b.Report(labels_.GetFunctionLabel(function, label));
     AddReturnAddress(b.Function(CALL, function, {label}), function, 1);
 }
 
@@ -256,7 +253,7 @@ void CBlockWriter::BeginFunction(Builder b, uint32_t function) {
     if (stage_.IsMainFunction())
         return;
     uint32_t label = 0;
-    b.Report(stage_.GetLabels().GetFunctionLabel(function, label));
+    b.Report(labels_.GetFunctionLabel(function, label));
     b.Label(label);
     b.Function(FUNC, function);
 }
@@ -281,7 +278,7 @@ void CBlockWriter::CallInterface(Builder b, const CShaderInstruction& call, Oper
             .functions = declared.callSiteTable + size_t{site} * declared.tableCount}));
     }
     uint32_t behind = 0;
-    b.Report(stage_.GetLabels().AllocateLabel(behind));
+    b.Report(labels_.AllocateLabel(behind));
     b.Label(behind);
 }
 

@@ -14,12 +14,9 @@
 #include "containers/allocator.h"
 #include "containers/stack.h"
 #include "dovr3d/compiler/lir/lir_builder.h"
-#include "dovr3d/il/opcode_table.h"
+#include "dovr3d/compiler/translators/shader_decomposer.h"
 
 namespace Dovr3D {
-
-class CShaderInstruction;
-class CVorn4ShaderDecomposer;
 
 class CBlockWriter {
 public:
@@ -29,7 +26,8 @@ public:
     // The loops differ in how the shader must end them.
     enum class EBlock : uint8_t { If, Switch, Loop, WhileLoop, CountedLoop };
 
-    explicit CBlockWriter(CVorn4ShaderDecomposer& stage) : stage_(stage) {}
+    explicit CBlockWriter(CVorn4ShaderDecomposer& stage)
+        : stage_(stage), labels_(stage.GetLabels()) {}
 
     bool IsOutsideAllBlocks() const { return blocks_.IsEmpty(); }
     uint32_t GetIfDepth() const { return ifDepth_; }
@@ -101,6 +99,7 @@ private:
     void AddReturnAddress(CVorn4LIRInstruction* instruction, uint32_t function, uint32_t immediate);
 
     CVorn4ShaderDecomposer& stage_;
+    CFlowLabels& labels_;
     Ktl::CStack<SBlock, CAllocator> blocks_;
     uint32_t ifDepth_ = 0;
     uint32_t loopDepth_ = 0;

@@ -8,7 +8,6 @@
 #include <cstdint>
 
 #include "dovr3d/compiler/translators/block_writer.h"
-#include "dovr3d/compiler/translators/shader_decomposer.h"
 
 namespace Dovr3D {
 

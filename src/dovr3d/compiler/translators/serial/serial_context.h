@@ -5,7 +5,6 @@
 
 #include "dovr3d/compiler/lir/registers/translator_registers.h"
 #include "dovr3d/compiler/translators/block_writer.h"
-#include "dovr3d/compiler/translators/shader_decomposer.h"
 
 namespace Dovr3D {
 
