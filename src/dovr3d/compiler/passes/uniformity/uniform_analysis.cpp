@@ -8,6 +8,7 @@
 #include "dovr3d/compiler/lir/channel_serial/load_vorn7.h"
 #include "dovr3d/compiler/lir/common/data_movement.h"
 #include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 
 namespace Dovr3D {
@@ -93,6 +94,12 @@ public:
                 if (DiffersAtFirst(*block, *instruction))
                     MakeVarying(instruction);
             }
+        }
+        // A subroutine may be called for some channels alone.
+        if (const CVorn4KernelFunction* function = graph_.GetFunction();
+            function && !function->IsMainProgram()) {
+            for (CBlock* block : graph_.GetBlocks())
+                MakePartial(*block);
         }
         for (uint32_t i = 0; i < varying_.GetSize(); ++i)
             Follow(*varying_.GetElement(i));

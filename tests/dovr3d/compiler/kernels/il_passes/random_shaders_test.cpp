@@ -155,5 +155,25 @@ TEST_P(RandomShaders, KeepValuesInBranches) {
     }
 }
 
+// The first pixel does not call it, so what it counted is not there to be read.
+TEST_P(RandomShaders, IndexConstantsInASubroutineThatFewCall) {
+    const std::string text = std::string("dcl r0-r7 \n dcl cb0 \n") + kBeginning + R"(
+        and r5.x, r4.x, 1
+        callnz_nz l1, r5.x
+        dcl o0, color0
+        mov o0, r0
+        ret
+        label l1
+        mov r6.x, 0
+        loop
+            usetp_ge r7.x, r6.x, 3
+            breakp_nz r7.x
+            iadd r0, r0, cb0[r6.x]
+            iadd r6.x, r6.x, 1
+        endloop
+        ret)";
+    ExpectTheSameForPixels(GetParam(), text, 1, kAsWritten);
+}
+
 } // namespace
 } // namespace shader_run
