@@ -26,13 +26,13 @@ public:
             Add("imad r" + Number(i) + ", v0.x, (1, 3, 5, 7), " + Number(i));
         Add("isetp_lt p0, r1, (20, 30, 40, 50) \n mov r0[0], r1 \n mov r0[1], r2 \n"
             "mov r0[2], r3 \n mov r0[3], v0.x");
-        WriteBlock(10, 0, false);
+        WriteBlock(IsCrowded() ? 6 : 10, 0, false);
         for (uint32_t i = 2; i <= variables_; ++i)
             Add("iadd r1, r1, r" + Number(i));
         Add("ptr_add ptr5, ptr1, 2048 \n ptr_store ptr5, r1 \n ret");
         for (function_ = 1; function_ <= kSubroutines; ++function_) {
             Add("label l" + Number(function_));
-            WriteBlock(4, 0, false);
+            WriteBlock(IsCrowded() ? 2 : 4, 0, false);
             Add("ret");
         }
         return text_;
@@ -41,6 +41,9 @@ public:
 private:
     static constexpr uint32_t kSubroutines = 2;
     static constexpr uint32_t kDeepest = 2;
+
+    // Its calls hand on so much that no jump reaches over many of them.
+    bool IsCrowded() const { return variables_ > 3; }
 
     static std::string Number(uint32_t value) { return std::to_string(value); }
     uint32_t Pick(uint32_t count) { return random_() % count; }
@@ -145,11 +148,13 @@ std::vector<uint8_t> CompileAndRun(const SComputeCase& test, const std::string& 
 }
 
 TEST(ComputeRandomShaders, LeaveTheSameMemoryEverywhere) {
-    constexpr SComputeCase kCases[] = {{8, 8}, {8, 16}, {9, 16, true}, {9, 32}, {10, 32, true}};
+    constexpr SComputeCase kCases[] = {
+        {8, 8}, {8, 16}, {9, 8}, {9, 16, true}, {9, 32}, {10, 32, true}};
     for (const uint32_t seed : GetSeeds(8)) {
         const std::string body = CRandomShader(seed).Write();
         SCOPED_TRACE("seed " + std::to_string(seed));
-        const std::vector<uint8_t> expected = CompileAndRun({9, 8}, body);
+        const std::vector<uint8_t> expected =
+            CompileAndRun({.generation = 9, .width = 8, .inlinesCalls = true}, body);
         for (const SComputeCase& test : kCases) {
             SCOPED_TRACE(NameComputeCase({test, 0}));
             ASSERT_NO_THROW(ASSERT_TRUE(CompileAndRun(test, body) == expected) << body) << body;
