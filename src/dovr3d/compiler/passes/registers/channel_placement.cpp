@@ -1,6 +1,7 @@
 #include "dovr3d/compiler/passes/registers/channel_placement.h"
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "dovr3d/compiler/lir/lir_opcodes.h"
 
 namespace Dovr3D {
 
@@ -19,6 +20,14 @@ EChannelPlacement GetChannelPlacement(uint32_t partition, uint32_t index) {
     if (part < kDoublePrecisionPlacement)
         return select(EChannelPlacement::Quarter, part - kQuarterPlacement);
     return select(EChannelPlacement::Eighth, 2 * (part - kDoublePrecisionPlacement) + index % 2);
+}
+
+bool WritesFlagsOfAllChannels(const CVorn4LIRInstruction& instruction) {
+    using enum ECommonOpcode;
+    return instruction.IsNoMask() || instruction.GetKind() == EInstructionKind::PixelAlu ||
+           (instruction.GetKind() == EInstructionKind::DataMovement &&
+               (instruction.Is(MASKTOFLAG) || instruction.Is(REGBITSTOFLAG) ||
+                   instruction.Is(ACTIVE_CHANNEL_MASK)));
 }
 
 } // namespace Dovr3D

@@ -9,6 +9,8 @@
 
 namespace Dovr3D {
 
+class CVorn4LIRInstruction;
+
 enum class EChannelPlacement : uint8_t {
     None, // nobody writes the register
     // Written for all channels at once, or now for these and now for those.
@@ -31,5 +33,8 @@ constexpr bool AreCompatible(EChannelPlacement first, EChannelPlacement second) 
 constexpr EChannelPlacement Unite(EChannelPlacement first, EChannelPlacement second) {
     return first == second ? first : EChannelPlacement::Any;
 }
+
+// Whether the instruction writes into its flags the bits of channels that don't run, too.
+bool WritesFlagsOfAllChannels(const CVorn4LIRInstruction& instruction);
 
 } // namespace Dovr3D

@@ -44,16 +44,6 @@ bool IsNested(const CVorn4LIRBasicBlock& block) {
     return block.nesting.ifDepth || block.nesting.loopDepth;
 }
 
-// Also the bits of channels that do not run. Old contents are brought over as a whole.
-bool WritesWholeFlags(const CVorn4LIRInstruction& instruction) {
-    using enum ECommonOpcode;
-    return instruction.IsNoMask() || instruction.GetAddedFixedSourceCount() ||
-           instruction.GetKind() == EInstructionKind::PixelAlu ||
-           (instruction.GetKind() == EInstructionKind::DataMovement &&
-               (instruction.Is(MASKTOFLAG) || instruction.Is(REGBITSTOFLAG) ||
-                   instruction.Is(ACTIVE_CHANNEL_MASK)));
-}
-
 } // namespace
 
 // Of a register that the code names, the one that stands for its class.
@@ -452,7 +442,9 @@ uint32_t CInterferenceBuilder::SpareWaitingChannels(const CVorn4LIRInstruction& 
 }
 
 void CInterferenceBuilder::SpareWaitingFlags(const CVorn4LIRInstruction& instruction) {
-    if (waitingFlags_.IsEmpty() || !WritesWholeFlags(instruction))
+    // Old contents are brought over as a whole.
+    if (waitingFlags_.IsEmpty() ||
+        !(WritesFlagsOfAllChannels(instruction) || instruction.GetAddedFixedSourceCount()))
         return;
     const auto old = GetOldFlags(instruction);
     for (uint32_t i = 0; i < instruction.GetFixedDestinationCount(); ++i) {

@@ -4,6 +4,7 @@
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/lir/lir_opcodes.h"
+#include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/graph/control_flow_graph.h"
 
 namespace Dovr3D {
@@ -15,32 +16,44 @@ constexpr uint32_t kNothing = 0xFFFFFFFF;
 // For each register of one kind, where else the same value is.
 class CMirrors {
 public:
-    uint32_t Initialize(uint32_t registerCount) {
-        return places_.Resize(registerCount) ? kSuccess : kOutOfMemory;
-    }
-    void Clear() { std::fill(places_.begin(), places_.end(), kNothing); }
+    // The value may be the same for the channels that run, or for all.
+    enum class EChannels : uint8_t { Running, All };
 
-    uint32_t GetCount() const { return places_.GetSize(); }
-    uint32_t Get(uint32_t reg) const { return places_.GetElement(reg); }
-    void Set(uint32_t reg, uint32_t place) {
-        if (places_.IsValidIndex(reg))
-            places_.GetElement(reg) = place;
+    uint32_t Initialize(uint32_t registerCount) {
+        return mirrors_.Resize(registerCount) ? kSuccess : kOutOfMemory;
     }
+    void Clear() { std::fill(mirrors_.begin(), mirrors_.end(), SMirror()); }
+
+    uint32_t GetCount() const { return mirrors_.GetSize(); }
+    bool Holds(uint32_t reg, uint32_t place, EChannels channels) const {
+        const SMirror& mirror = mirrors_.GetElement(reg);
+        return mirror.place == place && mirror.channels >= channels;
+    }
+    void Set(uint32_t reg, uint32_t place, EChannels channels) {
+        if (mirrors_.IsValidIndex(reg))
+            mirrors_.GetElement(reg) = {place, channels};
+    }
+    void Forget(uint32_t reg) { Set(reg, kNothing, EChannels::Running); }
     // The places from the first one on have new values.
     void ForgetPlaces(uint32_t first, uint32_t count) {
-        for (uint32_t& place : places_) {
-            if (place - first < count)
-                place = kNothing;
+        for (SMirror& mirror : mirrors_) {
+            if (mirror.place - first < count)
+                mirror = {};
         }
     }
 
 private:
-    Ktl::CDynamicArray<uint32_t, CAllocator> places_;
+    struct SMirror {
+        uint32_t place = kNothing;
+        EChannels channels = EChannels::Running;
+    };
+    Ktl::CDynamicArray<SMirror, CAllocator> mirrors_;
 };
 
 class CFillRemover {
 public:
-    explicit CFillRemover(uint32_t simdWidth) : simdWidth_(simdWidth) {}
+    CFillRemover(uint32_t simdWidth, bool isMainProgram)
+        : simdWidth_(simdWidth), isMainProgram_(isMainProgram) {}
     uint32_t Initialize(uint32_t flagCount, uint32_t registerCount) {
         const uint32_t result = homes_.Initialize(flagCount);
         return Succeeded(result) ? slots_.Initialize(registerCount) : result;
@@ -50,6 +63,12 @@ public:
 private:
     using CPosition = CVorn4LIRBasicBlock::CPosition;
     using CRegisters = std::span<const uint32_t>;
+    using EChannels = CMirrors::EChannels;
+
+    // For which channels a fill or a spill makes two places the same.
+    EChannels GetChannels(const CVorn4LIRInstruction& instruction) const {
+        return allRun_ || instruction.IsNoMask() ? EChannels::All : EChannels::Running;
+    }
 
     // Each sets `isRedundant` when the instruction can go.
     uint32_t FollowFlags(CVorn4LIRBasicBlock& block, const CPosition& position, bool& isRedundant);
@@ -58,9 +77,12 @@ private:
     uint32_t CopyFlag(CVorn4LIRBasicBlock& block, const CPosition& position, uint32_t from);
     uint32_t CopyRegisters(CVorn4LIRBasicBlock& block, const CPosition& position, uint32_t from);
     // The first of registers that hold what the slots do; kNothing without any.
-    uint32_t FindHolder(uint32_t slot, CRegisters filled) const;
+    uint32_t FindHolder(uint32_t slot, CRegisters filled, EChannels channels) const;
 
     const uint32_t simdWidth_;
+    const bool isMainProgram_;
+    // Nobody waits elsewhere while the current block runs.
+    bool allRun_ = false;
     CMirrors homes_; // of flags: the general register, or the first of two
     CMirrors slots_; // of general registers: the slot of scratch memory
 };
@@ -68,6 +90,7 @@ private:
 uint32_t CFillRemover::Visit(CVorn4LIRBasicBlock& block) {
     homes_.Clear();
     slots_.Clear();
+    allRun_ = isMainProgram_ && !block.nesting.ifDepth && !block.nesting.loopDepth;
     CInstructionList& instructions = block.GetInstructions();
     for (CPosition position = instructions.Begin(); position != instructions.End();) {
         bool isRedundant = false;
@@ -94,16 +117,17 @@ uint32_t CFillRemover::FollowFlags(
         const uint32_t filled = instruction.FixedDestinationRegister(0);
         const uint32_t home = instruction.SourceRegisters(0)[0];
         uint32_t holder = 0;
-        while (holder < homes_.GetCount() && homes_.Get(holder) != home)
+        const EChannels channels = GetChannels(instruction);
+        while (holder < homes_.GetCount() && !homes_.Holds(holder, home, channels))
             ++holder;
         isRedundant = holder < homes_.GetCount();
-        homes_.Set(filled, home);
+        homes_.Set(filled, home, channels);
         return isRedundant && holder != filled ? CopyFlag(block, position, holder) : kSuccess;
     }
 
     for (uint32_t i = 0; i < instruction.GetFixedDestinationCount(); ++i) {
         for (uint32_t flag : instruction.RegistersOf(instruction.WrittenSlots()[i]))
-            homes_.Set(flag, kNothing);
+            homes_.Forget(flag);
     }
     // A home that loses any of its registers is none any more.
     const uint32_t homeSize = simdWidth_ > 8 ? 2 : 1;
@@ -111,8 +135,10 @@ uint32_t CFillRemover::FollowFlags(
         for (uint32_t reg : instruction.DestinationRegisters(i))
             homes_.ForgetPlaces(reg - (homeSize - 1), homeSize);
     }
-    if (instruction.IsFlagToRegister())
-        homes_.Set(instruction.FixedSourceRegister(0), instruction.DestinationRegisters(0)[0]);
+    if (instruction.IsFlagToRegister()) {
+        homes_.Set(instruction.FixedSourceRegister(0), instruction.DestinationRegisters(0)[0],
+            GetChannels(instruction));
+    }
     if (instruction.IsCall())
         homes_.Clear();
     return kSuccess;
@@ -138,8 +164,8 @@ uint32_t CFillRemover::FollowRegisters(
     const CVorn4LIRInstruction& instruction = **position;
     uint32_t result = kSuccess;
     if (instruction.IsFill()) {
-        const uint32_t holder =
-            FindHolder(instruction.GetImmediate(0), instruction.DestinationRegisters(0));
+        const uint32_t holder = FindHolder(instruction.GetImmediate(0),
+            instruction.DestinationRegisters(0), GetChannels(instruction));
         isRedundant = holder != kNothing;
         if (isRedundant)
             result = CopyRegisters(block, position, holder);
@@ -147,7 +173,7 @@ uint32_t CFillRemover::FollowRegisters(
     if (!isRedundant) {
         for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
             for (uint32_t reg : instruction.DestinationRegisters(i))
-                slots_.Set(reg, kNothing);
+                slots_.Forget(reg);
         }
     }
     if (instruction.IsCall())
@@ -161,17 +187,17 @@ uint32_t CFillRemover::FollowRegisters(
     if (instruction.IsSpill())
         slots_.ForgetPlaces(slot, static_cast<uint32_t>(registers.size()));
     for (uint32_t reg : registers)
-        slots_.Set(reg, slot++);
+        slots_.Set(reg, slot++, GetChannels(instruction));
     return result;
 }
 
-uint32_t CFillRemover::FindHolder(uint32_t slot, CRegisters filled) const {
+uint32_t CFillRemover::FindHolder(uint32_t slot, CRegisters filled, EChannels channels) const {
     const auto count = static_cast<uint32_t>(filled.size());
     for (uint32_t first = 0; first + count <= slots_.GetCount(); ++first) {
         // Registers side by side may be copied as one: they would meet.
         const bool isApart = first + count < filled[0] || filled[0] + count < first;
         uint32_t held = 0;
-        while (isApart && held < count && slots_.Get(first + held) == slot + held)
+        while (isApart && held < count && slots_.Holds(first + held, slot + held, channels))
             ++held;
         if (held == count)
             return first;
@@ -201,7 +227,8 @@ uint32_t CFillRemover::CopyRegisters(
 
 uint32_t RemoveRedundantFills(CVorn4LIRControlFlowGraph& graph, uint32_t simdWidth,
     uint32_t flagCount, uint32_t registerCount) {
-    CFillRemover remover(simdWidth);
+    const CVorn4KernelFunction* const function = graph.GetFunction();
+    CFillRemover remover(simdWidth, !function || function->IsMainProgram());
     uint32_t result = remover.Initialize(flagCount, registerCount);
     for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
         if (Succeeded(result))

@@ -241,8 +241,10 @@ uint32_t CSpillCode::MoveFlags(CVorn4LIRBasicBlock& block, const CPosition& posi
         uint32_t home = plan_.homes.GetElement(spilled + i);
         for (uint32_t& reg : isStore ? move->DestinationRegisters(0) : move->SourceRegisters(0))
             reg = home++;
-        move->SetFlags(user.GetFlags());
-        move->SetQuarter(seesHalves ? 2 * (half + i) : user.GetQuarter());
+        const bool ignoresMask = isStore && WritesFlagsOfAllChannels(user);
+        move->SetFlags(user.GetFlags() | (ignoresMask ? kNoMask : 0u));
+        // Also for a user that looks at eight of the sixteen bits.
+        move->RunInQuarter(seesHalves ? 2 * (half + i) : user.GetQuarter() & 2);
         result = block.InsertInstruction(position, move);
         if (!Succeeded(result))
             return result;

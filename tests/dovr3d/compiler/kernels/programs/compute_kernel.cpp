@@ -298,13 +298,15 @@ void CComputeKernel::WriteThreadIds(
 // have room for make it narrow.
 CComputeKernel CompileAtWidth(const SComputeCase& test, const std::string& declarations,
     const std::string& body, std::function<void(CShader&)> prepare) {
-    const auto [generation, width, hasWorkarounds] = test;
+    const auto [generation, width, hasWorkarounds, inlinesCalls] = test;
     const bool isGeneration6 = generation == kGeneration6;
     SSetup setup = {.generation = generation, .options = kAsWritten, .prepare = prepare};
     if (hasWorkarounds) {
         setup.flags = {EAdapterFlag::PackedThreadIds, EAdapterFlag::RecalculateScratchBase,
             EAdapterFlag::ReserveBarrierRegister};
     }
+    if (inlinesCalls)
+        setup.options.passFlags |= SShaderCompileOptions::kInlineFunctions;
     std::string text = "dcl v0.x, threadindex \n dcl r0-r47 \n dcl ptr0-ptr5 \n"
                        "dcl u0, buffer, raw \n" +
                        declarations + "\n";

@@ -66,6 +66,7 @@ struct SComputeCase {
     uint32_t generation;
     uint32_t width;
     bool hasWorkarounds = false;
+    bool inlinesCalls = false;
 };
 
 // For a group of 60 threads, whose last hardware thread is not full. The body finds the thread's

@@ -20,27 +20,38 @@ public:
     explicit CRandomShader(uint32_t seed) : random_(seed), variables_(seed % 4 ? 3 : 16) {}
 
     std::string Write() {
-        text_ =
-            "ptr_make ptr4, u1 \n ptr_add ptr4, ptr4, r0.x \n mov ptr2, ptr1 \n mov ptr3, ptr4 \n";
-        for (uint32_t i = 1; i <= variables_; ++i)
-            Add("imad r" + Number(i) + ", v0.x, (1, 3, 5, 7), " + Number(i));
-        Add("isetp_lt p0, r1, (20, 30, 40, 50) \n mov r0[0], r1 \n mov r0[1], r2 \n"
-            "mov r0[2], r3 \n mov r0[3], v0.x");
-        WriteBlock(10, 0, false);
-        for (uint32_t i = 2; i <= variables_; ++i)
-            Add("iadd r1, r1, r" + Number(i));
-        Add("ptr_add ptr5, ptr1, 2048 \n ptr_store ptr5, r1 \n ret");
+        text_ = GetBeginning(variables_);
+        WriteBlock(IsCrowded() ? 6 : 10, 0, false);
+        text_ += GetEnd(variables_);
         for (function_ = 1; function_ <= kSubroutines; ++function_) {
             Add("label l" + Number(function_));
-            WriteBlock(4, 0, false);
+            WriteBlock(IsCrowded() ? 2 : 4, 0, false);
             Add("ret");
         }
         return text_;
     }
 
+    static std::string GetBeginning(uint32_t variables) {
+        std::string text =
+            "ptr_make ptr4, u1 \n ptr_add ptr4, ptr4, r0.x \n mov ptr2, ptr1 \n mov ptr3, ptr4 \n";
+        for (uint32_t i = 1; i <= variables; ++i)
+            text += "imad r" + Number(i) + ", v0.x, (1, 3, 5, 7), " + Number(i) + "\n";
+        return text + "isetp_lt p0, r1, (20, 30, 40, 50) \n mov r0[0], r1 \n mov r0[1], r2 \n"
+                      "mov r0[2], r3 \n mov r0[3], v0.x \n";
+    }
+    static std::string GetEnd(uint32_t variables) {
+        std::string text;
+        for (uint32_t i = 2; i <= variables; ++i)
+            text += "iadd r1, r1, r" + Number(i) + "\n";
+        return text + "ptr_add ptr5, ptr1, 2048 \n ptr_store ptr5, r1 \n ret \n";
+    }
+
 private:
     static constexpr uint32_t kSubroutines = 2;
     static constexpr uint32_t kDeepest = 2;
+
+    // Its calls hand on so much that no jump reaches over many of them.
+    bool IsCrowded() const { return variables_ > 3; }
 
     static std::string Number(uint32_t value) { return std::to_string(value); }
     uint32_t Pick(uint32_t count) { return random_() % count; }
@@ -144,16 +155,92 @@ std::vector<uint8_t> CompileAndRun(const SComputeCase& test, const std::string& 
     return memory;
 }
 
+void ExpectTheSameMemoryEverywhere(const std::string& body) {
+    constexpr SComputeCase kCases[] = {
+        {8, 8}, {8, 16}, {9, 8}, {9, 16, true}, {9, 32}, {10, 32, true}};
+    const std::vector<uint8_t> expected =
+        CompileAndRun({.generation = 9, .width = 8, .inlinesCalls = true}, body);
+    for (const SComputeCase& test : kCases) {
+        SCOPED_TRACE(NameComputeCase({test, 0}));
+        ASSERT_NO_THROW(ASSERT_TRUE(CompileAndRun(test, body) == expected) << body) << body;
+    }
+}
+
 TEST(ComputeRandomShaders, LeaveTheSameMemoryEverywhere) {
-    constexpr SComputeCase kCases[] = {{8, 8}, {8, 16}, {9, 16, true}, {9, 32}, {10, 32, true}};
     for (const uint32_t seed : GetSeeds(8)) {
-        const std::string body = CRandomShader(seed).Write();
         SCOPED_TRACE("seed " + std::to_string(seed));
-        const std::vector<uint8_t> expected = CompileAndRun({9, 8}, body);
-        for (const SComputeCase& test : kCases) {
-            SCOPED_TRACE(NameComputeCase({test, 0}));
-            ASSERT_NO_THROW(ASSERT_TRUE(CompileAndRun(test, body) == expected) << body) << body;
-        }
+        ASSERT_NO_FATAL_FAILURE(ExpectTheSameMemoryEverywhere(CRandomShader(seed).Write()));
+    }
+}
+
+// What few of them have: an address that all threads share and flags come back from memory where
+// only some threads run.
+TEST(ComputeRandomShaders, FillForThreadsThatWait) {
+    const struct {
+        uint32_t variables;
+        const char* body;
+        const char* subroutines;
+    } kCases[] = {{3, R"(
+        mov r30, 0
+        mov ptr5, ptr1
+        movc_z ptr3, r30.x, ptr1, ptr4
+        ptr_ld r2.y, ptr1.xxzy
+        xor r2.z, r2.xzyx, v0.x
+        and r31.x, r3.x, 3
+        loop
+            breakp_z r31.x
+            iadd r31.x, r31.x, -1
+            and r30.x, r2.z, 3
+            switch r30.x
+            case 1
+                ptr_ld r3, ptr1.xzyx
+                ptr_ld r1.xy, ptr5
+            case 2
+                movc_z ptr1, r30.x, ptr3, ptr1
+                ptr_store ptr3.x, r1
+            endswitch
+            call l1
+        endloop
+        call l2
+        )",
+                      R"(label l1
+        mov r0[r30.x].x, r3
+        call l2
+        ret
+        label l2
+        ret)"},
+        {16, R"(
+        (!p0.x) mov r7.x, r3
+        mov r30.x, c0.x
+        if_nz r30.x
+            ptr_fetch_add r16.x, ptr1, r1.x
+        else
+            (!p0.z) mov r15.z, r9
+        endif
+        call l2
+        call l1
+        ptr_fetch_add r10.z, ptr3, r7.x
+        )",
+            R"(label l1
+        call l2
+        mov ptr3, ptr1
+        ret
+        label l2
+        and r35.x, r10.z, 3
+        loop
+            breakp_z r35.x
+            iadd r35.x, r35.x, -1
+            ptr_fetch_cmpxchg r10.x, ptr3, r12.z, 0
+            (p0.w) iadd r12.xy, r4, 3
+            ptr_fetch_add r5.x, ptr3, r4.w
+        endloop
+        and r30.x, r16.x, 2
+        movc_z ptr3, r30.x, ptr1, ptr4
+        ret)"}};
+    for (const auto& [variables, body, subroutines] : kCases) {
+        ASSERT_NO_FATAL_FAILURE(
+            ExpectTheSameMemoryEverywhere(CRandomShader::GetBeginning(variables) + body +
+                                          CRandomShader::GetEnd(variables) + subroutines));
     }
 }
 
