@@ -18,7 +18,6 @@ public:
     void BeginCommand() { ++now_; }
     // Writes back what was written, and keeps nothing.
     void Empty(ECache cache) { emptied_[Index(cache)] = now_; }
-    void EmptyAll() { emptied_.fill(now_); }
 
     void Read(ECache cache, uint64_t address, uint32_t size) {
         Access(cache, address, size, false);

@@ -47,8 +47,6 @@ std::vector<std::string> CGpu::Run(const SBatch& batch) {
         onListing_("batch of " + std::to_string(4 * batch.words.size()) + " bytes:\n" +
                    List(program.commands));
     const CMemory memory(batch, program.localArea, &caches_);
-    // The kernel-mode driver flushes between batches.
-    caches_.EmptyAll();
     std::vector<std::string> refusals;
     for (const SCommand& command : program.commands) {
         try {
@@ -58,6 +56,8 @@ std::vector<std::string> CGpu::Run(const SBatch& batch) {
                                std::to_string(command.offset) + ": " + refusal.what());
         }
     }
+    // The kernel-mode driver flushes between batches.
+    caches_ = {};
     return refusals;
 }
 

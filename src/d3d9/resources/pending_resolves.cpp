@@ -21,23 +21,32 @@ bool ResolveIntoMemory(D3DSUBRESOURCE& subresource) {
             return processor.ResolveFastClear(*hardware);
         });
     }
+    const auto resolve = [&](EDepthOperation operation) {
+        return RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
+            return processor.ResolveDepthSubresource(
+                *hardware, subresource.GetMipLevel(), operation);
+        });
+    };
     return !hardware->GetDepthLevels() ||
-           RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
-               return processor.ResolveDepthSubresource(
-                   *hardware, subresource.GetMipLevel(), EDepthOperation::ResolveDepth);
-           });
+           (resolve(EDepthOperation::ResolveDepth) && resolve(EDepthOperation::ExpandStencil));
 }
 
 void NoteMemoryWritten(D3DSUBRESOURCE& subresource) {
     subresource.InvalidateClearMemory();
+    // A separate stencil comes with the first view, and by itself takes over nothing.
     const Dovr3D::CResource* hardware = subresource.GetDovr3DResource();
-    Dovr3D::CSurfaceState* view =
-        hardware && hardware->GetDepthLevels() ? subresource.GetSamplingView() : nullptr;
+    const bool hasStencil = subresource.GetFormat().surfaceFormat == Dovr3D::ESurfaceFormat::D24S8;
+    Dovr3D::CSurfaceState* view = hardware && (hardware->GetDepthLevels() || hasStencil)
+                                      ? subresource.GetSamplingView()
+                                      : nullptr;
     if (!view)
         return;
     RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
         processor.MarkDepthStale(*view, EDepthOperation::ResolveHierarchy);
         return processor.ResolveDepthView(*view, EDepthOperation::ResolveHierarchy);
+    });
+    RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
+        return processor.ResolveDepthView(*view, EDepthOperation::TileStencil);
     });
 }
 

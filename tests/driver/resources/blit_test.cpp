@@ -177,6 +177,30 @@ TEST_P(Blits, TheDepthTestSeesWhatWasFilledAndCopied) {
     }
 }
 
+TEST_P(Blits, StencilGoesToTheStencilTestAndComesBackAsItWasDrawn) {
+    sim::SResource* values = InSystemMemory({D3DDDIFMT_S8_LOCKABLE, kSide, kSide});
+    sim::SResource* depth = device->CreateDepthStencil(kSide, kSide);
+    std::vector<uint8_t> expected(kSide * kSide, 5);
+    std::fill_n(expected.begin(), kSide, 6);
+    device->Write(values, expected);
+    device->Blt(values, depth);
+
+    device->SetDepthStencil(depth);
+    device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
+    device->SetRenderState(D3DRS_STENCILENABLE, TRUE);
+    device->SetRenderState(D3DRS_STENCILFUNC, D3DCMP_EQUAL);
+    device->SetRenderState(D3DRS_STENCILREF, 6);
+    device->SetRenderState(D3DRS_STENCILPASS, D3DSTENCILOP_INCR);
+    device->Clear(D3DCLEAR_TARGET, kRed);
+    DrawQuad(kGreen);
+    EXPECT_THAT(Pixel(5, 0), IsColour(kGreen));
+    EXPECT_THAT(Pixel(5, 1), IsColour(kRed));
+
+    std::fill_n(expected.begin(), kSide, 7);
+    device->Blt(depth, values);
+    EXPECT_EQ(device->ReadBytes(values), expected);
+}
+
 TEST_P(Blits, SamplesAreAveragedCopiedAndFilled) {
     sim::SResource* samples = device->CreateRenderTarget(2, 2, D3DDDIFMT_A8R8G8B8, 4);
     sim::SResource* more = device->CreateRenderTarget(2, 2, D3DDDIFMT_A8R8G8B8, 4);

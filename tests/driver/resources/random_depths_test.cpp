@@ -6,48 +6,72 @@ namespace {
 class RandomDepths : public RandomResourceTest {
 protected:
     static constexpr UINT kSteps = 3;
+    static constexpr uint32_t kUnknown = ~0u; // nothing says what becomes of this stencil
     static float DepthOf(UINT step) { return 0.25f + 0.25f * step; }
 
     struct SModel {
         sim::SResource* resource = nullptr;
         std::vector<uint32_t> steps = std::vector<uint32_t>(kSide * kSide);
+        std::vector<uint32_t> stencil = std::vector<uint32_t>(kSide * kSide);
     };
 
     UINT ValueOf(UINT step) const { return (step + 1) << (isNarrow ? 14 : 22); }
-    static void Paint(std::vector<uint32_t>& steps, const RECT& area, UINT step) {
+    static void Paint(std::vector<uint32_t>& values, const RECT& area, UINT value) {
         for (LONG y = area.top; y < area.bottom; ++y)
-            std::fill_n(&steps[y * kSide + area.left], area.right - area.left, step);
+            std::fill_n(&values[y * kSide + area.left], area.right - area.left, value);
     }
 
     void Write(SModel& model, RECT area, UINT way) {
-        const UINT step = Pick(kSteps);
-        Note("write", &model - models.data(), way, area, step);
+        const UINT step = Pick(kSteps), stencil = Pick(kSteps);
+        bool writesStencil = hasStencil && Pick(2);
+        Note("write", &model - models.data(), way, area, step, writesStencil, stencil);
         if (way == 0) {
             device->SetDepthStencil(model.resource);
-            device->Clear(D3DCLEAR_ZBUFFER, 0, DepthOf(step), 0, {area});
+            device->Clear(D3DCLEAR_ZBUFFER | (writesStencil ? D3DCLEAR_STENCIL : 0), 0,
+                DepthOf(step), stencil, {area});
         } else if (way == 1) {
             device->SetDepthStencil(model.resource);
             device->SetRenderState(D3DRS_ZWRITEENABLE, TRUE);
             device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
+            // Nothing fails it, but the hardware must expect that.
+            device->SetRenderState(D3DRS_ALPHATESTENABLE, Pick(2));
+            device->SetRenderState(D3DRS_STENCILENABLE, writesStencil);
+            device->SetRenderState(D3DRS_STENCILPASS, D3DSTENCILOP_REPLACE);
+            device->SetRenderState(D3DRS_STENCILREF, stencil);
             DrawQuad(0, DepthOf(step), area);
+            device->SetRenderState(D3DRS_STENCILENABLE, FALSE);
         } else if (way == 2) {
-            const D3DDDIARG_DEPTHFILL fill = {model.resource->handle, 0, area, ValueOf(step)};
+            writesStencil = hasStencil;
+            const UINT value = ValueOf(step) | (hasStencil ? stencil << 24 : 0);
+            const D3DDDIARG_DEPTHFILL fill = {model.resource->handle, 0, area, value};
             EXPECT_EQ(device->Call(&Funcs::pfnDepthFill, &fill), S_OK);
-        } else {
+        } else if (way == 3) {
+            writesStencil = false;
             device->Write(floats, std::vector(kSide * kSide, DepthOf(step)));
             if (Blt(floats, area, model.resource, area) != S_OK)
                 return;
+        } else {
+            device->Write(bytes, std::vector(kSide * kSide, uint8_t(stencil)));
+            if (Blt(bytes, area, model.resource, area) == S_OK)
+                Paint(model.stencil, area, stencil);
+            return;
         }
         Paint(model.steps, area, step);
+        if (writesStencil)
+            Paint(model.stencil, area, hasSamples && way == 2 ? kUnknown : stencil);
     }
 
     void Copy(const SModel& source, SModel& destination) {
-        const RECT area = PickArea(kSide, kSide);
+        const RECT whole = Whole(source.resource), area = Pick(2) ? whole : PickArea(kSide, kSide);
+        const bool copiesStencil = !hasSamples || area == whole;
         Note("copy", &source - models.data(), &destination - models.data(), area);
         EXPECT_EQ(Blt(source.resource, area, destination.resource, area), S_OK);
         for (LONG y = area.top; y < area.bottom; ++y) {
-            for (LONG x = area.left; x < area.right; ++x)
+            for (LONG x = area.left; x < area.right; ++x) {
                 destination.steps[y * kSide + x] = source.steps[y * kSide + x];
+                destination.stencil[y * kSide + x] =
+                    copiesStencil ? source.stencil[y * kSide + x] : kUnknown;
+            }
         }
     }
 
@@ -78,12 +102,42 @@ protected:
             steps = Pixels().pixels;
         }
         EXPECT_EQ(steps, model.steps);
+        if (hasStencil && Pick(2))
+            CheckStencil(model);
+    }
+
+    void CheckStencil(const SModel& model) {
+        Note("check stencil", &model - models.data());
+        if (Pick(2) && Blt(model.resource, Whole(bytes), bytes, Whole(bytes)) == S_OK) {
+            EXPECT_EQ(PixelsOf(bytes), model.stencil);
+            return;
+        }
+        device->SetDepthStencil(model.resource);
+        device->SetRenderState(D3DRS_ZWRITEENABLE, FALSE);
+        device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
+        device->SetRenderState(D3DRS_STENCILENABLE, TRUE);
+        device->SetRenderState(D3DRS_STENCILPASS, D3DSTENCILOP_KEEP);
+        device->SetRenderState(D3DRS_STENCILFUNC, D3DCMP_EQUAL);
+        device->Clear(D3DCLEAR_TARGET, 0xFFFFFFFF);
+        for (UINT value = 0; value < kSteps; ++value) {
+            device->SetRenderState(D3DRS_STENCILREF, value);
+            DrawQuad(value);
+        }
+        device->SetRenderState(D3DRS_STENCILFUNC, D3DCMP_ALWAYS);
+        device->SetRenderState(D3DRS_STENCILENABLE, FALSE);
+        std::vector<uint32_t> seen = Pixels().pixels;
+        for (size_t pixel = 0; pixel < seen.size(); ++pixel)
+            seen[pixel] = model.stencil[pixel] == kUnknown ? kUnknown : seen[pixel];
+        EXPECT_EQ(seen, model.stencil);
     }
 
     bool isNarrow = false;
     bool isTexture = false;
+    bool hasStencil = false;
+    bool hasSamples = false;
     HANDLE stepOfDepth = nullptr;
     sim::SResource* floats = nullptr;
+    sim::SResource* bytes = nullptr;
     std::array<SModel, 2> models;
 };
 ON_EACH_GENERATION(RandomDepths);
@@ -95,6 +149,7 @@ TEST_P(RandomDepths, AreThoseOfAPlainModel) {
         Note(NameOf(format), samples);
         isNarrow = format == D3DDDIFMT_D16 || format == FourCc("DF16");
         isTexture = format > 0xFF;
+        hasStencil = format == D3DDDIFMT_S8D24 || format == FourCc("INTZ");
         // (4 * depth - 1) / 255 as blue.
         stepOfDepth = UsePixelShader(R"(ps_2_0
             def c0, 0.0156863, -0.0039216, 0, 0
@@ -106,21 +161,24 @@ TEST_P(RandomDepths, AreThoseOfAPlainModel) {
             mov oC0, r0)");
         device->SetPixelShader(nullptr);
         device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_DISABLE);
+        hasSamples = samples;
         floats = InSystemMemory({D3DDDIFMT_D32F_LOCKABLE, kSide, kSide});
+        bytes = InSystemMemory({D3DDDIFMT_S8_LOCKABLE, kSide, kSide});
         device->SetRenderTarget(
             0, target = device->CreateRenderTarget(kSide, kSide, D3DDDIFMT_A8R8G8B8, samples));
         device->SetRenderState(D3DRS_ZENABLE, TRUE);
         for (SModel& model : models) {
+            model = {};
             model.resource = device->CreateResource({format, kSide, kSide, 1, 1,
                 Usage::ZBuffer | (isTexture ? Usage::Texture : 0u), samples});
-            Write(model, Whole(model.resource), Pick(3));
+            Write(model, Whole(model.resource), 2);
         }
         for (int step = 0; step < 30 && !HasFailure(); ++step) {
-            const UINT which = Pick(2), way = Pick(7);
-            if (way < 4)
+            const UINT which = Pick(2), way = Pick(8);
+            if (way < 5)
                 Write(models[which], PickArea(kSide, kSide), way);
             else
-                way == 4 ? Copy(models[!which], models[which]) : Check(models[which]);
+                way == 5 ? Copy(models[!which], models[which]) : Check(models[which]);
         }
     });
 }

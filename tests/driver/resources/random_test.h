@@ -58,7 +58,8 @@ private:
         kernel.lag = 1 + Pick(12);
         for (const EAdapterFlag flag :
             {CubeFacesOnAllTextures, AlwaysBindDepthView, NoFastDepthClears, NoHierarchicalDepth,
-                NoFastMultisampleClears, NoWideBufferElements, ResetSamplesAtBatchEnd}) {
+                NoHierarchicalDepthWithDiscards, StallAfterFastDepthClear, NoFastMultisampleClears,
+                NoWideBufferElements, ResetSamplesAtBatchEnd}) {
             const auto position = static_cast<uint32_t>(flag);
             const bool isSet = !Pick(4);
             kernel.adapterBlock.SetBit(position / 32, position % 32, isSet);

@@ -118,6 +118,8 @@ enum class EDepthOperation : uint32_t {
     ResolveDepthAndStencil,
     // Copies the separate stencil into the depth buffer, and goes on using it.
     ExpandStencil,
+    // Takes the separate stencil from the depth buffer anew.
+    TileStencil,
 };
 
 enum class EPrimitiveTopology : uint32_t {

@@ -211,7 +211,9 @@ uint32_t CVorn6ClearProcessor::ResolveDepthSubresource(
         if (Succeeded(result) && operation == ResolveDepthAndStencil)
             level->isStencilExpansionPending = false;
     }
-    return result;
+    return operation == EDepthOperation::TileStencil && state_.KeepsStencilApart(*level)
+               ? TileSeparateStencil(resource, levelIndex)
+               : result;
 }
 
 uint32_t CVorn6ClearProcessor::ResolveDepthView(CSurfaceState& view, EDepthOperation operation) {

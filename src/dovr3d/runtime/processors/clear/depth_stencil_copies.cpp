@@ -105,6 +105,15 @@ uint32_t CVorn6ClearProcessor::TileStencil(
         BuildStencilVertices(GetStencilBytes(destination, origin), origin));
 }
 
+uint32_t CVorn6ClearProcessor::TileSeparateStencil(CResource& resource, uint32_t level) {
+    const SSlices all = SSlices::AllOf(resource, level);
+    const uint32_t bits = GetBitsPerElement(FindDepthLevel(resource, level)->format);
+    uint32_t result = kSuccess;
+    for (uint32_t slice = 0; slice <= all.last && Succeeded(result); ++slice)
+        result = TileStencil(all.Only(slice), all.Only(slice), bits);
+    return result;
+}
+
 uint32_t CVorn6ClearProcessor::CopyStencilSurface(
     const SSlices& destination, const SSlices& source) {
     const SClearRectangle to = GetStencilBytes(destination, GetStencilOrigin(destination));

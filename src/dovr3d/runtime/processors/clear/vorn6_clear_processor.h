@@ -92,6 +92,7 @@ private:
     uint32_t SplitWideTexels(const SSlices& destination, const SSlices& source);
     uint32_t CopyDepthStencil(const SSlices& destination, const SSlices& source, uint32_t bits);
     uint32_t ExpandSeparateStencil(CResource& resource, uint32_t level);
+    uint32_t TileSeparateStencil(CResource& resource, uint32_t level);
     // In stencil values.
     std::array<uint32_t, 2> GetStencilOrigin(const SSlices& slice) const;
 };
