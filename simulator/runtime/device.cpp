@@ -262,14 +262,7 @@ void CDevice::SetVertexShader(HANDLE shader) {
     vertexShader_ = driversVertexShader_ = shader;
 }
 
-// The texture stages come back when the bound shader's handle is deleted, so a second handle for
-// that shader is given up.
 void CDevice::SetPixelShader(HANDLE shader) {
-    if (!shader && pixelShader_) {
-        const HANDLE twin = CreatePixelShader(pixelShaders_.find(pixelShader_)->second);
-        SetPixelShader(twin);
-        DeletePixelShader(twin);
-    }
     Check(Call(&Funcs::pfnSetPixelShader, shader), "SetPixelShader");
     pixelShader_ = shader;
 }

@@ -144,10 +144,8 @@ bool CShaderState::DeletePixelShader(void* runtimeHandle) {
     if (!handle)
         return false;
     const bool wasCurrent = handle == currentHandle_;
-    if (wasCurrent) {
-        currentHandle_ = nullptr;
-        currentPixelShader_ = fixedFunctionShader_;
-    }
+    if (wasCurrent)
+        SetPixelShader(nullptr);
     Release(handle->shader);
     *handle->link = handle->next;
     if (handle->next)
@@ -157,9 +155,13 @@ bool CShaderState::DeletePixelShader(void* runtimeHandle) {
 }
 
 bool CShaderState::SetPixelShader(void* handle) {
-    if (!handle || handle == currentHandle_)
+    if (handle == currentHandle_)
         return false;
     currentHandle_ = handle;
+    if (!handle) {
+        currentPixelShader_ = fixedFunctionShader_;
+        return true;
+    }
     currentPixelShader_ = static_cast<SPixelShaderHandle*>(handle)->shader;
     AsyncShaderMgr::Wait(*currentPixelShader_);
     // A translation that lacked memory gets another chance before the inputs are asked for.

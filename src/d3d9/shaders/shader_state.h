@@ -54,10 +54,10 @@ public:
 
     // The handle, or null. Like streams share one shader.
     void* CreatePixelShader(uint32_t sizeInBytes, const uint32_t* tokens);
-    // True when the handle was in use: the fixed-function shader takes its place, and the caller
-    // has it generated again.
+    // True when the handle was in use: the fixed-function shader takes its place.
     bool DeletePixelShader(void* handle);
-    // Binds the shader. False when nothing changed: for the handle in use, and for null.
+    // Binds the shader. Null stands for the fixed-function shader, which the caller has generated
+    // again. False when the handle is in use already.
     bool SetPixelShader(void* handle);
 
     // Never null after Initialize.
