@@ -128,6 +128,13 @@ TEST_P(StateBlocks, HoldShadersForDirect3D8WhileTheyExist) {
         device->DeletePixelShader(red);
         Do(D3DHAL_STATESETEXECUTE);
         EXPECT_EQ(Draw(), 0xFF0000FF);
+
+        // So is having none, which brings the texture stages back.
+        device->SetPixelShader(nullptr);
+        Do(D3DHAL_STATESETCREATE, 2, D3DSBT_ALL);
+        device->SetPixelShader(blue);
+        Do(D3DHAL_STATESETEXECUTE, 2);
+        EXPECT_EQ(Draw(), interface == 8 ? kWhite : 0xFF0000FF);
     }
 }
 

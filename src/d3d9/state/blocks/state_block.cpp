@@ -95,10 +95,11 @@ void CStateBlock::ApplyViewport() const {
 }
 
 void CStateBlock::ForgetShader(HANDLE shader) {
-    if (vertexShader_ == shader)
-        vertexShader_ = nullptr;
-    if (pixelShader_ == shader)
-        pixelShader_ = nullptr;
+    // Null would stand for the fixed functions.
+    for (std::optional<HANDLE>* kept : {&vertexShader_, &pixelShader_}) {
+        if (*kept == shader)
+            kept->reset();
+    }
 }
 
 } // namespace D3d
