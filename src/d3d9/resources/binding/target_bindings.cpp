@@ -174,16 +174,21 @@ void CTargetBindings::EnableDepth(bool isEnabled) {
     states.Process_StencilEnable(isEnabled ? states.Get(D3DRS_STENCILENABLE) : 0);
 }
 
-void CTargetBindings::NoteDrawn() const {
+bool CTargetBindings::NoteDrawn() const {
+    using enum Dovr3D::EBindingKind;
     for (const STarget& target : targets_) {
         if (target.view)
-            target.view->resource->bindingKind = Dovr3D::EBindingKind::Rendered;
+            target.view->resource->bindingKind = Rendered;
     }
+    if (!depthView_)
+        return false;
     // A depth buffer that is only tested may be read by every draw, without a flush for each.
     const CRenderState& states = context_.GetRenderState();
     const bool writesDepth = states.Get(D3DRS_ZENABLE) && states.Get(D3DRS_ZWRITEENABLE);
+    Dovr3D::EBindingKind& kind = depthView_->resource->bindingKind;
     if (isDepthEnabled_ && (writesDepth || states.Get(D3DRS_STENCILENABLE)))
-        depthView_->resource->bindingKind = Dovr3D::EBindingKind::Rendered;
+        kind = Rendered;
+    return kind < Rendered;
 }
 
 uint32_t CTargetBindings::GetBoundRenderTargetCount() const {

@@ -52,8 +52,9 @@ public:
     // Whether there is a depth buffer for the depth and stencil states to act on.
     bool IsDepthEnabled() const { return isDepthEnabled_; }
 
-    // After each draw, as what it has written must leave the caches before anybody reads it.
-    void NoteDrawn() const;
+    // After a draw whose targets may be bound for reading, too: what it has written must leave the
+    // caches before anybody reads it. True when a later draw may write into what this one only read.
+    bool NoteDrawn() const;
 
     // The resource is about to go.
     void UnbindResource(const D3DRESOURCE& resource);

@@ -61,7 +61,8 @@ bool CVertexFetch::IssueBatch(const SBatch& batch) {
     if (!EmitDraw(context_))
         return false;
     context_.NoteDraw();
-    context_.GetTargets().NoteDrawn();
+    if (processor_.HasReadTargets()) [[unlikely]]
+        processor_.SetHasReadTargets(context_.GetTargets().NoteDrawn());
     context_.GetGpuUsage().RecordGpuWork(GpuWork::kReadsTextures | GpuWork::kWritesTargets |
                                          GpuWork::kWritesDepth | GpuWork::kReadsBuffers);
     return true;

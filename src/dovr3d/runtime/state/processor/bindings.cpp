@@ -189,8 +189,10 @@ bool CPublicStateProcessor::BindView(
         // What was written may still lie in a cache that readers do not look into.
         const bool isReadNow = kind != EBindingKind::Rendered && kind != EBindingKind::None &&
                                role != ResourceUsage::kInstrumentationWrite;
-        if (isReadNow && resource->bindingKind >= EBindingKind::Rendered)
+        if (isReadNow && resource->bindingKind >= EBindingKind::Rendered) {
             RequestCacheFlushes();
+            hasReadTargets_ = true;
+        }
         if (kind != EBindingKind::None)
             resource->bindingKind = kind;
     }

@@ -107,6 +107,10 @@ public:
     void RequestStall();
     // Memory has changed behind the pipeline's back, or it has written what is now to be read.
     void RequestCacheFlushes();
+    // Whether something was bound for reading that had been drawn into. It may still be a target:
+    // whoever draws says so in its `bindingKind` again, and then what is left.
+    bool HasReadTargets() const { return hasReadTargets_; }
+    void SetHasReadTargets(bool hasReadTargets) { hasReadTargets_ = hasReadTargets; }
     void InvalidateVertexBuffers();
 
     // ---- The batch and its memory
@@ -425,6 +429,7 @@ private:
     void RequestDepthRangeFlush();
     void ReleaseBindings(SStateRecord& record);
 
+    bool hasReadTargets_ = false;
     SStateRecord* ownRecord_ = nullptr;
     Ktl::CLinkedList<SStateRecord*, CAllocator> records_;
 };
