@@ -25,8 +25,8 @@ bool HasAllIndices(const SDraw& draw) {
 
 uint32_t CountWholePrimitives(const SDraw& draw) {
     const uint64_t size = draw.indices->size;
-    const uint64_t indexCount =
-        (size - std::min(draw.indexByteOffset, size)) / draw.indices->stride;
+    const uint64_t start = draw.indices->offset + draw.indexByteOffset;
+    const uint64_t indexCount = (size - std::min(start, size)) / draw.indices->stride;
     return (indexCount - std::min<uint64_t>(indexCount, draw.shape->overlap)) / draw.shape->step;
 }
 
@@ -75,12 +75,10 @@ bool CVorn4VertexProcessor::IsDrawable(const SDraw& draw) const {
     if (!draw.indices)
         return read != 0;
     const uint32_t indexSize = draw.indices->stride;
-    return read != 0 && (indexSize == 2 || indexSize == 4) && HasAllIndices(draw);
+    return read != 0 && (indexSize == 2 || indexSize == 4);
 }
 
 inline bool CVorn4VertexProcessor::PrepareState(const SDraw& draw) {
-    if (!IsDrawable(draw))
-        return false;
     shaders_.SelectClipVariant(draw.type);
     if (!ValidateDrawState(context_) || !shaders_.SetActiveVertexShader())
         return false;
@@ -89,11 +87,13 @@ inline bool CVorn4VertexProcessor::PrepareState(const SDraw& draw) {
 }
 
 void CVorn4VertexProcessor::Draw(const SDraw& draw) {
+    if (!IsDrawable(draw))
+        return;
     // Some programs ask for more primitives than their index buffer holds.
-    if (draw.shape && !HasAllIndices(draw)) [[unlikely]] {
+    if (!HasAllIndices(draw)) [[unlikely]] {
         SDraw whole = draw;
         whole.primitiveCount = CountWholePrimitives(draw);
-        return whole.primitiveCount ? Draw(whole) : void();
+        return Draw(whole);
     }
     if (!PrepareState(draw))
         return;
@@ -154,7 +154,7 @@ void CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams)
 }
 
 void CVorn4VertexProcessor::DrawRectangles(const SDraw& draw) {
-    if (!PrepareState(draw))
+    if (!IsDrawable(draw) || !PrepareState(draw))
         return;
     shaders_.SendElementsAsDeclared();
     ProcessPrimitives(draw);
