@@ -57,11 +57,6 @@ void CVorn4VertexProcessor::UnbindResource(const D3DRESOURCE& resource) {
     fetch_.UnbindResource(resource);
 }
 
-bool CVorn4VertexProcessor::AreStreamsBound() const {
-    const CVertexFormat* format = shaders_.GetFormat();
-    return format && !(format->GetUsedStreams() & ~streams_.GetBoundStreams());
-}
-
 bool CVorn4VertexProcessor::IsDrawable(const SDraw& draw) const {
     const CVertexFormat* format = shaders_.GetFormat();
     if (!format || !draw.shape || draw.primitiveCount == 0 || draw.IndexCount() > UINT32_MAX ||
