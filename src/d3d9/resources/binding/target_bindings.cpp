@@ -137,6 +137,7 @@ void CTargetBindings::SetDepthStencil(D3DSUBRESOURCE* depth) {
     if (depthStencil_ != depth)
         context_.GetGpuUsage().FlushTargetMarks();
     depthStencil_ = depth;
+    context_.GetRenderState().SendDepthBias();
     BindViews();
 }
 
