@@ -28,8 +28,8 @@ public:
     // Each does nothing for a type that doesn't have it.
     void Begin();
     void End();
-    // False while the answer is not there, and without a place for it. Another thread may be
-    // drawing meanwhile, so it submits nothing.
+    // False while the answer is not there. Without a place for it that is all one learns. Another
+    // thread may be drawing meanwhile, so it submits nothing.
     bool GetData(void* data);
 
 private:
