@@ -313,6 +313,20 @@ TEST_P(Streams, DrawNoInstancesWithoutVertexShaders) {
     EXPECT_THAT(Drawn(), ElementsAre(1));
 }
 
+// A program may leave the count in force for what it draws next.
+TEST_P(Streams, AreDrawnOnceWithoutInstanceData) {
+    Add();
+    device->SetStreamSourceFreq(0, D3DSTREAMSOURCE_INDEXEDDATA | 3);
+    for (const D3DDDI_POOL pool : kPools) {
+        SetStream(0, Points(2), pool);
+        device->DrawPrimitive(D3DPT_POINTLIST, 0, 2);
+        EXPECT_THAT(Drawn(), ElementsAre(1, 2));
+        device->SetIndices(device->CreateIndexBuffer(std::array<WORD, 2>{0, 1}, 0, pool));
+        device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 2, 0, 2);
+        EXPECT_THAT(Drawn(), ElementsAre(1, 2));
+    }
+}
+
 TEST_P(Streams, StepWithInstances) {
     UseVertexShader(R"(vs_2_0
         dcl_position v0
