@@ -16,7 +16,8 @@ namespace D3d {
 
 class LH_D3DCONTEXT;
 
-// It owns a query of the hardware layer and keeps its last answer. It is deleted before the context.
+// It owns a query of the hardware layer and keeps its last answer. It is deleted before the
+// context.
 class CQuery final : public Ktl::CObject<CAllocator> {
 public:
     // Null for a type that is not offered, and when memory ran out.
