@@ -105,6 +105,21 @@ constexpr std::pair<UINT, UINT> kDefaultSamplerStates[] = {
     {D3DTSS_SRGBTEXTURE, FALSE},
 };
 
+// What an interface has it sends; the driver never hears of the states of later ones.
+struct SKnownStates {
+    UINT lastRenderState = ~0u;
+    UINT lastStageState = ~0u;
+    UINT samplerCount = kPixelSamplers + kVertexSamplers;
+};
+
+constexpr SKnownStates StatesOf(UINT interface) {
+    if (interface < 8)
+        return {D3DRS_CLIPPLANEENABLE, D3DTSS_TEXTURETRANSFORMFLAGS, kBlendStages};
+    if (interface == 8)
+        return {D3DRS_BLENDOP, D3DTSS_RESULTARG, kBlendStages};
+    return {};
+}
+
 HANDLE HandleOf(const SResource* resource) {
     return resource ? resource->handle : nullptr;
 }
@@ -148,7 +163,7 @@ CDevice::CDevice(CAdapter& adapter) : kernel_(adapter.Kernel()) {
     Check(adapter.Functions().pfnCreateDevice(adapter.Handle(), &arguments), "CreateDevice");
     handle_ = arguments.hDevice;
     try {
-        SetDefaultState();
+        SetDefaultState(adapter.Runtime().interface);
     } catch (...) {
         Release();
         throw;
@@ -173,21 +188,29 @@ void CDevice::Release() {
     Call(&Funcs::pfnDestroyDevice);
 }
 
-void CDevice::SetDefaultState() {
-    for (const D3DDDIARG_RENDERSTATE& state : kDefaultRenderStates)
-        SetRenderState(state.State, state.Value);
+void CDevice::SetDefaultState(UINT interface) {
+    const SKnownStates known = StatesOf(interface);
+    for (const D3DDDIARG_RENDERSTATE& state : kDefaultRenderStates) {
+        if (state.State <= known.lastRenderState)
+            SetRenderState(state.State, state.Value);
+    }
     for (UINT stage = 0; stage < kBlendStages; ++stage) {
         SetRenderState(D3DRS_WRAP0 + stage, 0);
         SetTextureStageState(stage, D3DTSS_COLOROP, stage ? D3DTOP_DISABLE : D3DTOP_MODULATE);
         SetTextureStageState(stage, D3DTSS_ALPHAOP, stage ? D3DTOP_DISABLE : D3DTOP_SELECTARG1);
         SetTextureStageState(stage, D3DTSS_TEXCOORDINDEX, stage);
-        for (const auto& [state, value] : kDefaultBlendStates)
-            SetTextureStageState(stage, state, value);
+        for (const auto& [state, value] : kDefaultBlendStates) {
+            if (state <= known.lastStageState)
+                SetTextureStageState(stage, state, value);
+        }
     }
-    for (UINT i = 0; i < kPixelSamplers + (hasVertexTextures_ ? kVertexSamplers : 0); ++i) {
+    const UINT samplerCount = kPixelSamplers + (hasVertexTextures_ ? kVertexSamplers : 0);
+    for (UINT i = 0; i < std::min(samplerCount, known.samplerCount); ++i) {
         const UINT sampler = i < kPixelSamplers ? i : D3DVERTEXTEXTURESAMPLER0 + i - kPixelSamplers;
-        for (const auto& [state, value] : kDefaultSamplerStates)
-            SetTextureStageState(sampler, state, value);
+        for (const auto& [state, value] : kDefaultSamplerStates) {
+            if (state <= known.lastStageState)
+                SetTextureStageState(sampler, state, value);
+        }
     }
     SetTransform(ETransform::Projection, kIdentity);
 }

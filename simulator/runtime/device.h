@@ -186,7 +186,7 @@ private:
         Check(Call(entry, &argument, more...), name);
     }
 
-    void SetDefaultState();
+    void SetDefaultState(UINT interface);
     void Release();
     SResource* CreateBuffer(SBytes data, D3DDDIFORMAT format, UINT flags, D3DDDI_POOL pool);
     bool IsPretransformed() const;

@@ -52,14 +52,12 @@ void CQuery::End() {
 }
 
 bool CQuery::GetData(void* data) {
-    if (!data)
-        return false;
     // A stream has a new answer for every call.
     if (!isReady_ || query_->HasCounterStream()) {
         isReady_ = Dovr3D::Succeeded(
             GetProcessor().GetQueryData(*query_, Dovr3D::EQueryWait::Poll, result_));
     }
-    if (isReady_)
+    if (isReady_ && data)
         kind_.deliver(result_, data);
     return isReady_;
 }

@@ -16,7 +16,8 @@ namespace D3d {
 
 class LH_D3DCONTEXT;
 
-// It owns a query of the hardware layer and keeps its last answer. It is deleted before the context.
+// It owns a query of the hardware layer and keeps its last answer. It is deleted before the
+// context.
 class CQuery final : public Ktl::CObject<CAllocator> {
 public:
     // Null for a type that is not offered, and when memory ran out.
@@ -28,8 +29,8 @@ public:
     // Each does nothing for a type that doesn't have it.
     void Begin();
     void End();
-    // False while the answer is not there, and without a place for it. Another thread may be
-    // drawing meanwhile, so it submits nothing.
+    // False while the answer is not there. Without a place for it that is all one learns. Another
+    // thread may be drawing meanwhile, so it submits nothing.
     bool GetData(void* data);
 
 private:

@@ -81,6 +81,26 @@ TEST_P(Declarations, LinkShadersOfModel3ByTheirSemantics) {
     }
 }
 
+TEST_P(Declarations, WithoutColoursStandForWhiteOnesThatNothingShinesOn) {
+    sim::SResource* texture = device->CreateTexture(1, 1);
+    device->Write(texture, std::array{0x80204060u});
+    device->SetTexture(0, texture);
+    device->SetRenderState(D3DRS_SPECULARENABLE, TRUE);
+    device->SetVertexFormat({{D3DDECLTYPE_FLOAT4, D3DDECLUSAGE_POSITIONT},
+        {D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD}});
+    const float point[][6] = {{3, 3, 0, 1, 0.5f, 0.5f}};
+    device->DrawPrimitiveUP(D3DPT_POINTLIST, 1, point);
+    EXPECT_EQ(Pixel(3, 3), 0x80204060u);
+
+    UseVertexShader(R"(vs_1_1
+        dcl_position v0
+        dcl_texcoord v1
+        mov oPos, v0
+        mov oT0, v1)");
+    DrawClipSpaceQuad();
+    EXPECT_EQ(Pixel(5, 5), 0x80204060u);
+}
+
 TEST_P(Declarations, PassTransformedVerticesByTheApplicationsShader) {
     UseVertexShader(R"(vs_1_1
         dcl_position v0

@@ -101,6 +101,26 @@ TEST_P(RenderState, BiasesDepthBothWays) {
     EXPECT_EQ(DrawOver(0, kGreen, 0.5f + 18 * 0x1p-24f), 0u);
 }
 
+TEST_P(RenderState, BringsFacesForwardByStepsOfTheirDepthBuffer) {
+    constexpr std::pair<D3DDDIFORMAT, float> kSteps[] = {
+        {D3DDDIFMT_D16, 0x1p-16f}, {D3DDDIFMT_S8D24, 0x1p-24f}, {D3DDDIFMT_D16, 0x1p-16f}};
+    device->SetDepthStencil(nullptr);
+    for (const auto& [format, step] : kSteps) {
+        for (const bool isNearGreater : {false, true}) {
+            SCOPED_TRACE(testing::Message() << format << (isNearGreater ? ", greater" : ", less"));
+            const float towardsViewer = isNearGreater ? step : -step;
+            // The bias is set before there is a depth buffer, and stays while that changes.
+            Set({{D3DRS_ZBIAS, 8}, {D3DRS_ZFUNC, isNearGreater ? D3DCMP_GREATER : D3DCMP_LESS},
+                {D3DRS_ZWRITEENABLE, FALSE}});
+            device->SetDepthStencil(device->CreateDepthStencil(kSide, kSide, format));
+            device->Clear(D3DCLEAR_ZBUFFER, 0, 0.5f);
+            EXPECT_EQ(DrawOver(0, kGreen), kGreen);
+            EXPECT_EQ(DrawOver(0, kGreen, 0.5f - 6 * towardsViewer), kGreen);
+            EXPECT_EQ(DrawOver(0, kGreen, 0.5f - 10 * towardsViewer), 0u);
+        }
+    }
+}
+
 TEST_P(RenderState, GivesCounterClockwiseFacesTheirOwnStencilOperations) {
     Set({{D3DRS_STENCILENABLE, TRUE}, {D3DRS_TWOSIDEDSTENCILMODE, TRUE},
         {D3DRS_CULLMODE, D3DCULL_NONE}, {D3DRS_STENCILPASS, D3DSTENCILOP_INCR},

@@ -183,6 +183,26 @@ TEST_P(Streams, ForgetABufferThatIsDestroyed) {
     EXPECT_THAT(Drawn(), ElementsAre(1));
 }
 
+// A program draws depths with the declaration of the whole vertex, and binds the positions alone.
+TEST_P(Streams, ThatNoShaderReadsNeedNotBeBound) {
+    UseTwoStreams(D3DDECLUSAGE_POSITION);
+    UseVertexShader(R"(vs_2_0
+        dcl_position v0
+        def c0, 1, 1, 1, 1
+        mov oPos, v0
+        mov oD0, c0)");
+    for (const D3DDDI_POOL vertices : kPools) {
+        SetStream(0, std::array{SPosition{-0.5f, 0.5f}, SPosition{0.5f, 0.5f}}, vertices);
+        for (const D3DDDI_POOL indices : kPools) {
+            device->SetIndices(device->CreateIndexBuffer(std::array<WORD, 2>{0, 1}, 0, indices));
+            device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 2, 0, 2);
+            EXPECT_THAT(Drawn(), ElementsAre(~0u, ~0u));
+        }
+        device->DrawPrimitive(D3DPT_POINTLIST, 0, 2);
+        EXPECT_THAT(Drawn(), ElementsAre(~0u, ~0u));
+    }
+}
+
 TEST_P(Streams, CopyOnlyTheVerticesThatSparseIndicesName) {
     const std::vector<SPoint> points = Points(100'000);
     device->DrawPrimitiveUP(D3DPT_POINTLIST, 1, points);
@@ -291,6 +311,20 @@ TEST_P(Streams, DrawNoInstancesWithoutVertexShaders) {
     device->SetStreamSourceFreq(0, D3DSTREAMSOURCE_INDEXEDDATA | 3);
     device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 1, 0, 1);
     EXPECT_THAT(Drawn(), ElementsAre(1));
+}
+
+// A program may leave the count in force for what it draws next.
+TEST_P(Streams, AreDrawnOnceWithoutInstanceData) {
+    Add();
+    device->SetStreamSourceFreq(0, D3DSTREAMSOURCE_INDEXEDDATA | 3);
+    for (const D3DDDI_POOL pool : kPools) {
+        SetStream(0, Points(2), pool);
+        device->DrawPrimitive(D3DPT_POINTLIST, 0, 2);
+        EXPECT_THAT(Drawn(), ElementsAre(1, 2));
+        device->SetIndices(device->CreateIndexBuffer(std::array<WORD, 2>{0, 1}, 0, pool));
+        device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 2, 0, 2);
+        EXPECT_THAT(Drawn(), ElementsAre(1, 2));
+    }
 }
 
 TEST_P(Streams, StepWithInstances) {

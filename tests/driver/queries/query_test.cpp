@@ -43,6 +43,25 @@ TEST_P(Queries, AnEventIsThereOnlyWhenTheGpuHasPassedIt) {
     }
 }
 
+// Programs wait in a loop that asks for no data.
+TEST_P(Queries, TellWithoutAPlaceForTheAnswerWhetherItIsThere) {
+    kernel.execution = sim::EExecution::Lagging;
+    for (const D3DDDIQUERYTYPE type : {D3DDDIQUERYTYPE_EVENT, D3DDDIQUERYTYPE_OCCLUSION}) {
+        const HANDLE query = device->CreateQuery(type);
+        const D3DDDIARG_GETQUERYDATA arguments = {query, nullptr};
+        device->BeginQuery(query);
+        DrawQuad();
+        device->EndQuery(query);
+        device->Flush();
+        EXPECT_EQ(device->Call(&Funcs::pfnGetQueryData, &arguments), S_FALSE);
+        kernel.Finish();
+        EXPECT_EQ(device->Call(&Funcs::pfnGetQueryData, &arguments), S_OK);
+        UINT answer = 0;
+        EXPECT_EQ(Poll(query, answer), S_OK);
+        EXPECT_EQ(answer, type == D3DDDIQUERYTYPE_EVENT ? 1 : kSide * kSide);
+    }
+}
+
 TEST_P(Queries, OcclusionCountsWhatTheProgramDrawsAndPassesTheDepthTest) {
     sim::SResource* other = device->CreateRenderTarget(kSide, kSide);
     const HANDLE outer = device->CreateQuery(D3DDDIQUERYTYPE_OCCLUSION);

@@ -42,6 +42,22 @@ TEST_P(Fog, OfPixelsFollowsEachFormulaByDepthAndByDistance) {
     }
 }
 
+TEST_P(Fog, ThatEndsBeforeItStartsHidesWhatIsNear) {
+    Set({{D3DRS_FOGTABLEMODE, D3DFOG_LINEAR}});
+    for (const float scale : {1.0f, 40.0f}) {
+        const D3DDDIARG_WINFO range = {1, scale == 1 ? 1.0f : 100.0f};
+        device->Call(&D3DDDI_DEVICEFUNCS::pfnUpdateWInfo, &range);
+        device->SetRenderStateF(D3DRS_FOGSTART, 0.75f * scale);
+        device->SetRenderStateF(D3DRS_FOGEND, 0.25f * scale);
+        for (const float place : {0.125f, 0.375f, 0.625f, 0.875f}) {
+            EXPECT_THAT(
+                scale == 1 ? Dot(kColour, 0, place) : Dot(kColour, 0, 0.5f, 1 / (place * scale)),
+                IsSeenThrough(2 * (place - 0.25f)))
+                << place * scale;
+        }
+    }
+}
+
 TEST_P(Fog, OfVerticesIsTheSpecularAlphaOrWhatTheShaderWrites) {
     EXPECT_THAT(Dot(kColour, 0x40000000), IsSeenThrough(0.25f));
     UsePixelShader("ps_2_0\n dcl v0\n mov oC0, v0");

@@ -72,7 +72,7 @@ HRESULT DrawIndexedPrimitive(HANDLE device, const D3DDDIARG_DRAWINDEXEDPRIMITIVE
         Event::DrawIndexedPrimitive, kFailed, device, call, [&](LH_D3DCONTEXT& context) {
             CVorn4VertexProcessor& processor = context.GetVertexProcessor();
             const SStreamSource& indices = processor.GetStreams().GetIndices();
-            if (!processor.AreStreamsBound() || !indices.IsBound())
+            if (!indices.IsBound())
                 return;
             processor.Draw({.type = call->PrimitiveType,
                 .primitiveCount = call->PrimitiveCount,

@@ -81,7 +81,12 @@ void CTargetBindings::Bind(D3DSUBRESOURCE* target, uint32_t slot) {
 void CTargetBindings::SetDrawingArea(const D3DSUBRESOURCE& target) {
     const auto [x, y] = GetDrawingOrigin(context_, target);
     Dovr3D::CPublicStateProcessor& processor = context_.GetStateProcessor();
-    processor.SetDrawingRectangle(x, x + target.GetWidth() - 1, y, y + target.GetHeight() - 1);
+    // A target that keeps nothing has one texel, but the depths beside it are drawn all the same.
+    const D3DDDI_SURFACEINFO& asked = *target.GetResource().GetCreateArgs().pSurfList;
+    const bool isNull = target.GetResource().IsNullTarget();
+    const uint32_t width = isNull ? asked.Width : target.GetWidth();
+    const uint32_t height = isNull ? asked.Height : target.GetHeight();
+    processor.SetDrawingRectangle(x, x + width - 1, y, y + height - 1);
     processor.SetDrawingRectangleOrigin(x, y);
 }
 
@@ -122,8 +127,7 @@ void CTargetBindings::BindViews() {
 
 bool CTargetBindings::BindDepthStencil(D3DRESOURCE* resource) {
     D3DSUBRESOURCE* depth = resource ? &resource->GetFirstSubresource() : nullptr;
-    const bool isPossible =
-        GetBoundRenderTargetCount() && AreRenderTargetsCompatible() && CanBeDrawnInto(depth);
+    const bool isPossible = CanBeDrawnInto(depth);
     SetDepthStencil(isPossible ? depth : nullptr);
     return isPossible;
 }
@@ -133,6 +137,7 @@ void CTargetBindings::SetDepthStencil(D3DSUBRESOURCE* depth) {
     if (depthStencil_ != depth)
         context_.GetGpuUsage().FlushTargetMarks();
     depthStencil_ = depth;
+    context_.GetRenderState().SendDepthBias();
     BindViews();
 }
 
@@ -189,10 +194,6 @@ bool CTargetBindings::NoteDrawn() const {
     if (isDepthEnabled_ && (writesDepth || states.Get(D3DRS_STENCILENABLE)))
         kind = Rendered;
     return kind < Rendered;
-}
-
-uint32_t CTargetBindings::GetBoundRenderTargetCount() const {
-    return std::ranges::count_if(targets_, &STarget::subresource);
 }
 
 bool CTargetBindings::AreRenderTargetsCompatible() const {

@@ -30,7 +30,8 @@ public:
     // Null unbinds. The subresource is the runtime's index. False, and nothing changes, for a slot
     // or subresource that doesn't exist; false too for a target in system memory.
     bool BindRenderTarget(D3DRESOURCE* resource, uint32_t subresource, uint32_t slot);
-    // False without a render target, and with one in system memory.
+    // Also before there is a target to go with it. False, and none is bound, for one in system
+    // memory.
     bool BindDepthStencil(D3DRESOURCE* resource);
     // D3DRS_SRGBWRITEENABLE has changed.
     void RebindFirstTargetView();
@@ -46,7 +47,6 @@ public:
     }
     Dovr3D::CSurfaceState* GetDepthView() const { return depthView_; }
 
-    uint32_t GetBoundRenderTargetCount() const;
     // Whether the GPU can draw into all that are bound.
     bool AreRenderTargetsCompatible() const;
     // Whether there is a depth buffer for the depth and stencil states to act on.

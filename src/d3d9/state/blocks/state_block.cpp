@@ -55,12 +55,8 @@ void CStateBlock::CaptureViewport() {
         zRange_ = viewport.GetZRange();
     if (wRange_)
         wRange_ = viewport.GetWRange();
-    if (scissor_) {
-        // One that was never set covers all.
-        const RECT& scissor = viewport.GetScissorRect();
-        const bool isUnset = scissor.left == scissor.right && scissor.top == scissor.bottom;
-        scissor_ = isUnset ? viewport.GetRectangle() : scissor;
-    }
+    if (scissor_)
+        scissor_ = viewport.GetScissorRect();
 }
 
 void CStateBlock::Apply() const {

@@ -115,19 +115,17 @@ uint32_t CRenderState::GetDepthBits() const {
     return surface ? surface->GetFormat().bitsPerPixel : 0;
 }
 
-// The bias of the older interfaces, in steps, stands in place of the two of Direct3D 9.
+// The bias of the older interfaces, in steps towards the viewer, stands in place of the two of
+// Direct3D 9. The depth function tells on which side the viewer is.
 void CRenderState::SendDepthBias() {
     float slope = GetFloat(D3DRS_SLOPESCALEDEPTHBIAS);
     float bias = GetFloat(D3DRS_DEPTHBIAS);
     if (const uint32_t steps = std::min(values_[D3DRS_ZBIAS], kLargestZBias)) {
         const uint32_t function = values_[D3DRS_ZFUNC];
-        const bool isWide = GetDepthBits() == 32;
-        const bool isPositive = isWide
-                                    ? function == D3DCMP_GREATER || function == D3DCMP_GREATEREQUAL
-                                    : function == D3DCMP_LESS || function == D3DCMP_LESSEQUAL;
-        const float signedSteps = isPositive ? float(steps) : -float(steps);
+        const bool isNearGreater = function == D3DCMP_GREATER || function == D3DCMP_GREATEREQUAL;
+        const float signedSteps = isNearGreater ? float(steps) : -float(steps);
         slope = signedSteps * kSlopePerZBias;
-        bias = signedSteps * (isWide ? 0x1p-24f : 0x1p-16f);
+        bias = signedSteps * (GetDepthBits() == 32 ? 0x1p-24f : 0x1p-16f);
     }
     processor_.SetDepthBiasSlopeScale(slope);
     processor_.SetDepthBiasConstant(bias);

@@ -8,7 +8,7 @@
 namespace D3d {
 namespace {
 
-// The start stays so far in front of the end that both parameters fit the hardware's numbers.
+// The start stays so far from the end that both parameters fit the hardware's numbers.
 constexpr double kLargestStartToEnd = 0.9921874403949005;
 constexpr double kSteepestByZ = 127.9990234375;
 constexpr double kSteepestByW = 1e10;
@@ -48,8 +48,12 @@ void CRenderState::ProcessFogTables() {
         return;
     }
     const double end = kDistances.Clamp(GetFloat(D3DRS_FOGEND));
-    const double start = kDistances.Clamp(std::min({double{GetFloat(D3DRS_FOGSTART)},
-        end * kLargestStartToEnd, end - 1 / (isFogByW_ ? kSteepestByW : kSteepestByZ)}));
+    const double least = 1 / (isFogByW_ ? kSteepestByW : kSteepestByZ);
+    const double asked = GetFloat(D3DRS_FOGSTART);
+    // Fog that starts behind its end hides what is near.
+    const double start =
+        kDistances.Clamp(asked > end ? std::max(asked, end + least)
+                                     : std::min({asked, end * kLargestStartToEnd, end - least}));
     processor_.SetFogRange(float(end / (end - start)), float(1 / (end - start)));
 }
 

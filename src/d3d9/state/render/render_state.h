@@ -50,6 +50,8 @@ public:
     void Process_ZEnable(uint32_t value);
     void Process_ZWriteEnable(uint32_t value);
     void Process_StencilEnable(uint32_t value);
+    // The steps of D3DRS_ZBIAS are those of the depth buffer.
+    void SendDepthBias();
 
     // Table fog goes by W unless the projection leaves W at 1.
     void Process_UpdateWInfo(float wNear, float wFar);
@@ -71,7 +73,6 @@ private:
     void Process_ColorWriteEnable(uint32_t target, uint32_t mask);
     bool AnyRenderTargetWritesColor() const;
 
-    void SendDepthBias();
     uint32_t GetDepthBits() const;
     void ResolveDepthIntoTexture();
 

@@ -39,7 +39,7 @@ private:
     D3DDDIARG_VIEWPORTINFO viewport_{};
     D3DDDIARG_ZRANGE zRange_{.MinZ = 0.0f, .MaxZ = 1.0f};
     D3DDDIARG_WINFO wRange_{.WNear = 1.0f, .WFar = 64000.0f};
-    RECT scissor_{};
+    RECT scissor_{0, 0, INT32_MAX, INT32_MAX}; // one that was never set cuts nothing off
     // As it was last sent.
     RECT clipRectangle_{-1, -1, -1, -1};
 };

@@ -23,9 +23,9 @@ CCopiedDraw::CCopiedDraw(LH_D3DCONTEXT& context, const SDraw& draw, const CVerte
     const uint32_t read = format.GetUsedStreams() & streams.GetBoundStreams();
     for (const uint32_t stream : CEachBit(read))
         constant_ |= uint32_t{streams.GetStream(stream).stride == 0} << stream;
-    if (draw.indices && !format.IsPreTransformed() && read & streams.GetInstanceStreams()) {
+    if (const uint32_t stepping = streams.FindInstanceStreams(format, draw.indices)) {
         instanceCount_ = streams.GetInstanceCount();
-        perInstance_ = read & streams.GetInstanceStreams() & ~constant_;
+        perInstance_ = stepping & ~constant_;
     }
     perVertex_ = read & ~constant_ & ~perInstance_;
     copied_ = perVertex_ & streams.GetSoftwareStreams();

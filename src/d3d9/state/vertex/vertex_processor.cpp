@@ -57,11 +57,6 @@ void CVorn4VertexProcessor::UnbindResource(const D3DRESOURCE& resource) {
     fetch_.UnbindResource(resource);
 }
 
-bool CVorn4VertexProcessor::AreStreamsBound() const {
-    const CVertexFormat* format = shaders_.GetFormat();
-    return format && !(format->GetUsedStreams() & ~streams_.GetBoundStreams());
-}
-
 bool CVorn4VertexProcessor::IsDrawable(const SDraw& draw) const {
     const CVertexFormat* format = shaders_.GetFormat();
     if (!format || !draw.shape || draw.primitiveCount == 0 || draw.IndexCount() > UINT32_MAX ||
@@ -135,9 +130,10 @@ void CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams)
     const int64_t shift =
         backwards > 0 && firstStride ? (backwards + firstStride - 1) / firstStride : 0;
 
+    const uint32_t stepping = streams_.FindInstanceStreams(*shaders_.GetFormat(), draw.indices);
     for (const uint32_t stream : CEachBit(streams)) {
         const SStreamSource& source = streams_.GetStream(stream);
-        const bool isPerInstance = streams_.GetInstanceStreams() >> stream & 1;
+        const bool isPerInstance = stepping >> stream & 1;
         const int64_t distance =
             (isPerInstance ? 0 : shift * source.stride) + (stream == 0 ? draw.vertexByteOffset : 0);
         if (!source.Holds(distance, 0))
@@ -150,7 +146,8 @@ void CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams)
     else if (draw.baseVertex < shift)
         return;
     fetch_.IssueBatch({draw.shape->topology, uint32_t(draw.IndexCount()),
-        streams_.GetInstanceCount(), draw.indices != nullptr, draw.baseVertex - shift});
+        stepping ? streams_.GetInstanceCount() : 1, draw.indices != nullptr,
+        draw.baseVertex - shift});
 }
 
 void CVorn4VertexProcessor::DrawRectangles(const SDraw& draw) {

@@ -21,8 +21,6 @@ public:
 
     CShaderBinding& GetShaderBinding() { return shaders_; }
     CVertexStreams& GetStreams() { return streams_; }
-    // Whether there is a declaration, and every stream that it names.
-    bool AreStreamsBound() const;
 
     void Draw(const SDraw& draw);
     // A fan that the runtime has clipped: as a wireframe it shows only the edges whose bits are

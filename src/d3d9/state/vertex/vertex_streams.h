@@ -59,14 +59,15 @@ public:
     // One bit a stream.
     uint32_t GetBoundStreams() const { return bound_; }
     uint32_t GetSoftwareStreams() const { return software_; }
-    // Those that step with the instances. There are none unless the first stream counts instances.
-    uint32_t GetInstanceStreams() const {
-        return frequencies_[0] & D3DSTREAMSOURCE_INDEXEDDATA ? perInstance_ : 0;
+    // Those that a draw reads and that step with its instances. None do unless the first stream
+    // counts instances; a draw without any is made once, whatever that counts.
+    uint32_t FindInstanceStreams(const CVertexFormat& format, bool isIndexed) const {
+        const bool hasInstances = isIndexed && !format.IsPreTransformed() &&
+                                  frequencies_[0] & D3DSTREAMSOURCE_INDEXEDDATA;
+        return hasInstances ? format.GetUsedStreams() & bound_ & perInstance_ : 0;
     }
-
-    uint32_t GetInstanceCount() const {
-        return frequencies_[0] & D3DSTREAMSOURCE_INDEXEDDATA ? frequencies_[0] & kCountMask : 1;
-    }
+    // Of a draw with such streams.
+    uint32_t GetInstanceCount() const { return frequencies_[0] & kCountMask; }
     // Of an instance stream: how many instances share an element.
     uint32_t GetDivider(uint32_t stream) const { return frequencies_[stream] & kCountMask; }
 
