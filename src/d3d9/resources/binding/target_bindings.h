@@ -53,7 +53,8 @@ public:
     bool IsDepthEnabled() const { return isDepthEnabled_; }
 
     // After a draw whose targets may be bound for reading, too: what it has written must leave the
-    // caches before anybody reads it. True when a later draw may write into what this one only read.
+    // caches before anybody reads it. True when a later draw may write into what this one only
+    // read.
     bool NoteDrawn() const;
 
     // The resource is about to go.

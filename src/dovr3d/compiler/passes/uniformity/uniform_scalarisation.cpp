@@ -116,7 +116,8 @@ private:
     }
 
     // When all channels have left a loop by a break, its last instructions still run, for none of
-    // them. Only the mask then keeps those from writing over the value that the channels took along.
+    // them. Only the mask then keeps those from writing over the value that the channels took
+    // along.
     static bool FollowsLoopEnd(const CBlock& block) {
         return std::ranges::any_of(block.predecessors, [&](const CBlock* predecessor) {
             return predecessor->isLoopEnd && predecessor->forwardOrder < block.forwardOrder;
