@@ -1,3 +1,5 @@
+#include <cfloat>
+
 #include "state_test.h"
 
 namespace {
@@ -56,6 +58,14 @@ TEST_P(Fog, ThatEndsBeforeItStartsHidesWhatIsNear) {
                 << place * scale;
         }
     }
+}
+
+// As programs ask for none.
+TEST_P(Fog, ThatIsAsFarAsCanBeHidesNothing) {
+    Set({{D3DRS_FOGTABLEMODE, D3DFOG_LINEAR}});
+    device->SetRenderStateF(D3DRS_FOGSTART, FLT_MAX);
+    device->SetRenderStateF(D3DRS_FOGEND, FLT_MAX);
+    EXPECT_THAT(Dot(kColour, 0, 0.5f), IsSeenThrough(1));
 }
 
 TEST_P(Fog, OfVerticesIsTheSpecularAlphaOrWhatTheShaderWrites) {

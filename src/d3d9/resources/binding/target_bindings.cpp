@@ -81,11 +81,14 @@ void CTargetBindings::Bind(D3DSUBRESOURCE* target, uint32_t slot) {
 void CTargetBindings::SetDrawingArea(const D3DSUBRESOURCE& target) {
     const auto [x, y] = GetDrawingOrigin(context_, target);
     Dovr3D::CPublicStateProcessor& processor = context_.GetStateProcessor();
+    uint32_t width = target.GetWidth();
+    uint32_t height = target.GetHeight();
     // A target that keeps nothing has one texel, but the depths beside it are drawn all the same.
-    const D3DDDI_SURFACEINFO& asked = *target.GetResource().GetCreateArgs().pSurfList;
-    const bool isNull = target.GetResource().IsNullTarget();
-    const uint32_t width = isNull ? asked.Width : target.GetWidth();
-    const uint32_t height = isNull ? asked.Height : target.GetHeight();
+    if (target.GetResource().IsNullTarget()) {
+        const D3DDDI_SURFACEINFO& asked = target.GetResource().GetCreateArgs().pSurfList[0];
+        width = asked.Width;
+        height = asked.Height;
+    }
     processor.SetDrawingRectangle(x, x + width - 1, y, y + height - 1);
     processor.SetDrawingRectangleOrigin(x, y);
 }

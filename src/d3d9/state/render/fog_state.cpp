@@ -49,7 +49,7 @@ void CRenderState::ProcessFogTables() {
     }
     const double end = kDistances.Clamp(GetFloat(D3DRS_FOGEND));
     const double least = 1 / (isFogByW_ ? kSteepestByW : kSteepestByZ);
-    const double asked = GetFloat(D3DRS_FOGSTART);
+    const double asked = kDistances.Clamp(GetFloat(D3DRS_FOGSTART));
     // Fog that starts behind its end hides what is near.
     const double start =
         kDistances.Clamp(asked > end ? std::max(asked, end + least)

@@ -124,15 +124,18 @@ void CVorn6PrivateStateProcessor::BuildDrawingRectangle() {
     // Where the target has no pixels, the depth buffer stays as it is. Generation 6 does not even
     // stop at the edges of what it draws into by itself, so the smallest target limits all.
     const CSurfaceState* target = GetFirstWrittenTarget();
-    if (target && (isVorn6_ || record.depthView))
-        stayInside(*target);
-    else if (isVorn6_ && record.depthView)
-        stayInside(*record.depthView);
-    if (target && isVorn6_) {
+    if (!isVorn6_) {
+        if (target && record.depthView)
+            stayInside(*target);
+    } else if (target) {
         const CPixelShader& shader = *record.GetPixelShader();
-        for (uint32_t position = 0; position < shader.GetInfo().renderTargetCount; ++position)
+        const SPixelShaderInfo& info = shader.GetInfo();
+        for (uint32_t position = 0; position < info.renderTargetCount; ++position) {
             if (IsRenderTargetWritten(shader, position))
-                stayInside(*record.renderTargets[shader.GetInfo().renderTargets[position].target]);
+                stayInside(*record.renderTargets[info.renderTargets[position].target]);
+        }
+    } else if (record.depthView) {
+        stayInside(*record.depthView);
     }
     record.drawnBounds = bounds;
     if (AlignsToPixelPairs())
