@@ -22,6 +22,7 @@
 #include "platform/results.h"
 #include "simulator/gpu/batch.h"
 #include "simulator/gpu/statistics.h"
+#include "simulator/media/left_data.h"
 #include "simulator/media/media_engine.h"
 #include "simulator/media/video_reader.h"
 #include "simulator/runtime/adapter_block.h"
@@ -233,6 +234,7 @@ private:
     uint64_t submitted_ = 0;
     uint64_t finished_ = 0;
     std::vector<SSubmission> submissions_;
+    CLeftData leftData_;
     SStatistics statistics_;
     SImage screen_;
 };
