@@ -5,18 +5,19 @@
 
 namespace sim {
 
-uint64_t CGpuQueues::Submit(Context context, std::function<void()> run) {
+uint64_t CGpuQueues::Submit(
+    Context context, std::function<void()> run, std::vector<uint64_t> earlier) {
     pending_[++submitted_] = context;
-    Add(context, {EKind::Batch, submitted_, std::move(run), {}});
+    Add(context, {EKind::Batch, submitted_, std::move(run), std::move(earlier), {}});
     return submitted_;
 }
 
 void CGpuQueues::Signal(Context context, Semaphores semaphores) {
-    Add(context, {EKind::Signal, submitted_, {}, std::move(semaphores)});
+    Add(context, {EKind::Signal, submitted_, {}, {}, std::move(semaphores)});
 }
 
 void CGpuQueues::Wait(Context context, Semaphores semaphores) {
-    Add(context, {EKind::Wait, submitted_, {}, std::move(semaphores)});
+    Add(context, {EKind::Wait, submitted_, {}, {}, std::move(semaphores)});
 }
 
 void CGpuQueues::Add(Context context, SEntry entry) {
@@ -24,9 +25,11 @@ void CGpuQueues::Add(Context context, SEntry entry) {
     newest_ = context;
 }
 
-bool CGpuQueues::MustWait(const SEntry& entry) {
-    return entry.kind == EKind::Wait &&
-           std::ranges::any_of(entry.semaphores, [](const auto& one) { return one->count == 0; });
+bool CGpuQueues::MustWait(const SEntry& entry) const {
+    if (entry.kind == EKind::Wait)
+        return std::ranges::any_of(
+            entry.semaphores, [](const auto& semaphore) { return semaphore->count == 0; });
+    return !std::ranges::all_of(entry.earlier, [this](uint64_t batch) { return HasRun(batch); });
 }
 
 void CGpuQueues::RunFirst(Context context) {
@@ -69,18 +72,29 @@ bool CGpuQueues::RunSignalFor(const SSemaphore& semaphore) {
     return semaphore.count > 0;
 }
 
-void CGpuQueues::ForceFirst(Context context) {
-    const SEntry& entry = queues_.at(context).front();
-    if (MustWait(entry)) {
-        const Semaphores awaited = entry.semaphores;
-        const uint64_t batch = entry.batch;
-        forced_.insert(context);
-        const bool isSignalled = std::ranges::all_of(awaited,
+bool CGpuQueues::RunWhatComesBefore(const SEntry& entry) {
+    if (entry.kind == EKind::Wait)
+        return std::ranges::all_of(entry.semaphores,
             [this](const auto& semaphore) { return semaphore->count || RunSignalFor(*semaphore); });
+    return std::ranges::all_of(entry.earlier, [this](uint64_t batch) {
+        const auto found = pending_.find(batch);
+        if (found == pending_.end())
+            return true;
+        if (forced_.contains(found->second))
+            return false;
+        RunUpTo(batch);
+        return true;
+    });
+}
+
+void CGpuQueues::ForceFirst(Context context) {
+    if (MustWait(queues_.at(context).front())) {
+        const SEntry entry = queues_.at(context).front();
+        forced_.insert(context);
+        if (!RunWhatComesBefore(entry))
+            Report("a context waits behind batch " + std::to_string(entry.batch) +
+                   " for what nobody signals");
         forced_.erase(context);
-        if (!isSignalled)
-            Report("a context waits behind batch " + std::to_string(batch) +
-                   " for a signal that nobody gives");
     }
     RunFirst(context);
 }

@@ -30,8 +30,8 @@ public:
     uint32_t seed = 1;
     std::function<void(const std::string&)> onFault;
 
-    // Answers the number of the batch, from 1 on.
-    uint64_t Submit(Context context, std::function<void()> run);
+    // Answers the number of the batch, from 1 on. It runs behind those in `earlier`.
+    uint64_t Submit(Context context, std::function<void()> run, std::vector<uint64_t> earlier = {});
     void Signal(Context context, Semaphores semaphores);
     void Wait(Context context, Semaphores semaphores);
 
@@ -51,15 +51,18 @@ private:
         EKind kind;
         uint64_t batch = 0; // for a semaphore the last one before it
         std::function<void()> run;
+        std::vector<uint64_t> earlier;
         Semaphores semaphores;
     };
     using Queue = std::deque<SEntry>;
 
-    static bool MustWait(const SEntry& entry);
+    bool MustWait(const SEntry& entry) const;
     void Add(Context context, SEntry entry);
     void RunFirst(Context context);
     // With the work of others that it waits for.
     void ForceFirst(Context context);
+    // Both answer false when nothing leads there.
+    bool RunWhatComesBefore(const SEntry& entry);
     bool RunSignalFor(const SSemaphore& semaphore);
     bool RunOne();
     void Report(const std::string& fault) const;

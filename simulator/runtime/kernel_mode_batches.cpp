@@ -174,6 +174,7 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
         queued->tailOffset = buffer.size_bytes() - tail.size_bytes();
     }
 
+    std::vector<uint64_t> earlier;
     for (const D3DDDI_ALLOCATIONLIST& entry : listed) {
         SListedMemory& memory = queued->batch.allocations.emplace_back();
         if (!entry.hAllocation)
@@ -181,6 +182,13 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
         CAllocation& allocation = Allocation(entry.hAllocation);
         memory = {allocation.Address(), allocation.Bytes(),
             (entry.Value & D3DDDI_ALLOCATIONLIST::WriteOperation) != 0};
+        if (adapterBlock.OrdersContextsByAllocation()) {
+            for (const auto& [other, batch] :
+                memory.isWritten ? allocation.lastUses : allocation.lastWrites) {
+                if (other != &context)
+                    earlier.push_back(batch);
+            }
+        }
         allocation.lastUses[&context] = queued->number;
         if (memory.isWritten)
             allocation.lastWrites[&context] = queued->number;
@@ -192,7 +200,8 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
         submissions_.push_back({context.node, queued->batch.words, {listed.begin(), listed.end()},
             {patches.begin(), patches.end()}});
     }
-    queues.Submit(&context, [this, queued] { RunBatch(*queued); });
+    queues.Submit(
+        &context, [this, queued] { RunBatch(*queued); }, std::move(earlier));
     ++statistics_.batches;
     statistics_.commandBytes += request.CommandLength;
 }

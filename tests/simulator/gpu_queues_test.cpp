@@ -43,6 +43,11 @@ TEST_F(GpuQueues, OnlySemaphoresOrderTwoContexts) {
     EXPECT_EQ(done, "xaby");
     queues.Finish();
     EXPECT_EQ(done, "xabyc");
+
+    const uint64_t earlier = Submit(video, 'd');
+    queues.Submit(&draws, [this] { done += 'z'; }, {earlier});
+    queues.Finish(&draws);
+    EXPECT_EQ(done, "xabycdz");
 }
 
 TEST_F(GpuQueues, TheSeedChoosesWhoGoesAhead) {
@@ -70,7 +75,7 @@ TEST_F(GpuQueues, TellsOfSignalsThatCannotBe) {
     EXPECT_EQ(done, "") << "the signal may still come";
     queues.Finish();
     EXPECT_EQ(done, "x");
-    EXPECT_THAT(std::exchange(faults, {}), ElementsAre(HasSubstr("that nobody gives")));
+    EXPECT_THAT(std::exchange(faults, {}), ElementsAre(HasSubstr("what nobody signals")));
 
     queues.Signal(&video, {turn});
     queues.Signal(&video, {turn});
