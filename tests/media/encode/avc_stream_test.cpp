@@ -1,8 +1,7 @@
 // Streams of the AVC encoder, completed by the stand-in engine, as another decoder sees them.
 
-#include <wels/codec_api.h>
-
 #include "avc_pictures.h"
+#include "player.h"
 #include "stand_in_engine.h"
 
 namespace {
@@ -11,55 +10,6 @@ using namespace Media;
 using enum EPictureType;
 using SRows = CStandInEngine::SRows;
 using testing::ElementsAre;
-
-struct SDecoded {
-    int width;
-    int height;
-    SRows rows; // -1 for one that isn't flat
-};
-
-// In the order of display.
-std::vector<SDecoded> DecodeAvc(const std::vector<std::vector<uint8_t>>& pictures) {
-    ISVCDecoder* decoder = nullptr;
-    WelsCreateDecoder(&decoder);
-    SDecodingParam parameters{};
-    parameters.eEcActiveIdc = ERROR_CON_DISABLE;
-    parameters.sVideoProperty.eVideoBsType = VIDEO_BITSTREAM_AVC;
-    decoder->Initialize(&parameters);
-
-    std::vector<SDecoded> decoded;
-    uint8_t* planes[3] = {};
-    SBufferInfo info{};
-    const auto take = [&] {
-        if (std::exchange(info.iBufferStatus, 0) != 1)
-            return;
-        const SSysMEMBuffer& size = info.UsrData.sSystemBuffer;
-        SDecoded& picture = decoded.emplace_back(size.iWidth, size.iHeight);
-        for (int y = 0; y < size.iHeight; ++y) {
-            const std::span line(planes[0] + y * size.iStride[0], size.iWidth);
-            if (y % 16 == 0)
-                picture.rows.push_back(line[0]);
-            if (std::ranges::count(line, picture.rows.back()) != size.iWidth)
-                picture.rows.back() = -1;
-        }
-    };
-    for (size_t i = 0; i < pictures.size(); ++i) {
-        EXPECT_EQ(
-            decoder->DecodeFrameNoDelay(pictures[i].data(), pictures[i].size(), planes, &info),
-            dsErrorFree)
-            << "picture " << i;
-        take();
-    }
-    int held = 0;
-    decoder->GetOption(DECODER_OPTION_NUM_OF_FRAMES_REMAINING_IN_BUFFER, &held);
-    while (held-- > 0) {
-        decoder->FlushFrame(planes, &info);
-        take();
-    }
-    decoder->Uninitialize();
-    WelsDestroyDecoder(decoder);
-    return decoded;
-}
 
 class AvcStream : public AvcEncodeTest {
 protected:
@@ -75,12 +25,14 @@ protected:
     }
 
     void ExpectDecoderToAgree() {
-        const std::vector<SDecoded> decoded = DecodeAvc(engine.pictures);
-        ASSERT_EQ(decoded.size(), reconstructed_.size());
-        for (size_t i = 0; i < decoded.size(); ++i) {
-            EXPECT_EQ(decoded[i].width, sequence.width);
-            EXPECT_EQ(decoded[i].height, sequence.height);
-            EXPECT_EQ(decoded[i].rows, reconstructed_[i]) << "picture " << i;
+        CPlayer player(AV_CODEC_ID_H264);
+        const std::vector<CPlayer::SPicture> shown = player.Play(engine.pictures);
+        EXPECT_EQ(player.GetComplaints(), "");
+        ASSERT_EQ(shown.size(), reconstructed_.size());
+        for (size_t i = 0; i < shown.size(); ++i) {
+            EXPECT_EQ(shown[i].width, sequence.width);
+            EXPECT_EQ(shown[i].height, sequence.height);
+            EXPECT_EQ(shown[i].rows, reconstructed_[i]) << "picture " << i;
         }
         engine = {};
         reconstructed_.clear();
