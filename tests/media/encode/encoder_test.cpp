@@ -234,7 +234,7 @@ TEST_P(Encoder, NeverWaitsForASignalThatWillNotCome) {
     EXPECT_EQ(turns(Search, predicted), "ws") << "it reads what has been packed";
     EXPECT_EQ(turns(Pack, predicted), "ws");
     EXPECT_EQ(turns(Search, between), "ws");
-    EXPECT_EQ(turns(Pack, between), "w") << "nobody refers to it";
+    EXPECT_EQ(turns(Pack, between), "ws") << "its macroblocks' records have been read";
     for (const char* expected : {"s", "s", "s", "ws"})
         EXPECT_EQ(turns(Search, idr), expected) << "a semaphore counts to three";
 }

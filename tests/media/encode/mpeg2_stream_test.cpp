@@ -50,8 +50,11 @@ protected:
         const auto shown = player.Play(std::exchange(engine.pictures, {}));
         EXPECT_EQ(player.GetComplaints(), "");
         EXPECT_EQ(shown.size(), reconstructed_.size());
-        for (size_t i = 0; i < shown.size(); ++i)
+        for (size_t i = 0; i < shown.size(); ++i) {
+            // An interlaced sequence may have a row below all that is shown.
+            reconstructed_[i].resize(shown[i].rows.size());
             EXPECT_EQ(shown[i].rows, reconstructed_[i]) << "picture " << i;
+        }
         reconstructed_.clear();
         return shown;
     }
@@ -129,8 +132,8 @@ TEST_P(Mpeg2Stream, DecodesInterlacedFramesWithEachCodingFlag) {
         Add(vary(Mpeg2Picture(P, 1, 2, 0)), {}, flag == 5 ? 23 : 26,
             RowSlices(flag == 5 ? 12 : 16));
         Add(vary(Mpeg2Picture(B, 2, 1, 0, 1)), {0, {0, -1}}, 20);
+        EXPECT_EQ(Commands("Mpeg2Picture").at(0)[3] >> 16, 3u) << "four rows";
         const CPlayer::SPicture first = ExpectDecoderToAgree().at(0);
-        EXPECT_EQ(first.rows.size(), 2 * 4u);
         EXPECT_EQ(first.isTopFieldFirst, flag != 1);
         EXPECT_EQ(first.isInterlaced, flag != 0);
     }

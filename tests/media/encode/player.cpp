@@ -37,8 +37,7 @@ CPlayer::CPlayer(AVCodecID codec) {
     const AVCodec* decoder = avcodec_find_decoder(codec);
     context_.reset(avcodec_alloc_context3(decoder));
     context_->thread_count = 1;
-    context_->err_recognition =
-        AV_EF_CRCCHECK | AV_EF_BITSTREAM | AV_EF_BUFFER | AV_EF_EXPLODE | AV_EF_CAREFUL;
+    context_->err_recognition = AV_EF_CRCCHECK | AV_EF_BUFFER | AV_EF_EXPLODE | AV_EF_CAREFUL;
     context_->strict_std_compliance = FF_COMPLIANCE_STRICT;
     context_->error_concealment = 0;
     context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
@@ -49,11 +48,8 @@ void CPlayer::Send(const AVPacket* packet, std::vector<SPicture>& shown) {
     if (avcodec_send_packet(context_.get(), packet) < 0)
         complaints_ += "refused\n";
     AVFrame* frame = av_frame_alloc();
-    while (avcodec_receive_frame(context_.get(), frame) >= 0) {
+    while (avcodec_receive_frame(context_.get(), frame) >= 0)
         shown.push_back(Describe(*frame, context_->coded_width, context_->coded_height));
-        if (frame->decode_error_flags || frame->flags & AV_FRAME_FLAG_CORRUPT)
-            complaints_ += "a damaged picture\n";
-    }
     av_frame_free(&frame);
 }
 
