@@ -11,13 +11,13 @@ namespace {
 constexpr uint32_t kAvc = 2;
 constexpr uint32_t kPage = 4096;
 constexpr uint32_t kFrameStores = 16;
+constexpr uint32_t kLinesMark = 64;
 
 struct SEncodedPicture : SCodedPicture {
     uint32_t source = 0;
-    uint32_t reconstructed = 0;
-    std::array<uint32_t, kFrameStores> references{}; // by frame store; 0 for none
+    // Who has made the top and bottom lines of each frame store; null for one without a name.
+    std::array<std::array<const SEncodedPicture*, 2>, kFrameStores> references{};
 };
-using Picture = std::shared_ptr<const SEncodedPicture>;
 
 // Nobody knows beforehand how large a picture gets.
 void CheckBitstreamBuffer(const SVideoPicture& picture) {
@@ -61,6 +61,7 @@ public:
             if (!isField_ || isBottom == isBottom_) {
                 const SRegion vectors = Vectors(direct, kFrameStores, isBottom);
                 leftData_.Leave(vectors, vectors.bytes.size(), encoded);
+                leftData_.Leave(Lines(picture_.Target(), isBottom), kLinesMark, encoded);
             }
         }
         for (const SVideoCommand& command : picture_.commands) {
@@ -81,6 +82,11 @@ private:
             Above(buffers[buffers.words.size() == 58 ? wideWord : narrowWord], 6);
         const uint32_t rows = isField_ ? evenRows_ / 2 : evenRows_;
         return picture_.memory.From(address, "the macroblocks' status").First(16 * columns_ * rows);
+    }
+
+    // Pixels are not made, so the surface has room for a mark of each field.
+    SRegion Lines(uint32_t surface, bool isBottom) const {
+        return picture_.memory.From(surface + isBottom * kLinesMark, "the reconstructed lines");
     }
 
     // 64 bytes for each macroblock of the frame, on generation 6 in rows of 8192. Each field has a
@@ -117,7 +123,13 @@ private:
         if (Bit(entry, 5) != isField_)
             Refuse("a reference of a ", isField_ ? "field" : "frame", " that says the contrary");
         const uint32_t store = Bits(entry, 4, 1);
-        encoded.references[store] = picture_.Reference(store);
+        for (const bool isBottom : {false, true}) {
+            if (!isField_ || isBottom == Bit(entry, 0)) {
+                const SRegion lines = Lines(picture_.Reference(store), isBottom);
+                encoded.references[store][isBottom] =
+                    leftData_.Find<SEncodedPicture>(lines, kLinesMark).get();
+            }
+        }
     }
 
     // Direct prediction follows its vectors, which name frame stores.
@@ -127,16 +139,21 @@ private:
             if (isField_ && isBottom != Bit(entry, 0))
                 continue;
             const SRegion vectors = Vectors(*direct_, store, isBottom);
-            const Picture left = leftData_.Find<SEncodedPicture>(vectors, vectors.bytes.size());
-            if (left->reconstructed != encoded.references[store])
+            const auto left = leftData_.Find<SEncodedPicture>(vectors, vectors.bytes.size());
+            if (left.get() != encoded.references[store][isBottom])
                 Refuse("the direct vectors of another picture than the reference");
-            for (uint32_t at = 0; at < kFrameStores; ++at) {
-                const auto now = std::ranges::find(encoded.references, left->references[at]);
-                if (left->references[at] && now != encoded.references.end() &&
-                    now != encoded.references.begin() + at)
-                    Refuse("a reference that has another frame store than before");
+            for (uint32_t was = 0; was < kFrameStores; ++was) {
+                for (uint32_t is = 0; is < kFrameStores; ++is) {
+                    if (was != is && IsSameFrame(left->references[was], encoded.references[is]))
+                        Refuse("a reference in frame store ", is, " that was in ", was);
+                }
             }
         }
+    }
+
+    using SFrame = std::array<const SEncodedPicture*, 2>;
+    static bool IsSameFrame(const SFrame& one, const SFrame& other) {
+        return (one[0] && one[0] == other[0]) || (one[1] && one[1] == other[1]);
     }
 
     const SVideoPicture& picture_;
@@ -159,7 +176,6 @@ void EncodePicture(const SVideoPicture& picture, CLeftData& leftData) {
     const SVideoCommand& buffers = picture.Need("PipeBuffers");
     const auto encoded = std::make_shared<SEncodedPicture>();
     encoded->source = Above(buffers[buffers.words.size() == 58 ? 7 : 3], 6);
-    encoded->reconstructed = picture.Target();
     CEncodedAvc(picture, leftData).Run(encoded);
 }
 
