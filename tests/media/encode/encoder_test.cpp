@@ -285,6 +285,90 @@ TEST_P(Encoder, ReportsEachPictureOnceTheNewestFirst) {
     EXPECT_EQ(SAnswer(all[510].status, all[510].feedbackNumber), SAnswer(Done, 3));
 }
 
+TEST_P(Encoder, ReportsAPictureAsPendingWhileOnlyTheNextSearchIsDone) {
+    using enum EEncodeStatus;
+    OpenAvc(kSearchThenPack);
+    ASSERT_EQ(EncodeAvc(idr), S_OK);
+    kernel.execution = sim::EExecution::Lagging;
+    SAvcRequest last = predicted;
+    last.picture.isReference = false;
+    ASSERT_EQ(EncodeAvc(last), S_OK);
+    ASSERT_EQ(Encode(Search, 0, GetBuffers(idr)), S_OK);
+    const auto statuses = [&] {
+        std::vector<EEncodeStatus> all;
+        for (const SEncodeStatusReport& report : QueryStatus(3))
+            all.push_back(report.status);
+        return all;
+    };
+    kernel.queues.RunUpTo(kernel.queues.SubmittedCount());
+    EXPECT_THAT(statuses(), ElementsAre(Done, Pending, Done));
+    kernel.Finish();
+    EXPECT_THAT(statuses(), ElementsAre(Done, NoEntry, NoEntry));
+}
+
+// The kernels run ahead of the video engine as far as the encoder lets them.
+TEST_P(Encoder, PacksEachPictureFromItsOwnRecordsHoweverLate) {
+    // The macroblock kernel leaves a command for each macroblock. These say whose they are, and
+    // the first ends its slice.
+    kernel.onMediaBatch = [](const sim::SMediaBatch& batch) {
+        for (const sim::SMediaDispatch& dispatch : batch.dispatches) {
+            if ((batch.header.at(3) >> 2 & 7) != kMacroblocks)
+                continue;
+            uint32_t record[16] = {0x71490009};
+            record[10] = dispatch.surfaces.at(3).address;
+            record[11] = 0x05000000;
+            std::memcpy(dispatch.surfaces.at(0).memory.data(), record, sizeof record);
+        }
+    };
+    for (const uint32_t seed : GetSeeds(12)) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        kernel.execution = sim::EExecution::AtOnce;
+        sequence.referenceCount = 1 + random() % 6;
+        OpenAvc(kFull);
+        kernel.execution = sim::EExecution::Lagging;
+        kernel.lag = 100;
+        kernel.queues.seed = 1 + seed;
+        earlierCommands.clear();
+        const uint32_t betweenOfEight = random() % 8;
+        std::vector<uint8_t> anchors;
+        uint16_t frameNum = 0;
+        uint8_t surface = 0;
+        for (uint16_t shown = 0; shown < 24; ++shown) {
+            do {
+                surface = (surface + 1) % kSurfaceCount;
+            } while (std::ranges::count(anchors, surface));
+            const bool isBetween = shown > 0 && random() % 8 < betweenOfEight;
+            SAvcRequest request(shown == 0  ? I
+                                : isBetween ? B
+                                            : P,
+                surface, frameNum % 16, shown, anchors,
+                isBetween ? anchors : std::vector<uint8_t>());
+            request.picture.control = random() % 2;
+            ASSERT_EQ(EncodeAvc(request), S_OK);
+            if (isBetween)
+                continue;
+            ++frameNum;
+            anchors.push_back(surface);
+            if (anchors.size() > sequence.referenceCount)
+                anchors.erase(anchors.begin());
+        }
+        kernel.Finish();
+
+        std::ranges::move(kernel.videoCommands, std::back_inserter(earlierCommands));
+        uint32_t source = 0, count = 0;
+        for (const sim::SVideoCommand& command : earlierCommands) {
+            if (command.name == "PipeBuffers") {
+                source = command[command.words.size() == 58 ? 7 : 3] & ~63u;
+            } else if (command.name == "AvcMacroblock") {
+                EXPECT_EQ(command[10], source) << "picture " << count;
+                ++count;
+            }
+        }
+        EXPECT_EQ(count, 24u);
+    }
+}
+
 TEST_P(Encoder, ReportsItsSettingsWithTheFirstRequest) {
     SetFlag(SuperHme);
     SetFlag(EncodeWalker);
