@@ -28,7 +28,6 @@ constexpr uint32_t kTwoValues = 16;
 constexpr uint64_t kUnwritten = ~uint64_t{0};
 
 constexpr uint64_t kTimestampMask = (uint64_t{1} << 36) - 1;
-constexpr uint64_t kTimestampFrequency = 12'500'000;
 
 // Every counter is two registers.
 constexpr uint32_t kCounterSize = sizeof(uint64_t);
@@ -141,7 +140,8 @@ uint32_t CTimestampQuery::End() {
 
 uint32_t CTimestampQuery::Read(UQueryResult& result) {
     if (HasShortStamps() && !extended_)
-        extended_ = processor_.GetTimestampExtender().Extend(Load(0), clockAtEnd_);
+        extended_ = processor_.GetTimestampExtender().Extend(
+            Load(0), clockAtEnd_, GetPerformanceFrequency());
     result.timestamp = extended_.value_or(Load(0) & kTimestampMask);
     return kSuccess;
 }
@@ -159,7 +159,7 @@ uint32_t CTimestampRateQuery::End() {
 
 // The stamps count at one rate, whatever the GPU's own clock does.
 uint32_t CTimestampRateQuery::Read(UQueryResult& result) {
-    result.rate = {kTimestampFrequency, false};
+    result.rate = {CTimestampExtender::kFrequency, false};
     return kSuccess;
 }
 
