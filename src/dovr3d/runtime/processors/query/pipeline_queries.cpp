@@ -7,6 +7,7 @@
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/processors/query/query_processor.h"
 #include "dovr3d/runtime/processors/query/query_writer.h"
+#include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 #include "services/adapter_flag.h"
 #include "services/performance_counter.h"
@@ -82,7 +83,24 @@ uint32_t CEventQuery::Read(UQueryResult& result) {
 // ---- Occlusion
 
 COcclusionQuery::COcclusionQuery(CPublicQueryProcessor& processor, EQueryType type)
-    : CPrivateQuery(processor, type, kTwoValues) {}
+    : CPrivateQuery(processor, type, kTwoValues), next_(processor.GetOcclusionQueries()),
+      link_(&processor.GetOcclusionQueries()) {
+    *link_ = this;
+    if (next_)
+        next_->link_ = &next_;
+}
+
+COcclusionQuery::~COcclusionQuery() {
+    SetRunning(false);
+    *link_ = next_;
+    if (next_)
+        next_->link_ = link_;
+}
+
+void COcclusionQuery::OnBatchLost() {
+    if (isRunning_ || !GetContext().GetResourceManager()->IsSubmitted(GetSequence()))
+        isWhole_.store(false, std::memory_order_relaxed);
+}
 
 void COcclusionQuery::SetRunning(bool isRunning) {
     if (std::exchange(isRunning_, isRunning) == isRunning)
@@ -93,18 +111,23 @@ void COcclusionQuery::SetRunning(bool isRunning) {
 
 uint32_t COcclusionQuery::Begin() {
     SetRunning(true);
-    return Write([&](CQueryWriter& writer) {
+    const uint32_t result = Write([&](CQueryWriter& writer) {
         if (IsGeneration7() && GetType() == EQueryType::OcclusionPredicate) {
             writer.Store(kBeginValue, kUnwritten);
             writer.Store(kEndValue, kUnwritten);
         }
         SaveDepthCount(writer, kBeginValue);
     });
+    isWhole_.store(Succeeded(result), std::memory_order_relaxed);
+    return result;
 }
 
 uint32_t COcclusionQuery::End() {
-    SetRunning(false);
-    return WriteEnd([](CQueryWriter& writer) { SaveDepthCount(writer, kEndValue); });
+    const uint32_t result =
+        WriteEnd([](CQueryWriter& writer) { SaveDepthCount(writer, kEndValue); });
+    if (Succeeded(result))
+        SetRunning(false);
+    return result;
 }
 
 uint32_t COcclusionQuery::SetPredicate(bool isInverted) {
@@ -120,7 +143,8 @@ uint32_t COcclusionQuery::SetPredicate(bool isInverted) {
 }
 
 uint32_t COcclusionQuery::Read(UQueryResult& result) {
-    result.samples = LoadDifference(kBeginValue, kEndValue);
+    const bool isKnown = isWhole_.load(std::memory_order_relaxed) && !isRunning_;
+    result.samples = isKnown ? LoadDifference(kBeginValue, kEndValue) : UINT64_MAX;
     return kSuccess;
 }
 
