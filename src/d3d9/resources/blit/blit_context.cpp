@@ -169,8 +169,8 @@ bool Dovr2DContext::Fill(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t
         return FillRaw(
             target, rectangle, kLumaPlane, ConvertFillColor(color, format.surfaceFormat));
     return IsCopyableFormat(format.surfaceFormat) &&
-           filler_.Fill(target.GetSamplingView(),
-               Move(rectangle, GetDrawingOrigin(pipeline_.GetContext(), target)), color);
+           filler_.Fill(target.GetSamplingView(), rectangle, color,
+               GetDrawingOrigin(pipeline_.GetContext(), target));
 }
 
 // Each element gets the lowest of these bytes, as many as it has.

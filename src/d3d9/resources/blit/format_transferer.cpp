@@ -168,8 +168,8 @@ bool CFormatTransferer::TransferTexels(const SBlitRequest& request, SBlitDraw dr
     }
     draw.shader = GetShader(FindSampleShader(GetDimension(source.GetResource())));
     draw.textures = textures;
-    draw.rectangle =
-        Move(request.destinationRectangle, GetDrawingOrigin(pipeline_.GetContext(), destination));
+    draw.origin = GetDrawingOrigin(pipeline_.GetContext(), destination);
+    draw.rectangle = request.destinationRectangle;
     return pipeline_.Draw(draw);
 }
 
@@ -182,12 +182,10 @@ bool CFormatTransferer::TransferVideo(const SBlitRequest& request, SBlitDraw dra
         planes[plane] = request.source->GetPlaneView(plane);
     draw.textures = {planes, from.GetPlaneCount()};
 
-    const RECT area = Move(request.destinationRectangle,
-        GetDrawingOrigin(pipeline_.GetContext(), *request.destination));
     for (uint32_t plane = 0; plane < to.GetPlaneCount(); ++plane) {
         draw.shader = GetShader(FindVideoShader(from.layout, GetOutputFor(to, plane)));
         draw.target = request.destination->GetPlaneView(plane);
-        draw.rectangle = GetPlaneRectangle(to, area, plane);
+        draw.rectangle = GetPlaneRectangle(to, request.destinationRectangle, plane);
         if (!pipeline_.Draw(draw))
             return false;
     }
