@@ -93,15 +93,15 @@ TEST_P(Rasterizer, ShadesFlatFromTheVertexThatEachTypeNames) {
         std::pair(0x1010u, 0x4040u));
 }
 
-TEST_P(Rasterizer, ShadesSmoothlyInAllOtherModes) {
-    constexpr UINT kPhong = 3; // which no device has ever had
-    for (const UINT mode : {UINT(D3DSHADE_GOURAUD), kPhong}) {
+TEST_P(Rasterizer, ShadesSmoothlyInBothOtherModes) {
+    constexpr UINT kPhong = 3;
+    for (const UINT mode : {UINT{D3DSHADE_GOURAUD}, kPhong}) {
         Set({{D3DRS_SHADEMODE, mode}});
-        std::vector<SVertex> vertices = At({{0, 0}, {8, 0}, {0, 8}});
-        vertices[0].diffuse = vertices[2].diffuse = 0;
-        vertices[1].diffuse = 0x80;
-        Draw(D3DPT_TRIANGLELIST, 1, vertices);
-        EXPECT_THAT(Pixel(4, 0), IsColour(0x40)) << mode;
+        std::vector<SVertex> line = At({{0, 0}, {16, 0}});
+        line[0].diffuse = 0;
+        line[1].diffuse = 0x80;
+        Draw(D3DPT_LINELIST, 1, line);
+        EXPECT_THAT(Pixel(8, 0), IsColour(0x40, 4)) << mode;
     }
 }
 

@@ -101,6 +101,7 @@ bool CRenderState::ProcessRasterizerState(uint32_t state, uint32_t value) {
         processor_.SetBackFaceFillMode(ConvertFillMode(value));
         return true;
     case D3DRS_SHADEMODE:
+        // Nothing shades better than Gouraud, so Phong is that, too.
         processor_.SetShadeMode(value == D3DSHADE_FLAT ? EInterpolationMode::Constant
                                                        : EInterpolationMode::LinearCentroid);
         return true;
