@@ -1,0 +1,156 @@
+#include "media/decode/avc_streams.h"
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "simulator/media/software_decoder.h"
+
+using namespace sim;
+
+namespace {
+
+// Shapes that move against each other, so that vectors point everywhere, and noise that doesn't.
+void Draw(const x264_picture_t& picture, uint32_t width, uint32_t height, uint32_t time,
+    std::mt19937& random) {
+    for (uint32_t plane = 0; plane < 3; ++plane) {
+        const uint32_t shift = plane > 0;
+        for (uint32_t y = 0; y < height >> shift; ++y) {
+            for (uint32_t x = 0; x < width >> shift; ++x) {
+                const double u = x << shift, v = y << shift;
+                const double near = std::sin((u - 3.0 * time) / 5) * std::cos((v + 2.0 * time) / 7);
+                const double far = std::sin((u + v + 1.5 * time) / (11 + plane));
+                picture.img.plane[plane][y * picture.img.i_stride[plane] + x] =
+                    uint8_t(128 + 60 * near + 50 * far + random() % 8);
+            }
+        }
+    }
+}
+
+} // namespace
+
+SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
+    const std::function<void(x264_param_t&)>& wish, uint32_t seed) {
+    x264_param_t wishes;
+    x264_param_default(&wishes);
+    wishes.i_width = width;
+    wishes.i_height = height;
+    wishes.i_log_level = X264_LOG_NONE;
+    wishes.i_threads = 1;
+    wishes.i_sync_lookahead = 0;
+    wishes.rc.i_lookahead = 4;
+    wishes.rc.i_rc_method = X264_RC_CQP;
+    wishes.rc.i_qp_constant = 28;
+    wishes.i_scenecut_threshold = 0;
+    wishes.i_bframe_adaptive = X264_B_ADAPT_NONE;
+    if (wish)
+        wish(wishes);
+    x264_t* encoder = x264_encoder_open(&wishes);
+    x264_picture_t in, out;
+    x264_picture_alloc(&in, X264_CSP_I420, width, height);
+    std::mt19937 random(seed);
+    SAvcStream stream;
+    for (uint32_t time = 0; time < frameCount || x264_encoder_delayed_frames(encoder); ++time) {
+        Draw(in, width, height, time, random);
+        in.i_pts = time;
+        x264_nal_t* units;
+        int count;
+        if (x264_encoder_encode(encoder, &units, &count, time < frameCount ? &in : nullptr, &out) <=
+            0)
+            continue;
+        SAvcUnits& picture = stream.emplace_back();
+        for (const x264_nal_t& unit : std::span(units, count))
+            picture.emplace_back(
+                unit.p_payload + (unit.b_long_startcode ? 4 : 3), unit.p_payload + unit.i_payload);
+    }
+    x264_picture_clean(&in);
+    x264_encoder_close(encoder);
+    return stream;
+}
+
+SAvcStream MakeFields(const SAvcStream& stream) {
+    SAvcStream fields;
+    SAvcSequence frames, sequence;
+    SAvcPictureSet set;
+    uint32_t frameNum = 0;
+    bool isReference = true;
+    int32_t orderCount = 0, firstFieldCount = 0;
+    for (size_t i = 0; i < stream.size(); ++i) {
+        const bool isSecond = i % 2;
+        const auto refers = [&](size_t picture) {
+            return picture < stream.size() && stream[picture].back()[0] >> 5;
+        };
+        if (!isSecond) {
+            frameNum += i && isReference;
+            isReference = refers(i) || refers(i + 1);
+        }
+        SAvcUnits& field = fields.emplace_back();
+        for (const std::vector<uint8_t>& packed : stream[i]) {
+            const std::vector<uint8_t> unit = UnpackAvcUnit(packed);
+            const auto kind = EAvcUnit(unit[0] & 31);
+            CBitWriter bits;
+            if (kind == EAvcUnit::SequenceSet) {
+                frames = sequence = ReadAvcSequence(unit);
+                sequence.heightInMbs *= 2;
+                sequence.hasFramesOnly = false;
+                sequence.log2MaxFrameNum = sequence.log2MaxOrderCount = 16;
+                sequence.referenceCount = std::min(16u, frames.referenceCount + 1);
+                bits = WriteAvcSequence(sequence);
+            } else if (kind == EAvcUnit::PictureSet) {
+                set = ReadAvcPictureSet(unit);
+                bits = WriteAvcPictureSet(set);
+            } else if (kind == EAvcUnit::Slice || kind == EAvcUnit::IdrSlice) {
+                uint32_t size;
+                SAvcSliceHeader header = ReadAvcSliceHeader(unit, frames, set, size);
+                const int32_t limit = 1 << frames.log2MaxOrderCount;
+                const int32_t step = (header.orderCount - orderCount) & (limit - 1);
+                orderCount += step < limit / 2 ? step : step - limit;
+                if (!isSecond)
+                    firstFieldCount = orderCount;
+                header.isField = true;
+                header.isBottom = isSecond;
+                header.isReference = isReference;
+                header.frameNum = frameNum;
+                // Decoders differ where a second field is shown before the first.
+                header.orderCount =
+                    (orderCount < firstFieldCount ? firstFieldCount + 1 : orderCount) & 0xFFFF;
+                header.modifications = {};
+                header.markings.clear();
+                bits = WriteAvcSliceHeader(header, sequence, set);
+                bits.Append(std::span(unit).subspan(1 + size / 8), size % 8);
+            } else {
+                continue;
+            }
+            std::vector<uint8_t> bytes;
+            AppendAvcUnit(bytes, bits.Bytes());
+            field.emplace_back(bytes.begin() + 4, bytes.end());
+        }
+    }
+    return fields;
+}
+
+std::vector<SAvcImage> DecodePlainly(const SAvcStream& stream) {
+    CSoftwareDecoder decoder(ESoftwareCodec::Avc);
+    std::vector<SAvcImage> images;
+    for (const SAvcUnits& units : stream) {
+        std::vector<uint8_t> bytes;
+        for (const std::vector<uint8_t>& unit : units) {
+            bytes.insert(bytes.end(), {0, 0, 0, 1});
+            bytes.insert(bytes.end(), unit.begin(), unit.end());
+        }
+        const SPicturePlanes picture = decoder.Decode(bytes);
+        SAvcImage& image = images.emplace_back();
+        if (picture.planes.empty())
+            continue;
+        image.width = picture.planes[0].width;
+        image.height = picture.planes[0].height;
+        for (uint32_t y = 0; y < image.height; ++y)
+            image.pixels.insert(image.pixels.end(), picture.planes[0].Row(y),
+                picture.planes[0].Row(y) + image.width);
+        for (uint32_t y = 0; y < image.height / 2; ++y) {
+            for (uint32_t x = 0; x < image.width; ++x)
+                image.pixels.push_back(picture.planes[1 + x % 2].Row(y)[x / 2]);
+        }
+    }
+    return images;
+}
