@@ -47,7 +47,6 @@ struct SAvcCodedPicture : SCodedPicture {
     uint32_t address = 0;
     std::vector<SAvcReference> references;
     std::vector<SAvcCodedSlice> slices;
-    uint64_t number = 0; // grows in the order of decoding
 };
 
 // Throws eu::CRefusal for what no driver may say.

@@ -31,12 +31,15 @@ SPicturePlanes CAvcReplay::Decode(const SAvcCodedPicture& coded) {
     nextNumber_ = 1;
 
     SFrame lone;
-    lone.reference.orderCounts = coded.orderCounts;
     SFrame* current = &lone;
     for (SFrame& frame : frames_) {
         if (coded.isField && frame.isShown && frame.reference.address == coded.address &&
             !frame.reference.isNamed[coded.isBottom])
             current = &frame; // the other field of which comes first
+    }
+    for (const bool parity : {false, true}) {
+        if (!coded.isField || parity == coded.isBottom)
+            current->reference.orderCounts[parity] = coded.orderCounts[parity];
     }
     WriteReferences(coded, *current);
     if (current == &lone)
@@ -126,8 +129,11 @@ void CAvcReplay::WriteFrame(SFrame& frame, std::optional<bool> lacksBottom) {
         WriteGrey(frame, {});
     } else {
         // The one that was decoded later may refer to the other.
-        const bool bottomIsLater =
-            fields[1] && (!fields[0] || fields[0]->number < fields[1]->number);
+        const auto refersToFrame = [&](const SAvcCodedPicture& field) {
+            return std::ranges::any_of(field.references,
+                [&](const SAvcReference& reference) { return frameOf_[&reference] == &frame; });
+        };
+        const bool bottomIsLater = fields[1] && (!fields[0] || refersToFrame(*fields[1]));
         for (const bool isBottom : {!bottomIsLater, bottomIsLater}) {
             if (isBottom == lacksBottom)
                 continue;
