@@ -1,10 +1,11 @@
 #include "simulator/media/codecs/avc_picture.h"
 
 #include <algorithm>
-#include <cstring>
+#include <utility>
 
 #include "simulator/gpu/bits.h"
 #include "simulator/gpu/tiling.h"
+#include "simulator/media/codecs/avc_lists.h"
 
 namespace sim {
 namespace {
@@ -107,6 +108,29 @@ void ReadPicture(const SVideoPicture& picture, SAvcCodedPicture& coded) {
     ReadMatrices(picture, set);
 }
 
+// The parameter sets as the stream has them. An engine that parses slice headers needs them.
+struct SOriginalSets {
+    explicit SOriginalSets(const SVideoPicture& picture, const SAvcCodedPicture& coded)
+        : sequence(coded.sequence), set(coded.set) {
+        const SVideoCommand& command = picture.Need("AvcPicture");
+        set.bipredictiveWeights = Bits(command[3], 11, 10);
+        set.isWeighted = Bit(command[3], 12);
+        set.initialQp = 26 + SignExtend(Bits(command[13], 7, 0), 8);
+        set.defaultCounts = {Bits(command[13], 13, 8), Bits(command[13], 21, 16)};
+        set.hasBottomOrder = Bit(command[14], 0);
+        set.hasRedundantCount = Bit(command[14], 11);
+        set.sliceGroups = Bits(command[14], 14, 12) + 1;
+        set.hasDeblockingControl = Bit(command[14], 15);
+        sequence.isDeltaOrderAlwaysZero = Bit(command[14], 1);
+        sequence.orderCountType = Bits(command[14], 3, 2);
+        sequence.log2MaxFrameNum = Bits(command[14], 23, 16) + 4;
+        sequence.log2MaxOrderCount = Bits(command[14], 31, 24) + 4;
+    }
+
+    SAvcSequence sequence;
+    SAvcPictureSet set;
+};
+
 // What the commands so far have said for the next slice.
 class CSliceReader {
 public:
@@ -114,6 +138,7 @@ public:
         : picture_(picture), leftData_(leftData), coded_(coded) {
         if (const SVideoCommand* ids = picture.Find("AvcPictureIds"); ids && !Bit((*ids)[1], 0))
             ids_ = ids;
+        parsesHeaders_ = !picture.IsGeneration6() && !Bit(picture.Need("PipeMode")[1], 17);
     }
 
     void Take(const SVideoCommand& command) {
@@ -125,11 +150,84 @@ public:
             weights_[Bit(command[1], 0)] = &command;
         else if (command.name == "AvcSlice")
             slice_ = &command;
+        else if (command.name == "AvcFrameStores")
+            frameStores_ = &command;
+        else if (command.name == "AvcNextSlice")
+            announced_ = &command;
+        else if (command.name == "AvcSliceData" && parsesHeaders_)
+            ParseSlice(command);
         else if (command.name == "AvcSliceData" && !command.data.empty())
             ReadSlice(command);
     }
 
 private:
+    void AddSlice(SAvcCodedSlice& slice) {
+        if (slice.header.type == EAvcSlice::B && !slice.lists[1].empty())
+            FindVectors(slice.lists[1][0]);
+        while (!slice.data.empty() && !slice.data.back())
+            slice.data.pop_back(); // padding
+        coded_.slices.push_back(std::move(slice));
+    }
+
+    void ParseSlice(const SVideoCommand& data) {
+        if (!frameStores_ || !direct_)
+            Refuse("a slice without frame stores");
+        CheckOrder(data);
+        const std::vector<uint8_t> unit = UnpackAvcUnit(data.data);
+        const auto kind = EAvcUnit(unit.empty() ? 0 : unit[0] & 31);
+        const SOriginalSets original(picture_, coded_);
+        // Other views have units of their own, which no decoder here knows.
+        if ((kind != EAvcUnit::Slice && kind != EAvcUnit::IdrSlice) || original.set.sliceGroups > 1)
+            return;
+        SAvcCodedSlice slice;
+        uint32_t end;
+        slice.header = ReadAvcSliceHeader(unit, original.sequence, original.set, end);
+        if (slice.header.isField != coded_.isField || slice.header.isBottom != coded_.isBottom ||
+            1 + end / 8 >= unit.size())
+            return;
+        coded_.set.isWeighted = original.set.isWeighted;
+        coded_.set.bipredictiveWeights = original.set.bipredictiveWeights;
+        BuildLists(slice, original.sequence);
+        slice.data.assign(unit.begin() + 1 + end / 8, unit.end());
+        slice.firstBit = end % 8;
+        AddSlice(slice);
+    }
+
+    // While it decodes one, the engine already looks at the next.
+    void CheckOrder(const SVideoCommand& data) {
+        const uint32_t size = Bits(data[1], 23, 0), start = Bits(data[2], 28, 0);
+        if (next_ && (Bits((*next_)[1], 23, 0) != size || Bits((*next_)[2], 28, 0) != start))
+            Refuse("another slice than the one that was announced");
+        if (Bit(data[4], 3) == bool(announced_))
+            Refuse("the last slice and the announcement of the next don't go together");
+        next_ = std::exchange(announced_, nullptr);
+    }
+
+    void BuildLists(SAvcCodedSlice& slice, const SAvcSequence& sequence) {
+        std::vector<SAvcStoredFrame> frames;
+        std::vector<uint32_t> stores;
+        for (uint32_t store = 0; store < kFrameStores; ++store) {
+            const uint32_t used = (*frameStores_)[2] >> 2 * store & 3;
+            if (!used)
+                continue;
+            stores.push_back(store);
+            frames.push_back({.frameNum = (*frameStores_)[3 + store / 2] >> store % 2 * 16 & 0xFFFF,
+                .isLongTerm = Bit((*frameStores_)[1], 16 + store),
+                .isNonExisting = Bit((*frameStores_)[1], store),
+                .isUsed = {Bit(used, 0), Bit(used, 1)},
+                .orderCounts = CDirectMode(*direct_).OrderCounts(store)});
+        }
+        const auto lists =
+            BuildAvcLists(slice.header, sequence, frames, coded_.orderCounts[coded_.isBottom]);
+        for (uint32_t list = 0; list < slice.header.ListCount(); ++list) {
+            for (const SAvcListEntry& entry : lists[list]) {
+                const bool isLongTerm = frames[entry.frame].isLongTerm;
+                slice.lists[list].push_back(
+                    {Refer(stores[entry.frame], entry.isBottom, isLongTerm), entry.isBottom});
+            }
+        }
+    }
+
     void ReadSlice(const SVideoCommand& data) {
         if (!slice_ || !direct_)
             Refuse("the macroblocks of a slice that nobody has described");
@@ -137,17 +235,13 @@ private:
         ReadHeader(*slice_, slice.header);
         for (uint32_t list = 0; list < slice.header.ListCount(); ++list)
             ReadList(slice, list);
-        if (slice.header.type == EAvcSlice::B && !slice.lists[1].empty())
-            FindVectors(slice.lists[1][0]);
         slice.data = UnpackAvcUnit(data.data);
-        while (!slice.data.empty() && !slice.data.back())
-            slice.data.pop_back(); // padding
         const uint32_t headerBytes = std::min<size_t>(Bits(data[4], 31, 16), slice.data.size());
         slice.data.erase(slice.data.begin(), slice.data.begin() + headerBytes);
         slice.firstBit = Bits(data[4], 2, 0);
         if (picture_.IsGeneration6())
             slice.firstBit = 7 - slice.firstBit;
-        coded_.slices.push_back(std::move(slice));
+        AddSlice(slice);
     }
 
     void ReadHeader(const SVideoCommand& command, SAvcSliceHeader& header) {
@@ -234,6 +328,10 @@ private:
     const CLeftData& leftData_;
     SAvcCodedPicture& coded_;
     const SVideoCommand* ids_ = nullptr;
+    bool parsesHeaders_ = false;
+    const SVideoCommand* frameStores_ = nullptr;
+    const SVideoCommand* announced_ = nullptr; // since the last slice
+    const SVideoCommand* next_ = nullptr;
     const SVideoCommand* direct_ = nullptr;
     const SVideoCommand* slice_ = nullptr;
     std::array<const SVideoCommand*, 2> lists_{};

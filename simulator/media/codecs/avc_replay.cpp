@@ -154,7 +154,6 @@ void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) 
         SAvcSliceHeader header = slice.header;
         Describe(header, frame, {coded.isField, coded.isBottom});
         for (uint32_t list = 0; list < header.ListCount(); ++list) {
-            header.counts[list] = std::max<uint32_t>(1, slice.lists[list].size());
             header.modifications[list] = OrderList(coded, slice.lists[list], frame.number);
         }
         CBitWriter bits = WriteAvcSliceHeader(header, sequence_, coded.set);
@@ -172,8 +171,6 @@ void CAvcReplay::WriteGrey(const SFrame& frame, SShape shape) {
     constexpr uint32_t kGreyMacroblock = 0b00100'1'1'1;
     constexpr uint32_t kNoDeblocking = 1;
     SAvcSliceHeader header;
-    if (!nextNumber_)
-        header.unit = EAvcUnit::IdrSlice;
     header.pictureSet = greySet_.id;
     header.deblockingMode = kNoDeblocking;
     Describe(header, frame, shape);
@@ -197,11 +194,14 @@ void CAvcReplay::SendUnit() {
 void CAvcReplay::Describe(SAvcSliceHeader& header, const SFrame& frame, SShape shape) const {
     constexpr uint32_t kAllowLongTerm = 4, kBecomeLongTerm = 6, kLongTermFrames = 16;
     const auto& counts = frame.reference.orderCounts;
+    header.unit = nextNumber_ ? EAvcUnit::Slice : EAvcUnit::IdrSlice;
+    header.isReference = true;
     header.frameNum = frame.number;
     header.isField = shape.isField;
     header.isBottom = shape.isBottom;
     header.orderCount = OrderCountOf(counts[shape.isBottom]);
     header.bottomOrderDelta = int32_t(OrderCountOf(counts[1]) - header.orderCount);
+    header.markings.clear();
     if (frame.reference.isLongTerm)
         header.markings = {
             {kAllowLongTerm, kLongTermFrames}, {kBecomeLongTerm, frame.longTermIndex}};
