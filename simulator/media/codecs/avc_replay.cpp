@@ -55,6 +55,7 @@ void CAvcReplay::Collect(const SAvcCodedPicture& coded, bool isShown) {
     for (const SAvcReference& reference : coded.references) {
         SFrame& frame = FindFrame(reference);
         frame.isShown |= isShown;
+        ++frame.useCount;
         frameOf_[&reference] = &frame;
     }
     for (const SAvcReference& reference : coded.references) {
@@ -100,9 +101,14 @@ bool CAvcReplay::CanReplay(const SAvcCodedPicture& coded) {
 }
 
 void CAvcReplay::WriteReferences(const SAvcCodedPicture& coded, const SFrame& itself) {
-    for (const SAvcReference& reference : coded.references) {
-        if (frameOf_[&reference] != &itself)
-            WriteFrame(*frameOf_[&reference]);
+    // What takes other frames comes first, while there is room for them.
+    for (const bool isCoded : {true, false}) {
+        for (const SAvcReference& reference : coded.references) {
+            SFrame& frame = *frameOf_[&reference];
+            const auto& vectors = frame.reference.vectors;
+            if (&frame != &itself && isCoded == (vectors[0] || vectors[1]))
+                WriteFrame(frame);
+        }
     }
 }
 
@@ -164,6 +170,10 @@ void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) 
         AppendAvcUnit(stream_, bits.Bytes());
     }
     SendUnit();
+    for (const SAvcReference& reference : coded.references) {
+        if (SFrame& used = *frameOf_[&reference]; --used.useCount == 0)
+            unneeded_.push_back(&used);
+    }
 }
 
 void CAvcReplay::WriteGrey(const SFrame& frame, SShape shape) {
@@ -189,10 +199,10 @@ void CAvcReplay::WriteGrey(const SFrame& frame, SShape shape) {
 void CAvcReplay::SendUnit() {
     newest_ = decoder_.Decode(stream_);
     stream_.clear();
+    unneeded_.clear();
 }
 
 void CAvcReplay::Describe(SAvcSliceHeader& header, const SFrame& frame, SShape shape) const {
-    constexpr uint32_t kAllowLongTerm = 4, kBecomeLongTerm = 6, kLongTermFrames = 16;
     const auto& counts = frame.reference.orderCounts;
     header.unit = nextNumber_ ? EAvcUnit::Slice : EAvcUnit::IdrSlice;
     header.isReference = true;
@@ -201,10 +211,37 @@ void CAvcReplay::Describe(SAvcSliceHeader& header, const SFrame& frame, SShape s
     header.isBottom = shape.isBottom;
     header.orderCount = OrderCountOf(counts[shape.isBottom]);
     header.bottomOrderDelta = int32_t(OrderCountOf(counts[1]) - header.orderCount);
-    header.markings.clear();
-    if (frame.reference.isLongTerm)
-        header.markings = {
-            {kAllowLongTerm, kLongTermFrames}, {kBecomeLongTerm, frame.longTermIndex}};
+    header.markings = MarkReferences(frame, shape);
+}
+
+// The decoder has room for sixteen frames.
+std::vector<SAvcSliceHeader::SStep> CAvcReplay::MarkReferences(
+    const SFrame& frame, SShape shape) const {
+    enum : uint32_t {
+        kForgetShortTerm = 1,
+        kForgetLongTerm,
+        kAllowLongTerm = 4,
+        kBecomeLongTerm = 6
+    };
+    constexpr uint32_t kFrames = 16;
+    std::vector<SAvcSliceHeader::SStep> steps;
+    for (const SFrame* unneeded : unneeded_) {
+        // A field forgets by the field.
+        for (uint32_t field = 0; field < (shape.isField ? 2 : 1); ++field) {
+            if (unneeded->reference.isLongTerm)
+                steps.push_back({kForgetLongTerm,
+                    shape.isField ? 2 * unneeded->longTermIndex + field : unneeded->longTermIndex});
+            else if (shape.isField)
+                steps.push_back({kForgetShortTerm, 2 * (frame.number - unneeded->number) - field});
+            else
+                steps.push_back({kForgetShortTerm, frame.number - unneeded->number - 1});
+        }
+    }
+    if (frame.reference.isLongTerm) {
+        steps.push_back({kAllowLongTerm, kFrames});
+        steps.push_back({kBecomeLongTerm, frame.longTermIndex});
+    }
+    return steps;
 }
 
 // The list is what its modifications say, from the first entry to the last.

@@ -22,7 +22,8 @@ public:
 private:
     struct SFrame {
         SAvcReference reference;
-        bool isShown = false; // the picture itself refers to it
+        bool isShown = false;  // the picture itself refers to it
+        uint32_t useCount = 0; // by pictures that are still to be written
         bool isWritten = false;
         uint32_t number = 0;
         uint32_t longTermIndex = 0;
@@ -45,6 +46,7 @@ private:
     void SendUnit();
 
     void Describe(SAvcSliceHeader& header, const SFrame& frame, SShape shape) const;
+    std::vector<SAvcSliceHeader::SStep> MarkReferences(const SFrame& frame, SShape shape) const;
     std::vector<SAvcSliceHeader::SStep> OrderList(const SAvcCodedPicture& coded,
         std::span<const SAvcCodedSlice::SEntry> list, uint32_t number) const;
     uint32_t OrderCountOf(int32_t count) const;
@@ -59,6 +61,7 @@ private:
     int32_t baseCount_ = 0;
     std::deque<SFrame> frames_;
     std::map<const SAvcReference*, SFrame*> frameOf_;
+    std::vector<const SFrame*> unneeded_; // since the last picture
     uint32_t nextNumber_ = 0;
     uint32_t longTermCount_ = 0;
 };
