@@ -127,6 +127,7 @@ TEST_P(AvcStream, DecodesWhatEncodersMake) {
     };
     const auto forFields = [](x264_param_t& wishes) {
         wishes.b_cabac = 0;
+        wishes.analyse.i_weighted_pred = X264_WEIGHTP_NONE;
         wishes.i_bframe_pyramid = X264_B_PYRAMID_NORMAL;
         wishes.analyse.i_direct_mv_pred = X264_DIRECT_PRED_TEMPORAL;
     };

@@ -69,10 +69,11 @@ SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
 }
 
 SAvcStream MakeFields(const SAvcStream& stream) {
+    constexpr uint32_t kMostReferences = 16;
     SAvcStream fields;
     SAvcSequence frames, sequence;
     SAvcPictureSet set;
-    uint32_t frameNum = 0;
+    uint32_t frameCount = 0; // references so far
     bool isReference = true;
     int32_t orderCount = 0, firstFieldCount = 0;
     for (size_t i = 0; i < stream.size(); ++i) {
@@ -81,7 +82,7 @@ SAvcStream MakeFields(const SAvcStream& stream) {
             return picture < stream.size() && stream[picture].back()[0] >> 5;
         };
         if (!isSecond) {
-            frameNum += i && isReference;
+            frameCount += i && isReference;
             isReference = refers(i) || refers(i + 1);
         }
         SAvcUnits& field = fields.emplace_back();
@@ -94,7 +95,7 @@ SAvcStream MakeFields(const SAvcStream& stream) {
                 sequence.heightInMbs *= 2;
                 sequence.hasFramesOnly = false;
                 sequence.log2MaxFrameNum = sequence.log2MaxOrderCount = 16;
-                sequence.referenceCount = std::min(16u, frames.referenceCount + 1);
+                sequence.referenceCount = kMostReferences;
                 bits = WriteAvcSequence(sequence);
             } else if (kind == EAvcUnit::PictureSet) {
                 set = ReadAvcPictureSet(unit);
@@ -110,12 +111,22 @@ SAvcStream MakeFields(const SAvcStream& stream) {
                 header.isField = true;
                 header.isBottom = isSecond;
                 header.isReference = isReference;
-                header.frameNum = frameNum;
+                header.frameNum = frameCount;
                 // Decoders differ where a second field is shown before the first.
                 header.orderCount =
                     (orderCount < firstFieldCount ? firstFieldCount + 1 : orderCount) & 0xFFFF;
                 header.modifications = {};
                 header.markings.clear();
+                // Temporal prediction needs all that the other picture's vectors refer to. From
+                // three entries on, their number makes no difference to the macroblocks.
+                const uint32_t fieldCount = 2 * frameCount + (isSecond && isReference);
+                if (header.counts[0] > 2)
+                    header.counts[0] = fieldCount;
+                header.isSpatialDirect |= header.counts[0] < fieldCount;
+                // The software decoder reads wrong vectors where they are those of the same frame's
+                // first field, so list 1 begins with the frame before.
+                if (isSecond && isReference && header.type == EAvcSlice::B)
+                    header.modifications[1] = {{0, 1}};
                 bits = WriteAvcSliceHeader(header, sequence, set);
                 bits.Append(std::span(unit).subspan(1 + size / 8), size % 8);
             } else {

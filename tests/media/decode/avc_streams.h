@@ -23,7 +23,8 @@ SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
     const std::function<void(x264_param_t&)>& wish = {}, uint32_t seed = 0);
 
 // The same macroblocks, but each frame becomes a field of one twice as high. The encoder must have
-// used variable-length codes, whose meaning doesn't change with that.
+// used variable-length codes, whose meaning doesn't change with that, and no weights in P frames,
+// for which it lists references twice.
 SAvcStream MakeFields(const SAvcStream& stream);
 
 // Of each picture, the frame in which it lies.
