@@ -145,4 +145,18 @@ TEST_P(AvcStream, DecodesWhatEncodersMake) {
     });
 }
 
+TEST_P(AvcStream, DecodesStreamsByChance) {
+    for (const uint32_t seed : GetSeeds(6)) {
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
+        std::mt19937 random(seed);
+        for (const EAdapterFlag flag : {NarrowVideoAddresses, FillLeadingMpeg2Macroblocks,
+                 ZeroEmptySlices, SkipCabacAlignment, ExtraAvcPicture, MediaSemaphores})
+            SetFlag(flag, random() % 2);
+        kernel.execution = random() % 2 ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
+        device.reset();
+        ASSERT_NO_FATAL_FAILURE(PlayAll(
+            EncodeAvcByChance(seed), {random() % 2 == 1, !IsSix() && random() % 2}, random() % 2));
+    }
+}
+
 } // namespace

@@ -140,6 +140,40 @@ SAvcStream MakeFields(const SAvcStream& stream) {
     return fields;
 }
 
+SAvcStream EncodeAvcByChance(uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto upTo = [&](uint32_t most) { return int(random() % (most + 1)); };
+    const bool isInterlaced = upTo(2) == 0, isField = !isInterlaced && upTo(1);
+    const uint32_t width = 16 * (2 + upTo(3)), units = 1 + upTo(2);
+    const auto wish = [&](x264_param_t& wishes) {
+        wishes.b_interlaced = isInterlaced;
+        wishes.b_tff = upTo(1);
+        wishes.b_cabac = !isField && upTo(1);
+        wishes.i_bframe = upTo(5);
+        wishes.i_bframe_pyramid = upTo(2);
+        wishes.i_frame_reference = 1 + upTo(isField ? 5 : 11);
+        wishes.i_keyint_max = isField || upTo(1) ? X264_KEYINT_MAX_INFINITE : 5 + upTo(8);
+        wishes.b_open_gop = upTo(1);
+        wishes.i_slice_count = 1 + upTo(3);
+        wishes.i_cqm_preset = upTo(1);
+        wishes.b_constrained_intra = upTo(3) == 0;
+        wishes.b_deblocking_filter = upTo(3) > 0;
+        wishes.i_deblocking_filter_alphac0 = upTo(8) - 4;
+        wishes.i_deblocking_filter_beta = upTo(8) - 4;
+        wishes.rc.i_qp_constant = 10 + upTo(34);
+        wishes.analyse.i_chroma_qp_offset = upTo(12) - 6;
+        wishes.analyse.i_direct_mv_pred = upTo(3);
+        wishes.analyse.b_weighted_bipred = upTo(1);
+        wishes.analyse.i_weighted_pred = isField ? X264_WEIGHTP_NONE : upTo(2);
+        wishes.analyse.b_transform_8x8 = upTo(1);
+        wishes.analyse.i_subpel_refine = 1 + upTo(7);
+        wishes.analyse.intra = wishes.analyse.inter = ~0u;
+    };
+    const SAvcStream stream =
+        EncodeAvc(width, (isInterlaced ? 32 : 16) * units, 6 + upTo(10), wish, seed);
+    return isField ? MakeFields(stream) : stream;
+}
+
 std::vector<SAvcImage> DecodePlainly(const SAvcStream& stream) {
     CSoftwareDecoder decoder(ESoftwareCodec::Avc);
     std::vector<SAvcImage> images;

@@ -27,5 +27,8 @@ SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
 // for which it lists references twice.
 SAvcStream MakeFields(const SAvcStream& stream);
 
+// Frames, pairs of macroblocks or fields, with everything that the encoder can be asked for.
+SAvcStream EncodeAvcByChance(uint32_t seed);
+
 // Of each picture, the frame in which it lies.
 std::vector<SAvcImage> DecodePlainly(const SAvcStream& stream);
