@@ -4,6 +4,8 @@
 namespace sim {
 
 void DecodeAvcPicture(const SVideoPicture& picture, CLeftData& leftData) {
+    if (!picture.Find("AvcSliceData"))
+        return;
     const auto coded = ReadAvcPicture(picture, leftData);
     if (coded->slices.empty())
         return;

@@ -318,10 +318,24 @@ private:
                 continue;
             const uint32_t address =
                 CDirectMode(*direct_).Vectors(stores_[entry.reference], parity);
+            if (!HasVectors(address))
+                continue;
             const SRegion region = FieldVectors(picture_, coded_.sequence, address, parity);
             reference.vectors[parity] =
                 leftData_.Find<SAvcCodedPicture>(region, region.bytes.size());
         }
+    }
+
+    // A damaged stream may refer to frames that were never decoded, or had another size.
+    bool HasVectors(uint32_t address) const {
+        for (const bool parity : {false, true}) {
+            const auto left = leftData_.Peek<SAvcCodedPicture>(
+                FieldVectors(picture_, coded_.sequence, address, parity));
+            if (left)
+                return left->sequence.widthInMbs == coded_.sequence.widthInMbs &&
+                       left->sequence.heightInMbs == coded_.sequence.heightInMbs;
+        }
+        return false;
     }
 
     const SVideoPicture& picture_;

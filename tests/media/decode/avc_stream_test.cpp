@@ -1,5 +1,6 @@
 // Streams are played as a player does it, and every picture must be what a plain decoder makes of
 // the same stream.
+#include <map>
 #include <random>
 
 #include "media/decode/avc_streams.h"
@@ -87,12 +88,23 @@ protected:
         }
     }
 
-    void PlayAll(const SAvcStream& stream, SRoad road, bool isArray = false) {
-        const std::vector<SAvcImage> expected = DecodePlainly(stream);
+    // Looks at each picture at once, or at what is left in the surfaces when all have been played.
+    void PlayAll(const SAvcStream& stream, const std::vector<SAvcImage>& expected, SRoad road,
+        bool isArray = false, bool looksLater = false) {
         SClient client = OpenClient(expected[0], road, isArray);
+        std::map<uint32_t, size_t> newest;
         for (size_t i = 0; i < stream.size(); ++i) {
             SCOPED_TRACE(testing::Message() << "picture " << i);
-            ASSERT_NO_FATAL_FAILURE(Compare(client, Play(client, stream[i]), expected[i]));
+            const uint32_t surface = Play(client, stream[i]);
+            newest[surface] = i;
+            if (!looksLater) {
+                ASSERT_NO_FATAL_FAILURE(Compare(client, surface, expected[i]));
+            }
+        }
+        parameters_ = {};
+        for (const auto& [surface, picture] : newest) {
+            SCOPED_TRACE(testing::Message() << "picture " << picture << " afterwards");
+            ASSERT_NO_FATAL_FAILURE(Compare(client, surface, expected[picture]));
         }
         DestroyDecodeDevice(client.decoder);
     }
@@ -112,35 +124,53 @@ protected:
 };
 ON_EACH_GENERATION(AvcStream);
 
+// Everything that predicts from the pictures around.
+void UseTemporalPrediction(x264_param_t& wishes) {
+    wishes.i_bframe_pyramid = X264_B_PYRAMID_NORMAL;
+    wishes.analyse.i_direct_mv_pred = X264_DIRECT_PRED_TEMPORAL;
+}
+
 TEST_P(AvcStream, DecodesWhatEncodersMake) {
-    const auto plain = [](x264_param_t&) {};
-    const auto temporal = [](x264_param_t& wishes) {
-        wishes.i_bframe_pyramid = X264_B_PYRAMID_NORMAL;
-        wishes.analyse.i_direct_mv_pred = X264_DIRECT_PRED_TEMPORAL;
+    const auto frames = [](x264_param_t& wishes) {
+        UseTemporalPrediction(wishes);
         wishes.analyse.i_weighted_pred = X264_WEIGHTP_SMART;
         wishes.i_cqm_preset = X264_CQM_JVT;
         wishes.i_slice_count = 3;
     };
-    const auto interlaced = [&](x264_param_t& wishes) {
-        temporal(wishes);
+    const auto pairs = [](x264_param_t& wishes) {
+        UseTemporalPrediction(wishes);
         wishes.b_interlaced = 1;
     };
     const auto forFields = [](x264_param_t& wishes) {
+        UseTemporalPrediction(wishes);
         wishes.b_cabac = 0;
         wishes.analyse.i_weighted_pred = X264_WEIGHTP_NONE;
-        wishes.i_bframe_pyramid = X264_B_PYRAMID_NORMAL;
-        wishes.analyse.i_direct_mv_pred = X264_DIRECT_PRED_TEMPORAL;
     };
-    const std::pair<const char*, SAvcStream> streams[] = {
-        {"frames", EncodeAvc(64, 48, 8, plain)},
-        {"temporal prediction", EncodeAvc(64, 64, 10, temporal)},
-        {"pairs of macroblocks", EncodeAvc(64, 64, 10, interlaced)},
-        {"fields", MakeFields(EncodeAvc(64, 32, 10, forFields))},
+    const auto closedGroups = [](x264_param_t& wishes) {
+        UseTemporalPrediction(wishes);
+        wishes.i_keyint_max = 5;
     };
+    const SAvcStream ofPairs = EncodeAvc(64, 64, 9, pairs);
+    const SAvcStream ofGroups = EncodeAvc(64, 48, 9, closedGroups);
+    struct {
+        const char* name;
+        SAvcStream stream;
+        std::vector<SAvcImage> expected;
+    } cases[] = {
+        {"frames", EncodeAvc(64, 48, 9, frames), {}},
+        {"pairs of macroblocks", ofPairs, {}},
+        {"fields", MakeFields(EncodeAvc(64, 32, 10, forFields)), {}},
+        {"bottom fields with a time of their own", CountFromOffsets(ofPairs), {}},
+        // The plain decoder leaves the key frame's old count to those that refer to it.
+        {"counts that begin anew", CountAnewAtKeyFrames(ofGroups), DecodePlainly(ofGroups)},
+    };
+    SetFlag(NarrowVideoAddresses, false);
     OnEachRoad([&](SRoad road) {
-        for (const auto& [name, stream] : streams) {
+        for (auto& [name, stream, expected] : cases) {
             SCOPED_TRACE(name);
-            PlayAll(stream, road);
+            if (expected.empty())
+                expected = DecodePlainly(stream);
+            PlayAll(stream, expected, road);
         }
     });
 }
@@ -153,10 +183,96 @@ TEST_P(AvcStream, DecodesStreamsByChance) {
                  ZeroEmptySlices, SkipCabacAlignment, ExtraAvcPicture, MediaSemaphores})
             SetFlag(flag, random() % 2);
         kernel.execution = random() % 2 ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
-        device.reset();
-        ASSERT_NO_FATAL_FAILURE(PlayAll(
-            EncodeAvcByChance(seed), {random() % 2 == 1, !IsSix() && random() % 2}, random() % 2));
+        Open();
+        const SRoad road{random() % 2 == 1, !IsSix() && random() % 2};
+        const SAvcStream stream = EncodeAvcByChance(seed);
+        ASSERT_NO_FATAL_FAILURE(
+            PlayAll(stream, DecodePlainly(stream), road, random() % 2, random() % 2));
     }
+}
+
+// A player that begins there also lists the frames that the jump has skipped, and nothing was ever
+// decoded to their surfaces.
+TEST_P(AvcStream, DecodesFromAnyKeyFrameOn) {
+    const SAvcStream stream = EncodeAvc(64, 48, 16, [](x264_param_t& wishes) {
+        UseTemporalPrediction(wishes);
+        wishes.i_keyint_max = 6;
+        wishes.b_open_gop = 1;
+    });
+    const std::vector<SAvcImage> expected = DecodePlainly(stream);
+    const auto isKey = [](const SAvcUnits& units) { return units.size() > 1; };
+    const size_t first = std::find_if(stream.begin() + 1, stream.end(), isKey) - stream.begin();
+    const size_t second =
+        std::find_if(stream.begin() + first + 1, stream.end(), isKey) - stream.begin();
+    ASSERT_LT(second, stream.size());
+    OnEachRoad([&](SRoad road) {
+        SClient client = OpenClient(expected[0], road);
+        for (const size_t key : {second, first}) {
+            client.player.Jump();
+            int32_t keyTime = 0;
+            for (size_t i = key; i < stream.size(); ++i) {
+                SCOPED_TRACE(testing::Message() << "picture " << i << " after a jump to " << key);
+                const uint32_t surface = Play(client, stream[i]);
+                if (i == key)
+                    keyTime = parameters_.CurrFieldOrderCnt[0];
+                // What is shown before the key frame needs the skipped ones.
+                if (parameters_.CurrFieldOrderCnt[0] >= keyTime) {
+                    ASSERT_NO_FATAL_FAILURE(Compare(client, surface, expected[i]));
+                }
+            }
+        }
+        DestroyDecodeDevice(client.decoder);
+    });
+}
+
+// For a lost frame a player lists the one before it twice. No other refers to the lost one here.
+TEST_P(AvcStream, KeepsThePlacesOfReferencesWhenAFrameIsLost) {
+    constexpr uint32_t kLost = 4;
+    const SAvcStream stream = EncodeAvc(
+        64, 48, 9,
+        [](x264_param_t& wishes) {
+            wishes.i_bframe = 0;
+            wishes.i_frame_reference = 4;
+        },
+        0, kLost);
+    const std::vector<SAvcImage> expected = DecodePlainly(stream);
+    OnEachRoad([&](SRoad road) {
+        SClient client = OpenClient(expected[0], road);
+        client.player.repeatsLostFrames = true;
+        for (size_t i = 0; i < stream.size(); ++i) {
+            SCOPED_TRACE(testing::Message() << "picture " << i);
+            if (i != kLost) {
+                ASSERT_NO_FATAL_FAILURE(Compare(client, Play(client, stream[i]), expected[i]));
+            }
+        }
+        DestroyDecodeDevice(client.decoder);
+    });
+}
+
+TEST_P(AvcStream, DecodesTwoAtOnce) {
+    kernel.execution = sim::EExecution::Lagging;
+    const SAvcStream streams[] = {EncodeAvc(64, 48, 10, UseTemporalPrediction),
+        EncodeAvc(96, 32, 10, UseTemporalPrediction, 1)};
+    OnEachRoad([&](SRoad road) {
+        const std::vector<SAvcImage> expected[] = {
+            DecodePlainly(streams[0]), DecodePlainly(streams[1])};
+        SClient clients[] = {
+            OpenClient(expected[0][0], road, true), OpenClient(expected[1][0], road)};
+        uint32_t surfaces[2][10];
+        for (size_t i = 0; i < 10; ++i) {
+            for (const size_t which : {0, 1})
+                surfaces[which][i] = Play(clients[which], streams[which][i]);
+        }
+        for (size_t i = 0; i < 10; ++i) {
+            for (const size_t which : {0, 1}) {
+                SCOPED_TRACE(testing::Message() << "picture " << i << " of stream " << which);
+                ASSERT_NO_FATAL_FAILURE(
+                    Compare(clients[which], surfaces[which][i], expected[which][i]));
+            }
+        }
+        for (const SClient& client : clients)
+            DestroyDecodeDevice(client.decoder);
+    });
 }
 
 } // namespace

@@ -12,7 +12,7 @@ namespace {
 
 // Shapes that move against each other, so that vectors point everywhere, and noise that doesn't.
 void Draw(const x264_picture_t& picture, uint32_t width, uint32_t height, uint32_t time,
-    std::mt19937& random) {
+    bool isNoise, std::mt19937& random) {
     for (uint32_t plane = 0; plane < 3; ++plane) {
         const uint32_t shift = plane > 0;
         for (uint32_t y = 0; y < height >> shift; ++y) {
@@ -21,16 +21,83 @@ void Draw(const x264_picture_t& picture, uint32_t width, uint32_t height, uint32
                 const double near = std::sin((u - 3.0 * time) / 5) * std::cos((v + 2.0 * time) / 7);
                 const double far = std::sin((u + v + 1.5 * time) / (11 + plane));
                 picture.img.plane[plane][y * picture.img.i_stride[plane] + x] =
-                    uint8_t(128 + 60 * near + 50 * far + random() % 8);
+                    isNoise ? random() : uint8_t(128 + 60 * near + 50 * far + random() % 8);
             }
         }
     }
 }
 
+bool IsReference(const SAvcUnits& picture) {
+    return picture.back()[0] >> 5;
+}
+
+// Whole order counts, of which the encoder writes the lower bits.
+class COrderCounter {
+public:
+    int32_t Next(const SAvcSliceHeader& header) {
+        if (header.IsIdr())
+            last_ = 0;
+        const int32_t step = (int32_t(header.orderCount) - last_) & (kLimit - 1);
+        return last_ += step < kLimit / 2 ? step : step - kLimit;
+    }
+
+private:
+    static constexpr int32_t kLimit = 16; // the fewest that there can be
+
+    int32_t last_ = 0;
+};
+
+struct SChanges {
+    std::function<void(SAvcSequence&)> changeSequence;
+    std::function<void(SAvcPictureSet&)> changeSet;
+    std::function<void(SAvcSliceHeader&, size_t picture)> changeSlice;
+};
+
+// The same macroblocks behind other headers.
+SAvcStream Rewrite(const SAvcStream& stream, const SChanges& changes) {
+    SAvcStream rewritten;
+    SAvcSequence oldSequence, sequence;
+    SAvcPictureSet oldSet, set;
+    for (size_t i = 0; i < stream.size(); ++i) {
+        SAvcUnits& picture = rewritten.emplace_back();
+        for (const std::vector<uint8_t>& packed : stream[i]) {
+            const std::vector<uint8_t> unit = UnpackAvcUnit(packed);
+            const auto kind = EAvcUnit(unit[0] & 31);
+            CBitWriter bits;
+            if (kind == EAvcUnit::SequenceSet) {
+                oldSequence = sequence = ReadAvcSequence(unit);
+                changes.changeSequence(sequence);
+                bits = WriteAvcSequence(sequence);
+            } else if (kind == EAvcUnit::PictureSet) {
+                oldSet = set = ReadAvcPictureSet(unit);
+                if (changes.changeSet)
+                    changes.changeSet(set);
+                bits = WriteAvcPictureSet(set);
+            } else if (kind == EAvcUnit::Slice || kind == EAvcUnit::IdrSlice) {
+                uint32_t size;
+                SAvcSliceHeader header = ReadAvcSliceHeader(unit, oldSequence, oldSet, size);
+                changes.changeSlice(header, i);
+                bits = WriteAvcSliceHeader(header, sequence, set);
+                if (set.isCabac) {
+                    bits.AlignWithOnes();
+                    size = (size + 7) / 8 * 8;
+                }
+                bits.Append(std::span(unit).subspan(1 + size / 8), size % 8);
+            } else {
+                continue;
+            }
+            std::vector<uint8_t> bytes;
+            AppendAvcUnit(bytes, bits.Bytes());
+            picture.emplace_back(bytes.begin() + 4, bytes.end());
+        }
+    }
+    return rewritten;
+}
+
 } // namespace
 
 SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
-    const std::function<void(x264_param_t&)>& wish, uint32_t seed) {
+    const std::function<void(x264_param_t&)>& wish, uint32_t seed, uint32_t noiseAt) {
     x264_param_t wishes;
     x264_param_default(&wishes);
     wishes.i_width = width;
@@ -51,7 +118,7 @@ SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
     std::mt19937 random(seed);
     SAvcStream stream;
     for (uint32_t time = 0; time < frameCount || x264_encoder_delayed_frames(encoder); ++time) {
-        Draw(in, width, height, time, random);
+        Draw(in, width, height, time, time == noiseAt, random);
         in.i_pts = time;
         x264_nal_t* units;
         int count;
@@ -70,74 +137,81 @@ SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
 
 SAvcStream MakeFields(const SAvcStream& stream) {
     constexpr uint32_t kMostReferences = 16;
-    SAvcStream fields;
-    SAvcSequence frames, sequence;
-    SAvcPictureSet set;
     uint32_t frameCount = 0; // references so far
     bool isReference = true;
-    int32_t orderCount = 0, firstFieldCount = 0;
-    for (size_t i = 0; i < stream.size(); ++i) {
-        const bool isSecond = i % 2;
-        const auto refers = [&](size_t picture) {
-            return picture < stream.size() && stream[picture].back()[0] >> 5;
-        };
-        if (!isSecond) {
-            frameCount += i && isReference;
-            isReference = refers(i) || refers(i + 1);
+    COrderCounter order;
+    int32_t firstFieldCount = 0;
+    size_t current = ~size_t{0};
+    const auto changeSequence = [](SAvcSequence& sequence) {
+        sequence.heightInMbs *= 2;
+        sequence.hasFramesOnly = false;
+        sequence.log2MaxFrameNum = sequence.log2MaxOrderCount = 16;
+        sequence.referenceCount = kMostReferences;
+    };
+    const auto changeSlice = [&](SAvcSliceHeader& header, size_t picture) {
+        const bool isSecond = picture % 2;
+        if (!isSecond && picture != current) {
+            const auto refers = [&](size_t i) {
+                return i < stream.size() && IsReference(stream[i]);
+            };
+            frameCount += picture && isReference;
+            isReference = refers(picture) || refers(picture + 1);
         }
-        SAvcUnits& field = fields.emplace_back();
-        for (const std::vector<uint8_t>& packed : stream[i]) {
-            const std::vector<uint8_t> unit = UnpackAvcUnit(packed);
-            const auto kind = EAvcUnit(unit[0] & 31);
-            CBitWriter bits;
-            if (kind == EAvcUnit::SequenceSet) {
-                frames = sequence = ReadAvcSequence(unit);
-                sequence.heightInMbs *= 2;
-                sequence.hasFramesOnly = false;
-                sequence.log2MaxFrameNum = sequence.log2MaxOrderCount = 16;
-                sequence.referenceCount = kMostReferences;
-                bits = WriteAvcSequence(sequence);
-            } else if (kind == EAvcUnit::PictureSet) {
-                set = ReadAvcPictureSet(unit);
-                bits = WriteAvcPictureSet(set);
-            } else if (kind == EAvcUnit::Slice || kind == EAvcUnit::IdrSlice) {
-                uint32_t size;
-                SAvcSliceHeader header = ReadAvcSliceHeader(unit, frames, set, size);
-                const int32_t limit = 1 << frames.log2MaxOrderCount;
-                const int32_t step = (header.orderCount - orderCount) & (limit - 1);
-                orderCount += step < limit / 2 ? step : step - limit;
-                if (!isSecond)
-                    firstFieldCount = orderCount;
-                header.isField = true;
-                header.isBottom = isSecond;
-                header.isReference = isReference;
-                header.frameNum = frameCount;
-                // Decoders differ where a second field is shown before the first.
-                header.orderCount =
-                    (orderCount < firstFieldCount ? firstFieldCount + 1 : orderCount) & 0xFFFF;
-                header.modifications = {};
-                header.markings.clear();
-                // Temporal prediction needs all that the other picture's vectors refer to. From
-                // three entries on, their number makes no difference to the macroblocks.
-                const uint32_t fieldCount = 2 * frameCount + (isSecond && isReference);
-                if (header.counts[0] > 2)
-                    header.counts[0] = fieldCount;
-                header.isSpatialDirect |= header.counts[0] < fieldCount;
-                // The software decoder reads wrong vectors where they are those of the same frame's
-                // first field, so list 1 begins with the frame before.
-                if (isSecond && isReference && header.type == EAvcSlice::B)
-                    header.modifications[1] = {{0, 1}};
-                bits = WriteAvcSliceHeader(header, sequence, set);
-                bits.Append(std::span(unit).subspan(1 + size / 8), size % 8);
-            } else {
-                continue;
-            }
-            std::vector<uint8_t> bytes;
-            AppendAvcUnit(bytes, bits.Bytes());
-            field.emplace_back(bytes.begin() + 4, bytes.end());
+        current = picture;
+        const int32_t count = order.Next(header);
+        if (!isSecond)
+            firstFieldCount = count;
+        header.isField = true;
+        header.isBottom = isSecond;
+        header.isReference = isReference;
+        header.frameNum = frameCount;
+        // Decoders differ where a second field is shown before the first.
+        header.orderCount = (count < firstFieldCount ? firstFieldCount + 1 : count) & 0xFFFF;
+        header.modifications = {};
+        header.markings.clear();
+        // Temporal prediction needs all that the other picture's vectors refer to. From three
+        // entries on, their number makes no difference to the macroblocks.
+        const uint32_t fieldCount = 2 * frameCount + (isSecond && isReference);
+        if (header.counts[0] > 2)
+            header.counts[0] = fieldCount;
+        header.isSpatialDirect |= header.counts[0] < fieldCount;
+        // The software decoder reads wrong vectors where they are those of the same frame's first
+        // field, so list 1 begins with the frame before.
+        if (isSecond && isReference && header.type == EAvcSlice::B)
+            header.modifications[1] = {{0, 1}};
+    };
+    return Rewrite(stream, {changeSequence, {}, changeSlice});
+}
+
+SAvcStream CountAnewAtKeyFrames(const SAvcStream& stream) {
+    constexpr uint32_t kForgetAll = 5, kCount = 40;
+    uint32_t lastFrameNum = 0;
+    const auto changeSequence = [](SAvcSequence& sequence) { sequence.log2MaxOrderCount = 16; };
+    const auto changeSlice = [&](SAvcSliceHeader& header, size_t picture) {
+        if (header.IsIdr() && picture) {
+            header.unit = EAvcUnit::Slice;
+            header.frameNum = lastFrameNum + 1;
+            header.orderCount = kCount;
+            header.markings = {{kForgetAll}};
+        } else if (header.isReference) {
+            lastFrameNum = header.frameNum;
         }
-    }
-    return fields;
+    };
+    return Rewrite(stream, {changeSequence, {}, changeSlice});
+}
+
+SAvcStream CountFromOffsets(const SAvcStream& stream) {
+    constexpr int32_t kOffsetToBottom = 6;
+    COrderCounter order;
+    const auto changeSequence = [](SAvcSequence& sequence) {
+        sequence.orderCountType = 1;
+        sequence.offsetToBottom = kOffsetToBottom;
+    };
+    const auto changeSet = [](SAvcPictureSet& set) { set.hasBottomOrder = false; };
+    const auto changeSlice = [&](SAvcSliceHeader& header, size_t) {
+        header.orderDeltas[0] = order.Next(header);
+    };
+    return Rewrite(stream, {changeSequence, changeSet, changeSlice});
 }
 
 SAvcStream EncodeAvcByChance(uint32_t seed) {

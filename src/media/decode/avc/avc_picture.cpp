@@ -127,6 +127,10 @@ bool CAvcParser::Parse(const DXVA_PicParams_H264_Common& parameters, const Media
     }
     const std::bitset<kIndexCount> before = std::exchange(referenced_, {});
     const bool isComplete = BuildReferenceList(listsTellAll);
+    for (const bool isBottom : {false, true}) {
+        if (!picture.IsField() || isBottom == picture.IsBottomField())
+            current.orderCounts[isBottom] = parameters.CurrFieldOrderCnt[isBottom];
+    }
     if (listsTellAll)
         AssignFrameStores(before);
     return isComplete;
@@ -166,14 +170,11 @@ void CAvcParser::TakeVectorSlot(SAvcFrame& current, bool listsTellAll) {
 
     const bool isBottom = picture_.IsBottomField();
     current.vectorSlots[isBottom] = picture_.vectorSlot;
-    current.orderCounts[isBottom] = from.CurrFieldOrderCnt[isBottom];
     // A field may stay without its partner, and must not release another picture's slot for that.
     if (!listsTellAll && !picture_.isSecondField)
         current.vectorSlots[!isBottom] = picture_.vectorSlot;
-    if (!picture_.IsField()) {
+    if (!picture_.IsField())
         current.vectorSlots[1] = picture_.vectorSlot;
-        current.orderCounts[1] = from.CurrFieldOrderCnt[1];
-    }
 }
 
 bool CAvcParser::BuildReferenceList(bool listsTellAll) {
