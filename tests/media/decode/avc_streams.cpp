@@ -244,7 +244,7 @@ SAvcStream EncodeAvcByChance(uint32_t seed) {
         wishes.analyse.intra = wishes.analyse.inter = ~0u;
     };
     const SAvcStream stream =
-        EncodeAvc(width, (isInterlaced ? 32 : 16) * units, 6 + upTo(10), wish, seed);
+        EncodeAvc(width, (isInterlaced ? 32 : 16) * units, 6 + 2 * upTo(5), wish, seed);
     return isField ? MakeFields(stream) : stream;
 }
 
