@@ -1,10 +1,15 @@
+#include <algorithm>
+
 #include "simulator/gpu/bits.h"
 #include "simulator/media/codecs/avc_replay.h"
 
 namespace sim {
 
 void DecodeAvcPicture(const SVideoPicture& picture, CLeftData& leftData) {
-    if (!picture.Find("AvcSliceData"))
+    const auto hasData = [](const SVideoCommand& command) {
+        return command.name == "AvcSliceData" && !command.data.empty();
+    };
+    if (std::ranges::none_of(picture.commands, hasData))
         return;
     const auto coded = ReadAvcPicture(picture, leftData);
     if (coded->slices.empty())

@@ -318,7 +318,7 @@ private:
                 continue;
             const uint32_t address =
                 CDirectMode(*direct_).Vectors(stores_[entry.reference], parity);
-            if (!HasVectors(address))
+            if (!HasVectors(address, parity))
                 continue;
             const SRegion region = FieldVectors(picture_, coded_.sequence, address, parity);
             reference.vectors[parity] =
@@ -326,16 +326,18 @@ private:
         }
     }
 
-    // A damaged stream may refer to frames that were never decoded, or had another size.
-    bool HasVectors(uint32_t address) const {
-        for (const bool parity : {false, true}) {
-            const auto left = leftData_.Peek<SAvcCodedPicture>(
+    // A damaged stream may refer to frames or fields that were never decoded, or had another size.
+    bool HasVectors(uint32_t address, bool isBottom) const {
+        const auto whose = [&](bool parity) {
+            return leftData_.Peek<SAvcCodedPicture>(
                 FieldVectors(picture_, coded_.sequence, address, parity));
-            if (left)
-                return left->sequence.widthInMbs == coded_.sequence.widthInMbs &&
-                       left->sequence.heightInMbs == coded_.sequence.heightInMbs;
+        };
+        for (const auto& left : {whose(false), whose(true)}) {
+            if (left && (left->sequence.widthInMbs != coded_.sequence.widthInMbs ||
+                            left->sequence.heightInMbs != coded_.sequence.heightInMbs))
+                return false;
         }
-        return false;
+        return whose(isBottom) != nullptr;
     }
 
     const SVideoPicture& picture_;

@@ -34,16 +34,16 @@ bool IsReference(const SAvcUnits& picture) {
 // Whole order counts, of which the encoder writes the lower bits.
 class COrderCounter {
 public:
+    void Begin(const SAvcSequence& sequence) { limit_ = 1 << sequence.log2MaxOrderCount; }
     int32_t Next(const SAvcSliceHeader& header) {
         if (header.IsIdr())
             last_ = 0;
-        const int32_t step = (int32_t(header.orderCount) - last_) & (kLimit - 1);
-        return last_ += step < kLimit / 2 ? step : step - kLimit;
+        const int32_t step = (int32_t(header.orderCount) - last_) & (limit_ - 1);
+        return last_ += step < limit_ / 2 ? step : step - limit_;
     }
 
 private:
-    static constexpr int32_t kLimit = 16; // the fewest that there can be
-
+    int32_t limit_ = 0;
     int32_t last_ = 0;
 };
 
@@ -142,7 +142,8 @@ SAvcStream MakeFields(const SAvcStream& stream) {
     COrderCounter order;
     int32_t firstFieldCount = 0;
     size_t current = ~size_t{0};
-    const auto changeSequence = [](SAvcSequence& sequence) {
+    const auto changeSequence = [&](SAvcSequence& sequence) {
+        order.Begin(sequence);
         sequence.heightInMbs *= 2;
         sequence.hasFramesOnly = false;
         sequence.log2MaxFrameNum = sequence.log2MaxOrderCount = 16;
@@ -203,7 +204,8 @@ SAvcStream CountAnewAtKeyFrames(const SAvcStream& stream) {
 SAvcStream CountFromOffsets(const SAvcStream& stream) {
     constexpr int32_t kOffsetToBottom = 6;
     COrderCounter order;
-    const auto changeSequence = [](SAvcSequence& sequence) {
+    const auto changeSequence = [&](SAvcSequence& sequence) {
+        order.Begin(sequence);
         sequence.orderCountType = 1;
         sequence.offsetToBottom = kOffsetToBottom;
     };

@@ -12,6 +12,8 @@ namespace {
 // In Reserved16Bits: the application's lists name every picture that is still needed.
 constexpr uint16_t kCompleteListsMark = 0x534C;
 
+constexpr uint32_t kChroma420 = 1;
+
 } // namespace
 
 DXVA_Status_H264 SAvcPicture::MakeStatus() const {
@@ -74,6 +76,9 @@ bool CAvcParser::IsSentAgain(const SAvcPicture& picture) const {
 
 bool CAvcParser::ReadShape(SAvcPicture& picture) const {
     const DXVA_PicParams_H264_Common& from = picture.parameters;
+    // More chroma would lie behind the surface.
+    if (from.chroma_format_idc() > kChroma420)
+        return false;
     picture.coding = from.IntraPicFlag() ? EPictureCoding::Intra : EPictureCoding::Predicted;
     picture.widthInMbs = from.wFrameWidthInMbsMinus1 + 1;
     picture.pictureHeightInMbs = picture.heightInMbs = from.wFrameHeightInMbsMinus1 + 1;

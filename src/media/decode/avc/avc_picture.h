@@ -60,9 +60,9 @@ public:
     void BeginFrame() { isPictureOpen_ = picture_.isContinued = false; }
     // Parameters that name the same frame or field again before the next BeginFrame are of the same
     // picture, which keeps what it has been given.
-    // False without a target, and for a picture larger than the decoder or its surfaces. The target
-    // stands in for references that were never decoded: after a jump an application lists frames
-    // that it has skipped.
+    // False without a target, and for a picture that the decoder or its surfaces can't hold. The
+    // target stands in for references that were never decoded: after a jump an application lists
+    // frames that it has skipped.
     bool Parse(const DXVA_PicParams_H264_Common& parameters, const MediaOsSurface& target);
     void NoteSubmitted() { picture_.isContinued = true; }
     void Forget(const D3d::D3DRESOURCE& resource);
