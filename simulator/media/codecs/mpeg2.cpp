@@ -53,10 +53,10 @@ public:
         const uint32_t target = picture_.Target();
         if (objects.empty() || !target)
             return;
-        SendSequence();
+        WriteSequence();
         SendReferences();
 
-        CMpeg2Writer writer;
+        CMpeg2Writer writer = Begin();
         if (isParsed_) {
             header_.fCodes.fill(kLongestVectors);
             header_.intraDcPrecision = kFinestIntraDc;
@@ -81,7 +81,7 @@ private:
         return header_.IsFrame() ? ERows::All : IsTopField() ? ERows::Top : ERows::Bottom;
     }
 
-    void SendSequence() {
+    void WriteSequence() {
         CMpeg2Writer::SMatrices matrices;
         for (auto& matrix : matrices)
             matrix.fill(kNeutralMatrix);
@@ -96,10 +96,9 @@ private:
             if (!isKnown[0] || !isKnown[1])
                 Refuse("slices of MPEG-2 without both matrices");
         }
-        CMpeg2Writer writer;
-        writer.WriteSequence(size_.width, size_.height, matrices);
-        sequence_ = writer.bits.bytes;
+        sequence_.WriteSequence(size_.width, size_.height, matrices);
     }
+    CMpeg2Writer Begin() { return std::exchange(sequence_, {}); }
 
     // Any picture, in whose place the memory's is put.
     SPicturePlanes SendStandIn(EMpeg2Structure structure) {
@@ -107,9 +106,7 @@ private:
         grey.isIntra = true;
         for (auto& block : grey.blocks)
             block = {{0, 128}};
-        CMpeg2Writer writer;
-        writer.bits.bytes = std::exchange(sequence_, {});
-        writer.bits.Align();
+        CMpeg2Writer writer = Begin();
         const SMpeg2Picture header{.structure = structure};
         writer.WritePicture(header);
         for (uint32_t row = 0; row < size_.height / (header.IsFrame() ? 1 : 2); ++row) {
@@ -258,8 +255,8 @@ private:
     const CPictureSurface surface_;
     SSize size_; // of the frame, in macroblocks
     SMpeg2Picture header_;
-    std::vector<bool> isHeld_;      // by the slices, of each macroblock
-    std::vector<uint8_t> sequence_; // until the first picture takes it along
+    std::vector<bool> isHeld_; // by the slices, of each macroblock
+    CMpeg2Writer sequence_;    // until the first picture takes it along
     CSoftwareDecoder decoder_{ESoftwareCodec::Mpeg2};
 };
 

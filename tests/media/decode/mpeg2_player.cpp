@@ -178,7 +178,8 @@ Mpeg2PlayerTest::CPlayer::SPicture Mpeg2PlayerTest::CPlayer::Cut(
     for (uint32_t end = columns * rows;
          DXVA_SliceInfo & slice : std::views::reverse(picture.slices)) {
         const uint32_t address = slice.wVerticalPosition * columns + slice.wHorizontalPosition;
-        slice.wNumberMBsInSlice = end - std::exchange(end, address);
+        slice.wNumberMBsInSlice = end - address;
+        end = address;
     }
     parameters.wPicWidthInMBminus1 = columns - 1;
     parameters.wPicHeightInMBminus1 = rows - 1;

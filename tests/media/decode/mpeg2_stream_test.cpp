@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <functional>
+
 #include "media/decode/mpeg2_player.h"
 #include "support/seeds.h"
 
@@ -30,10 +33,12 @@ TEST_P(Mpeg2Stream, GoesOnBehindJumpsAndLostPictures) {
     CPlayer player(*this, 64, 64, {});
     player.Play({stream.begin(), stream.begin() + 8});
     player.Jump();
-    // A group begins with a picture that needs no other, but those behind it need the group before.
-    for (size_t i = 12; i < stream.size(); ++i) {
-        if (i % 7)
-            player.Play(stream[i]);
+    // The first picture behind it needs no other, but those that follow need the group before.
+    const auto begin =
+        std::find_if(stream.begin() + 12, stream.end(), std::mem_fn(&SMpeg2Unit::StartsGroup));
+    for (auto unit = begin; unit != stream.end(); ++unit) {
+        if ((unit - begin) % 7 != 5)
+            player.Play(*unit);
     }
     player.Check();
 }

@@ -16,6 +16,8 @@ struct SMpeg2Unit {
         std::array<std::array<int32_t, 64>, 6> coefficients{};
     };
 
+    bool StartsGroup() const { return bytes[3] == 0xB3; }
+
     std::vector<uint8_t> bytes;
     // Only streams by chance have them.
     std::vector<SMacroblock> macroblocks;
