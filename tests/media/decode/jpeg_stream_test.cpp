@@ -226,7 +226,8 @@ TEST_P(JpegStream, IsWholeInSurfacesOfItsOwnSize) {
     for (const uint32_t seed : GetSeeds(60)) {
         std::mt19937 random(seed);
         const uint8_t type = random() % std::size(kChromaTypes);
-        const uint32_t width = 1 + random() % 150, height = 1 + random() % 100;
+        const uint32_t width = 1 + random() % 150;
+        const uint32_t height = random() % 2 ? 1 + random() % 100 : 32 + random() % 3 * 32;
         SCOPED_TRACE(testing::Message()
                      << "seed " << seed << ", type " << +type << ", " << width << " x " << height);
         OpenDecoder(kJpegGuid, width, height);
@@ -236,7 +237,8 @@ TEST_P(JpegStream, IsWholeInSurfacesOfItsOwnSize) {
         if (result == S_OK)
             ExpectPicture(target, file);
         else
-            EXPECT_EQ(result, E_INVALIDARG);
+            // Some of other heights have no place that the engine can write to.
+            EXPECT_TRUE(result == E_INVALIDARG && height % 32) << result;
         device->Destroy(target);
         DestroyDecodeDevice(decoder);
     }

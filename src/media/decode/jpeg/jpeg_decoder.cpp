@@ -196,6 +196,8 @@ HRESULT JpegDecodeDevice::Submit(const SOpenPicture& open) {
     const std::span runs(open.runs.data(), open.runCount);
     device_.workloadTag.Set(EWorkload::Decode, kJpegWork);
     device_.workloadTag.BeginPicture();
+    // Direct3D may still have to copy the picture whose place this one takes.
+    device_.GetDevice().Flush();
     CVideoCommands commands(device_, dialect_);
     if (!commands.EnsureSpace(kPictureBytes + runs.size() * kRunBytes + runs.back().end,
             dialect_.usesPatches ? 1 + 2 * runs.size() : 0, 0, {}))
