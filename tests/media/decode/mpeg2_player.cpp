@@ -44,8 +44,8 @@ void Mpeg2PlayerTest::CPlayer::Jump() {
     awaitsSecondField_ = false;
 }
 
-void Mpeg2PlayerTest::CPlayer::Play(const SMpeg2Unit& unit) {
-    SPicture picture = Cut(unit.bytes);
+void Mpeg2PlayerTest::CPlayer::Play(const SMpeg2Unit& unit, const std::set<uint32_t>& lostRows) {
+    SPicture picture = Cut(unit.bytes, lostRows);
     DXVA_PictureParameters& parameters = picture.parameters;
     const bool isField = parameters.bPicStructure != kFrame;
     const bool isSecond = isField && std::exchange(awaitsSecondField_, !awaitsSecondField_);
@@ -58,6 +58,7 @@ void Mpeg2PlayerTest::CPlayer::Play(const SMpeg2Unit& unit) {
         ChooseSurface(picture.coding != kBidirectional);
     SSurface& target = surfaces_[current_];
     target.expected = DecodeInSoftware(unit.bytes);
+    target.lostRows = lostRows;
     target.number = number_++;
 
     parameters.wDecodedPictureIndex = parameters.wDeblockedPictureIndex = current_;
@@ -123,6 +124,8 @@ void Mpeg2PlayerTest::CPlayer::Check(SSurface& surface) {
         const uint32_t plane = at < width_ * height_ ? 0 : 1;
         const uint32_t rest = at - plane * width_ * height_;
         const uint32_t x = rest % width_, y = rest / width_;
+        if (surface.lostRows.contains(y / (plane ? 8 : 16)))
+            continue;
         if (pixels.at(plane * chroma + y * pitch + x) != surface.expected[at] && !wrong++)
             first = " first at " + std::to_string(x) + ", " + std::to_string(y) + " of plane " +
                     std::to_string(plane);
@@ -132,7 +135,7 @@ void Mpeg2PlayerTest::CPlayer::Check(SSurface& surface) {
 }
 
 Mpeg2PlayerTest::CPlayer::SPicture Mpeg2PlayerTest::CPlayer::Cut(
-    std::span<const uint8_t> bytes) const {
+    std::span<const uint8_t> bytes, const std::set<uint32_t>& lostRows) const {
     constexpr uint8_t kPrefix[] = {0, 0, 1};
     constexpr uint8_t kSequence = 0xB3, kExtension = 0xB5, kPicture = 0, kLastSlice = 0xAF;
     constexpr uint32_t kPictureCoding = 8;
@@ -159,7 +162,7 @@ Mpeg2PlayerTest::CPlayer::SPicture Mpeg2PlayerTest::CPlayer::Cut(
             parameters.wBitstreamFcodes = unit.Read(16);
             parameters.wBitstreamPCEelements = unit.Read(14) << 2;
             parameters.bPicStructure = parameters.wBitstreamPCEelements >> 12 & 3;
-        } else if (code > kPicture && code <= kLastSlice) {
+        } else if (code > kPicture && code <= kLastSlice && !lostRows.contains(code - 1)) {
             DXVA_SliceInfo& slice = picture.slices.emplace_back();
             slice.dwSliceBitsInBuffer = 8 * (end - begin);
             slice.dwSliceDataLocation = picture.data.size();

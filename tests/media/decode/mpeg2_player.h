@@ -3,6 +3,8 @@
 // decoded must be what another decoder makes of the same stream.
 #pragma once
 
+#include <set>
+
 #include "media/decode/mpeg2_streams.h"
 #include "simulator/media/software_decoder.h"
 #include "support/media/decode_test.h"
@@ -22,7 +24,8 @@ protected:
         // In pixels.
         CPlayer(Mpeg2PlayerTest& test, uint32_t width, uint32_t height, const SPlay& how);
 
-        void Play(const SMpeg2Unit& unit);
+        // Without the slices of rows that are lost; there the picture may be anything.
+        void Play(const SMpeg2Unit& unit, const std::set<uint32_t>& lostRows = {});
         void Play(const SMpeg2Stream& stream) {
             for (const SMpeg2Unit& unit : stream)
                 Play(unit);
@@ -38,7 +41,8 @@ protected:
             sim::SResource* resource = nullptr;
             UINT subresource = 0;
             std::vector<uint8_t> expected; // empty before anything was decoded
-            uint32_t number = 0;           // of the picture
+            std::set<uint32_t> lostRows;
+            uint32_t number = 0; // of the picture
         };
         struct SPicture {
             DXVA_PictureParameters parameters{};
@@ -48,7 +52,7 @@ protected:
             DXVA_QmatrixData matrices{};
         };
 
-        SPicture Cut(std::span<const uint8_t> bytes) const;
+        SPicture Cut(std::span<const uint8_t> bytes, const std::set<uint32_t>& lostRows) const;
         void ChooseSurface(bool isReference);
         std::vector<uint8_t> DecodeInSoftware(std::span<const uint8_t> bytes);
         void Check(SSurface& surface);

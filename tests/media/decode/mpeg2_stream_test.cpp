@@ -43,6 +43,19 @@ TEST_P(Mpeg2Stream, GoesOnBehindJumpsAndLostPictures) {
     player.Check();
 }
 
+TEST_P(Mpeg2Stream, ShowsWhatHasComeOfPicturesWithLostSlices) {
+    const SMpeg2Stream stream = EncodeMpeg2({.width = 688, .frames = 6, .framesInGroup = 1});
+    for (const bool needsWholePictures : {false, true}) {
+        SetFlag(PartialMpeg2Pictures, needsWholePictures);
+        Open();
+        CPlayer player(*this, 688, 64, {});
+        for (uint32_t number = 0; const std::set<uint32_t>& lost :
+             {std::set<uint32_t>{2}, {1, 2, 3}, {1, 2}, {0, 2}, {3}, {0, 1, 2}})
+            player.Play(stream[number++], lost);
+        player.Check();
+    }
+}
+
 TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
     for (const uint32_t seed : GetSeeds(20)) {
         std::mt19937 random(seed);
