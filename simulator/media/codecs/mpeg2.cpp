@@ -17,6 +17,7 @@ constexpr uint8_t kNeutralMatrix = 8;
 constexpr uint32_t kNeutralScaleCode = 1;
 constexpr uint32_t kFinestIntraDc = 3;
 constexpr uint32_t kLongestVectors = 9;
+constexpr uint32_t kVectorBits = 13; // that this f_code can tell
 
 struct SSize {
     uint32_t width;
@@ -85,16 +86,10 @@ private:
         CMpeg2Writer::SMatrices matrices;
         for (auto& matrix : matrices)
             matrix.fill(kNeutralMatrix);
-        if (!isParsed_) {
-            const auto commands = picture_.FindAll("QuantMatrix");
-            bool isKnown[2] = {};
-            for (const SVideoCommand* command : commands) {
-                const uint32_t kind = Bit((*command)[1], 0);
-                isKnown[kind] = true;
-                std::memcpy(matrices[kind].data(), &command->words.at(2), matrices[kind].size());
-            }
-            if (!isKnown[0] || !isKnown[1])
-                Refuse("slices of MPEG-2 without both matrices");
+        // Without its own a picture gets whichever the engine has, so nothing good comes of slices.
+        for (const SVideoCommand* command : picture_.FindAll("QuantMatrix")) {
+            auto& matrix = matrices[Bit((*command)[1], 0)];
+            std::memcpy(matrix.data(), &command->words.at(2), matrix.size());
         }
         sequence_.WriteSequence(size_.width, size_.height, matrices);
     }
@@ -158,7 +153,6 @@ private:
     void WriteMacroblock(CMpeg2Writer& writer, const SVideoCommand& object) {
         const uint32_t flags = object[7];
         const uint32_t column = Bits(object[8], 7, 0), row = Bits(object[8], 15, 8);
-        Hold(column, row, 1);
         SMpeg2Macroblock macroblock;
         macroblock.isIntra = Bit(flags, 16);
         macroblock.isForward = !macroblock.isIntra && (Bit(flags, 17) || !Bit(flags, 18));
@@ -168,13 +162,14 @@ private:
         macroblock.motionType = Bits(flags, 25, 24);
         macroblock.hasFieldTransform = Bit(flags, 21);
         for (uint32_t i = 0; i < 4; ++i) {
-            macroblock.vectors[i / 2][i % 2] = {
-                SignExtend(object[9 + i], 16), SignExtend(object[9 + i] >> 16, 16)};
+            macroblock.vectors[i / 2][i % 2] = {SignExtend(object[9 + i], kVectorBits),
+                SignExtend(object[9 + i] >> 16, kVectorBits)};
             macroblock.takesBottomField[i / 2][i % 2] = Bit(flags, 28 + i);
         }
         if (!macroblock.isIntra && macroblock.motionType == macroblock.kDualPrime)
             macroblock.dualPrimeDelta = FindDualPrimeDelta(macroblock);
         ReadCoefficients(object, Bits(flags, 11, 6), macroblock);
+        Hold(column, row, 1);
         writer.BeginSlice(row, kNeutralScaleCode);
         writer.WriteMacroblock(macroblock, column + 1);
     }
