@@ -156,7 +156,7 @@ private:
         for (uint32_t column = 0; column < width_; ++column) {
             const bool isFirst = column == 0 || (!skipped && Below(8) == 0);
             if (!isFirst && column + 1 < width_ && Below(3) == 0 &&
-                CanBeSkippedBehind(macroblocks.back().as)) {
+                CanBeSkippedBehind(macroblocks.back().as, column, row)) {
                 macroblocks.push_back(Skip(macroblocks.back().as, row * width_ + column));
                 ++skipped;
                 continue;
@@ -178,15 +178,18 @@ private:
     }
     bool IsBottomField() const { return picture_.structure == EMpeg2Structure::BottomField; }
 
-    // One without blocks repeats the last one's prediction in a bidirectional picture, as far as it
-    // goes without fields of the other parity.
-    bool CanBeSkippedBehind(const SMpeg2Macroblock& last) const {
+    // In a bidirectional picture it is predicted like the last one, but in a field always from
+    // those of its own parity.
+    bool CanBeSkippedBehind(const SMpeg2Macroblock& last, uint32_t column, uint32_t row) const {
         if (picture_.coding != EMpeg2Coding::Bidirectional)
             return IsPredicted();
+        const SRoom room = GetRoom(column, row, false, 0);
+        const auto isFine = [&](uint32_t direction) {
+            return room.Holds(last.vectors[0][direction]) &&
+                   (picture_.IsFrame() || last.takesBottomField[0][direction] == IsBottomField());
+        };
         return !last.isIntra && last.motionType == GetPlainMotion() &&
-               (picture_.IsFrame() ||
-                   ((!last.isForward || last.takesBottomField[0][0] == IsBottomField()) &&
-                       (!last.isBackward || last.takesBottomField[0][1] == IsBottomField())));
+               (!last.isForward || isFine(0)) && (!last.isBackward || isFine(1));
     }
     SMpeg2Unit::SMacroblock Skip(const SMpeg2Macroblock& last, uint32_t address) const {
         SMpeg2Unit::SMacroblock skipped{address, true, last, {}};
