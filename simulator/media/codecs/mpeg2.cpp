@@ -141,6 +141,8 @@ private:
     // The command says where it begins. The stream's own distance from the edge is passed over.
     void WriteSlice(CMpeg2Writer& writer, const SVideoCommand& slice) {
         const uint32_t column = Bits(slice[3], 30, 24), row = Bits(slice[3], 22, 16);
+        if (slice.data.empty())
+            Refuse("a slice of MPEG-2 without data");
         Hold(column, row, Bits(slice[3], 14, 8));
         CMpeg2BitReader bits(slice.data, Bits(slice[3], 2, 0));
         writer.BeginSlice(row, Bits(slice[4], 28, 24));

@@ -131,7 +131,31 @@ void Mpeg2PlayerTest::CPlayer::Check(SSurface& surface) {
                     std::to_string(plane);
     }
     EXPECT_EQ(wrong, 0u) << "picture " << surface.number << first;
+    for (const uint32_t row : surface.lostRows)
+        CheckLostRow(pixels, surface, row);
     surface.expected.clear();
+}
+
+void Mpeg2PlayerTest::CPlayer::CheckLostRow(
+    std::span<const uint8_t> pixels, const SSurface& surface, uint32_t row) {
+    // The last one before it, or else the first one behind it.
+    uint32_t source = row;
+    while (source && surface.lostRows.contains(source))
+        --source;
+    while (surface.lostRows.contains(source))
+        ++source;
+    const uint32_t pitch = (width_ + 15) & ~15u;
+    const uint8_t grey = pixels[16 * row * pitch];
+    uint32_t notRepeated = 0, notGrey = 0;
+    for (uint32_t y = 0; y < 16; ++y) {
+        for (uint32_t x = 0; x < width_; ++x) {
+            const uint8_t pixel = pixels[(16 * row + y) * pitch + x];
+            notRepeated += pixel != surface.expected[(16 * source + y) * width_ + x % 16];
+            notGrey += pixel != grey;
+        }
+    }
+    EXPECT_TRUE(!notRepeated || !notGrey)
+        << "row " << row << " of picture " << surface.number << " is filled in with rubbish";
 }
 
 Mpeg2PlayerTest::CPlayer::SPicture Mpeg2PlayerTest::CPlayer::Cut(

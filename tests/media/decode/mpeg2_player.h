@@ -24,7 +24,8 @@ protected:
         // In pixels.
         CPlayer(Mpeg2PlayerTest& test, uint32_t width, uint32_t height, const SPlay& how);
 
-        // Without the slices of rows that are lost; there the picture may be anything.
+        // Without the slices of rows that are lost. There a macroblock of another row must be
+        // repeated, or a grey one; the last rows may stay as the new surface was.
         void Play(const SMpeg2Unit& unit, const std::set<uint32_t>& lostRows = {});
         void Play(const SMpeg2Stream& stream) {
             for (const SMpeg2Unit& unit : stream)
@@ -56,6 +57,7 @@ protected:
         void ChooseSurface(bool isReference);
         std::vector<uint8_t> DecodeInSoftware(std::span<const uint8_t> bytes);
         void Check(SSurface& surface);
+        void CheckLostRow(std::span<const uint8_t> pixels, const SSurface& surface, uint32_t row);
         std::vector<SBuffers> MakeCalls(const SPicture& picture, const SMpeg2Unit& unit) const;
         void AddMacroblocks(SBuffers& buffers, const SPicture& picture,
             std::span<const SMpeg2Unit::SMacroblock> macroblocks) const;

@@ -27,9 +27,13 @@ Mpeg2SliceData CMpeg2Objects::MakeSlice(const SMpeg2Slice& slice, bool isLast) c
 void CMpeg2Objects::WriteSlices(
     CCommandWriter& batch, std::span<const SMpeg2Slice> slices, SDataRange data) {
     for (const SMpeg2Slice& slice : slices) {
+        SMpeg2Slice moved = slice;
+        moved.start += data.start;
+        // Before the first one there is only itself.
+        if (!lastSlice_.size)
+            lastSlice_ = moved;
         FillWithSlices(batch, slice.address);
-        lastSlice_ = slice;
-        lastSlice_.start += data.start;
+        lastSlice_ = moved;
         batch.Write(MakeSlice(lastSlice_, &slice == &slices.back()));
         next_ = slice.GetEnd();
     }
