@@ -248,8 +248,9 @@ private:
                     continue;
                 as.takesBottomField[which][direction] = Below(2);
                 const SRoom room = GetRoom(column, row, hasTwo, which);
-                const int32_t x = 16 << (picture_.fCodes[2 * direction] - 1);
-                const int32_t y = 16 << (picture_.fCodes[2 * direction + 1] - 1);
+                const int32_t x = 8 << picture_.fCodes[2 * direction];
+                // Into the fields of a frame only half as far.
+                const int32_t y = 8 << picture_.fCodes[2 * direction + 1] >> (hasTwo && isFrame);
                 as.vectors[which][direction] = {
                     Between(std::max(-room.left, -x), std::min(room.right, x - 1)),
                     Between(std::max(-room.up, -y), std::min(room.down, y - 1))};
@@ -277,7 +278,7 @@ private:
     bool ChooseDualPrime(SMpeg2Macroblock& as, uint32_t column, uint32_t row) {
         const SRoom room = GetRoom(column, row, picture_.IsFrame(), 0);
         for (uint32_t attempt = 0; attempt < 20; ++attempt) {
-            const SMpeg2Vector first{Between(-12, 12), Between(-12, 12)};
+            const SMpeg2Vector first{Between(-12, 12), Between(-8, 7)};
             as.dualPrimeDelta = {Between(-1, 1), Between(-1, 1)};
             // ISO/IEC 13818-2, 7.6.3.6: half a frame away, or one and a half.
             const auto derive = [&](int32_t distance, int32_t shift) {
