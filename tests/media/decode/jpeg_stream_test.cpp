@@ -39,9 +39,18 @@ constexpr SChromaType kChromaTypes[] = {{0x11, 0, FourCc("400P")}, {0x22, 0x11, 
     {0x21, 0x11, FourCc("422H")}, {0x11, 0x11, FourCc("444P")}, {0x41, 0x11, FourCc("411P")},
     {0x12, 0x11, FourCc("422V")}, {0x22, 0x12, FourCc("422H")}, {0x22, 0x21, FourCc("422V")}};
 
+struct SFile {
+    SChromaType type;
+    bool isInterleaved = true;
+    uint32_t width = kWidth;
+    uint32_t height = kHeight;
+    uint32_t number = 0; // of what it shows
+    std::array<int, 3> huffmanTables{0, 1, 1};
+};
+
 // With Huffman tables made for each scan, and restart markers.
-SBytes Encode(const SChromaType& type, bool isInterleaved, uint32_t change = 0,
-    uint32_t width = kWidth, uint32_t height = kHeight) {
+SBytes Encode(const SFile& how) {
+    const SChromaType& type = how.type;
     jpeg_compress_struct encoder;
     jpeg_error_mgr errors;
     encoder.err = jpeg_std_error(&errors);
@@ -49,8 +58,8 @@ SBytes Encode(const SChromaType& type, bool isInterleaved, uint32_t change = 0,
     uint8_t* file = nullptr;
     unsigned long size = 0;
     jpeg_mem_dest(&encoder, &file, &size);
-    encoder.image_width = width;
-    encoder.image_height = height;
+    encoder.image_width = how.width;
+    encoder.image_height = how.height;
     encoder.input_components = type.chroma ? 3 : 1;
     encoder.in_color_space = type.chroma ? JCS_YCbCr : JCS_GRAYSCALE;
     jpeg_set_defaults(&encoder);
@@ -60,17 +69,18 @@ SBytes Encode(const SChromaType& type, bool isInterleaved, uint32_t change = 0,
     for (int i = 0; i < encoder.num_components; ++i) {
         encoder.comp_info[i].h_samp_factor = (i ? type.chroma : type.luma) >> 4;
         encoder.comp_info[i].v_samp_factor = (i ? type.chroma : type.luma) & 15;
+        encoder.comp_info[i].dc_tbl_no = encoder.comp_info[i].ac_tbl_no = how.huffmanTables[i];
         scans[i] = {1, {i}, 0, 63, 0, 0};
     }
-    if (!isInterleaved) {
+    if (!how.isInterleaved) {
         encoder.scan_info = scans;
         encoder.num_scans = encoder.num_components;
     }
     jpeg_start_compress(&encoder, true);
-    SBytes row(width * encoder.input_components);
-    for (uint32_t y = 0; y < height; ++y) {
+    SBytes row(how.width * encoder.input_components);
+    for (uint32_t y = 0; y < how.height; ++y) {
         for (uint32_t i = 0; i < row.size(); ++i)
-            row[i] = i * (1 + i % 3) + (y + change) * (y + i) / 4;
+            row[i] = i * (1 + i % 3) + (y + how.number) * (y + i) / 4;
         uint8_t* rows = row.data();
         jpeg_write_scanlines(&encoder, &rows, 1);
     }
@@ -200,7 +210,7 @@ TEST_P(JpegStream, ShowsEveryChromaType) {
         for (const bool isInterleaved : {true, false}) {
             SCOPED_TRACE(
                 testing::Message() << "type " << +type << ", interleaved " << isInterleaved);
-            const SBytes file = Encode(kChromaTypes[type], isInterleaved);
+            const SBytes file = Encode({kChromaTypes[type], isInterleaved});
             sim::SResource* target = NewSurface(0, 0, kChromaTypes[type].target);
             ASSERT_EQ(Show(target, file, type), S_OK);
             ExpectPicture(target, file);
@@ -214,12 +224,31 @@ TEST_P(JpegStream, IsCopiedBeforeTheNextOneTakesItsPlace) {
     const D3DDDIFORMAT format = kChromaTypes[1].target;
     sim::SResource* target = NewSurface(0, 0, format);
     sim::SResource* copy = NewSurface(0, 0, format);
-    const SBytes first = Encode(kChromaTypes[1], true), second = Encode(kChromaTypes[1], true, 9);
+    const SBytes first = Encode({kChromaTypes[1]}),
+                 second = Encode({.type = kChromaTypes[1], .number = 9});
     ASSERT_EQ(Show(target, first, 1), S_OK);
     device->Blt(target, copy);
     ASSERT_EQ(Show(target, second, 1), S_OK);
     ExpectPicture(copy, first);
     ExpectPicture(target, second);
+}
+
+// The engine has two pairs of them, for luma and for chroma.
+TEST_P(JpegStream, IsRefusedWhenItsScanNeedsMoreTablesThanTheEngineHas) {
+    OpenDecoder(kJpegGuid, kWidth, kHeight);
+    const struct {
+        std::array<int, 3> tables;
+        bool isInterleaved, isShown;
+    } cases[] = {{{1, 0, 0}, true, true}, {{0, 0, 0}, true, true}, {{0, 1, 0}, true, false},
+        {{0, 1, 0}, false, true}};
+    for (const auto& [tables, isInterleaved, isShown] : cases) {
+        const SBytes file = Encode(
+            {.type = kChromaTypes[1], .isInterleaved = isInterleaved, .huffmanTables = tables});
+        sim::SResource* target = NewSurface(0, 0, kChromaTypes[1].target);
+        EXPECT_EQ(Show(target, file, 1), isShown ? S_OK : E_INVALIDARG);
+        if (isShown)
+            ExpectPicture(target, file);
+    }
 }
 
 TEST_P(JpegStream, IsWholeInSurfacesOfItsOwnSize) {
@@ -231,7 +260,7 @@ TEST_P(JpegStream, IsWholeInSurfacesOfItsOwnSize) {
         SCOPED_TRACE(testing::Message()
                      << "seed " << seed << ", type " << +type << ", " << width << " x " << height);
         OpenDecoder(kJpegGuid, width, height);
-        const SBytes file = Encode(kChromaTypes[type], random() % 2, 0, width, height);
+        const SBytes file = Encode({kChromaTypes[type], random() % 2 == 0, width, height});
         sim::SResource* target = NewSurface(width, height, kChromaTypes[type].target);
         const HRESULT result = Show(target, file, type);
         if (result == S_OK)
