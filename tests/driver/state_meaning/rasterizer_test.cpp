@@ -93,6 +93,18 @@ TEST_P(Rasterizer, ShadesFlatFromTheVertexThatEachTypeNames) {
         std::pair(0x1010u, 0x4040u));
 }
 
+TEST_P(Rasterizer, ShadesSmoothlyInBothOtherModes) {
+    constexpr UINT kPhong = 3;
+    for (const UINT mode : {UINT{D3DSHADE_GOURAUD}, kPhong}) {
+        Set({{D3DRS_SHADEMODE, mode}});
+        std::vector<SVertex> line = At({{0, 0}, {16, 0}});
+        line[0].diffuse = 0;
+        line[1].diffuse = 0x80;
+        Draw(D3DPT_LINELIST, 1, line);
+        EXPECT_THAT(Pixel(8, 0), IsColour(0x40, 4)) << mode;
+    }
+}
+
 TEST_P(Rasterizer, ShadesFlatBetweenShadersOfModel3Too) {
     Set({{D3DRS_SHADEMODE, D3DSHADE_FLAT}});
     UseVertexShader("vs_3_0\n dcl_position v0\n dcl_color v1\n dcl_position o0\n dcl_color o1\n"
