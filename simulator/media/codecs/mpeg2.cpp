@@ -24,6 +24,7 @@ struct SSize {
     uint32_t height;
 };
 
+// One picture, from its commands to the pixels in its target.
 class CPicture {
 public:
     explicit CPicture(const SVideoPicture& picture)

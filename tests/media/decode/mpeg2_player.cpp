@@ -25,6 +25,8 @@ Mpeg2PlayerTest::CPlayer::CPlayer(
     decoder_ = test.decoder;
     sim::SResource* shared = nullptr;
     for (UINT index = 0; index < surfaces_.size(); ++index) {
+        if (how.copiesPictures)
+            surfaces_[index].copy = test.NewSurface();
         if (!how.sharesResource || index == 0) {
             shared = test.device->CreateResource({.format = FourCc("NV12"),
                 .width = (width + 15) & ~15u,
@@ -80,6 +82,8 @@ void Mpeg2PlayerTest::CPlayer::Play(const SMpeg2Unit& unit, const std::set<uint3
     for (const SBuffers& call : MakeCalls(picture, unit))
         EXPECT_EQ(test_.Execute(call), S_OK) << "picture " << number_;
     EXPECT_EQ(test_.EndFrame(), S_OK);
+    if (target.copy && !awaitsSecondField_)
+        test_.device->Blt(target.resource, target.copy);
 }
 
 void Mpeg2PlayerTest::CPlayer::ChooseSurface(bool isReference) {
@@ -116,7 +120,8 @@ void Mpeg2PlayerTest::CPlayer::Check(SSurface& surface) {
     if (surface.expected.empty())
         return;
     const std::vector<uint8_t> pixels =
-        test_.device->ReadBytes(surface.resource, surface.subresource);
+        surface.copy ? test_.device->ReadBytes(surface.copy)
+                     : test_.device->ReadBytes(surface.resource, surface.subresource);
     const uint32_t pitch = (width_ + 15) & ~15u, chroma = pitch * ((height_ + 15) & ~15u);
     size_t wrong = 0;
     std::string first;

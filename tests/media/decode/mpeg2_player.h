@@ -16,6 +16,8 @@ protected:
         uint32_t callsPerPicture = 1;
         bool sharesResource = false;        // between all surfaces
         bool namesFirstFieldItself = false; // where the second one refers to it
+        bool copiesPictures =
+            false; // at once, and looks only at the copies; not with `sharesResource`
         uint32_t surfaceCount = 5;
     };
 
@@ -41,6 +43,7 @@ protected:
         struct SSurface {
             sim::SResource* resource = nullptr;
             UINT subresource = 0;
+            sim::SResource* copy = nullptr;
             std::vector<uint8_t> expected; // empty before anything was decoded
             std::set<uint32_t> lostRows;
             uint32_t number = 0; // of the picture

@@ -65,19 +65,23 @@ TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
         SetFlag(CheckMpeg2SliceOrder, oneOf(2));
         SetFlag(FillLeadingMpeg2Macroblocks, oneOf(2));
         SetFlag(NarrowVideoAddresses, oneOf(2));
+        SetFlag(BlitsWaitForOtherContexts, oneOf(2));
+        SetFlag(PadMediaBatches, oneOf(2));
         kernel.execution = oneOf(2) ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
         Open();
         const bool isParsed = oneOf(2);
         const uint32_t width = 1 + oneOf(6), height = 2 + 2 * oneOf(2);
+        const uint32_t way = oneOf(3);
         const SPlay how{.guid = isParsed ? Media::DXVA2_ModeMPEG2_IDCT : Media::DXVA2_ModeMPEG2_VLD,
             .callsPerPicture = 1 + oneOf(2) * oneOf(4),
-            .sharesResource = oneOf(2) == 0,
+            .sharesResource = way == 0,
             .namesFirstFieldItself = oneOf(2) == 0,
+            .copiesPictures = way == 1,
             .surfaceCount = 3 + oneOf(4)};
         SCOPED_TRACE(testing::Message()
                      << "seed " << seed << (isParsed ? ", macroblocks" : ", slices") << ", "
-                     << how.callsPerPicture << " calls, shared " << how.sharesResource
-                     << ", first field " << how.namesFirstFieldItself);
+                     << how.callsPerPicture << " calls, way " << way << ", first field "
+                     << how.namesFirstFieldItself);
         CPlayer player(*this, 16 * width, 16 * height, how);
         player.Play(MakeMpeg2ByChance(seed, width, height, 8));
         player.Check();
