@@ -91,16 +91,42 @@ protected:
         device->Unlock(grid.model.resource, grid.index);
     }
 
+    // A texel that is there, of a format that keeps all its bits.
+    struct SKey {
+        UINT flags = 0;
+        uint32_t texel = 0;
+
+        bool LetsPass(const BYTE* from, const BYTE* to, UINT unitSize) const {
+            const bool isOfSource = flags & D3DDDI_BLTFLAGS::SrcColorKey;
+            return !flags ||
+                   isOfSource == (std::memcmp(isOfSource ? from : to, &texel, unitSize) != 0);
+        }
+    };
+    SKey PickKey(const BYTE* from, const BYTE* to) {
+        constexpr D3DDDIFORMAT kFormats[] = {D3DDDIFMT_A8R8G8B8, D3DDDIFMT_R5G6B5,
+            D3DDDIFMT_A1R5G5B5, D3DDDIFMT_A4R4G4B4, D3DDDIFMT_L8, D3DDDIFMT_A8L8, D3DDDIFMT_A4L4};
+        SKey key;
+        if (!std::ranges::count(kFormats, format) || Pick(2))
+            return key;
+        const bool isOfSource = Pick(2);
+        key.flags = isOfSource ? D3DDDI_BLTFLAGS::SrcColorKey : D3DDDI_BLTFLAGS::DstColorKey;
+        std::memcpy(&key.texel, isOfSource ? from : to, unitSize);
+        return key;
+    }
+
     void Copy(const SGrid& source, const SGrid& destination) {
         const RECT size = PickArea(
             std::min(source.columns, destination.columns), std::min(source.rows, destination.rows));
         const LONG width = size.right - size.left, height = size.bottom - size.top;
         const RECT from = PickPlace(width, height, source.columns, source.rows);
         const RECT to = PickPlace(width, height, destination.columns, destination.rows);
+        const SKey key = PickKey(source.At(from.left, from.top, unitSize),
+            destination.At(to.right - 1, to.bottom - 1, unitSize));
         Note("copy", source.model.resource, source.index, from, destination.model.resource,
-            destination.index, to);
+            destination.index, to, key.flags, key.texel);
         const D3DDDIARG_BLT blt = {source.model.resource->handle, source.index, ToTexels(from),
-            destination.model.resource->handle, destination.index, ToTexels(to), 0, {}};
+            destination.model.resource->handle, destination.index, ToTexels(to), key.texel,
+            {key.flags}};
         const HRESULT result = device->Call(&Funcs::pfnBlt, &blt);
         // Neither faces nor what has a name for a format can be scrolled.
         if (result == E_INVALIDARG && &source.model == &destination.model &&
@@ -111,9 +137,12 @@ protected:
         ASSERT_EQ(result, S_OK);
         SModel before = source.model;
         const SGrid old = {before, source.index, source.columns, source.rows};
-        for (LONG y = 0; y < height; ++y) {
-            std::copy_n(old.At(from.left, from.top + y, unitSize), width * unitSize,
-                destination.At(to.left, to.top + y, unitSize));
+        for (LONG i = 0; i < width * height; ++i) {
+            const LONG x = i % width, y = i / width;
+            const BYTE* texel = old.At(from.left + x, from.top + y, unitSize);
+            BYTE* place = destination.At(to.left + x, to.top + y, unitSize);
+            if (key.LetsPass(texel, place, unitSize))
+                std::copy_n(texel, unitSize, place);
         }
     }
 

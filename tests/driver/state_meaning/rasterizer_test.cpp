@@ -164,6 +164,39 @@ TEST_P(Rasterizer, MapsClipSpaceOntoTheViewportAndItsDepths) {
     EXPECT_EQ(Sketch(5, 2), "##### #####");
 }
 
+TEST_P(Rasterizer, ReachesEveryEdgeOfTheLargestTarget) {
+    constexpr UINT kLargest = 8192;
+    device->SetDepthStencil(nullptr);
+    for (const auto& [width, height] : {std::pair{kLargest, 1u}, {1u, kLargest}}) {
+        sim::SResource* strip = device->CreateRenderTarget(width, height);
+        device->SetRenderTarget(0, strip);
+        for (const UINT parts : {1, 2}) {
+            device->Clear(D3DCLEAR_TARGET, 0);
+            const UINT x = width / parts * (parts - 1), y = height / parts * (parts - 1);
+            device->SetViewport(x, y, width - x, height - y);
+            DrawClipSpaceQuad();
+            const std::vector<D3DCOLOR> pixels = device->ReadPixels(strip).pixels;
+            EXPECT_EQ(std::ranges::count(pixels, kWhite), kLargest / parts)
+                << width << " x " << height << ", from " << x << ", " << y;
+        }
+    }
+}
+
+TEST_P(Rasterizer, SeesTheEdgeOfAPointOnEachSideOfTheViewport) {
+    constexpr float kSize = 255, kOutside = 127.4f, kMiddle = kSide / 2, kLast = kSide - 1;
+    device->SetRenderStateF(D3DRS_POINTSIZE, kSize);
+    UseVertexShader("vs_2_0\n dcl_position v0\n mov oPos, v0\n mov oD0, c0");
+    device->SetVertexShaderConstantF(0, {{1, 1, 1, 1}});
+    for (const auto& [x, y] : {std::pair{-kOutside, kMiddle}, {kLast + kOutside, kMiddle},
+             {kMiddle, -kOutside}, {kMiddle, kLast + kOutside}}) {
+        device->Clear(D3DCLEAR_TARGET, 0);
+        device->SetVertexFormat({{D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_POSITION}});
+        const float place[][2] = {{x / kMiddle - 1, 1 - y / kMiddle}};
+        device->DrawPrimitiveUP(D3DPT_POINTLIST, 1, place);
+        EXPECT_EQ(std::ranges::count(Pixels().pixels, kWhite), kSide) << x << ", " << y;
+    }
+}
+
 TEST_P(Rasterizer, BiasesDepthByItsSlope) {
     Set({{D3DRS_ZENABLE, TRUE}, {D3DRS_ZWRITEENABLE, FALSE}});
     device->Clear(D3DCLEAR_ZBUFFER, 0, 0.35f);

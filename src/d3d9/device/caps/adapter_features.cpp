@@ -114,12 +114,12 @@ SAdapterFeatures BuildAdapterFeatures(const SAdapterInfo& info, const SCapsSwitc
     return features;
 }
 
-SGuardBand GetGuardBand(const SAdapterFeatures& features) {
-    const auto size = float(features.maxTextureSize);
-    const auto width = float(features.guardBandViewportWidth);
-    const auto height = float(features.guardBandViewportHeight);
+Dovr3D::SPixelRectangle GetGuardBand(const SAdapterFeatures& features) {
+    const auto size = int32_t(features.maxTextureSize);
+    const auto width = int32_t(features.guardBandViewportWidth);
+    const auto height = int32_t(features.guardBandViewportHeight);
     return {.left = (width - size) / 2,
-        .right = (width + size) / 2 - 1,
         .top = (height - size) / 2,
-        .bottom = (height + size) / 2 - 1};
+        .right = (width + size) / 2,
+        .bottom = (height + size) / 2};
 }

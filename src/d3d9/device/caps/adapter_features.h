@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "dovr3d/runtime/state/pixel_rectangle.h"
+
 struct SAdapterInfo;
 
 // The render cores that the caps know, by their generation code. Only those of the hardware layer
@@ -80,13 +82,5 @@ struct SAdapterFeatures {
     uint32_t guardBandViewportHeight;
 };
 
-// In pixels, the last ones included.
-struct SGuardBand {
-    float left;
-    float right;
-    float top;
-    float bottom;
-};
-
 SAdapterFeatures BuildAdapterFeatures(const SAdapterInfo& info, const SCapsSwitches& switches);
-SGuardBand GetGuardBand(const SAdapterFeatures& features);
+Dovr3D::SPixelRectangle GetGuardBand(const SAdapterFeatures& features);
