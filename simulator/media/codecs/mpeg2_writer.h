@@ -65,6 +65,7 @@ struct SMpeg2Macroblock {
     void SetCoefficients(uint32_t block, const std::array<int32_t, 64>& values);
 };
 
+// Its bits are the stream so far. It knows from what the next vectors and means are predicted.
 class CMpeg2Writer {
 public:
     // Intra and non-intra, in raster order.

@@ -16,8 +16,8 @@ protected:
         uint32_t callsPerPicture = 1;
         bool sharesResource = false;        // between all surfaces
         bool namesFirstFieldItself = false; // where the second one refers to it
-        bool copiesPictures =
-            false; // at once, and looks only at the copies; not with `sharesResource`
+        // At once, and looks only at the copies. Not with a shared resource.
+        bool copiesPictures = false;
         uint32_t surfaceCount = 5;
     };
 
