@@ -68,6 +68,7 @@ TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
         SetFlag(BlitsWaitForOtherContexts, oneOf(2));
         SetFlag(PadMediaBatches, oneOf(2));
         kernel.execution = oneOf(2) ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
+        kernel.queues.seed = seed;
         Open();
         const bool isParsed = oneOf(2);
         const uint32_t width = 1 + oneOf(6), height = 2 + 2 * oneOf(2);
