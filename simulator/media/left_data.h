@@ -30,7 +30,14 @@ public:
         return picture;
     }
 
+    // Whose data begin or go on there, whole or not; null for nobody's.
+    template <class Picture>
+    std::shared_ptr<const Picture> Peek(const SRegion& memory) const {
+        return std::dynamic_pointer_cast<const Picture>(PeekAny(memory));
+    }
+
 private:
+    std::shared_ptr<const SCodedPicture> PeekAny(const SRegion& memory) const;
     std::shared_ptr<const SCodedPicture> FindAny(const SRegion& memory, uint32_t size) const;
     [[noreturn]] static void RefuseKind(const SRegion& memory);
 

@@ -33,11 +33,6 @@ uint8_t* PixelOf(const CAllocation& surface, uint32_t x, uint32_t y) {
 
 CKernelMode::CKernelMode(uint32_t generation) : adapterBlock(generation) {
     queues.onFault = [this](const std::string& fault) { Report(fault); };
-    if (const char* order = std::getenv("TESK_LAGS")) {
-        execution = EExecution::Lagging;
-        lag = 1000;
-        queues.seed = std::atoi(order);
-    }
     if (std::getenv("TESK_LISTING"))
         onListing = [](const std::string& text) { std::cout << text << std::flush; };
 }

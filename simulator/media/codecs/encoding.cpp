@@ -4,13 +4,14 @@
 
 #include "simulator/gpu/bits.h"
 #include "simulator/gpu/tiling.h"
+#include "simulator/media/codecs/avc_direct_mode.h"
 
 namespace sim {
 namespace {
 
 constexpr uint32_t kAvc = 2;
 constexpr uint32_t kPage = 4096;
-constexpr uint32_t kFrameStores = 16;
+constexpr uint32_t kFrameStores = CAvcDirectMode::kFrameStores;
 constexpr uint32_t kLinesMark = 64;
 
 struct SEncodedPicture : SCodedPicture {
@@ -56,10 +57,10 @@ public:
             leftData_.Leave(status, status.bytes.size(), encoded);
         }
         // It writes its vectors while it reads those of others.
-        const SVideoCommand& direct = picture_.Need("AvcDirectMode");
+        const CAvcDirectMode direct(picture_.Need("AvcDirectMode"));
         for (const bool isBottom : {false, true}) {
             if (!isField_ || isBottom == isBottom_) {
-                const SRegion vectors = Vectors(direct, kFrameStores, isBottom);
+                const SRegion vectors = Vectors(direct, CAvcDirectMode::kCurrent, isBottom);
                 leftData_.Leave(vectors, vectors.bytes.size(), encoded);
                 leftData_.Leave(Lines(picture_.Target(), isBottom), kLinesMark, encoded);
             }
@@ -89,16 +90,9 @@ private:
         return picture_.memory.From(surface + isBottom * kLinesMark, "the reconstructed lines");
     }
 
-    // 64 bytes for each macroblock of the frame, on generation 6 in rows of 8192. Each field has a
-    // half of its own, so that both may lie at one address.
-    SRegion Vectors(const SVideoCommand& direct, uint32_t store, bool isBottom) const {
-        constexpr uint32_t kWideSize = 55;
-        const uint32_t word = direct.words.size() != kWideSize ? 1 + 2 * store + isBottom
-                              : store == kFrameStores          ? 18
-                                                               : 1 + store;
-        const uint32_t half = evenRows_ / 2 * (picture_.IsGeneration6() ? 8192 : 64 * columns_);
-        return picture_.memory.From(Above(direct[word], 6) + isBottom * half, "the direct vectors")
-            .First(half);
+    SRegion Vectors(const CAvcDirectMode& direct, uint32_t store, bool isBottom) const {
+        return GetAvcFieldVectors(
+            picture_, columns_, evenRows_, direct.Vectors(store, isBottom), isBottom);
     }
 
     void CheckSlice(const SVideoCommand& slice, SEncodedPicture& encoded) const {
@@ -138,7 +132,7 @@ private:
         for (const bool isBottom : {false, true}) {
             if (isField_ && isBottom != Bit(entry, 0))
                 continue;
-            const SRegion vectors = Vectors(*direct_, store, isBottom);
+            const SRegion vectors = Vectors(CAvcDirectMode(*direct_), store, isBottom);
             const auto left = leftData_.Find<SEncodedPicture>(vectors, vectors.bytes.size());
             if (left.get() != encoded.references[store][isBottom])
                 Refuse("the direct vectors of another picture than the reference");

@@ -258,8 +258,10 @@ TEST_P(AvcCommands, LeaveOutWhatTheProfileOrTheCallerDoesNotWant) {
     request.picture.chromaQpOffset = 2;
     request.picture.secondChromaQpOffset = 5;
     request.picture.control = SAvcPictureParameters::kOmitsHeaders;
+    request.picture.endsSequence = true;
     ASSERT_EQ(EncodeAvc(request), S_OK);
     ASSERT_EQ(Commands("InsertBits").size(), 1u);
+    EXPECT_EQ(Commands("AvcSlice").at(0)[6] >> 15 & 1, 0u) << "nothing follows the slice";
     EXPECT_EQ(Commands("InsertBits")[0][2], 0x01000000u);
     EXPECT_EQ(Commands("AvcPicture").at(0)[3] >> 16, 0x0202u);
     SAvcPictureParameters seen;

@@ -30,11 +30,12 @@ protected:
         }
     }
 
-    void ExpectDecoderToAgree() {
+    // Answers how many frames it is to keep for reference.
+    int ExpectDecoderToAgree() {
         CPlayer player(AV_CODEC_ID_H264);
         const std::vector<CPlayer::SPicture> shown = player.Play(engine.pictures);
         EXPECT_EQ(player.GetComplaints(), "");
-        ASSERT_EQ(shown.size(), reconstructed_.size());
+        EXPECT_EQ(shown.size(), reconstructed_.size());
         for (size_t i = 0; i < shown.size(); ++i) {
             EXPECT_EQ(shown[i].width, sequence.width);
             EXPECT_EQ(shown[i].height, sequence.height);
@@ -42,6 +43,7 @@ protected:
         }
         engine = {};
         reconstructed_.clear();
+        return player.GetContext().refs;
     }
 
     // Two groups of pictures, in which every picture differs from its neighbours.
@@ -322,6 +324,29 @@ TEST_P(AvcStream, DecodesWithEveryOptionalHeader) {
     Add(weighted, {0, {1}}, 53);
     EXPECT_LT(engine.pictures[1].size(), 100u) << "the message is sent once";
     ExpectDecoderToAgree();
+}
+
+TEST_P(AvcStream, HasADecoderKeepMoreFramesThanAreUsedAsFarAsItMay) {
+    struct SCase {
+        uint8_t used;
+        std::optional<uint8_t> buffered; // as the stream says
+        int kept;
+    };
+    // The level has room for three.
+    for (const auto& [used, buffered, kept] : std::vector<SCase>{
+             {1, {}, 2}, {2, {}, 3}, {4, {}, 4}, {2, 2, 2}, {1, 9, 2}, {12, {}, 12}}) {
+        SCOPED_TRACE(int(used));
+        sequence = AvcSequence(352, 96);
+        sequence.level = 10;
+        sequence.referenceCount = used;
+        sequence.hasVui = buffered.has_value();
+        SAvcVuiParameters vui{};
+        vui.hasRestrictions = true;
+        vui.bufferedFrames = buffered.value_or(0);
+        OpenAvc(kPackOnly);
+        Add({I, 0, 0, 0}, {30}, 30, {{EEncodeBuffer::Display, vui}});
+        EXPECT_EQ(ExpectDecoderToAgree(), kept);
+    }
 }
 
 TEST_P(AvcStream, DecodesWithEachWayOfCountingPictures) {

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "avc_pictures.h"
+#include "kernel_runs.h"
 #include "media/devices/sub_devices/hub.h"
 #include "media/os/dxva_registry.h"
 #include "support/allocation_failures.h"
@@ -40,6 +41,11 @@ protected:
             E_INVALIDARG);
         EXPECT_EQ(CallExtension(encoder, UINT(function), {}, BytesOf(answer)), S_OK);
         return answer;
+    }
+    // Else the kernel-mode driver orders them by what they name.
+    void OrderEnginesBySemaphores() {
+        SetFlag(MediaSemaphores);
+        SetFlag(BlitsWaitForOtherContexts);
     }
     static void Configure(const char* name, uint32_t value) {
         platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, name, value);
@@ -287,6 +293,7 @@ TEST_P(Encoder, ReportsEachPictureOnceTheNewestFirst) {
 
 TEST_P(Encoder, ReportsAPictureAsPendingWhileOnlyTheNextSearchIsDone) {
     using enum EEncodeStatus;
+    OrderEnginesBySemaphores();
     OpenAvc(kSearchThenPack);
     ASSERT_EQ(EncodeAvc(idr), S_OK);
     kernel.execution = sim::EExecution::Lagging;
@@ -310,9 +317,11 @@ TEST_P(Encoder, ReportsAPictureAsPendingWhileOnlyTheNextSearchIsDone) {
 TEST_P(Encoder, PacksEachPictureFromItsOwnRecordsHoweverLate) {
     // The macroblock kernel leaves a command for each macroblock. These say whose they are, and
     // the first ends its slice.
+    constexpr uint32_t kKernelsForMacroblocks = 24;
+    OrderEnginesBySemaphores();
     kernel.onMediaBatch = [](const sim::SMediaBatch& batch) {
         for (const sim::SMediaDispatch& dispatch : batch.dispatches) {
-            if ((batch.header.at(3) >> 2 & 7) != kMacroblocks)
+            if (WordsOf(dispatch.kernel)[1] >= kKernelsForMacroblocks)
                 continue;
             uint32_t record[16] = {0x71490009};
             record[10] = dispatch.surfaces.at(3).address;

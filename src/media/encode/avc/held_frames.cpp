@@ -23,10 +23,11 @@ void CAvcHeldFrames::Add(const SAvcHeldFrame& frame, uint32_t most) {
     SAvcHeldFrame* const last = count_ ? &frames_[count_ - 1] : nullptr;
     if (last && last->serial == frame.serial) {
         last->fields |= frame.fields;
-        std::ranges::copy(frame.orderCounts, last->orderCounts);
+        const bool isBottom = frame.fields == 2;
+        last->orderCounts[isBottom] = frame.orderCounts[isBottom];
         return;
     }
-    if (count_ >= std::clamp(most, 1u, kMostFrames)) {
+    while (count_ >= std::clamp(most, 1u, kMostFrames)) {
         const auto oldest = std::ranges::find(Get(), false, &SAvcHeldFrame::isLongTerm);
         Remove(oldest != Get().end() ? oldest - Get().begin() : 0);
     }
