@@ -30,6 +30,9 @@ public:
         return picture;
     }
 
+    // What was decoded to a surface last, by its address. A second field belongs to the first.
+    std::map<uint32_t, std::shared_ptr<SCodedPicture>> targets;
+
 private:
     std::shared_ptr<const SCodedPicture> FindAny(const SRegion& memory, uint32_t size) const;
     [[noreturn]] static void RefuseKind(const SRegion& memory);

@@ -35,9 +35,9 @@ void CPictureSurface::ForEachPixel(const SPicturePlanes& picture, ERows rows, Mo
     }
 }
 
-void CPictureSurface::Load(const SRegion& memory, const SPicturePlanes& picture) const {
-    ForEachPixel(picture, ERows::All,
-        [&](uint8_t& pixel, uint64_t offset) { pixel = *memory.Read(offset, 1); });
+void CPictureSurface::Load(const SRegion& memory, const SPicturePlanes& picture, ERows rows) const {
+    ForEachPixel(
+        picture, rows, [&](uint8_t& pixel, uint64_t offset) { pixel = *memory.Read(offset, 1); });
 }
 
 void CPictureSurface::Store(

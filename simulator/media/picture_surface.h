@@ -18,7 +18,7 @@ public:
     uint32_t Height() const { return height_; }
 
     // Each touches what surface and planes have in common, in whole macroblocks.
-    void Load(const SRegion& memory, const SPicturePlanes& picture) const;
+    void Load(const SRegion& memory, const SPicturePlanes& picture, ERows rows = ERows::All) const;
     void Store(const SRegion& memory, const SPicturePlanes& picture, ERows rows = ERows::All) const;
 
 private:

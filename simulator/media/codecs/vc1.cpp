@@ -1,7 +1,142 @@
+#include "simulator/gpu/bits.h"
 #include "simulator/media/codecs/picture.h"
+#include "simulator/media/codecs/vc1/commands.h"
+#include "simulator/media/codecs/vc1/intensity.h"
+#include "simulator/media/software_decoder.h"
 
 namespace sim {
+namespace {
 
-void DecodeVc1Picture(const SVideoPicture&, CLeftData&) {}
+using namespace vc1;
+
+// By which a reference is changed, in the order of the flags that say whether it is.
+enum class EChange { Backward, Forward, ForwardBefore };
+
+class CVc1Decoding {
+public:
+    CVc1Decoding(const SVideoPicture& commands, CLeftData& leftData)
+        : commands_(commands), surface_(commands.Surface()), leftData_(leftData) {}
+
+    void Run() {
+        const uint32_t target = commands_.Target();
+        const bool isSecond = IsSecondField();
+        std::shared_ptr<SCodedFrame> frame;
+        if (isSecond)
+            frame = std::dynamic_pointer_cast<SCodedFrame>(leftData_.targets[target]);
+        const bool knowsFirst = frame && frame->first && !frame->second;
+        if (!knowsFirst)
+            frame = std::make_shared<SCodedFrame>();
+        SCommandedPicture read = ReadCommands(commands_, knowsFirst ? &*frame->first : nullptr);
+        if (read.field.slices.empty())
+            return;
+        frame->sequence = read.sequence;
+        const SPicture header = read.field.header;
+        (isSecond ? frame->second : frame->first) = read.field;
+        leftData_.targets[target] = frame;
+
+        SCodedFrame current;
+        current.sequence = read.sequence;
+        read.field.header.DropCompensation();
+        (isSecond ? current.second : current.first) = read.field;
+        Decode(current, header);
+        LeaveVectors(header, frame);
+    }
+
+private:
+    bool IsSecondField() const {
+        if (const SVideoCommand* picture = commands_.Find("Vc1ShortPicture"))
+            return Bit((*picture)[2], 3);
+        return Bit(commands_.Need("Vc1Picture")[2], commands_.IsGeneration6() ? 5 : 3);
+    }
+
+    void Decode(SCodedFrame& current, const SPicture& header) {
+        const ERows own = !header.IsField()   ? ERows::All
+                          : header.IsBottom() ? ERows::Bottom
+                                              : ERows::Top;
+        std::shared_ptr<const SCodedFrame> anchor;
+        if (header.Type() == EType::B) {
+            anchor = FindVectors();
+            current.sequence.hasOverlap = anchor->sequence.hasOverlap;
+        }
+        CSoftwareDecoder decoder(
+            current.sequence.isAdvanced ? ESoftwareCodec::Vc1 : ESoftwareCodec::Wmv3,
+            WriteSequence(current.sequence), current.sequence.width, current.sequence.height);
+        if (!header.IsIntra()) {
+            LoadReference(
+                decoder.Decode(WriteEmptyFrame(current.sequence, header.coding)), false, own);
+        }
+        if (anchor) {
+            SCodedFrame vectors = *anchor;
+            vectors.sequence = current.sequence;
+            LoadReference(decoder.Decode(WriteFrame(vectors)), true, ERows::All);
+        }
+        const SPicturePlanes decoded =
+            decoder.Decode(WriteFrame(current), [&](const SPicturePlanes& planes) {
+                // Its other field is a reference, too.
+                if (header.isSecondField && !header.IsIntra())
+                    LoadRows(planes, false, own == ERows::Top ? ERows::Bottom : ERows::Top);
+            });
+        if (decoded.planes.empty())
+            Refuse("the software decoder finds no picture");
+        surface_.Store(commands_.memory.From(commands_.Target(), "the target"), decoded, own);
+    }
+
+    // A second field doesn't refer to the other rows of the frames before.
+    void LoadReference(const SPicturePlanes& planes, bool isBackward, ERows own) const {
+        for (const ERows rows : {ERows::Top, ERows::Bottom}) {
+            if (!IsSecondField() || isBackward || rows == own)
+                LoadRows(planes, isBackward, rows);
+        }
+    }
+
+    void LoadRows(const SPicturePlanes& planes, bool isBackward, ERows rows) const {
+        const bool isBottom = rows == ERows::Bottom;
+        const uint32_t address = commands_.Reference(2 * isBottom + isBackward);
+        surface_.Load(commands_.memory.From(address, "a reference"), planes, rows);
+        const SVideoCommand& prediction = commands_.Need("Vc1Prediction");
+        const uint32_t flags = commands_.IsGeneration6() ? prediction[6] : prediction[1] >> 8;
+        const auto change = [&](uint32_t word, uint32_t firstFlag) {
+            const uint32_t both = prediction[word] >> 8 * isBottom;
+            if (Bit(flags, firstFlag + isBottom))
+                Compensate(planes, rows, {Bits(both, 5, 0), Bits(both, 21, 16)});
+        };
+        if (isBackward) {
+            change(4, 0);
+        } else {
+            change(3, 6);
+            change(2, 2);
+        }
+    }
+
+    SRegion VectorsAt(uint32_t word) const {
+        return commands_.memory.From(
+            Above(commands_.Need("Vc1DirectMode")[word], 6), "the direct vectors");
+    }
+    uint32_t VectorBytes(const SCodedFrame& frame, bool isField) const {
+        return frame.sequence.Columns() * frame.sequence.Rows() / (isField ? 2 : 1) *
+               (commands_.IsGeneration6() ? 8 : 64);
+    }
+
+    std::shared_ptr<const SCodedFrame> FindVectors() const {
+        const bool isWide = commands_.Need("Vc1DirectMode").words.size() == 7;
+        const SRegion memory = VectorsAt(isWide ? 4 : 2);
+        return leftData_.Find<SCodedFrame>(memory, 64);
+    }
+
+    void LeaveVectors(const SPicture& header, std::shared_ptr<const SCodedFrame> frame) {
+        if (header.Type() == EType::P || header.Type() == EType::I)
+            leftData_.Leave(VectorsAt(1), VectorBytes(*frame, header.IsField()), frame);
+    }
+
+    const SVideoPicture& commands_;
+    const CPictureSurface surface_;
+    CLeftData& leftData_;
+};
+
+} // namespace
+
+void DecodeVc1Picture(const SVideoPicture& picture, CLeftData& leftData) {
+    CVc1Decoding(picture, leftData).Run();
+}
 
 } // namespace sim
