@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "simulator/gpu/bits.h"
 #include "simulator/media/codecs/picture.h"
 #include "simulator/media/codecs/vc1/commands.h"
@@ -11,6 +13,18 @@ using namespace vc1;
 
 // By which a reference is changed, in the order of the flags that say whether it is.
 enum class EChange { Backward, Forward, ForwardBefore };
+
+constexpr uint32_t kVectorLine = 64;
+
+std::shared_ptr<const SCodedFrame> MakeRepeatingFrame(
+    const SSequence& sequence, bool isInterlaced) {
+    auto frame = std::make_shared<SCodedFrame>();
+    frame->sequence = sequence;
+    SPicture& header = frame->first.emplace().header;
+    header.frameType = EType::Skipped;
+    header.coding = isInterlaced ? ECoding::InterlacedFrame : ECoding::Progressive;
+    return frame;
+}
 
 class CVc1Decoding {
 public:
@@ -30,13 +44,14 @@ public:
         if (read.field.slices.empty())
             return;
         frame->sequence = read.sequence;
-        const SPicture header = read.field.header;
+        // The commands say how the intensity of references is changed, and by how much.
+        read.field.header.DropCompensation();
+        const SPicture& header = read.field.header;
         (isSecond ? frame->second : frame->first) = read.field;
         leftData_.targets[target] = frame;
 
         SCodedFrame current;
         current.sequence = read.sequence;
-        read.field.header.DropCompensation();
         (isSecond ? current.second : current.first) = read.field;
         Decode(current, header);
         LeaveVectors(header, frame);
@@ -56,16 +71,27 @@ private:
         std::shared_ptr<const SCodedFrame> anchor;
         if (header.Type() == EType::B) {
             anchor = FindVectors();
+            if (!anchor)
+                anchor = MakeRepeatingFrame(current.sequence, HasInterlacedReference(header, true));
             current.sequence.hasOverlap = anchor->sequence.hasOverlap;
         }
         CSoftwareDecoder decoder(
             current.sequence.isAdvanced ? ESoftwareCodec::Vc1 : ESoftwareCodec::Wmv3,
             WriteSequence(current.sequence), current.sequence.width, current.sequence.height);
+        // Even those between references that don't refer to any are only decoded where there are two.
+        if (header.Type() == EType::Bi) {
+            for (int i = 0; i < 2; ++i)
+                decoder.Decode(WriteEmptyFrame(current.sequence, header.coding));
+        }
         if (!header.IsIntra()) {
-            LoadReference(
-                decoder.Decode(WriteEmptyFrame(current.sequence, header.coding)), false, own);
+            const ECoding coding = HasInterlacedReference(header, false) ? ECoding::InterlacedFrame
+                                                                         : ECoding::Progressive;
+            LoadReference(decoder.Decode(WriteEmptyFrame(current.sequence, coding)), false, own);
         }
         if (anchor) {
+            if (HasInterlacedReference(header, true) !=
+                (anchor->first->header.coding != ECoding::Progressive))
+                Refuse("the backward reference's edges are those of another kind of frame");
             SCodedFrame vectors = *anchor;
             vectors.sequence = current.sequence;
             LoadReference(decoder.Decode(WriteFrame(vectors)), true, ERows::All);
@@ -79,6 +105,21 @@ private:
         if (decoded.planes.empty())
             Refuse("the software decoder finds no picture");
         surface_.Store(commands_.memory.From(commands_.Target(), "the target"), decoded, own);
+    }
+
+    // The fields of such a one are continued at its edges each by itself.
+    bool HasInterlacedReference(const SPicture& header, bool isBackward) const {
+        const uint32_t word = commands_.Need("Vc1Prediction")[1];
+        const uint32_t stores = (commands_.IsGeneration6() ? word >> 8 : word >> 4) >> isBackward;
+        const bool top = Bit(stores, 0), bottom = Bit(stores, 2);
+        if (isBackward || !header.isSecondField) {
+            if (top != bottom)
+                Refuse("the two fields of a reference have different edges");
+            return top;
+        }
+        if (!(header.IsBottom() ? top : bottom))
+            Refuse("the frame's first field has a frame's edges");
+        return header.IsBottom() ? bottom : top;
     }
 
     // A second field doesn't refer to the other rows of the frames before.
@@ -120,7 +161,10 @@ private:
     std::shared_ptr<const SCodedFrame> FindVectors() const {
         const bool isWide = commands_.Need("Vc1DirectMode").words.size() == 7;
         const SRegion memory = VectorsAt(isWide ? 4 : 2);
-        return leftData_.Find<SCodedFrame>(memory, 64);
+        // Zeros are the vectors of a frame that repeats the one before.
+        if (std::ranges::count(memory.bytes.first(kVectorLine), 0) == kVectorLine)
+            return nullptr;
+        return leftData_.Find<SCodedFrame>(memory, kVectorLine);
     }
 
     void LeaveVectors(const SPicture& header, std::shared_ptr<const SCodedFrame> frame) {

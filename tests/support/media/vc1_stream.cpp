@@ -89,6 +89,10 @@ private:
                 elements.frameType = EType::P;
             bits.CodeRun(uint32_t(elements.frameType), false, 4);
         }
+        const bool isBoth = elements.IsField() ? elements.fieldTypes >= 4 && elements.fieldTypes < 7
+                                               : elements.frameType == EType::B;
+        if (isBoth && !MayBePredictedFromBoth(elements))
+            return MakeFrame(elements);
         std::vector<uint8_t> bytes;
         AddRandomUnit(bytes, EUnit::Frame, bits);
         const uint32_t rows = stream_.sequence.Rows();

@@ -57,9 +57,10 @@ std::vector<uint8_t> WriteFrame(const SCodedFrame& frame) {
         const std::optional<SCodedField>& field = isSecond ? frame.second : frame.first;
         const std::optional<SCodedField>& other = isSecond ? frame.first : frame.second;
         SPicture header;
-        static_cast<SFrameElements&>(header) = other ? other->header : SFrameElements{};
         if (field)
             header = field->header;
+        else if (other)
+            static_cast<SFrameElements&>(header) = other->header;
         header.fieldTypes = types;
         header.isSecondField = isSecond;
         AppendPicture(

@@ -218,8 +218,9 @@ private:
     void CodeRanges() {
         if (sequence_.hasExtendedVectors)
             coder_.CodeRun(picture_.vectorRange, false, 3);
+        // Predicted frames without fields have it, too, but those between references don't.
         if (sequence_.isInterlaced && sequence_.hasExtendedDifferentialVectors &&
-            picture_.coding != ECoding::Progressive)
+            (picture_.Type() == EType::P || picture_.coding != ECoding::Progressive))
             coder_.CodeRun(picture_.differentialRange, false, 3);
     }
 
@@ -370,7 +371,7 @@ EVectorMode SPicture::VectorMode(const SSequence& sequence) const {
         code = code == kCompensationCode ? compensatedVectorCode : std::min(code, 3u);
     }
     constexpr EVectorMode kModes[2][4] = {
-        {OneHalfBilinear, One, OneHalf, Mixed}, {Mixed, One, OneHalf, OneHalfBilinear}};
+        {OneHalfBilinear, One, OneHalf, Mixed}, {One, Mixed, OneHalf, OneHalfBilinear}};
     return kModes[isFine][code & 3];
 }
 
