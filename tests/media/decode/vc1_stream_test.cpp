@@ -16,20 +16,20 @@ protected:
             surface = NewSurface();
     }
 
-    void Play(CVc1Player& player, const SVc1Frame& frame) {
+    // Whether it looks as it should.
+    bool Play(CVc1Player& player, const SVc1Frame& frame) {
+        HRESULT result = S_OK;
         const uint32_t shown = player.Play(frame, [&](uint32_t surface, const SVc1Call& call) {
-            ASSERT_EQ(Decode(surfaces[surface], {{D3DDDIFMT_PICTUREPARAMSDATA, call.parameters},
-                                                    {D3DDDIFMT_SLICECONTROLDATA, call.slices},
-                                                    {D3DDDIFMT_BITSTREAMDATA, call.data}}),
-                S_OK);
+            if (result >= 0)
+                result = Decode(surfaces[surface],
+                    {{D3DDDIFMT_PICTUREPARAMSDATA, call.parameters},
+                        {D3DDDIFMT_SLICECONTROLDATA, call.slices},
+                        {D3DDDIFMT_BITSTREAMDATA, call.data}});
         });
-        const std::vector<uint8_t> pixels = device->ReadBytes(surfaces[shown]);
-        ASSERT_EQ(pixels.size(), frame.pixels.size());
-        const auto difference = std::ranges::mismatch(pixels, frame.pixels);
-        if (difference.in1 != pixels.end()) {
-            const size_t at = difference.in1 - pixels.begin();
-            ADD_FAILURE() << "first wrong byte " << at % 64 << ", " << at / 64;
-        }
+        EXPECT_EQ(result, S_OK);
+        const bool isRight = device->ReadBytes(surfaces[shown]) == frame.pixels;
+        EXPECT_TRUE(isRight) << "wrong pixels";
+        return isRight;
     }
 
     std::array<sim::SResource*, CVc1Player::kSurfaceCount> surfaces{};
@@ -60,9 +60,8 @@ TEST_P(Vc1Streams, LookAsTheyShould) {
         for (uint32_t number = 0; const SVc1Frame& frame : stream.frames) {
             SCOPED_TRACE(testing::Message() << "seed " << seed << ", frame " << number++ << ", "
                                             << Name(frame.elements));
-            Play(player, frame);
-            if (HasFailure())
-                return;
+            if (!Play(player, frame))
+                break; // what follows refers to it
         }
     }
 }

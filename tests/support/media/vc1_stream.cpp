@@ -73,6 +73,18 @@ private:
         }
     }
 
+    // Direct prediction takes vectors from the later reference. The decoder has none of such as are
+    // not predicted, nor from fields for frames.
+    bool MayBePredictedFromBoth(const SFrameElements& elements) const {
+        const SFrameElements* reference = nullptr;
+        for (const SVc1Frame& frame : stream_.frames) {
+            if (frame.elements.Type() != EType::B && frame.elements.Type() != EType::Bi)
+                reference = &frame.elements;
+        }
+        return reference->IsField() ? elements.IsField() && reference->fieldTypes == 3
+                                    : !elements.IsField() && reference->frameType == EType::P;
+    }
+
     std::vector<uint8_t> MakeFrame(SFrameElements& elements) {
         const bool isFirst = stream_.frames.size()<1, mayBeBetween = stream_.frames.size()> 1;
         CBitWriter bits;
