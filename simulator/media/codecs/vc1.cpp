@@ -26,6 +26,12 @@ std::shared_ptr<const SCodedFrame> MakeRepeatingFrame(
     return frame;
 }
 
+// Damaged pictures are not.
+bool IsDecoded(const SCodedPicture& picture) {
+    const auto* frame = dynamic_cast<const SCodedFrame*>(&picture);
+    return frame && frame->first;
+}
+
 class CVc1Decoding {
 public:
     CVc1Decoding(const SVideoPicture& commands, CLeftData& leftData)
@@ -41,8 +47,10 @@ public:
         if (!knowsFirst)
             frame = std::make_shared<SCodedFrame>();
         SCommandedPicture read = ReadCommands(commands_, knowsFirst ? &*frame->first : nullptr);
-        if (read.field.slices.empty())
+        if (read.field.slices.empty()) {
+            leftData_.targets[target] = std::make_shared<SCodedFrame>();
             return;
+        }
         frame->sequence = read.sequence;
         // The commands say how the intensity of references is changed, and by how much.
         read.field.header.DropCompensation();
@@ -70,6 +78,9 @@ private:
                                               : ERows::Top;
         std::shared_ptr<const SCodedFrame> anchor;
         if (header.Type() == EType::B) {
+            const auto backward = leftData_.targets.find(commands_.Reference(1));
+            if (backward != leftData_.targets.end() && !IsDecoded(*backward->second))
+                return;
             anchor = FindVectors();
             if (!anchor)
                 anchor = MakeRepeatingFrame(current.sequence, HasInterlacedReference(header, true));
@@ -78,7 +89,8 @@ private:
         CSoftwareDecoder decoder(
             current.sequence.isAdvanced ? ESoftwareCodec::Vc1 : ESoftwareCodec::Wmv3,
             WriteSequence(current.sequence), current.sequence.width, current.sequence.height);
-        // Even those between references that don't refer to any are only decoded where there are two.
+        // Even those between references that don't refer to any are only decoded where there are
+        // two.
         if (header.Type() == EType::Bi) {
             for (int i = 0; i < 2; ++i)
                 decoder.Decode(WriteEmptyFrame(current.sequence, header.coding));
@@ -99,8 +111,9 @@ private:
         const SPicturePlanes decoded =
             decoder.Decode(WriteFrame(current), [&](const SPicturePlanes& planes) {
                 // Its other field is a reference, too.
+                const ERows other = own == ERows::Top ? ERows::Bottom : ERows::Top;
                 if (header.isSecondField && !header.IsIntra())
-                    LoadRows(planes, false, own == ERows::Top ? ERows::Bottom : ERows::Top);
+                    LoadRows(planes, false, other, other);
             });
         if (decoded.planes.empty())
             Refuse("the software decoder finds no picture");
@@ -122,16 +135,16 @@ private:
         return header.IsBottom() ? bottom : top;
     }
 
-    // A second field doesn't refer to the other rows of the frames before.
+    // A second field refers to one field of the frame before. Its edges may be those of the frame.
     void LoadReference(const SPicturePlanes& planes, bool isBackward, ERows own) const {
-        for (const ERows rows : {ERows::Top, ERows::Bottom}) {
-            if (!IsSecondField() || isBackward || rows == own)
-                LoadRows(planes, isBackward, rows);
-        }
+        for (const ERows rows : {ERows::Top, ERows::Bottom})
+            LoadRows(planes, isBackward, rows, IsSecondField() && !isBackward ? own : rows);
     }
 
-    void LoadRows(const SPicturePlanes& planes, bool isBackward, ERows rows) const {
-        const bool isBottom = rows == ERows::Bottom;
+    // As those of one field are told, which may be the other one.
+    void LoadRows(
+        const SPicturePlanes& planes, bool isBackward, ERows rows, ERows toldField) const {
+        const bool isBottom = toldField == ERows::Bottom;
         const uint32_t address = commands_.Reference(2 * isBottom + isBackward);
         surface_.Load(commands_.memory.From(address, "a reference"), planes, rows);
         const SVideoCommand& prediction = commands_.Need("Vc1Prediction");
@@ -164,7 +177,11 @@ private:
         // Zeros are the vectors of a frame that repeats the one before.
         if (std::ranges::count(memory.bytes.first(kVectorLine), 0) == kVectorLine)
             return nullptr;
-        return leftData_.Find<SCodedFrame>(memory, kVectorLine);
+        auto found = leftData_.Find<SCodedFrame>(memory, kVectorLine);
+        const auto backward = leftData_.targets.find(commands_.Reference(1));
+        if (backward == leftData_.targets.end() || backward->second != found)
+            Refuse("the direct vectors are not those of the backward reference");
+        return found;
     }
 
     void LeaveVectors(const SPicture& header, std::shared_ptr<const SCodedFrame> frame) {
@@ -180,6 +197,10 @@ private:
 } // namespace
 
 void DecodeVc1Picture(const SVideoPicture& picture, CLeftData& leftData) {
+    // Macroblocks that the application has parsed are only checked.
+    const bool isInverseTransformOnly = Bit(picture.Need("PipeMode")[1], 16);
+    if (isInverseTransformOnly || (!picture.Find("Vc1ShortPicture") && !picture.Find("Vc1Picture")))
+        return;
     CVc1Decoding(picture, leftData).Run();
 }
 

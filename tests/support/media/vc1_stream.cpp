@@ -55,11 +55,14 @@ public:
 private:
     uint32_t Choose(uint32_t count) { return random_() % count; }
 
-    void AddRandomUnit(std::vector<uint8_t>& bytes, EUnit unit, CBitWriter bits) {
+    // Answers the unit without what sets it apart from others.
+    std::vector<uint8_t> AddRandomUnit(std::vector<uint8_t>& bytes, EUnit unit, CBitWriter bits) {
         const uint32_t macroblocks = stream_.sequence.Columns() * stream_.sequence.Rows();
         for (uint32_t i = 0; i < 200 * macroblocks; ++i)
             bits.Put(random_(), 8);
-        AppendUnit(bytes, unit, bits.Finish());
+        const std::vector<uint8_t> plain = bits.Finish();
+        AppendUnit(bytes, unit, plain);
+        return plain;
     }
 
     void AddSlices(std::vector<uint8_t>& bytes, uint32_t firstRow, uint32_t endRow) {
@@ -73,16 +76,21 @@ private:
         }
     }
 
+    SFrameElements GetLastReference() const {
+        SFrameElements reference;
+        for (const SVc1Frame& frame : stream_.frames) {
+            if (frame.elements.Type() != EType::B && frame.elements.Type() != EType::Bi)
+                reference = frame.elements;
+        }
+        return reference;
+    }
+
     // Direct prediction takes vectors from the later reference. The decoder has none of such as are
     // not predicted, nor from fields for frames.
     bool MayBePredictedFromBoth(const SFrameElements& elements) const {
-        const SFrameElements* reference = nullptr;
-        for (const SVc1Frame& frame : stream_.frames) {
-            if (frame.elements.Type() != EType::B && frame.elements.Type() != EType::Bi)
-                reference = &frame.elements;
-        }
-        return reference->IsField() ? elements.IsField() && reference->fieldTypes == 3
-                                    : !elements.IsField() && reference->frameType == EType::P;
+        const SFrameElements reference = GetLastReference();
+        return reference.IsField() ? elements.IsField() && reference.fieldTypes == 3
+                                   : !elements.IsField() && reference.frameType == EType::P;
     }
 
     std::vector<uint8_t> MakeFrame(SFrameElements& elements) {
@@ -106,26 +114,53 @@ private:
         if (isBoth && !MayBePredictedFromBoth(elements))
             return MakeFrame(elements);
         std::vector<uint8_t> bytes;
-        AddRandomUnit(bytes, EUnit::Frame, bits);
+        const std::vector<uint8_t> frame = AddRandomUnit(bytes, EUnit::Frame, bits);
         const uint32_t rows = stream_.sequence.Rows();
         AddSlices(bytes, 0, elements.IsField() ? rows / 2 : rows);
         if (elements.IsField()) {
-            AddRandomUnit(bytes, EUnit::Field, {});
+            const std::vector<uint8_t> field = AddRandomUnit(bytes, EUnit::Field, {});
+            CBitReader firstBits(frame), secondBits(field);
+            const SPicture first = ReadPicture(firstBits, stream_.sequence);
+            const SPicture second = ReadSecondField(secondBits, stream_.sequence, first);
+            // There is no frame before the first. Where a whole one's edges lie between fields of
+            // different intensities, decoders may differ.
+            if (isFirst ? second.Type() == EType::P &&
+                              (second.hasTwoReferences || second.refersToFartherField)
+                        : (first.Compensates() || second.Compensates()) &&
+                              GetLastReference().coding == ECoding::Progressive)
+                return MakeFrame(elements);
             AddSlices(bytes, rows / 2, rows);
         }
         return bytes;
     }
 
-    bool Decode(SVc1Frame& frame) const {
+    // The last of these pictures. Empty when the decoder complains about it.
+    std::vector<uint8_t> Decode(std::vector<std::span<const uint8_t>> frames) const {
         sim::CSoftwareDecoder decoder(sim::ESoftwareCodec::Vc1, WriteSequence(stream_.sequence),
             wishes_.width, wishes_.height);
+        sim::SPicturePlanes planes;
+        for (const std::span<const uint8_t> frame : frames)
+            planes = decoder.Decode(frame);
+        return planes.planes.empty() || decoder.HasFoundDamage() ? std::vector<uint8_t>{}
+                                                                 : CopyPixels(planes);
+    }
+
+    bool Decode(SVc1Frame& frame) const {
+        std::vector<std::span<const uint8_t>> frames;
         for (const SVc1Frame& earlier : stream_.frames)
-            decoder.Decode(earlier.bytes);
-        const sim::SPicturePlanes planes = decoder.Decode(frame.bytes);
-        if (planes.planes.empty() || decoder.HasFoundDamage())
+            frames.push_back(earlier.bytes);
+        frames.push_back(frame.bytes);
+        frame.pixels = Decode(frames);
+        if (frame.pixels.empty())
             return false;
-        frame.pixels = CopyPixels(planes);
-        return true;
+        // Bits by chance may lead the decoder to what other pictures have left in its memory.
+        SFrameElements second = frame.elements;
+        second.isSecondField = true;
+        if (frame.elements.IsIntra() && second.IsIntra())
+            frames = {frame.bytes, frame.bytes, frame.bytes};
+        else
+            frames.insert(frames.begin(), 2, frame.bytes);
+        return frame.pixels == Decode(frames);
     }
 
     std::mt19937& random_;

@@ -6,7 +6,8 @@ namespace {
 constexpr uint32_t kAddressBits = 9;
 
 void AppendBits(CBitWriter& bits, const SSlice& slice) {
-    bits.Append(slice.GetBits(), 8 * slice.bytes.size() - slice.firstBit);
+    if (!slice.bytes.empty())
+        bits.Append(slice.GetBits(), 8 * slice.bytes.size() - slice.firstBit);
 }
 
 // A frame's two fields are both intra pictures or predicted ones, or both lie between references.

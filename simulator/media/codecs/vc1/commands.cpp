@@ -38,7 +38,7 @@ SSequence ReadShortSequence(const SVideoPicture& commands, const SVideoCommand& 
 }
 
 // The header lies before the first macroblock, behind the last start code, if there is one.
-SPicture ReadHeader(const SVideoPicture& commands, const SSequence& sequence,
+std::optional<SPicture> ReadHeader(const SVideoPicture& commands, const SSequence& sequence,
     const SVideoCommand& firstSlice, const SCodedField* first, bool isSecondField) {
     const uint32_t start = Bits(firstSlice[2], 28, 0), firstBit = Bits(firstSlice[4], 2, 0);
     const std::span before(
@@ -52,13 +52,12 @@ SPicture ReadHeader(const SVideoPicture& commands, const SSequence& sequence,
     }
     const std::vector<uint8_t> bytes = Unescape(before.subspan(header));
     CBitReader bits(bytes);
-    const SPicture picture =
-        isSecondField ? ReadSecondField(bits, sequence, first ? first->header : SPicture{})
-                      : ReadPicture(bits, sequence);
-    const uint64_t told = 8 * (bytes.size() - 1) + firstBit;
-    if (bits.GetPosition() != told)
-        Refuse("the macroblocks begin at bit ", bits.GetPosition(), " of the picture, not ", told);
-    return picture;
+    if (isSecondField && !first)
+        return std::nullopt;
+    const SPicture picture = isSecondField ? ReadSecondField(bits, sequence, first->header)
+                                           : ReadPicture(bits, sequence);
+    const bool isWhole = bits.GetPosition() == 8 * (bytes.size() - 1) + firstBit;
+    return isWhole ? std::optional(picture) : std::nullopt;
 }
 
 // The command tells some of the header's elements, too.
@@ -104,15 +103,19 @@ std::vector<SSlice> ReadSlices(const SVideoPicture& commands, uint32_t rows) {
 
 SCommandedPicture ReadCommands(const SVideoPicture& commands, const SCodedField* first) {
     SCommandedPicture read;
-    const SVideoCommand* shortPicture = commands.Find("Vc1ShortPicture");
     const auto slices = commands.FindAll("Vc1SliceData");
-    if (shortPicture && !slices.empty()) {
+    if (slices.empty())
+        return read;
+    if (const SVideoCommand* shortPicture = commands.Find("Vc1ShortPicture")) {
         read.sequence = ReadShortSequence(commands, *shortPicture);
-        read.field.header =
+        const auto header =
             ReadHeader(commands, read.sequence, *slices.front(), first, Bit((*shortPicture)[2], 3));
-        Compare(*shortPicture, read.sequence, read.field.header);
-    } else if (!shortPicture) {
-        ReadLongPicture(commands, read.sequence, read.field.header);
+        if (!header)
+            return read;
+        Compare(*shortPicture, read.sequence, *header);
+        read.field.header = *header;
+    } else if (!ReadLongPicture(commands, read.sequence, read.field.header)) {
+        return read;
     }
     const uint32_t rows = read.sequence.Rows();
     read.field.slices = ReadSlices(commands, read.field.header.IsField() ? rows / 2 : rows);

@@ -8,6 +8,8 @@ namespace sim::vc1 {
 
 struct SCommandedPicture {
     SSequence sequence;
+    // Without slices when the stream is so damaged that its header doesn't end where the
+    // macroblocks begin, or what the application has parsed of it makes no sense.
     SCodedField field;
 };
 

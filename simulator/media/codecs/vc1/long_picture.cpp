@@ -56,9 +56,10 @@ public:
         : commands_(commands), command_(commands.Need("Vc1Picture")), sequence_(sequence),
           header_(header) {}
 
-    void Read() {
+    bool Read() {
         ReadSequence();
-        ReadKind();
+        if (!ReadKind())
+            return false;
         ReadQuantisers();
         header_.overlapCondition = std::max(Get(kOverlapCondition), 1u) - 1;
         ReadMotion();
@@ -73,6 +74,8 @@ public:
         header_.lumaAcTable = Get(kLumaAcTable);
         header_.dcTable = Get(kDcTable);
         ReadPlanes();
+        return header_.quantiserIndex &&
+               (header_.Type() != EType::B || header_.fraction < kScaleFactors.size());
     }
 
 private:
@@ -100,7 +103,8 @@ private:
         sequence_.mostBFrames = 7;
     }
 
-    void ReadKind() {
+    // The application and the driver each tell whether it is a field.
+    bool ReadKind() {
         const uint32_t coding = Get(kCoding), type = Get(kType);
         header_.coding = ECoding(std::min(coding, 2u));
         header_.isTopFieldFirst = coding != 3;
@@ -110,11 +114,13 @@ private:
         } else {
             constexpr EType kTypes[] = {EType::I, EType::P, EType::B, EType::Bi, EType::Skipped};
             if (type >= std::size(kTypes))
-                Refuse("no frame has the type ", type);
+                return false;
             header_.frameType = kTypes[type];
         }
         header_.roundsDown = commands_.IsGeneration6() ? Bit(commands_.Need("Vc1Prediction")[1], 4)
                                                        : Bit(command_[2], 13);
+        const uint32_t rows = Bits(command_[1], 23, 16) + !commands_.IsGeneration6();
+        return rows == sequence_.Rows() / (header_.IsField() ? 2 : 1);
     }
 
     void ReadQuantisers() {
@@ -148,8 +154,6 @@ private:
     void ReadMotion() {
         const uint32_t factor = Get(kScaleFactor);
         header_.fraction = std::ranges::find(kScaleFactors, factor) - kScaleFactors.begin();
-        if (header_.Type() == EType::B && header_.fraction == kScaleFactors.size())
-            Refuse("no picture lies ", factor, "/256 between its references");
         header_.referenceDistance = Get(kForwardDistance);
         header_.hasTwoReferences = Get(kTwoReferences);
         header_.refersToFartherField = Get(kRefersToBottom) == header_.IsBottom();
@@ -205,8 +209,8 @@ std::array<SPlane SPicture::*, 3> GetStoredPlanes(EType type) {
     return {&SPicture::fieldTransforms, &SPicture::acPredictions, &SPicture::overlaps};
 }
 
-void ReadLongPicture(const SVideoPicture& commands, SSequence& sequence, SPicture& header) {
-    CLongPicture(commands, sequence, header).Read();
+bool ReadLongPicture(const SVideoPicture& commands, SSequence& sequence, SPicture& header) {
+    return CLongPicture(commands, sequence, header).Read();
 }
 
 } // namespace sim::vc1

@@ -12,7 +12,8 @@
 
 namespace sim::vc1 {
 
-void ReadLongPicture(const SVideoPicture& commands, SSequence& sequence, SPicture& header);
+// False for elements that no stream has.
+bool ReadLongPicture(const SVideoPicture& commands, SSequence& sequence, SPicture& header);
 
 // By code. Scale factors are fractions of 256.
 inline constexpr std::array<uint8_t, 21> kScaleFactors{128, 85, 170, 64, 192, 51, 102, 153, 204, 43,
