@@ -105,8 +105,7 @@ uint32_t GetReferenceBoundaries(const SMpegPicture& picture) {
     const uint32_t ownFirstField = !picture.isSecondField      ? 0
                                    : picture.IsTopFieldFirst() ? 0b0001
                                                                : 0b0100;
-    const uint32_t forward =
-        picture.forwardHistory->isProgressive ? ownFirstField : kForwardStores;
+    const uint32_t forward = picture.forwardHistory->isProgressive ? ownFirstField : kForwardStores;
     const bool hasInterlacedBackward =
         picture.IsBidirectional() && !picture.backwardHistory->isProgressive;
     return forward | (hasInterlacedBackward ? kBackwardStores : 0);

@@ -3,6 +3,7 @@
 #include "media/decode/vc1/engine_commands.h"
 #include "media/decode/vc1/engine_objects.h"
 #include "media/decode/vc1/engine_prediction.h"
+#include "media/os/kernel_table.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -45,17 +46,18 @@ HRESULT CVc1EngineDecoder::Initialize() {
     };
     const bool hasExtraPicture = dialect_.isVorn6 && CMpeg2ExtraPicture::IsWanted(setup_);
     const bool isAllocated =
-        (IsBitstream()
-                ? slices_.Allocate(setup_) &&
-                      std::ranges::all_of(directVectors_, allocateVectors) &&
-                      allocateVectors(zeroVectors_) &&
-                      MediaOs_FillResource(zeroVectors_, zeroVectors_.GetSize(), 0) >= 0
-                : batches_.Allocate(setup_, Vc1Macroblock::kBytes)) &&
+        (IsBitstream() ? slices_.Allocate(setup_) &&
+                             std::ranges::all_of(directVectors_, allocateVectors) &&
+                             allocateVectors(zeroVectors_) &&
+                             MediaOs_FillResource(zeroVectors_, zeroVectors_.GetSize(), 0) >= 0
+                       : batches_.Allocate(setup_, Vc1Macroblock::kBytes)) &&
         (!setup_.hasVc1OddHeight || fieldSurfaces_.Allocate(setup_)) &&
         (!hasExtraPicture || extraPicture_.Allocate(setup_.device));
-    // Its kernel may be missing. Pictures without a second output don't need it.
-    canMakeSecondOutput_ = HasSecondOutputKernel() && secondOutput_.Create(dialect_);
-    return isAllocated ? S_OK : E_INVALIDARG;
+    // Without the kernels only pictures with a second output are refused.
+    canMakeSecondOutput_ = HasSecondOutputKernel() &&
+                           CKernelTable().Open(setup_.caps.kernelTable, EKernelTableKind::Plain);
+    return isAllocated && (!canMakeSecondOutput_ || secondOutput_.Create(dialect_)) ? S_OK
+                                                                                    : E_INVALIDARG;
 }
 
 bool CVc1EngineDecoder::ParsePictureParameters(const CRecordBuffer& buffer) {
