@@ -310,7 +310,7 @@ TEST_P(Encoder, ReportsAPictureAsPendingWhileOnlyTheNextSearchIsDone) {
     kernel.queues.RunUpTo(kernel.queues.SubmittedCount());
     EXPECT_THAT(statuses(), ElementsAre(Done, Pending, Done));
     kernel.Finish();
-    EXPECT_THAT(statuses(), ElementsAre(Done, NoEntry, NoEntry));
+    EXPECT_THAT(statuses(), ElementsAre(Done, Done, Done)) << "with both of the first picture";
 }
 
 // The kernels run ahead of the video engine as far as the encoder lets them.
@@ -364,7 +364,8 @@ TEST_P(Encoder, PacksEachPictureFromItsOwnRecordsHoweverLate) {
         }
         kernel.Finish();
 
-        std::ranges::move(kernel.videoCommands, std::back_inserter(earlierCommands));
+        std::ranges::move(
+            std::exchange(kernel.videoCommands, {}), std::back_inserter(earlierCommands));
         uint32_t source = 0, count = 0;
         for (const sim::SVideoCommand& command : earlierCommands) {
             if (command.name == "PipeBuffers") {
