@@ -169,7 +169,7 @@ TEST_P(Mpeg2Stream, TellsTheDecoderOfRateDisplayAndTime) {
     // The time and the closed group; then the sub-carrier's phase, behind eleven bits of zeros.
     EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB8}),
         ElementsAre(0, 0, 1, 0xB8, 0x5F, 0xBF, 0x4C, 0x40));
-    const std::vector<uint8_t> coding = FindUnit(engine.pictures.at(0), {0xB5, 0x83});
+    const std::vector<uint8_t> coding = FindUnit(engine.pictures.at(0), {0xB5, 0x8F});
     EXPECT_THAT(std::span(coding).last(2), ElementsAre(0x02, 0x94));
     EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB5, 0x25}),
         ElementsAre(0, 0, 1, 0xB5, 0x25, 5, 6, 7, 0, 0xE2, 1, 0x40));
