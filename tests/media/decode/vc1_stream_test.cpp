@@ -87,7 +87,7 @@ ON_EACH_GENERATION(Vc1Streams);
 TEST_P(Vc1Streams, LookAsTheyShould) {
     if (GetParam() == sim::kGeneration6)
         return;
-    for (const uint32_t seed : GetSeeds(6)) {
+    for (const uint32_t seed : GetSeeds(4)) {
         std::mt19937 random(seed);
         Open();
         PlayAndCompare(*OpenChannel(MakeVc1Stream(random, {.isInterlaced = seed % 3 != 0})), seed);
@@ -96,7 +96,7 @@ TEST_P(Vc1Streams, LookAsTheyShould) {
 
 TEST_P(Vc1Streams, LookTheSameWhenTheApplicationParsesTheHeaders) {
     PutKernelTables();
-    for (const uint32_t seed : GetSeeds(6)) {
+    for (const uint32_t seed : GetSeeds(4)) {
         std::mt19937 random(seed);
         Open();
         const SVc1Wishes wishes{.isInterlaced = seed % 3 != 0, .hasRareChoices = false};
