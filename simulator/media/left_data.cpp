@@ -36,6 +36,12 @@ void CLeftData::Leave(
     }
 }
 
+std::shared_ptr<const SCodedPicture> CLeftData::PeekAny(const SRegion& memory) const {
+    const SMark mark = MarkAt(memory, 0);
+    const auto found = pictures_.find(mark.picture);
+    return mark.magic == kMagic && found != pictures_.end() ? found->second : nullptr;
+}
+
 std::shared_ptr<const SCodedPicture> CLeftData::FindAny(
     const SRegion& memory, uint32_t size) const {
     const SMark first = MarkAt(memory, 0);
