@@ -38,6 +38,8 @@ public:
     // gone to: for a second field that of the first. The planes stay where they are as long as the
     // decoder may still refer to them. Without planes it has found no picture.
     SPicturePlanes Decode(std::span<const uint8_t> data);
+    // Forgets all pictures: what comes next is another stream. That is much cheaper than a new one.
+    void Restart();
     // Whether it complained about the last picture.
     bool HasFailed() const { return hasFailed_; }
 
