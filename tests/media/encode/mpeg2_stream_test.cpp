@@ -166,6 +166,11 @@ TEST_P(Mpeg2Stream, TellsTheDecoderOfRateDisplayAndTime) {
     picture.hasCompositeDisplay = true;
     picture.subCarrierPhase = 0xA5;
     Add(picture, {50}, 50, {}, {{Display, SMpeg2DisplayParameters{2, 0, 1, 5, 6, 7, 56, 40}}});
+    // A rate of 262,144 units and a buffer of 1,030, whose upper bits stand in the extension.
+    EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB3}),
+        ElementsAre(0, 0, 1, 0xB3, 4, 0, 0x30, 0x13, 0, 0, 0x20, 0x30));
+    EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB5, 0x14}),
+        ElementsAre(0, 0, 1, 0xB5, 0x14, 0x8A, 0, 3, 1, 0x20));
     // The time and the closed group; then the sub-carrier's phase, behind eleven bits of zeros.
     EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB8}),
         ElementsAre(0, 0, 1, 0xB8, 0x5F, 0xBF, 0x4C, 0x40));
@@ -176,8 +181,6 @@ TEST_P(Mpeg2Stream, TellsTheDecoderOfRateDisplayAndTime) {
     ExpectDecoderToAgree();
     const AVCodecContext& told = player.GetContext();
     EXPECT_EQ(std::tuple(told.profile, told.level, told.colorspace), std::tuple(4, 8, 7));
-    EXPECT_EQ(told.bit_rate, 400 * 262144);
-    EXPECT_EQ(told.rc_buffer_size, 1030 * 16384);
     EXPECT_EQ(av_cmp_q(told.framerate, {50, 1}), 0);
 
     Add(picture, {50}, 50);
