@@ -101,11 +101,11 @@ struct ColorCalculatorState : Record<6> {
     static constexpr Word<float> BlendColor(uint32_t channel) { return Word<float>{2 + channel}; }
 };
 
-// The guard band, in the coordinates of the clipper.
+// The edges of the guard band, in the coordinates of the clipper.
 struct ClipViewport {
     static constexpr uint32_t kAlignment = 32;
 
-    float left = 0, right = 0, top = 0, bottom = 0;
+    float leastX = 0, greatestX = 0, leastY = 0, greatestY = 0;
 
     constexpr bool operator==(const ClipViewport&) const = default;
 };

@@ -332,7 +332,7 @@ enum class EAdapterFlag : uint32_t {
     FewGeometryThreads = 42 * 32 + 20,
     // A depth stall must follow a flush that writes.
     WriteBeforeDepthStall = 42 * 32 + 21,
-    // Generation 6 is told of no pushed constants.
+    // The stage reads constant buffers itself. What else its kernels read is pushed all the same.
     NoVertexPushConstants = 42 * 32 + 22,
     NoPixelPushConstants = 42 * 32 + 23,
     // Depth tests must end before the number of pixel threads changes.

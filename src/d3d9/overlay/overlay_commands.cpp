@@ -83,6 +83,9 @@ bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
         return true;
     if (!SendOverlayCommand(surface, command))
         return false;
+    // Whoever draws into it next must wait for the flip to another, also when the processor wrote
+    // it and nobody has taken this signal yet.
+    sync.isFree.Wait(device, context);
     if (command != EOverlayCommand::Create && previous && previous != &surface)
         previous->GetAllocation().sync.isFree.Signal(device, context);
     overlay.SetShownSurface(&resource, resource.GetIndexOf(surface));

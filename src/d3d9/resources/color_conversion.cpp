@@ -76,6 +76,8 @@ SColorKeyRange ColorKeyToArgb(uint32_t key, ESurfaceFormat format) {
         return Range((key & 0xC00FFC00) | (key & 0x3FF) << 20 | (key >> 20 & 0x3FF));
     case R8G8B8A8Snorm:
         return Range((key & 0xFF00FF00) | low << 16 | (key >> 16 & 0xFF));
+    case R8G8Unorm:
+        return Range(low << 16 | second << 8, 0xFF0000FF);
     case R8G8Snorm:
         return {second << 16 | low, 0xFFFF0000 | low};
     case R5G5SnormB6Unorm: {

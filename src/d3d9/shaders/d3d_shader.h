@@ -21,6 +21,20 @@ struct TP_WORK;
 
 namespace D3d {
 
+// When to try a build again that failed, for want of memory as far as anyone can tell: at the next
+// few draws, and then now and then, for it may fail every time.
+class CBuildRetries {
+public:
+    // Asked once by each draw that lacks the result.
+    bool IsDue() { return ++missedDraws_ <= kAtOnce || missedDraws_ % kInterval == 0; }
+
+private:
+    static constexpr uint32_t kAtOnce = 4;
+    static constexpr uint32_t kInterval = 16;
+
+    uint32_t missedDraws_ = 0;
+};
+
 class CD3dShader : public Ktl::CObject<CAllocator> {
 public:
     // What all shaders of a device and stage have in common; it outlives them.
@@ -60,8 +74,6 @@ public:
 
 protected:
     CD3dShader(const SEnvironment& environment, uint32_t version);
-
-    static constexpr uint32_t kBuildAttempts = 4;
 
     // Creates `translation_` and fills it. Answers a result word.
     virtual uint32_t TranslateProgram() = 0;

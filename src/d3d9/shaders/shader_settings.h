@@ -17,7 +17,7 @@ struct SShaderSettings {
     uint32_t interfaceVersion = 9; // of Direct3D, as CreateDevice was told
     bool hasPixelShaders = true;
     bool hasMultipleRenderTargets = false;
-    bool hasShadowFilter = false;
+    bool hasShadowFilter = false; // see D3DPIXELSHADER::SetSamplerFilterFlags
     // An application's layer asks that log and rsq of vs_3_0 take absolute values.
     bool takesAbsoluteOperands = false;
 };

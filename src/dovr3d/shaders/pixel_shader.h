@@ -118,7 +118,7 @@ public:
     // The front end found samples that the hardware's shadow filter may serve. Each clone has its
     // own.
     void SetUsesShadowFilter(bool on) { usesShadowFilter_ = on; }
-    bool UsesShadowFilter() const { return usesShadowFilter_; }
+    bool UsesShadowFilter() const { return usesShadowFilter_; } // No caller reaches this.
     // For whoever made the shader.
     void SetPixelValue(uint64_t value) { pixelValue_ = value; }
     uint64_t GetPixelValue() const { return pixelValue_; }

@@ -135,6 +135,25 @@ TEST_P(Overlays, SynchronisedOnesSendACommandForAllButAFlipToWhatIsShown) {
     Destroy(overlay);
 }
 
+TEST_P(Overlays, AFlipAwayFromASurfaceGivesItBackWhoeverWroteIt) {
+    Synchronise();
+    for (const bool isDrawn : {true, false}) {
+        sim::SResource *first = CreateSurface(), *second = CreateSurface();
+        const D3DDDIARG_COLORFILL fill = {first->handle, 0, kWhole, 0xFF102030, 0};
+        if (isDrawn)
+            device->Call(&Funcs::pfnColorFill, &fill);
+        ASSERT_EQ(Create(first, kWhole), S_OK);
+        const uint32_t signals = kernel.Calls(ECallback::SignalSemaphores);
+        EXPECT_EQ(Flip(second), S_OK);
+        // The other says that the command is done.
+        EXPECT_EQ(kernel.Calls(ECallback::SignalSemaphores), signals + 2) << isDrawn;
+        const uint32_t waits = kernel.Calls(ECallback::WaitForSemaphores);
+        device->Call(&Funcs::pfnColorFill, &fill);
+        EXPECT_EQ(kernel.Calls(ECallback::WaitForSemaphores), waits + 1) << isDrawn;
+        Destroy(overlay);
+    }
+}
+
 TEST_P(Overlays, ATurnedDisplayShowsCopiesInTurn) {
     rotation = D3DDDI_ROTATION_90;
     EXPECT_EQ(Create(CreateSurface(), kWhole), E_INVALIDARG);
@@ -148,9 +167,8 @@ TEST_P(Overlays, ATurnedDisplayShowsCopiesInTurn) {
     const uint32_t waits = kernel.Calls(ECallback::WaitForSemaphores);
     for (int flip = 0; flip < 3; ++flip)
         EXPECT_EQ(Flip(source), S_OK);
-    // Each command waits for the one before. Nothing waits for a copy's surface, which a flip that
-    // failed would never give back.
-    EXPECT_EQ(kernel.Calls(ECallback::WaitForSemaphores), waits + 3);
+    // Each command waits for the one before, and for the flip that gave its copy back.
+    EXPECT_EQ(kernel.Calls(ECallback::WaitForSemaphores), waits + 6);
     EXPECT_EQ(kernel.Statistics().draws, draws + 3);
 
     const auto commands = Commands();

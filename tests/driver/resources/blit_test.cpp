@@ -38,6 +38,65 @@ TEST_P(Blits, StretchesMirrorsAndKeys) {
     }
 }
 
+TEST_P(Blits, AKeyOfEitherSideCountsInItsOwnFormat) {
+    const struct {
+        D3DDDIFORMAT format;
+        std::array<uint32_t, 3> texels;
+    } cases[] = {{D3DDDIFMT_A8R8G8B8, {0x80123456, 0x80123457, 0x7F123456}},
+        {D3DDDIFMT_R5G6B5, {0x1234, 0x1235, 0x9234}}, {D3DDDIFMT_L8, {0x12, 0x13, 0x92}},
+        {D3DDDIFMT_A8L8, {0x1234, 0x1235, 0x9234}}, {D3DDDIFMT_A4L4, {0x12, 0x13, 0x92}}};
+    for (const auto& [format, texels] : cases) {
+        for (const D3DDDI_POOL pool : {D3DDDIPOOL_VIDEOMEMORY, D3DDDIPOOL_SYSTEMMEM}) {
+            SCOPED_TRACE(testing::Message() << NameOf(format) << ", pool " << pool);
+            const auto [key, near, far] = texels;
+            const auto surfaceWith = [&](std::array<uint32_t, 4> values, D3DDDI_POOL where) {
+                sim::SResource* surface = device->CreateResource(
+                    {.format = format, .width = 4, .height = 1, .pool = where});
+                const size_t size = surface->ExtentOf(0).rowBytes / 4;
+                Bytes bytes;
+                for (const uint32_t value : values)
+                    bytes.insert(bytes.end(), reinterpret_cast<const BYTE*>(&value),
+                        reinterpret_cast<const BYTE*>(&value) + size);
+                device->Write(surface, bytes);
+                return surface;
+            };
+            sim::SResource* source = surfaceWith({key, near, far, near}, D3DDDIPOOL_VIDEOMEMORY);
+            sim::SResource* destination = surfaceWith({far, key, near, key}, pool);
+            EXPECT_EQ(
+                Blt(source, {0, 0, 3, 1}, destination, {0, 0, 3, 1}, BltFlags::DstColorKey, key),
+                S_OK);
+            EXPECT_THAT(PixelsOf(destination), ElementsAre(far, near, near, key));
+            EXPECT_EQ(
+                Blt(source, Whole(source), destination, Whole(source), BltFlags::SrcColorKey, key),
+                S_OK);
+            EXPECT_THAT(PixelsOf(destination), ElementsAre(far, near, far, near));
+        }
+    }
+}
+
+TEST_P(Blits, IndicesWithoutTheirPaletteAreGrey) {
+    sim::SResource* indices = device->CreateResource({D3DDDIFMT_P8, 2, 1});
+    device->Write(indices, std::array<BYTE, 2>{0x40, 0xC0});
+    sim::SResource* shades = TargetWith(2, {0, 0});
+    device->Blt(indices, shades);
+    EXPECT_THAT(PixelsOf(shades), ElementsAre(0xFF404040, 0xFFC0C0C0));
+}
+
+TEST_P(Blits, DepthsAreStretchedWithoutAFilter) {
+    for (const D3DDDIFORMAT format : {D3DDDIFMT_D16, D3DDDIFMT_S8D24, D3DDDIFMT_X8D24}) {
+        sim::SResource* small = device->CreateDepthStencil(2, 1, format);
+        sim::SResource* large = device->CreateDepthStencil(4, 2, format);
+        for (const auto& [left, depth] : {std::pair{0, 0x1234u}, {1, 0x4321u}}) {
+            const D3DDDIARG_DEPTHFILL fill = {small->handle, 0, {left, 0, left + 1, 1}, depth};
+            EXPECT_EQ(device->Call(&Funcs::pfnDepthFill, &fill), S_OK);
+        }
+        EXPECT_EQ(Blt(small, Whole(small), large, Whole(large)), S_OK) << NameOf(format);
+        EXPECT_THAT(PixelsOf(large),
+            ElementsAre(0x1234, 0x1234, 0x4321, 0x4321, 0x1234, 0x1234, 0x4321, 0x4321))
+            << NameOf(format);
+    }
+}
+
 TEST_P(Blits, ConvertsIntoEveryTargetFormatAndBack) {
     sim::SResource* source = TargetWith(2, {kRed, 0xFF000000});
     for (const D3DDDIFORMAT format : FormatsFor(FORMATOP_OFFSCREEN_RENDERTARGET)) {
@@ -405,6 +464,47 @@ TEST_P(Targets, EachFaceAndLevelIsDrawnIntoAlone) {
     }
     for (UINT i = 0; i < 12; ++i)
         EXPECT_THAT(PixelsOf(cube, i), Each(0xFF000000 + i));
+}
+
+// The simulator looks for such a face elsewhere, so the commands must tell.
+TEST_P(Targets, AnAdapterMayDrawAFaceWhereItLiesInItsTile) {
+    const auto flag = static_cast<uint32_t>(EAdapterFlag::CubeFacesAtOwnOrigin);
+    kernel.adapterBlock.SetBit(flag / 32, flag % 32);
+    kernel.keepsSubmissions = true;
+    Reopen();
+    sim::SResource* cube =
+        device->CreateCubeTexture(kSide, 1, D3DDDIFMT_A8R8G8B8, Usage::RenderTarget);
+    const RECT whole = {0, 0, kSide, kSide};
+    const auto draw = [&](sim::SResource* depth) {
+        device->SetRenderTarget(0, cube, 1);
+        device->SetDepthStencil(depth);
+        DrawQuad();
+    };
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"a draw without depth", [&] { draw(nullptr); }},
+        {"a draw with depth", [&] { draw(depthStencil); }},
+        {"a fill", [&] { Fill(cube, whole, kRed, 1); }},
+        {"a stretched copy", [&] {
+             const D3DDDIARG_BLT blt = {
+                 target->handle, 0, {0, 0, 4, 4}, cube->handle, 1, whole, 0, {}};
+             device->Call(&Funcs::pfnBlt, &blt);
+         }}};
+    for (const auto& [name, run] : cases) {
+        device->Flush();
+        run();
+        device->Flush();
+        UINT found = 0;
+        const std::vector<uint32_t>& words = kernel.Submissions().back().words;
+        for (size_t i = 0; i + 3 < words.size(); ++i) {
+            const uint32_t origin = words[i + 3];
+            if (words[i] != 0x79000002 || origin == 0) // the drawing rectangle
+                continue;
+            EXPECT_EQ(words[i + 1], origin) << name;
+            EXPECT_EQ(words[i + 2], origin + (kSide - 1) * 0x10001) << name;
+            ++found;
+        }
+        EXPECT_GT(found, 0u) << name;
+    }
 }
 
 TEST_P(Targets, DepthCountsOnlyWhileThereIsABuffer) {

@@ -1,4 +1,6 @@
 // Bytes of any format go by locks and copies between all kinds of resource that it is offered for.
+#include <list>
+
 #include "driver/resources/random_test.h"
 
 namespace {
@@ -20,6 +22,18 @@ protected:
                                   [y * model.resource->ExtentOf(index).rowBytes + x * unitSize];
         }
         bool IsInSystemMemory() const { return !model.resource->systemMemory.empty(); }
+    };
+    // A part that the program holds, and writes before it gives it back.
+    struct SLock {
+        bool Meets(const SGrid& other, const RECT& r) const {
+            return &grid.model == &other.model && grid.index == other.index &&
+                   r.left < area.right && area.left < r.right && r.top < area.bottom &&
+                   area.top < r.bottom;
+        }
+
+        SGrid grid;
+        RECT area;
+        D3DDDIARG_LOCK arguments;
     };
 
     void ChooseFormat() {
@@ -44,6 +58,7 @@ protected:
     }
 
     void Renew(SModel& model) {
+        UnlockAllOf(model);
         if (model.resource)
             device->Destroy(model.resource);
         sim::SResourceDescription d = {
@@ -73,22 +88,96 @@ protected:
             units.bottom * unitHeight};
     }
 
-    void WriteArea(const SGrid& grid) {
+    // Several at once, as long as they don't overlap.
+    void Lock(const SGrid& grid) {
         const RECT area = PickArea(grid.columns, grid.rows);
-        Note("lock", grid.model.resource, grid.index, area);
+        if (std::ranges::any_of(locks, [&](const SLock& lock) { return lock.Meets(grid, area); }))
+            return;
+        const UINT way = PickOf<UINT>({0, LockFlags::ReadOnly, LockFlags::WriteOnly,
+            LockFlags::Discard, LockFlags::DoNotWait});
+        // An odd column lies beside the grid.
+        const bool isWhole = area == RECT{0, 0, grid.columns, grid.rows} &&
+                             grid.model.resource->ExtentOf(grid.index).rowBytes % unitSize == 0 &&
+                             Pick(2);
+        const bool isRefused = !Pick(6);
+        Note("lock", grid.model.resource, grid.index, area, way, isWhole, isRefused);
         D3DDDIARG_LOCK lock = {};
         lock.hResource = grid.model.resource->handle;
         lock.SubResourceIndex = grid.index;
         lock.Area = ToTexels(area);
-        lock.Flags.Value = LockFlags::AreaValid | (Pick(2) ? UINT{LockFlags::WriteOnly} : 0);
-        ASSERT_EQ(device->Call(&Funcs::pfnLock, &lock), S_OK);
-        for (LONG y = area.top; y < area.bottom; ++y) {
-            const Bytes row = Noise((area.right - area.left) * unitSize);
-            std::ranges::copy(
-                row, static_cast<BYTE*>(lock.pSurfData) + (y - area.top) * lock.Pitch);
-            std::ranges::copy(row, grid.At(area.left, y, unitSize));
+        lock.Flags.Value = way | (isWhole ? 0 : UINT{LockFlags::AreaValid});
+        if (isRefused)
+            kernel.FailCallback(1, ECallback::Lock, E_FAIL);
+        const HRESULT result = device->Call(&Funcs::pfnLock, &lock);
+        const bool hasFailed = kernel.StopFailingCallbacks();
+        if (result != S_OK) {
+            Note("refused");
+            EXPECT_TRUE(
+                hasFailed || (way == LockFlags::DoNotWait && result == D3DERR_WASSTILLDRAWING));
+            return;
+        }
+        locks.push_back({grid, area, lock});
+        if (way & (LockFlags::WriteOnly | LockFlags::Discard))
+            return;
+        ForEachRow(locks.back(), [&](BYTE* locked, BYTE* expected, size_t size) {
+            EXPECT_TRUE(std::equal(locked, locked + size, expected));
+        });
+    }
+    void Unlock(std::list<SLock>::iterator lock) {
+        const SGrid& grid = lock->grid;
+        Note("unlock", grid.model.resource, grid.index, lock->area);
+        if (!(lock->arguments.Flags.Value & LockFlags::ReadOnly)) {
+            ForEachRow(*lock, [&](BYTE* locked, BYTE* expected, size_t size) {
+                std::ranges::copy(Noise(size), expected);
+                std::copy_n(expected, size, locked);
+            });
         }
         device->Unlock(grid.model.resource, grid.index);
+        locks.erase(lock);
+    }
+    template <class Work>
+    void ForEachRow(const SLock& lock, Work work) {
+        for (LONG y = lock.area.top; y < lock.area.bottom; ++y) {
+            work(static_cast<BYTE*>(lock.arguments.pSurfData) +
+                     (y - lock.area.top) * lock.arguments.Pitch,
+                lock.grid.At(lock.area.left, y, unitSize),
+                (lock.area.right - lock.area.left) * unitSize);
+        }
+    }
+    template <class Predicate>
+    void UnlockIf(Predicate isMeant) {
+        for (auto lock = locks.begin(); lock != locks.end();) {
+            const auto next = std::next(lock);
+            if (isMeant(lock->grid))
+                Unlock(lock);
+            lock = next;
+        }
+    }
+    void UnlockAllOf(const SModel& model) {
+        UnlockIf([&](const SGrid& grid) { return &grid.model == &model; });
+    }
+
+    // A texel that is there, of a format that keeps all its bits.
+    struct SKey {
+        UINT flags = 0;
+        uint32_t texel = 0;
+
+        bool LetsPass(const BYTE* from, const BYTE* to, UINT unitSize) const {
+            const bool isOfSource = flags & D3DDDI_BLTFLAGS::SrcColorKey;
+            return !flags ||
+                   isOfSource == (std::memcmp(isOfSource ? from : to, &texel, unitSize) != 0);
+        }
+    };
+    SKey PickKey(const BYTE* from, const BYTE* to) {
+        constexpr D3DDDIFORMAT kFormats[] = {D3DDDIFMT_A8R8G8B8, D3DDDIFMT_R5G6B5,
+            D3DDDIFMT_A1R5G5B5, D3DDDIFMT_A4R4G4B4, D3DDDIFMT_L8, D3DDDIFMT_A8L8, D3DDDIFMT_A4L4};
+        SKey key;
+        if (!std::ranges::count(kFormats, format) || Pick(2))
+            return key;
+        const bool isOfSource = Pick(2);
+        key.flags = isOfSource ? D3DDDI_BLTFLAGS::SrcColorKey : D3DDDI_BLTFLAGS::DstColorKey;
+        std::memcpy(&key.texel, isOfSource ? from : to, unitSize);
+        return key;
     }
 
     void Copy(const SGrid& source, const SGrid& destination) {
@@ -97,10 +186,17 @@ protected:
         const LONG width = size.right - size.left, height = size.bottom - size.top;
         const RECT from = PickPlace(width, height, source.columns, source.rows);
         const RECT to = PickPlace(width, height, destination.columns, destination.rows);
+        UnlockIf([&](const SGrid& grid) {
+            return (&grid.model == &source.model && grid.index == source.index) ||
+                   (&grid.model == &destination.model && grid.index == destination.index);
+        });
+        const SKey key = PickKey(source.At(from.left, from.top, unitSize),
+            destination.At(to.right - 1, to.bottom - 1, unitSize));
         Note("copy", source.model.resource, source.index, from, destination.model.resource,
-            destination.index, to);
+            destination.index, to, key.flags, key.texel);
         const D3DDDIARG_BLT blt = {source.model.resource->handle, source.index, ToTexels(from),
-            destination.model.resource->handle, destination.index, ToTexels(to), 0, {}};
+            destination.model.resource->handle, destination.index, ToTexels(to), key.texel,
+            {key.flags}};
         const HRESULT result = device->Call(&Funcs::pfnBlt, &blt);
         // Neither faces nor what has a name for a format can be scrolled.
         if (result == E_INVALIDARG && &source.model == &destination.model &&
@@ -111,13 +207,17 @@ protected:
         ASSERT_EQ(result, S_OK);
         SModel before = source.model;
         const SGrid old = {before, source.index, source.columns, source.rows};
-        for (LONG y = 0; y < height; ++y) {
-            std::copy_n(old.At(from.left, from.top + y, unitSize), width * unitSize,
-                destination.At(to.left, to.top + y, unitSize));
+        for (LONG i = 0; i < width * height; ++i) {
+            const LONG x = i % width, y = i / width;
+            const BYTE* texel = old.At(from.left + x, from.top + y, unitSize);
+            BYTE* place = destination.At(to.left + x, to.top + y, unitSize);
+            if (key.LetsPass(texel, place, unitSize))
+                std::copy_n(texel, unitSize, place);
         }
     }
 
     void Check(const SModel& model) {
+        UnlockAllOf(model);
         Note("check", model.resource);
         const std::vector<Bytes> found = Contents(model.resource);
         for (size_t i = 0; i < found.size(); ++i)
@@ -126,13 +226,15 @@ protected:
 
     void Step() {
         const SGrid grid = PickGrid(), other = PickGrid();
-        const UINT step = Pick(12);
+        const UINT step = Pick(16);
         if (step == 0)
             Renew(grid.model);
         else if (step == 1)
             Check(grid.model);
-        else if (step < 4 && grid.columns && !grid.IsInSystemMemory())
-            WriteArea(grid);
+        else if (step < 6 && grid.columns && !grid.IsInSystemMemory())
+            Lock(grid);
+        else if (step < 8 && !locks.empty())
+            Unlock(std::next(locks.begin(), Pick(locks.size())));
         else if (grid.columns && other.columns &&
                  !(grid.IsInSystemMemory() && other.IsInSystemMemory()))
             Copy(grid, other);
@@ -143,6 +245,7 @@ protected:
     UINT unitSize;
     std::vector<UINT> kinds;
     std::array<SModel, 4> models;
+    std::list<SLock> locks;
 };
 ON_EACH_GENERATION(RandomCopies);
 

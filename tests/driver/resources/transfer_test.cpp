@@ -230,6 +230,24 @@ TEST_P(Transfers, ATextureBlitSkipsLargerLevelsAndHalvesItsRectangle) {
     EXPECT_EQ(TexBlt(InSystemMemory(cube->description), {0, 0, 4, 4}, cube, {}, 6), E_FAIL);
 }
 
+TEST_P(Transfers, ATextureBlitCopiesAllThatItsRectangleTouchesInEachLevel) {
+    constexpr LONG kWidth = 128, kHeight = 64;
+    constexpr RECT kFrom = {30, 20, 93, 52};
+    constexpr POINT kTo = {10, 10};
+    sim::SResource* destination = device->CreateTexture(kWidth, kHeight, 0, D3DDDIFMT_L8);
+    sim::SResource* source = InSystemMemory(destination->description);
+    const auto from = FillWithNoise(source);
+    auto expected = FillWithNoise(destination);
+    EXPECT_EQ(TexBlt(source, kFrom, destination, kTo), S_OK);
+    for (int level = 0; level < 5; ++level) {
+        const auto end = [&](LONG edge) { return (edge + (1 << level) - 1) >> level; };
+        Copy(from[level], kWidth >> level, {kFrom.left >> level, kFrom.top >> level},
+            expected[level], kWidth >> level, {kTo.x >> level, kTo.y >> level},
+            {end(kFrom.right) - (kFrom.left >> level), end(kFrom.bottom) - (kFrom.top >> level)});
+        EXPECT_EQ(device->ReadBytes(destination, level), expected[level]) << level;
+    }
+}
+
 TEST_P(Transfers, AVolumeBlitMovesItsBox) {
     sim::SResource* volume = device->CreateVolumeTexture(4, 4, 4, 1, D3DDDIFMT_L8);
     sim::SResource* source = InSystemMemory(volume->description);

@@ -227,7 +227,9 @@ const std::vector<SCases> kOldTextures = {
             "texcrd r0.rg, t2_dw.xyw; mov r0.ba, v0", "texcrd r1.rgb, t1; phase; texld r0, r1_dz",
             "texcrd r1.rgb, t1; add r1.rgb, r1, c0; phase; texld r3, r1; mov r0, r3",
             "texkill t3; mov r0, v0", "texcrd r1.rgb, t1; phase; texkill r1; mov r0, v0",
-            "texcrd r5.rgb, t2; phase; texdepth r5; mov r0, v0"}},
+            "texcrd r5.rgb, t2; phase; texdepth r5; mov r0, v0",
+            "def c7, 0, 0, 0, 0; texcrd r5.rgb, t2; phase; mul r5.g, r5, c7; texdepth r5; mov r0, "
+            "v0"}},
 };
 
 // With a cube in the last stage.

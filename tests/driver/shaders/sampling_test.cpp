@@ -28,6 +28,8 @@ constexpr SWayToSample kWays[] = {
     {"ps_2_0 \n dcl t0 \n dcl_2d s2 \n mov r0, t0 \n texldp r0, r0, s2 \n mov oC0, r0", true, 2},
     {"ps_2_0 \n dcl t0 \n dcl_2d s0 \n texldb r0, t0, s0 \n mov oC0, r0", false, 0, true},
     {"ps_3_0 \n dcl_texcoord v0 \n dcl_2d s0 \n texldl r0, v0, s0 \n mov oC0, r0", false, 0, true},
+    {"ps_3_0 \n dcl_texcoord v0 \n dcl_2d s0 \n texldd r0, v0, s0, c0, c0 \n mov oC0, r0", false, 0,
+        true},
     {"ps_3_0 \n dcl_texcoord v0 \n dcl_2d s0 \n texld r0, v0, s0.wzyx \n mov oC0, r0.wzyx"},
     {R"(ps_3_0
         dcl_texcoord v0
@@ -90,26 +92,32 @@ protected:
         return Pixel(1, 1);
     }
 
-    void TryEachWayWithEachTexture() {
-        const std::vector<STexture> textures = MakeTextures();
+    // Calls `sample` with the way, whose shader is set, and the coordinate that it may divide by.
+    void ForEachWay(auto sample) {
         device->SetViewport(0, 0, 2, 2, 0, 1);
         UseVertexShader("vs_1_1 \n dcl_position v0 \n mov oPos, v0 \n mov oT0, c0 \n mov oT1, c0");
         device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
-        for (const auto& [shader, isProjected, stage, picksLevel] : kWays) {
-            SCOPED_TRACE(shader ? shader : "fixed stages");
-            if (shader)
-                UsePixelShader(shader);
-            device->SetTextureStageState(
-                stage, D3DTSS_TEXTURETRANSFORMFLAGS, isProjected ? D3DTTFF_PROJECTED | 4 : 0);
+        for (const SWayToSample& way : kWays) {
+            SCOPED_TRACE(way.shader ? way.shader : "fixed stages");
+            if (way.shader)
+                UsePixelShader(way.shader);
+            device->SetTextureStageState(way.stage, D3DTSS_TEXTURETRANSFORMFLAGS,
+                way.isProjected ? D3DTTFF_PROJECTED | 4 : 0);
+            sample(way, way.isProjected ? 2.0f : 1.0f);
+        }
+    }
+
+    void TryEachWayWithEachTexture() {
+        const std::vector<STexture> textures = MakeTextures();
+        ForEachWay([&](const SWayToSample& way, float w) {
             for (const auto& [name, texture, left, right, channels] : textures) {
-                if ((!shader && !texture) || (picksLevel && left == kBackground))
+                if ((!way.shader && !texture) || (way.picksLevel && left == kBackground))
                     continue;
-                device->SetTexture(stage, texture);
-                const float w = isProjected ? 2 : 1;
+                device->SetTexture(way.stage, texture);
                 EXPECT_THAT(SampleAt(0.2f, w) & channels, IsColour(left, 2)) << name;
                 EXPECT_THAT(SampleAt(0.8f, w) & channels, IsColour(right, 2)) << name;
             }
-        }
+        });
     }
 };
 ON_EACH_GENERATION(ShaderSampling);
@@ -124,6 +132,19 @@ TEST_P(ShaderSampling, DoesSoInKernelsThatKnowTheirSamplers) {
         kernel.adapterBlock.SetBit(word, bit);
     Reopen();
     TryEachWayWithEachTexture();
+}
+
+TEST_P(ShaderSampling, TakesFourTexelsAtOnceFromTheSamePlace) {
+    sim::SResource* texture = device->CreateTexture(4, 1, 1, D3DDDIFMT_R32F);
+    device->Write(texture, std::array{0.2f, 0.4f, 0.6f, 0.8f});
+    ForEachWay([&](const SWayToSample& way, float w) {
+        if (way.picksLevel)
+            return;
+        device->SetTexture(way.stage, texture);
+        device->SetTextureStageState(way.stage, D3DTSS_MIPMAPLODBIAS, FourCc("GET4"));
+        const auto texels = std::bit_cast<std::array<BYTE, 4>>(SampleAt(0.25f, w));
+        EXPECT_THAT(texels, testing::UnorderedElementsAre(51, 51, 102, 102));
+    });
 }
 
 // Every texel has the key. Pixels below the diagonal must not notice.

@@ -103,6 +103,41 @@ TEST_P(ShaderVariants, OneThatLacksMemoryLeavesTheOthersAsTheyAre) {
     }
 }
 
+TEST_P(ShaderVariants, OneThatLackedMemoryForLongComesBack) {
+    constexpr int kLongTime = 20, kSoon = 16; // in draws
+    for (const UINT number : {4, 7, 10}) {
+        SCOPED_TRACE(number);
+        const auto drawWithoutMemory = [&](auto draw) {
+            for (int i = 0; i < kLongTime; ++i) {
+                platform::FailAllocation(number);
+                draw();
+                platform::StopFailingAllocations();
+            }
+            device->Clear(D3DCLEAR_TARGET, 0);
+            for (int i = 0; i < kSoon; ++i)
+                draw();
+            return Pixel(12, 3);
+        };
+        Reopen();
+        sim::SResource* volume = device->CreateVolumeTexture(1, 1, 1);
+        device->Write(volume, std::array{0xFF00FF00u});
+        for (const bool hasShader : {false, true}) {
+            device->SetTexture(0, nullptr);
+            if (hasShader)
+                UsePixelShader("ps_1_1 \n tex t0 \n mov r0, t0");
+            DrawQuad();
+            device->SetTexture(0, volume);
+            EXPECT_THAT(drawWithoutMemory([&] { DrawQuad(); }), IsColour(0xFF00FF00));
+        }
+
+        UseVertexShader("vs_1_1 \n dcl_position v0 \n mov oPos, v0");
+        DrawClipSpaceQuad();
+        device->SetClipPlane(1, {1, 0, 0, 0});
+        device->SetRenderState(D3DRS_CLIPPLANEENABLE, 2);
+        EXPECT_THAT(drawWithoutMemory([&] { DrawClipSpaceQuad(); }), IsColour(0xFF00FF00));
+    }
+}
+
 TEST_P(ShaderVariants, TheAlphaOfAStageReadsWhatItsColourRead) {
     sim::SResource* texture = device->CreateTexture(1, 1);
     device->Write(texture, std::array{0x00FF8080u});

@@ -93,6 +93,18 @@ TEST_P(Rasterizer, ShadesFlatFromTheVertexThatEachTypeNames) {
         std::pair(0x1010u, 0x4040u));
 }
 
+TEST_P(Rasterizer, ShadesSmoothlyInBothOtherModes) {
+    constexpr UINT kPhong = 3;
+    for (const UINT mode : {UINT{D3DSHADE_GOURAUD}, kPhong}) {
+        Set({{D3DRS_SHADEMODE, mode}});
+        std::vector<SVertex> line = At({{0, 0}, {16, 0}});
+        line[0].diffuse = 0;
+        line[1].diffuse = 0x80;
+        Draw(D3DPT_LINELIST, 1, line);
+        EXPECT_THAT(Pixel(8, 0), IsColour(0x40, 4)) << mode;
+    }
+}
+
 TEST_P(Rasterizer, ShadesFlatBetweenShadersOfModel3Too) {
     Set({{D3DRS_SHADEMODE, D3DSHADE_FLAT}});
     UseVertexShader("vs_3_0\n dcl_position v0\n dcl_color v1\n dcl_position o0\n dcl_color o1\n"
@@ -150,6 +162,39 @@ TEST_P(Rasterizer, MapsClipSpaceOntoTheViewportAndItsDepths) {
     EXPECT_EQ(Sketch(5, 2), "##### #...#");
     DrawQuad(kWhite, 0.37f);
     EXPECT_EQ(Sketch(5, 2), "##### #####");
+}
+
+TEST_P(Rasterizer, ReachesEveryEdgeOfTheLargestTarget) {
+    constexpr UINT kLargest = 8192;
+    device->SetDepthStencil(nullptr);
+    for (const auto& [width, height] : {std::pair{kLargest, 1u}, {1u, kLargest}}) {
+        sim::SResource* strip = device->CreateRenderTarget(width, height);
+        device->SetRenderTarget(0, strip);
+        for (const UINT parts : {1, 2}) {
+            device->Clear(D3DCLEAR_TARGET, 0);
+            const UINT x = width / parts * (parts - 1), y = height / parts * (parts - 1);
+            device->SetViewport(x, y, width - x, height - y);
+            DrawClipSpaceQuad();
+            const std::vector<D3DCOLOR> pixels = device->ReadPixels(strip).pixels;
+            EXPECT_EQ(std::ranges::count(pixels, kWhite), kLargest / parts)
+                << width << " x " << height << ", from " << x << ", " << y;
+        }
+    }
+}
+
+TEST_P(Rasterizer, SeesTheEdgeOfAPointOnEachSideOfTheViewport) {
+    constexpr float kSize = 255, kOutside = 127.4f, kMiddle = kSide / 2, kLast = kSide - 1;
+    device->SetRenderStateF(D3DRS_POINTSIZE, kSize);
+    UseVertexShader("vs_2_0\n dcl_position v0\n mov oPos, v0\n mov oD0, c0");
+    device->SetVertexShaderConstantF(0, {{1, 1, 1, 1}});
+    for (const auto& [x, y] : {std::pair{-kOutside, kMiddle}, {kLast + kOutside, kMiddle},
+             {kMiddle, -kOutside}, {kMiddle, kLast + kOutside}}) {
+        device->Clear(D3DCLEAR_TARGET, 0);
+        device->SetVertexFormat({{D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_POSITION}});
+        const float place[][2] = {{x / kMiddle - 1, 1 - y / kMiddle}};
+        device->DrawPrimitiveUP(D3DPT_POINTLIST, 1, place);
+        EXPECT_EQ(std::ranges::count(Pixels().pixels, kWhite), kSide) << x << ", " << y;
+    }
 }
 
 TEST_P(Rasterizer, BiasesDepthByItsSlope) {

@@ -122,13 +122,14 @@ TEST_P(Samplers, TheFixedStagesPickAndProjectTheirCoordinates) {
             {D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_TEXCOORD, 1}});
     const auto sample = [&](UINT set, UINT flags) {
         SetStage(0, {{D3DTSS_TEXCOORDINDEX, set}, {D3DTSS_TEXTURETRANSFORMFLAGS, flags}});
-        const float point[][9] = {{0, 0, 0, 1, 0.1f, 0, 0.8f, 0, 2}};
+        const float point[][9] = {{0, 0, 0, 1, 0.1f, 0.16f, 0.8f, 0, 2}};
         device->DrawPrimitiveUP(D3DPT_POINTLIST, 1, point);
         return Pixel(0, 0);
     };
     EXPECT_EQ(sample(0, 0), 1u);
     EXPECT_EQ(sample(1, 0), 4u);
     EXPECT_EQ(sample(1, 3 | D3DTTFF_PROJECTED), 2u);
+    EXPECT_EQ(sample(0, 2 | D3DTTFF_PROJECTED), 3u);
 }
 
 } // namespace

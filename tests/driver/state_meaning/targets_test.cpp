@@ -92,13 +92,16 @@ TEST_P(Targets, DepthsOutsideTheTargetStay) {
     };
     sim::SResource* whole = device->CreateRenderTarget(kWidth, kHeight);
     sim::SResource* depth = device->CreateDepthStencil(kWidth, kHeight);
-    for (const bool keepsPixels : {true, false}) {
+    for (const auto& [keepsPixels, colours] : {std::pair{true, 0xF}, {true, 0}, {false, 0xF}}) {
+        SCOPED_TRACE(testing::Message() << keepsPixels << ", " << colours);
         device->SetRenderTarget(0, whole);
         device->SetDepthStencil(depth);
         device->Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, kBefore);
         device->SetRenderTarget(0,
             device->CreateRenderTarget(40, 30, keepsPixels ? D3DDDIFMT_A8R8G8B8 : FourCc("NULL")));
+        Set({{D3DRS_COLORWRITEENABLE, UINT(colours)}});
         fill(0, 0.5f);
+        Set({{D3DRS_COLORWRITEENABLE, 0xF}});
         device->SetRenderTarget(0, whole);
         fill(kDrawn, 1);
         const sim::SImage image = device->ReadPixels(whole);

@@ -1,4 +1,4 @@
-#include "state_test.h"
+#include "stage_operations.h"
 
 namespace {
 
@@ -29,45 +29,17 @@ protected:
 ON_EACH_GENERATION(TextureStages);
 
 TEST_P(TextureStages, ComputeEachOperation) {
-    const SColour current = 1 - specular, &x = texel, &y = diffuse, &z = factor;
-    const SColour products = 4 * (x - 0.5f) * (y - 0.5f);
-    const struct {
-        UINT operation;
-        SColour result;
-        bool isForColourOnly = false;
-    } kCases[] = {
-        {D3DTOP_SELECTARG1, x},
-        {D3DTOP_SELECTARG2, y},
-        {D3DTOP_MODULATE, x * y},
-        {D3DTOP_MODULATE2X, 2 * x * y},
-        {D3DTOP_MODULATE4X, 4 * x * y},
-        {D3DTOP_ADD, x + y},
-        {D3DTOP_ADDSIGNED, x + y - 0.5f},
-        {D3DTOP_ADDSIGNED2X, 2 * (x + y - 0.5f)},
-        {D3DTOP_SUBTRACT, x - y},
-        {D3DTOP_ADDSMOOTH, x + y - x * y},
-        {D3DTOP_BLENDDIFFUSEALPHA, Mix(diffuse.a, x, y)},
-        {D3DTOP_BLENDTEXTUREALPHA, Mix(texel.a, x, y)},
-        {D3DTOP_BLENDFACTORALPHA, Mix(factor.a, x, y)},
-        {D3DTOP_BLENDTEXTUREALPHAPM, x + y * (1 - texel.a)},
-        {D3DTOP_BLENDCURRENTALPHA, Mix(current.a, x, y)},
-        {D3DTOP_MODULATEALPHA_ADDCOLOR, x + x.a * y, true},
-        {D3DTOP_MODULATECOLOR_ADDALPHA, x * y + x.a, true},
-        {D3DTOP_MODULATEINVALPHA_ADDCOLOR, x + (1 - x.a) * y, true},
-        {D3DTOP_MODULATEINVCOLOR_ADDALPHA, (1 - x) * y + x.a, true},
-        {D3DTOP_DOTPRODUCT3, products.r + products.g + products.b},
-        {D3DTOP_MULTIPLYADD, z + x * y},
-        {D3DTOP_LERP, Mix(z, x, y)},
-    };
+    const SStageInputs inputs = {texel, diffuse, factor, {diffuse, 1 - specular, texel, factor}};
     Use(0, D3DTOP_SELECTARG1, D3DTA_SPECULAR | D3DTA_COMPLEMENT);
-    for (const auto& [operation, result, isForColourOnly] : kCases) {
-        SCOPED_TRACE(operation);
+    for (const auto& [name, operation, compute, isForColourOnly] : kStageOperations) {
+        SCOPED_TRACE(name);
+        const SColour result = compute(inputs);
         Use(1, operation, D3DTA_TEXTURE, D3DTA_DIFFUSE, D3DTA_TFACTOR);
         if (!isForColourOnly)
             Expect(result);
         // A dot product goes into the alpha as well, whatever that has for an operation.
         SetStage(1, {{D3DTSS_ALPHAOP, D3DTOP_SELECTARG2}});
-        Expect(operation == D3DTOP_DOTPRODUCT3 ? result : result.WithAlpha(y.a));
+        Expect(operation == D3DTOP_DOTPRODUCT3 ? result : result.WithAlpha(diffuse.a));
     }
 }
 

@@ -29,11 +29,6 @@ bool IsForVideo(const SFlag& flag) {
     return (flag.word >= 18 && flag.word <= 23) || flag.word >= 48;
 }
 
-// Generation 6 is then told of no pushed constants, also where a kernel reads some.
-bool ChangesThePicture(const SFlag& flag) {
-    return flag.name == "NoVertexPushConstants";
-}
-
 class AdapterFlags : public SampleTest {};
 ON_EACH_GENERATION(AdapterFlags);
 
@@ -42,8 +37,7 @@ TEST_P(AdapterFlags, LeaveThePictureAsItIs) {
     ASSERT_GT(flags.size(), 100u);
     EXPECT_EQ(expected.visiblePixels, 48u);
     for (const SFlag& flag : flags) {
-        if (IsForVideo(flag) || kernel.adapterBlock.IsSet(flag.word, flag.bit) ||
-            ChangesThePicture(flag))
+        if (IsForVideo(flag) || kernel.adapterBlock.IsSet(flag.word, flag.bit))
             continue;
         sim::CKernelMode machine(GetParam());
         machine.onFault = [&](const std::string& fault) {

@@ -34,6 +34,7 @@ void SetFormats(const SHardware& hardware, SAdapterFeatures& f) {
     f.filterR32F = f.filterG32R32F = f.filterA32B32G32R32F = hardware.IsFrom(7) && isWide;
     f.srgbLuminance = hardware.IsFrom(5);
     f.fmtAlphaToCoverage = hardware.IsFrom(8);
+    f.fmtJpegPlanes = hardware.IsFrom(9);
     f.fmtInstrumentation = true;
     f.noPlanarOverlay = f.overlayRgb = hardware.IsFrom(5) || hardware.product == 8;
 }
@@ -114,12 +115,12 @@ SAdapterFeatures BuildAdapterFeatures(const SAdapterInfo& info, const SCapsSwitc
     return features;
 }
 
-SGuardBand GetGuardBand(const SAdapterFeatures& features) {
-    const auto size = float(features.maxTextureSize);
-    const auto width = float(features.guardBandViewportWidth);
-    const auto height = float(features.guardBandViewportHeight);
+Dovr3D::SPixelRectangle GetGuardBand(const SAdapterFeatures& features) {
+    const auto size = int32_t(features.maxTextureSize);
+    const auto width = int32_t(features.guardBandViewportWidth);
+    const auto height = int32_t(features.guardBandViewportHeight);
     return {.left = (width - size) / 2,
-        .right = (width + size) / 2 - 1,
         .top = (height - size) / 2,
-        .bottom = (height + size) / 2 - 1};
+        .right = (width + size) / 2,
+        .bottom = (height + size) / 2};
 }

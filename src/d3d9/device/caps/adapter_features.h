@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "dovr3d/runtime/state/pixel_rectangle.h"
+
 struct SAdapterInfo;
 
 // The render cores that the caps know, by their generation code. Only those of the hardware layer
@@ -45,7 +47,7 @@ struct SAdapterFeatures {
     bool fmtG16R16, fmtV16U16, fmtV8U8, fmtL16, fmtVideo, fmtBump, fmtQ16W16V16U16;
     bool fmtA16B16G16R16, fmtR16F, fmtG16R16F, fmtA16B16G16R16F;
     bool fmtR32F, fmtG32R32F, fmtA32B32G32R32F;
-    bool fmtInstrumentation, fmtAlphaToCoverage;
+    bool fmtJpegPlanes, fmtInstrumentation, fmtAlphaToCoverage;
     bool blendA16B16G16R16, blendG16R16, renderG16R16;
     bool filterG16R16, filterV16U16, filterQ16W16V16U16;
     bool filterR32F, filterG32R32F, filterA32B32G32R32F;
@@ -80,13 +82,5 @@ struct SAdapterFeatures {
     uint32_t guardBandViewportHeight;
 };
 
-// In pixels, the last ones included.
-struct SGuardBand {
-    float left;
-    float right;
-    float top;
-    float bottom;
-};
-
 SAdapterFeatures BuildAdapterFeatures(const SAdapterInfo& info, const SCapsSwitches& switches);
-SGuardBand GetGuardBand(const SAdapterFeatures& features);
+Dovr3D::SPixelRectangle GetGuardBand(const SAdapterFeatures& features);

@@ -86,11 +86,11 @@ void AddRasterizerCaps(const SAdapterFeatures& features, D3DCAPS9& caps) {
                                   D3DPMISCCAPS_MRTPOSTPIXELSHADERBLENDING;
         caps.NumSimultaneousRTs = std::min(features.renderTargetLimit, 4u);
     }
-    const SGuardBand band = GetGuardBand(features);
-    caps.GuardBandLeft = band.left;
-    caps.GuardBandTop = band.top;
-    caps.GuardBandRight = band.right;
-    caps.GuardBandBottom = band.bottom;
+    const Dovr3D::SPixelRectangle band = GetGuardBand(features); // caps name its last pixels
+    caps.GuardBandLeft = float(band.left);
+    caps.GuardBandTop = float(band.top);
+    caps.GuardBandRight = float(band.right - 1);
+    caps.GuardBandBottom = float(band.bottom - 1);
 }
 
 void AddVertexCaps(
@@ -120,17 +120,17 @@ void AddVertexCaps(
 }
 
 D3DHAL_D3DEXTENDEDCAPS MakeExtendedCaps(const SAdapterFeatures& features) {
-    const SGuardBand band = GetGuardBand(features);
+    const Dovr3D::SPixelRectangle band = GetGuardBand(features); // caps name its last pixels
     D3DHAL_D3DEXTENDEDCAPS caps{};
     caps.dwSize = sizeof caps;
     caps.dwMinTextureWidth = caps.dwMinTextureHeight = 1;
     caps.dwMaxTextureWidth = caps.dwMaxTextureHeight = kLargestTexture;
     caps.dwMaxTextureRepeat = caps.dwMaxTextureAspectRatio = kLargestTexture;
     caps.dwMaxAnisotropy = features.anisotropyLimit;
-    caps.dvGuardBandLeft = band.left;
-    caps.dvGuardBandTop = band.top;
-    caps.dvGuardBandRight = band.right;
-    caps.dvGuardBandBottom = band.bottom;
+    caps.dvGuardBandLeft = float(band.left);
+    caps.dvGuardBandTop = float(band.top);
+    caps.dvGuardBandRight = float(band.right - 1);
+    caps.dvGuardBandBottom = float(band.bottom - 1);
     caps.dwStencilCaps = kStencilOperations;
     caps.dwFVFCaps = 0x80008;
     caps.dwTextureOpCaps = 0x9FFFFF | (features.fmtBump ? kBumpOperations : 0);

@@ -61,8 +61,7 @@ void LH_D3DCONTEXT::InitializeDefaultStates() {
     processor.SetShadeMode(Dovr3D::EInterpolationMode::Linear);
     processor.SetOtherInterpolation(Dovr3D::EInterpolationMode::Linear);
     processor.SetDepthRange(0, 0.0f, 1.0f);
-    const SGuardBand band = GetGuardBand(features_);
-    processor.SetGuardBand(band.left, band.right, band.top, band.bottom);
+    processor.SetGuardBand(GetGuardBand(features_));
     processor.SetRasterSwitchA(false);
     processor.SetRasterSwitchB(false);
     processor.SetPositionTransformMode(Dovr3D::EPositionMode::Screen);

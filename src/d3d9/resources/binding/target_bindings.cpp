@@ -89,7 +89,7 @@ void CTargetBindings::SetDrawingArea(const D3DSUBRESOURCE& target) {
         width = asked.Width;
         height = asked.Height;
     }
-    processor.SetDrawingRectangle(x, x + width - 1, y, y + height - 1);
+    processor.SetDrawingRectangle({0, 0, LONG(width), LONG(height)});
     processor.SetDrawingRectangleOrigin(x, y);
 }
 

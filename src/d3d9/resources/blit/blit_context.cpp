@@ -37,7 +37,8 @@ bool CanBeSampledAndDrawn(const SBlitRequest& request) {
         return from.layout == to.layout;
     return IsCopyableFormat(to.surfaceFormat) ||
            (HaveSameFormat(*request.source, *request.destination) && !to.IsBlockCompressed() &&
-               HaveSameSize(request.sourceRectangle, request.destinationRectangle));
+               (to.IsDepth() ||
+                   HaveSameSize(request.sourceRectangle, request.destinationRectangle)));
 }
 
 // Rectangles that touch count, for a filter reaches over the edge.
@@ -81,6 +82,8 @@ HRESULT Dovr2DContext::Blt(const SBlitRequest& asked) {
         return E_INVALIDARG;
     if (IsEmpty(request.sourceRectangle) || IsEmpty(request.destinationRectangle))
         return S_OK;
+    if (request.colorKey == EBlitColorKey::Destination)
+        return BltWhereKeyed(request);
 
     if (ReadsWhatItWrites(request)) {
         if (destination.GetResource().GetKind() != EResourceKind::Surface ||
@@ -96,6 +99,26 @@ HRESULT Dovr2DContext::Blt(const SBlitRequest& asked) {
     NoteDrawn(destination);
     destination.GetResource().SetContentTag(asked.source->GetResource().GetContentTag());
     return result;
+}
+
+// Everything is copied; then the old texels come back, but for those that have the key's colour.
+HRESULT Dovr2DContext::BltWhereKeyed(const SBlitRequest& asked) {
+    if (const HRESULT result = CFormatTransferer::Validate(asked); result < 0)
+        return result;
+    D3DSUBRESOURCE* before = RefreshCompanionCopy(*asked.destination);
+    if (!before)
+        return E_OUTOFMEMORY;
+    SBlitRequest copy = asked;
+    copy.colorKey = EBlitColorKey::None;
+    const HRESULT result = Blt(copy);
+    const RECT& area = asked.destinationRectangle;
+    return result < 0 ? result
+                      : Blt({.source = before,
+                            .sourceRectangle = area,
+                            .destination = asked.destination,
+                            .destinationRectangle = area,
+                            .colorKey = EBlitColorKey::Source,
+                            .keyTexel = asked.keyTexel});
 }
 
 HRESULT Dovr2DContext::Copy2D(const SBlitRequest& request) {
@@ -169,8 +192,8 @@ bool Dovr2DContext::Fill(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t
         return FillRaw(
             target, rectangle, kLumaPlane, ConvertFillColor(color, format.surfaceFormat));
     return IsCopyableFormat(format.surfaceFormat) &&
-           filler_.Fill(target.GetSamplingView(),
-               Move(rectangle, GetDrawingOrigin(pipeline_.GetContext(), target)), color);
+           filler_.Fill(target.GetSamplingView(), rectangle, color,
+               GetDrawingOrigin(pipeline_.GetContext(), target));
 }
 
 // Each element gets the lowest of these bytes, as many as it has.

@@ -35,9 +35,11 @@ private:
     explicit Dovr2DContext(LH_D3DCONTEXT& context)
         : pipeline_(context), transferer_(pipeline_), copier_(pipeline_), filler_(pipeline_) {}
 
+    HRESULT BltWhereKeyed(const SBlitRequest& request);
     HRESULT Copy2D(const SBlitRequest& request);
     bool Fill(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t color);
-    bool FillRaw(const D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t plane, uint32_t bytes);
+    bool FillRaw(
+        const D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t plane, uint32_t bytes);
 
     CBlitPipeline pipeline_;
     CFormatTransferer transferer_;

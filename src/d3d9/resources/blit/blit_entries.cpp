@@ -33,8 +33,8 @@ HRESULT BltAsAsked(const D3DDDIARG_BLT& arguments) {
     if (flags & (Flags::SrcColorKey | Flags::DstColorKey)) {
         const bool isOfSource = flags & Flags::SrcColorKey;
         request.colorKey = isOfSource ? EBlitColorKey::Source : EBlitColorKey::Destination;
-        request.colorKeyRange = ColorKeyToArgb(arguments.ColorKey,
-            (isOfSource ? request.source : request.destination)->GetFormat().surfaceFormat);
+        request.keyTexel = {arguments.ColorKey,
+            (isOfSource ? request.source : request.destination)->GetFormat().surfaceFormat};
     }
     const HRESULT result = BltSubresources(request);
     if (flags & Flags::EndPresentToDwm)

@@ -11,7 +11,14 @@ namespace D3d {
 class D3DSUBRESOURCE;
 
 enum class EBlitFilter : uint32_t { Point, Linear };
+// What the source must not have, or the destination must, for a texel to be copied.
 enum class EBlitColorKey : uint32_t { None, Source, Destination };
+
+// As the program's surface stores it; a stand-in may store it otherwise.
+struct SKeyTexel {
+    uint32_t value = 0;
+    ESurfaceFormat format = ESurfaceFormat::Unknown;
+};
 
 struct SBlitRequest {
     // Whether each texel keeps its value and its place in the rectangle.
@@ -24,7 +31,7 @@ struct SBlitRequest {
     // Counts only where the sizes differ.
     EBlitFilter filter = EBlitFilter::Point;
     EBlitColorKey colorKey = EBlitColorKey::None;
-    SColorKeyRange colorKeyRange = {};
+    SKeyTexel keyTexel = {};
     bool mirrorsLeftRight = false;
     bool mirrorsUpDown = false;
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;

@@ -19,10 +19,12 @@ uint32_t WriteFillShader(CPixelShader& shader) {
 
 } // namespace
 
-bool CColorFiller::Fill(CSurfaceState* target, const RECT& rectangle, uint32_t color) {
+bool CColorFiller::Fill(
+    CSurfaceState* target, const RECT& rectangle, uint32_t color, POINT origin) {
     const std::array<float, 4> channels = ToChannels(color);
     return pipeline_.Draw({.shader = GetShader(WriteFillShader),
         .target = target,
+        .origin = origin,
         .rectangle = rectangle,
         .inputs = {channels, channels, channels}});
 }

@@ -10,7 +10,8 @@ public:
     explicit CColorFiller(CBlitPipeline& pipeline) : C3DPixelShaderBlitter(pipeline) {}
 
     // The colour is A8R8G8B8.
-    bool Fill(Dovr3D::CSurfaceState* target, const RECT& rectangle, uint32_t color);
+    bool Fill(
+        Dovr3D::CSurfaceState* target, const RECT& rectangle, uint32_t color, POINT origin = {});
 };
 
 } // namespace D3d

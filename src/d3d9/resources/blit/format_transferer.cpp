@@ -85,7 +85,9 @@ RECT GetPlaneRectangle(const SFormat& format, const RECT& texels, uint32_t plane
         LONG(bytes.y + bytes.height)};
 }
 
-HRESULT ValidateTransfer(const SBlitRequest& request) {
+} // namespace
+
+HRESULT CFormatTransferer::Validate(const SBlitRequest& request) {
     const SFormat& from = request.source->GetFormat();
     const SFormat& to = request.destination->GetFormat();
     if (request.rotation != D3DDDI_ROTATION_IDENTITY &&
@@ -103,8 +105,6 @@ HRESULT ValidateTransfer(const SBlitRequest& request) {
         return E_OUTOFMEMORY;
     return S_OK;
 }
-
-} // namespace
 
 CFormatTransferer::~CFormatTransferer() {
     for (CSamplerState* sampler : samplers_) {
@@ -131,19 +131,17 @@ CSamplerState* CFormatTransferer::GetSampler(ESampler which) {
 }
 
 HRESULT CFormatTransferer::Transfer(const SBlitRequest& request) {
-    const HRESULT result = ValidateTransfer(request);
+    const HRESULT result = Validate(request);
     if (result < 0)
         return result;
 
     SBlitDraw draw;
-    if (request.colorKey == EBlitColorKey::Source) {
-        draw.sampler = GetSampler(Keyed);
-        draw.colorKey = &request.colorKeyRange;
-    } else {
-        const bool filters = request.filter == EBlitFilter::Linear &&
-                             !HaveSameSize(request.sourceRectangle, request.destinationRectangle);
-        draw.sampler = GetSampler(filters ? Linear : Point);
-    }
+    const bool filters = request.filter == EBlitFilter::Linear &&
+                         !request.source->GetFormat().IsDepth() &&
+                         !HaveSameSize(request.sourceRectangle, request.destinationRectangle);
+    draw.sampler = GetSampler(request.colorKey == EBlitColorKey::Source ? Keyed
+                              : filters                                 ? Linear
+                                                                        : Point);
     if (!draw.sampler)
         return E_OUTOFMEMORY;
     SetCoordinates(request, draw);
@@ -157,19 +155,27 @@ bool CFormatTransferer::TransferTexels(const SBlitRequest& request, SBlitDraw dr
     D3DSUBRESOURCE& destination = *request.destination;
     CSurfaceState* textures[] = {source.GetSamplingView()};
     draw.target = destination.GetSamplingView();
-    // Such a destination has the format of the source.
-    CView rawSource, rawTarget;
+    SKeyTexel key = request.keyTexel;
+    CView otherSource, rawTarget;
     if (!IsCopyableFormat(destination.GetFormat().surfaceFormat)) {
-        const ESurfaceFormat raw = GetRawViewFormat(destination.GetFormat().bitsPerPixel);
-        rawSource = source.CreateViewAs(raw);
-        rawTarget = destination.CreateViewAs(raw);
-        textures[0] = rawSource.Get();
+        // Such a destination has the format of the source.
+        key.format = GetRawViewFormat(destination.GetFormat().bitsPerPixel);
+        otherSource = source.CreateViewAs(key.format);
+        rawTarget = destination.CreateViewAs(key.format);
+        textures[0] = otherSource.Get();
         draw.target = rawTarget.Get();
+    } else if (source.GetFormat().format == D3DDDIFMT_P8) {
+        // Without their palette, indices are shades of grey.
+        otherSource = source.CreateViewAs(ESurfaceFormat::L8Unorm);
+        textures[0] = otherSource.Get();
     }
+    const SColorKeyRange keyRange = ColorKeyToArgb(key.value, key.format);
+    if (request.colorKey == EBlitColorKey::Source)
+        draw.colorKey = &keyRange;
     draw.shader = GetShader(FindSampleShader(GetDimension(source.GetResource())));
     draw.textures = textures;
-    draw.rectangle =
-        Move(request.destinationRectangle, GetDrawingOrigin(pipeline_.GetContext(), destination));
+    draw.origin = GetDrawingOrigin(pipeline_.GetContext(), destination);
+    draw.rectangle = request.destinationRectangle;
     return pipeline_.Draw(draw);
 }
 
@@ -182,12 +188,10 @@ bool CFormatTransferer::TransferVideo(const SBlitRequest& request, SBlitDraw dra
         planes[plane] = request.source->GetPlaneView(plane);
     draw.textures = {planes, from.GetPlaneCount()};
 
-    const RECT area = Move(request.destinationRectangle,
-        GetDrawingOrigin(pipeline_.GetContext(), *request.destination));
     for (uint32_t plane = 0; plane < to.GetPlaneCount(); ++plane) {
         draw.shader = GetShader(FindVideoShader(from.layout, GetOutputFor(to, plane)));
         draw.target = request.destination->GetPlaneView(plane);
-        draw.rectangle = GetPlaneRectangle(to, area, plane);
+        draw.rectangle = GetPlaneRectangle(to, request.destinationRectangle, plane);
         if (!pipeline_.Draw(draw))
             return false;
     }

@@ -60,7 +60,6 @@ void CBlitPipeline::SetDefaultState() {
     processor.SetPrimitiveTopology(EPrimitiveTopology::RectangleList);
     processor.SetPositionTransformMode(EPositionMode::Screen);
 
-    processor.SetDrawingRectangleOrigin(0, 0);
     processor.SetScissorEnable(false);
     processor.SetCullMode(ECullMode::None);
     processor.SetFrontWinding(EWinding::Clockwise);
@@ -114,7 +113,8 @@ void CBlitPipeline::Bind(const SBlitDraw& draw) {
     processor.SetRenderTarget(draw.target, 0);
     processor.SetPixelShader(draw.shader);
     const RECT& area = draw.rectangle;
-    processor.SetDrawingRectangle(area.left, area.right - 1, area.top, area.bottom - 1);
+    processor.SetDrawingRectangle({area.left, area.top, area.right, area.bottom});
+    processor.SetDrawingRectangleOrigin(draw.origin.x, draw.origin.y);
 }
 
 void CBlitPipeline::Unbind(const SBlitDraw& draw) {

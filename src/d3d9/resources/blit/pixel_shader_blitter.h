@@ -33,6 +33,8 @@ struct SBlitDraw {
     Dovr3D::CSamplerState* sampler = nullptr;
     const SColorKeyRange* colorKey = nullptr;
     Dovr3D::CSurfaceState* target = nullptr;
+    // Where the target begins, and what of it is drawn.
+    POINT origin = {};
     RECT rectangle = {};
     // The shader's one input at the top left, the bottom left and the bottom right corner.
     std::array<float, 4> inputs[3] = {};

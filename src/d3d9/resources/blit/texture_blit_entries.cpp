@@ -14,12 +14,9 @@ namespace {
 
 // A range of texels along one axis, on both sides of a copy.
 struct SSpan {
-    // To the next level; each side covers whatever its texels go into.
+    // To the next level: whatever the source's texels go into.
     void Halve() {
-        const auto getHalvedLength = [&](uint32_t start) {
-            return (start + length + 1) / 2 - start / 2;
-        };
-        length = length ? std::min(getHalvedLength(from), getHalvedLength(to)) : 0;
+        length = length ? (from + length + 1) / 2 - from / 2 : 0;
         from /= 2;
         to /= 2;
     }

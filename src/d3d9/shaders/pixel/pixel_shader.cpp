@@ -32,7 +32,8 @@ uint32_t D3DPIXELSHADER::TranslateProgram() {
     translation_ = shader;
     const auto run = [&](CPixelTranslator&& translator) {
         const uint32_t translated = translator.TranslateProgram();
-        inputs_ = translator.GetInputs();
+        if (Dovr3D::Succeeded(translated))
+            inputs_ = translator.GetInputs();
         return translated;
     };
     if (settings_.coreGeneration <= kLastGenerationWithPhases &&
@@ -63,11 +64,11 @@ void D3DPIXELSHADER::FinishBuild() {
             processor.DestroyPixelShader(std::exchange(variant_.handle, nullptr));
         Dovr3D::SafeRelease(translation_);
     }
+    if (!variant_.handle)
+        return;
+    retries_ = {};
     // A variant that can't be stored works all the same; it is only compiled again next time.
-    if (variant_.handle)
-        StoreCompiledVariant(variant_);
-    failureCount_ = variant_.handle ? 0 : failureCount_ + 1;
-    isRebuildPending_ = failureCount_ > 0 && failureCount_ < kBuildAttempts;
+    StoreCompiledVariant(variant_);
 }
 
 void D3DPIXELSHADER::Rebuild() {
@@ -75,7 +76,7 @@ void D3DPIXELSHADER::Rebuild() {
     if (FindCompiledVariant(variant_)) {
         // What became of another variant's build says nothing of this one.
         isUsable_ = true;
-        failureCount_ = 0;
+        retries_ = {};
     } else {
         Compile();
     }

@@ -29,7 +29,8 @@ public:
     void UpdateSamplerDimension(uint32_t sampler, Dovr3D::EResourceDimension dimension);
     void SetSamplerShadowCompare(uint32_t sampler, bool on);
     void SetSamplerFetch4(uint32_t sampler, bool on);
-    // Whether the hardware's shadow filter could serve the sampler.
+    // Whether the hardware's shadow filter could serve the sampler. All that is made of it is
+    // CPixelShader::UsesShadowFilter, which no caller reaches.
     void SetSamplerFilterFlags(uint32_t sampler, bool isEligible, bool readsOneLevel);
     // `mask` has a bit for each coordinate; 0 without a transform.
     virtual void SetTextureTransform(uint32_t /*stage*/, bool /*isProjected*/, uint32_t /*mask*/) {}
@@ -41,7 +42,7 @@ public:
 
     // For the shader that is bound: binds the variant that the state now asks for.
     void RebuildIfDirty() {
-        if (isRebuildPending_) [[unlikely]]
+        if (isRebuildPending_ || (!variant_.handle && retries_.IsDue())) [[unlikely]]
             Rebuild();
     }
     // False when nothing can be drawn with the shader.
@@ -67,9 +68,8 @@ protected:
 
     SPixelVariantState state_;
     SCompiledVariant variant_;
+    CBuildRetries retries_;
     bool isRebuildPending_ = false;
-    // Of builds in a row. One that lacked memory is tried again at the next few draws.
-    uint32_t failureCount_ = 0;
 
 private:
     template <class Field>

@@ -15,6 +15,8 @@ using enum Dovr3D::EShaderOpcode;
 
 constexpr uint32_t kRenderTargetCount = 4;
 constexpr uint32_t kColorCount = 2;
+// Of the shader language.
+constexpr uint32_t kLevelOfComparisonsWithGradients = 3;
 // The inputs of model 3.
 constexpr uint32_t kFirstModel3Input = 2;
 constexpr uint32_t kFaceInput = kFixedRegisterCount - 1;
@@ -199,15 +201,12 @@ void CPixelTranslator::ConvertSample() {
         return;
     }
     const IL::SOperand coordinate = Source(0);
-    if (instruction_.opcode == D3DSIO_TEXLDD) {
-        return Emit(SampleGradient, Destination(), coordinate,
-            IL::Resource(sampler.number).Select(sampler.swizzle), IL::Sampler(sampler.number),
-            Source(2), Source(3));
-    }
     // What a sample reads of its coordinate has nothing to do with what it writes.
     if (coordinate.type == Dovr3D::ERegisterType::Input && coordinate.number < inputs_.size())
         inputs_[coordinate.number].mask |=
             ComponentsReadBySwizzle(kAllComponents, coordinate.swizzle);
+    if (instruction_.opcode == D3DSIO_TEXLDD)
+        return EmitGradientSample(Destination(), coordinate, sampler);
     ESample kind = ESample::Plain;
     if (instruction_.opcode == D3DSIO_TEXLDL)
         kind = ESample::ExplicitLevel;
@@ -218,6 +217,23 @@ void CPixelTranslator::ConvertSample() {
     EmitSample(kind, Destination(), coordinate, sampler.number, sampler.swizzle);
 }
 
+void CPixelTranslator::EmitGradientSample(
+    const IL::SOperand& result, const IL::SOperand& coordinate, const SParameter& sampler) {
+    const IL::SOperand resource = IL::Resource(sampler.number).Select(sampler.swizzle);
+    if (!state_.samplers[sampler.number].comparesShadow) {
+        Emit(SampleGradient, result, coordinate, resource, IL::Sampler(sampler.number), Source(2),
+            Source(3));
+    } else if (settings_.level >= kLevelOfComparisonsWithGradients) {
+        Emit(SampleCompareGradient, result, coordinate, resource, IL::Sampler(sampler.number),
+            Source(2), Source(3), coordinate["z"]);
+    } else {
+        // Shadow maps hardly ever have a second level.
+        il_.Emit(Move, GetScratch(), coordinate);
+        il_.Emit(Move, GetScratch().Write("w"), IL::Float(0));
+        EmitSample(ESample::ExplicitLevel, result, GetScratch(), sampler.number, sampler.swizzle);
+    }
+}
+
 void CPixelTranslator::EmitSample(ESample kind, const IL::SOperand& result,
     const IL::SOperand& coordinate, uint32_t sampler, uint32_t swizzle) {
     constexpr EShaderOpcode kSamples[] = {Sample, SampleProjected, SampleBias, SampleLod};
@@ -226,7 +242,13 @@ void CPixelTranslator::EmitSample(ESample kind, const IL::SOperand& result,
     const SSamplerVariant& texture = state_.samplers[sampler];
     const IL::SOperand resource = IL::Resource(sampler);
     if (texture.fetchesFour && kind != ESample::ExplicitLevel) {
-        il_.Emit(Gather, GetScratch(), coordinate, resource, IL::Sampler(sampler));
+        IL::SOperand place = coordinate;
+        if (kind == ESample::Projected) {
+            place = GetScratch();
+            il_.Emit(Reciprocal, place.Write("w"), coordinate["w"]);
+            il_.Emit(Multiply, place.Write("xyz"), coordinate, place["w"]);
+        }
+        il_.Emit(Gather, GetScratch(), place, resource, IL::Sampler(sampler));
         Emit(Move, result, GetScratch()["xwyz"].Select(swizzle));
     } else if (texture.comparesShadow) {
         if (settings_.hasShadowFilter && kind <= ESample::Projected &&

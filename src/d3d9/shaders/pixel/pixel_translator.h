@@ -52,6 +52,9 @@ private:
     // Once all are declared: brings together what shares a register of the program.
     void JoinInputs();
     void ConvertSample();
+    // Compares as EmitSample does.
+    void EmitGradientSample(
+        const IL::SOperand& result, const IL::SOperand& coordinate, const SParameter& sampler);
     void DeclareInput(uint32_t reg, const SDeclaredRegister& input);
 
     Dovr3D::CPixelShader& shader_;

@@ -44,7 +44,7 @@ struct SStageTransform {
 struct SPixelVariantState {
     std::array<SSamplerVariant, kSamplerCount> samplers{};
     std::array<SStageTransform, kTextureStageCount> transforms{};
-    uint32_t shadowFilterSamplers = 0; // one bit each
+    uint32_t shadowFilterSamplers = 0; // one bit each; see SetSamplerFilterFlags
     bool hasCentroidTexCoords = false;
     // The bump matrix is that of the stage with the slopes, not that of the stage that is sampled.
     bool isFixedFunction = false;

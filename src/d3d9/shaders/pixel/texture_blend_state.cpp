@@ -37,14 +37,16 @@ bool IsDisabled(const STexBlendState& state, uint32_t index) {
     if (index == kTextureStageCount)
         return true;
     const SBlendFunction& color = state.stages[index].color;
-    const bool mindsFirstArgument = index > 0 || color.operation != D3DTOP_SELECTARG2;
     return color.operation == D3DTOP_DISABLE ||
-           (mindsFirstArgument && SelectsTexture(color.arguments[1]) && !state.hasTexture[index]);
+           (color.operation != D3DTOP_SELECTARG2 && SelectsTexture(color.arguments[1]) &&
+               !state.hasTexture[index]);
 }
 
-bool LacksSecondArgument(const SBlendFunction& function) {
-    return function.operation != D3DTOP_SELECTARG1 && function.operation != D3DTOP_DISABLE &&
-           SelectsTexture(function.arguments[2]);
+bool SelectsTextureSecond(const SBlendFunction& function) {
+    const bool readsSecondArgument = function.operation != D3DTOP_SELECTARG1 &&
+                                     function.operation != D3DTOP_DISABLE &&
+                                     function.operation != D3DTOP_PREMODULATE && !IsBump(function);
+    return readsSecondArgument && SelectsTexture(function.arguments[2]);
 }
 
 // Keeps the arguments that the operation reads.
@@ -82,7 +84,7 @@ SBlendStage NormalizeStage(const STexBlendState& state, uint32_t index, uint32_t
     const bool hasTexture = state.hasTexture[index];
     SBlendStage stage{.isLast = IsDisabled(state, index + 1)};
     const bool isSkipped = coreGeneration >= Dovr3D::kGeneration7 && !hasTexture &&
-                           (LacksSecondArgument(live.color) || LacksSecondArgument(live.alpha));
+                           (SelectsTextureSecond(live.color) || SelectsTextureSecond(live.alpha));
     if (!isSkipped) {
         const bool hasAlpha = state.texturesWithAlpha >> index & 1;
         stage.color = Simplify(live.color, hasTexture, hasAlpha);

@@ -4,7 +4,6 @@ namespace D3d {
 
 namespace {
 
-using Dovr3D::EComparison;
 using enum Dovr3D::EShaderOpcode;
 using IL::Float;
 
@@ -34,8 +33,12 @@ IL::SOperand CPixelTranslator1_3::WriteStageRegister() {
 }
 
 IL::SOperand CPixelTranslator1_3::GetProjectiveCoordinate() {
-    const bool hasThree = state_.transforms[GetStage()].coordinateMask == IL::Mask("xyz");
-    return GetCoordinate()[hasThree ? "xyzz" : "xyzw"];
+    // The last of those that are given.
+    const uint32_t given = state_.transforms[GetStage()].coordinateMask;
+    const char* divisor = given == IL::Mask("xy")    ? "xyzy"
+                          : given == IL::Mask("xyz") ? "xyzz"
+                                                     : "xyzw";
+    return GetCoordinate()[divisor];
 }
 
 void CPixelTranslator1_3::SampleStage(const IL::SOperand& coordinate, ESample kind) {
@@ -135,11 +138,7 @@ void CPixelTranslator1_3::TranslateTexM3x2() {
         il_.Emit(Move, kCoordinate.Write("zw"), Float(0, 0, 0, 1));
         SampleStage(kCoordinate);
     } else if (instruction_.opcode == D3DSIO_TEXM3x2DEPTH) {
-        // z / w, and the far plane where w is 0.
-        il_.Emit(Reciprocal, kWork.Write("y"), kCoordinate["y"]);
-        il_.Emit(Multiply, kWork.Write("x"), kCoordinate["x"], kWork["y"]);
-        il_.Emit(IL::Comparing(CompareSelect, EComparison::GreaterEqual), WriteDepth().Saturate(),
-            -kCoordinate["y"].Absolute(), Float(0), Float(1), kWork["x"]);
+        EmitDepth(kCoordinate);
     } else {
         Refuse();
     }

@@ -96,8 +96,7 @@ void CPixelTranslator1_4::ConvertSample() {
 void CPixelTranslator1_4::ConvertTexDepth() {
     const IL::SOperand value =
         ConvertSourceOperand(ResolveSource(instruction_.destination, IL::Mask("xy")));
-    il_.Emit(Reciprocal, kWork.Write("y"), value["y"]);
-    il_.Emit(Multiply, WriteDepth(), value["x"], kWork["y"]);
+    EmitDepth(value);
 }
 
 } // namespace D3d

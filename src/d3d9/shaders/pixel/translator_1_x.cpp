@@ -186,6 +186,13 @@ void CPixelTranslator1_x::EmitBump(const IL::SOperand& result, const IL::SOperan
     il_.Emit(Add, result.Write("xy"), base, kWork);
 }
 
+void CPixelTranslator1_x::EmitDepth(const IL::SOperand& value) {
+    il_.Emit(Reciprocal, kWork.Write("y"), value["y"]);
+    il_.Emit(Multiply, kWork.Write("x"), value["x"], kWork["y"]);
+    il_.Emit(IL::Comparing(CompareSelect, EComparison::GreaterEqual), WriteDepth().Saturate(),
+        -value["y"].Absolute(), Float(0), Float(1), kWork["x"]);
+}
+
 void CPixelTranslator1_x::EndMainProgram() {
     const IL::SOperand color = ConvertSourceOperand(ResolveSource({}, kAllComponents));
     il_.Emit(Move, WriteColor(0, kAllComponents).Saturate(), color);

@@ -35,6 +35,8 @@ protected:
     // Adds the stage's bump matrix, applied to x and y of `slope`, to x and y of `base`.
     void EmitBump(const IL::SOperand& result, const IL::SOperand& base, const IL::SOperand& slope,
         uint32_t stage);
+    // x / y, and the far plane where y is 0.
+    void EmitDepth(const IL::SOperand& value);
 
 private:
     static constexpr uint32_t kFirstCacheRegister = 10;

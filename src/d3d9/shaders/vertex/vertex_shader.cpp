@@ -21,9 +21,9 @@ CD3dVertexShader::CD3dVertexShader(
     : CD3dShader(environment, version), clipPlanes_(clipPlanes & kAllClipPlanes) {}
 
 CD3dVertexShader::~CD3dVertexShader() {
-    for (Dovr3D::CVertexShader* handle : variants_) {
-        if (handle)
-            context_->GetStateProcessor()->DestroyVertexShader(handle);
+    for (const SVariant& variant : variants_) {
+        if (variant.handle)
+            context_->GetStateProcessor()->DestroyVertexShader(variant.handle);
     }
 }
 
@@ -43,20 +43,17 @@ uint32_t CD3dVertexShader::TranslateProgram() {
 
 void CD3dVertexShader::FinishBuild() {
     if (translation_) {
-        variants_[clipPlanes_] = context_->GetStateProcessor()->CreateVertexShader(
+        variants_[clipPlanes_].handle = context_->GetStateProcessor()->CreateVertexShader(
             static_cast<Dovr3D::CVertexShader&>(*translation_));
         Dovr3D::SafeRelease(translation_);
     }
-    failureCount_ = variants_[clipPlanes_] ? 0 : failureCount_ + 1;
 }
 
 bool CD3dVertexShader::Bind(uint32_t clipPlanes) {
     clipPlanes_ = clipPlanes & kAllClipPlanes;
-    if (!variants_[clipPlanes_] && failureCount_ < kBuildAttempts) [[unlikely]]
-        Build();
-    if (!variants_[clipPlanes_])
+    if (!HasVariant())
         return false;
-    context_->GetStateProcessor()->SetVertexShader(variants_[clipPlanes_]);
+    context_->GetStateProcessor()->SetVertexShader(variants_[clipPlanes_].handle);
     return constants_.Upload(*context_);
 }
 

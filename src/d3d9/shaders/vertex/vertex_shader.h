@@ -25,10 +25,7 @@ public:
 
     void FinishBuild() override;
     // A build that lacked memory gets another chance before the semantics are asked for.
-    void CompleteFirstBuild() {
-        if (failureCount_ > 0 && failureCount_ < kBuildAttempts) [[unlikely]]
-            Build();
-    }
+    void CompleteFirstBuild() { HasVariant(); }
 
     // Before each draw: binds the variant for these planes, one bit each, and uploads the
     // constants. False when nothing can be drawn with the shader.
@@ -44,14 +41,23 @@ public:
     }
 
 private:
+    struct SVariant {
+        Dovr3D::CVertexShader* handle = nullptr; // the state processor's
+        CBuildRetries retries;
+    };
+
     uint32_t TranslateProgram() override;
+    // For the present planes; builds it if need be.
+    bool HasVariant() {
+        SVariant& variant = variants_[clipPlanes_];
+        if (!variant.handle && variant.retries.IsDue()) [[unlikely]]
+            Build();
+        return variant.handle;
+    }
 
     SVertexSignature signature_;
-    // The state processor's handles, by the set of planes.
-    std::array<Dovr3D::CVertexShader*, 1 << kClipPlaneCount> variants_{};
+    std::array<SVariant, 1 << kClipPlaneCount> variants_; // by the set of planes
     uint32_t clipPlanes_;
-    // Of builds in a row. One that lacked memory is tried again at the next few draws.
-    uint32_t failureCount_ = 0;
 };
 
 } // namespace D3d

@@ -101,8 +101,9 @@ bool CRenderState::ProcessRasterizerState(uint32_t state, uint32_t value) {
         processor_.SetBackFaceFillMode(ConvertFillMode(value));
         return true;
     case D3DRS_SHADEMODE:
-        processor_.SetShadeMode(value == D3DSHADE_GOURAUD ? EInterpolationMode::LinearCentroid
-                                                          : EInterpolationMode::Constant);
+        // Nothing shades better than Gouraud, so Phong is that, too.
+        processor_.SetShadeMode(value == D3DSHADE_FLAT ? EInterpolationMode::Constant
+                                                       : EInterpolationMode::LinearCentroid);
         return true;
     case D3DRS_LASTPIXEL:
         processor_.SetLastPixelEnable(value);

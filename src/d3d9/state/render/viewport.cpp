@@ -4,8 +4,6 @@
 #include <limits>
 
 #include "d3d9/device/context/device_context.h"
-#include "d3d9/resources/binding/target_bindings.h"
-#include "d3d9/resources/resource.h"
 #include "d3d9/state/render/render_state.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 
@@ -16,10 +14,6 @@ constexpr float kLeastWRange = 1e-35f;
 
 LONG Saturate(uint64_t coordinate) {
     return LONG(std::min<uint64_t>(coordinate, std::numeric_limits<LONG>::max()));
-}
-
-bool IsCube(const D3DSUBRESOURCE* target) {
-    return target && target->GetResource().GetKind() == EResourceKind::Cube;
 }
 
 } // namespace
@@ -43,11 +37,10 @@ RECT CViewport::Scissor(const RECT& rectangle) const {
 void CViewport::ViewportInfo(const D3DDDIARG_VIEWPORTINFO& viewport) {
     viewport_ = viewport;
     SendViewport();
-    // A cube's face may lie anywhere in its surface; binding it has set the drawing rectangle.
     const RECT area = GetRectangle();
-    if (!IsEmpty(area) && !IsCube(context_.GetTargets().GetRenderTarget(0))) {
+    if (!IsEmpty(area)) {
         context_.GetStateProcessor().SetDrawingRectangle(
-            area.left, area.right - 1, area.top, area.bottom - 1);
+            {area.left, area.top, area.right, area.bottom});
     }
     UpdateClipRect();
 }
@@ -71,15 +64,12 @@ void CViewport::SetScissorRect(const RECT& rectangle) {
 void CViewport::UpdateClipRect() {
     Dovr3D::CPublicStateProcessor& processor = context_.GetStateProcessor();
     const Dovr3D::SPipelineCapabilities& limits = processor.GetCapabilities();
-    RECT clip = Intersect(
+    const RECT clip = Intersect(
         Scissor(GetRectangle()), {0, 0, LONG(limits.maxTargetWidth), LONG(limits.maxTargetHeight)});
-    // The hardware's last pixels are inside: they lie before the first ones then.
-    if (IsEmpty(clip))
-        clip = {1, 1, 1, 1};
     if (std::exchange(clipRectangle_, clip) == clip)
         return;
     for (uint32_t slot = 0; slot < context_.GetFeatures().renderTargetLimit; ++slot)
-        processor.SetScissorRect(slot, clip.left, clip.right - 1, clip.top, clip.bottom - 1);
+        processor.SetScissorRect(slot, {clip.left, clip.top, clip.right, clip.bottom});
 }
 
 void CViewport::WInfo(const D3DDDIARG_WINFO& range) {

@@ -14,7 +14,7 @@
 namespace D3d {
 namespace {
 
-constexpr float kLargestPointRadius = 128.0f;
+constexpr LONG kLargestPointRadius = 128;
 // What the hardware's field holds.
 constexpr uint32_t kLargestStride = 2048;
 
@@ -102,14 +102,15 @@ void CVorn4VertexProcessor::Draw(const SDraw& draw) {
 // A point whose centre lies outside the viewport may still reach into it.
 void CVorn4VertexProcessor::DrawWidePoints(const SDraw& draw) {
     Dovr3D::CPublicStateProcessor& processor = context_.GetStateProcessor();
+    const Dovr3D::SPixelRectangle band = GetGuardBand(context_.GetFeatures());
     const RECT viewport = context_.GetViewport().GetRectangle();
+    const Dovr3D::SPixelRectangle seen =
+        band.Intersect({viewport.left, viewport.top, viewport.right, viewport.bottom});
     processor.SetViewportXYClipTest(false);
-    processor.SetGuardBand(float(viewport.left) - kLargestPointRadius,
-        float(viewport.right) + kLargestPointRadius - 1, float(viewport.top) - kLargestPointRadius,
-        float(viewport.bottom) + kLargestPointRadius - 1);
+    processor.SetGuardBand({seen.left - kLargestPointRadius, seen.top - kLargestPointRadius,
+        seen.right + kLargestPointRadius, seen.bottom + kLargestPointRadius});
     ProcessPrimitives(draw);
-    const SGuardBand band = GetGuardBand(context_.GetFeatures());
-    processor.SetGuardBand(band.left, band.right, band.top, band.bottom);
+    processor.SetGuardBand(band);
 }
 
 void CVorn4VertexProcessor::ProcessPrimitives(const SDraw& draw) {

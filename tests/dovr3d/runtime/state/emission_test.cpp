@@ -122,9 +122,15 @@ protected:
                 s->SetViewport(0, n % 5, n % 3, 20 + n % 7, 30, 0, 1.f / (1 + n % 2));
             },
             [s](uint32_t n) { s->SetDepthRange(0, 0, 1.f / (1 + n % 4)); },
-            [s](uint32_t n) { s->SetScissorRect(0, n % 4, 40, 1, 20 + n % 3); },
-            [s](uint32_t n) { s->SetDrawingRectangle(0, 30 + n % 9, 0, 50); },
-            [s](uint32_t n) { s->SetGuardBand(-8.f * (n % 4), 128, -16, 128); },
+            [s](uint32_t n) {
+                s->SetScissorRect(0, {int32_t(n % 4), 1, 40, int32_t(20 + n % 3)});
+            },
+            [s](uint32_t n) {
+                s->SetDrawingRectangle({0, 0, int32_t(30 + n % 9), 50});
+            },
+            [s](uint32_t n) {
+                s->SetGuardBand({-8 * int32_t(n % 4), -16, 128, 128});
+            },
             [s](uint32_t n) { s->SetBlendEnable(n / 2 % 2, n % 2); },
             [s](uint32_t n) { s->SetSrcColorBlend(0, static_cast<EBlendFactor>(n % 15)); },
             [s](uint32_t n) {

@@ -24,7 +24,7 @@ TEST_P(StateRecords, WhatLiesOutsideItsRangeChangesNothing) {
     state->SetPixelShaderConstantF(kStageConstantCount, &value);
     state->SetVertexElement(kVertexElementCount, {});
     state->SetViewport(kViewportCount, 0, 0, 1, 1, 0, 1);
-    state->SetScissorRect(kViewportCount, 0, 1, 0, 1);
+    state->SetScissorRect(kViewportCount, {0, 0, 1, 1});
     state->SetBlendEnable(kRenderTargetCount, true);
     state->SetSrcColorBlend(0, EBlendFactor{99});
     state->SetDepthFunction(ECompareFunction{99});
@@ -37,7 +37,8 @@ TEST_P(StateRecords, WhatLiesOutsideItsRangeChangesNothing) {
 }
 
 TEST_P(StateRecords, WhatIsDestroyedLeavesEveryRecord) {
-    std::optional<CTemporaryView> view(std::in_place, *state, SSlices{*texture->resource}, texture->format);
+    std::optional<CTemporaryView> view(
+        std::in_place, *state, SSlices{*texture->resource}, texture->format);
     CPixelShader* shader = state->CreatePixelShader(*Parse<CPixelShader>(kPixelShader));
     state->SetStageTexture(view->Get(), EStage::Pixel, 5);
     state->SetPixelShader(shader);
@@ -76,7 +77,12 @@ TEST_P(StateRecords, HierarchicalDepthLivesAsLongAsAViewOfItsBuffer) {
     Reopen();
     CPrivate2DResource* buffer = nullptr;
     CPrivate2DResource::Create(device,
-        {.width = 32, .height = 32, .mipLevels = 2, .bitsPerElement = 32, .usageFlags = ResourceUsage::kDepthBuffer, .tileMode = ETileMode::Y},
+        {.width = 32,
+            .height = 32,
+            .mipLevels = 2,
+            .bitsPerElement = 32,
+            .usageFlags = ResourceUsage::kDepthBuffer,
+            .tileMode = ETileMode::Y},
         buffer);
     WithEachAllocationFailing([&] {
         {

@@ -103,7 +103,11 @@ TEST_P(Workarounds, AChangeBringsItsFlushOnlyOnTheAdaptersThatAskForIt) {
     } kCases[] = {
         {FlushOnDepthRange, [&] { state->SetDepthRange(0, 0, 0.5f); }, kStateCaches},
         {StallOnVertexStageSwitch, [&] { state->SetVertexShader(nullptr); }, kStall},
-        {StallOnUnpipelinedState, [&] { state->SetDrawingRectangle(0, 9, 0, 9); }, kStall},
+        {StallOnUnpipelinedState,
+            [&] {
+                state->SetDrawingRectangle({0, 0, 9, 9});
+            },
+            kStall},
         {StallOnDepthBias, [&] { state->SetDepthBiasConstant(1); }, kStall & from7},
         {StallOnPositionMode, [&] { state->SetPositionTransformMode(EPositionMode::Screen); },
             kStall & ~from7},

@@ -21,7 +21,7 @@ struct SGenerationLimits {
     uint32_t largestSurface;
     uint32_t largestArray;
     uint32_t lastMipLevel;
-    float largestGuardBand;
+    int32_t largestGuardBand;
     // Of one piece, in registers.
     uint32_t longestPushConstants;
     // The values in which stream output counts what it wrote into a buffer.

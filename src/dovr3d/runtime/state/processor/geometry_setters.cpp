@@ -44,8 +44,9 @@ void SetVertexBufferValue(
         record.NoteVertexBufferChange(slot);
 }
 
-bool Fits(const SPixelBounds& bounds, const SGenerationLimits& limits) {
-    return (bounds.left | bounds.right | bounds.top | bounds.bottom) < limits.largestSurface;
+bool Fits(const SPixelRectangle& area, const SGenerationLimits& limits) {
+    const auto size = static_cast<int32_t>(limits.largestSurface);
+    return area.IsEmpty() || SPixelRectangle{0, 0, size, size}.Contains(area);
 }
 
 } // namespace
@@ -125,10 +126,10 @@ void CPublicStateProcessor::SetViewportZClipTest(bool on) {
     SetClipperFlag(*record_, Clipper::kZTest, on);
 }
 
-void CPublicStateProcessor::SetGuardBand(float left, float right, float top, float bottom) {
-    const SRange<float> sizes{0, limits_.largestGuardBand};
-    if (sizes.Contains(right - left + 1) && sizes.Contains(bottom - top + 1))
-        record_->Change(EChange::GuardBand, record_->guardBand, {left, right, top, bottom});
+void CPublicStateProcessor::SetGuardBand(const SPixelRectangle& band) {
+    const SRange<int32_t> sizes{0, limits_.largestGuardBand};
+    if (sizes.Contains(band.right - band.left) && sizes.Contains(band.bottom - band.top))
+        record_->Change(EChange::GuardBand, record_->guardBand, band);
 }
 
 void CPublicStateProcessor::SetViewport(uint32_t index, uint32_t x, uint32_t y, uint32_t width,
@@ -155,27 +156,19 @@ void CPublicStateProcessor::RequestDepthRangeFlush() {
         RequestFlush(FlushFlags::kStateCaches);
 }
 
-void CPublicStateProcessor::SetDrawingRectangle(
-    uint32_t left, uint32_t right, uint32_t top, uint32_t bottom) {
-    const SPixelBounds bounds{left, right, top, bottom};
-    if (Fits(bounds, limits_))
-        record_->Change(EChange::DrawingRectangle, record_->drawingRectangle, bounds);
+void CPublicStateProcessor::SetDrawingRectangle(const SPixelRectangle& area) {
+    if (Fits(area, limits_))
+        record_->Change(EChange::DrawingRectangle, record_->drawingRectangle, area);
 }
 
 void CPublicStateProcessor::SetDrawingRectangleOrigin(int32_t x, int32_t y) {
-    using V6HDL::DrawRectangle;
-    if (!limits_.GetOriginRange().Contains(x) || !limits_.GetOriginRange().Contains(y))
-        return;
-    DrawRectangle& rectangle = record_->image.drawingRectangle;
-    record_->Update(EBlock::DrawingRectangle, rectangle, DrawRectangle::kOriginX, x);
-    record_->Update(EBlock::DrawingRectangle, rectangle, DrawRectangle::kOriginY, y);
+    if (limits_.GetOriginRange().Contains(x) && limits_.GetOriginRange().Contains(y))
+        record_->Change(EChange::DrawingRectangle, record_->drawingOrigin, {x, y});
 }
 
-void CPublicStateProcessor::SetScissorRect(
-    uint32_t index, uint32_t left, uint32_t right, uint32_t top, uint32_t bottom) {
-    const SPixelBounds bounds{left, right, top, bottom};
-    if (index < kViewportCount && Fits(bounds, limits_))
-        record_->Change(EChange::Scissors, record_->scissors[index], bounds);
+void CPublicStateProcessor::SetScissorRect(uint32_t index, const SPixelRectangle& area) {
+    if (index < kViewportCount && Fits(area, limits_))
+        record_->Change(EChange::Scissors, record_->scissors[index], area);
 }
 
 void CPublicStateProcessor::SetScissorEnable(bool on) {

@@ -16,6 +16,7 @@
 #include "containers/linked_list.h"
 #include "containers/object.h"
 #include "dovr3d/runtime/state/pipeline_types.h"
+#include "dovr3d/runtime/state/pixel_rectangle.h"
 
 namespace Dovr3D {
 
@@ -158,6 +159,7 @@ public:
         const SSamplerSpecialization* /*request*/) {
         return false;
     }
+    // Two marks of a shader's program, which no compile sets. No caller reaches this.
     virtual bool QueryPixelProgramFlagA(const CShader*) const { return false; }
     virtual bool QueryPixelProgramFlagB(const CShader*) const { return false; }
 
@@ -235,20 +237,20 @@ public:
     void SetIndexCutEnable(bool on); // No caller reaches this.
     void SetPrimitiveTopology(EPrimitiveTopology topology);
 
-    // ---- Clipping and rectangles. Edges are inclusive and come as left, right, top, bottom.
+    // ---- Clipping and rectangles
 
     void SetPositionTransformMode(EPositionMode mode);
     void SetGuardBandClipTest(bool on);
     void SetViewportXYClipTest(bool on);
     void SetViewportZClipTest(bool on);
-    void SetGuardBand(float left, float right, float top, float bottom);
+    void SetGuardBand(const SPixelRectangle& band);
     void SetViewport(uint32_t index, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
         float minZ, float maxZ);
     void SetDepthRange(uint32_t index, float minZ, float maxZ);
-    void SetDrawingRectangle(uint32_t left, uint32_t right, uint32_t top, uint32_t bottom);
+    void SetDrawingRectangle(const SPixelRectangle& area);
+    // Where in its surface the target's first pixel lies. All that is drawn moves with it.
     void SetDrawingRectangleOrigin(int32_t x, int32_t y);
-    void SetScissorRect(
-        uint32_t index, uint32_t left, uint32_t right, uint32_t top, uint32_t bottom);
+    void SetScissorRect(uint32_t index, const SPixelRectangle& area);
     void SetScissorEnable(bool on);
     void SetDepthCoordinateOffset(int32_t x, int32_t y); // No caller reaches this.
 

@@ -9,6 +9,7 @@
 #include <cstdint>
 
 #include "containers/allocator.h"
+#include "dovr3d/runtime/state/pixel_rectangle.h"
 #include "dovr3d/runtime/state/processor/hardware_state_image.h"
 #include "dovr3d/runtime/state/processor/pixel_stage_settings.h"
 #include "dovr3d/runtime/state/processor/state_bits.h"
@@ -26,18 +27,13 @@ class CSamplerState;
 class CStreamOutput;
 class CSurfaceState;
 
-// All edges are inclusive.
-struct SPixelBounds {
-    uint32_t left = 0, right = 0, top = 0, bottom = 0;
-
-    bool operator==(const SPixelBounds&) const = default;
-};
-
 struct SViewport {
     uint32_t x = 0, y = 0, width = 0, height = 0;
     float minZ = 0, maxZ = 0;
 
     V6HDL::SetupViewport GetTransform() const;
+    // As far as a surface can reach.
+    SPixelRectangle GetPixels(uint32_t largestSurface) const;
     bool operator==(const SViewport&) const = default;
 };
 
@@ -78,7 +74,7 @@ struct SIndexBufferBinding {
 // What the vertices bring beside the inputs of a shader.
 struct SVertexInputSummary {
     bool hasPointSize = false;
-    
+
     bool hasViewport = false;
 };
 
@@ -139,7 +135,6 @@ struct SMultisampleState {
     bool usesPattern = false;
 
     bool HasSeveralSamples() const { return sampleCount > 1 && rasterizesSamples; }
-    
 };
 
 // What the next emission begins with.
@@ -201,12 +196,13 @@ struct SVorn6StateProcessorContext {
     uint64_t usedVertexElements = 0;
 
     bool isPretransformed = false;
-    V6HDL::ClipViewport guardBand{-1, 1, -1, 1};
+    SPixelRectangle guardBand{-1, -1, 1, 1};
     std::array<SViewport, kViewportCount> viewports;
-    std::array<SPixelBounds, kViewportCount> scissors;
+    std::array<SPixelRectangle, kViewportCount> scissors;
     bool isScissorEnabled = false;
-    SPixelBounds drawingRectangle;
-    
+    SPixelRectangle drawingRectangle;
+    SPixelOffset drawingOrigin;
+
     int32_t depthOffsetX = 0;
     int32_t depthOffsetY = 0;
     SRange<float> pointSize;
@@ -230,8 +226,8 @@ struct SVorn6StateProcessorContext {
     bool needsRasterization = false;
     uint32_t viewportCount = 1;
     // Both before they are widened to whole blocks of pixels; the scissor is that of viewport 0.
-    SPixelBounds drawnBounds;
-    SPixelBounds scissorBounds;
+    SPixelRectangle drawnArea;
+    SPixelRectangle scissoredArea;
     // Write it through EditPixelStage.
     SPixelStageSettings pixelStage;
     SVorn7State vorn7;

@@ -1,6 +1,6 @@
 // From positions to pixels, and the rectangles outside which nothing is drawn.
 #include <algorithm>
-#include <cmath>
+#include <functional>
 
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
 #include "services/adapter_flag.h"
@@ -10,32 +10,37 @@ namespace {
 
 using Rasterizer = V6HDL::ConfigureRasterizer;
 
-constexpr SPixelBounds kEmpty{.left = 1, .right = 0, .top = 1, .bottom = 0};
+constexpr V6HDL::SetupViewport kNoTransform{1, 1, 1};
 
-SPixelBounds Intersect(const SPixelBounds& first, const SPixelBounds& second) {
-    return {std::max(first.left, second.left), std::min(first.right, second.right),
-        std::max(first.top, second.top), std::min(first.bottom, second.bottom)};
+// The edges of the band, brought back to before the viewport's transform, which may turn Y over.
+V6HDL::ClipViewport GetClipViewport(
+    const SPixelRectangle& band, const V6HDL::SetupViewport& transform) {
+    const auto toClipSpace = [](int32_t edge, float offset, float scale) {
+        return (static_cast<float>(edge) - offset) / scale;
+    };
+    const auto [leastX, greatestX] =
+        std::minmax({toClipSpace(band.left, transform.offsetX, transform.scaleX),
+            toClipSpace(band.right, transform.offsetX, transform.scaleX)});
+    const auto [leastY, greatestY] =
+        std::minmax({toClipSpace(band.top, transform.offsetY, transform.scaleY),
+            toClipSpace(band.bottom, transform.offsetY, transform.scaleY)});
+    return {leastX, greatestX, leastY, greatestY};
 }
 
-bool IsEmpty(const SPixelBounds& bounds) {
-    return bounds.left > bounds.right || bounds.top > bounds.bottom;
-}
-
-SPixelBounds WidenToPairs(const SPixelBounds& bounds) {
-    if (IsEmpty(bounds))
-        return bounds;
-    return {bounds.left & ~1u, bounds.right | 1, bounds.top & ~1u, bounds.bottom | 1};
-}
-
-SPixelBounds GetBounds(const SViewport& viewport, uint32_t largestSurface) {
-    if (viewport.width == 0 || viewport.height == 0 || viewport.x >= largestSurface ||
-        viewport.y >= largestSurface)
-        return kEmpty;
-    return {viewport.x, viewport.x + std::min(viewport.width, largestSurface - viewport.x) - 1,
-        viewport.y, viewport.y + std::min(viewport.height, largestSurface - viewport.y) - 1};
+const CSurfaceState* FindBoundTarget(const SStateRecord& record) {
+    const auto& targets = record.renderTargets;
+    const auto bound = std::ranges::find_if(targets, std::identity());
+    return bound == targets.end() ? nullptr : *bound;
 }
 
 } // namespace
+
+SPixelRectangle SViewport::GetPixels(uint32_t largestSurface) const {
+    const auto getEnd = [&](uint64_t end) {
+        return static_cast<int32_t>(std::min<uint64_t>(end, largestSurface));
+    };
+    return {getEnd(x), getEnd(y), getEnd(uint64_t{x} + width), getEnd(uint64_t{y} + height)};
+}
 
 uint32_t CVorn6PrivateStateProcessor::GetViewportCount() const {
     return record_->GetGeometryShader() || record_->vertexInput.hasViewport ? kViewportCount : 1;
@@ -51,7 +56,7 @@ bool CVorn6PrivateStateProcessor::GetUnevenLimit(SExtent& last) const {
     const CGeometryShader* geometry = record.GetGeometryShader();
     if (!AlignsToPixelPairs() || (geometry && geometry->GetData().writesViewport))
         return false;
-    const SPixelBounds drawn = Intersect(record.drawnBounds, record.scissorBounds);
+    const auto drawn = record.drawnArea.Intersect(record.scissoredArea).GetCorners();
     last = {drawn.right, drawn.bottom};
     return (drawn.right & drawn.bottom & 1) == 0;
 }
@@ -76,18 +81,13 @@ void CVorn6PrivateStateProcessor::BuildClipViewports() {
     SStateRecord& record = *record_;
     const bool hasGuardBand = record.image.clipper.Get(V6HDL::ConfigureClipper::kGuardBandTest);
     const bool isTransformed = record.image.rasterizer.Get(Rasterizer::kViewportTransform);
-    const V6HDL::ClipViewport& band = record.guardBand;
     for (uint32_t index = 0; index < record.viewportCount; ++index) {
-        V6HDL::ClipViewport& clip = record.indirect.clipViewports[index];
         const V6HDL::SetupViewport& setup = record.indirect.setupViewports[index];
-        const float scaleX = std::fabs(setup.scaleX), scaleY = std::fabs(setup.scaleY);
-        if (!hasGuardBand || scaleX == 0 || scaleY == 0)
+        V6HDL::ClipViewport& clip = record.indirect.clipViewports[index];
+        if (!hasGuardBand || setup.scaleX == 0 || setup.scaleY == 0)
             clip = {-1, 1, -1, 1};
-        else if (!isTransformed)
-            clip = band;
         else
-            clip = {(band.left - setup.offsetX) / scaleX, (band.right - setup.offsetX) / scaleX,
-                (band.top - setup.offsetY) / scaleY, (band.bottom - setup.offsetY) / scaleY};
+            clip = GetClipViewport(record.guardBand, isTransformed ? setup : kNoTransform);
     }
 }
 
@@ -95,18 +95,18 @@ void CVorn6PrivateStateProcessor::BuildClipViewports() {
 void CVorn6PrivateStateProcessor::BuildScissorRectangles() {
     SStateRecord& record = *record_;
     for (uint32_t index = 0; index < record.viewportCount; ++index) {
-        SPixelBounds bounds = record.needsRasterization
-                                  ? GetBounds(record.viewports[index], limits_.largestSurface)
-                                  : kEmpty;
+        SPixelRectangle area;
+        if (record.needsRasterization)
+            area = record.viewports[index].GetPixels(limits_.largestSurface);
         if (record.isScissorEnabled)
-            bounds = Intersect(bounds, record.scissors[index]);
+            area = area.Intersect(record.scissors[index]);
         if (index == 0)
-            record.scissorBounds = bounds;
-        if (AlignsToPixelPairs())
-            bounds = WidenToPairs(bounds);
-        record.indirect.scissors[index] = {static_cast<uint16_t>(bounds.left),
-            static_cast<uint16_t>(bounds.top), static_cast<uint16_t>(bounds.right),
-            static_cast<uint16_t>(bounds.bottom)};
+            record.scissoredArea = area;
+        if (AlignsToPixelPairs() && !area.IsEmpty())
+            area = area.WidenedToPairs();
+        const auto [left, top, right, bottom] = area.GetCorners();
+        record.indirect.scissors[index] = {static_cast<uint16_t>(left), static_cast<uint16_t>(top),
+            static_cast<uint16_t>(right), static_cast<uint16_t>(bottom)};
     }
     record.Update(EBlock::Rasterizer, record.image.rasterizer, Rasterizer::kScissor, true);
 }
@@ -114,20 +114,19 @@ void CVorn6PrivateStateProcessor::BuildScissorRectangles() {
 void CVorn6PrivateStateProcessor::BuildDrawingRectangle() {
     using V6HDL::DrawRectangle;
     SStateRecord& record = *record_;
-    SPixelBounds bounds = record.drawingRectangle;
+    SPixelRectangle area = record.drawingRectangle;
     const auto stayInside = [&](const CSurfaceState& view) {
         const SExtent extent = GetLevelExtent(view);
         const uint32_t width = std::max(extent.width / GetPixelsPerTexel(record.drawMode), 1u);
-        bounds = Intersect(bounds, {0, width - 1, 0, extent.height - 1});
+        area = area.Intersect(
+            {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(extent.height)});
     };
 
-    // Where the target has no pixels, the depth buffer stays as it is. Generation 6 does not even
-    // stop at the edges of what it draws into by itself, so the smallest target limits all.
+    // Where the target has no pixels, the depth buffer stays as it is, also when nothing but depths
+    // is written. Generation 6 does not even stop at the edges of what it draws into by itself, so
+    // the smallest target limits all.
     const CSurfaceState* target = GetFirstWrittenTarget();
-    if (!isVorn6_) {
-        if (target && record.depthView)
-            stayInside(*target);
-    } else if (target) {
+    if (target && isVorn6_) {
         const CPixelShader& shader = *record.GetPixelShader();
         const SPixelShaderInfo& info = shader.GetInfo();
         for (uint32_t position = 0; position < info.renderTargetCount; ++position) {
@@ -135,17 +134,28 @@ void CVorn6PrivateStateProcessor::BuildDrawingRectangle() {
                 stayInside(*record.renderTargets[info.renderTargets[position].target]);
         }
     } else if (record.depthView) {
-        stayInside(*record.depthView);
+        if (isVorn6_)
+            stayInside(*record.depthView);
+        if (!target)
+            target = FindBoundTarget(record);
+        if (target)
+            stayInside(*target);
     }
-    record.drawnBounds = bounds;
-    if (AlignsToPixelPairs())
-        bounds = WidenToPairs(bounds);
+    record.drawnArea = area;
 
+    // Commands count from where the surface begins, and not the target.
+    const auto size = static_cast<int32_t>(limits_.largestSurface);
+    area = area.MovedBy(record.drawingOrigin).Intersect({0, 0, size, size});
+    if (AlignsToPixelPairs() && !area.IsEmpty())
+        area = area.WidenedToPairs();
+    const auto [left, top, right, bottom] = area.GetCorners();
     DrawRectangle& rectangle = record.Edit(EBlock::DrawingRectangle, record.image.drawingRectangle);
-    rectangle.Set(DrawRectangle::kLeft, bounds.left);
-    rectangle.Set(DrawRectangle::kRight, bounds.right);
-    rectangle.Set(DrawRectangle::kTop, bounds.top);
-    rectangle.Set(DrawRectangle::kBottom, bounds.bottom);
+    rectangle.Set(DrawRectangle::kOriginX, record.drawingOrigin.x);
+    rectangle.Set(DrawRectangle::kOriginY, record.drawingOrigin.y);
+    rectangle.Set(DrawRectangle::kLeft, left);
+    rectangle.Set(DrawRectangle::kRight, right);
+    rectangle.Set(DrawRectangle::kTop, top);
+    rectangle.Set(DrawRectangle::kBottom, bottom);
 }
 
 } // namespace Dovr3D

@@ -89,7 +89,7 @@ void CVorn6PrivateStateProcessor::InitializeRecord(SStateRecord& record) {
     const uint32_t size = limits_.largestSurface;
     record.activeBlocks = kCommonBlocks;
     record.dirty = CBlockSet::All();
-    record.drawingRectangle = {0, size - 1, 0, size - 1};
+    record.drawingRectangle = {0, 0, int32_t(size), int32_t(size)};
     record.scissors.fill(record.drawingRectangle);
     record.viewports.fill({.width = size, .height = size});
     record.image.drawingRectangle.Set(V6HDL::DrawRectangle::kRight, size - 1);

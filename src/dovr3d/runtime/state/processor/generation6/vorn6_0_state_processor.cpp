@@ -124,8 +124,7 @@ void CVorn6_0StateProcessor::SetPushConstantBuffer(
     EShaderStage stage, uint32_t piece, uint32_t offset, uint32_t length) {
     const auto index = static_cast<uint32_t>(stage);
     if (index >= kStageCount || piece >= kPushConstantPieceCount ||
-        length > limits_.longestPushConstants ||
-        (stage != EShaderStage::Geometry && adapter_.IsSet(EAdapterFlag::NoVertexPushConstants)))
+        length > limits_.longestPushConstants)
         return;
     const EBlock block = Nth(EBlock::PushConstants, stage);
     PushConstants& command = record_->image.vorn6.pushConstants[index];
