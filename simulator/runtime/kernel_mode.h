@@ -93,6 +93,7 @@ public:
     EExecution execution = EExecution::AtOnce;
     uint32_t lag = 8;
     uint32_t firstCommandBufferSize = 0x10000;
+    bool (*layOut)(SAllocationRecord& record, const CAdapterBlock& adapter) = LayOut;
     bool keepsSubmissions = false;
     // With the submissions are kept the commands that the video engine has run.
     std::vector<SVideoCommand> videoCommands;

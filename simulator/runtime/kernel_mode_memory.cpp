@@ -106,7 +106,7 @@ HRESULT CKernelMode::Allocate(D3DDDICB_ALLOCATE* request) {
         if (infos[i].VidPnSourceId != (isPrimary ? records[i].display : 0))
             Refuse(
                 "display ", infos[i].VidPnSourceId, " for an allocation that is not its primary");
-        if (!records[i].size[2] && !LayOut(records[i], adapterBlock))
+        if (!records[i].size[2] && !layOut(records[i], adapterBlock))
             return E_INVALIDARG;
     }
     for (size_t i = 0; i < infos.size(); ++i) {

@@ -132,7 +132,7 @@ void EventTraceRegister() {
         registration.handle = 0;
 }
 
-// The logger stays known: the end event of the last CloseAdapter is still to come.
+// Nobody sends events any more. The logger stays known until somebody registers again.
 void EventTraceUnregister() {
     std::lock_guard lock(registration.mutex);
     if (registration.users == 0 || --registration.users > 0 || !registration.handle)

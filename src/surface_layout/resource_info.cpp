@@ -130,10 +130,10 @@ void SarqResFree(SarqResInfo* info) {
 bool SarqResEnsureLayout(SarqResInfo* info) {
     if (info->tex.allocationSize)
         return true;
-    SarqResInfo laidOut = *info;
-    if (!LayOut(laidOut))
+    SarqTexInfo laidOut = info->tex;
+    if (!SarqResIsPossible(info) || SarqTexAlloc(laidOut) != SarqStatus::Success)
         return false;
-    info->tex = laidOut.tex;
+    info->tex = laidOut;
     return true;
 }
 

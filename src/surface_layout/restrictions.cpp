@@ -107,6 +107,9 @@ void ChooseByUsage(const SarqTexInfo& tex, uint32_t width, SarqRestrictions& cho
     for (const SUsageRecord& row : kRecordsOfUsage)
         if (usage & row.usage)
             SarqMergeRestrictions(chosen, context.restrictions[row.record]);
+    // An overlay of RGB or packed YUV has no other use.
+    if ((usage & SarqUsage::kOverlay) && SarqAreRestrictionsEmpty(chosen))
+        chosen = context.restrictions[Record::kOverlay];
     if ((usage & SarqUsage::kUsage31) && tex.format == SarqFormat::kYuy2 &&
         width == kYuy2OverlayWidth)
         chosen.pitchAlignment = kYuy2OverlayPitchAlignment;

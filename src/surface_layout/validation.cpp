@@ -91,10 +91,14 @@ bool SarqPlatformIsPresentableformat(const SarqResInfo* info) {
     return entry.valid && entry.presentable;
 }
 
-bool SarqResValidateParams(const SarqResInfo* info) {
+bool SarqResIsPossible(const SarqResInfo* info) {
     const SarqTexInfo& tex = info->tex;
     const uint32_t generation = SarqGetGlobalContext().Generation();
-    return tex.bitsPerPixel && tex.bitsPerPixel % 8 == 0 && SarqPlatformIsPresentableformat(info) &&
-           AreFlagsConsistent(tex, generation) && IsWithinLimits(info) &&
-           AreSamplesPossible(tex, generation) && IsShapePossible(tex, generation);
+    return tex.bitsPerPixel && tex.bitsPerPixel % 8 == 0 && AreFlagsConsistent(tex, generation) &&
+           IsWithinLimits(info) && AreSamplesPossible(tex, generation) &&
+           IsShapePossible(tex, generation);
+}
+
+bool SarqResValidateParams(const SarqResInfo* info) {
+    return SarqPlatformIsPresentableformat(info) && SarqResIsPossible(info);
 }

@@ -4,6 +4,9 @@
 #include "surface_layout/resource_info.h"
 
 bool SarqResValidateParams(const SarqResInfo* info);
+// The same without the question whether the platform can present the format: the clients also mark
+// surfaces so whose format only they know.
+bool SarqResIsPossible(const SarqResInfo* info);
 
 // True too for a surface that is never presented.
 bool SarqPlatformIsPresentableformat(const SarqResInfo* info);

@@ -95,6 +95,8 @@ public:
     // After every write that is no clear.
     void InvalidateClearMemory() { clearMemory_.isCleared = false; }
     CCpuCopy& GetCpuCopy() { return cpuCopy_; }
+    // Of the open locks that the companion copy serves.
+    uint32_t& GetCompanionLockCount() { return companionLockCount_; }
 
 private:
     CView CreateChromaView(uint32_t plane) const;
@@ -108,6 +110,7 @@ private:
     CView gammaView_;
     SClearMemory clearMemory_;
     CCpuCopy cpuCopy_;
+    uint32_t companionLockCount_ = 0;
 };
 
 } // namespace D3d

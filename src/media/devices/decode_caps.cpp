@@ -52,6 +52,9 @@ struct SFormatList {
 
 SFormatList GetTargetFormats(const SAdapterInfo& adapter, const GUID& guid) {
     if (guid == kJpegGuid) {
+        // Generation 6 has no layout for the others.
+        if (adapter.GetGeneration() < Dovr3D::kGeneration7)
+            return {{FourCc("IMC3"), FourCc("400P")}, 2};
         return {{FourCc("IMC3"), FourCc("422H"), FourCc("422V"), FourCc("411P"), FourCc("444P"),
                     FourCc("400P")},
             6};

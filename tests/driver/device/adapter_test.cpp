@@ -144,7 +144,8 @@ TEST_P(Adapter, ListsItsFormatsInOrder) {
         {48, FourCc("ATI2"), 0x801005, 0, 8}, {49, FourCc("NULL"), 0x101009, 0, 0},
         {52, D3DDDIFMT_S8D24, 0xC1, 0x8B, 0}, {56, FourCc("RESZ"), 0x4009, 0, 0},
         {59, D3DDDIFMT_A16B16G16R16, 0xC8600F, 0x8B, 0}, {63, D3DDDIFMT_R32F, 0xC0400F, 0x8B, 0},
-        {72, FourCc("KVXV"), 1, 0, 0}, {78, FourCc("QWOC"), 1, 0, 0}};
+        {65, D3DDDIFMT_A32B32G32R32F, 0xC0400F, 0xB, 0}, {72, FourCc("KVXV"), 1, 0, 0},
+        {78, FourCc("QWOC"), 1, 0, 0}};
     const std::vector<FORMATOP> formats = Formats();
     for (const auto& [place, format, operations, samples, bits] : kEntries) {
         EXPECT_THAT(

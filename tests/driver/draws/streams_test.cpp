@@ -144,11 +144,12 @@ TEST_P(Streams, ThatAreTooShortDrawNothing) {
     device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 4, 0, 1);
     for (const D3DDDI_POOL pool : kPools) {
         device->SetIndices(device->CreateIndexBuffer(std::array<UINT, 3>{0, 4, ~0u}, 0, pool));
-        device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 5, 0, 2);
-        device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, ~0u, 0, 3);
         device->DrawIndexedPrimitive(D3DPT_POINTLIST, -1, 0, 1, 0, 1);
+        device->DrawIndexedPrimitive(D3DPT_POINTLIST, 4, 0, 1, 0, 1);
         device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 1, 3, 1);
     }
+    device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 5, 0, 2);
+    device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, ~0u, 0, 3);
     device->DrawIndexedPrimitiveUP(D3DPT_POINTLIST, 2, std::array<WORD, 2>{0, 4}, points);
     device->SetStreamSource(0, device->CreateVertexBuffer(points, 0, D3DDDIPOOL_SYSTEMMEM), 81, 20);
     device->DrawPrimitive(D3DPT_POINTLIST, 0, 1);
@@ -170,6 +171,19 @@ TEST_P(Streams, DrawThePrimitivesThatHaveAllTheirIndices) {
             EXPECT_THAT(Drawn(), ElementsAre(2, 3, 4));
             device->DrawIndexedPrimitive(D3DPT_LINESTRIP, 0, 0, 4, 4, 1);
             EXPECT_THAT(Drawn(), ElementsAre());
+        }
+    }
+}
+
+TEST_P(Streams, MayBeShorterThanTheVerticesThatADrawNames) {
+    for (const D3DDDI_POOL vertices : kPools) {
+        SetStream(0, Points(4), vertices);
+        for (const D3DDDI_POOL indices : kPools) {
+            device->SetIndices(device->CreateIndexBuffer(std::array<WORD, 2>{0, 1}, 0, indices));
+            device->DrawIndexedPrimitive(D3DPT_POINTLIST, 2, 0, 4, 0, 2);
+            EXPECT_THAT(Drawn(), ElementsAre(3, 4));
+            device->DrawIndexedPrimitive(D3DPT_POINTLIST, 1, 0, ~0u, 0, 2);
+            EXPECT_THAT(Drawn(), ElementsAre(2, 3));
         }
     }
 }

@@ -164,6 +164,27 @@ TEST_P(Lifetime, AnOpenedResourceShowsWhatItsMakerWrote) {
     }
 }
 
+TEST_P(Lifetime, WhateverIsOfferedCanBeSharedAndOpened) {
+    const auto share = [&](D3DDDIFORMAT format, UINT flags, UINT samples = 0) {
+        SCOPED_TRACE(NameOf(format) + ", samples: " + std::to_string(samples));
+        sim::SResource* shared =
+            device->CreateResource({format, 8, 8, 1, 1, flags | Usage::SharedResource, samples});
+        sim::SResource opened(shared->description);
+        EXPECT_EQ(Open(shared, PrivateDataOf(shared), opened), S_OK);
+        EXPECT_EQ(device->Call(&Funcs::pfnDestroyResource, opened.handle), S_OK);
+    };
+    for (const D3DDDIFORMAT format : FormatsFor(FORMATOP_OFFSCREENPLAIN))
+        share(format, 0);
+    for (const D3DDDIFORMAT format : FormatsFor(FORMATOP_OFFSCREEN_RENDERTARGET)) {
+        const std::vector<FORMATOP> entries = adapter->Formats();
+        const UINT offered = std::ranges::find(entries, format, &FORMATOP::Format)->BltMsTypes;
+        for (const UINT samples : {0, 2, 4, 8}) {
+            if (!samples || offered >> (samples - 1) & 1)
+                share(format, Usage::RenderTarget, samples);
+        }
+    }
+}
+
 TEST_P(Lifetime, OpeningMayTakeTheAlphaAway) {
     sim::SResource* shared =
         device->CreateResource({.flags = Usage::RenderTarget | Usage::SharedResource});

@@ -99,12 +99,16 @@ TEST_P(Locks, OnlyTheLockedBoxesOfAVolumeAreWrittenBack) {
 
 TEST_P(Locks, LevelsShareOneMappingUntilTheLastIsUnlocked) {
     sim::SResource* texture = device->CreateTexture(8, 8, 2);
-    EXPECT_EQ(
-        CallsOf(ECallback::Lock, [&] { device->Lock(texture, 0), device->Lock(texture, 1); }), 1u);
-    EXPECT_EQ(CallsOf(ECallback::Unlock, [&] { device->Unlock(texture, 0); }), 0u);
-    EXPECT_EQ(
-        CallsOf(ECallback::Unlock, [&] { device->Unlock(texture, 1), device->Unlock(texture, 1); }),
-        1u);
+    const auto openMappings = [&] {
+        return kernel.Calls(ECallback::Lock) - kernel.Calls(ECallback::Unlock);
+    };
+    const uint32_t before = openMappings();
+    device->Lock(texture, 0), device->Lock(texture, 1);
+    EXPECT_EQ(openMappings(), before + 1);
+    device->Unlock(texture, 0);
+    EXPECT_EQ(openMappings(), before + 1);
+    device->Unlock(texture, 1), device->Unlock(texture, 1);
+    EXPECT_EQ(openMappings(), before);
 }
 
 TEST_P(Locks, SubmitsOnlyWhatItMustWaitFor) {
@@ -293,6 +297,11 @@ TEST_P(DynamicBuffers, ADiscardMayGoWithoutARename) {
     // Beyond the last copy.
     D3DDDIARG_RENAME rename = DiscardAsynchronously(0);
     rename.hCookie = static_cast<BYTE*>(rename.hCookie) + (uint64_t{100} << 32);
+    EXPECT_EQ(device->Call(&Funcs::pfnRename, &rename), E_INVALIDARG);
+
+    // LockAsync answers for buffers alone.
+    rename = DiscardAsynchronously(0);
+    rename.hResource = target->handle;
     EXPECT_EQ(device->Call(&Funcs::pfnRename, &rename), E_INVALIDARG);
 }
 

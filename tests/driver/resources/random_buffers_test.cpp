@@ -50,8 +50,13 @@ protected:
         const UINT slot = way == kAppend ? buffer.firstFreeSlot : Pick(kSlots);
         const UINT offset = slot * sizeof value;
         const bool isAsynchronous = way >= kAppend && !Pick(3);
-        Note("write", buffer.resource, way, slot, isAsynchronous);
+        // Another lock may be open meanwhile, and have waited for nothing.
+        const UINT outer =
+            way == kBlit ? 0 : PickOf<UINT>({0, 0, LockFlags::NoOverwrite, LockFlags::ReadOnly});
+        Note("write", buffer.resource, way, slot, isAsynchronous, outer);
         const std::array values = {value};
+        if (outer)
+            device->Lock(buffer.resource, 0, outer);
         if (way == kBlit)
             WriteByBlit(buffer, offset, values);
         else if (isAsynchronous)
@@ -64,6 +69,8 @@ protected:
                 way == kWait ? 0
                              : UINT{way == kAppend ? LockFlags::NoOverwrite : LockFlags::Discard},
                 offset, values);
+        if (outer)
+            device->Unlock(buffer.resource);
         buffer.firstFreeSlot = std::max(way == kBlit ? buffer.firstFreeSlot : 0, slot + 1);
         return slot;
     }

@@ -1,4 +1,6 @@
 // Bytes of any format go by locks and copies between all kinds of resource that it is offered for.
+#include <list>
+
 #include "driver/resources/random_test.h"
 
 namespace {
@@ -20,6 +22,18 @@ protected:
                                   [y * model.resource->ExtentOf(index).rowBytes + x * unitSize];
         }
         bool IsInSystemMemory() const { return !model.resource->systemMemory.empty(); }
+    };
+    // A part that the program holds, and writes before it gives it back.
+    struct SLock {
+        bool Meets(const SGrid& other, const RECT& r) const {
+            return &grid.model == &other.model && grid.index == other.index &&
+                   r.left < area.right && area.left < r.right && r.top < area.bottom &&
+                   area.top < r.bottom;
+        }
+
+        SGrid grid;
+        RECT area;
+        D3DDDIARG_LOCK arguments;
     };
 
     void ChooseFormat() {
@@ -44,6 +58,7 @@ protected:
     }
 
     void Renew(SModel& model) {
+        UnlockAllOf(model);
         if (model.resource)
             device->Destroy(model.resource);
         sim::SResourceDescription d = {
@@ -73,22 +88,73 @@ protected:
             units.bottom * unitHeight};
     }
 
-    void WriteArea(const SGrid& grid) {
+    // Several at once, as long as they don't overlap.
+    void Lock(const SGrid& grid) {
         const RECT area = PickArea(grid.columns, grid.rows);
-        Note("lock", grid.model.resource, grid.index, area);
+        if (std::ranges::any_of(locks, [&](const SLock& lock) { return lock.Meets(grid, area); }))
+            return;
+        const UINT way = PickOf<UINT>({0, LockFlags::ReadOnly, LockFlags::WriteOnly,
+            LockFlags::Discard, LockFlags::DoNotWait});
+        // An odd column lies beside the grid.
+        const bool isWhole = area == RECT{0, 0, grid.columns, grid.rows} &&
+                             grid.model.resource->ExtentOf(grid.index).rowBytes % unitSize == 0 &&
+                             Pick(2);
+        const bool isRefused = !Pick(6);
+        Note("lock", grid.model.resource, grid.index, area, way, isWhole, isRefused);
         D3DDDIARG_LOCK lock = {};
         lock.hResource = grid.model.resource->handle;
         lock.SubResourceIndex = grid.index;
         lock.Area = ToTexels(area);
-        lock.Flags.Value = LockFlags::AreaValid | (Pick(2) ? UINT{LockFlags::WriteOnly} : 0);
-        ASSERT_EQ(device->Call(&Funcs::pfnLock, &lock), S_OK);
-        for (LONG y = area.top; y < area.bottom; ++y) {
-            const Bytes row = Noise((area.right - area.left) * unitSize);
-            std::ranges::copy(
-                row, static_cast<BYTE*>(lock.pSurfData) + (y - area.top) * lock.Pitch);
-            std::ranges::copy(row, grid.At(area.left, y, unitSize));
+        lock.Flags.Value = way | (isWhole ? 0 : UINT{LockFlags::AreaValid});
+        if (isRefused)
+            kernel.FailCallback(1, ECallback::Lock, E_FAIL);
+        const HRESULT result = device->Call(&Funcs::pfnLock, &lock);
+        const bool hasFailed = kernel.StopFailingCallbacks();
+        if (result != S_OK) {
+            Note("refused");
+            EXPECT_TRUE(
+                hasFailed || (way == LockFlags::DoNotWait && result == D3DERR_WASSTILLDRAWING));
+            return;
+        }
+        locks.push_back({grid, area, lock});
+        if (way & (LockFlags::WriteOnly | LockFlags::Discard))
+            return;
+        ForEachRow(locks.back(), [&](BYTE* locked, BYTE* expected, size_t size) {
+            EXPECT_TRUE(std::equal(locked, locked + size, expected));
+        });
+    }
+    void Unlock(std::list<SLock>::iterator lock) {
+        const SGrid& grid = lock->grid;
+        Note("unlock", grid.model.resource, grid.index, lock->area);
+        if (!(lock->arguments.Flags.Value & LockFlags::ReadOnly)) {
+            ForEachRow(*lock, [&](BYTE* locked, BYTE* expected, size_t size) {
+                std::ranges::copy(Noise(size), expected);
+                std::copy_n(expected, size, locked);
+            });
         }
         device->Unlock(grid.model.resource, grid.index);
+        locks.erase(lock);
+    }
+    template <class Work>
+    void ForEachRow(const SLock& lock, Work work) {
+        for (LONG y = lock.area.top; y < lock.area.bottom; ++y) {
+            work(static_cast<BYTE*>(lock.arguments.pSurfData) +
+                     (y - lock.area.top) * lock.arguments.Pitch,
+                lock.grid.At(lock.area.left, y, unitSize),
+                (lock.area.right - lock.area.left) * unitSize);
+        }
+    }
+    template <class Predicate>
+    void UnlockIf(Predicate isMeant) {
+        for (auto lock = locks.begin(); lock != locks.end();) {
+            const auto next = std::next(lock);
+            if (isMeant(lock->grid))
+                Unlock(lock);
+            lock = next;
+        }
+    }
+    void UnlockAllOf(const SModel& model) {
+        UnlockIf([&](const SGrid& grid) { return &grid.model == &model; });
     }
 
     // A texel that is there, of a format that keeps all its bits.
@@ -120,6 +186,10 @@ protected:
         const LONG width = size.right - size.left, height = size.bottom - size.top;
         const RECT from = PickPlace(width, height, source.columns, source.rows);
         const RECT to = PickPlace(width, height, destination.columns, destination.rows);
+        UnlockIf([&](const SGrid& grid) {
+            return (&grid.model == &source.model && grid.index == source.index) ||
+                   (&grid.model == &destination.model && grid.index == destination.index);
+        });
         const SKey key = PickKey(source.At(from.left, from.top, unitSize),
             destination.At(to.right - 1, to.bottom - 1, unitSize));
         Note("copy", source.model.resource, source.index, from, destination.model.resource,
@@ -147,6 +217,7 @@ protected:
     }
 
     void Check(const SModel& model) {
+        UnlockAllOf(model);
         Note("check", model.resource);
         const std::vector<Bytes> found = Contents(model.resource);
         for (size_t i = 0; i < found.size(); ++i)
@@ -155,13 +226,15 @@ protected:
 
     void Step() {
         const SGrid grid = PickGrid(), other = PickGrid();
-        const UINT step = Pick(12);
+        const UINT step = Pick(16);
         if (step == 0)
             Renew(grid.model);
         else if (step == 1)
             Check(grid.model);
-        else if (step < 4 && grid.columns && !grid.IsInSystemMemory())
-            WriteArea(grid);
+        else if (step < 6 && grid.columns && !grid.IsInSystemMemory())
+            Lock(grid);
+        else if (step < 8 && !locks.empty())
+            Unlock(std::next(locks.begin(), Pick(locks.size())));
         else if (grid.columns && other.columns &&
                  !(grid.IsInSystemMemory() && other.IsInSystemMemory()))
             Copy(grid, other);
@@ -172,6 +245,7 @@ protected:
     UINT unitSize;
     std::vector<UINT> kinds;
     std::array<SModel, 4> models;
+    std::list<SLock> locks;
 };
 ON_EACH_GENERATION(RandomCopies);
 

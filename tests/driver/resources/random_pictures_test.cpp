@@ -56,12 +56,12 @@ protected:
         constexpr UINT kTarget = Usage::RenderTarget, kTexture = Usage::Texture;
         sim::SResourceDescription d = {
             .width = PickOf<UINT>({1, 7, 16, 35}), .height = PickOf<UINT>({1, 4, 13, 34})};
-        d.flags = PickOf<UINT>(
-            {0, kTarget, kTarget, kTarget | Usage::Primary, kTexture, kTexture | Usage::Dynamic,
-                kTexture | kTarget, kTexture | kTarget, kTexture | kTarget | Usage::CubeMap});
+        d.flags = PickOf<UINT>({0, kTarget, kTarget, kTarget | Usage::Primary, kTexture,
+            kTexture | Usage::Dynamic, kTexture | Usage::Dynamic | Usage::CubeMap,
+            kTexture | kTarget, kTexture | kTarget, kTexture | kTarget | Usage::CubeMap});
         if (d.flags & Usage::CubeMap)
             d.height = d.width;
-        if (d.flags & kTexture && !(d.flags & Usage::Dynamic))
+        if (d.flags & kTexture)
             d.levels = Pick(2);
         if (d.flags & kTarget && !(d.flags & kTexture) && Pick(2))
             d.samples = PickOf<UINT>({1, 4});
@@ -169,9 +169,12 @@ protected:
         if (part.model->Has(Usage::RenderTarget)) {
             device->SetRenderTarget(0, part.model->resource, part.index);
             drawnInto = part;
-        } else if (part.model->Has(Usage::Texture) && !part.model->IsInSystemMemory()) {
+        } else if (CanBeSampled(*part.model)) {
             UseTexture(part.model);
         }
+    }
+    static bool CanBeSampled(const SModel& model) {
+        return model.Has(Usage::Texture) && !model.Has(Usage::CubeMap) && !model.IsInSystemMemory();
     }
     void UseTexture(SModel* model) {
         texture = model;
@@ -188,8 +191,7 @@ protected:
 
     // What a draw writes may stay bound for reading, and one level may be made from another.
     void Draw(const SPart& other) {
-        if (other.model->Has(Usage::Texture) && !other.model->Has(Usage::CubeMap) &&
-            !other.model->IsInSystemMemory())
+        if (CanBeSampled(*other.model))
             UseTexture(other.model);
         const UINT level = texture ? Pick(texture->images.size()) : 0;
         const bool reads = texture && Pick(4) &&

@@ -60,7 +60,6 @@ TEST_P(TwoThreads, EachDrawSeesWhatWasWrittenForIt) {
         SetVertexFormat();
         device->SetStreamSource(0, vertices.resource, 0, sizeof(SVertex));
         device->SetIndices(indices.resource);
-        sim::SResource* shown = device->CreateRenderTarget(1, 1);
         std::deque<SQuery> queries;
         for (UINT i = 0; i < kSide * kSide / kDrawsInAFrame; ++i)
             queries.push_back({device->CreateQuery(D3DDDIQUERYTYPE_OCCLUSION), kDrawsInAFrame});
@@ -96,7 +95,7 @@ TEST_P(TwoThreads, EachDrawSeesWhatWasWrittenForIt) {
                 worker.EndQuery(queries.front().handle);
                 asked.push_back(queries.front());
                 queries.pop_front();
-                worker.Queue([&] { device->Present(shown); });
+                worker.Queue([&] { device->Present(target); });
             }
             if (!asked.empty())
                 poll();

@@ -106,7 +106,7 @@ TEST_P(DecodeCaps, TellsFormatsAndBuffers) {
     };
     EXPECT_THAT(formats(DXVA2_ModeVC1_D), ElementsAre(FourCc("NV12")));
     EXPECT_THAT(formats(DXVA2_ModeVC1_C), ElementsAre(FourCc("NV12"), FourCc("YV12")));
-    EXPECT_EQ(formats(kJpegGuid).size(), 6u);
+    EXPECT_EQ(formats(kJpegGuid).size(), GetParam() == sim::kGeneration6 ? 2u : 6u);
     UINT count;
     EXPECT_EQ(adapter->GetCaps(D3DDDICAPS_GETDECODERTFORMATCOUNT, &count, 4, &DXVA_NoEncrypt),
         E_INVALIDARG);

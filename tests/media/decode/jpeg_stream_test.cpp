@@ -255,7 +255,9 @@ ON_EACH_GENERATION(JpegStream);
 TEST_P(JpegStream, CanBeWrittenAnewFromTheCommands) {
     OpenDecoder(kJpegGuid, kWidth, kHeight);
     keepsBuffers = true;
-    for (uint8_t type = 0; type < std::size(kChromaTypes); ++type) {
+    // Generation 6 has no layout for the others.
+    const size_t typeCount = GetParam() == sim::kGeneration6 ? 2 : std::size(kChromaTypes);
+    for (uint8_t type = 0; type < typeCount; ++type) {
         for (const bool isInterleaved : {true, false}) {
             SCOPED_TRACE(
                 testing::Message() << "type " << +type << ", interleaved " << isInterleaved);

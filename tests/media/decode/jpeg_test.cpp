@@ -129,6 +129,8 @@ TEST_P(Jpeg, LaysOutThePlanesOfEachChromaType) {
     picture.height = 36;
     for (uint8_t type = 0; const auto& [format, blocks, surfaceFormat, thirdRow] : types) {
         SCOPED_TRACE(+type);
+        if (type > 1 && GetParam() == sim::kGeneration6)
+            return; // it has no layout for the others
         picture.componentCount = scans[0].componentCount = type ? 3 : 1;
         picture.chromaType = type++;
         BeginFrame(NewSurface(0, 0, format));

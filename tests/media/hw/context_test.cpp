@@ -274,6 +274,8 @@ TEST_P(HwContext, DrawsWhateverItIsAsked) {
     const uint32_t palette[16] = {};
     std::vector<VpLayer> pool;
     for (const EMediaFormat format : kFormats) {
+        if (format == Planar422H && GetParam() == sim::kGeneration6)
+            continue; // it has no layout for that
         pool.push_back(Layer(format, ELayerKind::SubStream, {}));
         pool.back().colours = {palette, EColourSpace::Bt601};
     }

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "support/driver/own_layout.h"
 #include "support/shader_text/assemble.h"
 
 namespace {
@@ -34,6 +35,8 @@ struct SColourMatcher {
 } // namespace
 
 AdapterTest::AdapterTest() {
+    if (std::getenv("TESK_OWN_LAYOUT"))
+        kernel.layOut = LayOutAsTheDriver;
     kernel.onFault = [](const std::string& fault) { ADD_FAILURE() << "simulator: " << fault; };
 }
 

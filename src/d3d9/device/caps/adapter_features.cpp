@@ -34,6 +34,7 @@ void SetFormats(const SHardware& hardware, SAdapterFeatures& f) {
     f.filterR32F = f.filterG32R32F = f.filterA32B32G32R32F = hardware.IsFrom(7) && isWide;
     f.srgbLuminance = hardware.IsFrom(5);
     f.fmtAlphaToCoverage = hardware.IsFrom(8);
+    f.fmtJpegPlanes = hardware.IsFrom(9);
     f.fmtInstrumentation = true;
     f.noPlanarOverlay = f.overlayRgb = hardware.IsFrom(5) || hardware.product == 8;
 }

@@ -47,7 +47,7 @@ struct SAdapterFeatures {
     bool fmtG16R16, fmtV16U16, fmtV8U8, fmtL16, fmtVideo, fmtBump, fmtQ16W16V16U16;
     bool fmtA16B16G16R16, fmtR16F, fmtG16R16F, fmtA16B16G16R16F;
     bool fmtR32F, fmtG32R32F, fmtA32B32G32R32F;
-    bool fmtInstrumentation, fmtAlphaToCoverage;
+    bool fmtJpegPlanes, fmtInstrumentation, fmtAlphaToCoverage;
     bool blendA16B16G16R16, blendG16R16, renderG16R16;
     bool filterG16R16, filterV16U16, filterQ16W16V16U16;
     bool filterR32F, filterG32R32F, filterA32B32G32R32F;

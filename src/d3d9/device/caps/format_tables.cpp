@@ -44,8 +44,10 @@ public:
     void Add(bool isOffered, CFormats formats, UINT operations, UINT bitCount = 0) {
         Append(isOffered, formats, {{}, operations & ~missing_, 0, 0, bitCount});
     }
-    void AddMultisampled(bool isOffered, CFormats formats, UINT operations) {
-        Append(isOffered, formats, {{}, operations & ~missing_, samples_, samples_, 0});
+    void AddMultisampled(
+        bool isOffered, CFormats formats, UINT operations, UINT possibleSamples = ~0u) {
+        const UINT samples = samples_ & possibleSamples;
+        Append(isOffered, formats, {{}, operations & ~missing_, samples, samples, 0});
     }
 
 private:
@@ -119,9 +121,9 @@ void AddVideoFormats(const SAdapterFeatures& f, CD3d9Writer& table) {
     table.Add(true, {FourCc("NV12")}, kVideo, 16);
     table.Add(true, {FourCc("NV11")}, planar | FORMATOP_TEXTURE, 16);
     table.Add(true, {FourCc("P208")}, kVideo, 12);
-    table.Add(true, {FourCc("422H"), FourCc("422V")}, kVideo, 16);
-    table.Add(true, {FourCc("411P")}, kVideo, 12);
-    table.Add(true, {FourCc("444P")}, kVideo, 24);
+    table.Add(f.fmtJpegPlanes, {FourCc("422H"), FourCc("422V")}, kVideo, 16);
+    table.Add(f.fmtJpegPlanes, {FourCc("411P")}, kVideo, 12);
+    table.Add(f.fmtJpegPlanes, {FourCc("444P")}, kVideo, 24);
     table.Add(true, {FourCc("400P")}, kVideo, 8);
 }
 
@@ -168,8 +170,9 @@ void AddWideFormats(const SAdapterFeatures& f, CD3d9Writer& table) {
     table.AddMultisampled(f.fmtA16B16G16R16F, {D3DDDIFMT_A16B16G16R16F}, kTarget | kArgb);
     table.AddMultisampled(f.fmtR32F, {D3DDDIFMT_R32F}, fullFloat(f.filterR32F));
     table.AddMultisampled(f.fmtG32R32F, {D3DDDIFMT_G32R32F}, fullFloat(f.filterG32R32F));
-    table.AddMultisampled(
-        f.fmtA32B32G32R32F, {D3DDDIFMT_A32B32G32R32F}, fullFloat(f.filterA32B32G32R32F));
+    // Only so many samples of this size find room in a pixel.
+    table.AddMultisampled(f.fmtA32B32G32R32F, {D3DDDIFMT_A32B32G32R32F},
+        fullFloat(f.filterA32B32G32R32F), If(f.multisample8x, kSamples1To4));
 }
 
 void BuildD3d9Table(const SAdapterFeatures& f, SFormatTables& tables) {

@@ -84,8 +84,8 @@ SarqResInfo* CopyForeignLayout(const D3DDDI_OPENALLOCATIONINFO& allocation, HRES
     if (layout.buildNumber != kDriverBuildNumber || !tex.format ||
         tex.format >= SarqFormat::kCount || tex.maxLod >= kSarqLevels ||
         static_cast<uint32_t>(tex.type) >= kSarqTypeCount ||
-        tex.bitsPerPixel != SarqGetFormatBitsPerPixel(tex.format) ||
-        !SarqResValidateParams(&layout) || !SarqResEnsureLayout(&layout))
+        tex.bitsPerPixel != SarqGetFormatBitsPerPixel(tex.format) || !SarqResIsPossible(&layout) ||
+        !SarqResEnsureLayout(&layout))
         return nullptr;
     SarqResInfo* copy = SarqResCopy(&layout);
     result = copy ? S_OK : E_OUTOFMEMORY;

@@ -29,6 +29,9 @@ bool AreConsistent(uint32_t flags) {
 }
 
 uint32_t GetCallbackFlags(uint32_t flags) {
+    // A discard needs no promise, and must wait where it cannot be had.
+    if (flags & Flags::Discard)
+        flags &= ~Flags::NoOverwrite;
     constexpr struct {
         uint32_t runtime;
         uint32_t callback;
@@ -88,12 +91,24 @@ void AnswerAddress(
     arguments.SlicePitch = 0;
 }
 
+// An allocation is discarded whole, with all levels and faces that lie in it.
+bool MayDiscard(const D3DSUBRESOURCE& subresource, const D3DDDIBOX& box) {
+    const D3DRESOURCE& resource = subresource.GetResource();
+    if (resource.IsBuffer())
+        return true;
+    const bool isWhole =
+        !box.Left && !box.Top && !box.Front && box.Right >= subresource.GetWidth() &&
+        box.Bottom >= subresource.GetHeight() && box.Back >= subresource.GetDepth();
+    return isWhole && !resource.IsRotated() &&
+           resource.GetSubresources().size() == resource.GetAllocations().size();
+}
+
 bool IsLockedInCopy(const D3DRESOURCE& resource) {
     return resource.GetKind() == EResourceKind::Volume || resource.GetFormat().IsBlockCompressed();
 }
 
 HRESULT LockForApplication(D3DDDIARG_LOCK& arguments) {
-    uint32_t flags = arguments.Flags.Value;
+    const uint32_t flags = arguments.Flags.Value;
     D3DSUBRESOURCE* subresource = FindSubresource(arguments);
     if (!AreConsistent(flags) || !subresource)
         return E_INVALIDARG;
@@ -108,14 +123,16 @@ HRESULT LockForApplication(D3DDDIARG_LOCK& arguments) {
         !MayWriteOverlaySurface(resource, resource.GetIndexOf(*subresource)))
         return D3DERR_WASSTILLDRAWING;
 
-    if (resource.IsRotated())
-        flags &= ~Flags::Discard;
     if (!(flags & Flags::ReadOnly))
         subresource->InvalidateClearMemory();
+    uint32_t callbackFlags = GetCallbackFlags(flags);
     // A copy is filled by reading, whatever the application means to do with it.
     const bool isInCopy = IsLockedInCopy(resource);
-    const HRESULT result = LockSubresource(
-        *subresource, GetCallbackFlags(isInCopy ? flags & ~Flags::WriteOnly : flags));
+    if (isInCopy)
+        callbackFlags &= ~CallbackFlags::WriteOnly;
+    if (!MayDiscard(*subresource, part.box))
+        callbackFlags &= ~CallbackFlags::Discard;
+    const HRESULT result = LockSubresource(*subresource, callbackFlags);
     if (result < 0)
         return result;
     if (!isInCopy) {
@@ -226,7 +243,10 @@ HRESULT Rename(HANDLE device, const D3DDDIARG_RENAME* arguments) {
         arguments && arguments->hResource, [&](LH_D3DDEVICE&) {
             D3DSUBRESOURCE* subresource = FindSubresource(*arguments);
             const auto memory = std::bit_cast<SRenamedMemory>(arguments->hCookie);
-            return subresource && RenameAllocation(*subresource, memory) ? S_OK : E_INVALIDARG;
+            return subresource && subresource->GetResource().IsBuffer() &&
+                           RenameAllocation(*subresource, memory)
+                       ? S_OK
+                       : E_INVALIDARG;
         });
 }
 

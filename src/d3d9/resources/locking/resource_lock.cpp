@@ -30,41 +30,47 @@ HRESULT Unmap(const D3DRESOURCE& resource, D3DALLOCATION& allocation) {
     return allocation.ring.RingUnlock(resource, allocation.lockHandle);
 }
 
-// Does something with each subresource of an allocation, until that fails.
-template <class Work>
-bool ForEachSubresourceOf(const D3DRESOURCE& resource, const D3DALLOCATION& allocation, Work work) {
-    for (D3DSUBRESOURCE& subresource : resource.GetSubresources()) {
-        if (&subresource.GetAllocation() == &allocation && !work(subresource))
-            return false;
-    }
-    return true;
+D3DDDICB_LOCK DescribeLock(const D3DALLOCATION& allocation, uint32_t flags) {
+    D3DDDICB_LOCK lock = {};
+    lock.hAllocation = allocation.lockHandle;
+    lock.Flags.Value = flags | Flags::LockEntire | (allocation.IsTiled() ? kThroughAperture : 0);
+    return lock;
 }
 
-// An allocation is mapped whole, so all that lies in it is copied.
+// The kernel counts the locks of an allocation; this one is only to wait as the flags say.
+HRESULT WaitForGpu(const D3DRESOURCE& resource, const D3DALLOCATION& allocation, uint32_t flags) {
+    D3DDDICB_LOCK lock = DescribeLock(allocation, flags);
+    const HRESULT result = resource.GetDevice().LockCb(lock);
+    return result < 0 ? result : resource.GetDevice().UnlockCb({1, &lock.hAllocation});
+}
+
+// Only this part is copied, there and back: the GPU may be writing the others.
 HRESULT LockThroughCompanion(D3DSUBRESOURCE& subresource, uint32_t flags) {
-    D3DRESOURCE& resource = subresource.GetResource();
-    if (!ForEachSubresourceOf(resource, subresource.GetAllocation(), RefreshCompanionCopy))
+    uint32_t& lockCount = subresource.GetCompanionLockCount();
+    D3DSUBRESOURCE* copy =
+        lockCount ? GetCompanionCopy(subresource) : RefreshCompanionCopy(subresource);
+    if (!copy)
         return E_OUTOFMEMORY;
-    const HRESULT result = LockSubresource(
-        *GetCompanionCopy(subresource), flags & (Flags::ReadOnly | Flags::WriteOnly));
+    const HRESULT result = LockSubresource(*copy, flags & (Flags::ReadOnly | Flags::WriteOnly));
     if (result < 0)
-        DestroyCompanionCopy(resource);
+        DestroyCompanionCopy(subresource.GetResource());
+    else
+        ++lockCount;
     return result;
 }
 
 HRESULT UnlockThroughCompanion(D3DSUBRESOURCE& subresource, D3DSUBRESOURCE& companion) {
+    uint32_t& lockCount = subresource.GetCompanionLockCount();
+    if (!lockCount)
+        return S_OK;
+    --lockCount;
     D3DRESOURCE& resource = subresource.GetResource();
     const bool wasWritten = !companion.GetAllocation().isLockedReadOnly;
     HRESULT result = UnlockSubresource(companion);
-    if (result < 0 || companion.IsMapped())
-        return result;
-    if (wasWritten) {
-        ForEachSubresourceOf(resource, subresource.GetAllocation(), [&](D3DSUBRESOURCE& original) {
-            const RECT whole = original.GetRectangle();
-            result = resource.GetDevice().GetBlitContext()->Blt(
-                {GetCompanionCopy(original), whole, &original, whole});
-            return result >= 0;
-        });
+    if (result >= 0 && wasWritten) {
+        const RECT whole = subresource.GetRectangle();
+        result =
+            resource.GetDevice().GetBlitContext()->Blt({&companion, whole, &subresource, whole});
         resource.GetDevice().Flush();
     }
     DestroyCompanionCopy(resource);
@@ -112,16 +118,17 @@ HRESULT MapAllocation(
         Unmap(resource, allocation);
 
     if (!allocation.mappedAddress) {
-        D3DDDICB_LOCK lock = {};
-        lock.hAllocation = allocation.lockHandle;
-        lock.Flags.Value =
-            flags | Flags::LockEntire | (allocation.IsTiled() ? kThroughAperture : 0);
+        D3DDDICB_LOCK lock = DescribeLock(allocation, flags);
         const HRESULT result = allocation.ring.RingLock(resource, allocation, lock, mayWait);
         if (result < 0)
             return result;
         allocation.lockHandle = lock.hAllocation;
         allocation.mappedAddress = static_cast<uint8_t*>(lock.pData);
         allocation.isPersistentlyMapped = isPersistent;
+    } else if (!(flags & Flags::IgnoreSync)) {
+        // The open locks may have waited for less.
+        if (const HRESULT result = WaitForGpu(resource, allocation, flags); result < 0)
+            return result;
     }
     const bool haveOthersOnlyRead = !allocation.lockCount || allocation.isLockedReadOnly;
     allocation.isLockedReadOnly = haveOthersOnlyRead && (flags & Flags::ReadOnly);
@@ -152,8 +159,8 @@ HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t flags) {
     const D3DALLOCATION& allocation = subresource.GetAllocation();
     if (resource.IsInSystemMemory())
         return E_INVALIDARG;
-    if (D3DSUBRESOURCE* companion = subresource.GetMappedCompanion())
-        return LockSubresource(*companion, flags);
+    if (subresource.GetMappedCompanion())
+        return LockThroughCompanion(subresource, flags);
     if (!ResolveIntoMemory(subresource))
         return E_OUTOFMEMORY;
 
@@ -169,7 +176,8 @@ HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t flags) {
     // All apertures are taken.
     if (result == D3DERR_NOTAVAILABLE)
         return D3DERR_WASSTILLDRAWING;
-    return LockThroughCompanion(subresource, flags);
+    // What the open locks have handed out cannot move into a copy.
+    return allocation.lockCount ? result : LockThroughCompanion(subresource, flags);
 }
 
 HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource) {
@@ -188,8 +196,10 @@ HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource) {
 }
 
 void AbandonLocks(D3DRESOURCE& resource) {
-    for (D3DSUBRESOURCE& subresource : resource.GetSubresources())
+    for (D3DSUBRESOURCE& subresource : resource.GetSubresources()) {
         subresource.GetCpuCopy().Abandon();
+        subresource.GetCompanionLockCount() = 0;
+    }
     for (D3DALLOCATION& allocation : resource.GetAllocations())
         Unmap(resource, allocation);
     if (D3DRESOURCE* companion = resource.GetStandIns().companionCopy)

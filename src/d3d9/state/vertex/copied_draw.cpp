@@ -129,9 +129,8 @@ bool CCopiedDraw::PrepareSequential(SPart& part) {
 bool CCopiedDraw::PrepareWithIndexBuffer(SPart& part) {
     const SStreamSource& indices = *draw_.indices;
     const int64_t first = draw_.baseVertex + draw_.minIndex;
-    if (draw_.vertexCount == 0 || !HasVertices(first, draw_.vertexCount) ||
-        !MakeVertexRoom(draw_.vertexCount, draw_.vertexCount) ||
-        !BindVertices(first, draw_.vertexCount))
+    const uint32_t count = CountVertices(first, draw_.vertexCount);
+    if (count == 0 || !MakeVertexRoom(count, count) || !BindVertices(first, count))
         return false;
     fetch_.BindIndexStream(*indices.resource, draw_.indexByteOffset, indices.stride);
     part.baseVertex = -int64_t{draw_.minIndex};
@@ -260,6 +259,20 @@ bool CCopiedDraw::HasVertices(int64_t first, uint32_t count) const {
             return false;
     }
     return true;
+}
+
+// Some programs name as many as the whole buffer has, wherever they begin.
+uint32_t CCopiedDraw::CountVertices(int64_t first, uint32_t named) const {
+    uint64_t count = named;
+    for (const uint32_t stream : CEachBit(copied_)) {
+        int64_t distance = 0;
+        if (!Locate(stream, first, 1, distance))
+            return 0;
+        const SStreamSource& source = streams_.GetStream(stream);
+        const uint64_t rest = source.size - (source.offset + distance) - GetCopiedSize(stream, 1);
+        count = std::min(count, rest / source.stride + 1);
+    }
+    return count;
 }
 
 bool CCopiedDraw::Locate(

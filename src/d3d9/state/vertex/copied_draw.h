@@ -61,6 +61,8 @@ private:
     uint32_t MakeVertexRoom(uint32_t wanted, uint32_t least);
     bool IsPromised(const SIndexRange& range) const;
     bool HasVertices(int64_t first, uint32_t count) const;
+    // How many of those that the draw names are there.
+    uint32_t CountVertices(int64_t first, uint32_t named) const;
     // Where the element lies from the stream's offset; false unless `count` of them lie inside.
     bool Locate(uint32_t stream, int64_t element, uint64_t count, int64_t& distance) const;
     uint32_t GetCopiedSize(uint32_t stream, uint32_t count) const;
