@@ -84,6 +84,10 @@ TEST_P(Blits, IndicesWithoutTheirPaletteAreGrey) {
     sim::SResource* shades = TargetWith(2, {0, 0});
     device->Blt(indices, shades);
     EXPECT_THAT(PixelsOf(shades), ElementsAre(0xFF404040, 0xFFC0C0C0));
+
+    shades = TargetWith(2, {kRed, kRed});
+    Blt(indices, Whole(indices), shades, Whole(shades), BltFlags::SrcColorKey, 0x40);
+    EXPECT_THAT(PixelsOf(shades), ElementsAre(kRed, 0xFFC0C0C0));
 }
 
 TEST_P(Blits, DepthsAreStretchedWithoutAFilter) {
