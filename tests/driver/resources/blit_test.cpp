@@ -90,6 +90,14 @@ TEST_P(Blits, IndicesWithoutTheirPaletteAreGrey) {
     EXPECT_THAT(PixelsOf(shades), ElementsAre(kRed, 0xFFC0C0C0));
 }
 
+TEST_P(Blits, IndicesAreStretchedWithoutAFilter) {
+    sim::SResource* small = device->CreateResource({D3DDDIFMT_P8, 2, 1});
+    sim::SResource* large = device->CreateResource({D3DDDIFMT_P8, 4, 1});
+    device->Write(small, std::array<BYTE, 2>{0x40, 0xC0});
+    EXPECT_EQ(Blt(small, Whole(small), large, Whole(large)), S_OK);
+    EXPECT_THAT(PixelsOf(large), ElementsAre(0x40, 0x40, 0xC0, 0xC0));
+}
+
 TEST_P(Blits, DepthsAreStretchedWithoutAFilter) {
     for (const D3DDDIFORMAT format : {D3DDDIFMT_D16, D3DDDIFMT_S8D24, D3DDDIFMT_X8D24}) {
         sim::SResource* small = device->CreateDepthStencil(2, 1, format);
