@@ -19,7 +19,7 @@ void OurTree(benchmark::State& state) {
     Ktl::CBinaryTree<uint64_t, void*, Dovr3D::CAllocator> tree;
     uint64_t step = 0;
     for (auto _ : state) {
-        tree.Insert(Sequence(++step), nullptr);
+        benchmark::DoNotOptimize(tree.Insert(Sequence(++step), nullptr));
         uint64_t key;
         void* value;
         if (tree.GetCount() > state.range(0))

@@ -15,7 +15,7 @@ using CStandard = std::vector<uint32_t>;
 using CStandardOnOurHeap = std::vector<uint32_t, CProgramHeap<uint32_t>>;
 
 void Append(COurs& array, uint32_t value) {
-    array.Append(value);
+    benchmark::DoNotOptimize(array.Append(value));
 }
 template <class Standard>
 void Append(Standard& array, uint32_t value) {
@@ -36,7 +36,7 @@ uint32_t GetSize(const Standard& array) {
     return uint32_t(array.size());
 }
 void Resize(COurs& array, uint32_t size) {
-    array.Resize(size);
+    benchmark::DoNotOptimize(array.Resize(size));
 }
 template <class Standard>
 void Resize(Standard& array, uint32_t size) {

@@ -27,7 +27,7 @@ template <class Key>
 class COurs {
 public:
     explicit COurs(uint32_t size) : table_(size) {}
-    void Add(const Key& key, uint32_t value) { table_.Add(key, value); }
+    void Add(const Key& key, uint32_t value) { benchmark::DoNotOptimize(table_.Add(key, value)); }
     bool Get(const Key& key, uint32_t& value) const { return table_.Get(key, value); }
     void Remove(const Key& key) {
         uint32_t value;

@@ -15,7 +15,7 @@ using CStandard = std::list<uint32_t>;
 using CStandardOnOurHeap = std::list<uint32_t, CProgramHeap<uint32_t>>;
 
 void Append(COurs& list, uint32_t value) {
-    list.AddTail(value);
+    benchmark::DoNotOptimize(list.AddTail(value));
 }
 template <class Standard>
 void Append(Standard& list, uint32_t value) {

@@ -20,8 +20,24 @@ bool IsUnwritten(std::span<const uint8_t> records) {
 
 } // namespace
 
-void CVideoEngine::Run(std::vector<SVideoCommand> commands, bool isSecondLevel) {
+void CVideoEngine::Run(std::vector<SVideoCommand> commands) {
+    RunLevel(std::move(commands), false);
+    FinishPicture();
+}
+
+void CVideoEngine::FinishPicture() {
+    constexpr void (*kDecode[])(const SVideoPicture&, CLeftData&) = {
+        DecodeMpeg2Picture, DecodeVc1Picture, DecodeAvcPicture, DecodeJpegPicture};
+    const SVideoCommand* mode = picture_.Find("PipeMode");
+    if (mode && !Bit((*mode)[1], 4))
+        kDecode[codec_](picture_, leftData_);
+    picture_.commands.clear();
+}
+
+void CVideoEngine::RunLevel(std::vector<SVideoCommand> commands, bool isSecondLevel) {
     for (SVideoCommand& command : commands) {
+        if (command.name == "PipeMode")
+            FinishPicture();
         try {
             Execute(command);
         } catch (const eu::CRefusal& refusal) {
@@ -29,6 +45,7 @@ void CVideoEngine::Run(std::vector<SVideoCommand> commands, bool isSecondLevel) 
         }
         if (log_)
             log_->push_back(command);
+        picture_.commands.push_back(command);
         if (command.name == "ConditionalEnd" && EndsHere(command))
             return;
         if (command.name != "JumpToBatch")
@@ -37,7 +54,7 @@ void CVideoEngine::Run(std::vector<SVideoCommand> commands, bool isSecondLevel) 
             Refuse("a batch of the third level");
         const auto batch = memory_.From(Above(command[1], 2), "the batch").bytes;
         if (!std::exchange(awaitsMacroblocks_, false) || !IsUnwritten(batch))
-            Run(ReadSecondLevelVideoBatch(batch), true);
+            RunLevel(ReadSecondLevelVideoBatch(batch), true);
     }
 }
 

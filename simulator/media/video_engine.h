@@ -1,10 +1,12 @@
-// The video engine, as far as memory is concerned. It makes no pixels: it stores and copies, and
-// refuses a slice, a macroblock or a target that reaches beyond what the batch has named.
+// The video engine. It stores and copies, has a decoder make the pixels of each picture (codecs/),
+// and refuses a slice, a macroblock or a target that reaches beyond what the batch has named. Of an
+// encoder's commands it only checks the memory.
 #pragma once
 
 #include <map>
 
 #include "simulator/gpu/memory.h"
+#include "simulator/media/codecs/picture.h"
 #include "simulator/media/video_reader.h"
 
 namespace sim {
@@ -13,13 +15,16 @@ class CVideoEngine {
 public:
     // `errors` is what its error register holds, and others hold 0 unless `registers` has them.
     // Commands that have run are added to `log`, those of second-level batches behind their jump.
+    // `leftData` lasts from batch to batch.
     CVideoEngine(const SBatch& batch, uint32_t generation, uint32_t errors,
-        const std::map<uint32_t, uint32_t>& registers, std::vector<SVideoCommand>* log)
+        const std::map<uint32_t, uint32_t>& registers, CLeftData& leftData,
+        std::vector<SVideoCommand>* log)
         : memory_(batch, {}), isGeneration6_(generation == 8), errors_(errors),
-          registers_(registers), log_(log) {}
+          registers_(registers), leftData_(leftData), log_(log), picture_{memory_, generation, {}} {
+    }
 
     // Throws eu::CRefusal.
-    void Run(std::vector<SVideoCommand> commands, bool isSecondLevel = false);
+    void Run(std::vector<SVideoCommand> commands);
 
 private:
     struct SRange {
@@ -27,7 +32,9 @@ private:
         uint32_t end = 0; // 0 for none but the allocation's
     };
 
+    void RunLevel(std::vector<SVideoCommand> commands, bool isSecondLevel);
     void Execute(SVideoCommand& command);
+    void FinishPicture();
     bool EndsHere(const SVideoCommand& command) const;
     uint32_t ReadRegister(uint32_t reg) const;
     std::span<const uint8_t> Read(SRange range, uint32_t offset, uint32_t size) const;
@@ -39,7 +46,9 @@ private:
     const bool isGeneration6_;
     const uint32_t errors_;
     const std::map<uint32_t, uint32_t>& registers_;
+    CLeftData& leftData_;
     std::vector<SVideoCommand>* const log_;
+    SVideoPicture picture_;
 
     uint32_t codec_ = ~0u;
     bool awaitsMacroblocks_ = false; // of a slice whose header has been inserted

@@ -30,6 +30,10 @@ public:
     bool IsSet(uint32_t word, uint32_t bit) const;
     void SetBit(uint32_t word, uint32_t bit, bool isSet = true);
 
+    // Unless the driver says that it orders GPU contexts by semaphores, both inside the decoders
+    // and between them and blits, the kernel-mode driver goes by the allocations that batches name.
+    bool OrdersContextsByAllocation() const { return !IsSet(21, 26) || !IsSet(23, 3); }
+
     uint32_t ValueAt(uint32_t byteOffset) const;
     void SetValueAt(uint32_t byteOffset, uint32_t value);
 

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <map>
 #include <memory>
 #include <span>
 
@@ -31,9 +32,10 @@ public:
 
     HANDLE resource = nullptr;     // the runtime's, when it was made for one
     D3DKMT_HANDLE firstHandle = 0; // of all that discarding locks made of one allocation
-    uint64_t lastUse = 0;          // numbers of batches
-    uint64_t lastWrite = 0;
-    uint64_t replacedBefore = 0; // 0 while it is the one in use
+    // The last batch of each GPU context that uses it, and the last that writes it.
+    std::map<const void*, uint64_t> lastUses;
+    std::map<const void*, uint64_t> lastWrites;
+    uint64_t replacedBefore = 0; // a batch; 0 while it is the one in use
     uint64_t replacedAtCall = 0; // the last that the runtime had queued then
     uint32_t priority = 0;
 

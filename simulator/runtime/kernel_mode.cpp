@@ -32,6 +32,7 @@ uint8_t* PixelOf(const CAllocation& surface, uint32_t x, uint32_t y) {
 } // namespace
 
 CKernelMode::CKernelMode(uint32_t generation) : adapterBlock(generation) {
+    queues.onFault = [this](const std::string& fault) { Report(fault); };
     if (std::getenv("TESK_LISTING"))
         onListing = [](const std::string& text) { std::cout << text << std::flush; };
 }
@@ -156,7 +157,7 @@ HRESULT CKernelMode::Present(const D3DDDICB_PRESENT* present) {
     Context(present->hContext);
     if (!present->hSrcAllocation || execution == EExecution::Discarding)
         return S_OK;
-    Finish();
+    queues.Finish(present->hContext);
     const CAllocation& source = Allocation(present->hSrcAllocation);
     const CAllocation* copy =
         present->hDstAllocation ? &Allocation(present->hDstAllocation) : nullptr;
@@ -181,7 +182,7 @@ void CKernelMode::ShowOverlay(
     ECallback kind, D3DKMT_HANDLE overlay, const D3DDDI_KERNELOVERLAYINFO& info) {
     if (!overlays_.contains(overlay))
         Refuse("an unknown overlay");
-    RunUpTo(Allocation(info.hAllocation).lastWrite);
+    WaitFor(Allocation(info.hAllocation).lastWrites);
     const auto* words = static_cast<const uint32_t*>(info.pPrivateDriverData);
     overlayCalls_.push_back({kind, info.hAllocation, info.DstRect, info.SrcRect,
         {words, words + info.PrivateDriverDataSize / 4}});
@@ -216,7 +217,8 @@ HRESULT CKernelMode::CreateSemaphore(D3DDDICB_CREATESYNCHRONIZATIONOBJECT* semap
     if (info.Type != D3DDDI_SEMAPHORE || info.Semaphore.InitialCount > info.Semaphore.MaxCount)
         Refuse("not a semaphore that can be");
     semaphore->hSyncObject = nextHandle_++;
-    semaphores_[semaphore->hSyncObject] = {info.Semaphore.InitialCount, info.Semaphore.MaxCount};
+    semaphores_[semaphore->hSyncObject] = std::make_shared<SSemaphore>(
+        SSemaphore{info.Semaphore.InitialCount, info.Semaphore.MaxCount});
     return S_OK;
 }
 
@@ -226,8 +228,6 @@ HRESULT CKernelMode::DestroySemaphore(const D3DDDICB_DESTROYSYNCHRONIZATIONOBJEC
     return S_OK;
 }
 
-// All contexts share one queue, so their work is in order without the semaphores. But a signal that
-// is asked for after its wait would never come.
 template <class Request>
 HRESULT CKernelMode::UseSemaphores(const Request* request) {
     constexpr bool isWait = std::is_same_v<Request, D3DDDICB_WAITFORSYNCHRONIZATIONOBJECT>;
@@ -237,15 +237,18 @@ HRESULT CKernelMode::UseSemaphores(const Request* request) {
     const std::span handles(request->ObjectHandleArray, request->ObjectCount);
     if (std::ranges::count(handles, 0u) != 0)
         return E_INVALIDARG;
+    CGpuQueues::Semaphores used;
     for (const D3DKMT_HANDLE handle : handles) {
         const auto semaphore = semaphores_.find(handle);
         if (semaphore == semaphores_.end())
             Refuse("an unknown semaphore");
-        auto& [count, most] = semaphore->second;
-        if (isWait ? count == 0 : count == most)
-            Refuse(isWait ? "a wait without a signal" : "a signal beyond the semaphore's limit");
-        count += isWait ? -1 : 1;
+        used.push_back(semaphore->second);
     }
+    if (isWait)
+        queues.Wait(request->hContext, std::move(used));
+    else
+        queues.Signal(request->hContext, std::move(used));
+    GoOn();
     return S_OK;
 }
 

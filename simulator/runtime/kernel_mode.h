@@ -8,7 +8,6 @@
 
 #include <array>
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -22,10 +21,12 @@
 #include "platform/results.h"
 #include "simulator/gpu/batch.h"
 #include "simulator/gpu/statistics.h"
+#include "simulator/media/left_data.h"
 #include "simulator/media/media_engine.h"
 #include "simulator/media/video_reader.h"
 #include "simulator/runtime/adapter_block.h"
 #include "simulator/runtime/allocation.h"
+#include "simulator/runtime/gpu_queues.h"
 #include "simulator/runtime/image.h"
 
 namespace sim {
@@ -59,8 +60,8 @@ enum class ECallback {
 
 enum class EExecution {
     AtOnce,
-    // A batch runs only when somebody waits for it, or when `lag` later ones stand behind it. That
-    // shows memory which is used again too early.
+    // A batch runs only when somebody waits for it, or when more than `lag` are left. That shows
+    // memory which is used again too early, and contexts that don't wait for each other.
     Lagging,
     // Nothing is drawn; only the write that ends a batch is made. For benchmarks.
     Discarding,
@@ -92,6 +93,7 @@ public:
     CAdapterBlock adapterBlock;
     EExecution execution = EExecution::AtOnce;
     uint32_t lag = 8;
+    CGpuQueues queues; // its `seed` says which context goes on when several can
     uint32_t firstCommandBufferSize = 0x10000;
     bool (*layOut)(SAllocationRecord& record, const CAdapterBlock& adapter) = LayOut;
     bool keepsSubmissions = false;
@@ -204,7 +206,13 @@ private:
     HRESULT Render(D3DDDICB_RENDER* request);
     SContext& Context(HANDLE handle) const;
     void Queue(SContext& context, const D3DDDICB_RENDER& request);
-    void RunUpTo(uint64_t number);
+    // After whatever was submitted.
+    void GoOn();
+    // Those that an allocation names.
+    using LastBatches = std::map<const void*, uint64_t>;
+    bool HasRun(const LastBatches& batches) const;
+    void WaitFor(const LastBatches& batches);
+    void RunBatch(const SQueuedBatch& queued);
     void Run(const SQueuedBatch& queued);
     void RunOnMediaEngine(const SQueuedBatch& queued);
     void RunOnVideoEngine(const SQueuedBatch& queued);
@@ -222,18 +230,12 @@ private:
     uint64_t queuedCalls_ = 0;
     uint64_t madeCalls_ = 0;
     std::map<HANDLE, std::shared_ptr<SContext>> contexts_;
-    struct SSemaphore {
-        UINT count;
-        UINT most;
-    };
-    std::map<D3DKMT_HANDLE, SSemaphore> semaphores_;
+    std::map<D3DKMT_HANDLE, std::shared_ptr<SSemaphore>> semaphores_;
     std::set<D3DKMT_HANDLE> overlays_;
     std::vector<SOverlayCall> overlayCalls_;
 
-    std::deque<std::shared_ptr<SQueuedBatch>> queue_;
-    uint64_t submitted_ = 0;
-    uint64_t finished_ = 0;
     std::vector<SSubmission> submissions_;
+    CLeftData leftData_;
     SStatistics statistics_;
     SImage screen_;
 };

@@ -64,7 +64,8 @@ struct CKernelMode::SContext {
 };
 
 struct CKernelMode::SQueuedBatch {
-    SContext* context = nullptr;
+    std::shared_ptr<SContext> context;
+    uint64_t number = 0;
     bool isForRenderCore = false;
     SBatch batch;
     std::vector<D3DDDI_PATCHLOCATIONLIST> patches;
@@ -100,7 +101,7 @@ HRESULT CKernelMode::CreateContext(D3DDDICB_CREATECONTEXT* request) {
 
 HRESULT CKernelMode::DestroyContext(const D3DDDICB_DESTROYCONTEXT* request) {
     Context(request->hContext);
-    Finish();
+    queues.Finish(request->hContext);
     contexts_.erase(request->hContext);
     return S_OK;
 }
@@ -124,9 +125,22 @@ HRESULT CKernelMode::Render(D3DDDICB_RENDER* request) {
     request->pNewPatchLocationList =
         context.patches.Renew(request->NewPatchLocationListSize, false);
 
-    const uint64_t waiting = execution == EExecution::Lagging ? lag : 0;
-    RunUpTo(submitted_ - std::min(waiting, submitted_));
+    GoOn();
     return S_OK;
+}
+
+void CKernelMode::GoOn() {
+    queues.RunAhead(execution == EExecution::Lagging ? lag : 0);
+}
+
+bool CKernelMode::HasRun(const LastBatches& batches) const {
+    return std::ranges::all_of(
+        batches, [this](const auto& last) { return queues.HasRun(last.second); });
+}
+
+void CKernelMode::WaitFor(const LastBatches& batches) {
+    for (const auto& [context, batch] : batches)
+        queues.RunUpTo(batch);
 }
 
 void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
@@ -134,7 +148,8 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
     const auto listed = context.allocations.First(request.NumAllocations);
     const auto patches = context.patches.First(request.NumPatchLocations);
     const auto queued = std::make_shared<SQueuedBatch>();
-    queued->context = &context;
+    queued->context = contexts_.at(&context);
+    queued->number = queues.SubmittedCount() + 1;
     queued->batch.words.assign(words.begin(), words.end());
     queued->patches.assign(patches.begin(), patches.end());
     // Video and overlay commands come with other headers or with patch lists.
@@ -159,6 +174,7 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
         queued->tailOffset = buffer.size_bytes() - tail.size_bytes();
     }
 
+    std::vector<uint64_t> earlier;
     for (const D3DDDI_ALLOCATIONLIST& entry : listed) {
         SListedMemory& memory = queued->batch.allocations.emplace_back();
         if (!entry.hAllocation)
@@ -166,9 +182,16 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
         CAllocation& allocation = Allocation(entry.hAllocation);
         memory = {allocation.Address(), allocation.Bytes(),
             (entry.Value & D3DDDI_ALLOCATIONLIST::WriteOperation) != 0};
-        allocation.lastUse = submitted_ + 1;
+        if (adapterBlock.OrdersContextsByAllocation()) {
+            for (const auto& [other, batch] :
+                memory.isWritten ? allocation.lastUses : allocation.lastWrites) {
+                if (other != &context)
+                    earlier.push_back(batch);
+            }
+        }
+        allocation.lastUses[&context] = queued->number;
         if (memory.isWritten)
-            allocation.lastWrite = submitted_ + 1;
+            allocation.lastWrites[&context] = queued->number;
         queued->memory.push_back(allocations_.at(entry.hAllocation));
     }
     if (request.Flags.Value & D3DDDICB_RENDERFLAGS::NullRendering)
@@ -177,29 +200,24 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
         submissions_.push_back({context.node, queued->batch.words, {listed.begin(), listed.end()},
             {patches.begin(), patches.end()}});
     }
-    queue_.push_back(queued);
-    ++submitted_;
+    queues.Submit(
+        &context, [this, queued] { RunBatch(*queued); }, std::move(earlier));
     ++statistics_.batches;
     statistics_.commandBytes += request.CommandLength;
 }
 
 void CKernelMode::Finish() {
     const std::lock_guard lock(mutex_);
-    RunUpTo(submitted_);
+    queues.Finish();
 }
 
-void CKernelMode::RunUpTo(uint64_t number) {
-    while (finished_ < number && !queue_.empty()) {
-        const std::shared_ptr<SQueuedBatch> queued = std::move(queue_.front());
-        queue_.pop_front();
-        ++finished_;
-        if (queued->isForRenderCore)
-            Run(*queued);
-        else if (queued->isForMediaEngine && execution != EExecution::Discarding)
-            RunOnMediaEngine(*queued);
-        else if (queued->context->node == kVideoNode && execution != EExecution::Discarding)
-            RunOnVideoEngine(*queued);
-    }
+void CKernelMode::RunBatch(const SQueuedBatch& queued) {
+    if (queued.isForRenderCore)
+        Run(queued);
+    else if (queued.isForMediaEngine && execution != EExecution::Discarding)
+        RunOnMediaEngine(queued);
+    else if (queued.context->node == kVideoNode && execution != EExecution::Discarding)
+        RunOnVideoEngine(queued);
 }
 
 void CKernelMode::RunOnMediaEngine(const SQueuedBatch& queued) {
@@ -215,7 +233,7 @@ void CKernelMode::RunOnMediaEngine(const SQueuedBatch& queued) {
         if (keepsSubmissions)
             mediaBatches.push_back(std::move(batch));
     } catch (const eu::CRefusal& refusal) {
-        Report("media batch " + std::to_string(finished_) + ", " + refusal.what());
+        Report("media batch " + std::to_string(queued.number) + ", " + refusal.what());
     }
     for (const auto& allocation : queued.memory)
         allocation->ShowInAperture();
@@ -226,10 +244,10 @@ void CKernelMode::RunOnVideoEngine(const SQueuedBatch& queued) {
         allocation->TakeFromAperture();
     try {
         CVideoEngine engine(queued.batch, adapterBlock.Generation(), videoErrors, mediaRegisters,
-            keepsSubmissions ? &videoCommands : nullptr);
+            leftData_, keepsSubmissions ? &videoCommands : nullptr);
         engine.Run(ReadVideoBatch(queued.batch, queued.patches));
     } catch (const eu::CRefusal& refusal) {
-        Report("video batch " + std::to_string(finished_) + ", " + refusal.what());
+        Report("video batch " + std::to_string(queued.number) + ", " + refusal.what());
     }
     for (const auto& allocation : queued.memory)
         allocation->ShowInAperture();
@@ -254,7 +272,7 @@ void CKernelMode::Run(const SQueuedBatch& queued) {
         allocation->ShowInAperture();
     refusals.resize(std::min(refusals.size(), kMostReported));
     for (const std::string& refusal : refusals)
-        Report("batch " + std::to_string(finished_) + ", " + refusal);
+        Report("batch " + std::to_string(queued.number) + ", " + refusal);
 }
 
 } // namespace sim

@@ -163,7 +163,7 @@ void CKernelMode::NoteMadeCall() {
     ++madeCalls_;
     for (const auto& [handle, allocation] : allocations_) {
         if (allocation->replacedBefore == kNoBatchYet && allocation->replacedAtCall <= madeCalls_)
-            allocation->replacedBefore = submitted_ + 1;
+            allocation->replacedBefore = queues.SubmittedCount() + 1;
     }
 }
 
@@ -171,7 +171,7 @@ void CKernelMode::NoteMadeCall() {
 // memory is free again only when the next batch has run. Answers 0 when there is none to be had.
 D3DKMT_HANDLE CKernelMode::Rename(D3DKMT_HANDLE handle, bool isUnreferenced) {
     CAllocation& old = Allocation(handle);
-    if (isUnreferenced && old.lastUse <= finished_)
+    if (isUnreferenced && HasRun(old.lastUses))
         return handle;
     D3DKMT_HANDLE fresh = 0;
     uint32_t count = 0;
@@ -179,7 +179,7 @@ D3DKMT_HANDLE CKernelMode::Rename(D3DKMT_HANDLE handle, bool isUnreferenced) {
         if (other->firstHandle != old.firstHandle)
             continue;
         ++count;
-        if (other->replacedBefore && other->replacedBefore <= finished_ && otherHandle != handle)
+        if (other->replacedBefore && queues.HasRun(other->replacedBefore) && otherHandle != handle)
             fresh = otherHandle;
     }
     if (!fresh && count < kMostRenames)
@@ -187,7 +187,7 @@ D3DKMT_HANDLE CKernelMode::Rename(D3DKMT_HANDLE handle, bool isUnreferenced) {
     if (!fresh) {
         if (!isUnreferenced)
             return 0;
-        RunUpTo(old.lastUse);
+        WaitFor(old.lastUses);
         return handle;
     }
     CAllocation& taken = Allocation(fresh);
@@ -195,7 +195,7 @@ D3DKMT_HANDLE CKernelMode::Rename(D3DKMT_HANDLE handle, bool isUnreferenced) {
     taken.resource = old.resource;
     taken.replacedBefore = 0;
     old.replacedAtCall = queuedCalls_;
-    old.replacedBefore = queuedCalls_ > madeCalls_ ? kNoBatchYet : submitted_ + 1;
+    old.replacedBefore = queuedCalls_ > madeCalls_ ? kNoBatchYet : queues.SubmittedCount() + 1;
     return fresh;
 }
 
@@ -209,11 +209,11 @@ HRESULT CKernelMode::Lock(D3DDDICB_LOCK* request) {
         request->hAllocation = fresh;
     }
     CAllocation& allocation = Allocation(request->hAllocation);
-    const uint64_t awaited = flags & F::ReadOnly ? allocation.lastWrite : allocation.lastUse;
-    if (awaited > finished_ && !(flags & F::IgnoreSync)) {
+    const LastBatches& awaited = flags & F::ReadOnly ? allocation.lastWrites : allocation.lastUses;
+    if (!(flags & F::IgnoreSync) && !HasRun(awaited)) {
         if (flags & F::DonotWait)
             return D3DERR_WASSTILLDRAWING;
-        RunUpTo(awaited);
+        WaitFor(awaited);
     }
     request->pData = allocation.Lock(flags & F::AcquireAperture);
     return S_OK;

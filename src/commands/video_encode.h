@@ -75,17 +75,8 @@ struct PackingBitstreamBuffers : BitstreamBuffers {
     }
 };
 
-// Its wide form has a word for each frame store's address, and whole order counts.
 struct PackingDirectMode : AvcDirectMode {
     static constexpr SAddressLayout kAddresses{EAddressUse::PackedDirectVectors, 1, 34, 6};
-
-    static constexpr uint32_t WideWordOf(uint32_t address) {
-        return address % 2 ? 0 : address < kCurrentPicture ? 1 + address / 2 : 18;
-    }
-    constexpr void CompleteWideForm(std::span<uint32_t> wide) const {
-        for (uint32_t field = 0; field < kAddresses.count; ++field)
-            wide[21 + field] = Get(OrderCount(field));
-    }
 };
 
 // How the engine keeps a picture within its limits; of both forms of the AVC picture.

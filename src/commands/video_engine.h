@@ -148,14 +148,14 @@ struct AvcDirectMode : PipelineCommand<0x7102, 69> {
     static constexpr uint32_t kCurrentPicture = 32;
     static constexpr Word<int32_t> OrderCount(uint32_t field) { return Word<int32_t>(35 + field); }
 
-    // It has one address for both fields, and sixteen bits of each order count.
+    // It has one address for both fields of a frame store.
     static constexpr uint32_t kWideWordCount = 55;
     static constexpr uint32_t WideWordOf(uint32_t address) {
-        return address % 2 ? 0 : address < kCurrentPicture ? 1 + address : 34;
+        return address % 2 ? 0 : address < kCurrentPicture ? 1 + address / 2 : 18;
     }
     constexpr void CompleteWideForm(std::span<uint32_t> wide) const {
         for (uint32_t field = 0; field < kAddresses.count; ++field)
-            wide[37 + field / 2] |= (Get(OrderCount(field)) & 0xFFFFu) << 16 * (field % 2);
+            wide[21 + field] = Get(OrderCount(field));
     }
 };
 

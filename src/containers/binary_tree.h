@@ -1,4 +1,4 @@
-// The search tree for what is reclaimed in the order of its keys.
+// The search tree for what is reclaimed in the order of its keys. No caller reaches this.
 #pragma once
 
 #include <cstddef>
@@ -34,7 +34,7 @@ public:
 
     // A key that is there keeps its value: the answer is then whether that equals the new one. Also
     // false when memory ran out.
-    bool Insert(const K& key, const V& value) {
+    [[nodiscard]] bool Insert(const K& key, const V& value) {
         SNode** link = &root_;
         while (SNode* node = *link) {
             if (node->key == key)

@@ -97,14 +97,14 @@ class CBitSet : public CObject<Allocator> {
 public:
     CBitSet() = default;
     // Compare GetSize() with what was asked for: it is 0 when memory ran out.
-    explicit CBitSet(uint32_t size) { Resize(size); }
+    explicit CBitSet(uint32_t size) { (void)Resize(size); }
     ~CBitSet() override { Allocator::FreeStorage(words_); }
     CBitSet(const CBitSet&) = delete;
 
     // Sets the number of bits; new ones are clear. False when memory ran out; the set is then as it
     // was.
-    bool Resize(uint32_t size);
-    void Delete() { Resize(0); }
+    [[nodiscard]] bool Resize(uint32_t size);
+    void Delete() { (void)Resize(0); } // That takes no memory.
 
     // Both grow the set when the bit lies past its end, and do nothing when that fails. The highest
     // number, which stands for "none" in register fields, is ignored.
@@ -203,8 +203,9 @@ bool CBitSet<Allocator>::Resize(uint32_t size) {
 template <class Allocator>
 template <class Operation>
 void CBitSet<Allocator>::Combine(const CBitSet& other, Operation operation) {
+    // Without memory for it the set keeps its size.
     if (size_ < other.size_)
-        Resize(other.size_);
+        (void)Resize(other.size_);
     const uint32_t count = GetWordCount(std::min(size_, other.size_));
     // Locals, so that the compiler need not fear that a word is one of the members.
     uint32_t* const words = words_;

@@ -26,14 +26,14 @@ public:
 
     // Gives the buffer a new block, at any alignment (0 for none), in place of the old one and its
     // content. False, and no block at all, when memory ran out or the size is 0.
-    bool Allocate(uint32_t size, uint32_t alignment) {
+    [[nodiscard]] bool Allocate(uint32_t size, uint32_t alignment) {
         Delete();
         return size != 0 && ReplaceBlock(size, alignment);
     }
 
     // Makes the block larger by so many bytes and keeps the others, which move to a new place.
     // False when memory ran out; the buffer is then as it was.
-    bool Reallocate(uint32_t additionalSize, uint32_t alignment) {
+    [[nodiscard]] bool Reallocate(uint32_t additionalSize, uint32_t alignment) {
         const uint64_t size = uint64_t{this->GetSize()} + additionalSize;
         return size != 0 && ReplaceBlock(size, alignment);
     }

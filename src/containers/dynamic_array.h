@@ -20,7 +20,7 @@ class CDynamicArray : public CObject<Allocator> {
 
 public:
     // Compare GetSize() with what was asked for: it is 0 when memory ran out.
-    explicit CDynamicArray(uint32_t size = 0) { CDynamicArray::Resize(size); }
+    explicit CDynamicArray(uint32_t size = 0) { (void)CDynamicArray::Resize(size); }
     ~CDynamicArray() override { FreeStore(); }
 
     CDynamicArray(const CDynamicArray&) = delete;
@@ -29,11 +29,11 @@ public:
     // Sets the size. A store that grows is zeroed; within the capacity no element changes, so those
     // cut off earlier show again. A size of 0 is ignored: Delete empties an array. False when
     // memory ran out; the array is then as it was.
-    virtual bool Resize(uint32_t size);
+    [[nodiscard]] virtual bool Resize(uint32_t size);
 
     // Replaces the store by one of exactly this many elements, at least one, that keeps what fits.
     // False when memory ran out; the array is then as it was.
-    bool ResizeExact(uint32_t size);
+    [[nodiscard]] bool ResizeExact(uint32_t size);
 
     void Delete() {
         FreeStore();
@@ -41,7 +41,7 @@ public:
     }
 
     // Grows the array when the index lies past its end. False when that fails.
-    bool SetElement(uint32_t index, const T& element) {
+    [[nodiscard]] bool SetElement(uint32_t index, const T& element) {
         if (index >= GetMaxSize()) [[unlikely]]
             return GrowAndSet(index, element);
         store_[index] = element;
@@ -49,7 +49,7 @@ public:
             size_ = ECount{index + 1};
         return true;
     }
-    bool Append(const T& element) { return SetElement(GetSize(), element); }
+    [[nodiscard]] bool Append(const T& element) { return SetElement(GetSize(), element); }
 
     // The reference holds until the array grows. Past the end it designates a spare element, which
     // the next such read clears again.

@@ -3,6 +3,8 @@
 //
 // CFastMask<0> lists them in the order in which they were added, CFastMask<1> in ascending order. A
 // mask takes its memory once. When there was none its size is 0, and it has no members ever.
+//
+// No caller reaches this.
 #pragma once
 
 #include <algorithm>

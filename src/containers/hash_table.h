@@ -106,13 +106,13 @@ public:
     CHashTable& operator=(const CHashTable&) = delete;
 
     // False, with nothing changed, when memory ran out.
-    bool Add(const CHashKey& key, const Value& value) {
+    [[nodiscard]] bool Add(const CHashKey& key, const Value& value) {
         return AddNode(key.key_, key.hash_, value);
     }
-    bool Add(const Key& key, const Value& value) {
+    [[nodiscard]] bool Add(const Key& key, const Value& value) {
         return AddNode(key, CHashKey::ComputeHash(key), value);
     }
-    bool Add(const CHashKey& key, const Value& value, CIterator& position) {
+    [[nodiscard]] bool Add(const CHashKey& key, const Value& value, CIterator& position) {
         return SetPosition(AddNode(key.key_, key.hash_, value), position);
     }
 

@@ -10,7 +10,7 @@ namespace Ktl {
 
 // GetFreeIndex hands out an index, SetElement fills the slot. Indices queued by CreateIndexQueue
 // come first. None is ever given back, so the queue is always a run of numbers and two of them hold
-// it.
+// it. No caller reaches this: the driver takes the class for a plain array.
 template <class T, class Allocator>
 class CArray : public CDynamicArray<T, Allocator> {
     using Base = CDynamicArray<T, Allocator>;
@@ -18,11 +18,11 @@ class CArray : public CDynamicArray<T, Allocator> {
 public:
     explicit CArray(uint32_t size = 0) : Base(size) {}
 
-    bool Resize(uint32_t size) override {
+    [[nodiscard]] bool Resize(uint32_t size) override {
         CreateIndexQueue(0);
         return Base::Resize(size);
     }
-    bool ResizeExact(uint32_t size) {
+    [[nodiscard]] bool ResizeExact(uint32_t size) {
         if (!Base::ResizeExact(size))
             return false;
         DeleteIndexQueue();
@@ -34,13 +34,13 @@ public:
         nextIndex_ = 0;
     }
 
-    bool SetElement(uint32_t index, const T& element) {
+    [[nodiscard]] bool SetElement(uint32_t index, const T& element) {
         if (!Base::SetElement(index, element))
             return false;
         nextIndex_ = std::max(nextIndex_, index + 1);
         return true;
     }
-    bool Append(const T& element) { return SetElement(this->GetSize(), element); }
+    [[nodiscard]] bool Append(const T& element) { return SetElement(this->GetSize(), element); }
 
     // Queues the indices below the count. An array that has a queue keeps it: a new array has an
     // empty one, and so has every array after a Resize.

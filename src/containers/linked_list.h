@@ -133,10 +133,10 @@ public:
     }
 
     // All three answer false, and change nothing, when memory ran out.
-    bool AddHead(const T& value) { return Insert(Begin(), value); }
-    bool AddTail(const T& value) { return Insert(End(), value); }
+    [[nodiscard]] bool AddHead(const T& value) { return Insert(Begin(), value); }
+    [[nodiscard]] bool AddTail(const T& value) { return Insert(End(), value); }
     // In front of the position.
-    bool Insert(const CIterator& position, const T& value) {
+    [[nodiscard]] bool Insert(const CIterator& position, const T& value) {
         CNode* node = CreateNode(value);
         if (!node)
             return false;

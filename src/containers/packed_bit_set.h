@@ -60,8 +60,8 @@ public:
     CPackedBitSet& operator=(const CPackedBitSet&) = delete;
 
     // Both replace all members. False when memory ran out; the set is then as it was.
-    bool Assign(const CScatteredBitSet<Allocator>& members);
-    bool Assign(const CPackedBitSet& other) {
+    [[nodiscard]] bool Assign(const CScatteredBitSet<Allocator>& members);
+    [[nodiscard]] bool Assign(const CPackedBitSet& other) {
         if (!Reserve(other.count_))
             return false;
         count_ = other.count_;

@@ -65,11 +65,9 @@ public:
     CScatteredBitSet(const CScatteredBitSet&) = delete;
     CScatteredBitSet& operator=(const CScatteredBitSet&) = delete;
 
-    // Sets the number of bits; new ones are clear. False when memory ran out; the members below
-    // both sizes are then as they were.
-    bool Resize(uint32_t size) {
-        return usedWords_.Resize(GetWordCount(size)) && bits_.Resize(size);
-    }
+    // Sets the number of bits; new ones are clear. False when memory ran out; the set is then as it
+    // was.
+    [[nodiscard]] bool Resize(uint32_t size);
     uint32_t GetSize() const { return bits_.GetSize(); }
 
     // Grows the set when the bit lies past its end, and does nothing when that fails. The highest
@@ -82,7 +80,7 @@ public:
     }
     // All of another set, of whatever kind. False when memory ran out.
     template <class Members>
-    bool SetBits(const Members& members) {
+    [[nodiscard]] bool SetBits(const Members& members) {
         for (const uint32_t bit : members) {
             SetBit(bit);
             if (!IsSet(bit))
@@ -113,7 +111,22 @@ public:
 
 private:
     CBitSet<Allocator> bits_;
+    // Covers at least the words that there are, and names none behind them.
     CBitSet<Allocator> usedWords_;
 };
+
+template <class Allocator>
+bool CScatteredBitSet<Allocator>::Resize(uint32_t size) {
+    const uint32_t wordCount = GetWordCount(size);
+    if (usedWords_.GetSize() < wordCount && !usedWords_.Resize(wordCount))
+        return false;
+    if (!bits_.Resize(size))
+        return false;
+    for (const uint32_t word : usedWords_) {
+        if (word >= wordCount)
+            usedWords_.ClearBit(word);
+    }
+    return true;
+}
 
 } // namespace Ktl

@@ -14,15 +14,15 @@ template <class Allocator>
 class CSparseSet : public CObject<Allocator> {
 public:
     // Compare GetSize() with what was asked for: it is 0 when memory ran out.
-    explicit CSparseSet(uint32_t size = 0) { Resize(size); }
+    explicit CSparseSet(uint32_t size = 0) { (void)Resize(size); }
     ~CSparseSet() override { Allocator::FreeStorage(members_); }
     CSparseSet(const CSparseSet&) = delete;
     CSparseSet& operator=(const CSparseSet&) = delete;
 
     // Sets the limit that all members lie below. A lower limit than before empties the set. False
     // when memory ran out; the set is then as it was.
-    bool Resize(uint32_t size);
-    void Delete() { Resize(0); }
+    [[nodiscard]] bool Resize(uint32_t size);
+    void Delete() { (void)Resize(0); } // That takes no memory.
 
     // Both raise the limit when the value doesn't lie below it, and do nothing when that fails. The
     // highest number, which stands for "none" in register fields, is ignored.

@@ -10,7 +10,7 @@ namespace Ktl {
 template <class T, class Allocator>
 class CStack : public CLinkedList<T, Allocator> {
 public:
-    bool Push(T element) { return this->AddHead(element); }
+    [[nodiscard]] bool Push(T element) { return this->AddHead(element); }
 
     T Pop() {
         const T element = Top();

@@ -1,4 +1,4 @@
-// The array whose size is settled when it is made.
+// The array whose size is settled when it is made. No caller reaches this.
 #pragma once
 
 #include <cstdint>
@@ -31,7 +31,7 @@ public:
     CStaticArray& operator=(const CStaticArray&) = delete;
 
     // Past the end nothing is stored, and the answer is false.
-    bool SetElement(uint32_t index, const T& element) {
+    [[nodiscard]] bool SetElement(uint32_t index, const T& element) {
         if (index >= size_)
             return false;
         store_[index] = element;

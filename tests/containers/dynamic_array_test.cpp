@@ -32,11 +32,11 @@ TEST_F(DynamicArray, NeitherClearsNorMovesWithinItsCapacity) {
     for (uint32_t i = 0; i < 10; ++i)
         ASSERT_TRUE(array.Append(i));
     const uint32_t* store = array.begin();
-    array.Resize(5);
+    ASSERT_TRUE(array.Resize(5));
     EXPECT_FALSE(array.IsValidIndex(5));
-    array.Resize(0);
+    ASSERT_TRUE(array.Resize(0));
     EXPECT_EQ(array.GetSize(), 5u);
-    array.Resize(10);
+    ASSERT_TRUE(array.Resize(10));
     EXPECT_EQ(array.begin(), store);
     for (uint32_t i = 0; i < 10; ++i)
         EXPECT_EQ(array.GetElement(i), i);
@@ -63,7 +63,7 @@ TEST_F(DynamicArray, WritesPastTheEndAreForgotten) {
     array.GetElement(3) = 5;
     EXPECT_EQ(array.GetElement(3), 0u);
     EXPECT_EQ(std::as_const(array).GetElement(4), 0u);
-    array.Resize(4);
+    ASSERT_TRUE(array.Resize(4));
     EXPECT_EQ(array.GetElement(3), 0u);
 }
 
@@ -71,7 +71,7 @@ TEST_F(DynamicArray, ExactReallocationKeepsWhatFits) {
     CNumbers array;
     for (uint32_t i = 0; i < 10; ++i)
         ASSERT_TRUE(array.Append(i + 1));
-    array.Resize(2);
+    ASSERT_TRUE(array.Resize(2));
     ASSERT_TRUE(array.ResizeExact(3));
     EXPECT_EQ(array.GetMaxSize(), 3u);
     EXPECT_EQ(std::vector(array.begin(), array.end()), (std::vector<uint32_t>{1, 2, 3}));
@@ -88,7 +88,7 @@ TEST_F(DynamicArray, ExactReallocationKeepsWhatFits) {
 
 TEST_F(DynamicArray, StoresAnElementOfItsOwnWhileItGrows) {
     CNumbers array(32);
-    array.SetElement(0, 123);
+    ASSERT_TRUE(array.SetElement(0, 123));
     ASSERT_TRUE(array.Append(array.GetElement(0)));
     EXPECT_EQ(array.GetElement(32), 123u);
 }

@@ -41,6 +41,26 @@ TEST(ScatteredBitSet, GrowsAndShrinks) {
     EXPECT_FALSE(set.IsSet(0));
 }
 
+TEST(ScatteredBitSet, StaysWhenMemoryRunsOut) {
+    const auto expectSame = [](const CScatteredBitSet& set, const std::vector<uint32_t>& members) {
+        EXPECT_THAT(List(set), ElementsAreArray(members));
+        EXPECT_TRUE(std::ranges::equal(set.GetBits(), members));
+    };
+    EXPECT_EQ(WithEachAllocationFailing([&] {
+        CScatteredBitSet set;
+        if (!set.Resize(5001))
+            return;
+        for (const uint32_t bit : {3u, 40u, 5000u})
+            set.SetBit(bit);
+        for (const uint32_t size : {9000u, 32u}) {
+            if (!set.Resize(size))
+                return expectSame(set, {3, 40, 5000});
+        }
+        expectSame(set, {3});
+    }),
+        5u);
+}
+
 TEST(PackedBitSet, HoldsWhatTheOtherSetHeld) {
     constexpr uint32_t kRange = 3000;
     std::mt19937 random(1);

@@ -23,7 +23,7 @@ void CShaderFiniteDecl::Declare(uint32_t index) {
         Grow(index);
     if (!HasRoomFor(index) || IsDeclared(index))
         return;
-    flags_.SetElement(index, 1);
+    flags_.GetElement(index) = 1;
     ++count_;
     CShaderDecl::Declare(index);
 }
@@ -31,7 +31,7 @@ void CShaderFiniteDecl::Declare(uint32_t index) {
 void CShaderFiniteDecl::Undeclare(uint32_t index) {
     if (!IsDeclared(index))
         return;
-    flags_.SetElement(index, 0);
+    flags_.GetElement(index) = 0;
     --count_;
     if (count_ == 0) {
         highest_ = 0;
@@ -54,11 +54,11 @@ uint32_t CShaderFiniteDecl::Finalize() {
     uint32_t position = 0;
     for (uint32_t index = lowest_; index <= highest_; ++index) {
         if (IsDeclared(index))
-            declaredIndices_.SetElement(position++, index);
+            declaredIndices_.GetElement(position++) = index;
     }
     capacity_ = highest_ + 1;
     // When it fails, the flags merely take more room than they need.
-    flags_.ResizeExact(capacity_);
+    (void)flags_.ResizeExact(capacity_);
     return kSuccess;
 }
 

@@ -106,7 +106,7 @@ public:
         if (GetCount() == 0)
             records_.Delete();
         else // when it fails, the records merely take more room than they need
-            records_.ResizeExact(GetHighestIndex() + 1);
+            (void)records_.ResizeExact(GetHighestIndex() + 1);
         return CShaderFiniteDecl::Finalize();
     }
 

@@ -35,7 +35,7 @@ uint32_t CStreamOutput::SetDeclaration(
     uint32_t index, const SStreamOutputDeclaration& declaration) {
     if (index >= declarationCount_ || declaration.buffer >= kBufferCount)
         return kInvalidRequest;
-    declarations_.SetElement(index, declaration);
+    declarations_.GetElement(index) = declaration;
     usedBuffers_ |= 1u << declaration.buffer;
     return kSuccess;
 }

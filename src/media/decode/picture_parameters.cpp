@@ -130,7 +130,7 @@ bool CPictureParser::Parse(const DXVA_PictureParameters& parameters, const Media
         return false;
 
     surfaces_[indices.decoded] = target;
-    if ((!parsed.IsField() || parsed.isSecondField) && !isSentAgain)
+    if ((!parsed.IsField() || parsed.isSecondField) && !parsed.IsBidirectional() && !isSentAgain)
         earlierCompleteIndex_ = std::exchange(lastCompleteIndex_, indices.decoded);
     if (parsed.history) {
         parsed.history->compensations = 0;

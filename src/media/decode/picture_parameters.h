@@ -85,7 +85,7 @@ private:
     const SDecoderSetup& setup_;
     std::array<MediaOsSurface, kIndexCount> surfaces_;
     std::array<SVc1History, kIndexCount> histories_;
-    // Of the last frame or second field, and of the one before it.
+    // Of the last frame or second field that others may refer to, and of the one before it.
     uint32_t lastCompleteIndex_ = 0;
     uint32_t earlierCompleteIndex_ = 0;
 };

@@ -202,7 +202,7 @@ TEST_F(ShaderFunctionsTest, KeepsInterfaceBodiesApart) {
 
 TEST_F(ShaderFunctionsTest, CollectsABodyAndItsCopies) {
     for (const SShaderData::SBodyCopy& copy : {SShaderData::SBodyCopy{3, 8}, {5, 9}, {3, 10}})
-        shader_->GetData().bodyCopies.Append(copy);
+        ASSERT_TRUE(shader_->GetData().bodyCopies.Append(copy));
     CShaderFunction* functions[3];
     uint32_t count;
     EXPECT_EQ(shader_->CollectBodyFunctions(3, std::span(functions, 2), count), kInvalidRequest);

@@ -1,3 +1,4 @@
+#include "support/allocation_failures.h"
 #include "support/driver/driver_test.h"
 
 namespace {
@@ -98,6 +99,40 @@ TEST_P(StateBlocks, HoldTheStatesOfTheirKind) {
         EXPECT_EQ(Pixel(3, 3), left) << type;
         EXPECT_EQ(Pixel(12, 3), right) << type;
     }
+}
+
+TEST_P(StateBlocks, AreRefusedWhenAStateFindsNoMemory) {
+    const auto call = [&](D3DHAL_STATESETOP operation, HANDLE& handle) {
+        D3DDDIARG_STATESET request = {operation, D3DSBT_ALL, handle};
+        const HRESULT result = device->Call(&D3DDDI_DEVICEFUNCS::pfnStateSet, &request);
+        handle = request.hStateSet;
+        return result;
+    };
+    const auto record = [&](HANDLE& handle) {
+        if (const HRESULT result = call(D3DHAL_STATESETBEGIN, handle); result != S_OK)
+            return result;
+        device->SetRenderState(D3DRS_TEXTUREFACTOR, kWhite);
+        device->SetTextureStageState(0, D3DTSS_COLORARG1, D3DTA_TFACTOR);
+        return call(D3DHAL_STATESETEND, handle);
+    };
+    const auto create = [&](HANDLE& handle) {
+        const HRESULT result = call(D3DHAL_STATESETCREATE, handle);
+        EXPECT_EQ(handle != nullptr, result == S_OK);
+        return result;
+    };
+    const auto expectRefusals = [](auto makeBlock) {
+        std::vector<HRESULT> results;
+        WithEachAllocationFailing([&] {
+            HANDLE handle = nullptr;
+            results.push_back(makeBlock(handle));
+        });
+        EXPECT_EQ(results.back(), S_OK);
+        results.pop_back();
+        EXPECT_THAT(results,
+            testing::AllOf(testing::Not(testing::IsEmpty()), testing::Each(E_OUTOFMEMORY)));
+    };
+    expectRefusals(create);
+    expectRefusals(record);
 }
 
 TEST_P(StateBlocks, HoldTheApplicationsConstantsAndNotTheShaders) {

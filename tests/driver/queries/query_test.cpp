@@ -97,6 +97,55 @@ TEST_P(Queries, ManyOfThemFillSeveralBatchesAndPages) {
         ASSERT_EQ(device->QueryResult<UINT>(queries[i]), 1 + i % 3) << i;
 }
 
+// Draws go on, and the runtime refuses a batch now and then: at the beginning of a query, at its
+// end, between the two, or before there was any other.
+TEST_P(Queries, EndThoughTheirBatchIsLost) {
+    for (const int lost : {1, 2, 3, 0}) {
+        for (const bool isFirst : {true, false}) {
+            Reopen();
+            kernel.execution = sim::EExecution::Lagging;
+            device->SetRenderState(D3DRS_ZENABLE, 0);
+            if (!isFirst)
+                device->Flush();
+            const HANDLE event = device->CreateQuery(D3DDDIQUERYTYPE_EVENT);
+            const HANDLE stamp = device->CreateQuery(D3DDDIQUERYTYPE_TIMESTAMP);
+            const HANDLE count = device->CreateQuery(D3DDDIQUERYTYPE_OCCLUSION);
+            const HANDLE later = device->CreateQuery(D3DDDIQUERYTYPE_OCCLUSION);
+            const auto submit = [&](bool isLost) {
+                if (isLost)
+                    kernel.FailCallback(1, sim::ECallback::Render, E_OUTOFMEMORY);
+                device->Call(&Funcs::pfnFlush);
+                EXPECT_EQ(kernel.StopFailingCallbacks(), isLost);
+            };
+            device->BeginQuery(count);
+            DrawQuad();
+            submit(lost == 1);
+            DrawQuad();
+            submit(lost == 2);
+            DrawQuad();
+            for (const HANDLE query : {event, stamp, count})
+                device->EndQuery(query);
+            submit(lost == 3);
+
+            kernel.Finish();
+            uint64_t answer = 0;
+            EXPECT_EQ(Poll(event, answer), S_OK) << lost;
+            EXPECT_EQ(Poll(stamp, answer), S_OK) << lost;
+            UINT samples = 0;
+            EXPECT_EQ(Poll(count, samples), S_OK) << lost;
+            EXPECT_EQ(samples, lost ? UINT_MAX : 3 * kSide * kSide) << lost;
+
+            // The next round, and other queries, know nothing of it.
+            for (const HANDLE query : {count, later}) {
+                device->BeginQuery(query);
+                DrawQuad();
+                device->EndQuery(query);
+                EXPECT_EQ(device->QueryResult<UINT>(query), kSide * kSide) << lost;
+            }
+        }
+    }
+}
+
 TEST_P(Queries, TimeRunsForwardAtAKnownRate) {
     for (const bool hasShortStamps : {false, true}) {
         kernel.adapterBlock.SetBit(34, 14, hasShortStamps);

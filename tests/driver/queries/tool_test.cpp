@@ -92,4 +92,20 @@ TEST_P(ToolQueries, OverridesAreSetAtTheBeginningAndUndoneAtTheEnd) {
     EXPECT_THAT(values, testing::ElementsAre(0x100010, 0x40000000, 0x100000, 0));
 }
 
+TEST_P(ToolQueries, TheToolCountsOnWhenAProgramDestroysItsQuery) {
+    using Funcs = D3DDDI_DEVICEFUNCS;
+    kernel.keepsSubmissions = true;
+    constexpr uint32_t kCountVertexFetch = 0x680B0001;
+    const auto isCounting = [&] {
+        DrawQuad();
+        device->Flush();
+        return std::ranges::count(kernel.Submissions().back().words, kCountVertexFetch) > 0;
+    };
+    EXPECT_TRUE(isCounting());
+    D3DDDIARG_CREATEQUERY query = {D3DDDIQUERYTYPE_OCCLUSION, nullptr};
+    EXPECT_EQ(device->Call(&Funcs::pfnCreateQuery, &query), S_OK);
+    EXPECT_EQ(device->Call(&Funcs::pfnDestroyQuery, query.hQuery), S_OK);
+    EXPECT_TRUE(isCounting());
+}
+
 } // namespace

@@ -217,6 +217,15 @@ protected:
         Paint(drawnInto, area, [&](LONG x, LONG y, D3DCOLOR) { return texels.At(x, y); });
     }
 
+    void LoseWork(const SPart& other) {
+        const sim::SImage before = drawnInto.Image();
+        LoseBatch([&] {
+            for (UINT count = 1 + Pick(3); count; --count)
+                Pick(2) ? Clear() : Draw(other);
+        });
+        drawnInto.Image() = before;
+    }
+
     void Check(const SPart& part) {
         const bool presents = !part.model->Has(Usage::Texture) && Pick(2);
         Note(presents ? "present" : "read", part.model->resource, part.index);
@@ -244,6 +253,8 @@ protected:
             Pick(2) ? Blit(part, PickPart()) : Blit(PickPart(), part);
         else if (step < 13 || !drawnInto.model)
             Bind(part);
+        else if (meetsFailures && !Pick(6))
+            LoseWork(part);
         else
             step < 16 ? Clear() : Draw(part);
     }

@@ -43,6 +43,18 @@ protected:
         return {left, top, left + width, top + height};
     }
 
+    // Of what goes into a batch that the runtime refuses nothing remains. The work may draw and
+    // clear, but nothing that submits by itself.
+    template <class Work>
+    void LoseBatch(Work work) {
+        device->Flush();
+        work();
+        Note("lose that");
+        kernel.FailCallback(1, ECallback::Render, E_FAIL);
+        const HRESULT result = device->Call(&Funcs::pfnFlush);
+        EXPECT_EQ(result, kernel.StopFailingCallbacks() ? E_FAIL : S_OK);
+    }
+
     template <class... Values>
     void Note(const Values&... values) {
         ((history += Print(values) + " "), ...);

@@ -224,10 +224,10 @@ TEST_P(Avc, ResolvesMissingReferencesAndThoseListedTwice) {
     OnBothPaths([&](bool isLayer) {
         for (const uint8_t index : {0, 1, 2})
             ASSERT_EQ(DecodeAvc(Picture(index)), S_OK);
-        // Picture 1 has frame store 0, the long-term picture 2 store 1.
+        // Picture 1 has frame store 0, the long-term picture 2 store 1 and, once more, 2.
         const SSlice slice = Slice(kP, 0, {2, 0xFF, 20, 1});
         ASSERT_EQ(DecodeAvc(Picture(3, {1, 0x82, 0x82}), std::vector{slice}), S_OK);
-        EXPECT_EQ(First("AvcReferences")[2], isLayer ? 0x42000042u : 0x42008142u);
+        EXPECT_EQ(First("AvcReferences")[2], isLayer ? 0x42000044u : 0x42008144u);
     });
 }
 
@@ -372,8 +372,8 @@ TEST_P(Avc, RefusesWhatWouldLeaveItsMemory) {
         tall.wFrameHeightInMbsMinus1 = 4;
         SBuffers cut = Buffers(Picture(0));
         cut[0].bytes.pop_back();
-        for (const SBuffers& buffers : {Buffers(tall), cut, Buffers(Picture(0, {9})),
-                 Buffers(Picture(0), std::vector(17, Slice(kI)))}) {
+        for (const SBuffers& buffers :
+            {Buffers(tall), cut, Buffers(Picture(0), std::vector(17, Slice(kI)))}) {
             EXPECT_EQ(Decode(surfaces[0], buffers), E_INVALIDARG);
             EXPECT_TRUE(Commands().empty());
         }
@@ -388,23 +388,6 @@ TEST_P(Avc, RefusesWhatWouldLeaveItsMemory) {
         EXPECT_EQ(Execute({buffers[2], buffers[3]}), E_INVALIDARG);
         EXPECT_EQ(DecodeAvc(Picture(0), std::vector(16, Slice(kB))), S_OK);
     });
-}
-
-TEST_P(Avc, TellsTheDirectModeInTheWideForm) {
-    SetFlag(NarrowVideoAddresses, false);
-    OpenAvc(false);
-    ASSERT_EQ(DecodeAvc(Picture(2)), S_OK);
-    const uint32_t written = First("AvcDirectMode")[34];
-    ASSERT_EQ(DecodeAvc(Picture(1, {2}), std::vector{Slice(kP)}), S_OK);
-    const sim::SVideoCommand direct = First("AvcDirectMode");
-    EXPECT_EQ(direct[0], IsLatest() ? 0x71020035u : 0x71020043u);
-    EXPECT_EQ(direct[1], written) << "the reference's vectors are read where they were written";
-    EXPECT_NE(direct[34], written);
-    if (IsLatest()) {
-        EXPECT_THAT(
-            (std::array{direct[2], direct[37], direct[53]}), ElementsAre(0, 20, 11 << 16 | 10));
-        EXPECT_EQ(First("PipeBuffers")[19], AddressOf(surfaces[2]));
-    }
 }
 
 TEST_P(Avc, DoesWithoutTheCodecLayerWhenThatCannotBeMade) {

@@ -28,8 +28,11 @@ ON_EACH_GENERATION(Decoder);
 
 TEST_P(Decoder, IsMadeOnlyWithinTheLimitsOfTheAdapter) {
     const bool isSix = GetParam() == sim::kGeneration6;
-    EXPECT_EQ(CreateDecoder(DXVA2_ModeMPEG2_VLD, isSix ? 1920 : 2048, 16), S_OK);
-    EXPECT_EQ(CreateDecoder(DXVA2_ModeMPEG2_VLD, isSix ? 1936 : 2064, 16), E_INVALIDARG);
+    // Slices have at most 127 macroblocks.
+    EXPECT_EQ(CreateDecoder(DXVA2_ModeMPEG2_VLD, isSix ? 1920 : 2032, 16), S_OK);
+    EXPECT_EQ(CreateDecoder(DXVA2_ModeMPEG2_VLD, isSix ? 1936 : 2033, 16), E_INVALIDARG);
+    EXPECT_EQ(CreateDecoder(DXVA2_ModeMPEG2_IDCT, isSix ? 1920 : 2048, 16), S_OK);
+    EXPECT_EQ(CreateDecoder(DXVA2_ModeMPEG2_IDCT, isSix ? 1936 : 2064, 16), E_INVALIDARG);
     EXPECT_EQ(CreateDecoder(DXVA2_ModeMPEG2_VLD, 16, isSix ? 1201 : 2049), E_INVALIDARG);
     EXPECT_EQ(CreateDecoder(DXVA2_ModeMPEG2_VLD, 0, 16), E_INVALIDARG);
     EXPECT_EQ(CreateDecoder(DXVA_NoEncrypt, 16, 16), DDERR_UNSUPPORTEDMODE);

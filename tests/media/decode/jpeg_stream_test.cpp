@@ -1,11 +1,12 @@
-// A real file is cut into the decoder's buffers, and written anew from the commands and the bytes
-// that they address. Another decoder must make the same pixels of both.
+// Real files are cut into the decoder's buffers. Another decoder must make the same pixels of them.
 
 #include <cstdio>
-#include <numeric>
+#include <random>
 
 #include "media/decode/jpeg/jpeg_records.h"
+#include "simulator/media/software_decoder.h"
 #include "support/media/decode_test.h"
+#include "support/seeds.h"
 
 // Last: it needs FILE, and makes macros of TRUE and FALSE.
 #include <jpeglib.h>
@@ -38,13 +39,18 @@ constexpr SChromaType kChromaTypes[] = {{0x11, 0, FourCc("400P")}, {0x22, 0x11, 
     {0x21, 0x11, FourCc("422H")}, {0x11, 0x11, FourCc("444P")}, {0x41, 0x11, FourCc("411P")},
     {0x12, 0x11, FourCc("422V")}, {0x22, 0x12, FourCc("422H")}, {0x22, 0x21, FourCc("422V")}};
 
-// The raster position of each value of a table as the file has it.
-constexpr uint8_t kZigZag[64] = {0, 1, 8, 16, 9, 2, 3, 10, 17, 24, 32, 25, 18, 11, 4, 5, 12, 19, 26,
-    33, 40, 48, 41, 34, 27, 20, 13, 6, 7, 14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15,
-    23, 30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
+struct SFile {
+    SChromaType type;
+    bool isInterleaved = true;
+    uint32_t width = kWidth;
+    uint32_t height = kHeight;
+    uint32_t number = 0; // of what it shows
+    std::array<int, 3> huffmanTables{0, 1, 1};
+};
 
 // With Huffman tables made for each scan, and restart markers.
-SBytes Encode(const SChromaType& type, bool isInterleaved) {
+SBytes Encode(const SFile& how) {
+    const SChromaType& type = how.type;
     jpeg_compress_struct encoder;
     jpeg_error_mgr errors;
     encoder.err = jpeg_std_error(&errors);
@@ -52,8 +58,8 @@ SBytes Encode(const SChromaType& type, bool isInterleaved) {
     uint8_t* file = nullptr;
     unsigned long size = 0;
     jpeg_mem_dest(&encoder, &file, &size);
-    encoder.image_width = kWidth;
-    encoder.image_height = kHeight;
+    encoder.image_width = how.width;
+    encoder.image_height = how.height;
     encoder.input_components = type.chroma ? 3 : 1;
     encoder.in_color_space = type.chroma ? JCS_YCbCr : JCS_GRAYSCALE;
     jpeg_set_defaults(&encoder);
@@ -63,17 +69,18 @@ SBytes Encode(const SChromaType& type, bool isInterleaved) {
     for (int i = 0; i < encoder.num_components; ++i) {
         encoder.comp_info[i].h_samp_factor = (i ? type.chroma : type.luma) >> 4;
         encoder.comp_info[i].v_samp_factor = (i ? type.chroma : type.luma) & 15;
+        encoder.comp_info[i].dc_tbl_no = encoder.comp_info[i].ac_tbl_no = how.huffmanTables[i];
         scans[i] = {1, {i}, 0, 63, 0, 0};
     }
-    if (!isInterleaved) {
+    if (!how.isInterleaved) {
         encoder.scan_info = scans;
         encoder.num_scans = encoder.num_components;
     }
     jpeg_start_compress(&encoder, true);
-    SBytes row(kWidth * encoder.input_components);
-    for (uint32_t y = 0; y < kHeight; ++y) {
+    SBytes row(how.width * encoder.input_components);
+    for (uint32_t y = 0; y < how.height; ++y) {
         for (uint32_t i = 0; i < row.size(); ++i)
-            row[i] = i * (1 + i % 3) + y * (y + i) / 4;
+            row[i] = i * (1 + i % 3) + (y + how.number) * (y + i) / 4;
         uint8_t* rows = row.data();
         jpeg_write_scanlines(&encoder, &rows, 1);
     }
@@ -82,29 +89,6 @@ SBytes Encode(const SChromaType& type, bool isInterleaved) {
     const SBytes bytes(file, file + size);
     free(file);
     return bytes;
-}
-
-// The engine is told whole blocks; only the pixels of the picture count.
-SBytes DecodeInSoftware(const SBytes& file) {
-    jpeg_decompress_struct decoder;
-    jpeg_error_mgr errors;
-    decoder.err = jpeg_std_error(&errors);
-    errors.error_exit = [](j_common_ptr) { throw std::runtime_error("no JPEG file"); };
-    jpeg_create_decompress(&decoder);
-    jpeg_mem_src(&decoder, file.data(), file.size());
-    jpeg_read_header(&decoder, true);
-    decoder.do_fancy_upsampling = false;
-    jpeg_start_decompress(&decoder);
-    SBytes pixels;
-    SBytes row(std::max(decoder.output_width, kWidth) * decoder.output_components);
-    for (uint32_t y = 0; y < kHeight; ++y) {
-        uint8_t* rows = row.data();
-        jpeg_read_scanlines(&decoder, &rows, 1);
-        pixels.insert(pixels.end(), rows, rows + kWidth * decoder.output_components);
-    }
-    EXPECT_EQ(errors.num_warnings, 0);
-    jpeg_destroy_decompress(&decoder);
-    return pixels;
 }
 
 uint16_t BigEndian(const uint8_t* bytes) {
@@ -174,111 +158,123 @@ std::vector<SCodedScan> Cut(const SBytes& file, SJpegParameters& picture) {
     return scans;
 }
 
-// Component i has the id i + 1 and quantisation table i; luma has Huffman tables 0, chroma 1.
-class CFileWriter {
-public:
-    SBytes Write(const std::vector<sim::SVideoCommand>& commands) {
-        file_ = {0xFF, kImageStart};
-        for (uint32_t size = 0; const sim::SVideoCommand& command : commands) {
-            if (command.name == "VideoSurface")
-                size = command[2];
-            else if (command.name == "JpegPicture")
-                WriteFrame(
-                    (size >> 4 & 0x3FFF) + 1, (size >> 18) + 1, kChromaTypes[command[1] & 7]);
-            else if (command.name == "QuantMatrix")
-                WriteQuantisation(command);
-            else if (command.name == "JpegHuffman")
-                WriteHuffman(command);
-            else if (command.name == "JpegScan")
-                WriteScan(command);
+class JpegStream : public DecodeTest {
+protected:
+    // Generation 6 has no layout for the others.
+    static uint8_t CountTypes() {
+        return GetParam() == sim::kGeneration6 ? 2 : std::size(kChromaTypes);
+    }
+
+    // The application keeps its buffers until the frame has ended. Answers the first failure.
+    HRESULT Show(sim::SResource* target, const SBytes& file, uint8_t type) {
+        keepsBuffers = true;
+        SJpegParameters picture{};
+        picture.chromaType = type;
+        const std::vector<SCodedScan> scans = Cut(file, picture);
+        BeginFrame(target);
+        HRESULT result = Execute({{kJpegPictureBuffer, picture}});
+        for (const SCodedScan& scan : scans) {
+            if (result == S_OK)
+                result = Execute({{kJpegQuantisationBuffer, scan.quantisation},
+                    {kJpegHuffmanBuffer, scan.huffman}, {kJpegScanBuffer, scan.record},
+                    {D3DDDIFMT_BITSTREAMDATA, file}});
         }
-        file_.insert(file_.end(), {0xFF, kImageEnd});
-        return file_;
+        D3DDDIARG_DECODEENDFRAME arguments{decoder, reinterpret_cast<HANDLE*>(&status_)};
+        EXPECT_EQ(device->Call(&D3DDDI_DEVICEFUNCS::pfnDecodeEndFrame, &arguments), S_OK);
+        for (sim::SResource* buffer : std::exchange(keptBuffers, {}))
+            device->Destroy(buffer);
+        return result;
+    }
+
+    // Where the decoder has said that the planes are, they must be as another decoder makes them.
+    void ExpectPicture(sim::SResource* target, const SBytes& file) {
+        sim::CSoftwareDecoder software(sim::ESoftwareCodec::Jpeg);
+        const sim::SPicturePlanes expected = software.Decode(file);
+        ASSERT_FALSE(expected.planes.empty() || software.HasFailed());
+        const sim::SLocked locked = device->Lock(target);
+        for (size_t i = 0; i < expected.planes.size(); ++i) {
+            const auto& plane = expected.planes[i];
+            const uint8_t* pixels = locked.bytes + status_.planeOffsets[i];
+            uint32_t wrong = 0;
+            for (uint32_t y = 0; y < plane.height; ++y)
+                wrong += !std::equal(
+                    plane.Row(y), plane.Row(y) + plane.width, pixels + y * status_.pitch);
+            EXPECT_EQ(wrong, 0u) << "rows of plane " << i;
+        }
+        device->Unlock(target);
     }
 
 private:
-    static const uint8_t* TableOf(const sim::SVideoCommand& command) {
-        return reinterpret_cast<const uint8_t*>(&command.words[2]);
-    }
-    void Put(EMarker marker, const SBytes& segment) {
-        const size_t length = segment.size() + 2;
-        file_.insert(file_.end(), {0xFF, marker, uint8_t(length >> 8), uint8_t(length)});
-        file_.insert(file_.end(), segment.begin(), segment.end());
-    }
-    void WriteFrame(uint32_t width, uint32_t height, const SChromaType& type) {
-        const uint8_t count = type.chroma ? 3 : 1;
-        SBytes segment{
-            8, uint8_t(height >> 8), uint8_t(height), uint8_t(width >> 8), uint8_t(width), count};
-        for (uint8_t i = 0; i < count; ++i)
-            segment.insert(segment.end(), {uint8_t(i + 1), i ? type.chroma : type.luma, i});
-        Put(kFrame, segment);
-    }
-    void WriteQuantisation(const sim::SVideoCommand& command) {
-        SBytes segment{uint8_t(command[1])};
-        for (const uint8_t position : kZigZag)
-            segment.push_back(TableOf(command)[position]);
-        Put(kQuantisation, segment);
-    }
-    void WriteHuffman(const sim::SVideoCommand& command) {
-        for (const bool isAc : {false, true}) {
-            const std::span counts(TableOf(command) + (isAc ? 24 : 0), isAc ? 16 : 12);
-            const uint8_t* values = counts.data() + counts.size();
-            SBytes segment(17);
-            segment[0] = isAc << 4 | command[1];
-            std::ranges::copy(counts, &segment[1]);
-            segment.insert(
-                segment.end(), values, values + std::accumulate(counts.begin(), counts.end(), 0));
-            Put(kHuffman, segment);
-        }
-    }
-    void WriteScan(const sim::SVideoCommand& command) {
-        Put(kRestartInterval, {uint8_t(command[5] >> 8), uint8_t(command[5])});
-        SBytes segment{0};
-        for (uint8_t plane = 0; plane < 3; ++plane) {
-            if (command[4] >> (27 + plane) & 1) {
-                ++segment[0];
-                segment.insert(segment.end(), {uint8_t(plane + 1), uint8_t(plane ? 0x11 : 0)});
-            }
-        }
-        EXPECT_EQ(command[4] >> 30, segment[0] > 1);
-        segment.insert(segment.end(), {0, 63, 0});
-        Put(kScan, segment);
-        file_.insert(file_.end(), command.data.begin(), command.data.end());
-    }
-
-    SBytes file_;
+    alignas(HANDLE) SJpegStatus status_{};
 };
-
-class JpegStream : public DecodeTest {};
 ON_EACH_GENERATION(JpegStream);
 
-TEST_P(JpegStream, CanBeWrittenAnewFromTheCommands) {
+TEST_P(JpegStream, ShowsEveryChromaType) {
     OpenDecoder(kJpegGuid, kWidth, kHeight);
-    keepsBuffers = true;
-    // Generation 6 has no layout for the others.
-    const size_t typeCount = GetParam() == sim::kGeneration6 ? 2 : std::size(kChromaTypes);
-    for (uint8_t type = 0; type < typeCount; ++type) {
+    for (uint8_t type = 0; type < CountTypes(); ++type) {
         for (const bool isInterleaved : {true, false}) {
             SCOPED_TRACE(
                 testing::Message() << "type " << +type << ", interleaved " << isInterleaved);
-            const SBytes file = Encode(kChromaTypes[type], isInterleaved);
-            SJpegParameters picture{};
-            picture.chromaType = type;
-            const std::vector<SCodedScan> scans = Cut(file, picture);
-            ASSERT_EQ(scans.size(), isInterleaved || !type ? 1u : 3u);
-
-            BeginFrame(NewSurface(0, 0, kChromaTypes[type].target));
-            ASSERT_EQ(Execute({{kJpegPictureBuffer, picture}}), S_OK);
-            for (const SCodedScan& scan : scans) {
-                ASSERT_EQ(Execute({{kJpegQuantisationBuffer, scan.quantisation},
-                              {kJpegHuffmanBuffer, scan.huffman}, {kJpegScanBuffer, scan.record},
-                              {D3DDDIFMT_BITSTREAMDATA, file}}),
-                    S_OK);
-            }
-            ASSERT_EQ(EndFrame(), S_OK);
-            EXPECT_TRUE(
-                DecodeInSoftware(CFileWriter().Write(Commands())) == DecodeInSoftware(file));
+            const SBytes file = Encode({kChromaTypes[type], isInterleaved});
+            sim::SResource* target = NewSurface(0, 0, kChromaTypes[type].target);
+            ASSERT_EQ(Show(target, file, type), S_OK);
+            ExpectPicture(target, file);
         }
+    }
+}
+
+// A program that shows many pictures through one surface copies each before it decodes the next.
+TEST_P(JpegStream, IsCopiedBeforeTheNextOneTakesItsPlace) {
+    OpenDecoder(kJpegGuid, kWidth, kHeight);
+    const D3DDDIFORMAT format = kChromaTypes[1].target;
+    sim::SResource* target = NewSurface(0, 0, format);
+    sim::SResource* copy = NewSurface(0, 0, format);
+    const SBytes first = Encode({kChromaTypes[1]}),
+                 second = Encode({.type = kChromaTypes[1], .number = 9});
+    ASSERT_EQ(Show(target, first, 1), S_OK);
+    device->Blt(target, copy);
+    ASSERT_EQ(Show(target, second, 1), S_OK);
+    ExpectPicture(copy, first);
+    ExpectPicture(target, second);
+}
+
+// The engine has two pairs of them, for luma and for chroma.
+TEST_P(JpegStream, IsRefusedWhenItsScanNeedsMoreTablesThanTheEngineHas) {
+    OpenDecoder(kJpegGuid, kWidth, kHeight);
+    const struct {
+        std::array<int, 3> tables;
+        bool isInterleaved, isShown;
+    } cases[] = {{{1, 0, 0}, true, true}, {{0, 0, 0}, true, true}, {{0, 1, 0}, true, false},
+        {{0, 1, 0}, false, true}};
+    for (const auto& [tables, isInterleaved, isShown] : cases) {
+        const SBytes file = Encode(
+            {.type = kChromaTypes[1], .isInterleaved = isInterleaved, .huffmanTables = tables});
+        sim::SResource* target = NewSurface(0, 0, kChromaTypes[1].target);
+        EXPECT_EQ(Show(target, file, 1), isShown ? S_OK : E_INVALIDARG);
+        if (isShown)
+            ExpectPicture(target, file);
+    }
+}
+
+TEST_P(JpegStream, IsWholeInSurfacesOfItsOwnSize) {
+    for (const uint32_t seed : GetSeeds(60)) {
+        std::mt19937 random(seed);
+        const uint8_t type = random() % CountTypes();
+        const uint32_t width = 1 + random() % 150;
+        const uint32_t height = random() % 2 ? 1 + random() % 100 : 32 + random() % 3 * 32;
+        SCOPED_TRACE(testing::Message()
+                     << "seed " << seed << ", type " << +type << ", " << width << " x " << height);
+        OpenDecoder(kJpegGuid, width, height);
+        const SBytes file = Encode({kChromaTypes[type], random() % 2 == 0, width, height});
+        sim::SResource* target = NewSurface(width, height, kChromaTypes[type].target);
+        const HRESULT result = Show(target, file, type);
+        if (result == S_OK)
+            ExpectPicture(target, file);
+        else
+            // Some of other heights have no place that the engine can write to.
+            EXPECT_TRUE(result == E_INVALIDARG && height % 32) << result;
+        device->Destroy(target);
+        DestroyDecodeDevice(decoder);
     }
 }
 

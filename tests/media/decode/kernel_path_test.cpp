@@ -221,7 +221,8 @@ TEST_P(KernelDecoder, ParsesAvcSlicesOnTheBitstreamEngine) {
     EXPECT_EQ(std::ranges::count(Batch(1).words, 0x71000003u), 16);
     EXPECT_EQ(Find(Batch(), 0x7100000A, 2)[1], 18u);
 
-    EXPECT_EQ(Decode(surfaces[0], AvcBuffers(AvcPicture(0, {9}), {slice})), E_INVALIDARG);
+    EXPECT_EQ(Decode(surfaces[0], AvcBuffers(AvcPicture(0, {9}), {slice})), S_OK)
+        << "after a jump, players list frames that were never decoded";
 }
 
 TEST_P(KernelDecoder, TellsAvcFieldsAndEmptyLists) {

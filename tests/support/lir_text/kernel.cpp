@@ -230,7 +230,7 @@ CKernel::CKernel(std::string_view text, const SSetup& setup)
         for (CVorn4LIRBasicBlock* block : graph.GetBlocks()) {
             for (CVorn4LIRInstruction* instruction : block->GetInstructions()) {
                 if (instruction->IsPhi())
-                    block->GetPhis().AddTail(instruction);
+                    Require(block->GetPhis().AddTail(instruction), "CLinkedList::AddTail");
             }
         }
     });

@@ -65,7 +65,8 @@ bool LH_D3DCONTEXT::CreateHardwareContext() {
         return false;
     stateProcessor_ = hardware_->GetStateProcessor();
     // A performance tool reads the counters without a query of the application's.
-    SetStatisticsEnable(IsHookActive());
+    if (IsHookActive())
+        AddStatisticsQuery();
     return true;
 }
 

@@ -144,7 +144,7 @@ void CSemaphorePool::WaitForResourcesOnGpuContext(
         if (isWaiting)
             CountSignals(usage->semaphore, -1);
         else
-            usage->gpuContexts.AddTail(user);
+            (void)usage->gpuContexts.AddTail(user); // Takes the node that Pop has left.
     }
 }
 

@@ -11,23 +11,23 @@ namespace D3d {
 
 void CStateBlock::RecordRenderState(uint32_t state, uint32_t value) {
     if (state < CRenderState::kCount)
-        renderStates_.Append({state, value});
+        Record(renderStates_, {state, value});
 }
 
 void CStateBlock::RecordTextureStageState(uint32_t sampler, uint32_t state, uint32_t value) {
     if (sampler < kTotalSamplerCount && state < CTextureStages::kStateCount)
-        stageStates_.Append({sampler, state, value});
+        Record(stageStates_, {sampler, state, value});
 }
 
 void CStateBlock::RecordStreamSourceFreq(uint32_t stream, uint32_t frequency) {
-    frequencies_.Append({stream, frequency});
+    Record(frequencies_, {stream, frequency});
 }
 
 void CStateBlock::RecordShaderConstants(CConstantArray& constants, uint32_t first, uint32_t count) {
     if (uint64_t{first} + count > kConstantCount)
         return;
     for (uint32_t reg = first; reg < first + count; ++reg)
-        constants_.Append({&constants, reg, constants.Get(reg)});
+        Record(constants_, {&constants, reg, constants.Get(reg)});
 }
 
 void CStateBlock::Capture() {

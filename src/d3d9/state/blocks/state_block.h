@@ -14,7 +14,7 @@ namespace D3d {
 class LH_D3DCONTEXT;
 
 // Recording says which states the block holds; Capture changes only their values. A state that is
-// recorded twice is set twice, in order. One that finds no memory is dropped.
+// recorded twice is set twice, in order.
 class CStateBlock : public Ktl::CObject<CAllocator> {
 public:
     explicit CStateBlock(LH_D3DCONTEXT& context) : context_(context) {}
@@ -30,6 +30,9 @@ public:
     void RecordStreamSourceFreq(uint32_t stream, uint32_t frequency);
     // With their present values, by the array's own numbers, which count the clip planes in.
     void RecordShaderConstants(CConstantArray& constants, uint32_t first, uint32_t count);
+
+    // False once a state has found no memory: the block is then of no use.
+    bool IsComplete() const { return isComplete_; }
 
     void Capture();
     void Apply() const;
@@ -50,6 +53,10 @@ private:
     template <class Entry>
     using CList = Ktl::CDynamicArray<Entry, CAllocator>;
 
+    template <class Entry>
+    void Record(CList<Entry>& list, const Entry& entry) {
+        isComplete_ &= list.Append(entry);
+    }
     void CaptureViewport();
     void ApplyViewport() const;
 
@@ -64,6 +71,7 @@ private:
     std::optional<RECT> scissor_;
     std::optional<HANDLE> vertexShader_;
     std::optional<HANDLE> pixelShader_;
+    bool isComplete_ = true;
 };
 
 } // namespace D3d

@@ -1,5 +1,7 @@
 #include "d3d9/state/blocks/state_sets.h"
 
+#include <utility>
+
 #include "d3d9/state/blocks/predefined_states.h"
 #include "d3d9/state/blocks/state_block.h"
 #include "platform/results.h"
@@ -16,9 +18,10 @@ HRESULT CStateSets::StateSet(D3DDDIARG_STATESET& request) {
     case D3DHAL_STATESETBEGIN:
         recording_ = Add(request.hStateSet);
         return recording_ ? S_OK : E_OUTOFMEMORY;
-    case D3DHAL_STATESETEND:
-        recording_ = nullptr;
-        break;
+    case D3DHAL_STATESETEND: {
+        const CStateBlock* block = std::exchange(recording_, nullptr);
+        return !block || block->IsComplete() ? S_OK : E_OUTOFMEMORY;
+    }
     case D3DHAL_STATESETDELETE:
         DeleteStateSet(request.hStateSet);
         break;
@@ -65,11 +68,17 @@ void CStateSets::DeleteStateSet(HANDLE handle) {
 HRESULT CStateSets::CreatedStateSet(D3DSTATEBLOCKTYPE type, HANDLE& handle) {
     if (type != D3DSBT_ALL && type != D3DSBT_PIXELSTATE && type != D3DSBT_VERTEXSTATE)
         return S_OK;
-    CStateBlock* block = Add(handle);
+    HANDLE name = handle;
+    CStateBlock* block = Add(name);
     if (!block)
         return E_OUTOFMEMORY;
     AddPredefinedStates(context_, type, *block);
+    if (!block->IsComplete()) {
+        DeleteStateSet(name);
+        return E_OUTOFMEMORY;
+    }
     block->Capture();
+    handle = name;
     return S_OK;
 }
 

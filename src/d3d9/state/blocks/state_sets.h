@@ -17,7 +17,7 @@ public:
     explicit CStateSets(LH_D3DCONTEXT& context) : context_(context) {}
     ~CStateSets() override;
 
-    // Fails only when a block could not be made.
+    // Fails only when a block could not be made, or lacks states that found no memory.
     HRESULT StateSet(D3DDDIARG_STATESET& request);
     // While there is one, render and texture-stage states go into it and not to the pipeline.
     CStateBlock* GetRecordingBlock() const { return recording_; }

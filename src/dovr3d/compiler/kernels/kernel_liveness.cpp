@@ -61,13 +61,15 @@ uint32_t ComputeLiveness(
     const auto compute = [&](CVorn4KernelFunction& function, bool& changed) {
         return ComputeComponentLiveness(function.GetGraph(), workspace, round, changed);
     };
-    if (NeedsRounds(kernel, options))
+    const bool needsRounds = NeedsRounds(kernel, options);
+    if (needsRounds)
         result = RepeatUntilStable(kernel, compute);
     if (!Succeeded(result))
         return result;
 
     round = options;
     round.isFinal = true;
+    round.isOnlyWalk = !needsRounds;
     bool ignored = false;
     result = kernel.ForEachFunction(
         [&](CVorn4KernelFunction& function) { return compute(function, ignored); });

@@ -5,6 +5,7 @@
 #include "commands/batch_records.h"
 #include "dovr3d/runtime/context/command_processor.h"
 #include "dovr3d/runtime/context/context.h"
+#include "dovr3d/runtime/processors/query/query_processor.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 #include "services/adapter_flag.h"
@@ -163,10 +164,8 @@ uint32_t CPrivateCommandTransport::Flush(uint32_t flags) {
             result = EndBatch();
         if (!discards && Succeeded(result) && !Submit())
             result = kInvalidRequest;
-        if (discards || !Succeeded(result)) {
-            device_.SetCommandBufferReservedSize(0);
-            device_.ResetCommandBuffer();
-        }
+        if (discards || !Succeeded(result))
+            DropBatch();
     }
     isFlushing_ = false;
     BeginNextBatch();
@@ -204,6 +203,16 @@ bool CPrivateCommandTransport::Submit() {
     resources.OnSubmit();
     resources.AdvanceSequence();
     return true;
+}
+
+// Everybody who keeps a record of the batch's work hears of it here. The sequence numbers come
+// last: once they are settled, another thread reads what the queries have found.
+void CPrivateCommandTransport::DropBatch() {
+    device_.SetCommandBufferReservedSize(0);
+    device_.ResetCommandBuffer();
+    if (CPublicQueryProcessor* queries = context_.GetQueryProcessor())
+        queries->OnBatchLost();
+    context_.GetResourceManager()->OnBatchLost();
 }
 
 // Half of each buffer is for the batch's own state, as far as binding tables can reach.

@@ -70,6 +70,7 @@ private:
     uint32_t EndBatch();
     bool Submit();
     void AdjustStateArea();
+    void DropBatch();
     void BeginNextBatch();
 
     CContext& context_;

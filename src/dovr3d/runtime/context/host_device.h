@@ -57,7 +57,7 @@ public:
     // The sizes are wishes for the next buffer. True when the runtime took this one, whatever else
     // the device does after a submission.
     virtual bool SubmitCommandBuffer(uint32_t commandBufferSize, uint32_t allocationListSize) = 0;
-    // Drops what was written.
+    // Drops what was written, for good: the device counts the batch as lost.
     virtual void ResetCommandBuffer() = 0;
 
     // ---- Allocations

@@ -73,7 +73,7 @@ uint32_t CPrivateResourceManager::CreateCompletionRecord() {
     uint8_t* memory = completionRecord_->Lock(LockFlags::kWriteAtOnce);
     if (!memory)
         return kInvalidRequest;
-    const SCompletionRecord record = {0, SCompletionRecord::kMarker, 0, 0};
+    const SCompletionRecord record = {kFirstSequence, SCompletionRecord::kMarker, 0, 0};
     std::memcpy(memory, &record, sizeof record);
     completionRecord_->Unlock();
     return completionRecord_->Lock(LockFlags::kReadOnly | LockFlags::kDoNotWait) ? kSuccess
@@ -136,7 +136,13 @@ void CPrivateResourceManager::OnSubmit() {
     }
     completionRecord_->submitStamp = stamp;
     submittedSequence_.store(GetCurrentSequence(), std::memory_order_relaxed);
+    settledSequence_.store(GetCurrentSequence(), std::memory_order_release);
     RetireCompleted();
+}
+
+void CPrivateResourceManager::OnBatchLost() {
+    settledSequence_.store(GetCurrentSequence(), std::memory_order_release);
+    AdvanceSequence();
 }
 
 // By distances, so that the order holds when the numbers wrap.
@@ -145,12 +151,15 @@ bool CPrivateResourceManager::IsAtOrBefore(uint64_t sequence, uint64_t reference
 }
 
 bool CPrivateResourceManager::IsSubmitted(uint64_t sequence) const {
-    return !isDeferred_ && IsAtOrBefore(sequence, GetSubmittedSequence());
+    return !isDeferred_ && IsAtOrBefore(sequence, settledSequence_.load(std::memory_order_acquire));
 }
 
 bool CPrivateResourceManager::IsSequenceComplete(uint64_t sequence) {
     if (isDeferred_)
         return false;
+    const uint64_t settled = settledSequence_.load(std::memory_order_acquire);
+    if (IsAtOrBefore(sequence, settled) && !IsAtOrBefore(sequence, GetSubmittedSequence()))
+        sequence = GetSubmittedSequence();
     if (IsAtOrBefore(sequence, completedSequence_.load(std::memory_order_acquire)))
         return true;
     auto& record = *reinterpret_cast<SCompletionRecord*>(completionRecord_->GetCpuPointer());

@@ -69,7 +69,11 @@ public:
     }
     void OnDraw();
     void OnSubmit();
+    // The work behind the last submission will never run.
+    void OnBatchLost();
 
+    // Whether the work has left the command buffer. What was lost counts as done with the last that
+    // was submitted before.
     bool IsSubmitted(uint64_t sequence) const;
     bool IsSequenceComplete(uint64_t sequence);
     // Both are true for null.
@@ -103,6 +107,9 @@ public:
     bool UnmapHeaps(); // No caller reaches this.
 
 private:
+    // Of the work before the first, which is complete.
+    static constexpr uint64_t kFirstSequence = 1;
+
     uint32_t EnterResource(CResource& resource, EAccess access);
     uint32_t CreateCompletionRecord();
     bool IsAtOrBefore(uint64_t sequence, uint64_t reference) const;
@@ -122,9 +129,12 @@ private:
 
     // Mapped for life.
     CPrivateResource* completionRecord_ = nullptr;
-    std::atomic<uint64_t> currentSequence_ = 2;
-    std::atomic<uint64_t> submittedSequence_ = 1;
-    std::atomic<uint64_t> completedSequence_ = 0;
+    std::atomic<uint64_t> currentSequence_ = kFirstSequence + 1;
+    std::atomic<uint64_t> submittedSequence_ = kFirstSequence;
+    // The last that was submitted or lost. Written after the submitted one and read before it, so
+    // that nobody takes new work for lost.
+    std::atomic<uint64_t> settledSequence_ = kFirstSequence;
+    std::atomic<uint64_t> completedSequence_ = kFirstSequence;
 
     CResource* vertexBuffers_[kVertexBufferCount] = {};
     CResource* indexBuffer_ = nullptr;

@@ -117,19 +117,15 @@ void CAvcEngineDecoder::WriteSlices(CVideoCommands& commands, const CAvcCommands
     CAvcCommands::SDirectMode ofPicture = avc.DescribeDirectMode(slots);
     for (uint32_t address = 0; address < AvcDirectMode::kAddresses.count; ++address)
         ofPicture.SetCacheControl(address, setup_.GetCacheControl(EDecodeBuffer::DirectVectors));
-    if (setup_.usesShortSlices)
-        avc.AddReferences(ofPicture, slots);
+    avc.AddReferences(ofPicture, slots);
 
     ForEachEngineSlice(setup_, avc.GetPicture(), slices_, [&](const SAvcEngineSlice& slice) {
+        commands.WriteAddressed(ofPicture);
         if (slice.record) {
-            CAvcCommands::SDirectMode direct = ofPicture;
-            avc.AddReferences(direct, slots, *slice.record);
-            commands.WriteAddressed(direct);
             avc.WriteReferenceLists(*slice.record);
             avc.WriteWeights(*slice.record);
             commands.Write(lastSlice_ = avc.DescribeSlice(slice, slice.nextMacroblock == 0));
         } else {
-            commands.WriteAddressed(ofPicture);
             avc.WriteFrameStores(FindSameInstant(avc.GetPicture(), ofPicture));
             if (slice.next)
                 avc.WriteNextSlice(*slice.next);

@@ -12,11 +12,7 @@ namespace {
 // In Reserved16Bits: the application's lists name every picture that is still needed.
 constexpr uint16_t kCompleteListsMark = 0x534C;
 
-bool HasOwnBottomOrderCount(const DXVA_PicParams_H264_Common& frame) {
-    return frame.pic_order_present_flag == 1 &&
-           (frame.pic_order_cnt_type == 0 ||
-               (frame.pic_order_cnt_type == 1 && !frame.delta_pic_order_always_zero_flag));
-}
+constexpr uint32_t kChroma420 = 1;
 
 } // namespace
 
@@ -52,10 +48,10 @@ void CAvcParser::Forget(const D3d::D3DRESOURCE& resource) {
         ForgetIfSame(frame.surface, resource);
 }
 
-const SAvcFrame& CAvcParser::GetReference(DXVA_PicEntry_H264 entry, bool isPosition) const {
+const SAvcFrame& CAvcParser::GetReference(DXVA_PicEntry_H264 entry) const {
     uint32_t index = entry.GetIndex();
     // Not `references`: a slice may name the second position of a picture that is listed twice.
-    if (isPosition)
+    if (setup_.IsPublicAvc())
         index =
             picture_.parameters.RefFrameList[index < kAvcFrameStoreCount ? index : 0].GetIndex();
     return frames_[index == SAvcPicture::kNoReference ? 0 : index];
@@ -80,6 +76,9 @@ bool CAvcParser::IsSentAgain(const SAvcPicture& picture) const {
 
 bool CAvcParser::ReadShape(SAvcPicture& picture) const {
     const DXVA_PicParams_H264_Common& from = picture.parameters;
+    // More chroma would lie behind the surface.
+    if (from.chroma_format_idc() > kChroma420)
+        return false;
     picture.coding = from.IntraPicFlag() ? EPictureCoding::Intra : EPictureCoding::Predicted;
     picture.widthInMbs = from.wFrameWidthInMbsMinus1 + 1;
     picture.pictureHeightInMbs = picture.heightInMbs = from.wFrameHeightInMbsMinus1 + 1;
@@ -117,14 +116,13 @@ bool CAvcParser::Parse(const DXVA_PicParams_H264_Common& parameters, const Media
     SAvcFrame& current = frames_[parameters.CurrPic.GetIndex()];
     current.surface = target;
 
-    const bool isFirst = !std::exchange(hasPicture_, true);
     const bool isBitstream = KeepsVectors();
     const bool listsTellAll =
         isBitstream &&
         (setup_.usesCodecLayer || picture.parameters.Reserved16Bits == kCompleteListsMark ||
             setup_.IsPublicAvc() || setup_.guid == kAvcVldVariantGuid);
     if (isBitstream && !isSentAgain) {
-        ReleaseUnneeded(current, listsTellAll && !isFirst);
+        ReleaseUnneeded(current, listsTellAll);
         if (parameters.RefPicFlag() && !picture.isSecondField && !listsTellAll)
             current.frameStore = frameStores_.Take();
         current.holdsFrameStore =
@@ -133,14 +131,18 @@ bool CAvcParser::Parse(const DXVA_PicParams_H264_Common& parameters, const Media
         current.isFieldCoded = picture.IsField();
     }
     const std::bitset<kIndexCount> before = std::exchange(referenced_, {});
-    const bool isComplete = BuildReferenceList(listsTellAll && !isFirst);
+    const bool isComplete = BuildReferenceList(listsTellAll);
+    for (const bool isBottom : {false, true}) {
+        if (!picture.IsField() || isBottom == picture.IsBottomField())
+            current.orderCounts[isBottom] = parameters.CurrFieldOrderCnt[isBottom];
+    }
     if (listsTellAll)
-        AssignFrameStores(before, isFirst);
+        AssignFrameStores(before);
     return isComplete;
 }
 
-void CAvcParser::ReleaseUnneeded(SAvcFrame& current, bool trustsLists) {
-    if (trustsLists) {
+void CAvcParser::ReleaseUnneeded(SAvcFrame& current, bool listsTellAll) {
+    if (listsTellAll) {
         vectorSlots_.ReleaseAll();
         // A second field that predicts nothing from the first need not list it.
         if (picture_.isSecondField)
@@ -172,20 +174,15 @@ void CAvcParser::TakeVectorSlot(SAvcFrame& current, bool listsTellAll) {
         secondFieldNeedsSlot_ = picture_.IsField() && isFull;
 
     const bool isBottom = picture_.IsBottomField();
-    std::array<int32_t, 2>& orderCounts = slotOrderCounts_[picture_.vectorSlot];
     current.vectorSlots[isBottom] = picture_.vectorSlot;
-    orderCounts[isBottom] = from.CurrFieldOrderCnt[isBottom];
     // A field may stay without its partner, and must not release another picture's slot for that.
     if (!listsTellAll && !picture_.isSecondField)
         current.vectorSlots[!isBottom] = picture_.vectorSlot;
-    if (!picture_.IsField()) {
+    if (!picture_.IsField())
         current.vectorSlots[1] = picture_.vectorSlot;
-        orderCounts[1] =
-            from.CurrFieldOrderCnt[setup_.usesCodecLayer || HasOwnBottomOrderCount(from)];
-    }
 }
 
-bool CAvcParser::BuildReferenceList(bool trustsLists) {
+bool CAvcParser::BuildReferenceList(bool listsTellAll) {
     const DXVA_PicParams_H264_Common& from = picture_.parameters;
     bool isComplete = true;
     picture_.references.fill(SAvcPicture::kNoReference);
@@ -194,6 +191,8 @@ bool CAvcParser::BuildReferenceList(bool trustsLists) {
         if (index == SAvcPicture::kNoReference || referenced_[index])
             continue;
         SAvcFrame& frame = frames_[index];
+        if (!frame.surface.IsLive())
+            StandIn(frame, listsTellAll);
         if (!Fits(picture_, frame.surface)) {
             isComplete = false;
             continue;
@@ -201,9 +200,14 @@ bool CAvcParser::BuildReferenceList(bool trustsLists) {
         referenced_[index] = true;
         picture_.references[position] = index;
         frame.isLongTerm = from.RefFrameList[position].GetFlag();
+        // After some pictures all counts begin anew, and those that have been decoded change.
+        for (uint32_t field = 0; field < 2; ++field) {
+            if (from.UsedForReferenceFlags >> (2 * position + field) & 1)
+                frame.orderCounts[field] = from.FieldOrderCntList[position][field];
+        }
         if (!KeepsVectors()) {
             frame.frameStore = position;
-        } else if (!trustsLists) {
+        } else if (!listsTellAll) {
             frameStores_.SetLongTerm(frame.frameStore, frame.isLongTerm);
             for (const uint8_t slot : frame.vectorSlots)
                 vectorSlots_.SetLongTerm(slot, frame.isLongTerm);
@@ -212,15 +216,21 @@ bool CAvcParser::BuildReferenceList(bool trustsLists) {
     return isComplete;
 }
 
+void CAvcParser::StandIn(SAvcFrame& frame, bool listsTellAll) {
+    frame.surface = picture_.target;
+    if (KeepsVectors() && !listsTellAll && !std::exchange(frame.holdsFrameStore, true))
+        frame.frameStore = frameStores_.Take();
+}
+
 // Who was a reference of the picture before keeps its frame store; the others get the free ones.
-void CAvcParser::AssignFrameStores(const std::bitset<kIndexCount>& before, bool isFirst) {
+void CAvcParser::AssignFrameStores(const std::bitset<kIndexCount>& before) {
     frameStores_.ReleaseAll();
     for (const uint8_t index : picture_.references) {
         if (referenced_[index] && before[index])
             frameStores_.MarkUsed(frames_[index].frameStore);
     }
     for (const uint8_t index : picture_.references) {
-        if (referenced_[index] && !before[index] && !isFirst)
+        if (referenced_[index] && !before[index])
             frames_[index].frameStore = frameStores_.TakeLowestFree() % kAvcFrameStoreCount;
     }
 }

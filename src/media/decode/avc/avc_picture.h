@@ -23,7 +23,8 @@ struct SAvcFrame {
     bool holdsFrameStore = false;
     bool isLongTerm = false;
     bool isFieldCoded = false;
-    std::array<uint8_t, 2> vectorSlots{};
+    std::array<uint8_t, 2> vectorSlots{kAvcScratchSlot, kAvcScratchSlot};
+    std::array<int32_t, 2> orderCounts{}; // as the application last told them
 };
 
 struct SAvcPicture : SPicture {
@@ -59,8 +60,9 @@ public:
     void BeginFrame() { isPictureOpen_ = picture_.isContinued = false; }
     // Parameters that name the same frame or field again before the next BeginFrame are of the same
     // picture, which keeps what it has been given.
-    // False without a target, for a picture larger than the decoder or its surfaces, and for a
-    // reference that was never decoded; that last picture is remembered all the same.
+    // False without a target, and for a picture that the decoder or its surfaces can't hold. The
+    // target stands in for references that were never decoded: after a jump an application lists
+    // frames that it has skipped.
     bool Parse(const DXVA_PicParams_H264_Common& parameters, const MediaOsSurface& target);
     void NoteSubmitted() { picture_.isContinued = true; }
     void Forget(const D3d::D3DRESOURCE& resource);
@@ -71,13 +73,9 @@ public:
     const SAvcFrame& GetFrame(uint32_t pictureIndex) const { return frames_[pictureIndex]; }
     // What an entry of a slice's list names: a position in RefFrameList, or a picture index.
     // Position or picture 0 for one that can't be.
-    const SAvcFrame& GetReference(DXVA_PicEntry_H264 entry, bool isPosition) const;
-    const SAvcFrame& GetReference(DXVA_PicEntry_H264 entry) const {
-        return GetReference(entry, setup_.IsPublicAvc());
-    }
-    // Of the field, as it was when that was decoded.
-    int32_t GetOrderCount(uint32_t vectorSlot, bool isBottom) const {
-        return slotOrderCounts_[vectorSlot][isBottom];
+    const SAvcFrame& GetReference(DXVA_PicEntry_H264 entry) const;
+    const std::array<int32_t, 2>& GetOrderCounts() const {
+        return frames_[picture_.parameters.CurrPic.GetIndex()].orderCounts;
     }
     bool HasSeenFields() const { return hasSeenFields_; }
 
@@ -88,14 +86,14 @@ private:
     bool Fits(const SAvcPicture& picture, const MediaOsSurface& surface) const;
     bool IsSentAgain(const SAvcPicture& picture) const;
     bool ReadShape(SAvcPicture& picture) const;
-    void ReleaseUnneeded(SAvcFrame& current, bool trustsLists);
+    void ReleaseUnneeded(SAvcFrame& current, bool listsTellAll);
     void TakeVectorSlot(SAvcFrame& current, bool listsTellAll);
-    bool BuildReferenceList(bool trustsLists);
-    void AssignFrameStores(const std::bitset<kIndexCount>& before, bool isFirst);
+    bool BuildReferenceList(bool listsTellAll);
+    void StandIn(SAvcFrame& frame, bool listsTellAll);
+    void AssignFrameStores(const std::bitset<kIndexCount>& before);
 
     const SDecoderSetup& setup_;
     SAvcPicture picture_;
-    bool hasPicture_ = false;
     bool isPictureOpen_ = false;
     bool hasSeenFields_ = false;
     bool secondFieldNeedsSlot_ = false;
@@ -103,7 +101,6 @@ private:
     std::bitset<kIndexCount> referenced_; // by the last picture
     CIdPool<kAvcFrameStoreCount> frameStores_;
     CIdPool<kAvcVectorSlotCount> vectorSlots_;
-    std::array<std::array<int32_t, 2>, kAvcVectorSlotCount + 1> slotOrderCounts_{};
 };
 
 } // namespace Media

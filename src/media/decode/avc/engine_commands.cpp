@@ -82,28 +82,42 @@ CAvcCommands::CAvcCommands(CVideoCommands& commands, const SDecoderSetup& setup,
     : commands_(commands), setup_(setup), picture_(picture), parser_(parser),
       conventions_(conventions) {
     for (uint32_t position = 0; parser && position < kAvcFrameStoreCount; ++position) {
-        if (picture.references[position] != SAvcPicture::kNoReference)
-            list_[listSize_++] = {position, picture.references[position]};
+        const uint32_t index = picture.references[position];
+        if (index != SAvcPicture::kNoReference)
+            list_[listSize_++] = {position, index,
+                conventions.remapsPictureIds ? position : parser->GetFrame(index).frameStore};
+    }
+    if (parser)
+        AddRepeatedEntries();
+}
+
+// For a lost frame an application lists the one before it once more. That gets a frame store of its
+// own, so that those behind it in a slice's list keep their places.
+void CAvcCommands::AddRepeatedEntries() {
+    for (uint32_t position = 0; position < kAvcFrameStoreCount; ++position) {
+        const uint32_t index = picture_.parameters.RefFrameList[position].GetIndex();
+        if (index == SAvcPicture::kNoReference ||
+            picture_.references[position] != SAvcPicture::kNoReference)
+            continue;
+        uint32_t store = position;
+        for (uint32_t next = 0; std::ranges::count(GetList(), store, &SEntry::frameStore); ++next)
+            store = next;
+        list_[listSize_++] = {position, index, store};
     }
 }
 
-uint32_t CAvcCommands::GetFrameStore(const SEntry& entry) const {
-    return conventions_.remapsPictureIds ? entry.position
-                                         : parser_->GetFrame(entry.index).frameStore;
-}
-
-CAvcCommands::SSliceReference CAvcCommands::Resolve(DXVA_PicEntry_H264 entry) const {
-    const bool isMissing = entry.GetIndex() == SAvcPicture::kNoReference;
-    const SAvcFrame& record = parser_->GetReference(entry, conventions_.isPublicMode);
-    return {
-        record, conventions_.remapsPictureIds ? entry.GetIndex() : record.frameStore, isMissing};
+// Null for one that is missing, or can't be.
+const CAvcCommands::SEntry* CAvcCommands::Resolve(DXVA_PicEntry_H264 entry) const {
+    const auto found = std::ranges::find(GetList(), entry.GetIndex(),
+        conventions_.isPublicMode ? &SEntry::position : &SEntry::index);
+    return found == GetList().end() ? nullptr : &*found;
 }
 
 void CAvcCommands::SetReferences(WithAddresses<PipeBuffers>& buffers) const {
     const auto stores =
         std::span(buffers.addresses).subspan(PipeBuffers::kReferences, kAvcFrameStoreCount);
     for (const SEntry& entry : GetList())
-        stores[GetFrameStore(entry)] = commands_.Read(parser_->GetFrame(entry.index).surface);
+        stores[entry.frameStore] = commands_.Read(parser_->GetFrame(entry.index).surface);
     const auto lowest = std::ranges::find_if(stores, &SAddress::allocation);
     const SAddress standIn = lowest != stores.end() ? *lowest : commands_.Read(picture_.target);
     for (SAddress& store : stores) {
@@ -171,10 +185,11 @@ CAvcCommands::SDirectMode CAvcCommands::DescribeDirectMode(const SSlotAddresses&
     if (!parser_)
         return direct;
     const uint32_t slot = picture_.vectorSlot;
+    const std::array<int32_t, 2>& counts = parser_->GetOrderCounts();
     if (!picture_.IsBottomField())
-        direct.Set(direct.OrderCount(kTop), parser_->GetOrderCount(slot, false));
-    direct.Set(direct.OrderCount(kBottom),
-        parser_->GetOrderCount(slot, picture_.structure != EPictureStructure::TopField));
+        direct.Set(direct.OrderCount(kTop), counts[0]);
+    direct.Set(
+        direct.OrderCount(kBottom), counts[picture_.structure != EPictureStructure::TopField]);
     // The wide form has one address for both fields: the first.
     if (!picture_.IsBottomField() || commands_.GetDialect().usesWideForms)
         direct[kTop] = slots[slot];
@@ -184,35 +199,14 @@ CAvcCommands::SDirectMode CAvcCommands::DescribeDirectMode(const SSlotAddresses&
     return direct;
 }
 
-void CAvcCommands::SetField(SDirectMode& direct, const SSlotAddresses& slots,
-    const SAvcFrame& record, uint32_t frameStore, uint32_t parity, bool hasOrderCount) const {
-    const uint32_t field = 2 * frameStore + parity;
-    const uint32_t slot = record.vectorSlots[parity];
-    direct[field] = slots[slot];
-    direct.Set(direct.OrderCount(field), hasOrderCount ? parser_->GetOrderCount(slot, parity) : 0);
-}
-
 void CAvcCommands::AddReferences(SDirectMode& direct, const SSlotAddresses& slots) const {
     for (const SEntry& entry : GetList()) {
+        const SAvcFrame& frame = parser_->GetFrame(entry.index);
         for (uint32_t parity = 0; parity < 2; ++parity) {
-            SetField(direct, slots, parser_->GetFrame(entry.index), GetFrameStore(entry), parity,
-                picture_.parameters.UsedForReferenceFlags >> (2 * entry.position + parity) & 1);
-        }
-    }
-}
-
-void CAvcCommands::AddReferences(
-    SDirectMode& direct, const SSlotAddresses& slots, const DXVA_Slice_H264_Long& slice) const {
-    for (uint32_t list = 0; list < 2; ++list) {
-        for (const DXVA_PicEntry_H264 entry :
-            std::span(slice.RefPicList[list], CountReferences(slice, list))) {
-            const SSliceReference reference = Resolve(entry);
-            if (reference.frameStore >= kAvcFrameStoreCount)
-                continue;
-            SetField(direct, slots, reference.record, reference.frameStore, entry.GetFlag(), true);
-            if (picture_.IsField())
-                SetField(
-                    direct, slots, reference.record, reference.frameStore, !entry.GetFlag(), true);
+            const uint32_t field = 2 * entry.frameStore + parity;
+            direct[field] = slots[frame.vectorSlots[parity]];
+            if (picture_.parameters.UsedForReferenceFlags >> (2 * entry.position + parity) & 1)
+                direct.Set(direct.OrderCount(field), frame.orderCounts[parity]);
         }
     }
 }
@@ -222,14 +216,14 @@ void CAvcCommands::WriteReferenceLists(const DXVA_Slice_H264_Long& slice) const 
         AvcReferences command(list);
         for (uint32_t i = 0; i < CountReferences(slice, list); ++i) {
             const DXVA_PicEntry_H264 entry = slice.RefPicList[list][i];
-            const SSliceReference reference = Resolve(entry);
-            uint32_t value = command.FrameStore(reference.frameStore) |
-                             picture_.IsField() * command.kField |
-                             reference.record.isLongTerm * command.kLongTerm;
-            if (!reference.isMissing || conventions_.marksMissingReferences) {
-                value |= entry.GetFlag() * command.kBottomField |
-                         reference.isMissing * command.kNonExisting;
-            }
+            const SEntry* reference = Resolve(entry);
+            const bool isMissing = entry.GetIndex() == SAvcPicture::kNoReference;
+            uint32_t value = picture_.IsField() * command.kField;
+            if (reference)
+                value |= command.FrameStore(reference->frameStore) |
+                         parser_->GetFrame(reference->index).isLongTerm * command.kLongTerm;
+            if (!isMissing || conventions_.marksMissingReferences)
+                value |= entry.GetFlag() * command.kBottomField | isMissing * command.kNonExisting;
             command.Set(command.Entry(i), value);
         }
         commands_.Write(command);
@@ -289,7 +283,7 @@ void CAvcCommands::WriteFrameStores(uint32_t sameInstant) const {
     AvcFrameStores stores;
     stores.Set(stores.kLength, setup_.caps.avcFrameStoresSize / 4 - 2);
     for (const SEntry& entry : GetList()) {
-        const uint32_t store = GetFrameStore(entry);
+        const uint32_t store = entry.frameStore;
         stores.Set(
             stores.IsNonExisting(store), parameters.NonExistingFrameFlags >> entry.position & 1);
         stores.Set(stores.IsLongTerm(store), parser_->GetFrame(entry.index).isLongTerm);

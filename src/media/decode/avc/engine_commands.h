@@ -68,10 +68,8 @@ public:
 
     // With the picture's own slot, and the scratch slot for every reference.
     SDirectMode DescribeDirectMode(const SSlotAddresses& slots) const;
-    // Adds all the references of the picture, or only those of a slice.
+    // Adds all the references of the picture.
     void AddReferences(SDirectMode& direct, const SSlotAddresses& slots) const;
-    void AddReferences(
-        SDirectMode& direct, const SSlotAddresses& slots, const DXVA_Slice_H264_Long& slice) const;
 
     // ---- Of a slice in the long format
 
@@ -93,22 +91,16 @@ public:
     void WriteSliceData(const SAvcSlice& slice, bool isLast) const;
 
 private:
-    // A valid entry of the picture's list of reference frames.
+    // An entry of the picture's list of reference frames.
     struct SEntry {
         uint32_t position;
         uint32_t index;
-    };
-    struct SSliceReference {
-        const SAvcFrame& record;
-        uint32_t frameStore; // may be none that exists
-        bool isMissing;
+        uint32_t frameStore;
     };
 
     std::span<const SEntry> GetList() const { return {list_.data(), listSize_}; }
-    uint32_t GetFrameStore(const SEntry& entry) const;
-    SSliceReference Resolve(DXVA_PicEntry_H264 entry) const;
-    void SetField(SDirectMode& direct, const SSlotAddresses& slots, const SAvcFrame& record,
-        uint32_t frameStore, uint32_t parity, bool hasOrderCount) const;
+    void AddRepeatedEntries();
+    const SEntry* Resolve(DXVA_PicEntry_H264 entry) const;
     bool TellsViews() const { return conventions_.views && setup_.caps.IsVorn7_5(); }
     void AddViews(V6HDL::AvcFrameStores& stores, uint32_t sameInstant) const;
 

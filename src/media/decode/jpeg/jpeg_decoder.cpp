@@ -146,6 +146,7 @@ bool JpegDecodeDevice::WriteScan(
         !bitstream_.IsLive() || !bitstream_.Contains(scan.dataOffset, scan.dataSize))
         return false;
     uint32_t planes = 0;
+    SLoadedTables needed;
     for (uint32_t k = 0; k < scan.componentCount; ++k) {
         const std::optional plane = open.picture.FindPlane(scan.componentIds[k]);
         const std::pair selectors(scan.dcTables[k], scan.acTables[k]);
@@ -154,6 +155,9 @@ bool JpegDecodeDevice::WriteScan(
         planes |= 1 << *plane;
         status_.planeOffsets[*plane] = open.picture.GetFirstRow(*plane) * open.target.pitch;
         const bool isChroma = *plane > 0;
+        // Both chroma planes of a scan are decoded with one pair.
+        if (std::exchange(needed[isChroma], selectors).value_or(selectors) != selectors)
+            return false;
         if (std::exchange(loaded[isChroma], selectors) != selectors) {
             writer.Write(JpegHuffman{.isChroma = isChroma,
                 .dc = tables_.dc[selectors.first],
@@ -196,6 +200,8 @@ HRESULT JpegDecodeDevice::Submit(const SOpenPicture& open) {
     const std::span runs(open.runs.data(), open.runCount);
     device_.workloadTag.Set(EWorkload::Decode, kJpegWork);
     device_.workloadTag.BeginPicture();
+    // Direct3D may still have to copy the picture whose place this one takes.
+    device_.GetDevice().Flush();
     CVideoCommands commands(device_, dialect_);
     if (!commands.EnsureSpace(kPictureBytes + runs.size() * kRunBytes + runs.back().end,
             dialect_.usesPatches ? 1 + 2 * runs.size() : 0, 0, {}))

@@ -71,7 +71,8 @@ uint32_t CJpegPicture::GetFirstRow(uint32_t plane) const {
 bool CJpegPicture::FitsInto(const MediaOsSurface& target) const {
     const uint32_t halves = kChromaTypes[parameters_.chromaType].chromaHalves;
     const uint64_t rows = halves ? GetFirstRow(2) + height_ * halves / 2 : height_;
-    return target.IsLive() && target.pitch >= width_ && rows * target.pitch <= target.GetSize();
+    return target.IsLive() && target.tiling == ETiling::Y && target.pitch >= width_ &&
+           rows * target.pitch <= target.GetSize();
 }
 
 VideoSurface CJpegPicture::DescribeSurface(uint32_t pitch) const {

@@ -20,6 +20,7 @@ public:
     const SJpegParameters& GetParameters() const { return parameters_; }
     std::optional<uint32_t> FindPlane(uint8_t componentId) const;
     uint32_t GetFirstRow(uint32_t plane) const;
+    // The engine writes no linear surface. One of an odd height is linear, for instance.
     bool FitsInto(const MediaOsSurface& target) const;
 
     V6HDL::VideoSurface DescribeSurface(uint32_t pitch) const;

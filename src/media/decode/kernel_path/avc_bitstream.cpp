@@ -58,10 +58,8 @@ AvcBuffers CAvcKernelDecoder::DescribeBuffers(CVideoCommands& commands) const {
         buffers.Set(buffers.VectorLine(field), slot * GetVectorSlotSize() / kVectorLineSize);
     }
     if (!picture_.IsBottomField())
-        buffers.Set(buffers.OrderCount(buffers.kCurrentPicture),
-            parser_.GetOrderCount(picture_.vectorSlot, false));
-    buffers.Set(buffers.OrderCount(buffers.kCurrentPicture + 1),
-        parser_.GetOrderCount(picture_.vectorSlot, true));
+        buffers.Set(buffers.OrderCount(buffers.kCurrentPicture), parser_.GetOrderCounts()[0]);
+    buffers.Set(buffers.OrderCount(buffers.kCurrentPicture + 1), parser_.GetOrderCounts()[1]);
     return buffers;
 }
 
@@ -87,7 +85,7 @@ void CAvcKernelDecoder::WriteLists(
                 const uint32_t slot = frame.vectorSlots[isBottom];
                 buffers.Set(
                     buffers.VectorLine(field), slot * GetVectorSlotSize() / kVectorLineSize);
-                buffers.Set(buffers.OrderCount(field), parser_.GetOrderCount(slot, isBottom));
+                buffers.Set(buffers.OrderCount(field), frame.orderCounts[isBottom]);
             }
         }
         commands.Write(entries);

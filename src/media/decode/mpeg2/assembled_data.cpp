@@ -6,6 +6,7 @@ namespace {
 
 constexpr uint32_t kAlignment = 64;
 constexpr uint32_t kStartCodeSize = 4;
+constexpr uint32_t kHeaderBits = 6;
 
 // For the two kinds of quantiser scale, and within each for the two formats of intra codes.
 constexpr uint8_t kFillerSlices[4][12] = {
@@ -55,14 +56,18 @@ std::optional<SDataRange> CAssembledData::Append(const SDataBuffer& data) {
     return place;
 }
 
-std::optional<SDataRange> CAssembledData::AppendFiller(uint32_t codingExtension) {
+std::optional<SMpeg2Slice> CAssembledData::AppendFiller(uint32_t codingExtension) {
     constexpr uint32_t kSliceSize = sizeof kFillerSlices[0];
     const std::optional<SDataRange> all = Append({fillers_, sizeof kFillerSlices});
     if (!all)
         return std::nullopt;
     const uint32_t which = codingExtension >> 7 & 3;
-    return SDataRange{
-        all->start + which * kSliceSize + kStartCodeSize, kSliceSize - kStartCodeSize};
+    return SMpeg2Slice{.address = 0,
+        .macroblockCount = 1,
+        .start = all->start + which * kSliceSize + kStartCodeSize,
+        .size = kSliceSize - kStartCodeSize,
+        .firstBit = kHeaderBits,
+        .quantiserScaleCode = uint32_t{kFillerSlices[which][kStartCodeSize]} >> 3};
 }
 
 } // namespace Media

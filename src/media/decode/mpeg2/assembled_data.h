@@ -27,7 +27,7 @@ public:
     // Both answer where it lies; nothing without room, and when the copy can't be submitted.
     std::optional<SDataRange> Append(const SDataBuffer& data);
     // A slice of one grey macroblock, for a picture with that coding extension.
-    std::optional<SDataRange> AppendFiller(uint32_t codingExtension);
+    std::optional<SMpeg2Slice> AppendFiller(uint32_t codingExtension);
 
 private:
     const SDecoderSetup& setup_;

@@ -4,18 +4,19 @@ namespace Media {
 
 using namespace V6HDL;
 
-Mpeg2SliceData CMpeg2Objects::MakeSlice(
-    uint32_t address, uint32_t macroblockCount, SDataRange data, bool isLast) const {
-    const uint32_t end = address + macroblockCount;
+Mpeg2SliceData CMpeg2Objects::MakeSlice(const SMpeg2Slice& slice, bool isLast) const {
+    const uint32_t end = slice.GetEnd();
     Mpeg2SliceData object;
-    object.Set(object.kSize, data.size);
-    object.Set(object.kStart, data.start);
-    object.Set(object.kColumn, address % width_);
-    object.Set(object.kRow, address / width_);
-    object.Set(object.kMacroblockCount, macroblockCount);
-    object.Set(object.kEndsRow, end / width_ != address / width_);
+    object.Set(object.kSize, slice.size);
+    object.Set(object.kStart, slice.start);
+    object.Set(object.kColumn, slice.address % width_);
+    object.Set(object.kRow, slice.address / width_);
+    object.Set(object.kMacroblockCount, slice.macroblockCount);
+    object.Set(object.kEndsRow, end / width_ != slice.address / width_);
     object.Set(object.kIsLastSlice, isLast && end == count_);
     object.Set(object.kEndsPicture, isLast && end == count_);
+    object.Set(object.kFirstBit, slice.firstBit);
+    object.Set(object.kQuantiserScaleCode, slice.quantiserScaleCode);
     if (tellsNextSlices_) {
         object.Set(object.kNextColumn, end % width_);
         object.Set(object.kNextRow, end / width_);
@@ -26,20 +27,25 @@ Mpeg2SliceData CMpeg2Objects::MakeSlice(
 void CMpeg2Objects::WriteSlices(
     CCommandWriter& batch, std::span<const SMpeg2Slice> slices, SDataRange data) {
     for (const SMpeg2Slice& slice : slices) {
+        SMpeg2Slice moved = slice;
+        moved.start += data.start;
+        // Before the first one there is only itself.
+        if (!lastSlice_.size)
+            lastSlice_ = moved;
         FillWithSlices(batch, slice.address);
-        lastSlice_ = {data.start + slice.start, slice.size};
-        Mpeg2SliceData object =
-            MakeSlice(slice.address, slice.macroblockCount, lastSlice_, &slice == &slices.back());
-        object.Set(object.kFirstBit, slice.firstBit);
-        object.Set(object.kQuantiserScaleCode, slice.quantiserScaleCode);
-        batch.Write(object);
+        lastSlice_ = moved;
+        batch.Write(MakeSlice(lastSlice_, &slice == &slices.back()));
         next_ = slice.GetEnd();
     }
 }
 
 void CMpeg2Objects::FillWithSlices(CCommandWriter& batch, uint32_t end) {
-    for (; next_ < end && batch.Fits(); ++next_)
-        batch.Write(MakeSlice(next_, 1, filler_.value_or(lastSlice_), true));
+    SMpeg2Slice filler = filler_.value_or(lastSlice_);
+    filler.macroblockCount = 1;
+    for (; next_ < end && batch.Fits(); ++next_) {
+        filler.address = next_;
+        batch.Write(MakeSlice(filler, true));
+    }
 }
 
 Mpeg2Macroblock CMpeg2Objects::MakeMacroblock(

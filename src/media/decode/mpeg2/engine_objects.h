@@ -28,8 +28,9 @@ public:
     // The macroblock that the engine expects.
     uint32_t GetNextAddress() const { return next_; }
     bool IsComplete() const { return next_ == count_; }
-    // A slice of one macroblock to fill in with. Without it the slice before a gap is used again.
-    void SetFiller(SDataRange filler) { filler_ = filler; }
+    // One macroblock to fill in with; only where it lies matters. Without it the slice before a gap
+    // is used again.
+    void SetFiller(const SMpeg2Slice& filler) { filler_ = filler; }
     bool HasFiller() const { return filler_.has_value(); }
 
     // Each slice also tells where the next begins. No adapter needs that yet.
@@ -44,8 +45,7 @@ public:
     void FillWithMacroblocks(V6HDL::CCommandWriter& batch, uint32_t end);
 
 private:
-    V6HDL::Mpeg2SliceData MakeSlice(
-        uint32_t address, uint32_t macroblockCount, SDataRange data, bool isLast) const;
+    V6HDL::Mpeg2SliceData MakeSlice(const SMpeg2Slice& slice, bool isLast) const;
     V6HDL::Mpeg2Macroblock MakeMacroblock(
         const CMpeg2Macroblocks& macroblocks, uint32_t index) const;
     void WriteEmpty(V6HDL::CCommandWriter& batch, V6HDL::Mpeg2Macroblock object, uint32_t end);
@@ -55,8 +55,8 @@ private:
     bool isIntra_ = true;
     bool tellsNextSlices_ = false;
     uint32_t next_ = 0;
-    std::optional<SDataRange> filler_;
-    SDataRange lastSlice_;
+    std::optional<SMpeg2Slice> filler_;
+    SMpeg2Slice lastSlice_{};
     V6HDL::Mpeg2Macroblock lastMacroblock_;
 };
 

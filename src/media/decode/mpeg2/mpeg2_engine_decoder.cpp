@@ -11,6 +11,10 @@ namespace {
 // Picture state, matrices and the start of every batch.
 constexpr uint32_t kPictureBytes = 640;
 
+// One for each direction: with a single one a context could take its own signal.
+constexpr uint32_t kDataHasComeSemaphore = 0;
+constexpr uint32_t kBufferIsFreeSemaphore = 1;
+
 template <class Command>
 Command DescribePicture(const SMpegPicture& picture) {
     const uint32_t extension = picture.parameters.wBitstreamPCEelements;
@@ -43,6 +47,10 @@ bool CMpeg2EngineDecoder::NeedsWholePictures() const {
 }
 
 HRESULT CMpeg2EngineDecoder::Initialize() {
+    // The engine can't be told of a longer slice.
+    constexpr uint32_t kMostMacroblocks = 127;
+    if (IsBitstream() && setup_.widthInMbs > kMostMacroblocks)
+        return E_INVALIDARG;
     HRESULT result = CEngineDecoder::Initialize();
     if (result >= 0 && NeedsWholePictures())
         result = UseGpuContext(kStreamOutSlot, kVideoEngine);
@@ -142,8 +150,10 @@ HRESULT CMpeg2EngineDecoder::AddCall(const SCompressedBuffers& buffers) {
     if (isAssembled_ && IsBitstream() && !assembled_.HasRoomFor(data.size)) {
         slices = {};
     } else if (isAssembled_) {
-        const auto place =
-            HandOver(kVideoSlot, kStreamOutSlot) ? assembled_.Append(buffers.data) : std::nullopt;
+        // The first copy waits until the buffer's last picture has been decoded.
+        const bool isFree =
+            openBatches_ || HandOver(kVideoSlot, kStreamOutSlot, kBufferIsFreeSemaphore);
+        const auto place = isFree ? assembled_.Append(buffers.data) : std::nullopt;
         if (!place)
             return E_OUTOFMEMORY;
         data = *place;
@@ -201,7 +211,7 @@ HRESULT CMpeg2EngineDecoder::FinishOpenPicture() {
 HRESULT CMpeg2EngineDecoder::Submit(const SDataBuffer& data) {
     const uint32_t batchCount = std::exchange(openBatches_, 0);
     CVideoCommands commands(setup_.device, dialect_);
-    if ((isAssembled_ && !HandOver(kStreamOutSlot, kVideoSlot)) ||
+    if ((isAssembled_ && !HandOver(kStreamOutSlot, kVideoSlot, kDataHasComeSemaphore)) ||
         !OpenPictureBatch(commands, picture_, kPictureBytes, batchCount))
         return E_OUTOFMEMORY;
     SPipeCommands pipe = DescribePipe(commands, picture_, data);

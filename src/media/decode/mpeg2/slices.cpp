@@ -37,7 +37,9 @@ HRESULT CMpeg2Slices::Read(
         const uint32_t row = slice.wVerticalPosition & kPositionMask;
         const uint32_t address = row * width + column;
         const bool isOutside = column >= width || row >= picture.heightInMbs;
-        uint32_t macroblocks = slice.wNumberMBsInSlice & kPositionMask;
+        // It ends with its row. Players count on to the next one that has reached them.
+        const uint32_t macroblocks =
+            isOutside ? 0 : std::min<uint32_t>(slice.wNumberMBsInSlice, width - column);
 
         // Nothing that follows a slice in the wrong place is trusted.
         if (checksOrder && lastGood && (address < expected || isOutside))
@@ -45,18 +47,12 @@ HRESULT CMpeg2Slices::Read(
         expected = address + macroblocks;
         if (checksLength && macroblocks == 0)
             break;
-        if (checksLength && slice.wNumberMBsInSlice > width) {
-            if (&record != &records.back() || !lastGood || expected >= picture.GetMacroblockCount())
-                break;
-            record.wNumberMBsInSlice = width;
-            macroblocks = width & kPositionMask;
-        }
 
         uint32_t bytes = std::min((uint64_t{slice.dwSliceBitsInBuffer} + 7) / 8, kLongestSlice);
         const uint32_t headerBytes = slice.wMBbitOffset / 8;
         if (headerBytes >= bytes || !buffers.data.Contains(slice.dwSliceDataLocation, bytes))
             continue;
-        if (isOutside || address + macroblocks > picture.GetMacroblockCount())
+        if (isOutside)
             return E_OUTOFMEMORY;
         while (bitstream && bytes > headerBytes &&
                bitstream.GetBytes()[slice.dwSliceDataLocation + bytes - 1] == 0)

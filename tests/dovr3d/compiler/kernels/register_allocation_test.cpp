@@ -43,7 +43,7 @@ public:
         std::initializer_list<uint32_t> endOfThreadRegisters = {}) {
         CRegisterList last;
         for (uint32_t reg : endOfThreadRegisters)
-            last.Append(reg);
+            EXPECT_TRUE(last.Append(reg));
         return AllocateRegisters(*graph_, *symbols_, costs_, last, options, allocation);
     }
 

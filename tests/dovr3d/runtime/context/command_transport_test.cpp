@@ -83,14 +83,19 @@ TEST_P(Transport, WhatIsRefusedOrDiscardedLosesNoLaterBatch) {
     device.refusesBatches = true;
     Write(2);
     EXPECT_EQ(Get().Flush(), kInvalidRequest);
-    EXPECT_FALSE(context->GetResourceManager()->IsSubmitted(2));
+    // Nobody waits for work that will never run.
+    EXPECT_TRUE(context->GetResourceManager()->IsSequenceComplete(3));
+    EXPECT_FALSE(context->GetResourceManager()->IsSubmitted(4));
 
     device.refusesBatches = false;
+    device.lags = true;
     Write(3);
     EXPECT_EQ(Get().Flush(), kSuccess);
     ASSERT_EQ(device.batches.size(), 1u);
     EXPECT_EQ(Start(0)[4], 3u);
-    EXPECT_TRUE(context->GetResourceManager()->IsSequenceComplete(2));
+    EXPECT_FALSE(context->GetResourceManager()->IsSequenceComplete(4));
+    device.Finish();
+    EXPECT_TRUE(context->GetResourceManager()->IsSequenceComplete(4));
 }
 
 TEST_P(Transport, LeavesTheBufferOfAnotherClientAlone) {

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <numeric>
+#include <optional>
+#include <random>
 
 #include "dovr3d/runtime/processors/query/timestamp_extender.h"
 
@@ -55,13 +57,21 @@ TEST_F(ReportWindow, BearsPositionsThatMakeNoSense) {
     EXPECT_EQ(Step(kAddress, kAddress + 0x100000), "own 0-47 1/6 first");
 }
 
-TEST(TimestampExtender, CarriesAndBorrowsByTheProcessorsClock) {
-    constexpr uint64_t kPeriod = CTimestampExtender::kPeriod;
-    CTimestampExtender extender;
-    EXPECT_EQ(extender.Extend(kPeriod - 10, 100), kPeriod - 10);
-    EXPECT_EQ(extender.Extend(5, 200), kPeriod + 5);
-    EXPECT_EQ(extender.Extend(kPeriod - 3, 150), kPeriod - 3);
-    EXPECT_EQ(extender.Extend(kPeriod - 1, 150 + 2 * kPeriod), 3 * kPeriod - 1);
+TEST(TimestampExtender, TellsStampsApartWhateverTheProcessorsClock) {
+    for (const uint64_t clockFrequency : {3'100'000, 10'000'000, 14'318'180}) {
+        CTimestampExtender extender;
+        std::mt19937 random(clockFrequency);
+        double seconds = 1000;
+        std::optional<uint64_t> offset;
+        // Queries may be read in another order than they ended.
+        for (int i = 0; i < 500; ++i, seconds += random() % 4000'000 / 1e3 - 300) {
+            const auto time = uint64_t(seconds * CTimestampExtender::kFrequency);
+            const uint64_t extended = extender.Extend(time % CTimestampExtender::kPeriod,
+                uint64_t((seconds - 0.1) * clockFrequency), clockFrequency);
+            ASSERT_EQ(extended - time, offset.value_or(extended - time)) << seconds;
+            offset = extended - time;
+        }
+    }
 }
 
 } // namespace

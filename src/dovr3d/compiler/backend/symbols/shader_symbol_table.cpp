@@ -38,7 +38,7 @@ uint32_t CVorn4ShaderSymbolTable::InsertSymbol(uint32_t key, SLocation location)
 
 void CVorn4ShaderSymbolTable::SetIndexedArrayScratchSize(uint32_t array, uint32_t registers) {
     if (array < indexedArrayCount_)
-        indexedArrayScratchSizes_.SetElement(array, registers);
+        indexedArrayScratchSizes_.GetElement(array) = registers;
 }
 
 uint32_t CVorn4ShaderSymbolTable::GetIndexedArrayScratchSize(uint32_t array) const {

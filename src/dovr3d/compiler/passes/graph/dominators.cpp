@@ -71,7 +71,7 @@ private:
         if (path_.GetSize() == 1)
             path_.Delete();
         else
-            path_.Resize(path_.GetSize() - 1);
+            (void)path_.Resize(path_.GetSize() - 1); // A smaller size takes no memory.
     }
 
     const SDirection& direction_;

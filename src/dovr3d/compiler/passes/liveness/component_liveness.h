@@ -30,6 +30,8 @@ struct SLivenessOptions {
     bool prunesSamples = false;
     // All that is alive is known: sources that nobody needs leave their instructions.
     bool isFinal = false;
+    // No other walk has told samples and splits before what of them is needed.
+    bool isOnlyWalk = false;
 };
 
 // What is alive where the walk has come to. One serves all functions of a kernel.

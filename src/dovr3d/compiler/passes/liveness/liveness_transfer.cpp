@@ -147,7 +147,9 @@ uint32_t CLivenessTransfer::DropUnusedSources(
         return kSuccess;
 
     const CRegisterSet& alive = alive_.general.GetRegisters().GetBits();
-    instruction.RecordLiveWrittenRegisters(alive);
+    // A final walk takes sources away, and who looked again would miss them.
+    if (!options_.isFinal || options_.isOnlyWalk)
+        instruction.RecordLiveWrittenRegisters(alive);
     if (!options_.isFinal)
         return kSuccess;
     // Only with its header, the last source, can a sample leave out channels. This one loses it.

@@ -170,7 +170,7 @@ private:
     }
     void Keep(std::span<const uint32_t> registers) {
         for (const uint32_t reg : registers)
-            costs_.mustStay.SetElement(reg, true);
+            costs_.mustStay.GetElement(reg) = true;
     }
 
     void KeepOwnRegisters(const CVorn4LIRInstruction& instruction) {
@@ -202,7 +202,7 @@ private:
             if (state.recent.IsMember(reg) && !spanning_.IsSet(reg))
                 count += kShortRangeBonus;
             if (!state.alive.IsMember(reg))
-                costs_.mustStay.SetElement(reg, true);
+                costs_.mustStay.GetElement(reg) = true;
             count += 1.0f;
         }
     }

@@ -18,13 +18,15 @@ bool BelongTogether(const CVorn4LIRInstruction& one, const CVorn4LIRInstruction&
            !next.HasDynamicSurfaceIndex();
 }
 
-// False when one of them is there already.
+// False when one of them is there already, and without memory to find out.
 bool AddWrittenRegisters(const CVorn4LIRInstruction& instruction, CRegisterSet& registers) {
     for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
         for (const uint32_t reg : instruction.DestinationRegisters(i)) {
             if (registers.IsSet(reg))
                 return false;
             registers.SetBit(reg);
+            if (!registers.IsSet(reg))
+                return false;
         }
     }
     return true;

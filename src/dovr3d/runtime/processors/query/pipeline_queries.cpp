@@ -7,6 +7,7 @@
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/processors/query/query_processor.h"
 #include "dovr3d/runtime/processors/query/query_writer.h"
+#include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 #include "services/adapter_flag.h"
 #include "services/performance_counter.h"
@@ -28,7 +29,6 @@ constexpr uint32_t kTwoValues = 16;
 constexpr uint64_t kUnwritten = ~uint64_t{0};
 
 constexpr uint64_t kTimestampMask = (uint64_t{1} << 36) - 1;
-constexpr uint64_t kTimestampFrequency = 12'500'000;
 
 // Every counter is two registers.
 constexpr uint32_t kCounterSize = sizeof(uint64_t);
@@ -83,7 +83,24 @@ uint32_t CEventQuery::Read(UQueryResult& result) {
 // ---- Occlusion
 
 COcclusionQuery::COcclusionQuery(CPublicQueryProcessor& processor, EQueryType type)
-    : CPrivateQuery(processor, type, kTwoValues) {}
+    : CPrivateQuery(processor, type, kTwoValues), next_(processor.GetOcclusionQueries()),
+      link_(&processor.GetOcclusionQueries()) {
+    *link_ = this;
+    if (next_)
+        next_->link_ = &next_;
+}
+
+COcclusionQuery::~COcclusionQuery() {
+    SetRunning(false);
+    *link_ = next_;
+    if (next_)
+        next_->link_ = link_;
+}
+
+void COcclusionQuery::OnBatchLost() {
+    if (isRunning_ || !GetContext().GetResourceManager()->IsSubmitted(GetSequence()))
+        isWhole_.store(false, std::memory_order_relaxed);
+}
 
 void COcclusionQuery::SetRunning(bool isRunning) {
     if (std::exchange(isRunning_, isRunning) == isRunning)
@@ -94,18 +111,23 @@ void COcclusionQuery::SetRunning(bool isRunning) {
 
 uint32_t COcclusionQuery::Begin() {
     SetRunning(true);
-    return Write([&](CQueryWriter& writer) {
+    const uint32_t result = Write([&](CQueryWriter& writer) {
         if (IsGeneration7() && GetType() == EQueryType::OcclusionPredicate) {
             writer.Store(kBeginValue, kUnwritten);
             writer.Store(kEndValue, kUnwritten);
         }
         SaveDepthCount(writer, kBeginValue);
     });
+    isWhole_.store(Succeeded(result), std::memory_order_relaxed);
+    return result;
 }
 
 uint32_t COcclusionQuery::End() {
-    SetRunning(false);
-    return WriteEnd([](CQueryWriter& writer) { SaveDepthCount(writer, kEndValue); });
+    const uint32_t result =
+        WriteEnd([](CQueryWriter& writer) { SaveDepthCount(writer, kEndValue); });
+    if (Succeeded(result))
+        SetRunning(false);
+    return result;
 }
 
 uint32_t COcclusionQuery::SetPredicate(bool isInverted) {
@@ -121,7 +143,8 @@ uint32_t COcclusionQuery::SetPredicate(bool isInverted) {
 }
 
 uint32_t COcclusionQuery::Read(UQueryResult& result) {
-    result.samples = LoadDifference(kBeginValue, kEndValue);
+    const bool isKnown = isWhole_.load(std::memory_order_relaxed) && !isRunning_;
+    result.samples = isKnown ? LoadDifference(kBeginValue, kEndValue) : UINT64_MAX;
     return kSuccess;
 }
 
@@ -141,7 +164,8 @@ uint32_t CTimestampQuery::End() {
 
 uint32_t CTimestampQuery::Read(UQueryResult& result) {
     if (HasShortStamps() && !extended_)
-        extended_ = processor_.GetTimestampExtender().Extend(Load(0), clockAtEnd_);
+        extended_ = processor_.GetTimestampExtender().Extend(
+            Load(0), clockAtEnd_, GetPerformanceFrequency());
     result.timestamp = extended_.value_or(Load(0) & kTimestampMask);
     return kSuccess;
 }
@@ -159,7 +183,7 @@ uint32_t CTimestampRateQuery::End() {
 
 // The stamps count at one rate, whatever the GPU's own clock does.
 uint32_t CTimestampRateQuery::Read(UQueryResult& result) {
-    result.rate = {kTimestampFrequency, false};
+    result.rate = {CTimestampExtender::kFrequency, false};
     return kSuccess;
 }
 

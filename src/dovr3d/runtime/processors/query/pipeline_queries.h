@@ -1,7 +1,8 @@
-// The queries that applications have: each has the GPU store a value at its end, or the same ones at
-// its beginning and its end.
+// The queries that applications have: each has the GPU store a value at its end, or the same ones
+// at its beginning and its end.
 #pragma once
 
+#include <atomic>
 #include <optional>
 
 #include "dovr3d/runtime/processors/query/private_query.h"
@@ -18,10 +19,15 @@ public:
     uint32_t Read(UQueryResult& result) override;
 };
 
+// Programs leave out what it says cannot be seen. So one that has lost a part of its work, and
+// knows nothing, answers the largest count.
 class COcclusionQuery final : public CPrivateQuery {
 public:
     COcclusionQuery(CPublicQueryProcessor& processor, EQueryType type);
-    ~COcclusionQuery() override { SetRunning(false); }
+    ~COcclusionQuery() override;
+
+    COcclusionQuery* GetNext() const { return next_; }
+    void OnBatchLost();
 
     uint32_t Begin() override;
     uint32_t End() override;
@@ -31,7 +37,12 @@ public:
 private:
     void SetRunning(bool isRunning);
 
+    // In the processor's list; the second is what designates this query there.
+    COcclusionQuery* next_;
+    COcclusionQuery** link_;
     bool isRunning_ = false;
+    // Another thread may read it.
+    std::atomic<bool> isWhole_ = true;
 };
 
 class CTimestampQuery final : public CPrivateQuery {

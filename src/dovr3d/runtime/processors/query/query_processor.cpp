@@ -118,6 +118,11 @@ uint32_t CPublicQueryProcessor::EndQuery(CPrivateQuery& query) {
     return query.End();
 }
 
+void CPublicQueryProcessor::OnBatchLost() {
+    for (COcclusionQuery* query = occlusionQueries_; query; query = query->GetNext())
+        query->OnBatchLost();
+}
+
 uint32_t CPublicQueryProcessor::WritePredicate(CPrivateQuery& query, bool value) {
     return query.SetPredicate(!value);
 }

@@ -17,6 +17,7 @@ namespace Dovr3D {
 
 class CContext;
 class CGraphicsHeapManager;
+class COcclusionQuery;
 class CPrivateQuery;
 
 enum class EQueryWait : uint32_t {
@@ -54,6 +55,9 @@ public:
     // `value` false the other way round. Generation 6 has no predicate and writes nothing.
     uint32_t WritePredicate(CPrivateQuery& query, bool value);
 
+    // What was written since the last submission will never run.
+    void OnBatchLost();
+
     // The blocks are mapped from the start; while they aren't, no result can be read. False when a
     // page refuses.
     bool MapResults();
@@ -71,6 +75,8 @@ public:
     CGraphicsHeapManager* GetHeap() const { return heap_; }
     CTimestampExtender& GetTimestampExtender() { return timestamps_; }
     SCounterSelection& GetCounterSelection() { return counters_; }
+    // The first of those that there are, each of which knows the next.
+    COcclusionQuery*& GetOcclusionQueries() { return occlusionQueries_; }
 
 private:
     CPrivateQuery* NewQuery(EQueryType type);
@@ -79,6 +85,7 @@ private:
     CGraphicsHeapManager* heap_ = nullptr;
     CTimestampExtender timestamps_;
     SCounterSelection counters_;
+    COcclusionQuery* occlusionQueries_ = nullptr;
 };
 
 } // namespace Dovr3D

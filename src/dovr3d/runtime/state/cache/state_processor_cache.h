@@ -102,7 +102,7 @@ public:
     // Has the resource manager keep that buffer for the batch, and the heap that program.
     uint32_t MarkCurrentMemoryUsed();
 
-    // Gives back the heap blocks of the programs that were not used lately.
+    // Gives back the heap blocks of the programs that were not used lately. No caller reaches this.
     bool Trim();
 
 protected:

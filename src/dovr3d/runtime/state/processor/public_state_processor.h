@@ -159,6 +159,7 @@ public:
         const SSamplerSpecialization* /*request*/) {
         return false;
     }
+    // Two marks of a shader's program, which no compile sets. No caller reaches this.
     virtual bool QueryPixelProgramFlagA(const CShader*) const { return false; }
     virtual bool QueryPixelProgramFlagB(const CShader*) const { return false; }
 

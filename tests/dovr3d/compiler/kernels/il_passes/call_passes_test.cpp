@@ -116,8 +116,8 @@ TEST(InterfaceCalls, BecomeTheBodyThatIsBound) {
         SShaderData& data = shader.GetData();
         data.interfaceInstanceCount = 4;
         for (uint32_t word = 0; word < 1013; ++word)
-            data.interfaceInstances.Append(word);
-        data.interfaceInstances.Append(1);
+            EXPECT_TRUE(data.interfaceInstances.Append(word));
+        EXPECT_TRUE(data.interfaceInstances.Append(1));
     };
     ExpectRewrites(ResolveInterfaceCalls,
         {{"fcall l0, cb14[4], 0 | ret | fbody l0 | mov r1, v0 | fret | fbody l1 | mov r0, "

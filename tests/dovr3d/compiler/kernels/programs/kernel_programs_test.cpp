@@ -115,6 +115,19 @@ TEST_P(KernelPrograms, DoWithoutAWiderKernelWhoseJumpsAreTooLong) {
         EXPECT_EQ(pixel.colors[0][1], 0u);
 }
 
+// The branch uses components with a gap between them, and the sample in front of it answers all.
+TEST_P(KernelPrograms, SampleForSixteenPixelsWhatOnlyABranchNeeds) {
+    for (const std::string swizzle : {"xzww", "xyww"}) {
+        const CPixelKernel kernel(
+            kDeclarations +
+                "dcl t0, 2d \n dcl s0 \n dcl r0-r1 \n sample r1, v0, t0, s0 \n"
+                "mov r0, v0 \n ifc_gt v0.x, 1.0 \n mul r0, r1." +
+                swizzle + ", v0 \n endif \n mov o0, r0",
+            Setup());
+        EXPECT_THAT(kernel.GetWidths(), ElementsAre(8, 16)) << swizzle;
+    }
+}
+
 TEST_P(KernelPrograms, SpillVertices) {
     constexpr uint32_t kVectors = 135;
     CVertexKernel kernel(MakeCrowded(kVectors), Setup());

@@ -41,8 +41,8 @@ TEST(RegisterCollection, KeepsFlagsApart) {
 TEST(RegisterCollection, RedirectsReadersOfReplacedRegisters) {
     const lir_text::CKernel kernel("r20 = FADD r10[1], r11[2]\n r10 = FMOV r12");
     CRegisterReplacements replacements;
-    replacements.SetElement(10, {.isReplaced = true, .reg = 30});
-    replacements.SetElement(11, {.isReplaced = true, .isUpperHalf = true, .reg = 31});
+    ASSERT_TRUE(replacements.SetElement(10, {.isReplaced = true, .reg = 30}));
+    ASSERT_TRUE(replacements.SetElement(11, {.isReplaced = true, .isUpperHalf = true, .reg = 31}));
     EXPECT_EQ(ApplyRegisterReplacements(kernel.GetGraph(), replacements), kSuccess);
     EXPECT_EQ(kernel.Print(), kernel.Normalize("r20 = FADD r30[1], r31[6]\n r10 = FMOV r12"));
 }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
+#include "platform/host.h"
 #include "support/lir_text/kernel.h"
 
 namespace Dovr3D {
@@ -16,7 +17,7 @@ struct SSample {
 };
 
 // Which of these neighbours are flagged.
-std::vector<bool> Mark(const std::vector<SSample>& samples) {
+std::vector<bool> Mark(const std::vector<SSample>& samples, bool hasMemory = true) {
     std::string text;
     for (size_t i = 0; i < samples.size(); ++i) {
         text += "r" + std::to_string(samples[i].firstResult) + ", r" + std::to_string(90 + 4 * i) +
@@ -27,7 +28,10 @@ std::vector<bool> Mark(const std::vector<SSample>& samples) {
     auto position = instructions.Begin();
     for (const SSample& sample : samples)
         (*position++)->SetMessageGroup(sample.group);
+    if (!hasMemory)
+        platform::FailAllocation(1);
     MarkSampleRuns(kernel.GetGraph());
+    platform::StopFailingAllocations();
     std::vector<bool> flags;
     for (const CVorn4LIRInstruction* instruction : instructions) {
         if (instruction->IsChannelSerialSample())
@@ -39,6 +43,7 @@ std::vector<bool> Mark(const std::vector<SSample>& samples) {
 TEST(SampleRuns, AreNeighboursOfOneInstructionWithDifferentResults) {
     EXPECT_THAT(Mark({{5, 20}, {5, 24}, {5, 28}}), ElementsAre(true, true, true));
     EXPECT_THAT(Mark({{5, 20}, {5, 24}, {5, 23}}), ElementsAre(false, false, false));
+    EXPECT_THAT(Mark({{5, 20}, {5, 20}}, false), ElementsAre(false, false));
     EXPECT_THAT(Mark({{5, 20}}), ElementsAre(true));
     // The sample that ends a run belongs to none.
     EXPECT_THAT(Mark({{5, 20}, {5, 24}, {6, 28}, {6, 32}, {6, 36}}),

@@ -156,7 +156,7 @@ void MovePhisToTheirBlocks(const lir_text::CKernel& kernel) {
             phi->IncRefCount();
             Remove(*block, phi);
             Require(join->InsertInstruction(join->GetInstructions().Begin(), phi));
-            join->GetPhis().AddTail(phi);
+            Require(join->GetPhis().AddTail(phi));
         }
     }
 }

@@ -3,6 +3,7 @@
 // jump that is too long.
 
 #include <algorithm>
+#include <cassert>
 
 #include "dovr3d/compiler/backend/codegen/code_generator_context.h"
 #include "dovr3d/compiler/decomposers/pixel/interpolation_mode.h"
@@ -146,6 +147,9 @@ uint32_t CVorn6PixelShaderKernelProgram::CompileWidth(
                              key_, decomposer)
                        : created;
         });
+    // The narrower kernel has come so far. This one may turn out too long or too full, but a pass
+    // that refuses it is mistaken.
+    assert(mustFinish || Succeeded(result) || result == kOutOfMemory);
     build.isRebuilt = outcome.isRebuilt;
     build.firstBudget = outcome.firstBudget;
 

@@ -1,0 +1,33 @@
+// The lists of references with which an H.264 slice begins, and what its header makes of them.
+#pragma once
+
+#include <optional>
+
+#include "simulator/media/codecs/avc_syntax.h"
+
+namespace sim {
+
+struct SAvcStoredFrame {
+    bool HasBoth() const { return isUsed[0] && isUsed[1]; }
+
+    uint32_t frameNum = 0; // of a long-term frame its index
+    bool isLongTerm = false;
+    bool isNonExisting = false;
+    // Pairs are of the top and the bottom field: those that still are references.
+    std::array<bool, 2> isUsed{};
+    std::array<int32_t, 2> orderCounts{};
+};
+
+struct SAvcListEntry {
+    bool operator==(const SAvcListEntry&) const = default;
+
+    uint32_t frame; // by its place among the stored ones
+    bool isBottom = false;
+};
+
+// As many entries as the header counts, or fewer where it names pictures that aren't there.
+// `orderCount` is the picture's own. The first field of the same frame is stored, too.
+std::array<std::vector<SAvcListEntry>, 2> BuildAvcLists(const SAvcSliceHeader& header,
+    const SAvcSequence& sequence, std::span<const SAvcStoredFrame> frames, int32_t orderCount);
+
+} // namespace sim

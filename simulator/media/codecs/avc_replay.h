@@ -1,0 +1,69 @@
+// Makes the pixels of one H.264 picture: writes a small stream for a decoder that has seen nothing
+// yet. It begins with a frame for each reference, whose pixels are then taken from the memory. A
+// frame whose vectors are needed is decoded anew, with all that this takes in turn; the others are
+// grey, as cheap as can be.
+#pragma once
+
+#include <deque>
+#include <map>
+#include <optional>
+
+#include "simulator/media/codecs/avc_picture.h"
+
+namespace sim {
+
+class CAvcReplay {
+public:
+    explicit CAvcReplay(const SVideoPicture& picture) : picture_(picture) { greySet_.id = 1; }
+
+    // Without planes when the slices are too damaged to make a picture.
+    SPicturePlanes Decode(const SAvcCodedPicture& coded);
+
+private:
+    struct SFrame {
+        SAvcReference reference;
+        bool isShown = false;  // the picture itself refers to it
+        uint32_t useCount = 0; // by pictures that are still to be written
+        bool isWritten = false;
+        uint32_t number = 0;
+        uint32_t longTermIndex = 0;
+    };
+    struct SShape {
+        bool isField = false;
+        bool isBottom = false;
+    };
+
+    void Collect(const SAvcCodedPicture& coded, bool isShown);
+    SFrame& FindFrame(const SAvcReference& reference);
+    bool CanReplay(const SAvcCodedPicture& coded);
+
+    // All but that one.
+    void WriteReferences(const SAvcCodedPicture& coded, const SFrame& itself);
+    // Without a bottom or a top field, if one is to come.
+    void WriteFrame(SFrame& frame, std::optional<bool> lacksBottom = {});
+    void WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame);
+    void WriteGrey(const SFrame& frame, SShape shape);
+    void SendUnit();
+
+    void Describe(SAvcSliceHeader& header, const SFrame& frame, SShape shape) const;
+    std::vector<SAvcSliceHeader::SStep> MarkReferences(const SFrame& frame, SShape shape) const;
+    std::vector<SAvcSliceHeader::SStep> OrderList(const SAvcCodedPicture& coded,
+        std::span<const SAvcCodedSlice::SEntry> list, uint32_t number) const;
+    uint32_t OrderCountOf(int32_t count) const;
+
+    const SVideoPicture& picture_;
+    CSoftwareDecoder decoder_{ESoftwareCodec::Avc};
+    SPicturePlanes newest_;
+    std::vector<uint8_t> stream_; // of the next picture
+    SAvcSequence sequence_;
+    SAvcPictureSet greySet_;
+    bool knowsMbaff_ = false;
+    int32_t baseCount_ = 0;
+    std::deque<SFrame> frames_;
+    std::map<const SAvcReference*, SFrame*> frameOf_;
+    std::vector<const SFrame*> unneeded_; // since the last picture
+    uint32_t nextNumber_ = 0;
+    uint32_t longTermCount_ = 0;
+};
+
+} // namespace sim

@@ -1,0 +1,144 @@
+// The headers of H.264: parameter sets and slice headers, as they are read and written.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "simulator/media/codecs/bit_stream.h"
+
+namespace sim {
+
+enum class EAvcUnit : uint8_t { Slice = 1, IdrSlice = 5, SequenceSet = 7, PictureSet = 8 };
+
+// The bytes of a unit behind its start code, without those that keep start codes out of it.
+std::vector<uint8_t> UnpackAvcUnit(std::span<const uint8_t> unit);
+// The other way round, with a start code of four bytes.
+void AppendAvcUnit(std::vector<uint8_t>& stream, std::span<const uint8_t> unit);
+// Both begin with a byte that says what the unit is and whether others refer to it.
+constexpr uint8_t AvcUnitByte(EAvcUnit unit, bool isReference) {
+    return uint8_t(isReference << 5 | uint8_t(unit));
+}
+
+// Six for 4 x 4 blocks, of which sixteen values count, and two for 8 x 8; in the order of the scan.
+struct SAvcMatrices {
+    std::array<std::array<uint8_t, 64>, 8> lists;
+    std::array<bool, 8> isPresent{};
+    std::array<bool, 8> isDefault{}; // the standard's, whatever the list says
+};
+
+struct SAvcSequence {
+    uint32_t profile = 100;
+    uint32_t constraints = 0;
+    uint32_t level = 51;
+    uint32_t id = 0;
+    uint32_t chromaFormat = 1;
+    bool hasMatrices = false;
+    SAvcMatrices matrices;
+    uint32_t log2MaxFrameNum = 16;
+    uint32_t orderCountType = 0;
+    uint32_t log2MaxOrderCount = 16;
+    bool isDeltaOrderAlwaysZero = false;
+    int32_t offsetForDisposable = 0;
+    int32_t offsetToBottom = 0;
+    std::vector<int32_t> offsetsForReferences;
+    uint32_t referenceCount = 16;
+    bool allowsGaps = false;
+    uint32_t widthInMbs = 0;
+    uint32_t heightInMbs = 0; // of frames
+    bool hasFramesOnly = true;
+    bool isMbaff = false;
+    bool infersDirect8x8 = true;
+};
+
+struct SAvcPictureSet {
+    uint32_t id = 0;
+    uint32_t sequence = 0;
+    bool isCabac = false;
+    bool hasBottomOrder = true;
+    uint32_t sliceGroups = 1; // nothing is read behind more than one
+    std::array<uint32_t, 2> defaultCounts{1, 1};
+    bool isWeighted = false;
+    uint32_t bipredictiveWeights = 0; // 1 for explicit ones, 2 for implicit ones
+    int32_t initialQp = 26;
+    int32_t initialQs = 26;
+    std::array<int32_t, 2> chromaQpOffsets{};
+    bool hasDeblockingControl = true;
+    bool constrainsIntra = false;
+    bool hasRedundantCount = false;
+    bool hasTransform8x8 = false;
+    bool hasMatrices = false;
+    SAvcMatrices matrices;
+};
+
+enum class EAvcSlice : uint8_t { P, B, I, SwitchingP, SwitchingI };
+
+struct SAvcSliceHeader {
+    // Of a list's order: 0 and 1 go back and forth by a number of pictures, 2 names a long-term
+    // one. Of the marking of references: the standard's operations 1 to 6.
+    struct SStep {
+        uint32_t kind;
+        uint32_t value = 0;
+        uint32_t second = 0;
+    };
+    struct SWeight {
+        bool operator==(const SWeight&) const = default;
+
+        int32_t weight = 1;
+        int32_t offset = 0;
+    };
+    using SWeights = std::array<std::array<SWeight, 3>, 32>; // by entry and component
+
+    bool IsIdr() const { return unit == EAvcUnit::IdrSlice; }
+    uint32_t ListCount() const {
+        return type == EAvcSlice::B ? 2 : type == EAvcSlice::P || type == EAvcSlice::SwitchingP;
+    }
+    bool HasWeights(const SAvcPictureSet& set) const {
+        return type == EAvcSlice::B ? set.bipredictiveWeights == 1 : ListCount() && set.isWeighted;
+    }
+
+    EAvcUnit unit = EAvcUnit::Slice;
+    bool isReference = true;
+    uint32_t firstMacroblock = 0; // or pair of them
+    EAvcSlice type = EAvcSlice::I;
+    uint32_t pictureSet = 0;
+    uint32_t frameNum = 0;
+    bool isField = false;
+    bool isBottom = false;
+    uint32_t idrId = 0;
+    uint32_t orderCount = 0; // its lower bits
+    int32_t bottomOrderDelta = 0;
+    std::array<int32_t, 2> orderDeltas{};
+    uint32_t redundantCount = 0;
+    bool isSpatialDirect = false;
+    std::array<uint32_t, 2> counts{};
+    std::array<std::vector<SStep>, 2> modifications;
+    std::array<uint32_t, 2> weightDenominators{}; // of luma and chroma, as powers of two
+    std::array<SWeights, 2> weights;
+    bool isLongTerm = false; // only of IDR pictures
+    std::vector<SStep> markings;
+    uint32_t cabacInit = 0;
+    int32_t qp = 26;
+    int32_t qs = 26;
+    bool isForSwitching = false;
+    uint32_t deblockingMode = 0; // 1 for none, 2 for none across slices
+    int32_t alphaOffset = 0;     // halves
+    int32_t betaOffset = 0;
+};
+
+SAvcSequence ReadAvcSequence(std::span<const uint8_t> unit);
+SAvcPictureSet ReadAvcPictureSet(std::span<const uint8_t> unit);
+// Of a slice: which set it must be read with.
+uint32_t ReadAvcPictureSetId(std::span<const uint8_t> unit);
+// `end` gets the place of the first bit behind it, counted from the unit's second byte.
+SAvcSliceHeader ReadAvcSliceHeader(std::span<const uint8_t> unit, const SAvcSequence& sequence,
+    const SAvcPictureSet& set, uint32_t& end);
+
+// Whole units, but for the macroblocks of the slice.
+CBitWriter WriteAvcSequence(SAvcSequence sequence);
+CBitWriter WriteAvcPictureSet(SAvcPictureSet set);
+CBitWriter WriteAvcSliceHeader(
+    SAvcSliceHeader header, const SAvcSequence& sequence, const SAvcPictureSet& set);
+
+} // namespace sim

@@ -1,0 +1,101 @@
+// Writes MPEG-2 video in 4:2:0, a macroblock at a time: ISO/IEC 13818-2, clause 6.2 and annex B.
+// Coefficients always take the long way, as escapes.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "simulator/media/codecs/mpeg2_bits.h"
+
+namespace sim {
+
+enum class EMpeg2Coding : uint32_t { Intra = 1, Predicted, Bidirectional };
+enum class EMpeg2Structure : uint32_t { TopField = 1, BottomField, Frame };
+
+// With the names of the standard, in its order.
+struct SMpeg2Picture {
+    bool IsFrame() const { return structure == EMpeg2Structure::Frame; }
+
+    EMpeg2Coding coding = EMpeg2Coding::Intra;
+    std::array<uint32_t, 4> fCodes{15, 15, 15, 15}; // forward x and y, backward x and y
+    uint32_t intraDcPrecision = 0;
+    EMpeg2Structure structure = EMpeg2Structure::Frame;
+    bool topFieldFirst = true;
+    bool framePredFrameDct = false;
+    bool concealmentMotionVectors = false;
+    bool qScaleType = false;
+    bool intraVlcFormat = false;
+    bool alternateScan = false;
+};
+
+struct SMpeg2Vector {
+    bool operator==(const SMpeg2Vector&) const = default;
+
+    int32_t x = 0; // in half samples
+    int32_t y = 0; // of the field where it reaches into one
+};
+
+struct SMpeg2Macroblock {
+    // The same numbers in frames and in fields.
+    static constexpr uint32_t kFieldMotion = 1;
+    static constexpr uint32_t kWholeMotion = 2; // of a frame; in a field it is one of two halves
+    static constexpr uint32_t kDualPrime = 3;
+
+    struct SCoefficient {
+        uint32_t place; // in the order of the scan
+        int32_t level;
+    };
+
+    bool isIntra = false;
+    bool isForward = false;
+    bool isBackward = false;
+    uint32_t motionType = kWholeMotion;
+    bool hasFieldTransform = false;
+    std::optional<uint32_t> quantiserScaleCode; // where it changes
+    // First and second, each forward and backward.
+    SMpeg2Vector vectors[2][2];
+    bool takesBottomField[2][2] = {};
+    SMpeg2Vector dualPrimeDelta;
+    // Of the blocks that are coded. The first of an intra block is its mean.
+    std::array<std::vector<SCoefficient>, 6> blocks;
+
+    // From raster order to the usual scan.
+    void SetCoefficients(uint32_t block, const std::array<int32_t, 64>& values);
+};
+
+// Its bits are the stream so far. It knows from what the next vectors and means are predicted.
+class CMpeg2Writer {
+public:
+    // Intra and non-intra, in raster order.
+    using SMatrices = std::array<std::array<uint8_t, 64>, 2>;
+
+    // In macroblocks.
+    void WriteSequence(uint32_t width, uint32_t height, const SMatrices& matrices);
+    void WritePicture(const SMpeg2Picture& picture);
+    void BeginSlice(uint32_t row, uint32_t quantiserScaleCode);
+    // How far it is from the last one, or in a slice from the left edge.
+    void WriteIncrement(uint32_t increment);
+    // With `increment` macroblocks from the last one: those between are skipped.
+    void WriteMacroblock(const SMpeg2Macroblock& macroblock, uint32_t increment);
+    // Reads what WriteIncrement has written; 0 for what is none.
+    static uint32_t ReadIncrement(CMpeg2BitReader& bits);
+
+    CMpeg2BitWriter bits;
+
+private:
+    void WriteType(const SMpeg2Macroblock& macroblock, bool hasPattern);
+    void WriteVectors(const SMpeg2Macroblock& macroblock, uint32_t direction);
+    void WriteVector(const SMpeg2Macroblock& macroblock, uint32_t which, uint32_t direction);
+    void WriteComponent(int32_t difference, uint32_t fCode);
+    void WriteBlock(const SMpeg2Macroblock& macroblock, uint32_t block);
+    void ForgetVectors() { predictions_ = {}; }
+    void ForgetMeans() { means_.fill(128 << picture_.intraDcPrecision); }
+
+    SMpeg2Picture picture_;
+    std::array<std::array<SMpeg2Vector, 2>, 2> predictions_{};
+    std::array<int32_t, 3> means_{};
+};
+
+} // namespace sim

@@ -1,0 +1,40 @@
+// What the engine was told of one picture: the commands from one PipeMode to the next, or to the
+// end of the batch, those of second-level batches among them. Addresses stand in the commands, and
+// slices have their bytes with them.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "simulator/gpu/memory.h"
+#include "simulator/media/left_data.h"
+#include "simulator/media/picture_surface.h"
+#include "simulator/media/video_reader.h"
+
+namespace sim {
+
+struct SVideoPicture {
+    bool IsGeneration6() const { return generation == 8; }
+    // The last one of that name; without any, null, or with Need eu::CRefusal.
+    const SVideoCommand* Find(std::string_view name) const;
+    const SVideoCommand& Need(std::string_view name) const;
+    std::vector<const SVideoCommand*> FindAll(std::string_view name) const;
+
+    // Addresses that PipeBuffers names in one of its two forms; 0 for none.
+    uint32_t Target() const; // before or behind deblocking, whichever is written
+    uint32_t Reference(uint32_t store) const;
+    CPictureSurface Surface() const { return {Need("VideoSurface"), IsGeneration6()}; }
+
+    const CMemory& memory;
+    uint32_t generation;
+    std::vector<SVideoCommand> commands;
+};
+
+// Each makes the picture's pixels in its target. They throw eu::CRefusal for what no engine could
+// know what to do with. Damaged slices are no such thing: they come from files.
+void DecodeMpeg2Picture(const SVideoPicture& picture, CLeftData& leftData);
+void DecodeVc1Picture(const SVideoPicture& picture, CLeftData& leftData);
+void DecodeAvcPicture(const SVideoPicture& picture, CLeftData& leftData);
+void DecodeJpegPicture(const SVideoPicture& picture, CLeftData& leftData);
+
+} // namespace sim

@@ -1,0 +1,36 @@
+// Where the pixels of the engine's pictures lie in memory, as the command VideoSurface tells it.
+#pragma once
+
+#include "simulator/gpu/memory.h"
+#include "simulator/media/software_decoder.h"
+#include "simulator/media/video_reader.h"
+
+namespace sim {
+
+// Of a frame or of one of its fields.
+enum class ERows { All, Top, Bottom };
+
+class CPictureSurface {
+public:
+    CPictureSurface(const SVideoCommand& surface, bool isGeneration6);
+
+    uint32_t Width() const { return width_; }
+    uint32_t Height() const { return height_; }
+
+    // Each touches what surface and planes have in common, in whole macroblocks.
+    void Load(const SRegion& memory, const SPicturePlanes& picture, ERows rows = ERows::All) const;
+    void Store(const SRegion& memory, const SPicturePlanes& picture, ERows rows = ERows::All) const;
+
+private:
+    template <class Move>
+    void ForEachPixel(const SPicturePlanes& picture, ERows rows, Move move) const;
+
+    uint32_t width_;
+    uint32_t height_;
+    uint32_t pitch_;
+    bool isTiled_;
+    bool hasInterleavedChroma_;
+    uint32_t chromaRows_[2]; // where the planes of Cb and Cr begin
+};
+
+} // namespace sim

@@ -1,0 +1,50 @@
+// A decoder of somebody else's, which makes the pixels: libavcodec on one thread. It is given
+// elementary streams a picture at a time, and shows where in its memory it keeps each picture.
+// There a picture may be replaced by what lies in the simulated memory, so that later ones refer to
+// that.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace sim {
+
+enum class ESoftwareCodec { Mpeg2, Vc1, Avc, Jpeg };
+
+// Of a picture with one or three planes, the first of which is luma.
+struct SPicturePlanes {
+    struct SPlane {
+        uint8_t* pixels = nullptr;
+        int32_t pitch = 0;
+        uint32_t width = 0;
+        uint32_t height = 0;
+
+        uint8_t* Row(uint32_t row) const { return pixels + int64_t{pitch} * row; }
+    };
+    std::vector<SPlane> planes;
+};
+
+class CSoftwareDecoder {
+public:
+    // VC-1 needs its sequence header beforehand.
+    explicit CSoftwareDecoder(ESoftwareCodec codec, std::span<const uint8_t> header = {},
+        uint32_t width = 0, uint32_t height = 0);
+    ~CSoftwareDecoder();
+    CSoftwareDecoder(const CSoftwareDecoder&) = delete;
+
+    // Takes one frame or field, with all headers that it needs, and answers the frame that it has
+    // gone to: for a second field that of the first. The planes stay where they are as long as the
+    // decoder may still refer to them. Without planes it has found no picture.
+    SPicturePlanes Decode(std::span<const uint8_t> data);
+    // Whether it complained about the last picture.
+    bool HasFailed() const { return hasFailed_; }
+
+private:
+    struct SImplementation;
+    std::unique_ptr<SImplementation> implementation_;
+    bool hasFailed_ = false;
+};
+
+} // namespace sim

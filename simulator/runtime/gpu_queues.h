@@ -1,0 +1,79 @@
+// What the GPU has yet to do: a queue for each context. The work of one context runs in order;
+// between contexts only semaphores order it. When there is a choice, `seed` makes it, so that a
+// missing wait shows.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <random>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace sim {
+
+struct SSemaphore {
+    uint32_t count = 0;
+    uint32_t most = 0;
+};
+
+class CGpuQueues {
+public:
+    using Context = const void*;
+    using Semaphores = std::vector<std::shared_ptr<SSemaphore>>;
+
+    // 0 runs batches as they were submitted, 1 the newest context's first and the others as late as
+    // the semaphores allow. Any other number makes each choice by chance.
+    uint32_t seed = 1;
+    std::function<void(const std::string&)> onFault;
+
+    // Answers the number of the batch, from 1 on. It runs behind those in `earlier`.
+    uint64_t Submit(Context context, std::function<void()> run, std::vector<uint64_t> earlier = {});
+    void Signal(Context context, Semaphores semaphores);
+    void Wait(Context context, Semaphores semaphores);
+
+    uint64_t SubmittedCount() const { return submitted_; }
+    bool HasRun(uint64_t batch) const { return batch <= submitted_ && !pending_.contains(batch); }
+    // Runs all that need not wait, until no more than so many batches are left.
+    void RunAhead(uint32_t left);
+    // Runs that batch, and of all others only what it waits for. Work that waits for a signal which
+    // nobody has asked for is a fault, and goes on all the same.
+    void RunUpTo(uint64_t batch);
+    // All that the context was given; without a context, that of all.
+    void Finish(Context context = nullptr);
+
+private:
+    enum class EKind { Batch, Signal, Wait };
+    struct SEntry {
+        EKind kind;
+        uint64_t batch = 0; // for a semaphore the last one before it
+        std::function<void()> run;
+        std::vector<uint64_t> earlier;
+        Semaphores semaphores;
+    };
+    using Queue = std::deque<SEntry>;
+
+    bool MustWait(const SEntry& entry) const;
+    void Add(Context context, SEntry entry);
+    void RunFirst(Context context);
+    // With the work of others that it waits for.
+    void ForceFirst(Context context);
+    // Both answer false when nothing leads there.
+    bool RunWhatComesBefore(const SEntry& entry);
+    bool RunSignalFor(const SSemaphore& semaphore);
+    bool RunOne();
+    void Report(const std::string& fault) const;
+
+    std::map<Context, Queue> queues_;
+    std::map<uint64_t, Context> pending_;
+    std::set<Context> forced_; // those that others wait for just now
+    Context newest_ = nullptr;
+    uint64_t submitted_ = 0;
+    std::minstd_rand chance_;
+    uint32_t chanceSeed_ = 0;
+};
+
+} // namespace sim
