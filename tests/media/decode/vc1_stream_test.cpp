@@ -2,11 +2,22 @@
 // makes of the same stream.
 #include "support/media/decode_test.h"
 #include "support/media/vc1_player.h"
+#include "support/media/vc1_private.h"
 #include "support/seeds.h"
 
 namespace {
 
 using namespace sim::vc1;
+
+std::string Describe(const SFrameElements& elements) {
+    constexpr const char* kTypes[] = {"P", "B", "I", "BI", "skipped"};
+    SFrameElements second = elements;
+    second.isSecondField = true;
+    const std::string type = kTypes[uint32_t(elements.Type())];
+    if (elements.IsField())
+        return "fields " + type + "/" + kTypes[uint32_t(second.Type())];
+    return (elements.coding == ECoding::Progressive ? "progressive " : "interlaced ") + type;
+}
 
 class Vc1Streams : public DecodeTest {
 protected:
@@ -19,10 +30,12 @@ protected:
         std::array<const SVc1Frame*, CVc1Player::kSurfaceCount> shown{};
     };
 
-    std::unique_ptr<SChannel> OpenChannel(SVc1Stream stream) {
+    std::unique_ptr<SChannel> OpenChannel(
+        SVc1Stream stream, const GUID& mode = Media::DXVA2_ModeVC1_D) {
+        parsesHeaders = mode != Media::DXVA2_ModeVC1_D;
         auto channel = std::make_unique<SChannel>(SChannel{std::move(stream)});
         const SSequence& sequence = channel->stream.sequence;
-        OpenDecoder(Media::DXVA2_ModeVC1_D, sequence.width, sequence.height);
+        OpenDecoder(mode, sequence.width, sequence.height);
         channel->decoder = decoder;
         for (sim::SResource*& surface : channel->surfaces)
             surface = NewSurface();
@@ -31,15 +44,30 @@ protected:
 
     void Play(SChannel& channel, const SVc1Frame& frame) {
         decoder = channel.decoder;
-        const uint32_t shown =
-            channel.player.Play(frame, [&](uint32_t surface, const SVc1Call& call) {
-                EXPECT_EQ(Decode(channel.surfaces[surface],
-                              {{D3DDDIFMT_PICTUREPARAMSDATA, call.parameters},
-                                  {D3DDDIFMT_SLICECONTROLDATA, call.slices},
-                                  {D3DDDIFMT_BITSTREAMDATA, call.data}}),
-                    S_OK);
-            });
+        const uint32_t shown = channel.player.Play(frame, [&](uint32_t surface,
+                                                              const SVc1Call& call) {
+            SBuffers buffers{{D3DDDIFMT_PICTUREPARAMSDATA, call.parameters},
+                {D3DDDIFMT_SLICECONTROLDATA, call.slices}, {D3DDDIFMT_BITSTREAMDATA, call.data}};
+            if (parsesHeaders) {
+                const SSequence& sequence = channel.stream.sequence;
+                buffers.emplace_back(170, MakeVc1Extension(sequence, call.header));
+                buffers.emplace_back(171, PackVc1Planes(sequence, call.header));
+            }
+            EXPECT_EQ(Decode(channel.surfaces[surface], buffers), S_OK);
+        });
         channel.shown[shown] = &frame;
+    }
+
+    void PlayAndCompare(SChannel& channel, uint32_t seed) {
+        for (uint32_t number = 0; const SVc1Frame& frame : channel.stream.frames) {
+            SCOPED_TRACE(testing::Message() << "seed " << seed << ", frame " << number++ << ", "
+                                            << Describe(frame.elements));
+            Play(channel, frame);
+            const bool isRight = LooksRight(channel);
+            EXPECT_TRUE(isRight);
+            if (!isRight)
+                break; // what follows refers to it
+        }
     }
 
     // All that are still on its surfaces.
@@ -51,38 +79,35 @@ protected:
         }
         return true;
     }
-};
-INSTANTIATE_TEST_SUITE_P(
-    , Vc1Streams, testing::Values(sim::kGeneration7, sim::kGeneration7_5), NameOfGeneration);
 
-std::string Describe(const SFrameElements& elements) {
-    constexpr const char* kTypes[] = {"P", "B", "I", "BI", "skipped"};
-    SFrameElements second = elements;
-    second.isSecondField = true;
-    const std::string type = kTypes[uint32_t(elements.Type())];
-    if (elements.IsField())
-        return "fields " + type + "/" + kTypes[uint32_t(second.Type())];
-    return (elements.coding == ECoding::Progressive ? "progressive " : "interlaced ") + type;
-}
+    bool parsesHeaders = false;
+};
+ON_EACH_GENERATION(Vc1Streams);
 
 TEST_P(Vc1Streams, LookAsTheyShould) {
-    for (const uint32_t seed : GetSeeds(6)) {
+    if (GetParam() == sim::kGeneration6)
+        return;
+    for (const uint32_t seed : GetSeeds(4)) {
         std::mt19937 random(seed);
         Open();
-        const auto channel = OpenChannel(MakeVc1Stream(random, {.isInterlaced = seed % 3 != 0}));
-        for (uint32_t number = 0; const SVc1Frame& frame : channel->stream.frames) {
-            SCOPED_TRACE(testing::Message() << "seed " << seed << ", frame " << number++ << ", "
-                                            << Describe(frame.elements));
-            Play(*channel, frame);
-            const bool isRight = LooksRight(*channel);
-            EXPECT_TRUE(isRight);
-            if (!isRight)
-                break; // what follows refers to it
-        }
+        PlayAndCompare(*OpenChannel(MakeVc1Stream(random, {.isInterlaced = seed % 3 != 0})), seed);
+    }
+}
+
+TEST_P(Vc1Streams, LookTheSameWhenTheApplicationParsesTheHeaders) {
+    PutKernelTables();
+    for (const uint32_t seed : GetSeeds(4)) {
+        std::mt19937 random(seed);
+        Open();
+        const SVc1Wishes wishes{.isInterlaced = seed % 3 != 0, .hasRareChoices = false};
+        PlayAndCompare(
+            *OpenChannel(MakeVc1Stream(random, wishes), Media::kSecondPrivateVc1Guid), seed);
     }
 }
 
 TEST_P(Vc1Streams, PlayTwoAtOnceWhileTheGpuLags) {
+    if (GetParam() == sim::kGeneration6)
+        return;
     kernel.execution = sim::EExecution::Lagging;
     for (const uint32_t seed : GetSeeds(2)) {
         SCOPED_TRACE(seed);

@@ -29,13 +29,13 @@ public:
         sequence.hasLoopFilter = maybe();
         sequence.hasFastChroma = maybe();
         sequence.hasExtendedVectors = maybe();
-        sequence.macroblockQuantisers = Choose(wishes.hasDoubtfulQuantisers ? 3 : 2);
+        sequence.macroblockQuantisers = Choose(wishes.hasRareChoices ? 3 : 2);
         sequence.hasVariableTransforms = maybe();
         sequence.hasOverlap = maybe();
         sequence.quantiserChoice = Choose(4);
         sequence.hasInterpolation = maybe();
         sequence.hasPostprocessing = maybe();
-        sequence.hasPulldown = maybe();
+        sequence.hasPulldown = maybe() && wishes.hasRareChoices;
         sequence.isInterlaced = wishes.isInterlaced;
         sequence.hasFrameCounter = maybe();
         sequence.hasReferenceDistance = maybe();

@@ -24,7 +24,9 @@ struct SVc1Wishes {
     uint32_t frameCount = 8;
     uint32_t width = 64;
     uint32_t height = 64;
-    bool hasDoubtfulQuantisers = true; // DQUANT 2
+    // The choices that an application which parses the headers can't tell in full: DQUANT 2, and
+    // fields in changing order.
+    bool hasRareChoices = true;
 };
 
 SVc1Stream MakeVc1Stream(std::mt19937& random, const SVc1Wishes& wishes);

@@ -3,7 +3,7 @@
 #include "media/decode/vc1/engine_commands.h"
 #include "media/decode/vc1/engine_objects.h"
 #include "media/decode/vc1/engine_prediction.h"
-#include "media/os/kernel_table.h"
+#include "media/os/guids.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -53,11 +53,11 @@ HRESULT CVc1EngineDecoder::Initialize() {
                        : batches_.Allocate(setup_, Vc1Macroblock::kBytes)) &&
         (!setup_.hasVc1OddHeight || fieldSurfaces_.Allocate(setup_)) &&
         (!hasExtraPicture || extraPicture_.Allocate(setup_.device));
-    // Without the kernels only pictures with a second output are refused.
-    canMakeSecondOutput_ = HasSecondOutputKernel() &&
-                           CKernelTable().Open(setup_.caps.kernelTable, EKernelTableKind::Plain);
-    return isAllocated && (!canMakeSecondOutput_ || secondOutput_.Create(dialect_)) ? S_OK
-                                                                                    : E_INVALIDARG;
+    canMakeSecondOutput_ = HasSecondOutputKernel() && secondOutput_.Create(dialect_);
+    // Players of the public mode hardly ever ask for one: the kernel may be missing.
+    const bool isComplete =
+        canMakeSecondOutput_ || !HasSecondOutputKernel() || setup_.guid == DXVA2_ModeVC1_D;
+    return isAllocated && isComplete ? S_OK : E_INVALIDARG;
 }
 
 bool CVc1EngineDecoder::ParsePictureParameters(const CRecordBuffer& buffer) {
