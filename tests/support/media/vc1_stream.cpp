@@ -82,7 +82,7 @@ private:
     SFrameElements GetLastReference() const {
         SFrameElements reference;
         for (const SVc1Frame& frame : stream_.frames) {
-            if (frame.elements.Type() != EType::B && frame.elements.Type() != EType::Bi)
+            if (!frame.elements.IsBetween())
                 reference = frame.elements;
         }
         return reference;
@@ -96,11 +96,20 @@ private:
                                    : !elements.IsField() && reference.frameType == EType::P;
     }
 
+    // Where a second field has compensated the intensity of the first, the decoder does the same to
+    // the frame that repeats them, and others don't.
+    static bool MayBeRepeated(const SFrameElements& reference) {
+        return !reference.IsField() || reference.fieldTypes % 2 == 0;
+    }
+
     std::vector<uint8_t> MakeFrame(SFrameElements& elements) {
         const bool isFirst = stream_.frames.empty();
         const bool mayBeBetween = stream_.frames.size() > 1;
         CBitWriter bits;
-        elements.coding = wishes_.isInterlaced ? ECoding(Choose(3)) : ECoding::Progressive;
+        // The software decoder takes no fields of half macroblock rows.
+        const bool mayHaveFields = stream_.sequence.Rows() % 2 == 0;
+        elements.coding =
+            wishes_.isInterlaced ? ECoding(Choose(2 + mayHaveFields)) : ECoding::Progressive;
         if (wishes_.isInterlaced)
             bits.CodeRun(uint32_t(elements.coding), false, 2);
         if (elements.IsField()) {
@@ -115,7 +124,8 @@ private:
         }
         const bool isBoth = elements.IsField() ? elements.fieldTypes >= 4 && elements.fieldTypes < 7
                                                : elements.frameType == EType::B;
-        if (isBoth && !MayBePredictedFromBoth(elements))
+        if ((isBoth && !MayBePredictedFromBoth(elements)) ||
+            (elements.Type() == EType::Skipped && !MayBeRepeated(GetLastReference())))
             return MakeFrame(elements);
         std::vector<uint8_t> bytes;
         const std::vector<uint8_t> frame = AddRandomUnit(bytes, EUnit::Frame, bits);
