@@ -126,4 +126,9 @@ SPicturePlanes CSoftwareDecoder::Decode(std::span<const uint8_t> data, const Pre
     return self.newest;
 }
 
+void CSoftwareDecoder::Restart() {
+    avcodec_flush_buffers(implementation_->context);
+    implementation_->newest = {};
+}
+
 } // namespace sim

@@ -42,6 +42,8 @@ public:
     // `prepare` gets the frame's planes before anything is decoded to them.
     using Prepare = std::function<void(const SPicturePlanes&)>;
     SPicturePlanes Decode(std::span<const uint8_t> data, const Prepare& prepare = {});
+    // Forgets all pictures: what comes next is another stream. That is much cheaper than a new one.
+    void Restart();
     // Whether it complained about the last picture.
     bool HasFailed() const { return hasFailed_; }
     // The same, or that its log tells of an error.
