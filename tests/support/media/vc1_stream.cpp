@@ -21,6 +21,19 @@ std::vector<uint8_t> CopyPixels(const sim::SPicturePlanes& picture) {
     return pixels;
 }
 
+void PutPixels(const sim::SPicturePlanes& picture, const std::vector<uint8_t>& pixels) {
+    const auto& planes = picture.planes;
+    const uint8_t* from = pixels.data();
+    for (uint32_t y = 0; y < planes[0].height; ++y, from += planes[0].width)
+        std::copy_n(from, planes[0].width, planes[0].Row(y));
+    for (uint32_t y = 0; y < planes[1].height; ++y) {
+        for (uint32_t x = 0; x < planes[1].width; ++x) {
+            planes[1].Row(y)[x] = *from++;
+            planes[2].Row(y)[x] = *from++;
+        }
+    }
+}
+
 class CStreamMaker {
 public:
     CStreamMaker(std::mt19937& random, const SVc1Wishes& wishes)
@@ -181,7 +194,22 @@ private:
         else
             frames.insert(frames.begin(), 2, frame.bytes);
         return frame.pixels == Decode(frames).pixels &&
-               (!frame.elements.IsField() || HasIndependentFields(frame));
+               (!frame.elements.IsField() || HasIndependentFields(frame)) &&
+               (!frame.elements.IsBetween() || NeedsOnlyItsReferences(frame));
+    }
+
+    bool NeedsOnlyItsReferences(const SVc1Frame& frame) const {
+        std::vector<const SVc1Frame*> references;
+        for (const SVc1Frame& earlier : stream_.frames) {
+            if (!earlier.elements.IsBetween())
+                references.push_back(&earlier);
+        }
+        sim::CSoftwareDecoder decoder(sim::ESoftwareCodec::Vc1, WriteSequence(stream_.sequence),
+            wishes_.width, wishes_.height);
+        decoder.Decode(WriteEmptyFrame(stream_.sequence, ECoding::Progressive));
+        for (const SVc1Frame* reference : std::span(references).last(2))
+            PutPixels(decoder.Decode(reference->bytes), reference->pixels);
+        return CopyPixels(decoder.Decode(frame.bytes)) == frame.pixels;
     }
 
     // An intra field looks the same without the macroblocks of the other one, and without earlier
