@@ -67,8 +67,7 @@ uint32_t CVc1Player::Play(const SVc1Frame& frame,
         AddSlice(calls.back(), unit, row, bits.GetPosition());
     }
 
-    const EType type = calls[0].header.Type();
-    const bool isReference = type != EType::B && type != EType::Bi;
+    const bool isReference = !calls[0].header.IsBetween();
     for (SVc1Call& call : calls) {
         call.parameters = Describe(call.header, surface);
         decode(surface, call);
@@ -76,6 +75,14 @@ uint32_t CVc1Player::Play(const SVc1Frame& frame,
     if (isReference)
         references_ = {references_[1], uint16_t(surface)};
     return surface;
+}
+
+void CVc1Player::Jump() {
+    references_ = {kNone, kNone};
+}
+
+bool CVc1Player::CanPlay(const SVc1Frame& frame) const {
+    return !frame.elements.IsBetween() || references_[0] != kNone;
 }
 
 DXVA_PictureParameters CVc1Player::Describe(const SPicture& header, uint32_t surface) const {

@@ -14,7 +14,7 @@ void AppendBits(CBitWriter& bits, const SSlice& slice) {
 uint32_t JoinTypes(
     const std::optional<SCodedField>& first, const std::optional<SCodedField>& second) {
     const auto isBetween = [](const auto& field) {
-        return field && (field->header.Type() == EType::B || field->header.Type() == EType::Bi);
+        return field && field->header.IsBetween();
     };
     if (isBetween(first) || isBetween(second)) {
         const auto isIntra = [](const auto& field) { return !field || field->header.IsIntra(); };
