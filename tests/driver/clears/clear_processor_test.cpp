@@ -6,6 +6,7 @@
 #include "dovr3d/runtime/context/command_transport.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/processors/clear/temporary_view.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 #include "dovr3d/runtime/resources/buffer_views.h"
 #include "dovr3d/runtime/resources/private_resource.h"
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
@@ -391,10 +392,10 @@ TEST_P(ClearProcessorOf7, AFastClearOfOneSampleReachesMemoryWithItsResolve) {
     SAuxiliaryRecord& auxiliary = *(surface.attachments.auxiliary = new SAuxiliaryRecord);
     SetReference(auxiliary.surface, &Make({.width = 32, .height = 64, .tileMode = ETileMode::Y}));
     EXPECT_EQ(clears->ClearView(*View({surface}, R8G8B8A8Unorm), {0, 1, 0, 1}), kSuccess);
-    EXPECT_TRUE(auxiliary.isFastClearPending);
+    EXPECT_TRUE(auxiliary.fastClear->isPending);
     EXPECT_THAT(Read({surface}, 200), Each(testing::Ne(0xFF00FF00)));
     EXPECT_EQ(clears->ResolveFastClear(surface), kSuccess);
-    EXPECT_FALSE(auxiliary.isFastClearPending);
+    EXPECT_FALSE(auxiliary.fastClear->isPending);
     EXPECT_THAT(Read({surface}, 200), Each(0xFF00FF00));
 }
 

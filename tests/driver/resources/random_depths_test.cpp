@@ -75,6 +75,32 @@ protected:
         }
     }
 
+    // The depth buffer may stay bound meanwhile, as long as nobody writes it.
+    void Sample(const SModel& model) {
+        device->SetRenderState(D3DRS_ZWRITEENABLE, FALSE);
+        device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
+        device->SetTexture(0, model.resource);
+        device->SetPixelShader(stepOfDepth);
+        DrawQuad();
+        device->SetPixelShader(nullptr);
+    }
+
+    void LoseWork() {
+        const std::array before = models;
+        LoseBatch([&] {
+            for (UINT count = 1 + Pick(4); count; --count) {
+                const UINT which = Pick(2), way = Pick(5);
+                if (way < 3)
+                    Write(models[which], PickArea(kSide, kSide), way);
+                else if (way == 3)
+                    Copy(models[!which], models[which]);
+                else if (isTexture)
+                    Sample(models[which]);
+            }
+        });
+        models = before;
+    }
+
     void Check(const SModel& model) {
         const UINT way = model.resource->description.samples ? 0 : Pick(isTexture ? 3 : 2);
         Note("check", &model - models.data(), way);
@@ -84,13 +110,7 @@ protected:
             for (uint32_t& value : steps)
                 value = ((value & 0xFFFFFF) + ValueOf(0) / 2) / ValueOf(0) - 1;
         } else if (way == 2) {
-            // The depth buffer may stay bound meanwhile, as long as nobody writes it.
-            device->SetRenderState(D3DRS_ZWRITEENABLE, FALSE);
-            device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
-            device->SetTexture(0, model.resource);
-            device->SetPixelShader(stepOfDepth);
-            DrawQuad();
-            device->SetPixelShader(nullptr);
+            Sample(model);
             steps = Pixels().pixels;
         } else {
             device->SetDepthStencil(model.resource);
@@ -174,9 +194,11 @@ TEST_P(RandomDepths, AreThoseOfAPlainModel) {
             Write(model, Whole(model.resource), 2);
         }
         for (int step = 0; step < 30 && !HasFailure(); ++step) {
-            const UINT which = Pick(2), way = Pick(8);
+            const UINT which = Pick(2), way = Pick(9);
             if (way < 5)
                 Write(models[which], PickArea(kSide, kSide), way);
+            else if (way == 8)
+                LoseWork();
             else
                 way == 5 ? Copy(models[!which], models[which]) : Check(models[which]);
         }

@@ -39,7 +39,7 @@ bool CVorn6_0StateProcessor::CanUseHierarchicalDepth(const CSurfaceState& view) 
 bool CVorn6_0StateProcessor::IsHierarchicalDepthUsable() const {
     const SStateRecord& record = *record_;
     const SDepthLevelRecord* level = FindDepthLevel(record.depthView);
-    if (!level || !level->isValid)
+    if (!level || !level->state->isValid)
         return false;
     if (HasStencil(level->format) && !KeepsStencilApart(*level))
         return false;
@@ -103,9 +103,9 @@ uint32_t CVorn6_0StateProcessor::BuildDepthBuffer() {
     if (isHierarchical) {
         NoteHierarchicalDepthUse(*level, image.depthClearValue.Get(image.depthClearValue.kValid));
     } else {
-        // From now on the depths are written without it.
-        level->isValid = false;
-        level->isHierarchyStale = false;
+        // From now on the depths are written without it. Nothing is left there that they lack.
+        SDepthLevelState& state = level->state.EditForGood();
+        state.isValid = state.isHierarchyStale = false;
     }
     return kSuccess;
 }
