@@ -85,9 +85,24 @@ protected:
         device->SetPixelShader(nullptr);
     }
 
+    void WriteByProcessor(SModel& model) {
+        const UINT step = Pick(kSteps);
+        Note("write by processor", &model - models.data(), step);
+        if (isNarrow)
+            device->Write(model.resource, std::vector(kSide * kSide, uint16_t(ValueOf(step))));
+        else
+            device->Write(model.resource, std::vector(kSide * kSide, ValueOf(step)));
+        Paint(model.steps, Whole(model.resource), step);
+    }
+
     void LoseWork() {
-        const std::array before = models;
+        std::array before = models;
         LoseBatch([&] {
+            // The commands that follow from it are lost, but not what it has written.
+            if (!hasStencil && !hasSamples && Pick(2)) {
+                WriteByProcessor(models[Pick(2)]);
+                before = models;
+            }
             for (UINT count = 1 + Pick(4); count; --count) {
                 const UINT which = Pick(2), way = Pick(5);
                 if (way < 3)
