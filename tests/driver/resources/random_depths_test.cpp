@@ -104,10 +104,11 @@ protected:
                 before = models;
             }
             for (UINT count = 1 + Pick(4); count; --count) {
-                const UINT which = Pick(2), way = Pick(5);
-                if (way < 3)
+                // A fill may submit what was there before.
+                const UINT which = Pick(2), way = Pick(4);
+                if (way < 2)
                     Write(models[which], PickArea(kSide, kSide), way);
-                else if (way == 3)
+                else if (way == 2)
                     Copy(models[!which], models[which]);
                 else if (isTexture)
                     Sample(models[which]);

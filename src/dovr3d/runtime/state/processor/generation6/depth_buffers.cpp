@@ -2,6 +2,7 @@
 // hierarchical depth and a stencil buffer apart.
 #include <optional>
 
+#include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
 #include "dovr3d/runtime/state/processor/generation6/vorn6_0_state_processor.h"
 #include "services/adapter_flag.h"
@@ -102,9 +103,9 @@ uint32_t CVorn6_0StateProcessor::BuildDepthBuffer() {
 
     if (isHierarchical) {
         NoteHierarchicalDepthUse(*level, image.depthClearValue.Get(image.depthClearValue.kValid));
-    } else {
-        // From now on the depths are written without it. Nothing is left there that they lack.
-        SDepthLevelState& state = level->state.EditForGood();
+    } else if (level->state->isValid) {
+        // From now on the depths are written without it.
+        SDepthLevelState& state = level->state.Edit(GetResourceManager().GetJournal());
         state.isValid = state.isHierarchyStale = false;
     }
     return kSuccess;
