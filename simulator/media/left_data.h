@@ -36,6 +36,9 @@ public:
         return std::dynamic_pointer_cast<const Picture>(PeekAny(memory));
     }
 
+    // What was decoded to a surface last, by its address. A second field belongs to the first.
+    std::map<uint32_t, std::shared_ptr<SCodedPicture>> targets;
+
 private:
     std::shared_ptr<const SCodedPicture> PeekAny(const SRegion& memory) const;
     std::shared_ptr<const SCodedPicture> FindAny(const SRegion& memory, uint32_t size) const;

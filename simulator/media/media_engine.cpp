@@ -481,6 +481,7 @@ private:
         const bool isSeventh = generation_ >= kSeventhGeneration;
         SBoundSurface surface = {s, s[isMediaForm ? 0 : 1], {}, state.isWritten, isMediaForm};
         surface.memory = run_.MemoryAt(surface.address);
+        constexpr ETiling kTilings[] = {ETiling::Linear, ETiling::Linear, ETiling::X, ETiling::Y};
         uint64_t lastRow = 0;
         uint32_t tiling = 0;
         if (isMediaForm) {
@@ -497,7 +498,11 @@ private:
             surface.height = (isSeventh ? Bits(s[2], 29, 16) : Bits(s[2], 31, 19)) + 1;
             surface.pitch = (isSeventh ? Bits(s[3], 17, 0) : Bits(s[3], 19, 3)) + 1;
             tiling = isSeventh ? Bits(s[0], 14, 13) : Bits(s[3], 1, 0);
-            lastRow = (surface.height - 1) << Bit(s[0], 12);
+            if (engine_ != kOld) {
+                surface.firstColumn = Bits(s[5], 31, 25) * 4;
+                surface.firstRow = Bits(s[5], 23, 20) * 2;
+            }
+            lastRow = surface.firstRow + ((surface.height - 1) << Bit(s[0], 12));
             if (isSeventh && !surface.isWritten && !Bits(s[7], 27, 16))
                 Refuse("a surface of which a kernel can read no channel");
             // No element is as large as a row: such a buffer is told as a surface is.
@@ -509,12 +514,12 @@ private:
             }
         }
         // A plane may begin amid a row of tiles. Old states don't tell of tiles.
-        constexpr uint32_t kTiledInX = 2, kTiledInY = 3;
-        if (engine_ == kOld || tiling < kTiledInX) {
+        surface.tiling = engine_ == kOld ? ETiling::Linear : kTilings[tiling];
+        if (surface.tiling == ETiling::Linear) {
             Bytes(surface.address, lastRow * surface.pitch + 1);
         } else {
-            const uint32_t tileRows = tiling == kTiledInY ? 32 : 8;
-            Bytes(surface.address, lastRow / tileRows * tileRows * surface.pitch + 4096);
+            const uint32_t tileRows = TileHeight(surface.tiling);
+            Bytes(surface.address, lastRow / tileRows * tileRows * surface.pitch + kTileBytes);
         }
         return surface;
     }
@@ -540,6 +545,14 @@ private:
 };
 
 } // namespace
+
+uint32_t SBoundSurface::ReadPixel(uint32_t x, uint32_t y) const {
+    uint32_t pixel = 0;
+    const uint64_t offset =
+        TiledOffset(tiling, pitch, (firstColumn + x) * sizeof pixel, firstRow + y);
+    std::memcpy(&pixel, memory.subspan(offset, sizeof pixel).data(), sizeof pixel);
+    return pixel;
+}
 
 std::vector<SMediaCommand> SMediaBatch::Find(std::string_view name) const {
     std::vector<SMediaCommand> found;

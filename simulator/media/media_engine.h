@@ -12,6 +12,7 @@
 
 #include "platform/d3dddi_callbacks.h"
 #include "simulator/gpu/batch.h"
+#include "simulator/gpu/tiling.h"
 
 namespace sim {
 
@@ -23,6 +24,9 @@ struct SMediaCommand {
 };
 
 struct SBoundSurface {
+    // Of four bytes, wherever the surface begins in its tile.
+    uint32_t ReadPixel(uint32_t x, uint32_t y) const;
+
     std::vector<uint32_t> words;
     uint32_t address = 0;
     std::span<uint8_t> memory; // from there to the end of the allocation
@@ -32,6 +36,9 @@ struct SBoundSurface {
     uint32_t width = 0; // of a buffer, its bytes
     uint32_t height = 0;
     uint32_t pitch = 0;
+    ETiling tiling = ETiling::Linear;
+    uint32_t firstColumn = 0; // from the address on
+    uint32_t firstRow = 0;
 };
 
 // The threads that one descriptor starts in a row. The spans last as long as their allocations.

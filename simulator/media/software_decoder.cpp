@@ -1,6 +1,7 @@
 #include "simulator/media/software_decoder.h"
 
 #include <algorithm>
+#include <cstdarg>
 #include <utility>
 
 extern "C" {
@@ -13,12 +14,21 @@ extern "C" {
 namespace sim {
 namespace {
 
+// Damaged macroblocks are only told of in its log.
+thread_local bool hasLoggedError = false;
+
+void NoteError(void*, int level, const char*, va_list) {
+    hasLoggedError |= level <= AV_LOG_ERROR;
+}
+
 AVCodecID IdOf(ESoftwareCodec codec) {
     switch (codec) {
     case ESoftwareCodec::Mpeg2:
         return AV_CODEC_ID_MPEG2VIDEO;
     case ESoftwareCodec::Vc1:
         return AV_CODEC_ID_VC1;
+    case ESoftwareCodec::Wmv3:
+        return AV_CODEC_ID_WMV3;
     case ESoftwareCodec::Avc:
         return AV_CODEC_ID_H264;
     default:
@@ -46,8 +56,11 @@ struct CSoftwareDecoder::SImplementation {
     static int GetBuffer(AVCodecContext* context, AVFrame* frame, int flags) {
         const int result = avcodec_default_get_buffer2(context, frame, flags);
         auto& self = *static_cast<SImplementation*>(context->opaque);
-        if (result >= 0 && !std::exchange(self.hasFrame, true))
+        if (result >= 0 && !std::exchange(self.hasFrame, true)) {
             self.newest = PlanesOf(*context, *frame);
+            if (self.prepare)
+                self.prepare(self.newest);
+        }
         return result;
     }
 
@@ -56,12 +69,13 @@ struct CSoftwareDecoder::SImplementation {
     AVFrame* shown = av_frame_alloc();
     SPicturePlanes newest;
     bool hasFrame = false; // since the packet came
+    Prepare prepare;
 };
 
 CSoftwareDecoder::CSoftwareDecoder(
     ESoftwareCodec codec, std::span<const uint8_t> header, uint32_t width, uint32_t height)
     : implementation_(std::make_unique<SImplementation>()) {
-    av_log_set_level(AV_LOG_QUIET);
+    av_log_set_callback(NoteError);
     const AVCodec* decoder = avcodec_find_decoder(IdOf(codec));
     AVCodecContext* context = implementation_->context = avcodec_alloc_context3(decoder);
     context->thread_count = 1;
@@ -89,9 +103,11 @@ CSoftwareDecoder::~CSoftwareDecoder() {
     avcodec_free_context(&implementation_->context);
 }
 
-SPicturePlanes CSoftwareDecoder::Decode(std::span<const uint8_t> data) {
+SPicturePlanes CSoftwareDecoder::Decode(std::span<const uint8_t> data, const Prepare& prepare) {
     SImplementation& self = *implementation_;
     self.hasFrame = false;
+    self.prepare = prepare;
+    hasLoggedError = false;
     av_new_packet(self.packet, static_cast<int>(data.size()));
     std::ranges::copy(data, self.packet->data);
     hasFailed_ = avcodec_send_packet(self.context, self.packet) < 0;
@@ -106,7 +122,13 @@ SPicturePlanes CSoftwareDecoder::Decode(std::span<const uint8_t> data) {
         hasFailed_ |= self.shown->decode_error_flags != 0;
         av_frame_unref(self.shown);
     }
+    hasFoundDamage_ = hasLoggedError;
     return self.newest;
+}
+
+void CSoftwareDecoder::Restart() {
+    avcodec_flush_buffers(implementation_->context);
+    implementation_->newest = {};
 }
 
 } // namespace sim

@@ -5,13 +5,15 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
 
 namespace sim {
 
-enum class ESoftwareCodec { Mpeg2, Vc1, Avc, Jpeg };
+// Wmv3 is VC-1 without the advanced profile.
+enum class ESoftwareCodec { Mpeg2, Vc1, Wmv3, Avc, Jpeg };
 
 // Of a picture with one or three planes, the first of which is luma.
 struct SPicturePlanes {
@@ -28,7 +30,7 @@ struct SPicturePlanes {
 
 class CSoftwareDecoder {
 public:
-    // VC-1 needs its sequence header beforehand.
+    // Both kinds of VC-1 need their sequence header beforehand.
     explicit CSoftwareDecoder(ESoftwareCodec codec, std::span<const uint8_t> header = {},
         uint32_t width = 0, uint32_t height = 0);
     ~CSoftwareDecoder();
@@ -37,14 +39,21 @@ public:
     // Takes one frame or field, with all headers that it needs, and answers the frame that it has
     // gone to: for a second field that of the first. The planes stay where they are as long as the
     // decoder may still refer to them. Without planes it has found no picture.
-    SPicturePlanes Decode(std::span<const uint8_t> data);
+    // `prepare` gets the frame's planes before anything is decoded to them.
+    using Prepare = std::function<void(const SPicturePlanes&)>;
+    SPicturePlanes Decode(std::span<const uint8_t> data, const Prepare& prepare = {});
+    // Forgets all pictures: what comes next is another stream. That is much cheaper than a new one.
+    void Restart();
     // Whether it complained about the last picture.
     bool HasFailed() const { return hasFailed_; }
+    // The same, or that its log tells of an error.
+    bool HasFoundDamage() const { return hasFailed_ || hasFoundDamage_; }
 
 private:
     struct SImplementation;
     std::unique_ptr<SImplementation> implementation_;
     bool hasFailed_ = false;
+    bool hasFoundDamage_ = false;
 };
 
 } // namespace sim

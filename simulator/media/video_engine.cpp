@@ -120,6 +120,7 @@ void CVideoEngine::Execute(SVideoCommand& command) {
     } else if (name == "Copy") {
         const auto source = Read(copySource_, Bits(command[2], 27, 0), Bits(command[1], 22, 0));
         const SRegion destination = memory_.From(copyDestination_, "the destination");
+        leftData_.targets.erase(copyDestination_);
         std::memmove(destination.Write(Bits(command[3], 27, 0), source.size()), source.data(),
             source.size());
     }

@@ -63,7 +63,7 @@ struct Vc1ShortPicture : PipelineCommand<0x7220, 5> {
     static constexpr Field<> kVectorPrecision{2, 19, 16};
     static constexpr Flag kRoundingControl{2, 23};
     // Variable transform sizes, and above it the macroblock quantisation.
-    static constexpr Field<> kTransformTools{3, 1, 0};
+    static constexpr Field<> kTransformTools{3, 2, 0};
     // Extended vectors, fast chroma motion, loop filter, reference distance, pan and scan.
     static constexpr Field<> kEntryPointFlags{3, 7, 3};
     // Most B frames, range reduction, synchronisation markers, resolutions, quantiser.

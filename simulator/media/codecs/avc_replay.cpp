@@ -17,7 +17,17 @@ bool AreSame(const SAvcReference& a, const SAvcReference& b) {
     return true;
 }
 
+CSoftwareDecoder& TakeDecoder() {
+    thread_local CSoftwareDecoder decoder(ESoftwareCodec::Avc);
+    decoder.Restart();
+    return decoder;
+}
+
 } // namespace
+
+CAvcReplay::CAvcReplay(const SVideoPicture& picture) : picture_(picture), decoder_(TakeDecoder()) {
+    greySet_.id = 1;
+}
 
 SPicturePlanes CAvcReplay::Decode(const SAvcCodedPicture& coded) {
     sequence_ = coded.sequence;

@@ -14,9 +14,10 @@ namespace sim {
 
 class CAvcReplay {
 public:
-    explicit CAvcReplay(const SVideoPicture& picture) : picture_(picture) { greySet_.id = 1; }
+    explicit CAvcReplay(const SVideoPicture& picture);
 
-    // Without planes when the slices are too damaged to make a picture.
+    // Without planes when the slices are too damaged to make a picture; otherwise they stay until
+    // the thread's next replay.
     SPicturePlanes Decode(const SAvcCodedPicture& coded);
 
 private:
@@ -52,7 +53,7 @@ private:
     uint32_t OrderCountOf(int32_t count) const;
 
     const SVideoPicture& picture_;
-    CSoftwareDecoder decoder_{ESoftwareCodec::Avc};
+    CSoftwareDecoder& decoder_;
     SPicturePlanes newest_;
     std::vector<uint8_t> stream_; // of the next picture
     SAvcSequence sequence_;

@@ -1,7 +1,207 @@
+#include <algorithm>
+
+#include "simulator/gpu/bits.h"
 #include "simulator/media/codecs/picture.h"
+#include "simulator/media/codecs/vc1/commands.h"
+#include "simulator/media/codecs/vc1/intensity.h"
+#include "simulator/media/software_decoder.h"
 
 namespace sim {
+namespace {
 
-void DecodeVc1Picture(const SVideoPicture&, CLeftData&) {}
+using namespace vc1;
+
+// By which a reference is changed, in the order of the flags that say whether it is.
+enum class EChange { Backward, Forward, ForwardBefore };
+
+constexpr uint32_t kVectorLine = 64;
+
+std::shared_ptr<const SCodedFrame> MakeRepeatingFrame(
+    const SSequence& sequence, bool isInterlaced) {
+    auto frame = std::make_shared<SCodedFrame>();
+    frame->sequence = sequence;
+    SPicture& header = frame->first.emplace().header;
+    header.frameType = EType::Skipped;
+    header.coding = isInterlaced ? ECoding::InterlacedFrame : ECoding::Progressive;
+    return frame;
+}
+
+// Damaged pictures are not.
+bool IsDecoded(const SCodedPicture& picture) {
+    const auto* frame = dynamic_cast<const SCodedFrame*>(&picture);
+    return frame && frame->first;
+}
+
+class CVc1Decoding {
+public:
+    CVc1Decoding(const SVideoPicture& commands, CLeftData& leftData)
+        : commands_(commands), surface_(commands.Surface()), leftData_(leftData) {}
+
+    void Run() {
+        const uint32_t target = commands_.Target();
+        const bool isSecond = IsSecondField();
+        std::shared_ptr<SCodedFrame> frame;
+        if (isSecond)
+            frame = std::dynamic_pointer_cast<SCodedFrame>(leftData_.targets[target]);
+        const bool knowsFirst = frame && frame->first && !frame->second;
+        if (!knowsFirst)
+            frame = std::make_shared<SCodedFrame>();
+        SCommandedPicture read = ReadCommands(commands_, knowsFirst ? &*frame->first : nullptr);
+        if (read.field.slices.empty()) {
+            leftData_.targets[target] = std::make_shared<SCodedFrame>();
+            return;
+        }
+        frame->sequence = read.sequence;
+        // The commands say how the intensity of references is changed, and by how much.
+        read.field.header.DropCompensation();
+        const SPicture& header = read.field.header;
+        (isSecond ? frame->second : frame->first) = read.field;
+        leftData_.targets[target] = frame;
+
+        SCodedFrame current;
+        current.sequence = read.sequence;
+        (isSecond ? current.second : current.first) = read.field;
+        Decode(current, header);
+        LeaveVectors(header, frame);
+    }
+
+private:
+    bool IsSecondField() const {
+        if (const SVideoCommand* picture = commands_.Find("Vc1ShortPicture"))
+            return Bit((*picture)[2], 3);
+        return Bit(commands_.Need("Vc1Picture")[2], commands_.IsGeneration6() ? 5 : 3);
+    }
+
+    void Decode(SCodedFrame& current, const SPicture& header) {
+        const ERows own = !header.IsField()   ? ERows::All
+                          : header.IsBottom() ? ERows::Bottom
+                                              : ERows::Top;
+        std::shared_ptr<const SCodedFrame> anchor;
+        if (header.Type() == EType::B) {
+            const auto backward = leftData_.targets.find(commands_.Reference(1));
+            if (backward != leftData_.targets.end() && !IsDecoded(*backward->second))
+                return;
+            anchor = FindVectors();
+            if (!anchor)
+                anchor = MakeRepeatingFrame(current.sequence, HasInterlacedReference(header, true));
+            current.sequence.hasOverlap = anchor->sequence.hasOverlap;
+        }
+        CSoftwareDecoder decoder(
+            current.sequence.isAdvanced ? ESoftwareCodec::Vc1 : ESoftwareCodec::Wmv3,
+            WriteSequence(current.sequence), current.sequence.width, current.sequence.height);
+        // Even those between references that don't refer to any are only decoded where there are
+        // two.
+        if (header.Type() == EType::Bi) {
+            for (int i = 0; i < 2; ++i)
+                decoder.Decode(WriteEmptyFrame(current.sequence, header.coding));
+        }
+        if (!header.IsIntra()) {
+            const ECoding coding = HasInterlacedReference(header, false) ? ECoding::InterlacedFrame
+                                                                         : ECoding::Progressive;
+            LoadReference(decoder.Decode(WriteEmptyFrame(current.sequence, coding)), false, own);
+        }
+        if (anchor) {
+            if (HasInterlacedReference(header, true) !=
+                (anchor->first->header.coding != ECoding::Progressive))
+                Refuse("the backward reference's edges are those of another kind of frame");
+            SCodedFrame vectors = *anchor;
+            vectors.sequence = current.sequence;
+            LoadReference(decoder.Decode(WriteFrame(vectors)), true, ERows::All);
+        }
+        const SPicturePlanes decoded =
+            decoder.Decode(WriteFrame(current), [&](const SPicturePlanes& planes) {
+                // Its other field is a reference, too.
+                const ERows other = own == ERows::Top ? ERows::Bottom : ERows::Top;
+                if (header.isSecondField && !header.IsIntra())
+                    LoadRows(planes, false, other, other);
+            });
+        if (decoded.planes.empty())
+            Refuse("the software decoder finds no picture");
+        surface_.Store(commands_.memory.From(commands_.Target(), "the target"), decoded, own);
+    }
+
+    // The fields of such a one are continued at its edges each by itself.
+    bool HasInterlacedReference(const SPicture& header, bool isBackward) const {
+        const uint32_t word = commands_.Need("Vc1Prediction")[1];
+        const uint32_t stores = (commands_.IsGeneration6() ? word >> 8 : word >> 4) >> isBackward;
+        const bool top = Bit(stores, 0), bottom = Bit(stores, 2);
+        if (isBackward || !header.isSecondField) {
+            if (top != bottom)
+                Refuse("the two fields of a reference have different edges");
+            return top;
+        }
+        if (!(header.IsBottom() ? top : bottom))
+            Refuse("the frame's first field has a frame's edges");
+        return header.IsBottom() ? bottom : top;
+    }
+
+    // A second field refers to one field of the frame before. Its edges may be those of the frame.
+    void LoadReference(const SPicturePlanes& planes, bool isBackward, ERows own) const {
+        for (const ERows rows : {ERows::Top, ERows::Bottom})
+            LoadRows(planes, isBackward, rows, IsSecondField() && !isBackward ? own : rows);
+    }
+
+    // As those of one field are told, which may be the other one.
+    void LoadRows(
+        const SPicturePlanes& planes, bool isBackward, ERows rows, ERows toldField) const {
+        const bool isBottom = toldField == ERows::Bottom;
+        const uint32_t address = commands_.Reference(2 * isBottom + isBackward);
+        surface_.Load(commands_.memory.From(address, "a reference"), planes, rows);
+        const SVideoCommand& prediction = commands_.Need("Vc1Prediction");
+        const uint32_t flags = commands_.IsGeneration6() ? prediction[6] : prediction[1] >> 8;
+        const auto change = [&](uint32_t word, uint32_t firstFlag) {
+            const uint32_t both = prediction[word] >> 8 * isBottom;
+            if (Bit(flags, firstFlag + isBottom))
+                Compensate(planes, rows, {Bits(both, 5, 0), Bits(both, 21, 16)});
+        };
+        if (isBackward) {
+            change(4, 0);
+        } else {
+            change(3, 6);
+            change(2, 2);
+        }
+    }
+
+    SRegion VectorsAt(uint32_t word) const {
+        return commands_.memory.From(
+            Above(commands_.Need("Vc1DirectMode")[word], 6), "the direct vectors");
+    }
+    uint32_t VectorBytes(const SCodedFrame& frame, bool isField) const {
+        return frame.sequence.Columns() * frame.sequence.Rows() / (isField ? 2 : 1) *
+               (commands_.IsGeneration6() ? 8 : 64);
+    }
+
+    std::shared_ptr<const SCodedFrame> FindVectors() const {
+        const bool isWide = commands_.Need("Vc1DirectMode").words.size() == 7;
+        const SRegion memory = VectorsAt(isWide ? 4 : 2);
+        // Zeros are the vectors of a frame that repeats the one before.
+        if (std::ranges::count(memory.bytes.first(kVectorLine), 0) == kVectorLine)
+            return nullptr;
+        auto found = leftData_.Find<SCodedFrame>(memory, kVectorLine);
+        const auto backward = leftData_.targets.find(commands_.Reference(1));
+        if (backward == leftData_.targets.end() || backward->second != found)
+            Refuse("the direct vectors are not those of the backward reference");
+        return found;
+    }
+
+    void LeaveVectors(const SPicture& header, std::shared_ptr<const SCodedFrame> frame) {
+        if (header.Type() == EType::P || header.Type() == EType::I)
+            leftData_.Leave(VectorsAt(1), VectorBytes(*frame, header.IsField()), frame);
+    }
+
+    const SVideoPicture& commands_;
+    const CPictureSurface surface_;
+    CLeftData& leftData_;
+};
+
+} // namespace
+
+void DecodeVc1Picture(const SVideoPicture& picture, CLeftData& leftData) {
+    // Macroblocks that the application has parsed are only checked.
+    const bool isInverseTransformOnly = Bit(picture.Need("PipeMode")[1], 16);
+    if (isInverseTransformOnly || (!picture.Find("Vc1ShortPicture") && !picture.Find("Vc1Picture")))
+        return;
+    CVc1Decoding(picture, leftData).Run();
+}
 
 } // namespace sim

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstdint>
 #include <span>
 
@@ -21,16 +22,18 @@ struct TP_WORK;
 
 namespace D3d {
 
-// When to try a build again that failed, for want of memory as far as anyone can tell: at the next
-// few draws, and then now and then, for it may fail every time.
+// When to try a build again that failed, for want of memory as far as anyone can tell: soon, and
+// then ever more seldom, for it takes as long as many draws and may fail every time.
 class CBuildRetries {
 public:
     // Asked once by each draw that lacks the result.
-    bool IsDue() { return ++missedDraws_ <= kAtOnce || missedDraws_ % kInterval == 0; }
+    bool IsDue() {
+        ++missedDraws_;
+        return std::has_single_bit(missedDraws_) || missedDraws_ % kLongestInterval == 0;
+    }
 
 private:
-    static constexpr uint32_t kAtOnce = 4;
-    static constexpr uint32_t kInterval = 16;
+    static constexpr uint32_t kLongestInterval = 1024;
 
     uint32_t missedDraws_ = 0;
 };

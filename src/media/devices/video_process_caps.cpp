@@ -22,8 +22,11 @@ namespace {
 using Output = std::span<uint8_t>;
 
 constexpr std::array kTargetFormats = {D3DDDIFMT_A8R8G8B8, D3DDDIFMT_X8R8G8B8, FourCc("YUY2")};
-// The last is drawn by a hardware context alone.
+constexpr uint32_t kRgbTargetCount = 2;
 constexpr std::array kSubStreamFormats = {FourCc("AI44"), FourCc("IA44"), FourCc("AYUV")};
+// What only a hardware context draws, and what only a device without one does.
+constexpr D3DDDIFORMAT kContextFormats[] = {FourCc("AYUV"), FourCc("YVU9")};
+constexpr D3DDDIFORMAT kPassFormats[] = {FourCc("NV11"), FourCc("P208")};
 
 // Of the caps: how a device deinterlaces, and what it does.
 constexpr uint32_t kBobVerticalStretch = 0x2;
@@ -45,9 +48,19 @@ struct SDeviceList {
 };
 
 bool MediaCaps_IsVpSourceFormat(const SAdapterInfo& adapter, D3DDDIFORMAT format) {
+    const bool hasContext = CContextRenderer::IsWanted(adapter);
+    if (std::ranges::count(kContextFormats, format))
+        return hasContext;
+    if (std::ranges::count(kPassFormats, format))
+        return !hasContext;
     return VpIsYuvFourcc(format) || format == D3DDDIFMT_UNKNOWN || format == D3DDDIFMT_A8R8G8B8 ||
-           format == D3DDDIFMT_X8R8G8B8 ||
-           (format == kSubStreamFormats.back() && CContextRenderer::IsWanted(adapter));
+           format == D3DDDIFMT_X8R8G8B8;
+}
+
+// Without a hardware context RGB stays RGB.
+uint32_t CountTargetFormats(const SAdapterInfo& adapter, D3DDDIFORMAT source) {
+    const bool isRgb = source == D3DDDIFMT_A8R8G8B8 || source == D3DDDIFMT_X8R8G8B8;
+    return isRgb && !CContextRenderer::IsWanted(adapter) ? kRgbTargetCount : kTargetFormats.size();
 }
 
 uint32_t CountSubStreamFormats(const SAdapterInfo& adapter) {
@@ -152,20 +165,22 @@ HRESULT MediaCaps_GetFilterPropertyRange(const SAdapterInfo& adapter,
 
 HRESULT AnswerAboutDevice(const SAdapterInfo& adapter, const D3DDDIARG_GETCAPS& request) {
     const Output output = GetOutput(request);
+    const auto answerList = [&](const auto& formats, uint32_t count) {
+        return AnswerList(output, formats.data(), count, count);
+    };
     // The inputs of all these requests begin alike.
     const auto* input = static_cast<const DXVADDI_VIDEOPROCESSORINPUT*>(request.pInfo);
     if (!input || !IsKnown(input->pVideoProcGuid))
         return E_INVALIDARG;
     switch (request.Type) {
     case D3DDDICAPS_GETVIDEOPROCESSORRTFORMATCOUNT:
-        return Answer<uint32_t>(output, kTargetFormats.size());
+        return Answer<uint32_t>(output, CountTargetFormats(adapter, input->VideoDesc.Format));
     case D3DDDICAPS_GETVIDEOPROCESSORRTFORMATS:
-        return Answer(output, kTargetFormats);
+        return answerList(kTargetFormats, CountTargetFormats(adapter, input->VideoDesc.Format));
     case D3DDDICAPS_GETVIDEOPROCESSORRTSUBSTREAMFORMATCOUNT:
         return Answer<uint32_t>(output, CountSubStreamFormats(adapter));
     case D3DDDICAPS_GETVIDEOPROCESSORRTSUBSTREAMFORMATS:
-        return AnswerList(output, kSubStreamFormats.data(), CountSubStreamFormats(adapter),
-            CountSubStreamFormats(adapter));
+        return answerList(kSubStreamFormats, CountSubStreamFormats(adapter));
     case D3DDDICAPS_GETVIDEOPROCESSORCAPS:
         return Answer(
             output, MediaCaps_GetVpCaps(adapter, *input->pVideoProcGuid, input->VideoDesc));

@@ -7,18 +7,20 @@
 
 namespace Media {
 
-using SEntry = VpSurfaceTable::SEntry;
+uint32_t CClientSurfaces::FindEntry(uint64_t key) const {
+    const std::span entries = std::span(table_.storage).first(capacity_);
+    return std::ranges::find(entries, key, &VpSurfaceTable::SEntry::key) - entries.begin();
+}
 
 MediaOsSurface CClientSurfaces::Find(uint64_t key) const {
-    const auto entry = std::ranges::find(entries_, key, &SEntry::key);
-    return GetAt(entry - entries_.begin());
+    return GetAt(FindEntry(key));
 }
 
 MediaOsSurface CClientSurfaces::GetAt(uint32_t index) const {
-    if (index >= capacity_ || entries_[index].key == 0)
+    if (index >= capacity_ || table_.storage[index].key == 0)
         return {};
     return MediaOsSurface::FromHandle(
-        device_, entries_[index].resource, entries_[index].subresource);
+        device_, surfaces_[index].resource, surfaces_[index].subresource);
 }
 
 bool CClientSurfaces::VpPrivateData_Update(
@@ -28,18 +30,16 @@ bool CClientSurfaces::VpPrivateData_Update(
         return true;
     if (!resource || request.operation > AddAndTellIndex)
         return false;
-    const std::span entries = std::span(entries_).first(capacity_);
-    auto entry = std::ranges::find(entries, request.key, &SEntry::key);
+    uint32_t index = FindEntry(request.key);
     if (request.operation == Remove) {
-        if (entry != entries.end())
-            SetEntry(entry - entries.begin(), {});
+        if (index < capacity_)
+            SetEntry(index, {});
         return true;
     }
-    if (entry == entries.end())
-        entry = std::ranges::find(entries, 0u, &SEntry::key);
-    if (entry == entries.end() || request.key == 0)
+    if (index == capacity_)
+        index = FindEntry(0);
+    if (index == capacity_ || request.key == 0)
         return false;
-    const uint32_t index = entry - entries.begin();
     SetEntry(index, {request.key, resource, subresource});
     if (request.operation == AddAndTellIndex)
         request.key = index;
@@ -48,7 +48,7 @@ bool CClientSurfaces::VpPrivateData_Update(
 
 void CClientSurfaces::ForgetResource(const D3d::D3DRESOURCE& resource) {
     for (uint32_t index = 0; index < capacity_; ++index) {
-        if (D3d::D3DRESOURCE::FromHandle(entries_[index].resource) == &resource)
+        if (D3d::D3DRESOURCE::FromHandle(surfaces_[index].resource) == &resource)
             SetEntry(index, {});
     }
 }

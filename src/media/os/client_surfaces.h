@@ -16,7 +16,8 @@
 
 namespace Media {
 
-// What the client sees. It can write here, so the driver never reads it.
+// What the client sees. It may clear or rename an entry by its key. Nothing else that it writes
+// here is read.
 struct VpSurfaceTable {
     static constexpr uint32_t kMostEntries = 256;
 
@@ -69,14 +70,23 @@ private:
         return table == &table_ ? this : nullptr;
     }
     void ForgetResource(const D3d::D3DRESOURCE& resource) override;
+    // The first with this key, or the capacity.
+    uint32_t FindEntry(uint64_t key) const;
     void SetEntry(uint32_t index, const VpSurfaceTable::SEntry& entry) {
-        entries_[index] = table_.storage[index] = entry;
+        surfaces_[index] = {entry.resource, entry.subresource};
+        table_.storage[index] = entry;
     }
+
+    struct SSurface {
+        HANDLE resource;
+        uint32_t subresource;
+    };
 
     CMediaDevice& device_;
     const uint32_t capacity_;
     VpSurfaceTable table_;
-    std::array<VpSurfaceTable::SEntry, VpSurfaceTable::kMostEntries> entries_{};
+    // What the runtime has named, by entry.
+    std::array<SSurface, VpSurfaceTable::kMostEntries> surfaces_{};
 };
 
 // A blt to the registration device. Its target time is the address of a VpRegistration, whose table

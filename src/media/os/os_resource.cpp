@@ -61,21 +61,31 @@ CLayout LayOutLinear(EMediaFormat format, uint32_t width, uint32_t height, void*
     return CLayout(SarqResCreate(&description));
 }
 
-SPlaneOffset FindPlane(const SarqResInfo& info, EPlane plane, uint32_t slice, uint32_t frame) {
-    SarqOffsetRequest request{};
-    request.flags = SarqOffsetFlags::kRender;
-    request.arrayIndex = slice;
-    request.plane = plane;
-    request.frame = frame <= 2 ? frame : 0;
+// Where the memory manager finds the resource's subresource.
+SarqOffsetRequest Locate(
+    const MediaOsResource& resource, const SarqResInfo& info, SarqOffsetRequest request) {
+    if (const D3d::D3DSUBRESOURCE* part = resource.GetSubresource()) {
+        request.mipLevel = part->GetMipLevel();
+        request.face = part->GetCubeFace();
+    }
     SarqResGetOffset(&info, &request);
-    return {request.renderOffset, request.xOffset, request.yOffset};
+    return request;
 }
 
 void FindPlanes(MediaOsSurface& surface, const SarqResInfo& info, uint32_t slice, uint32_t frame) {
-    surface.yPlane = FindPlane(info, kLuma, slice, frame);
+    const auto find = [&](EPlane plane) {
+        SarqOffsetRequest request{};
+        request.flags = SarqOffsetFlags::kRender;
+        request.arrayIndex = slice;
+        request.plane = plane;
+        request.frame = frame <= 2 ? frame : 0;
+        request = Locate(surface, info, request);
+        return SPlaneOffset{request.renderOffset, request.xOffset, request.yOffset};
+    };
+    surface.yPlane = find(kLuma);
     if (surface.format != Planar400) {
-        surface.uPlane = FindPlane(info, kBlueChroma, slice, frame);
-        surface.vPlane = FindPlane(info, kRedChroma, slice, frame);
+        surface.uPlane = find(kBlueChroma);
+        surface.vPlane = find(kRedChroma);
     }
 }
 
@@ -92,24 +102,20 @@ void Describe(MediaOsSurface& surface, const SarqResInfo& info, uint32_t frame) 
     FindPlanes(surface, info, 0, frame);
 }
 
-// 0 unless it is a volume. Between its slices there may be rows that belong to none.
-uint32_t GetSlicePitch(const MediaOsSurface& surface) {
-    SarqOffsetRequest request{};
-    request.flags = SarqOffsetFlags::kLock;
-    if (const SarqResInfo* info = surface.GetInfo())
-        SarqResGetOffset(info, &request);
-    return request.slicePitch;
-}
-
 // Calls `copy` with each row of the mapped surface and its offset among rows without padding.
 template <class Copy>
 HRESULT ForEachRow(const MediaOsSurface& surface, uint32_t lockFlags, uint32_t bitsPerPixel,
     size_t packedSize, Copy copy) {
     const uint64_t rowSize = uint64_t{surface.width} * bitsPerPixel / 8;
     const uint64_t rows = uint64_t{surface.height} * surface.depth;
-    const uint64_t slicePitch = GetSlicePitch(surface);
+    // Between the slices of a volume there may be rows that belong to none.
+    SarqOffsetRequest place{};
+    place.flags = SarqOffsetFlags::kLock;
+    if (const SarqResInfo* info = surface.GetInfo())
+        place = Locate(surface, *info, place);
     const auto locate = [&](uint64_t row) {
-        return row / surface.height * slicePitch + row % surface.height * surface.pitch;
+        return place.lockOffset + row / surface.height * place.slicePitch +
+               row % surface.height * surface.pitch;
     };
     const CResourceLock lock(surface, lockFlags);
     if (!lock || rows == 0 || rowSize > surface.pitch || rows * rowSize > packedSize ||
@@ -161,6 +167,17 @@ MediaOsSurface MediaOsSurface::FromHandle(
     surface.width = surface.GetSubresource()->GetWidth();
     surface.height = surface.GetSubresource()->GetHeight();
     return surface;
+}
+
+MediaOsSurface::SDistance MediaOsSurface::GetDistance(const SPlaneOffset& plane) const {
+    constexpr uint32_t kTileHeights[] = {1, 8, 32};
+    const uint32_t tileHeight = kTileHeights[uint32_t(tiling)];
+    const uint32_t tileRowBytes = pitch * tileHeight;
+    if (tileRowBytes == 0)
+        return {};
+    const uint32_t offset = plane.offset - yPlane.offset;
+    return {offset / tileRowBytes * tileHeight + plane.y - yPlane.y,
+        offset % tileRowBytes / tileHeight + plane.x - yPlane.x};
 }
 
 void MediaOsSurface::SelectSlice(uint32_t slice, uint32_t frame) {

@@ -46,11 +46,14 @@ enum class ETiling : uint32_t { Linear, X, Y };
 
 // Where the GPU finds a plane: at the start of a tile, and from there.
 struct SPlaneOffset {
+    bool IsInsideTile() const { return x || y; }
+
     uint32_t offset = 0;
     uint32_t x = 0; // in bytes
     uint32_t y = 0;
 };
 
+// A subresource and its place in its allocation: that of its level, face and planes.
 struct MediaOsSurface : MediaOsResource {
     // Not live for what is no surface in video memory. `frame` is 1 or 2 for a view of a stereo
     // pair.
@@ -59,10 +62,13 @@ struct MediaOsSurface : MediaOsResource {
 
     // Moves the planes to an element of an array.
     void SelectSlice(uint32_t slice, uint32_t frame = 0);
-    // The row of the whole surface at which a plane begins.
-    uint32_t GetRow(const SPlaneOffset& plane) const {
-        return pitch ? (plane.offset - yPlane.offset) / pitch + plane.y : 0;
-    }
+    // How far behind the first plane another begins: the row, and the byte in it.
+    struct SDistance {
+        uint32_t row = 0;
+        uint32_t byte = 0;
+    };
+    SDistance GetDistance(const SPlaneOffset& plane) const;
+    uint32_t GetRow(const SPlaneOffset& plane) const { return GetDistance(plane).row; }
 
     EMediaFormat format = EMediaFormat::Invalid;
     uint32_t width = 0; // of a buffer, its bytes

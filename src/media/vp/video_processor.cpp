@@ -5,6 +5,7 @@
 #include "media/os/dxva_registry.h"
 #include "media/os/guids.h"
 #include "media/os/media_escapes.h"
+#include "media/os/source_wait_list.h"
 #include "media/vp/context_renderer.h"
 #include "media/vp/dxva2_render_params.h"
 #include "media/vp/process/process_device.h"
@@ -76,11 +77,11 @@ HRESULT CVideoProcessor::Blt(const D3DDDIARG_VIDEOPROCESSBLT& blt) {
         return result;
     VpAcquireTarget(state_.target);
     const VpLayer& primary = *request.Get().layers[0];
-    CSourceWaitList sources;
+    CSourceWaitList sources(state_.device);
     sources.Add(primary);
     if (primary.reference)
         sources.Add(*primary.reference);
-    sources.Wait(state_.device);
+    sources.Wait();
 
     const HRESULT result = context_.Render(request.Get());
     if (result >= 0)

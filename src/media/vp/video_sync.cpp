@@ -25,23 +25,6 @@ void VpSignalTarget(const MediaOsResource& target) {
                                                        .isWritten = true});
 }
 
-void CSourceWaitList::Add(const MediaOsResource& source) {
-    if (!source.resource || list_.count == list_.kCapacity)
-        return;
-    for (uint32_t index = 0; index < list_.count; ++index) {
-        if (list_.resources[index] == source.resource &&
-            list_.subresources[index] == source.subresource)
-            return;
-    }
-    list_.resources[list_.count] = source.resource;
-    list_.subresources[list_.count++] = source.subresource;
-}
-
-void CSourceWaitList::Wait(CMediaDevice& device) const {
-    if (list_.count > 0 && device.IsSet(EAdapterFlag::BlitsWaitForOtherContexts))
-        device.WaitForResources(D3d::kMainSlot, list_);
-}
-
 uint32_t GetDecodeKind(const MediaOsResource& surface) {
     return surface.resource ? surface.resource->GetContentTag() : 0;
 }

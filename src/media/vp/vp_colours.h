@@ -19,7 +19,7 @@ inline constexpr ColourMatrix kBt601ToRgb = {1.164383f, 0, 1.596027f, -222.92159
 
 // Rounds to bytes, and converts as ConvertPaletteEntry does.
 uint32_t VpAyuv16ToArgb8(const DXVADDI_AYUVSAMPLE16& colour, EColourConversion mode);
-DXVADDI_AYUVSAMPLE16 VpArgb8ToAyuv16(uint32_t colour, bool isBt709);
+DXVADDI_AYUVSAMPLE16 VpArgb8ToAyuv16(uint32_t colour, bool isBt709); // No caller reaches this.
 // From the lowest byte: Cr, Cb, Y, alpha.
 constexpr uint32_t GetHighBytes(const DXVADDI_AYUVSAMPLE16& colour) {
     return colour.Cr >> 8 | colour.Cb >> 8 << 8 | colour.Y >> 8 << 16 |

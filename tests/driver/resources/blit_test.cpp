@@ -44,7 +44,11 @@ TEST_P(Blits, AKeyOfEitherSideCountsInItsOwnFormat) {
         std::array<uint32_t, 3> texels;
     } cases[] = {{D3DDDIFMT_A8R8G8B8, {0x80123456, 0x80123457, 0x7F123456}},
         {D3DDDIFMT_R5G6B5, {0x1234, 0x1235, 0x9234}}, {D3DDDIFMT_L8, {0x12, 0x13, 0x92}},
-        {D3DDDIFMT_A8L8, {0x1234, 0x1235, 0x9234}}, {D3DDDIFMT_A4L4, {0x12, 0x13, 0x92}}};
+        {D3DDDIFMT_A8L8, {0x1234, 0x1235, 0x9234}}, {D3DDDIFMT_A4L4, {0x12, 0x13, 0x92}},
+        {D3DDDIFMT_P8, {0x12, 0x13, 0x92}}, {D3DDDIFMT_A8, {0x12, 0x13, 0x92}},
+        {D3DDDIFMT_X8R8G8B8, {0xFF123456, 0xFF123457, 0xFF923456}},
+        {D3DDDIFMT_A1R5G5B5, {0x1234, 0x1235, 0x9234}},
+        {D3DDDIFMT_A4R4G4B4, {0x1234, 0x1235, 0x9234}}};
     for (const auto& [format, texels] : cases) {
         for (const D3DDDI_POOL pool : {D3DDDIPOOL_VIDEOMEMORY, D3DDDIPOOL_SYSTEMMEM}) {
             SCOPED_TRACE(testing::Message() << NameOf(format) << ", pool " << pool);
@@ -80,6 +84,18 @@ TEST_P(Blits, IndicesWithoutTheirPaletteAreGrey) {
     sim::SResource* shades = TargetWith(2, {0, 0});
     device->Blt(indices, shades);
     EXPECT_THAT(PixelsOf(shades), ElementsAre(0xFF404040, 0xFFC0C0C0));
+
+    shades = TargetWith(2, {kRed, kRed});
+    Blt(indices, Whole(indices), shades, Whole(shades), BltFlags::SrcColorKey, 0x40);
+    EXPECT_THAT(PixelsOf(shades), ElementsAre(kRed, 0xFFC0C0C0));
+}
+
+TEST_P(Blits, IndicesAreStretchedWithoutAFilter) {
+    sim::SResource* small = device->CreateResource({D3DDDIFMT_P8, 2, 1});
+    sim::SResource* large = device->CreateResource({D3DDDIFMT_P8, 4, 1});
+    device->Write(small, std::array<BYTE, 2>{0x40, 0xC0});
+    EXPECT_EQ(Blt(small, Whole(small), large, Whole(large)), S_OK);
+    EXPECT_THAT(PixelsOf(large), ElementsAre(0x40, 0x40, 0xC0, 0xC0));
 }
 
 TEST_P(Blits, DepthsAreStretchedWithoutAFilter) {

@@ -137,8 +137,9 @@ protected:
         const LONG width = size.right - size.left, height = size.bottom - size.top;
         const RECT from = PickPlace(width, height, before.width, before.height);
         const RECT to = PickPlace(width * scale, height * scale, after.width, after.height);
-        const UINT flags = BltFlags::Point | PickOf<UINT>({0, 0, 0, BltFlags::MirrorLeftRight,
-                                                 BltFlags::MirrorUpDown, BltFlags::SrcColorKey});
+        const UINT flags = BltFlags::Point |
+                           PickOf<UINT>({0, 0, 0, BltFlags::MirrorLeftRight, BltFlags::MirrorUpDown,
+                               BltFlags::SrcColorKey, BltFlags::DstColorKey});
         const D3DCOLOR key = PickColour();
         if ((source.model->IsInSystemMemory() && destination.model->IsInSystemMemory()) ||
             (source.model == destination.model && source.index == destination.index &&
@@ -157,7 +158,9 @@ protected:
                                                             : from.left + x / scale,
                     flags & BltFlags::MirrorUpDown ? from.bottom - 1 - y / scale
                                                    : from.top + y / scale);
-            return flags & BltFlags::SrcColorKey && colour == key ? old : colour;
+            const bool isLeftOut = (flags & BltFlags::SrcColorKey && colour == key) ||
+                                   (flags & BltFlags::DstColorKey && old != key);
+            return isLeftOut ? old : colour;
         });
     }
 

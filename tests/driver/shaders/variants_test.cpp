@@ -103,16 +103,18 @@ TEST_P(ShaderVariants, OneThatLacksMemoryLeavesTheOthersAsTheyAre) {
     }
 }
 
-TEST_P(ShaderVariants, OneThatLackedMemoryForLongComesBack) {
-    constexpr int kLongTime = 20, kSoon = 16; // in draws
+TEST_P(ShaderVariants, OneThatLackedMemoryForLongComesBackWithoutCostingEachDrawABuild) {
+    constexpr int kLongTime = 250, kSoon = 16, kMostBuilds = 12; // in draws
     for (const UINT number : {4, 7, 10}) {
         SCOPED_TRACE(number);
         const auto drawWithoutMemory = [&](auto draw) {
+            int builds = 0;
             for (int i = 0; i < kLongTime; ++i) {
                 platform::FailAllocation(number);
                 draw();
-                platform::StopFailingAllocations();
+                builds += platform::StopFailingAllocations();
             }
+            EXPECT_LE(builds, kMostBuilds);
             device->Clear(D3DCLEAR_TARGET, 0);
             for (int i = 0; i < kSoon; ++i)
                 draw();

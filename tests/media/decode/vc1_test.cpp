@@ -66,7 +66,7 @@ TEST_P(Vc1, LeavesTheHeaderToAnEngineThatParsesIt) {
     picture.bPicOverflowBlocks = 0x5A;
     ASSERT_EQ(Decode(surfaces[0], Bitstream(picture)), S_OK);
     EXPECT_THAT(Commands("Vc1ShortPicture").at(0).words,
-        ElementsAre(0x72200003, 0x30003, 0x8813, 0x20405AFB, 0xFF));
+        ElementsAre(0x72200003, 0x30003, 0x8813, 0x20405AFF, 0xFF));
 }
 
 TEST_P(Vc1, RemembersIntensityCompensationForBidirectionalPictures) {
@@ -100,8 +100,8 @@ TEST_P(Vc1, CompensatesTheIntensityOfEachField) {
         // The top field of frame 1 is compensated for the second time.
         {Compensating(Field(Frame(2, 1), kBottom), 0x0D0E, 0x0405),
             {0x05040E0D, 0x0002000B, 0, 0x4C}, 5, {1, 1, 1, 1}},
-        {Compensating(Field(Frame(2, 1), kTop, true), 0x200F, 0x0006), {0x06020F0B, 0, 0, 0x0C}, 5,
-            {1, 1, 2, 1}},
+        {Compensating(Field(Frame(2, 1), kTop, true), 0x200F, 0x0006),
+            {0x06040F0D, 0x0002000B, 0, 0x4C}, 5, {1, 1, 2, 1}},
         {Field(Frame(0, 1, 2), kTop), {0x05040E0D, 0x0002000B, 0x06000F00, 0x4E}, 15, {1, 2, 1, 2}},
     };
     for (uint32_t number = 0;
@@ -305,8 +305,21 @@ TEST_P(Vc1, DecodesFieldsOfAnOddHeightThroughTallerSurfaces) {
         EXPECT_EQ(Commands("CopyBases")[0][3], AddressOf(surfaces[1]));
         EXPECT_EQ(lastCopy(), std::pair(tallerChromaRest, chromaRest));
 
-        // Its chroma would have to go to other places within the tiles.
+        // The references have their chroma at other places within the tiles.
         EXPECT_EQ(Decode(NewSurface(64, 64), Sliced(picture)), E_INVALIDARG);
+    }
+
+    // Surfaces with an even number of rows have the room by themselves.
+    OpenDecoder(kSecondPrivateVc1Guid, 48);
+    DXVA_PictureParameters picture = Field(Frame(0), kTop);
+    picture.wPicHeightInMBminus1 = 47;
+    sim::SResource* const even = NewSurface(64, 64);
+    for (const EField field : {kTop, kBottom}) {
+        picture.bPicStructure = field;
+        picture.bSecondField = field == kBottom;
+        EXPECT_EQ(Decode(even, Sliced(picture)), S_OK);
+        EXPECT_TRUE(Commands("CopyBases").empty());
+        EXPECT_EQ(Commands("PipeBuffers").at(0)[1], AddressOf(even));
     }
 }
 

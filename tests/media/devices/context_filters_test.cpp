@@ -80,6 +80,21 @@ TEST_P(ContextFilters, DenoiseAsHardAsTheMeasuredNoiseNeeds) {
     }
 }
 
+// They read a frame through one state, which can't tell of all planes of these.
+TEST_P(ContextFilters, LeaveFramesAsTheyAreWhoseChromaTheyCannotFind) {
+    Set("NoiseReductionEnabledAlways", 1);
+    SetFlag(EAdapterFlag::ChromaRowsInOwnPitch, false);
+    Open(VideoProcess);
+    for (const auto& [format, height, isFiltered] :
+        {std::tuple("YV12", 576, true), {"YV12", 540, false}, {"YVU9", 576, false}}) {
+        D3DDDIFORMAT fourCc;
+        std::memcpy(&fourCc, format, sizeof fourCc);
+        scene.video.surface = Surface(fourCc, kWidth, height);
+        ASSERT_EQ(BltNextFrame(), S_OK);
+        EXPECT_EQ(kernel.mediaBatches.size(), 1u + (isFiltered && !HasEngine())) << format;
+    }
+}
+
 TEST_P(ContextFilters, BendTheToneCurveByTheLastHistogram) {
     const auto curve = [this] {
         return std::array{enhancementWords[30], enhancementWords[33] & 0xFFFFFF,

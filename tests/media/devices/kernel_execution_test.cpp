@@ -3,6 +3,7 @@
 #include <numeric>
 #include <random>
 
+#include "d3d9/resources/resource.h"
 #include "media/decode/kernel_device/client_records.h"
 #include "media/decode/kernel_device/kernel_binary.h"
 #include "media/os/guids.h"
@@ -67,6 +68,7 @@ class KernelExecution : public MediaTest {
 protected:
     void SetUp() override {
         SetFlag(EAdapterFlag::KernelExecution);
+        SetFlag(EAdapterFlag::BlitsWaitForOtherContexts);
         kernel.keepsSubmissions = true;
         Open();
         ASSERT_EQ(OpenDevice(), S_OK);
@@ -290,6 +292,24 @@ TEST_P(KernelExecution, KnowsTheApplicationsSurfacesUntilTheyAreDestroyed) {
     ASSERT_EQ(DestroyDecodeDevice(handle), S_OK);
     device->Write(second, std::vector<BYTE>(64 * 32 * 4, 7)); // the application's still
     device->Destroy(second);
+}
+
+TEST_P(KernelExecution, WaitsForTheDecoderOfItsSurfaces) {
+    const auto [surface, index] = MakeSurface(FourCc("NV12"));
+    CMediaDevice& media = GetMediaDevice();
+    media.GetDevice().GetSemaphores().CreatePoolSyncObjects();
+    ASSERT_EQ(media.CreateGpuContext(kVideoSlot, kVideoEngine), S_OK);
+    const SKernel kernels = {.arguments = {{Kind::Surface2D, 32, {index}}}};
+    uint32_t waits = kernel.Calls(sim::ECallback::WaitForSemaphores);
+    for (const bool isDecoded : {false, true, false}) {
+        if (isDecoded) {
+            EXPECT_TRUE(media.SignalResources(
+                kVideoSlot, {1, {D3d::D3DRESOURCE::FromHandle(surface->handle)}, {0}, true}));
+        }
+        ASSERT_EQ(Run(kernels), S_OK);
+        EXPECT_EQ(kernel.Calls(sim::ECallback::WaitForSemaphores), waits += isDecoded);
+    }
+    EXPECT_EQ(media.DestroyGpuContext(kVideoSlot), S_OK);
 }
 
 TEST_P(KernelExecution, KeepsSamplersOfAllKinds) {

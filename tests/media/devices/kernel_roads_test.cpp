@@ -1,6 +1,9 @@
 // One kernel file serves a hardware context and the renderers that have none. So what a kernel is
 // told must not depend on who runs it. Generation 7.5 has a file for each.
+#include <random>
+
 #include "support/media/context_test.h"
+#include "support/seeds.h"
 
 namespace Media {
 namespace {
@@ -22,6 +25,7 @@ struct SSeenSurface {
 class KernelRoads : public ContextTest {
 protected:
     using Surfaces = std::map<uint32_t, SSeenSurface>;
+    using Words = std::vector<uint32_t>;
 
     static Surfaces SurfacesOf(const sim::SMediaDispatch& run) {
         Surfaces surfaces;
@@ -55,7 +59,74 @@ protected:
         return runs;
     }
 
+    template <class Describe>
+    std::array<std::vector<sim::SMediaDispatch>, 2> RunAll(
+        EInterface interface, Describe describe) {
+        std::array<std::vector<sim::SMediaDispatch>, 2> runs;
+        for (const ERenderer renderer : {Context, Own}) {
+            scene = {};
+            EXPECT_EQ(OpenProcessor(interface, renderer), S_OK);
+            describe();
+            EXPECT_EQ(Blt(), S_OK);
+            runs[renderer == Own] = dispatches;
+            components_[renderer == Own] = dispatches.empty() ? std::vector<int>() : Components();
+            std::vector<uint8_t>& history = histories_[renderer == Own];
+            history.clear();
+            if (const auto surface = dispatches[0].surfaces.find(kHistoryEntry);
+                surface != dispatches[0].surfaces.end() && surface->second.isMediaForm)
+                history.assign(surface->second.memory.begin(), surface->second.memory.end());
+        }
+        return runs;
+    }
+
+    // A context's objects end with its last layer, and there may be some behind the target.
+    static void ExpectSameBlocks(const std::vector<Words>& context, const std::vector<Words>& own) {
+        std::map<uint32_t, Words> blocks;
+        for (const Words& block : context)
+            blocks[block[0]] = block;
+        for (const Words& block : own) {
+            const Words& told = blocks[block[0]];
+            EXPECT_EQ(told, Words(block.begin(), block.begin() + told.size())) << block[0];
+            EXPECT_FALSE(told.empty()) << block[0];
+        }
+    }
+
+    // But for places in the heap.
+    static void ExpectSame(const sim::SMediaDispatch& context, const sim::SMediaDispatch& own) {
+        constexpr uint32_t kEnhancementWord = 12;
+        const bool filters = context.surfaces.contains(kHistoryEntry) &&
+                             context.surfaces.at(kHistoryEntry).isMediaForm;
+        EXPECT_EQ(SurfacesOf(context), SurfacesOf(own));
+        std::vector<uint32_t> told = ConstantsOf(context), toldByOwn = ConstantsOf(own);
+        if (filters && std::min(told.size(), toldByOwn.size()) > kEnhancementWord) {
+            for (std::vector<uint32_t>* words : {&told, &toldByOwn})
+                (*words)[kEnhancementWord] &= 31;
+        }
+        ASSERT_EQ(told.size(), toldByOwn.size());
+        for (size_t word = 0; word < told.size(); ++word) {
+            EXPECT_EQ(told[word], toldByOwn[word])
+                << (filters ? "filter" : "composition") << " word " << word << ": "
+                << std::bit_cast<float>(told[word]) << " or "
+                << std::bit_cast<float>(toldByOwn[word]);
+        }
+        if (filters)
+            EXPECT_EQ(context.objects, own.objects);
+        else if (own.surfaces.size() > 1) // what a fill alone covers only one of them tells
+            ExpectSameBlocks(context.objects, own.objects);
+        // A context may share the blocks between the halves of the chip, and tells the sampler.
+        const uint32_t shares = filters ? 7 << 12 : 0;
+        for (uint32_t word = 0; word < (filters ? 7 : own.samplers.size()); ++word) {
+            if (word < 16 || word % 16 != 1) {
+                EXPECT_EQ(context.samplers[word] & ~(word ? 0 : shares),
+                    own.samplers[word] & ~(word ? 0 : shares))
+                    << "sampler word " << word;
+            }
+        }
+    }
+
+    static constexpr uint32_t kHistoryEntry = 5;
     std::vector<int> components_[2];
+    std::vector<uint8_t> histories_[2];
     std::array<uint32_t, 64> enhancements_[2];
 };
 INSTANTIATE_TEST_SUITE_P(
@@ -131,6 +202,85 @@ TEST_P(KernelRoads, TellACompositingKernelTheSame) {
                 }
             }
         }
+    }
+}
+
+// Nothing but the scene, and where each road keeps its own surfaces, may make a difference.
+TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
+    constexpr D3DDDIFORMAT kTargets[] = {D3DDDIFMT_X8R8G8B8, D3DDDIFMT_A8R8G8B8, FourCc("YUY2")};
+    constexpr D3DDDIFORMAT kVideos[] = {FourCc("NV12"), FourCc("YUY2"), D3DDDIFMT_X8R8G8B8};
+    constexpr D3DDDIFORMAT kSubStreams[] = {FourCc("AI44"), FourCc("IA44"), FourCc("AYUV"),
+        D3DDDIFMT_P8, D3DDDIFMT_A8R8G8B8, D3DDDIFMT_X8R8G8B8};
+    Set("NoiseReductionAutoDetectEnabledAlways", 1);
+    for (const uint32_t seed : GetSeeds(60)) {
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
+        const EInterface interface = seed % 2 ? SubDevice : HighDefinition;
+        std::mt19937 settings(seed);
+        const bool denoises = settings() % 2;
+        Set("NoiseReductionEnabledAlways", denoises);
+        for (const char* name : {"ProcAmpApplyAlways", "SharpnessEnabledAlways", "EnableFMD"})
+            Set(name, settings() % 3 == 0);
+        SetFloat("SharpnessFactor", settings() % 64);
+        SetFloat("ProcAmpBrightness", settings() % 50);
+        SetSwitch("Post-Processing Scaling Mode", settings() % 2 ? 0x10001 : 0);
+        const bool onlyBobs = settings() % 2;
+        SetSwitch("Post-Processing Deinterlace Mode", onlyBobs ? 1 : 3);
+        const auto describe = [&] {
+            std::mt19937 random(seed + 1);
+            const auto pick = [&](const auto& list) { return list[random() % std::size(list)]; };
+            const auto rect = [&](LONG around) {
+                const auto [left, right] =
+                    std::minmax({LONG(random() % (kWidth + 2 * around)), LONG(random() % kWidth)});
+                const auto [top, bottom] = std::minmax(
+                    {LONG(random() % (kHeight + 2 * around)), LONG(random() % kHeight)});
+                return RECT{left - around, top - around, right + 8, bottom + 8};
+            };
+            scene.target = Surface(pick(kTargets));
+            if (random() % 2)
+                scene.rect = {LONG(random() % 50), LONG(random() % 20), kWidth, kHeight};
+            scene.background = {USHORT(random()), USHORT(random()), USHORT(random()), 0xFF00};
+            scene.matrix = random() % 2 ? ETransferMatrix::Bt601 : ETransferMatrix::Bt709;
+            const D3DDDIFORMAT video = pick(kVideos);
+            scene.video.surface = Surface(video);
+            if (random() % 2) {
+                scene.video.source = rect(0);
+                // A context's filters leave out what may be padding.
+                LONG& right = scene.video.source.right;
+                LONG& bottom = scene.video.source.bottom;
+                right = right > kWidth - 16 ? kWidth : right;
+                bottom = bottom > kHeight - 16 ? kHeight : bottom;
+            }
+            // Without a context there is no background behind video that covers it.
+            scene.video.destination = rect(10);
+            scene.video.destination.right = std::min(scene.video.destination.right, kWidth - 1);
+            scene.isSecondField = random() % 2;
+            // Without a context only a deinterlacer's pass denoises interlaced video.
+            if (random() % 3 == 0 && !(onlyBobs && denoises)) {
+                scene.format =
+                    random() % 2 ? ESampleFormat::EvenFieldFirst : ESampleFormat::OddFieldFirst;
+            } else {
+                scene.isSecondField = false;
+            }
+            if (random() % 2)
+                scene.previous = Surface(video);
+            for (uint32_t count = random() % 3; count > 0; --count) {
+                SLayer& layer = scene.subStreams.emplace_back();
+                layer = {Surface(pick(kSubStreams)), rect(10)};
+                layer.paletteEntry = random();
+                if (random() % 3 == 0)
+                    layer.alpha = random() % 256 / 255.0f;
+                if (random() % 3 == 0)
+                    layer.lumaKey.emplace(random() % 100, 100 + random() % 100);
+            }
+        };
+        const auto [context, own] = RunAll(interface, describe);
+        EXPECT_EQ(context.size(), own.size());
+        for (size_t run = 0; run < std::min(context.size(), own.size()); ++run)
+            ExpectSame(context[run], own[run]);
+        EXPECT_EQ(components_[0], components_[1]);
+        EXPECT_EQ(histories_[0], histories_[1]);
+        if (HasFailure())
+            return;
     }
 }
 

@@ -1,6 +1,7 @@
 // What must hold for a blt of each interface that is composed, by a context or without one.
 #include "media/hw/kernels/rule_tables.h"
 #include "media/os/dxva_registry.h"
+#include "platform/timers.h"
 #include "services/adapter_flag.h"
 #include "support/allocation_failures.h"
 #include "support/media/kernel_file.h"
@@ -19,13 +20,17 @@ constexpr uint32_t kTargetEntry = 24;
 
 class VideoBlt : public VideoTest {
 protected:
+    using Road = std::tuple<EInterface, ERenderer, const char*>;
+    static constexpr Road kRoads[] = {{VideoProcess, Context, "video process, context"},
+        {HighDefinition, Context, "DXVA-HD, context"}, {HighDefinition, Own, "DXVA-HD"},
+        {SubDevice, Context, "sub-device, context"}, {SubDevice, Own, "sub-device"},
+        // This one doesn't compose.
+        {VideoProcess, Own, "video process"}};
+
     template <class Check>
-    void OnEachRoad(Check check) {
-        constexpr std::tuple<EInterface, ERenderer, const char*> kRoads[] = {
-            {VideoProcess, Context, "video process, context"},
-            {HighDefinition, Context, "DXVA-HD, context"}, {HighDefinition, Own, "DXVA-HD"},
-            {SubDevice, Context, "sub-device, context"}, {SubDevice, Own, "sub-device"}};
-        for (const auto& [interface, renderer, name] : kRoads) {
+    void OnEachRoad(Check check, bool withPasses = false) {
+        for (const auto& [interface, renderer, name] :
+            std::span(kRoads).first(std::size(kRoads) - !withPasses)) {
             SCOPED_TRACE(name);
             scene = {};
             ASSERT_EQ(OpenProcessor(interface, renderer), S_OK);
@@ -114,6 +119,50 @@ TEST_P(VideoBlt, SamplesTheSourceRectangleOverTheDestination) {
         EXPECT_TRUE(dispatches[0].surfaces.at(0).isMediaForm);
         EXPECT_EQ(Reported("Post-Processing Scaling Mode"), 1u);
     });
+}
+
+// A level or face may begin amid a tile, and the kernels are told where.
+TEST_P(VideoBlt, DrawsFromAndIntoTheLevelOrFaceThatItIsGiven) {
+    constexpr UINT kRenderTarget = D3DDDI_RESOURCEFLAGS::RenderTarget;
+    constexpr RECT kPart = {0, 0, 32, 32};
+    const auto color = [](UINT kind, UINT subresource) { return 0xFF000000 | kind | subresource; };
+    const auto paint = [&](sim::SResource* texture, UINT kind) {
+        for (UINT subresource = 0; subresource < texture->subresources.size(); ++subresource) {
+            const size_t size = texture->ExtentOf(subresource).Size() / 4;
+            device->Write(
+                texture, std::vector<uint32_t>(size, color(kind, subresource)), subresource);
+        }
+        return texture;
+    };
+    OnEachRoad(
+        [&](auto...) {
+            sim::SResource* const textures[] = {
+                device->CreateTexture(256, 128, 3, D3DDDIFMT_X8R8G8B8, kRenderTarget),
+                device->CreateCubeTexture(64, 2, D3DDDIFMT_X8R8G8B8, kRenderTarget)};
+            paint(textures[0], 0x100);
+            paint(textures[1], 0x200);
+            scene.rect = scene.video.source = scene.video.destination = kPart;
+            for (UINT from = 0; from < 2; ++from) {
+                const UINT count = textures[from]->subresources.size();
+                for (UINT subresource = 0; subresource < count; ++subresource) {
+                    const UINT other = (subresource * 5 + 1) % textures[!from]->subresources.size();
+                    scene.video.surface = textures[from];
+                    scene.video.subresource = subresource;
+                    scene.target = textures[!from];
+                    scene.targetSubresource = other;
+                    ASSERT_EQ(Blt(), S_OK) << from << " " << subresource << " " << other;
+                    ASSERT_EQ(dispatches.size(), 1u);
+                    for (const auto& [entry, surface] : dispatches[0].surfaces) {
+                        const uint32_t expected = surface.isWritten
+                                                      ? color(0x200 >> from, other)
+                                                      : color(0x100 << from, subresource);
+                        for (const uint32_t corner : {0, 31})
+                            EXPECT_EQ(surface.ReadPixel(corner, corner), expected) << entry;
+                    }
+                }
+            }
+        },
+        true);
 }
 
 TEST_P(VideoBlt, FollowsEachChangeAndRewritesNothingWithoutOne) {
@@ -303,16 +352,25 @@ TEST_P(VideoBltOnce, SurvivesEachAllocationFailing) {
     });
 }
 
-TEST_P(VideoBltOnce, GivesUpOnAGpuThatNeverAnswers) {
-    ASSERT_EQ(OpenProcessor(VideoProcess, Context), S_OK);
-    const D3DDDIARG_VIDEOPROCESSBLT blt = MakeVideoProcessBlt();
-    kernel.execution = sim::EExecution::Lagging;
-    kernel.lag = 1000;
-    HRESULT result = S_OK;
-    for (int count = 0; count < 20 && result >= 0; ++count)
-        result = device->Call(&D3DDDI_DEVICEFUNCS::pfnVideoProcessBlt, &blt);
-    EXPECT_EQ(result, E_FAIL);
-    EXPECT_EQ(Blt(), S_OK);
+TEST_P(VideoBltOnce, WaitsForTheGpuButNotForEver) {
+    OnEachRoad([&](auto...) {
+        ASSERT_EQ(Blt(), S_OK);
+        kernel.execution = sim::EExecution::Lagging;
+        kernel.lag = 1000;
+        isGpuStuck = true;
+        platform::StopClock(0);
+        HRESULT result = S_OK;
+        for (int count = 0; count < 30 && result >= 0; ++count)
+            result = Blt();
+        EXPECT_EQ(result, E_FAIL);
+        LARGE_INTEGER time;
+        QueryPerformanceCounter(&time);
+        EXPECT_EQ(time.QuadPart * 1000 / platform::kClockFrequency, 60);
+        platform::RunClock();
+        isGpuStuck = false;
+        EXPECT_EQ(Blt(), S_OK);
+        kernel.execution = sim::EExecution::AtOnce;
+    });
 }
 
 } // namespace

@@ -195,6 +195,16 @@ TEST_P(VideoProcessors, HdStreamsThatDoNotFitTakeAPassOverWhatIsDrawn) {
     EXPECT_TRUE(kernel.mediaBatches.empty());
 }
 
+TEST_P(VideoProcessors, HdDrawsAllStreamsOnceWithAContext) {
+    constexpr D3DDDIFORMAT kVideo = FourCc("NV12");
+    ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Context), S_OK);
+    Set("NoiseReductionEnabledAlways", 1);
+    for (int blt = 0; blt < 4; ++blt)
+        ASSERT_EQ(BltFormats({kVideo, kVideo, kVideo, kVideo, kVideo, kVideo}), S_OK);
+    EXPECT_EQ(kernel.mediaBatches.size(), 2u);
+    EXPECT_TRUE(dispatches.back().surfaces.contains(15));
+}
+
 TEST_P(VideoProcessors, HdChromaIsReadWhereItLiesAndInItsOwnPitch) {
     for (const ERenderer renderer : {Context, Own}) {
         ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, renderer), S_OK);
@@ -279,10 +289,11 @@ TEST_P(VideoProcessors, HdFillsATargetInYuvWithoutAnyStream) {
     SetBltState(DXVAHD_BLT_STATE_BACKGROUND_COLOR,
         DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA{FALSE, {1, 0, 0, 1}});
     ASSERT_EQ(BltStreams({{}}), S_OK);
-    EXPECT_THAT(Constants().background, ElementsAre(90, 81, 240, 255));
-    ASSERT_EQ(dispatches[0].objects.size(), 2u);
-    EXPECT_EQ(dispatches[0].objects[0][1], 0x000FFF00u);
-    EXPECT_EQ(dispatches[0].objects[1][1], 0x000F000Fu);
+    EXPECT_THAT(Constants().background, ElementsAre(89, 81, 240, 255));
+    // It begins with the rectangle, and so writes nothing before it.
+    ASSERT_EQ(dispatches[0].objects.size(), 1u);
+    EXPECT_EQ(dispatches[0].objects[0][0], 8u);
+    EXPECT_EQ(dispatches[0].objects[0][1], 0x000F0FFFu);
 }
 
 TEST_P(VideoProcessors, HdConvertsRatesFromTheFramesAhead) {

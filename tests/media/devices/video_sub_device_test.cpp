@@ -79,7 +79,9 @@ TEST_P(VideoSubDevice, OpensOnlyForWhatItsCapsAllow) {
         {64, kNv12, FourCc("YUY2"), 3, E_INVALIDARG},
         {64, kNv12, kNv12, 0, E_INVALIDARG},
         {64, FourCc("YV12"), kNv12, 0x101, S_OK},
-        {64, FourCc("I420"), kNv12, 0x101, E_INVALIDARG},
+        {64, FourCc("I420"), kNv12, 0x101, S_OK},
+        {64, FourCc("IYUV"), kNv12, 0x101, S_OK},
+        {64, FourCc("AYUV"), kNv12, 0x101, E_INVALIDARG},
         {64, kNv12, kNv12, 0x201, E_INVALIDARG},
     };
     for (const auto& [width, format, target, flags, result] : kCases) {
@@ -182,10 +184,6 @@ TEST_P(VideoSubDevice, RegistersSurfacesUntilItsTableIsFull) {
     };
     for (uint64_t key = 1; key <= 64; ++key)
         ASSERT_EQ(send({Add, key}), S_OK);
-    // A client can write here, and nobody believes it.
-    table->count = 1000;
-    table->entries = nullptr;
-    std::ranges::fill(table->storage, VpSurfaceTable::SEntry{100, &table, 0});
     EXPECT_EQ(send({Add, 100}), E_INVALIDARG);
     EXPECT_EQ(send({Add, 64}), S_OK);
     EXPECT_EQ(send({Remove, 100}), S_OK);
@@ -193,6 +191,22 @@ TEST_P(VideoSubDevice, RegistersSurfacesUntilItsTableIsFull) {
     EXPECT_EQ(send({Add, 0}), E_INVALIDARG);
     EXPECT_EQ(send({AddAndTellIndex, 100}), S_OK);
     EXPECT_EQ(request.key, 7u);
+
+    // A client may clear and rename its entries by itself. Of all else that it writes nothing is
+    // believed.
+    table->count = 1000;
+    table->entries = nullptr;
+    table->storage[9] = {};
+    table->storage[10] = {200, &table, 77};
+    EXPECT_EQ(send({AddAndTellIndex, 101}), S_OK);
+    EXPECT_EQ(request.key, 9u);
+    EXPECT_EQ(send({Add, 102}), E_INVALIDARG);
+    table->storage[20] = table->storage[21] = {};
+    VpExtensionRequest blt = MakeRequest();
+    for (const auto& [key, result] : {std::pair(200, S_OK), {11, E_FAIL}, {101, S_OK}}) {
+        blt.target = key;
+        EXPECT_EQ(Send(EVpFunction::Blt, blt), result) << key;
+    }
 
     CloseProcessor();
     EXPECT_EQ(send({Add, 1}), E_INVALIDARG);

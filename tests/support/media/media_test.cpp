@@ -122,11 +122,12 @@ HRESULT MediaTest::CallExtension(HANDLE decoder, UINT function, std::span<std::b
     return result;
 }
 
-HRESULT MediaTest::RegisterSurface(
-    const Media::VpSurfaceTable* table, Media::VpRegistration::SRequest& request, HANDLE surface) {
+HRESULT MediaTest::RegisterSurface(const Media::VpSurfaceTable* table,
+    Media::VpRegistration::SRequest& request, HANDLE surface, UINT subresource) {
     Media::VpRegistration registration = {table, {}, 1, &request};
     DXVADDI_VIDEOSAMPLE sample{};
     sample.SrcResource = surface;
+    sample.SrcSubResourceIndex = subresource;
     D3DDDIARG_VIDEOPROCESSBLT blt{};
     blt.TargetFrame = LONGLONG(&registration);
     blt.hVideoProcess = registrationDevice_;

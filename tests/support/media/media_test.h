@@ -51,7 +51,7 @@ protected:
 
     // Sends a surface to a sub-device's table, as its client does.
     HRESULT RegisterSurface(const Media::VpSurfaceTable* table,
-        Media::VpRegistration::SRequest& request, HANDLE surface);
+        Media::VpRegistration::SRequest& request, HANDLE surface, UINT subresource = 0);
 
     template <class Record>
     static std::span<std::byte> BytesOf(Record& record) {

@@ -43,8 +43,8 @@ HRESULT VideoDeviceTest::CreateVideoProcessDevice(const GUID& guid, HANDLE& hand
     return result;
 }
 
-void VideoDeviceTest::SetRenderTarget(HANDLE processor, HANDLE surface) {
-    const D3DDDIARG_SETVIDEOPROCESSRENDERTARGET arguments = {processor, surface, 0};
+void VideoDeviceTest::SetRenderTarget(HANDLE processor, HANDLE surface, UINT subresource) {
+    const D3DDDIARG_SETVIDEOPROCESSRENDERTARGET arguments = {processor, surface, subresource};
     EXPECT_EQ(device->Call(&Funcs::pfnSetVideoProcessRenderTarget, &arguments), S_OK);
 }
 

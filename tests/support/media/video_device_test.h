@@ -29,7 +29,7 @@ protected:
     void ExpectPasses(bool hasPasses);
 
     HRESULT CreateVideoProcessDevice(const GUID& guid, HANDLE& handle);
-    void SetRenderTarget(HANDLE processor, HANDLE surface);
+    void SetRenderTarget(HANDLE processor, HANDLE surface, UINT subresource = 0);
     // Opaque, and one frame long.
     static DXVADDI_VIDEOSAMPLE MakeVideoSample(HANDLE surface, DXVADDI_EXTENDEDFORMAT format,
         int64_t frame, const RECT& source, const RECT& destination);

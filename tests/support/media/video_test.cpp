@@ -19,7 +19,7 @@ VideoTest::VideoTest() {
     platform::CreateRegistryKey(HKEY_CURRENT_USER, kUserKeyPath);
 }
 
-HRESULT VideoTest::OpenProcessor(EInterface interface, ERenderer renderer) {
+HRESULT VideoTest::OpenProcessor(EInterface interface, ERenderer renderer, const GUID& guid) {
     CloseProcessor();
     platform::SetRegistryValue(
         HKEY_CURRENT_USER, kUserKeyPath, "RERED Disable", renderer == ERenderer::Own);
@@ -34,7 +34,7 @@ HRESULT VideoTest::OpenProcessor(EInterface interface, ERenderer renderer) {
     ExpectPasses(renderer == ERenderer::Own &&
                  (interface == EInterface::VideoProcess || interface == EInterface::Variant));
     if (interface == EInterface::VideoProcess)
-        return CreateVideoProcessDevice(kEdgeFilteringDeviceGuid, processor);
+        return CreateVideoProcessDevice(guid, processor);
     if (interface != EInterface::HighDefinition)
         return OpenSubDeviceProcessor(interface == EInterface::Variant);
     D3DDDIARG_CREATEVIDEOPROCESSOR arguments = {&kVideoProcessorGuid, nullptr};
@@ -93,12 +93,13 @@ HRESULT VideoTest::Blt() {
 }
 
 D3DDDIARG_VIDEOPROCESSBLT VideoTest::MakeVideoProcessBlt() {
-    SetRenderTarget(processor, scene.target->handle);
+    SetRenderTarget(processor, scene.target->handle, scene.targetSubresource);
     videoSamples_.clear();
     const auto add = [&](const SLayer& layer, ESampleFormat format, int64_t frame) {
         DXVADDI_VIDEOSAMPLE& sample =
             videoSamples_.emplace_back(MakeVideoSample(layer.surface->handle,
                 MakeSampleFormat(format, scene.matrix), frame, layer.source, layer.destination));
+        sample.SrcSubResourceIndex = layer.subresource;
         std::ranges::fill(sample.Pal, std::bit_cast<DXVADDI_AYUVSAMPLE8>(layer.paletteEntry));
     };
     if (scene.previous)
@@ -118,9 +119,10 @@ D3DDDIARG_VIDEOPROCESSBLT VideoTest::MakeVideoProcessBlt() {
     return blt;
 }
 
-uint64_t VideoTest::Register(sim::SResource* surface) {
-    VpRegistration::SRequest request = {VpRegistration::EOperation::Add, uint64_t(surface)};
-    EXPECT_EQ(RegisterSurface(table_, request, surface->handle), S_OK);
+uint64_t VideoTest::Register(sim::SResource* surface, UINT subresource) {
+    VpRegistration::SRequest request = {
+        VpRegistration::EOperation::Add, uint64_t(surface) + subresource};
+    EXPECT_EQ(RegisterSurface(table_, request, surface->handle, subresource), S_OK);
     return request.key;
 }
 
@@ -128,7 +130,12 @@ VpSample VideoTest::MakeSample(const SLayer& layer, EStreamKind kind) {
     VpSample sample = {scene.frame * kFrameTime, (scene.frame + 1) * kFrameTime,
         MakeSampleFormat(
             kind == EStreamKind::Video ? scene.format : ESampleFormat::Progressive, scene.matrix),
-        Register(layer.surface), layer.source, layer.destination, {}, 1, kind, 0, 0, 0};
+        Register(layer.surface, layer.subresource), layer.source, layer.destination, {},
+        layer.alpha, kind, 0, 0, 0};
+    if (layer.lumaKey) {
+        sample.flags = VpSample::kLumaKey;
+        std::tie(sample.lumaKeyLow, sample.lumaKeyHigh) = *layer.lumaKey;
+    }
     std::fill_n(sample.palette, 16, layer.paletteEntry);
     return sample;
 }
@@ -145,8 +152,8 @@ VpExtensionRequest VideoTest::MakeRequest() {
     samples.push_back(MakeSample(scene.video, EStreamKind::Video));
     for (const SLayer& layer : scene.subStreams)
         samples.push_back(MakeSample(layer, EStreamKind::SubStream));
-    return {Register(scene.target), int32_t(samples.size()), samples.data(), GetTargetTime(),
-        scene.rect, 0, 0, scene.background, 0};
+    return {Register(scene.target, scene.targetSubresource), int32_t(samples.size()),
+        samples.data(), GetTargetTime(), scene.rect, 0, 0, scene.background, 0};
 }
 
 HRESULT VideoTest::BltHighDefinition() {
@@ -166,9 +173,16 @@ HRESULT VideoTest::BltHighDefinition() {
             DXVAHD_STREAM_STATE_DESTINATION_RECT_DATA{TRUE, layer.destination});
         SetStreamState(number, DXVAHD_STREAM_STATE_PALETTE,
             DXVAHD_STREAM_STATE_PALETTE_DATA{16, palette.data()});
+        if (layer.alpha < 1)
+            SetStreamState(number, DXVAHD_STREAM_STATE_ALPHA,
+                DXVAHD_STREAM_STATE_ALPHA_DATA{TRUE, layer.alpha});
+        if (const auto& key = layer.lumaKey)
+            SetStreamState(number, DXVAHD_STREAM_STATE_LUMA_KEY,
+                DXVAHD_STREAM_STATE_LUMA_KEY_DATA{TRUE, key->first / 255.0f, key->second / 255.0f});
         SetStreamState(number, DXVAHD_STREAM_STATE_INPUT_COLOR_SPACE,
             scene.matrix == ETransferMatrix::Bt709 ? DXVAHD_COLOR_SPACE::Matrix709 : 0u);
-        streams.push_back({TRUE, 0, 0, 0, 0, nullptr, {layer.surface->handle, 0}, nullptr});
+        streams.push_back(
+            {TRUE, 0, 0, 0, 0, nullptr, {layer.surface->handle, layer.subresource}, nullptr});
     };
     add(scene.video);
     std::ranges::for_each(scene.subStreams, add);
@@ -185,8 +199,9 @@ HRESULT VideoTest::BltHighDefinition() {
 }
 
 HRESULT VideoTest::BltStreams(const std::vector<DXVAHDDDI_STREAM_DATA>& streams) {
-    const D3DDDIARG_VIDEOPROCESSBLTHD blt = {
-        processor, {scene.target->handle, 0}, scene.frame, UINT(streams.size()), streams.data()};
+    const D3DDDIARG_VIDEOPROCESSBLTHD blt = {processor,
+        {scene.target->handle, scene.targetSubresource}, scene.frame, UINT(streams.size()),
+        streams.data()};
     return Record([&] { return device->Call(&Funcs::pfnVideoProcessBltHD, &blt); });
 }
 

@@ -31,9 +31,14 @@ protected:
         RECT destination = {0, 0, kWidth, kHeight};
         RECT source = {0, 0, kWidth, kHeight};
         uint32_t paletteEntry = 0xFF808080; // all sixteen
+        UINT subresource = 0;
+        // A stream can't have these on a video-process device.
+        float alpha = 1;
+        std::optional<std::pair<uint8_t, uint8_t>> lumaKey{};
     };
     struct SScene {
         sim::SResource* target = nullptr;
+        UINT targetSubresource = 0;
         RECT rect = {0, 0, kWidth, kHeight};
         DXVADDI_AYUVSAMPLE16 background = {0x8000, 0x8000, 0x1000, 0xFF00};
         SLayer video;
@@ -49,7 +54,9 @@ protected:
     ~VideoTest() override { CloseProcessor(); }
 
     // Opens the device unless it is open, and sets a scene of NV12 video that covers its target.
-    HRESULT OpenProcessor(EInterface interface, ERenderer renderer);
+    // The GUID is for a video-process device.
+    HRESULT OpenProcessor(EInterface interface, ERenderer renderer,
+        const GUID& guid = Media::kEdgeFilteringDeviceGuid);
     void CloseProcessor();
     static std::optional<uint32_t> Reported(const char* name);
 
@@ -57,6 +64,8 @@ protected:
     HRESULT Blt();
     template <class Work>
     HRESULT Record(Work work) {
+        if (isGpuStuck)
+            return work();
         kernel.Finish();
         kernel.mediaBatches.clear();
         const HRESULT result = work();
@@ -75,7 +84,7 @@ protected:
     Media::VpExtensionRequest MakeRequest();
     Media::VpSample MakeSample(const SLayer& layer, Media::EStreamKind kind);
     // Makes a surface known to the sub-device, and answers the client's handle.
-    uint64_t Register(sim::SResource* surface);
+    uint64_t Register(sim::SResource* surface, UINT subresource = 0);
     HRESULT BltStreams(const std::vector<DXVAHDDDI_STREAM_DATA>& streams);
 
     template <class Data>
@@ -99,6 +108,8 @@ protected:
     std::vector<Media::VpSample> samples;
     std::vector<sim::SMediaDispatch> dispatches;
     HANDLE processor = nullptr;
+    // Then blts only pile up.
+    bool isGpuStuck = false;
 
 private:
     HRESULT OpenSubDeviceProcessor(bool isVariant);

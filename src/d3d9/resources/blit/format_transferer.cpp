@@ -136,8 +136,10 @@ HRESULT CFormatTransferer::Transfer(const SBlitRequest& request) {
         return result;
 
     SBlitDraw draw;
-    const bool filters = request.filter == EBlitFilter::Linear &&
-                         !request.source->GetFormat().IsDepth() &&
+    const SFormat& from = request.source->GetFormat();
+    // Between two depths or indices lies nothing of both.
+    const bool filters = request.filter == EBlitFilter::Linear && !from.IsDepth() &&
+                         from.format != D3DDDIFMT_P8 &&
                          !HaveSameSize(request.sourceRectangle, request.destinationRectangle);
     draw.sampler = GetSampler(request.colorKey == EBlitColorKey::Source ? Keyed
                               : filters                                 ? Linear
@@ -145,8 +147,8 @@ HRESULT CFormatTransferer::Transfer(const SBlitRequest& request) {
     if (!draw.sampler)
         return E_OUTOFMEMORY;
     SetCoordinates(request, draw);
-    const bool isDrawn = IsVideo(request.source->GetFormat()) ? TransferVideo(request, draw)
-                                                              : TransferTexels(request, draw);
+    const bool isDrawn =
+        IsVideo(from) ? TransferVideo(request, draw) : TransferTexels(request, draw);
     return isDrawn ? S_OK : E_OUTOFMEMORY;
 }
 

@@ -76,6 +76,7 @@ CArgumentBinder::Index CArgumentBinder::BindSurface(
     SSurfacePlanes planes;
     if (!surface.IsLive() || hw_.BindSurface(surface, request, table_, first, &planes) < 0)
         return std::nullopt;
+    sources_.Add(surface);
     while (nextEntry_ < first + planes.count)
         hasSurface_[nextEntry_++] = true;
     return first;

@@ -3,6 +3,7 @@
 #include "media/decode/vc1/engine_commands.h"
 #include "media/decode/vc1/engine_objects.h"
 #include "media/decode/vc1/engine_prediction.h"
+#include "media/os/guids.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -19,6 +20,13 @@ uint32_t GetBitplanePitch(const SPicture& picture) {
     return (picture.widthInMbs + 1) / 2;
 }
 
+// Where the application leaves the picture's header to the engine, this is how it tells.
+bool IsMarkedAsSkipped(const SCompressedBuffers& buffers) {
+    constexpr uint16_t kNoMacroblocks = 0xFFFF;
+    const auto slices = buffers.slices.GetRecords<DXVA_SliceInfo>();
+    return !slices.empty() && slices[0].wMBbitOffset == kNoMacroblocks;
+}
+
 } // namespace
 
 bool CVc1EngineDecoder::HasSecondOutputKernel() const {
@@ -26,7 +34,7 @@ bool CVc1EngineDecoder::HasSecondOutputKernel() const {
 }
 
 bool CVc1EngineDecoder::UsesFieldSurfaces() const {
-    return setup_.hasVc1OddHeight && picture_.isInterlacedField;
+    return setup_.hasVc1OddHeight && picture_.isInterlacedField && HasOddHeight(picture_.target);
 }
 
 HRESULT CVc1EngineDecoder::Initialize() {
@@ -38,13 +46,18 @@ HRESULT CVc1EngineDecoder::Initialize() {
     };
     const bool hasExtraPicture = dialect_.isVorn6 && CMpeg2ExtraPicture::IsWanted(setup_);
     const bool isAllocated =
-        (IsBitstream()
-                ? slices_.Allocate(setup_) && std::ranges::all_of(directVectors_, allocateVectors)
-                : batches_.Allocate(setup_, Vc1Macroblock::kBytes)) &&
-        (!HasSecondOutputKernel() || secondOutput_.Create(dialect_)) &&
+        (IsBitstream() ? slices_.Allocate(setup_) &&
+                             std::ranges::all_of(directVectors_, allocateVectors) &&
+                             allocateVectors(zeroVectors_) &&
+                             MediaOs_FillResource(zeroVectors_, zeroVectors_.GetSize(), 0) >= 0
+                       : batches_.Allocate(setup_, Vc1Macroblock::kBytes)) &&
         (!setup_.hasVc1OddHeight || fieldSurfaces_.Allocate(setup_)) &&
         (!hasExtraPicture || extraPicture_.Allocate(setup_.device));
-    return isAllocated ? S_OK : E_INVALIDARG;
+    canMakeSecondOutput_ = HasSecondOutputKernel() && secondOutput_.Create(dialect_);
+    // Players of the public mode hardly ever ask for one: the kernel may be missing.
+    const bool isComplete =
+        canMakeSecondOutput_ || !HasSecondOutputKernel() || setup_.guid == DXVA2_ModeVC1_D;
+    return isAllocated && isComplete ? S_OK : E_INVALIDARG;
 }
 
 bool CVc1EngineDecoder::ParsePictureParameters(const CRecordBuffer& buffer) {
@@ -81,7 +94,11 @@ void CVc1EngineDecoder::ForgetSurface(const D3d::D3DRESOURCE& resource) {
 }
 
 HRESULT CVc1EngineDecoder::ReadSlices(const SCompressedBuffers& buffers) {
-    if (IsSkipped())
+    isSkipped_ = layer_.IsSkipped(picture_) ||
+                 (picture_.IsPredicted() && !picture_.IsField() && IsMarkedAsSkipped(buffers));
+    if (!picture_.IsBidirectional())
+        isReferenceSkipped_ = isSkipped_;
+    if (isSkipped_)
         return picture_.IsPredicted() ? S_OK : E_OUTOFMEMORY;
     const MediaOsResource& bitplanes = buffers.bitplanes.resource;
     if (!slices_.Read(picture_, buffers) ||
@@ -131,8 +148,7 @@ HRESULT CVc1EngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     if (setup_.level == EDecodeLevel::MotionCompensation)
         return E_OUTOFMEMORY;
     if (!picture_.target.IsLive() || !picture_.forward.IsLive() || !picture_.backward.IsLive() ||
-        (picture_.hasSecondOutput && !picture_.secondOutput.IsLive()) ||
-        (UsesFieldSurfaces() && !HasOddHeight(picture_.target)))
+        (picture_.hasSecondOutput && !(canMakeSecondOutput_ && picture_.secondOutput.IsLive())))
         return E_INVALIDARG;
     if (const HRESULT result = IsBitstream() ? ReadSlices(buffers) : WriteMacroblocks(buffers);
         result < 0)
@@ -146,7 +162,7 @@ HRESULT CVc1EngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     if ((UsesFieldSurfaces() && !PrepareFieldSurfaces(commands, surfaces)) ||
         !BeginPicture(commands, picture_, bytes))
         return E_OUTOFMEMORY;
-    if (IsSkipped()) {
+    if (isSkipped_) {
         CopyBuffer(commands, picture_.forward, picture_.target,
             GetSkippedPictureSize(setup_, picture_, true));
     } else {
@@ -189,8 +205,10 @@ void CVc1EngineDecoder::WritePicture(
 
 void CVc1EngineDecoder::WriteDirectMode(CVideoCommands& commands) const {
     WithAddresses<Vc1DirectMode> direct;
-    direct[direct.kWrittenVectors] = direct[direct.kReadVectors] =
-        commands.Scratch(directVectors_[picture_.IsBottomField()]);
+    const COwnedSurface& own = directVectors_[picture_.IsBottomField()];
+    direct[direct.kWrittenVectors] = commands.Scratch(own);
+    direct[direct.kReadVectors] =
+        commands.Scratch(isReferenceSkipped_ && picture_.IsBidirectional() ? zeroVectors_ : own);
     direct.SetCacheControl(
         direct.kWrittenVectors, setup_.GetCacheControl(EDecodeBuffer::WrittenDirectVectors));
     direct.SetCacheControl(
@@ -213,7 +231,7 @@ void CVc1EngineDecoder::WriteObjects(CVideoCommands& commands) {
 
 bool CVc1EngineDecoder::Finish(CVideoCommands& commands, const MediaOsSurface& decoded) {
     statusRing_.WriteEnd(commands, picture_.MakeStatus());
-    if (extraPicture_.IsAllocated() && !IsSkipped())
+    if (extraPicture_.IsAllocated() && !isSkipped_)
         extraPicture_.Write(commands, deblockingRowStore_, mpcRowStore_);
     if (picture_.hasSecondOutput ? !RunSecondOutput(commands, decoded)
                                  : SubmitPicture(commands) < 0)

@@ -34,7 +34,6 @@ private:
     void OnBeginFrame() override { BeginNewPicture(); }
 
     bool IsBitstream() const { return setup_.level == EDecodeLevel::Bitstream; }
-    bool IsSkipped() const { return IsBitstream() && layer_.IsSkipped(picture_); }
     bool UsesFieldSurfaces() const;
     bool HasSecondOutputKernel() const;
 
@@ -56,13 +55,19 @@ private:
     std::optional<V6HDL::Vorn6Vc1Prediction> prediction_;
 
     CVc1Slices slices_;
+    // A copy of its forward reference.
+    bool isSkipped_ = false;
     std::array<COwnedSurface, 2> directVectors_; // by field
+    // Such a copy has left no vectors. Those of zero stand in for them until the next reference.
+    COwnedSurface zeroVectors_;
+    bool isReferenceSkipped_ = false;
     CBatchRing batches_;
     // Behind the macroblocks that earlier calls have brought for this picture.
     uint32_t nextAddress_ = 0;
 
     CVc1FieldSurfaces fieldSurfaces_;
     CVc1SecondOutput secondOutput_{setup_};
+    bool canMakeSecondOutput_ = false;
     CMpeg2ExtraPicture extraPicture_;
 };
 

@@ -13,7 +13,12 @@ bool CVc1Slices::Read(const SPicture& picture, const SCompressedBuffers& buffers
         const uint32_t bytes = std::min(
             record.dwSliceBitsInBuffer / 8, buffers.data.size - record.dwSliceDataLocation);
         const uint32_t headerBytes = record.wMBbitOffset / 8;
-        const uint32_t row = count_ ? record.wVerticalPosition : 0;
+        // In a second field the rows of the first may count, as they do in the stream.
+        const uint32_t rowsBefore =
+            picture.isSecondField && record.wVerticalPosition >= picture.pictureHeightInMbs
+                ? picture.pictureHeightInMbs
+                : 0;
+        const uint32_t row = count_ ? record.wVerticalPosition - rowsBefore : 0;
         if (headerBytes > bytes || row >= picture.pictureHeightInMbs ||
             (count_ && row <= slices_[count_ - 1].firstRow))
             continue;

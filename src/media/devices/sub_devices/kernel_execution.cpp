@@ -1,7 +1,5 @@
 #include "media/devices/sub_devices/kernel_execution.h"
 
-#include <cstdio>
-
 #include "media/decode/kernel_device/device.h"
 #include "media/os/guids.h"
 #include "services/adapter_flag.h"
@@ -123,7 +121,6 @@ private:
         case DestroySampler:
             return Serve(resources, &Resources::DestroySampler, block);
         case CreateAvsSampler:
-            std::fputs("Bug tacing: come here\n", stdout);
             return Serve(resources, &Resources::CreateAvsSampler, block);
         case DestroyAvsSampler:
             return Serve(resources, &Resources::DestroyAvsSampler, block);

@@ -131,6 +131,18 @@ std::span<const std::byte> DndiConstants::GetBytes(uint32_t generation) const {
     return std::as_bytes(std::span(words)).first(layout.bytes);
 }
 
+bool ResetMotionHistory(const MediaOsSurface& history) {
+    constexpr uint8_t kMoving = 0xFF;
+    const CResourceLock lock(history, D3d::kLockWriteOnly);
+    const std::span<uint8_t> bytes = lock.GetBytes();
+    if (uint64_t{history.pitch} * history.height > bytes.size())
+        return false;
+    std::ranges::fill(bytes, 0);
+    for (size_t row = 0; row < history.height; ++row)
+        std::fill_n(&bytes[row * history.pitch], history.pitch / 2, kMoving);
+    return true;
+}
+
 DndiSamplerState MakeDndiSampler(const CMediaDevice& device, const SDndiParameters& parameters) {
     const uint32_t generation = std::min(device.GetGeneration(), Dovr3D::kGeneration7);
     DndiSamplerState state(generation, parameters);

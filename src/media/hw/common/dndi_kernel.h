@@ -99,6 +99,10 @@ struct DndiConstants : V6HDL::Record<48> {
     std::span<const std::byte> GetBytes(uint32_t generation) const;
 };
 
+// What a new motion history tells them: each row has two halves, of which the first says that all
+// has moved. False when it can't be written.
+bool ResetMotionHistory(const MediaOsSurface& history);
+
 // As the adapter wants it.
 DndiSamplerState MakeDndiSampler(const CMediaDevice& device, const SDndiParameters& parameters);
 

@@ -138,7 +138,8 @@ uint32_t CStateHeap::CountBusyStates() const {
         states_, [&](const SMediaState& state) { return state.isBusy && !IsComplete(state.tag); });
 }
 
-bool CStateHeap::AssignMediaState(uint32_t retries) {
+bool CStateHeap::AssignMediaState() {
+    constexpr uint32_t kRetries = 60;
     current_ = nullptr;
     EndPass(std::nullopt);
     if (!lock_)
@@ -149,7 +150,7 @@ bool CStateHeap::AssignMediaState(uint32_t retries) {
         nextState_ = (nextState_ + 1) % states_.size();
     SMediaState& state = states_[nextState_];
     if (isRing_) {
-        for (; state.isBusy && !IsComplete(state.tag); --retries) {
+        for (uint32_t retries = kRetries; state.isBusy && !IsComplete(state.tag); --retries) {
             if (retries == 0)
                 return false;
             Sleep(1);

@@ -69,9 +69,9 @@ public:
     uint32_t GetCurrentTag() const { return currentTag_; }
     bool IsComplete(uint32_t tag) const;
     uint32_t CountBusyStates() const; // No caller reaches this.
-    // Takes the next media state, and sleeps up to `retries` milliseconds for it. After a failure
-    // there is no current one.
-    bool AssignMediaState(uint32_t retries);
+    // Takes the next media state, and sleeps up to 60 ms for it. After a failure there is no
+    // current one.
+    bool AssignMediaState();
     bool HasMediaState() const { return current_; }
     // The current state is busy until the GPU has passed the tag that this answers.
     uint32_t MarkSubmitted();

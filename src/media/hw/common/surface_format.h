@@ -8,6 +8,7 @@
 #include <span>
 
 #include "media/os/media_format.h"
+#include "platform/types.h"
 
 namespace Media {
 
@@ -37,6 +38,14 @@ constexpr bool IsYuv(EMediaFormat format) {
 }
 constexpr bool IsPaletted(EMediaFormat format) {
     return format >= EMediaFormat::AI44 && format <= EMediaFormat::P8;
+}
+
+// Moves a source rectangle so that it begins with a sample of chroma.
+constexpr void AlignToChroma(RECT& source, EMediaFormat format) {
+    const bool sharesColumns = IsPackedYuv(format) || HasTwoPlanes(format);
+    const bool sharesRows = HasThreePlanes(format) || format == EMediaFormat::NV12;
+    const LONG x = sharesColumns ? source.left & 1 : 0, y = sharesRows ? source.top & 1 : 0;
+    source = {source.left - x, source.top - y, source.right - x, source.bottom - y};
 }
 
 // The bytes of Y, U and V in a packed pair of pixels.

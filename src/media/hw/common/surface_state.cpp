@@ -101,6 +101,14 @@ SurfaceState EncodeMediaForm(uint32_t generation, const SSurfaceDescription& sur
 
 } // namespace
 
+std::optional<SPlanePosition> GetOriginInTile(const SPlaneOffset& plane, uint32_t elementBytes) {
+    constexpr uint32_t kColumns = 4, kRows = 2;
+    const uint32_t unitBytes = kColumns * elementBytes;
+    if (plane.x % unitBytes || plane.y % kRows)
+        return std::nullopt;
+    return SPlanePosition{plane.x / unitBytes, plane.y / kRows};
+}
+
 SurfaceState EncodeSurfaceState(uint32_t generation, const SSurfaceDescription& surface) {
     return surface.isMediaForm ? EncodeMediaForm(generation, surface)
                                : EncodePlainForm(generation, surface);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "commands/field.h"
 #include "media/os/os_resource.h"
@@ -32,7 +33,7 @@ struct SSurfaceDescription {
     uint32_t depth = 1;
     bool isField = false; // every second row
     bool isBottomField = false;
-    SPlanePosition origin{}; // in its tile; x in fours, y in twos
+    SPlanePosition origin{}; // from GetOriginInTile
     uint32_t chromaRow = 0;  // of 4:2:0 that is sampled as one plane
 
     // The media form.
@@ -42,6 +43,10 @@ struct SSurfaceDescription {
     SPlanePosition u{};
     SPlanePosition v{};
 };
+
+// Where a plane of the plain form begins: in fours of elements, and in twos of rows. Nothing for a
+// place between them. The media form begins at a tile, always.
+std::optional<SPlanePosition> GetOriginInTile(const SPlaneOffset& plane, uint32_t elementBytes);
 
 // Before generation 6 the first six words count. The address is left to the kernel-mode driver.
 using SurfaceState = V6HDL::Record<8>;

@@ -9,22 +9,6 @@ namespace {
 
 using enum EMediaFormat;
 
-// Chroma is sampled in pairs of columns, and of rows.
-void AlignSource(VpLayer& layer) {
-    const EMediaFormat format = layer.format;
-    RECT& source = layer.sourceRect;
-    if ((IsPackedYuv(format) || HasTwoPlanes(format)) && (source.left & 1)) {
-        --source.left;
-        --source.right;
-    }
-    const bool is420 =
-        format == NV12 || (format >= IMC1 && format <= IMC4) || (format >= I420 && format <= YVU9);
-    if (is420 && (source.top & 1)) {
-        --source.top;
-        --source.bottom;
-    }
-}
-
 bool IsVisible(const VpLayer& layer, const MediaCompositorPhase& phase) {
     const bool isClear = layer.blend.mode == EBlendMode::ConstantAlpha && !(layer.blend.alpha > 0);
     return !isClear && !IsEmpty(GetDrawnRect(phase, layer));
@@ -64,7 +48,7 @@ MediaCompositor::MediaCompositor(MediaHwInterface& hw, MediaKernelLibrary& libra
 void MediaCompositor::AdaptLayer(VpLayer& layer, bool isConstricted) const {
     constexpr float kSmallestAdaptiveScale = 0.0625f;
     constexpr float kStrongReduction = 0.34f;
-    AlignSource(layer);
+    AlignToChroma(layer.sourceRect, layer.format);
     const auto [least, most] =
         std::minmax({float(GetWidth(layer.destinationRect)) / GetWidth(layer.sourceRect),
             float(GetHeight(layer.destinationRect)) / GetHeight(layer.sourceRect)});
@@ -72,6 +56,7 @@ void MediaCompositor::AdaptLayer(VpLayer& layer, bool isConstricted) const {
     const bool isAdaptive = layer.scalingMode == EScalingMode::Adaptive && !isConstricted &&
                             least > kSmallestAdaptiveScale && !layer.isScaledByFields &&
                             layer.frameKind == EFrameKind::Progressive &&
+                            !layer.yPlane.IsInsideTile() &&
                             !GetMediaPlanes(layer.format, hw_.GetGeneration()).empty();
     if (!isAdaptive) {
         const bool isStrong = hw_.GetGeneration() == Dovr3D::kGeneration7_5 && !isConstricted &&

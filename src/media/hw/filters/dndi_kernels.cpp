@@ -4,6 +4,7 @@
 #include "media/hw/common/dndi_kernel.h"
 #include "media/hw/filters/dndi_stage.h"
 #include "media/hw/filters/noise_strength.h"
+#include "media/os/planar_offsets.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -24,8 +25,13 @@ private:
     bool IsVorn5() const { return hw_.GetGeneration() == Dovr3D::kGeneration5_75; }
     bool IsSet(EAdapterFlag flag) const { return hw_.GetDevice().IsSet(flag); }
 
-    bool Accepts(EMediaFormat format) const override {
-        return IsNv12OrPacked(format) || HasThreePlanes(format);
+    // One state must tell of all planes; YVU9 has none that does.
+    bool Accepts(const MediaOsSurface& frame) const override {
+        return IsNv12OrPacked(frame.format) ||
+               (HasThreePlanes(frame.format) &&
+                   GetMediaPlanes(frame.format, hw_.GetGeneration()).size() == 1 &&
+                   MediaOs_GetPlanarSurfaceOffsets(
+                       frame, IsSet(EAdapterFlag::ChromaRowsInOwnPitch)));
     }
 
     HRESULT ReadStatistics(FieldStatistics& values) override {

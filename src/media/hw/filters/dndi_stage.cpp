@@ -1,5 +1,7 @@
 #include "media/hw/filters/dndi_stage.h"
 
+#include "media/hw/common/dndi_kernel.h"
+
 namespace Media {
 
 using enum EFrameKind;
@@ -11,7 +13,7 @@ SDndiFrame MediaHwDndiRenderer::Describe(const VpLayer& source) const {
 
     SDndiFrame frame{source};
     if (reference && reference->IsLive() && IsAlike(*reference, source) &&
-        reference->frameId != source.frameId) {
+        !reference->yPlane.IsInsideTile() && reference->frameId != source.frameId) {
         frame.previous = *reference;
         frame.isSecondField =
             IsSameTime(lastTime_, source.frameId, params_.timeTolerance) &&
@@ -106,7 +108,6 @@ HRESULT MediaHwDndiRenderer::GetFrameStatistics(uint32_t frame, SFrameStatistics
 }
 
 bool MediaHwDndiRenderer::AllocateResources(const VpLayer& source) {
-    constexpr uint8_t kMoving = 0xFF;
     CSurfaceMaker maker(hw_.GetDevice());
     for (COwnedSurface& output : std::span(outputs_).first(outputCount_))
         maker.Make(output, EMediaFormat::YUY2, source.width, source.height, kVideoTargetFlags);
@@ -114,7 +115,7 @@ bool MediaHwDndiRenderer::AllocateResources(const VpLayer& source) {
         maker.MakeLike(output, source);
     for (COwnedSurface& history : histories_) {
         if (maker.Make(history, EMediaFormat::Statistics, source.width, source.height))
-            maker.Clear(history, kMoving);
+            maker.Settle(history, ResetMotionHistory(history));
     }
     return maker.IsSound();
 }
@@ -188,7 +189,7 @@ const MediaOsSurface& MediaHwDndiRenderer::ChooseOutput(
 }
 
 HRESULT MediaHwDndiRenderer::Render(VpLayer& layer, SRenderResults& results) {
-    if (!Accepts(layer.format))
+    if (!Accepts(layer) || layer.yPlane.IsInsideTile())
         return S_OK;
     SDndiFrame frame = Describe(layer);
     if (!frame.denoises && !frame.UsesFields() && !frame.enhances)

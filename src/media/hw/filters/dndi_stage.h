@@ -91,7 +91,8 @@ private:
         bool isRepeatedField = false;
     };
 
-    virtual bool Accepts(EMediaFormat format) const = 0;
+    // Whether its kernels or engine can read all planes of it.
+    virtual bool Accepts(const MediaOsSurface& frame) const = 0;
     virtual HRESULT Run(const SDndiFrame& frame) = 0;
     // Of the last run.
     virtual HRESULT ReadStatistics(FieldStatistics& values) = 0;

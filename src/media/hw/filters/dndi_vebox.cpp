@@ -52,7 +52,9 @@ public:
         : MediaHwDndiRenderer(hw, kernels, params), vebox_(*hw.GetVebox()) {}
 
 private:
-    bool Accepts(EMediaFormat format) const override { return IsNv12OrPacked(format); }
+    bool Accepts(const MediaOsSurface& frame) const override {
+        return IsNv12OrPacked(frame.format);
+    }
 
     bool ReadBlocks(FieldBlock (&blocks)[2]) const {
         const CResourceLock lock(statistics_, D3d::kLockReadOnly);

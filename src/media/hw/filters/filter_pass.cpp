@@ -136,17 +136,10 @@ bool CSurfaceMaker::Make(
     return isSound_ && isNew;
 }
 
-void CSurfaceMaker::Clear(COwnedSurface& surface, uint8_t leftHalf) {
-    if (const CResourceLock lock(surface, D3d::kLockWriteOnly); lock) {
-        const std::span<uint8_t> bytes = lock.GetBytes();
-        std::ranges::fill(bytes, 0);
-        for (size_t row = 0;
-             leftHalf && row < surface.height && (row + 1) * surface.pitch <= bytes.size(); ++row)
-            std::fill_n(&bytes[row * surface.pitch], surface.pitch / 2, leftHalf);
-        return;
-    }
-    surface.Destroy();
-    isSound_ = false;
+void CSurfaceMaker::Settle(COwnedSurface& surface, bool isFilled) {
+    isSound_ &= isFilled;
+    if (!isFilled)
+        surface.Destroy();
 }
 
 } // namespace Media

@@ -99,8 +99,11 @@ public:
     bool MakeLike(COwnedSurface& surface, const MediaOsSurface& picture) {
         return Make(surface, picture.format, picture.width, picture.height, kVideoTargetFlags);
     }
-    // A surface that can't be filled is destroyed, so that it is new again next time.
-    void Clear(COwnedSurface& surface, uint8_t leftHalf = 0);
+    void Clear(COwnedSurface& surface) {
+        Settle(surface, MediaOs_FillResource(surface, surface.GetSize(), 0) >= 0);
+    }
+    // One that couldn't be filled is destroyed, so that it is new again next time.
+    void Settle(COwnedSurface& surface, bool isFilled);
     bool IsSound() const { return isSound_; }
 
 private:

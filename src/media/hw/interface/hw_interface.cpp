@@ -13,7 +13,6 @@ namespace Media {
 
 namespace {
 
-constexpr uint32_t kMediaStateRetries = 60;
 constexpr uint32_t kStatusRetries = 300;
 constexpr uint32_t kRegisterBytes = 32;
 
@@ -60,7 +59,7 @@ HRESULT MediaHwInterface::Initialize(const SMediaHwSettings& settings) {
 bool MediaHwInterface::AssignMediaState() {
     surfaces_.Reset();
     samplerTables_.Reset();
-    return heap_.AssignMediaState(kMediaStateRetries);
+    return heap_.AssignMediaState();
 }
 
 HRESULT MediaHwInterface::SetupSurfaceStates(

@@ -46,18 +46,20 @@ const SPlaneOffset& GetPlaneOffset(const MediaOsSurface& surface, EPlaneKind kin
     return kind == EPlaneKind::FirstChroma ? surface.uPlane : surface.vPlane;
 }
 
-// Of one state for luma and chroma.
-void FindChroma(
+// Of one state for luma and chroma. False where it can't tell.
+bool FindChroma(
     const CMediaDevice& device, const SMediaSurface& surface, SSurfaceDescription& state) {
-    const SPlanarOffsets offsets = MediaOs_GetPlanarSurfaceOffsets(surface.format, surface.height,
-        surface.pitch, device.IsSet(EAdapterFlag::ChromaRowsInOwnPitch));
-    if (surface.format == NV12) {
-        state.hasInterleavedChroma = true;
-        state.u.y = surface.height;
-    } else {
-        state.u = {offsets.uByte, offsets.uRow};
-        state.v = {offsets.vByte, offsets.vRow};
-    }
+    if (!HasTwoPlanes(surface.format) && !HasThreePlanes(surface.format))
+        return true;
+    const std::optional offsets =
+        MediaOs_GetPlanarSurfaceOffsets(surface, device.IsSet(EAdapterFlag::ChromaRowsInOwnPitch));
+    if (!offsets)
+        return false;
+    state.hasInterleavedChroma = HasTwoPlanes(surface.format);
+    state.u = {offsets->uByte, offsets->uRow};
+    if (!state.hasInterleavedChroma)
+        state.v = {offsets->vByte, offsets->vRow};
+    return true;
 }
 
 void SetPlaneSize(const SMediaSurface& surface, const SSurfaceRequest& request,
@@ -123,6 +125,7 @@ SSurfacePlanes MediaHw_SetupSurfacePlanes(
     SSurfacePlanes planes;
     for (const SPlaneLayout& layout : layouts) {
         const SPlaneOffset& place = GetPlaneOffset(surface, layout.kind);
+        const bool isInWords = layout.IsChroma() ? request.isChromaInWords : request.isLumaInWords;
         SSurfaceDescription state = {.isMediaForm = isMediaForm,
             .hardwareFormat = layout.hardwareFormat,
             .tiling = surface.tiling,
@@ -139,12 +142,15 @@ SSurfacePlanes MediaHw_SetupSurfacePlanes(
                 MediaOs_GetChromaPitch(surface.format, surface.pitch) == surface.pitch / 2;
             if (layout.IsChroma())
                 state.u = {place.x, place.y};
-            else if (layouts.size() == 1)
-                FindChroma(device, surface, state);
+            else if (place.IsInsideTile() ||
+                     (layouts.size() == 1 && !FindChroma(device, surface, state)))
+                return {};
         } else {
-            if (layout.IsChroma() || generation == Dovr3D::kGeneration6)
-                state.origin = {
-                    place.x / (layout.IsChroma() && request.isChromaInWords ? 16 : 4), place.y / 2};
+            const std::optional origin =
+                GetOriginInTile(place, isInWords ? 4 : 4 / layout.pixelsInWord);
+            if (!origin)
+                return {};
+            state.origin = *origin;
             if (layout.hardwareFormat == kPlanar420HardwareFormat)
                 state.chromaRow = surface.height;
         }

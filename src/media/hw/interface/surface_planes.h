@@ -76,7 +76,8 @@ constexpr uint64_t MediaHw_GetAlignedRowBytes(const MediaOsSurface& surface, uin
 // For a layer of this frame kind, 0 to 6.
 EChromaSiting MediaHw_GetSamplingMode(bool isScaledByFields, uint32_t frameKind);
 uint32_t GetMemoryControlBits(uint32_t generation, uint32_t code);
-// No planes for a format that has none, and for a paletted one without its palette.
+// No planes for a format that has none, for a paletted one without its palette, and for a surface
+// whose place no state can tell.
 SSurfacePlanes MediaHw_SetupSurfacePlanes(
     const CMediaDevice& device, const SMediaSurface& surface, const SSurfaceRequest& request);
 

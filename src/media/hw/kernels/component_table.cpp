@@ -66,6 +66,15 @@ std::span<const uint8_t> CComponentTable::GetCode(uint32_t number) const {
     return number < kKernelCount ? kernels_[number].code : std::span<const uint8_t>();
 }
 
+uint32_t CComponentTable::GetLargestSize() const {
+    size_t largest = 0;
+    for (const SMediaKernel& kernel : kernels_) {
+        if (kernel.id != kLinkTableKernel)
+            largest = std::max(largest, kernel.code.size());
+    }
+    return largest;
+}
+
 std::span<const MediaKernelLinkEntry> CComponentTable::GetLinks(uint32_t number) const {
     if (number >= kKernelCount)
         return {};

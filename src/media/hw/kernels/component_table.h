@@ -49,6 +49,8 @@ public:
     // Null for one without code.
     SMediaKernel* GetKernel(uint32_t number);
     std::span<const uint8_t> GetCode(uint32_t number) const;
+    // Of the kernels' code.
+    uint32_t GetLargestSize() const;
     std::span<const MediaKernelLinkEntry> GetLinks(uint32_t number) const;
     // Null for a symbol that nobody exports.
     const MediaKernelLinkEntry* FindExport(uint32_t symbol) const;

@@ -1,12 +1,13 @@
 #include "media/hw/renderer/dndi_pass.h"
 
+#include <algorithm>
+
 #include "platform/results.h"
 
 namespace Media {
 
 namespace {
 
-constexpr uint32_t kMediaStateRetries = 2;
 constexpr uint32_t kBatchReserve = 128;
 constexpr uint32_t kWorkload = 0x100;
 // What a frame asks for that doesn't fit into one.
@@ -23,7 +24,7 @@ bool IsSameTime(const VpSampleSet& samples, int64_t first, int64_t second) {
     return uint64_t(first) - uint64_t(second) + tolerance <= 2 * tolerance;
 }
 
-HRESULT CDndiPass::Create(CMediaDevice& device) {
+HRESULT CDndiPass::Create(CMediaDevice& device, uint32_t largestKernel) {
     const uint32_t generation = device.GetGeneration();
     MediaStateHeapParams heap = MediaStateHeapParams::GetDefaults(generation);
     heap.isPersistent = true;
@@ -42,6 +43,9 @@ HRESULT CDndiPass::Create(CMediaDevice& device) {
         heap.threadCount = device.rendererKernelMode == 2 ? 48 : 72;
         tables = {1, 9, 21};
     }
+    // The last submission keeps its kernel until another has followed, maybe with another kernel.
+    heap.kernelBytes = std::max(heap.kernelBytes,
+        2 * CountBlocks(largestKernel, heap.kernelBlockBytes) * heap.kernelBlockBytes);
     const HRESULT result = pipeline_.Create(device, heap, tables);
     pipeline_.constantUrbEntries = 1;
     pipeline_.constantUrbEntrySize = 16;
@@ -55,7 +59,7 @@ bool CDndiPass::Begin(SMediaKernel& kernel, const SKernelParameters& parameters)
 
     parameters_ = parameters;
     MediaStateHeap& heap = pipeline_.heap;
-    if (!pipeline_.BeginPass() || !heap.AssignMediaState(kMediaStateRetries))
+    if (!pipeline_.BeginPass() || !heap.AssignMediaState())
         return false;
     table_ = pipeline_.bindingTables.AllocateBindingTable();
     descriptor_ = heap.AssignKernelDescriptor(
@@ -63,10 +67,8 @@ bool CDndiPass::Begin(SMediaKernel& kernel, const SKernelParameters& parameters)
     return descriptor_ >= 0;
 }
 
-bool CDndiPass::BindMediaForm(const VpSurface& surface, uint32_t entry) {
-    VpSurface frame = surface;
-    frame.flags = 0;
-    return VpBindSurface(pipeline_.bindingTables, frame, table_, entry) >= 0;
+bool CDndiPass::BindMediaForm(const MediaOsSurface& surface, uint32_t entry) {
+    return VpBindSurface(pipeline_.bindingTables, surface, table_, entry) >= 0;
 }
 
 bool CDndiPass::BindPlanes(const MediaOsSurface& surface, uint32_t entry, bool isWritten) {

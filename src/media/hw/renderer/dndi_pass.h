@@ -23,13 +23,14 @@ public:
         FillObject fill = nullptr;
     };
 
-    HRESULT Create(CMediaDevice& device);
+    HRESULT Create(CMediaDevice& device, uint32_t largestKernel);
     MediaPipelineRecord& GetPipeline() { return pipeline_; }
 
     // Takes a media state, a binding table, room for the constants and a descriptor.
     bool Begin(SMediaKernel& kernel, const SKernelParameters& parameters);
     uint32_t GetDescriptor() const { return descriptor_; }
-    bool BindMediaForm(const VpSurface& surface, uint32_t entry);
+    // The whole surface.
+    bool BindMediaForm(const MediaOsSurface& surface, uint32_t entry);
     // For the data port. Fields stay together.
     bool BindPlanes(const MediaOsSurface& surface, uint32_t entry, bool isWritten);
 

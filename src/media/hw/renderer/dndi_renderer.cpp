@@ -33,7 +33,7 @@ public:
         analysis_.ResetFilmMode();
     }
 
-    HRESULT Create() { return pass_.Create(device_); }
+    HRESULT Create() { return pass_.Create(device_, source_.GetLargestKernelSize()); }
 
     void ComputeDenoiseParams(const VpSurface& sample, const SDndiSettings& settings) override;
     HRESULT Render(const VpSampleSet& samples, VpSurface& output, VpSurface*) override;
@@ -103,8 +103,11 @@ void CDndiRenderer::ComputeDenoiseParams(const VpSurface& sample, const SDndiSet
     if (!measuresNoise_) {
         denoise_ = SDenoiseParameters::FromStrength(
             settings.strength > 0 ? std::min(settings.strength, 64.0f) : 0);
-    } else if (NoiseStatistics statistics; ReadBack(noiseStatistics_, statistics)) {
+    } else {
+        // Before the first frame there are none, which counts as no noise.
         constexpr uint32_t kSum = 11, kCount = 12;
+        NoiseStatistics statistics{};
+        ReadBack(noiseStatistics_, statistics);
         const bool isLarge = sample.decodeKind == kLargeFrameDecodeKind &&
                              (sample.width > 768 || sample.height > 576);
         noiseLevel_ = SmoothNoiseLevel(noiseLevel_, statistics[kSum], statistics[kCount]);
@@ -119,8 +122,8 @@ HRESULT CDndiRenderer::Render(const VpSampleSet& samples, VpSurface& output, VpS
     const VpSurface* reference = samples.reference;
     const SDndiWork work = {frame.Has(VpSurface::kInterleavedFields),
         frame.Has(VpSurface::kDenoise), !IsVorn5_75() && frame.Has(VpSurface::kEnhancements)};
-    if ((frame.format != NV12 && frame.format != YUY2) || work == SDndiWork{} ||
-        (work.deinterlaces && !frame.Has(VpSurface::kAdvancedDeinterlace)))
+    if ((frame.format != NV12 && frame.format != YUY2) || frame.yPlane.IsInsideTile() ||
+        work == SDndiWork{} || (work.deinterlaces && !frame.Has(VpSurface::kAdvancedDeinterlace)))
         return E_FAIL;
     if (reference && (reference->format != frame.format || reference->width != frame.width ||
                          reference->height != frame.height))
@@ -207,8 +210,9 @@ SMediaKernel& CDndiRenderer::GetKernel(uint32_t number) {
 
 // A surface that is new has no history.
 bool CDndiRenderer::AllocateSurfaces(const VpSurface& frame) {
+    using Fill = bool (*)(const MediaOsSurface& surface);
     const auto allocate = [&](std::span<COwnedSurface> surfaces, EMediaFormat format,
-                              uint32_t width, uint32_t height, std::optional<uint8_t> fill) {
+                              uint32_t width, uint32_t height, Fill fill) {
         return std::ranges::all_of(surfaces, [&](COwnedSurface& surface) {
             bool isNew = false;
             if (surface.Reallocate(
@@ -216,17 +220,21 @@ bool CDndiRenderer::AllocateSurfaces(const VpSurface& frame) {
                 return false;
             if (isNew)
                 ResetHistory();
-            if (isNew && fill && MediaOs_FillResource(surface, surface.GetSize(), *fill) < 0)
+            if (isNew && fill && !fill(surface))
                 surface.Destroy();
             return surface.IsLive();
         });
     };
-    return allocate(deinterlaced_, YUY2, frame.width, frame.height, {}) &&
-           allocate(denoised_, frame.format, frame.width, frame.height, {}) &&
-           allocate(motionHistory_, Statistics, frame.width, frame.height, 0xFF) &&
-           allocate({&noiseStatistics_, 1}, Buffer, sizeof(NoiseStatistics), 1, 0) &&
-           (IsVorn5_75() || (allocate(enhanced_, YUY2, frame.width, frame.height, {}) &&
-                                allocate({&histogram_, 1}, Buffer, sizeof(LumaHistogram), 1, 0)));
+    const Fill clear = [](const MediaOsSurface& surface) {
+        return MediaOs_FillResource(surface, surface.GetSize(), 0) >= 0;
+    };
+    return allocate(deinterlaced_, YUY2, frame.width, frame.height, nullptr) &&
+           allocate(denoised_, frame.format, frame.width, frame.height, nullptr) &&
+           allocate(motionHistory_, Statistics, frame.width, frame.height, ResetMotionHistory) &&
+           allocate({&noiseStatistics_, 1}, Buffer, sizeof(NoiseStatistics), 1, clear) &&
+           (IsVorn5_75() ||
+               (allocate(enhanced_, YUY2, frame.width, frame.height, nullptr) &&
+                   allocate({&histogram_, 1}, Buffer, sizeof(LumaHistogram), 1, clear)));
 }
 
 const MediaOsSurface& CDndiRenderer::GetSurface(EDndiSurface surface) const {

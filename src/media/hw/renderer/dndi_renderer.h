@@ -72,6 +72,7 @@ public:
 class IKernelSource {
 public:
     virtual std::span<const uint8_t> GetKernelCode(uint32_t number) const = 0;
+    virtual uint32_t GetLargestKernelSize() const = 0;
 
 protected:
     ~IKernelSource() = default;

@@ -57,8 +57,8 @@ HRESULT MediaStateHeap::Create(CMediaDevice& device, const MediaStateHeapParams&
     return CStateHeap::Create(device, settings, params.isPersistent);
 }
 
-bool MediaStateHeap::AssignMediaState(uint32_t retries) {
-    if (!CStateHeap::AssignMediaState(retries))
+bool MediaStateHeap::AssignMediaState() {
+    if (!CStateHeap::AssignMediaState())
         return false;
     if (GetGeneration() < Dovr3D::kGeneration6)
         SetLastThread(threadCount_ - 1);

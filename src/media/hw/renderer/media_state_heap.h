@@ -32,7 +32,7 @@ public:
     uint32_t GetThreadCount() const { return threadCount_; }
     // Before the media state is assigned.
     void SetThreadCount(uint32_t count) { threadCount_ = count; }
-    bool AssignMediaState(uint32_t retries);
+    bool AssignMediaState();
 
     // The descriptor, or -1. A negative offset takes room for the kernel's constants.
     int32_t AssignKernelDescriptor(

@@ -24,33 +24,37 @@ uint32_t GetGeneration(const VpSurface& surface) {
     return std::min(surface.device->GetGeneration(), Dovr3D::kGeneration7);
 }
 
-uint32_t GetExtent(uint32_t size, int32_t sourceEnd) {
-    return std::min<uint32_t>(std::max(sourceEnd, 1), size);
-}
-
 } // namespace
 
 VpSurface::VpSurface(const MediaOsSurface& surface)
     : MediaOsSurface(surface), sourceRect{0, 0, int32_t(surface.width), int32_t(surface.height)},
       destinationRect(sourceRect) {}
 
+SSurfaceSize VpGetSampledSize(const VpSurface& surface) {
+    SMediaSurface part = surface;
+    part.sourceRect = surface.sourceRect;
+    const SSurfaceSize size = MediaHw_GetSurfaceAlignment(part, ESurfaceExtent::Source);
+    return {std::max(size.width, 1u), std::max(size.height, 1u)};
+}
+
 int32_t VpBindSurface(
     MediaBindingTableSet& set, const VpSurface& surface, int32_t table, uint32_t entry) {
-    if (!surface.IsLive())
+    if (!surface.IsLive() || surface.yPlane.IsInsideTile())
         return -1;
     const std::span planes = GetMediaPlanes(surface.format, GetGeneration(surface));
     if (planes.size() != 1 || HasThreePlanes(surface.format))
         return -1;
     const SPlaneLayout& plane = planes[0];
+    const SSurfaceSize size = VpGetSampledSize(surface);
     SSurfaceDescription state = {.isMediaForm = true,
         .hardwareFormat = plane.hardwareFormat,
-        .width = surface.width + -surface.width % plane.widthAlignment,
-        .height = surface.height + -surface.height % plane.heightAlignment,
+        .width = size.width,
+        .height = size.height,
         .pitch = surface.pitch,
         .tiling = surface.tiling};
     if (surface.format == EMediaFormat::NV12) {
         state.hasInterleavedChroma = true;
-        state.u.y = surface.height;
+        state.u.y = surface.GetRow(surface.uPlane);
         state.siting = !surface.Has(VpSurface::kInterlaced)   ? EChromaSiting::Frame
                        : surface.Has(VpSurface::kBottomField) ? EChromaSiting::BottomField
                                                               : EChromaSiting::TopField;
@@ -65,9 +69,8 @@ int32_t VpBindSurfacePlanes(MediaBindingTableSet& set, const VpSurface& surface,
     const bool isTarget = surface.Has(VpSurface::kRenderTarget);
     const bool isField = surface.Has(VpSurface::kInterleavedFields);
     const bool isBytes = surface.format == EMediaFormat::P8 && !surface.Has(VpSurface::kHasPalette);
-    const uint32_t width = GetExtent(surface.width, surface.sourceRect.right);
-    const uint32_t height =
-        GetExtent(surface.height, surface.sourceRect.bottom) / (isField && !isTarget ? 2 : 1);
+    const SSurfaceSize size = VpGetSampledSize(surface);
+    const uint32_t height = size.height / (isField && !isTarget ? 2 : 1);
 
     int32_t slot = -1;
     for (const SPlaneLayout& plane :
@@ -77,8 +80,11 @@ int32_t VpBindSurfacePlanes(MediaBindingTableSet& set, const VpSurface& surface,
                                     : plane.kind == EPlaneKind::FirstChroma ? surface.uPlane
                                                                             : surface.vPlane;
         const uint32_t unit = surface.Has(VpSurface::kWidthInWords) ? plane.pixelsInWord : 1;
+        const std::optional origin = GetOriginInTile(place, 4 * unit / plane.pixelsInWord);
+        if (!origin)
+            return -1;
         const SSurfaceDescription state = {.hardwareFormat = plane.hardwareFormat,
-            .width = std::max((width / plane.widthDivisor + unit - 1) / unit, 1u),
+            .width = std::max((size.width / plane.widthDivisor + unit - 1) / unit, 1u),
             .height = std::max(height / plane.heightDivisor, 1u),
             .pitch = plane.IsChroma() ? MediaOs_GetChromaPitch(surface.format, surface.pitch)
                                       : surface.pitch,
@@ -86,8 +92,7 @@ int32_t VpBindSurfacePlanes(MediaBindingTableSet& set, const VpSurface& surface,
             .memoryControl = memoryControl,
             .isField = isField,
             .isBottomField = surface.Has(VpSurface::kBottomField),
-            .origin =
-                plane.IsChroma() ? SPlanePosition{place.x / 4, place.y / 2} : SPlanePosition{}};
+            .origin = *origin};
         slot = Bind(set, surface, state, plane.kind, place.offset, table, entry++);
         if (slot < 0)
             break;

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "media/hw/common/binding_table_set.h"
+#include "media/hw/interface/surface_planes.h"
 #include "platform/types.h"
 
 namespace Media {
@@ -67,13 +68,16 @@ struct VpSurface : MediaOsSurface {
     uint32_t layerNumber = 0;
 };
 
+// What states tell of a surface: it ends with the source rectangle, in whole samples of chroma.
+SSurfaceSize VpGetSampledSize(const VpSurface& surface);
+
 // Both take slots and, unless `table` is negative, bind them from `entry` on. They answer the last
 // slot, or -1.
 
 // One state in the media form, for NV12, YUY2, 32-bit RGB and the deinterlacer's history.
 int32_t VpBindSurface(
     MediaBindingTableSet& set, const VpSurface& surface, int32_t table, uint32_t entry);
-// A plain state for each plane, up to the end of the source rectangle.
+// A plain state for each plane.
 int32_t VpBindSurfacePlanes(MediaBindingTableSet& set, const VpSurface& surface, int32_t table,
     uint32_t entry, uint32_t memoryControl = 0);
 

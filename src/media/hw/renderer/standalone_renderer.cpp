@@ -11,7 +11,6 @@ namespace Media {
 namespace {
 
 constexpr uint32_t kWorkload = 0xA00;
-constexpr uint32_t kMediaStateRetries = 2;
 constexpr uint32_t kObjectBytes = 20;
 constexpr uint32_t kOutputFlags = 0x00802000;
 
@@ -109,7 +108,7 @@ HRESULT CStandaloneRenderer::Run(SStandaloneFilter& filter, SStandaloneKernel& k
     MediaStateHeap& heap = pipeline_.heap;
     MediaBindingTableSet& tables = pipeline_.bindingTables;
     heap.SetThreadCount(kernel.threadCount);
-    if (!pipeline_.BeginPass() || !heap.AssignMediaState(kMediaStateRetries))
+    if (!pipeline_.BeginPass() || !heap.AssignMediaState())
         return E_FAIL;
     const SKernelParameters parameters = {
         .registerBlocks = kernel.registerCount > 16 ? (kernel.registerCount + 15) / 16 - 1 : 0,

@@ -69,7 +69,7 @@ public:
         : nv12Kernel_{kernels.GetKernelCode(kNv12Kernel), kNv12Kernel},
           imc3Kernel_{kernels.GetKernelCode(kImc3Kernel), kImc3Kernel} {}
 
-    bool Create(CMediaDevice& device);
+    bool Create(CMediaDevice& device, uint32_t largestKernel);
 
     // The kernel measures the noise by itself.
     void ComputeDenoiseParams(const VpSurface&, const SDndiSettings&) override {}
@@ -103,7 +103,7 @@ private:
     uint32_t side_ = 0;
 };
 
-bool CVorn5DndiRenderer::Create(CMediaDevice& device) {
+bool CVorn5DndiRenderer::Create(CMediaDevice& device, uint32_t largestKernel) {
     const auto createFrame = [&](COwnedSurface& surface) {
         return surface.Create(device, NV12, kLargestWidth, kLargestHeight, kOutputFlags) >= 0;
     };
@@ -113,7 +113,8 @@ bool CVorn5DndiRenderer::Create(CMediaDevice& device) {
         return surface.Create(device, L8, width, height) >= 0 &&
                MediaOs_FillResource(surface, surface.GetSize(), fill) >= 0;
     };
-    return pass_.Create(device) >= 0 && std::ranges::all_of(deinterlaced_, createFrame) &&
+    return pass_.Create(device, largestKernel) >= 0 &&
+           std::ranges::all_of(deinterlaced_, createFrame) &&
            std::ranges::all_of(denoised_, createFrame) && createBytes(statistics_, 0, 32, 8192) &&
            createBytes(motionHistory_[0], 0x80) && createBytes(motionHistory_[1], 0x80) &&
            createBytes(noiseHistory_, 0xAE);
@@ -212,7 +213,7 @@ VpSurface CVorn5DndiRenderer::Describe(const VpSurface& frame, const MediaOsSurf
 std::unique_ptr<IDndiRenderer> NewVorn5DndiRenderer(
     CMediaDevice& device, const IKernelSource& kernels) {
     std::unique_ptr<CVorn5DndiRenderer> renderer(new CVorn5DndiRenderer(kernels));
-    if (renderer && !renderer->Create(device))
+    if (renderer && !renderer->Create(device, kernels.GetLargestKernelSize()))
         renderer.reset();
     return renderer;
 }

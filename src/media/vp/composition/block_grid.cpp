@@ -73,8 +73,11 @@ uint64_t SCompositionGrid::GetSize(const MediaPipelineRecord& pipeline) const {
 void SCompositionGrid::Write(
     V6HDL::CCommandWriter& batch, const MediaPipelineRecord& pipeline) const {
     const uint32_t objectBytes = pipeline.GetMediaObjectHeaderSize() + kInlineBytes;
-    for (int32_t y = area.top - area.top % blockHeight; y < area.bottom; y += blockHeight) {
-        for (int32_t x = area.left - area.left % kBlockSize; x < area.right; x += kBlockSize) {
+    // The newer kernels write whole blocks, which only the end of the surface state cuts off.
+    const int32_t top = area.top - (positions ? area.top % blockHeight : 0);
+    const int32_t left = area.left - (positions ? area.left % kBlockSize : 0);
+    for (int32_t y = top; y < area.bottom; y += blockHeight) {
+        for (int32_t x = left; x < area.right; x += kBlockSize) {
             pipeline.WriteMediaObject(batch, descriptor, objectBytes);
             if (positions)
                 batch.Write(Position(*positions, x, y));

@@ -44,9 +44,10 @@ struct VpBltParams {
     std::array<std::optional<VpSurface>, kRoleCount> layers;
     // The frame before the video's.
     std::optional<VpSurface> previous;
-    // In BT.709; DXVA-HD gives the four bytes that the kernel writes.
+    // In the video's YUV, without video in the target's, and else in BT.601; DXVA-HD gives it in
+    // RGB.
     DXVADDI_AYUVSAMPLE16 background{};
-    std::optional<uint32_t> targetBackground;
+    std::optional<uint32_t> rgbBackground;
     bool isHighDefinition = false;
     // Whether the client has named one, drawn or not; DXVA-HD always has. For the batch's tag.
     bool namesBackground = false;

@@ -124,7 +124,7 @@ void VpDecideAvsScaling(VpProcessorState& state, VpSurface& video) {
                               video.format == EMediaFormat::YUY2 || IsRgb32(video.format);
     state.report.usesAdvancedScaling &=
         device.IsSet(AdaptiveScaler) && device.GetGeneration() != Dovr3D::kGeneration5 &&
-        hasMediaForm && !video.Has(kFieldLayout) &&
+        hasMediaForm && !video.yPlane.IsInsideTile() && !video.Has(kFieldLayout) &&
         !(video.Has(kLumaKey) && device.IsSet(NoScalerWithLumaKey)) &&
         GetHeight(video.destinationRect) * kStrongestReduction > GetHeight(video.sourceRect);
     if (!state.report.usesAdvancedScaling)
@@ -137,7 +137,7 @@ void VpDecideAvsScaling(VpProcessorState& state, VpSurface& video) {
         video.sharpness = SaturateTo<uint16_t>(settings.SharpnessFactor);
     }
     video.sharpness = std::min(video.sharpness, kSharpest);
-    if (!device.IsSet(ScalerSharpness) ||
+    if (IsRgb(video.format) || !device.IsSet(ScalerSharpness) ||
         (IsLargeFrame(video.width, video.height) && !device.IsSet(LargeFrameSharpness)))
         video.flags &= ~kSharpness;
 }

@@ -18,7 +18,6 @@ constexpr uint32_t kOlderEntries[kRoleCount] = {25, 1, 26, 29, 33, 0, 0, 31};
 constexpr uint32_t kOlderTargetEntry = 7;
 
 constexpr uint32_t kScalerSampler = GetPlaneSampler(EPlaneKind::Whole, true);
-constexpr uint32_t kMediaStateRetries = 3;
 
 bool IsUnscaled(const VpSurface& layer) {
     return GetWidth(layer.sourceRect) == GetWidth(layer.destinationRect) &&
@@ -41,12 +40,13 @@ CLayerSetup::CLayerSetup(const VpRenderTable& table, MediaPipelineRecord& pipeli
 bool CLayerSetup::SetupLayer(VpSurface& layer) {
     if (layer.Has(kColourFill))
         return filters_.Add(layer);
-    if (layer.Has(kLumaKey) || layer.alpha >= 1)
+    if (layer.alpha >= 1)
         layer.flags &= ~kPlanarAlpha;
     const RECT clip = Intersect(layer.destinationRect, grid_.area);
     if (IsEmpty(clip) || IsEmpty(layer.sourceRect) ||
         (layer.Has(kPlanarAlpha) && !(layer.alpha > 0)))
         return true;
+    AlignToChroma(layer.sourceRect, layer.format);
     if (!filters_.Add(layer) || !Bind(layer))
         return false;
 
@@ -108,29 +108,29 @@ void CLayerSetup::SetSamplers(const VpSurface& layer) {
         std::as_writable_bytes(std::span(samplers_).subspan(kScalerSampler)).begin());
 }
 
-// The plain sampler sees a surface that ends with the source rectangle, and of two fields one.
+// Of two fields the sampler sees one.
 void CLayerSetup::Place(const VpSurface& layer) {
     const RECT& source = layer.sourceRect;
     const RECT& destination = layer.destinationRect;
     const bool isAdaptive = layer.Has(kAdaptiveScaling);
     const bool isHalved = layer.Has(kInterleavedFields);
-    constants_.PlaceLayer(drawnCount_,
-        {.sourceLeft = float(source.left),
-            .sourceTop = float(source.top),
-            .sourceWidth = float(GetWidth(source)),
-            .sourceHeight = float(GetHeight(source)),
-            .left = float(destination.left),
-            .top = float(destination.top),
-            .width = float(GetWidth(destination)),
-            .height = float(GetHeight(destination)),
-            .planeWidth = isAdaptive ? layer.width : uint32_t(source.right),
-            .planeHeight = isAdaptive ? layer.height
-                                      : std::max<uint32_t>(source.bottom / (isHalved ? 2 : 1), 1),
-            .sampler = isAdaptive ? ELayerSampler::Adaptive : ELayerSampler::Bilinear,
-            .isSharpened = isAdaptive && layer.Has(kSharpness),
-            .isField = layer.Has(kInterlaced),
-            .isHalfOfFrame = isHalved,
-            .isBottomField = layer.Has(kBottomField)});
+    const SSurfaceSize sampled = VpGetSampledSize(layer);
+    constants_.PlaceLayer(
+        drawnCount_, {.sourceLeft = float(source.left),
+                         .sourceTop = float(source.top),
+                         .sourceWidth = float(GetWidth(source)),
+                         .sourceHeight = float(GetHeight(source)),
+                         .left = float(destination.left),
+                         .top = float(destination.top),
+                         .width = float(GetWidth(destination)),
+                         .height = float(GetHeight(destination)),
+                         .planeWidth = sampled.width,
+                         .planeHeight = std::max(sampled.height / (isHalved ? 2 : 1), 1u),
+                         .sampler = isAdaptive ? ELayerSampler::Adaptive : ELayerSampler::Bilinear,
+                         .isSharpened = isAdaptive && layer.Has(kSharpness),
+                         .isField = layer.Has(kInterlaced),
+                         .isHalfOfFrame = isHalved,
+                         .isBottomField = layer.Has(kBottomField)});
 }
 
 // A palette is converted into the space in which the kernel takes it, the background into the
@@ -139,8 +139,8 @@ bool CLayerSetup::SetColours(const SPreparedLayers& prepared) {
     if (const MediaCscEntry* conversion = prepared.FindConversion(0))
         constants_.coefficients = conversion->coefficients;
     const EColourSpace target = prepared.GetLayers().back().colourSpace;
-    if (blt_.targetBackground)
-        std::memcpy(constants_.background, &*blt_.targetBackground, sizeof constants_.background);
+    if (blt_.rgbBackground)
+        constants_.SetBackground(*blt_.rgbBackground, EColourSpace::Rgb, target);
     else
         constants_.SetBackground(GetHighBytes(blt_.background),
             GetBackgroundSpace(filters_.GetVideoSpace(), target), target);
@@ -173,7 +173,7 @@ void CLayerSetup::FinishSteps() {
 bool CLayerSetup::SetupKernelState(MediaKernelEntry& kernel, const AvsState* scaler) {
     constexpr uint32_t kRegisterBytes = 32;
     MediaStateHeap& heap = pipeline_.heap;
-    if (!SetColours(kernel.prepared) || !heap.AssignMediaState(kMediaStateRetries))
+    if (!SetColours(kernel.prepared) || !heap.AssignMediaState())
         return false;
     FinishSteps();
 

@@ -43,6 +43,9 @@ private:
     std::span<const uint8_t> GetKernelCode(uint32_t number) const override {
         return library_->GetComponents().GetCode(number);
     }
+    uint32_t GetLargestKernelSize() const override {
+        return library_->GetComponents().GetLargestSize();
+    }
     HRESULT Initialize();
     void FilterVideo(VpSurface& video, const VpBltParams& blt);
     void TagWorkload(const VpBltParams& blt) const;

@@ -30,15 +30,6 @@ uint32_t VpPackRgbColor(const DXVAHD_COLOR& colour) {
     return Pack(colour, {3, 0, 1, 2});
 }
 
-uint32_t VpPackYcbcrColor(const DXVAHD_COLOR& colour) {
-    return Pack(colour, {3, 2, 0, 1});
-}
-
-uint32_t VpConvertRgbToYcbcr(const DXVAHD_COLOR& colour, bool isBt709) {
-    const DXVADDI_AYUVSAMPLE16 yuv = VpArgb8ToAyuv16(VpPackRgbColor(colour), isBt709);
-    return uint32_t{yuv.Alpha} << 16 | yuv.Cr << 8 | yuv.Y | yuv.Cb >> 8;
-}
-
 uint32_t VpConvertYcbcrToRgb(const DXVAHD_COLOR& colour, bool isBt709) {
     const auto widen = [&](uint32_t component) {
         return SaturateTo<uint16_t>(colour.Components[component] * 255 * 256);
@@ -51,6 +42,10 @@ uint32_t VpConvertYcbcrToRgb(const DXVAHD_COLOR& colour, bool isBt709) {
 
 bool SHdStream::IsVideo() const {
     return surface.format == NV12 || surface.format == IMC3 || surface.format == YUY2;
+}
+
+bool SHdStream::IsGraphics() const {
+    return !IsVideo() && surface.format != AYUV && !IsPaletted(surface.format);
 }
 
 bool SHdStream::HasExtendedGamut() const {
@@ -122,16 +117,19 @@ HRESULT CHdBlt::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLTHD& ar
     return S_OK;
 }
 
-bool CHdBlt::HasVideo() const {
-    return std::ranges::any_of(GetStreams(), &SHdStream::IsVideo);
+const SHdStream* CHdBlt::FindPrimary() const {
+    const std::span streams = GetStreams();
+    auto found = std::ranges::find_if(streams, &SHdStream::IsVideo);
+    if (found == streams.end())
+        found = std::ranges::find_if(streams, &SHdStream::IsGraphics);
+    return found == streams.end() ? nullptr : &*found;
 }
 
-uint32_t CHdBlt::GetBackground(bool asYuv) const {
+uint32_t CHdBlt::GetBackground() const {
     const DXVAHD_COLOR& colour = state_.background.BackgroundColor;
-    const bool isBt709 = GetTargetMatrix() == ETransferMatrix::Bt709;
-    if (state_.background.YCbCr)
-        return asYuv ? VpPackYcbcrColor(colour) : VpConvertYcbcrToRgb(colour, isBt709);
-    return asYuv ? VpConvertRgbToYcbcr(colour, isBt709) : VpPackRgbColor(colour);
+    return state_.background.YCbCr
+               ? VpConvertYcbcrToRgb(colour, GetTargetMatrix() == ETransferMatrix::Bt709)
+               : VpPackRgbColor(colour);
 }
 
 } // namespace Media

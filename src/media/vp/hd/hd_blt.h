@@ -21,6 +21,8 @@ constexpr ETransferMatrix GetTransferMatrix(DXVAHD_COLOR_SPACE space) {
 // One that is enabled.
 struct SHdStream {
     bool IsVideo() const;
+    // What else is drawn like video where there is none.
+    bool IsGraphics() const;
     bool IsSecondField() const { return data->OutputIndex & 1; }
     bool HasExtendedGamut() const;
     // There are no time stamps: fields are counted where there are any, and frames otherwise.
@@ -53,9 +55,10 @@ public:
     const RECT& GetTargetRect() const { return targetRect_; }
     ETransferMatrix GetTargetMatrix() const { return GetTransferMatrix(state_.colourSpace); }
     std::span<const SHdStream> GetStreams() const { return {streams_.data(), streamCount_}; }
-    bool HasVideo() const;
-    // With alpha in the top byte, and below it R, G, B or Cr, Y, Cb.
-    uint32_t GetBackground(bool asYuv) const;
+    // The stream that is filtered: the first video, without any the first graphics. May be null.
+    const SHdStream* FindPrimary() const;
+    // From the top byte: alpha, R, G, B.
+    uint32_t GetBackground() const;
 
 private:
     const SHdBltState& state_;

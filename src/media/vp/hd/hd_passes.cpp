@@ -39,7 +39,7 @@ const SHdStream* CHdPasses::BuildNext(VpBltParams& pass) {
     pass = {};
     pass.isHighDefinition = pass.namesBackground = true;
     pass.target = target;
-    pass.targetBackground = blt_.GetBackground(!IsRgb(pass.target.format));
+    pass.rgbBackground = blt_.GetBackground();
 
     const SHdStream* video = nullptr;
     uint32_t count = 1;
@@ -53,7 +53,6 @@ const SHdStream* CHdPasses::BuildNext(VpBltParams& pass) {
         if (*role == kVideoRole) {
             SetVideoFilters(stream, layer, pass);
             video = &stream;
-            hasVideo_ = true;
         }
     }
     const bool isCovered = pass.layers[1] && Hides(*pass.layers[1], pass.target.destinationRect);
@@ -66,8 +65,7 @@ const SHdStream* CHdPasses::BuildNext(VpBltParams& pass) {
 // Nothing when the pass is full.
 std::optional<ELayerRole> CHdPasses::ChooseRole(const SHdStream& stream, VpBltParams& pass) const {
     const EMediaFormat format = stream.surface.format;
-    const bool isGraphics = !stream.IsVideo() && format != AYUV && !IsPaletted(format);
-    if (!hasVideo_ && (stream.IsVideo() || (isGraphics && !blt_.HasVideo())))
+    if (&stream == blt_.FindPrimary())
         return kVideoRole;
     if (stream.IsVideo() && !pass.Find(kSecondVideoRole))
         return kSecondVideoRole;
@@ -77,7 +75,7 @@ std::optional<ELayerRole> CHdPasses::ChooseRole(const SHdStream& stream, VpBltPa
         Covers(stream.destinationRect, blt_.GetTargetRect()))
         return kBackgroundRole;
     for (const uint32_t role : {kFirstSubStreamRole + 0, kFirstSubStreamRole + 1, +kGraphicsRole}) {
-        if (!pass.Find(ELayerRole(role)) && (isGraphics || role != kGraphicsRole))
+        if (!pass.Find(ELayerRole(role)) && (stream.IsGraphics() || role != kGraphicsRole))
             return ELayerRole(role);
     }
     return std::nullopt;
@@ -111,7 +109,7 @@ VpSurface CHdPasses::VpSetupStreamLayer(const SHdStream& stream, ELayerRole role
     layer.alpha = stream.GetAlpha();
     if (layer.alpha < 1)
         layer.flags |= kPlanarAlpha;
-    else if (format == AI44 || format == IA44 || format == AYUV || format == A8R8G8B8)
+    else if (IsPaletted(format) || format == AYUV || format == A8R8G8B8)
         layer.flags |= kPixelAlpha;
     if (const std::optional<SLumaKey> key = stream.GetLumaKey()) {
         layer.flags |= kLumaKey;
@@ -126,7 +124,8 @@ void CHdPasses::SetVideoFilters(
     const auto add = [&](uint32_t flag, bool isWanted) { layer.flags |= isWanted ? flag : 0; };
     if (const MediaOsSurface past = stream.GetNeighbour(-1); past.IsLive())
         pass.previous.emplace(past).startTime = stream.GetTime(-1);
-    add(kProcAmp, stream.GetProcAmp(settings_).has_value());
+    const std::optional<MediaProcAmpParams> procAmp = stream.GetProcAmp(settings_);
+    add(kProcAmp, procAmp && VpIsProcAmpActive(*procAmp));
     add(kFilmMode, settings_.EnableFMD);
     add(kSingleField, layer.Has(kInterlaced) && stream.state->GetRate() == EHdOutputRate::Half);
     add(kDenoise, stream.state->GetLevel(EHdFilter::Noise) > 0 ||

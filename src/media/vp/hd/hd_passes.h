@@ -30,7 +30,6 @@ private:
     const MediaSettings& settings_;
     uint32_t next_ = 0;
     bool hasBegun_ = false;
-    bool hasVideo_ = false; // of all passes one has
 };
 
 } // namespace Media

@@ -1,6 +1,7 @@
 #include "media/vp/hd/hd_processor.h"
 
 #include "media/os/media_escapes.h"
+#include "media/os/source_wait_list.h"
 #include "media/vp/hd/hd_passes.h"
 #include "media/vp/hd/hd_render_params.h"
 #include "media/vp/video_sync.h"
@@ -64,45 +65,48 @@ HRESULT CHdProcessor::Blt(const D3DDDIARG_VIDEOPROCESSBLTHD& arguments) {
         return result;
     state_.settings.Poll();
     VpAcquireTarget(blt.GetTarget());
+    WaitForSources(blt);
+    const SHdStream* video = blt.FindPrimary();
+    if (video)
+        state_.report.VpUpdateModeReport(
+            state_.device, video->surface.width, video->surface.height);
+    const HRESULT result =
+        context_ ? context_.Render(CHdRenderParams(state_, blt, !hasDisplayGamut_).Get())
+                 : Compose(blt);
+    if (result >= 0 && video)
+        state_.report.VpReportModes();
+    return result;
+}
+
+void CHdProcessor::WaitForSources(const CHdBlt& blt) {
+    CSourceWaitList sources(state_.device);
+    for (const SHdStream& stream : blt.GetStreams()) {
+        sources.Add(stream.surface);
+        for (const int32_t framesAhead : {-1, 1, 2, 3})
+            sources.Add(stream.GetNeighbour(framesAhead));
+    }
+    sources.Wait();
+}
+
+HRESULT CHdProcessor::Compose(const CHdBlt& blt) {
     VpBltParams pass;
-    for (CHdPasses passes(blt, state_.settings.Get()); !passes.IsDone();) {
-        const SHdStream* video = passes.BuildNext(pass);
-        WaitForSources(pass);
-        if (video)
-            state_.report.VpUpdateModeReport(
-                state_.device, video->surface.width, video->surface.height);
-        if (const HRESULT result = RenderPass(blt, pass, video); result < 0)
-            return result;
-        if (video)
-            state_.report.VpReportModes();
+    HRESULT result = S_OK;
+    for (CHdPasses passes(blt, state_.settings.Get()); result >= 0 && !passes.IsDone();) {
+        if (const SHdStream* video = passes.BuildNext(pass))
+            PrepareVideo(*pass.Find(kVideoRole), *video);
+        result = renderer_->Render(pass);
     }
-    return S_OK;
+    return result;
 }
 
-void CHdProcessor::WaitForSources(const VpBltParams& pass) {
-    CSourceWaitList sources;
-    for (const std::optional<VpSurface>& layer : pass.layers) {
-        if (layer && (layer->layerNumber == kVideoRole || layer->layerNumber == kSecondVideoRole))
-            sources.Add(*layer);
-    }
-    sources.Wait(state_.device);
-}
-
-HRESULT CHdProcessor::RenderPass(const CHdBlt& blt, VpBltParams& pass, const SHdStream* video) {
-    // A context has no limits of its own: each time it draws all, with what is ready by then.
-    if (context_)
-        return context_.Render(CHdRenderParams(state_, blt, !hasDisplayGamut_).Get());
-    if (video) {
-        VpSurface& layer = *pass.Find(kVideoRole);
-        EDeinterlaceMode& mode = state_.report.deinterlaceMode;
-        mode = layer.Has(VpSurface::kInterleavedFields) ? state_.report.deinterlaceLevel
-                                                        : EDeinterlaceMode::None;
-        if (mode == EDeinterlaceMode::Advanced)
-            layer.flags |= VpSurface::kAdvancedDeinterlace;
-        if (const auto values = video->GetProcAmp(state_.settings.Get()))
-            renderer_->SetProcAmp(*values);
-    }
-    return renderer_->Render(pass);
+void CHdProcessor::PrepareVideo(VpSurface& layer, const SHdStream& video) {
+    EDeinterlaceMode& mode = state_.report.deinterlaceMode;
+    mode = layer.Has(VpSurface::kInterleavedFields) ? state_.report.deinterlaceLevel
+                                                    : EDeinterlaceMode::None;
+    if (mode == EDeinterlaceMode::Advanced)
+        layer.flags |= VpSurface::kAdvancedDeinterlace;
+    if (const auto values = video.GetProcAmp(state_.settings.Get()))
+        renderer_->SetProcAmp(*values);
 }
 
 } // namespace Media

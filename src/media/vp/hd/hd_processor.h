@@ -28,12 +28,13 @@ public:
     const SHdBltState& GetBltState() const { return blt_; }
     const SHdStreamState& GetStreamState(uint32_t stream) const { return streams_[stream]; }
 
-    // Passes that were rendered before a failure stay.
+    // Passes that were composed before a failure stay.
     HRESULT Blt(const D3DDDIARG_VIDEOPROCESSBLTHD& arguments);
 
 private:
-    void WaitForSources(const VpBltParams& pass);
-    HRESULT RenderPass(const CHdBlt& blt, VpBltParams& pass, const SHdStream* video);
+    void WaitForSources(const CHdBlt& blt);
+    HRESULT Compose(const CHdBlt& blt);
+    void PrepareVideo(VpSurface& layer, const SHdStream& video);
 
     VpProcessorState state_;
     CContextRenderer context_{state_, ERenderClient::HighDefinition};

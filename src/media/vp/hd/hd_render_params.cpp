@@ -8,12 +8,12 @@ namespace Media {
 
 namespace {
 
-ELayerKind GetKind(const CHdBlt& blt, const SHdStream& stream, bool hasPrimary) {
-    const EMediaFormat format = stream.surface.format;
-    if (!hasPrimary && (stream.IsVideo() || (IsRgb(format) && !blt.HasVideo())))
+ELayerKind GetKind(const CHdBlt& blt, const SHdStream& stream) {
+    if (&stream == blt.FindPrimary())
         return ELayerKind::Primary;
-    return stream.number == 0 && format == EMediaFormat::X8R8G8B8 ? ELayerKind::Background
-                                                                  : ELayerKind::SubStream;
+    return stream.number == 0 && stream.surface.format == EMediaFormat::X8R8G8B8
+               ? ELayerKind::Background
+               : ELayerKind::SubStream;
 }
 
 ESampleFormat GetSampleFormat(const SHdStream& stream) {
@@ -46,14 +46,12 @@ CHdRenderParams::CHdRenderParams(
     const VpProcessorState& state, const CHdBlt& blt, bool compressesGamut)
     : state_(state) {
     params_.target = VpFillTargetLayer(blt.GetTarget(), blt.GetTargetRect(), blt.GetTargetMatrix());
-    params_.background = {blt.GetBackground(false), false};
-    bool hasPrimary = false;
+    params_.background = {blt.GetBackground(), false};
     for (const SHdStream& stream : blt.GetStreams()) {
-        VpLayer& layer = params_.layers[stream.number].emplace(
-            MakeLayer(GetKind(blt, stream, hasPrimary), stream));
+        VpLayer& layer =
+            params_.layers[stream.number].emplace(MakeLayer(GetKind(blt, stream), stream));
         if (layer.kind != ELayerKind::Primary)
             continue;
-        hasPrimary = true;
         SetFilters(stream, layer);
         SetReferences(stream, layer);
         if (compressesGamut && layer.hasExtendedGamut &&

@@ -14,7 +14,7 @@ struct SSelectionOptions {
     // Worth a coarser result: the bilinear kernel writes NV12 itself.
     bool scalesIntoNv12 = false;
     // The deinterlacer's two frames must lie alike, so it writes into no target that lies
-    // otherwise.
+    // otherwise, or that shows the second.
     bool deinterlacesAside = false;
     // The deinterlacer only measures, and the pass behind it reads what it has read.
     bool ignoresDeinterlacedFrame = false;

@@ -30,7 +30,7 @@ struct SScale {
     SScale(const VpProcessBlt& blt, uint32_t flags)
         : x(float(GetWidth(blt.target.rect)) / GetWidth(blt.source.rect)),
           y(float(GetHeight(blt.target.rect)) / GetHeight(blt.source.rect) *
-              (flags & kOneField ? 2 : 1)) {}
+              (flags & kOneField && blt.field.hasBothFields ? 2 : 1)) {}
 
     float GetLeast() const { return std::min(x, y); }
 
@@ -47,7 +47,7 @@ uint32_t GetBilinearFlag(const VpPassContext& context, const SScale& scale) {
 // 0 where no better scaler than the bilinear one can do it.
 uint32_t GetAdvancedFlag(
     const VpPassContext& context, EMediaFormat source, const SScale& scale, uint32_t flags) {
-    const bool hasHighQuality = context.IsSet(EAdapterFlag::HighQualityScaling);
+    const bool hasHighQuality = context.HasHighQuality();
     const bool isAdaptive = context.IsSet(EAdapterFlag::AdaptiveScaler) && scale.y > kLeastAdaptive;
     if (!IsYuv(source))
         return isAdaptive && IsRgb32(source) && !(flags & kOneField) ? kAdaptiveScaling : 0u;
@@ -56,7 +56,7 @@ uint32_t GetAdvancedFlag(
         return 0;
     if (hasHighQuality && scale.GetLeast() > kLeastHighQuality)
         return kHighQuality;
-    if (context.IsSet(EAdapterFlag::PolyphaseScaling) && scale.GetLeast() >= kLeastPolyphase) {
+    if (context.HasPolyphase() && scale.GetLeast() >= kLeastPolyphase) {
         if (flags & kFastDeinterlace)
             return 0;
         return scale.GetLeast() < kLeastPolyphaseEnlarging ? kPolyphase : kPolyphaseEnlarging;
@@ -82,15 +82,8 @@ void Move(RECT& rect, int32_t x, int32_t y) {
     rect = {rect.left + x, rect.top + y, rect.right + x, rect.bottom + y};
 }
 
-// So that it begins with a sample of chroma.
-void AlignToChroma(RECT& rect, EMediaFormat format) {
-    const bool sharesColumns = IsPackedYuv(format) || HasTwoPlanes(format);
-    const bool sharesRows = HasThreePlanes(format) || format == NV12;
-    Move(rect, sharesColumns ? -(rect.left & 1) : 0, sharesRows ? -(rect.top & 1) : 0);
-}
-
 const VpPassSurface& GetReference(const VpProcessBlt& blt, const VpPassRequest& request) {
-    if (request.Has(kMotionAdaptive) && blt.field.isBottomField != blt.field.isBottomFieldFirst)
+    if (request.Has(kMotionAdaptive) && blt.field.ShowsLaterField())
         return blt.next;
     return blt.previous.IsLive() || request.Has(kNeedsReference) ? blt.previous : blt.source;
 }
@@ -100,9 +93,9 @@ const VpPassSurface& GetReference(const VpProcessBlt& blt, const VpPassRequest& 
 // ---- What the kernels must do
 
 uint32_t CPassChain::GetDenoiseFlag() const {
-    return context_.IsSet(EAdapterFlag::SmallFrameDenoise) ? kKernelDenoise
-           : context_.IsSet(EAdapterFlag::SamplerDenoise)  ? kSamplerDenoise
-                                                           : 0u;
+    return context_.DenoisesByKernel()                    ? kKernelDenoise
+           : context_.IsSet(EAdapterFlag::SamplerDenoise) ? kSamplerDenoise
+                                                          : 0u;
 }
 
 uint32_t CPassChain::GetDeinterlaceFlags(const VpProcessBlt& blt) const {
@@ -154,7 +147,7 @@ uint32_t CPassChain::GetFlags(const VpProcessBlt& blt) {
     uint32_t flags = GetDeinterlaceFlags(blt);
     if (blt.denoises)
         flags |= GetDenoiseFlag();
-    if (blt.detailStrength && context_.IsSet(EAdapterFlag::SmallFrameDetail))
+    if (blt.detailStrength && context_.SharpensByKernel())
         flags |= kDetail;
     else if (blt.detailStrength && context_.IsSet(EAdapterFlag::ScalerSharpness))
         flags |= kSharpness;
@@ -208,7 +201,9 @@ bool CPassChain::LeadIntoNextPass(
         next.rect = pass.source.rect;
         pass.source.rect = pass.reference.rect = pass.target.rect;
     }
-    if (pass.Has(kSamplerDeinterlace) && !context_.IsAdvanced())
+    if (pass.Has(kSamplerDeinterlace) && context_.IsAdvanced() && blt.field.ShowsLaterField())
+        next = {context_.surfaces.secondField, next.rect};
+    else if (pass.Has(kSamplerDeinterlace) && !context_.IsAdvanced())
         next = {pass.Has(kSamplerDenoise) ? pass.denoised : pass.source, next.rect};
     if (pass.subpicture) {
         Move(pass.subpicture->destination, next.rect.left - blt.target.rect.left,
@@ -225,7 +220,7 @@ HRESULT CPassChain::VpRenderBlt(const VpProcessBlt& blt, const MediaOsSurface& d
         return E_FAIL;
     const SPassChain chain = MediaHw_SelectRenderKernelChain(context_.engine.GetKernels(), request,
         {.scalesIntoNv12 = modes.scalesByFields || modes.isFast,
-            .deinterlacesAside = blt.source.rect != blt.target.rect,
+            .deinterlacesAside = blt.source.rect != blt.target.rect || blt.field.ShowsLaterField(),
             .ignoresDeinterlacedFrame = modes.needsStatistics && !context_.IsAdvanced()});
     if (chain.count == 0)
         return E_FAIL;

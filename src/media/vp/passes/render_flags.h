@@ -66,6 +66,8 @@ enum : uint32_t {
 
 // All false for a progressive frame.
 struct SFieldChoice {
+    bool ShowsLaterField() const { return isBottomField != isBottomFieldFirst; }
+
     bool isInterlaced = false;
     bool hasBothFields = false; // the surface has; one of them is shown
     bool isBottomField = false;

@@ -74,7 +74,6 @@ HRESULT CRenderPass::VpRenderPass(VpPassParams pass) {
 
     const CObjectWalk objects(pass, *kernel, sampling, compensatesPhase);
     const uint32_t slot = pass.Has(kOneField) ? uint32_t{kOneFieldSlot} : pass.slot;
-    const bool isSecondField = pass.field.isBottomField != pass.field.isBottomFieldFirst;
     const HRESULT result = engine.Run({.kernel = pass.request.kernel,
         .renderSlot = slot,
         .batchSlot =
@@ -82,7 +81,8 @@ HRESULT CRenderPass::VpRenderPass(VpPassParams pass) {
         .state = state,
         .surfaces = surfaces,
         .objects = objects,
-        .constantBlock = pass.Has(kFastDeinterlace | kMotionAdaptive) && isSecondField,
+        .constantBlock =
+            pass.Has(kFastDeinterlace | kMotionAdaptive) && pass.field.ShowsLaterField(),
         .descriptorSet = pass.Has(kSamplerDeinterlace) ? context_.modes.descriptorSet : 0,
         .unusedRegisters = LeavesRegisterUnused(pass)});
     if (result < 0)

@@ -14,12 +14,16 @@ float GetFieldOffset(const VpPassParams& pass) {
     return !pass.Has(kOneField) ? 0 : pass.field.isBottomField ? -0.25f : 0.25f;
 }
 
+bool ReadsHalfTheRows(const VpPassParams& pass) {
+    return pass.Has(kOneField) ? pass.field.hasBothFields : pass.Has(kBothFields);
+}
+
 SExtent GetSourceSize(const VpPassParams& pass) {
     const SExtent unit = VpGetChromaSubsampling(pass.source.format);
     const RECT& rect = pass.source.rect;
     SExtent size = {(rect.right + unit.width - 1) & -unit.width,
         (rect.bottom + unit.height - 1) & -unit.height};
-    if (pass.Has(kOneField) ? pass.field.hasBothFields : pass.Has(kBothFields))
+    if (ReadsHalfTheRows(pass))
         size.height = std::max(size.height / 2, 1u);
     return size;
 }
@@ -27,7 +31,7 @@ SExtent GetSourceSize(const VpPassParams& pass) {
 SSamplingGrid PlaceForSampler(const VpPassParams& pass, const SSampling& sampling, float phase) {
     const RECT& source = pass.source.rect;
     const float centre = pass.Has(kPointSampling | kAdaptiveScaler) ? 0 : 0.5f;
-    const float rowScale = pass.Has(kOneField | kBothFields) ? 0.5f : 1;
+    const float rowScale = ReadsHalfTheRows(pass) ? 0.5f : 1;
     const int64_t frameRows = GetHeight(pass.target.rect);
     const float rows = pass.Has(kBothFields) && !pass.Has(kOneField)
                            ? std::max<int64_t>(frameRows / 2, 1)
@@ -48,7 +52,7 @@ SSamplingGrid PlaceForSampler(const VpPassParams& pass, const SSampling& samplin
 
 SSamplingGrid PlaceInPixels(const VpPassParams& pass, float phase) {
     const RECT& source = pass.source.rect;
-    const float rowScale = pass.Has(kOneField) ? 0.5f : 1;
+    const float rowScale = ReadsHalfTheRows(pass) ? 0.5f : 1;
     SSamplingGrid grid;
     grid.stepX = float(GetWidth(source)) / GetWidth(pass.target.rect);
     grid.stepY = GetHeight(source) * rowScale / GetHeight(pass.target.rect);

@@ -76,7 +76,7 @@ HRESULT CFilterSetup::OrderFilters(uint32_t chain, CPluginStatus& status) const 
     CHeapArray<uint32_t> ids, positions;
     if (!ids.Allocate(count) || !positions.Allocate(count)) {
         status.code = DpiStatusCode::Resource;
-        return E_FAIL;
+        return E_OUTOFMEMORY;
     }
     std::ranges::fill(order, nullptr);
     std::ranges::transform(filters, ids.begin(), &VpPluginFilter::id);

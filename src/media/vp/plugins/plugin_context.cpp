@@ -135,6 +135,8 @@ private:
             if (description_.chains[chain].isPresent)
                 result = setup.SetupFilterOrder(chain);
         }
+        if (result == E_OUTOFMEMORY)
+            frame_.reset();
         return result;
     }
 

@@ -37,11 +37,6 @@ SExtent GetAlignedSize(const VpPassSurface& surface, const SPlaneView& view) {
         DivideUp(size.height, unit.height) * unit.height};
 }
 
-SPlanarOffsets GetPlanarOffsets(const CMediaDevice& device, const MediaOsSurface& surface) {
-    return MediaOs_GetPlanarSurfaceOffsets(surface.format, surface.height, surface.pitch,
-        device.IsSet(EAdapterFlag::ChromaRowsInOwnPitch));
-}
-
 void AddMarksOfVorn5(SBoundPlane& plane, bool isWidthInElements) {
     if (plane.isMediaForm) {
         plane.state.Set(kMediaPlane, plane.kind);
@@ -104,7 +99,10 @@ void VpBindingBlock::BindAvsChroma(
 
 void VpBindingBlock::BindAvsPlanar(
     uint32_t entry, const VpPassSurface& surface, const SPlaneView& view) {
-    const SPlanarOffsets offsets = GetPlanarOffsets(device_, surface);
+    const std::optional offsets =
+        MediaOs_GetPlanarSurfaceOffsets(surface, device_.IsSet(EAdapterFlag::ChromaRowsInOwnPitch));
+    isSound_ &= offsets.has_value();
+    const auto& [uRow, uByte, vRow, vByte] = offsets.value_or(SPlanarOffsets{});
     const bool isInterleaved = HasTwoPlanes(surface.format);
     const SSurfaceDescription description = {.isMediaForm = true,
         .siting = !view.isField        ? EChromaSiting::Frame
@@ -113,8 +111,8 @@ void VpBindingBlock::BindAvsPlanar(
         .hasHalfChromaPitch =
             MediaOs_GetChromaPitch(surface.format, surface.pitch) == surface.pitch / 2,
         .hasInterleavedChroma = isInterleaved,
-        .u = {offsets.uByte, offsets.uRow},
-        .v = isInterleaved ? SPlanePosition{} : SPlanePosition{offsets.vByte, offsets.vRow}};
+        .u = {uByte, uRow},
+        .v = isInterleaved ? SPlanePosition{} : SPlanePosition{vByte, vRow}};
     Bind(entry, surface, view, {GetAlignedSize(surface, view), false, description});
 }
 
@@ -147,9 +145,17 @@ void VpBindingBlock::Bind(
     if (!isVorn5)
         description.pitch =
             plane.chroma ? MediaOs_GetChromaPitch(surface.format, surface.pitch) : surface.pitch;
-    if (plane.chroma) {
-        description.origin = {place.x / (view.pixelsPerElement == 1 ? 4 : 16), place.y / 2};
+    if (!description.isMediaForm) {
+        const SPlaneValues pixels = VpGetPixelsPerElement(surface.format);
+        const uint32_t pixelsInWord = plane.chroma ? pixels.chroma : pixels.luma;
+        const std::optional origin =
+            GetOriginInTile(place, view.pixelsPerElement == 1 ? 4 / pixelsInWord : 4);
+        isSound_ &= origin.has_value();
+        description.origin = origin.value_or(SPlanePosition{});
+    } else if (plane.chroma) {
         description.u = {place.x, place.y};
+    } else {
+        isSound_ &= !place.IsInsideTile();
     }
 
     planes_[entry] = {.state = EncodeSurfaceState(

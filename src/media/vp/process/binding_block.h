@@ -26,6 +26,9 @@ public:
 
     explicit VpBindingBlock(CMediaDevice& device) : device_(device) {}
 
+    // False once a surface was bound whose place no state can tell.
+    bool IsSound() const { return isSound_; }
+
     // The first plane, up to the end of the surface's rectangle. A source ends with whole samples
     // of chroma.
     void BindSource(uint32_t entry, const VpPassSurface& surface, const SPlaneView& view);
@@ -55,6 +58,7 @@ private:
         uint32_t entry, const MediaOsSurface& surface, const SPlaneView& view, const SPlane& plane);
 
     CMediaDevice& device_;
+    bool isSound_ = true;
     uint32_t isBound_ = 0;
     std::array<SBoundPlane, kEntryCount> planes_;
 };

@@ -52,6 +52,8 @@ SPlaneValues VpGetPixelsPerElement(EMediaFormat format) {
         return {2, 1};
     if (IsPlanar(format))
         return {4, HasTwoPlanes(format) ? 2u : 4u};
+    if (MediaOs_GetFormatBitsPerPixel(format) == 8)
+        return {4, 4};
     return {1, 1};
 }
 

@@ -94,8 +94,8 @@ bool CIntermediateSurfaces::PrepareFastDeinterlace(const MediaOsSurface& source)
            });
 }
 
-bool CIntermediateSurfaces::PrepareDenoise(const MediaOsSurface& source, uint32_t outputCount) {
-    const bool usesKernel = device_.IsSet(EAdapterFlag::SmallFrameDenoise);
+bool CIntermediateSurfaces::PrepareDenoise(
+    const MediaOsSurface& source, uint32_t outputCount, bool usesKernel) {
     const EMediaFormat format = usesKernel ? GetOutputFormat(source.format) : source.format;
     for (SDenoised& output : std::span(denoised).first(outputCount)) {
         bool isNew = false;

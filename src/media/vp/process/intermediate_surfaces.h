@@ -34,7 +34,7 @@ public:
     bool PrepareMotionAdaptive(const MediaOsSurface& source);
     bool PrepareReferenceDeinterlace(const MediaOsSurface& source);
     bool PrepareFastDeinterlace(const MediaOsSurface& source);
-    bool PrepareDenoise(const MediaOsSurface& source, uint32_t outputCount);
+    bool PrepareDenoise(const MediaOsSurface& source, uint32_t outputCount, bool usesKernel);
     bool PrepareDetail(const MediaOsSurface& source);
     bool PrepareStatistics();
     bool PreparePolyphaseTable();

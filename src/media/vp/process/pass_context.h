@@ -8,6 +8,7 @@
 #include "media/vp/process/intermediate_surfaces.h"
 #include "media/vp/process/pass_engine.h"
 #include "media/vp/processor_state.h"
+#include "services/adapter_flag.h"
 
 namespace Media {
 
@@ -34,6 +35,19 @@ struct VpPassContext {
     bool Has(EKernelGroup group) const { return engine.GetKernels().GetFirstRow(group); }
 
     bool IsAdvanced() const { return state.report.deinterlaceMode == EDeinterlaceMode::Advanced; }
+    // Filters that only the older kernels have. A later adapter may ask for them all the same.
+    bool DenoisesByKernel() const {
+        return IsSet(EAdapterFlag::SmallFrameDenoise) && Has(EKernelGroup::Denoise);
+    }
+    bool SharpensByKernel() const {
+        return IsSet(EAdapterFlag::SmallFrameDetail) && Has(EKernelGroup::Detail);
+    }
+    bool HasPolyphase() const {
+        return IsSet(EAdapterFlag::PolyphaseScaling) && Has(EKernelGroup::Polyphase);
+    }
+    bool HasHighQuality() const {
+        return IsSet(EAdapterFlag::HighQualityScaling) && Has(EKernelGroup::HighQuality);
+    }
     bool IsMotionAdaptive() const {
         return IsAdvanced() && state.report.motionAdaptiveMode && Has(EKernelGroup::MotionAdaptive);
     }

@@ -195,7 +195,7 @@ void CPassEngine::WriteSetup(
 
 HRESULT CPassEngine::Run(const SPassLaunch& launch) {
     const VpKernelEntry* kernel = kernels_.Find(launch.kernel);
-    if (!kernel)
+    if (!kernel || !launch.surfaces.IsSound())
         return E_FAIL;
     VpRenderSlot* slot = &slots_[launch.renderSlot];
     if (!slot->buffer.IsLive() && !CreateSlotStateBuffer(*slot))

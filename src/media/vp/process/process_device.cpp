@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "media/os/source_wait_list.h"
 #include "media/vp/filter_ranges.h"
 #include "media/vp/process/video_layer.h"
 #include "media/vp/sub_device/requests.h"
@@ -22,8 +23,10 @@ uint32_t GetFillColour(const DXVADDI_AYUVSAMPLE16& background, EMediaFormat targ
     const uint8_t y = background.Y >> 8;
     const uint8_t cb = background.Cb >> 8;
     const uint8_t cr = background.Cr >> 8;
-    if (IsRgb(target))
-        return VpYuvToRgb(y, cb, cr, isBt709);
+    if (IsRgb(target)) {
+        const uint32_t alpha = target == EMediaFormat::A8R8G8B8 ? background.Alpha >> 8 : 0;
+        return alpha << 24 | VpYuvToRgb(y, cb, cr, isBt709);
+    }
     return std::bit_cast<uint32_t>(
         target == EMediaFormat::NV12 ? std::array{y, y, cb, cr} : std::array{y, cb, y, cr});
 }
@@ -152,10 +155,10 @@ HRESULT CProcessDevice::VpFillBorders(
 
 HRESULT CProcessDevice::RenderVideo(
     VpProcessBlt& layer, const SBltLayout& layout, bool isRecorded) {
-    CSourceWaitList sources;
+    CSourceWaitList sources(state_.device);
     for (const SBltSample* frame : {&layout.video, &layout.previous, &layout.next})
         sources.Add(frame->surface);
-    sources.Wait(state_.device);
+    sources.Wait();
     if (layout.subpicture)
         layer.subpicture = GetSubpicture(layout.subpicture, layer.source.format, layout.isBt709);
     const HRESULT result = video_.Render(layer, layout, isRecorded);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "media/hw/common/saturate.h"
+#include "media/os/planar_offsets.h"
 #include "media/vp/filter_ranges.h"
 #include "media/vp/sample_format.h"
 #include "media/vp/sub_device/requests.h"
@@ -49,15 +50,14 @@ void CVideoLayer::ChooseFilters(VpProcessBlt& layer, const D3DDDIARG_VIDEOPROCES
         settings.NoiseReductionEnabledAlways
             ? settings.NoiseReductionAutoDetectEnabledAlways || settings.NoiseReductionFactor > 0
             : noise == kHighestNoiseLevel;
-    layer.denoises = wantsDenoise && (context_.IsSet(EAdapterFlag::SmallFrameDenoise) ||
-                                         context_.IsSet(EAdapterFlag::SamplerDenoise));
+    layer.denoises = wantsDenoise &&
+                     (context_.DenoisesByKernel() || context_.IsSet(EAdapterFlag::SamplerDenoise));
 
     const int32_t detail = settings.SharpnessEnabledAlways
                                ? SaturateTo<int32_t>(settings.SharpnessFactor)
                                : GetIntegerPart(blt.DetailFilterLuma.Level);
     if (detail > 0 && detail <= kHighestDetailLevel &&
-        (context_.IsSet(EAdapterFlag::SmallFrameDetail) ||
-            context_.IsSet(EAdapterFlag::ScalerSharpness)))
+        (context_.SharpensByKernel() || context_.IsSet(EAdapterFlag::ScalerSharpness)))
         layer.detailStrength = std::min<uint32_t>(detail, kStrongestDetail);
     context_.modes.stretches =
         context_.IsSet(EAdapterFlag::NonLinearStretch) && settings.EnableNLAS;
@@ -75,6 +75,13 @@ void CVideoLayer::ChooseFilters(VpProcessBlt& layer, const VpStreamFilters& filt
     layer.detailStrength = context_.IsSet(EAdapterFlag::ScalerSharpness) ? detail : 0;
 }
 
+// It takes one state for all planes, and no RGB.
+bool CVideoLayer::CanDndiSamplerRead(const MediaOsSurface& frame) const {
+    return IsYuv(frame.format) && !frame.yPlane.IsInsideTile() &&
+           (!IsPlanar(frame.format) || MediaOs_GetPlanarSurfaceOffsets(frame,
+                                           context_.IsSet(EAdapterFlag::ChromaRowsInOwnPitch)));
+}
+
 HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& layout,
     const D3DDDIARG_VIDEOPROCESSBLT& blt, const VpStreamFilters* filters) {
     VpModeReport& report = context_.state.report;
@@ -89,6 +96,14 @@ HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& 
     context_.modes.decodeKind = GetDecodeKind(layer.source);
     if (!layer.field.hasBothFields)
         report.deinterlaceMode = EDeinterlaceMode::None;
+    const bool isSampled = CanDndiSamplerRead(layer.source) &&
+                           (!layer.previous.IsLive() || CanDndiSamplerRead(layer.previous));
+    if (!isSampled) {
+        report.deinterlaceMode = std::min(report.deinterlaceMode, EDeinterlaceMode::Bob);
+        layer.previous = layer.next = {};
+    }
+    const bool isAtTile = !layer.source.yPlane.IsInsideTile();
+    report.usesAdvancedScaling &= isAtTile;
 
     const bool isDescribed = IsDescribed(GetSampleFormat(layout.video.sample->SampleFormat));
     if (!isDescribed)
@@ -108,11 +123,12 @@ HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& 
     else if (isDescribed)
         ChooseFilters(layer, blt);
     if (IsLargeFrame(layer.source.width, layer.source.height)) {
-        layer.denoises &= !context_.IsSet(EAdapterFlag::SmallFrameDenoise);
-        if (context_.IsSet(EAdapterFlag::SmallFrameDetail) ||
-            !context_.IsSet(EAdapterFlag::LargeFrameSharpness))
+        layer.denoises &= !context_.DenoisesByKernel();
+        if (context_.SharpensByKernel() || !context_.IsSet(EAdapterFlag::LargeFrameSharpness))
             layer.detailStrength = 0;
     }
+    layer.denoises &= isSampled;
+    layer.detailStrength *= isAtTile;
     layer.enhances = report.iecpMode && context_.IsSet(EAdapterFlag::ColorControl) &&
                      !context_.IsSet(EAdapterFlag::NoEnhancementStatistics);
     return S_OK;
@@ -184,16 +200,16 @@ bool CVideoLayer::PrepareSurfaces(VpProcessBlt& layer) {
     PrepareDeinterlacer(layer);
 
     const bool denoisesReference = context_.IsMotionAdaptive() || UsesSamplerDeinterlacer(layer);
-    layer.denoises = layer.denoises && own.PrepareDenoise(source, 1 + denoisesReference);
+    layer.denoises = layer.denoises &&
+                     own.PrepareDenoise(source, 1 + denoisesReference, context_.DenoisesByKernel());
     if (layer.denoises && context_.IsSet(EAdapterFlag::SamplerDenoise))
         own.PrepareStatistics();
-    if (layer.detailStrength && context_.IsSet(EAdapterFlag::SmallFrameDetail) &&
-        !context_.IsMotionAdaptive() && !own.PrepareDetail(source))
+    if (layer.detailStrength && context_.SharpensByKernel() && !context_.IsMotionAdaptive() &&
+        !own.PrepareDetail(source))
         layer.detailStrength = 0;
     if (BOOL& contrast = context_.GetSettings().EnableACE; layer.enhances && contrast)
         contrast = own.PrepareHistogram();
-    return !context_.IsSet(EAdapterFlag::PolyphaseScaling) || !report.usesAdvancedScaling ||
-           own.PreparePolyphaseTable();
+    return !context_.HasPolyphase() || !report.usesAdvancedScaling || own.PreparePolyphaseTable();
 }
 
 // ---- What comes before its passes
@@ -237,7 +253,7 @@ HRESULT CVideoLayer::VpRunDenoisePrepass(
     output = 1 - history;
     if (const HRESULT result = Denoise(layer.previous, previous, history, history); result < 0)
         return result;
-    if (usesSampler && !context_.IsSet(EAdapterFlag::SmallFrameDenoise))
+    if (usesSampler && !context_.DenoisesByKernel())
         return S_OK;
 
     layer.denoises = false;
@@ -273,7 +289,7 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     const SFrameName frame = GetName(layout.video);
     const SFrameName reference = GetName(layout.previous);
     const bool isRepeated = context_.IsAdvanced() && !layer.constriction &&
-                            frame.IsSame(deinterlacedFrame_) &&
+                            layer.field.ShowsLaterField() && frame.IsSame(deinterlacedFrame_) &&
                             reference.IsSame(deinterlacedReference_);
     context_.modes.isRepeatedFrame = isRepeated;
     const bool showsSecondField = isRepeated && UsesSamplerDeinterlacer(layer);

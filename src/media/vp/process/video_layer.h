@@ -28,6 +28,7 @@ public:
 private:
     void ChooseFilters(VpProcessBlt& layer, const D3DDDIARG_VIDEOPROCESSBLT& blt);
     void ChooseFilters(VpProcessBlt& layer, const VpStreamFilters& filters);
+    bool CanDndiSamplerRead(const MediaOsSurface& frame) const;
     void RecordField(const VpProcessBlt& layer, int64_t start);
 
     bool UsesFastDeinterlacer(const VpProcessBlt& layer) const;

@@ -40,7 +40,7 @@ void SetAlpha(VpSurface& surface, VpSample& sample, const VpStreamCaps& caps) {
     }
     if (features.lumaKey && sample.flags & sample.kLumaKey && !IsRgb(surface.format) &&
         surface.format != EMediaFormat::AYUV) {
-        surface.flags |= kLumaKey;
+        surface.flags = (surface.flags & ~kPlanarAlpha) | kLumaKey;
         surface.lumaKeyLow = sample.lumaKeyLow;
         surface.lumaKeyHigh = sample.lumaKeyHigh;
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "media/os/media_device.h"
+#include "media/vp/context_renderer.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -24,7 +25,8 @@ constexpr D3DDDIFORMAT kVorn5SubStreamFormats[] = {kAi44, kIa44, D3DDDIFMT_P8, k
 constexpr D3DDDIFORMAT kTargetFormats[] = {kArgb, kXrgb, kYuy2};
 constexpr D3DDDIFORMAT kRgbFormats[] = {kArgb, kXrgb};
 
-// The variant of generation 6 knows the first six and the first one of these.
+// The variant of generation 6 knows the first six and the first one of these. Without a hardware
+// context no kernel makes YUV of RGB, or reads what stands behind IMC3.
 constexpr D3DDDIFORMAT kVariantFormats[] = {kArgb, kXrgb, kYuy2, kNv12, FourCc("I420"),
     FourCc("YV12"), FourCc("IMC3"), FourCc("400P"), FourCc("411P"), FourCc("422H"), FourCc("422V"),
     FourCc("444P")};
@@ -49,7 +51,9 @@ VpCaps MakeCompositingCaps(const CMediaDevice& device, uint32_t width, uint32_t 
 }
 
 // That of generation 5.75 only copies.
-VpCaps MakeVariantCaps(uint32_t generation, uint32_t width, uint32_t height) {
+VpCaps MakeVariantCaps(const CMediaDevice& device, uint32_t width, uint32_t height) {
+    constexpr uint32_t kRgbCount = 2, kPassCount = 7;
+    const uint32_t generation = device.GetGeneration();
     VpCaps caps;
     caps.sources.video = {Video, 0x201, 0, 0, 0, width, height};
     caps.sources.largestWidth = width;
@@ -69,6 +73,10 @@ VpCaps MakeVariantCaps(uint32_t generation, uint32_t width, uint32_t height) {
     if (generation != kGeneration6) {
         caps.videoFormats = kVariantFormats;
         caps.targetFormats = kVariantTargetFormats;
+    }
+    if (!CContextRenderer::IsWanted(device.GetAdapterInfo())) {
+        const uint32_t end = std::min<uint32_t>(caps.videoFormats.size(), kPassCount);
+        caps.videoFormats = caps.videoFormats.first(end).subspan(kRgbCount);
     }
     return caps;
 }
@@ -102,7 +110,7 @@ std::optional<VpCaps> VpGetCaps(const CMediaDevice& device, VpCreateDesc::EKind 
         (generation >= kGeneration6 && device.IsSet(EAdapterFlag::PreProcessing));
     if (kind != VpCreateDesc::EKind::PreProcessing || !hasVariant)
         return std::nullopt;
-    return MakeVariantCaps(generation, width, height);
+    return MakeVariantCaps(device, width, height);
 }
 
 } // namespace Media

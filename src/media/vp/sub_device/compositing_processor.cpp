@@ -97,8 +97,10 @@ HRESULT CCompositingProcessor::RenderThroughContext(const SClientBlt& blt) {
 HRESULT CCompositingProcessor::Compose(VpBltParams& params) {
     state_.device.workloadTag.BeginPicture();
     const MediaSettings& settings = state_.settings.Get();
-    if (VpSurface* video = params.Find(kVideoRole); video && settings.ProcAmpApplyAlways) {
-        renderer_->SetProcAmp(ToProcAmp(settings));
+    const MediaProcAmpParams procAmp = ToProcAmp(settings);
+    if (VpSurface* video = params.Find(kVideoRole);
+        video && settings.ProcAmpApplyAlways && VpIsProcAmpActive(procAmp)) {
+        renderer_->SetProcAmp(procAmp);
         video->flags |= VpSurface::kProcAmp;
     }
     if (state_.settings.TakeFilmModeChange())

@@ -1,6 +1,7 @@
 #include "media/vp/sub_device/opened_processor.h"
 
 #include "media/hw/common/rectangles.h"
+#include "media/os/source_wait_list.h"
 #include "media/vp/sub_device/query.h"
 #include "media/vp/video_sync.h"
 #include "services/float_environment.h"
@@ -57,12 +58,12 @@ HRESULT COpenedProcessor::ExecuteBlt(std::span<uint8_t> input) {
 
 void COpenedProcessor::Synchronize(const SClientBlt& blt) {
     VpAcquireTarget(surfaces_.Find(blt.request.target));
-    CSourceWaitList sources;
+    CSourceWaitList sources(state_.device);
     for (const VpSample& sample : blt.samples) {
         if (sample.kind == EStreamKind::Video || sample.kind == EStreamKind::SecondVideo)
             sources.Add(surfaces_.Find(sample.surface));
     }
-    sources.Wait(state_.device);
+    sources.Wait();
 }
 
 } // namespace Media

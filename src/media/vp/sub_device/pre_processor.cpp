@@ -99,11 +99,7 @@ EFieldOrder GetFieldOrder(EFrameKind kind) {
 
 } // namespace
 
-HRESULT CPreProcessor::Open(const DXVADDI_VIDEODESC& video) {
-    constexpr D3DDDIFORMAT kFormats[] = {FourCc("YUY2"), D3DDDIFMT_A8R8G8B8, D3DDDIFMT_X8R8G8B8,
-        FourCc("NV12"), FourCc("IYUV"), FourCc("YV12")};
-    if (!std::ranges::count(kFormats, video.Format))
-        return E_INVALIDARG;
+HRESULT CPreProcessor::Open(const DXVADDI_VIDEODESC&) {
     if (!CContextRenderer::IsWanted(state_.device.GetAdapterInfo()))
         return VpProcessDevice::Create(state_, passes_);
     return context_.Create() ? S_OK : E_FAIL;

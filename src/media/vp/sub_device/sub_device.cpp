@@ -18,8 +18,10 @@ VpCaps::Formats GetFormats(const CMediaDevice& device, EStreamKind kind) {
 
 bool Allows(const VpCaps& caps, const VpCreateDesc& wanted) {
     const DXVADDI_VIDEODESC& video = *wanted.video;
+    // Two names of one layout.
+    const D3DDDIFORMAT format = video.Format == FourCc("IYUV") ? FourCc("I420") : video.Format;
     return caps.Accepts(EStreamKind::Target, wanted.targetFormat) &&
-           caps.Accepts(EStreamKind::Video, video.Format) &&
+           caps.Accepts(EStreamKind::Video, format) &&
            video.SampleWidth <= caps.sources.video.largestWidth &&
            video.SampleHeight <= caps.sources.video.largestHeight &&
            wanted.GetSubStreamCount() <= caps.sources.mostSubStreams;

@@ -19,7 +19,7 @@ protected:
                           .kernelBlockBytes = 256},
                       isRing),
             S_OK);
-        ASSERT_TRUE(heap->AssignMediaState(0));
+        ASSERT_TRUE(heap->AssignMediaState());
     }
     int32_t Load(int32_t id, uint32_t size) {
         kernels[id] = {std::span(code).first(size), id};
@@ -38,16 +38,16 @@ TEST_P(MediaHeap, HandsOutAStateAgainOnlyWhenALaterSubmissionHasBegun) {
     const uint32_t first = heap->GetStateOffset();
     for (uint32_t pass = 1; pass < 3; ++pass) {
         heap->MarkSubmitted();
-        ASSERT_TRUE(heap->AssignMediaState(0));
+        ASSERT_TRUE(heap->AssignMediaState());
         EXPECT_GT(heap->GetStateOffset(), first);
     }
     heap->MarkSubmitted();
-    EXPECT_FALSE(heap->AssignMediaState(2));
+    EXPECT_FALSE(heap->AssignMediaState());
     EXPECT_EQ(heap->AllocateStateHeapSpace(1), -1);
 
     WriteTag(1);
     EXPECT_EQ(heap->CountBusyStates(), 2u);
-    ASSERT_TRUE(heap->AssignMediaState(0));
+    ASSERT_TRUE(heap->AssignMediaState());
     EXPECT_EQ(heap->GetStateOffset(), first);
     EXPECT_TRUE(heap->IsComplete(UINT32_MAX));
     for (const int32_t offset : {0, 32, -1})
@@ -110,7 +110,7 @@ TEST_P(MediaHeap, TakesTheRoomOfPassesThatWereNeverSubmitted) {
     ASSERT_EQ(Load(0, 256), 0);
     heap->MarkSubmitted(); // the GPU holds on to it until another submission begins
     for (int32_t pass = 0; pass < 8; ++pass) {
-        ASSERT_TRUE(heap->AssignMediaState(0));
+        ASSERT_TRUE(heap->AssignMediaState());
         EXPECT_GT(Load(1 + pass % 4, 600), 0) << pass;
         EXPECT_EQ(Load(5, 600), -1) << "the pass needs the other";
     }
@@ -129,7 +129,7 @@ TEST_P(MediaHeap, WithoutARingKeepsTheKernelsThatHaveDescriptors) {
     const uint32_t first = heap->GetStateOffset();
     heap->MarkSubmitted();
     heap->Unlock();
-    ASSERT_TRUE(heap->Lock() && heap->AssignMediaState(0));
+    ASSERT_TRUE(heap->Lock() && heap->AssignMediaState());
     EXPECT_EQ(heap->GetStateOffset(), first);
     heap->BindKernel(heap->FindDescriptor(2), 2, {});
     EXPECT_EQ(heap->FindDescriptor(1), 1) << "its own is taken";

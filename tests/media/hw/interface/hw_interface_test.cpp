@@ -51,17 +51,26 @@ protected:
 };
 ON_EACH_GENERATION(HwInterface);
 
+// A quarter of 540 rows is odd, and one state for all planes tells of even rows only.
 TEST_P(HwInterface, LooksForChromaWhereTheSurfaceHasIt) {
-    for (const EMediaFormat format : {NV12, IMC1, IMC3, I420, YV12}) {
-        ASSERT_EQ(source.Create(GetMediaDevice(), format, 64, 64), S_OK);
-        const uint32_t chromaPitch = MediaOs_GetChromaPitch(format, source.pitch);
-        for (const bool isOwnPitch : {false, true}) {
-            const SPlanarOffsets offsets =
-                MediaOs_GetPlanarSurfaceOffsets(format, source.height, source.pitch, isOwnPitch);
-            const uint32_t rowBytes = isOwnPitch ? chromaPitch : source.pitch;
-            EXPECT_EQ(offsets.uRow * rowBytes, source.GetRow(source.uPlane) * source.pitch);
-            EXPECT_EQ(offsets.vRow * rowBytes, source.GetRow(source.vPlane) * source.pitch)
-                << uint32_t(format) << isOwnPitch;
+    for (const EMediaFormat format : {NV12, IMC1, IMC2, IMC3, IMC4, I420, YV12}) {
+        for (const uint32_t height : {64, 540}) {
+            ASSERT_EQ(source.Create(GetMediaDevice(), format, 64, height), S_OK);
+            const uint32_t chromaPitch = MediaOs_GetChromaPitch(format, source.pitch);
+            for (const bool isOwnPitch : {false, true}) {
+                SCOPED_TRACE(testing::Message() << int(format) << " " << height << isOwnPitch);
+                const auto offsets = MediaOs_GetPlanarSurfaceOffsets(source, isOwnPitch);
+                const bool isHalfPitch = chromaPitch != source.pitch;
+                ASSERT_EQ(offsets.has_value(), height == 64 || !isHalfPitch || isOwnPitch);
+                if (!offsets)
+                    continue;
+                const uint32_t rowBytes = isOwnPitch ? chromaPitch : source.pitch;
+                const auto [uRow, uByte] = source.GetDistance(source.uPlane);
+                const auto [vRow, vByte] = source.GetDistance(source.vPlane);
+                EXPECT_EQ(offsets->uRow * rowBytes + offsets->uByte, uRow * source.pitch + uByte);
+                EXPECT_EQ(offsets->vRow * rowBytes + offsets->vByte, vRow * source.pitch + vByte);
+                EXPECT_EQ(std::min(uRow, vRow), height);
+            }
         }
     }
 }

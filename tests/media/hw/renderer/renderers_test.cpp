@@ -45,8 +45,11 @@ protected:
     }
 
     std::span<const uint8_t> GetKernelCode(uint32_t number) const override {
-        return code[number] = {uint8_t(number), uint8_t(number >> 8)};
+        std::vector<uint8_t>& bytes = code[number] = {uint8_t(number), uint8_t(number >> 8)};
+        bytes.resize(kernelSize);
+        return bytes;
     }
+    uint32_t GetLargestKernelSize() const override { return kernelSize; }
     void ResetFilmMode() override {}
     uint32_t UpdateFilmMode(const SFilmModeFrame& frame, uint32_t) override {
         return frame.statistics[3];
@@ -55,6 +58,7 @@ protected:
         return {.points = {uint16_t(histogram[1]), uint16_t(histogram[65])}};
     }
 
+    uint32_t kernelSize = 2;
     mutable std::map<uint32_t, std::vector<uint8_t>> code;
     COwnedSurface memory[2];
     std::unique_ptr<IDndiRenderer> renderer;
@@ -126,6 +130,16 @@ TEST_P(Renderers, FeedWhatTheGpuMeasuredIntoTheNextFrame) {
     uint32_t enhancement;
     std::memcpy(&enhancement, &Dispatch().constants[48], sizeof enhancement);
     EXPECT_THAT(Dispatch().heap.subspan(enhancement - 1 + 120, 2), ElementsAre(10, 20));
+}
+
+// The last submission counts as busy until another has followed.
+TEST_P(Renderers, HaveRoomForTheNextKernelBesideTheLast) {
+    kernelSize = 9000;
+    Create(GetParam());
+    for (uint32_t number = 0; number < 6; ++number) {
+        ASSERT_EQ(Render(number, number % 2 ? kDeinterlace : VpSurface::kDenoise), S_OK);
+        EXPECT_EQ(KernelNumber(), number % 2 ? 301u : 110u);
+    }
 }
 
 TEST_P(Renderers, RepeatThePrologueInEachBufferOfALargeFrame) {

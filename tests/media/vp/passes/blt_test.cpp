@@ -82,7 +82,8 @@ TEST_P(PassBlts, FillWhatTheVideoLeavesInTheTargetsOwnColours) {
     } kCases[] = {{Format("YUY2"), "Colorfill_PA", 0xF0515A51},
         {Format("NV12"), "Colorfill_NV12", 0xF05A5151},
         {D3DDDIFMT_R5G6B5, "Colorfill_PA", 0xF800F800},
-        {D3DDDIFMT_X8R8G8B8, "Colorfill_RGB", 0xFE0000}};
+        {D3DDDIFMT_X8R8G8B8, "Colorfill_RGB", 0xFE0000},
+        {D3DDDIFMT_A8R8G8B8, "Colorfill_RGB", 0xFFFE0000}};
     for (const auto& test : kCases) {
         SetTarget(test.format);
         ASSERT_GE(Blt().size(), 5u);
@@ -288,6 +289,52 @@ TEST_P(PassBlts, ShowEachFieldOfAFrameInItsTurn) {
     EXPECT_EQ(kernel.Calls(sim::ECallback::Lock), locks);
 }
 
+// The surface holds no rows of another field, so none is left out.
+TEST_P(PassBlts, StretchAFieldThatStandsAloneOverTheWholeTarget) {
+    Start();
+    for (const auto& [format, offset] :
+        {std::pair(ESampleFormat::SingleEvenField, 0.25), {ESampleFormat::SingleOddField, -0.25}}) {
+        samples[0].SampleFormat = MakeSampleFormat(format);
+        ASSERT_EQ(Blt(), Names{"PL2_Scaling_RGB"});
+        EXPECT_EQ(passes[0].surfaces.at(kSourceEntry).height, 48u);
+        const SBlockObject last = passes[0].Object(passes[0].objects.size() - 1);
+        EXPECT_NEAR(last.sourceY, (last.y + 0.5) / 96 + (offset + 1.0 / 64) / 48, 1e-5);
+    }
+}
+
+TEST_P(PassBlts, ShowTheFieldOfADeinterlacedFrameThatTheTimeAsksFor) {
+    SetFlag(ReferenceDeinterlace);
+    Start();
+    // Into a target of its size the deinterlacer could write its first frame at once.
+    for (const auto& [target, size] :
+        {std::pair(D3DDDIFMT_X8R8G8B8, kScreen), {Format("YUY2"), kVideo}}) {
+        SetTarget(target, size);
+        uint32_t second = 0;
+        const auto show = [&](int64_t frame, bool isSecond) {
+            if (samples[samples.size() - 1].Start != frame * kFrameTime || samples.size() == 1)
+                ShowFrame(frame);
+            blt.TargetFrame = frame * kFrameTime + isSecond * kFrameTime / 2;
+            const Names names = Blt();
+            const bool hasRun = names.front() == "PL_DI_PA";
+            if (hasRun)
+                second = passes[0].Address(kSecondFrameEntry);
+            const bool showsSecond =
+                names.back() != "PL_DI_PA" && passes.back().Address(kSourceEntry) == second;
+            EXPECT_EQ(showsSecond, isSecond) << "frame " << frame;
+            return hasRun;
+        };
+        // A picture that stands still is painted again.
+        EXPECT_TRUE(show(1, false));
+        EXPECT_TRUE(show(1, false));
+        EXPECT_FALSE(show(1, true));
+        EXPECT_FALSE(show(1, true));
+        EXPECT_TRUE(show(1, false));
+        // Or only second fields are shown.
+        EXPECT_TRUE(show(2, true));
+        EXPECT_TRUE(show(3, true));
+    }
+}
+
 TEST_P(PassBlts, DeinterlaceBothFieldsInOneRun) {
     SetFlags({ReferenceDeinterlace, EdgeFilteringDeinterlace});
     Start();
@@ -380,6 +427,19 @@ TEST_P(PassBlts, DenoiseWhileTheyDeinterlace) {
         EXPECT_EQ(passes[0].Address(kDndiReferenceEntry), denoised);
         EXPECT_NE(passes[0].Address(kTargetEntry), denoised);
     }
+}
+
+// The list of these generations has none of the kernels that such an adapter asks for.
+TEST_P(PassBlts, LeaveOutFiltersThatHaveNoKernel) {
+    SetFlags({SmallFrameDenoise, SmallFrameDetail, PolyphaseScaling, HighQualityScaling});
+    Start();
+    blt.NoiseFilterLuma.Level = Fixed(1);
+    blt.DetailFilterLuma.Level = Fixed(20);
+    EXPECT_EQ(Blt(), Names{"PL2_Scaling_RGB"});
+    device->Call(&D3DDDI_DEVICEFUNCS::pfnDestroyVideoProcessDevice, blt.hVideoProcess);
+    SetFlag(SamplerDenoise);
+    Start();
+    EXPECT_EQ(Blt(), (Names{"NV12_DN_NV12", "PL2_Scaling_RGB"}));
 }
 
 TEST_P(PassBlts, SharpenAndStretchInTheAdaptiveScaler) {

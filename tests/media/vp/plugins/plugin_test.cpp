@@ -483,6 +483,19 @@ TEST_P(Plugin, LeavesNothingWhenMemoryRunsOut) {
     EXPECT_THAT(Render(), ElementsAre(0x77));
 }
 
+TEST_P(Plugin, TriesAgainAfterMemoryHasRunOutInAFrameOfAnotherSize) {
+    script.intermediateCount = 1;
+    Load(SPackage());
+    bool hasFailed = true;
+    for (uint32_t number = 1; hasFailed; ++number) {
+        SetVideo(EMediaFormat::NV12, 64 + 16 * number, 48);
+        platform::FailAllocation(number);
+        context->Render(request);
+        hasFailed = platform::StopFailingAllocations();
+        EXPECT_THAT(Render(), ElementsAre(0x77)) << number;
+    }
+}
+
 class PluginWithoutCheck : public Plugin {};
 INSTANTIATE_TEST_SUITE_P(, PluginWithoutCheck,
     testing::Values(sim::kGeneration6, sim::kGeneration7_5), NameOfGeneration);

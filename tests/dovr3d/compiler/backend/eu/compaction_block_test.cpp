@@ -202,11 +202,11 @@ TEST(CompactionBlock, RecordedPositionsFollow) {
     CCode code = {kShort, kShort, call, kShort, kLong, kShort};
     CVorn6InstCompactBlock::CCallSites callSites(53);
     CVorn6InstCompactBlock::CFunctionBodies bodies(53);
-    callSites.Add(0x10003, 2 * 2);
-    bodies.Add(7, 2 * 4);
-    bodies.Add(8, 2 * 6);
+    ASSERT_TRUE(callSites.Add(0x10003, 2 * 2));
+    ASSERT_TRUE(bodies.Add(7, 2 * 4));
+    ASSERT_TRUE(bodies.Add(8, 2 * 6));
     // Left behind by a longer kernel.
-    bodies.Add(9, 2 * 1000);
+    ASSERT_TRUE(bodies.Add(9, 2 * 1000));
 
     CVorn6InstCompactBlock block(
         kGeneration7, reinterpret_cast<uint8_t*>(code.data()), code.size() * 16);

@@ -1,0 +1,475 @@
+#include "simulator/media/codecs/vc1/headers.h"
+
+#include <algorithm>
+
+#include "simulator/media/codecs/vc1/plane.h"
+
+namespace sim::vc1 {
+namespace {
+
+constexpr uint32_t kCompensationCode = 3;
+constexpr uint32_t kBiFraction = 22;
+constexpr uint32_t kSmallQuantiser = 8; // up to it there are half steps
+constexpr uint32_t kImplicit = 0;
+constexpr uint32_t kExplicit = 1;
+
+// Elements of one or two bits: 0, 10, 11.
+template <class Coder>
+void CodeOneOfThree(Coder& coder, uint32_t& value) {
+    coder.CodeRun(value, false, 2);
+}
+
+template <class Coder>
+void CodeFraction(Coder& coder, uint32_t& fraction) {
+    constexpr uint32_t kLong = 7;
+    uint32_t head = std::min(fraction, kLong), tail = fraction - head;
+    coder.Code(head, 3);
+    if (head == kLong)
+        coder.Code(tail, 4);
+    fraction = head + (head == kLong ? tail : 0);
+}
+
+template <class Coder>
+void CodeQuantiser(Coder& coder, const SSequence& sequence, SPicture& picture) {
+    coder.Code(picture.quantiserIndex, 5);
+    if (picture.quantiserIndex <= kSmallQuantiser)
+        coder.Code(picture.hasHalfStep, 1);
+    if (sequence.quantiserChoice == kExplicit)
+        coder.Code(picture.isUniform, 1);
+    else
+        picture.isUniform = sequence.quantiserChoice == kImplicit
+                                ? picture.quantiserIndex <= kSmallQuantiser
+                                : sequence.quantiserChoice != 2;
+}
+
+template <class Coder>
+void CodeMacroblockQuantisers(Coder& coder, const SSequence& sequence, SPicture& picture) {
+    constexpr uint32_t kTwoEdges = 1, kAllMacroblocks = 3, kLongDifference = 7;
+    if (!sequence.macroblockQuantisers)
+        return;
+    if (sequence.macroblockQuantisers != 2) {
+        coder.Code(picture.variesQuantiser, 1);
+        if (!picture.variesQuantiser)
+            return;
+        coder.Code(picture.quantiserProfile, 2);
+        if (picture.quantiserProfile == kAllMacroblocks) {
+            coder.Code(picture.hasTwoQuantisers, 1);
+            if (!picture.hasTwoQuantisers)
+                return;
+        } else if (picture.quantiserProfile >= kTwoEdges) {
+            coder.Code(picture.quantiserEdge, 2);
+        }
+    }
+    coder.Code(picture.quantiserDifference, 3);
+    if (picture.quantiserDifference == kLongDifference)
+        coder.Code(picture.alternateQuantiser, 5);
+}
+
+template <class Coder>
+void CodeTransforms(Coder& coder, const SSequence& sequence, SPicture& picture) {
+    if (!sequence.hasVariableTransforms)
+        return;
+    coder.Code(picture.hasOneTransform, 1);
+    if (picture.hasOneTransform)
+        coder.Code(picture.transform, 2);
+}
+
+template <class Coder>
+void CodeIntensity(Coder& coder, SIntensity& intensity) {
+    coder.Code(intensity.scale, 6);
+    coder.Code(intensity.shift, 6);
+}
+
+template <class Coder>
+class CPictureCoder {
+public:
+    CPictureCoder(Coder& coder, const SSequence& sequence, SPicture& picture)
+        : coder_(coder), sequence_(sequence), picture_(picture) {}
+
+    void CodeFrame() {
+        if (!sequence_.isAdvanced)
+            return CodeMainFrame();
+        if (sequence_.isInterlaced)
+            CodeAs(picture_.coding, [&](uint32_t& value) { CodeOneOfThree(coder_, value); });
+        if (picture_.IsField())
+            coder_.Code(picture_.fieldTypes, 3);
+        else
+            CodeAs(picture_.frameType, [&](uint32_t& type) { coder_.CodeRun(type, false, 4); });
+        if (sequence_.hasFrameCounter)
+            coder_.Code(picture_.frameCounter, 8);
+        if (sequence_.hasPulldown) {
+            if (!sequence_.isInterlaced || sequence_.hasSegmentedFrames) {
+                coder_.Code(picture_.repeatedFrames, 2);
+            } else {
+                coder_.Code(picture_.isTopFieldFirst, 1);
+                coder_.Code(picture_.repeatsFirstField, 1);
+            }
+        }
+        if (picture_.Type() == EType::Skipped)
+            return;
+        coder_.Code(picture_.roundsDown, 1);
+        if (sequence_.isInterlaced)
+            coder_.Code(picture_.hasFieldChroma, 1);
+        const bool isBetween = picture_.IsField() && picture_.fieldTypes >= 4;
+        if (picture_.IsField() && !isBetween && sequence_.hasReferenceDistance)
+            CodeReferenceDistance();
+        if (picture_.coding == ECoding::Progressive && sequence_.hasInterpolation)
+            coder_.Code(picture_.isInterpolated, 1);
+        if (isBetween ||
+            (picture_.coding == ECoding::Progressive && picture_.frameType == EType::B))
+            CodeFraction(coder_, picture_.fraction);
+        if (!picture_.IsField() && picture_.frameType == EType::B &&
+            picture_.fraction == kBiFraction)
+            picture_.frameType = EType::Bi;
+        CodeRest();
+    }
+
+    // What each field has for itself.
+    void CodeRest() {
+        CodeQuantiser(coder_, sequence_, picture_);
+        if (sequence_.hasPostprocessing)
+            coder_.Code(picture_.postprocessing, 2);
+        switch (picture_.Type()) {
+        case EType::P:
+            CodePredicted();
+            break;
+        case EType::B:
+            CodeBidirectional();
+            break;
+        default:
+            CodeIntra();
+        }
+        CodeTables();
+        if (picture_.IsIntra())
+            CodeMacroblockQuantisers(coder_, sequence_, picture_);
+    }
+
+private:
+    template <class Enum, class Code>
+    static void CodeAs(Enum& value, Code code) {
+        uint32_t number = uint32_t(value);
+        code(number);
+        value = Enum(number);
+    }
+
+    void CodePlane(SPlane& plane) {
+        vc1::CodePlane(coder_, plane, sequence_.Columns(),
+            picture_.IsField() ? sequence_.Rows() / 2 : sequence_.Rows());
+    }
+
+    void CodeReferenceDistance() {
+        constexpr uint32_t kLong = 3;
+        uint32_t head = std::min(picture_.referenceDistance, kLong);
+        uint32_t tail = picture_.referenceDistance - head;
+        coder_.Code(head, 2);
+        if (head == kLong)
+            coder_.CodeRun(tail, false, 14);
+        picture_.referenceDistance = head + (head == kLong ? tail : 0);
+    }
+
+    void CodeMainFrame() {
+        if (sequence_.hasInterpolation)
+            coder_.Code(picture_.isInterpolated, 1);
+        coder_.Code(picture_.frameCounter, 2);
+        if (sequence_.hasRangeReduction)
+            coder_.Code(picture_.isRangeReduced, 1);
+        bool isPredicted = picture_.frameType == EType::P;
+        bool isIntra = picture_.frameType == EType::I;
+        coder_.Code(isPredicted, 1);
+        if (!isPredicted && sequence_.mostBFrames)
+            coder_.Code(isIntra, 1);
+        else
+            isIntra = !isPredicted;
+        picture_.frameType = isPredicted ? EType::P : isIntra ? EType::I : EType::B;
+        if (picture_.frameType == EType::B) {
+            CodeFraction(coder_, picture_.fraction);
+            if (picture_.fraction == kBiFraction)
+                picture_.frameType = EType::Bi;
+        }
+        uint32_t fullness = 0;
+        if (picture_.IsIntra())
+            coder_.Code(fullness, 7);
+        CodeQuantiser(coder_, sequence_, picture_);
+        if (sequence_.hasExtendedVectors)
+            coder_.CodeRun(picture_.vectorRange, false, 3);
+        if (sequence_.hasResolutions && picture_.frameType != EType::B)
+            coder_.Code(picture_.resolution, 2);
+        if (picture_.frameType == EType::P) {
+            CodeVectorMode();
+            CodeProgressivePredicted();
+        } else if (picture_.frameType == EType::B) {
+            coder_.Code(picture_.vectorCode, 1);
+            CodeProgressiveBidirectional();
+        }
+        CodeTables();
+    }
+
+    void CodeIntra() {
+        if (picture_.coding == ECoding::InterlacedFrame)
+            CodePlane(picture_.fieldTransforms);
+        CodePlane(picture_.acPredictions);
+        if (sequence_.hasOverlap && picture_.Quantiser(sequence_) <= kSmallQuantiser) {
+            CodeOneOfThree(coder_, picture_.overlapCondition);
+            if (picture_.overlapCondition == 2)
+                CodePlane(picture_.overlaps);
+        }
+    }
+
+    void CodeRanges() {
+        if (sequence_.hasExtendedVectors)
+            coder_.CodeRun(picture_.vectorRange, false, 3);
+        // Predicted frames without fields have it, too, but those between references don't.
+        if (sequence_.isInterlaced && sequence_.hasExtendedDifferentialVectors &&
+            (picture_.Type() == EType::P || picture_.coding != ECoding::Progressive))
+            coder_.CodeRun(picture_.differentialRange, false, 3);
+    }
+
+    void CodeVectorMode() {
+        coder_.CodeRun(picture_.vectorCode, true, 4);
+        if (picture_.vectorCode != kCompensationCode)
+            return;
+        coder_.CodeRun(picture_.compensatedVectorCode, true, 3);
+        if (!picture_.IsField())
+            return CodeIntensity(coder_, picture_.intensities[0]);
+        coder_.CodeRun(picture_.compensatedFields, true, 2);
+        if (picture_.compensatedFields != 1)
+            CodeIntensity(coder_, picture_.intensities[0]);
+        if (picture_.compensatedFields != 2)
+            CodeIntensity(coder_, picture_.intensities[1]);
+    }
+
+    void CodePredicted() {
+        if (picture_.IsField()) {
+            coder_.Code(picture_.hasTwoReferences, 1);
+            if (!picture_.hasTwoReferences)
+                coder_.Code(picture_.refersToFartherField, 1);
+        }
+        CodeRanges();
+        if (picture_.coding == ECoding::InterlacedFrame) {
+            coder_.Code(picture_.hasFourVectorSwitch, 1);
+            coder_.Code(picture_.compensatesFrame, 1);
+            if (picture_.compensatesFrame)
+                CodeIntensity(coder_, picture_.intensities[0]);
+            CodePlane(picture_.skipped);
+            CodeInterlacedTables(picture_.hasFourVectorSwitch);
+        } else {
+            CodeVectorMode();
+            if (!picture_.IsField())
+                return CodeProgressivePredicted();
+            coder_.Code(picture_.modeTable, 3);
+            coder_.Code(picture_.vectorTable, 2 + picture_.hasTwoReferences);
+            CodeFieldPatterns();
+        }
+        CodeMacroblockQuantisers(coder_, sequence_, picture_);
+        CodeTransforms(coder_, sequence_, picture_);
+    }
+
+    void CodeProgressivePredicted() {
+        if (picture_.VectorMode(sequence_) == EVectorMode::Mixed)
+            CodePlane(picture_.fourVectors);
+        CodePlane(picture_.skipped);
+        CodeProgressiveTables();
+    }
+
+    void CodeBidirectional() {
+        if (picture_.coding == ECoding::InterlacedFrame)
+            CodeFraction(coder_, picture_.fraction);
+        CodeRanges();
+        if (picture_.IsField()) {
+            coder_.CodeRun(picture_.vectorCode, true, 3);
+            CodePlane(picture_.forward);
+            coder_.Code(picture_.modeTable, 3);
+            coder_.Code(picture_.vectorTable, 3);
+            CodeFieldPatterns();
+        } else if (picture_.coding == ECoding::InterlacedFrame) {
+            coder_.Code(picture_.compensatesFrame, 1);
+            CodePlane(picture_.direct);
+            CodePlane(picture_.skipped);
+            CodeInterlacedTables(true);
+        } else {
+            coder_.Code(picture_.vectorCode, 1);
+            return CodeProgressiveBidirectional();
+        }
+        CodeMacroblockQuantisers(coder_, sequence_, picture_);
+        CodeTransforms(coder_, sequence_, picture_);
+    }
+
+    void CodeProgressiveBidirectional() {
+        CodePlane(picture_.direct);
+        CodePlane(picture_.skipped);
+        CodeProgressiveTables();
+    }
+
+    void CodeProgressiveTables() {
+        coder_.Code(picture_.vectorTable, 2);
+        coder_.Code(picture_.patternTable, 2);
+        CodeMacroblockQuantisers(coder_, sequence_, picture_);
+        CodeTransforms(coder_, sequence_, picture_);
+    }
+
+    void CodeInterlacedTables(bool hasFourVectors) {
+        coder_.Code(picture_.modeTable, 2);
+        coder_.Code(picture_.vectorTable, 2);
+        coder_.Code(picture_.patternTable, 3);
+        coder_.Code(picture_.twoVectorTable, 2);
+        if (hasFourVectors)
+            coder_.Code(picture_.fourVectorTable, 2);
+    }
+
+    void CodeFieldPatterns() {
+        coder_.Code(picture_.patternTable, 3);
+        if (picture_.VectorMode(sequence_) == EVectorMode::Mixed)
+            coder_.Code(picture_.fourVectorTable, 2);
+    }
+
+    void CodeTables() {
+        CodeOneOfThree(coder_, picture_.chromaAcTable);
+        if (picture_.IsIntra())
+            CodeOneOfThree(coder_, picture_.lumaAcTable);
+        coder_.Code(picture_.dcTable, 1);
+    }
+
+    Coder& coder_;
+    const SSequence& sequence_;
+    SPicture& picture_;
+};
+
+} // namespace
+
+EType SFrameElements::Type() const {
+    if (!IsField())
+        return frameType;
+    const bool isSecondKind = fieldTypes >> (isSecondField ? 0 : 1) & 1;
+    if (fieldTypes & 4)
+        return isSecondKind ? EType::Bi : EType::B;
+    return isSecondKind ? EType::P : EType::I;
+}
+
+uint32_t SPicture::Quantiser(const SSequence& sequence) const {
+    constexpr uint8_t kImplicitQuantisers[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 6, 7, 8, 9, 10, 11, 12,
+        13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 27, 29, 31};
+    return sequence.quantiserChoice == kImplicit ? kImplicitQuantisers[quantiserIndex & 31]
+                                                 : quantiserIndex;
+}
+
+bool SPicture::Compensates() const {
+    return Type() == EType::P &&
+           (coding == ECoding::InterlacedFrame ? compensatesFrame
+                                               : vectorCode == kCompensationCode);
+}
+
+EVectorMode SPicture::VectorMode(const SSequence& sequence) const {
+    using enum EVectorMode;
+    if (coding == ECoding::InterlacedFrame)
+        return One;
+    if (Type() == EType::B && !IsField())
+        return vectorCode ? One : OneHalfBilinear;
+    const bool isFine = Quantiser(sequence) <= 12;
+    uint32_t code = vectorCode;
+    if (Type() == EType::P) {
+        // The last code stands behind that of the compensation.
+        code = code == kCompensationCode ? compensatedVectorCode : std::min(code, 3u);
+    }
+    constexpr EVectorMode kModes[2][4] = {
+        {OneHalfBilinear, One, OneHalf, Mixed}, {One, Mixed, OneHalf, OneHalfBilinear}};
+    return kModes[isFine][code & 3];
+}
+
+void SPicture::DropCompensation() {
+    if (Compensates() && coding != ECoding::InterlacedFrame)
+        vectorCode = compensatedVectorCode == 3 ? 4 : compensatedVectorCode;
+    compensatesFrame = false;
+}
+
+SPicture ReadPicture(CBitReader& bits, const SSequence& sequence) {
+    SPicture picture;
+    CPictureCoder(bits, sequence, picture).CodeFrame();
+    return picture;
+}
+
+SPicture ReadSecondField(CBitReader& bits, const SSequence& sequence, const SFrameElements& first) {
+    SPicture picture;
+    static_cast<SFrameElements&>(picture) = first;
+    picture.isSecondField = true;
+    CPictureCoder(bits, sequence, picture).CodeRest();
+    return picture;
+}
+
+void WritePicture(CBitWriter& bits, const SSequence& sequence, SPicture picture) {
+    CPictureCoder coder(bits, sequence, picture);
+    if (picture.isSecondField)
+        coder.CodeRest();
+    else
+        coder.CodeFrame();
+}
+
+std::vector<uint8_t> WriteSequence(const SSequence& from) {
+    CBitWriter bits;
+    if (!from.isAdvanced) {
+        constexpr uint32_t kMainProfile = 4;
+        bits.Put(kMainProfile, 4);
+        bits.Put(0, 8);
+        bits.Put(from.hasLoopFilter, 1);
+        bits.Put(0, 1);
+        bits.Put(from.hasResolutions, 1);
+        bits.Put(1, 1);
+        bits.Put(from.hasFastChroma, 1);
+        bits.Put(from.hasExtendedVectors, 1);
+        bits.Put(from.macroblockQuantisers, 2);
+        bits.Put(from.hasVariableTransforms, 1);
+        bits.Put(0, 1);
+        bits.Put(from.hasOverlap, 1);
+        bits.Put(from.hasSyncMarkers, 1);
+        bits.Put(from.hasRangeReduction, 1);
+        bits.Put(from.mostBFrames, 3);
+        bits.Put(from.quantiserChoice, 2);
+        bits.Put(from.hasInterpolation, 1);
+        bits.Put(1, 1);
+        std::vector<uint8_t> header = bits.Finish();
+        header.pop_back();
+        return header;
+    }
+    constexpr uint32_t kAdvancedProfile = 3, kLevel = 2, k420 = 1;
+    bits.Put(kAdvancedProfile, 2);
+    bits.Put(kLevel, 3);
+    bits.Put(k420, 2);
+    bits.Put(0, 8);
+    bits.Put(from.hasPostprocessing, 1);
+    bits.Put(from.width / 2 - 1, 12);
+    bits.Put(from.height / 2 - 1, 12);
+    bits.Put(from.hasPulldown, 1);
+    bits.Put(from.isInterlaced, 1);
+    bits.Put(from.hasFrameCounter, 1);
+    bits.Put(from.hasInterpolation, 1);
+    bits.Put(1, 1);
+    bits.Put(from.hasSegmentedFrames, 1);
+    bits.Put(0, 2); // nothing about the display or buffers
+    std::vector<uint8_t> header;
+    AppendUnit(header, EUnit::Sequence, bits.Finish());
+
+    bits = {};
+    bits.Put(0b01, 2); // a closed entry
+    bits.Put(from.hasPanScan, 1);
+    bits.Put(from.hasReferenceDistance, 1);
+    bits.Put(from.hasLoopFilter, 1);
+    bits.Put(from.hasFastChroma, 1);
+    bits.Put(from.hasExtendedVectors, 1);
+    bits.Put(from.macroblockQuantisers, 2);
+    bits.Put(from.hasVariableTransforms, 1);
+    bits.Put(from.hasOverlap, 1);
+    bits.Put(from.quantiserChoice, 2);
+    bits.Put(0, 1); // of the sequence's size
+    if (from.hasExtendedVectors)
+        bits.Put(from.hasExtendedDifferentialVectors, 1);
+    bits.Put(0, 2); // no range mapping
+    AppendUnit(header, EUnit::EntryPoint, bits.Finish());
+    return header;
+}
+
+void AppendUnit(std::vector<uint8_t>& stream, EUnit unit, std::span<const uint8_t> bytes) {
+    stream.insert(stream.end(), {0, 0, 1, uint8_t(unit)});
+    const std::vector<uint8_t> escaped = Escape(bytes);
+    stream.insert(stream.end(), escaped.begin(), escaped.end());
+}
+
+} // namespace sim::vc1

@@ -1,0 +1,145 @@
+// What the headers of a VC-1 stream say, and their syntax in both directions.
+#pragma once
+
+#include <array>
+
+#include "simulator/media/codecs/vc1/plane.h"
+
+namespace sim::vc1 {
+
+// Of the sequence and its entry points. Where the advanced profile is not meant, it is the main
+// one.
+struct SSequence {
+    uint32_t Columns() const { return (width + 15) / 16; }
+    uint32_t Rows() const { return (height + 15) / 16; }
+
+    bool isAdvanced = true;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    bool hasLoopFilter = false;
+    bool hasFastChroma = false;
+    bool hasExtendedVectors = false;
+    uint32_t macroblockQuantisers = 0; // DQUANT
+    bool hasVariableTransforms = false;
+    bool hasOverlap = false;
+    uint32_t quantiserChoice = 0; // implicit, explicit, non-uniform, uniform
+    bool hasInterpolation = false;
+
+    // Of the advanced profile.
+    bool hasPostprocessing = false;
+    bool hasPulldown = false;
+    bool isInterlaced = false;
+    bool hasFrameCounter = false;
+    bool hasSegmentedFrames = false;
+    bool hasPanScan = false;
+    bool hasReferenceDistance = false;
+    bool hasExtendedDifferentialVectors = false;
+
+    // Of the main profile.
+    bool hasResolutions = false;
+    bool hasSyncMarkers = false;
+    bool hasRangeReduction = false;
+    uint32_t mostBFrames = 0;
+};
+
+enum class ECoding : uint32_t { Progressive, InterlacedFrame, Fields };
+enum class EType : uint32_t { P, B, I, Bi, Skipped };
+enum class EVectorMode { Mixed, One, OneHalf, OneHalfBilinear, Compensation };
+
+struct SIntensity {
+    bool operator==(const SIntensity&) const = default;
+
+    uint32_t scale = 32;
+    uint32_t shift = 0;
+};
+
+// What both fields of a frame share.
+struct SFrameElements {
+    bool IsField() const { return coding == ECoding::Fields; }
+    bool IsBottom() const { return IsField() && isTopFieldFirst == isSecondField; }
+    EType Type() const;
+    bool IsIntra() const { return Type() == EType::I || Type() == EType::Bi; }
+
+    ECoding coding = ECoding::Progressive;
+    EType frameType = EType::I;
+    uint32_t fieldTypes = 0;
+    bool isSecondField = false;
+    uint32_t frameCounter = 0;
+    uint32_t repeatedFrames = 0;
+    bool isTopFieldFirst = true;
+    bool repeatsFirstField = false;
+    bool roundsDown = false;
+    bool hasFieldChroma = false;
+    uint32_t referenceDistance = 0;
+    uint32_t fraction = 0; // of a B picture between its references: a code
+    bool isInterpolated = false;
+    bool isRangeReduced = false;
+};
+
+// A frame, or one of its fields.
+struct SPicture : SFrameElements {
+    uint32_t Quantiser(const SSequence& sequence) const;
+    // Of its vectors, whether their intensity is compensated or not.
+    EVectorMode VectorMode(const SSequence& sequence) const;
+    bool Compensates() const;
+    void DropCompensation();
+
+    uint32_t quantiserIndex = 1;
+    bool hasHalfStep = false;
+    bool isUniform = false;
+    uint32_t postprocessing = 0;
+    uint32_t resolution = 0;
+
+    SPlane fieldTransforms;
+    SPlane acPredictions;
+    uint32_t overlapCondition = 0; // never, always, or by macroblock
+    SPlane overlaps;
+    SPlane fourVectors;
+    SPlane skipped;
+    SPlane direct;
+    SPlane forward;
+
+    bool hasTwoReferences = false;
+    bool refersToFartherField = false;
+    uint32_t vectorRange = 0;
+    uint32_t differentialRange = 0;
+    bool hasFourVectorSwitch = false;
+    uint32_t vectorCode = 0;
+    uint32_t compensatedVectorCode = 0;
+    uint32_t compensatedFields = 0;        // both, the bottom one, or the top one
+    std::array<SIntensity, 2> intensities; // of the top field or the frame, and of the bottom one
+    bool compensatesFrame = false;         // of an interlaced frame
+
+    uint32_t modeTable = 0;
+    uint32_t vectorTable = 0;
+    uint32_t patternTable = 0;
+    uint32_t twoVectorTable = 0;
+    uint32_t fourVectorTable = 0;
+
+    bool variesQuantiser = false;
+    uint32_t quantiserProfile = 0; // all edges, two, one, or all macroblocks
+    uint32_t quantiserEdge = 0;
+    bool hasTwoQuantisers = false;
+    uint32_t quantiserDifference = 0;
+    uint32_t alternateQuantiser = 1;
+
+    bool hasOneTransform = false;
+    uint32_t transform = 0;
+    uint32_t chromaAcTable = 0;
+    uint32_t lumaAcTable = 0;
+    bool dcTable = false;
+};
+
+// Each up to the first macroblock.
+SPicture ReadPicture(CBitReader& bits, const SSequence& sequence);
+SPicture ReadSecondField(CBitReader& bits, const SSequence& sequence, const SFrameElements& first);
+void WritePicture(CBitWriter& bits, const SSequence& sequence, SPicture picture);
+
+// The headers before the first picture, as a decoder wants them.
+std::vector<uint8_t> WriteSequence(const SSequence& sequence);
+
+// A start code and what follows it.
+enum class EUnit : uint8_t { Slice = 0x0B, Field, Frame, EntryPoint, Sequence };
+void AppendUnit(std::vector<uint8_t>& stream, EUnit unit, std::span<const uint8_t> bytes);
+
+} // namespace sim::vc1

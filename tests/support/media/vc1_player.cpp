@@ -1,0 +1,141 @@
+#include "support/media/vc1_player.h"
+
+#include <algorithm>
+
+using namespace sim::vc1;
+
+namespace {
+
+constexpr uint16_t kNone = 0xFFFF;
+constexpr uint32_t kStartCodeBytes = 4;
+
+struct SUnit {
+    EUnit kind;
+    std::span<const uint8_t> bytes; // with the start code
+};
+
+std::vector<SUnit> Split(std::span<const uint8_t> bytes) {
+    std::vector<size_t> starts;
+    for (size_t at = 0; at + kStartCodeBytes <= bytes.size(); ++at) {
+        if (bytes[at] == 0 && bytes[at + 1] == 0 && bytes[at + 2] == 1)
+            starts.push_back(at);
+    }
+    std::vector<SUnit> units;
+    for (size_t i = 0; i < starts.size(); ++i) {
+        const size_t end = i + 1 < starts.size() ? starts[i + 1] : bytes.size();
+        units.push_back({EUnit{bytes[starts[i] + 3]}, bytes.subspan(starts[i], end - starts[i])});
+    }
+    return units;
+}
+
+void AddSlice(SVc1Call& call, const SUnit& unit, uint32_t row, uint64_t headerBits) {
+    DXVA_SliceInfo& slice = call.slices.emplace_back();
+    slice.wVerticalPosition = row;
+    slice.dwSliceBitsInBuffer = 8 * unit.bytes.size();
+    slice.dwSliceDataLocation = call.data.size();
+    slice.wMBbitOffset =
+        call.header.Type() == EType::Skipped ? kNone : 8 * kStartCodeBytes + headerBits;
+    call.data.insert(call.data.end(), unit.bytes.begin(), unit.bytes.end());
+}
+
+} // namespace
+
+uint32_t CVc1Player::Play(const SVc1Frame& frame,
+    const std::function<void(uint32_t surface, const SVc1Call& call)>& decode) {
+    // The one that has been shown for the longest time.
+    uint32_t surface = pictureCount_ % kSurfaceCount;
+    while (std::ranges::count(references_, surface))
+        surface = (surface + 1) % kSurfaceCount;
+    ++pictureCount_;
+
+    std::vector<SVc1Call> calls;
+    for (const SUnit& unit : Split(frame.bytes)) {
+        const std::vector<uint8_t> plain = Unescape(unit.bytes.subspan(kStartCodeBytes));
+        CBitReader bits(plain);
+        uint32_t row = 0;
+        if (unit.kind == EUnit::Frame) {
+            calls.emplace_back().header = ReadPicture(bits, sequence_);
+        } else if (unit.kind == EUnit::Field) {
+            const SPicture header = ReadSecondField(bits, sequence_, calls.back().header);
+            calls.emplace_back().header = header;
+            row = sequence_.Rows() / 2;
+        } else {
+            row = bits.Take(9);
+            if (bits.Take(1))
+                ReadPicture(bits, sequence_);
+        }
+        AddSlice(calls.back(), unit, row, bits.GetPosition());
+    }
+
+    const EType type = calls[0].header.Type();
+    const bool isReference = type != EType::B && type != EType::Bi;
+    for (SVc1Call& call : calls) {
+        call.parameters = Describe(call.header, surface);
+        decode(surface, call);
+    }
+    if (isReference)
+        references_ = {references_[1], uint16_t(surface)};
+    return surface;
+}
+
+DXVA_PictureParameters CVc1Player::Describe(const SPicture& header, uint32_t surface) const {
+    DXVA_PictureParameters parameters{};
+    const bool isBidirectional = header.Type() == EType::B;
+    parameters.wDecodedPictureIndex = parameters.wDeblockedPictureIndex = surface;
+    parameters.wForwardRefPictureIndex = header.IsIntra()  ? kNone
+                                         : isBidirectional ? references_[0]
+                                                           : references_[1];
+    parameters.wBackwardRefPictureIndex = isBidirectional ? references_[1] : kNone;
+    parameters.wPicWidthInMBminus1 =
+        (sequence_.isAdvanced ? sequence_.width : sequence_.Columns()) - 1;
+    parameters.wPicHeightInMBminus1 =
+        (sequence_.isAdvanced ? sequence_.height : sequence_.Rows()) - 1;
+    parameters.bMacroblockWidthMinus1 = parameters.bMacroblockHeightMinus1 = 15;
+    parameters.bBlockWidthMinus1 = parameters.bBlockHeightMinus1 = parameters.bBPPminus1 = 7;
+    parameters.bPicStructure = !header.IsField() ? 3 : header.IsBottom() ? 2 : 1;
+    parameters.bSecondField = header.isSecondField;
+    parameters.bPicIntra = header.IsIntra();
+    parameters.bPicBackwardPrediction = isBidirectional;
+    parameters.bChromaFormat = 1;
+    parameters.bPicScanFixed = pictureCount_ >> 8;
+    parameters.bPicScanMethod = pictureCount_;
+    DescribeTools(parameters, header);
+    return parameters;
+}
+
+void CVc1Player::DescribeTools(DXVA_PictureParameters& parameters, const SPicture& header) const {
+    const EVectorMode mode = header.VectorMode(sequence_);
+    const bool isBilinear = mode == EVectorMode::OneHalfBilinear;
+    const bool compensates = header.Compensates();
+    parameters.bBidirectionalAveragingMode = 1 << 7 | compensates << 4 | sequence_.isAdvanced << 3;
+    parameters.bMVprecisionAndChromaRelation =
+        isBilinear << 3 | 1 << 2 | (isBilinear || mode == EVectorMode::OneHalf);
+    parameters.bRcontrol = header.roundsDown;
+    parameters.bPicSpatialResid8 = sequence_.hasPanScan << 7 | sequence_.hasReferenceDistance << 6 |
+                                   sequence_.hasLoopFilter << 5 | sequence_.hasFastChroma << 4 |
+                                   sequence_.hasExtendedVectors << 3 |
+                                   sequence_.macroblockQuantisers << 1 |
+                                   sequence_.hasVariableTransforms;
+    parameters.bPicOverflowBlocks = sequence_.quantiserChoice << 6 | sequence_.hasResolutions << 5 |
+                                    sequence_.hasSyncMarkers << 4 |
+                                    sequence_.hasRangeReduction << 3 | sequence_.mostBFrames;
+    parameters.bPicExtrapolation = header.coding == ECoding::Progressive ? 1 : 2;
+    parameters.bPicDeblocked = (sequence_.hasOverlap && header.Type() != EType::B) << 6 |
+                               header.isRangeReduced << 5 | sequence_.hasLoopFilter << 1;
+    parameters.bPicDeblockConfined =
+        sequence_.hasPostprocessing << 7 | sequence_.hasPulldown << 6 |
+        sequence_.isInterlaced << 5 | sequence_.hasFrameCounter << 4 |
+        sequence_.hasInterpolation << 3 | (header.Type() != EType::B) << 2 |
+        sequence_.hasSegmentedFrames << 1 | sequence_.hasExtendedDifferentialVectors;
+    parameters.bPic4MVallowed = mode == EVectorMode::Mixed;
+    parameters.bMV_RPS =
+        header.IsField() && header.Type() == EType::B ? header.referenceDistance + 9 : 0;
+    parameters.bReservedBits = header.Quantiser(sequence_);
+    // Of a field picture the top field's values are the upper bytes.
+    const bool isField = header.IsField();
+    const SIntensity none,
+        top = compensates && header.compensatedFields != 1 ? header.intensities[0] : none,
+        bottom = compensates && header.compensatedFields != 2 ? header.intensities[1] : none;
+    parameters.wBitstreamFcodes = isField ? top.scale << 8 | bottom.scale : top.scale;
+    parameters.wBitstreamPCEelements = isField ? top.shift << 8 | bottom.shift : top.shift;
+}

@@ -1,0 +1,175 @@
+#include "support/media/vc1_stream.h"
+
+#include "simulator/media/software_decoder.h"
+
+using namespace sim::vc1;
+
+namespace {
+
+std::vector<uint8_t> CopyPixels(const sim::SPicturePlanes& picture) {
+    std::vector<uint8_t> pixels;
+    const auto& planes = picture.planes;
+    for (uint32_t y = 0; y < planes[0].height; ++y)
+        pixels.insert(pixels.end(), planes[0].Row(y), planes[0].Row(y) + planes[0].width);
+    for (uint32_t y = 0; y < planes[1].height; ++y) {
+        for (uint32_t x = 0; x < planes[1].width; ++x)
+            pixels.insert(pixels.end(), {planes[1].Row(y)[x], planes[2].Row(y)[x]});
+    }
+    return pixels;
+}
+
+class CStreamMaker {
+public:
+    CStreamMaker(std::mt19937& random, const SVc1Wishes& wishes)
+        : random_(random), wishes_(wishes) {
+        const auto maybe = [&] { return Choose(2) == 1; };
+        SSequence& sequence = stream_.sequence;
+        sequence.width = wishes.width;
+        sequence.height = wishes.height;
+        sequence.hasLoopFilter = maybe();
+        sequence.hasFastChroma = maybe();
+        sequence.hasExtendedVectors = maybe();
+        sequence.macroblockQuantisers = Choose(wishes.hasRareChoices ? 3 : 2);
+        sequence.hasVariableTransforms = maybe();
+        sequence.hasOverlap = maybe();
+        sequence.quantiserChoice = Choose(4);
+        sequence.hasInterpolation = maybe();
+        sequence.hasPostprocessing = maybe();
+        sequence.hasPulldown = maybe() && wishes.hasRareChoices;
+        sequence.isInterlaced = wishes.isInterlaced;
+        sequence.hasFrameCounter = maybe();
+        sequence.hasReferenceDistance = maybe();
+        sequence.hasExtendedDifferentialVectors = sequence.hasExtendedVectors && maybe();
+    }
+
+    SVc1Stream Make() {
+        while (stream_.frames.size() < wishes_.frameCount) {
+            SVc1Frame frame;
+            frame.bytes = MakeFrame(frame.elements);
+            if (Decode(frame))
+                stream_.frames.push_back(std::move(frame));
+        }
+        return std::move(stream_);
+    }
+
+private:
+    uint32_t Choose(uint32_t count) { return random_() % count; }
+
+    // Answers the unit without what sets it apart from others.
+    std::vector<uint8_t> AddRandomUnit(std::vector<uint8_t>& bytes, EUnit unit, CBitWriter bits) {
+        const uint32_t macroblocks = stream_.sequence.Columns() * stream_.sequence.Rows();
+        for (uint32_t i = 0; i < 200 * macroblocks; ++i)
+            bits.Put(random_(), 8);
+        const std::vector<uint8_t> plain = bits.Finish();
+        AppendUnit(bytes, unit, plain);
+        return plain;
+    }
+
+    void AddSlices(std::vector<uint8_t>& bytes, uint32_t firstRow, uint32_t endRow) {
+        for (uint32_t row = firstRow + 1; row < endRow; ++row) {
+            if (Choose(4))
+                continue;
+            CBitWriter bits;
+            bits.Put(row, 9);
+            bits.Put(0, 1);
+            AddRandomUnit(bytes, EUnit::Slice, bits);
+        }
+    }
+
+    SFrameElements GetLastReference() const {
+        SFrameElements reference;
+        for (const SVc1Frame& frame : stream_.frames) {
+            if (frame.elements.Type() != EType::B && frame.elements.Type() != EType::Bi)
+                reference = frame.elements;
+        }
+        return reference;
+    }
+
+    // Direct prediction takes vectors from the later reference. The decoder has none of such as are
+    // not predicted, nor from fields for frames.
+    bool MayBePredictedFromBoth(const SFrameElements& elements) const {
+        const SFrameElements reference = GetLastReference();
+        return reference.IsField() ? elements.IsField() && reference.fieldTypes == 3
+                                   : !elements.IsField() && reference.frameType == EType::P;
+    }
+
+    std::vector<uint8_t> MakeFrame(SFrameElements& elements) {
+        const bool isFirst = stream_.frames.size()<1, mayBeBetween = stream_.frames.size()> 1;
+        CBitWriter bits;
+        elements.coding = wishes_.isInterlaced ? ECoding(Choose(3)) : ECoding::Progressive;
+        if (wishes_.isInterlaced)
+            bits.CodeRun(uint32_t(elements.coding), false, 2);
+        if (elements.IsField()) {
+            elements.fieldTypes = isFirst ? Choose(2) : Choose(mayBeBetween ? 8 : 4);
+            bits.Put(elements.fieldTypes, 3);
+        } else {
+            elements.frameType = isFirst ? EType::I : EType(Choose(5));
+            if (!mayBeBetween &&
+                (elements.frameType == EType::B || elements.frameType == EType::Bi))
+                elements.frameType = EType::P;
+            bits.CodeRun(uint32_t(elements.frameType), false, 4);
+        }
+        const bool isBoth = elements.IsField() ? elements.fieldTypes >= 4 && elements.fieldTypes < 7
+                                               : elements.frameType == EType::B;
+        if (isBoth && !MayBePredictedFromBoth(elements))
+            return MakeFrame(elements);
+        std::vector<uint8_t> bytes;
+        const std::vector<uint8_t> frame = AddRandomUnit(bytes, EUnit::Frame, bits);
+        const uint32_t rows = stream_.sequence.Rows();
+        AddSlices(bytes, 0, elements.IsField() ? rows / 2 : rows);
+        if (elements.IsField()) {
+            const std::vector<uint8_t> field = AddRandomUnit(bytes, EUnit::Field, {});
+            CBitReader firstBits(frame), secondBits(field);
+            const SPicture first = ReadPicture(firstBits, stream_.sequence);
+            const SPicture second = ReadSecondField(secondBits, stream_.sequence, first);
+            // There is no frame before the first. Where a whole one's edges lie between fields of
+            // different intensities, decoders may differ.
+            if (isFirst ? second.Type() == EType::P &&
+                              (second.hasTwoReferences || second.refersToFartherField)
+                        : (first.Compensates() || second.Compensates()) &&
+                              GetLastReference().coding == ECoding::Progressive)
+                return MakeFrame(elements);
+            AddSlices(bytes, rows / 2, rows);
+        }
+        return bytes;
+    }
+
+    // The last of these pictures. Empty when the decoder complains about it.
+    std::vector<uint8_t> Decode(std::vector<std::span<const uint8_t>> frames) const {
+        sim::CSoftwareDecoder decoder(sim::ESoftwareCodec::Vc1, WriteSequence(stream_.sequence),
+            wishes_.width, wishes_.height);
+        sim::SPicturePlanes planes;
+        for (const std::span<const uint8_t> frame : frames)
+            planes = decoder.Decode(frame);
+        return planes.planes.empty() || decoder.HasFoundDamage() ? std::vector<uint8_t>{}
+                                                                 : CopyPixels(planes);
+    }
+
+    bool Decode(SVc1Frame& frame) const {
+        std::vector<std::span<const uint8_t>> frames;
+        for (const SVc1Frame& earlier : stream_.frames)
+            frames.push_back(earlier.bytes);
+        frames.push_back(frame.bytes);
+        frame.pixels = Decode(frames);
+        if (frame.pixels.empty())
+            return false;
+        // Bits by chance may lead the decoder to what other pictures have left in its memory.
+        SFrameElements second = frame.elements;
+        second.isSecondField = true;
+        if (frame.elements.IsIntra() && second.IsIntra())
+            frames = {frame.bytes, frame.bytes, frame.bytes};
+        else
+            frames.insert(frames.begin(), 2, frame.bytes);
+        return frame.pixels == Decode(frames);
+    }
+
+    std::mt19937& random_;
+    const SVc1Wishes wishes_;
+    SVc1Stream stream_;
+};
+
+} // namespace
+
+SVc1Stream MakeVc1Stream(std::mt19937& random, const SVc1Wishes& wishes) {
+    return CStreamMaker(random, wishes).Make();
+}
