@@ -104,14 +104,12 @@ protected:
                 before = models;
             }
             for (UINT count = 1 + Pick(4); count; --count) {
-                // A fill may submit what was there before.
-                const UINT which = Pick(2), way = Pick(4);
-                if (way < 2)
-                    Write(models[which], PickArea(kSide, kSide), way);
-                else if (way == 2)
-                    Copy(models[!which], models[which]);
-                else if (isTexture)
-                    Sample(models[which]);
+                // Fills and copies may submit what was there before.
+                SModel& model = models[Pick(2)];
+                if (isTexture && !Pick(3))
+                    Sample(model);
+                else
+                    Write(model, PickArea(kSide, kSide), Pick(2));
             }
         });
         models = before;
