@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "simulator/media/codecs/start_codes.h"
+
+using namespace sim;
 using namespace sim::vc1;
 
 namespace {
@@ -60,11 +63,11 @@ uint32_t CVc1Player::Play(const SVc1Frame& frame,
             calls.emplace_back().header = header;
             row = sequence_.Rows() / 2;
         } else {
-            row = bits.Take(9);
-            if (bits.Take(1))
+            row = bits.Get(9);
+            if (bits.Get(1))
                 ReadPicture(bits, sequence_);
         }
-        AddSlice(calls.back(), unit, row, bits.GetPosition());
+        AddSlice(calls.back(), unit, row, bits.At());
     }
 
     const bool isReference = !calls[0].header.IsBetween();

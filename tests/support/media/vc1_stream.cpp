@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "simulator/media/codecs/start_codes.h"
 #include "simulator/media/codecs/vc1/coded_frame.h"
 #include "simulator/media/software_decoder.h"
 
+using namespace sim;
 using namespace sim::vc1;
 
 namespace {
@@ -76,7 +78,7 @@ private:
         const uint32_t macroblocks = stream_.sequence.Columns() * stream_.sequence.Rows();
         for (uint32_t i = 0; i < 200 * macroblocks; ++i)
             bits.Put(random_(), 8);
-        const std::vector<uint8_t> plain = bits.Finish();
+        const std::vector<uint8_t> plain = bits.Close();
         AppendUnit(bytes, unit, plain);
         return plain;
     }
@@ -124,7 +126,7 @@ private:
         elements.coding =
             wishes_.isInterlaced ? ECoding(Choose(2 + mayHaveFields)) : ECoding::Progressive;
         if (wishes_.isInterlaced)
-            bits.CodeRun(uint32_t(elements.coding), false, 2);
+            bits.Run(uint32_t(elements.coding), false, 2);
         if (elements.IsField()) {
             elements.fieldTypes = isFirst ? Choose(2) : Choose(mayBeBetween ? 8 : 4);
             bits.Put(elements.fieldTypes, 3);
@@ -133,7 +135,7 @@ private:
             if (!mayBeBetween &&
                 (elements.frameType == EType::B || elements.frameType == EType::Bi))
                 elements.frameType = EType::P;
-            bits.CodeRun(uint32_t(elements.frameType), false, 4);
+            bits.Run(uint32_t(elements.frameType), false, 4);
         }
         const bool isBoth = elements.IsField() ? elements.fieldTypes >= 4 && elements.fieldTypes < 7
                                                : elements.frameType == EType::B;
@@ -226,7 +228,7 @@ private:
         const SPicture secondHeader = ReadSecondField(secondBits, stream_.sequence, firstHeader);
         const auto cut = [](EUnit unit, const std::vector<uint8_t>& bytes, const CBitReader& bits) {
             std::vector<uint8_t> header;
-            AppendUnit(header, unit, std::span(bytes).first((bits.GetPosition() + 7) / 8));
+            AppendUnit(header, unit, std::span(bytes).first((bits.At() + 7) / 8));
             return header;
         };
         std::vector<uint8_t> firstAlone(first.begin(), first.end());
