@@ -215,8 +215,8 @@ void CDecoder::AcquireTarget(const SPicture& picture, uint32_t slot) {
         slot == D3d::kMainSlot || (picture.isInterlacedField && picture.isSecondField))
         return;
     const D3DKMT_HANDLE allocation = picture.target.GetAllocationHandle();
-    if (device.LockAllocation(allocation, D3d::kLockDoNotWait) ||
-        device.LockAllocation(allocation, 0))
+    // A blit may still read the picture before. Locks that don't wait ignore that.
+    if (device.LockAllocation(allocation, 0))
         device.UnlockAllocation(allocation);
 }
 

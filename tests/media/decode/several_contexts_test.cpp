@@ -101,4 +101,24 @@ TEST_P(SeveralContexts, WaitForEachOther) {
     }
 }
 
+// A player shows a picture and has the next one decoded to the same surface.
+TEST_P(SeveralContexts, LeaveASurfaceAloneUntilItIsCopied) {
+    for (const bool hasSemaphores : {false, true}) {
+        SetFlag(BlitsWaitForOtherContexts, hasSemaphores);
+        kernel.execution = sim::EExecution::Lagging;
+        Open();
+        SFilm film = OpenFilm(1);
+        film.stream =
+            EncodeAvc(kSide, kSide, 6, [](x264_param_t& wishes) { wishes.i_keyint_max = 1; });
+        std::ranges::fill(film.surfaces, film.surfaces[0]);
+        std::vector<sim::SResource*> copies;
+        for (size_t i = 0; i < film.stream.size(); ++i)
+            device->Blt(DecodeNext(film, i), copies.emplace_back(NewSurface()));
+        const std::vector<SAvcImage> expected = DecodePlainly(film.stream);
+        for (size_t i = 0; i < copies.size(); ++i)
+            EXPECT_TRUE(device->ReadBytes(copies[i]) == expected[i].pixels)
+                << "picture " << i << ", semaphores " << hasSemaphores;
+    }
+}
+
 } // namespace
