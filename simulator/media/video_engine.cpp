@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "simulator/gpu/bits.h"
+#include "simulator/media/codecs/encoding.h"
 
 namespace sim {
 namespace {
@@ -29,7 +30,9 @@ void CVideoEngine::FinishPicture() {
     constexpr void (*kDecode[])(const SVideoPicture&, CLeftData&) = {
         DecodeMpeg2Picture, DecodeVc1Picture, DecodeAvcPicture, DecodeJpegPicture};
     const SVideoCommand* mode = picture_.Find("PipeMode");
-    if (mode && !Bit((*mode)[1], 4))
+    if (mode && Bit((*mode)[1], 4))
+        EncodePicture(picture_, leftData_);
+    else if (mode)
         kDecode[codec_](picture_, leftData_);
     picture_.commands.clear();
 }

@@ -1,6 +1,6 @@
 // The video engine. It stores and copies, has a decoder make the pixels of each picture (codecs/),
-// and refuses a slice, a macroblock or a target that reaches beyond what the batch has named. Of an
-// encoder's commands it only checks the memory.
+// and refuses a slice, a macroblock or a target that reaches beyond what the batch has named. Of
+// what it encodes it makes no bits.
 #pragma once
 
 #include <map>

@@ -17,7 +17,9 @@ void CGpuQueues::Signal(Context context, Semaphores semaphores) {
 }
 
 void CGpuQueues::Wait(Context context, Semaphores semaphores) {
-    Add(context, {EKind::Wait, submitted_, {}, {}, std::move(semaphores)});
+    // One that is named several times has to be signalled as often.
+    for (std::shared_ptr<SSemaphore>& semaphore : semaphores)
+        Add(context, {EKind::Wait, submitted_, {}, {}, {std::move(semaphore)}});
 }
 
 void CGpuQueues::Add(Context context, SEntry entry) {

@@ -4,13 +4,13 @@
 #include <utility>
 
 #include "simulator/gpu/bits.h"
-#include "simulator/gpu/tiling.h"
+#include "simulator/media/codecs/avc_direct_mode.h"
 #include "simulator/media/codecs/avc_lists.h"
 
 namespace sim {
 namespace {
 
-constexpr uint32_t kFrameStores = 16;
+constexpr uint32_t kFrameStores = CAvcDirectMode::kFrameStores;
 constexpr uint32_t kListSize = 32;
 // The standard's order of the coefficients in a block; matrices come in this order, too.
 constexpr uint8_t kZigZag4x4[] = {0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15};
@@ -18,39 +18,10 @@ constexpr uint8_t kZigZag8x8[] = {0, 1, 8, 16, 9, 2, 3, 10, 17, 24, 32, 25, 18, 
     26, 33, 40, 48, 41, 34, 27, 20, 13, 6, 7, 14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22,
     15, 23, 30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
-// The command AvcDirectMode in one of its two forms. The wide one has a single address for both
-// fields of a frame.
-class CDirectMode {
-public:
-    static constexpr uint32_t kCurrent = kFrameStores;
-
-    explicit CDirectMode(const SVideoCommand& command)
-        : command_(command), isWide_(command.words.size() == kWideSize) {}
-
-    uint32_t Vectors(uint32_t store, bool isBottom) const {
-        if (!isWide_)
-            return Above(command_[1 + 2 * store + isBottom], 6);
-        return Above(command_[store == kCurrent ? 18 : 1 + store], 6);
-    }
-    std::array<int32_t, 2> OrderCounts(uint32_t store) const {
-        const uint32_t word = (isWide_ ? 21 : 35) + 2 * store;
-        return {int32_t(command_[word]), int32_t(command_[word + 1])};
-    }
-
-private:
-    static constexpr uint32_t kWideSize = 55;
-
-    const SVideoCommand& command_;
-    const bool isWide_;
-};
-
-// Where a picture's vectors lie: 64 bytes for each macroblock of the frame, on generation 6 in rows
-// of 8192. Each field has a half of its own, so that both may lie at one address.
 SRegion FieldVectors(
     const SVideoPicture& picture, const SAvcSequence& sequence, uint32_t address, bool isBottom) {
-    const uint32_t row = picture.IsGeneration6() ? 8192 : 64 * sequence.widthInMbs;
-    const uint32_t half = RoundUp(sequence.heightInMbs, 2) / 2 * row;
-    return picture.memory.From(address + isBottom * half, "the direct vectors").First(half);
+    return GetAvcFieldVectors(
+        picture, sequence.widthInMbs, sequence.heightInMbs, address, isBottom);
 }
 
 void ReadMatrices(const SVideoPicture& picture, SAvcPictureSet& set) {
@@ -215,7 +186,7 @@ private:
                 .isLongTerm = Bit((*frameStores_)[1], 16 + store),
                 .isNonExisting = Bit((*frameStores_)[1], store),
                 .isUsed = {Bit(used, 0), Bit(used, 1)},
-                .orderCounts = CDirectMode(*direct_).OrderCounts(store)});
+                .orderCounts = CAvcDirectMode(*direct_).OrderCounts(store)});
         }
         const auto lists =
             BuildAvcLists(slice.header, sequence, frames, coded_.orderCounts[coded_.isBottom]);
@@ -291,7 +262,7 @@ private:
     // The place of the frame among the picture's references.
     uint32_t Refer(uint32_t store, bool isBottom, bool isLongTerm) {
         const uint32_t address = picture_.Reference(store);
-        const auto counts = CDirectMode(*direct_).OrderCounts(store);
+        const auto counts = CAvcDirectMode(*direct_).OrderCounts(store);
         uint32_t place = std::ranges::find(stores_, store) - stores_.begin();
         if (place == stores_.size()) {
             stores_.push_back(store);
@@ -317,7 +288,7 @@ private:
             if (coded_.isField && parity != entry.isBottom)
                 continue;
             const uint32_t address =
-                CDirectMode(*direct_).Vectors(stores_[entry.reference], parity);
+                CAvcDirectMode(*direct_).Vectors(stores_[entry.reference], parity);
             if (!HasVectors(address, parity))
                 continue;
             const SRegion region = FieldVectors(picture_, coded_.sequence, address, parity);
@@ -362,7 +333,7 @@ std::shared_ptr<SAvcCodedPicture> ReadAvcPicture(
     auto coded = std::make_shared<SAvcCodedPicture>();
     ReadPicture(picture, *coded);
     coded->orderCounts =
-        CDirectMode(picture.Need("AvcDirectMode")).OrderCounts(CDirectMode::kCurrent);
+        CAvcDirectMode(picture.Need("AvcDirectMode")).OrderCounts(CAvcDirectMode::kCurrent);
     coded->address = picture.Target();
     CSliceReader reader(picture, leftData, *coded);
     for (const SVideoCommand& command : picture.commands)
@@ -372,12 +343,12 @@ std::shared_ptr<SAvcCodedPicture> ReadAvcPicture(
 
 void LeaveAvcVectors(const SVideoPicture& picture, std::shared_ptr<const SAvcCodedPicture> coded,
     CLeftData& leftData) {
-    const CDirectMode direct(picture.Need("AvcDirectMode"));
+    const CAvcDirectMode direct(picture.Need("AvcDirectMode"));
     for (const bool parity : {false, true}) {
         if (coded->isField && parity != coded->isBottom)
             continue;
         const SRegion region = FieldVectors(
-            picture, coded->sequence, direct.Vectors(CDirectMode::kCurrent, parity), parity);
+            picture, coded->sequence, direct.Vectors(CAvcDirectMode::kCurrent, parity), parity);
         leftData.Leave(region, region.bytes.size(), coded);
     }
 }

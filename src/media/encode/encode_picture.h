@@ -89,10 +89,9 @@ struct SEncodePicture {
     bool isNewFrame = true;       // not a second field
     // The encoder's first picture, or the first of another size.
     bool isFirst = false;
-    // Whether its kernels read what packing has made of earlier pictures, and later ones may read
-    // what packing makes of this one.
+    // Whether its kernels read what packing has made of earlier pictures, or write where one may
+    // still be reading.
     bool waitsForPacking = false;
-    bool signalsPacked = false;
     SPackingPlan packing;
 };
 

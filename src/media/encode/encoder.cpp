@@ -196,7 +196,8 @@ HRESULT CEncoder::Pack(const SEncodePicture& picture) {
     HRESULT result = context_.turns.WaitForSearched(picture.IsSearched());
     if (result >= 0)
         result = packer_.Pack(*codec_, picture);
-    if (result >= 0 && picture.signalsPacked)
+    // Each does, which also keeps the kernels from getting around the ring of macroblock data.
+    if (result >= 0)
         result = context_.turns.SignalPacked();
     return result < 0 ? result : packer_.SubmitTag(picture);
 }
@@ -205,6 +206,7 @@ HRESULT CEncoder::SubmitKernelTag(const SEncodePicture& picture) {
     using namespace V6HDL;
     constexpr uint32_t kAddressWord = FlushAndWrite::kAddress.word;
     const uint32_t patchId = context_.setup.caps.patchIds.render.pipeControl;
+    const uint32_t offset = context_.status.GetTagOffset(picture.function);
     FlushAndWrite flush;
     flush.Set(flush.kRenderTargetCache, true);
     flush.Set(flush.kPostSync, EPostSync::Data);
@@ -217,11 +219,12 @@ HRESULT CEncoder::SubmitKernelTag(const SEncodePicture& picture) {
     const uint32_t buffer = commands.AddResource(context_.status.GetBuffer(), true);
     if (context_.setup.caps.IsVorn7_5()) {
         // Generation 6's flag in that word is a bit of the address here, so it is not kept.
-        commands.AddPatchLocation(buffer, 0, commands.GetOffset() + 4 * kAddressWord, patchId);
+        commands.AddPatchLocation(buffer, offset, commands.GetOffset() + 4 * kAddressWord, patchId);
     } else {
         AddressPair address;
         address.Set(address.kIsUsed, true);
         address.Set(address.kAllocation, buffer);
+        address.Set(address.kOffset, offset);
         commands.Write(AddressPair::BlockHeader(flush.kHeader, 1), address);
     }
     commands.Write(flush);

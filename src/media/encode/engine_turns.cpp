@@ -15,8 +15,10 @@ CEngineTurns::~CEngineTurns() {
 }
 
 HRESULT CEngineTurns::Initialize(uint32_t kernelSlot, uint32_t packingSlot) {
-    searched_ = {device_.GetDevice().CreateSemaphore(kLimit, 0), kernelSlot, packingSlot};
-    packed_ = {device_.GetDevice().CreateSemaphore(kLimit, 0), packingSlot, kernelSlot};
+    // A wait that makes room for the next signal may come to pass long after it.
+    constexpr uint32_t kMostCount = 0xFFFF;
+    searched_ = {device_.GetDevice().CreateSemaphore(kMostCount, 0), kernelSlot, packingSlot};
+    packed_ = {device_.GetDevice().CreateSemaphore(kMostCount, 0), packingSlot, kernelSlot};
     return searched_.handle && packed_.handle ? S_OK : E_OUTOFMEMORY;
 }
 

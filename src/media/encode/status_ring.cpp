@@ -47,7 +47,7 @@ void CEncodeStatusRing::Begin(const SEncodePicture& picture) {
 void CEncodeStatusRing::Query(std::span<uint8_t> reports, SChecks checks) {
     const uint32_t count = reports.size() / kReportSize;
     const uint32_t told = ring_.TellNewest(count, [&](uint32_t n, const auto& record) {
-        const bool isFinished = ring_.HasReached(record.tag);
+        const bool isFinished = ring_.IsReached(GetReachedTag(record.report.function), record.tag);
         SEncodeStatusReport report = record.report;
         report.status = EEncodeStatus::Pending;
         WriteRecord(

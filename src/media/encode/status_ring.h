@@ -1,5 +1,5 @@
-// The encoder's status buffer: a record for each request, which the GPU completes, behind a word
-// that tells how far the GPU has come. It stays mapped.
+// The encoder's status buffer: a record for each request, which the GPU completes, and a word for
+// each of the two engines that tells how far it has come. It stays mapped.
 #pragma once
 
 #include <cstdint>
@@ -51,8 +51,11 @@ public:
     uint32_t GetKernelProgressOffset() const {
         return GetOffset(offsetof(SEncodeStatusRecord, kernelProgress));
     }
-    // What the request's last batch writes to the buffer's first word.
+    // What the request's last batch writes, and where.
     uint32_t GetTag() const { return ring_.GetTag(); }
+    uint32_t GetTagOffset(EEncodeFunction function) const {
+        return ring_.GetOffset(&GetReachedTag(function));
+    }
 
     // Before the request's first batch, and after its last. One that fails leaves no record.
     void Begin(const SEncodePicture& picture);
@@ -62,12 +65,21 @@ public:
     void Query(std::span<uint8_t> reports, SChecks checks);
 
 private:
+    // The render engine writes eight bytes.
     struct SMemory {
-        uint32_t reachedTag;
+        uint32_t packedTag;
         uint32_t unused;
         SEncodeStatusRecord records[512];
+        uint32_t searchedTag;
+        uint32_t unusedToo;
     };
-    static_assert(sizeof(SMemory) == 59400);
+    static_assert(offsetof(SMemory, searchedTag) == 59400);
+
+    // Neither engine waits for the other, so a later request may be done before an earlier one.
+    uint32_t& GetReachedTag(EEncodeFunction function) const {
+        SMemory& memory = ring_.GetMemory();
+        return function == EEncodeFunction::Search ? memory.searchedTag : memory.packedTag;
+    }
 
     CProgressRing<SMemory> ring_;
 };

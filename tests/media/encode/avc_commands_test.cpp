@@ -56,7 +56,9 @@ ON_EACH_GENERATION(AvcCommands);
 TEST_P(AvcCommands, PackAPictureTwiceWithoutRateControl) {
     sequence = AvcSequence(1920, 1080, kAvcHigh);
     OpenAvc(kPackOnly);
-    ASSERT_EQ(EncodeAvc({I, 0, 0, 0}), S_OK);
+    SAvcRequest idr{I, 0, 0, 0};
+    idr.slice.becomesLongTerm = true;
+    ASSERT_EQ(EncodeAvc(idr), S_OK);
     ASSERT_EQ(EncodeAvc({P, 1, 1, 2, {0}}), S_OK);
     EXPECT_EQ(Commands("PipeMode").size(), 1u) << "the first pass was good enough";
     EXPECT_EQ(
@@ -68,7 +70,6 @@ TEST_P(AvcCommands, PackAPictureTwiceWithoutRateControl) {
     request.picture.chromaQpOffset = -2;
     request.picture.secondChromaQpOffset = 3;
     request.picture.sliceCount = 2;
-    request.picture.references[0].flag = true;
     request.slice.qpDelta = -4;
     request.slice.cabacInitIdc = 1;
     request.slice.alphaOffset = -1;
@@ -203,7 +204,7 @@ TEST_P(AvcCommands, NumberAndOrderFields) {
     bottom.slice.lists[0][0].flag = true;
     ASSERT_EQ(EncodeAvc(bottom), S_OK);
     EXPECT_EQ(Inserted(2, 4), WithoutSpaces("1 1 1 0001 1 1 00000010 1 011 0 0 1 1 1 1"));
-    EXPECT_EQ(Commands("AvcReferences").at(0)[2], 0x80200221u);
+    EXPECT_EQ(Commands("AvcReferences").at(0)[2], 0x80202221u);
 }
 
 TEST_P(AvcCommands, HaveTheMatricesThatADecoderWillUse) {
@@ -257,8 +258,10 @@ TEST_P(AvcCommands, LeaveOutWhatTheProfileOrTheCallerDoesNotWant) {
     request.picture.chromaQpOffset = 2;
     request.picture.secondChromaQpOffset = 5;
     request.picture.control = SAvcPictureParameters::kOmitsHeaders;
+    request.picture.endsSequence = true;
     ASSERT_EQ(EncodeAvc(request), S_OK);
     ASSERT_EQ(Commands("InsertBits").size(), 1u);
+    EXPECT_EQ(Commands("AvcSlice").at(0)[6] >> 15 & 1, 0u) << "nothing follows the slice";
     EXPECT_EQ(Commands("InsertBits")[0][2], 0x01000000u);
     EXPECT_EQ(Commands("AvcPicture").at(0)[3] >> 16, 0x0202u);
     SAvcPictureParameters seen;
@@ -359,7 +362,7 @@ TEST_P(AvcPatches, HaveThePlacesAndIdsOfEitherForm) {
                                             SPatch{21, 0, 0}, SPatch{24, 8192, 0}));
     EXPECT_THAT(Patches(0, 0x70040008), ElementsAre(SPatch{1, 0, 0}));
     EXPECT_EQ(words(Patches(0, 0x71020035), 0).size(), 17u);
-    EXPECT_EQ(Patches(0, 0x71020035).back(), (SPatch{18, 512, 0}));
+    EXPECT_EQ(Patches(0, 0x71020035).back(), (SPatch{18, 1024, 0}));
     EXPECT_THAT(Patches(0, 0x18C00000), ElementsAre(SPatch{1, 0, 0x57FB}));
     EXPECT_THAT(Patches(1, 0x1B200001), ElementsAre(SPatch{2, 0, 0xA7F2}));
     EXPECT_THAT(Patches(2, 0x13004001), ElementsAre(SPatch{1, 0, 0xC7FA}));
@@ -372,11 +375,11 @@ TEST_P(AvcPatches, HaveThePlacesAndIdsOfEitherForm) {
     EXPECT_EQ(words(Patches(0, 0x71020043), 0x1802).size(), 34u);
 }
 
-TEST_P(AvcPatches, PutTheTagOfASearchIntoTheFirstWordOfTheStatusBuffer) {
+TEST_P(AvcPatches, PutTheTagOfASearchBehindTheStatusRecords) {
     OpenAvc(kSearchOnly);
     ASSERT_EQ(EncodeAvc({I, 0, 0, 0}), S_OK);
     EXPECT_THAT(Patches(Submissions().size() - 1, 0x7A000003),
-        ElementsAre(ElementsAre(2, 0, testing::AnyOf(0xBFFAu, 0xBFFBu))));
+        ElementsAre(ElementsAre(2, 59400, testing::AnyOf(0xBFFAu, 0xBFFBu))));
 }
 
 } // namespace

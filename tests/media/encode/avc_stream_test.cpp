@@ -1,9 +1,12 @@
 // Streams of the AVC encoder, completed by the stand-in engine, as another decoder sees them.
 
-#include <wels/codec_api.h>
+#include <numeric>
+#include <random>
 
 #include "avc_pictures.h"
+#include "player.h"
 #include "stand_in_engine.h"
+#include "support/seeds.h"
 
 namespace {
 
@@ -12,78 +15,35 @@ using enum EPictureType;
 using SRows = CStandInEngine::SRows;
 using testing::ElementsAre;
 
-struct SDecoded {
-    int width;
-    int height;
-    SRows rows; // -1 for one that isn't flat
-};
-
-// In the order of display.
-std::vector<SDecoded> DecodeAvc(const std::vector<std::vector<uint8_t>>& pictures) {
-    ISVCDecoder* decoder = nullptr;
-    WelsCreateDecoder(&decoder);
-    SDecodingParam parameters{};
-    parameters.eEcActiveIdc = ERROR_CON_DISABLE;
-    parameters.sVideoProperty.eVideoBsType = VIDEO_BITSTREAM_AVC;
-    decoder->Initialize(&parameters);
-
-    std::vector<SDecoded> decoded;
-    uint8_t* planes[3] = {};
-    SBufferInfo info{};
-    const auto take = [&] {
-        if (std::exchange(info.iBufferStatus, 0) != 1)
-            return;
-        const SSysMEMBuffer& size = info.UsrData.sSystemBuffer;
-        SDecoded& picture = decoded.emplace_back(size.iWidth, size.iHeight);
-        for (int y = 0; y < size.iHeight; ++y) {
-            const std::span line(planes[0] + y * size.iStride[0], size.iWidth);
-            if (y % 16 == 0)
-                picture.rows.push_back(line[0]);
-            if (std::ranges::count(line, picture.rows.back()) != size.iWidth)
-                picture.rows.back() = -1;
-        }
-    };
-    for (size_t i = 0; i < pictures.size(); ++i) {
-        EXPECT_EQ(
-            decoder->DecodeFrameNoDelay(pictures[i].data(), pictures[i].size(), planes, &info),
-            dsErrorFree)
-            << "picture " << i;
-        take();
-    }
-    int held = 0;
-    decoder->GetOption(DECODER_OPTION_NUM_OF_FRAMES_REMAINING_IN_BUFFER, &held);
-    while (held-- > 0) {
-        decoder->FlushFrame(planes, &info);
-        take();
-    }
-    decoder->Uninitialize();
-    WelsDestroyDecoder(decoder);
-    return decoded;
-}
-
 class AvcStream : public AvcEncodeTest {
 protected:
     // `expected` is the brightness of the picture's first row.
-    void Add(const SAvcRequest& request, CStandInEngine::SChoice choice, int expected,
-        const SBuffers& further = {}) {
-        const int shown = request.picture.orderCounts[0] / 2;
+    void Add(const SAvcRequest& request, CStandInEngine::SChoice choice,
+        std::optional<int> expected = {}, const SBuffers& further = {}) {
+        const int shown = std::ranges::min(request.picture.orderCounts) / 2;
         if (request.picture.isIdr)
             firstOfGroup_ = reconstructed_.size();
         ASSERT_EQ(EncodeAvc(request, further), S_OK) << "picture " << shown;
         const SRows& rows = reconstructed_[firstOfGroup_ + shown] = engine.Pack(Commands(), choice);
-        EXPECT_EQ(rows.at(0), expected) << "picture " << shown;
+        if (expected) {
+            EXPECT_EQ(rows.at(0), *expected) << "picture " << shown;
+        }
     }
 
-    void ExpectDecoderToAgree() {
-        const std::vector<SDecoded> decoded = DecodeAvc(engine.pictures);
-        ASSERT_EQ(decoded.size(), reconstructed_.size());
-        for (size_t i = 0; i < decoded.size(); ++i) {
-            EXPECT_EQ(decoded[i].width, sequence.width);
-            EXPECT_EQ(decoded[i].height, sequence.height);
-            EXPECT_EQ(decoded[i].rows, reconstructed_[i]) << "picture " << i;
+    // Answers how many frames it is to keep for reference.
+    int ExpectDecoderToAgree() {
+        CPlayer player(AV_CODEC_ID_H264);
+        const std::vector<CPlayer::SPicture> shown = player.Play(engine.pictures);
+        EXPECT_EQ(player.GetComplaints(), "");
+        EXPECT_EQ(shown.size(), reconstructed_.size());
+        for (size_t i = 0; i < shown.size(); ++i) {
+            EXPECT_EQ(shown[i].width, sequence.width);
+            EXPECT_EQ(shown[i].height, sequence.height);
+            EXPECT_EQ(shown[i].rows, reconstructed_[i]) << "picture " << i;
         }
         engine = {};
         reconstructed_.clear();
+        return player.GetContext().refs;
     }
 
     // Two groups of pictures, in which every picture differs from its neighbours.
@@ -170,6 +130,153 @@ TEST_P(AvcStream, HasTheCallersOrderOfReferences) {
     }
 }
 
+// An application that picks its references by chance, among the latest that it may use.
+class CChanceGroup {
+public:
+    struct SRequest {
+        SAvcRequest request;
+        CStandInEngine::SChoice choice;
+    };
+
+    CChanceGroup(std::mt19937& random, const SAvcSequenceParameters& sequence)
+        : random_(random), sequence_(sequence) {}
+
+    // In the order of coding, the first an IDR picture.
+    std::vector<SRequest> Make() {
+        AddFrame(I, 0, true);
+        while (requests_.size() < 24) {
+            const uint16_t between = random_() % 3;
+            AddFrame(random_() % 5 ? P : I, shown_ + between + 1, random_() % 4);
+            std::vector<uint16_t> places(between);
+            std::iota(places.begin(), places.end(), shown_ + 1);
+            std::ranges::shuffle(places, random_);
+            for (const uint16_t place : places)
+                AddFrame(B, place, random_() % 2);
+            shown_ += between + 1;
+        }
+        return std::move(requests_);
+    }
+
+private:
+    struct SFrame {
+        uint8_t surface;
+        uint8_t fields;
+        bool isLongTerm;
+    };
+    struct SField {
+        uint8_t surface;
+        bool isBottom;
+    };
+
+    uint8_t TakeSurface() {
+        uint8_t surface;
+        do {
+            surface = random_() % 8;
+        } while (std::ranges::count(references_, surface, &SFrame::surface));
+        return surface;
+    }
+
+    void AddFrame(EPictureType type, uint16_t shown, bool isReference) {
+        const SFrame frame{TakeSurface(), 3, shown == 0 && random_() % 4 == 0};
+        const bool isField = !sequence_.frameMacroblocksOnly && !frame.isLongTerm && random_() % 2;
+        if (!isField) {
+            AddPicture(type, shown, isReference, frame, false, false, false);
+        } else {
+            const bool isBottomFirst = random_() % 2;
+            AddPicture(type, shown, isReference, frame, true, isBottomFirst, false);
+            const size_t before = references_.size();
+            if (isReference)
+                references_.push_back({frame.surface, uint8_t(isBottomFirst ? 2 : 1), false});
+            AddPicture(type == I ? P : type, shown, isReference, frame, true, !isBottomFirst, true);
+            references_.resize(before);
+        }
+        if (!isReference)
+            return;
+        ++frameNum_;
+        references_.push_back(frame);
+        if (references_.size() > sequence_.referenceCount)
+            references_.erase(std::ranges::find(references_, false, &SFrame::isLongTerm));
+    }
+
+    void AddPicture(EPictureType type, uint16_t shown, bool isReference, const SFrame& frame,
+        bool isField, bool isBottom, bool isSecond) {
+        std::vector<SField> fields;
+        for (const SFrame& reference : references_) {
+            for (const bool parity : {false, true}) {
+                if (isField ? reference.fields >> parity & 1 : reference.fields == 3 && !parity)
+                    fields.push_back({reference.surface, parity});
+            }
+        }
+        if (fields.empty())
+            type = I;
+        std::vector<SField> lists[2];
+        for (int list = 0; list < int(type) - 1; ++list) {
+            for (uint32_t count = 1 + random_() % 4; count > 0; --count)
+                lists[list].push_back(fields[random_() % fields.size()]);
+        }
+        const auto surfaces = [](const std::vector<SField>& list) {
+            std::vector<uint8_t> all;
+            for (const SField field : list)
+                all.push_back(field.surface);
+            return all;
+        };
+        std::vector<uint8_t> others;
+        if (random_() % 2)
+            others = surfaces(fields);
+        SAvcRequest request(type, frame.surface, frameNum_ % 16, shown, surfaces(lists[0]),
+            surfaces(lists[1]), others);
+        request.picture.isReference = isReference;
+        request.picture.isIdr = shown == 0 && type == I;
+        request.picture.coding = isField;
+        request.picture.source.flag = isBottom;
+        request.slice.becomesLongTerm = frame.isLongTerm;
+        request.slice.spatialDirect = random_() % 2;
+        if (isField) {
+            request.slice.orderCountLsb += isSecond;
+            ++request.picture.orderCounts[isSecond ? isBottom : !isBottom];
+        }
+        for (uint32_t list = 0; list < 2; ++list) {
+            for (uint32_t i = 0; i < lists[list].size(); ++i)
+                request.slice.lists[list][i].flag = lists[list][i].isBottom;
+        }
+        CStandInEngine::SChoice choice{int(30 + random_() % 200), {0, -1}};
+        if (type != I)
+            choice.references[0] = random_() % lists[0].size();
+        if (type == B && random_() % 3)
+            choice.references[1] = random_() % lists[1].size();
+        if (choice.references[1] >= 0 && random_() % 2)
+            choice.references[0] = -1;
+        requests_.push_back({request, choice});
+    }
+
+    std::mt19937& random_;
+    const SAvcSequenceParameters& sequence_;
+    std::vector<SFrame> references_;
+    std::vector<SRequest> requests_;
+    uint16_t frameNum_ = 0;
+    uint16_t shown_ = 0;
+};
+
+TEST_P(AvcStream, DecodesWhateverReferencesAreUsedAndDropped) {
+    for (const uint32_t seed : GetSeeds(12)) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        sequence = AvcSequence(64, 64);
+        sequence.frameMacroblocksOnly = random() % 2;
+        sequence.referenceCount = 1 + random() % 6;
+        OpenAvc(random() % 2 ? kPackOnly : kFull);
+        for (int group = 0; group < 2; ++group) {
+            for (auto& [request, choice] : CChanceGroup(random, sequence).Make()) {
+                request.slice.idrId = group;
+                Add(request, choice);
+            }
+        }
+        ExpectDecoderToAgree();
+        if (HasFailure())
+            return;
+    }
+}
+
 TEST_P(AvcStream, DecodesWithEveryOptionalHeader) {
     sequence = AvcSequence(64, 48, kAvcHigh);
     sequence.id = 5;
@@ -217,6 +324,29 @@ TEST_P(AvcStream, DecodesWithEveryOptionalHeader) {
     Add(weighted, {0, {1}}, 53);
     EXPECT_LT(engine.pictures[1].size(), 100u) << "the message is sent once";
     ExpectDecoderToAgree();
+}
+
+TEST_P(AvcStream, HasADecoderKeepMoreFramesThanAreUsedAsFarAsItMay) {
+    struct SCase {
+        uint8_t used;
+        std::optional<uint8_t> buffered; // as the stream says
+        int kept;
+    };
+    // The level has room for three.
+    for (const auto& [used, buffered, kept] : std::vector<SCase>{
+             {1, {}, 2}, {2, {}, 3}, {4, {}, 4}, {2, 2, 2}, {1, 9, 2}, {12, {}, 12}}) {
+        SCOPED_TRACE(int(used));
+        sequence = AvcSequence(352, 96);
+        sequence.level = 10;
+        sequence.referenceCount = used;
+        sequence.hasVui = buffered.has_value();
+        SAvcVuiParameters vui{};
+        vui.hasRestrictions = true;
+        vui.bufferedFrames = buffered.value_or(0);
+        OpenAvc(kPackOnly);
+        Add({I, 0, 0, 0}, {30}, 30, {{EEncodeBuffer::Display, vui}});
+        EXPECT_EQ(ExpectDecoderToAgree(), kept);
+    }
 }
 
 TEST_P(AvcStream, DecodesWithEachWayOfCountingPictures) {

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "avc_pictures.h"
+#include "kernel_runs.h"
 #include "media/devices/sub_devices/hub.h"
 #include "media/os/dxva_registry.h"
 #include "support/allocation_failures.h"
@@ -40,6 +41,11 @@ protected:
             E_INVALIDARG);
         EXPECT_EQ(CallExtension(encoder, UINT(function), {}, BytesOf(answer)), S_OK);
         return answer;
+    }
+    // Else the kernel-mode driver orders them by what they name.
+    void OrderEnginesBySemaphores() {
+        SetFlag(MediaSemaphores);
+        SetFlag(BlitsWaitForOtherContexts);
     }
     static void Configure(const char* name, uint32_t value) {
         platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, name, value);
@@ -234,7 +240,7 @@ TEST_P(Encoder, NeverWaitsForASignalThatWillNotCome) {
     EXPECT_EQ(turns(Search, predicted), "ws") << "it reads what has been packed";
     EXPECT_EQ(turns(Pack, predicted), "ws");
     EXPECT_EQ(turns(Search, between), "ws");
-    EXPECT_EQ(turns(Pack, between), "w") << "nobody refers to it";
+    EXPECT_EQ(turns(Pack, between), "ws") << "its macroblocks' records have been read";
     for (const char* expected : {"s", "s", "s", "ws"})
         EXPECT_EQ(turns(Search, idr), expected) << "a semaphore counts to three";
 }
@@ -283,6 +289,94 @@ TEST_P(Encoder, ReportsEachPictureOnceTheNewestFirst) {
     const auto all = QueryStatus(512);
     EXPECT_EQ(all[0].feedbackNumber, 513u);
     EXPECT_EQ(SAnswer(all[510].status, all[510].feedbackNumber), SAnswer(Done, 3));
+}
+
+TEST_P(Encoder, ReportsAPictureAsPendingWhileOnlyTheNextSearchIsDone) {
+    using enum EEncodeStatus;
+    OrderEnginesBySemaphores();
+    OpenAvc(kSearchThenPack);
+    ASSERT_EQ(EncodeAvc(idr), S_OK);
+    kernel.execution = sim::EExecution::Lagging;
+    SAvcRequest last = predicted;
+    last.picture.isReference = false;
+    ASSERT_EQ(EncodeAvc(last), S_OK);
+    ASSERT_EQ(Encode(Search, 0, GetBuffers(idr)), S_OK);
+    const auto statuses = [&] {
+        std::vector<EEncodeStatus> all;
+        for (const SEncodeStatusReport& report : QueryStatus(3))
+            all.push_back(report.status);
+        return all;
+    };
+    kernel.queues.RunUpTo(kernel.queues.SubmittedCount());
+    EXPECT_THAT(statuses(), ElementsAre(Done, Pending, Done));
+    kernel.Finish();
+    EXPECT_THAT(statuses(), ElementsAre(Done, Done, Done)) << "with both of the first picture";
+}
+
+// The kernels run ahead of the video engine as far as the encoder lets them.
+TEST_P(Encoder, PacksEachPictureFromItsOwnRecordsHoweverLate) {
+    // The macroblock kernel leaves a command for each macroblock. These say whose they are, and
+    // the first ends its slice.
+    constexpr uint32_t kKernelsForMacroblocks = 24;
+    OrderEnginesBySemaphores();
+    kernel.onMediaBatch = [](const sim::SMediaBatch& batch) {
+        for (const sim::SMediaDispatch& dispatch : batch.dispatches) {
+            if (WordsOf(dispatch.kernel)[1] >= kKernelsForMacroblocks)
+                continue;
+            uint32_t record[16] = {0x71490009};
+            record[10] = dispatch.surfaces.at(3).address;
+            record[11] = 0x05000000;
+            std::memcpy(dispatch.surfaces.at(0).memory.data(), record, sizeof record);
+        }
+    };
+    for (const uint32_t seed : GetSeeds(12)) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        kernel.execution = sim::EExecution::AtOnce;
+        sequence.referenceCount = 1 + random() % 6;
+        OpenAvc(kFull);
+        kernel.execution = sim::EExecution::Lagging;
+        kernel.lag = 100;
+        kernel.queues.seed = 1 + seed;
+        earlierCommands.clear();
+        const uint32_t betweenOfEight = random() % 8;
+        std::vector<uint8_t> anchors;
+        uint16_t frameNum = 0;
+        uint8_t surface = 0;
+        for (uint16_t shown = 0; shown < 24; ++shown) {
+            do {
+                surface = (surface + 1) % kSurfaceCount;
+            } while (std::ranges::count(anchors, surface));
+            const bool isBetween = shown > 0 && random() % 8 < betweenOfEight;
+            SAvcRequest request(shown == 0  ? I
+                                : isBetween ? B
+                                            : P,
+                surface, frameNum % 16, shown, anchors,
+                isBetween ? anchors : std::vector<uint8_t>());
+            request.picture.control = random() % 2;
+            ASSERT_EQ(EncodeAvc(request), S_OK);
+            if (isBetween)
+                continue;
+            ++frameNum;
+            anchors.push_back(surface);
+            if (anchors.size() > sequence.referenceCount)
+                anchors.erase(anchors.begin());
+        }
+        kernel.Finish();
+
+        std::ranges::move(
+            std::exchange(kernel.videoCommands, {}), std::back_inserter(earlierCommands));
+        uint32_t source = 0, count = 0;
+        for (const sim::SVideoCommand& command : earlierCommands) {
+            if (command.name == "PipeBuffers") {
+                source = command[command.words.size() == 58 ? 7 : 3] & ~63u;
+            } else if (command.name == "AvcMacroblock") {
+                EXPECT_EQ(command[10], source) << "picture " << count;
+                ++count;
+            }
+        }
+        EXPECT_EQ(count, 24u);
+    }
 }
 
 TEST_P(Encoder, ReportsItsSettingsWithTheFirstRequest) {

@@ -83,6 +83,8 @@ TEST_P(Mpeg2Kernels, ExpectAsManyBPicturesAsTheRunBeforeHad) {
     positions(0);
     EXPECT_THAT(positions(1), ElementsAre(16));
     EXPECT_THAT(positions(1), ElementsAre(32));
+    EXPECT_EQ(EncodeMpeg2(Mpeg2Picture(I, 0, 0)), S_OK);
+    EXPECT_EQ(Search(between).Constants()[12] >> 16, 32u) << "it ends the run unsearched";
 }
 
 TEST_P(Mpeg2Kernels, SeeTheReferencesAndTheLastAnchorsData) {

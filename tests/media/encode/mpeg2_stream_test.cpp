@@ -1,12 +1,7 @@
 // Streams of the MPEG-2 encoder, completed by the stand-in engine, as another decoder sees them.
 
-extern "C" {
-#include <stdint.h>
-
-#include <mpeg2dec/mpeg2.h>
-}
-
 #include "mpeg2_pictures.h"
+#include "player.h"
 #include "stand_in_engine.h"
 #include "support/allocation_failures.h"
 
@@ -19,37 +14,12 @@ using SRows = CStandInEngine::SRows;
 using testing::_;
 using testing::ElementsAre;
 
-struct SDecoded {
-    mpeg2_sequence_t sequence;
-    mpeg2_gop_t group;
-    uint32_t flags;
-    SRows rows; // -1 for one that isn't flat
-};
-
-// In the order of display.
-std::vector<SDecoded> DecodeMpeg2(std::vector<uint8_t> stream) {
-    mpeg2_accel(0);
-    mpeg2dec_t* decoder = mpeg2_init();
-    const mpeg2_info_t* info = mpeg2_info(decoder);
-    mpeg2_buffer(decoder, stream.data(), stream.data() + stream.size());
-    std::vector<SDecoded> decoded;
-    mpeg2_gop_t group{};
-    for (mpeg2_state_t state; (state = mpeg2_parse(decoder)) != STATE_BUFFER;) {
-        EXPECT_TRUE(state != STATE_INVALID && state != STATE_INVALID_END);
-        if (state == STATE_GOP)
-            group = *info->gop;
-        if ((state != STATE_SLICE && state != STATE_END) || !info->display_fbuf)
-            continue;
-        const uint32_t width = info->sequence->width;
-        SDecoded& picture =
-            decoded.emplace_back(*info->sequence, group, info->display_picture->flags);
-        for (uint32_t y = 0; y < info->sequence->height; y += 16) {
-            const std::span row(info->display_fbuf->buf[0] + y * width, 16 * width);
-            picture.rows.push_back(std::ranges::count(row, row[0]) == 16 * width ? row[0] : -1);
-        }
-    }
-    mpeg2_close(decoder);
-    return decoded;
+// A unit of the stream, from its start code to the next.
+std::vector<uint8_t> FindUnit(const std::vector<uint8_t>& picture, std::vector<uint8_t> start) {
+    start.insert(start.begin(), {0, 0, 1});
+    const auto begin = std::ranges::search(picture, start).begin();
+    const auto end = std::search(begin + 3, picture.end(), start.begin(), start.begin() + 3);
+    return {begin, end};
 }
 
 // The first value of each matrix is told apart from the rest, which rise.
@@ -75,21 +45,22 @@ protected:
     }
 
     // Also begins a new stream.
-    std::vector<SDecoded> ExpectDecoderToAgree(bool appendsEnd = true) {
-        std::vector<uint8_t> stream;
-        for (const std::vector<uint8_t>& picture : std::exchange(engine.pictures, {}))
-            stream.insert(stream.end(), picture.begin(), picture.end());
-        if (appendsEnd)
-            stream.insert(stream.end(), {0, 0, 1, 0xB7});
-        const std::vector<SDecoded> decoded = DecodeMpeg2(stream);
-        EXPECT_EQ(decoded.size(), reconstructed_.size());
-        for (size_t i = 0; i < decoded.size(); ++i)
-            EXPECT_EQ(decoded[i].rows, reconstructed_[i]) << "picture " << i;
+    std::vector<CPlayer::SPicture> ExpectDecoderToAgree() {
+        player = CPlayer(AV_CODEC_ID_MPEG2VIDEO);
+        const auto shown = player.Play(std::exchange(engine.pictures, {}));
+        EXPECT_EQ(player.GetComplaints(), "");
+        EXPECT_EQ(shown.size(), reconstructed_.size());
+        for (size_t i = 0; i < shown.size(); ++i) {
+            // An interlaced sequence may have a row below all that is shown.
+            reconstructed_[i].resize(shown[i].rows.size());
+            EXPECT_EQ(shown[i].rows, reconstructed_[i]) << "picture " << i;
+        }
         reconstructed_.clear();
-        return decoded;
+        return shown;
     }
 
     CStandInEngine engine;
+    CPlayer player{AV_CODEC_ID_MPEG2VIDEO}; // of the last stream
 
 private:
     std::map<size_t, SRows> reconstructed_;
@@ -115,10 +86,10 @@ TEST_P(Mpeg2Stream, DecodesInOrderInEveryMode) {
         EXPECT_EQ(Commands("Mpeg2SliceGroup").at(0)[1], 0xB9000u);
         EXPECT_THAT(QueryStatus(1), ElementsAre(testing::FieldsAre(104, 2, 0, EEncodeStatus::Done,
                                         0, EEncodeFunction::Pack, _, _, _, _, _)));
-        const std::vector<SDecoded> decoded = ExpectDecoderToAgree(functions != kFull);
-        EXPECT_EQ(decoded.at(0).sequence.picture_width, 60u);
-        EXPECT_EQ(decoded.at(0).sequence.picture_height, 42u);
-        EXPECT_EQ(decoded.at(4).flags & PIC_MASK_CODING_TYPE, PIC_FLAG_CODING_TYPE_B);
+        const auto shown = ExpectDecoderToAgree();
+        EXPECT_EQ(shown.at(0).width, 60);
+        EXPECT_EQ(shown.at(0).height, 42);
+        EXPECT_EQ(shown.at(4).type, AV_PICTURE_TYPE_B);
     }
 }
 
@@ -138,7 +109,7 @@ TEST_P(Mpeg2Stream, DecodesWithSeveralGroupsOfSlices) {
         }
         Add(Mpeg2Picture(P, 1, 1, 0), {}, 73,
             {{4, 0, 0, 0, 8, 0}, {4, 0, 1, 0, 16, 0}, {4, 0, 2, 0, 24, 0}});
-        EXPECT_THAT(ExpectDecoderToAgree().at(1).rows, ElementsAre(73, 77, 81));
+        EXPECT_THAT(ExpectDecoderToAgree().at(1).rows, ElementsAre(73, 73, 77, 77, 81, 81));
     }
 }
 
@@ -161,10 +132,10 @@ TEST_P(Mpeg2Stream, DecodesInterlacedFramesWithEachCodingFlag) {
         Add(vary(Mpeg2Picture(P, 1, 2, 0)), {}, flag == 5 ? 23 : 26,
             RowSlices(flag == 5 ? 12 : 16));
         Add(vary(Mpeg2Picture(B, 2, 1, 0, 1)), {0, {0, -1}}, 20);
-        const SDecoded first = ExpectDecoderToAgree().at(0);
-        EXPECT_EQ(first.rows.size(), 4u);
-        EXPECT_EQ(bool(first.flags & PIC_FLAG_TOP_FIELD_FIRST), flag != 1);
-        EXPECT_EQ(bool(first.flags & PIC_FLAG_PROGRESSIVE_FRAME), flag == 0);
+        EXPECT_EQ(Commands("Mpeg2Picture").at(0)[3] >> 16, 3u) << "four rows";
+        const CPlayer::SPicture first = ExpectDecoderToAgree().at(0);
+        EXPECT_EQ(first.isTopFieldFirst, flag != 1);
+        EXPECT_EQ(first.isInterlaced, flag != 0);
     }
 }
 
@@ -195,18 +166,26 @@ TEST_P(Mpeg2Stream, TellsTheDecoderOfRateDisplayAndTime) {
     picture.hasCompositeDisplay = true;
     picture.subCarrierPhase = 0xA5;
     Add(picture, {50}, 50, {}, {{Display, SMpeg2DisplayParameters{2, 0, 1, 5, 6, 7, 56, 40}}});
-    const SDecoded first = ExpectDecoderToAgree().at(0);
-    EXPECT_EQ(first.sequence.profile_level_id, 0x48);
-    EXPECT_EQ(first.sequence.byte_rate, 262144u * 50);
-    EXPECT_EQ(first.sequence.vbv_buffer_size, 1030u * 2048);
-    EXPECT_EQ(first.sequence.frame_period, 27'000'000u / 50);
-    EXPECT_EQ(first.sequence.display_width, 56u);
-    EXPECT_EQ(first.sequence.matrix_coefficients, 7);
-    EXPECT_THAT(first.group, testing::FieldsAre(23, 59, 58, 24, GOP_FLAG_CLOSED_GOP));
-    EXPECT_EQ(first.flags >> 12, 0xA5u);
+    // A rate of 262,144 units and a buffer of 1,030, whose upper bits stand in the extension.
+    EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB3}),
+        ElementsAre(0, 0, 1, 0xB3, 4, 0, 0x30, 0x13, 0, 0, 0x20, 0x30));
+    EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB5, 0x14}),
+        ElementsAre(0, 0, 1, 0xB5, 0x14, 0x8A, 0, 3, 1, 0x20));
+    // The time and the closed group; then the sub-carrier's phase, behind eleven bits of zeros.
+    EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB8}),
+        ElementsAre(0, 0, 1, 0xB8, 0x5F, 0xBF, 0x4C, 0x40));
+    const std::vector<uint8_t> coding = FindUnit(engine.pictures.at(0), {0xB5, 0x8F});
+    EXPECT_THAT(std::span(coding).last(2), ElementsAre(0x02, 0x94));
+    EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB5, 0x25}),
+        ElementsAre(0, 0, 1, 0xB5, 0x25, 5, 6, 7, 0, 0xE2, 1, 0x40));
+    ExpectDecoderToAgree();
+    const AVCodecContext& told = player.GetContext();
+    EXPECT_EQ(std::tuple(told.profile, told.level, told.colorspace), std::tuple(4, 8, 7));
+    EXPECT_EQ(av_cmp_q(told.framerate, {50, 1}), 0);
 
     Add(picture, {50}, 50);
-    EXPECT_EQ(ExpectDecoderToAgree().at(0).sequence.display_width, 64u) << "it is told once";
+    EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB5, 0x25}), testing::IsEmpty())
+        << "it is told once";
 }
 
 TEST_P(Mpeg2Stream, FindsTheReconstructionOfASourceThatIsNamed) {

@@ -77,38 +77,51 @@ uint32_t CStandInEngine::GetBuffer(uint32_t narrowWord, uint32_t wideWord) const
     return sim::Above(buffers[buffers.words.size() == 58 ? wideWord : narrowWord], 6);
 }
 
+std::array<uint32_t, 2> CStandInEngine::HalvesOf(uint32_t row, bool isBottom) const {
+    if (!Bit(state_.at("AvcPicture")[4], 0))
+        return {2 * row, 2 * row + 1};
+    return {4 * row + isBottom, 4 * row + 2 + isBottom};
+}
+
 // Without the arithmetic coder.
 void CStandInEngine::PutAvcSlice() {
     constexpr uint32_t kIntraSlice = 2;
     constexpr uint32_t kRawMacroblock = 25;
+    constexpr uint32_t kBottomField = 3;
     const sim::SVideoCommand& picture = state_.at("AvcPicture");
     const sim::SVideoCommand& slice = state_.at("AvcSlice");
     const uint32_t lessOne = picture.words.size() > 13;
     const uint32_t columns = Bits(picture[2], 7, 0) + lessOne;
-    rows_.resize(Bits(picture[2], 23, 16) + lessOne);
+    if (rows_.empty() && Bit(picture[4], 0))
+        rows_ = reconstructed_[GetBuffer(1, 1)]; // the other field
+    rows_.resize(2 * (Bits(picture[2], 23, 16) + lessOne));
     const uint32_t end = Bits(slice[5], 24, 16) * columns + Bits(slice[5], 8, 0);
     for (uint32_t at = Bits(slice[4], 31, 24) * columns + Bits(slice[4], 23, 16); at < end; ++at) {
         const uint32_t row = at / columns;
+        std::array<int, 2> values;
         if (Bits(slice[1], 3, 0) != kIntraSlice) {
-            PutAvcPrediction(row);
-            continue;
+            values = PutAvcPrediction(row);
+        } else {
+            values.fill(choice_.brightness + row);
+            PutExpGolomb(kRawMacroblock);
+            Put(0, -unit_.size() % 8);
+            for (uint32_t sample = 0; sample < 384; ++sample)
+                Put(sample < 256 ? values[0] : 128, 8);
         }
-        rows_.at(row) = choice_.brightness + row;
-        PutExpGolomb(kRawMacroblock);
-        Put(0, -unit_.size() % 8);
-        for (uint32_t sample = 0; sample < 384; ++sample)
-            Put(sample < 256 ? rows_[row] : 128, 8);
+        const auto halves = HalvesOf(row, Bits(picture[3], 9, 8) == kBottomField);
+        for (uint32_t half = 0; half < 2; ++half)
+            rows_.at(halves[half]) = values[half];
     }
     Put(1, 1);
 }
 
-void CStandInEngine::PutAvcPrediction(uint32_t row) {
+std::array<int, 2> CStandInEngine::PutAvcPrediction(uint32_t row) {
     const sim::SVideoCommand& slice = state_.at("AvcSlice");
     const bool isB = Bits(slice[1], 3, 0) == 1;
     const bool uses[] = {choice_.references[0] >= 0, isB && choice_.references[1] >= 0};
     PutExpGolomb(0); // none is skipped
     PutExpGolomb(isB ? uses[0] + 2 * uses[1] : 0);
-    int sum = 0;
+    std::array<int, 2> sum{};
     for (uint32_t list = 0; list < 2; ++list) {
         if (!uses[list])
             continue;
@@ -117,28 +130,37 @@ void CStandInEngine::PutAvcPrediction(uint32_t row) {
             Put(!choice_.references[list], 1);
         else if (count > 2)
             PutExpGolomb(choice_.references[list]);
-        sum += Predict(list, row);
+        const std::array<int, 2> values = Predict(list, row);
+        for (uint32_t half = 0; half < 2; ++half)
+            sum[half] += values[half];
     }
     Put(0xF, 2 * (uses[0] + uses[1])); // no vectors
     PutExpGolomb(0);                   // no residual
-    rows_.at(row) = uses[0] && uses[1] ? (sum + 1) / 2 : sum;
+    if (uses[0] && uses[1])
+        return {(sum[0] + 1) / 2, (sum[1] + 1) / 2};
+    return sum;
 }
 
 // Weights are only right for a prediction from one list.
-int CStandInEngine::Predict(uint32_t list, uint32_t row) const {
+std::array<int, 2> CStandInEngine::Predict(uint32_t list, uint32_t row) const {
     const uint32_t position = choice_.references[list];
     const char suffix = '0' + list;
     const uint32_t entry =
         state_.at(std::string("AvcReferences") + suffix)[2 + position / 4] >> 8 * (position % 4);
     const uint32_t store = Bits(entry, 4, 1);
-    const int value = reconstructed_.at(GetBuffer(7 + store, 19 + 2 * store)).at(row);
+    const SRows& reference = reconstructed_.at(GetBuffer(7 + store, 19 + 2 * store));
+    const auto halves = HalvesOf(row, Bit(entry, 0));
+    std::array<int, 2> values{reference.at(halves[0]), reference.at(halves[1])};
     const sim::SVideoCommand& slice = state_.at("AvcSlice");
     if (Bits(slice[3], 31, 30) != 1)
-        return value;
+        return values;
     const uint32_t luma = state_.at(std::string("AvcWeights") + suffix)[2 + 3 * position];
     const int shift = Bits(slice[2], 2, 0);
-    return std::clamp(
-        ((value * int16_t(luma) + (1 << shift >> 1)) >> shift) + int16_t(luma >> 16), 0, 255);
+    for (int& value : values) {
+        value = std::clamp(
+            ((value * int16_t(luma) + (1 << shift >> 1)) >> shift) + int16_t(luma >> 16), 0, 255);
+    }
+    return values;
 }
 
 // A slice begins with the group and with each row; at most five macroblocks into that.
@@ -148,7 +170,7 @@ void CStandInEngine::PutMpeg2Group() {
     const sim::SVideoCommand& picture = state_.at("Mpeg2Picture");
     const sim::SVideoCommand& group = state_.at("Mpeg2SliceGroup");
     const uint32_t columns = Bits(picture[3], 15, 0) + 1;
-    rows_.resize(Bits(picture[3], 31, 16) + 1);
+    rows_.resize(2 * (Bits(picture[3], 31, 16) + 1));
     const uint32_t first = Bits(group[2], 15, 8) * columns + Bits(group[2], 7, 0);
     const uint32_t end = Bits(group[2], 31, 24) * columns + Bits(group[2], 23, 16);
     int predictor = 0;
@@ -163,10 +185,12 @@ void CStandInEngine::PutMpeg2Group() {
         }
         const auto [code, length] = kIncrements[beginsSlice ? at % columns : 0];
         Put(code, length);
+        int value = choice_.brightness + row;
         if (Bits(picture[2], 10, 9) == 1)
-            PutMpeg2Intra(rows_.at(row) = choice_.brightness + row, predictor);
+            PutMpeg2Intra(value, predictor);
         else
-            rows_.at(row) = PutMpeg2Prediction(row);
+            value = PutMpeg2Prediction(row);
+        rows_.at(2 * row) = rows_.at(2 * row + 1) = value;
     }
 }
 
@@ -206,7 +230,7 @@ int CStandInEngine::PutMpeg2Prediction(uint32_t row) {
     for (uint32_t direction = 0; direction < 2; ++direction) {
         if (uses[direction]) {
             Put(3, 2); // no vector
-            sum += reconstructed_.at(GetBuffer(7 + direction, 19 + 2 * direction)).at(row);
+            sum += reconstructed_.at(GetBuffer(7 + direction, 19 + 2 * direction)).at(2 * row);
         }
     }
     if (isB)

@@ -2,11 +2,13 @@
 // each slice the simplest macroblocks. Sizes, positions, references and weights come from the
 // commands alone, so a decoder only agrees with it where headers and commands agree.
 //
-// Each row of macroblocks is flat. In an intra picture it is the source's brightness plus the row's
-// number; elsewhere it is predicted, without a vector, from the references that the test chooses.
-// MPEG-2's P pictures add one step of the quantiser, which shows that and the matrix.
+// Each row of macroblocks is flat, or each of its fields is. In an intra picture it is the source's
+// brightness plus the row's number; elsewhere it is predicted, without a vector, from the
+// references that the test chooses. MPEG-2's P pictures add one step of the quantiser, which shows
+// that and the matrix.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <map>
 #include <span>
@@ -17,7 +19,7 @@
 
 class CStandInEngine {
 public:
-    // The luma of each row of macroblocks.
+    // The luma of each row of macroblocks: of its even lines, then of the odd ones.
     using SRows = std::vector<int>;
 
     struct SChoice {
@@ -38,9 +40,11 @@ private:
     void Insert(const sim::SVideoCommand& command);
     void EndUnit();
 
+    // Where the two halves of a row of macroblocks stand, in a frame or in one of its fields.
+    std::array<uint32_t, 2> HalvesOf(uint32_t row, bool isBottom) const;
     void PutAvcSlice();
-    void PutAvcPrediction(uint32_t row);
-    int Predict(uint32_t list, uint32_t row) const;
+    std::array<int, 2> PutAvcPrediction(uint32_t row);
+    std::array<int, 2> Predict(uint32_t list, uint32_t row) const;
     void PutMpeg2Group();
     void PutMpeg2Intra(int value, int& predictor);
     int PutMpeg2Prediction(uint32_t row);

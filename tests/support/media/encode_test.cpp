@@ -98,7 +98,7 @@ HRESULT EncodeTest::Send(EEncodeFunction function, UINT source, SBuffers buffers
         EXPECT_EQ(device->Call(&F::pfnSetDecodeRenderTarget, &target), S_OK);
     }
     device->Call(&F::pfnFlush);
-    kernel.videoCommands.clear();
+    std::ranges::move(std::exchange(kernel.videoCommands, {}), std::back_inserter(earlierCommands));
     kernel.mediaBatches.clear();
     earlierSubmissions_ = kernel.Submissions().size();
 

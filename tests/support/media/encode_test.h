@@ -80,6 +80,8 @@ protected:
     sim::SResource* reconstructed = nullptr;
     std::map<EEncodeBuffer, sim::SResource*> videoBuffers;
     SBuffers returned;
+    // What the video engine ran before the last request. It may be late.
+    std::vector<sim::SVideoCommand> earlierCommands;
 
 private:
     size_t earlierSubmissions_ = 0;

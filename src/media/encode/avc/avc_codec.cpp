@@ -175,9 +175,12 @@ bool CAvcCodec::DescribePicture(SEncodePicture& common) {
     if (!sentParameters_)
         return false;
     parameters_ = *sentParameters_;
-    const auto& sequence = sequences_[parameters_.sequenceId].parameters;
+    SSequence& stored = sequences_[parameters_.sequenceId];
+    const auto& sequence = stored.parameters;
     if (!sequence || !FitToSequence(*sequence, parameters_))
         return false;
+    if (!stored.isInStream)
+        stored.mostHeldFrames = GetMostHeldFrames(*sequence, vui_);
     common.type = parameters_.type;
     common.structure = GetStructure(parameters_);
     common.size = GetAvcGeometry(*sequence);
@@ -191,6 +194,7 @@ bool CAvcCodec::DescribePicture(SEncodePicture& common) {
     picture_.sequence = &*sequence;
     picture_.vui = &vui_;
     picture_.parameters = &parameters_;
+    picture_.mostHeldFrames = stored.mostHeldFrames;
     picture_.slices = {slices_.data(), sliceCount_};
     picture_.sliceRows = GetSliceRows(common.GetRows(), parameters_.sliceCount).value_or(0);
     picture_.codeOffset = field.code;
@@ -226,8 +230,7 @@ void CAvcCodec::PlanKernels(SEncodePicture& common) {
     picture_.imageStates = {};
 
     common.isFirst = common.size != searchedSize_;
-    common.signalsPacked = controlsRate || parameters_.isReference;
-    common.waitsForPacking =
+    common.waitsForPacking |=
         controlsRate || (!isIntra && !(parameters_.control & parameters_.kSearchesSourcePictures));
 }
 
@@ -301,7 +304,7 @@ void CAvcCodec::WritePictureState(
 }
 
 void CAvcCodec::CommitPicture(const SEncodePicture& common) {
-    references_.Commit();
+    references_.Commit(picture_);
     if (common.IsPacked() && !OmitsHeaders())
         sequences_[parameters_.sequenceId].isInStream = true;
     if (common.IsSearched()) {

@@ -46,6 +46,7 @@ private:
         // Whether the stream has its parameter set, and the matrices that that has told.
         bool isInStream = false;
         SAvcMatrices matrices{};
+        uint32_t mostHeldFrames = 0; // likewise
     };
 
     bool OmitsHeaders() const { return parameters_.control & parameters_.kOmitsHeaders; }

@@ -5,29 +5,29 @@
 #include <array>
 #include <span>
 
+#include "media/encode/avc/held_frames.h"
 #include "media/encode/avc/parameter_records.h"
 #include "media/encode/encoder_setup.h"
 
 namespace Media {
 
-// Pictures from this slot on share their scaled surfaces and their direct vectors.
+// Pictures from this slot on share their scaled surfaces.
 inline constexpr uint32_t kSharedDataSlot = 5;
 
 struct SAvcReference {
     bool exists = false;
-    bool isLongTerm = false;
-    bool wasField = false;       // as it was coded last
-    bool wasBottomField = false; // likewise
-    uint8_t codedFields = 0;     // 1 for the top, 2 for the bottom; 0 when it never was coded
-    uint8_t frameStore = 0;      // the engine's number for it, 0 to 15
-    uint8_t dataSlot = 0;        // 0 to 8
-    uint16_t frameNum = 0;
+    uint8_t codedFields = 0; // 1 for the top, 2 for the bottom; 0 when it never was coded
+    uint8_t dataSlot = 0;    // 0 to 8
     int32_t orderCounts[2] = {};
     // Where the picture is searched: the source or the reconstructed picture, large enough, and
     // what the kernels have made of it.
     MediaOsSurface searched;
     MediaOsResource macroblockData;
-    // Where the picture is packed.
+    // Only where the picture is packed: as a decoder has it, the engine's number for it from 0 to
+    // 15, and where its direct vectors lie.
+    const SAvcHeldFrame* held = nullptr;
+    uint8_t frameStore = 0;
+    uint8_t vectorSlot = 0;
     MediaOsSurface reconstructed;
 };
 
@@ -50,9 +50,13 @@ struct SAvcEncodedPicture {
     std::span<const SAvcSliceParameters> slices;
     // By position in the parameters' list.
     std::array<SAvcReference, SAvcPictureParameters::kReferenceCount> references;
+    // What a decoder has when it comes to this picture, and how many frames it keeps.
+    std::span<const SAvcHeldFrame> held;
+    uint32_t mostHeldFrames = 0;
 
     uint32_t sliceRows = 0; // a power of two
     uint32_t dataSlot = 0;  // 0 to 8
+    uint32_t vectorSlot = 0;
     // In the macroblock data, of this frame or field.
     uint32_t codeOffset = 0;
     uint32_t vectorOffset = 0;

@@ -16,94 +16,108 @@ struct SNumbered {
     int32_t number = 0;
 };
 
-// Room for both fields of each reference and for the first field of the picture's own frame.
-template <class Value>
+// Room for both fields of each frame, and for one more while it is moved.
+template <class Value, uint32_t kMost>
 struct SShortList {
     void Add(const Value& value) { values[count++] = value; }
     Value* begin() { return values.data(); }
     Value* end() { return values.data() + count; }
 
-    std::array<Value, 2 * SAvcPictureParameters::kReferenceCount + 2> values;
+    std::array<Value, kMost> values;
     uint32_t count = 0;
 };
+using SFrames = SShortList<const SAvcHeldFrame*, CAvcHeldFrames::kMostFrames>;
+using SList = SShortList<SNumbered, 2 * CAvcHeldFrames::kMostFrames + 1>;
 
-struct SFrame {
-    SNumbered numbered;
-    uint8_t fields;
-};
-
-class CNumbering {
+// The order that a decoder begins with.
+class CDefaultOrder {
 public:
-    explicit CNumbering(const SAvcEncodedPicture& picture)
+    explicit CDefaultOrder(const SAvcEncodedPicture& picture)
         : picture_(picture), isField_(picture.common->IsField()),
           isBottom_(picture.common->IsBottomField()),
           frameCount_(16 << picture.sequence->log2MaxFrameNumMinus4),
           current_(picture.parameters->frameNum % frameCount_) {}
 
     int32_t GetCount() const { return frameCount_ << isField_; }
-    int32_t GetCurrent() const { return Of(SNumbered{false, current_}, isBottom_).number; }
+    int32_t GetCurrent() const { return isField_ ? 2 * current_ + 1 : current_; }
 
-    SNumbered Of(const SAvcReference& reference, bool isBottom) const {
-        return Of(OfFrame(reference), isBottom);
+    SNumbered Of(const SAvcHeldFrame& frame, bool isBottom) const {
+        int32_t number = frame.isLongTerm ? 0 : GetFrameNumber(frame);
+        if (isField_)
+            number = 2 * number + (isBottom == isBottom_);
+        return {frame.isLongTerm, number};
     }
 
-    // Short-term frames, the latest first, then the long-term ones.
-    SShortList<SNumbered> GetDefaultOrder() const {
-        SShortList<SNumbered> order;
-        for (const bool isLongTerm : {false, true}) {
-            SShortList<SFrame> frames = GetFrames(isLongTerm);
-            if (isField_)
-                AddFields(frames, order);
-            for (const SFrame& frame : frames) {
-                if (!isField_ && frame.fields == 3)
-                    order.Add(frame.numbered);
-            }
-        }
+    SList GetOfP() const {
+        SFrames frames = GetFrames(false);
+        std::ranges::sort(
+            frames, std::greater(), [&](const auto* frame) { return GetFrameNumber(*frame); });
+        return MakeList(frames);
+    }
+
+    // The nearest before it first, or the nearest behind it.
+    SList GetOfB(uint32_t list) const {
+        SList order = GetByOrderCount(list == 1);
+        if (list == 1 && order.count > 1 && std::ranges::equal(order, GetByOrderCount(false)))
+            std::swap(order.values[0], order.values[1]);
         return order;
     }
 
 private:
-    SNumbered OfFrame(const SAvcReference& reference) const {
-        const int32_t number = reference.frameNum % frameCount_;
-        return {reference.isLongTerm, number > current_ ? number - frameCount_ : number};
-    }
-    SNumbered Of(SNumbered frame, bool isBottom) const {
-        if (isField_)
-            frame.number = 2 * frame.number + (isBottom == isBottom_);
-        return frame;
+    int32_t GetFrameNumber(const SAvcHeldFrame& frame) const {
+        const int32_t number = frame.frameNum % frameCount_;
+        return number > current_ ? number - frameCount_ : number;
     }
 
-    SShortList<SFrame> GetFrames(bool isLongTerm) const {
-        SShortList<SFrame> frames;
-        const auto add = [&](SFrame frame) {
-            if (frame.numbered.isLongTerm == isLongTerm &&
-                !std::ranges::count(frames, frame.numbered, &SFrame::numbered))
-                frames.Add(frame);
-        };
-        bool namesOwnFrame = false;
-        for (const SAvcReference& reference : picture_.references) {
-            if (!reference.exists)
-                continue;
-            add({OfFrame(reference), reference.codedFields});
-            namesOwnFrame |= OfFrame(reference).number == current_;
+    SFrames GetFrames(bool isLongTerm) const {
+        SFrames frames;
+        for (const SAvcHeldFrame& frame : picture_.held) {
+            if (frame.isLongTerm == isLongTerm && (isField_ || frame.fields == 3))
+                frames.Add(&frame);
         }
-        // A decoder has the first field, whether the caller names it or not.
-        if (!picture_.common->isNewFrame && picture_.parameters->isReference && !namesOwnFrame)
-            add({{false, current_}, uint8_t(isBottom_ ? 1 : 2)});
-        std::ranges::sort(frames, std::greater(), [](SFrame f) { return f.numbered.number; });
         return frames;
     }
 
+    // Of a frame the earlier of its fields counts.
+    static int32_t GetOrderCount(const SAvcHeldFrame& frame) {
+        return frame.fields == 3 ? std::ranges::min(frame.orderCounts)
+                                 : frame.orderCounts[frame.fields - 1];
+    }
+
+    SList GetByOrderCount(bool beginsBehind) const {
+        const auto& counts = picture_.parameters->orderCounts;
+        const int32_t current = isField_ ? counts[isBottom_] : std::ranges::min(counts);
+        SFrames frames = GetFrames(false);
+        std::ranges::sort(frames, std::less(), [&](const auto* frame) {
+            const int64_t distance = int64_t{GetOrderCount(*frame)} - current;
+            const bool isBehind = distance > 0;
+            return std::pair(isBehind != beginsBehind, std::abs(distance));
+        });
+        return MakeList(frames);
+    }
+
+    SList MakeList(SFrames& shortTerm) const {
+        SFrames longTerm = GetFrames(true);
+        SList list;
+        for (SFrames* frames : {&shortTerm, &longTerm}) {
+            if (isField_)
+                AddFields(*frames, list);
+            for (uint32_t i = 0; !isField_ && i < frames->count; ++i)
+                list.Add(Of(*frames->values[i], false));
+        }
+        return list;
+    }
+
     // The parities take turns, the picture's own first; when one has run out, the other goes on.
-    void AddFields(SShortList<SFrame>& frames, SShortList<SNumbered>& order) const {
-        const SFrame* next[2] = {frames.begin(), frames.begin()};
+    void AddFields(SFrames& frames, SList& list) const {
+        const SAvcHeldFrame** next[2] = {frames.begin(), frames.begin()};
         for (uint32_t turn = 0; turn < 2 * frames.count; ++turn) {
             const bool isBottom = isBottom_ != (turn % 2 == 1);
-            const SFrame*& frame = next[isBottom];
-            while (frame != frames.end() && !(frame->fields >> isBottom & 1))
+            const SAvcHeldFrame**& frame = next[isBottom];
+            while (frame != frames.end() && !((*frame)->fields >> isBottom & 1))
                 ++frame;
             if (frame != frames.end())
-                order.Add(Of((frame++)->numbered, isBottom));
+                list.Add(Of(**frame++, isBottom));
         }
     }
 
@@ -115,7 +129,7 @@ private:
 };
 
 // As a decoder does it: the list keeps its length, and names the picture only once from there on.
-void MoveTo(SShortList<SNumbered>& list, uint32_t place, SNumbered moved, uint32_t length) {
+void MoveTo(SList& list, uint32_t place, SNumbered moved, uint32_t length) {
     list.count = std::remove(list.begin() + place, list.end(), moved) - list.begin();
     list.Add(moved);
     std::rotate(list.begin() + place, list.end() - 1, list.end());
@@ -125,30 +139,36 @@ void MoveTo(SShortList<SNumbered>& list, uint32_t place, SNumbered moved, uint32
 } // namespace
 
 SListModification GetListModification(
-    const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice) {
-    const CNumbering numbering(picture);
-    const uint32_t length = slice.countsMinusOne[0] + 1;
-    SShortList<SNumbered> wanted;
-    for (const SAvcPictureEntry entry : std::span(slice.lists[0], length)) {
+    const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice, uint32_t listIndex) {
+    using enum SListModification::EKind;
+    const CDefaultOrder order(picture);
+    const uint32_t length = slice.countsMinusOne[listIndex] + 1;
+    SList wanted;
+    for (const SAvcPictureEntry entry : std::span(slice.lists[listIndex], length)) {
         const SAvcReference* reference = picture.FindReference(entry);
         if (!reference)
             break;
-        wanted.Add(numbering.Of(*reference, entry.flag));
+        wanted.Add(order.Of(*reference->held, entry.flag));
     }
-    SShortList<SNumbered> list = numbering.GetDefaultOrder();
+    SList list = slice.GetClass() == EAvcSliceClass::B ? order.GetOfB(listIndex) : order.GetOfP();
     list.count = std::min(list.count, length);
 
     SListModification modification;
-    int32_t predicted = numbering.GetCurrent();
+    int32_t predicted = order.GetCurrent();
     for (const SNumbered next : wanted) {
-        if (next.isLongTerm || std::ranges::mismatch(wanted, list).in1 == wanted.end())
+        if (std::ranges::mismatch(wanted, list).in1 == wanted.end())
             break;
-        // The same picture again lies a whole round away.
-        const int32_t distance = std::abs(next.number - predicted);
-        modification.commands[modification.count] = {next.number > predicted,
-            uint32_t(distance - 1 + numbering.GetCount()) % numbering.GetCount()};
+        SListModification::SCommand& command = modification.commands[modification.count];
+        if (next.isLongTerm) {
+            command = {LongTermNumber, uint32_t(next.number)};
+        } else {
+            // The same picture again lies a whole round away.
+            const int32_t distance = std::abs(next.number - predicted);
+            command = {next.number > predicted ? NumberAbove : NumberBelow,
+                uint32_t(distance - 1 + order.GetCount()) % order.GetCount()};
+            predicted = next.number;
+        }
         MoveTo(list, modification.count++, next, length);
-        predicted = next.number;
     }
     return modification;
 }

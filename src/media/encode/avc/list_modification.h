@@ -1,5 +1,4 @@
-// The commands by which a decoder comes from its own order of a P slice's references to the
-// caller's. Long-term references are never moved.
+// The commands by which a decoder comes from its own order of a slice's references to the caller's.
 #pragma once
 
 #include <array>
@@ -9,9 +8,12 @@
 namespace Media {
 
 struct SListModification {
+    // As the stream tells them.
+    enum class EKind : uint32_t { NumberBelow, NumberAbove, LongTermNumber, End };
     struct SCommand {
-        bool isAbove; // the picture's number, from that of the one before
-        uint32_t distanceMinusOne;
+        EKind kind;
+        // One less than the distance from the number of the picture before, or a long-term number.
+        uint32_t value;
     };
 
     std::array<SCommand, SAvcSliceParameters::kListLength> commands;
@@ -19,6 +21,6 @@ struct SListModification {
 };
 
 SListModification GetListModification(
-    const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice);
+    const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice, uint32_t list);
 
 } // namespace Media

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstdlib>
 
+#include "media/encode/avc/level_limits.h"
 #include "media/os/media_device.h"
 #include "services/adapter_flag.h"
 
@@ -53,11 +54,16 @@ bool HasUsableList(
     const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice, uint32_t list) {
     if (slice.countsMinusOne[list] >= slice.kListLength)
         return false;
+    const SEncodePicture& common = *picture.common;
     const std::span entries(slice.lists[list], slice.countsMinusOne[list] + 1);
-    if (picture.common->IsPacked() && !picture.FindReference(entries[0]))
+    if (common.IsPacked() && !picture.FindReference(entries[0]))
         return false;
     return std::ranges::all_of(entries, [&](SAvcPictureEntry entry) {
-        return entry.index == entry.kNone || picture.FindReference(entry);
+        if (entry.index == entry.kNone)
+            return true;
+        const SAvcReference* reference = picture.FindReference(entry);
+        const uint8_t fields = !common.IsField() ? 3 : entry.flag ? 2 : 1;
+        return reference && (!reference->held || (reference->held->fields & fields) == fields);
     });
 }
 
@@ -69,6 +75,8 @@ bool HasWritableHeader(const SAvcEncodedPicture& picture, const SAvcSliceParamet
                picture.common->GetMacroblockCount() &&
            std::max(slice.lumaLog2Denominator, slice.chromaLog2Denominator) <=
                kLargestDenominator &&
+           // Nothing tells a decoder to keep the second field as well.
+           !(picture.parameters->isIdr && slice.becomesLongTerm && picture.common->IsField()) &&
            slice.cabacInitIdc <= 2 && slice.disableDeblockingIdc <= 2 &&
            std::max(std::abs(slice.alphaOffset), std::abs(slice.betaOffset)) <=
                kLargestFilterOffset;
@@ -80,6 +88,16 @@ SEncodeGeometry GetAvcGeometry(const SAvcSequenceParameters& sequence) {
     const uint32_t rows = CountMacroblocks(sequence.height);
     return {sequence.width, sequence.height, CountMacroblocks(sequence.width),
         sequence.frameMacroblocksOnly ? rows : (rows + 1) & ~1u};
+}
+
+uint32_t GetMostHeldFrames(const SAvcSequenceParameters& sequence, const SAvcVuiParameters& vui) {
+    const SEncodeGeometry size = GetAvcGeometry(sequence);
+    const uint32_t count = sequence.referenceCount;
+    uint32_t most =
+        std::min(2 * count, GetMostAvcFrames(sequence.level, size.widthInMbs * size.heightInMbs));
+    if (sequence.hasVui && vui.hasRestrictions)
+        most = std::min<uint32_t>(most, vui.bufferedFrames);
+    return std::min(std::max(most, count), CAvcHeldFrames::kMostFrames);
 }
 
 bool WantsRateControl(const CMediaDevice& device, const SAvcSequenceParameters& sequence) {

@@ -14,6 +14,9 @@ class CMediaDevice;
 bool SettleAvcSequence(
     const CMediaDevice& device, const SEncoderSetup& setup, SAvcSequenceParameters& sequence);
 SEncodeGeometry GetAvcGeometry(const SAvcSequenceParameters& sequence);
+// How many frames a decoder is to keep for reference: more than the caller means to use, as far as
+// the stream's level and its own words allow.
+uint32_t GetMostHeldFrames(const SAvcSequenceParameters& sequence, const SAvcVuiParameters& vui);
 bool WantsRateControl(const CMediaDevice& device, const SAvcSequenceParameters& sequence);
 
 // What needs no sequence. Leaves the QP in its range.

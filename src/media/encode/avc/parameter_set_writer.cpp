@@ -162,8 +162,7 @@ void PutAvcSequenceSet(CBitWriter& bits, const SAvcSequenceParameters& sequence,
     }
     bits.PutExpGolomb(sequence.log2MaxFrameNumMinus4);
     PutOrderCounting(bits, sequence);
-    bits.PutExpGolomb(
-        std::min<uint32_t>(2 * sequence.referenceCount, SAvcPictureParameters::kReferenceCount));
+    bits.PutExpGolomb(GetMostHeldFrames(sequence, vui));
     bits.PutBit(false); // no gaps in the frame numbers
     PutFrameSize(bits, sequence);
     if (PutFlag(bits, sequence.hasVui))

@@ -32,19 +32,15 @@ SAvcReference CAvcReferenceStore::LookUp(
     const SAvcEncodedPicture& picture, uint32_t position, const SFrame& frame) const {
     const SEncodePicture& common = *picture.common;
     SAvcReference reference;
-    reference.isLongTerm = picture.parameters->references[position].flag;
-    reference.wasField = frame.lastStructure != EEncodeStructure::Frame;
-    reference.wasBottomField = frame.lastStructure == EEncodeStructure::BottomField;
     reference.codedFields = frame.GetCodedFields(common);
     reference.dataSlot = frame.dataSlot;
-    reference.frameNum = frame.frameNum;
     std::ranges::copy(picture.parameters->referenceOrderCounts[position], reference.orderCounts);
 
     CMediaDevice& device = context_.device;
     reference.reconstructed =
         MediaOsSurface::FromHandle(device, common.reconstructedPictures, frame.reconstructedIndex);
-    if (common.IsPacked() &&
-        (!reference.codedFields || !HoldsFrame(reference.reconstructed, common.size)))
+    reference.held = common.IsPacked() ? placedUse_.held.Find(frame.serial) : nullptr;
+    if (common.IsPacked() && (!reference.held || !HoldsFrame(reference.reconstructed, common.size)))
         return {};
     if (common.IsSearched()) {
         reference.searched =
@@ -65,16 +61,15 @@ SAvcReference CAvcReferenceStore::LookUp(
     return reference;
 }
 
-// There are as many stores as a list has places, so one is always to be had.
-uint8_t CAvcReferenceStore::TakeFrameStore(uint32_t serial, std::span<const uint32_t> named) {
-    auto& stores = placedUse_.frameStores;
-    auto store = std::ranges::find(stores, serial);
-    if (store == stores.end()) {
-        store = std::ranges::find_if(
-            stores, [&](uint32_t held) { return !held || !std::ranges::count(named, held); });
-        *store = serial;
+// The one that the frame has already, or the first that no frame has which a decoder still holds.
+uint8_t CAvcReferenceStore::TakePlace(std::span<uint32_t> places, uint32_t serial) const {
+    auto place = std::ranges::find(places, serial);
+    if (place == places.end()) {
+        place = std::ranges::find_if(
+            places, [&](uint32_t taken) { return !placedUse_.held.Find(taken); });
+        *place = serial;
     }
-    return store - stores.begin();
+    return place - places.begin();
 }
 
 uint8_t CAvcReferenceStore::TakeDataSlot(const SAvcEncodedPicture& picture) {
@@ -118,6 +113,7 @@ void CAvcReferenceStore::PlaceOwnFrame(SEncodePicture& common, const SAvcEncoded
         frame.serial = ++placedUse_.lastSerial;
         frame.size = common.size;
         frame.dataSlot = TakeDataSlot(picture);
+        common.waitsForPacking = std::ranges::count(use_.recentSlots, frame.dataSlot) != 0;
         std::shift_right(placedUse_.recentSlots.begin(), placedUse_.recentSlots.end(), 1);
         placedUse_.recentSlots[0] = frame.dataSlot;
     }
@@ -126,36 +122,47 @@ void CAvcReferenceStore::PlaceOwnFrame(SEncodePicture& common, const SAvcEncoded
         common.macroblockData = context_.GetMacroblockBuffer(frame.dataSlot);
 
     frame.dataSubresource = common.macroblockData.subresource;
-    frame.frameNum = parameters.frameNum;
     frame.sourceIndex = parameters.source.index;
     frame.reconstructedIndex = parameters.reconstructed.index;
     frame.searchedFields |= common.IsSearched() ? GetFields(common) : 0;
     frame.packedFields |= common.IsPacked() ? GetFields(common) : 0;
-    frame.lastStructure = common.structure;
 }
 
 void CAvcReferenceStore::Place(SEncodePicture& common, SAvcEncodedPicture& picture) {
     placedUse_ = use_;
-    std::array<uint32_t, SAvcPictureParameters::kReferenceCount> named{};
-    for (uint32_t position = 0; position < named.size(); ++position) {
+    // The caller codes the latest frame once more, and drops what it had.
+    if (placedUse_.held.EndsWith(picture.parameters->frameNum, GetFields(common)))
+        placedUse_.held = placedUse_.heldBefore;
+    picture.held = placedUse_.held.Get();
+    for (uint32_t position = 0; position < picture.references.size(); ++position) {
         const uint8_t index = picture.parameters->references[position].index;
-        picture.references[position] = {};
+        SAvcReference& reference = picture.references[position] = {};
         if (index == SAvcPictureEntry::kNone)
             continue;
-        const SFrame frame = Find(picture, index);
-        picture.references[position] = LookUp(picture, position, frame);
-        if (picture.references[position].exists)
-            named[position] = frame.serial;
-    }
-    for (uint32_t position = 0; position < named.size(); ++position) {
-        if (named[position])
-            picture.references[position].frameStore = TakeFrameStore(named[position], named);
+        reference = LookUp(picture, position, Find(picture, index));
+        if (reference.held) {
+            reference.frameStore = TakePlace(placedUse_.frameStores, reference.held->serial);
+            reference.vectorSlot = TakePlace(placedUse_.vectorSlots, reference.held->serial);
+        }
     }
     PlaceOwnFrame(common, picture);
     picture.dataSlot = placedFrame_.dataSlot;
+    if (common.IsPacked())
+        picture.vectorSlot = TakePlace(placedUse_.vectorSlots, placedFrame_.serial);
 }
 
-void CAvcReferenceStore::Commit() {
+void CAvcReferenceStore::Commit(const SAvcEncodedPicture& picture) {
+    const SAvcPictureParameters& parameters = *picture.parameters;
+    if (picture.common->IsPacked() && parameters.isReference) {
+        if (picture.common->isNewFrame)
+            placedUse_.heldBefore = placedUse_.held;
+        if (picture.common->isNewFrame && parameters.isIdr)
+            placedUse_.held.Clear();
+        SAvcHeldFrame frame{placedFrame_.serial, parameters.frameNum,
+            parameters.isIdr && picture.slices[0].becomesLongTerm, GetFields(*picture.common)};
+        std::ranges::copy(parameters.orderCounts, frame.orderCounts);
+        placedUse_.held.Add(frame, picture.mostHeldFrames);
+    }
     bySource_[placedFrame_.sourceIndex] = placedFrame_;
     byReconstructed_[placedFrame_.reconstructedIndex] = placedFrame_;
     use_ = placedUse_;

@@ -1,6 +1,7 @@
 // What the AVC encoder remembers of the frames that it has coded, by the caller's index of their
-// surfaces. From that and a picture's list of references it gives out the engine's frame stores and
-// the slots of macroblock data: whatever the list no longer names is free.
+// surfaces. From that it gives out the engine's frame stores and the slots of direct vectors, which
+// stay with a frame as long as a decoder holds it, and the slots of macroblock data: whatever a
+// picture's list of references no longer names is free.
 #pragma once
 
 #include <array>
@@ -12,13 +13,17 @@ namespace Media {
 
 class CAvcReferenceStore {
 public:
+    // One for each frame that a decoder holds, and one for the picture's own.
+    static constexpr uint32_t kVectorSlotCount = CAvcHeldFrames::kMostFrames + 1;
+
     explicit CAvcReferenceStore(const CEncodeContext& context) : context_(context) {}
 
     // Fills in the references, the data slot, and whether the frame is a new one; for SearchAndPack
-    // also the macroblock data. A reference whose surfaces are unusable doesn't exist. Nothing is
-    // remembered of it until Commit.
+    // also the macroblock data. A reference whose surfaces are unusable doesn't exist, and for
+    // packing neither does one that a decoder no longer holds. Nothing is remembered of it until
+    // Commit.
     void Place(SEncodePicture& common, SAvcEncodedPicture& picture);
-    void Commit();
+    void Commit(const SAvcEncodedPicture& picture);
 
 private:
     struct SFrame {
@@ -29,18 +34,20 @@ private:
         uint32_t serial = 0; // 0 for none
         SEncodeGeometry size;
         uint32_t dataSubresource = 0;
-        uint16_t frameNum = 0;
         uint8_t sourceIndex = 0;
         uint8_t reconstructedIndex = 0;
         uint8_t dataSlot = kSharedDataSlot;
         uint8_t searchedFields = 0;
         uint8_t packedFields = 0;
-        EEncodeStructure lastStructure = EEncodeStructure::Frame;
     };
 
     // What a picture changes beside its frame.
     struct SUse {
-        std::array<uint32_t, SAvcPictureParameters::kReferenceCount> frameStores{}; // serials
+        CAvcHeldFrames held;
+        CAvcHeldFrames heldBefore; // the latest reference frame
+        // By their serials.
+        std::array<uint32_t, SAvcPictureParameters::kReferenceCount> frameStores{};
+        std::array<uint32_t, kVectorSlotCount> vectorSlots{};
         // The slots of the latest frames, which may not have been packed yet.
         std::array<uint8_t, 3> recentSlots{kSharedDataSlot, kSharedDataSlot, kSharedDataSlot};
         uint8_t nextRotatingSlot = kSharedDataSlot;
@@ -50,7 +57,7 @@ private:
     SFrame Find(const SAvcEncodedPicture& picture, uint8_t index) const;
     SAvcReference LookUp(
         const SAvcEncodedPicture& picture, uint32_t position, const SFrame& frame) const;
-    uint8_t TakeFrameStore(uint32_t serial, std::span<const uint32_t> named);
+    uint8_t TakePlace(std::span<uint32_t> places, uint32_t serial) const;
     uint8_t TakeDataSlot(const SAvcEncodedPicture& picture);
     bool IsContinuedBy(const SFrame& frame, const SEncodePicture& picture) const;
     void PlaceOwnFrame(SEncodePicture& common, const SAvcEncodedPicture& picture);

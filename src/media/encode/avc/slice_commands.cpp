@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "media/encode/avc/reference_store.h"
 #include "media/encode/avc/slice_header_writer.h"
 #include "media/encode/packing/packing_commands.h"
 #include "services/adapter_flag.h"
@@ -15,8 +16,12 @@ namespace {
 // A start code is not to be escaped.
 constexpr uint32_t kUnescapedBytes = 4;
 
-uint32_t CountRowQuartets(const SEncoderSetup& setup) {
-    return (setup.heightInMbs + 3) / 4;
+// Of a picture's direct vectors. Each field has a half.
+uint32_t GetVectorSlotSize(const SEncoderSetup& setup) {
+    constexpr uint32_t kMacroblockSize = 64;
+    constexpr uint32_t kVorn6RowSize = 8192;
+    return setup.GetEvenRows() *
+           (setup.caps.IsVorn6() ? kVorn6RowSize : setup.widthInMbs * kMacroblockSize);
 }
 
 AvcReferences MakeReferences(
@@ -25,10 +30,11 @@ AvcReferences MakeReferences(
     for (uint32_t i = 0; i <= slice.countsMinusOne[list]; ++i) {
         const SAvcPictureEntry entry = slice.lists[list][i];
         if (const SAvcReference* reference = picture.FindReference(entry)) {
-            command.Set(command.Entry(i), (entry.flag ? command.kBottomField : 0) |
-                                              command.FrameStore(reference->frameStore) |
-                                              (reference->wasBottomField ? command.kField : 0) |
-                                              (reference->isLongTerm ? command.kLongTerm : 0));
+            command.Set(
+                command.Entry(i), (entry.flag ? command.kBottomField : 0) |
+                                      command.FrameStore(reference->frameStore) |
+                                      (picture.common->IsField() ? command.kField : 0) |
+                                      (reference->held->isLongTerm ? command.kLongTerm : 0));
         }
     }
     return command;
@@ -78,7 +84,8 @@ void InsertEndCodes(CPackingCommands& commands, const SAvcPictureParameters& pic
 } // namespace
 
 HRESULT CAvcSliceCommands::Initialize() {
-    return context_.CreateBuffer(directVectors_, CountRowQuartets(context_.setup) * 0x10000 + 4);
+    return context_.CreateBuffer(
+        directVectors_, CAvcReferenceStore::kVectorSlotCount * GetVectorSlotSize(context_.setup));
 }
 
 void CAvcSliceCommands::Reserve(const SAvcHeaders& headers, SPackingPlan& plan) {
@@ -115,27 +122,32 @@ void CAvcSliceCommands::Write(CPackingCommands& commands, const SAvcEncodedPictu
             {.isLastHeader = true, .isEscaped = true, .unescapedBytes = kUnescapedBytes});
         commands.Call(picture.common->macroblockData, picture.codeOffset + i * sliceBytes);
     }
-    if (context_.setup.mode == EEncodeMode::Full)
+    if (InsertsEndCodes(*picture.parameters))
         InsertEndCodes(commands, *picture.parameters);
+}
+
+// In the other modes that is the caller's affair.
+bool CAvcSliceCommands::InsertsEndCodes(const SAvcPictureParameters& picture) const {
+    return context_.setup.mode == EEncodeMode::Full && (picture.endsSequence || picture.endsStream);
 }
 
 WithAddresses<PackingDirectMode> CAvcSliceCommands::MakeDirectMode(
     CPackingCommands& commands, const SAvcEncodedPicture& picture) const {
-    const uint32_t slotDistance = CountRowQuartets(context_.setup) * 4 * 128;
+    const uint32_t slotSize = GetVectorSlotSize(context_.setup);
     WithAddresses<PackingDirectMode> command;
     const auto set = [&](uint32_t topField, uint32_t slot, const int32_t(&orderCounts)[2]) {
         command[topField] = command[topField + 1] =
-            commands.Listed(directVectors_, std::min(slot, kSharedDataSlot) * slotDistance);
+            commands.Listed(directVectors_, slot * slotSize);
         command.Set(command.OrderCount(topField), orderCounts[0]);
         command.Set(command.OrderCount(topField + 1), orderCounts[1]);
     };
     for (uint32_t topField = 0; topField < command.kCurrentPicture; topField += 2)
-        set(topField, kSharedDataSlot, {});
+        set(topField, picture.vectorSlot, {});
     for (const SAvcReference& reference : picture.references) {
         if (reference.exists)
-            set(2 * reference.frameStore, reference.dataSlot, reference.orderCounts);
+            set(2 * reference.frameStore, reference.vectorSlot, reference.orderCounts);
     }
-    set(command.kCurrentPicture, picture.dataSlot, picture.parameters->orderCounts);
+    set(command.kCurrentPicture, picture.vectorSlot, picture.parameters->orderCounts);
     if (picture.common->IsBottomField())
         command.Set(command.OrderCount(command.kCurrentPicture), 0);
     return command;
@@ -163,7 +175,7 @@ PackingAvcSlice CAvcSliceCommands::MakeSliceState(
     state.Set(state.kNextRow, next / columns);
     state.Set(state.kId, slice.id);
     state.Set(state.kIsLast, isLast);
-    state.Set(state.kHasTail, isLast && (parameters.endsSequence || parameters.endsStream) &&
+    state.Set(state.kHasTail, isLast && InsertsEndCodes(parameters) &&
                                   !context_.device.IsSet(EAdapterFlag::NoSecondLevelVideoBatches));
 
     const ERateMethod method = picture.sequence->rateMethod;

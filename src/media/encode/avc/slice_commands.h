@@ -32,6 +32,7 @@ public:
         const SAvcHeaders& headers, SPackingPass pass) const;
 
 private:
+    bool InsertsEndCodes(const SAvcPictureParameters& picture) const;
     V6HDL::WithAddresses<V6HDL::PackingDirectMode> MakeDirectMode(
         CPackingCommands& commands, const SAvcEncodedPicture& picture) const;
     V6HDL::PackingAvcSlice MakeSliceState(const SAvcEncodedPicture& picture,

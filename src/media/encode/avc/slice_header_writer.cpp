@@ -35,28 +35,24 @@ void PutPictureIdentity(
 }
 
 void PutListModification(CBitWriter& bits, const SListModification& modification) {
-    constexpr uint32_t kEndOfCommands = 3;
     bits.PutBit(modification.count > 0);
     for (const auto& command : std::span(modification.commands.data(), modification.count)) {
-        bits.PutExpGolomb(command.isAbove);
-        bits.PutExpGolomb(command.distanceMinusOne);
+        bits.PutExpGolomb(uint32_t(command.kind));
+        bits.PutExpGolomb(command.value);
     }
     if (modification.count > 0)
-        bits.PutExpGolomb(kEndOfCommands);
+        bits.PutExpGolomb(uint32_t(SListModification::EKind::End));
 }
 
 void PutLists(
     CBitWriter& bits, const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice) {
-    const bool isB = slice.GetClass() == EAvcSliceClass::B;
-    if (isB)
+    if (slice.GetClass() == EAvcSliceClass::B)
         bits.PutBit(slice.spatialDirect);
     bits.PutBit(slice.overridesCounts);
     for (uint32_t list = 0; slice.overridesCounts && list < slice.GetListCount(); ++list)
         bits.PutExpGolomb(slice.countsMinusOne[list]);
-    if (isB)
-        bits.PutBits(0, 2); // both lists are in the decoder's order
-    else
-        PutListModification(bits, GetListModification(picture, slice));
+    for (uint32_t list = 0; list < slice.GetListCount(); ++list)
+        PutListModification(bits, GetListModification(picture, slice, list));
 }
 
 // Of luma, or of both kinds of chroma.

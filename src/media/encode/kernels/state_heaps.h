@@ -58,7 +58,7 @@ public:
     void PutDescriptor(uint32_t kernel, const EncodeDescriptor& descriptor) const {
         Put(EncodeHeap::kDescriptors + kernel * sizeof descriptor, descriptor);
     }
-    // Those of the scaling kernels.
+    // Those of the scaling kernels. From generation 7 on, another word says how they clamp.
     void PutSamplers(bool isVorn6) const;
 
 private:

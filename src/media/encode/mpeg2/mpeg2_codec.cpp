@@ -82,7 +82,7 @@ public:
         picture_ = picture;
         if (setup_.Packs() || picture->type != I)
             return S_OK;
-        kernels_.NoteIntraPicture();
+        kernels_.CommitUnsearched();
         return S_FALSE;
     }
 
@@ -190,9 +190,7 @@ void CMpeg2Codec::Describe(SEncodePicture& picture) const {
         context_.device, picture.reconstructedPictures, picture_->reconstructed.index);
     if (picture.function == EEncodeFunction::SearchAndPack)
         picture.macroblockData = context_.GetMacroblockBuffer(dataBuffer_);
-    // Each picture signals, which also keeps the kernels from getting around the ring of buffers.
     picture.waitsForPacking = picture.type != I && !picture_->lastPictureInGop;
-    picture.signalsPacked = true;
 }
 
 bool CMpeg2Codec::FindReferences(SEncodePicture& picture) {

@@ -95,17 +95,25 @@ HRESULT CMpeg2Kernels::Run(const SMpeg2SearchedPicture& picture) {
     return result;
 }
 
+void CMpeg2Kernels::EndRunOfBPictures() {
+    if (bCount_ != 0)
+        previousBCount_ = std::exchange(bCount_, 0);
+}
+
+void CMpeg2Kernels::CommitUnsearched() {
+    EndRunOfBPictures();
+    followsIntra_ = {true, true};
+}
+
 void CMpeg2Kernels::Commit(const SMpeg2SearchedPicture& picture) {
     if (picture.common.type == B) {
         ++bCount_;
-        return;
-    }
-    if (bCount_ != 0)
-        previousBCount_ = std::exchange(bCount_, 0);
-    if (picture.common.type == I)
-        NoteIntraPicture();
-    else
+    } else if (picture.common.type == I) {
+        CommitUnsearched();
+    } else {
+        EndRunOfBPictures();
         followsIntra_[picture.GetParity()] = false;
+    }
 }
 
 } // namespace Media

@@ -27,9 +27,10 @@ public:
     // When all of the picture has gone well.
     void Commit(const SMpeg2SearchedPicture& picture);
     // For an I picture that is not searched at all.
-    void NoteIntraPicture() { followsIntra_ = {true, true}; }
+    void CommitUnsearched();
 
 private:
+    void EndRunOfBPictures();
     uint32_t ChooseKernel(const SMpeg2SearchedPicture& picture) const;
     uint32_t GetNextBPosition() const;
 

@@ -14,7 +14,6 @@ namespace {
 constexpr uint32_t kFrameBytes = 1024;
 constexpr uint32_t kFramePatches = 48;
 
-constexpr uint32_t kWidestBitstreamRow = 960;
 // In rate control's statistics.
 constexpr uint32_t kStatisticsSize = 0;
 constexpr uint32_t kStatisticsImageStatus = 16;
@@ -75,7 +74,10 @@ HRESULT CPacker::Pack(IEncodeCodec& codec, const SEncodePicture& picture) {
 HRESULT CPacker::SubmitTag(const SEncodePicture& picture) {
     CPackingCommands commands(context_, dialect_);
     context_.BeginBatch(commands, EEncodeStage::Packing, picture.type);
-    commands.FlushAndStore(commands.Listed(context_.status.GetBuffer()), context_.status.GetTag());
+    const CEncodeStatusRing& status = context_.status;
+    commands.FlushAndStore(
+        commands.Listed(status.GetBuffer(), status.GetTagOffset(picture.function)),
+        status.GetTag());
     return commands.Submit() < 0 ? E_OUTOFMEMORY : S_OK;
 }
 
@@ -155,12 +157,7 @@ void CPacker::WriteStreamBuffers(CPackingCommands& commands, const SEncodePictur
         commands.Read(picture.macroblockData, picture.packing.vectorOffset);
     bases.SetBound(IndirectBases::kVectors, setup_.GetMacroblockDataSize());
     bases[IndirectBases::kEncodedBitstream] = commands.Written(picture.bitstream);
-    if (setup_.caps.IsVorn7_5()) {
-        const uint32_t described =
-            std::min(setup_.width, kWidestBitstreamRow) * setup_.height * 3 / 2;
-        bases.SetBound(
-            IndirectBases::kEncodedBitstream, std::min(described, picture.bitstream.GetSize()));
-    }
+    bases.SetBound(IndirectBases::kEncodedBitstream, picture.bitstream.GetSize());
     commands.WriteAddressed(bases);
 
     WithAddresses<PackingBitstreamBuffers> buffers;

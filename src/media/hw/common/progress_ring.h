@@ -52,9 +52,10 @@ public:
         isWaiting_[++count_ % kRecordCount] = false;
     }
 
-    bool HasReached(uint32_t tag) const {
-        const uint32_t reached = std::atomic_ref(memory_->reachedTag).load();
-        return int32_t(reached - tag) >= 0;
+    bool HasReached(uint32_t tag) const { return IsReached(memory_->reachedTag, tag); }
+    // For memory that has several such marks.
+    static bool IsReached(uint32_t& mark, uint32_t tag) {
+        return int32_t(std::atomic_ref(mark).load() - tag) >= 0;
     }
     // Calls `tell` with at most so many records and their numbers from 0 on, the newest first, and
     // answers how many there were. One for which it returns true, as finished, is not told again.

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "media/encode/avc/kernels/kernel_plan.h"
-#include "media/encode/avc/kernels/level_limits.h"
+#include "media/encode/avc/level_limits.h"
 #include "media/encode/kernels/constant_block.h"
 
 namespace Media {

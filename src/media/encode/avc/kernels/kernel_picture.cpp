@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "media/encode/avc/kernels/level_limits.h"
+#include "media/encode/avc/level_limits.h"
 #include "services/adapter_flag.h"
 
 namespace Media {

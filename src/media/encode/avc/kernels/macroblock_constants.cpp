@@ -2,7 +2,7 @@
 
 #include "commands/memory_commands.h"
 #include "media/encode/avc/kernels/cost_tables.h"
-#include "media/encode/avc/kernels/level_limits.h"
+#include "media/encode/avc/level_limits.h"
 #include "media/encode/kernels/scaling.h"
 #include "media/encode/kernels/untuned_tables.h"
 

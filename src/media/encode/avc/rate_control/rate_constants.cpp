@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "media/encode/avc/kernels/cost_tables.h"
-#include "media/encode/avc/kernels/level_limits.h"
+#include "media/encode/avc/level_limits.h"
 #include "media/encode/avc/rate_control/rate_tables.h"
 
 namespace Media {

@@ -1,4 +1,4 @@
-#include "media/encode/avc/kernels/level_limits.h"
+#include "media/encode/avc/level_limits.h"
 
 #include <algorithm>
 #include <iterator>
@@ -12,25 +12,26 @@ struct SLevelLimits {
     uint32_t macroblocksPerSecond;
     uint32_t verticalRange;
     uint32_t vectorsPerTwoMacroblocks;
+    uint32_t bufferedMacroblocks;
 };
 
 constexpr SLevelLimits kLevels[] = {
-    {10, 1485, 256, 32},
-    {11, 3000, 512, 32},
-    {12, 6000, 512, 32},
-    {21, 19800, 1024, 32},
-    {22, 20250, 1024, 32},
-    {30, 40500, 1024, 32},
-    {31, 108000, 2048, 16},
-    {32, 216000, 2048, 16},
-    {40, 245760, 2048, 16},
-    {41, 245760, 2048, 16},
-    {42, 522240, 2048, 16},
-    {50, 589824, 2048, 16},
-    {51, 983040, 2048, 16},
+    {10, 1485, 256, 32, 396},
+    {11, 3000, 512, 32, 900},
+    {12, 6000, 512, 32, 2376},
+    {21, 19800, 1024, 32, 4752},
+    {22, 20250, 1024, 32, 8100},
+    {30, 40500, 1024, 32, 8100},
+    {31, 108000, 2048, 16, 18000},
+    {32, 216000, 2048, 16, 20480},
+    {40, 245760, 2048, 16, 32768},
+    {41, 245760, 2048, 16, 32768},
+    {42, 522240, 2048, 16, 34816},
+    {50, 589824, 2048, 16, 110400},
+    {51, 983040, 2048, 16, 184320},
 };
 // Levels 1.3 and 2, and whatever is no level.
-constexpr SLevelLimits kOtherLevels = {20, 11880, 512, 32};
+constexpr SLevelLimits kOtherLevels = {20, 11880, 512, 32, 2376};
 
 const SLevelLimits& FindLimits(uint32_t level) {
     const auto* limits = std::ranges::find(kLevels, level, &SLevelLimits::level);
@@ -49,6 +50,10 @@ uint32_t CodecHal_AvcGetMaxMvsPer2Mb(uint32_t level) {
 
 uint32_t CodecHal_AvcLevelMaxMbps(uint32_t level) {
     return FindLimits(level).macroblocksPerSecond;
+}
+
+uint32_t GetMostAvcFrames(uint32_t level, uint32_t frameMacroblocks) {
+    return FindLimits(level).bufferedMacroblocks / frameMacroblocks;
 }
 
 uint32_t GetAvcChromaQp(uint32_t lumaQp, int32_t offset) {
