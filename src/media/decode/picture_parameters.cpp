@@ -149,8 +149,9 @@ void CPictureParser::ParseVc1(
     picture.backwardHistory = &histories_[indices.backward];
     // Interlaced frames have one kind of vectors. Players leave here what the picture before had.
     constexpr uint32_t kHalfSampleAndBilinear = 9;
-    const uint32_t precision = from.bMVprecisionAndChromaRelation &
-                               (picture.IsInterlacedFrame() ? ~kHalfSampleAndBilinear : ~0u);
+    const bool isInterlaced = picture.IsAdvancedProfile() && picture.IsInterlacedFrame();
+    const uint32_t precision =
+        from.bMVprecisionAndChromaRelation & (isInterlaced ? ~kHalfSampleAndBilinear : ~0u);
     picture.vectorMode = setup_.caps.IsVorn7() || setup_.caps.IsVorn7_5()
                              ? precision & kHalfSampleAndBilinear
                              : precision >> 2 & 3;
