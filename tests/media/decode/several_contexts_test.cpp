@@ -2,6 +2,7 @@
 // and shown, or drawn as a texture, while the GPU lags and its contexts go ahead of each other as
 // far as they are let. What is seen must be what a GPU shows that keeps up.
 #include "media/decode/avc_streams.h"
+#include "media/os/dxva_registry.h"
 #include "support/media/decode_test.h"
 #include "support/seeds.h"
 
@@ -103,21 +104,26 @@ TEST_P(SeveralContexts, WaitForEachOther) {
 
 // A player shows a picture and has the next one decoded to the same surface.
 TEST_P(SeveralContexts, LeaveASurfaceAloneUntilItIsCopied) {
-    for (const bool hasSemaphores : {false, true}) {
+    const SAvcStream stream =
+        EncodeAvc(kSide, kSide, 6, [](x264_param_t& wishes) { wishes.i_keyint_max = 1; });
+    const std::vector<SAvcImage> expected = DecodePlainly(stream);
+    kernel.execution = sim::EExecution::Lagging;
+    for (const auto& [hasSemaphores, usesCodecLayer] :
+        {std::pair(false, false), {true, false}, {true, true}}) {
         SetFlag(BlitsWaitForOtherContexts, hasSemaphores);
-        kernel.execution = sim::EExecution::Lagging;
+        platform::SetRegistryValue(
+            HKEY_CURRENT_USER, Media::kUserKeyPath, "CodecHal Disable", !usesCodecLayer);
         Open();
         SFilm film = OpenFilm(1);
-        film.stream =
-            EncodeAvc(kSide, kSide, 6, [](x264_param_t& wishes) { wishes.i_keyint_max = 1; });
+        film.stream = stream;
         std::ranges::fill(film.surfaces, film.surfaces[0]);
         std::vector<sim::SResource*> copies;
-        for (size_t i = 0; i < film.stream.size(); ++i)
+        for (size_t i = 0; i < stream.size(); ++i)
             device->Blt(DecodeNext(film, i), copies.emplace_back(NewSurface()));
-        const std::vector<SAvcImage> expected = DecodePlainly(film.stream);
         for (size_t i = 0; i < copies.size(); ++i)
             EXPECT_TRUE(device->ReadBytes(copies[i]) == expected[i].pixels)
-                << "picture " << i << ", semaphores " << hasSemaphores;
+                << "picture " << i << ", semaphores " << hasSemaphores << ", codec layer "
+                << usesCodecLayer;
     }
 }
 
