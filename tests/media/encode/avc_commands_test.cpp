@@ -120,6 +120,25 @@ TEST_P(AvcCommands, PackAPictureTwiceWithoutRateControl) {
         << "a picture that is no reference shares the vectors of the unused stores";
 }
 
+TEST_P(AvcCommands, KeepTheDirectVectorsOfAFramesFieldsApart) {
+    constexpr uint32_t kFirstStore = 1;
+    constexpr uint32_t kCurrent = 33;
+    SetFlag(EAdapterFlag::NarrowVideoAddresses); // the wide form has one address for both
+    sequence.frameMacroblocksOnly = false;
+    OpenAvc(kPackOnly);
+    const auto pack = [&](const SAvcRequest& request) {
+        EXPECT_EQ(EncodeAvc(request), S_OK);
+        return Commands("AvcDirectMode").at(0);
+    };
+    const uint32_t top = pack(AsField({I, 0, 0, 0}, false))[kCurrent];
+    const uint32_t bottom = pack(AsField({P, 0, 0, 0, {0}}, true))[kCurrent + 1];
+    EXPECT_NE(top, bottom);
+    const sim::SVideoCommand frame = pack({P, 1, 1, 1, {0}});
+    EXPECT_EQ(frame[kFirstStore], top);
+    EXPECT_EQ(frame[kFirstStore + 1], bottom);
+    EXPECT_EQ(frame[kCurrent], frame[kCurrent + 1]);
+}
+
 TEST_P(AvcCommands, TellRateControlOfEachOfFourPasses) {
     AddRateControl(sequence);
     OpenAvc(kFull);

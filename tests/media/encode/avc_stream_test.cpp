@@ -277,6 +277,17 @@ TEST_P(AvcStream, DecodesWhateverReferencesAreUsedAndDropped) {
     }
 }
 
+TEST_P(AvcStream, GoesOnWithAGroupWhileTheNextIsSearched) {
+    OpenAvc(kSearchThenPack);
+    SAvcRequest next{I, 2, 0, 0};
+    next.slice.idrId = 1;
+    Add({I, 0, 0, 0}, {30}, 30);
+    ASSERT_EQ(Encode(EEncodeFunction::Search, 2, GetBuffers(next)), S_OK);
+    Add({P, 1, 1, 1, {0}}, {}, 30);
+    Add(next, {80}, 80);
+    ExpectDecoderToAgree();
+}
+
 TEST_P(AvcStream, DecodesWithEveryOptionalHeader) {
     sequence = AvcSequence(64, 48, kAvcHigh);
     sequence.id = 5;

@@ -464,6 +464,7 @@ TEST_P(Encoder, RefusesBadRequestsBeforeItSubmitsAnything) {
         CASE(r.slice.lists[0][0].index = 1),
         CASE(r.slice.lists[0][0].index = 16),
         CASE(r.slice.lists[0][0].index = 127),
+        CASE(r.slice.countsMinusOne[0] = 2, r.slice.lists[0][1].index = 127), // and one behind it
         CASE(r.slice.lumaLog2Denominator = 8),
         CASE(editSlices([](SAvcSliceParameters& s) { s.firstMacroblock = 1; })(r)),
     };

@@ -14,6 +14,7 @@ struct SAvcHeldFrame {
     bool isLongTerm = false;
     uint8_t fields = 0; // 1 for the top, 2 for the bottom
     int32_t orderCounts[2] = {};
+    bool isOfFields = false; // coded one by one
 };
 
 class CAvcHeldFrames {

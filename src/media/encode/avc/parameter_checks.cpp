@@ -56,7 +56,9 @@ bool HasUsableList(
         return false;
     const SEncodePicture& common = *picture.common;
     const std::span entries(slice.lists[list], slice.countsMinusOne[list] + 1);
-    if (common.IsPacked() && !picture.FindReference(entries[0]))
+    const auto namesOne = [](SAvcPictureEntry entry) { return entry.index != entry.kNone; };
+    if (common.IsPacked() &&
+        !(picture.FindReference(entries[0]) && std::ranges::is_partitioned(entries, namesOne)))
         return false;
     return std::ranges::all_of(entries, [&](SAvcPictureEntry entry) {
         if (entry.index == entry.kNone)

@@ -130,8 +130,10 @@ void CAvcReferenceStore::PlaceOwnFrame(SEncodePicture& common, const SAvcEncoded
 
 void CAvcReferenceStore::Place(SEncodePicture& common, SAvcEncodedPicture& picture) {
     placedUse_ = use_;
-    // The caller codes the latest frame once more, and drops what it had.
-    if (placedUse_.held.EndsWith(picture.parameters->frameNum, GetFields(common)))
+    // The caller codes the latest frame once more, and drops what it had. A search doesn't tell: it
+    // may be ahead, in the next group.
+    if (common.IsPacked() &&
+        placedUse_.held.EndsWith(picture.parameters->frameNum, GetFields(common)))
         placedUse_.held = placedUse_.heldBefore;
     picture.held = placedUse_.held.Get();
     for (uint32_t position = 0; position < picture.references.size(); ++position) {
@@ -160,6 +162,7 @@ void CAvcReferenceStore::Commit(const SAvcEncodedPicture& picture) {
             placedUse_.held.Clear();
         SAvcHeldFrame frame{placedFrame_.serial, parameters.frameNum,
             parameters.isIdr && picture.slices[0].becomesLongTerm, GetFields(*picture.common)};
+        frame.isOfFields = picture.common->IsField();
         std::ranges::copy(parameters.orderCounts, frame.orderCounts);
         placedUse_.held.Add(frame, picture.mostHeldFrames);
     }

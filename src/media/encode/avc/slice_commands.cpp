@@ -16,7 +16,7 @@ namespace {
 // A start code is not to be escaped.
 constexpr uint32_t kUnescapedBytes = 4;
 
-// Of a picture's direct vectors. Each field has a half.
+// Of the direct vectors of a frame, or of a field that is coded by itself.
 uint32_t GetVectorSlotSize(const SEncoderSetup& setup) {
     constexpr uint32_t kMacroblockSize = 64;
     constexpr uint32_t kVorn6RowSize = 8192;
@@ -84,8 +84,8 @@ void InsertEndCodes(CPackingCommands& commands, const SAvcPictureParameters& pic
 } // namespace
 
 HRESULT CAvcSliceCommands::Initialize() {
-    return context_.CreateBuffer(
-        directVectors_, CAvcReferenceStore::kVectorSlotCount * GetVectorSlotSize(context_.setup));
+    return context_.CreateBuffer(directVectors_,
+        2 * CAvcReferenceStore::kVectorSlotCount * GetVectorSlotSize(context_.setup));
 }
 
 void CAvcSliceCommands::Reserve(const SAvcHeaders& headers, SPackingPlan& plan) {
@@ -134,20 +134,25 @@ bool CAvcSliceCommands::InsertsEndCodes(const SAvcPictureParameters& picture) co
 WithAddresses<PackingDirectMode> CAvcSliceCommands::MakeDirectMode(
     CPackingCommands& commands, const SAvcEncodedPicture& picture) const {
     const uint32_t slotSize = GetVectorSlotSize(context_.setup);
+    const bool isField = picture.common->IsField();
     WithAddresses<PackingDirectMode> command;
-    const auto set = [&](uint32_t topField, uint32_t slot, const int32_t(&orderCounts)[2]) {
-        command[topField] = command[topField + 1] =
-            commands.Listed(directVectors_, slot * slotSize);
+    // The wide form has only the first address, where each field has a half.
+    const auto set = [&](uint32_t topField, uint32_t slot, bool isOfFields,
+                         const int32_t(&orderCounts)[2]) {
+        const uint32_t bottomSlot = slot + isOfFields * CAvcReferenceStore::kVectorSlotCount;
+        command[topField] = commands.Listed(directVectors_, slot * slotSize);
+        command[topField + 1] = commands.Listed(directVectors_, bottomSlot * slotSize);
         command.Set(command.OrderCount(topField), orderCounts[0]);
         command.Set(command.OrderCount(topField + 1), orderCounts[1]);
     };
     for (uint32_t topField = 0; topField < command.kCurrentPicture; topField += 2)
-        set(topField, picture.vectorSlot, {});
+        set(topField, picture.vectorSlot, isField, {});
     for (const SAvcReference& reference : picture.references) {
         if (reference.exists)
-            set(2 * reference.frameStore, reference.vectorSlot, reference.orderCounts);
+            set(2 * reference.frameStore, reference.vectorSlot, reference.held->isOfFields,
+                reference.orderCounts);
     }
-    set(command.kCurrentPicture, picture.vectorSlot, picture.parameters->orderCounts);
+    set(command.kCurrentPicture, picture.vectorSlot, isField, picture.parameters->orderCounts);
     if (picture.common->IsBottomField())
         command.Set(command.OrderCount(command.kCurrentPicture), 0);
     return command;
