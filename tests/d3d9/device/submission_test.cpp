@@ -227,9 +227,18 @@ TEST_P(Submission, GivesNoSemaphoreAwayThatHoldsASignal) {
     pool.WaitForResourcesOnGpuContext(kMainGpuContext, surfaces[0]);
     pool.WaitForResourcesOnGpuContext(kMainGpuContext, surfaces[0]);
     EXPECT_THAT(semaphoreCalls, ElementsAre("wait 1"));
+
+    // Others may have got the semaphore of a surface that nobody uses any more; a reader gets
+    // another.
+    const D3DKMT_HANDLE lost = signalled[1];
+    signalled.clear();
+    std::for_each(surfaces.begin() + 1, surfaces.end(), signal);
+    surfaces[0].isWritten = false;
+    EXPECT_TRUE(pool.SignalResourcesOnGpuContext(second, surfaces[0]));
+    EXPECT_EQ(std::ranges::count(signalled, signalled.back()), 1);
     for (SResourceUseList& surface : surfaces) {
         signal(surface);
-        EXPECT_NE(signalled.back(), signalled[1]);
+        EXPECT_NE(signalled.back(), lost);
         DestroyResourceNow(surface.resources[0]);
     }
 }

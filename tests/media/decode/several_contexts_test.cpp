@@ -1,7 +1,7 @@
 // Video on its way to the screen: two films are decoded, and each picture is turned into colours
 // and shown, or drawn as a texture, while the GPU lags and its contexts go ahead of each other as
 // far as they are let. What is seen must be what a GPU shows that keeps up.
-#include "media/decode/avc_streams.h"
+#include "support/media/avc_streams.h"
 #include "support/media/decode_test.h"
 #include "support/seeds.h"
 

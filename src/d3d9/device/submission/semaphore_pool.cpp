@@ -98,9 +98,11 @@ bool CSemaphorePool::SignalResourcesOnGpuContext(
         // A writer begins with a new semaphore: the old one goes back to 0.
         if (list.isWritten)
             TakeBackSignals(*usage);
+        // Once all its signals are taken, the pool may have given the old one to another surface.
+        const bool hasOtherUsers = !usage->gpuContexts.IsEmpty();
         if (usage->gpuContexts.GetCount() >= kMostUsers || !usage->gpuContexts.Push(gpuContext))
             continue;
-        if (!list.isWritten && usage->semaphore)
+        if (hasOtherUsers)
             TouchPoolSyncObject(usage->semaphore);
         else
             usage->semaphore = NextPoolSyncObject();

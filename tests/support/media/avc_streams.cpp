@@ -1,4 +1,4 @@
-#include "media/decode/avc_streams.h"
+#include "support/media/avc_streams.h"
 
 #include <algorithm>
 #include <cmath>
