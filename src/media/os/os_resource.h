@@ -55,8 +55,8 @@ struct SPlaneOffset {
 
 // A subresource and its place in its allocation: that of its level, face and planes.
 struct MediaOsSurface : MediaOsResource {
-    // Not live for what is no surface in video memory, and before generation 6 for a level or face
-    // behind the first. `frame` is 1 or 2 for a view of a stereo pair.
+    // Not live for what is no surface in video memory. `frame` is 1 or 2 for a view of a stereo
+    // pair.
     static MediaOsSurface FromHandle(
         CMediaDevice& device, HANDLE resource, uint32_t subresource, uint32_t frame = 0);
 

@@ -40,13 +40,10 @@ constexpr bool IsPaletted(EMediaFormat format) {
     return format >= EMediaFormat::AI44 && format <= EMediaFormat::P8;
 }
 
-// Moves a source rectangle so that it begins with a sample of chroma. The formats that only still
-// pictures have are sampled from where it is.
+// Moves a source rectangle so that it begins with a sample of chroma.
 constexpr void AlignToChroma(RECT& source, EMediaFormat format) {
-    using enum EMediaFormat;
-    const bool isStill = format >= Planar422H && format <= Planar411;
     const bool sharesColumns = IsPackedYuv(format) || HasTwoPlanes(format);
-    const bool sharesRows = format == NV12 || (HasThreePlanes(format) && !isStill);
+    const bool sharesRows = HasThreePlanes(format) || format == EMediaFormat::NV12;
     const LONG x = sharesColumns ? source.left & 1 : 0, y = sharesRows ? source.top & 1 : 0;
     source = {source.left - x, source.top - y, source.right - x, source.bottom - y};
 }
