@@ -144,7 +144,7 @@ private:
         if (!frameStores_ || !direct_)
             Refuse("a slice without frame stores");
         CheckOrder(data);
-        const std::vector<uint8_t> unit = UnpackAvcUnit(data.data);
+        const std::vector<uint8_t> unit = Unescape(data.data);
         const auto kind = EAvcUnit(unit.empty() ? 0 : unit[0] & 31);
         const SOriginalSets original(picture_, coded_);
         // Other views have units of their own, which no decoder here knows.
@@ -206,7 +206,7 @@ private:
         ReadHeader(*slice_, slice.header);
         for (uint32_t list = 0; list < slice.header.ListCount(); ++list)
             ReadList(slice, list);
-        slice.data = UnpackAvcUnit(data.data);
+        slice.data = Unescape(data.data);
         const uint32_t headerBytes = std::min<size_t>(Bits(data[4], 31, 16), slice.data.size());
         slice.data.erase(slice.data.begin(), slice.data.begin() + headerBytes);
         slice.firstBit = Bits(data[4], 2, 0);

@@ -269,31 +269,10 @@ CBitWriter BeginUnit(EAvcUnit unit, bool isReference) {
 
 } // namespace
 
-std::vector<uint8_t> UnpackAvcUnit(std::span<const uint8_t> unit) {
-    std::vector<uint8_t> bytes;
-    uint32_t zeros = 0;
-    for (const uint8_t byte : unit) {
-        if (zeros >= 2 && byte == 3) {
-            zeros = 0;
-            continue;
-        }
-        zeros = byte ? 0 : zeros + 1;
-        bytes.push_back(byte);
-    }
-    return bytes;
-}
-
 void AppendAvcUnit(std::vector<uint8_t>& stream, std::span<const uint8_t> unit) {
+    const std::vector<uint8_t> escaped = Escape(unit);
     stream.insert(stream.end(), {0, 0, 0, 1});
-    uint32_t zeros = 0;
-    for (const uint8_t byte : unit) {
-        if (zeros >= 2 && byte <= 3) {
-            stream.push_back(3);
-            zeros = 0;
-        }
-        zeros = byte ? 0 : zeros + 1;
-        stream.push_back(byte);
-    }
+    stream.insert(stream.end(), escaped.begin(), escaped.end());
 }
 
 SAvcSequence ReadAvcSequence(std::span<const uint8_t> unit) {

@@ -6,15 +6,13 @@
 #include <span>
 #include <vector>
 
-#include "simulator/media/codecs/bit_stream.h"
+#include "simulator/media/codecs/start_codes.h"
 
 namespace sim {
 
 enum class EAvcUnit : uint8_t { Slice = 1, IdrSlice = 5, SequenceSet = 7, PictureSet = 8 };
 
-// The bytes of a unit behind its start code, without those that keep start codes out of it.
-std::vector<uint8_t> UnpackAvcUnit(std::span<const uint8_t> unit);
-// The other way round, with a start code of four bytes.
+// Escaped, behind a start code of four bytes.
 void AppendAvcUnit(std::vector<uint8_t>& stream, std::span<const uint8_t> unit);
 // Both begin with a byte that says what the unit is and whether others refer to it.
 constexpr uint8_t AvcUnitByte(EAvcUnit unit, bool isReference) {

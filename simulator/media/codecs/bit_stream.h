@@ -14,7 +14,8 @@ class CBitReader {
 public:
     static constexpr bool kReads = true;
 
-    explicit CBitReader(std::span<const uint8_t> bytes) : bytes_(bytes) {}
+    explicit CBitReader(std::span<const uint8_t> bytes, size_t firstBit = 0)
+        : bytes_(bytes), at_(firstBit) {}
 
     // Behind the end there are zeros.
     uint32_t Get(uint32_t count) {
@@ -47,7 +48,16 @@ public:
         value = static_cast<Value>(code % 2 ? int32_t(code / 2 + 1) : -int32_t(code / 2));
     }
 
+    // Counts the bits before the first that is `stop`; there are `most` at most.
+    void Run(uint32_t& length, bool stop, uint32_t most) {
+        for (length = 0; length < most && (Get(1) == 1) != stop; ++length) {
+        }
+    }
+
     size_t At() const { return at_; }
+    void Skip(size_t count) { at_ += count; }
+    size_t CountLeft() const { return at_ < 8 * bytes_.size() ? 8 * bytes_.size() - at_ : 0; }
+    bool IsPastEnd() const { return at_ > 8 * bytes_.size(); }
     // Whether anything is left but a closing 1 and zeros.
     bool HasMore() const {
         size_t end = bytes_.size();
@@ -58,7 +68,7 @@ public:
 
 private:
     std::span<const uint8_t> bytes_;
-    size_t at_ = 0;
+    size_t at_;
 };
 
 class CBitWriter {
@@ -81,6 +91,17 @@ public:
     }
     void Signed(int32_t value) { Unsigned(value > 0 ? 2 * value - 1 : -2 * value); }
 
+    void Run(uint32_t length, bool stop, uint32_t most) {
+        for (uint32_t i = 0; i < length; ++i)
+            Put(!stop, 1);
+        if (length < most)
+            Put(stop, 1);
+    }
+
+    void Append(CBitReader bits, size_t count) {
+        for (; count > 0; --count)
+            Put(bits.Get(1), 1);
+    }
     // From that bit of the bytes to their end.
     void Append(std::span<const uint8_t> bytes, uint32_t firstBit) {
         if (bytes.empty())
@@ -94,11 +115,13 @@ public:
         for (const uint8_t byte : bytes.subspan(1))
             Put(byte, 8);
     }
+    void Align() { Put(0, (8 - at_ % 8) % 8); }
     void AlignWithOnes() { Put(0xFF, (8 - at_ % 8) % 8); }
-    // A 1 and zeros.
-    void Close() {
+    // With a 1 and zeros.
+    const std::vector<uint8_t>& Close() {
         Put(1, 1);
-        Put(0, (8 - at_ % 8) % 8);
+        Align();
+        return bytes_;
     }
 
     size_t At() const { return at_; }

@@ -68,7 +68,7 @@ public:
         writer.WritePicture(header_);
         for (const SVideoCommand* object : objects)
             isParsed_ ? WriteMacroblock(writer, *object) : WriteSlice(writer, *object);
-        const SPicturePlanes planes = decoder_.Decode(writer.bits.bytes);
+        const SPicturePlanes planes = decoder_.Decode(writer.bits.Bytes());
         const SRegion memory = picture_.memory.From(target, "the target");
         KeepTheRest(memory, planes);
         surface_.Store(memory, planes, GetRows());
@@ -110,7 +110,7 @@ private:
             for (uint32_t column = 0; column < size_.width; ++column)
                 writer.WriteMacroblock(grey, 1);
         }
-        return decoder_.Decode(writer.bits.bytes);
+        return decoder_.Decode(writer.bits.Bytes());
     }
 
     // The stores hold forward and backward references of top fields, then those of bottom fields.
@@ -145,11 +145,11 @@ private:
         if (slice.data.empty())
             Refuse("a slice of MPEG-2 without data");
         Hold(column, row, Bits(slice[3], 14, 8));
-        CMpeg2BitReader bits(slice.data, Bits(slice[3], 2, 0));
+        CBitReader bits(slice.data, Bits(slice[3], 2, 0));
         writer.BeginSlice(row, Bits(slice[4], 28, 24));
         if (CMpeg2Writer::ReadIncrement(bits))
             writer.WriteIncrement(column + 1);
-        writer.bits.Copy(bits);
+        writer.bits.Append(bits, bits.CountLeft());
     }
 
     // Each is a slice of its own, so that nothing depends on the one before.

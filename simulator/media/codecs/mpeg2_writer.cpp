@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "simulator/gpu/bits.h"
+#include "simulator/media/codecs/start_codes.h"
 
 namespace sim {
 namespace {
@@ -54,7 +55,7 @@ constexpr uint8_t kZigZag[64] = {0, 1, 8, 16, 9, 2, 3, 10, 17, 24, 32, 25, 18, 1
     33, 40, 48, 41, 34, 27, 20, 13, 6, 7, 14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15,
     23, 30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
-void Put(CMpeg2BitWriter& bits, SCode code) {
+void Put(CBitWriter& bits, SCode code) {
     bits.Put(code.bits, code.length);
 }
 
@@ -71,7 +72,7 @@ void SMpeg2Macroblock::SetCoefficients(uint32_t block, const std::array<int32_t,
 void CMpeg2Writer::WriteSequence(uint32_t width, uint32_t height, const SMatrices& matrices) {
     constexpr uint32_t kSquarePixels = 1, k25Frames = 3, kMostBitRate = 0x3FFFF;
     const uint32_t pixelWidth = 16 * width, pixelHeight = 16 * height;
-    bits.PutStartCode(0xB3);
+    PutStartCode(bits, 0xB3);
     bits.Put(pixelWidth, 12);
     bits.Put(pixelHeight, 12);
     bits.Put(kSquarePixels << 4 | k25Frames, 8);
@@ -83,7 +84,7 @@ void CMpeg2Writer::WriteSequence(uint32_t width, uint32_t height, const SMatrice
         for (const uint8_t position : kZigZag)
             bits.Put(matrix[position], 8);
     }
-    bits.PutStartCode(0xB5);
+    PutStartCode(bits, 0xB5);
     bits.Put(1, 4);
     bits.Put(0x44, 8); // main profile, high level
     bits.Put(0, 1);    // fields may come
@@ -96,7 +97,7 @@ void CMpeg2Writer::WriteSequence(uint32_t width, uint32_t height, const SMatrice
 
 void CMpeg2Writer::WritePicture(const SMpeg2Picture& picture) {
     picture_ = picture;
-    bits.PutStartCode(0);
+    PutStartCode(bits, 0);
     bits.Put(0, 10);
     bits.Put(uint32_t(picture.coding), 3);
     bits.Put(0xFFFF, 16);
@@ -104,7 +105,7 @@ void CMpeg2Writer::WritePicture(const SMpeg2Picture& picture) {
     for (uint32_t direction = 1; direction < uint32_t(picture.coding); ++direction)
         bits.Put(7, 4);
     bits.Put(0, 1);
-    bits.PutStartCode(0xB5);
+    PutStartCode(bits, 0xB5);
     bits.Put(8, 4);
     for (const uint32_t fCode : picture.fCodes)
         bits.Put(fCode, 4);
@@ -118,7 +119,7 @@ void CMpeg2Writer::WritePicture(const SMpeg2Picture& picture) {
 }
 
 void CMpeg2Writer::BeginSlice(uint32_t row, uint32_t quantiserScaleCode) {
-    bits.PutStartCode(row + 1);
+    PutStartCode(bits, row + 1);
     bits.Put(quantiserScaleCode, 5);
     bits.Put(0, 1);
     ForgetVectors();
@@ -131,11 +132,11 @@ void CMpeg2Writer::WriteIncrement(uint32_t increment) {
     Put(bits, kIncrements[increment - 1]);
 }
 
-uint32_t CMpeg2Writer::ReadIncrement(CMpeg2BitReader& bits) {
+uint32_t CMpeg2Writer::ReadIncrement(CBitReader& bits) {
     for (uint32_t before = 0;; before += std::size(kIncrements)) {
         const auto isNext = [&](SCode code) {
-            CMpeg2BitReader ahead = bits;
-            if (bits.Left() < code.length || ahead.Read(code.length) != code.bits)
+            CBitReader ahead = bits;
+            if (bits.CountLeft() < code.length || ahead.Get(code.length) != code.bits)
                 return false;
             bits = ahead;
             return true;

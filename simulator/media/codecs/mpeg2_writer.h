@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "simulator/media/codecs/mpeg2_bits.h"
+#include "simulator/media/codecs/bit_stream.h"
 
 namespace sim {
 
@@ -80,9 +80,9 @@ public:
     // With `increment` macroblocks from the last one: those between are skipped.
     void WriteMacroblock(const SMpeg2Macroblock& macroblock, uint32_t increment);
     // Reads what WriteIncrement has written; 0 for what is none.
-    static uint32_t ReadIncrement(CMpeg2BitReader& bits);
+    static uint32_t ReadIncrement(CBitReader& bits);
 
-    CMpeg2BitWriter bits;
+    CBitWriter bits;
 
 private:
     void WriteType(const SMpeg2Macroblock& macroblock, bool hasPattern);

@@ -4,7 +4,7 @@
 #include "d3d9/device/device.h"
 #include "d3d9/resources/blit/clear_processor_work.h"
 #include "d3d9/resources/resource.h"
-#include "dovr3d/runtime/resources/resource.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 
 namespace D3d {
 
@@ -16,7 +16,8 @@ bool ResolveIntoMemory(D3DSUBRESOURCE& subresource) {
     if (!hardware)
         return true;
     const Dovr3D::SAuxiliaryRecord* auxiliary = hardware->GetAuxiliary();
-    if (auxiliary && auxiliary->isFastClearPending && !subresource.GetResource().IsMultisampled()) {
+    if (auxiliary && auxiliary->fastClear->isPending &&
+        !subresource.GetResource().IsMultisampled()) {
         return RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
             return processor.ResolveFastClear(*hardware);
         });

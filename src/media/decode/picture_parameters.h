@@ -20,6 +20,8 @@ struct SVc1History {
     uint32_t compensations = 0;
     bool isRangeReduced = false;
     bool isProgressive = false;
+    // A copy of its forward reference, which has left no vectors.
+    bool isSkipped = false;
     // Two sets of three values for the top field and three for the bottom field.
     std::array<uint16_t, 12> compensationValues{};
 };

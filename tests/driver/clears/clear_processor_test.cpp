@@ -6,6 +6,7 @@
 #include "dovr3d/runtime/context/command_transport.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/processors/clear/temporary_view.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 #include "dovr3d/runtime/resources/buffer_views.h"
 #include "dovr3d/runtime/resources/private_resource.h"
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
@@ -88,6 +89,14 @@ protected:
         std::memcpy(words.data(), buffer.Lock(LockFlags::kReadOnly), 4 * count);
         buffer.Unlock();
         return words;
+    }
+
+    // The work goes into a batch that is thrown away.
+    template <class Work>
+    void Lose(Work work) {
+        context->GetCommandTransport()->Flush();
+        work();
+        context->GetCommandTransport()->Flush(FlushFlags::kDiscardBatch);
     }
 
     // What `work` sends, in a batch of its own.
@@ -308,6 +317,19 @@ TEST_P(ClearProcessor, TheStencilOutlastsTheHierarchicalDepth) {
         (Words{words[0], words[16 * 5], words.back()}), (Words{3u << 24, 9u << 24, 7u << 24}));
 }
 
+TEST_P(ClearProcessor, ALostBatchHasNeitherClearedNorResolvedDepths) {
+    CResource& buffer = MakeDepthBuffer();
+    const CTemporaryView view = View({buffer}, D24S8);
+    const auto resolve = [&] {
+        clears->ResolveDepthResource(buffer, EDepthOperation::ResolveDepthAndStencil);
+    };
+    clears->ClearDepthStencilView(*view, {true, 1, true, 7});
+    Lose(resolve);
+    Lose([&] { clears->ClearDepthStencilView(*view, {true, 0.5f, true, 9}); });
+    resolve();
+    EXPECT_THAT(Read({buffer}, 16), Each(0x07FFFFFFu));
+}
+
 TEST_P(ClearProcessor, ACopyIntoPlainDepthsEndsItsBatch) {
     Open({EAdapterFlag::NoHierarchicalDepth});
     CResource &source = MakeDepthBuffer(), &buffer = MakeDepthBuffer();
@@ -369,6 +391,18 @@ TEST_P(ClearProcessorOf7, ClearsTheControlDataOfEverySliceOfEightSamples) {
     EXPECT_EQ(kernel.Statistics().fastClears, 2u);
 }
 
+TEST_P(ClearProcessorOf7, ALostFastClearDoesNotColourTheOneBefore) {
+    CResource& samples =
+        Make({.width = 8, .height = 8, .sampleCount = 4, .tileMode = ETileMode::Y});
+    CResource& resolved = Make({.width = 8, .height = 8});
+    const CTemporaryView view = View({samples}, R8G8B8A8Unorm);
+    clears->ClearView(*view, {1, 0, 0, 1});
+    Lose([&] { clears->ClearView(*view, {0, 1, 1, 0}); });
+    clears->CopyMipLevel({resolved, R8G8B8A8Unorm}, {samples, R8G8B8A8Unorm});
+    EXPECT_THAT(Read({resolved}, 8), Each(0xFF0000FFu));
+    EXPECT_EQ(kernel.Statistics().fastClears, 1u);
+}
+
 // The simulator draws into no buffer.
 TEST_P(ClearProcessorOf7, ClearsABufferThatIsLongerThanATargetInPieces) {
     kernel.execution = sim::EExecution::Discarding;
@@ -391,10 +425,11 @@ TEST_P(ClearProcessorOf7, AFastClearOfOneSampleReachesMemoryWithItsResolve) {
     SAuxiliaryRecord& auxiliary = *(surface.attachments.auxiliary = new SAuxiliaryRecord);
     SetReference(auxiliary.surface, &Make({.width = 32, .height = 64, .tileMode = ETileMode::Y}));
     EXPECT_EQ(clears->ClearView(*View({surface}, R8G8B8A8Unorm), {0, 1, 0, 1}), kSuccess);
-    EXPECT_TRUE(auxiliary.isFastClearPending);
+    EXPECT_TRUE(auxiliary.fastClear->isPending);
     EXPECT_THAT(Read({surface}, 200), Each(testing::Ne(0xFF00FF00)));
+    Lose([&] { EXPECT_EQ(clears->ResolveFastClear(surface), kSuccess); });
     EXPECT_EQ(clears->ResolveFastClear(surface), kSuccess);
-    EXPECT_FALSE(auxiliary.isFastClearPending);
+    EXPECT_FALSE(auxiliary.fastClear->isPending);
     EXPECT_THAT(Read({surface}, 200), Each(0xFF00FF00));
 }
 

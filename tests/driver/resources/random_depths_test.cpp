@@ -75,6 +75,46 @@ protected:
         }
     }
 
+    // The depth buffer may stay bound meanwhile, as long as nobody writes it.
+    void Sample(const SModel& model) {
+        device->SetRenderState(D3DRS_ZWRITEENABLE, FALSE);
+        device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
+        device->SetTexture(0, model.resource);
+        device->SetPixelShader(stepOfDepth);
+        DrawQuad();
+        device->SetPixelShader(nullptr);
+    }
+
+    void WriteByProcessor(SModel& model) {
+        const UINT step = Pick(kSteps);
+        Note("write by processor", &model - models.data(), step);
+        if (isNarrow)
+            device->Write(model.resource, std::vector(kSide * kSide, uint16_t(ValueOf(step))));
+        else
+            device->Write(model.resource, std::vector(kSide * kSide, ValueOf(step)));
+        Paint(model.steps, Whole(model.resource), step);
+    }
+
+    void LoseWork() {
+        std::array before = models;
+        LoseBatch([&] {
+            // The commands that follow from it are lost, but not what it has written.
+            if (!hasStencil && !hasSamples && Pick(2)) {
+                WriteByProcessor(models[Pick(2)]);
+                before = models;
+            }
+            for (UINT count = 1 + Pick(4); count; --count) {
+                // Fills and copies may submit what was there before.
+                SModel& model = models[Pick(2)];
+                if (isTexture && !Pick(3))
+                    Sample(model);
+                else
+                    Write(model, PickArea(kSide, kSide), Pick(2));
+            }
+        });
+        models = before;
+    }
+
     void Check(const SModel& model) {
         const UINT way = model.resource->description.samples ? 0 : Pick(isTexture ? 3 : 2);
         Note("check", &model - models.data(), way);
@@ -84,13 +124,7 @@ protected:
             for (uint32_t& value : steps)
                 value = ((value & 0xFFFFFF) + ValueOf(0) / 2) / ValueOf(0) - 1;
         } else if (way == 2) {
-            // The depth buffer may stay bound meanwhile, as long as nobody writes it.
-            device->SetRenderState(D3DRS_ZWRITEENABLE, FALSE);
-            device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
-            device->SetTexture(0, model.resource);
-            device->SetPixelShader(stepOfDepth);
-            DrawQuad();
-            device->SetPixelShader(nullptr);
+            Sample(model);
             steps = Pixels().pixels;
         } else {
             device->SetDepthStencil(model.resource);
@@ -174,9 +208,11 @@ TEST_P(RandomDepths, AreThoseOfAPlainModel) {
             Write(model, Whole(model.resource), 2);
         }
         for (int step = 0; step < 30 && !HasFailure(); ++step) {
-            const UINT which = Pick(2), way = Pick(8);
+            const UINT which = Pick(2), way = Pick(9);
             if (way < 5)
                 Write(models[which], PickArea(kSide, kSide), way);
+            else if (way == 8)
+                LoseWork();
             else
                 way == 5 ? Copy(models[!which], models[which]) : Check(models[which]);
         }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 using F = D3DDDI_DEVICEFUNCS;
-using sim::CMpeg2BitReader;
+using sim::CBitReader;
 
 namespace {
 
@@ -172,33 +172,33 @@ Mpeg2PlayerTest::CPlayer::SPicture Mpeg2PlayerTest::CPlayer::Cut(
     DXVA_PictureParameters& parameters = picture.parameters;
     for (auto begin = bytes.begin(), end = begin; begin != bytes.end(); begin = end) {
         end = std::search(begin + 3, bytes.end(), kPrefix, kPrefix + 3);
-        CMpeg2BitReader unit({begin, end}, 24);
-        const uint32_t code = unit.Read(8);
+        CBitReader unit({begin, end}, 24);
+        const uint32_t code = unit.Get(8);
         if (code == kSequence) {
             unit.Skip(62);
             for (const int kind : {0, 1}) {
                 picture.matrices.bNewQmatrix[kind] = 1;
-                const bool isSent = unit.Read(1);
+                const bool isSent = unit.Get(1);
                 for (int i = 0; i < 64; ++i)
-                    picture.matrices.Qmatrix[kind][i] = isSent ? unit.Read(8)
+                    picture.matrices.Qmatrix[kind][i] = isSent ? unit.Get(8)
                                                         : kind ? 16
                                                                : kDefaultIntraMatrix[i];
             }
         } else if (code == kPicture) {
             unit.Skip(10);
-            picture.coding = unit.Read(3);
-        } else if (code == kExtension && unit.Read(4) == kPictureCoding) {
-            parameters.wBitstreamFcodes = unit.Read(16);
-            parameters.wBitstreamPCEelements = unit.Read(14) << 2;
+            picture.coding = unit.Get(3);
+        } else if (code == kExtension && unit.Get(4) == kPictureCoding) {
+            parameters.wBitstreamFcodes = unit.Get(16);
+            parameters.wBitstreamPCEelements = unit.Get(14) << 2;
             parameters.bPicStructure = parameters.wBitstreamPCEelements >> 12 & 3;
         } else if (code > kPicture && code <= kLastSlice && !lostRows.contains(code - 1)) {
             DXVA_SliceInfo& slice = picture.slices.emplace_back();
             slice.dwSliceBitsInBuffer = 8 * (end - begin);
             slice.dwSliceDataLocation = picture.data.size();
-            slice.wQuantizerScaleCode = unit.Read(5);
-            while (unit.Read(1))
+            slice.wQuantizerScaleCode = unit.Get(5);
+            while (unit.Get(1))
                 unit.Skip(8);
-            slice.wMBbitOffset = unit.Position();
+            slice.wMBbitOffset = unit.At();
             slice.wHorizontalPosition = sim::CMpeg2Writer::ReadIncrement(unit) - 1;
             slice.wVerticalPosition = code - 1;
             picture.data.insert(picture.data.end(), begin, end);

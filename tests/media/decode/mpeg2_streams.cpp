@@ -146,7 +146,7 @@ private:
         SMpeg2Unit unit;
         for (uint32_t row = 0; row < GetHeight(); ++row)
             MakeRow(writer, row, unit.macroblocks);
-        unit.bytes = writer.bits.bytes;
+        unit.bytes = writer.bits.Bytes();
         return unit;
     }
 

@@ -26,23 +26,31 @@ protected:
         SVc1Stream stream;
         CVc1Player player{stream.sequence};
         HANDLE decoder = nullptr;
-        std::array<sim::SResource*, CVc1Player::kSurfaceCount> surfaces{};
+        std::array<std::pair<sim::SResource*, UINT>, CVc1Player::kSurfaceCount> surfaces{};
         std::array<const SVc1Frame*, CVc1Player::kSurfaceCount> shown{};
     };
 
+    // The surfaces are apart or in one resource.
     std::unique_ptr<SChannel> OpenChannel(
-        SVc1Stream stream, const GUID& mode = Media::DXVA2_ModeVC1_D) {
+        SVc1Stream stream, const GUID& mode = Media::DXVA2_ModeVC1_D, bool isArray = false) {
         parsesHeaders = mode != Media::DXVA2_ModeVC1_D;
         auto channel = std::make_unique<SChannel>(SChannel{std::move(stream)});
         const SSequence& sequence = channel->stream.sequence;
         OpenDecoder(mode, sequence.width, sequence.height);
         channel->decoder = decoder;
-        for (sim::SResource*& surface : channel->surfaces)
-            surface = NewSurface();
+        sim::SResource* const array = isArray
+                                          ? device->CreateResource({.format = FourCc("NV12"),
+                                                .width = sequence.width,
+                                                .height = sequence.height,
+                                                .flags = D3DDDI_RESOURCEFLAGS::DecodeRenderTarget,
+                                                .chainLength = CVc1Player::kSurfaceCount})
+                                          : nullptr;
+        for (UINT i = 0; i < CVc1Player::kSurfaceCount; ++i)
+            channel->surfaces[i] = {array ? array : NewSurface(), array ? i : 0};
         return channel;
     }
 
-    void Play(SChannel& channel, const SVc1Frame& frame) {
+    void Play(SChannel& channel, const SVc1Frame& frame, bool isRight = true) {
         decoder = channel.decoder;
         const uint32_t shown = channel.player.Play(frame, [&](uint32_t surface,
                                                               const SVc1Call& call) {
@@ -53,9 +61,12 @@ protected:
                 buffers.emplace_back(170, MakeVc1Extension(sequence, call.header));
                 buffers.emplace_back(171, PackVc1Planes(sequence, call.header));
             }
-            EXPECT_EQ(Decode(channel.surfaces[surface], buffers), S_OK);
+            const auto [resource, subresource] = channel.surfaces[surface];
+            const D3DDDIARG_SETDECODERENDERTARGET target{decoder, resource->handle, subresource};
+            EXPECT_EQ(device->Call(&D3DDDI_DEVICEFUNCS::pfnSetDecodeRenderTarget, &target), S_OK);
+            EXPECT_EQ(Decode(nullptr, buffers), S_OK);
         });
-        channel.shown[shown] = &frame;
+        channel.shown[shown] = isRight ? &frame : nullptr;
     }
 
     void PlayAndCompare(SChannel& channel, uint32_t seed) {
@@ -63,7 +74,7 @@ protected:
             SCOPED_TRACE(testing::Message() << "seed " << seed << ", frame " << number++ << ", "
                                             << Describe(frame.elements));
             Play(channel, frame);
-            const bool isRight = LooksRight(channel);
+            const testing::AssertionResult isRight = LooksRight(channel);
             EXPECT_TRUE(isRight);
             if (!isRight)
                 break; // what follows refers to it
@@ -71,13 +82,45 @@ protected:
     }
 
     // All that are still on its surfaces.
-    bool LooksRight(const SChannel& channel) {
+    testing::AssertionResult LooksRight(const SChannel& channel) {
         for (size_t i = 0; i < channel.surfaces.size(); ++i) {
-            if (channel.shown[i] &&
-                device->ReadBytes(channel.surfaces[i]) != channel.shown[i]->pixels)
-                return false;
+            const auto [resource, subresource] = channel.surfaces[i];
+            const SVc1Frame* const frame = channel.shown[i];
+            if (frame && device->ReadBytes(resource, subresource) != frame->pixels)
+                return testing::AssertionFailure() << "frame " << frame - &channel.stream.frames[0]
+                                                   << ", " << Describe(frame->elements);
         }
-        return true;
+        return testing::AssertionSuccess();
+    }
+
+    // Where pictures are lost or jumped over, those that refer to them don't count.
+    void PlayWithLosses(SChannel& channel, std::mt19937& random) {
+        std::array<const SVc1Frame*, 2> references{}, played{}; // the later one last
+        for (uint32_t number = 0; const SVc1Frame& frame : channel.stream.frames) {
+            SCOPED_TRACE(
+                testing::Message() << "frame " << number++ << ", " << Describe(frame.elements));
+            if (random() % 8 == 0) {
+                channel.player.Jump();
+                played = {};
+            }
+            SFrameElements second = frame.elements;
+            second.isSecondField = true;
+            const bool isBetween = frame.elements.IsBetween();
+            const bool isRight = (frame.elements.IsIntra() && second.IsIntra()) ||
+                                 (isBetween ? played == references : played[1] == references[1]);
+            const bool isPlayed = random() % 8 != 0 && channel.player.CanPlay(frame);
+            if (isPlayed)
+                Play(channel, frame, isRight);
+            if (!isBetween) {
+                references = {references[1], &frame};
+                if (isPlayed)
+                    played = {played[1], isRight ? &frame : nullptr};
+            }
+            if (random() % 4 == 0) {
+                ASSERT_TRUE(LooksRight(channel));
+            }
+        }
+        EXPECT_TRUE(LooksRight(channel));
     }
 
     bool parsesHeaders = false;
@@ -121,6 +164,31 @@ TEST_P(Vc1Streams, PlayTwoAtOnceWhileTheGpuLags) {
         }
         EXPECT_TRUE(LooksRight(*one));
         EXPECT_TRUE(LooksRight(*other));
+    }
+}
+
+TEST_P(Vc1Streams, GoOnBehindJumpsLostPicturesAndChangesOfSize) {
+    if (GetParam() == sim::kGeneration6)
+        return;
+    kernel.execution = sim::EExecution::Lagging;
+    for (const uint32_t seed : GetSeeds(3)) {
+        kernel.queues.seed = seed;
+        Open();
+        for (uint32_t i = 0; i < 3; ++i) {
+            std::mt19937 random(3 * seed + i);
+            // The simulated engine needs fields of two macroblocks or more.
+            const SVc1Wishes wishes{.isInterlaced = random() % 3 != 0,
+                .frameCount = 12,
+                .width = 32 + 16 * uint32_t(random() % 4),
+                .height = 32 + 16 * uint32_t(random() % 3)};
+            SCOPED_TRACE(testing::Message() << "seed " << seed << ", stream " << i << ", "
+                                            << wishes.width << " x " << wishes.height);
+            const bool isArray = random() % 2;
+            const auto channel =
+                OpenChannel(MakeVc1Stream(random, wishes), Media::DXVA2_ModeVC1_D, isArray);
+            ASSERT_NO_FATAL_FAILURE(PlayWithLosses(*channel, random));
+            DestroyDecodeDevice(channel->decoder);
+        }
     }
 }
 

@@ -241,6 +241,16 @@ TEST_P(Vc1, CopiesASkippedPicture) {
     EXPECT_EQ(Commands("CopyBases").at(0)[1], AddressOf(surfaces[0]));
     EXPECT_EQ(Commands("Copy").at(0)[1], 96u * 128);
     EXPECT_TRUE(Commands("Vc1SliceData").empty());
+    // It has left no vectors, whatever is decoded before they are looked for.
+    constexpr uint8_t kB = 2 << 2, kBi = 3 << 2;
+    ASSERT_EQ(Decode(surfaces[2], Sliced(Frame(2), {0, 0, 0, kBi})), S_OK);
+    const auto own = Commands("Vc1DirectMode").at(0).words;
+    ASSERT_EQ(Decode(surfaces[2], Sliced(Frame(2, 0, 1), {0, 0, 0, kB})), S_OK);
+    const auto zero = Commands("Vc1DirectMode").at(0).words;
+    EXPECT_EQ(zero[1], own[1]);
+    const size_t read = zero.size() == 7 ? 4 : 2;
+    EXPECT_NE(zero[read], own[read]);
+
     EXPECT_EQ(Decode(surfaces[1], Sliced(Frame(1), {0, 0, 0, 4 << 2})), E_OUTOFMEMORY);
 }
 

@@ -59,7 +59,7 @@ SAvcPlayedPicture CAvcPlayer::Play(const SAvcUnits& units) {
     SAvcPlayedPicture picture;
     std::optional<SAvcSliceHeader> first;
     for (const std::vector<uint8_t>& packed : units) {
-        const std::vector<uint8_t> unit = UnpackAvcUnit(packed);
+        const std::vector<uint8_t> unit = Unescape(packed);
         const auto kind = EAvcUnit(unit.at(0) & 31);
         if (kind == EAvcUnit::SequenceSet) {
             sequence_ = ReadAvcSequence(unit);

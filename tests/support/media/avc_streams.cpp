@@ -61,7 +61,7 @@ SAvcStream Rewrite(const SAvcStream& stream, const SChanges& changes) {
     for (size_t i = 0; i < stream.size(); ++i) {
         SAvcUnits& picture = rewritten.emplace_back();
         for (const std::vector<uint8_t>& packed : stream[i]) {
-            const std::vector<uint8_t> unit = UnpackAvcUnit(packed);
+            const std::vector<uint8_t> unit = Unescape(packed);
             const auto kind = EAvcUnit(unit[0] & 31);
             CBitWriter bits;
             if (kind == EAvcUnit::SequenceSet) {

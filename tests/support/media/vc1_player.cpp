@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "simulator/media/codecs/start_codes.h"
+
+using namespace sim;
 using namespace sim::vc1;
 
 namespace {
@@ -60,15 +63,14 @@ uint32_t CVc1Player::Play(const SVc1Frame& frame,
             calls.emplace_back().header = header;
             row = sequence_.Rows() / 2;
         } else {
-            row = bits.Take(9);
-            if (bits.Take(1))
+            row = bits.Get(9);
+            if (bits.Get(1))
                 ReadPicture(bits, sequence_);
         }
-        AddSlice(calls.back(), unit, row, bits.GetPosition());
+        AddSlice(calls.back(), unit, row, bits.At());
     }
 
-    const EType type = calls[0].header.Type();
-    const bool isReference = type != EType::B && type != EType::Bi;
+    const bool isReference = !calls[0].header.IsBetween();
     for (SVc1Call& call : calls) {
         call.parameters = Describe(call.header, surface);
         decode(surface, call);
@@ -76,6 +78,14 @@ uint32_t CVc1Player::Play(const SVc1Frame& frame,
     if (isReference)
         references_ = {references_[1], uint16_t(surface)};
     return surface;
+}
+
+void CVc1Player::Jump() {
+    references_ = {kNone, kNone};
+}
+
+bool CVc1Player::CanPlay(const SVc1Frame& frame) const {
+    return !frame.elements.IsBetween() || references_[0] != kNone;
 }
 
 DXVA_PictureParameters CVc1Player::Describe(const SPicture& header, uint32_t surface) const {

@@ -25,6 +25,11 @@ public:
     uint32_t Play(const SVc1Frame& frame,
         const std::function<void(uint32_t surface, const SVc1Call& call)>& decode);
 
+    // What comes behind it doesn't follow what was played before.
+    void Jump();
+    // Players leave those out that lie between references that they don't have.
+    bool CanPlay(const SVc1Frame& frame) const;
+
 private:
     DXVA_PictureParameters Describe(const sim::vc1::SPicture& header, uint32_t surface) const;
     void DescribeTools(DXVA_PictureParameters& parameters, const sim::vc1::SPicture& header) const;

@@ -1,7 +1,12 @@
 #include "support/media/vc1_stream.h"
 
+#include <algorithm>
+
+#include "simulator/media/codecs/start_codes.h"
+#include "simulator/media/codecs/vc1/coded_frame.h"
 #include "simulator/media/software_decoder.h"
 
+using namespace sim;
 using namespace sim::vc1;
 
 namespace {
@@ -16,6 +21,19 @@ std::vector<uint8_t> CopyPixels(const sim::SPicturePlanes& picture) {
             pixels.insert(pixels.end(), {planes[1].Row(y)[x], planes[2].Row(y)[x]});
     }
     return pixels;
+}
+
+void PutPixels(const sim::SPicturePlanes& picture, const std::vector<uint8_t>& pixels) {
+    const auto& planes = picture.planes;
+    const uint8_t* from = pixels.data();
+    for (uint32_t y = 0; y < planes[0].height; ++y, from += planes[0].width)
+        std::copy_n(from, planes[0].width, planes[0].Row(y));
+    for (uint32_t y = 0; y < planes[1].height; ++y) {
+        for (uint32_t x = 0; x < planes[1].width; ++x) {
+            planes[1].Row(y)[x] = *from++;
+            planes[2].Row(y)[x] = *from++;
+        }
+    }
 }
 
 class CStreamMaker {
@@ -60,7 +78,7 @@ private:
         const uint32_t macroblocks = stream_.sequence.Columns() * stream_.sequence.Rows();
         for (uint32_t i = 0; i < 200 * macroblocks; ++i)
             bits.Put(random_(), 8);
-        const std::vector<uint8_t> plain = bits.Finish();
+        const std::vector<uint8_t> plain = bits.Close();
         AppendUnit(bytes, unit, plain);
         return plain;
     }
@@ -79,7 +97,7 @@ private:
     SFrameElements GetLastReference() const {
         SFrameElements reference;
         for (const SVc1Frame& frame : stream_.frames) {
-            if (frame.elements.Type() != EType::B && frame.elements.Type() != EType::Bi)
+            if (!frame.elements.IsBetween())
                 reference = frame.elements;
         }
         return reference;
@@ -93,12 +111,22 @@ private:
                                    : !elements.IsField() && reference.frameType == EType::P;
     }
 
+    // Where a second field has compensated the intensity of the first, the decoder does the same to
+    // the frame that repeats them, and others don't.
+    static bool MayBeRepeated(const SFrameElements& reference) {
+        return !reference.IsField() || reference.fieldTypes % 2 == 0;
+    }
+
     std::vector<uint8_t> MakeFrame(SFrameElements& elements) {
-        const bool isFirst = stream_.frames.size()<1, mayBeBetween = stream_.frames.size()> 1;
+        const bool isFirst = stream_.frames.empty();
+        const bool mayBeBetween = stream_.frames.size() > 1;
         CBitWriter bits;
-        elements.coding = wishes_.isInterlaced ? ECoding(Choose(3)) : ECoding::Progressive;
+        // The software decoder takes no fields of half macroblock rows.
+        const bool mayHaveFields = stream_.sequence.Rows() % 2 == 0;
+        elements.coding =
+            wishes_.isInterlaced ? ECoding(Choose(2 + mayHaveFields)) : ECoding::Progressive;
         if (wishes_.isInterlaced)
-            bits.CodeRun(uint32_t(elements.coding), false, 2);
+            bits.Run(uint32_t(elements.coding), false, 2);
         if (elements.IsField()) {
             elements.fieldTypes = isFirst ? Choose(2) : Choose(mayBeBetween ? 8 : 4);
             bits.Put(elements.fieldTypes, 3);
@@ -107,11 +135,12 @@ private:
             if (!mayBeBetween &&
                 (elements.frameType == EType::B || elements.frameType == EType::Bi))
                 elements.frameType = EType::P;
-            bits.CodeRun(uint32_t(elements.frameType), false, 4);
+            bits.Run(uint32_t(elements.frameType), false, 4);
         }
         const bool isBoth = elements.IsField() ? elements.fieldTypes >= 4 && elements.fieldTypes < 7
                                                : elements.frameType == EType::B;
-        if (isBoth && !MayBePredictedFromBoth(elements))
+        if ((isBoth && !MayBePredictedFromBoth(elements)) ||
+            (elements.Type() == EType::Skipped && !MayBeRepeated(GetLastReference())))
             return MakeFrame(elements);
         std::vector<uint8_t> bytes;
         const std::vector<uint8_t> frame = AddRandomUnit(bytes, EUnit::Frame, bits);
@@ -134,15 +163,20 @@ private:
         return bytes;
     }
 
-    // The last of these pictures. Empty when the decoder complains about it.
-    std::vector<uint8_t> Decode(std::vector<std::span<const uint8_t>> frames) const {
+    struct SDecoded {
+        std::vector<uint8_t> pixels;
+        bool isDamaged;
+    };
+    // The last of these pictures.
+    SDecoded Decode(std::vector<std::span<const uint8_t>> frames) const {
         sim::CSoftwareDecoder decoder(sim::ESoftwareCodec::Vc1, WriteSequence(stream_.sequence),
             wishes_.width, wishes_.height);
         sim::SPicturePlanes planes;
         for (const std::span<const uint8_t> frame : frames)
             planes = decoder.Decode(frame);
-        return planes.planes.empty() || decoder.HasFoundDamage() ? std::vector<uint8_t>{}
-                                                                 : CopyPixels(planes);
+        if (planes.planes.empty())
+            return {{}, true};
+        return {CopyPixels(planes), decoder.HasFoundDamage()};
     }
 
     bool Decode(SVc1Frame& frame) const {
@@ -150,9 +184,10 @@ private:
         for (const SVc1Frame& earlier : stream_.frames)
             frames.push_back(earlier.bytes);
         frames.push_back(frame.bytes);
-        frame.pixels = Decode(frames);
-        if (frame.pixels.empty())
+        const SDecoded decoded = Decode(frames);
+        if (decoded.isDamaged)
             return false;
+        frame.pixels = decoded.pixels;
         // Bits by chance may lead the decoder to what other pictures have left in its memory.
         SFrameElements second = frame.elements;
         second.isSecondField = true;
@@ -160,7 +195,62 @@ private:
             frames = {frame.bytes, frame.bytes, frame.bytes};
         else
             frames.insert(frames.begin(), 2, frame.bytes);
-        return frame.pixels == Decode(frames);
+        return frame.pixels == Decode(frames).pixels &&
+               (!frame.elements.IsField() || HasIndependentFields(frame)) &&
+               (!frame.elements.IsBetween() || NeedsOnlyItsReferences(frame));
+    }
+
+    bool NeedsOnlyItsReferences(const SVc1Frame& frame) const {
+        std::vector<const SVc1Frame*> references;
+        for (const SVc1Frame& earlier : stream_.frames) {
+            if (!earlier.elements.IsBetween())
+                references.push_back(&earlier);
+        }
+        sim::CSoftwareDecoder decoder(sim::ESoftwareCodec::Vc1, WriteSequence(stream_.sequence),
+            wishes_.width, wishes_.height);
+        decoder.Decode(WriteEmptyFrame(stream_.sequence, ECoding::Progressive));
+        for (const SVc1Frame* reference : std::span(references).last(2))
+            PutPixels(decoder.Decode(reference->bytes), reference->pixels);
+        return CopyPixels(decoder.Decode(frame.bytes)) == frame.pixels;
+    }
+
+    // An intra field looks the same without the macroblocks of the other one, and without earlier
+    // pictures.
+    bool HasIndependentFields(const SVc1Frame& frame) const {
+        constexpr uint8_t kField[] = {0, 0, 1, uint8_t(EUnit::Field)};
+        const auto secondUnit = std::ranges::search(frame.bytes, kField).begin();
+        const std::span first(frame.bytes.begin(), secondUnit);
+        const std::span second(secondUnit, frame.bytes.end());
+        const std::vector<uint8_t> firstBytes = Unescape(first.subspan(std::size(kField)));
+        const std::vector<uint8_t> secondBytes = Unescape(second.subspan(std::size(kField)));
+        CBitReader firstBits(firstBytes), secondBits(secondBytes);
+        const SPicture firstHeader = ReadPicture(firstBits, stream_.sequence);
+        const SPicture secondHeader = ReadSecondField(secondBits, stream_.sequence, firstHeader);
+        const auto cut = [](EUnit unit, const std::vector<uint8_t>& bytes, const CBitReader& bits) {
+            std::vector<uint8_t> header;
+            AppendUnit(header, unit, std::span(bytes).first((bits.At() + 7) / 8));
+            return header;
+        };
+        std::vector<uint8_t> firstAlone(first.begin(), first.end());
+        std::ranges::copy(
+            cut(EUnit::Field, secondBytes, secondBits), std::back_inserter(firstAlone));
+        std::vector<uint8_t> secondAlone = cut(EUnit::Frame, firstBytes, firstBits);
+        std::ranges::copy(second, std::back_inserter(secondAlone));
+        return (!firstHeader.IsIntra() || ShowsField(frame, firstAlone, firstHeader)) &&
+               (!secondHeader.IsIntra() || ShowsField(frame, secondAlone, secondHeader));
+    }
+
+    bool ShowsField(
+        const SVc1Frame& frame, std::span<const uint8_t> bytes, const SFrameElements& field) const {
+        const std::vector<uint8_t> empty =
+            WriteEmptyFrame(stream_.sequence, ECoding::InterlacedFrame);
+        const std::vector<uint8_t> pixels = Decode({empty, empty, bytes}).pixels;
+        const uint32_t pitch = wishes_.width;
+        for (size_t at = field.IsBottom() * pitch; at < pixels.size(); at += 2 * pitch) {
+            if (!std::equal(&pixels[at], &pixels[at] + pitch, &frame.pixels[at]))
+                return false;
+        }
+        return !pixels.empty();
     }
 
     std::mt19937& random_;

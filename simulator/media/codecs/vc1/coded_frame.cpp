@@ -13,9 +13,7 @@ void AppendBits(CBitWriter& bits, const SSlice& slice) {
 // A frame's two fields are both intra pictures or predicted ones, or both lie between references.
 uint32_t JoinTypes(
     const std::optional<SCodedField>& first, const std::optional<SCodedField>& second) {
-    const auto isBetween = [](const auto& field) {
-        return field && (field->header.Type() == EType::B || field->header.Type() == EType::Bi);
-    };
+    const auto isBetween = [](const auto& field) { return field && field->header.IsBetween(); };
     if (isBetween(first) || isBetween(second)) {
         const auto isIntra = [](const auto& field) { return !field || field->header.IsIntra(); };
         return 4 | isIntra(first) << 1 | isIntra(second);
@@ -31,17 +29,17 @@ void AppendPicture(std::vector<uint8_t>& stream, const SSequence& sequence, SPic
     if (!slices.empty())
         AppendBits(bits, slices.front());
     if (!sequence.isAdvanced) {
-        stream = bits.Finish();
+        stream = bits.Close();
         return;
     }
-    AppendUnit(stream, header.isSecondField ? EUnit::Field : EUnit::Frame, bits.Finish());
+    AppendUnit(stream, header.isSecondField ? EUnit::Field : EUnit::Frame, bits.Close());
     const uint32_t rowsBefore = header.isSecondField ? sequence.Rows() / 2 : 0;
     for (size_t i = 1; i < slices.size(); ++i) {
         bits = {};
         bits.Put(rowsBefore + slices[i].row, kAddressBits);
         bits.Put(false, 1); // no header
         AppendBits(bits, slices[i]);
-        AppendUnit(stream, EUnit::Slice, bits.Finish());
+        AppendUnit(stream, EUnit::Slice, bits.Close());
     }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "simulator/gpu/bits.h"
+#include "simulator/media/codecs/start_codes.h"
 #include "simulator/media/codecs/vc1/long_picture.h"
 
 namespace sim::vc1 {
@@ -56,7 +57,7 @@ std::optional<SPicture> ReadHeader(const SVideoPicture& commands, const SSequenc
         return std::nullopt;
     const SPicture picture = isSecondField ? ReadSecondField(bits, sequence, first->header)
                                            : ReadPicture(bits, sequence);
-    const bool isWhole = bits.GetPosition() == 8 * (bytes.size() - 1) + firstBit;
+    const bool isWhole = bits.At() == 8 * (bytes.size() - 1) + firstBit;
     return isWhole ? std::optional(picture) : std::nullopt;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "simulator/media/codecs/start_codes.h"
 #include "simulator/media/codecs/vc1/plane.h"
 
 namespace sim::vc1 {
@@ -16,26 +17,26 @@ constexpr uint32_t kExplicit = 1;
 // Elements of one or two bits: 0, 10, 11.
 template <class Coder>
 void CodeOneOfThree(Coder& coder, uint32_t& value) {
-    coder.CodeRun(value, false, 2);
+    coder.Run(value, false, 2);
 }
 
 template <class Coder>
 void CodeFraction(Coder& coder, uint32_t& fraction) {
     constexpr uint32_t kLong = 7;
     uint32_t head = std::min(fraction, kLong), tail = fraction - head;
-    coder.Code(head, 3);
+    coder.Fixed(head, 3);
     if (head == kLong)
-        coder.Code(tail, 4);
+        coder.Fixed(tail, 4);
     fraction = head + (head == kLong ? tail : 0);
 }
 
 template <class Coder>
 void CodeQuantiser(Coder& coder, const SSequence& sequence, SPicture& picture) {
-    coder.Code(picture.quantiserIndex, 5);
+    coder.Fixed(picture.quantiserIndex, 5);
     if (picture.quantiserIndex <= kSmallQuantiser)
-        coder.Code(picture.hasHalfStep, 1);
+        coder.Fixed(picture.hasHalfStep, 1);
     if (sequence.quantiserChoice == kExplicit)
-        coder.Code(picture.isUniform, 1);
+        coder.Fixed(picture.isUniform, 1);
     else
         picture.isUniform = sequence.quantiserChoice == kImplicit
                                 ? picture.quantiserIndex <= kSmallQuantiser
@@ -48,36 +49,36 @@ void CodeMacroblockQuantisers(Coder& coder, const SSequence& sequence, SPicture&
     if (!sequence.macroblockQuantisers)
         return;
     if (sequence.macroblockQuantisers != 2) {
-        coder.Code(picture.variesQuantiser, 1);
+        coder.Fixed(picture.variesQuantiser, 1);
         if (!picture.variesQuantiser)
             return;
-        coder.Code(picture.quantiserProfile, 2);
+        coder.Fixed(picture.quantiserProfile, 2);
         if (picture.quantiserProfile == kAllMacroblocks) {
-            coder.Code(picture.hasTwoQuantisers, 1);
+            coder.Fixed(picture.hasTwoQuantisers, 1);
             if (!picture.hasTwoQuantisers)
                 return;
         } else if (picture.quantiserProfile >= kTwoEdges) {
-            coder.Code(picture.quantiserEdge, 2);
+            coder.Fixed(picture.quantiserEdge, 2);
         }
     }
-    coder.Code(picture.quantiserDifference, 3);
+    coder.Fixed(picture.quantiserDifference, 3);
     if (picture.quantiserDifference == kLongDifference)
-        coder.Code(picture.alternateQuantiser, 5);
+        coder.Fixed(picture.alternateQuantiser, 5);
 }
 
 template <class Coder>
 void CodeTransforms(Coder& coder, const SSequence& sequence, SPicture& picture) {
     if (!sequence.hasVariableTransforms)
         return;
-    coder.Code(picture.hasOneTransform, 1);
+    coder.Fixed(picture.hasOneTransform, 1);
     if (picture.hasOneTransform)
-        coder.Code(picture.transform, 2);
+        coder.Fixed(picture.transform, 2);
 }
 
 template <class Coder>
 void CodeIntensity(Coder& coder, SIntensity& intensity) {
-    coder.Code(intensity.scale, 6);
-    coder.Code(intensity.shift, 6);
+    coder.Fixed(intensity.scale, 6);
+    coder.Fixed(intensity.shift, 6);
 }
 
 template <class Coder>
@@ -92,29 +93,29 @@ public:
         if (sequence_.isInterlaced)
             CodeAs(picture_.coding, [&](uint32_t& value) { CodeOneOfThree(coder_, value); });
         if (picture_.IsField())
-            coder_.Code(picture_.fieldTypes, 3);
+            coder_.Fixed(picture_.fieldTypes, 3);
         else
-            CodeAs(picture_.frameType, [&](uint32_t& type) { coder_.CodeRun(type, false, 4); });
+            CodeAs(picture_.frameType, [&](uint32_t& type) { coder_.Run(type, false, 4); });
         if (sequence_.hasFrameCounter)
-            coder_.Code(picture_.frameCounter, 8);
+            coder_.Fixed(picture_.frameCounter, 8);
         if (sequence_.hasPulldown) {
             if (!sequence_.isInterlaced || sequence_.hasSegmentedFrames) {
-                coder_.Code(picture_.repeatedFrames, 2);
+                coder_.Fixed(picture_.repeatedFrames, 2);
             } else {
-                coder_.Code(picture_.isTopFieldFirst, 1);
-                coder_.Code(picture_.repeatsFirstField, 1);
+                coder_.Fixed(picture_.isTopFieldFirst, 1);
+                coder_.Fixed(picture_.repeatsFirstField, 1);
             }
         }
         if (picture_.Type() == EType::Skipped)
             return;
-        coder_.Code(picture_.roundsDown, 1);
+        coder_.Fixed(picture_.roundsDown, 1);
         if (sequence_.isInterlaced)
-            coder_.Code(picture_.hasFieldChroma, 1);
+            coder_.Fixed(picture_.hasFieldChroma, 1);
         const bool isBetween = picture_.IsField() && picture_.fieldTypes >= 4;
         if (picture_.IsField() && !isBetween && sequence_.hasReferenceDistance)
             CodeReferenceDistance();
         if (picture_.coding == ECoding::Progressive && sequence_.hasInterpolation)
-            coder_.Code(picture_.isInterpolated, 1);
+            coder_.Fixed(picture_.isInterpolated, 1);
         if (isBetween ||
             (picture_.coding == ECoding::Progressive && picture_.frameType == EType::B))
             CodeFraction(coder_, picture_.fraction);
@@ -128,7 +129,7 @@ public:
     void CodeRest() {
         CodeQuantiser(coder_, sequence_, picture_);
         if (sequence_.hasPostprocessing)
-            coder_.Code(picture_.postprocessing, 2);
+            coder_.Fixed(picture_.postprocessing, 2);
         switch (picture_.Type()) {
         case EType::P:
             CodePredicted();
@@ -161,23 +162,23 @@ private:
         constexpr uint32_t kLong = 3;
         uint32_t head = std::min(picture_.referenceDistance, kLong);
         uint32_t tail = picture_.referenceDistance - head;
-        coder_.Code(head, 2);
+        coder_.Fixed(head, 2);
         if (head == kLong)
-            coder_.CodeRun(tail, false, 14);
+            coder_.Run(tail, false, 14);
         picture_.referenceDistance = head + (head == kLong ? tail : 0);
     }
 
     void CodeMainFrame() {
         if (sequence_.hasInterpolation)
-            coder_.Code(picture_.isInterpolated, 1);
-        coder_.Code(picture_.frameCounter, 2);
+            coder_.Fixed(picture_.isInterpolated, 1);
+        coder_.Fixed(picture_.frameCounter, 2);
         if (sequence_.hasRangeReduction)
-            coder_.Code(picture_.isRangeReduced, 1);
+            coder_.Fixed(picture_.isRangeReduced, 1);
         bool isPredicted = picture_.frameType == EType::P;
         bool isIntra = picture_.frameType == EType::I;
-        coder_.Code(isPredicted, 1);
+        coder_.Fixed(isPredicted, 1);
         if (!isPredicted && sequence_.mostBFrames)
-            coder_.Code(isIntra, 1);
+            coder_.Fixed(isIntra, 1);
         else
             isIntra = !isPredicted;
         picture_.frameType = isPredicted ? EType::P : isIntra ? EType::I : EType::B;
@@ -188,17 +189,17 @@ private:
         }
         uint32_t fullness = 0;
         if (picture_.IsIntra())
-            coder_.Code(fullness, 7);
+            coder_.Fixed(fullness, 7);
         CodeQuantiser(coder_, sequence_, picture_);
         if (sequence_.hasExtendedVectors)
-            coder_.CodeRun(picture_.vectorRange, false, 3);
+            coder_.Run(picture_.vectorRange, false, 3);
         if (sequence_.hasResolutions && picture_.frameType != EType::B)
-            coder_.Code(picture_.resolution, 2);
+            coder_.Fixed(picture_.resolution, 2);
         if (picture_.frameType == EType::P) {
             CodeVectorMode();
             CodeProgressivePredicted();
         } else if (picture_.frameType == EType::B) {
-            coder_.Code(picture_.vectorCode, 1);
+            coder_.Fixed(picture_.vectorCode, 1);
             CodeProgressiveBidirectional();
         }
         CodeTables();
@@ -217,21 +218,21 @@ private:
 
     void CodeRanges() {
         if (sequence_.hasExtendedVectors)
-            coder_.CodeRun(picture_.vectorRange, false, 3);
+            coder_.Run(picture_.vectorRange, false, 3);
         // Predicted frames without fields have it, too, but those between references don't.
         if (sequence_.isInterlaced && sequence_.hasExtendedDifferentialVectors &&
             (picture_.Type() == EType::P || picture_.coding != ECoding::Progressive))
-            coder_.CodeRun(picture_.differentialRange, false, 3);
+            coder_.Run(picture_.differentialRange, false, 3);
     }
 
     void CodeVectorMode() {
-        coder_.CodeRun(picture_.vectorCode, true, 4);
+        coder_.Run(picture_.vectorCode, true, 4);
         if (picture_.vectorCode != kCompensationCode)
             return;
-        coder_.CodeRun(picture_.compensatedVectorCode, true, 3);
+        coder_.Run(picture_.compensatedVectorCode, true, 3);
         if (!picture_.IsField())
             return CodeIntensity(coder_, picture_.intensities[0]);
-        coder_.CodeRun(picture_.compensatedFields, true, 2);
+        coder_.Run(picture_.compensatedFields, true, 2);
         if (picture_.compensatedFields != 1)
             CodeIntensity(coder_, picture_.intensities[0]);
         if (picture_.compensatedFields != 2)
@@ -240,14 +241,14 @@ private:
 
     void CodePredicted() {
         if (picture_.IsField()) {
-            coder_.Code(picture_.hasTwoReferences, 1);
+            coder_.Fixed(picture_.hasTwoReferences, 1);
             if (!picture_.hasTwoReferences)
-                coder_.Code(picture_.refersToFartherField, 1);
+                coder_.Fixed(picture_.refersToFartherField, 1);
         }
         CodeRanges();
         if (picture_.coding == ECoding::InterlacedFrame) {
-            coder_.Code(picture_.hasFourVectorSwitch, 1);
-            coder_.Code(picture_.compensatesFrame, 1);
+            coder_.Fixed(picture_.hasFourVectorSwitch, 1);
+            coder_.Fixed(picture_.compensatesFrame, 1);
             if (picture_.compensatesFrame)
                 CodeIntensity(coder_, picture_.intensities[0]);
             CodePlane(picture_.skipped);
@@ -256,8 +257,8 @@ private:
             CodeVectorMode();
             if (!picture_.IsField())
                 return CodeProgressivePredicted();
-            coder_.Code(picture_.modeTable, 3);
-            coder_.Code(picture_.vectorTable, 2 + picture_.hasTwoReferences);
+            coder_.Fixed(picture_.modeTable, 3);
+            coder_.Fixed(picture_.vectorTable, 2 + picture_.hasTwoReferences);
             CodeFieldPatterns();
         }
         CodeMacroblockQuantisers(coder_, sequence_, picture_);
@@ -276,18 +277,18 @@ private:
             CodeFraction(coder_, picture_.fraction);
         CodeRanges();
         if (picture_.IsField()) {
-            coder_.CodeRun(picture_.vectorCode, true, 3);
+            coder_.Run(picture_.vectorCode, true, 3);
             CodePlane(picture_.forward);
-            coder_.Code(picture_.modeTable, 3);
-            coder_.Code(picture_.vectorTable, 3);
+            coder_.Fixed(picture_.modeTable, 3);
+            coder_.Fixed(picture_.vectorTable, 3);
             CodeFieldPatterns();
         } else if (picture_.coding == ECoding::InterlacedFrame) {
-            coder_.Code(picture_.compensatesFrame, 1);
+            coder_.Fixed(picture_.compensatesFrame, 1);
             CodePlane(picture_.direct);
             CodePlane(picture_.skipped);
             CodeInterlacedTables(true);
         } else {
-            coder_.Code(picture_.vectorCode, 1);
+            coder_.Fixed(picture_.vectorCode, 1);
             return CodeProgressiveBidirectional();
         }
         CodeMacroblockQuantisers(coder_, sequence_, picture_);
@@ -301,32 +302,32 @@ private:
     }
 
     void CodeProgressiveTables() {
-        coder_.Code(picture_.vectorTable, 2);
-        coder_.Code(picture_.patternTable, 2);
+        coder_.Fixed(picture_.vectorTable, 2);
+        coder_.Fixed(picture_.patternTable, 2);
         CodeMacroblockQuantisers(coder_, sequence_, picture_);
         CodeTransforms(coder_, sequence_, picture_);
     }
 
     void CodeInterlacedTables(bool hasFourVectors) {
-        coder_.Code(picture_.modeTable, 2);
-        coder_.Code(picture_.vectorTable, 2);
-        coder_.Code(picture_.patternTable, 3);
-        coder_.Code(picture_.twoVectorTable, 2);
+        coder_.Fixed(picture_.modeTable, 2);
+        coder_.Fixed(picture_.vectorTable, 2);
+        coder_.Fixed(picture_.patternTable, 3);
+        coder_.Fixed(picture_.twoVectorTable, 2);
         if (hasFourVectors)
-            coder_.Code(picture_.fourVectorTable, 2);
+            coder_.Fixed(picture_.fourVectorTable, 2);
     }
 
     void CodeFieldPatterns() {
-        coder_.Code(picture_.patternTable, 3);
+        coder_.Fixed(picture_.patternTable, 3);
         if (picture_.VectorMode(sequence_) == EVectorMode::Mixed)
-            coder_.Code(picture_.fourVectorTable, 2);
+            coder_.Fixed(picture_.fourVectorTable, 2);
     }
 
     void CodeTables() {
         CodeOneOfThree(coder_, picture_.chromaAcTable);
         if (picture_.IsIntra())
             CodeOneOfThree(coder_, picture_.lumaAcTable);
-        coder_.Code(picture_.dcTable, 1);
+        coder_.Fixed(picture_.dcTable, 1);
     }
 
     Coder& coder_;
@@ -425,7 +426,7 @@ std::vector<uint8_t> WriteSequence(const SSequence& from) {
         bits.Put(from.quantiserChoice, 2);
         bits.Put(from.hasInterpolation, 1);
         bits.Put(1, 1);
-        std::vector<uint8_t> header = bits.Finish();
+        std::vector<uint8_t> header = bits.Close();
         header.pop_back();
         return header;
     }
@@ -445,7 +446,7 @@ std::vector<uint8_t> WriteSequence(const SSequence& from) {
     bits.Put(from.hasSegmentedFrames, 1);
     bits.Put(0, 2); // nothing about the display or buffers
     std::vector<uint8_t> header;
-    AppendUnit(header, EUnit::Sequence, bits.Finish());
+    AppendUnit(header, EUnit::Sequence, bits.Close());
 
     bits = {};
     bits.Put(0b01, 2); // a closed entry
@@ -462,7 +463,7 @@ std::vector<uint8_t> WriteSequence(const SSequence& from) {
     if (from.hasExtendedVectors)
         bits.Put(from.hasExtendedDifferentialVectors, 1);
     bits.Put(0, 2); // no range mapping
-    AppendUnit(header, EUnit::EntryPoint, bits.Finish());
+    AppendUnit(header, EUnit::EntryPoint, bits.Close());
     return header;
 }
 

@@ -59,6 +59,8 @@ struct SFrameElements {
     bool IsBottom() const { return IsField() && isTopFieldFirst == isSecondField; }
     EType Type() const;
     bool IsIntra() const { return Type() == EType::I || Type() == EType::Bi; }
+    // Of two references, and none itself.
+    bool IsBetween() const { return Type() == EType::B || Type() == EType::Bi; }
 
     ECoding coding = ECoding::Progressive;
     EType frameType = EType::I;

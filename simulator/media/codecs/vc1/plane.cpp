@@ -11,14 +11,14 @@ enum class EMode { Pairs, Sixes, Rows, Columns, PairDifferences, SixDifferences,
 
 EMode ReadMode(CBitReader& reader) {
     using enum EMode;
-    const uint32_t first = reader.Take(2);
+    const uint32_t first = reader.Get(2);
     if (first >= 2)
         return first == 2 ? Pairs : Sixes;
     if (first)
-        return reader.Take(1) ? Columns : Rows;
-    if (reader.Take(1))
+        return reader.Get(1) ? Columns : Rows;
+    if (reader.Get(1))
         return PairDifferences;
-    return reader.Take(1) ? SixDifferences : Raw;
+    return reader.Get(1) ? SixDifferences : Raw;
 }
 
 struct SCode {
@@ -48,7 +48,7 @@ uint32_t ReadSix(CBitReader& reader) {
     constexpr uint32_t kLongest = 13;
     SCode read;
     while (read.length < kLongest) {
-        read = {read.code << 1 | reader.Take(1), read.length + 1};
+        read = {read.code << 1 | reader.Get(1), read.length + 1};
         for (uint32_t bits = 0; bits < kSixCodes.size(); ++bits) {
             if (kSixCodes[bits].code == read.code && kSixCodes[bits].length == read.length)
                 return bits;
@@ -65,26 +65,26 @@ public:
     // A row or column of zeros takes one bit.
     void ReadRows(uint32_t firstColumn, uint32_t rows) {
         for (uint32_t row = 0; row < rows; ++row) {
-            const bool isCoded = reader_.Take(1);
+            const bool isCoded = reader_.Get(1);
             for (uint32_t column = firstColumn; column < columns_; ++column)
-                At(column, row) = isCoded && reader_.Take(1);
+                At(column, row) = isCoded && reader_.Get(1);
         }
     }
     void ReadColumns(uint32_t columns) {
         for (uint32_t column = 0; column < columns; ++column) {
-            const bool isCoded = reader_.Take(1);
+            const bool isCoded = reader_.Get(1);
             for (uint32_t row = 0; row < rows_; ++row)
-                At(column, row) = isCoded && reader_.Take(1);
+                At(column, row) = isCoded && reader_.Get(1);
         }
     }
     void ReadPairs() {
         const uint32_t count = columns_ * rows_;
         uint32_t next = count % 2;
         if (next)
-            bits_[0] = reader_.Take(1);
+            bits_[0] = reader_.Get(1);
         for (; next < count; next += 2) {
-            const bool isAny = reader_.Take(1), isBoth = isAny && reader_.Take(1);
-            const bool isSecond = isAny && !isBoth && reader_.Take(1);
+            const bool isAny = reader_.Get(1), isBoth = isAny && reader_.Get(1);
+            const bool isSecond = isAny && !isBoth && reader_.Get(1);
             bits_[next] = isBoth || (isAny && !isSecond);
             bits_[next + 1] = isBoth || isSecond;
         }
@@ -134,7 +134,7 @@ private:
 
 void CodePlane(CBitReader& reader, SPlane& plane, uint32_t columns, uint32_t rows) {
     using enum EMode;
-    const bool isInverted = reader.Take(1);
+    const bool isInverted = reader.Get(1);
     const EMode mode = ReadMode(reader);
     plane.isRaw = mode == Raw;
     plane.bits.assign(columns * rows, false);

@@ -2,7 +2,7 @@
 // macroblock's own bits.
 #pragma once
 
-#include "simulator/media/codecs/vc1/bits.h"
+#include "simulator/media/codecs/bit_stream.h"
 
 namespace sim::vc1 {
 

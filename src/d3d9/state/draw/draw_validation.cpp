@@ -15,6 +15,7 @@
 #include "d3d9/state/vertex/vertex_processor.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/processors/clear/clear_processor.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 #include "dovr3d/runtime/resources/resource.h"
 #include "dovr3d/runtime/resources/sampler_state.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
@@ -138,7 +139,7 @@ private:
         Dovr3D::CPublicClearProcessor& clears = *context_.GetHardwareContext().GetClearProcessor();
 
         const Dovr3D::SAuxiliaryRecord* auxiliary = resource.GetAuxiliary();
-        if (auxiliary && auxiliary->isFastClearPending) [[unlikely]]
+        if (auxiliary && auxiliary->fastClear->isPending) [[unlikely]]
             Resolve(surface, [&] { return clears.ResolveFastClear(resource); });
         if (resource.GetDepthLevels()) [[unlikely]] {
             Dovr3D::CSurfaceState* view = surface.GetSamplingView();

@@ -1,6 +1,6 @@
 #include "dovr3d/runtime/resources/resource.h"
 
-#include "dovr3d/runtime/resources/private_resource.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 
 namespace Dovr3D {
 

@@ -19,7 +19,7 @@ struct SarqResInfo;
 namespace Dovr3D {
 
 class CBufferState;
-class CPrivate2DResource;
+struct SAuxiliaryRecord;
 struct SDepthLevelRecord;
 
 // Of resources and of views; the last two are kinds of views only.
@@ -62,18 +62,6 @@ inline constexpr uint32_t kInstrumentationWrite = 0x200000;
 
 // How the resource was bound last.
 enum class EBindingKind : uint32_t { None, Read, Rendered, ShaderWritten };
-
-// What belongs to a render target that is multisampled or can be cleared fast. Made with `new`; the
-// resource frees it and releases the surface.
-struct SAuxiliaryRecord : Ktl::CObject<CAllocator> {
-    CPrivate2DResource* surface = nullptr;
-    bool hasMultisampleControl = false;
-    bool isFastClearPending = false;
-    bool isClearColorValid = false;
-    // Bits 0 to 3: red, green, blue and alpha, each 0 or 1.
-    uint32_t clearColor = 0;
-    ESurfaceFormat clearFormat = ESurfaceFormat::Unknown;
-};
 
 // Records that other layers hang on a resource, and free again.
 struct SResourceAttachments {

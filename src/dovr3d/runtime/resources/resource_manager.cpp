@@ -137,10 +137,12 @@ void CPrivateResourceManager::OnSubmit() {
     completionRecord_->submitStamp = stamp;
     submittedSequence_.store(GetCurrentSequence(), std::memory_order_relaxed);
     settledSequence_.store(GetCurrentSequence(), std::memory_order_release);
+    journal_.OnBatchTaken();
     RetireCompleted();
 }
 
 void CPrivateResourceManager::OnBatchLost() {
+    journal_.OnBatchLost();
     settledSequence_.store(GetCurrentSequence(), std::memory_order_release);
     AdvanceSequence();
 }

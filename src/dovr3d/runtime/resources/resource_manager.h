@@ -9,6 +9,7 @@
 #include <cstdint>
 
 #include "containers/dynamic_array.h"
+#include "dovr3d/runtime/context/batch_journal.h"
 #include "dovr3d/runtime/resources/private_resource.h"
 
 namespace Dovr3D {
@@ -91,6 +92,9 @@ public:
     void WriteSecondarySequence(uint8_t*& cursor, uint32_t flags);
     uint64_t GetCompletionRecordAddress() const { return completionRecord_->gpuAddress; }
 
+    // What is noted of surfaces that the batch writes.
+    CBatchJournal& GetJournal() { return journal_; }
+
     // ---- References. Each setter drops the one that the slot held.
 
     void SetVertexBufferBinding(uint32_t index, CResource* resource);
@@ -126,6 +130,7 @@ private:
     Ktl::CDynamicArray<SAllocationTableEntry, CAllocator> table_;
     uint32_t tableSize_ = 0;
     uint64_t batchSize_ = 0;
+    CBatchJournal journal_;
 
     // Mapped for life.
     CPrivateResource* completionRecord_ = nullptr;

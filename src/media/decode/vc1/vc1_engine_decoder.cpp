@@ -96,8 +96,7 @@ void CVc1EngineDecoder::ForgetSurface(const D3d::D3DRESOURCE& resource) {
 HRESULT CVc1EngineDecoder::ReadSlices(const SCompressedBuffers& buffers) {
     isSkipped_ = layer_.IsSkipped(picture_) ||
                  (picture_.IsPredicted() && !picture_.IsField() && IsMarkedAsSkipped(buffers));
-    if (!picture_.IsBidirectional())
-        isReferenceSkipped_ = isSkipped_;
+    picture_.history->isSkipped = isSkipped_;
     if (isSkipped_)
         return picture_.IsPredicted() ? S_OK : E_OUTOFMEMORY;
     const MediaOsResource& bitplanes = buffers.bitplanes.resource;
@@ -207,8 +206,8 @@ void CVc1EngineDecoder::WriteDirectMode(CVideoCommands& commands) const {
     WithAddresses<Vc1DirectMode> direct;
     const COwnedSurface& own = directVectors_[picture_.IsBottomField()];
     direct[direct.kWrittenVectors] = commands.Scratch(own);
-    direct[direct.kReadVectors] =
-        commands.Scratch(isReferenceSkipped_ && picture_.IsBidirectional() ? zeroVectors_ : own);
+    direct[direct.kReadVectors] = commands.Scratch(
+        picture_.IsBidirectional() && picture_.backwardHistory->isSkipped ? zeroVectors_ : own);
     direct.SetCacheControl(
         direct.kWrittenVectors, setup_.GetCacheControl(EDecodeBuffer::WrittenDirectVectors));
     direct.SetCacheControl(

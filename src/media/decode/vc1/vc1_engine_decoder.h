@@ -58,9 +58,7 @@ private:
     // A copy of its forward reference.
     bool isSkipped_ = false;
     std::array<COwnedSurface, 2> directVectors_; // by field
-    // Such a copy has left no vectors. Those of zero stand in for them until the next reference.
-    COwnedSurface zeroVectors_;
-    bool isReferenceSkipped_ = false;
+    COwnedSurface zeroVectors_;                  // of references that have left none
     CBatchRing batches_;
     // Behind the macroblocks that earlier calls have brought for this picture.
     uint32_t nextAddress_ = 0;

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "dovr3d/runtime/context/command_transport.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 #include "dovr3d/runtime/resources/constant_buffer_stream.h"
 #include "dovr3d/runtime/resources/graphics_heap.h"
 #include "dovr3d/runtime/resources/indirect_state_memory_manager.h"

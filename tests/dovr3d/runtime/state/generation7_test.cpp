@@ -1,6 +1,7 @@
 // The commands and surfaces that generation 7 has of its own.
 #include "commands/vorn7_indirect_state.h"
 #include "dovr3d/runtime/processors/compute_group_processor.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/state/processor/generation7/stream_output_list.h"
 #include "dovr3d/runtime/state/processor/generation7/urb_partition.h"
@@ -115,7 +116,7 @@ TEST_P(Generation7, EverySixteenthDrawThatChangesAPointerReportsTheProgress) {
 
 TEST_P(Generation7, AMultisampledTargetHasControlDataBesideIt) {
     CSurfaceState* view = MakeView(ResourceUsage::kRenderTarget, EFormat::B8G8R8A8Unorm, kSide, 8);
-    view->resource->GetAuxiliary()->clearColor = 0b1001;
+    view->resource->GetAuxiliary()->fastClear.EditForGood().color = 0b1001;
     state->SetRenderTarget(view, 0);
     Emit();
     const SurfaceState surface = *ReadTable(EStage::Pixel, 2)[1];

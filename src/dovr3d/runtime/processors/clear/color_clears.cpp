@@ -2,6 +2,7 @@
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/processors/clear/clear_colors.h"
 #include "dovr3d/runtime/processors/clear/vorn6_clear_processor.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 
 namespace Dovr3D {
 
@@ -11,7 +12,7 @@ EDrawMode CVorn6ClearProcessor::ChoosePackedMode(
         return EDrawMode::Ordinary;
     const CResource& resource = *view.resource;
     const SAuxiliaryRecord* auxiliary = resource.GetAuxiliary();
-    if (auxiliary && (auxiliary->hasMultisampleControl || auxiliary->isFastClearPending))
+    if (auxiliary && (auxiliary->hasMultisampleControl || auxiliary->fastClear->isPending))
         return EDrawMode::Ordinary;
     // Larger texels would move the smaller levels and the view's start, and mix up samples.
     const auto& plane = static_cast<const CSurface2DState&>(view);

@@ -72,19 +72,21 @@ bool CVorn6ClearProcessor::CanFastClear(const CSurface1DState& view) const {
 uint32_t CVorn6ClearProcessor::PrepareDepthClear(CSurface1DState& view, SDepthLevelRecord& level,
     bool isWhole, const SDepthStencilClear& clear) {
     // Once the hierarchical depth is given up, the stencil lives between the depths.
-    const bool keepsStencilThere = !level.isValid && level.separateStencil;
+    const bool keepsStencilThere = !level.state->isValid && level.separateStencil;
     if (isWhole && clear.clearsDepth && !isPredicated_ &&
         (clear.clearsStencil || !keepsStencilThere)) {
-        level.isValid = true;
-        level.isHierarchyStale = false;
-        level.isStencilExpansionPending |= clear.clearsStencil && level.separateStencil;
+        SDepthLevelState& state = level.state.Edit(GetJournal());
+        // Until it is cleared.
+        state.isHierarchyStale |= !state.isValid;
+        state.isValid = true;
+        state.isStencilExpansionPending |= clear.clearsStencil && level.separateStencil;
         return kSuccess;
     }
     if (keepsStencilThere)
         return ResolveDepthView(view, EDepthOperation::ResolveDepthAndStencil);
-    if (level.isHierarchyStale)
+    if (level.state->isHierarchyStale)
         return ResolveDepthView(view, EDepthOperation::ResolveHierarchy);
-    return clear.clearsDepth && clear.depth != level.clearDepth
+    return clear.clearsDepth && clear.depth != level.state->clearDepth
                ? ResolveDepthView(view, EDepthOperation::ResolveDepth)
                : kSuccess;
 }
@@ -112,12 +114,12 @@ uint32_t CVorn6ClearProcessor::DrawDepthClear(
         return result;
     }
     SDepthLevelRecord& level = *FindDepthLevel(&view);
-    const float depth = clear.clearsDepth ? clear.depth : level.clearDepth;
+    const float depth = clear.clearsDepth ? clear.depth : level.state->clearDepth;
     state_.SetDepthClearValue(depth, view.format);
     state_.SetDepthBufferClearOp(true);
     draw(blocks);
     if (Succeeded(result))
-        level.clearDepth = depth;
+        level.state.Edit(GetJournal()).clearDepth = depth;
     // Without strips the state stays as it is, so that the stall follows the clear at once.
     if (blocks != rectangle) {
         state_.SetDepthBufferClearOp(false);
@@ -142,13 +144,18 @@ uint32_t CVorn6ClearProcessor::ClearDepthStencil(
     if (IsEmpty(area) || !(clear.clearsDepth || clear.clearsStencil))
         return kSuccess;
 
+    SDepthLevelRecord* level = FindDepthLevel(&view);
     uint32_t result = kSuccess;
-    if (SDepthLevelRecord* level = FindDepthLevel(&view)) {
+    if (level) {
         const bool isWhole = area == GetRectangle(extent) && slices.firstSlice == 0 &&
                              slices.lastSlice == SSlices::AllOf(*view.resource, 0).last;
         result = PrepareDepthClear(slices, *level, isWhole, clear);
     }
-    return Succeeded(result) ? DrawDepthClear(slices, area, clear) : result;
+    if (Succeeded(result))
+        result = DrawDepthClear(slices, area, clear);
+    if (Succeeded(result) && level)
+        level->state.Edit(GetJournal()).isHierarchyStale = false;
+    return result;
 }
 
 uint32_t CVorn6ClearProcessor::ClearDepthStencilView(
@@ -164,7 +171,7 @@ uint32_t CVorn6ClearProcessor::DrawDepthOperation(
     if (resolvesDepth)
         area =
             ShrinkToBlocks(area, GetFastClearAlignment(slices.resource, ESurfaceFormat::Unknown));
-    if (!level.isValid || IsEmpty(area))
+    if (!level.state->isValid || IsEmpty(area))
         return kSuccess;
 
     const CTemporaryView view(state_, slices, level.format);
@@ -180,8 +187,9 @@ uint32_t CVorn6ClearProcessor::DrawDepthOperation(
     state_.SetDepthTestEnable(resolvesDepth);
     state_.SetDepthFunction(resolvesDepth ? ECompareFunction::Never : ECompareFunction::Always);
     state_.SetDepthResolveOp(operation);
-    return DrawSlices(*view, BuildClearVertices(area, kNoColor, std::min(level.clearDepth, 1.0f)),
-        EClearGeometryShader::LayeredClear);
+    const float depth = std::min(level.state->clearDepth, 1.0f);
+    return DrawSlices(
+        *view, BuildClearVertices(area, kNoColor, depth), EClearGeometryShader::LayeredClear);
 }
 
 uint32_t CVorn6ClearProcessor::ResolveDepthSubresource(
@@ -192,24 +200,26 @@ uint32_t CVorn6ClearProcessor::ResolveDepthSubresource(
         return kSuccess;
     uint32_t result = kSuccess;
     const bool resolvesDepth = (operation == ResolveDepth || operation == ResolveDepthAndStencil) &&
-                               level->isFastClearPending;
+                               level->state->isFastClearPending;
     // A stale hierarchical depth knows nothing that the depths do not.
-    if (resolvesDepth && !level->isHierarchyStale)
+    if (resolvesDepth && !level->state->isHierarchyStale)
         result = DrawDepthOperation(SSlices::AllOf(resource, levelIndex), ResolveDepth);
     if (resolvesDepth && Succeeded(result))
-        level->isFastClearPending = false;
+        level->state.Edit(GetJournal()).isFastClearPending = false;
 
-    if (operation == ResolveHierarchy && level->isHierarchyStale) {
+    if (operation == ResolveHierarchy && level->state->isHierarchyStale) {
         result = DrawDepthOperation(SSlices::AllOf(resource, levelIndex), ResolveHierarchy);
-        if (Succeeded(result))
-            level->isHierarchyStale = level->isFastClearPending = false;
+        if (Succeeded(result)) {
+            SDepthLevelState& state = level->state.Edit(GetJournal());
+            state.isHierarchyStale = state.isFastClearPending = false;
+        }
     }
 
     if ((operation == ResolveDepthAndStencil || operation == EDepthOperation::ExpandStencil) &&
-        level->isStencilExpansionPending && Succeeded(result)) {
+        level->state->isStencilExpansionPending && Succeeded(result)) {
         result = ExpandSeparateStencil(resource, levelIndex);
         if (Succeeded(result) && operation == ResolveDepthAndStencil)
-            level->isStencilExpansionPending = false;
+            level->state.Edit(GetJournal()).isStencilExpansionPending = false;
     }
     return operation == EDepthOperation::TileStencil && state_.KeepsStencilApart(*level)
                ? TileSeparateStencil(resource, levelIndex)
@@ -234,30 +244,33 @@ uint32_t CVorn6ClearProcessor::ResolveDepthResource(
 uint32_t CVorn6ClearProcessor::ResolveHierarchicalDepthSlice(
     CResource& resource, uint32_t levelIndex, uint32_t slice) {
     SDepthLevelRecord* level = FindDepthLevel(resource, levelIndex);
-    if (!level || !level->isHierarchyStale)
+    if (!level || !level->state->isHierarchyStale)
         return kSuccess;
     const SSlices slices{resource, levelIndex, slice};
     if (!slices.Exist())
         return kInvalidRequest;
     const uint32_t result = DrawDepthOperation(slices, EDepthOperation::ResolveHierarchy);
     if (Succeeded(result)) {
-        level->isHierarchyStale = false;
-        level->isFastClearPending &= SSlices::AllOf(resource, levelIndex).last != 0;
+        SDepthLevelState& state = level->state.Edit(GetJournal());
+        state.isHierarchyStale = false;
+        state.isFastClearPending &= SSlices::AllOf(resource, levelIndex).last != 0;
     }
     return result;
 }
 
 bool CVorn6ClearProcessor::IsFastClearPending(const CSurfaceState& view) const {
     const SDepthLevelRecord* level = FindDepthLevel(&view);
-    return level && level->isValid && level->isFastClearPending;
+    return level && level->state->isValid && level->state->isFastClearPending;
 }
 
 void CVorn6ClearProcessor::MarkDepthStale(CSurfaceState& view, EDepthOperation needed) {
     SDepthLevelRecord* level = FindDepthLevel(&view);
-    if (level && level->isValid) {
-        level->isFastClearPending |= needed == EDepthOperation::ResolveDepth;
-        level->isHierarchyStale |= needed == EDepthOperation::ResolveHierarchy;
-    }
+    if (!level || !level->state->isValid)
+        return;
+    // The processor may have written them.
+    SDepthLevelState& state = level->state.EditForGood();
+    state.isFastClearPending |= needed == EDepthOperation::ResolveDepth;
+    state.isHierarchyStale |= needed == EDepthOperation::ResolveHierarchy;
 }
 
 } // namespace Dovr3D

@@ -148,7 +148,7 @@ uint32_t CVorn6ClearProcessor::CopyDepthStencil(
     const SSlices& destination, const SSlices& source, uint32_t bits) {
     const SDepthLevelRecord* from = FindDepthLevel(source.resource, source.level);
     SDepthLevelRecord* to = FindDepthLevel(destination.resource, destination.level);
-    const bool readsApart = from && from->isStencilExpansionPending;
+    const bool readsApart = from && from->state->isStencilExpansionPending;
     const bool writesApart = to && state_.KeepsStencilApart(*to);
     const bool isAlike =
         HaveSameSamples(destination, source) &&
@@ -156,7 +156,7 @@ uint32_t CVorn6ClearProcessor::CopyDepthStencil(
     if (readsApart && !writesApart && isAlike)
         return MergeDepthStencil(destination, source, bits);
     if (bits == 64 && !readsApart && writesApart && HaveSameSamples(destination, source)) {
-        to->isStencilExpansionPending = true;
+        to->state.Edit(GetJournal()).isStencilExpansionPending = true;
         return SplitWideTexels(destination, source);
     }
 
@@ -166,7 +166,7 @@ uint32_t CVorn6ClearProcessor::CopyDepthStencil(
         result = CopyDepths(destination, source, bits);
     if (!Succeeded(result) || !writesApart)
         return result;
-    to->isStencilExpansionPending = true;
+    to->state.Edit(GetJournal()).isStencilExpansionPending = true;
     return readsApart && isAlike ? CopyStencilSurface(destination, source)
                                  : TileStencil(destination, destination, bits);
 }
@@ -193,7 +193,7 @@ uint32_t CVorn6ClearProcessor::CopyDepthStencilSlice(CResource& destination,
     SDepthLevelRecord* level = FindDepthLevel(destination, to.level);
     if (!Succeeded(result) || !level)
         return result;
-    level->isHierarchyStale = true;
+    level->state.Edit(GetJournal()).isHierarchyStale = true;
     return ResolveHierarchicalDepthSlice(destination, to.level, to.first);
 }
 

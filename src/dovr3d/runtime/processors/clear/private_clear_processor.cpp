@@ -4,6 +4,7 @@
 #include "dovr3d/runtime/context/command_transport.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/processors/primitive_processor.h"
+#include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/resources/vertex_fetch_stream.h"
 
 namespace Dovr3D {
@@ -135,6 +136,10 @@ void CPrivateClearProcessor::SetLastingState() {
     state_.SetStencilWriteMask(0xFF);
     state_.SetStencilPassOp(EStencilOperation::Replace);
     state_.SetPostBlendClamp(0, true);
+}
+
+CBatchJournal& CPrivateClearProcessor::GetJournal() const {
+    return context_.GetResourceManager()->GetJournal();
 }
 
 void CPrivateClearProcessor::BindTarget(CSurfaceState& view, SChannelMask channels) {

@@ -11,6 +11,7 @@
 
 namespace Dovr3D {
 
+class CBatchJournal;
 class CPublicPrimitiveProcessor;
 
 struct SClearVertex {
@@ -80,6 +81,7 @@ protected:
     uint32_t DrawSlices(
         const CSurfaceState& view, SRectangleVertices vertices, EClearGeometryShader layers);
     uint32_t WriteClearFlush(uint32_t flags);
+    CBatchJournal& GetJournal() const;
     // Reserves, lets `write` fill the cursor, and gives back the rest.
     template <typename Write>
     uint32_t WriteCommands(uint32_t size, Write write) {

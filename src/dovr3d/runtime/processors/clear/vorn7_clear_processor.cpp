@@ -6,6 +6,7 @@
 #include "dovr3d/base/rounding.h"
 #include "dovr3d/runtime/context/flush_flags.h"
 #include "dovr3d/runtime/processors/primitive_processor.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 #include "dovr3d/runtime/resources/private_resource.h"
 #include "dovr3d/runtime/state/processor/generation7/vorn7_state_processor.h"
 #include "services/adapter_flag.h"
@@ -66,9 +67,9 @@ bool CVorn7ClearProcessor::CanFastClear(
                !(surface.usageFlags & kSeenByShaders);
     }
     // All slices share one clear colour.
-    const bool keepsOtherSlices = !auxiliary->isClearColorValid ||
+    const bool keepsOtherSlices = !auxiliary->fastClear->isColorValid ||
                                   auxiliary->surface->arraySize < 2 ||
-                                  auxiliary->clearColor == colorBits;
+                                  auxiliary->fastClear->color == colorBits;
     return auxiliary->hasMultisampleControl && surface.sampleCount >= 4 && keepsOtherSlices &&
            !state_.GetAdapter().IsSet(EAdapterFlag::NoFastMultisampleClears);
 }
@@ -90,17 +91,19 @@ uint32_t CVorn7ClearProcessor::DrawColorOperation(
 uint32_t CVorn7ClearProcessor::FastClear(CSurfaceState& view, uint32_t colorBits) {
     auto& surface = static_cast<CSurface2DResource&>(*view.resource);
     // The draw's surface state is made from the record.
-    SAuxiliaryRecord& auxiliary = *surface.GetAuxiliary();
-    const SAuxiliaryRecord before = auxiliary;
+    CJournaled<SFastClear>& fastClear = surface.GetAuxiliary()->fastClear;
+    const SFastClear before = *fastClear;
     const bool hasSamples = surface.sampleCount > 1;
-    auxiliary.clearColor = colorBits;
-    auxiliary.clearFormat = view.format;
-    (hasSamples ? auxiliary.isClearColorValid : auxiliary.isFastClearPending) = true;
+    SFastClear& cleared = fastClear.Edit(GetJournal());
+    cleared.color = colorBits;
+    cleared.format = view.format;
+    (hasSamples ? cleared.isColorValid : cleared.isPending) = true;
 
     const uint32_t result = DrawColorOperation(
         view, EColorOperation::FastClear, GetFastClearBlocks(surface, view.bitsPerElement));
+    SFastClear& drawn = fastClear.Edit(GetJournal(), before);
     if (!Succeeded(result)) {
-        auxiliary = before;
+        drawn = before;
     } else if (!hasSamples) {
         surface.isFastCleared = true;
         surface.fastClearBitsPerTexel = view.bitsPerElement;
@@ -138,18 +141,18 @@ uint32_t CVorn7ClearProcessor::ClearRenderTarget(CSurfaceState& view,
 
 uint32_t CVorn7ClearProcessor::ResolveFastClear(CResource& resource) {
     SAuxiliaryRecord* auxiliary = resource.GetAuxiliary();
-    if (!auxiliary || !auxiliary->isFastClearPending || !resource.HasRows())
+    if (!auxiliary || !auxiliary->fastClear->isPending || !resource.HasRows())
         return kSuccess;
     auto& surface = static_cast<CSurface2DResource&>(resource);
-    surface.fastClearBitsPerTexel = GetBitsPerElement(auxiliary->clearFormat);
-    const CTemporaryView view(state_, {resource}, auxiliary->clearFormat);
+    surface.fastClearBitsPerTexel = GetBitsPerElement(auxiliary->fastClear->format);
+    const CTemporaryView view(state_, {resource}, auxiliary->fastClear->format);
     if (!view)
         return kOutOfMemory;
     const CUnpredicatedScope unpredicated(*this);
     const uint32_t result =
         DrawColorOperation(*view, EColorOperation::Resolve, GetResolveBlocks(surface));
     if (Succeeded(result))
-        auxiliary->isFastClearPending = surface.isFastCleared = false;
+        auxiliary->fastClear.Edit(GetJournal()).isPending = surface.isFastCleared = false;
     return result;
 }
 

@@ -15,16 +15,17 @@ EDepthOperation CVorn6PrivateStateProcessor::GetPendingDepthResolve() {
     if (!level || !UsesDepthBuffer())
         return EDepthOperation::None;
     if (IsHierarchicalDepthUsable())
-        return level->isHierarchyStale ? EDepthOperation::ResolveHierarchy : EDepthOperation::None;
-    if (level->isStencilExpansionPending)
+        return level->state->isHierarchyStale ? EDepthOperation::ResolveHierarchy
+                                              : EDepthOperation::None;
+    if (level->state->isStencilExpansionPending)
         return EDepthOperation::ResolveDepthAndStencil;
-    return level->isFastClearPending ? EDepthOperation::ResolveDepth : EDepthOperation::None;
+    return level->state->isFastClearPending ? EDepthOperation::ResolveDepth : EDepthOperation::None;
 }
 
 bool CVorn6PrivateStateProcessor::KeepsStencilApart(const SDepthLevelRecord& level) const {
     // On generation 6 it stays between the depths once it has gone back there.
-    return level.separateStencil && level.isValid &&
-           (level.isStencilExpansionPending || !isVorn6_ ||
+    return level.separateStencil && level.state->isValid &&
+           (level.state->isStencilExpansionPending || !isVorn6_ ||
                adapter_.IsSet(EAdapterFlag::HierarchicalDepthWithStencilLevels));
 }
 
@@ -78,12 +79,14 @@ uint32_t CVorn6PrivateStateProcessor::ListWritten(
 
 void CVorn6PrivateStateProcessor::NoteHierarchicalDepthUse(
     SDepthLevelRecord& level, bool isClearValueValid) {
+    // Should the batch be lost, what it leaves pending here is resolved for nothing.
+    SDepthLevelState& state = level.state.EditForGood();
     // A fast clear has given its own value.
     if (!record_->pixelStage.clearsDepth &&
-        (!isClearValueValid || level.clearDepth != SDepthLevelRecord::kNoClearDepth))
-        SetDepthClearValue(level.clearDepth, record_->depthView->format);
-    level.isFastClearPending |= WritesDepth();
-    level.isStencilExpansionPending |= level.separateStencil && WritesStencil();
+        (!isClearValueValid || state.clearDepth != SDepthLevelState::kNoClearDepth))
+        SetDepthClearValue(state.clearDepth, record_->depthView->format);
+    state.isFastClearPending |= WritesDepth();
+    state.isStencilExpansionPending |= level.separateStencil && WritesStencil();
 }
 
 } // namespace Dovr3D

@@ -28,10 +28,7 @@ void Retire(CPrivateResourceManager& manager, CPrivate2DResource*& surface) {
 void ResetLevel(CPrivateResourceManager& manager, SDepthLevelRecord& level) {
     Retire(manager, level.hierarchicalDepth);
     Retire(manager, level.separateStencil);
-
-    level.isValid = level.isStencilExpansionPending = false;
-    level.isHierarchyStale = level.isFastClearPending = false;
-    level.clearDepth = SDepthLevelRecord::kNoClearDepth;
+    level.state.Reset();
 }
 
 // Gives up what no view needs any more.
@@ -79,8 +76,9 @@ uint32_t CreateSurfaces(IHostDevice& device, const CSurfaceState& view, uint32_t
         level.height = GetLevelExtent(base, first + index).height;
         level.format = view.format;
         // The new surface says nothing of the depths that there are.
-        level.isValid = level.isHierarchyStale = true;
-        level.isStencilExpansionPending = stencil;
+        level.state.Reset({.isValid = true,
+            .isStencilExpansionPending = stencil != nullptr,
+            .isHierarchyStale = true});
     }
     SafeRelease(hierarchy);
     SafeRelease(stencil);

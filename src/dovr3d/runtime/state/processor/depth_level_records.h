@@ -8,22 +8,17 @@
 #include <cstdint>
 
 #include "containers/linked_list.h"
+#include "dovr3d/runtime/context/batch_journal.h"
 #include "dovr3d/runtime/resources/private_resource.h"
 #include "dovr3d/runtime/resources/surface_views.h"
 
 namespace Dovr3D {
 
-struct SDepthLevelRecord : Ktl::CObject<CAllocator> {
+// Where the newest depths of a level lie, and its newest stencil.
+struct SDepthLevelState {
     // No clear can have set it.
     static constexpr float kNoClearDepth = 1000;
 
-    // The record holds a reference to each of the two.
-    CPrivate2DResource* hierarchicalDepth = nullptr;
-    CPrivate2DResource* separateStencil = nullptr;
-    
-    uint32_t width = 0;
-    uint32_t height = 0;
-    ESurfaceFormat format = ESurfaceFormat::Unknown;
     // The hierarchical depth is in use.
     bool isValid = false;
     // The separate stencil is newer than that in the depth buffer.
@@ -33,6 +28,17 @@ struct SDepthLevelRecord : Ktl::CObject<CAllocator> {
     // The hierarchical depth knows depths that the depth buffer does not.
     bool isFastClearPending = false;
     float clearDepth = kNoClearDepth;
+};
+
+struct SDepthLevelRecord : Ktl::CObject<CAllocator> {
+    // The record holds a reference to each of the two.
+    CPrivate2DResource* hierarchicalDepth = nullptr;
+    CPrivate2DResource* separateStencil = nullptr;
+
+    uint32_t width = 0;
+    uint32_t height = 0;
+    ESurfaceFormat format = ESurfaceFormat::Unknown;
+    CJournaled<SDepthLevelState> state;
     Ktl::CLinkedList<const CSurfaceState*, CAllocator> views;
 };
 

@@ -4,6 +4,7 @@
 
 #include "commands/vorn7_indirect_state.h"
 #include "dovr3d/runtime/context/context.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 #include "dovr3d/runtime/resources/buffer_views.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/state/cache/vorn7_state_processor_cache.h"
@@ -135,7 +136,7 @@ uint32_t CVorn7StateProcessorStream::CompleteSurface(
 
     const SAuxiliaryRecord* auxiliary = resource.GetAuxiliary();
     if (!auxiliary || !auxiliary->surface ||
-        !(auxiliary->hasMultisampleControl || auxiliary->isFastClearPending))
+        !(auxiliary->hasMultisampleControl || auxiliary->fastClear->isPending))
         return kSuccess;
     const uint32_t allocation = owner_.GetContext().GetResourceManager()->ResolveResource(
         *auxiliary->surface, isTarget ? EAccess::Write : EAccess::Read);

@@ -2,6 +2,7 @@
 // hierarchical depth and a stencil buffer apart.
 #include <optional>
 
+#include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
 #include "dovr3d/runtime/state/processor/generation6/vorn6_0_state_processor.h"
 #include "services/adapter_flag.h"
@@ -39,7 +40,7 @@ bool CVorn6_0StateProcessor::CanUseHierarchicalDepth(const CSurfaceState& view) 
 bool CVorn6_0StateProcessor::IsHierarchicalDepthUsable() const {
     const SStateRecord& record = *record_;
     const SDepthLevelRecord* level = FindDepthLevel(record.depthView);
-    if (!level || !level->isValid)
+    if (!level || !level->state->isValid)
         return false;
     if (HasStencil(level->format) && !KeepsStencilApart(*level))
         return false;
@@ -102,10 +103,10 @@ uint32_t CVorn6_0StateProcessor::BuildDepthBuffer() {
 
     if (isHierarchical) {
         NoteHierarchicalDepthUse(*level, image.depthClearValue.Get(image.depthClearValue.kValid));
-    } else {
+    } else if (level->state->isValid) {
         // From now on the depths are written without it.
-        level->isValid = false;
-        level->isHierarchyStale = false;
+        SDepthLevelState& state = level->state.Edit(GetResourceManager().GetJournal());
+        state.isValid = state.isHierarchyStale = false;
     }
     return kSuccess;
 }

@@ -88,7 +88,7 @@ uint32_t CVorn7StateProcessor::BindDepthView(const CSurface1DState& view) {
 
 bool CVorn7StateProcessor::IsHierarchicalDepthUsable() const {
     const SDepthLevelRecord* level = FindDepthLevel(record_->depthView);
-    return level && level->isValid;
+    return level && level->state->isValid;
 }
 
 void CVorn7StateProcessor::SetDepthClearValue(float depth, ESurfaceFormat format) {

@@ -2,6 +2,7 @@
 // targets and the counters of structured buffers.
 #include "dovr3d/runtime/context/command_processor.h"
 #include "dovr3d/runtime/context/context.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 #include "dovr3d/runtime/resources/resource_manager.h"
 #include "dovr3d/runtime/resources/zeroed_buffer.h"
 #include "dovr3d/runtime/state/processor/generation7/vorn7_state_processor.h"

@@ -3,6 +3,7 @@
 
 #include "commands/vorn7_indirect_state.h"
 #include "dovr3d/runtime/context/context.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 #include "dovr3d/runtime/resources/private_resource.h"
 #include "dovr3d/runtime/state/processor/generation7/vorn7_state_processor.h"
 #include "dovr3d/runtime/state/processor/number_conversions.h"
@@ -116,10 +117,10 @@ void CVorn7StateProcessor::RefreshSurfaceState(
     state.Set(Fields::kAuxiliaryAddress, static_cast<uint32_t>(control.gpuAddress));
     state.Set(Fields::kAuxiliaryPitchLess1,
         std::max(control.pitch / Fields::kAuxiliaryPitchUnit, 1u) - 1);
-    if (!auxiliary->hasMultisampleControl && !auxiliary->isFastClearPending)
+    if (!auxiliary->hasMultisampleControl && !auxiliary->fastClear->isPending)
         return;
     for (uint32_t channel = 0; channel < 4; ++channel)
-        state.Set(Fields::ClearColor(channel), auxiliary->clearColor >> channel & 1);
+        state.Set(Fields::ClearColor(channel), auxiliary->fastClear->color >> channel & 1);
 
     // The sampler knows control data of samples, but not that of a fast clear.
     const CShader* geometry = record_->GetGeometryShader();

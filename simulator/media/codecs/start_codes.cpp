@@ -1,10 +1,16 @@
-#include "simulator/media/codecs/vc1/bits.h"
+#include "simulator/media/codecs/start_codes.h"
 
-namespace sim::vc1 {
-
+namespace sim {
 namespace {
+
 constexpr uint8_t kEscape = 3;
+
 } // namespace
+
+void PutStartCode(CBitWriter& bits, uint8_t code) {
+    bits.Align();
+    bits.Put(0x100 | code, 32);
+}
 
 std::vector<uint8_t> Escape(std::span<const uint8_t> bytes) {
     std::vector<uint8_t> escaped;
@@ -32,4 +38,4 @@ std::vector<uint8_t> Unescape(std::span<const uint8_t> bytes) {
     return plain;
 }
 
-} // namespace sim::vc1
+} // namespace sim

@@ -1,0 +1,16 @@
+// How the units of a stream are told apart: each begins with two zeros, a one and its code, and no
+// bytes inside of it may look like that.
+#pragma once
+
+#include "simulator/media/codecs/bit_stream.h"
+
+namespace sim {
+
+// From the next whole byte on.
+void PutStartCode(CBitWriter& bits, uint8_t code);
+
+// H.264 and VC-1 put a byte between what would look like a start code.
+std::vector<uint8_t> Escape(std::span<const uint8_t> bytes);
+std::vector<uint8_t> Unescape(std::span<const uint8_t> bytes);
+
+} // namespace sim

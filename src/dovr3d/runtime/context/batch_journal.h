@@ -1,0 +1,105 @@
+// What the driver notes about a surface while it writes commands is ahead of the GPU: that the
+// cleared depths are in memory, say. The first change of such a note in a batch enters it here with
+// what it said before, and it says that again when the batch is lost.
+//
+// The notes belong to others, and may go at any time.
+#pragma once
+
+#include <utility>
+
+namespace Dovr3D {
+
+class CBatchJournal {
+public:
+    class CEntry;
+
+    CBatchJournal() = default;
+    ~CBatchJournal() { OnBatchTaken(); }
+    CBatchJournal(const CBatchJournal&) = delete;
+    CBatchJournal& operator=(const CBatchJournal&) = delete;
+
+    void OnBatchTaken();
+    void OnBatchLost();
+
+private:
+    CEntry* first_ = nullptr;
+};
+
+class CBatchJournal::CEntry {
+public:
+    CEntry() = default;
+    CEntry(const CEntry&) = delete;
+    CEntry& operator=(const CEntry&) = delete;
+
+protected:
+    ~CEntry() { Leave(); }
+    bool IsEntered() const { return link_; }
+    void Enter(CBatchJournal& journal) {
+        next_ = journal.first_;
+        if (next_)
+            next_->link_ = &next_;
+        link_ = &journal.first_;
+        *link_ = this;
+    }
+    void Leave() {
+        if (!link_)
+            return;
+        *link_ = next_;
+        if (next_)
+            next_->link_ = link_;
+        link_ = nullptr;
+    }
+
+private:
+    friend CBatchJournal;
+    virtual void Restore() = 0;
+
+    CEntry* next_ = nullptr;
+    // What designates this entry in the journal; null while it is in none.
+    CEntry** link_ = nullptr;
+};
+
+inline void CBatchJournal::OnBatchTaken() {
+    while (first_)
+        first_->Leave();
+}
+
+inline void CBatchJournal::OnBatchLost() {
+    for (CEntry* entry = first_; entry; entry = entry->next_)
+        entry->Restore();
+    OnBatchTaken();
+}
+
+// A note of plain values.
+template <class Note>
+class CJournaled final : public CBatchJournal::CEntry {
+public:
+    const Note& operator*() const { return now_; }
+    const Note* operator->() const { return &now_; }
+
+    // For what is so once the batch has run.
+    Note& Edit(CBatchJournal& journal) { return Edit(journal, now_); }
+    // The same, where writing the commands may have submitted others since the note said `before`.
+    Note& Edit(CBatchJournal& journal, const Note& before) {
+        if (!IsEntered()) {
+            before_ = before;
+            Enter(journal);
+        }
+        return now_;
+    }
+    // For what holds even if the batch is lost.
+    Note& EditForGood() { return now_; }
+    // The note is about something else from now on.
+    void Reset(const Note& note = {}) {
+        Leave();
+        now_ = note;
+    }
+
+private:
+    void Restore() override { now_ = before_; }
+
+    Note now_;
+    Note before_;
+};
+
+} // namespace Dovr3D
