@@ -168,6 +168,7 @@ void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) 
     AppendAvcUnit(stream_, WriteAvcPictureSet(coded.set).Bytes());
     for (const SAvcCodedSlice& slice : coded.slices) {
         SAvcSliceHeader header = slice.header;
+        header.pictureSet = coded.set.id; // not the original's
         Describe(header, frame, {coded.isField, coded.isBottom});
         for (uint32_t list = 0; list < header.ListCount(); ++list) {
             header.modifications[list] = OrderList(coded, slice.lists[list], frame.number);

@@ -4,6 +4,7 @@
 
 #include "d3d9/resources/overlay_surface_sync.h"
 #include "d3d9/resources/resource.h"
+#include "media/decode/earlier_uses.h"
 #include "media/decode/mode_report.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/media_escapes.h"
@@ -214,10 +215,7 @@ void CDecoder::AcquireTarget(const SPicture& picture, uint32_t slot) {
     if (skipsDecodeLock_ || !setup_.IsSet(EAdapterFlag::BlitsWaitForOtherContexts) ||
         slot == D3d::kMainSlot || (picture.isInterlacedField && picture.isSecondField))
         return;
-    const D3DKMT_HANDLE allocation = picture.target.GetAllocationHandle();
-    if (device.LockAllocation(allocation, D3d::kLockDoNotWait) ||
-        device.LockAllocation(allocation, 0))
-        device.UnlockAllocation(allocation);
+    WaitForEarlierUses(setup_.device, picture.target);
 }
 
 void CDecoder::SignalTarget(

@@ -147,9 +147,14 @@ void CPictureParser::ParseVc1(
     picture.history = &histories_[indices.decoded];
     picture.forwardHistory = &histories_[indices.forward];
     picture.backwardHistory = &histories_[indices.backward];
+    // Interlaced frames have one kind of vectors. Players leave here what the picture before had.
+    constexpr uint32_t kHalfSampleAndBilinear = 9;
+    const bool isInterlaced = picture.IsAdvancedProfile() && picture.IsInterlacedFrame();
+    const uint32_t precision =
+        from.bMVprecisionAndChromaRelation & (isInterlaced ? ~kHalfSampleAndBilinear : ~0u);
     picture.vectorMode = setup_.caps.IsVorn7() || setup_.caps.IsVorn7_5()
-                             ? from.bMVprecisionAndChromaRelation & 9
-                             : from.bMVprecisionAndChromaRelation >> 2 & 3;
+                             ? precision & kHalfSampleAndBilinear
+                             : precision >> 2 & 3;
     picture.rangeMapping =
         picture.IsAdvancedProfile() ? from.bPicOBMC : from.bPicDeblocked >> 5 & 1;
     picture.hasInLoopDeblocking = from.bPicDeblocked >> 1 & 1 && setup_.deblockingMode != 0 &&

@@ -136,6 +136,7 @@ TEST_P(AvcStream, DecodesWhatEncodersMake) {
         wishes.analyse.i_weighted_pred = X264_WEIGHTP_SMART;
         wishes.i_cqm_preset = X264_CQM_JVT;
         wishes.i_slice_count = 3;
+        wishes.i_sps_id = 5; // also of the picture set
     };
     const auto pairs = [](x264_param_t& wishes) {
         UseTemporalPrediction(wishes);

@@ -225,17 +225,23 @@ TEST_P(JpegStream, ShowsEveryChromaType) {
 
 // A program that shows many pictures through one surface copies each before it decodes the next.
 TEST_P(JpegStream, IsCopiedBeforeTheNextOneTakesItsPlace) {
-    OpenDecoder(kJpegGuid, kWidth, kHeight);
     const D3DDDIFORMAT format = kChromaTypes[1].target;
-    sim::SResource* target = NewSurface(0, 0, format);
-    sim::SResource* copy = NewSurface(0, 0, format);
     const SBytes first = Encode({kChromaTypes[1]}),
                  second = Encode({.type = kChromaTypes[1], .number = 9});
-    ASSERT_EQ(Show(target, first, 1), S_OK);
-    device->Blt(target, copy);
-    ASSERT_EQ(Show(target, second, 1), S_OK);
-    ExpectPicture(copy, first);
-    ExpectPicture(target, second);
+    kernel.execution = sim::EExecution::Lagging;
+    for (const bool hasSemaphores : {false, true}) {
+        SCOPED_TRACE(hasSemaphores);
+        SetFlag(EAdapterFlag::BlitsWaitForOtherContexts, hasSemaphores);
+        Open();
+        OpenDecoder(kJpegGuid, kWidth, kHeight);
+        sim::SResource* target = NewSurface(0, 0, format);
+        sim::SResource* copy = NewSurface(0, 0, format);
+        ASSERT_EQ(Show(target, first, 1), S_OK);
+        device->Blt(target, copy);
+        ASSERT_EQ(Show(target, second, 1), S_OK);
+        ExpectPicture(target, second); // first, so that the copy is left for later
+        ExpectPicture(copy, first);
+    }
 }
 
 // The engine has two pairs of them, for luma and for chroma.

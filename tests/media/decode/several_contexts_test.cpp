@@ -1,6 +1,7 @@
 // Video on its way to the screen: two films are decoded, and each picture is turned into colours
 // and shown, or drawn as a texture, while the GPU lags and its contexts go ahead of each other as
 // far as they are let. What is seen must be what a GPU shows that keeps up.
+#include "media/os/dxva_registry.h"
 #include "support/media/avc_streams.h"
 #include "support/media/decode_test.h"
 #include "support/seeds.h"
@@ -98,6 +99,31 @@ TEST_P(SeveralContexts, WaitForEachOther) {
             for (size_t i = 0; i < expected.size(); ++i)
                 EXPECT_TRUE(seen[i] == expected[i]) << "picture " << i;
         }
+    }
+}
+
+// A player shows a picture and has the next one decoded to the same surface.
+TEST_P(SeveralContexts, LeaveASurfaceAloneUntilItIsCopied) {
+    const SAvcStream stream =
+        EncodeAvc(kSide, kSide, 6, [](x264_param_t& wishes) { wishes.i_keyint_max = 1; });
+    const std::vector<SAvcImage> expected = DecodePlainly(stream);
+    kernel.execution = sim::EExecution::Lagging;
+    for (const auto& [hasSemaphores, usesCodecLayer] :
+        {std::pair(false, false), {true, false}, {true, true}}) {
+        SetFlag(BlitsWaitForOtherContexts, hasSemaphores);
+        platform::SetRegistryValue(
+            HKEY_CURRENT_USER, Media::kUserKeyPath, "CodecHal Disable", !usesCodecLayer);
+        Open();
+        SFilm film = OpenFilm(1);
+        film.stream = stream;
+        std::ranges::fill(film.surfaces, film.surfaces[0]);
+        std::vector<sim::SResource*> copies;
+        for (size_t i = 0; i < stream.size(); ++i)
+            device->Blt(DecodeNext(film, i), copies.emplace_back(NewSurface()));
+        for (size_t i = 0; i < copies.size(); ++i)
+            EXPECT_TRUE(device->ReadBytes(copies[i]) == expected[i].pixels)
+                << "picture " << i << ", semaphores " << hasSemaphores << ", codec layer "
+                << usesCodecLayer;
     }
 }
 

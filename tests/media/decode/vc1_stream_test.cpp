@@ -130,7 +130,7 @@ ON_EACH_GENERATION(Vc1Streams);
 TEST_P(Vc1Streams, LookAsTheyShould) {
     if (GetParam() == sim::kGeneration6)
         return;
-    for (const uint32_t seed : GetSeeds(4)) {
+    for (const uint32_t seed : GetSeeds(8)) {
         std::mt19937 random(seed);
         Open();
         PlayAndCompare(*OpenChannel(MakeVc1Stream(random, {.isInterlaced = seed % 3 != 0})), seed);

@@ -88,7 +88,7 @@ bool CVc1Player::CanPlay(const SVc1Frame& frame) const {
     return !frame.elements.IsBetween() || references_[0] != kNone;
 }
 
-DXVA_PictureParameters CVc1Player::Describe(const SPicture& header, uint32_t surface) const {
+DXVA_PictureParameters CVc1Player::Describe(const SPicture& header, uint32_t surface) {
     DXVA_PictureParameters parameters{};
     const bool isBidirectional = header.Type() == EType::B;
     parameters.wDecodedPictureIndex = parameters.wDeblockedPictureIndex = surface;
@@ -113,13 +113,16 @@ DXVA_PictureParameters CVc1Player::Describe(const SPicture& header, uint32_t sur
     return parameters;
 }
 
-void CVc1Player::DescribeTools(DXVA_PictureParameters& parameters, const SPicture& header) const {
+void CVc1Player::DescribeTools(DXVA_PictureParameters& parameters, const SPicture& header) {
     const EVectorMode mode = header.VectorMode(sequence_);
-    const bool isBilinear = mode == EVectorMode::OneHalfBilinear;
+    // Predicted interlaced frames don't say it, and players leave what the picture before has said.
+    if (!header.IsIntra() &&
+        (header.coding != ECoding::InterlacedFrame || header.Type() == EType::B))
+        isBilinear_ = mode == EVectorMode::OneHalfBilinear;
+    const bool isHalf = mode == EVectorMode::OneHalf || mode == EVectorMode::OneHalfBilinear;
     const bool compensates = header.Compensates();
     parameters.bBidirectionalAveragingMode = 1 << 7 | compensates << 4 | sequence_.isAdvanced << 3;
-    parameters.bMVprecisionAndChromaRelation =
-        isBilinear << 3 | 1 << 2 | (isBilinear || mode == EVectorMode::OneHalf);
+    parameters.bMVprecisionAndChromaRelation = isBilinear_ << 3 | 1 << 2 | isHalf;
     parameters.bRcontrol = header.roundsDown;
     parameters.bPicSpatialResid8 = sequence_.hasPanScan << 7 | sequence_.hasReferenceDistance << 6 |
                                    sequence_.hasLoopFilter << 5 | sequence_.hasFastChroma << 4 |

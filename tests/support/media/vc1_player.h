@@ -31,11 +31,12 @@ public:
     bool CanPlay(const SVc1Frame& frame) const;
 
 private:
-    DXVA_PictureParameters Describe(const sim::vc1::SPicture& header, uint32_t surface) const;
-    void DescribeTools(DXVA_PictureParameters& parameters, const sim::vc1::SPicture& header) const;
+    DXVA_PictureParameters Describe(const sim::vc1::SPicture& header, uint32_t surface);
+    void DescribeTools(DXVA_PictureParameters& parameters, const sim::vc1::SPicture& header);
 
     const sim::vc1::SSequence sequence_;
     // The last two that others may refer to, the later one last.
     std::array<uint16_t, 2> references_{0xFFFF, 0xFFFF};
     uint32_t pictureCount_ = 0;
+    bool isBilinear_ = false; // the last picture that says so
 };

@@ -50,6 +50,7 @@ HRESULT CodecAvcDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     CVideoCommands commands = hw_.GetCommandBuffer();
     if (!BeginPicture(commands, pictureBytes, sliceBytes, slices_.GetGoodSlices().size() + 1))
         return E_FAIL;
+    AcquireTarget(picture, kVideoSlot);
 
     const CAvcCommands avc(commands, setup_, picture, &parser_,
         {.remapsPictureIds = views_.RemapsPictureIds(),

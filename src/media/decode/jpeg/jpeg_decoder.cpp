@@ -1,5 +1,6 @@
 #include "media/decode/jpeg/jpeg_decoder.h"
 
+#include "media/decode/earlier_uses.h"
 #include "media/decode/picture.h"
 #include "media/os/dxva_registry.h"
 #include "services/adapter_flag.h"
@@ -202,6 +203,8 @@ HRESULT JpegDecodeDevice::Submit(const SOpenPicture& open) {
     device_.workloadTag.BeginPicture();
     // Direct3D may still have to copy the picture whose place this one takes.
     device_.GetDevice().Flush();
+    if (device_.IsSet(EAdapterFlag::BlitsWaitForOtherContexts))
+        WaitForEarlierUses(device_, open.target);
     CVideoCommands commands(device_, dialect_);
     if (!commands.EnsureSpace(kPictureBytes + runs.size() * kRunBytes + runs.back().end,
             dialect_.usesPatches ? 1 + 2 * runs.size() : 0, 0, {}))
