@@ -9,6 +9,7 @@
 #include "d3d9/resources/resource_lifetime.h"
 #include "media/os/media_device.h"
 #include "platform/results.h"
+#include "services/platform_descriptor.h"
 #include "surface_layout/offset_query.h"
 #include "surface_layout/resource_info_accessors.h"
 
@@ -166,6 +167,10 @@ MediaOsSurface MediaOsSurface::FromHandle(
     Describe(surface, *surface.GetInfo(), frame);
     surface.width = surface.GetSubresource()->GetWidth();
     surface.height = surface.GetSubresource()->GetHeight();
+    // Surface states name the allocation alone, and the kernel-mode driver finds only chroma in it.
+    const bool isFirstPart = surface.yPlane.offset == 0 && !surface.yPlane.IsInsideTile();
+    if (device.GetGeneration() < Dovr3D::kGeneration6 && !isFirstPart)
+        return {};
     return surface;
 }
 

@@ -318,6 +318,23 @@ TEST_P(OldVideoSubDevice, ComposesInTheBlocksOfItsKernels) {
     }
 }
 
+// Their surface states name allocations alone, so a smaller level would be taken for the first.
+TEST_P(OldVideoSubDevice, RefusesWhatDoesNotBeginItsAllocation) {
+    for (const uint32_t generation : {6, 7}) {
+        CloseProcessor();
+        OpenAs(generation);
+        scene = {};
+        ASSERT_EQ(OpenProcessor(SubDevice, Own), S_OK);
+        scene.rect = scene.video.source = scene.video.destination = {0, 0, 32, 32};
+        scene.target = device->CreateTexture(
+            256, 128, 3, D3DDDIFMT_X8R8G8B8, D3DDDI_RESOURCEFLAGS::RenderTarget);
+        for (const UINT level : {0, 1, 2}) {
+            scene.targetSubresource = level;
+            EXPECT_EQ(Blt() >= 0, level == 0) << generation << " " << level;
+        }
+    }
+}
+
 TEST_P(OldVideoSubDevice, Generation5DropsTheDeinterlacerForTooMuchLargeVideo) {
     platform::SetRegistryValue(
         HKEY_CURRENT_USER, kUserKeyPath, "Post-Processing Deinterlace Mode", 0x30003);

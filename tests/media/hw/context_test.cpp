@@ -251,6 +251,26 @@ TEST_P(HwContext, DrawsEachViewFromItsHalfOfTheSource) {
     EXPECT_TRUE(dispatches[1].surfaces.contains(3));
 }
 
+TEST_P(HwContext, MovesAnOddSourceAsItsFormatNeedsIt) {
+    const struct {
+        EMediaFormat format;
+        int left, top;
+    } kCases[] = {{NV12, 8, 16}, {YUY2, 8, 17}, {I420, 9, 16}, {IMC3, 9, 16}, {Planar411, 9, 17},
+        {Planar422H, 9, 17}, {Planar422V, 9, 17}, {Planar444, 9, 17}, {A8R8G8B8, 9, 17}};
+    for (const auto& [format, left, top] : kCases) {
+        if (format >= Planar422H && format <= Planar411 && GetParam() == sim::kGeneration6)
+            continue; // it has no layout for them
+        VpLayer& video =
+            request.layers[0].emplace(Layer(format, ELayerKind::Primary, {0, 0, 128, 64}));
+        video.sourceRect = {9, 17, 137, 81};
+        ASSERT_EQ(Blt(), std::vector{kCompose});
+        const MediaCompositorConstants constants = Constants();
+        const sim::SBoundSurface& plane = dispatches[0].surfaces.at(0);
+        EXPECT_EQ(int(constants.horizontalOrigins[0] * plane.width), left) << int(format);
+        EXPECT_EQ(int(constants.verticalOrigins[0] * plane.height), top) << int(format);
+    }
+}
+
 TEST_P(HwContext, BindsTheOtherFieldOfALayerThatIsScaledByFields) {
     VpLayer& video = Video();
     const VpLayer other = video;

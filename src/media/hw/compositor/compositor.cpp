@@ -48,7 +48,9 @@ MediaCompositor::MediaCompositor(MediaHwInterface& hw, MediaKernelLibrary& libra
 void MediaCompositor::AdaptLayer(VpLayer& layer, bool isConstricted) const {
     constexpr float kSmallestAdaptiveScale = 0.0625f;
     constexpr float kStrongReduction = 0.34f;
-    AlignToChroma(layer.sourceRect, layer.format);
+    // The formats that only still pictures have are sampled from where it is.
+    if (layer.format < Planar422H || layer.format > Planar411)
+        AlignToChroma(layer.sourceRect, layer.format);
     const auto [least, most] =
         std::minmax({float(GetWidth(layer.destinationRect)) / GetWidth(layer.sourceRect),
             float(GetHeight(layer.destinationRect)) / GetHeight(layer.sourceRect)});
