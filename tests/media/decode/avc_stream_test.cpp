@@ -3,8 +3,8 @@
 #include <map>
 #include <random>
 
-#include "support/media/avc_streams.h"
 #include "media/os/dxva_registry.h"
+#include "support/media/avc_streams.h"
 #include "support/media/decode_test.h"
 #include "support/seeds.h"
 
