@@ -104,7 +104,7 @@ void CVideoEngine::Execute(SVideoCommand& command) {
         const uint32_t chromaEnd = Bit(command[3], 27) ? Bits(command[4], 13, 0) + height / 2 : 0;
         surfaceBytes_ = std::max(height, chromaEnd) * (Bits(command[3], 19, 3) + 1);
     } else if (name == "PipeBuffers") {
-        CheckTargets(command);
+        CheckTargets(CPipeBuffers(command));
     } else if (name == "IndirectBases") {
         const auto range = [&](uint32_t which) {
             const uint32_t word = 1 + which * (length == 26 ? 5 : 2);
@@ -145,16 +145,15 @@ void CVideoEngine::Fetch(
     }
 }
 
-void CVideoEngine::CheckTargets(const SVideoCommand& buffers) const {
-    const bool isWide = buffers.words.size() == 58;
-    for (const uint32_t word : {1, isWide ? 4 : 2}) {
-        if (const uint32_t address = Above(buffers[word], 6))
+void CVideoEngine::CheckTargets(const CPipeBuffers& buffers) const {
+    for (const uint32_t address : {buffers.BeforeDeblocking(), buffers.AfterDeblocking()}) {
+        if (address)
             memory_.From(address, "the target").Write(0, surfaceBytes_);
     }
-    if (const uint32_t address = Above(buffers[isWide ? 7 : 3], 6))
+    if (const uint32_t address = buffers.PictureToEncode())
         memory_.From(address, "the picture to encode").Read(0, surfaceBytes_);
-    for (uint32_t i = 0; i < 16; ++i) {
-        if (const uint32_t address = Above(buffers[isWide ? 19 + 2 * i : 7 + i], 6))
+    for (uint32_t store = 0; store < buffers.kReferences; ++store) {
+        if (const uint32_t address = buffers.Reference(store))
             memory_.From(address, "a reference").Read(0, surfaceBytes_);
     }
 }

@@ -39,7 +39,7 @@ private:
     uint32_t ReadRegister(uint32_t reg) const;
     std::span<const uint8_t> Read(SRange range, uint32_t offset, uint32_t size) const;
     void Fetch(SVideoCommand& command, SRange range, uint32_t offset, uint32_t size) const;
-    void CheckTargets(const SVideoCommand& buffers) const;
+    void CheckTargets(const CPipeBuffers& buffers) const;
     void CheckMpeg2Position(uint32_t column, uint32_t row, uint32_t count) const;
 
     const CMemory memory_;

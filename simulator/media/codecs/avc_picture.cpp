@@ -6,6 +6,7 @@
 #include "simulator/gpu/bits.h"
 #include "simulator/media/codecs/avc_direct_mode.h"
 #include "simulator/media/codecs/avc_lists.h"
+#include "simulator/media/codecs/zigzag.h"
 
 namespace sim {
 namespace {
@@ -14,9 +15,6 @@ constexpr uint32_t kFrameStores = CAvcDirectMode::kFrameStores;
 constexpr uint32_t kListSize = 32;
 // The standard's order of the coefficients in a block; matrices come in this order, too.
 constexpr uint8_t kZigZag4x4[] = {0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15};
-constexpr uint8_t kZigZag8x8[] = {0, 1, 8, 16, 9, 2, 3, 10, 17, 24, 32, 25, 18, 11, 4, 5, 12, 19,
-    26, 33, 40, 48, 41, 34, 27, 20, 13, 6, 7, 14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22,
-    15, 23, 30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
 SRegion FieldVectors(
     const SVideoPicture& picture, const SAvcSequence& sequence, uint32_t address, bool isBottom) {
@@ -27,7 +25,7 @@ SRegion FieldVectors(
 void ReadMatrices(const SVideoPicture& picture, SAvcPictureSet& set) {
     const auto read = [&](const SVideoCommand& command, uint32_t byte, uint32_t list) {
         const std::span<const uint8_t> order =
-            list < 6 ? std::span<const uint8_t>(kZigZag4x4) : std::span<const uint8_t>(kZigZag8x8);
+            list < 6 ? std::span<const uint8_t>(kZigZag4x4) : std::span<const uint8_t>(kZigZag);
         for (size_t i = 0; i < order.size(); ++i) {
             const uint32_t at = byte + order[i];
             // Nobody can quantise by 0.

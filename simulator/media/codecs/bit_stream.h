@@ -57,7 +57,6 @@ public:
     size_t At() const { return at_; }
     void Skip(size_t count) { at_ += count; }
     size_t CountLeft() const { return at_ < 8 * bytes_.size() ? 8 * bytes_.size() - at_ : 0; }
-    bool IsPastEnd() const { return at_ > 8 * bytes_.size(); }
     // Whether anything is left but a closing 1 and zeros.
     bool HasMore() const {
         size_t end = bytes_.size();

@@ -47,13 +47,13 @@ public:
 
     void Run(const std::shared_ptr<SEncodedPicture>& encoded) {
         if (readsStatus_) {
-            const SRegion status = MacroblockStatus(23, 52);
+            const SRegion status = MacroblockStatus(picture_.Buffers().ReadStatus());
             if (leftData_.Find<SEncodedPicture>(status, status.bytes.size())->source !=
                 encoded->source)
                 Refuse("a later pass that goes by another picture's macroblocks");
         }
         if (Bit(picture_.Need("PipeMode")[1], 10)) {
-            const SRegion status = MacroblockStatus(4, 10);
+            const SRegion status = MacroblockStatus(picture_.Buffers().WrittenStatus());
             leftData_.Leave(status, status.bytes.size(), encoded);
         }
         // It writes its vectors while it reads those of others.
@@ -76,11 +76,8 @@ public:
     }
 
 private:
-    // What a pass tells the next: sixteen bytes each.
-    SRegion MacroblockStatus(uint32_t narrowWord, uint32_t wideWord) const {
-        const SVideoCommand& buffers = picture_.Need("PipeBuffers");
-        const uint32_t address =
-            Above(buffers[buffers.words.size() == 58 ? wideWord : narrowWord], 6);
+    // Sixteen bytes each.
+    SRegion MacroblockStatus(uint32_t address) const {
         const uint32_t rows = isField_ ? evenRows_ / 2 : evenRows_;
         return picture_.memory.From(address, "the macroblocks' status").First(16 * columns_ * rows);
     }
@@ -167,9 +164,8 @@ void EncodePicture(const SVideoPicture& picture, CLeftData& leftData) {
     CheckBitstreamBuffer(picture);
     if (Bits(picture.Need("PipeMode")[1], 1, 0) != kAvc)
         return;
-    const SVideoCommand& buffers = picture.Need("PipeBuffers");
     const auto encoded = std::make_shared<SEncodedPicture>();
-    encoded->source = Above(buffers[buffers.words.size() == 58 ? 7 : 3], 6);
+    encoded->source = picture.Buffers().PictureToEncode();
     CEncodedAvc(picture, leftData).Run(encoded);
 }
 

@@ -4,20 +4,12 @@
 #include <numeric>
 
 #include "simulator/gpu/bits.h"
+#include "simulator/media/codecs/jpeg_markers.h"
 #include "simulator/media/codecs/picture.h"
+#include "simulator/media/codecs/zigzag.h"
 
 namespace sim {
 namespace {
-
-enum EMarker : uint8_t {
-    kFrame = 0xC0,
-    kHuffman = 0xC4,
-    kImageStart = 0xD8,
-    kImageEnd,
-    kScan,
-    kQuantisation,
-    kRestartInterval = 0xDD,
-};
 
 // The sampling factors as a file has them: the horizontal one in the high half.
 struct SChromaType {
@@ -26,10 +18,6 @@ struct SChromaType {
 };
 constexpr SChromaType kChromaTypes[] = {{0x11, 0}, {0x22, 0x11}, {0x21, 0x11}, {0x11, 0x11},
     {0x41, 0x11}, {0x12, 0x11}, {0x22, 0x12}, {0x22, 0x21}};
-
-constexpr uint8_t kZigZag[64] = {0, 1, 8, 16, 9, 2, 3, 10, 17, 24, 32, 25, 18, 11, 4, 5, 12, 19, 26,
-    33, 40, 48, 41, 34, 27, 20, 13, 6, 7, 14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15,
-    23, 30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
 // JPEG knows one form of the surface's command, on every generation.
 CPictureSurface SurfaceOf(const SVideoPicture& picture) {
@@ -49,7 +37,7 @@ public:
             else if (command.name == "JpegScan")
                 WriteScan(command);
         }
-        file_.insert(file_.end(), {0xFF, kImageEnd});
+        file_.insert(file_.end(), {0xFF, uint8_t(EJpegMarker::ImageEnd)});
     }
 
     std::span<const uint8_t> GetFile() const { return file_; }
@@ -60,9 +48,9 @@ private:
     static const uint8_t* TableOf(const SVideoCommand& command) {
         return reinterpret_cast<const uint8_t*>(&command.words[2]);
     }
-    void Put(EMarker marker, const SBytes& segment) {
+    void Put(EJpegMarker marker, const SBytes& segment) {
         const size_t length = segment.size() + 2;
-        file_.insert(file_.end(), {0xFF, marker, uint8_t(length >> 8), uint8_t(length)});
+        file_.insert(file_.end(), {0xFF, uint8_t(marker), uint8_t(length >> 8), uint8_t(length)});
         file_.insert(file_.end(), segment.begin(), segment.end());
     }
 
@@ -73,13 +61,13 @@ private:
             uint8_t(size.Width() >> 8), uint8_t(size.Width()), count};
         for (uint8_t i = 0; i < count; ++i)
             segment.insert(segment.end(), {uint8_t(i + 1), i ? type.chroma : type.luma, i});
-        Put(kFrame, segment);
+        Put(EJpegMarker::Frame, segment);
     }
     void WriteQuantisation(const SVideoCommand& command) {
         SBytes segment{uint8_t(Bits(command[1], 1, 0))};
         for (const uint8_t position : kZigZag)
             segment.push_back(TableOf(command)[position]);
-        Put(kQuantisation, segment);
+        Put(EJpegMarker::Quantisation, segment);
     }
     void WriteHuffman(const SVideoCommand& command) {
         for (const bool isAc : {false, true}) {
@@ -92,11 +80,11 @@ private:
             segment[0] = isAc << 4 | Bit(command[1], 0);
             std::ranges::copy(counts, &segment[1]);
             segment.insert(segment.end(), values, values + count);
-            Put(kHuffman, segment);
+            Put(EJpegMarker::Huffman, segment);
         }
     }
     void WriteScan(const SVideoCommand& command) {
-        Put(kRestartInterval, {uint8_t(command[5] >> 8), uint8_t(command[5])});
+        Put(EJpegMarker::RestartInterval, {uint8_t(command[5] >> 8), uint8_t(command[5])});
         SBytes segment{0};
         for (uint8_t plane = 0; plane < 3; ++plane) {
             if (Bit(command[4], 27 + plane)) {
@@ -107,11 +95,11 @@ private:
         if (Bit(command[4], 30) != (segment[0] > 1))
             Refuse("a scan of ", +segment[0], " planes is interleaved, or several are not");
         segment.insert(segment.end(), {0, 63, 0});
-        Put(kScan, segment);
+        Put(EJpegMarker::Scan, segment);
         file_.insert(file_.end(), command.data.begin(), command.data.end());
     }
 
-    SBytes file_{0xFF, kImageStart};
+    SBytes file_{0xFF, uint8_t(EJpegMarker::ImageStart)};
 };
 
 } // namespace

@@ -7,6 +7,7 @@
 
 #include "simulator/gpu/bits.h"
 #include "simulator/media/codecs/start_codes.h"
+#include "simulator/media/codecs/zigzag.h"
 
 namespace sim {
 namespace {
@@ -50,10 +51,6 @@ constexpr SCode kMeanSizes[2][12] = {{{4, 3}, {0, 2}, {1, 2}, {5, 3}, {6, 3}, {1
                                          {62, 6}, {126, 7}, {254, 8}, {510, 9}, {511, 9}},
     {{0, 2}, {1, 2}, {2, 2}, {6, 3}, {14, 4}, {30, 5}, {62, 6}, {126, 7}, {254, 8}, {510, 9},
         {1022, 10}, {1023, 10}}};
-
-constexpr uint8_t kZigZag[64] = {0, 1, 8, 16, 9, 2, 3, 10, 17, 24, 32, 25, 18, 11, 4, 5, 12, 19, 26,
-    33, 40, 48, 41, 34, 27, 20, 13, 6, 7, 14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15,
-    23, 30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
 void Put(CBitWriter& bits, SCode code) {
     bits.Put(code.bits, code.length);

@@ -5,11 +5,6 @@
 #include "simulator/gpu/bits.h"
 
 namespace sim {
-namespace {
-
-constexpr size_t kWidePipeBuffers = 58;
-
-} // namespace
 
 const SVideoCommand* SVideoPicture::Find(std::string_view name) const {
     const auto found =
@@ -35,17 +30,9 @@ std::vector<const SVideoCommand*> SVideoPicture::FindAll(std::string_view name) 
 
 uint32_t SVideoPicture::Target() const {
     const SVideoCommand& mode = Need("PipeMode");
-    const SVideoCommand& buffers = Need("PipeBuffers");
-    const bool isWide = buffers.words.size() == kWidePipeBuffers;
     if (Bit(mode[1], 9))
-        return Above(buffers[isWide ? 4 : 2], 6);
-    return Bit(mode[1], 8) ? Above(buffers[1], 6) : 0;
-}
-
-uint32_t SVideoPicture::Reference(uint32_t store) const {
-    const SVideoCommand& buffers = Need("PipeBuffers");
-    const bool isWide = buffers.words.size() == kWidePipeBuffers;
-    return Above(buffers[isWide ? 19 + 2 * store : 7 + store], 6);
+        return Buffers().AfterDeblocking();
+    return Bit(mode[1], 8) ? Buffers().BeforeDeblocking() : 0;
 }
 
 } // namespace sim

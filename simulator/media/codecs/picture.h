@@ -9,6 +9,7 @@
 #include "simulator/gpu/memory.h"
 #include "simulator/media/left_data.h"
 #include "simulator/media/picture_surface.h"
+#include "simulator/media/pipe_buffers.h"
 #include "simulator/media/video_reader.h"
 
 namespace sim {
@@ -20,9 +21,9 @@ struct SVideoPicture {
     const SVideoCommand& Need(std::string_view name) const;
     std::vector<const SVideoCommand*> FindAll(std::string_view name) const;
 
-    // Addresses that PipeBuffers names in one of its two forms; 0 for none.
-    uint32_t Target() const; // before or behind deblocking, whichever is written
-    uint32_t Reference(uint32_t store) const;
+    CPipeBuffers Buffers() const { return CPipeBuffers(Need("PipeBuffers")); }
+    uint32_t Target() const; // before or behind deblocking, whichever is written; 0 for none
+    uint32_t Reference(uint32_t store) const { return Buffers().Reference(store); }
     CPictureSurface Surface() const { return {Need("VideoSurface"), IsGeneration6()}; }
 
     const CMemory& memory;

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "media/decode/jpeg/jpeg_records.h"
+#include "simulator/media/codecs/jpeg_markers.h"
 #include "simulator/media/software_decoder.h"
 #include "support/media/decode_test.h"
 #include "support/seeds.h"
@@ -14,20 +15,11 @@
 namespace {
 
 using namespace Media;
+using sim::EJpegMarker;
 using SBytes = std::vector<uint8_t>;
 
 constexpr uint32_t kWidth = 100;
 constexpr uint32_t kHeight = 52;
-
-enum EMarker : uint8_t {
-    kFrame = 0xC0,
-    kHuffman = 0xC4,
-    kImageStart = 0xD8,
-    kImageEnd,
-    kScan,
-    kQuantisation,
-    kRestartInterval = 0xDD,
-};
 
 // The sampling factors as a file has them: the horizontal one in the high half.
 struct SChromaType {
@@ -131,22 +123,22 @@ void ReadScan(std::span<const uint8_t> segment, const SBytes& file, SJpegScanRec
 std::vector<SCodedScan> Cut(const SBytes& file, SJpegParameters& picture) {
     std::vector<SCodedScan> scans;
     SCodedScan next;
-    for (size_t at = 2; file[at + 1] != kImageEnd;) {
-        const uint8_t marker = file[at + 1];
+    for (size_t at = 2; file[at + 1] != uint8_t(EJpegMarker::ImageEnd);) {
+        const auto marker = EJpegMarker{file[at + 1]};
         const std::span segment(&file[at + 4], BigEndian(&file[at + 2]) - 2);
         at += 4 + segment.size();
-        if (marker == kFrame) {
+        if (marker == EJpegMarker::Frame) {
             ReadFrame(segment, picture);
-        } else if (marker == kQuantisation) {
+        } else if (marker == EJpegMarker::Quantisation) {
             next.quantisation.push_back({segment[0], 0, {}});
             std::ranges::copy(segment.subspan(1), next.quantisation.back().values);
-        } else if (marker == kHuffman) {
+        } else if (marker == EJpegMarker::Huffman) {
             next.huffman.push_back({uint8_t(segment[0] >> 4), uint8_t(segment[0] & 15), {}, {}});
             std::ranges::copy(segment.subspan(1, 16), next.huffman.back().countsByLength);
             std::ranges::copy(segment.subspan(17), next.huffman.back().values);
-        } else if (marker == kRestartInterval) {
+        } else if (marker == EJpegMarker::RestartInterval) {
             next.record.restartInterval = BigEndian(&segment[0]);
-        } else if (marker == kScan) {
+        } else if (marker == EJpegMarker::Scan) {
             ReadScan(segment, file, next.record);
             at += next.record.dataSize;
             scans.push_back(next);

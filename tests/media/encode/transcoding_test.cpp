@@ -4,6 +4,7 @@
 #include "d3d9/resources/resource.h"
 #include "platform/dxva_decode.h"
 #include "support/media/avc_streams.h"
+#include "support/media/decode_buffers.h"
 #include "support/seeds.h"
 
 namespace {
@@ -39,27 +40,11 @@ protected:
         D3DDDIARG_DECODEBEGINFRAME begin{decoder_, nullptr};
         ASSERT_EQ(device->Call(&F::pfnDecodeBeginFrame, &begin), S_OK);
 
-        std::vector<sim::SResource*> buffers;
-        std::vector<DXVADDI_DECODEBUFFERDESC> descriptions;
-        const auto add = [&](D3DDDIFORMAT type, sim::SBytes bytes) {
-            const bool isForGpu = type == D3DDDIFMT_BITSTREAMDATA;
-            sim::SResource* buffer = buffers.emplace_back(device->CreateResource({.format = type,
-                .width = UINT(bytes.size()),
-                .flags = D3DDDI_RESOURCEFLAGS::DecodeCompressedBuffer,
-                .pool = isForGpu ? D3DDDIPOOL_LOCALVIDMEM : D3DDDIPOOL_SYSTEMMEM}));
-            if (isForGpu)
-                device->Write(buffer, bytes);
-            else
-                std::ranges::copy(bytes, buffer->systemMemory[0].begin());
-            DXVADDI_DECODEBUFFERDESC& description = descriptions.emplace_back();
-            description.hBuffer = buffer->handle;
-            description.CompressedBufferType = type;
-            description.DataSize = UINT(bytes.size());
-        };
-        add(D3DDDIFMT_PICTUREPARAMSDATA, std::span(&picture.parameters, 1));
-        add(D3DDDIFMT_INVERSEQUANTIZATIONDATA, std::span(&picture.matrices, 1));
-        add(D3DDDIFMT_SLICECONTROLDATA, picture.slices);
-        add(D3DDDIFMT_BITSTREAMDATA, picture.bitstream);
+        auto [buffers, descriptions] =
+            SDecodeCall(*device, {{D3DDDIFMT_PICTUREPARAMSDATA, picture.parameters},
+                                     {D3DDDIFMT_INVERSEQUANTIZATIONDATA, picture.matrices},
+                                     {D3DDDIFMT_SLICECONTROLDATA, picture.slices},
+                                     {D3DDDIFMT_BITSTREAMDATA, picture.bitstream}});
         const D3DDDIARG_DECODEEXECUTE execute{
             decoder_, UINT(descriptions.size()), descriptions.data()};
         ASSERT_EQ(device->Call(&F::pfnDecodeExecute, &execute), S_OK);

@@ -45,30 +45,7 @@ void DecodeTest::BeginFrame(sim::SResource* target, sim::SResource* secondTarget
 }
 
 HRESULT DecodeTest::Execute(const SBuffers& buffers, SBuffers* returned) {
-    std::vector<sim::SResource*> resources;
-    std::vector<DXVADDI_DECODEBUFFERDESC> descriptions;
-    for (const SBuffer& buffer : buffers) {
-        const bool isForGpu = buffer.type == D3DDDIFMT_BITSTREAMDATA ||
-                              buffer.type == D3DDDIFMT_DEBLOCKINGDATA ||
-                              buffer.type == D3DDDIFMT_RESIDUALDIFFERENCEDATA || buffer.type == 171;
-        std::vector<uint8_t> bytes = buffer.bytes;
-        bytes.resize(std::max<size_t>(bytes.size(), 1));
-        sim::SResource* resource =
-            resources.emplace_back(device->CreateResource({.format = buffer.type,
-                .width = UINT(bytes.size()),
-                .flags = D3DDDI_RESOURCEFLAGS::DecodeCompressedBuffer,
-                .pool = isForGpu ? D3DDDIPOOL_LOCALVIDMEM : D3DDDIPOOL_SYSTEMMEM}));
-        if (isForGpu)
-            device->Write(resource, bytes);
-        else
-            std::ranges::copy(bytes, resource->systemMemory[0].begin());
-        DXVADDI_DECODEBUFFERDESC& description = descriptions.emplace_back();
-        description.hBuffer = resource->handle;
-        description.CompressedBufferType = buffer.type;
-        description.DataOffset = buffer.offset;
-        description.DataSize = buffer.statedSize.value_or(buffer.bytes.size());
-        description.NumMBsInBuffer = buffer.macroblockCount;
-    }
+    auto [resources, descriptions] = SDecodeCall(*device, buffers);
     const D3DDDIARG_DECODEEXECUTE arguments{
         decoder, UINT(descriptions.size()), descriptions.data()};
     if (beforeExecute)

@@ -10,30 +10,12 @@
 #include "platform/dxva_decode.h"
 #include "services/adapter_flag.h"
 #include "simulator/media/video_reader.h"
+#include "support/media/decode_buffers.h"
 #include "support/media/media_test.h"
 
 class DecodeTest : public MediaTest {
 protected:
-    // From one record, or from a row of them.
-    struct SBuffer {
-        template <class Content>
-        SBuffer(uint32_t format, const Content& content, UINT macroblocks = 0)
-            : type(D3DDDIFORMAT{format}), macroblockCount(macroblocks) {
-            if constexpr (std::ranges::contiguous_range<Content>) {
-                const sim::SBytes all(content);
-                bytes.assign(all.begin(), all.end());
-            } else {
-                bytes.resize(sizeof content);
-                std::memcpy(bytes.data(), &content, sizeof content);
-            }
-        }
-
-        D3DDDIFORMAT type;
-        std::vector<uint8_t> bytes;
-        UINT macroblockCount;
-        std::optional<UINT> statedSize; // in place of the true one
-        UINT offset = 0;
-    };
+    using SBuffer = SDecodeBuffer;
     using SBuffers = std::vector<SBuffer>;
 
     DecodeTest();

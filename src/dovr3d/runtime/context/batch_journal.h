@@ -5,7 +5,7 @@
 // The notes belong to others, and may go at any time.
 #pragma once
 
-#include <utility>
+#include "containers/chained.h"
 
 namespace Dovr3D {
 
@@ -25,38 +25,14 @@ private:
     CEntry* first_ = nullptr;
 };
 
-class CBatchJournal::CEntry {
-public:
-    CEntry() = default;
-    CEntry(const CEntry&) = delete;
-    CEntry& operator=(const CEntry&) = delete;
-
+class CBatchJournal::CEntry : public Ktl::CChained<CBatchJournal::CEntry> {
 protected:
-    ~CEntry() { Leave(); }
-    bool IsEntered() const { return link_; }
-    void Enter(CBatchJournal& journal) {
-        next_ = journal.first_;
-        if (next_)
-            next_->link_ = &next_;
-        link_ = &journal.first_;
-        *link_ = this;
-    }
-    void Leave() {
-        if (!link_)
-            return;
-        *link_ = next_;
-        if (next_)
-            next_->link_ = link_;
-        link_ = nullptr;
-    }
+    ~CEntry() = default;
+    void Enter(CBatchJournal& journal) { Join(journal.first_); }
 
 private:
     friend CBatchJournal;
     virtual void Restore() = 0;
-
-    CEntry* next_ = nullptr;
-    // What designates this entry in the journal; null while it is in none.
-    CEntry** link_ = nullptr;
 };
 
 inline void CBatchJournal::OnBatchTaken() {
@@ -65,7 +41,7 @@ inline void CBatchJournal::OnBatchTaken() {
 }
 
 inline void CBatchJournal::OnBatchLost() {
-    for (CEntry* entry = first_; entry; entry = entry->next_)
+    for (CEntry* entry = first_; entry; entry = entry->GetNext())
         entry->Restore();
     OnBatchTaken();
 }
@@ -81,7 +57,7 @@ public:
     Note& Edit(CBatchJournal& journal) { return Edit(journal, now_); }
     // The same, where writing the commands may have submitted others since the note said `before`.
     Note& Edit(CBatchJournal& journal, const Note& before) {
-        if (!IsEntered()) {
+        if (!IsChained()) {
             before_ = before;
             Enter(journal);
         }

@@ -1,6 +1,7 @@
 // The picture of 2 x 2 macroblocks that some adapters must decode behind every AVC picture.
 #pragma once
 
+#include "dovr3d/base/rounding.h"
 #include "media/decode/avc/engine_commands.h"
 #include "media/decode/engine/built_in_picture.h"
 
@@ -27,8 +28,9 @@ struct SAvcBufferSizes {
     SAvcBufferSizes(const SDecoderSetup& setup, bool hasExtraPicture)
         : rowStore(
               std::max(setup.widthInMbs * 64, hasExtraPicture * CAvcExtraPicture::kRowStoreBytes)),
-          slot(std::max(setup.caps.IsVorn6() ? (setup.heightInMbs + 3) / 4 * 32768
-                                             : setup.GetMaxMacroblocks() * 64,
+          slot(std::max(V6HDL::AvcDirectMode::GetVectorBytes(setup.caps.IsVorn6(), setup.widthInMbs,
+                            setup.caps.IsVorn6() ? Dovr3D::AlignUp(setup.heightInMbs, 4)
+                                                 : setup.GetMaxHeightInMbs()),
               hasExtraPicture * CAvcExtraPicture::kSlotBytes)) {}
 
     uint32_t rowStore;

@@ -18,10 +18,8 @@ constexpr uint32_t kUnescapedBytes = 4;
 
 // Of the direct vectors of a frame, or of a field that is coded by itself.
 uint32_t GetVectorSlotSize(const SEncoderSetup& setup) {
-    constexpr uint32_t kMacroblockSize = 64;
-    constexpr uint32_t kVorn6RowSize = 8192;
-    return setup.GetEvenRows() *
-           (setup.caps.IsVorn6() ? kVorn6RowSize : setup.widthInMbs * kMacroblockSize);
+    return AvcDirectMode::GetVectorBytes(
+        setup.caps.IsVorn6(), setup.widthInMbs, setup.GetEvenRows());
 }
 
 AvcReferences MakeReferences(

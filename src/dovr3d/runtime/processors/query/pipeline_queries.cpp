@@ -83,18 +83,8 @@ uint32_t CEventQuery::Read(UQueryResult& result) {
 // ---- Occlusion
 
 COcclusionQuery::COcclusionQuery(CPublicQueryProcessor& processor, EQueryType type)
-    : CPrivateQuery(processor, type, kTwoValues), next_(processor.GetOcclusionQueries()),
-      link_(&processor.GetOcclusionQueries()) {
-    *link_ = this;
-    if (next_)
-        next_->link_ = &next_;
-}
-
-COcclusionQuery::~COcclusionQuery() {
-    SetRunning(false);
-    *link_ = next_;
-    if (next_)
-        next_->link_ = link_;
+    : CPrivateQuery(processor, type, kTwoValues) {
+    Join(processor.GetOcclusionQueries());
 }
 
 void COcclusionQuery::OnBatchLost() {

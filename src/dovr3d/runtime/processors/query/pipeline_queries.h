@@ -5,6 +5,7 @@
 #include <atomic>
 #include <optional>
 
+#include "containers/chained.h"
 #include "dovr3d/runtime/processors/query/private_query.h"
 
 namespace Dovr3D {
@@ -21,12 +22,11 @@ public:
 
 // Programs leave out what it says cannot be seen. So one that has lost a part of its work, and
 // knows nothing, answers the largest count.
-class COcclusionQuery final : public CPrivateQuery {
+class COcclusionQuery final : public CPrivateQuery, public Ktl::CChained<COcclusionQuery> {
 public:
     COcclusionQuery(CPublicQueryProcessor& processor, EQueryType type);
-    ~COcclusionQuery() override;
+    ~COcclusionQuery() override { SetRunning(false); }
 
-    COcclusionQuery* GetNext() const { return next_; }
     void OnBatchLost();
 
     uint32_t Begin() override;
@@ -37,9 +37,6 @@ public:
 private:
     void SetRunning(bool isRunning);
 
-    // In the processor's list; the second is what designates this query there.
-    COcclusionQuery* next_;
-    COcclusionQuery** link_;
     bool isRunning_ = false;
     // Another thread may read it.
     std::atomic<bool> isWhole_ = true;
