@@ -72,9 +72,6 @@ void EncodeTest::MakeBuffers() {
             .height = description.height,
             .flags = D3DDDI_RESOURCEFLAGS::DecodeRenderTarget,
             .chainLength = description.count});
-        // Fresh memory may hold anything, which the engine would take for macroblocks.
-        for (const D3DKMT_HANDLE allocation : kernel.AllocationsOf(resource))
-            std::ranges::fill(kernel.FindAllocation(allocation)->Bytes(), 0);
         videoBuffers[description.type] = resource;
         EXPECT_EQ(Bind(resource, description.type), S_OK);
     }
