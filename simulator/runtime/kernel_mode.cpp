@@ -159,6 +159,7 @@ HRESULT CKernelMode::Present(const D3DDDICB_PRESENT* present) {
         return S_OK;
     queues.Finish(present->hContext);
     const CAllocation& source = Allocation(present->hSrcAllocation);
+    WaitFor(source.lastWrites);
     const CAllocation* copy =
         present->hDstAllocation ? &Allocation(present->hDstAllocation) : nullptr;
     const SAllocationRecord& record = source.Record();

@@ -211,6 +211,7 @@ private:
     // Those that an allocation names.
     using LastBatches = std::map<const void*, uint64_t>;
     bool HasRun(const LastBatches& batches) const;
+    bool HasRunNext(const void* context, uint64_t number) const;
     void WaitFor(const LastBatches& batches);
     void RunBatch(const SQueuedBatch& queued);
     void Run(const SQueuedBatch& queued);

@@ -59,6 +59,7 @@ struct CKernelMode::SContext {
     std::unique_ptr<CGpu> gpu;
     SMovingBuffer<uint32_t> commands;
     std::set<uint32_t> commandSizes; // each that the buffer has had, in words
+    std::vector<uint64_t> batches;   // all that were submitted
     SMovingBuffer<D3DDDI_ALLOCATIONLIST> allocations;
     SMovingBuffer<D3DDDI_PATCHLOCATIONLIST> patches;
 };
@@ -138,6 +139,16 @@ bool CKernelMode::HasRun(const LastBatches& batches) const {
         batches, [this](const auto& last) { return queues.HasRun(last.second); });
 }
 
+// The first batch from that number on. Whatever the context was writing then is in it.
+bool CKernelMode::HasRunNext(const void* context, uint64_t number) const {
+    const auto found = contexts_.find(const_cast<HANDLE>(context));
+    if (found == contexts_.end())
+        return true;
+    const std::vector<uint64_t>& batches = found->second->batches;
+    const auto next = std::ranges::lower_bound(batches, number);
+    return next != batches.end() && queues.HasRun(*next);
+}
+
 void CKernelMode::WaitFor(const LastBatches& batches) {
     for (const auto& [context, batch] : batches)
         queues.RunUpTo(batch);
@@ -155,6 +166,7 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
     // Video and overlay commands come with other headers or with patch lists.
     queued->isForRenderCore = !words.empty() && words[0] == kBatchHeader && patches.empty();
     context.commandSizes.insert(context.commands.size);
+    context.batches.push_back(queued->number);
     if (const int32_t tailSize = GetMediaTailSize(words, context.node); tailSize >= 0) {
         // A client keeps to the size that it knows when another has the buffer grow. Its tail ends
         // there, and its last patch entry shows which size that is.

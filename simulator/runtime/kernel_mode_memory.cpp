@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <cstring>
+#include <ranges>
+#include <set>
 #include <utility>
 
 #include "simulator/eu/refusal.h"
@@ -168,18 +170,32 @@ void CKernelMode::NoteMadeCall() {
 }
 
 // The buffer that the driver is filling may name the old memory, unless it says otherwise. So that
-// memory is free again only when the next batch has run. Answers 0 when there is none to be had.
+// memory is free again only when the next batch has run, of each context that has used what was
+// discarded; before its first use that may be any. Answers 0 when there is none to be had.
 D3DKMT_HANDLE CKernelMode::Rename(D3DKMT_HANDLE handle, bool isUnreferenced) {
     CAllocation& old = Allocation(handle);
     if (isUnreferenced && HasRun(old.lastUses))
         return handle;
+    std::set<const void*> users;
+    for (const auto& [otherHandle, other] : allocations_) {
+        if (other->firstHandle == old.firstHandle)
+            std::ranges::copy(
+                other->lastUses | std::views::keys, std::inserter(users, users.end()));
+    }
+    if (users.empty())
+        std::ranges::copy(contexts_ | std::views::keys, std::inserter(users, users.end()));
+    const auto isFree = [&](const CAllocation& replaced) {
+        return replaced.replacedBefore && std::ranges::all_of(users, [&](const void* context) {
+            return HasRunNext(context, replaced.replacedBefore);
+        });
+    };
     D3DKMT_HANDLE fresh = 0;
     uint32_t count = 0;
     for (const auto& [otherHandle, other] : allocations_) {
         if (other->firstHandle != old.firstHandle)
             continue;
         ++count;
-        if (other->replacedBefore && queues.HasRun(other->replacedBefore) && otherHandle != handle)
+        if (otherHandle != handle && isFree(*other))
             fresh = otherHandle;
     }
     if (!fresh && count < kMostRenames)

@@ -60,7 +60,7 @@ bool LH_D3DDEVICE::Initialize() {
     blitContext_ = Dovr2DContext::Create(*context_);
     if (!blitContext_)
         return false;
-    semaphores_.CreatePoolSyncObjects();
+    surfaceTurns_.CreatePoolSyncObjects();
     return true;
 }
 
@@ -77,7 +77,7 @@ HRESULT LH_D3DDEVICE::TearDown() {
     Dovr2DContext::Destroy(blitContext_);
     Ktl::SafeDelete(context_);
     Ktl::SafeDelete(resourceCache_);
-    semaphores_.DestroyPoolSyncObjects();
+    surfaceTurns_.DestroyPoolSyncObjects();
     overlaySync_.DestroyOverlaySyncObject();
     for (uint32_t index = 0; index < gpuContexts_.GetSize(); ++index) {
         const HRESULT destroyed = DestroyGpuContextAt(index);

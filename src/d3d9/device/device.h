@@ -10,7 +10,7 @@
 #include "d3d9/device/submission/gpu_context.h"
 #include "d3d9/device/submission/overlay_sync.h"
 #include "d3d9/device/submission/runtime_callbacks.h"
-#include "d3d9/device/submission/semaphore_pool.h"
+#include "d3d9/device/submission/surface_turns.h"
 
 struct D3DDDIARG_CREATEDEVICE;
 struct SAdapterInfo;
@@ -65,7 +65,7 @@ public:
     Dovr2DContext* GetBlitContext() const { return blitContext_; }
     CResourceCache* GetResourceCache() const { return resourceCache_; }
 
-    CSemaphorePool& GetSemaphores() { return semaphores_; }
+    CSurfaceTurns& GetSurfaceTurns() { return surfaceTurns_; }
     COverlaySync& GetOverlaySync() { return overlaySync_; }
 
     IDeviceGuest* GetGuest() const { return guest_; }
@@ -138,7 +138,7 @@ private:
 
     Ktl::CDynamicArray<SGpuContext*, CAllocator> gpuContexts_;
     std::array<uint32_t, kClientSlotCount> slots_{};
-    CSemaphorePool semaphores_{*this};
+    CSurfaceTurns surfaceTurns_{*this};
     COverlaySync overlaySync_{*this};
 
     LH_D3DCONTEXT* context_ = nullptr;

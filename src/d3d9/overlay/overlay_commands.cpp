@@ -67,12 +67,14 @@ bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
     const HANDLE context = device.GetGpuContextHandle(device.GetGpuContextIndex(kOverlaySlot));
 
     D3DALLOCSYNC& sync = surface.GetAllocation().sync;
-    if (std::exchange(sync.isAcquired, false)) {
+    if (sync.isAcquired) {
         // The signal stands behind what has been submitted, not behind what is being written.
         if (surface.IsBusy(EGpuUse::Write))
             device.Flush();
-        sync.isDrawn.Signal(device, device.GetGpuContextHandle(sync.lastGpuContext));
-        sync.isDrawn.Wait(device, context);
+        if (!sync.isDrawn.Signal(device, device.GetGpuContextHandle(sync.lastGpuContext)) ||
+            !sync.isDrawn.Wait(device, context))
+            return false;
+        sync.isAcquired = false;
     }
 
     COverlaySync& overlay = device.GetOverlaySync();

@@ -1,10 +1,13 @@
 // One allocation of the kernel, which the subresources that lie in it share.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "containers/allocator.h"
-#include "containers/queue.h"
+#include "containers/object.h"
+#include "d3d9/device/submission/gpu_context.h"
+#include "d3d9/device/submission/gpu_use.h"
 #include "d3d9/device/submission/turn_semaphore.h"
 #include "d3d9/resources/locking/discard_ring.h"
 #include "platform/d3dddi_types.h"
@@ -16,15 +19,6 @@ class CSurfaceResource;
 }
 
 namespace D3d {
-
-enum class EGpuUse : uint32_t { Read = 1, Write = 2, ReadOrWrite = 3 };
-
-// The GPU contexts that have used the allocation, and the semaphore that they signal.
-struct D3DALLOCUSAGE {
-    D3DKMT_HANDLE semaphore = 0;
-    // The newest is the list's first; Pop takes the oldest.
-    Ktl::CQueue<uint32_t, CAllocator> gpuContexts;
-};
 
 // How the overlay and those who draw take turns with an overlay surface.
 struct D3DALLOCSYNC {
@@ -52,16 +46,11 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     bool IsTiled() const;
     bool IsPrimary() const;
 
-    // With the device's submission count, which is the number of the batch that is being written.
-    void MarkUsed(EGpuUse use, uint32_t batch) {
-        if (use != EGpuUse::Write)
-            useFence = batch;
-        if (use != EGpuUse::Read)
-            writeFence = batch;
-    }
+    // By the main GPU context, whose submission count is the number of the batch that is being
+    // written.
+    void MarkUsed(EGpuUse use, uint32_t batch) { usage[kMainGpuContext].Mark(use, batch); }
     bool IsBusy(EGpuUse use, uint32_t batch) const {
-        return (use != EGpuUse::Write && useFence == batch) ||
-               (use != EGpuUse::Read && writeFence == batch);
+        return usage[kMainGpuContext].IsBusy(use, batch);
     }
 
     SarqResInfo* info = nullptr;
@@ -79,9 +68,7 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     bool isPersistentlyMapped = false;
     CDiscardRing ring;
 
-    uint32_t useFence = ~0u;
-    uint32_t writeFence = ~0u;
-    D3DALLOCUSAGE usage;
+    std::array<D3DALLOCUSAGE, kMostGpuContexts> usage; // by each GPU context
     D3DALLOCSYNC sync;
 };
 

@@ -17,10 +17,10 @@ bool CreateOverlaySemaphores(const D3DRESOURCE& resource) {
     if (!device.GetOverlaySync().CreateOverlaySyncObject())
         return false;
 
-    // A surface without semaphores is still of use.
+    // A surface without semaphores is still of use. Who finds the second has both.
     for (D3DALLOCATION& allocation : resource.GetAllocations()) {
         D3DALLOCSYNC& sync = allocation.sync;
-        if (!sync.isFree.Create(device, true) || !sync.isDrawn.Create(device, false))
+        if (!sync.isDrawn.Create(device, false) || !sync.isFree.Create(device, true))
             break;
     }
     return true;
@@ -34,20 +34,18 @@ void DestroyOverlaySemaphores(const D3DRESOURCE& resource) {
     }
 }
 
-void AcquireOverlaySurface(const D3DSUBRESOURCE& surface) {
-    AcquireOverlaySurface(surface, kMainGpuContext);
-}
-
-void AcquireOverlaySurface(const D3DSUBRESOURCE& surface, uint32_t gpuContext) {
+bool AcquireOverlaySurface(const D3DSUBRESOURCE& surface, uint32_t gpuContext) {
     LH_D3DDEVICE& device = surface.GetResource().GetDevice();
     D3DALLOCSYNC& sync = surface.GetAllocation().sync;
     if (!sync.isFree.Exists() || !device.GetOverlaySync().GetOverlaySyncMode())
-        return;
+        return true;
     // What is still on the screen is drawn into at once: the signal comes with the flip to another
     // surface, which may be drawn behind this one.
-    sync.isFree.Wait(device, device.GetGpuContextHandle(gpuContext));
+    if (!sync.isFree.Wait(device, device.GetGpuContextHandle(gpuContext)))
+        return false;
     sync.isAcquired = true;
     sync.lastGpuContext = gpuContext;
+    return true;
 }
 
 } // namespace D3d

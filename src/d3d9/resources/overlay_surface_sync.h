@@ -12,8 +12,8 @@ class D3DSUBRESOURCE;
 bool CreateOverlaySemaphores(const D3DRESOURCE& resource);
 void DestroyOverlaySemaphores(const D3DRESOURCE& resource);
 
-// Before a GPU context draws into a surface, which need not be one of an overlay.
-void AcquireOverlaySurface(const D3DSUBRESOURCE& surface);
-void AcquireOverlaySurface(const D3DSUBRESOURCE& surface, uint32_t gpuContext);
+// Before a GPU context draws into a surface, which need not be one of an overlay. False when the
+// runtime refuses the wait.
+[[nodiscard]] bool AcquireOverlaySurface(const D3DSUBRESOURCE& surface, uint32_t gpuContext);
 
 } // namespace D3d

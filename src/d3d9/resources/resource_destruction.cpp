@@ -25,8 +25,6 @@ namespace {
 // Afterwards nothing that the application has set names the resource.
 void Detach(D3DRESOURCE& resource) {
     DetachQuery(resource);
-    for (D3DALLOCATION& allocation : resource.GetAllocations())
-        resource.GetDevice().GetSemaphores().TakeBackSignals(allocation.usage);
     AbandonLocks(resource);
     resource.GetDevice().ForgetResource(resource);
     if (LH_D3DCONTEXT* context = resource.GetDevice().GetContext()) {

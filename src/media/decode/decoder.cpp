@@ -2,9 +2,7 @@
 
 #include <bit>
 
-#include "d3d9/resources/overlay_surface_sync.h"
 #include "d3d9/resources/resource.h"
-#include "media/decode/earlier_uses.h"
 #include "media/decode/mode_report.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/media_escapes.h"
@@ -200,39 +198,6 @@ void CDecoder::TagExtraWork(EExtraWork work) {
     const uint32_t standard = setup_.usesMfx ? uint32_t(setup_.standard) : 0;
     setup_.device.workloadTag.Set(
         V6HDL::EWorkload::Decode, standard << 8 | uint32_t(setup_.type) << 4 | uint32_t(work));
-}
-
-void CDecoder::AcquireTarget(const SPicture& picture, uint32_t slot) {
-    if (!picture.target.IsLive())
-        return;
-    D3d::LH_D3DDEVICE& device = setup_.device.GetDevice();
-    D3d::AcquireOverlaySurface(*picture.target.GetSubresource(), device.GetGpuContextIndex(slot));
-
-    // An encoder that reads the targets would be held up by the lock.
-    skipsDecodeLock_ |=
-        setup_.disablesDecodeLock ||
-        (setup_.device.encoderCount && setup_.IsSet(EAdapterFlag::NoDecodeLockWithEncoder));
-    if (skipsDecodeLock_ || !setup_.IsSet(EAdapterFlag::BlitsWaitForOtherContexts) ||
-        slot == D3d::kMainSlot || (picture.isInterlacedField && picture.isSecondField))
-        return;
-    WaitForEarlierUses(setup_.device, picture.target);
-}
-
-void CDecoder::SignalTarget(
-    const SPicture& picture, uint32_t slot, const MediaOsResource* secondOutput) {
-    if (!setup_.IsSet(EAdapterFlag::BlitsWaitForOtherContexts) || slot == D3d::kMainSlot ||
-        (picture.isInterlacedField && !picture.isSecondField))
-        return;
-    D3d::SResourceUseList written;
-    written.isWritten = true;
-    for (const MediaOsResource* surface :
-        {static_cast<const MediaOsResource*>(&picture.target), secondOutput}) {
-        if (!surface)
-            continue;
-        written.resources[written.count] = surface->resource;
-        written.subresources[written.count++] = surface->subresource;
-    }
-    setup_.device.SignalResources(slot, written);
 }
 
 } // namespace Media

@@ -73,11 +73,11 @@ protected:
     // For a batch of the picture that decodes nothing.
     enum class EExtraWork : uint32_t { Deblocking = 5, SecondOutput, FieldCopy };
     void TagExtraWork(EExtraWork work);
-    // Before the picture is submitted: waits for the overlay, and for the target's other users.
-    void AcquireTarget(const SPicture& picture, uint32_t slot);
-    // Afterwards: lets other contexts wait for it. `secondOutput` may be null.
-    void SignalTarget(
-        const SPicture& picture, uint32_t slot, const MediaOsResource* secondOutput = nullptr);
+    // Before the picture is submitted: lets the GPU wait for whoever still uses its target. False
+    // when that fails.
+    [[nodiscard]] bool AcquireTarget(const SPicture& picture, uint32_t slot) {
+        return setup_.device.WaitForResources(slot, picture.target, D3d::EGpuUse::Write);
+    }
 
     const SDecoderSetup setup_;
     // As the application has set them; the second is VC-1's, until the frame ends.
@@ -95,7 +95,6 @@ private:
     SCompressedBuffers buffers_;
     bool hasParameters_ = false;
     bool hasReportedMode_ = false;
-    bool skipsDecodeLock_ = false;
     uint32_t targetsOfFrame_ = 0;
     D3DKMT_HANDLE semaphores_[2] = {};
     std::optional<MediaSettingsWatch> settings_;

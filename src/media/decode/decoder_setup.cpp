@@ -79,7 +79,6 @@ SDecoderSetup::SDecoderSetup(
       hasVc1OddHeight(usesMfx && IsSet(PadOddVc1Fields) && heightInMbs % 2 && TransformsVc1()),
       reportsStatus(
           IsSet(DecodeStatusReports) && MediaOs_ReadRegistryDword("Status Reporting", 1, kUserKey)),
-      disablesDecodeLock(MediaOs_ReadRegistryDword("Disable Decode Lock", 0, kUserKey)),
       usesCodecLayer(usesMfx && CodecHal_IsAvcVld() &&
                      !MediaOs_ReadRegistryDword("CodecHal Disable", 1, kUserKey)) {
     const uint32_t rawBitstream = arguments.pConfig ? arguments.pConfig->ConfigBitstreamRaw : 0;

@@ -63,7 +63,6 @@ struct SDecoderSetup : SDecodeMode {
 
     // From the registry.
     bool reportsStatus;
-    bool disablesDecodeLock;
     bool usesCodecLayer;
     uint32_t avcPicIdRemapMode = 0;
     // In-loop deblocking: 0 never, 2 only of pictures that others refer to, else as they ask.

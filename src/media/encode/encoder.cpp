@@ -52,14 +52,7 @@ HRESULT CEncoder::Initialize() {
     if (!codec_ || context_.AllocateBuffers() < 0 || buffers_.Initialize() < 0 ||
         (setup.Packs() && packer_.Initialize() < 0))
         return E_OUTOFMEMORY;
-    const HRESULT result = codec_->Initialize(kernels);
-    isCounted_ = result >= 0 && context_.device.IsSet(EAdapterFlag::NoDecodeLockWithEncoder);
-    context_.device.encoderCount += isCounted_;
-    return result;
-}
-
-CEncoder::~CEncoder() {
-    context_.device.encoderCount -= isCounted_;
+    return codec_->Initialize(kernels);
 }
 
 HRESULT CEncoder::ExtensionExecute(const D3DDDIARG_DECODEEXTENSIONEXECUTE& arguments) {
@@ -154,7 +147,8 @@ HRESULT CEncoder::Encode(SEncodePicture& picture) {
     if (picture.IsPacked() && packer_.MakeRoom(picture) < 0)
         return E_OUTOFMEMORY;
 
-    WaitForSource(picture);
+    if (!WaitForSource(picture))
+        return E_OUTOFMEMORY;
     context_.device.workloadTag.BeginPicture();
     context_.status.Begin(picture);
     if (picture.IsSearched())
@@ -171,19 +165,12 @@ HRESULT CEncoder::Encode(SEncodePicture& picture) {
     return S_OK;
 }
 
-// On the context that reads it first. Direct3D may not even have submitted what draws it.
-void CEncoder::WaitForSource(const SEncodePicture& picture) {
-    const SEncoderSetup& setup = context_.setup;
-    if (!picture.isNewFrame || (setup.Searches() && !picture.IsSearched()))
-        return;
-    const uint32_t slot = setup.Searches() ? context_.GetKernelSlot() : context_.GetPackingSlot();
-    D3d::SResourceUseList source;
-    source.count = 1;
-    source.resources[0] = picture.source.resource;
-    source.subresources[0] = picture.source.subresource;
-    context_.device.WaitForResources(slot, source);
-    if (slot != D3d::kMainSlot)
-        context_.device.GetDevice().Flush();
+bool CEncoder::WaitForSource(const SEncodePicture& picture) {
+    const auto wait = [&](uint32_t slot) {
+        return context_.device.WaitForResources(slot, picture.source, D3d::EGpuUse::Read);
+    };
+    return (!picture.IsSearched() || wait(context_.GetKernelSlot())) &&
+           (!picture.IsPacked() || wait(context_.GetPackingSlot()));
 }
 
 HRESULT CEncoder::Search(const SEncodePicture& picture) {

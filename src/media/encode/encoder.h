@@ -18,7 +18,6 @@ class CEncoder final : public IDecodeDevice {
 public:
     CEncoder(CMediaDevice& device, const SEncoderSetup& setup)
         : context_(device, setup), buffers_(context_), packer_(context_) {}
-    ~CEncoder() override;
 
     HRESULT Initialize();
 
@@ -37,7 +36,8 @@ private:
     bool CanDo(EEncodeFunction function) const;
     HRESULT Execute(EEncodeFunction function, std::span<const uint8_t> input);
     HRESULT Encode(SEncodePicture& picture);
-    void WaitForSource(const SEncodePicture& picture);
+    // Lets each engine that reads it wait for those who write it.
+    bool WaitForSource(const SEncodePicture& picture);
     HRESULT Search(const SEncodePicture& picture);
     HRESULT Pack(const SEncodePicture& picture);
     HRESULT SubmitKernelTag(const SEncodePicture& picture);
@@ -47,7 +47,6 @@ private:
     CPacker packer_;
     std::unique_ptr<IEncodeCodec> codec_;
     bool hasReported_ = false;
-    bool isCounted_ = false; // among the device's encoders
 };
 
 } // namespace Media

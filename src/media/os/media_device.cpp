@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "d3d9/resources/subresource.h"
+#include "media/os/os_resource.h"
 #include "platform/results.h"
 
 namespace Media {
@@ -77,14 +79,15 @@ D3d::SGpuContext* CMediaDevice::GetGpuContext(uint32_t slot) const {
     return exists ? device_.GetGpuContext(index) : nullptr;
 }
 
-void CMediaDevice::WaitForResources(uint32_t slot, const D3d::SResourceUseList& surfaces) {
-    device_.GetSemaphores().WaitForResourcesOnGpuContext(
-        device_.GetGpuContextIndex(slot), surfaces);
-}
-
-bool CMediaDevice::SignalResources(uint32_t slot, const D3d::SResourceUseList& surfaces) {
-    return device_.GetSemaphores().SignalResourcesOnGpuContext(
-        device_.GetGpuContextIndex(slot), surfaces);
+bool CMediaDevice::WaitForResources(
+    uint32_t slot, const MediaOsResource& surface, D3d::EGpuUse use) {
+    const D3d::D3DSUBRESOURCE* used = surface.GetSubresource();
+    const uint32_t gpuContext = device_.GetGpuContextIndex(slot);
+    if (used && !device_.GetSurfaceTurns().WaitForResourcesOnGpuContext(gpuContext, *used, use))
+        return false;
+    if (used && gpuContext == D3d::kMainGpuContext)
+        used->MarkUsed(use);
+    return true;
 }
 
 int32_t CMediaDevice::NextSlotNumber() {

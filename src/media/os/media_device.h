@@ -78,9 +78,10 @@ public:
     // Of the batch that is being written for the slot.
     CAllocationList& GetAllocationList(uint32_t slot) { return lists_[slot]; }
 
-    // Lets the slot's context wait for others that use these surfaces, and tells others of its use.
-    void WaitForResources(uint32_t slot, const D3d::SResourceUseList& surfaces);
-    bool SignalResources(uint32_t slot, const D3d::SResourceUseList& surfaces);
+    // Before the slot's context is given work that reads or writes a surface: lets the GPU wait for
+    // whoever else uses it. False when the runtime refuses; the work must then not be submitted.
+    [[nodiscard]] bool WaitForResources(
+        uint32_t slot, const struct MediaOsResource& surface, D3d::EGpuUse use);
 
     // Null unless the address is that of a table of a sub-device that is open; it comes from
     // outside, and is never followed.
@@ -94,8 +95,6 @@ public:
     uint32_t pendingProcessingMode = 0;
     // 1 or 2: which kernels the renderers use.
     uint32_t rendererKernelMode = 1;
-    // Of the open ones, on an adapter with NoDecodeLockWithEncoder.
-    uint32_t encoderCount = 0;
 
     // Each answers -1 when there is none. The first hands out each number once; the second lends.
     int32_t NextSlotNumber();

@@ -5,9 +5,9 @@
 #include "media/hw/renderer/renderer_surface.h"
 #include "media/os/media_device.h"
 #include "media/os/media_settings.h"
+#include "media/vp/decode_kind.h"
 #include "media/vp/filter_ranges.h"
 #include "media/vp/mode_report.h"
-#include "media/vp/video_sync.h"
 #include "services/adapter_flag.h"
 
 namespace Media {

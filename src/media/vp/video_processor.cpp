@@ -5,11 +5,9 @@
 #include "media/os/dxva_registry.h"
 #include "media/os/guids.h"
 #include "media/os/media_escapes.h"
-#include "media/os/source_wait_list.h"
 #include "media/vp/context_renderer.h"
 #include "media/vp/dxva2_render_params.h"
 #include "media/vp/process/process_device.h"
-#include "media/vp/video_sync.h"
 #include "media/vp/vp_colours.h"
 #include "services/adapter_flag.h"
 
@@ -75,13 +73,13 @@ HRESULT CVideoProcessor::Blt(const D3DDDIARG_VIDEOPROCESSBLT& blt) {
     CDxva2RenderParams request(state_, blt);
     if (const HRESULT result = request.VpBuildDxva2RenderParams(); result < 0)
         return result;
-    VpAcquireTarget(state_.target);
+    const auto wait = [&](const MediaOsResource& surface, D3d::EGpuUse use) {
+        return state_.device.WaitForResources(D3d::kMainSlot, surface, use);
+    };
     const VpLayer& primary = *request.Get().layers[0];
-    CSourceWaitList sources(state_.device);
-    sources.Add(primary);
-    if (primary.reference)
-        sources.Add(*primary.reference);
-    sources.Wait();
+    if (!wait(state_.target, D3d::EGpuUse::Write) || !wait(primary, D3d::EGpuUse::Read) ||
+        (primary.reference && !wait(*primary.reference, D3d::EGpuUse::Read)))
+        return E_OUTOFMEMORY;
 
     const HRESULT result = context_.Render(request.Get());
     if (result >= 0)

@@ -1,6 +1,4 @@
 // The device's services to those who write command buffers.
-#include <set>
-
 #include "d3d9/device/adapter/adapter.h"
 #include "d3d9/device/context/own_resources.h"
 #include "d3d9/device/device.h"
@@ -17,10 +15,6 @@ using Client = ECommandBufferClient;
 // What the kernel-mode driver was asked, where the simulator keeps no record.
 std::vector<UINT> lockFlags;
 std::vector<D3DDDICB_RENDER> renders;
-std::vector<std::string> semaphoreCalls;
-bool refusesSignals = false;
-bool refusesWaits = false;
-std::vector<D3DKMT_HANDLE> signalled;
 std::array<uint8_t, 16> contextData;
 
 class Submission : public AdapterTest {
@@ -40,15 +34,6 @@ protected:
             std::memcpy(contextData.data(), call->pPrivateDriverData, sizeof contextData);
             return real.pfnCreateContextCb(device, call);
         };
-        callbacks.pfnWaitForSynchronizationObjectCb = [](HANDLE, const auto* call) {
-            semaphoreCalls.push_back("wait " + std::to_string(call->ObjectCount));
-            return refusesWaits ? E_OUTOFMEMORY : S_OK;
-        };
-        callbacks.pfnSignalSynchronizationObjectCb = [](HANDLE, const auto* call) {
-            semaphoreCalls.push_back("signal " + std::to_string(call->ObjectCount));
-            signalled.push_back(call->ObjectHandleArray[0]);
-            return refusesSignals ? E_OUTOFMEMORY : S_OK;
-        };
 
         adapter = LH_D3DADAPTER::Open(
             {kernel.AdapterHandle(), 9, 16, &kernel.AdapterCallbacks(), nullptr, 0});
@@ -61,7 +46,6 @@ protected:
         device->Flush();
         lockFlags.clear();
         renders.clear();
-        semaphoreCalls.clear();
     }
     ~Submission() override {
         EXPECT_EQ(LH_D3DDEVICE::Destroy(*device), S_OK);
@@ -167,89 +151,13 @@ TEST_P(Submission, TriesALockOnceMore) {
     DestroyResourceNow(buffer);
 }
 
-TEST_P(Submission, LetsGpuContextsWaitForEachOther) {
-    CSemaphorePool& pool = device->GetSemaphores();
-    SResourceUseList list = {1,
-        {CreateOwnResource(*device, {D3DDDIFMT_A8R8G8B8, 4, 4, D3DDDI_RESOURCEFLAGS::Texture})},
-        {0}};
-    pool.WaitForResourcesOnGpuContext(second, list);
-    EXPECT_TRUE(pool.SignalResourcesOnGpuContext(second, list));
-    pool.WaitForResourcesOnGpuContext(second, list);
-    EXPECT_THAT(semaphoreCalls, ElementsAre("signal 1"));
-    pool.WaitForResourcesOnGpuContext(kMainGpuContext, list);
-    EXPECT_EQ(semaphoreCalls.back(), "wait 1");
-
-    // Ten readers are counted, and a writer waits for them all.
-    semaphoreCalls.clear();
-    for (int i = 0; i < 12; ++i)
-        pool.SignalResourcesOnGpuContext(second, list);
-    list.isWritten = true;
-    pool.SignalResourcesOnGpuContext(kMainGpuContext, list);
-    EXPECT_EQ(std::ranges::count(semaphoreCalls, "signal 1"), 11);
-    EXPECT_EQ(std::ranges::count(semaphoreCalls, "wait 1"), 10);
-
-    // Nobody waits for a signal that the runtime refused.
-    refusesSignals = true;
-    EXPECT_FALSE(pool.SignalResourcesOnGpuContext(second, list));
-    refusesSignals = false;
-    semaphoreCalls.clear();
-    pool.WaitForResourcesOnGpuContext(kMainGpuContext, list);
-    EXPECT_THAT(semaphoreCalls, testing::IsEmpty());
-
-    list.count = 32;
-    EXPECT_FALSE(pool.SignalResourcesOnGpuContext(second, list));
-    DestroyResourceNow(list.resources[0]);
-}
-
-TEST_P(Submission, GivesNoSemaphoreAwayThatHoldsASignal) {
-    constexpr uint32_t kSurfaceCount = 50;
-    CSemaphorePool& pool = device->GetSemaphores();
-    std::vector<SResourceUseList> surfaces;
-    signalled.clear();
-    const auto signal = [&](SResourceUseList& surface) {
-        surface.isWritten = true;
-        EXPECT_TRUE(pool.SignalResourcesOnGpuContext(second, surface));
-    };
-    for (uint32_t i = 0; i < kSurfaceCount; ++i) {
-        surfaces.push_back({1,
-            {CreateOwnResource(*device, {D3DDDIFMT_A8R8G8B8, 4, 4, D3DDDI_RESOURCEFLAGS::Texture})},
-            {0}});
-        signal(surfaces.back());
-    }
-    EXPECT_EQ(std::set(signalled.begin(), signalled.end()).size(), kSurfaceCount);
-
-    // A refused wait leaves the signal to the next one; what nobody can take back stays.
-    refusesWaits = true;
-    pool.WaitForResourcesOnGpuContext(kMainGpuContext, surfaces[0]);
-    signal(surfaces[1]);
-    refusesWaits = false;
-    semaphoreCalls.clear();
-    pool.WaitForResourcesOnGpuContext(kMainGpuContext, surfaces[0]);
-    pool.WaitForResourcesOnGpuContext(kMainGpuContext, surfaces[0]);
-    EXPECT_THAT(semaphoreCalls, ElementsAre("wait 1"));
-
-    // Others may have got the semaphore of a surface that nobody uses any more; a reader gets
-    // another.
-    const D3DKMT_HANDLE lost = signalled[1];
-    signalled.clear();
-    std::for_each(surfaces.begin() + 1, surfaces.end(), signal);
-    surfaces[0].isWritten = false;
-    EXPECT_TRUE(pool.SignalResourcesOnGpuContext(second, surfaces[0]));
-    EXPECT_EQ(std::ranges::count(signalled, signalled.back()), 1);
-    for (SResourceUseList& surface : surfaces) {
-        signal(surface);
-        EXPECT_NE(signalled.back(), lost);
-        DestroyResourceNow(surface.resources[0]);
-    }
-}
-
 TEST_P(Submission, SignalsTheOverlaysSemaphoreOnce) {
     COverlaySync& overlay = device->GetOverlaySync();
     kernel.FailCallback(1);
     EXPECT_FALSE(overlay.CreateOverlaySyncObject());
     EXPECT_TRUE(overlay.CreateOverlaySyncObject());
     EXPECT_TRUE(overlay.CreateOverlaySyncObject());
-    EXPECT_THAT(semaphoreCalls, ElementsAre("signal 1"));
+    EXPECT_EQ(kernel.Calls(sim::ECallback::SignalSemaphores), 1u);
 }
 
 } // namespace

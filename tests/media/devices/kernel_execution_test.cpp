@@ -6,6 +6,7 @@
 #include "d3d9/resources/resource.h"
 #include "media/decode/kernel_device/client_records.h"
 #include "media/decode/kernel_device/kernel_binary.h"
+#include "media/os/command_buffer.h"
 #include "media/os/guids.h"
 #include "media/os/os_resource.h"
 #include "services/adapter_flag.h"
@@ -297,14 +298,17 @@ TEST_P(KernelExecution, KnowsTheApplicationsSurfacesUntilTheyAreDestroyed) {
 TEST_P(KernelExecution, WaitsForTheDecoderOfItsSurfaces) {
     const auto [surface, index] = MakeSurface(FourCc("NV12"));
     CMediaDevice& media = GetMediaDevice();
-    media.GetDevice().GetSemaphores().CreatePoolSyncObjects();
-    ASSERT_EQ(media.CreateGpuContext(kVideoSlot, kVideoEngine), S_OK);
+    ASSERT_EQ(media.CreateGpuContext(kVideoSlot, 0), S_OK);
     const SKernel kernels = {.arguments = {{Kind::Surface2D, 32, {index}}}};
     uint32_t waits = kernel.Calls(sim::ECallback::WaitForSemaphores);
     for (const bool isDecoded : {false, true, false}) {
         if (isDecoded) {
-            EXPECT_TRUE(media.SignalResources(
-                kVideoSlot, {1, {D3d::D3DRESOURCE::FromHandle(surface->handle)}, {0}, true}));
+            EXPECT_TRUE(media.WaitForResources(kVideoSlot,
+                MediaOsResource::FromHandle(media, surface->handle, 0), D3d::EGpuUse::Write));
+            CCommandBuffer commands(media, kVideoSlot);
+            commands.WriteHeader();
+            EXPECT_EQ(commands.Submit(), S_OK);
+            waits = kernel.Calls(sim::ECallback::WaitForSemaphores);
         }
         ASSERT_EQ(Run(kernels), S_OK);
         EXPECT_EQ(kernel.Calls(sim::ECallback::WaitForSemaphores), waits += isDecoded);

@@ -101,27 +101,6 @@ TEST_P(MediaBatches, FindTheSharedContextUntilItsLastUserHasGone) {
     EXPECT_EQ(GetMediaDevice().GetGpuContext(kVeboxSlot), nullptr);
 }
 
-TEST_P(MediaBatches, ASurfaceMayOutliveTheContextThatHasSignalledIt) {
-    CMediaDevice& media = GetMediaDevice();
-    COwnedSurface surfaces[2];
-    const auto signal = [&](uint32_t slot, const COwnedSurface& surface) {
-        EXPECT_TRUE(media.SignalResources(slot, {1, {surface.resource}, {0}, true}));
-    };
-    media.GetDevice().GetSemaphores().CreatePoolSyncObjects();
-    ASSERT_EQ(media.CreateGpuContext(kVideoSlot, kVideoEngine), S_OK);
-    for (COwnedSurface& surface : surfaces) {
-        ASSERT_EQ(surface.Create(media, EMediaFormat::NV12, 64, 64), S_OK);
-        signal(kVideoSlot, surface);
-    }
-    ASSERT_EQ(media.DestroyGpuContext(kVideoSlot), S_OK);
-
-    // The signals are still taken out of the semaphores, which others use next.
-    const uint32_t waits = kernel.Calls(sim::ECallback::WaitForSemaphores);
-    surfaces[0].Destroy();
-    signal(D3d::kMainSlot, surfaces[1]);
-    EXPECT_EQ(kernel.Calls(sim::ECallback::WaitForSemaphores), waits + 2);
-}
-
 TEST_P(MediaBatches, SurfacesKeepWhatIsWrittenAndAreMadeAnewOnlyForAnotherSize) {
     COwnedSurface surface;
     bool isNew = false;

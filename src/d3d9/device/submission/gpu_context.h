@@ -19,6 +19,8 @@ inline constexpr uint32_t kMainGpuContext = 0;
 inline constexpr uint32_t kMainSlot = 0;
 inline constexpr uint32_t kOverlaySlot = 6;
 inline constexpr uint32_t kClientSlotCount = 7;
+// No slot has more than one.
+inline constexpr uint32_t kMostGpuContexts = kClientSlotCount;
 
 // What a client wants for its next batches; 0 keeps a size.
 struct SBufferSizes {

@@ -93,7 +93,7 @@ HRESULT LH_D3DDEVICE::CreateGpuContext(uint32_t node, uint32_t& index) {
         if (!GetGpuContext(free))
             index = free;
     }
-    auto* context = new SGpuContext;
+    auto* context = index < kMostGpuContexts ? new SGpuContext : nullptr;
     if (!context || !gpuContexts_.SetElement(index, context)) {
         delete context;
         return E_OUTOFMEMORY;
@@ -121,9 +121,10 @@ HRESULT LH_D3DDEVICE::CreateGpuContext(uint32_t node, uint32_t& index) {
 }
 
 HRESULT LH_D3DDEVICE::DestroyGpuContextAt(uint32_t index) {
-    SGpuContext* context = std::exchange(gpuContexts_.GetElement(index), nullptr);
-    if (!context)
+    if (!GetGpuContext(index))
         return S_OK;
+    surfaceTurns_.ForgetGpuContext(index);
+    SGpuContext* context = std::exchange(gpuContexts_.GetElement(index), nullptr);
     const HRESULT result = DestroyContextCb({context->handle});
     delete context;
     return result;

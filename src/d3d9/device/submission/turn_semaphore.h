@@ -29,10 +29,12 @@ public:
             isSignalled_ = runtime.SignalSemaphore(gpuContext, handle_) >= 0;
         return isSignalled_;
     }
-    // Before the GPU context does what it is given next.
-    void Wait(const CRuntimeCallbacks& runtime, HANDLE gpuContext) {
+    // Before the GPU context does what it is given next. False when the runtime refuses; the signal
+    // is then there for the next one.
+    bool Wait(const CRuntimeCallbacks& runtime, HANDLE gpuContext) {
         if (isSignalled_)
             isSignalled_ = runtime.WaitForSemaphore(gpuContext, handle_) < 0;
+        return !isSignalled_;
     }
 
 private:

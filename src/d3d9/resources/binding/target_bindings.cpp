@@ -6,7 +6,6 @@
 #include "d3d9/device/context/device_context.h"
 #include "d3d9/device/device.h"
 #include "d3d9/resources/binding/gpu_usage.h"
-#include "d3d9/resources/overlay_surface_sync.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/state/render/render_state.h"
 #include "dovr3d/runtime/resources/resource.h"
@@ -70,7 +69,9 @@ void CTargetBindings::Bind(D3DSUBRESOURCE* target, uint32_t slot) {
     targets_[slot].subresource = target;
 
     if (target && CanBeDrawnInto(target)) {
-        AcquireOverlaySurface(*target);
+        // Where the wait is refused, one torn picture is better than none.
+        (void)context_.GetDevice().GetSurfaceTurns().WaitForResourcesOnGpuContext(
+            kMainGpuContext, *target, EGpuUse::Write);
         if (slot == 0)
             SetDrawingArea(*target);
     }

@@ -2,7 +2,6 @@
 #include "d3d9/resources/blit/blt.h"
 #include "d3d9/resources/blit/staged_transfer.h"
 #include "d3d9/resources/locking/resource_lock.h"
-#include "d3d9/resources/overlay_surface_sync.h"
 #include "d3d9/resources/present/present.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/resources/resource_entries.h"
@@ -68,7 +67,9 @@ HRESULT Fill(LH_D3DDEVICE& device, const Arguments& arguments, uint32_t value) {
         return E_INVALIDARG;
     if (target->GetResource().IsInSystemMemory())
         return E_NOTIMPL;
-    AcquireOverlaySurface(*target);
+    if (!device.GetSurfaceTurns().WaitForResourcesOnGpuContext(
+            kMainGpuContext, *target, EGpuUse::Write))
+        return E_OUTOFMEMORY;
     return device.GetBlitContext()->ColorFill(*target, arguments.DstRect, value);
 }
 

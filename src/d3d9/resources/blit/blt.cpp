@@ -1,17 +1,14 @@
 #include "d3d9/resources/blit/blt.h"
 
-#include "d3d9/device/adapter/adapter_info.h"
 #include "d3d9/device/device.h"
 #include "d3d9/resources/blit/blit_context.h"
 #include "d3d9/resources/blit/cpu_transfer.h"
 #include "d3d9/resources/blit/multisample_copy.h"
 #include "d3d9/resources/blit/staged_transfer.h"
-#include "d3d9/resources/overlay_surface_sync.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/resources/stand_ins.h"
 #include "d3d9/state/render/viewport.h"
 #include "platform/results.h"
-#include "services/adapter_flag.h"
 #include "services/event_trace.h"
 
 namespace D3d {
@@ -155,17 +152,6 @@ HRESULT BltVideoToSystem(SBlitRequest request) {
     });
 }
 
-void WaitForOtherContexts(const D3DSUBRESOURCE& source) {
-    D3DRESOURCE& resource = source.GetResource();
-    if (!resource.GetDevice().GetAdapterInfo().IsSet(EAdapterFlag::BlitsWaitForOtherContexts))
-        return;
-    SResourceUseList uses;
-    uses.count = 1;
-    uses.resources[0] = &resource;
-    uses.subresources[0] = resource.GetIndexOf(source);
-    resource.GetDevice().GetSemaphores().WaitForResourcesOnGpuContext(kMainGpuContext, uses);
-}
-
 HRESULT BltFromBuffer(const SBlitRequest& request) {
     const D3DRESOURCE& buffer = request.source->GetResource();
     const RECT& to = request.destinationRectangle;
@@ -191,9 +177,10 @@ HRESULT BltSubresources(const SBlitRequest& request) {
     if (IsEmpty(request.sourceRectangle) || IsEmpty(request.destinationRectangle))
         return S_OK;
 
-    if (!source.IsInSystemMemory())
-        WaitForOtherContexts(*request.source);
-    AcquireOverlaySurface(*request.destination);
+    CSurfaceTurns& turns = source.GetDevice().GetSurfaceTurns();
+    if (!turns.WaitForResourcesOnGpuContext(kMainGpuContext, *request.source, EGpuUse::Read) ||
+        !turns.WaitForResourcesOnGpuContext(kMainGpuContext, *request.destination, EGpuUse::Write))
+        return E_OUTOFMEMORY;
     if (source.IsInSystemMemory())
         return destination.IsInSystemMemory() ? S_OK : BltSystemToVideo(request);
     return destination.IsInSystemMemory() ? BltVideoToSystem(request) : BltVideoToVideo(request);

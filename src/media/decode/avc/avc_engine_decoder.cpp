@@ -78,7 +78,6 @@ HRESULT CAvcEngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     if (result < 0)
         return result;
     parser_.NoteSubmitted();
-    SignalTarget(picture, kVideoSlot);
     return S_OK;
 }
 

@@ -48,9 +48,9 @@ HRESULT CodecAvcDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     if (extraPicture_.IsAllocated())
         pictureBytes += pictureBytes + 2 * sliceBytes;
     CVideoCommands commands = hw_.GetCommandBuffer();
-    if (!BeginPicture(commands, pictureBytes, sliceBytes, slices_.GetGoodSlices().size() + 1))
+    if (!AcquireTarget(picture, kVideoSlot) ||
+        !BeginPicture(commands, pictureBytes, sliceBytes, slices_.GetGoodSlices().size() + 1))
         return E_FAIL;
-    AcquireTarget(picture, kVideoSlot);
 
     const CAvcCommands avc(commands, setup_, picture, &parser_,
         {.remapsPictureIds = views_.RemapsPictureIds(),

@@ -21,8 +21,6 @@ HRESULT CodecDecoder::Initialize() {
 
 bool CodecDecoder::BeginPicture(
     CVideoCommands& commands, uint32_t pictureBytes, uint32_t sliceBytes, uint32_t sliceCount) {
-    // What Direct3D has written may still want to read the target.
-    setup_.device.GetDevice().Flush();
     if (!commands.EnsureSpace(kFrameBytes + pictureBytes + (sliceCount + 1) * sliceBytes,
             hw_.GetDialect().usesPatches ? kPatchCount : 0, 0, hw_.GetBatchFlags()))
         return false;
@@ -41,7 +39,6 @@ HRESULT CodecDecoder::FinishPicture(
         return E_FAIL;
     // The picture is on its way; should this tag be lost, the next one covers it.
     status_.SubmitStatusTag(commands, hw_.GetBatchFlags());
-    SignalTarget(picture, kVideoSlot);
     return S_OK;
 }
 

@@ -19,7 +19,7 @@ protected:
     // Makes room, and writes the header, a flush and the mark that the picture has begun.
     bool BeginPicture(
         CVideoCommands& commands, uint32_t pictureBytes, uint32_t sliceBytes, uint32_t sliceCount);
-    // Ends the report, submits and signals the target. E_FAIL where that fails.
+    // Ends the report and submits. E_FAIL where that fails.
     HRESULT FinishPicture(
         CVideoCommands& commands, const SPicture& picture, uint32_t index, uint32_t statusId);
     // At most so many, the newest first.

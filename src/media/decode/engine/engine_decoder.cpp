@@ -54,8 +54,7 @@ bool CEngineDecoder::OpenPictureBatch(
     if (!commands.EnsureSpace(bytes + kCommonBytes,
             dialect_.usesPatches ? patches + kCommonPatches : 0, 0, setup_.batchFlags))
         return false;
-    AcquireTarget(picture, kVideoSlot);
-    return commands.WriteHeader(0, setup_.batchFlags);
+    return AcquireTarget(picture, kVideoSlot) && commands.WriteHeader(0, setup_.batchFlags);
 }
 
 CEngineDecoder::SPipeCommands CEngineDecoder::DescribePipe(CVideoCommands& commands,
@@ -119,13 +118,9 @@ void CEngineDecoder::WritePipe(CVideoCommands& commands, const SPipeCommands& pi
     commands.WriteAddressed(pipe.bases);
 }
 
-HRESULT CEngineDecoder::FinishPicture(
-    CVideoCommands& commands, const SPicture& picture, const SDecodeStatus& status) {
+HRESULT CEngineDecoder::FinishPicture(CVideoCommands& commands, const SDecodeStatus& status) {
     statusRing_.WriteEnd(commands, status);
-    const HRESULT result = SubmitPicture(commands);
-    if (result >= 0)
-        SignalTarget(picture, kVideoSlot);
-    return result;
+    return SubmitPicture(commands);
 }
 
 HRESULT CEngineDecoder::SubmitPicture(CVideoCommands& commands) {

@@ -8,7 +8,7 @@
 //   pipe.buffers[PipeBuffers::kReferences] = commands.Read(reference);
 //   WritePipe(commands, pipe);
 //   ...                                     // the codec's picture commands and its slices
-//   return FinishPicture(commands, picture, status);
+//   return FinishPicture(commands, status);
 #pragma once
 
 #include "media/decode/decoder.h"
@@ -54,9 +54,8 @@ protected:
     // Begins with a flush, and notes in the status ring that the picture has begun.
     void WritePipe(CVideoCommands& commands, const SPipeCommands& pipe) const;
 
-    // Ends the status record, submits and signals the target.
-    HRESULT FinishPicture(
-        CVideoCommands& commands, const SPicture& picture, const SDecodeStatus& status);
+    // Ends the status record and submits.
+    HRESULT FinishPicture(CVideoCommands& commands, const SDecodeStatus& status);
     // The middle of those steps, for a codec that has work between them: the batch, then the fence.
     HRESULT SubmitPicture(CVideoCommands& commands);
 

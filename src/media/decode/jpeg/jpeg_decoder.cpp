@@ -1,6 +1,5 @@
 #include "media/decode/jpeg/jpeg_decoder.h"
 
-#include "media/decode/earlier_uses.h"
 #include "media/decode/picture.h"
 #include "media/os/dxva_registry.h"
 #include "services/adapter_flag.h"
@@ -201,10 +200,8 @@ HRESULT JpegDecodeDevice::Submit(const SOpenPicture& open) {
     const std::span runs(open.runs.data(), open.runCount);
     device_.workloadTag.Set(EWorkload::Decode, kJpegWork);
     device_.workloadTag.BeginPicture();
-    // Direct3D may still have to copy the picture whose place this one takes.
-    device_.GetDevice().Flush();
-    if (device_.IsSet(EAdapterFlag::BlitsWaitForOtherContexts))
-        WaitForEarlierUses(device_, open.target);
+    if (!device_.WaitForResources(kVideoSlot, open.target, D3d::EGpuUse::Write))
+        return E_OUTOFMEMORY;
     CVideoCommands commands(device_, dialect_);
     if (!commands.EnsureSpace(kPictureBytes + runs.size() * kRunBytes + runs.back().end,
             dialect_.usesPatches ? 1 + 2 * runs.size() : 0, 0, {}))
@@ -217,18 +214,7 @@ HRESULT JpegDecodeDevice::Submit(const SOpenPicture& open) {
         commands.WriteBytes(scanCommands_.data() + start, run.end - start);
         start = run.end;
     }
-    if (commands.Submit() < 0)
-        return E_OUTOFMEMORY;
-
-    if (device_.IsSet(EAdapterFlag::BlitsWaitForOtherContexts)) {
-        D3d::SResourceUseList written;
-        written.isWritten = true;
-        written.resources[0] = open.target.resource;
-        written.subresources[0] = open.target.subresource;
-        written.count = 1;
-        device_.SignalResources(kVideoSlot, written);
-    }
-    return S_OK;
+    return commands.Submit() >= 0 ? S_OK : E_OUTOFMEMORY;
 }
 
 void JpegDecodeDevice::ForgetResource(const D3d::D3DRESOURCE& resource) {

@@ -74,9 +74,9 @@ CArgumentBinder::Index CArgumentBinder::BindSurface(
         .memoryControl = memoryControl};
     const uint32_t first = nextEntry_;
     SSurfacePlanes planes;
-    if (!surface.IsLive() || hw_.BindSurface(surface, request, table_, first, &planes) < 0)
+    if (!surface.IsLive() || hw_.BindSurface(surface, request, table_, first, &planes) < 0 ||
+        !hw_.GetDevice().WaitForResources(D3d::kMainSlot, surface, D3d::EGpuUse::ReadOrWrite))
         return std::nullopt;
-    sources_.Add(surface);
     while (nextEntry_ < first + planes.count)
         hasSurface_[nextEntry_++] = true;
     return first;

@@ -10,7 +10,6 @@
 #include "media/decode/kernel_device/kernel_binary.h"
 #include "media/decode/kernel_device/resources.h"
 #include "media/hw/interface/hw_interface.h"
-#include "media/os/source_wait_list.h"
 
 namespace Media {
 
@@ -18,11 +17,9 @@ class CArgumentBinder {
 public:
     static constexpr uint32_t kEntryCount = 256;
 
-    // `sources` gets the surfaces that are bound.
-    CArgumentBinder(MediaHwInterface& hw, const CKernelResources& resources,
-        CSourceWaitList& sources, uint32_t table, uint32_t descriptor)
-        : hw_(hw), resources_(resources), sources_(sources), table_(table),
-          descriptor_(descriptor) {}
+    CArgumentBinder(MediaHwInterface& hw, const CKernelResources& resources, uint32_t table,
+        uint32_t descriptor)
+        : hw_(hw), resources_(resources), table_(table), descriptor_(descriptor) {}
 
     // `payload` is what the argument was laid out in. False when it can't be bound.
     bool Write(const SKernelArgument& argument, uint32_t thread, std::span<uint8_t> payload);
@@ -55,7 +52,6 @@ private:
 
     MediaHwInterface& hw_;
     const CKernelResources& resources_;
-    CSourceWaitList& sources_;
     const uint32_t table_;
     const uint32_t descriptor_;
     uint32_t nextEntry_ = 0;

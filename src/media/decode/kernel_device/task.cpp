@@ -86,7 +86,6 @@ bool CKernelTask::SetupGroupTask(const SGroupTaskRequest& request) {
 }
 
 bool CKernelTask::SetupKernels(V6HDL::CCommandWriter* batch) {
-    sources_.Clear();
     uint32_t threadBytes = groups_ ? 0 : kLeastThreadBytes;
     for (uint32_t index = 0; index < kernelCount_; ++index) {
         if (!SetupKernel(index, batch))
@@ -117,7 +116,7 @@ bool CKernelTask::SetupKernel(uint32_t index, V6HDL::CCommandWriter* batch) {
         return false;
     descriptor_ = descriptor;
 
-    CArgumentBinder binder(hw_, resources_, sources_, table, descriptor);
+    CArgumentBinder binder(hw_, resources_, table, descriptor);
     return WriteConstants(kernel, binder, constants) &&
            (groups_ || walk_ || WriteThreads(index, binder, batch)) &&
            binder.BindFixedBuffers(kernel.trailer);

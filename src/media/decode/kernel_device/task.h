@@ -8,7 +8,6 @@
 #include "media/decode/kernel_device/kernel_binary.h"
 #include "media/decode/kernel_device/resources.h"
 #include "media/hw/interface/hw_interface.h"
-#include "media/os/source_wait_list.h"
 
 namespace Media {
 
@@ -27,7 +26,7 @@ struct STaskKey {
 class CKernelTask {
 public:
     CKernelTask(MediaHwInterface& hw, const CKernelResources& resources)
-        : hw_(hw), resources_(resources), sources_(hw.GetDevice()) {}
+        : hw_(hw), resources_(resources) {}
 
     // Check and lay out, and tell the interface of scoreboard and groups.
     bool SetupTask(const STaskRequest& request);
@@ -37,8 +36,6 @@ public:
     bool SetupKernels(V6HDL::CCommandWriter* batch);
     // When the task was not submitted.
     void DropKernels();
-    // What the kernels read and write, another GPU context may still be writing.
-    void WaitForSurfaces() { sources_.Wait(); }
 
     // A task has groups, a walk, or else media objects.
     bool HasGroups() const { return groups_.has_value(); }
@@ -60,7 +57,6 @@ private:
 
     MediaHwInterface& hw_;
     const CKernelResources& resources_;
-    CSourceWaitList sources_;
     // Each load is a kernel of its own to the heap: a client may change code and keep the id.
     SMediaKernel load_;
     uint32_t loadCount_ = 0;

@@ -89,7 +89,6 @@ void CTaskQueue::WriteTimeStamp(CCommandBuffer& commands, uint32_t offset) const
 HRESULT CTaskQueue::SubmitTask(uint32_t slot, CBatchBuffer* batch) {
     const uint32_t start = slot * sizeof(STimeStamps);
     const uint32_t end = start + offsetof(STimeStamps, end);
-    task_.WaitForSurfaces();
     GetTimeStamps(slot) = {kNotWritten, kNotWritten};
     hw_.GetDevice().workloadTag.submissionCount = 0;
     hw_.GetOsInterface().SetStatusWord(kKernelClient, 0);

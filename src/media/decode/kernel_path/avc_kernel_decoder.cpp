@@ -274,7 +274,8 @@ HRESULT CAvcKernelDecoder::DecodePicture(const SCompressedBuffers& buffers) {
 
     BeginWorkload(isParsed ? GetPictureCoding(buffers.slices.GetRecords<DXVA_Slice_H264_Long>())
                            : picture_.coding);
-    AcquireTarget(picture_, kernelSlot_);
+    if (!AcquireTarget(picture_, kernelSlot_))
+        return E_OUTOFMEMORY;
     CVideoCommands commands = OpenKernelCommands();
     if (!WriteState(
             setup_.IsSet(NoAvcWeight128) ? slices_.ReplaceWeight128(picture_) : std::nullopt) ||
@@ -286,7 +287,7 @@ HRESULT CAvcKernelDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     WritePictureCommands(commands, start);
     if (!isParsed || !slices_.GetGoodSlices().empty())
         WriteJumpToMacroblocks(commands);
-    if ((deblocks && !Deblock(commands, surfaces)) || FinishPicture(commands, picture_) < 0)
+    if ((deblocks && !Deblock(commands, surfaces)) || FinishPicture(commands) < 0)
         return E_OUTOFMEMORY;
     parser_.NoteSubmitted();
     return S_OK;

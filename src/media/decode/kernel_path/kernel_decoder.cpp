@@ -177,11 +177,9 @@ bool CKernelDecoder::WriteBatchEnd(CCommandWriter& batch) const {
            (!setup_.IsSet(IdleAfterMediaBatch) || batch.Write(V6HDL::Idle()));
 }
 
-HRESULT CKernelDecoder::FinishPicture(
-    CVideoCommands& commands, const SPicture& picture, const MediaOsResource* secondOutput) {
+HRESULT CKernelDecoder::FinishPicture(CVideoCommands& commands) {
     if (commands.Submit() < 0)
         return E_OUTOFMEMORY;
-    SignalTarget(picture, kernelSlot_, secondOutput);
     batches_.Advance();
     return S_OK;
 }

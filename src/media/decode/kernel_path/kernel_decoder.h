@@ -68,8 +68,7 @@ protected:
     void WritePrefetch(
         V6HDL::CCommandWriter& batch, uint32_t allocation, uint32_t offset, uint32_t size) const;
     bool WriteBatchEnd(V6HDL::CCommandWriter& batch) const;
-    HRESULT FinishPicture(CVideoCommands& commands, const SPicture& picture,
-        const MediaOsResource* secondOutput = nullptr);
+    HRESULT FinishPicture(CVideoCommands& commands);
 
     // ---- The bitstream engine
 

@@ -171,7 +171,8 @@ HRESULT CMpeg2KernelDecoder::DecodePicture(const SCompressedBuffers& buffers) {
         result < 0)
         return result;
     BeginWorkload(picture_.coding);
-    AcquireTarget(picture_, kernelSlot_);
+    if (!AcquireTarget(picture_, kernelSlot_))
+        return E_OUTOFMEMORY;
     CVideoCommands commands = OpenKernelCommands();
     if (!WriteState() || !BeginBatch(commands))
         return E_OUTOFMEMORY;
@@ -190,7 +191,7 @@ HRESULT CMpeg2KernelDecoder::DecodePicture(const SCompressedBuffers& buffers) {
         if (!WriteBatchEnd(batch))
             return E_OUTOFMEMORY;
     }
-    return FinishPicture(commands, picture_);
+    return FinishPicture(commands);
 }
 
 } // namespace Media

@@ -211,7 +211,10 @@ HRESULT CVc1KernelDecoder::DecodePicture(const SCompressedBuffers& buffers) {
     surfaces.SetTarget(kSecondOutput, picture_.secondOutput, true);
 
     BeginWorkload(picture_.coding);
-    AcquireTarget(picture_, kernelSlot_);
+    if (!AcquireTarget(picture_, kernelSlot_) ||
+        (picture_.hasSecondOutput && !setup_.device.WaitForResources(
+                                         kernelSlot_, picture_.secondOutput, D3d::EGpuUse::Write)))
+        return E_OUTOFMEMORY;
     constants_ = SVc1Constants::Make(picture_, setup_.level);
     CVideoCommands commands = OpenKernelCommands();
     if (!WriteState() || !BeginBatch(commands))
@@ -222,8 +225,7 @@ HRESULT CVc1KernelDecoder::DecodePicture(const SCompressedBuffers& buffers) {
         (deblocks && !Deblock(commands, start)) ||
         (picture_.hasSecondOutput && !WriteSecondOutput(commands, start)))
         return E_OUTOFMEMORY;
-    return FinishPicture(
-        commands, picture_, picture_.hasSecondOutput ? &picture_.secondOutput : nullptr);
+    return FinishPicture(commands);
 }
 
 } // namespace Media

@@ -222,7 +222,7 @@ HRESULT CMpeg2EngineDecoder::Submit(const SDataBuffer& data) {
     WritePictureState(commands);
     for (uint32_t back = batchCount; back > 0; --back)
         commands.WriteJumpToBatch(batches_.Get(back));
-    return FinishPicture(commands, picture_, status_);
+    return FinishPicture(commands, status_);
 }
 
 void CMpeg2EngineDecoder::WritePictureState(CVideoCommands& commands) const {

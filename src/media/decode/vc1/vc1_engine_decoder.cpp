@@ -235,11 +235,8 @@ bool CVc1EngineDecoder::Finish(CVideoCommands& commands, const MediaOsSurface& d
     if (picture_.hasSecondOutput ? !RunSecondOutput(commands, decoded)
                                  : SubmitPicture(commands) < 0)
         return false;
-    if (UsesFieldSurfaces() && picture_.isSecondField &&
-        !CopyFieldSurface(commands, decoded, picture_.target, setup_.height))
-        return false;
-    SignalTarget(picture_, kVideoSlot);
-    return true;
+    return !UsesFieldSurfaces() || !picture_.isSecondField ||
+           CopyFieldSurface(commands, decoded, picture_.target, setup_.height);
 }
 
 bool CVc1EngineDecoder::RunSecondOutput(CVideoCommands& commands, const MediaOsSurface& decoded) {
@@ -247,6 +244,9 @@ bool CVc1EngineDecoder::RunSecondOutput(CVideoCommands& commands, const MediaOsS
         return false;
     // Should this fail, the kernel-mode driver still orders the two by the surface that they share.
     HandOver(kVideoSlot, D3d::kMainSlot);
+    if (!setup_.device.WaitForResources(D3d::kMainSlot, decoded, D3d::EGpuUse::Read) ||
+        !setup_.device.WaitForResources(D3d::kMainSlot, picture_.secondOutput, D3d::EGpuUse::Write))
+        return false;
     TagExtraWork(EExtraWork::SecondOutput);
     setup_.device.workloadTag.submissionCount = 0;
     CVideoCommands render(setup_.device, dialect_, D3d::kMainSlot);

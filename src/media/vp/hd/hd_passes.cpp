@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "media/hw/common/rectangles.h"
+#include "media/vp/decode_kind.h"
 #include "media/vp/filter_ranges.h"
 #include "media/vp/layer_builder.h"
-#include "media/vp/video_sync.h"
 
 namespace Media {
 

@@ -1,10 +1,8 @@
 #include "media/vp/hd/hd_processor.h"
 
 #include "media/os/media_escapes.h"
-#include "media/os/source_wait_list.h"
 #include "media/vp/hd/hd_passes.h"
 #include "media/vp/hd/hd_render_params.h"
-#include "media/vp/video_sync.h"
 #include "platform/results.h"
 
 namespace Media {
@@ -64,8 +62,8 @@ HRESULT CHdProcessor::Blt(const D3DDDIARG_VIDEOPROCESSBLTHD& arguments) {
     if (const HRESULT result = blt.Read(state_.device, arguments, streams_); result < 0)
         return result;
     state_.settings.Poll();
-    VpAcquireTarget(blt.GetTarget());
-    WaitForSources(blt);
+    if (!WaitForSurfaces(blt))
+        return E_OUTOFMEMORY;
     const SHdStream* video = blt.FindPrimary();
     if (video)
         state_.report.VpUpdateModeReport(
@@ -78,14 +76,17 @@ HRESULT CHdProcessor::Blt(const D3DDDIARG_VIDEOPROCESSBLTHD& arguments) {
     return result;
 }
 
-void CHdProcessor::WaitForSources(const CHdBlt& blt) {
-    CSourceWaitList sources(state_.device);
+bool CHdProcessor::WaitForSurfaces(const CHdBlt& blt) {
+    const auto wait = [&](const MediaOsResource& surface, D3d::EGpuUse use) {
+        return state_.device.WaitForResources(D3d::kMainSlot, surface, use);
+    };
+    bool isReady = wait(blt.GetTarget(), D3d::EGpuUse::Write);
     for (const SHdStream& stream : blt.GetStreams()) {
-        sources.Add(stream.surface);
+        isReady = isReady && wait(stream.surface, D3d::EGpuUse::Read);
         for (const int32_t framesAhead : {-1, 1, 2, 3})
-            sources.Add(stream.GetNeighbour(framesAhead));
+            isReady = isReady && wait(stream.GetNeighbour(framesAhead), D3d::EGpuUse::Read);
     }
-    sources.Wait();
+    return isReady;
 }
 
 HRESULT CHdProcessor::Compose(const CHdBlt& blt) {

@@ -32,7 +32,7 @@ public:
     HRESULT Blt(const D3DDDIARG_VIDEOPROCESSBLTHD& arguments);
 
 private:
-    void WaitForSources(const CHdBlt& blt);
+    bool WaitForSurfaces(const CHdBlt& blt);
     HRESULT Compose(const CHdBlt& blt);
     void PrepareVideo(VpSurface& layer, const SHdStream& video);
 

@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "media/os/source_wait_list.h"
 #include "media/vp/filter_ranges.h"
 #include "media/vp/process/video_layer.h"
 #include "media/vp/sub_device/requests.h"
-#include "media/vp/video_sync.h"
 #include "media/vp/vp_colours.h"
 #include "platform/results.h"
 #include "services/adapter_flag.h"
@@ -132,7 +130,8 @@ HRESULT CProcessDevice::Blt(
     state_.device.workloadTag.BeginPicture();
     state_.device.workloadTag.Set(V6HDL::EWorkload::VideoProcessing, kNoKernelId);
     context_.engine.isLargeVideo = state_.isLargeVideo;
-    VpAcquireTarget(target);
+    if (!state_.device.WaitForResources(D3d::kMainSlot, target, D3d::EGpuUse::Write))
+        return E_OUTOFMEMORY;
     result = VpFillBorders(layout, rectangle, blt.BackgroundColor);
     if (result >= 0 && layout.isVideoShown)
         result = RenderVideo(layer, layout, filters);
@@ -155,10 +154,10 @@ HRESULT CProcessDevice::VpFillBorders(
 
 HRESULT CProcessDevice::RenderVideo(
     VpProcessBlt& layer, const SBltLayout& layout, bool isRecorded) {
-    CSourceWaitList sources(state_.device);
-    for (const SBltSample* frame : {&layout.video, &layout.previous, &layout.next})
-        sources.Add(frame->surface);
-    sources.Wait();
+    for (const SBltSample* frame : {&layout.video, &layout.previous, &layout.next}) {
+        if (!state_.device.WaitForResources(D3d::kMainSlot, frame->surface, D3d::EGpuUse::Read))
+            return E_OUTOFMEMORY;
+    }
     if (layout.subpicture)
         layer.subpicture = GetSubpicture(layout.subpicture, layer.source.format, layout.isBt709);
     const HRESULT result = video_.Render(layer, layout, isRecorded);

@@ -4,10 +4,10 @@
 
 #include "media/hw/common/saturate.h"
 #include "media/os/planar_offsets.h"
+#include "media/vp/decode_kind.h"
 #include "media/vp/filter_ranges.h"
 #include "media/vp/sample_format.h"
 #include "media/vp/sub_device/requests.h"
-#include "media/vp/video_sync.h"
 #include "platform/results.h"
 #include "services/adapter_flag.h"
 

@@ -1,7 +1,7 @@
 #include "media/vp/sub_device/blt_translation.h"
 
 #include "media/hw/common/rectangles.h"
-#include "media/vp/video_sync.h"
+#include "media/vp/decode_kind.h"
 #include "platform/results.h"
 
 namespace Media {

@@ -45,7 +45,8 @@ HRESULT CCompositingProcessor::Blt(SClientBlt& blt, std::span<uint8_t> bytes) {
     SVideoSamples samples;
     if (const HRESULT result = VpTranslateRequest(blt, params, samples); result < 0)
         return result;
-    Synchronize(blt);
+    if (!Synchronize(blt))
+        return E_OUTOFMEMORY;
     FollowTimes(blt, params, samples);
     // What is allowed is settled once, and so not by a blt without video.
     if (const VpSurface* video = params.Find(kVideoRole))

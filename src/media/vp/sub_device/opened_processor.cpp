@@ -1,9 +1,9 @@
 #include "media/vp/sub_device/opened_processor.h"
 
+#include <algorithm>
+
 #include "media/hw/common/rectangles.h"
-#include "media/os/source_wait_list.h"
 #include "media/vp/sub_device/query.h"
-#include "media/vp/video_sync.h"
 #include "services/float_environment.h"
 
 namespace Media {
@@ -56,14 +56,17 @@ HRESULT COpenedProcessor::ExecuteBlt(std::span<uint8_t> input) {
     return Blt(blt, input);
 }
 
-void COpenedProcessor::Synchronize(const SClientBlt& blt) {
-    VpAcquireTarget(surfaces_.Find(blt.request.target));
-    CSourceWaitList sources(state_.device);
-    for (const VpSample& sample : blt.samples) {
-        if (sample.kind == EStreamKind::Video || sample.kind == EStreamKind::SecondVideo)
-            sources.Add(surfaces_.Find(sample.surface));
-    }
-    sources.Wait();
+bool COpenedProcessor::Synchronize(const SClientBlt& blt) {
+    const auto wait = [&](auto surface, D3d::EGpuUse use) {
+        return state_.device.WaitForResources(D3d::kMainSlot, surfaces_.Find(surface), use);
+    };
+    const auto isReady = [&](const VpSample& sample) {
+        const bool isVideo =
+            sample.kind == EStreamKind::Video || sample.kind == EStreamKind::SecondVideo;
+        return !isVideo || wait(sample.surface, D3d::EGpuUse::Read);
+    };
+    return wait(blt.request.target, D3d::EGpuUse::Write) &&
+           std::ranges::all_of(blt.samples, isReady);
 }
 
 } // namespace Media

@@ -33,8 +33,8 @@ protected:
     virtual HRESULT QueryNoiseLevel(VpNoiseQuery&) { return E_FAIL; }
     virtual HRESULT QueryRenderStatus(std::span<SRenderStatus>) { return E_FAIL; }
 
-    // Until the target and the video's surfaces are free.
-    void Synchronize(const SClientBlt& blt);
+    // Lets the GPU wait until the target and the video's surfaces are free. False when that fails.
+    [[nodiscard]] bool Synchronize(const SClientBlt& blt);
 
     VpProcessorState state_;
     CContextRenderer context_;

@@ -9,7 +9,6 @@
 #include "media/vp/filter_ranges.h"
 #include "media/vp/sub_device/noise_query.h"
 #include "media/vp/sub_device/request_layers.h"
-#include "media/vp/video_sync.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -130,10 +129,7 @@ HRESULT CPreProcessor::Blt(SClientBlt& blt, std::span<uint8_t> bytes) {
         return FastCopy(request, target);
     if (!state_.device.IsSet(EAdapterFlag::PreProcessing))
         return E_FAIL;
-    const HRESULT result = Render(request, target);
-    if (result >= 0)
-        VpSignalTarget(target);
-    return result;
+    return Render(request, target);
 }
 
 // The target may be one that no kernel can write.
@@ -194,7 +190,8 @@ HRESULT CPreProcessor::RenderThroughContext(const SRequest& request, const Media
                                      .detectsFilm = isAdvanced && filters.DetectsFilm()});
     VpVebox_SetLayerFilters(state_.device, video, filters);
 
-    Synchronize(request.blt);
+    if (!Synchronize(request.blt))
+        return E_OUTOFMEMORY;
     const HRESULT result = context_.Render(layers.Get());
     if (result >= 0)
         state_.report.VpReportModes();

@@ -1,0 +1,33 @@
+// Which batches use an allocation.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+namespace D3d {
+
+enum class EGpuUse : uint32_t { Read = 1, Write = 2, ReadOrWrite = 3 };
+
+// The last batches of one GPU context that read and write an allocation. A batch has the number
+// that the context's submission count has while it is being written.
+struct D3DALLOCUSAGE {
+    void Mark(EGpuUse use, uint32_t batch) {
+        if (use != EGpuUse::Write)
+            useFence = batch;
+        if (use != EGpuUse::Read)
+            writeFence = batch;
+    }
+    bool IsBusy(EGpuUse use, uint32_t batch) const {
+        return (use != EGpuUse::Write && useFence == batch) ||
+               (use != EGpuUse::Read && writeFence == batch);
+    }
+    // How many of the context's batches come before another context's next use: 0 for none.
+    uint32_t CountBatchesBefore(EGpuUse next) const {
+        return next == EGpuUse::Read ? writeFence + 1 : std::max(useFence + 1, writeFence + 1);
+    }
+
+    uint32_t useFence = ~0u;
+    uint32_t writeFence = ~0u;
+};
+
+} // namespace D3d
