@@ -437,6 +437,7 @@ enum class EAdapterFlag : uint32_t {
     CheckMpeg2SliceOrder = 48 * 32 + 11,
     // There is no kernel for it.
     NoVc1SecondOutput = 48 * 32 + 12,
+    NoDecodeLockWithEncoder = 48 * 32 + 13,
     // The engine must decode a small picture of MPEG-2 after each of VC-1.
     Mpeg2PictureAfterVc1 = 48 * 32 + 14,
     // The same with one of AVC after each of AVC, for either of two reasons.

@@ -52,7 +52,14 @@ HRESULT CEncoder::Initialize() {
     if (!codec_ || context_.AllocateBuffers() < 0 || buffers_.Initialize() < 0 ||
         (setup.Packs() && packer_.Initialize() < 0))
         return E_OUTOFMEMORY;
-    return codec_->Initialize(kernels);
+    const HRESULT result = codec_->Initialize(kernels);
+    isCounted_ = result >= 0 && context_.device.IsSet(EAdapterFlag::NoDecodeLockWithEncoder);
+    context_.device.encoderCount += isCounted_;
+    return result;
+}
+
+CEncoder::~CEncoder() {
+    context_.device.encoderCount -= isCounted_;
 }
 
 HRESULT CEncoder::ExtensionExecute(const D3DDDIARG_DECODEEXTENSIONEXECUTE& arguments) {

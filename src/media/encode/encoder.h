@@ -18,6 +18,7 @@ class CEncoder final : public IDecodeDevice {
 public:
     CEncoder(CMediaDevice& device, const SEncoderSetup& setup)
         : context_(device, setup), buffers_(context_), packer_(context_) {}
+    ~CEncoder() override;
 
     HRESULT Initialize();
 
@@ -47,6 +48,7 @@ private:
     CPacker packer_;
     std::unique_ptr<IEncodeCodec> codec_;
     bool hasReported_ = false;
+    bool isCounted_ = false; // among the device's encoders
 };
 
 } // namespace Media

@@ -95,6 +95,8 @@ public:
     uint32_t pendingProcessingMode = 0;
     // 1 or 2: which kernels the renderers use.
     uint32_t rendererKernelMode = 1;
+    // Of the open ones, on an adapter with NoDecodeLockWithEncoder.
+    uint32_t encoderCount = 0;
 
     // Each answers -1 when there is none. The first hands out each number once; the second lends.
     int32_t NextSlotNumber();

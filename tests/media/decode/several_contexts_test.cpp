@@ -108,6 +108,7 @@ TEST_P(SeveralContexts, LeaveASurfaceAloneUntilItIsCopied) {
         EncodeAvc(kSide, kSide, 6, [](x264_param_t& wishes) { wishes.i_keyint_max = 1; });
     const std::vector<SAvcImage> expected = DecodePlainly(stream);
     kernel.execution = sim::EExecution::Lagging;
+    kernel.lag = 100;
     for (const auto& [hasSemaphores, usesCodecLayer] :
         {std::pair(false, false), {true, false}, {true, true}}) {
         SetFlag(BlitsWaitForOtherContexts, hasSemaphores);
@@ -118,8 +119,12 @@ TEST_P(SeveralContexts, LeaveASurfaceAloneUntilItIsCopied) {
         film.stream = stream;
         std::ranges::fill(film.surfaces, film.surfaces[0]);
         std::vector<sim::SResource*> copies;
-        for (size_t i = 0; i < stream.size(); ++i)
-            device->Blt(DecodeNext(film, i), copies.emplace_back(NewSurface()));
+        for (size_t i = 0; i < stream.size(); ++i) {
+            const uint64_t copied = kernel.queues.SubmittedCount() + 1;
+            sim::SResource* surface = DecodeNext(film, i);
+            EXPECT_FALSE(kernel.queues.HasRun(copied)) << "the GPU waits, not the program";
+            device->Blt(surface, copies.emplace_back(NewSurface()));
+        }
         for (size_t i = 0; i < copies.size(); ++i)
             EXPECT_TRUE(device->ReadBytes(copies[i]) == expected[i].pixels)
                 << "picture " << i << ", semaphores " << hasSemaphores << ", codec layer "

@@ -65,6 +65,21 @@ protected:
         }
     }
 
+    // An application's own, for a decoder that keeps no more frames than it is told to.
+    std::vector<uint8_t> MakeStrictHeaders() {
+        const SAvcSequenceParameters before = sequence;
+        SAvcVuiParameters vui{};
+        vui.hasRestrictions = sequence.hasVui = true;
+        vui.bufferedFrames = sequence.referenceCount;
+        OpenAvc(kPackOnly);
+        Add({I, 0, 0, 0}, {30}, 30, {{EEncodeBuffer::Display, vui}});
+        sequence = before;
+        constexpr uint8_t kIdrSlice[] = {0, 0, 1, 0x65};
+        std::vector<uint8_t> headers = std::exchange(engine, {}).pictures.at(0);
+        headers.erase(std::ranges::search(headers, kIdrSlice).begin(), headers.end());
+        return headers;
+    }
+
     CStandInEngine engine;
 
 private:
@@ -264,11 +279,25 @@ TEST_P(AvcStream, DecodesWhateverReferencesAreUsedAndDropped) {
         sequence = AvcSequence(64, 64);
         sequence.frameMacroblocksOnly = random() % 2;
         sequence.referenceCount = 1 + random() % 6;
+        std::vector<uint8_t> headers;
+        if (random() % 2)
+            headers = MakeStrictHeaders();
         OpenAvc(random() % 2 ? kPackOnly : kFull);
         for (int group = 0; group < 2; ++group) {
             for (auto& [request, choice] : CChanceGroup(random, sequence).Make()) {
                 request.slice.idrId = group;
+                if (!headers.empty())
+                    request.picture.control = SAvcPictureParameters::kOmitsHeaders;
+                // It got too large, say, and is coded once more.
+                if (request.picture.isReference && random() % 3 == 0) {
+                    Add(request, choice);
+                    engine.pictures.pop_back();
+                }
                 Add(request, choice);
+                if (request.picture.isIdr) {
+                    std::vector<uint8_t>& picture = engine.pictures.back();
+                    picture.insert(picture.begin(), headers.begin(), headers.end());
+                }
             }
         }
         ExpectDecoderToAgree();

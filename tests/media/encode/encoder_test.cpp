@@ -105,6 +105,18 @@ TEST_P(Encoder, IsCreatedOnlyForWhatItCanDo) {
     EXPECT_EQ(CreateEncoder(kAvcEncoderGuid, kPackOnly, 64, 48), E_FAIL);
 }
 
+TEST_P(Encoder, CountsWhileItIsOpen) {
+    SetFlag(NoDecodeLockWithEncoder);
+    OpenAvc(kFull);
+    HANDLE first = std::exchange(encoder, nullptr);
+    ASSERT_EQ(CreateEncoder(kAvcEncoderGuid, kFull, 64, 48), S_OK);
+    for (const HANDLE handle : {first, std::exchange(encoder, nullptr)}) {
+        EXPECT_NE(GetMediaDevice().encoderCount, 0u);
+        EXPECT_EQ(DestroyDecodeDevice(handle), S_OK);
+    }
+    EXPECT_EQ(GetMediaDevice().encoderCount, 0u);
+}
+
 TEST_P(Encoder, BorrowsGpuContextsWhereItGetsNone) {
     constexpr uint32_t kSecondVideoSlot = 3;
     for (const uint32_t slot : {kVideoSlot, kSecondVideoSlot}) {

@@ -1,5 +1,7 @@
 // A program that encodes what it decodes: the kernels of the encoder must find each picture whole,
 // however late the decoder's engine is.
+#include <random>
+
 #include "avc_pictures.h"
 #include "d3d9/resources/resource.h"
 #include "platform/dxva_decode.h"
@@ -55,28 +57,33 @@ protected:
             device->Destroy(buffer);
     }
 
+    void Copy(sim::SResource* from, UINT source, sim::SResource* to, UINT target) {
+        constexpr RECT kWhole = {0, 0, kSide, kSide};
+        const D3DDDIARG_BLT blt = {from->handle, source, kWhole, to->handle, target, kWhole, 0, {}};
+        EXPECT_EQ(device->Call(&F::pfnBlt, &blt), S_OK);
+    }
+
     HANDLE decoder_ = nullptr;
 };
 ON_EACH_GENERATION(Transcoding);
 
-TEST_P(Transcoding, SearchesPicturesThatAreDecoded) {
+// Each is shown, too, or reaches the encoder by way of a copy, and its place is soon taken.
+TEST_P(Transcoding, SearchesEachPictureWhoeverElseUsesIt) {
+    constexpr UINT kDecodedCount = kSurfaceCount / 2;
     const SAvcStream stream =
-        ::EncodeAvc(kSide, kSide, kSurfaceCount, [](x264_param_t& wishes) { wishes.i_bframe = 0; });
+        ::EncodeAvc(kSide, kSide, kDecodedCount, [](x264_param_t& wishes) { wishes.i_bframe = 0; });
     kernel.execution = sim::EExecution::Lagging;
-    for (const uint32_t seed : GetSeeds(4)) {
+    for (const uint32_t seed : GetSeeds(8)) {
         SCOPED_TRACE(testing::Message() << "order " << seed);
-        kernel.queues.seed = seed;
+        std::minstd_rand random(seed);
+        kernel.queues.seed = seed / 2;
         OpenAvc(kFull);
         OpenDecoder();
+        sim::SResource* const copies = device->CreateResource(sources->description);
         // What the kernels have found at the address of each source.
         std::map<uint32_t, std::vector<std::vector<uint8_t>>> seen;
-        std::vector<const sim::CAllocation*> memory;
-        for (UINT i = 0; i < kSurfaceCount; ++i) {
-            memory.push_back(kernel.FindAllocation(D3d::D3DRESOURCE::FromHandle(sources->handle)
-                                                       ->GetSubresource(i)
-                                                       ->GetAllocationHandle()));
-            seen[memory[i]->Address()];
-        }
+        for (UINT i = 0; i < kSurfaceCount; ++i)
+            seen[AddressOf(sources, i)];
         const auto before = std::exchange(kernel.onMediaBatch, [&](const sim::SMediaBatch& batch) {
             for (const sim::SMediaDispatch& dispatch : batch.dispatches) {
                 for (const auto& [entry, surface] : dispatch.surfaces) {
@@ -86,18 +93,36 @@ TEST_P(Transcoding, SearchesPicturesThatAreDecoded) {
                 }
             }
         });
-        CAvcPlayer player(kSurfaceCount);
-        for (uint16_t shown = 0; const SAvcUnits& units : stream) {
+        std::vector<UINT> encoded;
+        CAvcPlayer player(kDecodedCount);
+        for (const SAvcUnits& units : stream) {
             const SAvcPlayedPicture picture = player.Play(units);
             ASSERT_NO_FATAL_FAILURE(Decode(picture));
-            ASSERT_EQ(EncodeAvc({EPictureType::I, uint8_t(picture.surface), shown, shown}), S_OK);
-            ++shown;
+            UINT source = picture.surface;
+            if (random() % 2) {
+                source += kDecodedCount;
+                Copy(sources, picture.surface, sources, source);
+            }
+            const bool isShownFirst = random() % 2;
+            if (isShownFirst)
+                Copy(sources, source, copies, source);
+            const uint16_t number = encoded.size();
+            ASSERT_EQ(EncodeAvc({EPictureType::I, uint8_t(source), number, number}), S_OK);
+            encoded.push_back(source);
+            if (!isShownFirst)
+                Copy(sources, source, copies, source);
+            if (source != picture.surface)
+                Copy(copies, (source + 1) % kSurfaceCount, sources, source);
         }
         kernel.Finish();
-        for (const sim::CAllocation* source : memory) {
-            EXPECT_FALSE(seen[source->Address()].empty());
-            for (const std::vector<uint8_t>& picture : seen[source->Address()])
-                EXPECT_TRUE(std::ranges::equal(picture, source->Bytes().first(picture.size())));
+        for (const UINT source : encoded) {
+            const sim::CAllocation& copy =
+                *kernel.FindAllocation(D3d::D3DRESOURCE::FromHandle(copies->handle)
+                                           ->GetSubresource(source)
+                                           ->GetAllocationHandle());
+            EXPECT_FALSE(seen[AddressOf(sources, source)].empty());
+            for (const std::vector<uint8_t>& picture : seen[AddressOf(sources, source)])
+                EXPECT_TRUE(std::ranges::equal(picture, copy.Bytes().first(picture.size())));
         }
         kernel.onMediaBatch = before;
         DestroyDecodeDevice(decoder_);

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "media/os/command_buffer.h"
+#include "services/adapter_flag.h"
 #include "support/media/media_test.h"
 #include "support/seeds.h"
 

@@ -153,10 +153,13 @@ SListModification GetListModification(
     SList list = slice.GetClass() == EAvcSliceClass::B ? order.GetOfB(listIndex) : order.GetOfP();
     list.count = std::min(list.count, length);
 
+    // The caller's own headers may have a decoder hold fewer frames than ours do, and so begin with
+    // another order.
+    const bool isOrderKnown = !(picture.parameters->control & SAvcPictureParameters::kOmitsHeaders);
     SListModification modification;
     int32_t predicted = order.GetCurrent();
     for (const SNumbered next : wanted) {
-        if (std::ranges::mismatch(wanted, list).in1 == wanted.end())
+        if (isOrderKnown && std::ranges::mismatch(wanted, list).in1 == wanted.end())
             break;
         SListModification::SCommand& command = modification.commands[modification.count];
         if (next.isLongTerm) {

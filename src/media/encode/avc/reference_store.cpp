@@ -103,11 +103,35 @@ bool CAvcReferenceStore::IsContinuedBy(const SFrame& frame, const SEncodePicture
     return frame.serial == use_.lastSerial && frame.GetCodedFields(picture) != 0;
 }
 
-void CAvcReferenceStore::PlaceOwnFrame(SEncodePicture& common, const SAvcEncodedPicture& picture) {
+// The caller codes the latest picture or its whole frame once more, because it got too large, say,
+// and drops what it had. A search doesn't tell: it may be ahead, in the next group. Answers whether
+// that was only a second field.
+bool CAvcReferenceStore::DropRepeated(const SAvcEncodedPicture& picture) {
+    constexpr uint8_t kBothFields = 3;
+    const uint16_t frameNum = picture.parameters->frameNum;
+    const uint8_t fields = GetFields(*picture.common);
+    CAvcHeldFrames& held = placedUse_.held;
+    if (!picture.common->IsPacked() || !held.EndsWith(frameNum, fields))
+        return false;
+    held = use_.heldBeforePicture;
+    const bool isSecondField = held.EndsWith(frameNum, kBothFields & ~fields);
+    if (!isSecondField)
+        held = use_.heldBefore;
+    return isSecondField;
+}
+
+void CAvcReferenceStore::PlaceOwnFrame(
+    SEncodePicture& common, const SAvcEncodedPicture& picture, bool repeatsSecondField) {
     const SAvcPictureParameters& parameters = *picture.parameters;
     SFrame& frame = placedFrame_;
     frame = Find(picture,
         SearchesSourcePictures(picture) ? parameters.source.index : parameters.reconstructed.index);
+    if (repeatsSecondField) {
+        frame.packedFields &= ~GetFields(common);
+        frame.searchedFields &= common.IsSearched() ? ~GetFields(common) : frame.searchedFields;
+        // What the kernels write anew may still be read.
+        common.waitsForPacking |= common.IsSearched();
+    }
     if (!IsContinuedBy(frame, common)) {
         frame = {};
         frame.serial = ++placedUse_.lastSerial;
@@ -130,11 +154,7 @@ void CAvcReferenceStore::PlaceOwnFrame(SEncodePicture& common, const SAvcEncoded
 
 void CAvcReferenceStore::Place(SEncodePicture& common, SAvcEncodedPicture& picture) {
     placedUse_ = use_;
-    // The caller codes the latest frame once more, and drops what it had. A search doesn't tell: it
-    // may be ahead, in the next group.
-    if (common.IsPacked() &&
-        placedUse_.held.EndsWith(picture.parameters->frameNum, GetFields(common)))
-        placedUse_.held = placedUse_.heldBefore;
+    const bool repeatsSecondField = DropRepeated(picture);
     picture.held = placedUse_.held.Get();
     for (uint32_t position = 0; position < picture.references.size(); ++position) {
         const uint8_t index = picture.parameters->references[position].index;
@@ -147,7 +167,7 @@ void CAvcReferenceStore::Place(SEncodePicture& common, SAvcEncodedPicture& pictu
             reference.vectorSlot = TakePlace(placedUse_.vectorSlots, reference.held->serial);
         }
     }
-    PlaceOwnFrame(common, picture);
+    PlaceOwnFrame(common, picture, repeatsSecondField);
     picture.dataSlot = placedFrame_.dataSlot;
     if (common.IsPacked())
         picture.vectorSlot = TakePlace(placedUse_.vectorSlots, placedFrame_.serial);
@@ -156,6 +176,7 @@ void CAvcReferenceStore::Place(SEncodePicture& common, SAvcEncodedPicture& pictu
 void CAvcReferenceStore::Commit(const SAvcEncodedPicture& picture) {
     const SAvcPictureParameters& parameters = *picture.parameters;
     if (picture.common->IsPacked() && parameters.isReference) {
+        placedUse_.heldBeforePicture = placedUse_.held;
         if (picture.common->isNewFrame)
             placedUse_.heldBefore = placedUse_.held;
         if (picture.common->isNewFrame && parameters.isIdr)

@@ -44,7 +44,8 @@ private:
     // What a picture changes beside its frame.
     struct SUse {
         CAvcHeldFrames held;
-        CAvcHeldFrames heldBefore; // the latest reference frame
+        CAvcHeldFrames heldBefore;        // the latest reference frame
+        CAvcHeldFrames heldBeforePicture; // the same, or that frame's second field
         // By their serials.
         std::array<uint32_t, SAvcPictureParameters::kReferenceCount> frameStores{};
         std::array<uint32_t, kVectorSlotCount> vectorSlots{};
@@ -60,7 +61,9 @@ private:
     uint8_t TakePlace(std::span<uint32_t> places, uint32_t serial) const;
     uint8_t TakeDataSlot(const SAvcEncodedPicture& picture);
     bool IsContinuedBy(const SFrame& frame, const SEncodePicture& picture) const;
-    void PlaceOwnFrame(SEncodePicture& common, const SAvcEncodedPicture& picture);
+    bool DropRepeated(const SAvcEncodedPicture& picture);
+    void PlaceOwnFrame(
+        SEncodePicture& common, const SAvcEncodedPicture& picture, bool repeatsSecondField);
 
     const CEncodeContext& context_;
     // Which of the two a list's entries mean, each picture says.
