@@ -16,10 +16,12 @@ class KernelMode : public testing::Test {
 protected:
     KernelMode() {
         kernel.onFault = [this](const std::string& fault) { faults.push_back(fault); };
-        uint32_t data[4] = {};
-        context.pPrivateDriverData = data;
-        context.PrivateDriverDataSize = sizeof data;
-        EXPECT_EQ(calls.pfnCreateContextCb(device, &context), S_OK);
+        for (D3DDDICB_CREATECONTEXT* each : {&context, &other}) {
+            uint32_t data[4] = {};
+            each->pPrivateDriverData = data;
+            each->PrivateDriverDataSize = sizeof data;
+            EXPECT_EQ(calls.pfnCreateContextCb(device, each), S_OK);
+        }
     }
     ~KernelMode() override { EXPECT_THAT(faults, ElementsAre()); }
 
@@ -28,6 +30,8 @@ protected:
         sim::SAllocationRecord record = {};
         record.buildNumber = 2795;
         record.placement = placement;
+        record.width = record.height = 64;
+        record.bitsPerPixel = 32;
         record.pitch[0] = record.pitch[1] = 256;
         record.size[0] = record.size[1] = record.size[2] = 64 * 256;
         D3DDDI_ALLOCATIONINFO info = {0, nullptr, &record, sizeof record, 0, {}};
@@ -71,7 +75,8 @@ protected:
     sim::CKernelMode kernel{sim::kGeneration7};
     const D3DDDI_DEVICECALLBACKS& calls = kernel.DeviceCallbacks();
     const HANDLE device = kernel.DeviceHandle();
-    D3DDDICB_CREATECONTEXT context = {};
+    D3DDDICB_CREATECONTEXT context = {}; // that submits
+    D3DDDICB_CREATECONTEXT other = {};
     std::vector<std::string> faults;
 };
 
@@ -102,6 +107,34 @@ TEST_F(KernelMode, ADiscardingLockLeavesTheOldMemoryToItsBatch) {
     EXPECT_EQ(*value, 7u);
     EXPECT_EQ(*Map(old, 0), 1u);
     EXPECT_EQ(kernel.CountAllocations(), 1u);
+}
+
+TEST_F(KernelMode, DiscardedMemoryIsFreeWhenItsUserHasSubmitted) {
+    D3DKMT_HANDLE buffer = Allocate();
+    const D3DKMT_HANDLE first = buffer, unrelated = Allocate();
+    Submit(buffer, 1);
+    Map(buffer, Lock::Discard);
+    // What the user is writing still names the first.
+    std::swap(context, other);
+    Submit(unrelated, 2);
+    Map(buffer, Lock::Discard);
+    EXPECT_NE(buffer, first);
+    std::swap(context, other);
+    Submit(buffer, 3);
+    const D3DKMT_HANDLE newest = buffer;
+    Map(buffer, Lock::Discard);
+    EXPECT_LT(buffer, newest);
+}
+
+TEST_F(KernelMode, ASurfaceIsPresentedAsWhoeverDrewItLeftIt) {
+    kernel.execution = sim::EExecution::Lagging;
+    const D3DKMT_HANDLE surface = Allocate();
+    Submit(surface, 5);
+    D3DDDICB_PRESENT present = {};
+    present.hSrcAllocation = surface;
+    present.hContext = other.hContext;
+    EXPECT_EQ(calls.pfnPresentCb(device, &present), S_OK);
+    EXPECT_EQ(kernel.Screen().At(0, 0), 5u);
 }
 
 TEST_F(KernelMode, DiscardedBatchesStillComplete) {

@@ -152,14 +152,14 @@ TEST_P(Decoder, AllocatesNothingForAPicture) {
     SetFlag(BlitsWaitForOtherContexts);
     OpenDecoder();
     ASSERT_EQ(DecodeNumbered(1), S_OK);
-    BeginFrame(surfaces[0]);
+    BeginFrame(surfaces[1]);
     const uint32_t signals = kernel.Calls(sim::ECallback::SignalSemaphores);
     uint32_t allocations = 0;
     beforeExecute = [&] { allocations = kernel.Calls(sim::ECallback::Allocate); };
     ASSERT_EQ(Execute(Bitstream(Picture(0))), S_OK);
     EXPECT_EQ(kernel.Calls(sim::ECallback::Allocate), allocations);
     EXPECT_EQ(kernel.Calls(sim::ECallback::SignalSemaphores), signals + 1)
-        << "a blit can wait for the target";
+        << "whoever shows the picture before need not wait for this one";
 }
 
 } // namespace

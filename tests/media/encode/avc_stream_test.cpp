@@ -65,15 +65,14 @@ protected:
         }
     }
 
-    // An application's own, for a decoder that keeps no more frames than it is told to.
+    // An application's own, for a decoder that keeps no more frames than are used, an even count.
     std::vector<uint8_t> MakeStrictHeaders() {
-        const SAvcSequenceParameters before = sequence;
-        SAvcVuiParameters vui{};
-        vui.hasRestrictions = sequence.hasVui = true;
-        vui.bufferedFrames = sequence.referenceCount;
+        // The encoder's own headers have it keep twice as many.
+        sequence.referenceCount /= 2;
         OpenAvc(kPackOnly);
-        Add({I, 0, 0, 0}, {30}, 30, {{EEncodeBuffer::Display, vui}});
-        sequence = before;
+        Add({I, 0, 0, 0}, {30});
+        sequence.referenceCount *= 2;
+        reconstructed_.clear();
         constexpr uint8_t kIdrSlice[] = {0, 0, 1, 0x65};
         std::vector<uint8_t> headers = std::exchange(engine, {}).pictures.at(0);
         headers.erase(std::ranges::search(headers, kIdrSlice).begin(), headers.end());
@@ -280,7 +279,7 @@ TEST_P(AvcStream, DecodesWhateverReferencesAreUsedAndDropped) {
         sequence.frameMacroblocksOnly = random() % 2;
         sequence.referenceCount = 1 + random() % 6;
         std::vector<uint8_t> headers;
-        if (random() % 2)
+        if (sequence.referenceCount % 2 == 0)
             headers = MakeStrictHeaders();
         OpenAvc(random() % 2 ? kPackOnly : kFull);
         for (int group = 0; group < 2; ++group) {

@@ -114,6 +114,7 @@ TEST_P(Transcoding, SearchesEachPictureWhoeverElseUsesIt) {
             if (source != picture.surface)
                 Copy(copies, (source + 1) % kSurfaceCount, sources, source);
         }
+        device->Flush();
         kernel.Finish();
         for (const UINT source : encoded) {
             const sim::CAllocation& copy =
