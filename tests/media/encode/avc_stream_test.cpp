@@ -73,7 +73,7 @@ protected:
         Add({I, 0, 0, 0}, {30});
         sequence.referenceCount *= 2;
         reconstructed_.clear();
-        constexpr uint8_t kIdrSlice[] = {0, 0, 1, 0x65};
+        constexpr uint8_t kIdrSlice[] = {0, 0, 1, 0x25};
         std::vector<uint8_t> headers = std::exchange(engine, {}).pictures.at(0);
         headers.erase(std::ranges::search(headers, kIdrSlice).begin(), headers.end());
         return headers;
