@@ -52,6 +52,10 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     bool IsBusy(EGpuUse use, uint32_t batch) const {
         return usage[kMainGpuContext].IsBusy(use, batch);
     }
+    // Somebody has waited for that.
+    void MarkIdle(EGpuUse use) { usage[kMainGpuContext].MarkIdle(use); }
+    // Whether any of its batches since then has used it.
+    bool MayBeInUse(EGpuUse use) const { return usage[kMainGpuContext].MayBeInUse(use); }
 
     SarqResInfo* info = nullptr;
     Dovr3D::CSurfaceResource* hardware = nullptr;

@@ -21,13 +21,22 @@ struct D3DALLOCUSAGE {
         return (use != EGpuUse::Write && useFence == batch) ||
                (use != EGpuUse::Read && writeFence == batch);
     }
+    void MarkIdle(EGpuUse use) {
+        writeFence = kNoBatch;
+        if (use != EGpuUse::Write)
+            useFence = kNoBatch;
+    }
+    bool MayBeInUse(EGpuUse use) const {
+        return writeFence != kNoBatch || (use != EGpuUse::Write && useFence != kNoBatch);
+    }
     // How many of the context's batches come before another context's next use: 0 for none.
     uint32_t CountBatchesBefore(EGpuUse next) const {
         return next == EGpuUse::Read ? writeFence + 1 : std::max(useFence + 1, writeFence + 1);
     }
 
-    uint32_t useFence = ~0u;
-    uint32_t writeFence = ~0u;
+    static constexpr uint32_t kNoBatch = ~0u;
+    uint32_t useFence = kNoBatch;
+    uint32_t writeFence = kNoBatch;
 };
 
 } // namespace D3d
