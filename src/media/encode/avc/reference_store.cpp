@@ -128,9 +128,10 @@ void CAvcReferenceStore::PlaceOwnFrame(
         SearchesSourcePictures(picture) ? parameters.source.index : parameters.reconstructed.index);
     if (repeatsSecondField) {
         frame.packedFields &= ~GetFields(common);
-        frame.searchedFields &= common.IsSearched() ? ~GetFields(common) : frame.searchedFields;
-        // What the kernels write anew may still be read.
-        common.waitsForPacking |= common.IsSearched();
+        if (common.IsSearched()) {
+            frame.searchedFields &= ~GetFields(common);
+            common.waitsForPacking = true; // which may still read what the kernels write anew
+        }
     }
     if (!IsContinuedBy(frame, common)) {
         frame = {};
