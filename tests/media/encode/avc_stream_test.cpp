@@ -152,8 +152,9 @@ public:
         CStandInEngine::SChoice choice;
     };
 
-    CChanceGroup(std::mt19937& random, const SAvcSequenceParameters& sequence)
-        : random_(random), sequence_(sequence) {}
+    // A strict decoder keeps no more frames than are used.
+    CChanceGroup(std::mt19937& random, const SAvcSequenceParameters& sequence, bool isStrict)
+        : random_(random), sequence_(sequence), isStrict_(isStrict) {}
 
     // In the order of coding, the first an IDR picture.
     std::vector<SRequest> Make() {
@@ -198,16 +199,23 @@ private:
         } else {
             const bool isBottomFirst = random_() % 2;
             AddPicture(type, shown, isReference, frame, true, isBottomFirst, false);
-            const size_t before = references_.size();
-            if (isReference)
+            const std::vector<SFrame> before = references_;
+            if (isReference) {
                 references_.push_back({frame.surface, uint8_t(isBottomFirst ? 2 : 1), false});
+                if (isStrict_)
+                    DropOldest();
+            }
             AddPicture(type == I ? P : type, shown, isReference, frame, true, !isBottomFirst, true);
-            references_.resize(before);
+            references_ = before;
         }
         if (!isReference)
             return;
         ++frameNum_;
         references_.push_back(frame);
+        DropOldest();
+    }
+
+    void DropOldest() {
         if (references_.size() > sequence_.referenceCount)
             references_.erase(std::ranges::find(references_, false, &SFrame::isLongTerm));
     }
@@ -265,6 +273,7 @@ private:
 
     std::mt19937& random_;
     const SAvcSequenceParameters& sequence_;
+    const bool isStrict_;
     std::vector<SFrame> references_;
     std::vector<SRequest> requests_;
     uint16_t frameNum_ = 0;
@@ -283,12 +292,13 @@ TEST_P(AvcStream, DecodesWhateverReferencesAreUsedAndDropped) {
             headers = MakeStrictHeaders();
         OpenAvc(random() % 2 ? kPackOnly : kFull);
         for (int group = 0; group < 2; ++group) {
-            for (auto& [request, choice] : CChanceGroup(random, sequence).Make()) {
+            for (auto& [request, choice] :
+                CChanceGroup(random, sequence, !headers.empty()).Make()) {
                 request.slice.idrId = group;
                 if (!headers.empty())
                     request.picture.control = SAvcPictureParameters::kOmitsHeaders;
                 // It got too large, say, and is coded once more.
-                if (request.picture.isReference && random() % 3 == 0) {
+                if (request.picture.isReference && !request.picture.isIdr && random() % 3 == 0) {
                     Add(request, choice);
                     engine.pictures.pop_back();
                 }

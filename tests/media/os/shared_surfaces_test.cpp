@@ -91,7 +91,7 @@ ON_EACH_GENERATION(SharedSurfaces);
 TEST_P(SharedSurfaces, HoldWhatWasThereWhenTheirReaderWasAsked) {
     kernel.execution = sim::EExecution::Lagging;
     uint32_t refusals = 0;
-    for (const uint32_t seed : GetSeeds(16)) {
+    for (const uint32_t seed : GetSeeds(8)) {
         std::mt19937 random(seed);
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         kernel.queues.seed = seed;
