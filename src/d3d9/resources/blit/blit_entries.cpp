@@ -7,6 +7,7 @@
 #include "d3d9/resources/resource.h"
 #include "d3d9/resources/resource_entries.h"
 #include "d3d9/resources/resource_entry_guard.h"
+#include "d3d9/state/render/viewport.h"
 
 namespace D3d {
 
@@ -68,8 +69,13 @@ HRESULT Fill(LH_D3DDEVICE& device, const Arguments& arguments, uint32_t value) {
         return E_INVALIDARG;
     if (target->GetResource().IsInSystemMemory())
         return E_NOTIMPL;
+    if (IsInsideOut(arguments.DstRect))
+        return E_INVALIDARG;
+    const RECT area = Intersect(arguments.DstRect, target->GetBlockRectangle());
+    if (IsEmpty(area))
+        return S_OK;
     AcquireOverlaySurface(*target);
-    return device.GetBlitContext()->ColorFill(*target, arguments.DstRect, value);
+    return device.GetBlitContext()->ColorFill(*target, area, value);
 }
 
 } // namespace
