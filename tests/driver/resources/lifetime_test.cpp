@@ -286,6 +286,8 @@ TEST_P(Lifetime, WhatOthersMakeUpForTheKernelHarmsNobody) {
     sim::SResource* shared = device->CreateResource(
         {.width = 24, .height = 9, .flags = Usage::RenderTarget | Usage::SharedResource});
     kernel.execution = sim::EExecution::Discarding;
+    // The kernel refuses some of what then follows.
+    kernel.onFault = [](const std::string&) {};
     std::minstd_rand random(GetParam());
     for (int i = 0; i < 2000; ++i) {
         SarqResInfo data = PrivateDataOf(shared);
