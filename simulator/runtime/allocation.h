@@ -40,6 +40,7 @@ public:
     uint64_t replacedBefore = 0; // a batch; 0 while it is the one in use
     uint64_t replacedAtCall = 0; // the last that the runtime had queued then
     uint32_t priority = 0;
+    bool isPrimary = false;
 
 private:
     using Pages = std::unique_ptr<uint8_t, decltype(&std::free)>;

@@ -22,6 +22,21 @@ struct SRotationEscape {
 };
 static_assert(sizeof(SRotationEscape) == 40);
 
+// The kernel-mode driver looks at the size before it believes the rest.
+void CheckEscape(std::span<const uint8_t> data, UINT flags) {
+    constexpr uint32_t kHeaderBytes = 16;
+    constexpr struct {
+        uint32_t code, size;
+        UINT flags;
+    } kKnown[] = {{SRotationEscape::kCode, sizeof(SRotationEscape), 1}, {6, 184, 0}};
+    uint32_t header[4] = {};
+    std::memcpy(header, data.data(), std::min(data.size(), sizeof header));
+    const auto known = std::ranges::find(kKnown, header[2], [](const auto& e) { return e.code; });
+    if (known == std::end(kKnown) || data.size() != known->size || flags != known->flags ||
+        header[0] != data.size() - kHeaderBytes)
+        Refuse("an escape of ", data.size(), " bytes with code ", header[2], ", flags ", flags);
+}
+
 // The GPU's view of a pixel, so that what is on the screen owes nothing to the aperture.
 uint8_t* PixelOf(const CAllocation& surface, uint32_t x, uint32_t y) {
     const SAllocationRecord& record = surface.Record();
@@ -29,6 +44,8 @@ uint8_t* PixelOf(const CAllocation& surface, uint32_t x, uint32_t y) {
     return &surface.Bytes()[TiledOffset(record.Tiling(), record.pitch[1], column, y)];
 }
 
+// The runtime has called the driver on this thread, or a test in its place.
+thread_local bool isOfRuntime = false;
 // A callback inside the current entry has said that the device is gone.
 thread_local bool isRemoved = false;
 
@@ -40,6 +57,7 @@ HRESULT Watch(HRESULT result) {
 } // namespace
 
 void CKernelMode::BeginEntry() {
+    isOfRuntime = true;
     isRemoved = false;
 }
 
@@ -50,6 +68,7 @@ void CKernelMode::EndEntry(HRESULT answer) const {
 }
 
 CKernelMode::CKernelMode(uint32_t generation) : adapterBlock(generation) {
+    isOfRuntime = true;
     queues.onFault = [this](const std::string& fault) { Report(fault); };
     if (std::getenv("TESK_LISTING"))
         onListing = [](const std::string& text) { std::cout << text << std::flush; };
@@ -67,6 +86,8 @@ HRESULT CKernelMode::Enter(HANDLE handle, Argument argument) {
             kKind == ECallback::Escape || kKind == ECallback::QueryAdapterInfo;
         if (handle != (wantsAdapter ? self.AdapterHandle() : self.DeviceHandle()))
             Refuse("the handles of adapter and device are mixed up");
+        if (!isOfRuntime)
+            Refuse("a callback on a thread of the driver's own, of which the runtime wasn't told");
         ++self.calls_[static_cast<size_t>(kKind)];
         ++self.calls_[static_cast<size_t>(ECallback::Any)];
         const bool mustFail = self.MustFail(kKind);
@@ -166,6 +187,7 @@ HRESULT CKernelMode::Escape(const D3DDDICB_ESCAPE* escape) {
         Refuse("an escape for a context without its device");
     const std::span data(
         static_cast<uint8_t*>(escape->pPrivateDriverData), escape->PrivateDriverDataSize);
+    CheckEscape(data, escape->Flags.Value);
     SRotationEscape question = {};
     if (data.size() == sizeof question)
         std::memcpy(&question, data.data(), sizeof question);
@@ -178,12 +200,17 @@ HRESULT CKernelMode::Escape(const D3DDDICB_ESCAPE* escape) {
 }
 
 HRESULT CKernelMode::SetDisplayMode(D3DDDICB_SETDISPLAYMODE* mode) {
-    Allocation(mode->hPrimaryAllocation);
+    if (!Allocation(mode->hPrimaryAllocation).isPrimary)
+        Refuse("a display is to show what is not its primary");
     return S_OK;
 }
 
 HRESULT CKernelMode::Present(const D3DDDICB_PRESENT* present) {
     Context(present->hContext);
+    if (present->BroadcastContextCount)
+        Refuse("a present for further contexts, though all adapters stand alone");
+    if (present->hSrcAllocation && present->hSrcAllocation == present->hDstAllocation)
+        Refuse("a surface is presented onto itself");
     if (!present->hSrcAllocation || execution == EExecution::Discarding)
         return S_OK;
     queues.Finish(present->hContext);
@@ -212,6 +239,17 @@ void CKernelMode::ShowOverlay(
     ECallback kind, D3DKMT_HANDLE overlay, const D3DDDI_KERNELOVERLAYINFO& info) {
     if (!overlays_.contains(overlay))
         Refuse("an unknown overlay");
+    constexpr uint32_t kPrivateBytes = 88;
+    if (info.PrivateDriverDataSize != kPrivateBytes)
+        Refuse("an overlay with ", info.PrivateDriverDataSize, " bytes of private data");
+    const SAllocationRecord& surface = Allocation(info.hAllocation).Record();
+    const RECT& source = info.SrcRect;
+    if (kind != ECallback::FlipOverlay &&
+        (source.left < 0 || source.top < 0 || source.right > LONG(surface.width) ||
+            source.bottom > LONG(surface.height) || source.left >= source.right ||
+            source.top >= source.bottom || info.DstRect.left >= info.DstRect.right ||
+            info.DstRect.top >= info.DstRect.bottom))
+        Refuse("an overlay shows what its surface doesn't have, or nowhere");
     WaitFor(Allocation(info.hAllocation).lastWrites);
     const auto* words = static_cast<const uint32_t*>(info.pPrivateDriverData);
     overlayCalls_.push_back({kind, info.hAllocation, info.DstRect, info.SrcRect,

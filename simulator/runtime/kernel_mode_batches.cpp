@@ -117,6 +117,8 @@ HRESULT CKernelMode::Render(D3DDDICB_RENDER* request) {
     // One that is not to run may only ask for other buffers.
     if (!request->CommandLength && !(request->Flags.Value & D3DDDICB_RENDERFLAGS::NullRendering))
         Refuse("an empty batch");
+    if (request->BroadcastContextCount)
+        Refuse("a batch for further contexts, though all adapters stand alone");
     Queue(context, *request);
 
     const UINT flags = request->Flags.Value;

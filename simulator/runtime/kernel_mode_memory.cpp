@@ -38,6 +38,10 @@ void CheckLock(const CAllocation& allocation, UINT flags) {
         Refuse("another address without an aperture");
     if (!has(F::LockEntire))
         Refuse("a lock of no pages");
+    if (has(F::NoExistingReference) && !has(F::Discard))
+        Refuse("a promise about the old memory without a discard");
+    if (has(F::Discard) && (allocation.Record().placement & kSharedPlacement))
+        Refuse("a discard of memory that other processes share");
     if (allocation.Record().Tiling() != ETiling::Linear && !has(F::AcquireAperture))
         Refuse("a lock of tiled memory without an aperture, which moves it");
     if (allocation.replacedBefore)
@@ -150,6 +154,8 @@ HRESULT CKernelMode::Allocate(D3DDDICB_ALLOCATE* request) {
             return D3DERR_OUTOFVIDEOMEMORY;
         }
         Allocation(infos[i].hAllocation).resource = request->hResource;
+        Allocation(infos[i].hAllocation).isPrimary =
+            infos[i].Flags.Value & D3DDDI_ALLOCATIONINFOFLAGS::Primary;
         std::memcpy(infos[i].pPrivateDriverData, &records[i], sizeof(SAllocationRecord));
     }
     // What others may open is made at once.
@@ -172,8 +178,13 @@ HRESULT CKernelMode::Deallocate(const D3DDDICB_DEALLOCATE* request) {
     }
     for (const D3DKMT_HANDLE handle : handles) {
         const D3DKMT_HANDLE first = Allocation(handle).firstHandle;
-        std::erase_if(
-            allocations_, [&](const auto& entry) { return entry.second->firstHandle == first; });
+        std::erase_if(allocations_, [&](const auto& entry) {
+            if (entry.second->firstHandle != first)
+                return false;
+            if (entry.second->IsLocked())
+                Refuse("memory is freed that is still locked");
+            return true;
+        });
     }
     resources_.erase(request->hResource);
     return S_OK;
@@ -281,6 +292,8 @@ HRESULT CKernelMode::Lock(D3DDDICB_LOCK* request) {
 }
 
 HRESULT CKernelMode::Unlock(const D3DDDICB_UNLOCK* request) {
+    if (!request->NumAllocations)
+        Refuse("nothing is unlocked");
     for (const D3DKMT_HANDLE handle : std::span(request->phAllocations, request->NumAllocations)) {
         if (!Allocation(handle).Unlock())
             Refuse("allocation ", std::hex, handle, " is unlocked, but was not locked");

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <thread>
 #include <utility>
 
 namespace {
@@ -180,11 +181,14 @@ TEST_F(KernelMode, ReportsWhatAMachineWouldNotForgive) {
 
 TEST_F(KernelMode, RefusesTheLocksThatThePlatformForbids) {
     constexpr UINT kAperture = Lock::AcquireAperture | Lock::UseAlternateVA;
+    constexpr uint32_t kShared = 0x100;
     const std::tuple<uint32_t, UINT, const char*> cases[] = {
         {sim::SAllocationRecord::kLinear, Lock::ReadOnly | Lock::WriteOnly, "only to read"},
         {sim::SAllocationRecord::kTiledY, kAperture | Lock::IgnoreSync, "does not synchronise"},
         {sim::SAllocationRecord::kLinear, Lock::UseAlternateVA, "without an aperture"},
         {sim::SAllocationRecord::kTiledY, 0, "moves it"},
+        {sim::SAllocationRecord::kLinear, Lock::NoExistingReference, "without a discard"},
+        {sim::SAllocationRecord::kLinear | kShared, Lock::Discard, "other processes share"},
     };
     for (const auto& [placement, flags, fault] : cases) {
         D3DKMT_HANDLE handle = Allocate(placement);
@@ -195,6 +199,29 @@ TEST_F(KernelMode, RefusesTheLocksThatThePlatformForbids) {
     EXPECT_NE(Map(tiled, kAperture), nullptr);
     EXPECT_EQ(Map(tiled, kAperture), nullptr);
     EXPECT_THAT(std::exchange(faults, {}), ElementsAre(HasSubstr("a second lock")));
+}
+
+TEST_F(KernelMode, NamesTheRuleThatACallBreaks) {
+    D3DKMT_HANDLE handle = Allocate();
+    const auto expectRefusal = [&](const char* rule, HRESULT answer) {
+        EXPECT_EQ(answer, E_INVALIDARG) << rule;
+        EXPECT_THAT(std::exchange(faults, {}), ElementsAre(HasSubstr(rule)));
+    };
+    D3DDDICB_SETDISPLAYMODE mode = {handle, 0};
+    expectRefusal("not its primary", calls.pfnSetDisplayModeCb(device, &mode));
+    D3DDDICB_PRESENT present = {handle, handle, context.hContext, 0, {}};
+    expectRefusal("onto itself", calls.pfnPresentCb(device, &present));
+    // The question for the rotation needs the hardware.
+    uint32_t question[10] = {sizeof question - 16, 0, 4, 0};
+    const D3DDDICB_ESCAPE escape = {nullptr, {0}, question, sizeof question, nullptr};
+    expectRefusal("with code 4", calls.pfnEscapeCb(kernel.AdapterHandle(), &escape));
+
+    EXPECT_NE(Map(handle, 0), nullptr);
+    const D3DDDICB_DEALLOCATE request = {nullptr, 1, &handle};
+    expectRefusal("still locked", calls.pfnDeallocateCb(device, &request));
+    std::thread([&] { expectRefusal("thread of the driver's own", Unmap(handle)); }).join();
+    EXPECT_EQ(Unmap(handle), S_OK);
+    EXPECT_EQ(calls.pfnDeallocateCb(device, &request), S_OK);
 }
 
 } // namespace

@@ -68,6 +68,8 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     // The open locks, and whether all since the first have only read.
     uint32_t lockCount = 0;
     bool isLockedReadOnly = false;
+    // Not where the kernel-mode driver's description leaves open what a lock would hand out.
+    bool isMappable = true;
     // It stays mapped when the last is closed.
     bool isPersistentlyMapped = false;
     CDiscardRing ring;

@@ -63,17 +63,21 @@ void D3DSUBRESOURCE::Initialize(
     place_ = place;
 }
 
+RECT D3DSUBRESOURCE::GetBlockRectangle() const {
+    const SFormat& format = GetFormat();
+    return {0, 0, LONG(Ktl::Align(place_.width, format.GetUnitWidth())),
+        LONG(Ktl::Align(place_.height, format.GetUnitHeight()))};
+}
+
 bool D3DSUBRESOURCE::Contains(const RECT& rectangle) const {
     return Contains(D3DDDIBOX{UINT(rectangle.left), UINT(rectangle.top), UINT(rectangle.right),
         UINT(rectangle.bottom), 0, 1});
 }
 
 bool D3DSUBRESOURCE::Contains(const D3DDDIBOX& box) const {
-    const SFormat& format = GetFormat();
-    return box.Left <= box.Right && box.Right <= Ktl::Align(place_.width, format.GetUnitWidth()) &&
-           box.Top <= box.Bottom &&
-           box.Bottom <= Ktl::Align(place_.height, format.GetUnitHeight()) &&
-           box.Front <= box.Back && box.Back <= place_.depth;
+    const RECT whole = GetBlockRectangle();
+    return box.Left <= box.Right && box.Right <= UINT(whole.right) && box.Top <= box.Bottom &&
+           box.Bottom <= UINT(whole.bottom) && box.Front <= box.Back && box.Back <= place_.depth;
 }
 
 D3DSUBRESOURCE* D3DSUBRESOURCE::GetMappedCompanion() const {

@@ -54,6 +54,8 @@ public:
     uint32_t GetHeight() const { return place_.height; }
     uint32_t GetDepth() const { return place_.depth; }
     RECT GetRectangle() const { return {0, 0, LONG(place_.width), LONG(place_.height)}; }
+    // The same, but the last block counts whole.
+    RECT GetBlockRectangle() const;
     // An empty rectangle may lie inside too; one that is turned inside out never does. The last
     // block counts whole.
     bool Contains(const RECT& rectangle) const;

@@ -15,6 +15,7 @@ using Client = ECommandBufferClient;
 // What the kernel-mode driver was asked, where the simulator keeps no record.
 std::vector<UINT> lockFlags;
 std::vector<D3DDDICB_RENDER> renders;
+bool hidesSizes = false;
 std::array<uint8_t, 16> contextData;
 
 class Submission : public AdapterTest {
@@ -28,7 +29,11 @@ protected:
         };
         callbacks.pfnRenderCb = [](HANDLE device, D3DDDICB_RENDER* render) {
             renders.push_back(*render);
-            return real.pfnRenderCb(device, render);
+            const HRESULT result = real.pfnRenderCb(device, render);
+            if (hidesSizes)
+                render->NewCommandBufferSize = render->NewAllocationListSize =
+                    render->NewPatchLocationListSize = 0;
+            return result;
         };
         callbacks.pfnCreateContextCb = [](HANDLE device, D3DDDICB_CREATECONTEXT* call) {
             std::memcpy(contextData.data(), call->pPrivateDriverData, sizeof contextData);
@@ -112,6 +117,24 @@ TEST_P(Submission, KeepsItsBuffersAndTheirSizesAfterARefusal) {
     EXPECT_EQ(device->GetSubmissionCount(second), 0u);
     EXPECT_EQ(TakeSecond().GetSizes().commandBuffer, 0x10000u);
     EXPECT_EQ(context.ReserveSpace(16), buffer);
+}
+
+// The old ones are the runtime's again, whatever it says of the new.
+TEST_P(Submission, TakesNewBuffersWithoutTheirSizes) {
+    kernel.execution = sim::EExecution::Discarding;
+    hidesSizes = true;
+    for (int batch = 0; batch < 2; ++batch) {
+        SGpuContext& context = TakeSecond();
+        const SBufferSizes sizes = context.GetSizes();
+        EXPECT_EQ(sizes.commandBuffer, 0x10000u);
+        std::memset(context.ReserveSpace(16), 0, 16);
+        EXPECT_TRUE(context.SetAllocationListEntry(sizes.allocationList - 1, 0, false));
+        const std::vector<D3DDDI_PATCHLOCATIONLIST> patches(sizes.patchList);
+        EXPECT_TRUE(context.SetPatchLocationList(patches.data(), patches.size()));
+        context.patchLocationsUsed = 0;
+        EXPECT_TRUE(device->SubmitCommandBuffer(second, true));
+    }
+    hidesSizes = false;
 }
 
 TEST_P(Submission, DestroysOnlyTheGpuContextOfTheSlot) {

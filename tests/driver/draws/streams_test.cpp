@@ -150,7 +150,7 @@ TEST_P(Streams, ThatAreTooShortDrawNothing) {
     }
     device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, 5, 0, 2);
     device->DrawIndexedPrimitive(D3DPT_POINTLIST, 0, 0, ~0u, 0, 3);
-    device->DrawIndexedPrimitiveUP(D3DPT_POINTLIST, 2, std::array<WORD, 2>{0, 4}, points);
+    device->DrawIndexedPrimitiveUP(D3DPT_POINTLIST, 2, std::array<WORD, 2>{4, 5}, points);
     device->SetStreamSource(0, device->CreateVertexBuffer(points, 0, D3DDDIPOOL_SYSTEMMEM), 81, 20);
     device->DrawPrimitive(D3DPT_POINTLIST, 0, 1);
     device->SetStreamSource(0, device->CreateVertexBuffer(points), 0, ~0u);
@@ -159,6 +159,38 @@ TEST_P(Streams, ThatAreTooShortDrawNothing) {
 
     device->DrawPrimitiveUP(D3DPT_POINTLIST, 2, points);
     EXPECT_THAT(Drawn(), ElementsAre(1, 2));
+}
+
+// Of the program's own memory, only the vertices that it names are known to be there.
+TEST_P(Streams, AWildIndexTakesOnlyItsPrimitivesAlong) {
+    constexpr UINT kWild = 0xFFFF;
+    const auto draw = [&](D3DPRIMITIVETYPE type, std::vector<WORD> indices, sim::SBytes vertices) {
+        const UINT first = type == D3DPT_TRIANGLELIST ? 3 : type == D3DPT_LINELIST ? 2 : 1;
+        const UINT overlap = type >= D3DPT_TRIANGLESTRIP ? 2 : type == D3DPT_LINESTRIP;
+        device->DrawIndexedPrimitiveUP(type, (indices.size() - overlap) / first, indices, vertices);
+        return Drawn();
+    };
+    const std::vector<SPoint> points = Points(8);
+    EXPECT_THAT(draw(D3DPT_POINTLIST, {kWild, 1, 2, 8, kWild, 7}, points), ElementsAre(2, 3, 8));
+    EXPECT_THAT(draw(D3DPT_POINTLIST, {kWild, kWild}, points), ElementsAre());
+
+    device->SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
+    std::vector<SPoint> corners;
+    for (UINT i = 0; i <= 8; ++i)
+        corners.push_back({{2.0f * i - 0.5f, i % 2 ? 15.5f : -0.5f}, 1});
+    const auto countOf = [&](D3DPRIMITIVETYPE type, std::vector<WORD> indices) {
+        return draw(type, indices, corners).size();
+    };
+    const size_t each = countOf(D3DPT_TRIANGLELIST, {0, 1, 2});
+    EXPECT_GT(each, 20u);
+    EXPECT_EQ(countOf(D3DPT_TRIANGLELIST, {kWild, 1, 2, 2, 3, 4, 4, 5, kWild, 6, 7, 8}), 2 * each);
+    const size_t beforeAndBehind =
+        countOf(D3DPT_TRIANGLESTRIP, {0, 1, 2, 3}) + countOf(D3DPT_TRIANGLESTRIP, {4, 5, 6, 7, 8});
+    EXPECT_EQ(countOf(D3DPT_TRIANGLESTRIP, {0, 1, 2, 3, kWild, 4, 5, 6, 7, 8}), beforeAndBehind);
+    EXPECT_EQ(countOf(D3DPT_TRIANGLEFAN, {1, 0, 2, kWild, 4, 6, kWild, 8}),
+        countOf(D3DPT_TRIANGLEFAN, {1, 0, 2}) + countOf(D3DPT_TRIANGLEFAN, {1, 4, 6}));
+    EXPECT_EQ(countOf(D3DPT_TRIANGLEFAN, {kWild, 0, 2, 4}), 0u);
+    EXPECT_EQ(countOf(D3DPT_LINESTRIP, {0, kWild, 2, 4, kWild}), countOf(D3DPT_LINELIST, {2, 4}));
 }
 
 TEST_P(Streams, DrawThePrimitivesThatHaveAllTheirIndices) {

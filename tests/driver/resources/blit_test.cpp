@@ -166,7 +166,7 @@ TEST_P(Blits, RefusesWhatItCannotDraw) {
     EXPECT_EQ(Blt(packed, kAll, target, kAll, BltFlags::SrcColorKey), E_NOTIMPL);
     EXPECT_EQ(Blt(target, kAll, packed, kAll), E_OUTOFMEMORY);
     EXPECT_EQ(Fill(blocks, kAll, 0), E_OUTOFMEMORY);
-    EXPECT_EQ(Fill(target, {0, 0, kSide + 1, 1}, 0), E_INVALIDARG);
+    EXPECT_EQ(Fill(target, {4, 0, 3, 1}, 0), E_INVALIDARG);
     EXPECT_EQ(Fill(InSystemMemory(target->description), kPart, 0), E_NOTIMPL);
 }
 
@@ -208,6 +208,47 @@ TEST_P(Blits, ThePlanesOfAnOddSizeStayApart) {
             EXPECT_TRUE(std::ranges::all_of(
                 Pixels().pixels, [](D3DCOLOR pixel) { return IsColour(kRed, 3).Matches(pixel); }))
                 << NameOf(format) << ", " << width << " x " << height;
+        }
+    }
+}
+
+TEST_P(Blits, TheChromaOfAnOddSizeStaysWithItsLuma) {
+    constexpr std::pair<D3DCOLOR, D3DCOLOR> kColours[] = {{0xFF515AF0, kRed}, {0xFF29F06E, kBlue}};
+    // Neighbours of this size share no chroma in any format.
+    constexpr LONG kSquare = 4;
+    const auto expectSquares = [&](const sim::SImage& image) {
+        for (UINT i = 0; i < image.pixels.size(); ++i) {
+            const UINT x = i % image.width, y = i / image.width;
+            ASSERT_THAT(
+                image.pixels[i], IsColour(kColours[(x / kSquare + y / kSquare) % 2].second, 3))
+                << x << ", " << y;
+        }
+    };
+    for (const D3DDDIFORMAT format : FormatsFor(FORMATOP_OFFSCREENPLAIN)) {
+        for (const auto& [width, height] : {std::pair{9, 5}, {15, 6}, {6, 13}}) {
+            if (!IsAmong(format, kPlanarVideo))
+                continue;
+            SCOPED_TRACE(testing::Message() << NameOf(format) << ", " << width << " x " << height);
+            const auto create = [&](D3DDDIFORMAT of) {
+                return device->CreateResource({of, UINT(width), UINT(height)});
+            };
+            sim::SResource* video = create(format);
+            for (LONG y = 0; y < height; y += kSquare) {
+                for (LONG x = 0; x < width; x += kSquare)
+                    EXPECT_EQ(Fill(video, {x, y, x + kSquare, y + kSquare},
+                                  kColours[(x + y) / kSquare % 2].first),
+                        S_OK);
+            }
+            sim::SResource* colours = create(D3DDDIFMT_A8R8G8B8);
+            device->Blt(video, colours);
+            expectSquares(device->ReadPixels(colours));
+            // Into other planes, too.
+            if (!IsAmong(format, "YV12 IYUV"))
+                continue;
+            sim::SResource* other = create(FourCc("I420"));
+            device->Blt(video, other);
+            device->Blt(other, colours);
+            expectSquares(device->ReadPixels(colours));
         }
     }
 }

@@ -247,6 +247,75 @@ TEST_P(Lifetime, PrivateDataThatLiesIsRefused) {
     device->Call(&Funcs::pfnDestroyResource, opened.handle);
 }
 
+// Such as the desktop's primary. Nothing says which of its own fields that driver fills in.
+TEST_P(Lifetime, WhatTheKernelHasMadeOpensHoweverItIsDescribed) {
+    sim::SResource* shared = device->CreateResource({.width = 24,
+        .height = 9,
+        .flags = Usage::Primary | Usage::RenderTarget | Usage::SharedResource});
+    const auto pixels = PixelsOf(TargetWith(24, std::vector<D3DCOLOR>(24 * 9, 0xFF123456)));
+    void (*const omissions[])(SarqResInfo&) = {
+        [](SarqResInfo&) {},
+        [](SarqResInfo& info) { info.buildNumber = 0; },
+        [](SarqResInfo& info) { info.tex.bitsPerPixel = 0; },
+        [](SarqResInfo& info) { info.tex.flags.usage &= ~SarqUsage::kFlipChain; },
+        [](SarqResInfo& info) { info.tex.depth = info.tex.arraySize = info.tex.samples = 0; },
+        [](SarqResInfo& info) { info.tex.lockSize = 0; },
+        [](SarqResInfo& info) { info.tex.lockPitch = 0; },
+        [](SarqResInfo& info) { info.tex.allocationSize = info.tex.allocationPitch = 0; },
+    };
+    for (size_t i = 0; i < std::size(omissions); ++i) {
+        SCOPED_TRACE(i);
+        SarqResInfo data = PrivateDataOf(shared);
+        data.tex.type = SarqType::Primary;
+        data.runtimeFlags = 0;
+        omissions[i](data);
+        sim::SResource opened(shared->description);
+        ASSERT_EQ(Open(shared, data, opened), S_OK);
+        // By the GPU and by the processor, there and back.
+        EXPECT_EQ(Fill(&opened, Whole(&opened), 0xFF000000 + i), S_OK);
+        EXPECT_THAT(PixelsOf(&opened), Each(0xFF000000 + i));
+        device->Write(&opened, pixels);
+        device->Flush();
+        EXPECT_EQ(PixelsOf(shared), pixels);
+        EXPECT_EQ(device->Call(&Funcs::pfnDestroyResource, opened.handle), S_OK);
+    }
+}
+
+// Another process may say that the kernel has made what it shares.
+TEST_P(Lifetime, WhatOthersMakeUpForTheKernelHarmsNobody) {
+    sim::SResource* shared = device->CreateResource(
+        {.width = 24, .height = 9, .flags = Usage::RenderTarget | Usage::SharedResource});
+    kernel.execution = sim::EExecution::Discarding;
+    // The kernel refuses some of what then follows.
+    kernel.onFault = [](const std::string&) {};
+    std::minstd_rand random(GetParam());
+    for (int i = 0; i < 2000; ++i) {
+        SarqResInfo data = PrivateDataOf(shared);
+        data.runtimeFlags = 0;
+        for (int lies = 1 + random() % 3; lies; --lies) {
+            constexpr uint32_t kValues[] = {0, 1, 2, 3, 5, 8, 14, 20, 32, 64, 100, 4096, 0x10020,
+                0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
+            auto* words = reinterpret_cast<uint32_t*>(&data.tex);
+            const bool isInHead = random() % 4;
+            words[random() % (isInHead ? 26 : sizeof data.tex / 4)] =
+                kValues[random() % std::size(kValues)];
+        }
+        sim::SResource opened(shared->description);
+        if (Open(shared, data, opened) != S_OK)
+            continue;
+        D3DDDIARG_LOCK lock = {};
+        lock.hResource = opened.handle;
+        if (device->Call(&Funcs::pfnLock, &lock) == S_OK) {
+            static_cast<volatile BYTE*>(lock.pSurfData)[0] = 1;
+            const D3DDDIARG_UNLOCK unlock = {opened.handle, 0, {}};
+            device->Call(&Funcs::pfnUnlock, &unlock);
+        }
+        Blt(&opened, {0, 0, 4, 4}, target, {0, 0, 4, 4});
+        Blt(target, {0, 0, 4, 4}, &opened, {0, 0, 8, 8});
+        device->Call(&Funcs::pfnDestroyResource, opened.handle);
+    }
+}
+
 TEST_P(Lifetime, TellsWhereResourcesAreAndPassesPrioritiesOn) {
     sim::SResource* chain = device->CreateResource({.flags = Usage::Primary, .chainLength = 3});
     const HANDLE handles[] = {target->handle, chain->handle};

@@ -132,16 +132,27 @@ TEST_P(Locks, SubmitsOnlyWhatItMustWaitFor) {
 
 TEST_P(Locks, EachDrawSeesTheTextureAsItWasBeforeTheNextDiscard) {
     kernel.execution = sim::EExecution::Lagging;
-    sim::SResource* texture = device->CreateTexture(1, 1, 1, D3DDDIFMT_A8R8G8B8, Usage::Dynamic);
-    device->SetTexture(0, texture);
-    for (LONG x = 0; x < 4; ++x) {
-        const D3DCOLOR colour = 0xFF000010 + 0x20 * x;
-        std::memcpy(device->Lock(texture, 0, LockFlags::Discard).bytes, &colour, sizeof colour);
-        device->Unlock(texture);
-        DrawQuad(0xFFFFFFFF, 0.5f, {x, 0, x + 1, 1});
+    for (LONG levels = 1; levels <= 3; ++levels) {
+        sim::SResource* texture =
+            device->CreateTexture(4, 4, levels, D3DDDIFMT_A8R8G8B8, Usage::Dynamic);
+        device->SetTexture(0, texture);
+        for (LONG x = 0; x < 4; ++x) {
+            // The first discard gives up all levels, so nobody waits for the others either.
+            const std::vector<D3DCOLOR> texels(4, 0xFF000010 + 0x20 * x);
+            for (LONG level = 0; level < levels; ++level) {
+                const UINT flags = LockFlags::Discard | LockFlags::DoNotWait;
+                const sim::SLocked locked = device->Lock(texture, level, flags);
+                for (LONG y = 0; y < 4 >> level; ++y)
+                    std::memcpy(locked.bytes + y * locked.pitch, texels.data(), 16 >> level);
+                device->Unlock(texture, level);
+            }
+            DrawQuad(0xFFFFFFFF, 0.5f, {x, levels, x + 1, levels + 1});
+        }
     }
-    for (UINT x = 0; x < 4; ++x)
-        EXPECT_THAT(Pixel(x, 0), IsColour(0xFF000010 + 0x20 * x));
+    for (UINT x = 0; x < 4; ++x) {
+        for (UINT y = 1; y <= 3; ++y)
+            EXPECT_THAT(Pixel(x, y), IsColour(0xFF000010 + 0x20 * x));
+    }
 }
 
 TEST_P(Locks, ATiledSurfaceWithoutApertureIsLockedThroughACopy) {

@@ -22,6 +22,11 @@ protected:
                                   [y * model.resource->ExtentOf(index).rowBytes + x * unitSize];
         }
         bool IsInSystemMemory() const { return !model.resource->systemMemory.empty(); }
+        bool Has(LONG x, LONG y) const { return x >= 0 && y >= 0 && x < columns && y < rows; }
+        // An odd column lies beside the grid.
+        bool IsWhole(UINT unitSize) const {
+            return model.resource->ExtentOf(index).rowBytes % unitSize == 0;
+        }
     };
     // A part that the program holds, and writes before it gives it back.
     struct SLock {
@@ -95,10 +100,8 @@ protected:
             return;
         const UINT way = PickOf<UINT>({0, LockFlags::ReadOnly, LockFlags::WriteOnly,
             LockFlags::Discard, LockFlags::DoNotWait});
-        // An odd column lies beside the grid.
-        const bool isWhole = area == RECT{0, 0, grid.columns, grid.rows} &&
-                             grid.model.resource->ExtentOf(grid.index).rowBytes % unitSize == 0 &&
-                             Pick(2);
+        const bool isWhole =
+            area == RECT{0, 0, grid.columns, grid.rows} && grid.IsWhole(unitSize) && Pick(2);
         const bool isRefused = !Pick(6);
         Note("lock", grid.model.resource, grid.index, area, way, isWhole, isRefused);
         D3DDDIARG_LOCK lock = {};
@@ -116,7 +119,16 @@ protected:
                 hasFailed || (way == LockFlags::DoNotWait && result == D3DERR_WASSTILLDRAWING));
             return;
         }
+        // With the first subresource a program gives up them all, unless it still holds one.
+        const bool isAlone = std::ranges::none_of(
+            locks, [&](const SLock& other) { return &other.grid.model == &grid.model; });
         locks.push_back({grid, area, lock});
+        if (way == LockFlags::Discard && isAlone && !grid.index &&
+            area == RECT{0, 0, grid.columns, grid.rows}) {
+            for (UINT i = 1; i < grid.model.contents.size(); ++i)
+                device->Write(grid.model.resource,
+                    grid.model.contents[i] = Noise(grid.model.contents[i].size()), i);
+        }
         if (way & (LockFlags::WriteOnly | LockFlags::Discard))
             return;
         ForEachRow(locks.back(), [&](BYTE* locked, BYTE* expected, size_t size) {
@@ -184,14 +196,18 @@ protected:
         const RECT size = PickArea(
             std::min(source.columns, destination.columns), std::min(source.rows, destination.rows));
         const LONG width = size.right - size.left, height = size.bottom - size.top;
-        const RECT from = PickPlace(width, height, source.columns, source.rows);
-        const RECT to = PickPlace(width, height, destination.columns, destination.rows);
+        RECT from = PickPlace(width, height, source.columns, source.rows);
+        RECT to = PickPlace(width, height, destination.columns, destination.rows);
         UnlockIf([&](const SGrid& grid) {
             return (&grid.model == &source.model && grid.index == source.index) ||
                    (&grid.model == &destination.model && grid.index == destination.index);
         });
         const SKey key = PickKey(source.At(from.left, from.top, unitSize),
             destination.At(to.right - 1, to.bottom - 1, unitSize));
+        if (source.IsWhole(unitSize) && destination.IsWhole(unitSize)) {
+            from = PickShifted(from);
+            to = PickShifted(to);
+        }
         Note("copy", source.model.resource, source.index, from, destination.model.resource,
             destination.index, to, key.flags, key.texel);
         const D3DDDIARG_BLT blt = {source.model.resource->handle, source.index, ToTexels(from),
@@ -209,6 +225,9 @@ protected:
         const SGrid old = {before, source.index, source.columns, source.rows};
         for (LONG i = 0; i < width * height; ++i) {
             const LONG x = i % width, y = i / width;
+            if (!source.Has(from.left + x, from.top + y) ||
+                !destination.Has(to.left + x, to.top + y))
+                continue;
             const BYTE* texel = old.At(from.left + x, from.top + y, unitSize);
             BYTE* place = destination.At(to.left + x, to.top + y, unitSize);
             if (key.LetsPass(texel, place, unitSize))

@@ -32,11 +32,15 @@ protected:
     }
     RECT PickAreaOf(const SPart& part) { return PickArea(part.Image().width, part.Image().height); }
 
+    static bool Has(const sim::SImage& image, LONG x, LONG y) {
+        return x >= 0 && y >= 0 && x < LONG(image.width) && y < LONG(image.height);
+    }
     template <class Colour>
     static void Paint(const SPart& part, const RECT& area, Colour colour) {
         sim::SImage& image = part.Image();
-        for (LONG y = area.top; y < std::min<LONG>(area.bottom, image.height); ++y) {
-            for (LONG x = area.left; x < std::min<LONG>(area.right, image.width); ++x) {
+        for (LONG y = std::max(area.top, 0); y < std::min<LONG>(area.bottom, image.height); ++y) {
+            for (LONG x = std::max(area.left, 0); x < std::min<LONG>(area.right, image.width);
+                 ++x) {
                 D3DCOLOR& pixel = image.pixels[y * image.width + x];
                 pixel = colour(x - area.left, y - area.top, pixel);
             }
@@ -117,6 +121,9 @@ protected:
             std::memcpy(locked.bytes + y * locked.pitch, &image.pixels[y * image.width],
                 image.width * sizeof(D3DCOLOR));
         device->Unlock(part.model->resource, part.index);
+        // That gave up all the others.
+        for (UINT i = 1; flags && !part.index && i < part.model->images.size(); ++i)
+            Write({part.model, i});
     }
 
     void FillArea(const SPart& part, const RECT& area) {
@@ -135,8 +142,9 @@ protected:
         const RECT size = PickArea(std::min(before.width, after.width / scale),
             std::min(before.height, after.height / scale));
         const LONG width = size.right - size.left, height = size.bottom - size.top;
-        const RECT from = PickPlace(width, height, before.width, before.height);
-        const RECT to = PickPlace(width * scale, height * scale, after.width, after.height);
+        const RECT from = PickShifted(PickPlace(width, height, before.width, before.height));
+        const RECT to =
+            PickShifted(PickPlace(width * scale, height * scale, after.width, after.height));
         const UINT flags = BltFlags::Point |
                            PickOf<UINT>({0, 0, 0, BltFlags::MirrorLeftRight, BltFlags::MirrorUpDown,
                                BltFlags::SrcColorKey, BltFlags::DstColorKey});
@@ -153,11 +161,13 @@ protected:
         if (!Try(destination, [&] { return device->Call(&Funcs::pfnBlt, &blt); }))
             return;
         Paint(destination, to, [&](LONG x, LONG y, D3DCOLOR old) {
-            const D3DCOLOR colour =
-                before.At(flags & BltFlags::MirrorLeftRight ? from.right - 1 - x / scale
-                                                            : from.left + x / scale,
-                    flags & BltFlags::MirrorUpDown ? from.bottom - 1 - y / scale
-                                                   : from.top + y / scale);
+            const LONG column = flags & BltFlags::MirrorLeftRight ? from.right - 1 - x / scale
+                                                                  : from.left + x / scale;
+            const LONG row =
+                flags & BltFlags::MirrorUpDown ? from.bottom - 1 - y / scale : from.top + y / scale;
+            if (!Has(before, column, row))
+                return old;
+            const D3DCOLOR colour = before.At(column, row);
             const bool isLeftOut = (flags & BltFlags::SrcColorKey && colour == key) ||
                                    (flags & BltFlags::DstColorKey && old != key);
             return isLeftOut ? old : colour;
@@ -248,7 +258,7 @@ protected:
         else if (step < 5)
             Write(part);
         else if (step < 7)
-            FillArea(part, PickAreaOf(part));
+            FillArea(part, PickShifted(PickAreaOf(part)));
         else if (step < 11)
             Pick(2) ? Blit(part, PickPart()) : Blit(PickPart(), part);
         else if (step < 13 || !drawnInto.model)

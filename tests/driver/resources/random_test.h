@@ -43,6 +43,15 @@ protected:
         return {left, top, left + width, top + height};
     }
 
+    // Now and then over an edge, or beyond it.
+    RECT PickShifted(RECT area) {
+        if (Pick(4))
+            return area;
+        const LONG width = area.right - area.left, height = area.bottom - area.top;
+        const LONG x = LONG(Pick(2 * width + 1)) - width, y = LONG(Pick(2 * height + 1)) - height;
+        return {area.left + x, area.top + y, area.right + x, area.bottom + y};
+    }
+
     // Of what goes into a batch that the runtime refuses nothing remains. The work may draw and
     // clear, but nothing that submits by itself.
     template <class Work>

@@ -72,11 +72,18 @@ TEST_P(Transfers, ARectangleLeavesTheRestOnEveryWay) {
             EXPECT_EQ(Blt(source, {1, 2, 6, 5}, destination, {7, 5, 12, 8}), S_OK);
             Copy(from, 22, {2, 2}, expected, 26, {14, 5}, {10, 3});
 
-            for (const RECT outside :
-                {RECT{9, 0, 14, 3}, RECT{-1, 0, 4, 3}, RECT{5, 0, 0, 3}, RECT{0, 7, 5, 10}}) {
-                EXPECT_EQ(Blt(source, {0, 0, 5, 3}, destination, outside), E_INVALIDARG);
-                EXPECT_EQ(Blt(source, outside, destination, {0, 0, 5, 3}), E_INVALIDARG);
+            // What reaches over an edge stays away on both sides.
+            EXPECT_EQ(Blt(source, {-2, 1, 3, 4}, destination, {0, 0, 5, 3}), S_OK);
+            Copy(from, 22, {0, 1}, expected, 26, {4, 0}, {6, 3});
+            EXPECT_EQ(Blt(source, {3, 6, 12, 11}, destination, {7, -1, 16, 4}), S_OK);
+            Copy(from, 22, {6, 7}, expected, 26, {14, 0}, {12, 2});
+            for (const RECT beyond : {RECT{13, 0, 18, 3}, RECT{-9, 0, -4, 3}, RECT{0, 9, 5, 12}}) {
+                EXPECT_EQ(Blt(source, {0, 0, 5, 3}, destination, beyond), S_OK);
+                EXPECT_EQ(Blt(source, beyond, destination, {0, 0, 5, 3}), S_OK);
             }
+            constexpr RECT kInsideOut = {5, 0, 0, 3};
+            EXPECT_EQ(Blt(source, {0, 0, 5, 3}, destination, kInsideOut), E_INVALIDARG);
+            EXPECT_EQ(Blt(source, kInsideOut, destination, {0, 0, 5, 3}), E_INVALIDARG);
             const D3DDDIARG_BLT noLevel = {
                 source->handle, 1, {}, destination->handle, 0, {}, 0, {}};
             EXPECT_EQ(device->Call(&Funcs::pfnBlt, &noLevel), E_INVALIDARG);
@@ -183,7 +190,7 @@ TEST_P(Transfers, AVertexBufferInAFormatOfTexelsHoldsTheRowsOfASurface) {
         EXPECT_THAT(PixelsOf(surface), testing::ElementsAre(0, 0, first + 5, first + 6, 0, 0,
                                            first + 9, first + 10, 0, 0, 0, 0));
     }
-    EXPECT_EQ(Blt(buffer, {3, 0, 5, 1}, surface, {0, 0, 2, 1}), E_INVALIDARG);
+    EXPECT_EQ(Blt(buffer, {3, 0, 2, 1}, surface, {0, 0, 2, 1}), E_INVALIDARG);
     EXPECT_EQ(Blt(buffer, {0, 0, 1, 1}, target, {0, 0, 1, 1}), E_INVALIDARG);
 }
 
@@ -221,8 +228,13 @@ TEST_P(Transfers, ATextureBlitSkipsLargerLevelsAndHalvesItsRectangle) {
     Copy(from[3], 4, {1, 0}, expected[1], 4, {1, 0}, {2, 2});
     Copy(from[4], 2, {0, 0}, expected[2], 2, {0, 0}, {2, 1});
 
-    EXPECT_EQ(TexBlt(source, {0, 0, 33, 1}, destination, {0, 0}), E_INVALIDARG);
-    EXPECT_EQ(TexBlt(source, {0, 0, 8, 8}, destination, {-1, 0}), E_INVALIDARG);
+    // What reaches over an edge of the first level stays away from all.
+    EXPECT_EQ(TexBlt(source, {24, -4, 40, 8}, destination, {0, 0}), S_OK);
+    Copy(from[2], 8, {6, 0}, expected[0], 8, {0, 1}, {2, 2});
+    Copy(from[3], 4, {3, 0}, expected[1], 4, {0, 0}, {1, 1});
+    Copy(from[4], 2, {1, 0}, expected[2], 2, {0, 0}, {1, 1});
+    EXPECT_EQ(TexBlt(source, {24, -4, 40, 8}, destination, {-8, 0}), S_OK);
+    EXPECT_EQ(TexBlt(source, {9, 0, 8, 8}, destination, {0, 0}), E_INVALIDARG);
     EXPECT_EQ(Contents(destination), expected);
     EXPECT_EQ(
         TexBlt(source, {0, 0, 8, 8}, device->CreateTexture(7, 7, 1, D3DDDIFMT_L8), {}), E_FAIL);
@@ -258,7 +270,11 @@ TEST_P(Transfers, AVolumeBlitMovesItsBox) {
     Copy(from, 4, {0, 1}, expected, 4, {1, 8}, {2, 2});
     Copy(from, 4, {0, 5}, expected, 4, {1, 12}, {2, 2});
 
+    // The second slice has no place.
     blt.DstZ = 3;
+    EXPECT_EQ(device->Call(&Funcs::pfnVolBlt, &blt), S_OK);
+    Copy(from, 4, {0, 1}, expected, 4, {1, 12}, {2, 2});
+    blt.SrcBox.Right = 0, blt.SrcBox.Left = 2;
     EXPECT_EQ(device->Call(&Funcs::pfnVolBlt, &blt), E_INVALIDARG);
     blt.hSrcResource = volume->handle;
     EXPECT_EQ(device->Call(&Funcs::pfnVolBlt, &blt), E_FAIL);

@@ -62,13 +62,14 @@ void RequestSizes(SGpuContext& context, const SBufferSizes& request, D3DDDICB_RE
 void TakeNextBuffers(SGpuContext& context, const D3DDDICB_RENDER& render, UINT resized,
     const SBufferSizes& sizesBefore, bool wasAccepted) {
     const auto take = [&]<class T>(T*& buffer, T* next, uint32_t nextSize, CSize size, UINT flag) {
-        // After a refusal the size may still be the one that we asked for.
-        const bool isAnswered = next && nextSize;
-        if (!isAnswered)
-            nextSize = sizesBefore.*size;
+        // Not every answer tells the size of a list that stays as long as it was. After a refusal
+        // it may still be the one that we asked for.
+        const uint32_t sizeBefore = sizesBefore.*size;
+        if (!next || !nextSize)
+            nextSize = sizeBefore;
         else if (!wasAccepted)
-            nextSize = std::min(nextSize, sizesBefore.*size);
-        if (isAnswered)
+            nextSize = std::min(nextSize, sizeBefore);
+        if (next)
             buffer = next;
         if (resized & flag)
             context.sizes[uint32_t(context.client)].*size = nextSize;

@@ -37,8 +37,7 @@ bool CanBeSampledAndDrawn(const SBlitRequest& request) {
         return from.layout == to.layout;
     return IsCopyableFormat(to.surfaceFormat) ||
            (HaveSameFormat(*request.source, *request.destination) && !to.IsBlockCompressed() &&
-               (to.IsDepth() ||
-                   HaveSameSize(request.sourceRectangle, request.destinationRectangle)));
+               (to.IsDepth() || !request.IsStretched()));
 }
 
 // Rectangles that touch count, for a filter reaches over the edge.
@@ -57,8 +56,8 @@ void NoteDrawn(D3DSUBRESOURCE& destination) {
 } // namespace
 
 bool SBlitRequest::IsPlainCopy() const {
-    return HaveSameSize(sourceRectangle, destinationRectangle) && colorKey == EBlitColorKey::None &&
-           !mirrorsLeftRight && !mirrorsUpDown && rotation == D3DDDI_ROTATION_IDENTITY &&
+    return !IsStretched() && colorKey == EBlitColorKey::None && !mirrorsLeftRight &&
+           !mirrorsUpDown && rotation == D3DDDI_ROTATION_IDENTITY &&
            HaveSameFormat(*source, *destination);
 }
 

@@ -6,6 +6,7 @@
 #include "d3d9/resources/resource.h"
 #include "d3d9/resources/resource_entries.h"
 #include "d3d9/resources/resource_entry_guard.h"
+#include "d3d9/state/render/viewport.h"
 
 namespace D3d {
 
@@ -67,10 +68,15 @@ HRESULT Fill(LH_D3DDEVICE& device, const Arguments& arguments, uint32_t value) {
         return E_INVALIDARG;
     if (target->GetResource().IsInSystemMemory())
         return E_NOTIMPL;
+    if (IsInsideOut(arguments.DstRect))
+        return E_INVALIDARG;
+    const RECT area = Intersect(arguments.DstRect, target->GetBlockRectangle());
+    if (IsEmpty(area))
+        return S_OK;
     if (!device.GetSurfaceTurns().WaitForResourcesOnGpuContext(
             kMainGpuContext, *target, EGpuUse::Write))
         return E_OUTOFMEMORY;
-    return device.GetBlitContext()->ColorFill(*target, arguments.DstRect, value);
+    return device.GetBlitContext()->ColorFill(*target, area, value);
 }
 
 } // namespace

@@ -1,7 +1,10 @@
 #include "d3d9/resources/blit/blit_request.h"
 
+#include <cmath>
+
 #include "d3d9/resources/blit/raw_surface.h"
 #include "d3d9/resources/resource.h"
+#include "d3d9/state/render/viewport.h"
 
 namespace D3d {
 
@@ -16,7 +19,59 @@ uint32_t ClipToRow(const D3DSUBRESOURCE& subresource, uint32_t plane, const SByt
     return std::min(bytes.width, end - std::min(bytes.x, end));
 }
 
+// A rectangle along one axis.
+struct SRange {
+    LONG& begin;
+    LONG& end;
+};
+
+void ClipAxis(SRange source, LONG sourceSize, SRange destination, LONG destinationSize,
+    bool isMirrored, float& beginInset, float& endInset) {
+    double from = source.begin, fromEnd = source.end;
+    const double to = destination.begin, toEnd = destination.end;
+    const double step = (fromEnd - from) / (toEnd - to);
+    // A texel goes if its middle has nothing to read.
+    const auto count = [&](double missing, double outside) {
+        return std::max({0.0, std::ceil(missing / step - 0.5), outside});
+    };
+    const double before = -from, behind = fromEnd - sourceSize;
+    const double skipped = count(isMirrored ? behind : before, -to);
+    const double dropped = count(isMirrored ? before : behind, toEnd - destinationSize);
+    if (skipped + dropped >= toEnd - to) {
+        source.end = source.begin = destination.end = destination.begin = 0;
+        return;
+    }
+    destination.begin = LONG(to + skipped);
+    destination.end = LONG(toEnd - dropped);
+
+    from += (isMirrored ? dropped : skipped) * step;
+    fromEnd -= (isMirrored ? skipped : dropped) * step;
+    source.begin = LONG(std::max(std::floor(from), 0.0));
+    source.end = LONG(std::min(std::ceil(fromEnd), double(sourceSize)));
+    beginInset = float(from - source.begin);
+    endInset = float(source.end - fromEnd);
+}
+
 } // namespace
+
+bool SBlitRequest::IsStretched() const {
+    return !HaveSameSize(sourceRectangle, destinationRectangle) || sourceInset != SBlitInset{};
+}
+
+void SBlitRequest::Clip() {
+    RECT& from = sourceRectangle;
+    RECT& to = destinationRectangle;
+    if (IsEmpty(from) || IsEmpty(to))
+        return;
+    // A buffer holds rows of the destination's size.
+    const RECT room =
+        (source->GetResource().IsBuffer() ? destination : source)->GetBlockRectangle();
+    const RECT place = destination->GetBlockRectangle();
+    ClipAxis({from.left, from.right}, room.right, {to.left, to.right}, place.right,
+        mirrorsLeftRight, sourceInset.left, sourceInset.right);
+    ClipAxis({from.top, from.bottom}, room.bottom, {to.top, to.bottom}, place.bottom, mirrorsUpDown,
+        sourceInset.top, sourceInset.bottom);
+}
 
 SCopiedBytes::SCopiedBytes(
     const SCopiedPart& source, const SCopiedPart& destination, uint32_t plane)

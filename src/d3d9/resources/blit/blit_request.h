@@ -20,9 +20,24 @@ struct SKeyTexel {
     ESurfaceFormat format = ESurfaceFormat::Unknown;
 };
 
+// What a clipped blit that stretches leaves of the outermost texels that it reads: how far each
+// edge lies inside the rectangle of whole texels.
+struct SBlitInset {
+    bool operator==(const SBlitInset&) const = default;
+
+    float left = 0;
+    float top = 0;
+    float right = 0;
+    float bottom = 0;
+};
+
 struct SBlitRequest {
     // Whether each texel keeps its value and its place in the rectangle.
     bool IsPlainCopy() const;
+    bool IsStretched() const;
+    // Takes away what lies outside of either surface, and on the other side what belongs to it. The
+    // rectangles may be empty then; they must not have been turned inside out.
+    void Clip();
 
     D3DSUBRESOURCE* source = nullptr;
     RECT sourceRectangle = {};
@@ -37,6 +52,7 @@ struct SBlitRequest {
     D3DDDI_ROTATION rotation = D3DDDI_ROTATION_IDENTITY;
     // Between system and video memory, an unused byte counts as alpha and the other way round.
     bool takesUnusedByteAsAlpha = true;
+    SBlitInset sourceInset = {};
 };
 
 // One side of a copy that the processor takes part in.
@@ -73,6 +89,9 @@ inline RECT Move(const RECT& rectangle, const POINT& by) {
 }
 inline bool HaveSameSize(const RECT& a, const RECT& b) {
     return GetWidth(a) == GetWidth(b) && GetHeight(a) == GetHeight(b);
+}
+inline bool IsInsideOut(const RECT& rectangle) {
+    return rectangle.left > rectangle.right || rectangle.top > rectangle.bottom;
 }
 
 } // namespace D3d

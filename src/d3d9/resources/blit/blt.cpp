@@ -38,8 +38,7 @@ bool CopiesBytes(const SBlitRequest& request) {
     };
     return request.IsPlainCopy() ||
            (request.takesUnusedByteAsAlpha && isArgb(request.source) &&
-               isArgb(request.destination) && !HasEffects(request) &&
-               HaveSameSize(request.sourceRectangle, request.destinationRectangle));
+               isArgb(request.destination) && !HasEffects(request) && !request.IsStretched());
 }
 
 bool IsCompressedCube(const D3DSUBRESOURCE& subresource) {
@@ -48,8 +47,8 @@ bool IsCompressedCube(const D3DSUBRESOURCE& subresource) {
 }
 
 HRESULT ConvertDepth(const SBlitRequest& request) {
-    if (!HaveSameSize(request.sourceRectangle, request.destinationRectangle) ||
-        IsMultisampled(request.source) || IsMultisampled(request.destination))
+    if (request.IsStretched() || IsMultisampled(request.source) ||
+        IsMultisampled(request.destination))
         return E_NOTIMPL;
     return ConvertLockableDepth(GetSource(request), GetDestination(request));
 }
@@ -156,8 +155,7 @@ HRESULT BltFromBuffer(const SBlitRequest& request) {
     const D3DRESOURCE& buffer = request.source->GetResource();
     const RECT& to = request.destinationRectangle;
     if (buffer.GetKind() != EResourceKind::VertexBuffer || buffer.IsInSystemMemory() ||
-        IsMultisampled(request.destination) ||
-        !request.destination->Contains(request.sourceRectangle) || !request.IsPlainCopy())
+        IsMultisampled(request.destination) || !request.IsPlainCopy())
         return E_INVALIDARG;
     return buffer.GetDevice().GetBlitContext()->CopyBufferTo2D(
         *request.source, request.sourceRectangle, *request.destination, {to.left, to.top});
@@ -165,15 +163,16 @@ HRESULT BltFromBuffer(const SBlitRequest& request) {
 
 } // namespace
 
-HRESULT BltSubresources(const SBlitRequest& request) {
+HRESULT BltSubresources(SBlitRequest request) {
     const D3DRESOURCE& source = request.source->GetResource();
     const D3DRESOURCE& destination = request.destination->GetResource();
-    if (destination.IsBuffer() || !request.destination->Contains(request.destinationRectangle))
+    if (destination.IsBuffer() || IsInsideOut(request.sourceRectangle) ||
+        IsInsideOut(request.destinationRectangle))
         return E_INVALIDARG;
+    // A window that is being resized may present more than there is.
+    request.Clip();
     if (source.IsBuffer())
         return BltFromBuffer(request);
-    if (!request.source->Contains(request.sourceRectangle))
-        return E_INVALIDARG;
     if (IsEmpty(request.sourceRectangle) || IsEmpty(request.destinationRectangle))
         return S_OK;
 

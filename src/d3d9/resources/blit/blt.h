@@ -5,8 +5,8 @@
 
 namespace D3d {
 
-// E_INVALIDARG, with nothing touched, for a rectangle outside its subresource. Between two in
-// system memory it copies nothing: that is the runtime's part.
-HRESULT BltSubresources(const SBlitRequest& request);
+// What reaches over an edge is clipped; a rectangle turned inside out is E_INVALIDARG, with nothing
+// touched. Between two in system memory it copies nothing: that is the runtime's part.
+HRESULT BltSubresources(SBlitRequest request);
 
 } // namespace D3d

@@ -1,5 +1,6 @@
 #include "d3d9/resources/blit/format_transferer.h"
 
+#include "containers/linear_allocator.h"
 #include "d3d9/resources/binding/target_bindings.h"
 #include "d3d9/resources/blit/transfer_shaders.h"
 #include "d3d9/resources/resource.h"
@@ -36,10 +37,11 @@ SFloat4 GetCoordinate(const D3DSUBRESOURCE& source, SCorner corner) {
 void SetCoordinates(const SBlitRequest& request, SBlitDraw& draw) {
     const D3DSUBRESOURCE& source = *request.source;
     const RECT& area = request.sourceRectangle;
-    float left = float(area.left) / source.GetWidth(),
-          right = float(area.right) / source.GetWidth();
-    float top = float(area.top) / source.GetHeight(),
-          bottom = float(area.bottom) / source.GetHeight();
+    const SBlitInset& inset = request.sourceInset;
+    float left = (area.left + inset.left) / source.GetWidth(),
+          right = (area.right - inset.right) / source.GetWidth();
+    float top = (area.top + inset.top) / source.GetHeight(),
+          bottom = (area.bottom - inset.bottom) / source.GetHeight();
     if (request.mirrorsLeftRight)
         std::swap(left, right);
     if (request.mirrorsUpDown)
@@ -83,6 +85,38 @@ RECT GetPlaneRectangle(const SFormat& format, const RECT& texels, uint32_t plane
     const uint32_t size = format.layout == EFormatLayout::TwoPlanes ? 2 : 1;
     return {LONG(bytes.x / size), LONG(bytes.y), LONG((bytes.x + bytes.width) / size),
         LONG(bytes.y + bytes.height)};
+}
+
+// Chroma is drawn in whole texels, and may reach over the edges of the luma that it belongs to:
+// what is read at the corners moves along.
+void ReachOver(const RECT& luma, const SFormat& format, SBlitDraw& draw) {
+    const SChromaSubsampling subsampling = GetChromaSubsampling(format.format);
+    const LONG horizontal = subsampling.horizontal, vertical = subsampling.vertical;
+    const RECT& chroma = draw.rectangle;
+    const LONG left = chroma.left * horizontal - luma.left;
+    const LONG top = chroma.top * vertical - luma.top;
+    const LONG right = chroma.right * horizontal - luma.right;
+    const LONG bottom = chroma.bottom * vertical - luma.bottom;
+    auto& [topLeft, bottomLeft, bottomRight] = draw.inputs;
+    for (size_t i = 0; i < topLeft.size(); ++i) {
+        const float across = (bottomRight[i] - bottomLeft[i]) / GetWidth(luma);
+        const float down = (bottomLeft[i] - topLeft[i]) / GetHeight(luma);
+        topLeft[i] += left * across + top * down;
+        bottomLeft[i] += left * across + bottom * down;
+        bottomRight[i] += right * across + bottom * down;
+    }
+}
+
+// The chroma of an odd size is larger than its luma.
+void SetChromaCoordinates(const D3DSUBRESOURCE& source, SBlitDraw& draw) {
+    const SChromaSubsampling subsampling = GetChromaSubsampling(source.GetFormat().format);
+    const auto scale = [](uint32_t size, uint32_t divisor) {
+        return float(size) / Ktl::Align(size, divisor);
+    };
+    for (auto& [u, v, chromaU, chromaV] : draw.inputs) {
+        chromaU = u * scale(source.GetWidth(), subsampling.horizontal);
+        chromaV = v * scale(source.GetHeight(), subsampling.vertical);
+    }
 }
 
 } // namespace
@@ -139,8 +173,7 @@ HRESULT CFormatTransferer::Transfer(const SBlitRequest& request) {
     const SFormat& from = request.source->GetFormat();
     // Between two depths or indices lies nothing of both.
     const bool filters = request.filter == EBlitFilter::Linear && !from.IsDepth() &&
-                         from.format != D3DDDIFMT_P8 &&
-                         !HaveSameSize(request.sourceRectangle, request.destinationRectangle);
+                         from.format != D3DDDIFMT_P8 && request.IsStretched();
     draw.sampler = GetSampler(request.colorKey == EBlitColorKey::Source ? Keyed
                               : filters                                 ? Linear
                                                                         : Point);
@@ -190,11 +223,17 @@ bool CFormatTransferer::TransferVideo(const SBlitRequest& request, SBlitDraw dra
         planes[plane] = request.source->GetPlaneView(plane);
     draw.textures = {planes, from.GetPlaneCount()};
 
+    const RECT& area = request.destinationRectangle;
     for (uint32_t plane = 0; plane < to.GetPlaneCount(); ++plane) {
-        draw.shader = GetShader(FindVideoShader(from.layout, GetOutputFor(to, plane)));
-        draw.target = request.destination->GetPlaneView(plane);
-        draw.rectangle = GetPlaneRectangle(to, request.destinationRectangle, plane);
-        if (!pipeline_.Draw(draw))
+        SBlitDraw part = draw;
+        part.shader = GetShader(FindVideoShader(from.layout, GetOutputFor(to, plane)));
+        part.target = request.destination->GetPlaneView(plane);
+        part.rectangle = GetPlaneRectangle(to, area, plane);
+        if (plane != kLumaPlane)
+            ReachOver(area, to, part);
+        if (from.IsPlanar())
+            SetChromaCoordinates(*request.source, part);
+        if (!pipeline_.Draw(part))
             return false;
     }
     return true;

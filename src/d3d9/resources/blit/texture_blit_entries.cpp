@@ -1,5 +1,6 @@
 // The blits that go through all levels of a texture.
 #include <algorithm>
+#include <array>
 
 #include "d3d9/resources/blit/blit_context.h"
 #include "d3d9/resources/blit/blt.h"
@@ -12,8 +13,29 @@ namespace D3d {
 
 namespace {
 
+// What a program asks for along one axis: texels of the source, and where they go.
+struct SAskedSpan {
+    int64_t begin;
+    int64_t end;
+    int64_t place;
+};
+using AskedBox = std::array<SAskedSpan, 3>;
+
 // A range of texels along one axis, on both sides of a copy.
 struct SSpan {
+    // What reaches over an edge on one side goes on both.
+    SSpan(const SAskedSpan& asked, uint32_t sourceSize, uint32_t destinationSize) {
+        const auto [begin, end, place] = asked;
+        const int64_t before = std::max({-begin, -place, int64_t{0}});
+        const int64_t rest =
+            std::min({end - begin, sourceSize - begin, destinationSize - place}) - before;
+        if (rest <= 0)
+            return;
+        from = begin + before;
+        to = place + before;
+        length = rest;
+    }
+
     // To the next level: whatever the source's texels go into.
     void Halve() {
         length = length ? (from + length + 1) / 2 - from / 2 : 0;
@@ -27,12 +49,19 @@ struct SSpan {
         length = std::min({length, sourceSize - from, destinationSize - to});
     }
 
-    uint32_t from;
-    uint32_t to;
-    uint32_t length;
+    uint32_t from = 0;
+    uint32_t to = 0;
+    uint32_t length = 0;
 };
 
 struct SCopiedBox {
+    SCopiedBox(
+        const AskedBox& asked, const D3DSUBRESOURCE& source, const D3DSUBRESOURCE& destination)
+        : x(asked[0], source.GetWidth(), destination.GetWidth()),
+          y(asked[1], source.GetHeight(), destination.GetHeight()),
+          z(asked[2], source.GetDepth(), destination.GetDepth()) {}
+
+    bool IsEmpty() const { return !x.length || !y.length || !z.length; }
     void Halve() {
         for (SSpan* span : {&x, &y, &z})
             span->Halve();
@@ -43,13 +72,9 @@ struct SCopiedBox {
         z.Clip(source.GetDepth(), destination.GetDepth());
     }
     // On one side.
-    D3DDDIBOX GetBox(uint32_t SSpan::*start) const {
-        return {x.*start, y.*start, x.*start + x.length, y.*start + y.length, z.*start,
-            z.*start + z.length};
-    }
     RECT GetRectangle(uint32_t SSpan::*start) const {
-        const D3DDDIBOX box = GetBox(start);
-        return {LONG(box.Left), LONG(box.Top), LONG(box.Right), LONG(box.Bottom)};
+        return {
+            LONG(x.*start), LONG(y.*start), LONG(x.*start + x.length), LONG(y.*start + y.length)};
     }
 
     SSpan x, y, z;
@@ -64,7 +89,7 @@ bool HaveSameSize(const D3DSUBRESOURCE& a, const D3DSUBRESOURCE& b) {
 // `copy` gets each pair of levels with its box.
 template <class Copy>
 HRESULT CopyLevels(const D3DRESOURCE& source, const D3DRESOURCE& destination, uint32_t face,
-    SCopiedBox box, Copy copy) {
+    const AskedBox& asked, Copy copy) {
     const D3DSUBRESOURCE* top = source.FindCubeSubresource(face, 0);
     const D3DSUBRESOURCE* destinationTop = destination.FindCubeSubresource(face, 0);
     if (!top || !destinationTop || source.IsBuffer() || destination.IsBuffer())
@@ -75,9 +100,11 @@ HRESULT CopyLevels(const D3DRESOURCE& source, const D3DRESOURCE& destination, ui
         if (++skipped == source.GetMipCount())
             return E_FAIL;
     }
-    if (!top->Contains(box.GetBox(&SSpan::from)) ||
-        !(skipped ? top : destinationTop)->Contains(box.GetBox(&SSpan::to)))
+    if (std::ranges::any_of(asked, [](const SAskedSpan& span) { return span.begin > span.end; }))
         return E_INVALIDARG;
+    SCopiedBox box(asked, *top, *(skipped ? top : destinationTop));
+    if (box.IsEmpty())
+        return S_OK;
 
     for (uint32_t level = 0; level < source.GetMipCount(); ++level, box.Halve()) {
         D3DSUBRESOURCE& from = *source.FindCubeSubresource(face, level);
@@ -97,11 +124,9 @@ HRESULT CopyTexture(const D3DDDIARG_TEXBLT& arguments) {
     const D3DRESOURCE& source = *D3DRESOURCE::FromHandle(arguments.hSrcResource);
     D3DRESOURCE& destination = *D3DRESOURCE::FromHandle(arguments.hDstResource);
     const RECT& area = arguments.SrcRect;
-    const SCopiedBox whole = {
-        {UINT(area.left), UINT(arguments.DstPoint.x), UINT(area.right) - UINT(area.left)},
-        {UINT(area.top), UINT(arguments.DstPoint.y), UINT(area.bottom) - UINT(area.top)},
-        {0, 0, 1}};
-    const HRESULT result = CopyLevels(source, destination, arguments.CubeMapFace, whole,
+    const AskedBox asked = {{{area.left, area.right, arguments.DstPoint.x},
+        {area.top, area.bottom, arguments.DstPoint.y}, {0, 1, 0}}};
+    const HRESULT result = CopyLevels(source, destination, arguments.CubeMapFace, asked,
         [](D3DSUBRESOURCE& from, D3DSUBRESOURCE& to, const SCopiedBox& box) {
             return BltSubresources(
                 {&from, box.GetRectangle(&SSpan::from), &to, box.GetRectangle(&SSpan::to)});
@@ -115,17 +140,16 @@ HRESULT CopyVolume(const D3DDDIARG_VOLUMEBLT& arguments) {
     const D3DRESOURCE& source = *D3DRESOURCE::FromHandle(arguments.hSrcResource);
     const D3DRESOURCE& destination = *D3DRESOURCE::FromHandle(arguments.hDstResource);
     const D3DDDIBOX& area = arguments.SrcBox;
-    const SCopiedBox whole = {{area.Left, arguments.DstX, area.Right - area.Left},
-        {area.Top, arguments.DstY, area.Bottom - area.Top},
-        {area.Front, arguments.DstZ, area.Back - area.Front}};
+    const AskedBox asked = {{{area.Left, area.Right, arguments.DstX},
+        {area.Top, area.Bottom, arguments.DstY}, {area.Front, area.Back, arguments.DstZ}}};
     if (!source.IsInSystemMemory() || destination.IsInSystemMemory() ||
         GetOpaqueSurfaceFormat(source.GetFormat().surfaceFormat) !=
             GetOpaqueSurfaceFormat(destination.GetFormat().surfaceFormat) ||
         source.GetFormat().layout != destination.GetFormat().layout ||
-        destination.GetKind() != EResourceKind::Volume || !whole.x.length || !whole.y.length ||
-        !whole.z.length)
+        destination.GetKind() != EResourceKind::Volume || area.Left == area.Right ||
+        area.Top == area.Bottom || area.Front == area.Back)
         return E_FAIL;
-    return CopyLevels(source, destination, 0, whole,
+    return CopyLevels(source, destination, 0, asked,
         [](D3DSUBRESOURCE& from, D3DSUBRESOURCE& to, const SCopiedBox& box) {
             HRESULT result = S_OK;
             for (uint32_t slice = 0; result >= 0 && slice < box.z.length; ++slice) {

@@ -28,7 +28,8 @@ uint32_t WriteSampleShader(CPixelShader& shader) {
 
 void ReadTexel(CILBuilder<CPixelShader>& il, const IL::SOperand& coordinate, uint32_t planeCount) {
     const auto read = [&](uint32_t plane, std::string_view into, std::string_view channels) {
-        il.Emit(Sample, kScratch, coordinate, IL::Resource(plane), kSampler);
+        il.Emit(Sample, kScratch, plane == kLumaPlane ? coordinate : coordinate["zw"],
+            IL::Resource(plane), kSampler);
         il.Emit(Move, kTexel.Write(into), kScratch[channels]);
     };
     il.Emit(Move, kTexel.Write("w"), IL::Float(1));

@@ -12,7 +12,7 @@ ShaderWriter FindSampleShader(Dovr3D::EResourceDimension dimension);
 
 // What a shader makes of a video texel.
 enum class EVideoOutput { Rgb, Packed, Luma, BlueChroma, RedChroma, ChromaPair };
-// The layout is one of the three of video.
+// The layout is one of the three of video. Of planes, chroma has its coordinate in z and w.
 ShaderWriter FindVideoShader(EFormatLayout source, EVideoOutput output);
 
 } // namespace D3d

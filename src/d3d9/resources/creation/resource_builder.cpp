@@ -71,7 +71,27 @@ Dovr3D::CSurfaceResource* CreateHardware(const Dovr3D::SResourceDescription& des
     return resource;
 }
 
-// Null for a record that is not of this driver, or describes what the adapter cannot hold.
+// The runtime has flags for all that it shares. What has none is a surface that the kernel-mode
+// driver has made for the runtime, such as the desktop's primary, and described in a way of its
+// own.
+bool IsMadeByKernel(const SarqResInfo& layout) {
+    return !layout.runtimeFlags;
+}
+
+// Tables are read with these.
+bool HasKnownCodes(const SarqTexInfo& tex) {
+    return tex.format && tex.format < SarqFormat::kCount && tex.maxLod < kSarqLevels &&
+           static_cast<uint32_t>(tex.type) < kSarqTypeCount;
+}
+
+bool IsAsDescribedHere(const SarqResInfo& layout) {
+    return layout.buildNumber == kDriverBuildNumber &&
+           layout.tex.bitsPerPixel == SarqGetFormatBitsPerPixel(layout.tex.format) &&
+           SarqResIsPossible(&layout);
+}
+
+// Null for a record that another process has made up, or that describes what the adapter cannot
+// hold.
 SarqResInfo* CopyForeignLayout(const D3DDDI_OPENALLOCATIONINFO& allocation, HRESULT& result) {
     result = E_INVALIDARG;
     SarqResInfo layout;
@@ -80,12 +100,10 @@ SarqResInfo* CopyForeignLayout(const D3DDDI_OPENALLOCATIONINFO& allocation, HRES
         return nullptr;
     std::memcpy(&layout, allocation.pPrivateDriverData, sizeof layout);
     layout.systemMemory = layout.systemMemoryBlock = nullptr;
-    const SarqTexInfo& tex = layout.tex;
-    if (layout.buildNumber != kDriverBuildNumber || !tex.format ||
-        tex.format >= SarqFormat::kCount || tex.maxLod >= kSarqLevels ||
-        static_cast<uint32_t>(tex.type) >= kSarqTypeCount ||
-        tex.bitsPerPixel != SarqGetFormatBitsPerPixel(tex.format) || !SarqResIsPossible(&layout) ||
-        !SarqResEnsureLayout(&layout))
+    if (!HasKnownCodes(layout.tex))
+        return nullptr;
+    const bool isLaidOut = SarqResEnsureLayout(&layout);
+    if (!IsMadeByKernel(layout) && !(isLaidOut && IsAsDescribedHere(layout)))
         return nullptr;
     SarqResInfo* copy = SarqResCopy(&layout);
     result = copy ? S_OK : E_OUTOFMEMORY;
@@ -344,9 +362,14 @@ HRESULT CResourceBuilder::Adopt(const D3DDDIARG_OPENRESOURCE& arguments) {
         if (!AttachHardware(allocation, arguments.pOpenAllocationInfo[i].hAllocation))
             return E_OUTOFMEMORY;
     }
-    if (result >= 0 && !std::ranges::all_of(resource_.GetSubresources(), LiesInside))
-        return E_INVALIDARG;
-    return result;
+    if (result < 0)
+        return result;
+    for (const D3DSUBRESOURCE& subresource : resource_.GetSubresources())
+        subresource.GetAllocation().isMappable &= LiesInside(subresource);
+    return IsMadeByKernel(first) ||
+                   std::ranges::all_of(resource_.GetAllocations(), &D3DALLOCATION::isMappable)
+               ? S_OK
+               : E_INVALIDARG;
 }
 
 HRESULT CResourceBuilder::DescribeOpened(

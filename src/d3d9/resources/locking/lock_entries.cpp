@@ -91,16 +91,20 @@ void AnswerAddress(
     arguments.SlicePitch = 0;
 }
 
-// An allocation is discarded whole, with all levels and faces that lie in it.
+// An allocation is discarded whole. A program gives up all levels and faces with the first one, and
+// may then discard the others, too, when it has already filled some. Other processes would go on
+// with the old memory.
 bool MayDiscard(const D3DSUBRESOURCE& subresource, const D3DDDIBOX& box) {
     const D3DRESOURCE& resource = subresource.GetResource();
+    if (resource.IsShared())
+        return false;
     if (resource.IsBuffer())
         return true;
+    const bool isFirst = !subresource.GetMipLevel() && !subresource.GetCubeFace();
     const bool isWhole =
         !box.Left && !box.Top && !box.Front && box.Right >= subresource.GetWidth() &&
         box.Bottom >= subresource.GetHeight() && box.Back >= subresource.GetDepth();
-    return isWhole && !resource.IsRotated() &&
-           resource.GetSubresources().size() == resource.GetAllocations().size();
+    return isFirst && isWhole && !resource.IsRotated();
 }
 
 bool IsLockedInCopy(const D3DRESOURCE& resource) {
@@ -187,7 +191,8 @@ HRESULT LockWithoutWaiting(D3DDDIARG_LOCKASYNC& arguments) {
     D3DALLOCATION& allocation = buffer->GetAllocation();
     const bool discards = flags & AsyncFlags::Discard;
     // The runtime then takes the way that may wait.
-    if (discards && (allocation.lockCount || !SarqResIsDirectlyMappable(allocation.info)))
+    if (discards && (allocation.lockCount || resource->IsShared() ||
+                        !SarqResIsDirectlyMappable(allocation.info)))
         return D3DERR_WASSTILLDRAWING;
     const uint32_t callbackFlags = GetCallbackFlags(discards ? Flags::Discard : Flags::NoOverwrite);
     if (MapAllocation(buffer->GetResource(), allocation, callbackFlags, false) < 0)

@@ -180,8 +180,9 @@ HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t flags) {
         return E_OUTOFMEMORY;
 
     // The runtime gives no aperture for what other processes may use.
-    if (allocation.IsTiled() && resource.IsShared() && !resource.IsOpened() &&
-        !allocation.IsPrimary())
+    const bool hasNoAperture = allocation.IsTiled() && resource.IsShared() &&
+                               !resource.IsOpened() && !allocation.IsPrimary();
+    if (hasNoAperture || !allocation.isMappable)
         return LockThroughCompanion(subresource, flags);
 
     const HRESULT result = LockDirectly(subresource, flags);

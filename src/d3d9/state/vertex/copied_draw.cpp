@@ -57,9 +57,10 @@ uint32_t CCopiedDraw::DrawInstances(uint32_t firstInstance) {
         }
         const bool isReversed = draw_.type == D3DPT_TRIANGLESTRIP && done % 2;
         if (!instances ||
-            !fetch_.IssueBatch(
-                {isReversed ? Dovr3D::EPrimitiveTopology::ReversedTriangleStrip : shape_.topology,
-                    part.elementCount, instances, draw_.indices != nullptr, part.baseVertex}))
+            (!part.isLeftOut &&
+                !fetch_.IssueBatch({isReversed ? Dovr3D::EPrimitiveTopology::ReversedTriangleStrip
+                                               : shape_.topology,
+                    part.elementCount, instances, draw_.indices != nullptr, part.baseVertex})))
             return 0;
         done += part.elementCount - shape_.overlap;
     }
@@ -146,8 +147,18 @@ bool CCopiedDraw::PrepareWithCopiedIndices(SPart& part) {
         {indexSize, part.elementCount, GetLeastCount(part.elementCount), kIndexUploadLimit}));
     if (run.count == 0)
         return false;
-    SIndexRange range = run.FindRange();
-    if (!IsPromised(range) || range.GetCount() > UINT32_MAX ||
+    SIndexRange range = {};
+    if (!hasStrays_) {
+        range = run.FindRange();
+        hasStrays_ = !GetPromised().Has(range);
+    }
+    if (hasStrays_) {
+        EndBeforeStray(run, part);
+        if (part.isLeftOut)
+            return true;
+        range = run.FindRange();
+    }
+    if (range.GetCount() > UINT32_MAX ||
         !HasVertices(draw_.baseVertex + range.least, range.GetCount()))
         return false;
 
@@ -243,13 +254,30 @@ uint32_t CCopiedDraw::MakeVertexRoom(uint32_t wanted, uint32_t least) {
 }
 
 // Of the application's own memory, nothing is known to exist but the vertices that it has named.
-bool CCopiedDraw::IsPromised(const SIndexRange& range) const {
+SIndexRange CCopiedDraw::GetPromised() const {
     for (const uint32_t stream : CEachBit(copied_)) {
-        if (streams_.GetStream(stream).IsUserMemory())
-            return range.least >= draw_.minIndex &&
-                   range.greatest - draw_.minIndex < draw_.vertexCount;
+        if (!streams_.GetStream(stream).IsUserMemory())
+            continue;
+        const uint64_t end = uint64_t{draw_.minIndex} + draw_.vertexCount;
+        return draw_.vertexCount
+                   ? SIndexRange{draw_.minIndex, uint32_t(std::min<uint64_t>(end - 1, UINT32_MAX))}
+                   : SIndexRange{1, 0};
     }
-    return true;
+    return {0, UINT32_MAX};
+}
+
+void CCopiedDraw::EndBeforeStray(SIndexRun& run, SPart& part) const {
+    const uint32_t stray = run.FindStray(GetPromised());
+    if (const uint32_t count = RoundDown(stray)) {
+        run.count = count;
+        return;
+    }
+    // The next primitive begins behind it. A fan's begins with its centre, whatever comes first.
+    uint64_t spoilt = uint64_t{stray / shape_.step + 1} * shape_.step;
+    if (draw_.type == D3DPT_TRIANGLEFAN)
+        spoilt = stray ? stray : part.elementCount;
+    part.elementCount = std::min<uint64_t>(spoilt + shape_.overlap, part.elementCount);
+    part.isLeftOut = true;
 }
 
 // Asked before room is made: an upload buffer never shrinks.

@@ -43,6 +43,7 @@ private:
         uint32_t firstElement;
         uint32_t elementCount;
         int64_t baseVertex = 0; // for the packet
+        bool isLeftOut = false;
     };
 
     // Answers how many instances it has drawn, 0 after a failure.
@@ -59,7 +60,11 @@ private:
     uint32_t RoundDown(uint32_t elementCount) const;
     uint32_t GetLeastCount(uint32_t wanted) const;
     uint32_t MakeVertexRoom(uint32_t wanted, uint32_t least);
-    bool IsPromised(const SIndexRange& range) const;
+    // The indices that name vertices which must be there.
+    SIndexRange GetPromised() const;
+    // Shortens the run to the primitives before the first index outside that range. If there are
+    // none, the part becomes those that this index spoils.
+    void EndBeforeStray(SIndexRun& run, SPart& part) const;
     bool HasVertices(int64_t first, uint32_t count) const;
     // How many of those that the draw names are there.
     uint32_t CountVertices(int64_t first, uint32_t named) const;
@@ -88,6 +93,8 @@ private:
     uint32_t constant_ = 0;
     // Of the first kind, those that are copied.
     uint32_t copied_ = 0;
+    // An index has named a vertex that the application didn't promise.
+    bool hasStrays_ = false;
 };
 
 } // namespace D3d

@@ -9,6 +9,8 @@ namespace D3d {
 
 struct SIndexRange {
     uint64_t GetCount() const { return uint64_t{greatest} - least + 1; }
+    bool Has(uint32_t index) const { return index >= least && index <= greatest; }
+    bool Has(const SIndexRange& other) const { return Has(other.least) && Has(other.greatest); }
 
     uint32_t least;
     uint32_t greatest;
@@ -32,21 +34,38 @@ struct SIndexRun {
         return range;
     }
 
+    // The place of the first index outside the range; `count` if there is none.
+    uint32_t FindStray(const SIndexRange& range) const {
+        return indexSize == sizeof(uint16_t) ? FindStrayOf<uint16_t>(range)
+                                             : FindStrayOf<uint32_t>(range);
+    }
+
     const uint8_t* first;
     const uint8_t* others;
     uint32_t count; // with the first
     uint32_t indexSize;
 
 private:
+    template <class Index>
+    static uint32_t Read(const uint8_t* from) {
+        Index index;
+        std::memcpy(&index, from, sizeof index);
+        return index;
+    }
     template <class Index, class Visit>
     void ForEachOf(Visit visit) const {
-        Index index;
-        std::memcpy(&index, first, sizeof index);
-        visit(index);
-        for (size_t i = 0; i < count - 1; ++i) {
-            std::memcpy(&index, others + i * sizeof index, sizeof index);
-            visit(index);
-        }
+        visit(Read<Index>(first));
+        for (size_t i = 0; i < count - 1; ++i)
+            visit(Read<Index>(others + i * sizeof(Index)));
+    }
+    template <class Index>
+    uint32_t FindStrayOf(const SIndexRange& range) const {
+        if (!range.Has(Read<Index>(first)))
+            return 0;
+        uint32_t place = 1;
+        while (place < count && range.Has(Read<Index>(others + (place - 1) * sizeof(Index))))
+            ++place;
+        return place;
     }
 };
 
