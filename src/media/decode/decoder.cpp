@@ -11,6 +11,7 @@
 #include "media/os/dxva_registry.h"
 #include "media/os/media_escapes.h"
 #include "services/adapter_flag.h"
+#include "services/float_environment.h"
 
 namespace Media {
 
@@ -103,6 +104,7 @@ HRESULT CDecoder::EndFrame(D3DDDIARG_DECODEENDFRAME&) {
 }
 
 HRESULT CDecoder::ShowFrame() {
+    const CDefaultFloatEnvironment floats;
     const auto show = [](const MediaOsResource& written, const MediaOsResource& shown) {
         if (written == shown || !written.IsLive() || !shown.IsLive())
             return S_OK;
