@@ -29,10 +29,11 @@ std::shared_ptr<const SCodedFrame> MakeRepeatingFrame(
     return frame;
 }
 
-// Damaged pictures are not.
-bool IsDecoded(const SCodedPicture& picture) {
-    const auto* frame = dynamic_cast<const SCodedFrame*>(&picture);
-    return frame && frame->first;
+// Damaged pictures leave none. Where one is lost, fields may meet the vectors of a whole frame, or
+// the other way round.
+bool HasVectorsFor(const SPicture& header, const SCodedPicture& reference) {
+    const auto* frame = dynamic_cast<const SCodedFrame*>(&reference);
+    return frame && frame->first && frame->first->header.IsField() == header.IsField();
 }
 
 class CVc1Decoding {
@@ -82,7 +83,7 @@ private:
         std::shared_ptr<const SCodedFrame> anchor;
         if (header.Type() == EType::B) {
             const auto backward = leftData_.targets.find(commands_.Reference(1));
-            if (backward != leftData_.targets.end() && !IsDecoded(*backward->second))
+            if (backward != leftData_.targets.end() && !HasVectorsFor(header, *backward->second))
                 return;
             anchor = FindVectors();
             if (!anchor)
