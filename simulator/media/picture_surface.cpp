@@ -17,17 +17,37 @@ CPictureSurface::CPictureSurface(const SVideoCommand& surface, bool isGeneration
         Refuse("the engine's pictures are tiled in columns, not in rows");
 }
 
+uint32_t CPictureSurface::FirstRow(size_t plane) const {
+    return plane ? chromaRows_[hasInterleavedChroma_ ? 0 : plane - 1] : 0;
+}
+
+uint32_t CPictureSurface::CountRows(const SPicturePlanes& picture, size_t plane) const {
+    const uint32_t rows = picture.planes[plane].height;
+    return plane ? rows : std::min(rows, RoundUp(height_, 16));
+}
+
+void CPictureSurface::CheckPlaces(const SPicturePlanes& picture) const {
+    for (size_t one = 1; one < picture.planes.size(); ++one) {
+        for (size_t other = 0; other < (hasInterleavedChroma_ ? 1 : one); ++other) {
+            if (FirstRow(one) < FirstRow(other) + CountRows(picture, other) &&
+                FirstRow(other) < FirstRow(one) + CountRows(picture, one))
+                Refuse("the planes that begin in rows ", FirstRow(other), " and ", FirstRow(one),
+                    " run into each other");
+        }
+    }
+}
+
 template <class Move>
 void CPictureSurface::ForEachPixel(const SPicturePlanes& picture, ERows rows, Move move) const {
+    CheckPlaces(picture);
     const ETiling tiling = isTiled_ ? ETiling::Y : ETiling::Linear;
     const uint32_t step = rows == ERows::All ? 1 : 2;
     for (uint32_t i = 0; i < picture.planes.size(); ++i) {
         const SPicturePlanes::SPlane& plane = picture.planes[i];
         const bool isInterleaved = i && hasInterleavedChroma_;
-        const uint32_t firstRow = !i ? 0 : chromaRows_[isInterleaved ? 0 : i - 1];
+        const uint32_t firstRow = FirstRow(i), most = CountRows(picture, i);
         const uint32_t bytes = isInterleaved ? 2 : 1, shift = isInterleaved ? i - 1 : 0;
         const uint32_t width = std::min(plane.width, pitch_ / bytes);
-        const uint32_t most = i ? plane.height : std::min(plane.height, RoundUp(height_, 16));
         for (uint32_t y = rows == ERows::Bottom; y < most; y += step) {
             for (uint32_t x = 0; x < width; ++x)
                 move(plane.Row(y)[x], TiledOffset(tiling, pitch_, x * bytes + shift, firstRow + y));

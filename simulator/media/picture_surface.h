@@ -17,11 +17,15 @@ public:
     uint32_t Width() const { return width_; }
     uint32_t Height() const { return height_; }
 
-    // Each touches what surface and planes have in common, in whole macroblocks.
+    // Each touches what surface and planes have in common, in whole macroblocks. No plane may run
+    // into another.
     void Load(const SRegion& memory, const SPicturePlanes& picture, ERows rows = ERows::All) const;
     void Store(const SRegion& memory, const SPicturePlanes& picture, ERows rows = ERows::All) const;
 
 private:
+    uint32_t FirstRow(size_t plane) const;
+    uint32_t CountRows(const SPicturePlanes& picture, size_t plane) const;
+    void CheckPlaces(const SPicturePlanes& picture) const;
     template <class Move>
     void ForEachPixel(const SPicturePlanes& picture, ERows rows, Move move) const;
 

@@ -66,6 +66,7 @@ void CAvcReplay::Collect(const SAvcCodedPicture& coded, bool isShown) {
         SFrame& frame = FindFrame(reference);
         frame.isShown |= isShown;
         ++frame.useCount;
+        frame.shortTermUseCount += !reference.isLongTerm;
         frameOf_[&reference] = &frame;
     }
     for (const SAvcReference& reference : coded.references) {
@@ -120,6 +121,25 @@ void CAvcReplay::WriteReferences(const SAvcCodedPicture& coded, const SFrame& it
                 WriteFrame(frame);
         }
     }
+    KeepForLongTerm(coded, itself);
+}
+
+// Those that have become long-term references since earlier pictures referred to them. Only another
+// picture can say so.
+void CAvcReplay::KeepForLongTerm(const SAvcCodedPicture& coded, const SFrame& itself) {
+    for (const SAvcReference& reference : coded.references) {
+        SFrame& frame = *frameOf_[&reference];
+        if (&frame == &itself || !reference.isLongTerm || std::exchange(frame.isLongTerm, true))
+            continue;
+        frame.longTermIndex = longTermCount_++;
+        becomeLongTerm_.push_back(&frame);
+    }
+    if (becomeLongTerm_.empty())
+        return;
+    SFrame& messenger = frames_.emplace_back();
+    messenger.number = nextNumber_++;
+    WriteGrey(messenger, {});
+    unneeded_.push_back(&messenger);
 }
 
 void CAvcReplay::WriteFrame(SFrame& frame, std::optional<bool> lacksBottom) {
@@ -136,7 +156,8 @@ void CAvcReplay::WriteFrame(SFrame& frame, std::optional<bool> lacksBottom) {
             whole = std::exchange(field, nullptr);
     }
     frame.number = nextNumber_++;
-    if (frame.reference.isLongTerm)
+    frame.isLongTerm = !frame.shortTermUseCount;
+    if (frame.isLongTerm)
         frame.longTermIndex = longTermCount_++;
 
     if (whole && !lacksBottom) {
@@ -211,6 +232,7 @@ void CAvcReplay::SendUnit() {
     newest_ = decoder_.Decode(stream_);
     stream_.clear();
     unneeded_.clear();
+    becomeLongTerm_.clear();
 }
 
 void CAvcReplay::Describe(SAvcSliceHeader& header, const SFrame& frame, SShape shape) const {
@@ -231,7 +253,8 @@ std::vector<SAvcSliceHeader::SStep> CAvcReplay::MarkReferences(
     enum : uint32_t {
         kForgetShortTerm = 1,
         kForgetLongTerm,
-        kAllowLongTerm = 4,
+        kKeepForLongTerm,
+        kAllowLongTerm,
         kBecomeLongTerm = 6
     };
     constexpr uint32_t kFrames = 16;
@@ -239,7 +262,7 @@ std::vector<SAvcSliceHeader::SStep> CAvcReplay::MarkReferences(
     for (const SFrame* unneeded : unneeded_) {
         // A field forgets by the field.
         for (uint32_t field = 0; field < (shape.isField ? 2 : 1); ++field) {
-            if (unneeded->reference.isLongTerm)
+            if (unneeded->isLongTerm)
                 steps.push_back({kForgetLongTerm,
                     shape.isField ? 2 * unneeded->longTermIndex + field : unneeded->longTermIndex});
             else if (shape.isField)
@@ -248,10 +271,12 @@ std::vector<SAvcSliceHeader::SStep> CAvcReplay::MarkReferences(
                 steps.push_back({kForgetShortTerm, frame.number - unneeded->number - 1});
         }
     }
-    if (frame.reference.isLongTerm) {
+    if (frame.isLongTerm || !becomeLongTerm_.empty())
         steps.push_back({kAllowLongTerm, kFrames});
+    for (const SFrame* kept : becomeLongTerm_)
+        steps.push_back({kKeepForLongTerm, frame.number - kept->number - 1, kept->longTermIndex});
+    if (frame.isLongTerm)
         steps.push_back({kBecomeLongTerm, frame.longTermIndex});
-    }
     return steps;
 }
 
@@ -267,7 +292,7 @@ std::vector<SAvcSliceHeader::SStep> CAvcReplay::OrderList(const SAvcCodedPicture
     int32_t last = numberOf(number, coded.isBottom);
     for (const SAvcCodedSlice::SEntry& entry : list) {
         const SFrame& frame = *frameOf_.at(&coded.references[entry.reference]);
-        if (frame.reference.isLongTerm) {
+        if (frame.isLongTerm) {
             steps.push_back({kLongTerm, numberOf(frame.longTermIndex, entry.isBottom)});
             continue;
         }

@@ -25,6 +25,9 @@ private:
         SAvcReference reference;
         bool isShown = false;  // the picture itself refers to it
         uint32_t useCount = 0; // by pictures that are still to be written
+        // By those that know it as a short-term one. Direct prediction asks for the kind.
+        uint32_t shortTermUseCount = 0;
+        bool isLongTerm = false; // by now
         bool isWritten = false;
         uint32_t number = 0;
         uint32_t longTermIndex = 0;
@@ -40,6 +43,7 @@ private:
 
     // All but that one.
     void WriteReferences(const SAvcCodedPicture& coded, const SFrame& itself);
+    void KeepForLongTerm(const SAvcCodedPicture& coded, const SFrame& itself);
     // Without a bottom or a top field, if one is to come.
     void WriteFrame(SFrame& frame, std::optional<bool> lacksBottom = {});
     void WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame);
@@ -62,7 +66,9 @@ private:
     int32_t baseCount_ = 0;
     std::deque<SFrame> frames_;
     std::map<const SAvcReference*, SFrame*> frameOf_;
-    std::vector<const SFrame*> unneeded_; // since the last picture
+    // Since the last picture.
+    std::vector<const SFrame*> unneeded_;
+    std::vector<const SFrame*> becomeLongTerm_;
     uint32_t nextNumber_ = 0;
     uint32_t longTermCount_ = 0;
 };

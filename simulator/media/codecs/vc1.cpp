@@ -21,15 +21,19 @@ std::shared_ptr<const SCodedFrame> MakeRepeatingFrame(
     auto frame = std::make_shared<SCodedFrame>();
     frame->sequence = sequence;
     SPicture& header = frame->first.emplace().header;
-    header.frameType = EType::Skipped;
+    // Without a type for it, one whose macroblocks are all skipped.
+    header.frameType = sequence.isAdvanced ? EType::Skipped : EType::P;
+    if (!sequence.isAdvanced)
+        header.skipped.bits.assign(sequence.Columns() * sequence.Rows(), true);
     header.coding = isInterlaced ? ECoding::InterlacedFrame : ECoding::Progressive;
     return frame;
 }
 
-// Damaged pictures are not.
-bool IsDecoded(const SCodedPicture& picture) {
-    const auto* frame = dynamic_cast<const SCodedFrame*>(&picture);
-    return frame && frame->first;
+// Damaged pictures leave none. Where one is lost, fields may meet the vectors of a whole frame, or
+// the other way round.
+bool HasVectorsFor(const SPicture& header, const SCodedPicture& reference) {
+    const auto* frame = dynamic_cast<const SCodedFrame*>(&reference);
+    return frame && frame->first && frame->first->header.IsField() == header.IsField();
 }
 
 class CVc1Decoding {
@@ -79,7 +83,7 @@ private:
         std::shared_ptr<const SCodedFrame> anchor;
         if (header.Type() == EType::B) {
             const auto backward = leftData_.targets.find(commands_.Reference(1));
-            if (backward != leftData_.targets.end() && !IsDecoded(*backward->second))
+            if (backward != leftData_.targets.end() && !HasVectorsFor(header, *backward->second))
                 return;
             anchor = FindVectors();
             if (!anchor)
@@ -96,9 +100,9 @@ private:
                 decoder.Decode(WriteEmptyFrame(current.sequence, header.coding));
         }
         if (!header.IsIntra()) {
-            const ECoding coding = HasInterlacedReference(header, false) ? ECoding::InterlacedFrame
-                                                                         : ECoding::Progressive;
-            LoadReference(decoder.Decode(WriteEmptyFrame(current.sequence, coding)), false, own);
+            const SPicture& next = anchor ? anchor->first->header : header;
+            LoadReference(
+                SendForwardReference(decoder, current.sequence, header, next), false, own);
         }
         if (anchor) {
             if (HasInterlacedReference(header, true) !=
@@ -118,6 +122,19 @@ private:
         if (decoded.planes.empty())
             Refuse("the software decoder finds no picture");
         surface_.Store(commands_.memory.From(commands_.Target(), "the target"), decoded, own);
+    }
+
+    // A frame in whose place the reference's pixels are put. `next` is what the decoder gets then.
+    SPicturePlanes SendForwardReference(CSoftwareDecoder& decoder, const SSequence& sequence,
+        const SPicture& header, const SPicture& next) const {
+        const ECoding coding =
+            HasInterlacedReference(header, false) ? ECoding::InterlacedFrame : ECoding::Progressive;
+        const SPicturePlanes intra = decoder.Decode(WriteEmptyFrame(sequence, coding));
+        // The main profile doesn't say how a picture rounds. Behind an intra one, those that are
+        // predicted take turns, and the first of them rounds up.
+        if (sequence.isAdvanced || header.roundsDown != (next.Type() == EType::P))
+            return intra;
+        return decoder.Decode(WriteEmptyFrame(sequence, coding, EType::P));
     }
 
     // The fields of such a one are continued at its edges each by itself.

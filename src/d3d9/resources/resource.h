@@ -38,6 +38,8 @@ public:
         D3DRESOURCE* rotationPartner = nullptr;
         // With one sample.
         D3DRESOURCE* multisampleShadow = nullptr;
+        // Of whole macroblocks, for the video engine.
+        D3DRESOURCE* wholePicture = nullptr;
     };
 
     static D3DRESOURCE* FromHandle(HANDLE handle) { return static_cast<D3DRESOURCE*>(handle); }
@@ -107,6 +109,7 @@ public:
         return &subresource - subresources_;
     }
     SStandIns& GetStandIns() { return standIns_; }
+    const SStandIns& GetStandIns() const { return standIns_; }
 
     // ---- Use by the batch that is being written, of all subresources
 

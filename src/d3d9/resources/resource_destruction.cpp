@@ -84,8 +84,8 @@ HRESULT DestroyResourceNow(D3DRESOURCE* resource) {
 
     DestroyOverlaySemaphores(*resource);
     const D3DRESOURCE::SStandIns standIns = std::exchange(resource->GetStandIns(), {});
-    for (D3DRESOURCE* standIn :
-        {standIns.companionCopy, standIns.rotationPartner, standIns.multisampleShadow})
+    for (D3DRESOURCE* standIn : {standIns.companionCopy, standIns.rotationPartner,
+             standIns.multisampleShadow, standIns.wholePicture})
         result = std::min(result, DestroyResourceNow(standIn));
     D3DRESOURCE::Release(resource);
     return result;

@@ -9,6 +9,7 @@
 #include "d3d9/resources/creation/resource_builder.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/resources/resource_lifetime.h"
+#include "dovr3d/base/rounding.h"
 #include "platform/results.h"
 
 namespace D3d {
@@ -27,6 +28,19 @@ D3DDDIARG_CREATERESOURCE DescribeStandIn(const D3DRESOURCE& resource) {
     if (resource.IsInSystemMemory() && arguments.Format == D3DDDIFMT_X1R5G5B5)
         arguments.Format = D3DDDIFMT_A1R5G5B5;
     return arguments;
+}
+
+using SSurfaceList = Ktl::CDynamicArray<D3DDDI_SURFACEINFO, CAllocator>;
+
+// Lets the description name surfaces of other sizes, which outlive it in `changed`.
+template <class Change>
+bool ChangeSurfaces(D3DDDIARG_CREATERESOURCE& arguments, SSurfaceList& changed, Change change) {
+    if (!changed.ResizeExact(arguments.SurfCount))
+        return false;
+    std::copy_n(arguments.pSurfList, arguments.SurfCount, changed.begin());
+    std::ranges::for_each(changed, change);
+    arguments.pSurfList = changed.begin();
+    return true;
 }
 
 D3DSUBRESOURCE* GetTwin(const D3DRESOURCE* standIn, const D3DSUBRESOURCE& subresource) {
@@ -94,6 +108,22 @@ D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource) {
     return GetTwin(shadow, subresource);
 }
 
+D3DSUBRESOURCE* GetWholePicture(const D3DSUBRESOURCE& subresource) {
+    constexpr uint32_t kMacroblockHeight = 16;
+    D3DRESOURCE& resource = subresource.GetResource();
+    D3DRESOURCE*& whole = resource.GetStandIns().wholePicture;
+    if (!whole) {
+        D3DDDIARG_CREATERESOURCE arguments = DescribeStandIn(resource);
+        SSurfaceList surfaces;
+        const auto complete = [](D3DDDI_SURFACEINFO& surface) {
+            surface.Height = Dovr3D::AlignUp(surface.Height, kMacroblockHeight);
+        };
+        if (ChangeSurfaces(arguments, surfaces, complete))
+            CResourceBuilder::Create(resource.GetDevice(), arguments, 0, false, whole);
+    }
+    return GetTwin(whole, subresource);
+}
+
 D3DSUBRESOURCE* ResolveToShadow(D3DSUBRESOURCE& subresource) {
     D3DSUBRESOURCE* shadow = GetMultisampleShadow(subresource);
     return shadow && ResolveSubresource(subresource, *shadow) ? shadow : nullptr;
@@ -123,15 +153,13 @@ HRESULT CreateTurned(const D3DRESOURCE& original, D3DDDI_ROTATION rotation, HAND
     bool isScannedOut, D3DRESOURCE*& out) {
     out = nullptr;
     D3DDDIARG_CREATERESOURCE arguments = original.GetCreateArgs();
-    Ktl::CDynamicArray<D3DDDI_SURFACEINFO, CAllocator> surfaces;
-    if (!surfaces.ResizeExact(arguments.SurfCount))
-        return E_OUTOFMEMORY;
-    std::copy_n(arguments.pSurfList, arguments.SurfCount, surfaces.begin());
-    if (rotation != D3DDDI_ROTATION_180) {
-        for (D3DDDI_SURFACEINFO& surface : surfaces)
+    SSurfaceList surfaces;
+    const auto turn = [&](D3DDDI_SURFACEINFO& surface) {
+        if (rotation != D3DDDI_ROTATION_180)
             std::swap(surface.Width, surface.Height);
-    }
-    arguments.pSurfList = surfaces.begin();
+    };
+    if (!ChangeSurfaces(arguments, surfaces, turn))
+        return E_OUTOFMEMORY;
     arguments.MultisampleType = arguments.MultisampleQuality = 0;
     arguments.hResource = runtimeHandle;
     arguments.Rotation = isScannedOut ? D3DDDI_ROTATION_IDENTITY : rotation;

@@ -9,11 +9,13 @@ namespace D3d {
 class D3DRESOURCE;
 class D3DSUBRESOURCE;
 
-// Both answer the stand-in's subresource of the same index, with whatever it holds; null when the
+// Each answers the stand-in's subresource of the same index, with whatever it holds; null when the
 // stand-in cannot be made.
 D3DSUBRESOURCE* GetCompanionCopy(const D3DSUBRESOURCE& subresource);
 D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource);
-// The same, filled from the subresource; null too when that fails.
+// As high as the macroblocks of a picture that fills it.
+D3DSUBRESOURCE* GetWholePicture(const D3DSUBRESOURCE& subresource);
+// The first two, filled from the subresource; null too when that fails.
 D3DSUBRESOURCE* RefreshCompanionCopy(D3DSUBRESOURCE& subresource);
 D3DSUBRESOURCE* ResolveToShadow(D3DSUBRESOURCE& subresource);
 // Unless it is locked.

@@ -15,6 +15,14 @@ CRecordBuffer::CRecordBuffer(
     }
 }
 
+CRecordBuffer CRecordBuffer::ToEnd(
+    CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description) {
+    DXVADDI_DECODEBUFFERDESC whole = description;
+    whole.DataSize =
+        MediaOsResource::FromHandle(device, description.hBuffer, description.BufferIndex).GetSize();
+    return {device, whole};
+}
+
 SDataBuffer SDataBuffer::From(
     CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description, uint32_t subresource) {
     const auto buffer = MediaOsResource::FromHandle(device, description.hBuffer, subresource);

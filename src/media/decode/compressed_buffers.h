@@ -24,6 +24,9 @@ public:
     // ends behind it.
     CRecordBuffer(
         CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description, uint32_t offset = 0);
+    // Up to its end, whatever the application states: of a single record it may count only what it
+    // has filled in. The buffer has the size that the driver has asked for.
+    static CRecordBuffer ToEnd(CMediaDevice& device, const DXVADDI_DECODEBUFFERDESC& description);
 
     bool IsValid() const { return bytes_.data(); }
     // Null when the data is shorter.

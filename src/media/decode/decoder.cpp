@@ -2,11 +2,14 @@
 
 #include <bit>
 
+#include "d3d9/resources/blit/blt.h"
 #include "d3d9/resources/resource.h"
+#include "d3d9/resources/stand_ins.h"
 #include "media/decode/mode_report.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/media_escapes.h"
 #include "services/adapter_flag.h"
+#include "services/float_environment.h"
 
 namespace Media {
 
@@ -53,16 +56,34 @@ HRESULT CDecoder::NotifyDecodeState(bool isStarted) {
 }
 
 HRESULT CDecoder::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& arguments) {
-    const bool isSecond = setup_.standard == ECodecStandard::Vc1 && targetsOfFrame_ > 0;
-    MediaOsSurface& target = isSecond ? secondRenderTarget_ : renderTarget_;
-    target = MediaOsSurface::FromHandle(
+    const bool isSecond = awaitsSecondTarget_ && setup_.standard == ECodecStandard::Vc1;
+    if (!isSecond)
+        shownTargets_[1] = secondRenderTarget_ = {};
+    const MediaOsSurface shown = MediaOsSurface::FromHandle(
         setup_.device, arguments.hRenderTarget, arguments.SubResourceIndex);
-    if (!target.IsLive())
-        return E_INVALIDARG;
+    const MediaOsSurface written = GetWholePicture(shown);
+    shownTargets_[isSecond] = shown;
+    (isSecond ? secondRenderTarget_ : renderTarget_) = written;
+    if (!written.IsLive())
+        return shown.IsLive() ? E_OUTOFMEMORY : E_INVALIDARG;
     // From 1 to 3.
-    target.resource->SetContentTag(std::bit_width(uint32_t(setup_.standard)));
-    ++targetsOfFrame_;
+    const uint32_t contentTag = std::bit_width(uint32_t(setup_.standard));
+    shown.resource->SetContentTag(contentTag);
+    written.resource->SetContentTag(contentTag);
+    awaitsSecondTarget_ = true;
     return S_OK;
+}
+
+// Macroblocks are written whole. Where a surface ends within one, the last rows would run into the
+// chroma.
+MediaOsSurface CDecoder::GetWholePicture(const MediaOsSurface& shown) const {
+    constexpr uint32_t kMacroblockHeight = 16;
+    if (shown.height % kMacroblockHeight == 0)
+        return shown;
+    D3d::D3DSUBRESOURCE* whole = D3d::GetWholePicture(*shown.GetSubresource());
+    return whole
+               ? MediaOsSurface::FromHandle(setup_.device, &whole->GetResource(), shown.subresource)
+               : MediaOsSurface();
 }
 
 HRESULT CDecoder::BeginFrame(D3DDDIARG_DECODEBEGINFRAME&) {
@@ -71,14 +92,31 @@ HRESULT CDecoder::BeginFrame(D3DDDIARG_DECODEBEGINFRAME&) {
 }
 
 HRESULT CDecoder::EndFrame(D3DDDIARG_DECODEENDFRAME&) {
-    const HRESULT result = OnEndFrame();
+    HRESULT result = OnEndFrame();
+    if (std::exchange(hasDecoded_, false) && result >= 0)
+        result = ShowFrame();
     frameIndex_ = (frameIndex_ + 1) % kFrameCount;
-    secondRenderTarget_ = {};
-    targetsOfFrame_ = 0;
+    shownTargets_[1] = secondRenderTarget_ = {};
+    awaitsSecondTarget_ = false;
     return result;
 }
 
+HRESULT CDecoder::ShowFrame() {
+    const CDefaultFloatEnvironment floats;
+    const auto show = [](const MediaOsResource& written, const MediaOsResource& shown) {
+        if (written == shown || !written.IsLive() || !shown.IsLive())
+            return S_OK;
+        const RECT area = shown.GetSubresource()->GetRectangle();
+        return D3d::BltSubresources({written.GetSubresource(), area, shown.GetSubresource(), area});
+    };
+    const HRESULT result = show(renderTarget_, shownTargets_[0]);
+    return result < 0 ? result : show(secondRenderTarget_, shownTargets_[1]);
+}
+
 HRESULT CDecoder::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
+    // The frame has its targets. One that comes now is the next frame's, also where a player hasn't
+    // ended this one.
+    awaitsSecondTarget_ = false;
     if (!std::exchange(hasReportedMode_, true))
         ReportDecodeMode(setup_);
     if (arguments.NumCompBuffers && !arguments.pCompressedBuffers)
@@ -95,26 +133,33 @@ HRESULT CDecoder::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
         return S_OK;
     if (settings_)
         settings_->Poll();
-    return hasParameters_ ? DecodePicture(buffers_) : E_INVALIDARG;
+    const HRESULT result = hasParameters_ ? DecodePicture(buffers_) : E_INVALIDARG;
+    hasDecoded_ |= result >= 0;
+    return result;
 }
 
 HRESULT CDecoder::TakeBuffer(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount) {
     if (!description.hBuffer)
         return E_INVALIDARG;
-    const CRecordBuffer records(setup_.device, description);
-    const auto keep = [&](CRecordBuffer& kept) { return Accept((kept = records).IsValid()); };
+    const auto parse = [&](auto parser) {
+        const CRecordBuffer record = CRecordBuffer::ToEnd(setup_.device, description);
+        return record.IsValid() && (this->*parser)(record);
+    };
+    const auto keep = [&](CRecordBuffer& kept) {
+        return Accept((kept = CRecordBuffer(setup_.device, description)).IsValid());
+    };
     const auto keepData = [&](SDataBuffer& kept, uint32_t subresource) {
         return Accept((kept = SDataBuffer::From(setup_.device, description, subresource)).IsLive());
     };
     switch (uint32_t{description.CompressedBufferType}) {
     case D3DDDIFMT_PICTUREPARAMSDATA:
-        return Accept(hasParameters_ = records.IsValid() && ParsePictureParameters(records));
+        return Accept(hasParameters_ = parse(&CDecoder::ParsePictureParameters));
     case D3DDDIFMT_INVERSEQUANTIZATIONDATA:
-        return Accept(records.IsValid() && ParseMatrices(records));
+        return Accept(parse(&CDecoder::ParseMatrices));
     case kVc1ExtensionBuffer:
-        return Accept(records.IsValid() && ParseVc1Extension(records));
+        return Accept(parse(&CDecoder::ParseVc1Extension));
     case kAvcMultiviewBuffer:
-        return Accept(records.IsValid() && ParseAvcMultiview(records));
+        return Accept(parse(&CDecoder::ParseAvcMultiview));
     case D3DDDIFMT_MACROBLOCKDATA:
         return keep(buffers_.macroblocks);
     case D3DDDIFMT_SLICECONTROLDATA:
@@ -150,6 +195,10 @@ HRESULT CDecoder::ExtensionExecute(const D3DDDIARG_DECODEEXTENSIONEXECUTE& argum
 }
 
 void CDecoder::ForgetResource(const D3d::D3DRESOURCE& resource) {
+    if (const D3d::D3DRESOURCE* written = resource.GetStandIns().wholePicture)
+        ForgetResource(*written);
+    for (MediaOsResource& target : shownTargets_)
+        ForgetIfSame(target, resource);
     ForgetIfSame(renderTarget_, resource);
     ForgetIfSame(secondRenderTarget_, resource);
     ForgetIfSame(buffers_.deblocking.resource, resource);

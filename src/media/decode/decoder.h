@@ -80,7 +80,7 @@ protected:
     }
 
     const SDecoderSetup setup_;
-    // As the application has set them; the second is VC-1's, until the frame ends.
+    // What the frame is decoded into; the second is VC-1's, until the frame ends.
     MediaOsSurface renderTarget_;
     MediaOsSurface secondRenderTarget_;
     // Which of three sets of buffers this frame uses.
@@ -88,6 +88,11 @@ protected:
 
 private:
     void ForgetResource(const D3d::D3DRESOURCE& resource) final;
+    // What is written in a target's place: itself, or a surface of whole macroblocks. Not live
+    // without memory.
+    MediaOsSurface GetWholePicture(const MediaOsSurface& shown) const;
+    // Copies the frame into the application's targets where something else was written.
+    HRESULT ShowFrame();
     HRESULT TakeBuffer(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount);
     HRESULT TakeData(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount);
     HRESULT NotifyDecodeState(bool isStarted);
@@ -95,7 +100,10 @@ private:
     SCompressedBuffers buffers_;
     bool hasParameters_ = false;
     bool hasReportedMode_ = false;
-    uint32_t targetsOfFrame_ = 0;
+    // The frame's targets as the application has set them.
+    std::array<MediaOsResource, 2> shownTargets_;
+    bool awaitsSecondTarget_ = false;
+    bool hasDecoded_ = false;
     D3DKMT_HANDLE semaphores_[2] = {};
     std::optional<MediaSettingsWatch> settings_;
 };

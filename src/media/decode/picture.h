@@ -47,12 +47,11 @@ struct SPicture {
     MediaOsSurface target;
 };
 
-// Whether a frame of so many macroblocks has its place in the surface.
+// Whether a frame of so many macroblocks has its place in the surface, before the chroma. To the
+// right of the last column, rows have room that nobody sees.
 inline bool CanHold(const MediaOsSurface& surface, uint32_t widthInMbs, uint32_t heightInMbs) {
-    // The last rows of half a macroblock would lie over the first of the chroma.
-    const bool isWhole = surface.width % 16 == 0 && surface.height % 16 == 0;
     const uint64_t rows = uint64_t{surface.height} * 3 / 2;
-    return surface.IsLive() && isWhole && surface.pitch >= 16 * widthInMbs &&
+    return surface.IsLive() && surface.pitch >= 16 * widthInMbs &&
            surface.height >= 16 * heightInMbs && rows * surface.pitch <= surface.GetSize();
 }
 

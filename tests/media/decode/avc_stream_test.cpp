@@ -19,6 +19,12 @@ struct SRoad {
     bool isShort = false;
 };
 
+// By how much the surfaces are smaller than the macroblocks of a picture.
+struct SCut {
+    UINT columns = 0;
+    UINT rows = 0;
+};
+
 class AvcStream : public DecodeTest {
 protected:
     static constexpr uint32_t kSurfaces = 20;
@@ -29,27 +35,33 @@ protected:
         HANDLE decoder = nullptr;
         bool isShort = false;
         std::vector<std::pair<sim::SResource*, UINT>> surfaces;
+        UINT width = 0;
+        UINT height = 0;
     };
 
     bool IsSix() const { return GetParam() == sim::kGeneration6; }
 
-    SClient OpenClient(const SAvcImage& size, SRoad road = {}, bool isArray = false) {
+    SClient OpenClient(
+        const SAvcImage& size, SRoad road = {}, bool isArray = false, SCut cut = {}) {
         platform::SetRegistryValue(
             HKEY_CURRENT_USER, Media::kUserKeyPath, "CodecHal Disable", !road.usesCodecLayer);
         SClient client;
-        EXPECT_EQ(
-            CreateDecoder(Media::DXVA2_ModeH264_E, size.width, size.height, road.isShort ? 2 : 1),
+        client.width = size.width - cut.columns;
+        client.height = size.height - cut.rows;
+        EXPECT_EQ(CreateDecoder(
+                      Media::DXVA2_ModeH264_E, client.width, client.height, road.isShort ? 2 : 1),
             S_OK);
         client.decoder = decoder;
         client.isShort = road.isShort;
         sim::SResource* array = isArray ? device->CreateResource({.format = FourCc("NV12"),
-                                              .width = size.width,
-                                              .height = size.height,
+                                              .width = client.width,
+                                              .height = client.height,
                                               .flags = D3DDDI_RESOURCEFLAGS::DecodeRenderTarget,
                                               .chainLength = kSurfaces})
                                         : nullptr;
         for (UINT i = 0; i < kSurfaces; ++i)
-            client.surfaces.emplace_back(array ? array : NewSurface(), array ? i : 0);
+            client.surfaces.emplace_back(
+                array ? array : NewSurface(client.width, client.height), array ? i : 0);
         return client;
     }
 
@@ -78,20 +90,24 @@ protected:
     void Compare(const SClient& client, uint32_t surface, const SAvcImage& expected) {
         const auto [resource, subresource] = client.surfaces.at(surface);
         const std::vector<uint8_t> pixels = device->ReadBytes(resource, subresource);
-        ASSERT_EQ(pixels.size(), expected.pixels.size());
+        ASSERT_EQ(pixels.size(), client.width * client.height * 3 / 2);
         const uint32_t step = parameters_.field_pic_flag() ? 2 : 1;
-        for (uint32_t y = parameters_.CurrPic.GetFlag(); y < expected.height * 3 / 2; y += step) {
-            for (uint32_t x = 0; x < expected.width; ++x) {
-                const size_t at = y * expected.width + x;
-                ASSERT_EQ(+pixels[at], +expected.pixels[at]) << "column " << x << ", row " << y;
+        for (const uint32_t plane : {0, 1}) {
+            for (uint32_t y = parameters_.CurrPic.GetFlag(); y < client.height >> plane;
+                 y += step) {
+                const auto row = pixels.begin() + (plane * client.height + y) * client.width;
+                const auto expectedRow =
+                    expected.pixels.begin() + (plane * expected.height + y) * expected.width;
+                ASSERT_TRUE(std::equal(row, row + client.width, expectedRow))
+                    << "row " << y << " of plane " << plane;
             }
         }
     }
 
     // Looks at each picture at once, or at what is left in the surfaces when all have been played.
     void PlayAll(const SAvcStream& stream, const std::vector<SAvcImage>& expected, SRoad road,
-        bool isArray = false, bool looksLater = false) {
-        SClient client = OpenClient(expected[0], road, isArray);
+        bool isArray = false, bool looksLater = false, SCut cut = {}) {
+        SClient client = OpenClient(expected[0], road, isArray, cut);
         std::map<uint32_t, size_t> newest;
         for (size_t i = 0; i < stream.size(); ++i) {
             SCOPED_TRACE(testing::Message() << "picture " << i);
@@ -187,8 +203,10 @@ TEST_P(AvcStream, DecodesStreamsByChance) {
         Open();
         const SRoad road{random() % 2 == 1, !IsSix() && random() % 2};
         const SAvcStream stream = EncodeAvcByChance(seed);
-        ASSERT_NO_FATAL_FAILURE(
-            PlayAll(stream, DecodePlainly(stream), road, random() % 2, random() % 2));
+        const bool isArray = random() % 2, looksLater = random() % 2;
+        const SCut cut{2 * UINT(random() % 8), 2 * UINT(random() % 8)};
+        ASSERT_NO_FATAL_FAILURE(PlayAll(
+            stream, DecodePlainly(stream), road, isArray, looksLater, random() % 2 ? cut : SCut()));
     }
 }
 
@@ -228,26 +246,31 @@ TEST_P(AvcStream, DecodesFromAnyKeyFrameOn) {
 
 // For a lost frame a player lists the one before it twice. No other refers to the lost one here.
 TEST_P(AvcStream, KeepsThePlacesOfReferencesWhenAFrameIsLost) {
-    constexpr uint32_t kLost = 4;
-    const SAvcStream stream = EncodeAvc(
-        64, 48, 9,
-        [](x264_param_t& wishes) {
-            wishes.i_bframe = 0;
-            wishes.i_frame_reference = 4;
-        },
-        0, kLost);
-    const std::vector<SAvcImage> expected = DecodePlainly(stream);
-    OnEachRoad([&](SRoad road) {
-        SClient client = OpenClient(expected[0], road);
-        client.player.repeatsLostFrames = true;
-        for (size_t i = 0; i < stream.size(); ++i) {
-            SCOPED_TRACE(testing::Message() << "picture " << i);
-            if (i != kLost) {
-                ASSERT_NO_FATAL_FAILURE(Compare(client, Play(client, stream[i]), expected[i]));
+    // The frames between references are weighted by their times. Those before the lost one go, too.
+    for (const uint32_t between : {0, 2}) {
+        SCOPED_TRACE(testing::Message() << between << " frames between references");
+        constexpr uint32_t kLost = 4;
+        const SAvcStream stream = EncodeAvc(
+            64, 48, 12,
+            [&](x264_param_t& wishes) {
+                wishes.i_bframe = between;
+                wishes.i_bframe_pyramid = X264_B_PYRAMID_NONE;
+                wishes.i_frame_reference = 4;
+            },
+            0, kLost + between);
+        const std::vector<SAvcImage> expected = DecodePlainly(stream);
+        OnEachRoad([&](SRoad road) {
+            SClient client = OpenClient(expected[0], road);
+            client.player.repeatsLostFrames = true;
+            for (size_t i = 0; i < stream.size(); ++i) {
+                SCOPED_TRACE(testing::Message() << "picture " << i);
+                if (i < kLost || i > kLost + between) {
+                    ASSERT_NO_FATAL_FAILURE(Compare(client, Play(client, stream[i]), expected[i]));
+                }
             }
-        }
-        DestroyDecodeDevice(client.decoder);
-    });
+            DestroyDecodeDevice(client.decoder);
+        });
+    }
 }
 
 TEST_P(AvcStream, DecodesTwoAtOnce) {

@@ -224,10 +224,14 @@ TEST_P(Avc, ResolvesMissingReferencesAndThoseListedTwice) {
     OnBothPaths([&](bool isLayer) {
         for (const uint8_t index : {0, 1, 2})
             ASSERT_EQ(DecodeAvc(Picture(index)), S_OK);
-        // Picture 1 has frame store 0, the long-term picture 2 store 1 and, once more, 2.
+        // Picture 1 has frame store 0. Picture 2 stands in for a lost one in store 1; it is
+        // long-term itself, and has store 2.
         const SSlice slice = Slice(kP, 0, {2, 0xFF, 20, 1});
-        ASSERT_EQ(DecodeAvc(Picture(3, {1, 0x82, 0x82}), std::vector{slice}), S_OK);
-        EXPECT_EQ(First("AvcReferences")[2], isLayer ? 0x42000044u : 0x42008144u);
+        SPicture picture = Picture(3, {1, 2, 0x82});
+        picture.FieldOrderCntList[1][0] = 7;
+        ASSERT_EQ(DecodeAvc(picture, std::vector{slice}), S_OK);
+        EXPECT_EQ(First("AvcReferences")[2], isLayer ? 0x02000044u : 0x02008144u);
+        EXPECT_THAT(Words("AvcDirectMode", 35, 5), ElementsAre(10, 0, 7, 0, 20));
     });
 }
 
@@ -371,7 +375,7 @@ TEST_P(Avc, RefusesWhatWouldLeaveItsMemory) {
         SPicture tall = Picture(0);
         tall.wFrameHeightInMbsMinus1 = 4;
         SBuffers cut = Buffers(Picture(0));
-        cut[0].bytes.pop_back();
+        cut[0].bytes.resize(sizeof(DXVA_PicParams_H264_Common) / 2);
         for (const SBuffers& buffers :
             {Buffers(tall), cut, Buffers(Picture(0), std::vector(17, Slice(kI)))}) {
             EXPECT_EQ(Decode(surfaces[0], buffers), E_INVALIDARG);

@@ -253,6 +253,22 @@ TEST_P(EveryCodec, GoesOnAfterAPictureThatHasFailed) {
     });
 }
 
+TEST_P(EveryCodec, BeginsAnewAfterAFrameThatWasNotEnded) {
+    ForEachCodec([&] {
+        SBuffers refused = codec.group[0];
+        refused.back().statedSize = 1 << 20;
+        for (const SBuffers& buffers : {codec.group[0], refused}) {
+            BeginFrame(surfaces[0]);
+            Execute(buffers);
+            BeginFrame(surfaces[1]);
+            ASSERT_EQ(Execute(codec.group[0]), S_OK);
+            ASSERT_EQ(EndFrame(), S_OK);
+            const sim::SVideoCommand addresses = Commands("PipeBuffers").at(0);
+            EXPECT_EQ(addresses[1] ? addresses[1] : addresses[2], AddressOf(surfaces[1]));
+        }
+    });
+}
+
 TEST_P(EveryCodec, ForgetsOnlyTheOldestPictureWhenNobodyAsks) {
     kernel.keepsSubmissions = false;
     ForEachCodec([&] {
@@ -270,11 +286,13 @@ TEST_P(EveryCodec, TakesOnlySurfacesThatHoldItsPictures) {
         if (IsJpeg())
             return;
         sim::SResource* const good = surfaces[0];
-        for (const auto& [width, height] : {std::pair(64, 56), {56, 64}, {64, 48}, {64, 72}}) {
+        // They may end within a macroblock.
+        for (const auto& [width, height, isLargeEnough] :
+            {std::tuple(64, 48, false), {64, 50, true}, {56, 64, true}, {64, 72, true}}) {
             SCOPED_TRACE(testing::Message() << width << " x " << height);
             surfaces[0] = NewSurface(width, height);
-            EXPECT_EQ(DecodeInto(0, codec.group[0]), E_INVALIDARG);
-            EXPECT_TRUE(Commands().empty());
+            EXPECT_EQ(DecodeInto(0, codec.group[0]), isLargeEnough ? S_OK : E_INVALIDARG);
+            EXPECT_EQ(Commands().empty(), !isLargeEnough);
         }
         surfaces[0] = good;
         ASSERT_EQ(DecodeInto(0, codec.group[0]), S_OK);

@@ -196,6 +196,19 @@ protected:
         device->Unlock(target);
     }
 
+    // Who reads the planes where the surface has them finds them there, if the engine can write
+    // there at all: it counts the rows before a plane by sixteen.
+    void ExpectOwnPlaces(const sim::SResource& target, uint8_t type, uint32_t codedRows) {
+        const UINT height = target.description.height;
+        const bool isHalf = (kChromaTypes[type].luma & 15) > (kChromaTypes[type].chroma & 15);
+        const UINT second = height + (isHalf ? height / 2 : height);
+        if (kChromaTypes[type].chroma && codedRows <= height && height % 16 == 0 &&
+            second % 16 == 0) {
+            EXPECT_EQ(status_.planeOffsets[1], height * status_.pitch);
+            EXPECT_EQ(status_.planeOffsets[2], second * status_.pitch);
+        }
+    }
+
 private:
     alignas(HANDLE) SJpegStatus status_{};
 };
@@ -254,7 +267,7 @@ TEST_P(JpegStream, IsRefusedWhenItsScanNeedsMoreTablesThanTheEngineHas) {
     }
 }
 
-TEST_P(JpegStream, IsWholeInSurfacesOfItsOwnSize) {
+TEST_P(JpegStream, IsWholeInSurfacesThatAreLargeEnough) {
     for (const uint32_t seed : GetSeeds(60)) {
         std::mt19937 random(seed);
         const uint8_t type = random() % CountTypes();
@@ -264,13 +277,16 @@ TEST_P(JpegStream, IsWholeInSurfacesOfItsOwnSize) {
                      << "seed " << seed << ", type " << +type << ", " << width << " x " << height);
         OpenDecoder(kJpegGuid, width, height);
         const SBytes file = Encode({kChromaTypes[type], random() % 2 == 0, width, height});
-        sim::SResource* target = NewSurface(width, height, kChromaTypes[type].target);
+        const uint32_t rowsBelow = random() % 2 * (random() % 64);
+        sim::SResource* target = NewSurface(width, height + rowsBelow, kChromaTypes[type].target);
         const HRESULT result = Show(target, file, type);
-        if (result == S_OK)
+        if (result == S_OK) {
             ExpectPicture(target, file);
-        else
+            ExpectOwnPlaces(*target, type, (height + 15) & ~15u);
+        } else {
             // Some of other heights have no place that the engine can write to.
-            EXPECT_TRUE(result == E_INVALIDARG && height % 32) << result;
+            EXPECT_TRUE(result == E_INVALIDARG && (height + rowsBelow) % 32) << result;
+        }
         device->Destroy(target);
         DestroyDecodeDevice(decoder);
     }

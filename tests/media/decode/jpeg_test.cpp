@@ -121,25 +121,34 @@ TEST_P(Jpeg, ReadsScansFromWhereTheirBufferSays) {
 TEST_P(Jpeg, LaysOutThePlanesOfEachChromaType) {
     const struct {
         D3DDDIFORMAT format;
-        uint32_t blocks, surfaceFormat, thirdRow;
-    } types[] = {{FourCc("400P"), 0x4000C, 12, 0}, {FourCc("IMC3"), 0x5000D, 4, 80},
-        {FourCc("422H"), 0x4000D, 6, 96}, {FourCc("444P"), 0x4000C, 0, 96},
-        {FourCc("411P"), 0x4000F, 5, 96}, {FourCc("422V"), 0x5000C, 6, 80},
-        {FourCc("422H"), 0x5000D, 6, 96}, {FourCc("422V"), 0x5000D, 6, 80}};
+        uint32_t blocks, surfaceFormat, thirdRow, ownThirdRow;
+    } types[] = {{FourCc("400P"), 0x4000C, 12, 0, 0}, {FourCc("IMC3"), 0x5000D, 4, 80, 96},
+        {FourCc("422H"), 0x4000D, 6, 96, 128}, {FourCc("444P"), 0x4000C, 0, 96, 128},
+        {FourCc("411P"), 0x4000F, 5, 96, 128}, {FourCc("422V"), 0x5000C, 6, 80, 96},
+        {FourCc("422H"), 0x5000D, 6, 96, 128}, {FourCc("422V"), 0x5000D, 6, 80, 96}};
     picture.height = 36;
-    for (uint8_t type = 0; const auto& [format, blocks, surfaceFormat, thirdRow] : types) {
+    for (uint8_t type = 0;
+         const auto& [format, blocks, surfaceFormat, thirdRow, ownThirdRow] : types) {
         SCOPED_TRACE(+type);
         if (type > 1 && GetParam() == sim::kGeneration6)
             return; // it has no layout for the others
         picture.componentCount = scans[0].componentCount = type ? 3 : 1;
         picture.chromaType = type++;
-        BeginFrame(NewSurface(0, 0, format));
-        ASSERT_EQ(Execute(Buffers()), S_OK);
-        EXPECT_EQ(Commands("JpegPicture").at(0)[2], blocks);
-        EXPECT_THAT(
-            Commands("VideoSurface")[0].words, ElementsAre(0x70010004, 0, 39 << 18 | 103 << 4,
-                                                   surfaceFormat << 28 | 0x3FB, 48, thirdRow));
-        EXPECT_THAT(EndPicture(), ElementsAre(0, thirdRow ? 48 * 128 : 0, thirdRow * 128, 0, 128));
+        // The planes of the second surface begin in rows that the engine can't name.
+        const struct {
+            UINT height;
+            uint32_t secondRow, thirdRow;
+        } places[] = {{64, thirdRow ? 64 : 48u, ownThirdRow}, {68, 48, thirdRow}};
+        for (const auto& [height, second, third] : places) {
+            BeginFrame(NewSurface(0, height, format));
+            ASSERT_EQ(Execute(Buffers()), S_OK);
+            EXPECT_EQ(Commands("JpegPicture").at(0)[2], blocks);
+            EXPECT_THAT(
+                Commands("VideoSurface")[0].words, ElementsAre(0x70010004, 0, 39 << 18 | 103 << 4,
+                                                       surfaceFormat << 28 | 0x3FB, second, third));
+            EXPECT_THAT(
+                EndPicture(), ElementsAre(0, third ? second * 128 : 0, third * 128, 0, 128));
+        }
     }
     EXPECT_EQ(Decode(NewSurface(100, 48, FourCc("422V")), Buffers()), E_INVALIDARG)
         << "the third plane would end at row 104 of 96";

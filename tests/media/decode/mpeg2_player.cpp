@@ -9,6 +9,7 @@ namespace {
 
 constexpr uint32_t kIntra = 1, kPredicted = 2, kBidirectional = 3;
 constexpr uint8_t kFrame = 3;
+constexpr uint16_t kNoRow = 100;
 
 // In zig-zag order.
 constexpr uint8_t kDefaultIntraMatrix[64] = {8, 16, 16, 19, 16, 19, 22, 22, 22, 22, 22, 22, 26, 24,
@@ -26,11 +27,11 @@ Mpeg2PlayerTest::CPlayer::CPlayer(
     sim::SResource* shared = nullptr;
     for (UINT index = 0; index < surfaces_.size(); ++index) {
         if (how.copiesPictures)
-            surfaces_[index].copy = test.NewSurface();
+            surfaces_[index].copy = test.NewSurface(width, height);
         if (!how.sharesResource || index == 0) {
             shared = test.device->CreateResource({.format = FourCc("NV12"),
-                .width = (width + 15) & ~15u,
-                .height = (height + 15) & ~15u,
+                .width = width,
+                .height = height,
                 .flags = D3DDDI_RESOURCEFLAGS::DecodeRenderTarget,
                 .chainLength = how.sharesResource ? how.surfaceCount : 1});
         }
@@ -122,7 +123,7 @@ void Mpeg2PlayerTest::CPlayer::Check(SSurface& surface) {
     const std::vector<uint8_t> pixels =
         surface.copy ? test_.device->ReadBytes(surface.copy)
                      : test_.device->ReadBytes(surface.resource, surface.subresource);
-    const uint32_t pitch = (width_ + 15) & ~15u, chroma = pitch * ((height_ + 15) & ~15u);
+    ASSERT_EQ(pixels.size(), surface.expected.size());
     size_t wrong = 0;
     std::string first;
     for (size_t at = 0; at < surface.expected.size(); ++at) {
@@ -131,7 +132,7 @@ void Mpeg2PlayerTest::CPlayer::Check(SSurface& surface) {
         const uint32_t x = rest % width_, y = rest / width_;
         if (surface.lostRows.contains(y / (plane ? 8 : 16)))
             continue;
-        if (pixels.at(plane * chroma + y * pitch + x) != surface.expected[at] && !wrong++)
+        if (pixels[at] != surface.expected[at] && !wrong++)
             first = " first at " + std::to_string(x) + ", " + std::to_string(y) + " of plane " +
                     std::to_string(plane);
     }
@@ -149,12 +150,11 @@ void Mpeg2PlayerTest::CPlayer::CheckLostRow(
         --source;
     while (surface.lostRows.contains(source))
         ++source;
-    const uint32_t pitch = (width_ + 15) & ~15u;
-    const uint8_t grey = pixels[16 * row * pitch];
+    const uint8_t grey = pixels[16 * row * width_];
     uint32_t notRepeated = 0, notGrey = 0;
     for (uint32_t y = 0; y < 16; ++y) {
         for (uint32_t x = 0; x < width_; ++x) {
-            const uint8_t pixel = pixels[(16 * row + y) * pitch + x];
+            const uint8_t pixel = pixels[(16 * row + y) * width_ + x];
             notRepeated += pixel != surface.expected[(16 * source + y) * width_ + x % 16];
             notGrey += pixel != grey;
         }
@@ -191,7 +191,8 @@ Mpeg2PlayerTest::CPlayer::SPicture Mpeg2PlayerTest::CPlayer::Cut(
             parameters.wBitstreamFcodes = unit.Get(16);
             parameters.wBitstreamPCEelements = unit.Get(14) << 2;
             parameters.bPicStructure = parameters.wBitstreamPCEelements >> 12 & 3;
-        } else if (code > kPicture && code <= kLastSlice && !lostRows.contains(code - 1)) {
+        } else if (code > kPicture && code <= kLastSlice &&
+                   (how_.damagesLostSlices || !lostRows.contains(code - 1))) {
             DXVA_SliceInfo& slice = picture.slices.emplace_back();
             slice.dwSliceBitsInBuffer = 8 * (end - begin);
             slice.dwSliceDataLocation = picture.data.size();
@@ -212,6 +213,8 @@ Mpeg2PlayerTest::CPlayer::SPicture Mpeg2PlayerTest::CPlayer::Cut(
         const uint32_t address = slice.wVerticalPosition * columns + slice.wHorizontalPosition;
         slice.wNumberMBsInSlice = end - address;
         end = address;
+        if (lostRows.contains(slice.wVerticalPosition))
+            slice.wVerticalPosition = kNoRow;
     }
     parameters.wPicWidthInMBminus1 = columns - 1;
     parameters.wPicHeightInMBminus1 = rows - 1;
@@ -248,8 +251,11 @@ std::vector<DecodeTest::SBuffers> Mpeg2PlayerTest::CPlayer::MakeCalls(
                 slices.back().dwSliceDataLocation + slices.back().dwSliceBitsInBuffer / 8;
             for (DXVA_SliceInfo& slice : slices)
                 slice.dwSliceDataLocation -= first;
-            if (picture.matrices.bNewQmatrix[0])
+            if (picture.matrices.bNewQmatrix[0]) {
                 buffers.push_back({D3DDDIFMT_INVERSEQUANTIZATIONDATA, picture.matrices});
+                // Those that aren't new don't count.
+                buffers.back().statedSize = offsetof(DXVA_QmatrixData, Qmatrix[2]);
+            }
             buffers.push_back({D3DDDIFMT_SLICECONTROLDATA, slices});
             buffers.push_back(
                 {D3DDDIFMT_BITSTREAMDATA, std::span(picture.data).subspan(first, last - first)});

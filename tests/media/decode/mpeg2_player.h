@@ -18,6 +18,8 @@ protected:
         bool namesFirstFieldItself = false; // where the second one refers to it
         // At once, and looks only at the copies. Not with a shared resource.
         bool copiesPictures = false;
+        // Lost slices come, but are said to lie outside of the picture.
+        bool damagesLostSlices = false;
         uint32_t surfaceCount = 5;
     };
 

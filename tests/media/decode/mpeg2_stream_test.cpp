@@ -45,10 +45,10 @@ TEST_P(Mpeg2Stream, GoesOnBehindJumpsAndLostPictures) {
 
 TEST_P(Mpeg2Stream, ShowsWhatHasComeOfPicturesWithLostSlices) {
     const SMpeg2Stream stream = EncodeMpeg2({.width = 688, .frames = 6, .framesInGroup = 1});
-    for (const bool needsWholePictures : {false, true}) {
-        SetFlag(PartialMpeg2Pictures, needsWholePictures);
+    for (const uint32_t variant : {0, 1, 2, 3}) {
+        SetFlag(PartialMpeg2Pictures, variant & 1);
         Open();
-        CPlayer player(*this, 688, 64, {});
+        CPlayer player(*this, 688, 64, {.damagesLostSlices = (variant & 2) != 0});
         for (uint32_t number = 0; const std::set<uint32_t>& lost :
              {std::set<uint32_t>{2}, {1, 2, 3}, {1, 2}, {0, 2}, {3}, {0, 1, 2}})
             player.Play(stream[number++], lost);
@@ -83,7 +83,10 @@ TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
                      << "seed " << seed << (isParsed ? ", macroblocks" : ", slices") << ", "
                      << how.callsPerPicture << " calls, way " << way << ", first field "
                      << how.namesFirstFieldItself);
-        CPlayer player(*this, 16 * width, 16 * height, how);
+        // The surfaces may end within the last macroblocks.
+        const bool isCut = oneOf(2);
+        const uint32_t columnsCut = isCut * 2 * oneOf(8), rowsCut = isCut * 2 * oneOf(8);
+        CPlayer player(*this, 16 * width - columnsCut, 16 * height - rowsCut, how);
         player.Play(MakeMpeg2ByChance(seed, width, height, 8));
         player.Check();
         if (HasFailure())

@@ -231,6 +231,8 @@ TEST_P(Mpeg2, RefusesWhatDoesNotFitAndSendsNothing) {
         return buffers;
     };
     const SBuffers good = Bitstream(Picture(0));
+    SBuffers tooShort = good;
+    tooShort[0].bytes.resize(40);
     const std::pair<SBuffers, HRESULT> cases[] = {
         {{good[1], good[2]}, E_INVALIDARG}, // before any parameters
         {{good[2]}, E_INVALIDARG},
@@ -240,11 +242,10 @@ TEST_P(Mpeg2, RefusesWhatDoesNotFitAndSendsNothing) {
         {with([](auto& p) { p.wPicHeightInMBminus1 = kRows; }), E_INVALIDARG},
         {with([](auto& p) { p.bPicStructure = 1; }), E_INVALIDARG}, // twice as high
         {with([](auto& p) { p.bPicStructure = 0; }), E_INVALIDARG},
-        {stating(0, 43), E_INVALIDARG},
+        {tooShort, E_INVALIDARG},
         {stating(1, 220), E_INVALIDARG},
         {stating(2, 16 * 512 + 1), E_OUTOFMEMORY},
         {Bitstream(Picture(0), Slices(std::vector<uint16_t>(17))), E_INVALIDARG},
-        {Bitstream(Picture(0), Slices({4}), Data(200)), E_OUTOFMEMORY},
         {Bitstream(Picture(0), Slices({3, 0, 3, 0, 3, 0, 3, 0, 3, 0, 3, 0, 3, 0, 3})),
             E_OUTOFMEMORY},
         {{good[0]}, S_OK},

@@ -171,9 +171,9 @@ TEST_P(Vc1Macroblocks, TellsTheTransformsInTheOrderOfTheAdapter) {
         Open();
         OpenDecoder(DXVA2_ModeVC1_C);
         const auto objects = Objects(Parsed(Interlaced(Frame(0, 1)),
-            {{{0, 0x0202, 0, 0x0FC0, {0x04, 0x09, 0x06, 0x23, 0x0F, 0x3C}}, {}},
+            {{{0, 0x0202, 0, 0x0FC0, {0x84, 0x09, 0x06, 0x23, 0x0F, 0x3C}}, {}},
                 {{1, 1, 0, 0, {}}, {}}}));
-        EXPECT_EQ(objects.at(0)[14], reorders ? 0x070A0504u : 0x23060904u);
+        EXPECT_EQ(objects.at(0)[14], reorders ? 0x070A0504u : 0x23060984u);
         EXPECT_EQ(objects.at(0)[15], reorders ? 0x0433u : 0x3C0Fu);
         EXPECT_THAT(std::span(objects.at(1).words).subspan(14, 2), ElementsAre(0x04040404, 0x0404));
     }

@@ -133,7 +133,10 @@ TEST_P(Vc1Streams, LookAsTheyShould) {
     for (const uint32_t seed : GetSeeds(8)) {
         std::mt19937 random(seed);
         Open();
-        PlayAndCompare(*OpenChannel(MakeVc1Stream(random, {.isInterlaced = seed % 3 != 0})), seed);
+        const bool isAdvanced = seed % 4 != 3;
+        const SVc1Wishes wishes{
+            .isAdvanced = isAdvanced, .isInterlaced = isAdvanced && seed % 3 != 0};
+        PlayAndCompare(*OpenChannel(MakeVc1Stream(random, wishes)), seed);
     }
 }
 

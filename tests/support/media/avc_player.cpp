@@ -123,6 +123,8 @@ void CAvcPlayer::FillGap(uint32_t frameNum) {
         frame.isUsed = {true, true};
         if (!references_.empty())
             frame.orderCounts = references_[0].orderCounts;
+        for (int32_t& count : frame.orderCounts)
+            count += repeatsLostFrames; // a moment later
         frame.surface =
             repeatsLostFrames && !references_.empty() ? references_[0].surface : FindFreeSurface();
         frame.frameNum = (frameNum - i) % limit;

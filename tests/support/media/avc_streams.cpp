@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <random>
+#include <utility>
 
 #include "simulator/media/software_decoder.h"
 
@@ -12,14 +13,15 @@ namespace {
 
 // Shapes that move against each other, so that vectors point everywhere, and noise that doesn't.
 void Draw(const x264_picture_t& picture, uint32_t width, uint32_t height, uint32_t time,
-    bool isNoise, std::mt19937& random) {
+    bool isNoise, bool isPartlyStill, std::mt19937& random) {
     for (uint32_t plane = 0; plane < 3; ++plane) {
         const uint32_t shift = plane > 0;
         for (uint32_t y = 0; y < height >> shift; ++y) {
             for (uint32_t x = 0; x < width >> shift; ++x) {
                 const double u = x << shift, v = y << shift;
-                const double near = std::sin((u - 3.0 * time) / 5) * std::cos((v + 2.0 * time) / 7);
-                const double far = std::sin((u + v + 1.5 * time) / (11 + plane));
+                const double now = isPartlyStill && int(u) / 16 % 2 ? 0 : time;
+                const double near = std::sin((u - 3.0 * now) / 5) * std::cos((v + 2.0 * now) / 7);
+                const double far = std::sin((u + v + 1.5 * now) / (11 + plane));
                 picture.img.plane[plane][y * picture.img.i_stride[plane] + x] =
                     isNoise ? random() : uint8_t(128 + 60 * near + 50 * far + random() % 8);
             }
@@ -97,7 +99,8 @@ SAvcStream Rewrite(const SAvcStream& stream, const SChanges& changes) {
 } // namespace
 
 SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
-    const std::function<void(x264_param_t&)>& wish, uint32_t seed, uint32_t noiseAt) {
+    const std::function<void(x264_param_t&)>& wish, uint32_t seed, uint32_t noiseAt,
+    bool isPartlyStill) {
     x264_param_t wishes;
     x264_param_default(&wishes);
     wishes.i_width = width;
@@ -118,7 +121,7 @@ SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
     std::mt19937 random(seed);
     SAvcStream stream;
     for (uint32_t time = 0; time < frameCount || x264_encoder_delayed_frames(encoder); ++time) {
-        Draw(in, width, height, time, time == noiseAt, random);
+        Draw(in, width, height, time, time == noiseAt, isPartlyStill, random);
         in.i_pts = time;
         x264_nal_t* units;
         int count;
@@ -216,10 +219,74 @@ SAvcStream CountFromOffsets(const SAvcStream& stream) {
     return Rewrite(stream, {changeSequence, changeSet, changeSlice});
 }
 
+SAvcStream KeepForLongTerm(const SAvcStream& stream, uint32_t seed) {
+    enum : uint32_t { kForget = 1, kKeep = 3, kAllow = 4, kKeepItself = 6 };
+    constexpr uint32_t kMost = 16, kMostKept = 6;
+    std::mt19937 random(seed);
+    std::vector<uint32_t> shortTerm; // by frame number, the last one last
+    uint32_t longTermCount = 0;
+    size_t current = ~size_t{0};
+    std::vector<SAvcSliceHeader::SStep> markings;
+    uint32_t referenceCount = 0; // of the picture
+    uint32_t frameNum = 0;       // which the encoder counts in fewer bits
+    uint32_t frameNumMask = 0;
+
+    const auto begin = [&](const SAvcSliceHeader& header) {
+        frameNum += (header.frameNum - frameNum) & frameNumMask;
+        if (header.IsIdr()) {
+            shortTerm.clear();
+            longTermCount = frameNum = 0;
+        }
+        referenceCount = shortTerm.size() + longTermCount;
+        markings.clear();
+        if (!header.isReference)
+            return;
+        const bool keeps = !header.IsIdr() && longTermCount < kMostKept && random() % 2;
+        const auto distanceTo = [&](uint32_t other) { return frameNum - other - 1; };
+        // The oldest one has to go, which nobody need say beside nothing else.
+        if (referenceCount == kMost) {
+            if (keeps)
+                markings.push_back({kForget, distanceTo(shortTerm.front())});
+            shortTerm.erase(shortTerm.begin());
+        }
+        if (keeps)
+            markings.push_back({kAllow, kMost});
+        if (keeps && !shortTerm.empty() && random() % 2) {
+            // Most often the last one: those that are decoded next take vectors from it.
+            const size_t back = random() % 2 ? 1 : 1 + random() % shortTerm.size();
+            const auto kept = shortTerm.end() - back;
+            markings.push_back({kKeep, distanceTo(*kept), longTermCount++});
+            shortTerm.erase(kept);
+        } else if (keeps) {
+            markings.push_back({kKeepItself, longTermCount++});
+            return;
+        }
+        shortTerm.push_back(frameNum);
+    };
+    const auto changeSequence = [&](SAvcSequence& sequence) {
+        frameNumMask = (1 << sequence.log2MaxFrameNum) - 1;
+        sequence.log2MaxFrameNum = 16;
+        sequence.referenceCount = kMost;
+    };
+    const auto changeSlice = [&](SAvcSliceHeader& header, size_t picture) {
+        if (std::exchange(current, picture) != picture)
+            begin(header);
+        header.frameNum = frameNum;
+        header.modifications = {};
+        header.markings = markings;
+        // As for fields, above.
+        if (header.counts[0] > 2)
+            header.counts[0] = referenceCount;
+        header.isSpatialDirect |= header.counts[0] < referenceCount;
+    };
+    return Rewrite(stream, {changeSequence, {}, changeSlice});
+}
+
 SAvcStream EncodeAvcByChance(uint32_t seed) {
     std::mt19937 random(seed);
     const auto upTo = [&](uint32_t most) { return int(random() % (most + 1)); };
     const bool isInterlaced = upTo(2) == 0, isField = !isInterlaced && upTo(1);
+    const bool hasLongTerm = !isField && seed % 3 == 0;
     const uint32_t width = 16 * (2 + upTo(3)), units = 1 + upTo(2);
     const auto wish = [&](x264_param_t& wishes) {
         wishes.b_interlaced = isInterlaced;
@@ -240,14 +307,16 @@ SAvcStream EncodeAvcByChance(uint32_t seed) {
         wishes.analyse.i_chroma_qp_offset = upTo(12) - 6;
         wishes.analyse.i_direct_mv_pred = upTo(3);
         wishes.analyse.b_weighted_bipred = upTo(1);
-        wishes.analyse.i_weighted_pred = isField ? X264_WEIGHTP_NONE : upTo(2);
+        wishes.analyse.i_weighted_pred = isField || hasLongTerm ? X264_WEIGHTP_NONE : upTo(2);
         wishes.analyse.b_transform_8x8 = upTo(1);
         wishes.analyse.i_subpel_refine = 1 + upTo(7);
         wishes.analyse.intra = wishes.analyse.inter = ~0u;
     };
+    const uint32_t frames = hasLongTerm ? 12 + upTo(16) : 6 + 2 * upTo(5);
+    // What stands still beside what moves is predicted otherwise from long-term references.
     const SAvcStream stream =
-        EncodeAvc(width, (isInterlaced ? 32 : 16) * units, 6 + 2 * upTo(5), wish, seed);
-    return isField ? MakeFields(stream) : stream;
+        EncodeAvc(width, (isInterlaced ? 32 : 16) * units, frames, wish, seed, ~0u, hasLongTerm);
+    return isField ? MakeFields(stream) : hasLongTerm ? KeepForLongTerm(stream, seed) : stream;
 }
 
 std::vector<SAvcImage> DecodePlainly(const SAvcStream& stream) {

@@ -20,7 +20,8 @@ using SAvcStream = std::vector<SAvcUnits>; // in the order of decoding
 
 // `wish` changes what the encoder is asked for. One frame can be noise, to which no other refers.
 SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
-    const std::function<void(x264_param_t&)>& wish = {}, uint32_t seed = 0, uint32_t noiseAt = ~0u);
+    const std::function<void(x264_param_t&)>& wish = {}, uint32_t seed = 0, uint32_t noiseAt = ~0u,
+    bool isPartlyStill = false);
 
 // The same macroblocks, but each frame becomes a field of one twice as high. The encoder must have
 // used variable-length codes, whose meaning doesn't change with that, and no weights in P frames,
@@ -32,6 +33,10 @@ SAvcStream CountAnewAtKeyFrames(const SAvcStream& stream);
 
 // Order counts come the second of three ways, and bottom fields are far from top ones.
 SAvcStream CountFromOffsets(const SAvcStream& stream);
+
+// The same macroblocks, but some references are kept for the long term, at once or later on, and
+// others for as long as there is room. The encoder must have used no weights in P frames.
+SAvcStream KeepForLongTerm(const SAvcStream& stream, uint32_t seed);
 
 // Frames, pairs of macroblocks or fields, with everything that the encoder can be asked for.
 SAvcStream EncodeAvcByChance(uint32_t seed);

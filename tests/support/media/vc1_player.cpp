@@ -31,14 +31,14 @@ std::vector<SUnit> Split(std::span<const uint8_t> bytes) {
     return units;
 }
 
-void AddSlice(SVc1Call& call, const SUnit& unit, uint32_t row, uint64_t headerBits) {
+void AddSlice(
+    SVc1Call& call, std::span<const uint8_t> bytes, uint32_t row, uint64_t macroblockBit) {
     DXVA_SliceInfo& slice = call.slices.emplace_back();
     slice.wVerticalPosition = row;
-    slice.dwSliceBitsInBuffer = 8 * unit.bytes.size();
+    slice.dwSliceBitsInBuffer = 8 * bytes.size();
     slice.dwSliceDataLocation = call.data.size();
-    slice.wMBbitOffset =
-        call.header.Type() == EType::Skipped ? kNone : 8 * kStartCodeBytes + headerBits;
-    call.data.insert(call.data.end(), unit.bytes.begin(), unit.bytes.end());
+    slice.wMBbitOffset = call.header.Type() == EType::Skipped ? kNone : macroblockBit;
+    call.data.insert(call.data.end(), bytes.begin(), bytes.end());
 }
 
 } // namespace
@@ -52,7 +52,7 @@ uint32_t CVc1Player::Play(const SVc1Frame& frame,
     ++pictureCount_;
 
     std::vector<SVc1Call> calls;
-    for (const SUnit& unit : Split(frame.bytes)) {
+    for (const SUnit& unit : sequence_.isAdvanced ? Split(frame.bytes) : std::vector<SUnit>()) {
         const std::vector<uint8_t> plain = Unescape(unit.bytes.subspan(kStartCodeBytes));
         CBitReader bits(plain);
         uint32_t row = 0;
@@ -67,8 +67,10 @@ uint32_t CVc1Player::Play(const SVc1Frame& frame,
             if (bits.Get(1))
                 ReadPicture(bits, sequence_);
         }
-        AddSlice(calls.back(), unit, row, bits.At());
+        AddSlice(calls.back(), unit.bytes, row, 8 * kStartCodeBytes + bits.At());
     }
+    if (!sequence_.isAdvanced)
+        calls.push_back(ReadMainFrame(frame));
 
     const bool isReference = !calls[0].header.IsBetween();
     for (SVc1Call& call : calls) {
@@ -78,6 +80,20 @@ uint32_t CVc1Player::Play(const SVc1Frame& frame,
     if (isReference)
         references_ = {references_[1], uint16_t(surface)};
     return surface;
+}
+
+// Without start codes. How it rounds is not said: predicted ones take turns.
+SVc1Call CVc1Player::ReadMainFrame(const SVc1Frame& frame) {
+    SVc1Call call;
+    CBitReader bits(frame.bytes);
+    call.header = ReadPicture(bits, sequence_);
+    if (call.header.IsIntra())
+        roundsDown_ = true;
+    else if (call.header.Type() == EType::P)
+        roundsDown_ = !roundsDown_;
+    call.header.roundsDown = roundsDown_;
+    AddSlice(call, frame.bytes, 0, bits.At());
+    return call;
 }
 
 void CVc1Player::Jump() {
@@ -118,7 +134,7 @@ void CVc1Player::DescribeTools(DXVA_PictureParameters& parameters, const SPictur
     // Predicted interlaced frames don't say it, and players leave what the picture before has said.
     if (!header.IsIntra() &&
         (header.coding != ECoding::InterlacedFrame || header.Type() == EType::B))
-        isBilinear_ = mode == EVectorMode::OneHalfBilinear;
+        isBilinear_ = mode == EVectorMode::OneHalfBilinear && !header.Compensates();
     const bool isHalf = mode == EVectorMode::OneHalf || mode == EVectorMode::OneHalfBilinear;
     const bool compensates = header.Compensates();
     parameters.bBidirectionalAveragingMode = 1 << 7 | compensates << 4 | sequence_.isAdvanced << 3;

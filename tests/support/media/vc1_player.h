@@ -31,6 +31,7 @@ public:
     bool CanPlay(const SVc1Frame& frame) const;
 
 private:
+    SVc1Call ReadMainFrame(const SVc1Frame& frame);
     DXVA_PictureParameters Describe(const sim::vc1::SPicture& header, uint32_t surface);
     void DescribeTools(DXVA_PictureParameters& parameters, const sim::vc1::SPicture& header);
 
@@ -39,4 +40,5 @@ private:
     std::array<uint16_t, 2> references_{0xFFFF, 0xFFFF};
     uint32_t pictureCount_ = 0;
     bool isBilinear_ = false; // the last picture that says so
+    bool roundsDown_ = false; // the last picture of the main profile
 };

@@ -42,6 +42,8 @@ public:
         : random_(random), wishes_(wishes) {
         const auto maybe = [&] { return Choose(2) == 1; };
         SSequence& sequence = stream_.sequence;
+        sequence.isAdvanced = wishes.isAdvanced;
+        sequence.mostBFrames = wishes.isAdvanced ? 0 : 7;
         sequence.width = wishes.width;
         sequence.height = wishes.height;
         sequence.hasLoopFilter = maybe();
@@ -63,7 +65,8 @@ public:
     SVc1Stream Make() {
         while (stream_.frames.size() < wishes_.frameCount) {
             SVc1Frame frame;
-            frame.bytes = MakeFrame(frame.elements);
+            frame.bytes =
+                wishes_.isAdvanced ? MakeFrame(frame.elements) : MakeMainFrame(frame.elements);
             if (Decode(frame))
                 stream_.frames.push_back(std::move(frame));
         }
@@ -73,12 +76,15 @@ public:
 private:
     uint32_t Choose(uint32_t count) { return random_() % count; }
 
-    // Answers the unit without what sets it apart from others.
-    std::vector<uint8_t> AddRandomUnit(std::vector<uint8_t>& bytes, EUnit unit, CBitWriter bits) {
+    std::vector<uint8_t> FillUp(CBitWriter bits) {
         const uint32_t macroblocks = stream_.sequence.Columns() * stream_.sequence.Rows();
         for (uint32_t i = 0; i < 200 * macroblocks; ++i)
             bits.Put(random_(), 8);
-        const std::vector<uint8_t> plain = bits.Close();
+        return bits.Close();
+    }
+    // Answers the unit without what sets it apart from others.
+    std::vector<uint8_t> AddRandomUnit(std::vector<uint8_t>& bytes, EUnit unit, CBitWriter bits) {
+        const std::vector<uint8_t> plain = FillUp(std::move(bits));
         AppendUnit(bytes, unit, plain);
         return plain;
     }
@@ -163,14 +169,38 @@ private:
         return bytes;
     }
 
+    std::vector<uint8_t> MakeMainFrame(SFrameElements& elements) {
+        const bool isIntra = stream_.frames.empty() || Choose(4) == 0;
+        const bool isBetween = !isIntra && stream_.frames.size() > 1 && Choose(2);
+        CBitWriter bits;
+        bits.Put(random_(), 2 + stream_.sequence.hasInterpolation);
+        bits.Put(!isIntra && !isBetween, 1);
+        if (isIntra || isBetween)
+            bits.Put(isIntra, 1);
+        const std::vector<uint8_t> bytes = FillUp(std::move(bits));
+        CBitReader reader(bytes);
+        elements = ReadPicture(reader, stream_.sequence);
+        if (elements.Type() == EType::B && !MayBePredictedFromBoth(elements))
+            return MakeMainFrame(elements);
+        // Nothing says how it rounds: predicted ones take turns.
+        const bool before = !stream_.frames.empty() && stream_.frames.back().elements.roundsDown;
+        elements.roundsDown = elements.IsIntra() || before != (elements.Type() == EType::P);
+        return bytes;
+    }
+
+    sim::CSoftwareDecoder OpenDecoder() const {
+        return sim::CSoftwareDecoder(
+            wishes_.isAdvanced ? sim::ESoftwareCodec::Vc1 : sim::ESoftwareCodec::Wmv3,
+            WriteSequence(stream_.sequence), wishes_.width, wishes_.height);
+    }
+
     struct SDecoded {
         std::vector<uint8_t> pixels;
         bool isDamaged;
     };
     // The last of these pictures.
     SDecoded Decode(std::vector<std::span<const uint8_t>> frames) const {
-        sim::CSoftwareDecoder decoder(sim::ESoftwareCodec::Vc1, WriteSequence(stream_.sequence),
-            wishes_.width, wishes_.height);
+        sim::CSoftwareDecoder decoder = OpenDecoder();
         sim::SPicturePlanes planes;
         for (const std::span<const uint8_t> frame : frames)
             planes = decoder.Decode(frame);
@@ -206,9 +236,12 @@ private:
             if (!earlier.elements.IsBetween())
                 references.push_back(&earlier);
         }
-        sim::CSoftwareDecoder decoder(sim::ESoftwareCodec::Vc1, WriteSequence(stream_.sequence),
-            wishes_.width, wishes_.height);
+        sim::CSoftwareDecoder decoder = OpenDecoder();
         decoder.Decode(WriteEmptyFrame(stream_.sequence, ECoding::Progressive));
+        // Without it the turns would be taken the other way.
+        if (!wishes_.isAdvanced && !references.back()->elements.roundsDown &&
+            references.end()[-2]->elements.Type() == EType::P)
+            decoder.Decode(WriteEmptyFrame(stream_.sequence, ECoding::Progressive, EType::P));
         for (const SVc1Frame* reference : std::span(references).last(2))
             PutPixels(decoder.Decode(reference->bytes), reference->pixels);
         return CopyPixels(decoder.Decode(frame.bytes)) == frame.pixels;

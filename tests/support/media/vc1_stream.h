@@ -7,7 +7,7 @@
 #include "simulator/media/codecs/vc1/headers.h"
 
 struct SVc1Frame {
-    // In the order of the file, each with its start code.
+    // In the order of the file, each with its start code. The main profile has none.
     std::vector<uint8_t> bytes;
     // What it looks like, in NV12.
     std::vector<uint8_t> pixels;
@@ -20,6 +20,7 @@ struct SVc1Stream {
 };
 
 struct SVc1Wishes {
+    bool isAdvanced = true; // or of the main profile
     bool isInterlaced = false;
     uint32_t frameCount = 8;
     uint32_t width = 64;

@@ -68,10 +68,12 @@ std::vector<uint8_t> WriteFrame(const SCodedFrame& frame) {
     return stream;
 }
 
-std::vector<uint8_t> WriteEmptyFrame(const SSequence& sequence, ECoding coding) {
+std::vector<uint8_t> WriteEmptyFrame(const SSequence& sequence, ECoding coding, EType type) {
     SCodedFrame frame;
     frame.sequence = sequence;
-    frame.first.emplace().header.coding = coding;
+    SPicture& header = frame.first.emplace().header;
+    header.coding = coding;
+    header.frameType = type;
     return WriteFrame(frame);
 }
 

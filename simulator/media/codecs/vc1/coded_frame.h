@@ -33,6 +33,7 @@ struct SCodedFrame : SCodedPicture {
 // macroblocks: such a one leaves its rows as they are.
 std::vector<uint8_t> WriteFrame(const SCodedFrame& frame);
 // One that only makes room for a reference.
-std::vector<uint8_t> WriteEmptyFrame(const SSequence& sequence, ECoding coding);
+std::vector<uint8_t> WriteEmptyFrame(
+    const SSequence& sequence, ECoding coding, EType type = EType::I);
 
 } // namespace sim::vc1

@@ -38,6 +38,11 @@ SSequence ReadShortSequence(const SVideoPicture& commands, const SVideoCommand& 
         .mostBFrames = Bits(from[3], 10, 8)};
 }
 
+// Only the advanced profile has start codes, and keeps them out of what follows.
+std::vector<uint8_t> Unpack(const SSequence& sequence, std::span<const uint8_t> bytes) {
+    return sequence.isAdvanced ? Unescape(bytes) : std::vector(bytes.begin(), bytes.end());
+}
+
 // The header lies before the first macroblock, behind the last start code, if there is one.
 std::optional<SPicture> ReadHeader(const SVideoPicture& commands, const SSequence& sequence,
     const SVideoCommand& firstSlice, const SCodedField* first, bool isSecondField) {
@@ -51,7 +56,7 @@ std::optional<SPicture> ReadHeader(const SVideoPicture& commands, const SSequenc
         if (before[at] == 0 && before[at + 1] == 0 && before[at + 2] == 1)
             header = at + kStartCodeBytes;
     }
-    const std::vector<uint8_t> bytes = Unescape(before.subspan(header));
+    const std::vector<uint8_t> bytes = Unpack(sequence, before.subspan(header));
     CBitReader bits(bytes);
     if (isSecondField && !first)
         return std::nullopt;
@@ -72,16 +77,19 @@ void Compare(const SVideoCommand& command, const SSequence& sequence, const SPic
     const uint32_t structure = !header.IsField() ? 3 : header.IsBottom() ? 2 : 1;
     check("structure", Bits(command[2], 1, 0), structure);
     check("type", Bits(command[2], 5, 4), header.IsIntra() ? 1 : header.Type() == EType::B ? 2 : 0);
-    check("rounding", Bit(command[2], 23), header.roundsDown);
+    if (sequence.isAdvanced)
+        check("rounding", Bit(command[2], 23), header.roundsDown);
     check(
         "kind of coding", Bits(command[3], 23, 22), header.coding == ECoding::Progressive ? 1 : 2);
     if (!header.IsIntra()) {
-        check("vectors", Bits(command[2], 19, 16),
-            uint32_t{mode == EVectorMode::OneHalfBilinear} << 3 | isHalf);
+        // Beside a compensation, applications don't say how half samples are made.
+        const bool isBilinear = mode == EVectorMode::OneHalfBilinear && !header.Compensates();
+        check("vectors", Bits(command[2], 19, 16), isBilinear << 3 | isHalf);
     }
 }
 
-std::vector<SSlice> ReadSlices(const SVideoPicture& commands, uint32_t rows) {
+std::vector<SSlice> ReadSlices(
+    const SVideoPicture& commands, const SSequence& sequence, uint32_t rows) {
     std::vector<SSlice> slices;
     uint32_t nextRow = 0;
     for (const SVideoCommand* command : commands.FindAll("Vc1SliceData")) {
@@ -93,7 +101,7 @@ std::vector<SSlice> ReadSlices(const SVideoPicture& commands, uint32_t rows) {
             Refuse("a slice of the rows from ", row, " to ", end, " of ", rows, " where row ",
                 nextRow, " is next");
         nextRow = end;
-        slices.push_back({row, Unescape(slice.data), Bits(slice[isSix ? 3 : 4], 2, 0)});
+        slices.push_back({row, Unpack(sequence, slice.data), Bits(slice[isSix ? 3 : 4], 2, 0)});
     }
     if (!slices.empty() && nextRow != rows)
         Refuse("the slices end with row ", nextRow, " of ", rows);
@@ -115,11 +123,13 @@ SCommandedPicture ReadCommands(const SVideoPicture& commands, const SCodedField*
             return read;
         Compare(*shortPicture, read.sequence, *header);
         read.field.header = *header;
+        read.field.header.roundsDown = Bit((*shortPicture)[2], 23);
     } else if (!ReadLongPicture(commands, read.sequence, read.field.header)) {
         return read;
     }
     const uint32_t rows = read.sequence.Rows();
-    read.field.slices = ReadSlices(commands, read.field.header.IsField() ? rows / 2 : rows);
+    read.field.slices =
+        ReadSlices(commands, read.sequence, read.field.header.IsField() ? rows / 2 : rows);
     return read;
 }
 

@@ -19,7 +19,7 @@ private:
 
     HRESULT Initialize() override;
     bool ParsePictureParameters(const CRecordBuffer& buffer) override {
-        const auto* parameters = buffer.GetRecord<DXVA_PicParams_H264>();
+        const auto* parameters = buffer.GetRecord<DXVA_PicParams_H264_Common>();
         return parameters && parser_.Parse(*parameters, renderTarget_);
     }
     bool ParseMatrices(const CRecordBuffer& buffer) override {

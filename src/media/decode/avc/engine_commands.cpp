@@ -201,12 +201,13 @@ CAvcCommands::SDirectMode CAvcCommands::DescribeDirectMode(const SSlotAddresses&
 
 void CAvcCommands::AddReferences(SDirectMode& direct, const SSlotAddresses& slots) const {
     for (const SEntry& entry : GetList()) {
-        const SAvcFrame& frame = parser_->GetFrame(entry.index);
+        const DXVA_PicParams_H264_Common& parameters = picture_.parameters;
         for (uint32_t parity = 0; parity < 2; ++parity) {
             const uint32_t field = 2 * entry.frameStore + parity;
-            direct[field] = slots[frame.vectorSlots[parity]];
-            if (picture_.parameters.UsedForReferenceFlags >> (2 * entry.position + parity) & 1)
-                direct.Set(direct.OrderCount(field), frame.orderCounts[parity]);
+            direct[field] = slots[parser_->GetFrame(entry.index).vectorSlots[parity]];
+            if (parameters.UsedForReferenceFlags >> (2 * entry.position + parity) & 1)
+                direct.Set(
+                    direct.OrderCount(field), parameters.FieldOrderCntList[entry.position][parity]);
         }
     }
 }
@@ -221,7 +222,7 @@ void CAvcCommands::WriteReferenceLists(const DXVA_Slice_H264_Long& slice) const 
             uint32_t value = picture_.IsField() * command.kField;
             if (reference)
                 value |= command.FrameStore(reference->frameStore) |
-                         parser_->GetFrame(reference->index).isLongTerm * command.kLongTerm;
+                         IsLongTerm(*reference) * command.kLongTerm;
             if (!isMissing || conventions_.marksMissingReferences)
                 value |= entry.GetFlag() * command.kBottomField | isMissing * command.kNonExisting;
             command.Set(command.Entry(i), value);
@@ -286,7 +287,7 @@ void CAvcCommands::WriteFrameStores(uint32_t sameInstant) const {
         const uint32_t store = entry.frameStore;
         stores.Set(
             stores.IsNonExisting(store), parameters.NonExistingFrameFlags >> entry.position & 1);
-        stores.Set(stores.IsLongTerm(store), parser_->GetFrame(entry.index).isLongTerm);
+        stores.Set(stores.IsLongTerm(store), IsLongTerm(entry));
         stores.Set(
             stores.UsedFields(store), parameters.UsedForReferenceFlags >> 2 * entry.position);
         stores.Set(stores.FrameNum(store), parameters.FrameNumList[entry.position]);

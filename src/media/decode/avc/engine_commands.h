@@ -101,6 +101,10 @@ private:
     std::span<const SEntry> GetList() const { return {list_.data(), listSize_}; }
     void AddRepeatedEntries();
     const SEntry* Resolve(DXVA_PicEntry_H264 entry) const;
+    // Two entries with one surface stand for two frames, each with a mark and a time of its own.
+    bool IsLongTerm(const SEntry& entry) const {
+        return picture_.parameters.RefFrameList[entry.position].GetFlag();
+    }
     bool TellsViews() const { return conventions_.views && setup_.caps.IsVorn7_5(); }
     void AddViews(V6HDL::AvcFrameStores& stores, uint32_t sameInstant) const;
 

@@ -27,7 +27,7 @@ HRESULT CodecAvcDecoder::Initialize() {
 
 bool CodecAvcDecoder::ParsePictureParameters(const CRecordBuffer& buffer) {
     if (setup_.type != ECodecType::AvcMultiviewVld) {
-        const auto* parameters = buffer.GetRecord<DXVA_PicParams_H264>();
+        const auto* parameters = buffer.GetRecord<DXVA_PicParams_H264_Common>();
         return parameters && parser_.Parse(*parameters, renderTarget_);
     }
     const auto* parameters = buffer.GetRecord<DXVA_PicParams_H264_MVC>();

@@ -44,6 +44,7 @@ HRESULT JpegDecodeDevice::Open() {
 }
 
 HRESULT JpegDecodeDevice::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& arguments) {
+    ForgetPicture(); // of a frame that the application hasn't ended
     renderTarget_ =
         MediaOsSurface::FromHandle(device_, arguments.hRenderTarget, arguments.SubResourceIndex);
     return renderTarget_.IsLive() ? S_OK : E_INVALIDARG;
@@ -54,9 +55,13 @@ HRESULT JpegDecodeDevice::EndFrame(D3DDDIARG_DECODEENDFRAME& arguments) {
         return E_INVALIDARG;
     // Clients of this decoder have room for the whole record there.
     std::memcpy(arguments.pHandleComplete, &status_, sizeof status_);
+    ForgetPicture();
+    return S_OK;
+}
+
+void JpegDecodeDevice::ForgetPicture() {
     scansDecoded_ = 0;
     open_.reset();
-    return S_OK;
 }
 
 HRESULT JpegDecodeDevice::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
@@ -74,9 +79,10 @@ HRESULT JpegDecodeDevice::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
         return S_OK;
 
     if (!open_) {
-        if (!picture_->FitsInto(renderTarget_))
+        const auto firstRows = picture_->PlaceIn(renderTarget_);
+        if (!firstRows)
             return E_INVALIDARG;
-        open_ = SOpenPicture{*picture_, renderTarget_, tables_.quantisation};
+        open_ = SOpenPicture{*picture_, renderTarget_, *firstRows, tables_.quantisation};
         status_.pitch = renderTarget_.pitch;
     }
     if (const HRESULT result = AddScans(*open_, scans); result < 0) {
@@ -153,7 +159,7 @@ bool JpegDecodeDevice::WriteScan(
         if (!plane || std::max(selectors.first, selectors.second) >= SJpegTables::kHuffmanCount)
             return false;
         planes |= 1 << *plane;
-        status_.planeOffsets[*plane] = open.picture.GetFirstRow(*plane) * open.target.pitch;
+        status_.planeOffsets[*plane] = open.firstRows[*plane] * open.target.pitch;
         const bool isChroma = *plane > 0;
         // Both chroma planes of a scan are decoded with one pair.
         if (std::exchange(needed[isChroma], selectors).value_or(selectors) != selectors)
@@ -186,7 +192,7 @@ void JpegDecodeDevice::WritePicture(CVideoCommands& commands, const SOpenPicture
     buffers[buffers.kBeforeDeblocking] = commands.Listed(open.target);
 
     commands.WriteFlush();
-    commands.Write(mode, open.picture.DescribeSurface(open.target.pitch));
+    commands.Write(mode, open.picture.DescribeSurface(open.target.pitch, open.firstRows));
     commands.WriteAddressed(buffers);
     WriteBitstreamBase(commands, open.runs[0].bitstream);
     commands.Write(open.picture.Describe());

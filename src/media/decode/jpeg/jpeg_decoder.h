@@ -36,6 +36,7 @@ private:
     struct SOpenPicture {
         CJpegPicture picture;
         MediaOsSurface target;
+        CJpegPicture::SFirstRows firstRows;
         decltype(SJpegTables::quantisation) quantisation;
         std::array<SRun, kMostBitstreams> runs{};
         uint32_t runCount = 0;
@@ -44,6 +45,7 @@ private:
     using SLoadedTables = std::array<std::optional<std::pair<uint8_t, uint8_t>>, 2>;
 
     void ForgetResource(const D3d::D3DRESOURCE& resource) override;
+    void ForgetPicture();
     bool TakeBuffer(
         const DXVADDI_DECODEBUFFERDESC& description, std::span<const SJpegScanRecord>& scans);
     HRESULT AddScans(SOpenPicture& open, std::span<const SJpegScanRecord> scans);

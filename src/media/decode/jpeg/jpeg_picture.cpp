@@ -60,26 +60,25 @@ std::optional<uint32_t> CJpegPicture::FindPlane(uint8_t componentId) const {
     return std::nullopt;
 }
 
-uint32_t CJpegPicture::GetFirstRow(uint32_t plane) const {
-    const uint32_t lumaRows = Dovr3D::AlignUp(height_, 16);
+std::optional<CJpegPicture::SFirstRows> CJpegPicture::PlaceIn(const MediaOsSurface& target) const {
+    constexpr uint32_t kUnit = 16; // in which the engine counts the rows before a plane
     const uint32_t halves = kChromaTypes[parameters_.chromaType].chromaHalves;
-    if (plane < 2)
-        return plane * lumaRows;
-    return halves ? Dovr3D::AlignUp(lumaRows * (2 + halves) / 2, 16) : 0;
+    const uint32_t lumaRows = Dovr3D::AlignUp(height_, kUnit), chromaRows = height_ * halves / 2;
+    SFirstRows rows{0, target.GetRow(target.uPlane), target.GetRow(target.vPlane)};
+    const auto [first, last] = std::minmax({rows[1], rows[2]});
+    if (!halves || (first | last) % kUnit || first < height_ || last - first < chromaRows)
+        rows = {0, lumaRows, halves ? Dovr3D::AlignUp(lumaRows * (2 + halves) / 2, kUnit) : 0};
+    const uint64_t end = halves ? std::max(rows[1], rows[2]) + chromaRows : height_;
+    const bool isHeld = target.IsLive() && target.tiling == ETiling::Y && target.pitch >= width_ &&
+                        end * target.pitch <= target.GetSize();
+    return isHeld ? std::optional(rows) : std::nullopt;
 }
 
-bool CJpegPicture::FitsInto(const MediaOsSurface& target) const {
-    const uint32_t halves = kChromaTypes[parameters_.chromaType].chromaHalves;
-    const uint64_t rows = halves ? GetFirstRow(2) + height_ * halves / 2 : height_;
-    return target.IsLive() && target.tiling == ETiling::Y && target.pitch >= width_ &&
-           rows * target.pitch <= target.GetSize();
-}
-
-VideoSurface CJpegPicture::DescribeSurface(uint32_t pitch) const {
-    VideoSurface surface(false, parameters_.width, parameters_.height, pitch, GetFirstRow(1));
+VideoSurface CJpegPicture::DescribeSurface(uint32_t pitch, const SFirstRows& firstRows) const {
+    VideoSurface surface(false, parameters_.width, parameters_.height, pitch, firstRows[1]);
     surface.Set(surface.kInterleavedChroma, false);
     surface.Set(surface.kFormat, kChromaTypes[parameters_.chromaType].surfaceFormat);
-    surface.Set(surface.kSecondChromaRow, GetFirstRow(2));
+    surface.Set(surface.kSecondChromaRow, firstRows[2]);
     return surface;
 }
 

@@ -1,6 +1,7 @@
 // A JPEG picture whose parameters have been checked, and where its planes lie in the target.
 #pragma once
 
+#include <array>
 #include <optional>
 
 #include "commands/video_jpeg.h"
@@ -19,11 +20,13 @@ public:
     // With the size rounded up to whole blocks.
     const SJpegParameters& GetParameters() const { return parameters_; }
     std::optional<uint32_t> FindPlane(uint8_t componentId) const;
-    uint32_t GetFirstRow(uint32_t plane) const;
-    // The engine writes no linear surface. One of an odd height is linear, for instance.
-    bool FitsInto(const MediaOsSurface& target) const;
+    // In which rows of the target the planes begin: where the surface has them if the engine can
+    // write there, or else one behind the other. None for a target that can't hold them, nor for a
+    // linear one, which the engine doesn't write. One of an odd height is linear, for instance.
+    using SFirstRows = std::array<uint32_t, kPlaneCount>;
+    std::optional<SFirstRows> PlaceIn(const MediaOsSurface& target) const;
 
-    V6HDL::VideoSurface DescribeSurface(uint32_t pitch) const;
+    V6HDL::VideoSurface DescribeSurface(uint32_t pitch, const SFirstRows& firstRows) const;
     V6HDL::JpegPicture Describe() const;
 
 private:

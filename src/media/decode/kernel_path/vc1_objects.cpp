@@ -153,7 +153,8 @@ Vc1MoCompObject MakeVc1MoCompObject(
 Vc1IdctObject MakeVc1IdctObject(const SMpegPicture& picture, const CVc1Macroblocks& macroblocks,
     uint32_t index, bool reordersSubBlocks) {
     auto object = MakeObject<Vc1IdctObject>(picture, macroblocks, index);
-    const uint64_t transforms = macroblocks.GetTransforms(index, reordersSubBlocks);
+    constexpr uint64_t kKnownBits = 0x3F3F3F3F3F3F;
+    const uint64_t transforms = macroblocks.GetTransforms(index, reordersSubBlocks) & kKnownBits;
     object.Set(object.kLumaTransforms, transforms);
     object.Set(object.kChromaTransforms, transforms >> 32);
 

@@ -37,13 +37,13 @@ HRESULT CMpeg2Slices::Read(
         const uint32_t row = slice.wVerticalPosition & kPositionMask;
         const uint32_t address = row * width + column;
         const bool isOutside = column >= width || row >= picture.heightInMbs;
-        // It ends with its row. Players count on to the next one that has reached them.
-        const uint32_t macroblocks =
-            isOutside ? 0 : std::min<uint32_t>(slice.wNumberMBsInSlice, width - column);
-
         // Nothing that follows a slice in the wrong place is trusted.
         if (checksOrder && lastGood && (address < expected || isOutside))
             break;
+        if (isOutside)
+            continue;
+        // It ends with its row. Players count on to the next one that has reached them.
+        const uint32_t macroblocks = std::min<uint32_t>(slice.wNumberMBsInSlice, width - column);
         expected = address + macroblocks;
         if (checksLength && macroblocks == 0)
             break;
@@ -52,8 +52,6 @@ HRESULT CMpeg2Slices::Read(
         const uint32_t headerBytes = slice.wMBbitOffset / 8;
         if (headerBytes >= bytes || !buffers.data.Contains(slice.dwSliceDataLocation, bytes))
             continue;
-        if (isOutside)
-            return E_OUTOFMEMORY;
         while (bitstream && bytes > headerBytes &&
                bitstream.GetBytes()[slice.dwSliceDataLocation + bytes - 1] == 0)
             --bytes;

@@ -27,8 +27,8 @@ public:
         return slices_.Allocate(setup.GetMaxMacroblocks());
     }
 
-    // E_INVALIDARG for more slices than macroblocks; E_OUTOFMEMORY for one outside the picture that
-    // the adapter doesn't pass over. It marks the last good one in the application's records.
+    // E_INVALIDARG for more slices than macroblocks. It marks the last good one in the
+    // application's records.
     HRESULT Read(
         const SDecoderSetup& setup, const SPicture& picture, const SCompressedBuffers& buffers);
 

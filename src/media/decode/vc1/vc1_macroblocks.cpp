@@ -30,7 +30,7 @@ uint64_t CVc1Macroblocks::GetTransforms(uint32_t index, bool reordersSubBlocks) 
     uint64_t transforms = 0;
     for (uint32_t block = 0; const uint8_t given : (*this)[index].bNumCoef) {
         const uint32_t count = kSubBlockCounts[given & 3];
-        uint64_t transform = given & (reordersSubBlocks ? 3 : 0x3F);
+        uint64_t transform = reordersSubBlocks ? given & 3 : given;
         for (uint32_t subBlock = 0; reordersSubBlocks && subBlock < count; ++subBlock)
             transform |= (given >> (1 + count - subBlock) & 1) << (2 + subBlock);
         transforms |= transform << 8 * block++;
