@@ -183,7 +183,7 @@ void CEncoder::WaitForSource(const SEncodePicture& picture) {
     source.subresources[0] = picture.source.subresource;
     context_.device.WaitForResources(slot, source);
     if (slot != D3d::kMainSlot)
-        context_.device.GetDevice().Flush();
+        (void)context_.device.GetDevice().Flush(); // once refused, an older picture is encoded
 }
 
 HRESULT CEncoder::Search(const SEncodePicture& picture) {

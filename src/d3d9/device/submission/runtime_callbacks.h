@@ -13,7 +13,7 @@ public:
 
     HANDLE GetRuntimeHandle() const { return device_; }
 
-    HRESULT AllocateCb(D3DDDICB_ALLOCATE& call) const {
+    [[nodiscard]] HRESULT AllocateCb(D3DDDICB_ALLOCATE& call) const {
         return callbacks_.pfnAllocateCb(device_, &call);
     }
     HRESULT DeallocateCb(const D3DDDICB_DEALLOCATE& call) const {
@@ -25,29 +25,31 @@ public:
     HRESULT QueryResidencyCb(const D3DDDICB_QUERYRESIDENCY& call) const {
         return callbacks_.pfnQueryResidencyCb(device_, &call);
     }
-    HRESULT SetDisplayModeCb(D3DDDICB_SETDISPLAYMODE& call) const {
+    [[nodiscard]] HRESULT SetDisplayModeCb(D3DDDICB_SETDISPLAYMODE& call) const {
         return callbacks_.pfnSetDisplayModeCb(device_, &call);
     }
-    HRESULT PresentCb(const D3DDDICB_PRESENT& call) const {
+    [[nodiscard]] HRESULT PresentCb(const D3DDDICB_PRESENT& call) const {
         return callbacks_.pfnPresentCb(device_, &call);
     }
-    HRESULT LockCb(D3DDDICB_LOCK& call) const { return callbacks_.pfnLockCb(device_, &call); }
+    [[nodiscard]] HRESULT LockCb(D3DDDICB_LOCK& call) const {
+        return callbacks_.pfnLockCb(device_, &call);
+    }
     HRESULT UnlockCb(const D3DDDICB_UNLOCK& call) const {
         return callbacks_.pfnUnlockCb(device_, &call);
     }
     // Fills in the device; the escape itself goes to the adapter.
-    HRESULT EscapeCb(D3DDDICB_ESCAPE& call) const {
+    [[nodiscard]] HRESULT EscapeCb(D3DDDICB_ESCAPE& call) const {
         call.hDevice = device_;
         return callbacks_.pfnEscapeCb(adapter_, &call);
     }
 
-    HRESULT CreateOverlayCb(D3DDDICB_CREATEOVERLAY& call) const {
+    [[nodiscard]] HRESULT CreateOverlayCb(D3DDDICB_CREATEOVERLAY& call) const {
         return callbacks_.pfnCreateOverlayCb(device_, &call);
     }
-    HRESULT UpdateOverlayCb(const D3DDDICB_UPDATEOVERLAY& call) const {
+    [[nodiscard]] HRESULT UpdateOverlayCb(const D3DDDICB_UPDATEOVERLAY& call) const {
         return callbacks_.pfnUpdateOverlayCb(device_, &call);
     }
-    HRESULT FlipOverlayCb(const D3DDDICB_FLIPOVERLAY& call) const {
+    [[nodiscard]] HRESULT FlipOverlayCb(const D3DDDICB_FLIPOVERLAY& call) const {
         return callbacks_.pfnFlipOverlayCb(device_, &call);
     }
     HRESULT DestroyOverlayCb(const D3DDDICB_DESTROYOVERLAY& call) const {
@@ -76,13 +78,15 @@ public:
     HRESULT SignalSemaphore(HANDLE gpuContext, D3DKMT_HANDLE semaphore) const;
 
 protected:
-    HRESULT CreateContextCb(D3DDDICB_CREATECONTEXT& call) const {
+    [[nodiscard]] HRESULT CreateContextCb(D3DDDICB_CREATECONTEXT& call) const {
         return callbacks_.pfnCreateContextCb(device_, &call);
     }
     HRESULT DestroyContextCb(const D3DDDICB_DESTROYCONTEXT& call) const {
         return callbacks_.pfnDestroyContextCb(device_, &call);
     }
-    HRESULT RenderCb(D3DDDICB_RENDER& call) const { return callbacks_.pfnRenderCb(device_, &call); }
+    [[nodiscard]] HRESULT RenderCb(D3DDDICB_RENDER& call) const {
+        return callbacks_.pfnRenderCb(device_, &call);
+    }
 
 private:
     const HANDLE adapter_;

@@ -7,6 +7,6 @@ namespace D3d {
 
 // E_INVALIDARG, with nothing touched, for a rectangle outside its subresource. Between two in
 // system memory it copies nothing: that is the runtime's part.
-HRESULT BltSubresources(const SBlitRequest& request);
+[[nodiscard]] HRESULT BltSubresources(const SBlitRequest& request);
 
 } // namespace D3d

@@ -21,8 +21,8 @@ HRESULT CodecDecoder::Initialize() {
 
 bool CodecDecoder::BeginPicture(
     CVideoCommands& commands, uint32_t pictureBytes, uint32_t sliceBytes, uint32_t sliceCount) {
-    // What Direct3D has written may still want to read the target.
-    setup_.device.GetDevice().Flush();
+    // What Direct3D has written may still want to read the target. A refused batch doesn't.
+    (void)setup_.device.GetDevice().Flush();
     if (!commands.EnsureSpace(kFrameBytes + pictureBytes + (sliceCount + 1) * sliceBytes,
             hw_.GetDialect().usesPatches ? kPatchCount : 0, 0, hw_.GetBatchFlags()))
         return false;

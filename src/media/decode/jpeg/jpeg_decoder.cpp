@@ -201,8 +201,9 @@ HRESULT JpegDecodeDevice::Submit(const SOpenPicture& open) {
     const std::span runs(open.runs.data(), open.runCount);
     device_.workloadTag.Set(EWorkload::Decode, kJpegWork);
     device_.workloadTag.BeginPicture();
-    // Direct3D may still have to copy the picture whose place this one takes.
-    device_.GetDevice().Flush();
+    // Direct3D may still have to copy the picture whose place this one takes. A refused batch no
+    // longer does.
+    (void)device_.GetDevice().Flush();
     if (device_.IsSet(EAdapterFlag::BlitsWaitForOtherContexts))
         WaitForEarlierUses(device_, open.target);
     CVideoCommands commands(device_, dialect_);
