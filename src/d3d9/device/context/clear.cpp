@@ -96,6 +96,7 @@ private:
 bool LH_D3DCONTEXT::D3dClear(const D3DDDIARG_CLEAR& arguments, std::span<const RECT> rectangles) {
     const CBatchWatch batches(device_);
     InvalidateClearMemory();
+    targets_->FindMissingViews();
     const RECT viewport = viewport_->GetRectangle();
     if (rectangles.empty() && arguments.Flags & D3DCLEAR_COMPUTERECTS)
         rectangles = {&viewport, 1};
