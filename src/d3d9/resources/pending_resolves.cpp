@@ -45,11 +45,11 @@ bool NoteMemoryWritten(D3DSUBRESOURCE& subresource) {
     // A separate stencil comes with the first view, and by itself takes over nothing.
     const Dovr3D::CResource* hardware = subresource.GetDovr3DResource();
     const bool hasStencil = subresource.GetFormat().surfaceFormat == Dovr3D::ESurfaceFormat::D24S8;
-    Dovr3D::CSurfaceState* view = hardware && (hardware->GetDepthLevels() || hasStencil)
-                                      ? subresource.GetSamplingView()
-                                      : nullptr;
-    if (!view)
+    if (!hardware || !(hardware->GetDepthLevels() || hasStencil))
         return true;
+    Dovr3D::CSurfaceState* view = subresource.GetSamplingView();
+    if (!view)
+        return false;
     (void)RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
         processor.MarkDepthStale(*view, EDepthOperation::ResolveHierarchy);
         return processor.ResolveDepthView(*view, EDepthOperation::ResolveHierarchy);

@@ -50,7 +50,6 @@ protected:
     // to write, and nothing else has changed.
     template <class Call>
     bool Try(Call call) {
-        hasMetRefusal = false;
         enum ERefused { kNothing, kMemory, kAllocation, kLock, kBatch };
         const ERefused refused =
             meetsRefusals
@@ -79,7 +78,8 @@ protected:
         } catch (const sim::CCallFailed& failure) {
             result = failure.result;
         }
-        hasMetRefusal = platform::StopFailingAllocations() + kernel.StopFailingCallbacks();
+        hasMetRefusal =
+            refused == kMemory ? platform::StopFailingAllocations() : kernel.StopFailingCallbacks();
         if (hasMetRefusal)
             Note("  refused", refused, number, count, "answer", result);
         EXPECT_TRUE(result == S_OK || hasMetRefusal) << std::hex << result;
