@@ -41,7 +41,8 @@ protected:
             device->SetRenderState(D3DRS_STENCILENABLE, writesStencil);
             device->SetRenderState(D3DRS_STENCILPASS, D3DSTENCILOP_REPLACE);
             device->SetRenderState(D3DRS_STENCILREF, stencil);
-            isWritten = TryToDraw([&] { DrawQuad(0, DepthOf(step), area); });
+            // Draws answer nobody: after a refusal they may be left out.
+            isWritten = Try([&] { DrawQuad(0, DepthOf(step), area); }) && !hasMetRefusal;
             device->SetRenderState(D3DRS_STENCILENABLE, FALSE);
         } else if (way == 2) {
             writesStencil = hasStencil;
@@ -140,7 +141,9 @@ protected:
             }
             // A batch that gets full is taken, and the call that found it so goes into the next.
             // What covers everything is drawn at once.
-            const bool mayGetFull = FillBatch();
+            const bool mayGetFull = Pick(2);
+            if (mayGetFull)
+                FillBatch();
             for (UINT count = 1 + Pick(4); count; --count) {
                 // Fills and copies may submit what was there before.
                 SModel& model = models[Pick(2)];

@@ -80,8 +80,12 @@ protected:
         for (const D3DDDI_SURFACEINFO& surface : model.resource->subresources) {
             model.images.push_back({surface.Width, surface.Height,
                 std::vector<uint32_t>(surface.Width * surface.Height)});
-            Overwrite({&model, UINT(model.images.size() - 1)});
         }
+        // Some are drawn into as the first thing.
+        if (Pick(2))
+            Bind({&model, 0});
+        for (UINT index = 0; index < model.images.size(); ++index)
+            Overwrite({&model, index});
     }
 
     void Write(const SPart& part) {
@@ -242,9 +246,7 @@ protected:
         if (!reads) {
             const D3DCOLOR colour = PickColour();
             Note("draw", area, colour);
-            return TryToDraw([&] { DrawQuad(colour, 0.5f, area); })
-                       ? PaintPlain(drawnInto, area, colour)
-                       : Overwrite(drawnInto);
+            return TryToDraw(colour, area, [&] { PaintPlain(drawnInto, area, colour); });
         }
         sim::SImage texels = texture->images[isSmaller ? 0 : level];
         if (isSmaller)
@@ -256,9 +258,19 @@ protected:
         device->SetTextureStageState(0, D3DTSS_MIPFILTER, D3DDDITEXF_POINT);
         device->SetTextureStageState(0, D3DTSS_MIPMAPLODBIAS, std::bit_cast<UINT>(-0.5f));
         device->SetTextureStageState(0, D3DTSS_MAXMIPLEVEL, level);
-        if (!TryToDraw([&] { DrawQuad(0, 0.5f, area); }))
-            return Overwrite(drawnInto);
-        Paint(drawnInto, area, [&](LONG x, LONG y, D3DCOLOR) { return texels.At(x, y); });
+        TryToDraw(0, area, [&] {
+            Paint(drawnInto, area, [&](LONG x, LONG y, D3DCOLOR) { return texels.At(x, y); });
+        });
+    }
+    // Draws answer nobody: after a refusal one may be left out, but not come out wrong.
+    template <class Expect>
+    void TryToDraw(D3DCOLOR colour, const RECT& area, Expect paint) {
+        const sim::SImage before = drawnInto.Image();
+        EXPECT_TRUE(Try([&] { DrawQuad(colour, 0.5f, area); }));
+        paint();
+        if (hasMetRefusal &&
+            device->ReadPixels(drawnInto.model->resource, drawnInto.index).pixels == before.pixels)
+            drawnInto.Image() = before;
     }
 
     void LoseWork(const SPart& other) {
@@ -296,7 +308,7 @@ protected:
         else if (step < 5)
             Write(part);
         else if (step < 7)
-            Pick(4) ? FillArea(part, PickAreaOf(part)) : FillLevels(*part.model);
+            Pick(3) ? FillArea(part, PickAreaOf(part)) : FillLevels(*part.model);
         else if (step < 11)
             Pick(2) ? Blit(part, PickPart()) : Blit(PickPart(), part);
         else if (step < 13 || !drawnInto.model)

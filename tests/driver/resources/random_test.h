@@ -55,11 +55,14 @@ protected:
             meetsRefusals
                 ? PickOf<ERefused>({kNothing, kMemory, kAllocation, kLock, kBatch, kBatch})
                 : kNothing;
-        const UINT number = 1 + Pick(refused == kMemory ? 30 : 3);
-        const UINT count = Pick(3) ? 1 + Pick(2) : INT_MAX;
+        // Most of a call's batches are taken when one of them is refused, and most often that is
+        // the one which it found half full.
+        const UINT number = 1 + (refused == kMemory ? Pick(30) : Pick(3) ? 0 : Pick(3));
+        const UINT count = Pick(4) ? 1 : INT_MAX;
         if (refused) {
             device->Flush();
-            FillBatch();
+            if (refused == kBatch || !Pick(3))
+                FillBatch();
         }
         if (refused == kMemory)
             platform::FailAllocation(number);
@@ -85,25 +88,16 @@ protected:
         EXPECT_TRUE(result == S_OK || hasMetRefusal) << std::hex << result;
         return result == S_OK;
     }
-    // Draws answer nobody: after a refusal they may be left out.
-    template <class Draw>
-    bool TryToDraw(Draw draw) {
-        return Try(draw) && !hasMetRefusal;
-    }
-
-    // Now and then, so that the next call finds little room, or none, and goes on in another batch.
-    bool FillBatch() {
-        if (Pick(2))
-            return false;
+    // The next call finds little room, or none, and goes on in another batch.
+    void FillBatch() {
         const auto count = [&] { return kernel.Calls(ECallback::Render); };
         if (!stampsInBatch_) {
             for (const UINT before = count(); count() == before; ++stampsInBatch_)
                 device->EndQuery(stamp_);
             device->Flush();
         }
-        for (UINT room = Pick(std::min(stampsInBatch_, 200u)); room < stampsInBatch_; ++room)
+        for (UINT room = Pick(std::min(stampsInBatch_, 60u)); room < stampsInBatch_; ++room)
             device->EndQuery(stamp_);
-        return true;
     }
 
     // Of what goes into a batch that the runtime refuses nothing remains. The work may draw and
