@@ -95,6 +95,7 @@ public:
     uint32_t lag = 8;
     CGpuQueues queues; // its `seed` says which context goes on when several can
     uint32_t firstCommandBufferSize = 0x10000;
+    uint32_t largestCommandBufferSize = UINT32_MAX; // of those that a driver asks for later
     bool (*layOut)(SAllocationRecord& record, const CAdapterBlock& adapter) = LayOut;
     bool keepsSubmissions = false;
     // With the submissions are kept the commands that the video engine has run.

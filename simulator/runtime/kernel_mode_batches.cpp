@@ -124,6 +124,8 @@ HRESULT CKernelMode::Render(D3DDDICB_RENDER* request) {
     const UINT flags = request->Flags.Value;
     if (!(flags & F::ResizeCommandBuffer))
         request->NewCommandBufferSize = 4 * context.commands.size;
+    request->NewCommandBufferSize =
+        std::min(request->NewCommandBufferSize, largestCommandBufferSize);
     if (!(flags & F::ResizeAllocationList))
         request->NewAllocationListSize = context.allocations.size;
     if (!(flags & F::ResizePatchLocationList))

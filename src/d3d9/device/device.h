@@ -82,11 +82,12 @@ public:
     // --- Allocations that belong to no resource of the runtime. 0 and null are failures.
 
     // The record comes back laid out.
-    D3DKMT_HANDLE CreateAllocation(SarqResInfo& info, const void* systemMemory = nullptr);
+    [[nodiscard]] D3DKMT_HANDLE CreateAllocation(
+        SarqResInfo& info, const void* systemMemory = nullptr);
     HRESULT DestroyAllocation(D3DKMT_HANDLE allocation);
-    void* LockAllocation(D3DKMT_HANDLE allocation, uint32_t flags);
+    [[nodiscard]] void* LockAllocation(D3DKMT_HANDLE allocation, uint32_t flags);
     // The runtime may answer with another allocation.
-    void* LockAllocationDiscard(D3DKMT_HANDLE& allocation);
+    [[nodiscard]] void* LockAllocationDiscard(D3DKMT_HANDLE& allocation);
     bool UnlockAllocation(D3DKMT_HANDLE allocation);
 
     // --- GPU contexts. An index that has none gives null, 0 or false.
@@ -113,11 +114,11 @@ public:
     // True when the buffer changed hands; false is no failure if the client has it already.
     bool SetCommandBufferClient(uint32_t index, ECommandBufferClient client);
     // Submits what the main context's client has written and hands the buffer on.
-    bool FlushCommandBufferClient(ECommandBufferClient client);
-    bool Flush() { return FlushCommandBufferClient(ECommandBufferClient::None); }
+    [[nodiscard]] bool FlushCommandBufferClient(ECommandBufferClient client);
+    [[nodiscard]] bool Flush() { return FlushCommandBufferClient(ECommandBufferClient::None); }
 
     // False when the runtime refused the batch. Either way the context begins anew, without client.
-    bool SubmitCommandBuffer(
+    [[nodiscard]] bool SubmitCommandBuffer(
         uint32_t index, bool isNullRendering, const SBufferSizes& request = {});
 
 private:

@@ -124,12 +124,12 @@ D3DSUBRESOURCE& D3DOVERLAY::Prepare(D3DSUBRESOURCE& source) {
     flipIndex_ = (flipIndex_ + 1) % intermediates_.size();
     D3DSUBRESOURCE& copy = intermediates_[flipIndex_]->GetFirstSubresource();
     // After a copy that failed the overlay shows an older picture for a frame.
-    device_.GetBlitContext()->Blt({.source = &source,
+    (void)device_.GetBlitContext()->Blt({.source = &source,
         .sourceRectangle = geometry_.GetSourceRect(),
         .destination = &copy,
         .destinationRectangle = geometry_.GetShownRect(),
         .rotation = geometry_.GetDisplay().rotation});
-    device_.Flush();
+    (void)device_.Flush();
 
     // The source is never shown, so it is free again.
     D3DALLOCSYNC& sync = source.GetAllocation().sync;
@@ -152,7 +152,7 @@ HRESULT D3DOVERLAY::Update(D3DSUBRESOURCE& source, const D3DDDI_OVERLAYINFO& inf
     if (privateData_.hasColorControls)
         SetColorControls(shown.GetResource().GetOverlayColorControls());
     if (IsSynchronised()) {
-        device_.Flush();
+        (void)device_.Flush(); // here, too, an older picture will do for a frame
         if (const HRESULT waited = WaitOverlayQueue(device_, geometry_.GetDisplay().refreshRate, 0);
             waited < 0)
             return waited;

@@ -68,9 +68,10 @@ bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
 
     D3DALLOCSYNC& sync = surface.GetAllocation().sync;
     if (sync.isAcquired) {
-        // The signal stands behind what has been submitted, not behind what is being written.
+        // The signal stands behind what has been submitted, not behind what is being written. It is
+        // due for a picture that was refused, too.
         if (surface.IsBusy(EGpuUse::Write))
-            device.Flush();
+            (void)device.Flush();
         if (!sync.isDrawn.Signal(device, device.GetGpuContextHandle(sync.lastGpuContext)) ||
             !sync.isDrawn.Wait(device, context))
             return false;

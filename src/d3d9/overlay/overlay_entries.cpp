@@ -26,7 +26,7 @@ HRESULT WithSource(HANDLE device, HANDLE handle, uint32_t index, Work work) {
         return E_INVALIDARG;
     D3DSUBRESOURCE* source = resource->GetSubresource(index);
     const CDefaultFloatEnvironment floats;
-    return source ? work(*source) : E_INVALIDARG;
+    return source ? ExplainFailure(device, work(*source)) : E_INVALIDARG;
 }
 
 HRESULT CreateOverlay(HANDLE device, D3DDDIARG_CREATEOVERLAY* arguments) {

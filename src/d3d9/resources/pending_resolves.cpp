@@ -11,42 +11,50 @@ namespace D3d {
 using Dovr3D::CPublicClearProcessor;
 using Dovr3D::EDepthOperation;
 
-bool ResolveIntoMemory(D3DSUBRESOURCE& subresource) {
-    Dovr3D::CResource* hardware = subresource.GetDovr3DResource();
-    if (!hardware)
-        return true;
-    const Dovr3D::SAuxiliaryRecord* auxiliary = hardware->GetAuxiliary();
+namespace {
+
+bool Resolve(D3DSUBRESOURCE& subresource, Dovr3D::CResource& hardware) {
+    const Dovr3D::SAuxiliaryRecord* auxiliary = hardware.GetAuxiliary();
     if (auxiliary && auxiliary->fastClear->isPending &&
         !subresource.GetResource().IsMultisampled()) {
-        return RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
-            return processor.ResolveFastClear(*hardware);
-        });
+        return RunClearProcessor(subresource,
+            [&](CPublicClearProcessor& processor) { return processor.ResolveFastClear(hardware); });
     }
     const auto resolve = [&](EDepthOperation operation) {
         return RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
             return processor.ResolveDepthSubresource(
-                *hardware, subresource.GetMipLevel(), operation);
+                hardware, subresource.GetMipLevel(), operation);
         });
     };
-    return !hardware->GetDepthLevels() ||
+    return !hardware.GetDepthLevels() ||
            (resolve(EDepthOperation::ResolveDepth) && resolve(EDepthOperation::ExpandStencil));
 }
 
-void NoteMemoryWritten(D3DSUBRESOURCE& subresource) {
+} // namespace
+
+bool ResolveIntoMemory(D3DSUBRESOURCE& subresource) {
+    Dovr3D::CResource* hardware = subresource.GetDovr3DResource();
+    if (!hardware)
+        return true;
+    const CBatchWatch batches(subresource.GetResource().GetDevice());
+    return Resolve(subresource, *hardware) && !batches.HasLostBatch();
+}
+
+bool NoteMemoryWritten(D3DSUBRESOURCE& subresource) {
     subresource.InvalidateClearMemory();
     // A separate stencil comes with the first view, and by itself takes over nothing.
     const Dovr3D::CResource* hardware = subresource.GetDovr3DResource();
     const bool hasStencil = subresource.GetFormat().surfaceFormat == Dovr3D::ESurfaceFormat::D24S8;
-    Dovr3D::CSurfaceState* view = hardware && (hardware->GetDepthLevels() || hasStencil)
-                                      ? subresource.GetSamplingView()
-                                      : nullptr;
+    if (!hardware || !(hardware->GetDepthLevels() || hasStencil))
+        return true;
+    Dovr3D::CSurfaceState* view = subresource.GetSamplingView();
     if (!view)
-        return;
-    RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
+        return false;
+    (void)RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
         processor.MarkDepthStale(*view, EDepthOperation::ResolveHierarchy);
         return processor.ResolveDepthView(*view, EDepthOperation::ResolveHierarchy);
     });
-    RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
+    return RunClearProcessor(subresource, [&](CPublicClearProcessor& processor) {
         return processor.ResolveDepthView(*view, EDepthOperation::TileStencil);
     });
 }

@@ -6,9 +6,10 @@ namespace D3d {
 
 class D3DSUBRESOURCE;
 
-// Brings the memory up to date. False when the hardware layer could not.
-bool ResolveIntoMemory(D3DSUBRESOURCE& subresource);
-// After a write: what the GPU keeps beside the memory is made from it anew.
-void NoteMemoryWritten(D3DSUBRESOURCE& subresource);
+// Brings the memory up to date. False when the hardware layer could not, or has lost a part of it.
+[[nodiscard]] bool ResolveIntoMemory(D3DSUBRESOURCE& subresource);
+// After a write: what the GPU keeps beside the memory is made from it anew. False when that fails
+// for the stencil; the hierarchical depth can wait for the next draw.
+[[nodiscard]] bool NoteMemoryWritten(D3DSUBRESOURCE& subresource);
 
 } // namespace D3d

@@ -35,11 +35,12 @@ void Detach(D3DRESOURCE& resource) {
     }
 }
 
-// The runtime refuses a batch that lists an allocation which is gone. State that was only prepared
-// lists allocations too, and no draw has marked them.
+// The runtime refuses a batch that lists an allocation which is gone; one that it refuses now lists
+// nothing any more either. State that was only prepared lists allocations too, and no draw has
+// marked them.
 void SubmitWorkOn(const D3DRESOURCE& resource) {
     if (resource.IsAnySubresourceBusy(EGpuUse::ReadOrWrite))
-        resource.GetDevice().Flush();
+        (void)resource.GetDevice().Flush();
     const LH_D3DCONTEXT* context = resource.GetDevice().GetContext();
     if (!context)
         return;
@@ -47,7 +48,7 @@ void SubmitWorkOn(const D3DRESOURCE& resource) {
     if (std::ranges::any_of(resource.GetAllocations(), [&](const D3DALLOCATION& allocation) {
             return hardware.GetResourceManager()->IsListed(allocation.GetHandle());
         }))
-        hardware.GetCommandTransport()->Flush();
+        (void)hardware.GetCommandTransport()->Flush();
 }
 
 HRESULT Deallocate(const D3DRESOURCE& resource) {

@@ -1,6 +1,7 @@
 // What the entries of resources begin with.
 #pragma once
 
+#include "d3d9/device/context/hardware_work.h"
 #include "d3d9/device/entries/entry_guard.h"
 
 namespace D3d {
@@ -12,6 +13,14 @@ HRESULT RunResourceEntry(
     ETraceEvent event, HRESULT refusal, HANDLE device, bool hasArguments, Work&& work) {
     return RunEntry(event, {refusal, true}, device, hasArguments,
         [&](LH_D3DCONTEXT&) -> HRESULT { return work(*LH_D3DDEVICE::FromHandle(device)); });
+}
+
+// The same for work that the GPU does.
+template <class Work>
+HRESULT RunGpuEntry(
+    ETraceEvent event, HRESULT refusal, HANDLE device, bool hasArguments, Work&& work) {
+    return RunResourceEntry(event, refusal, device, hasArguments,
+        [&](LH_D3DDEVICE& owner) { return FailIfBatchIsLost(owner, [&] { return work(owner); }); });
 }
 
 } // namespace D3d

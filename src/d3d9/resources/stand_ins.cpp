@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "d3d9/device/device.h"
+#include "d3d9/device/context/hardware_work.h"
 #include "d3d9/resources/blit/blit_context.h"
 #include "d3d9/resources/blit/cpu_transfer.h"
 #include "d3d9/resources/blit/multisample_copy.h"
@@ -83,10 +83,11 @@ D3DSUBRESOURCE* RefreshCompanionCopy(D3DSUBRESOURCE& subresource) {
     if (!copy)
         return nullptr;
     const RECT whole = subresource.GetRectangle();
+    const CBatchWatch batches(subresource.GetResource().GetDevice());
     const HRESULT result = subresource.GetResource().IsInSystemMemory()
                                ? CopyRectCpu({subresource, whole}, {*copy, whole})
                                : BlitSubresource(subresource, *copy, D3DDDI_ROTATION_IDENTITY);
-    if (result >= 0)
+    if (result >= 0 && !batches.HasLostBatch())
         return copy;
     DestroyCompanionCopy(subresource.GetResource());
     return nullptr;

@@ -24,11 +24,11 @@ void DestroyCompanionCopy(D3DRESOURCE& resource);
 // What is scanned out for a subresource of a primary: itself or a stand-in's, or null.
 D3DSUBRESOURCE* GetScannedOut(D3DSUBRESOURCE& subresource);
 // Brings that up to date.
-HRESULT UpdateScannedOut(D3DSUBRESOURCE& subresource);
+[[nodiscard]] HRESULT UpdateScannedOut(D3DSUBRESOURCE& subresource);
 
 // A resource like the original with one sample, and with width and height exchanged if the rotation
 // is a quarter turn.
-HRESULT CreateTurned(const D3DRESOURCE& original, D3DDDI_ROTATION rotation, HANDLE runtimeHandle,
-    bool isScannedOut, D3DRESOURCE*& out);
+[[nodiscard]] HRESULT CreateTurned(const D3DRESOURCE& original, D3DDDI_ROTATION rotation,
+    HANDLE runtimeHandle, bool isScannedOut, D3DRESOURCE*& out);
 
 } // namespace D3d

@@ -240,7 +240,7 @@ void CDecoder::BeginWorkload(EPictureCoding coding) {
 void CDecoder::ResumeWorkload(EPictureCoding coding) {
     setup_.device.workloadTag.Set(
         V6HDL::EWorkload::Decode, uint32_t(setup_.type) << 4 | uint32_t(coding));
-    setup_.device.GetDevice().Flush();
+    (void)setup_.device.GetDevice().Flush(); // a refused batch no longer reads the target
 }
 
 void CDecoder::TagExtraWork(EExtraWork work) {

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "d3d9/device/entries/entry_guard.h"
 #include "media/decode/decoder_creation.h"
 #include "media/decode/jpeg/jpeg_decoder.h"
 #include "media/devices/media_entries.h"
@@ -39,7 +40,7 @@ HRESULT CreateDecodeDevice(HANDLE handle, D3DDDIARG_CREATEDECODEDEVICE* argument
     const HRESULT result = device ? CreateByGuid(*device, *arguments, created) : E_OUTOFMEMORY;
     if (result >= 0)
         arguments->hDecode = created.release();
-    return result;
+    return D3d::ExplainFailure(handle, result);
 }
 
 HRESULT DestroyDecodeDevice(HANDLE device, HANDLE handle) {
@@ -52,7 +53,8 @@ template <auto operation, class Arguments>
 HRESULT Forward(HANDLE device, Arguments* arguments) {
     if (!device || !arguments || !arguments->hDecode)
         return E_INVALIDARG;
-    return (IDecodeDevice::FromHandle(arguments->hDecode)->*operation)(*arguments);
+    return D3d::ExplainFailure(
+        device, (IDecodeDevice::FromHandle(arguments->hDecode)->*operation)(*arguments));
 }
 
 HRESULT SetDecodeRenderTarget(HANDLE device, const D3DDDIARG_SETDECODERENDERTARGET* arguments) {

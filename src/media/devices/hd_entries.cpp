@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "d3d9/device/entries/entry_guard.h"
 #include "media/devices/media_entries.h"
 #include "media/vp/hd/hd_processor.h"
 #include "platform/results.h"
@@ -27,7 +28,7 @@ HRESULT CreateVideoProcessor(HANDLE handle, D3DDDIARG_CREATEVIDEOPROCESSOR* argu
     const HRESULT result = processor ? processor->Create() : E_OUTOFMEMORY;
     if (result >= 0)
         arguments->hVideoProcessor = processor.release();
-    return result;
+    return D3d::ExplainFailure(handle, result);
 }
 
 HRESULT DestroyVideoProcessor(HANDLE device, HANDLE handle) {
@@ -71,7 +72,8 @@ HRESULT Forward(HANDLE device, Arguments* arguments) {
     if (!device || !arguments)
         return S_OK;
     CHdProcessor* processor = CHdProcessor::FromHandle(arguments->hVideoProcessor);
-    return processor ? operation(*processor, *arguments) : E_INVALIDARG;
+    return processor ? D3d::ExplainFailure(device, operation(*processor, *arguments))
+                     : E_INVALIDARG;
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "d3d9/device/entries/entry_guard.h"
 #include "media/devices/media_entries.h"
 #include "media/os/client_surfaces.h"
 #include "media/os/guids.h"
@@ -52,7 +53,7 @@ HRESULT CreateVideoProcessDevice(HANDLE handle, D3DDDIARG_CREATEVIDEOPROCESSDEVI
         result = VpCreateVideoProcessor(
             *device, *arguments->pVideoProcGuid, arguments->VideoDesc, created);
     if (!created)
-        return result;
+        return D3d::ExplainFailure(handle, result);
     arguments->hVideoProcess = created.release();
     return S_OK;
 }
@@ -77,7 +78,8 @@ HRESULT VideoProcessBlt(HANDLE device, const D3DDDIARG_VIDEOPROCESSBLT* argument
         !arguments->pSrcSurfaces)
         return E_INVALIDARG;
     const CDefaultFloatEnvironment floats;
-    return IVideoProcessor::FromHandle(arguments->hVideoProcess)->Blt(*arguments);
+    return D3d::ExplainFailure(
+        device, IVideoProcessor::FromHandle(arguments->hVideoProcess)->Blt(*arguments));
 }
 
 template <class Argument>

@@ -110,6 +110,7 @@ TEST_P(Queries, EndThoughTheirBatchIsLost) {
             const HANDLE event = device->CreateQuery(D3DDDIQUERYTYPE_EVENT);
             const HANDLE stamp = device->CreateQuery(D3DDDIQUERYTYPE_TIMESTAMP);
             const HANDLE count = device->CreateQuery(D3DDDIQUERYTYPE_OCCLUSION);
+            const HANDLE rate = device->CreateQuery(D3DDDIQUERYTYPE_TIMESTAMPDISJOINT);
             const HANDLE later = device->CreateQuery(D3DDDIQUERYTYPE_OCCLUSION);
             const auto submit = [&](bool isLost) {
                 if (isLost)
@@ -117,13 +118,14 @@ TEST_P(Queries, EndThoughTheirBatchIsLost) {
                 device->Call(&Funcs::pfnFlush);
                 EXPECT_EQ(kernel.StopFailingCallbacks(), isLost);
             };
+            device->BeginQuery(rate);
             device->BeginQuery(count);
             DrawQuad();
             submit(lost == 1);
             DrawQuad();
             submit(lost == 2);
             DrawQuad();
-            for (const HANDLE query : {event, stamp, count})
+            for (const HANDLE query : {event, stamp, count, rate})
                 device->EndQuery(query);
             submit(lost == 3);
 
@@ -131,6 +133,9 @@ TEST_P(Queries, EndThoughTheirBatchIsLost) {
             uint64_t answer = 0;
             EXPECT_EQ(Poll(event, answer), S_OK) << lost;
             EXPECT_EQ(Poll(stamp, answer), S_OK) << lost;
+            BOOL isDisjoint = FALSE;
+            EXPECT_EQ(Poll(rate, isDisjoint), S_OK) << lost;
+            EXPECT_EQ(isDisjoint, lost != 0) << "the stamp may be an older one";
             UINT samples = 0;
             EXPECT_EQ(Poll(count, samples), S_OK) << lost;
             EXPECT_EQ(samples, lost ? UINT_MAX : 3 * kSide * kSide) << lost;

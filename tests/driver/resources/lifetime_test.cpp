@@ -150,6 +150,21 @@ TEST_P(Lifetime, EveryFailingAllocationLeavesNothing) {
     }
 }
 
+// A program waits then and makes its device anew. For any other reason it might give up.
+TEST_P(Lifetime, EveryCallThatFailsWithoutAGpuSaysWhy) {
+    sim::SResource* system = InSystemMemory(target->description);
+    DrawQuad();
+    kernel.FailCallback(1, ECallback::Any, D3DERR_DEVICEREMOVED, INT_MAX);
+    const D3DDDIARG_PRESENT present = {target->handle, 0, nullptr, 0, 0, 0};
+    D3DDDIARG_LOCK lock = {};
+    lock.hResource = target->handle;
+    const HRESULT results[] = {device->Call(&Funcs::pfnFlush), TryToCreate(target->description),
+        device->Call(&Funcs::pfnLock, &lock), Blt(target, Whole(target), system, Whole(system)),
+        device->Call(&Funcs::pfnPresent, &present)};
+    kernel.StopFailingCallbacks();
+    EXPECT_THAT(results, Each(D3DERR_DEVICEREMOVED));
+}
+
 TEST_P(Lifetime, AnOpenedResourceShowsWhatItsMakerWrote) {
     for (const UINT kind : {0u, UINT{Usage::CubeMap}}) {
         sim::SResource* shared = device->CreateResource({.width = 8,

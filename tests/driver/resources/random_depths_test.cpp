@@ -25,12 +25,15 @@ protected:
         const UINT step = Pick(kSteps), stencil = Pick(kSteps);
         bool writesStencil = hasStencil && Pick(2);
         Note("write", &model - models.data(), way, area, step, writesStencil, stencil);
+        bool isWritten = true;
         if (way == 0) {
-            device->SetDepthStencil(model.resource);
-            device->Clear(D3DCLEAR_ZBUFFER | (writesStencil ? D3DCLEAR_STENCIL : 0), 0,
-                DepthOf(step), stencil, {area});
+            Try([&] { device->SetDepthStencil(model.resource); });
+            isWritten = Try([&] {
+                device->Clear(D3DCLEAR_ZBUFFER | (writesStencil ? D3DCLEAR_STENCIL : 0), 0,
+                    DepthOf(step), stencil, {area});
+            });
         } else if (way == 1) {
-            device->SetDepthStencil(model.resource);
+            Try([&] { device->SetDepthStencil(model.resource); });
             device->SetRenderState(D3DRS_ZWRITEENABLE, TRUE);
             device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
             // Nothing fails it, but the hardware must expect that.
@@ -38,34 +41,57 @@ protected:
             device->SetRenderState(D3DRS_STENCILENABLE, writesStencil);
             device->SetRenderState(D3DRS_STENCILPASS, D3DSTENCILOP_REPLACE);
             device->SetRenderState(D3DRS_STENCILREF, stencil);
-            DrawQuad(0, DepthOf(step), area);
+            // Draws answer nobody: after a refusal they may be left out.
+            isWritten = Try([&] { DrawQuad(0, DepthOf(step), area); }) && !hasMetRefusal;
             device->SetRenderState(D3DRS_STENCILENABLE, FALSE);
         } else if (way == 2) {
             writesStencil = hasStencil;
             const UINT value = ValueOf(step) | (hasStencil ? stencil << 24 : 0);
             const D3DDDIARG_DEPTHFILL fill = {model.resource->handle, 0, area, value};
-            EXPECT_EQ(device->Call(&Funcs::pfnDepthFill, &fill), S_OK);
+            isWritten = Try([&] { return device->Call(&Funcs::pfnDepthFill, &fill); });
         } else if (way == 3) {
             writesStencil = false;
             device->Write(floats, std::vector(kSide * kSide, DepthOf(step)));
-            if (Blt(floats, area, model.resource, area) != S_OK)
+            isWritten = TryToConvert(floats, area, model.resource);
+            if (!isWritten && !hasMetRefusal)
                 return;
         } else {
             device->Write(bytes, std::vector(kSide * kSide, uint8_t(stencil)));
-            if (Blt(bytes, area, model.resource, area) == S_OK)
+            if (TryToConvert(bytes, area, model.resource))
                 Paint(model.stencil, area, stencil);
+            else if (hasMetRefusal)
+                Overwrite(model);
             return;
         }
+        if (!isWritten)
+            return Overwrite(model);
         Paint(model.steps, area, step);
         if (writesStencil)
             Paint(model.stencil, area, hasSamples && way == 2 ? kUnknown : stencil);
+    }
+
+    // Not every format can.
+    bool TryToConvert(sim::SResource* source, const RECT& area, sim::SResource* destination) {
+        HRESULT result = S_OK;
+        const bool isTried = Try([&] {
+            result = Blt(source, area, destination, area);
+            return result == E_NOTIMPL ? S_OK : result;
+        });
+        return isTried && result == S_OK;
+    }
+    // After a failure. Nothing is refused meanwhile.
+    void Overwrite(SModel& model) {
+        const bool metRefusals = std::exchange(meetsRefusals, false);
+        Write(model, Whole(model.resource), 2);
+        meetsRefusals = metRefusals;
     }
 
     void Copy(const SModel& source, SModel& destination) {
         const RECT whole = Whole(source.resource), area = Pick(2) ? whole : PickArea(kSide, kSide);
         const bool copiesStencil = !hasSamples || area == whole;
         Note("copy", &source - models.data(), &destination - models.data(), area);
-        EXPECT_EQ(Blt(source.resource, area, destination.resource, area), S_OK);
+        if (!Try([&] { return Blt(source.resource, area, destination.resource, area); }))
+            return Overwrite(destination);
         for (LONG y = area.top; y < area.bottom; ++y) {
             for (LONG x = area.left; x < area.right; ++x) {
                 destination.steps[y * kSide + x] = source.steps[y * kSide + x];
@@ -86,30 +112,50 @@ protected:
     }
 
     void WriteByProcessor(SModel& model) {
-        const UINT step = Pick(kSteps);
-        Note("write by processor", &model - models.data(), step);
-        if (isNarrow)
-            device->Write(model.resource, std::vector(kSide * kSide, uint16_t(ValueOf(step))));
-        else
-            device->Write(model.resource, std::vector(kSide * kSide, ValueOf(step)));
+        const UINT step = Pick(kSteps), stencil = Pick(kSteps);
+        const UINT value = ValueOf(step) | (hasStencil ? stencil << 24 : 0);
+        Note("write by processor", &model - models.data(), step, stencil);
+        sim::SLocked locked;
+        if (!Try([&] { locked = device->Lock(model.resource); }))
+            return;
+        for (UINT y = 0; y < kSide; ++y) {
+            BYTE* row = locked.bytes + y * locked.pitch;
+            if (isNarrow)
+                std::fill_n(reinterpret_cast<uint16_t*>(row), kSide, value);
+            else
+                std::fill_n(reinterpret_cast<uint32_t*>(row), kSide, value);
+        }
+        if (!Try([&] { device->Unlock(model.resource); }))
+            return Overwrite(model);
         Paint(model.steps, Whole(model.resource), step);
+        Paint(model.stencil, Whole(model.resource), stencil);
     }
 
     void LoseWork() {
         std::array before = models;
         LoseBatch([&] {
             // The commands that follow from it are lost, but not what it has written.
-            if (!hasStencil && !hasSamples && Pick(2)) {
+            if (!hasSamples && Pick(2)) {
                 WriteByProcessor(models[Pick(2)]);
                 before = models;
             }
+            // A batch that gets full is taken, and the call that found it so goes into the next.
+            // What covers everything is drawn at once.
+            const bool mayGetFull = Pick(2);
+            if (mayGetFull)
+                FillBatch();
             for (UINT count = 1 + Pick(4); count; --count) {
                 // Fills and copies may submit what was there before.
                 SModel& model = models[Pick(2)];
+                const std::array now = models;
+                const UINT batches = kernel.Calls(ECallback::Render);
                 if (isTexture && !Pick(3))
                     Sample(model);
                 else
-                    Write(model, PickArea(kSide, kSide), Pick(2));
+                    Write(model, mayGetFull ? Whole(model.resource) : PickArea(kSide, kSide),
+                        Pick(2));
+                if (kernel.Calls(ECallback::Render) != batches)
+                    before = now;
             }
         });
         models = before;
@@ -120,7 +166,8 @@ protected:
         Note("check", &model - models.data(), way);
         std::vector<uint32_t> steps;
         if (way == 1) {
-            steps = PixelsOf(model.resource);
+            if (!Try([&] { steps = PixelsOf(model.resource); }))
+                return;
             for (uint32_t& value : steps)
                 value = ((value & 0xFFFFFF) + ValueOf(0) / 2) / ValueOf(0) - 1;
         } else if (way == 2) {
@@ -208,11 +255,13 @@ TEST_P(RandomDepths, AreThoseOfAPlainModel) {
             Write(model, Whole(model.resource), 2);
         }
         for (int step = 0; step < 30 && !HasFailure(); ++step) {
-            const UINT which = Pick(2), way = Pick(9);
+            const UINT which = Pick(2), way = Pick(10);
             if (way < 5)
                 Write(models[which], PickArea(kSide, kSide), way);
             else if (way == 8)
                 LoseWork();
+            else if (way == 9 && !hasSamples)
+                WriteByProcessor(models[which]);
             else
                 way == 5 ? Copy(models[!which], models[which]) : Check(models[which]);
         }

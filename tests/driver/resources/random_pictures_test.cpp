@@ -1,6 +1,5 @@
 // Everything that writes a picture, followed by everything that reads one, on all kinds of surface.
 #include "driver/resources/random_test.h"
-#include "platform/host.h"
 
 namespace {
 
@@ -14,6 +13,8 @@ protected:
 
         sim::SResource* resource = nullptr;
         std::vector<sim::SImage> images;
+        // Of the levels that the runtime cannot name, once they have been generated.
+        std::optional<D3DCOLOR> smallerLevels;
     };
     struct SPart {
         sim::SImage& Image() const { return model->images[index]; }
@@ -56,13 +57,14 @@ protected:
         if (texture == &model)
             device->SetTexture(0, nullptr), texture = nullptr;
         if (model.resource)
-            device->Destroy(model.resource);
+            Try([&] { device->Destroy(model.resource); });
         constexpr UINT kTarget = Usage::RenderTarget, kTexture = Usage::Texture;
         sim::SResourceDescription d = {
             .width = PickOf<UINT>({1, 7, 16, 35}), .height = PickOf<UINT>({1, 4, 13, 34})};
-        d.flags = PickOf<UINT>({0, kTarget, kTarget, kTarget | Usage::Primary, kTexture,
-            kTexture | Usage::Dynamic, kTexture | Usage::Dynamic | Usage::CubeMap,
-            kTexture | kTarget, kTexture | kTarget, kTexture | kTarget | Usage::CubeMap});
+        d.flags = PickOf<UINT>(
+            {0, kTarget, kTarget, kTarget | Usage::Primary, kTexture, kTexture | Usage::Dynamic,
+                kTexture | Usage::Dynamic | Usage::CubeMap, kTexture | kTarget,
+                kTexture | kTarget | Usage::AutogenMipmap, kTexture | kTarget | Usage::CubeMap});
         if (d.flags & Usage::CubeMap)
             d.height = d.width;
         if (d.flags & kTexture)
@@ -74,38 +76,20 @@ protected:
         else if (!Pick(5))
             d.flags |= Usage::SharedResource;
 
-        model = {device->CreateResource(d), {}};
-        Note("create", model.resource);
+        model = {};
+        Note("create");
+        while (!Try([&] { model.resource = device->CreateResource(d); })) {
+        }
+        Note("created", model.resource);
         for (const D3DDDI_SURFACEINFO& surface : model.resource->subresources) {
             model.images.push_back({surface.Width, surface.Height,
                 std::vector<uint32_t>(surface.Width * surface.Height)});
-            Overwrite({&model, UINT(model.images.size() - 1)});
         }
-    }
-    void Overwrite(const SPart& part) {
-        part.model->resource->description.samples ? FillArea(part, Whole(part.model->resource))
-                                                  : Write(part);
-    }
-
-    // A call that meets a failure may say so, and then leave anything in what it was to write.
-    template <class Call>
-    bool Try(const SPart& written, Call call) {
-        const UINT fault = meetsFailures ? Pick(4) : 0, number = 1 + Pick(fault == 1 ? 12 : 2);
-        if (fault == 1)
-            platform::FailAllocation(number);
-        else if (fault)
-            kernel.FailCallback(number, fault == 2 ? ECallback::Allocate : ECallback::Lock,
-                E_OUTOFMEMORY, 1 + Pick(2));
-        const HRESULT result = call();
-        const bool hasFailed = platform::StopFailingAllocations() + kernel.StopFailingCallbacks();
-        if (hasFailed)
-            Note("failure", fault, number, result);
-        if (result == S_OK)
-            return true;
-        EXPECT_TRUE(hasFailed) << std::hex << result;
-        if (hasFailed)
-            Overwrite(written);
-        return false;
+        // Some are drawn into as the first thing.
+        if (Pick(2))
+            Bind({&model, 0});
+        for (UINT index = 0; index < model.images.size(); ++index)
+            Overwrite({&model, index});
     }
 
     void Write(const SPart& part) {
@@ -115,15 +99,39 @@ protected:
             part.model->Has(Usage::Dynamic) && Pick(2) ? UINT{LockFlags::Discard} : 0;
         Note("write", part.model->resource, part.index, flags);
         sim::SImage& image = part.Image();
+        sim::SLocked locked;
+        if (!Try([&] { locked = device->Lock(part.model->resource, part.index, flags); }))
+            return;
+        const auto forEachRow = [&](auto work) {
+            for (UINT y = 0; y < image.height; ++y) {
+                work(reinterpret_cast<D3DCOLOR*>(locked.bytes + y * locked.pitch),
+                    &image.pixels[y * image.width]);
+            }
+        };
+        if (!flags) {
+            forEachRow([&](const D3DCOLOR* found, const D3DCOLOR* expected) {
+                EXPECT_TRUE(std::equal(found, found + image.width, expected)) << "locked";
+            });
+        }
         std::ranges::generate(image.pixels, [&] { return PickColour(); });
-        const sim::SLocked locked = device->Lock(part.model->resource, part.index, flags);
-        for (UINT y = 0; y < image.height; ++y)
-            std::memcpy(locked.bytes + y * locked.pitch, &image.pixels[y * image.width],
-                image.width * sizeof(D3DCOLOR));
-        device->Unlock(part.model->resource, part.index);
+        forEachRow([&](D3DCOLOR* found, const D3DCOLOR* expected) {
+            std::copy_n(expected, image.width, found);
+        });
+        if (!Try([&] { device->Unlock(part.model->resource, part.index); }))
+            Overwrite(part);
         // That gave up all the others.
         for (UINT i = 1; flags && !part.index && i < part.model->images.size(); ++i)
-            Write({part.model, i});
+            Overwrite({part.model, i});
+    }
+    // Nothing is refused meanwhile.
+    void Overwrite(const SPart& part) {
+        const bool metRefusals = std::exchange(meetsRefusals, false);
+        const RECT whole = {0, 0, LONG(part.Image().width), LONG(part.Image().height)};
+        if (part.model->IsInSystemMemory())
+            device->Write(part.model->resource, part.Image().pixels, part.index);
+        else
+            FillArea(part, whole);
+        meetsRefusals = metRefusals;
     }
 
     void FillArea(const SPart& part, const RECT& area) {
@@ -131,8 +139,39 @@ protected:
             return;
         const D3DCOLOR colour = PickColour();
         Note("fill", part.model->resource, part.index, area, colour);
-        if (Try(part, [&] { return Fill(part.model->resource, area, colour, part.index); }))
+        if (Try([&] { return Fill(part.model->resource, area, colour, part.index); }))
             PaintPlain(part, area, colour);
+        else
+            Overwrite(part);
+    }
+
+    // All levels in one call, from system memory or from the first.
+    void FillLevels(SModel& model) {
+        if (!model.Has(Usage::Texture) || model.IsInSystemMemory())
+            return;
+        Note("fill levels", model.resource);
+        const bool generates = model.Has(Usage::AutogenMipmap);
+        sim::SResource* source = InSystemMemory(model.resource->description);
+        const D3DCOLOR colour = PickColour();
+        for (UINT index = 0; index < model.images.size(); ++index) {
+            std::vector<uint32_t>& pixels = model.images[index].pixels;
+            std::ranges::generate(pixels, [&] { return generates ? colour : PickColour(); });
+            if (!generates)
+                device->Write(source, pixels, index);
+        }
+        model.smallerLevels.reset();
+        if (generates) {
+            EXPECT_EQ(Fill(model.resource, Whole(model.resource), colour), S_OK);
+        }
+        const bool isFilled = Try([&] {
+            generates ? device->GenerateMipSubLevels(model.resource)
+                      : device->UpdateTexture(source, model.resource);
+        });
+        device->Destroy(source);
+        if (generates && isFilled && model.images[0].pixels.size() > 1)
+            model.smallerLevels = colour;
+        for (UINT index = 0; !isFilled && index < model.images.size(); ++index)
+            Overwrite({&model, index});
     }
 
     void Blit(const SPart& source, const SPart& destination) {
@@ -158,8 +197,8 @@ protected:
             destination.index, to, flags, key);
         const D3DDDIARG_BLT blt = {source.model->resource->handle, source.index, from,
             destination.model->resource->handle, destination.index, to, key, {flags}};
-        if (!Try(destination, [&] { return device->Call(&Funcs::pfnBlt, &blt); }))
-            return;
+        if (!Try([&] { return device->Call(&Funcs::pfnBlt, &blt); }))
+            return Overwrite(destination);
         Paint(destination, to, [&](LONG x, LONG y, D3DCOLOR old) {
             const LONG column = flags & BltFlags::MirrorLeftRight ? from.right - 1 - x / scale
                                                                   : from.left + x / scale;
@@ -177,7 +216,7 @@ protected:
     void Bind(const SPart& part) {
         Note("bind", part.model->resource, part.index);
         if (part.model->Has(Usage::RenderTarget)) {
-            device->SetRenderTarget(0, part.model->resource, part.index);
+            Try([&] { device->SetRenderTarget(0, part.model->resource, part.index); });
             drawnInto = part;
         } else if (CanBeSampled(*part.model)) {
             UseTexture(part.model);
@@ -192,18 +231,23 @@ protected:
     }
 
     void Clear() {
-        const RECT area = PickAreaOf(drawnInto);
+        std::vector<RECT> areas;
+        for (UINT count = 1 + Pick(2) * Pick(8); count; --count)
+            areas.push_back(PickAreaOf(drawnInto));
         const D3DCOLOR colour = PickColour();
-        Note("clear", area, colour);
-        device->Clear(D3DCLEAR_TARGET, colour, 1, 0, {area});
-        PaintPlain(drawnInto, area, colour);
+        Note("clear", areas.size(), areas[0], colour);
+        if (!Try([&] { device->Clear(D3DCLEAR_TARGET, colour, 1, 0, areas); }))
+            return Overwrite(drawnInto);
+        for (const RECT& area : areas)
+            PaintPlain(drawnInto, area, colour);
     }
 
     // What a draw writes may stay bound for reading, and one level may be made from another.
     void Draw(const SPart& other) {
         if (CanBeSampled(*other.model))
             UseTexture(other.model);
-        const UINT level = texture ? Pick(texture->images.size()) : 0;
+        const bool isSmaller = texture && texture->smallerLevels && texture != drawnInto.model;
+        const UINT level = isSmaller ? 1 + Pick(3) : texture ? Pick(texture->images.size()) : 0;
         const bool reads = texture && Pick(4) &&
                            !(texture == drawnInto.model &&
                                (drawnInto.index == level || texture->Has(Usage::CubeMap)));
@@ -212,10 +256,11 @@ protected:
         if (!reads) {
             const D3DCOLOR colour = PickColour();
             Note("draw", area, colour);
-            DrawQuad(colour, 0.5f, area);
-            return PaintPlain(drawnInto, area, colour);
+            return TryToDraw(colour, area, [&] { PaintPlain(drawnInto, area, colour); });
         }
-        const sim::SImage& texels = texture->images[level];
+        sim::SImage texels = texture->images[isSmaller ? 0 : level];
+        if (isSmaller)
+            std::ranges::fill(texels.pixels, *texture->smallerLevels);
         area.right = area.left + texels.width;
         area.bottom = area.top + texels.height;
         Note("draw", area, texture->resource, level);
@@ -223,8 +268,19 @@ protected:
         device->SetTextureStageState(0, D3DTSS_MIPFILTER, D3DDDITEXF_POINT);
         device->SetTextureStageState(0, D3DTSS_MIPMAPLODBIAS, std::bit_cast<UINT>(-0.5f));
         device->SetTextureStageState(0, D3DTSS_MAXMIPLEVEL, level);
-        DrawQuad(0, 0.5f, area);
-        Paint(drawnInto, area, [&](LONG x, LONG y, D3DCOLOR) { return texels.At(x, y); });
+        TryToDraw(0, area, [&] {
+            Paint(drawnInto, area, [&](LONG x, LONG y, D3DCOLOR) { return texels.At(x, y); });
+        });
+    }
+    // Draws answer nobody: after a refusal one may be left out, but not come out wrong.
+    template <class Expect>
+    void TryToDraw(D3DCOLOR colour, const RECT& area, Expect paint) {
+        const sim::SImage before = drawnInto.Image();
+        EXPECT_TRUE(Try([&] { DrawQuad(colour, 0.5f, area); }));
+        paint();
+        if (hasMetRefusal &&
+            device->ReadPixels(drawnInto.model->resource, drawnInto.index).pixels == before.pixels)
+            drawnInto.Image() = before;
     }
 
     void LoseWork(const SPart& other) {
@@ -239,8 +295,12 @@ protected:
     void Check(const SPart& part) {
         const bool presents = !part.model->Has(Usage::Texture) && Pick(2);
         Note(presents ? "present" : "read", part.model->resource, part.index);
-        const sim::SImage found = presents ? device->Present(part.model->resource)
-                                           : device->ReadPixels(part.model->resource, part.index);
+        sim::SImage found;
+        if (!Try([&] {
+                found = presents ? device->Present(part.model->resource)
+                                 : device->ReadPixels(part.model->resource, part.index);
+            }))
+            return;
         const auto [expected, other] = std::ranges::mismatch(part.Image().pixels, found.pixels);
         const auto at = other - found.pixels.begin();
         EXPECT_TRUE(other == found.pixels.end())
@@ -258,12 +318,12 @@ protected:
         else if (step < 5)
             Write(part);
         else if (step < 7)
-            FillArea(part, PickShifted(PickAreaOf(part)));
+            Pick(3) ? FillArea(part, PickShifted(PickAreaOf(part))) : FillLevels(*part.model);
         else if (step < 11)
             Pick(2) ? Blit(part, PickPart()) : Blit(PickPart(), part);
         else if (step < 13 || !drawnInto.model)
             Bind(part);
-        else if (meetsFailures && !Pick(6))
+        else if (meetsRefusals && !Pick(6))
             LoseWork(part);
         else
             step < 16 ? Clear() : Draw(part);
@@ -272,7 +332,6 @@ protected:
     std::array<SModel, 5> models;
     SPart drawnInto;
     SModel* texture = nullptr;
-    bool meetsFailures = false;
 };
 ON_EACH_GENERATION(RandomPictures);
 
@@ -281,7 +340,6 @@ TEST_P(RandomPictures, AreThoseOfAPlainModel) {
         device->SetDepthStencil(nullptr);
         drawnInto = {};
         texture = nullptr;
-        meetsFailures = Pick(2);
         for (SModel& model : models)
             Renew(model = {});
         for (int step = 0; step < 60 && !HasFailure(); ++step)

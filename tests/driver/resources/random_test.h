@@ -3,6 +3,7 @@
 #pragma once
 
 #include "driver/resources/resource_test.h"
+#include "platform/host.h"
 #include "services/adapter_flag.h"
 #include "support/seeds.h"
 
@@ -17,6 +18,7 @@ protected:
             history.clear();
             Configure();
             Reopen();
+            stamp_ = device->CreateQuery(D3DDDIQUERYTYPE_TIMESTAMP);
             try {
                 use();
             } catch (const sim::CCallFailed& failure) {
@@ -52,12 +54,69 @@ protected:
         return {area.left + x, area.top + y, area.right + x, area.bottom + y};
     }
 
+    // A call during which the machine may refuse something, once or for as long as it lasts. What
+    // is answered with success must be there. After a failure anything may be in what the call was
+    // to write, and nothing else has changed.
+    template <class Call>
+    bool Try(Call call) {
+        enum ERefused { kNothing, kMemory, kAllocation, kLock, kBatch };
+        const ERefused refused =
+            meetsRefusals
+                ? PickOf<ERefused>({kNothing, kMemory, kAllocation, kLock, kBatch, kBatch})
+                : kNothing;
+        // Most of a call's batches are taken when one of them is refused, and most often that is
+        // the one which it found half full.
+        const UINT number = 1 + (refused == kMemory ? Pick(30) : Pick(3) ? 0 : Pick(3));
+        const UINT count = Pick(4) ? 1 : INT_MAX;
+        if (refused) {
+            device->Flush();
+            if (refused == kBatch || !Pick(3))
+                FillBatch();
+        }
+        if (refused == kMemory)
+            platform::FailAllocation(number);
+        else if (refused)
+            kernel.FailCallback(number,
+                refused == kAllocation ? ECallback::Allocate
+                : refused == kLock     ? ECallback::Lock
+                                       : ECallback::Render,
+                E_OUTOFMEMORY, count);
+        HRESULT result = S_OK;
+        try {
+            if constexpr (std::is_void_v<decltype(call())>)
+                call();
+            else
+                result = call();
+        } catch (const sim::CCallFailed& failure) {
+            result = failure.result;
+        }
+        hasMetRefusal =
+            refused == kMemory ? platform::StopFailingAllocations() : kernel.StopFailingCallbacks();
+        if (hasMetRefusal)
+            Note("  refused", refused, number, count, "answer", result);
+        EXPECT_TRUE(result == S_OK || hasMetRefusal) << std::hex << result;
+        return result == S_OK;
+    }
+    // The next call finds little room, or none, and goes on in another batch.
+    void FillBatch() {
+        const auto count = [&] { return kernel.Calls(ECallback::Render); };
+        if (!stampsInBatch_) {
+            for (const UINT before = count(); count() == before; ++stampsInBatch_)
+                device->EndQuery(stamp_);
+            device->Flush();
+        }
+        for (UINT room = Pick(std::min(stampsInBatch_, 60u)); room < stampsInBatch_; ++room)
+            device->EndQuery(stamp_);
+    }
+
     // Of what goes into a batch that the runtime refuses nothing remains. The work may draw and
     // clear, but nothing that submits by itself.
     template <class Work>
     void LoseBatch(Work work) {
         device->Flush();
+        const bool metRefusals = std::exchange(meetsRefusals, false);
         work();
+        meetsRefusals = metRefusals;
         Note("lose that");
         kernel.FailCallback(1, ECallback::Render, E_FAIL);
         const HRESULT result = device->Call(&Funcs::pfnFlush);
@@ -71,10 +130,15 @@ protected:
     }
 
     std::string history;
+    bool meetsRefusals = false;
+    bool hasMetRefusal = false; // in the last call that was tried
 
 private:
     void Configure() {
         using enum EAdapterFlag;
+        stampsInBatch_ = 0;
+        meetsRefusals = Pick(2);
+        kernel.largestCommandBufferSize = PickOf<UINT>({0x8000, 0x10000, UINT_MAX});
         kernel.execution = Pick(4) ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
         kernel.lag = 1 + Pick(12);
         for (const EAdapterFlag flag :
@@ -104,4 +168,6 @@ private:
     }
 
     std::mt19937 chance_;
+    HANDLE stamp_ = nullptr;
+    UINT stampsInBatch_ = 0;
 };

@@ -53,7 +53,7 @@ void SendPnxSetting(const CRuntimeCallbacks& device, uint32_t driverSetting) {
     D3DDDICB_ESCAPE escape{};
     escape.pPrivateDriverData = &data;
     escape.PrivateDriverDataSize = sizeof data;
-    device.EscapeCb(escape);
+    (void)device.EscapeCb(escape);
 }
 
 } // namespace

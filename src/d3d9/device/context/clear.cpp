@@ -94,7 +94,9 @@ private:
 } // namespace
 
 bool LH_D3DCONTEXT::D3dClear(const D3DDDIARG_CLEAR& arguments, std::span<const RECT> rectangles) {
+    const CBatchWatch batches(device_);
     InvalidateClearMemory();
+    targets_->FindMissingViews();
     const RECT viewport = viewport_->GetRectangle();
     if (rectangles.empty() && arguments.Flags & D3DCLEAR_COMPUTERECTS)
         rectangles = {&viewport, 1};
@@ -112,7 +114,7 @@ bool LH_D3DCONTEXT::D3dClear(const D3DDDIARG_CLEAR& arguments, std::span<const R
     if (arguments.Flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL) && depthStencil &&
         targets_->IsDepthEnabled() && targets_->GetDepthView())
         isCleared &= clear.ClearDepthStencil(*depthStencil, *targets_->GetDepthView());
-    return isCleared;
+    return isCleared && !batches.HasLostBatch();
 }
 
 void LH_D3DCONTEXT::InvalidateClearMemory() {

@@ -78,9 +78,9 @@ public:
     D3DRESOURCE* GetDummyTexture();
 
     // Submits the batch; false when the runtime refused it.
-    bool FlushWork();
+    [[nodiscard]] bool FlushWork();
     // For the device, when it takes the command buffer away.
-    bool EndBatch();
+    [[nodiscard]] bool EndBatch();
 
     // Whoever is about to draw names itself: this context, or the blit context.
     void SetPipelineOwner(const void* owner);

@@ -7,9 +7,9 @@ namespace D3d {
 
 bool RecoverFrom(LH_D3DCONTEXT& context, uint32_t failure) {
     using namespace Dovr3D;
-    // A batch that the runtime refuses leaves an empty buffer too.
+    // A batch that the runtime refuses leaves an empty buffer too; CBatchWatch tells of it.
     if (failure & kOutOfBatchSpace)
-        context.FlushWork();
+        (void)context.FlushWork();
     if (failure & kOutOfMemory)
         context.GetHardwareContext().ReclaimTransientMemory();
     if (failure & kOutOfTransientMemory)

@@ -4,9 +4,11 @@
 #include <cstdint>
 
 #include "d3d9/device/context/device_context.h"
+#include "d3d9/device/device.h"
 #include "dovr3d/base/result.h"
 #include "dovr3d/runtime/context/command_transport.h"
 #include "dovr3d/runtime/context/context.h"
+#include "platform/results.h"
 
 namespace D3d {
 
@@ -20,7 +22,8 @@ inline bool AcquireCommandBuffer(LH_D3DCONTEXT& context) {
 // Flushes or frees what the failure asks for. False when another attempt cannot help.
 bool RecoverFrom(LH_D3DCONTEXT& context, uint32_t failure);
 
-// Repeats the work, which answers a result word, until it succeeds. Answers its last result.
+// Repeats the work, which answers a result word, until it succeeds. Answers its last result; what
+// was written before may be lost all the same, see CBatchWatch.
 template <class Work>
 uint32_t RunHardwareWork(
     LH_D3DCONTEXT& context, Work&& work, uint32_t attempts = kHardwareAttempts) {
@@ -29,6 +32,43 @@ uint32_t RunHardwareWork(
         AcquireCommandBuffer(context);
         result = work();
     } while (!Dovr3D::Succeeded(result) && RecoverFrom(context, result) && --attempts);
+    return result;
+}
+
+// What a call answers with success must be there. The GPU may do its part in several batches, and
+// one that is refused takes the call's first steps along, whatever the last ones say. So a call
+// that has lost a batch on its way has not succeeded. Only draws have nobody to tell.
+class CBatchWatch {
+public:
+    explicit CBatchWatch(const LH_D3DDEVICE& device)
+        : gpu_(*device.GetGpuContext(kMainGpuContext)), lostBefore_(gpu_.lostBatchCount) {}
+    bool HasLostBatch() const { return gpu_.lostBatchCount != lostBefore_; }
+
+private:
+    const SGpuContext& gpu_;
+    const uint32_t lostBefore_;
+};
+
+// For an entry that answers what the GPU does.
+template <class Work>
+[[nodiscard]] HRESULT FailIfBatchIsLost(const LH_D3DDEVICE& device, Work&& work) {
+    const CBatchWatch batches(device);
+    const HRESULT result = work();
+    return result >= 0 && batches.HasLostBatch() ? E_OUTOFMEMORY : result;
+}
+
+// Submits the work, and repeats it if that fails: what the processor has written nobody would bring
+// to its place again.
+template <class Work>
+[[nodiscard]] HRESULT SubmitForGood(LH_D3DDEVICE& device, Work&& work) {
+    constexpr uint32_t kAttempts = 2;
+    HRESULT result = E_FAIL;
+    for (uint32_t attempt = 0; result < 0 && attempt < kAttempts; ++attempt) {
+        result = FailIfBatchIsLost(device, [&] {
+            const HRESULT drawn = work();
+            return device.Flush() ? drawn : E_OUTOFMEMORY;
+        });
+    }
     return result;
 }
 

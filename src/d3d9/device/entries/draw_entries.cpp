@@ -108,7 +108,9 @@ HRESULT Clear(HANDLE device, const D3DDDIARG_CLEAR* clear, UINT count, const REC
     if (!context || !clear || (count && !rectangles))
         return S_OK;
     const CDefaultFloatEnvironment floats;
-    return context->D3dClear(*clear, {rectangles, count}) ? S_OK : trace.WithoutEnd(E_FAIL);
+    return context->D3dClear(*clear, {rectangles, count})
+               ? S_OK
+               : trace.WithoutEnd(ExplainFailure(device, E_FAIL));
 }
 
 } // namespace

@@ -15,6 +15,11 @@ inline LH_D3DCONTEXT* FindContext(HANDLE device) {
     return device ? LH_D3DDEVICE::FromHandle(device)->GetContext() : nullptr;
 }
 
+// What an entry answers that ends with this result.
+inline HRESULT ExplainFailure(HANDLE device, HRESULT result) {
+    return LH_D3DDEVICE::FromHandle(device)->ExplainFailure(result);
+}
+
 // What an entry answers when the device or an argument is missing. Runtimes and trace consumers
 // know each entry's way.
 struct SRefusal {
@@ -39,7 +44,7 @@ HRESULT RunEntry(
         work(*context);
         return S_OK;
     } else {
-        const HRESULT result = work(*context);
+        const HRESULT result = ExplainFailure(device, work(*context));
         return result >= 0 || refusal.sendsEndEvent ? result : trace.WithoutEnd(result);
     }
 }

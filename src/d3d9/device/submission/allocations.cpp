@@ -72,8 +72,9 @@ void* LH_D3DDEVICE::LockAllocationDiscard(D3DKMT_HANDLE& allocation) {
     constexpr UINT kDiscard = Flags::WriteOnly | Flags::LockEntire | Flags::Discard;
     D3DDDICB_LOCK lock = MakeLock(allocation, kDiscard);
     if (LockCb(lock) < 0) {
-        // The runtime has no other copy left; once the batch is gone, it may wait for one.
-        Flush();
+        // The runtime has no other copy left; once the batch is gone, taken or refused, it may wait
+        // for one.
+        (void)Flush();
         lock = MakeLock(allocation, kDiscard | Flags::NoExistingReference);
         if (LockCb(lock) < 0)
             return nullptr;

@@ -149,7 +149,8 @@ bool LH_D3DDEVICE::SetCommandBufferClient(uint32_t index, ECommandBufferClient c
     if (!context || context->client == client)
         return false;
     if (index == kMainGpuContext) {
-        FlushCommandBufferClient(client);
+        // A batch that is refused is the loss of the client before, which watches for it.
+        (void)FlushCommandBufferClient(client);
         return true;
     }
     if (client != ECommandBufferClient::Media && client != ECommandBufferClient::Overlay)

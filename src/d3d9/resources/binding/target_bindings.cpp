@@ -112,6 +112,14 @@ void CTargetBindings::FindRenderTargetView(uint32_t slot) {
         renderState.SetTargetWithoutAlpha(target->GetFormat().format == D3DDDIFMT_X8R8G8B8);
 }
 
+void CTargetBindings::FindViews() {
+    for (uint32_t slot = 0; slot < kMaxTargetCount; ++slot) {
+        if (targets_[slot].subresource && !targets_[slot].view)
+            FindRenderTargetView(slot);
+    }
+    BindViews();
+}
+
 // The hardware takes the number of samples from one surface and would write beyond the end of any
 // other that has fewer.
 void CTargetBindings::BindViews() {
@@ -127,6 +135,10 @@ void CTargetBindings::BindViews() {
     }
     const bool hasDepth = depthStencil_ && AreRenderTargetsCompatible() && fits(*depthStencil_);
     UpdateDepth(hasDepth ? depthStencil_ : nullptr);
+    isViewMissing_ =
+        (depthViewed_ && !depthView_) || std::ranges::any_of(targets_, [](const STarget& target) {
+            return target.subresource && !target.view && KeepsPixels(*target.subresource);
+        });
 }
 
 bool CTargetBindings::BindDepthStencil(D3DRESOURCE* resource) {

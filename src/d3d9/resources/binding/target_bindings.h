@@ -52,6 +52,11 @@ public:
     // Whether there is a depth buffer for the depth and stencil states to act on.
     bool IsDepthEnabled() const { return isDepthEnabled_; }
 
+    // Before a draw or a clear: memory may have been short when a target was bound.
+    void FindMissingViews() {
+        if (isViewMissing_) [[unlikely]]
+            FindViews();
+    }
     // After a draw whose targets may be bound for reading, too: what it has written must leave the
     // caches before anybody reads it. True when a later draw may write into what this one only
     // read.
@@ -71,6 +76,7 @@ private:
     void Bind(D3DSUBRESOURCE* subresource, uint32_t slot);
     void SetDrawingArea(const D3DSUBRESOURCE& target);
     void FindRenderTargetView(uint32_t slot);
+    void FindViews();
     void SetDepthStencil(D3DSUBRESOURCE* depth);
     // Which of the surfaces are drawn into follows from all of them.
     void BindViews();
@@ -89,6 +95,7 @@ private:
     // For a surface whose own format is none of depth.
     CView substituteDepthView_;
     bool isDepthEnabled_ = false;
+    bool isViewMissing_ = false;
 };
 
 } // namespace D3d

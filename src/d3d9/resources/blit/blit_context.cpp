@@ -48,9 +48,10 @@ bool ReadsWhatItWrites(const SBlitRequest& request) {
            from.left <= to.right && from.top <= to.bottom && from.bottom >= to.top;
 }
 
-void NoteDrawn(D3DSUBRESOURCE& destination) {
+// After a step with this result.
+HRESULT NoteDrawn(D3DSUBRESOURCE& destination, HRESULT result) {
     destination.MarkUsed(EGpuUse::Write);
-    NoteMemoryWritten(destination);
+    return NoteMemoryWritten(destination) || result < 0 ? result : E_OUTOFMEMORY;
 }
 
 } // namespace
@@ -95,9 +96,8 @@ HRESULT Dovr2DContext::Blt(const SBlitRequest& asked) {
 
     const HRESULT result = request.IsPlainCopy() ? Copy2D(request) : transferer_.Transfer(request);
     request.source->MarkUsed(EGpuUse::Read);
-    NoteDrawn(destination);
     destination.GetResource().SetContentTag(asked.source->GetResource().GetContentTag());
-    return result;
+    return NoteDrawn(destination, result);
 }
 
 // Everything is copied; then the old texels come back, but for those that have the key's colour.
@@ -156,8 +156,7 @@ HRESULT Dovr2DContext::CopyBufferTo2D(
         CopySurfaces(rows, SRawSurface::Of(destination, bytes.to, 0, kLumaPlane));
     Dovr3D::SafeRelease(rows.resource);
     buffer.MarkUsed(EGpuUse::Read);
-    NoteDrawn(destination);
-    return result;
+    return NoteDrawn(destination, result);
 }
 
 HRESULT Dovr2DContext::ColorFill(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t color) {
@@ -165,14 +164,12 @@ HRESULT Dovr2DContext::ColorFill(D3DSUBRESOURCE& target, const RECT& rectangle, 
         return E_INVALIDARG;
     if (IsEmpty(rectangle))
         return S_OK;
-    if (target.IsBusy(EGpuUse::Read))
-        target.GetResource().GetDevice().Flush();
+    if (target.IsBusy(EGpuUse::Read) && !target.GetResource().GetDevice().Flush())
+        return E_OUTOFMEMORY;
     target.GetResource().SetContentTag(0);
     if (!ResolveIntoMemory(target))
         return E_OUTOFMEMORY;
-    const bool isFilled = Fill(target, rectangle, color);
-    NoteDrawn(target);
-    return isFilled ? S_OK : E_OUTOFMEMORY;
+    return NoteDrawn(target, Fill(target, rectangle, color) ? S_OK : E_OUTOFMEMORY);
 }
 
 bool Dovr2DContext::Fill(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t color) {

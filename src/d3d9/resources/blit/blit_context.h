@@ -22,13 +22,13 @@ public:
 
     // E_INVALIDARG for a rectangle outside its subresource and for formats that cannot be brought
     // together.
-    HRESULT Blt(const SBlitRequest& request);
+    [[nodiscard]] HRESULT Blt(const SBlitRequest& request);
     // The colour is A8R8G8B8, AYUV for video formats, and the stored value for depth.
-    HRESULT ColorFill(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t color);
+    [[nodiscard]] HRESULT ColorFill(D3DSUBRESOURCE& target, const RECT& rectangle, uint32_t color);
     // Bit by bit, from one place to another of the same size.
-    HRESULT CopySurfaces(const SRawSurface& source, const SRawSurface& destination);
+    [[nodiscard]] HRESULT CopySurfaces(const SRawSurface& source, const SRawSurface& destination);
     // The buffer holds the rows of a surface like the destination.
-    HRESULT CopyBufferTo2D(
+    [[nodiscard]] HRESULT CopyBufferTo2D(
         D3DSUBRESOURCE& buffer, const RECT& from, D3DSUBRESOURCE& destination, const POINT& to);
 
 private:

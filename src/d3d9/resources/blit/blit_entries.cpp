@@ -82,22 +82,22 @@ HRESULT Fill(LH_D3DDEVICE& device, const Arguments& arguments, uint32_t value) {
 } // namespace
 
 HRESULT Blt(HANDLE device, const D3DDDIARG_BLT* arguments) {
-    return RunResourceEntry(ETraceEvent::Blt, E_OUTOFMEMORY, device, arguments,
+    return RunGpuEntry(ETraceEvent::Blt, E_OUTOFMEMORY, device, arguments,
         [&](LH_D3DDEVICE&) { return BltAsAsked(*arguments); });
 }
 
 HRESULT BufBlt(HANDLE device, const D3DDDIARG_BUFFERBLT* arguments) {
-    return RunResourceEntry(ETraceEvent::BufBlt, E_FAIL, device, arguments,
+    return RunGpuEntry(ETraceEvent::BufBlt, E_FAIL, device, arguments,
         [&](LH_D3DDEVICE&) { return CopyBuffer(*arguments); });
 }
 
 HRESULT ColorFill(HANDLE device, const D3DDDIARG_COLORFILL* arguments) {
-    return RunResourceEntry(ETraceEvent::ColorFill, E_OUTOFMEMORY, device, arguments,
+    return RunGpuEntry(ETraceEvent::ColorFill, E_OUTOFMEMORY, device, arguments,
         [&](LH_D3DDEVICE& owner) { return Fill(owner, *arguments, arguments->Color); });
 }
 
 HRESULT DepthFill(HANDLE device, const D3DDDIARG_DEPTHFILL* arguments) {
-    return RunResourceEntry(ETraceEvent::DepthFill, E_INVALIDARG, device, arguments,
+    return RunGpuEntry(ETraceEvent::DepthFill, E_INVALIDARG, device, arguments,
         [&](LH_D3DDEVICE& owner) { return Fill(owner, *arguments, arguments->Depth); });
 }
 

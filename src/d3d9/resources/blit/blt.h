@@ -7,6 +7,6 @@ namespace D3d {
 
 // What reaches over an edge is clipped; a rectangle turned inside out is E_INVALIDARG, with nothing
 // touched. Between two in system memory it copies nothing: that is the runtime's part.
-HRESULT BltSubresources(SBlitRequest request);
+[[nodiscard]] HRESULT BltSubresources(SBlitRequest request);
 
 } // namespace D3d

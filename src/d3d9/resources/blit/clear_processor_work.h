@@ -14,7 +14,7 @@ namespace D3d {
 // The work takes the processor and answers a result word; it is repeated where a flush may help.
 // Queries don't count what it draws.
 template <class Work>
-bool RunClearProcessor(const D3DSUBRESOURCE& written, Work&& work) {
+[[nodiscard]] bool RunClearProcessor(const D3DSUBRESOURCE& written, Work&& work) {
     LH_D3DCONTEXT& context = *written.GetResource().GetDevice().GetContext();
     const CStatisticsPause pause(context);
     const uint32_t result = RunHardwareWork(

@@ -7,9 +7,10 @@
 namespace D3d {
 
 // Both sides keep their texels alike.
-HRESULT CopyRectCpu(const SCopiedPart& source, const SCopiedPart& destination);
+[[nodiscard]] HRESULT CopyRectCpu(const SCopiedPart& source, const SCopiedPart& destination);
 
 // Between a depth buffer and one of the lockable formats. E_NOTIMPL for a pair without a rule.
-HRESULT ConvertLockableDepth(const SCopiedPart& source, const SCopiedPart& destination);
+[[nodiscard]] HRESULT ConvertLockableDepth(
+    const SCopiedPart& source, const SCopiedPart& destination);
 
 } // namespace D3d

@@ -129,12 +129,12 @@ uint32_t ChooseElementSize(const LH_D3DCONTEXT& context, uint32_t offset, uint32
 HRESULT UploadSurface(const SCopiedPart& source, const SCopiedPart& destination) {
     CTraceScope trace(ETraceEvent::UploadSurface);
     D3DSUBRESOURCE& written = destination.subresource;
-    const HRESULT result =
-        TransferPlanes(source, destination, [&](SRows from, const SRawSurface& to) {
-            return UploadRows(written.GetResource().GetDevice(), written.GetFormat(), from, to);
-        });
+    HRESULT result = TransferPlanes(source, destination, [&](SRows from, const SRawSurface& to) {
+        return UploadRows(written.GetResource().GetDevice(), written.GetFormat(), from, to);
+    });
     written.MarkUsed(EGpuUse::Write);
-    NoteMemoryWritten(written);
+    if (!NoteMemoryWritten(written))
+        result = E_FAIL;
     return result;
 }
 

@@ -8,10 +8,11 @@ namespace D3d {
 
 // Both sides keep their texels alike, and have one sample. The rectangles lie inside their
 // subresources and have the same size.
-HRESULT UploadSurface(const SCopiedPart& source, const SCopiedPart& destination);
-HRESULT DownloadSurface(const SCopiedPart& source, const SCopiedPart& destination);
+[[nodiscard]] HRESULT UploadSurface(const SCopiedPart& source, const SCopiedPart& destination);
+[[nodiscard]] HRESULT DownloadSurface(const SCopiedPart& source, const SCopiedPart& destination);
 
 // The range lies inside the buffer, which is in video memory.
-HRESULT UploadBytes(const uint8_t* bytes, D3DSUBRESOURCE& buffer, uint32_t offset, uint32_t size);
+[[nodiscard]] HRESULT UploadBytes(
+    const uint8_t* bytes, D3DSUBRESOURCE& buffer, uint32_t offset, uint32_t size);
 
 } // namespace D3d

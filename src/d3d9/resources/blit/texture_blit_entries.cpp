@@ -160,31 +160,33 @@ HRESULT CopyVolume(const D3DDDIARG_VOLUMEBLT& arguments) {
         });
 }
 
-// The runtime cannot do anything about a level that fails.
-void GenerateLevels(const D3DRESOURCE& texture, EBlitFilter filter) {
+HRESULT GenerateLevels(const D3DRESOURCE& texture, EBlitFilter filter) {
     LH_D3DDEVICE& device = texture.GetDevice();
-    if (texture.GetMipCount() > 1 && texture.IsAnySubresourceBusy(EGpuUse::ReadOrWrite))
-        device.Flush();
+    if (texture.GetMipCount() > 1 && texture.IsAnySubresourceBusy(EGpuUse::ReadOrWrite) &&
+        !device.Flush())
+        return E_OUTOFMEMORY;
+    HRESULT result = S_OK;
     D3DSUBRESOURCE* larger = nullptr;
     for (D3DSUBRESOURCE& level : texture.GetSubresources()) {
-        if (level.GetMipLevel()) {
-            device.GetBlitContext()->Blt(
+        if (level.GetMipLevel() && result >= 0) {
+            result = device.GetBlitContext()->Blt(
                 {larger, larger->GetRectangle(), &level, level.GetRectangle(), filter});
         }
         larger = &level;
     }
+    return result;
 }
 
 } // namespace
 
 HRESULT TexBlt(HANDLE device, const D3DDDIARG_TEXBLT* arguments) {
-    return RunResourceEntry(ETraceEvent::TexBlt, E_FAIL, device,
+    return RunGpuEntry(ETraceEvent::TexBlt, E_FAIL, device,
         arguments && arguments->hSrcResource && arguments->hDstResource,
         [&](LH_D3DDEVICE&) { return CopyTexture(*arguments); });
 }
 
 HRESULT VolBlt(HANDLE device, const D3DDDIARG_VOLUMEBLT* arguments) {
-    return RunResourceEntry(ETraceEvent::VolBlt, E_FAIL, device,
+    return RunGpuEntry(ETraceEvent::VolBlt, E_FAIL, device,
         arguments && arguments->hSrcResource && arguments->hDstResource,
         [&](LH_D3DDEVICE&) { return CopyVolume(*arguments); });
 }
@@ -200,9 +202,11 @@ HRESULT GenerateMipSubLevels(HANDLE device, const D3DDDIARG_GENERATEMIPSUBLEVELS
                 return E_INVALIDARG;
             if (texture.GetKind() == EResourceKind::Volume)
                 return E_FAIL;
-            GenerateLevels(texture,
-                arguments->Filter == D3DDDITEXF_POINT ? EBlitFilter::Point : EBlitFilter::Linear);
-            return S_OK;
+            return FailIfBatchIsLost(texture.GetDevice(), [&] {
+                return GenerateLevels(texture, arguments->Filter == D3DDDITEXF_POINT
+                                                   ? EBlitFilter::Point
+                                                   : EBlitFilter::Linear);
+            });
         });
 }
 

@@ -139,8 +139,9 @@ void CDiscardRing::FreeRetired(const D3DRESOURCE& resource) {
     if (!retired_)
         return;
     LH_D3DDEVICE& device = resource.GetDevice();
+    // Refused or not, no batch uses it after that.
     if (retiredBatch_ == device.GetSubmissionCount())
-        device.Flush();
+        (void)device.Flush();
     device.DestroyAllocation(std::exchange(retired_, 0));
 }
 

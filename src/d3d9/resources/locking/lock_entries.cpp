@@ -1,5 +1,6 @@
 #include <bit>
 
+#include "d3d9/device/context/hardware_work.h"
 #include "d3d9/queries/query_resource.h"
 #include "d3d9/resources/kernel_escapes.h"
 #include "d3d9/resources/locking/resource_lock.h"
@@ -143,7 +144,7 @@ HRESULT LockForApplication(D3DDDIARG_LOCK& arguments) {
         AnswerAddress(*subresource, part, arguments);
         if (OnQueryLocked(subresource->GetResource(), flags, arguments.pSurfData))
             return S_OK;
-        UnlockSubresource(*subresource);
+        (void)UnlockSubresource(*subresource); // the lock fails anyway
         arguments.pSurfData = nullptr;
         return D3DERR_WASSTILLDRAWING;
     }
@@ -155,7 +156,7 @@ HRESULT LockForApplication(D3DDDIARG_LOCK& arguments) {
     arguments.SlicePitch = resource.GetKind() == EResourceKind::Volume ? copy.slicePitch : 0;
     if (copy.address)
         return S_OK;
-    UnlockSubresource(*subresource);
+    (void)UnlockSubresource(*subresource);
     return E_OUTOFMEMORY;
 }
 
@@ -170,9 +171,8 @@ HRESULT UnlockForApplication(D3DSUBRESOURCE& subresource) {
     if (result < 0 || !wasWritten || !subresource.GetResource().IsRotated())
         return result;
     // Nobody presents what is written into a primary.
-    const HRESULT update = UpdateScannedOut(subresource);
-    subresource.GetResource().GetDevice().Flush();
-    return update;
+    return SubmitForGood(
+        subresource.GetResource().GetDevice(), [&] { return UpdateScannedOut(subresource); });
 }
 
 // Beside an entry on another thread: it leaves alone what that one may change, down to the question

@@ -1,6 +1,7 @@
 #include "d3d9/resources/locking/resource_lock.h"
 
 #include "d3d9/device/context/device_context.h"
+#include "d3d9/device/context/hardware_work.h"
 #include "d3d9/device/device.h"
 #include "d3d9/resources/binding/gpu_usage.h"
 #include "d3d9/resources/binding/target_bindings.h"
@@ -83,42 +84,40 @@ HRESULT UnlockThroughCompanion(D3DSUBRESOURCE& subresource, D3DSUBRESOURCE& comp
     HRESULT result = UnlockSubresource(companion);
     if (result >= 0 && wasWritten) {
         const RECT whole = subresource.GetRectangle();
-        result =
-            resource.GetDevice().GetBlitContext()->Blt({&companion, whole, &subresource, whole});
-        resource.GetDevice().Flush();
+        LH_D3DDEVICE& device = resource.GetDevice();
+        result = SubmitForGood(device, [&] {
+            return device.GetBlitContext()->Blt({&companion, whole, &subresource, whole});
+        });
     }
     DestroyCompanionCopy(resource);
     return result;
 }
 
-// The kernel can wait only for what has been submitted.
-void SubmitWorkOn(const D3DSUBRESOURCE& subresource, uint32_t flags) {
+// The kernel can wait only for what has been submitted. False when that is refused, and the memory
+// lacks what was drawn.
+bool SubmitWorkOn(const D3DSUBRESOURCE& subresource, uint32_t flags) {
     LH_D3DDEVICE& device = subresource.GetResource().GetDevice();
     if (flags & (Flags::IgnoreSync | Flags::Discard))
-        return;
+        return true;
     if (LH_D3DCONTEXT* context = device.GetContext())
         context->GetGpuUsage().FlushMarks();
-    if (subresource.IsBusy(flags & Flags::ReadOnly ? EGpuUse::Write : EGpuUse::ReadOrWrite))
-        device.Flush();
+    const EGpuUse awaited = flags & Flags::ReadOnly ? EGpuUse::Write : EGpuUse::ReadOrWrite;
+    return !subresource.IsBusy(awaited) || device.Flush();
 }
 
 HRESULT LockDirectly(D3DSUBRESOURCE& subresource, uint32_t flags) {
     D3DRESOURCE& resource = subresource.GetResource();
     D3DALLOCATION& allocation = subresource.GetAllocation();
-    // What is locked already stays where it is.
-    if (allocation.lockCount || !SarqResIsDirectlyMappable(allocation.info))
-        flags &= ~Flags::Discard;
-    SubmitWorkOn(subresource, flags);
-
     HRESULT result = MapAllocation(resource, allocation, flags, true);
     if (!(flags & Flags::Discard))
         return result;
     if (result < 0 && !(result == E_INVALIDARG && resource.IsShared())) {
-        resource.GetDevice().Flush();
+        // Taken or refused, the batch keeps no memory that could serve again.
+        (void)resource.GetDevice().Flush();
         result = MapAllocation(resource, allocation, flags | Flags::NoExistingReference, true);
     }
     if (result >= 0)
-        RenameAllocation(subresource, allocation.GetLockedMemory());
+        (void)RenameAllocation(subresource, allocation.GetLockedMemory()); // it has just been made
     return result;
 }
 
@@ -185,6 +184,11 @@ HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t flags) {
     if (hasNoAperture || !allocation.isMappable)
         return LockThroughCompanion(subresource, flags);
 
+    // What is locked already stays where it is.
+    if (allocation.lockCount || !SarqResIsDirectlyMappable(allocation.info))
+        flags &= ~Flags::Discard;
+    if (!SubmitWorkOn(subresource, flags))
+        return E_OUTOFMEMORY;
     const HRESULT result = LockDirectly(subresource, flags);
     if (result >= 0 || !allocation.IsTiled() || (result == E_INVALIDARG && resource.IsShared()) ||
         (result == D3DERR_WASSTILLDRAWING && (flags & Flags::DonotWait)))
@@ -206,9 +210,14 @@ HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource) {
     HRESULT result = S_OK;
     if (!--allocation.lockCount && !allocation.isPersistentlyMapped)
         result = Unmap(subresource.GetResource(), allocation);
-    if (!allocation.isLockedReadOnly)
-        NoteMemoryWritten(subresource);
-    return result;
+    if (allocation.isLockedReadOnly)
+        return result;
+    // What is made of the stencil goes out at once: nothing says that a later batch must do it.
+    const auto note = [&] { return NoteMemoryWritten(subresource) ? S_OK : E_OUTOFMEMORY; };
+    const HRESULT noted = subresource.GetFormat().surfaceFormat == ESurfaceFormat::D24S8
+                              ? SubmitForGood(subresource.GetResource().GetDevice(), note)
+                              : note();
+    return std::min(result, noted);
 }
 
 void AbandonLocks(D3DRESOURCE& resource) {

@@ -15,16 +15,16 @@ struct SRenamedMemory;
 
 // With D3DDDICB_LOCKFLAGS. Submits the batch if the lock must wait for it. Afterwards the
 // subresource's GetRows has an address; after a discard its allocation may be another.
-HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t callbackFlags);
-HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource);
+[[nodiscard]] HRESULT LockSubresource(D3DSUBRESOURCE& subresource, uint32_t callbackFlags);
+[[nodiscard]] HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource);
 // Unmaps whatever is mapped of a resource that the application has given up.
 void AbandonLocks(D3DRESOURCE& resource);
 
 // The part of a lock that neither submits nor binds: the GPU goes on with the memory it has.
-HRESULT MapAllocation(
+[[nodiscard]] HRESULT MapAllocation(
     D3DRESOURCE& resource, D3DALLOCATION& allocation, uint32_t callbackFlags, bool mayWait);
 // The GPU takes over what a discard has handed out. False for what none can have.
-bool RenameAllocation(D3DSUBRESOURCE& subresource, const SRenamedMemory& memory);
+[[nodiscard]] bool RenameAllocation(D3DSUBRESOURCE& subresource, const SRenamedMemory& memory);
 
 // Keeps a subresource mapped for as long as it lives. One in system memory is mapped anyway.
 class CScopedLock {

@@ -41,8 +41,9 @@ HRESULT PrepareDestination(HANDLE handle, uint32_t index, D3DSUBRESOURCE*& desti
     return S_OK;
 }
 
-HRESULT PresentFrame(LH_D3DDEVICE& device, const D3DDDIARG_PRESENT& arguments) {
-    CountPresentedFrame();
+// Brings both sides up to date, and submits what the display is to read.
+HRESULT PrepareFrame(
+    LH_D3DDEVICE& device, const D3DDDIARG_PRESENT& arguments, D3DDDICB_PRESENT& call) {
     D3DSUBRESOURCE* source = nullptr;
     D3DSUBRESOURCE* destination = nullptr;
     HRESULT result = PrepareSource(arguments.hSrcResource, arguments.SrcSubResourceIndex, source);
@@ -52,16 +53,23 @@ HRESULT PresentFrame(LH_D3DDEVICE& device, const D3DDDIARG_PRESENT& arguments) {
     if (result < 0)
         return result;
 
-    device.GetContext()->GetGpuUsage().FlushMarks();
-    if ((source && source->GetResource().IsAnySubresourceBusy(EGpuUse::Write)) ||
-        (destination && destination->GetResource().IsAnySubresourceBusy(EGpuUse::ReadOrWrite)))
-        device.Flush();
-
-    D3DDDICB_PRESENT call = {};
     call.hSrcAllocation = source ? source->GetAllocationHandle() : 0;
     call.hDstAllocation = destination ? destination->GetAllocationHandle() : 0;
     call.hContext = device.GetGpuContextHandle(kMainGpuContext);
-    result = device.PresentCb(call);
+    device.GetContext()->GetGpuUsage().FlushMarks();
+    const bool isBusy =
+        (source && source->GetResource().IsAnySubresourceBusy(EGpuUse::Write)) ||
+        (destination && destination->GetResource().IsAnySubresourceBusy(EGpuUse::ReadOrWrite));
+    return !isBusy || device.Flush() ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT PresentFrame(LH_D3DDEVICE& device, const D3DDDIARG_PRESENT& arguments) {
+    CountPresentedFrame();
+    D3DDDICB_PRESENT call = {};
+    HRESULT result =
+        FailIfBatchIsLost(device, [&] { return PrepareFrame(device, arguments, call); });
+    if (result >= 0)
+        result = device.PresentCb(call);
     if (result < 0)
         return result;
     MarkEndOfFrame();

@@ -104,8 +104,10 @@ private:
     }
 
     bool ValidateTextures(uint32_t read) {
-        for (const uint32_t sampler : CEachBit(read))
-            FinishRendering(sampler);
+        for (const uint32_t sampler : CEachBit(read)) {
+            if (!FinishRendering(sampler))
+                return false;
+        }
 
         if (changes_.binding & read)
             context_.GetGpuUsage().FlushTextureMarks();
@@ -130,21 +132,22 @@ private:
 
     // What was drawn into a texture, or cleared, may not be in its memory yet. That can happen
     // while it stays bound.
-    void FinishRendering(uint32_t sampler) {
+    bool FinishRendering(uint32_t sampler) {
         const D3DRESOURCE* texture = GetTexture(sampler);
         if (!texture)
-            return;
+            return true;
         D3DSUBRESOURCE& surface = texture->GetFirstSubresource();
         Dovr3D::CResource& resource = *surface.GetDovr3DResource();
         Dovr3D::CPublicClearProcessor& clears = *context_.GetHardwareContext().GetClearProcessor();
 
         const Dovr3D::SAuxiliaryRecord* auxiliary = resource.GetAuxiliary();
+        bool isInMemory = true;
         if (auxiliary && auxiliary->fastClear->isPending) [[unlikely]]
-            Resolve(surface, [&] { return clears.ResolveFastClear(resource); });
+            isInMemory = Resolve(surface, [&] { return clears.ResolveFastClear(resource); });
         if (resource.GetDepthLevels()) [[unlikely]] {
             Dovr3D::CSurfaceState* view = surface.GetSamplingView();
             if (view && clears.IsFastClearPending(*view)) {
-                Resolve(surface, [&] {
+                isInMemory = Resolve(surface, [&] {
                     return clears.ResolveDepthView(*view, Dovr3D::EDepthOperation::ResolveDepth);
                 });
             }
@@ -153,14 +156,16 @@ private:
             processor_.RequestCacheFlushes();
             changes_.binding |= 1u << sampler;
         }
+        return isInMemory;
     }
 
     template <class Work>
-    void Resolve(const D3DSUBRESOURCE& surface, Work work) {
+    bool Resolve(const D3DSUBRESOURCE& surface, Work work) {
         const CStatisticsPause pause(context_);
-        RunHardwareWork(context_, work);
+        const uint32_t result = RunHardwareWork(context_, work);
         surface.MarkUsed(EGpuUse::ReadOrWrite);
         processor_.RequestCacheFlushes();
+        return Dovr3D::Succeeded(result);
     }
 
     bool BindSamplerTexture(uint32_t sampler) {

@@ -45,8 +45,7 @@ CUploadBuffer::SPlace CUploadBuffer::Append(uint32_t size, uint32_t gap) {
 
 bool CUploadBuffer::Discard() {
     D3DSUBRESOURCE& bytes = resource_->GetFirstSubresource();
-    UnlockSubresource(bytes);
-    if (LockSubresource(bytes, D3DDDICB_LOCKFLAGS::Discard) < 0)
+    if (UnlockSubresource(bytes) < 0 || LockSubresource(bytes, D3DDDICB_LOCKFLAGS::Discard) < 0)
         return false;
     data_ = bytes.GetAddress();
     used_ = 0;
@@ -59,7 +58,7 @@ bool CUploadBuffer::AllocateAtMost(LH_D3DCONTEXT& context, uint32_t size, uint32
     if (Allocate(context, std::max(size, kSmallestBuffer)))
         return true;
     context.GetVertexProcessor().OptimizeBuffers();
-    context.FlushWork();
+    (void)context.FlushWork(); // a refused batch holds no memory either
     for (; size >= std::max(leastSize, kSmallestBuffer); size /= 2) {
         if (Allocate(context, size))
             return true;

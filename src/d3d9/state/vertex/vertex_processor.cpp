@@ -74,6 +74,7 @@ bool CVorn4VertexProcessor::IsDrawable(const SDraw& draw) const {
 }
 
 inline bool CVorn4VertexProcessor::PrepareState(const SDraw& draw) {
+    context_.GetTargets().FindMissingViews();
     shaders_.SelectClipVariant(draw.type);
     if (!ValidateDrawState(context_) || !shaders_.SetActiveVertexShader())
         return false;

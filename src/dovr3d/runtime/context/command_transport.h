@@ -41,7 +41,7 @@ public:
     // Closes the reservation and gives back its last bytes.
     virtual void ReleaseSpace(uint32_t unusedSize = 0);
     // Ends the batch and submits it. A batch that cannot be submitted is thrown away.
-    virtual uint32_t Flush(uint32_t flags = FlushFlags::kEverything);
+    [[nodiscard]] virtual uint32_t Flush(uint32_t flags = FlushFlags::kEverything);
 
     CCommandProcessor* GetCommandProcessor() const { return commandProcessor_; }
     uint32_t GetLastSubmittedSequence() const { return lastSubmittedSequence_; }

@@ -56,7 +56,8 @@ public:
     virtual bool SetPatchLocationList(std::span<const D3DDDI_PATCHLOCATIONLIST> locations) = 0;
     // The sizes are wishes for the next buffer. True when the runtime took this one, whatever else
     // the device does after a submission.
-    virtual bool SubmitCommandBuffer(uint32_t commandBufferSize, uint32_t allocationListSize) = 0;
+    [[nodiscard]] virtual bool SubmitCommandBuffer(
+        uint32_t commandBufferSize, uint32_t allocationListSize) = 0;
     // Drops what was written, for good: the device counts the batch as lost.
     virtual void ResetCommandBuffer() = 0;
 
@@ -66,9 +67,9 @@ public:
     virtual uint32_t CreateAllocation(SarqResInfo* info) = 0;
     virtual void ReleaseAllocation(uint32_t handle) = 0;
     // With LockFlags but for kDiscard. Both answer null when the lock fails.
-    virtual void* LockAllocation(uint32_t handle, uint32_t flags) = 0;
+    [[nodiscard]] virtual void* LockAllocation(uint32_t handle, uint32_t flags) = 0;
     // May flush the command buffer, and may replace the handle.
-    virtual void* LockAllocationDiscard(uint32_t& handle) = 0;
+    [[nodiscard]] virtual void* LockAllocationDiscard(uint32_t& handle) = 0;
     virtual bool UnlockAllocation(uint32_t handle) = 0;
 
 protected:

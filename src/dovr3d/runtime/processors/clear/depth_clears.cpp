@@ -91,8 +91,9 @@ uint32_t CVorn6ClearProcessor::PrepareDepthClear(CSurface1DState& view, SDepthLe
                : kSuccess;
 }
 
-uint32_t CVorn6ClearProcessor::DrawDepthClear(
-    CSurface1DState& view, const SClearRectangle& rectangle, const SDepthStencilClear& clear) {
+uint32_t CVorn6ClearProcessor::DrawDepthClear(CSurface1DState& view,
+    const SClearRectangle& rectangle, const SDepthStencilClear& clear,
+    const SDepthLevelState& before) {
     const CDrawScope scope(*this);
     state_.SetDepthStencilView(&view);
     state_.SetDepthWriteEnable(clear.clearsDepth);
@@ -119,7 +120,7 @@ uint32_t CVorn6ClearProcessor::DrawDepthClear(
     state_.SetDepthBufferClearOp(true);
     draw(blocks);
     if (Succeeded(result))
-        level.state.Edit(GetJournal()).clearDepth = depth;
+        level.state.Edit(GetJournal(), before).clearDepth = depth;
     // Without strips the state stays as it is, so that the stall follows the clear at once.
     if (blocks != rectangle) {
         state_.SetDepthBufferClearOp(false);
@@ -145,6 +146,7 @@ uint32_t CVorn6ClearProcessor::ClearDepthStencil(
         return kSuccess;
 
     SDepthLevelRecord* level = FindDepthLevel(&view);
+    const SDepthLevelState before = level ? *level->state : SDepthLevelState{};
     uint32_t result = kSuccess;
     if (level) {
         const bool isWhole = area == GetRectangle(extent) && slices.firstSlice == 0 &&
@@ -152,9 +154,11 @@ uint32_t CVorn6ClearProcessor::ClearDepthStencil(
         result = PrepareDepthClear(slices, *level, isWhole, clear);
     }
     if (Succeeded(result))
-        result = DrawDepthClear(slices, area, clear);
+        result = DrawDepthClear(slices, area, clear, before);
+    // The clear may be in a later batch than what was noted for it. Should that be lost, what has
+    // been resolved is resolved once more.
     if (Succeeded(result) && level)
-        level->state.Edit(GetJournal()).isHierarchyStale = false;
+        level->state.Edit(GetJournal(), before).isHierarchyStale = false;
     return result;
 }
 

@@ -155,20 +155,22 @@ uint32_t CVorn6ClearProcessor::CopyDepthStencil(
         GetStencilOrigin(destination)[1] % kSquare == GetStencilOrigin(source)[1] % kSquare;
     if (readsApart && !writesApart && isAlike)
         return MergeDepthStencil(destination, source, bits);
+    uint32_t result = kSuccess;
     if (bits == 64 && !readsApart && writesApart && HaveSameSamples(destination, source)) {
-        to->state.Edit(GetJournal()).isStencilExpansionPending = true;
-        return SplitWideTexels(destination, source);
+        result = SplitWideTexels(destination, source);
+    } else {
+        // Between different numbers of samples the stencil travels with the depths.
+        if (readsApart && !isAlike)
+            result = ExpandStencil(source, bits);
+        if (Succeeded(result))
+            result = CopyDepths(destination, source, bits);
+        if (Succeeded(result) && writesApart)
+            result = readsApart && isAlike ? CopyStencilSurface(destination, source)
+                                           : TileStencil(destination, destination, bits);
     }
-
-    // Between different numbers of samples the stencil travels with the depths.
-    uint32_t result = readsApart && !isAlike ? ExpandStencil(source, bits) : kSuccess;
-    if (Succeeded(result))
-        result = CopyDepths(destination, source, bits);
-    if (!Succeeded(result) || !writesApart)
-        return result;
-    to->state.Edit(GetJournal()).isStencilExpansionPending = true;
-    return readsApart && isAlike ? CopyStencilSurface(destination, source)
-                                 : TileStencil(destination, destination, bits);
+    if (Succeeded(result) && writesApart)
+        to->state.Edit(GetJournal()).isStencilExpansionPending = true;
+    return result;
 }
 
 uint32_t CVorn6ClearProcessor::CopyDepthStencilSlice(CResource& destination,

@@ -8,6 +8,7 @@
 namespace Dovr3D {
 
 enum class EFilter : uint32_t;
+struct SDepthLevelState;
 
 class CVorn6ClearProcessor : public CPrivateClearProcessor {
 public:
@@ -71,8 +72,9 @@ private:
     bool CanFastClear(const CSurface1DState& view) const;
     uint32_t PrepareDepthClear(CSurface1DState& view, SDepthLevelRecord& level, bool isWhole,
         const SDepthStencilClear& clear);
-    uint32_t DrawDepthClear(
-        CSurface1DState& view, const SClearRectangle& rectangle, const SDepthStencilClear& clear);
+    // `before` is what was noted of the level.
+    uint32_t DrawDepthClear(CSurface1DState& view, const SClearRectangle& rectangle,
+        const SDepthStencilClear& clear, const SDepthLevelState& before);
     uint32_t DrawDepthOperation(const SSlices& slices, EDepthOperation operation);
 
     // The views are bound while it draws; the second source may be null.

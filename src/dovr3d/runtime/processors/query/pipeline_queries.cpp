@@ -80,43 +80,46 @@ uint32_t CEventQuery::Read(UQueryResult& result) {
     return kSuccess;
 }
 
-// ---- Occlusion
+// ---- From a beginning to an end
 
-COcclusionQuery::COcclusionQuery(CPublicQueryProcessor& processor, EQueryType type)
-    : CPrivateQuery(processor, type, kTwoValues) {
-    Join(processor.GetOcclusionQueries());
+CSpanQuery::CSpanQuery(CPublicQueryProcessor& processor, EQueryType type, uint32_t blockSize)
+    : CPrivateQuery(processor, type, blockSize) {
+    Join(processor.GetSpanQueries());
 }
 
-void COcclusionQuery::OnBatchLost() {
+void CSpanQuery::OnBatchLost() {
     if (isRunning_ || !GetContext().GetResourceManager()->IsSubmitted(GetSequence()))
         isWhole_.store(false, std::memory_order_relaxed);
 }
 
-void COcclusionQuery::SetRunning(bool isRunning) {
-    if (std::exchange(isRunning_, isRunning) == isRunning)
-        return;
-    CPublicStateProcessor& state = *GetContext().GetStateProcessor();
-    isRunning ? state.BeginOcclusionQuery() : state.EndOcclusionQuery();
+// ---- Occlusion
+
+COcclusionQuery::COcclusionQuery(CPublicQueryProcessor& processor, EQueryType type)
+    : CSpanQuery(processor, type, kTwoValues) {}
+
+COcclusionQuery::~COcclusionQuery() {
+    if (IsRunning())
+        GetContext().GetStateProcessor()->EndOcclusionQuery();
 }
 
 uint32_t COcclusionQuery::Begin() {
-    SetRunning(true);
-    const uint32_t result = Write([&](CQueryWriter& writer) {
+    if (!IsRunning())
+        GetContext().GetStateProcessor()->BeginOcclusionQuery();
+    return BeginSpan([&](CQueryWriter& writer) {
         if (IsGeneration7() && GetType() == EQueryType::OcclusionPredicate) {
             writer.Store(kBeginValue, kUnwritten);
             writer.Store(kEndValue, kUnwritten);
         }
         SaveDepthCount(writer, kBeginValue);
     });
-    isWhole_.store(Succeeded(result), std::memory_order_relaxed);
-    return result;
 }
 
 uint32_t COcclusionQuery::End() {
+    const bool wasRunning = IsRunning();
     const uint32_t result =
-        WriteEnd([](CQueryWriter& writer) { SaveDepthCount(writer, kEndValue); });
-    if (Succeeded(result))
-        SetRunning(false);
+        EndSpan([](CQueryWriter& writer) { SaveDepthCount(writer, kEndValue); });
+    if (wasRunning && Succeeded(result))
+        GetContext().GetStateProcessor()->EndOcclusionQuery();
     return result;
 }
 
@@ -133,8 +136,7 @@ uint32_t COcclusionQuery::SetPredicate(bool isInverted) {
 }
 
 uint32_t COcclusionQuery::Read(UQueryResult& result) {
-    const bool isKnown = isWhole_.load(std::memory_order_relaxed) && !isRunning_;
-    result.samples = isKnown ? LoadDifference(kBeginValue, kEndValue) : UINT64_MAX;
+    result.samples = IsWhole() ? LoadDifference(kBeginValue, kEndValue) : UINT64_MAX;
     return kSuccess;
 }
 
@@ -161,26 +163,27 @@ uint32_t CTimestampQuery::Read(UQueryResult& result) {
 }
 
 CTimestampRateQuery::CTimestampRateQuery(CPublicQueryProcessor& processor)
-    : CPrivateQuery(processor, EQueryType::TimestampDisjoint, kTwoValues) {}
+    : CSpanQuery(processor, EQueryType::TimestampDisjoint, kTwoValues) {}
 
 uint32_t CTimestampRateQuery::Begin() {
-    return Write([](CQueryWriter& writer) { SaveTimestamp(writer, kBeginValue); });
+    return BeginSpan([](CQueryWriter& writer) { SaveTimestamp(writer, kBeginValue); });
 }
 
 uint32_t CTimestampRateQuery::End() {
-    return WriteEnd([](CQueryWriter& writer) { SaveTimestamp(writer, kEndValue); });
+    return EndSpan([](CQueryWriter& writer) { SaveTimestamp(writer, kEndValue); });
 }
 
-// The stamps count at one rate, whatever the GPU's own clock does.
+// The stamps count at one rate, whatever the GPU's own clock does; but one that was lost still
+// tells an earlier time.
 uint32_t CTimestampRateQuery::Read(UQueryResult& result) {
-    result.rate = {CTimestampExtender::kFrequency, false};
+    result.rate = {CTimestampExtender::kFrequency, !IsWhole()};
     return kSuccess;
 }
 
 // ---- Pipeline statistics
 
 CPipelineStatisticsQuery::CPipelineStatisticsQuery(CPublicQueryProcessor& processor)
-    : CPrivateQuery(processor, EQueryType::PipelineStatistics, 2 * sizeof(SPipelineStatistics)) {}
+    : CSpanQuery(processor, EQueryType::PipelineStatistics, 2 * sizeof(SPipelineStatistics)) {}
 
 uint32_t CPipelineStatisticsQuery::GetEndField() const {
     return IsGeneration7() ? sizeof(SPipelineStatistics) : kCommonCounters * kCounterSize;
@@ -196,16 +199,16 @@ void CPipelineStatisticsQuery::SaveCounters(CQueryWriter& writer, uint32_t field
 }
 
 uint32_t CPipelineStatisticsQuery::Begin() {
-    return Write([&](CQueryWriter& writer) { SaveCounters(writer, 0); });
+    return BeginSpan([&](CQueryWriter& writer) { SaveCounters(writer, 0); });
 }
 
 uint32_t CPipelineStatisticsQuery::End() {
-    return WriteEnd([&](CQueryWriter& writer) { SaveCounters(writer, GetEndField()); });
+    return EndSpan([&](CQueryWriter& writer) { SaveCounters(writer, GetEndField()); });
 }
 
 uint32_t CPipelineStatisticsQuery::Read(UQueryResult& result) {
     std::array<uint64_t, sizeof(SPipelineStatistics) / kCounterSize> values{};
-    for (uint32_t field = 0; field < GetEndField(); field += kCounterSize)
+    for (uint32_t field = 0; IsWhole() && field < GetEndField(); field += kCounterSize)
         values[field / kCounterSize] = LoadDifference(field, GetEndField() + field);
     if (IsGeneration7()) {
         std::rotate(values.begin(), values.begin() + kTessellationCounters,

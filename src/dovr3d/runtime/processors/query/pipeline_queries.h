@@ -20,26 +20,49 @@ public:
     uint32_t Read(UQueryResult& result) override;
 };
 
-// Programs leave out what it says cannot be seen. So one that has lost a part of its work, and
-// knows nothing, answers the largest count.
-class COcclusionQuery final : public CPrivateQuery, public Ktl::CChained<COcclusionQuery> {
+// One that tells what has happened between its beginning and its end. If a batch from in between
+// was lost, it knows nothing, and must say so.
+class CSpanQuery : public CPrivateQuery, public Ktl::CChained<CSpanQuery> {
 public:
-    COcclusionQuery(CPublicQueryProcessor& processor, EQueryType type);
-    ~COcclusionQuery() override { SetRunning(false); }
+    CSpanQuery(CPublicQueryProcessor& processor, EQueryType type, uint32_t blockSize);
 
     void OnBatchLost();
+
+protected:
+    bool IsRunning() const { return isRunning_; }
+    bool IsWhole() const { return isWhole_.load(std::memory_order_relaxed) && !isRunning_; }
+
+    template <class Commands>
+    uint32_t BeginSpan(const Commands& commands) {
+        isRunning_ = true;
+        const uint32_t result = Write(commands);
+        isWhole_.store(Succeeded(result), std::memory_order_relaxed);
+        return result;
+    }
+    template <class Commands>
+    uint32_t EndSpan(const Commands& commands) {
+        const uint32_t result = WriteEnd(commands);
+        isRunning_ &= !Succeeded(result);
+        return result;
+    }
+
+private:
+    bool isRunning_ = false;
+    // Another thread may read it.
+    std::atomic<bool> isWhole_ = true;
+};
+
+// Programs leave out what it says cannot be seen. So one that knows nothing answers the largest
+// count.
+class COcclusionQuery final : public CSpanQuery {
+public:
+    COcclusionQuery(CPublicQueryProcessor& processor, EQueryType type);
+    ~COcclusionQuery() override;
 
     uint32_t Begin() override;
     uint32_t End() override;
     uint32_t SetPredicate(bool isInverted) override;
     uint32_t Read(UQueryResult& result) override;
-
-private:
-    void SetRunning(bool isRunning);
-
-    bool isRunning_ = false;
-    // Another thread may read it.
-    std::atomic<bool> isWhole_ = true;
 };
 
 class CTimestampQuery final : public CPrivateQuery {
@@ -58,7 +81,8 @@ private:
     std::optional<uint64_t> extended_;
 };
 
-class CTimestampRateQuery final : public CPrivateQuery {
+// Tells whether the stamps that were taken meanwhile can be compared.
+class CTimestampRateQuery final : public CSpanQuery {
 public:
     explicit CTimestampRateQuery(CPublicQueryProcessor& processor);
 
@@ -67,7 +91,8 @@ public:
     uint32_t Read(UQueryResult& result) override;
 };
 
-class CPipelineStatisticsQuery final : public CPrivateQuery {
+// All 0 when it knows nothing.
+class CPipelineStatisticsQuery final : public CSpanQuery {
 public:
     explicit CPipelineStatisticsQuery(CPublicQueryProcessor& processor);
 

@@ -119,7 +119,7 @@ uint32_t CPublicQueryProcessor::EndQuery(CPrivateQuery& query) {
 }
 
 void CPublicQueryProcessor::OnBatchLost() {
-    for (COcclusionQuery* query = occlusionQueries_; query; query = query->GetNext())
+    for (CSpanQuery* query = spanQueries_; query; query = query->GetNext())
         query->OnBatchLost();
 }
 

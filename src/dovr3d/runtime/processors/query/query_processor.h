@@ -17,8 +17,8 @@ namespace Dovr3D {
 
 class CContext;
 class CGraphicsHeapManager;
-class COcclusionQuery;
 class CPrivateQuery;
+class CSpanQuery;
 
 enum class EQueryWait : uint32_t {
     Poll,
@@ -76,7 +76,7 @@ public:
     CTimestampExtender& GetTimestampExtender() { return timestamps_; }
     SCounterSelection& GetCounterSelection() { return counters_; }
     // The first of those that there are, each of which knows the next.
-    COcclusionQuery*& GetOcclusionQueries() { return occlusionQueries_; }
+    CSpanQuery*& GetSpanQueries() { return spanQueries_; }
 
 private:
     CPrivateQuery* NewQuery(EQueryType type);
@@ -85,7 +85,7 @@ private:
     CGraphicsHeapManager* heap_ = nullptr;
     CTimestampExtender timestamps_;
     SCounterSelection counters_;
-    COcclusionQuery* occlusionQueries_ = nullptr;
+    CSpanQuery* spanQueries_ = nullptr;
 };
 
 } // namespace Dovr3D
