@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "media/hw/common/rectangles.h"
 #include "media/hw/common/saturate.h"
@@ -119,37 +120,33 @@ void SBltLayout::ChooseVideo(EDeinterlaceMode& level, bool needsReference, int64
     isBt709 = video.IsBt709();
 }
 
-HRESULT SBltLayout::Place(const RECT& rectangle) {
-    videoDestination = video.sample->DstRect;
+void SBltLayout::Place(const RECT& rectangle) {
+    // The background takes the place of video that has nothing to show.
+    videoDestination = IsEmpty(video.GetSource().rect) ? RECT() : video.sample->DstRect;
     if (Overlap(videoDestination, rectangle)) {
-        if (IsEmpty(video.GetSource().rect))
-            return E_INVALIDARG;
         VpClipToTarget(*video.sample, rectangle);
         isVideoShown = !IsEmpty(video.GetSource().rect);
     }
-    return PlaceSubStreams(rectangle);
+    PlaceSubStreams(rectangle);
 }
 
-HRESULT SBltLayout::PlaceSubStreams(const RECT& rectangle) {
-    std::span streams = std::span(subStreams).first(subStreamCount);
-    if (isVideoShown)
-        streams = {std::ranges::find_if(streams, HasColours), streams.end()};
+void SBltLayout::PlaceSubStreams(const RECT& rectangle) {
+    bool mayBeSubpicture = isVideoShown;
     size_t count = 0;
-    for (const SBltSample& stream : streams) {
+    for (const SBltSample& stream : std::span(subStreams).first(subStreamCount)) {
+        if (!HasColours(stream) || IsEmpty(stream.GetSource().rect))
+            continue;
+        const bool isFirst = std::exchange(mayBeSubpicture, false);
         const RECT destination = stream.sample->DstRect;
         if (!Overlap(destination, rectangle))
             continue;
-        if (!HasColours(stream) || IsEmpty(stream.GetSource().rect))
-            return E_INVALIDARG;
         VpClipToTarget(*stream.sample, rectangle);
-        if (isVideoShown && &stream == streams.data() &&
-            Intersect(destination, video.sample->DstRect) == destination)
+        if (isFirst && Intersect(destination, video.sample->DstRect) == destination)
             subpicture = stream;
         else if (!IsEmpty(stream.GetSource().rect))
             subStreams[count++] = stream;
     }
     overlays = std::span(subStreams).first(count);
-    return S_OK;
 }
 
 void VpClipToTarget(DXVADDI_VIDEOSAMPLE& sample, const RECT& target) {

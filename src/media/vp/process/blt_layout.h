@@ -28,8 +28,9 @@ struct SBltLayout {
     // Takes the samples apart. The level falls to what they allow.
     HRESULT Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLT& blt);
     void ChooseVideo(EDeinterlaceMode& level, bool needsReference, int64_t targetTime);
-    // Clips what is drawn to the rectangle, which lies inside the target.
-    HRESULT Place(const RECT& rectangle);
+    // Clips what is drawn to the rectangle, which lies inside the target. What has nothing to show is
+    // left out.
+    void Place(const RECT& rectangle);
 
     const SBltSample& GetFirstSample() const { return videoSamples[0]; }
 
@@ -48,7 +49,7 @@ struct SBltLayout {
     std::span<SBltSample> overlays;
 
 private:
-    HRESULT PlaceSubStreams(const RECT& rectangle);
+    void PlaceSubStreams(const RECT& rectangle);
 
     std::array<SBltSample, 3> videoSamples;
     uint32_t videoCount = 0;

@@ -535,12 +535,6 @@ TEST_P(PassBlts, RefuseWrongRequestsBeforeAnythingIsDrawn) {
         [&] { samples = {stream}; },
         [&] { samples[0].SrcResource = nullptr; },
         [&] { samples[0].SrcSubResourceIndex = 1; },
-        [&] { samples[0].SrcRect.right = 0; },
-        [&] {
-            samples[0].SrcRect = {64, 0, 128, 48};
-        },
-        [&] { samples.resize(3, stream), samples[2].Pal[1] = {}; },
-        [&] { samples.resize(2, stream), samples[1].SrcRect = {}; },
         [&] {
             blt.ConstrictionSize = {8, 8},
             samples[0].SrcResource = MakeSurface(Format("AYUV"), kVideo);
@@ -564,6 +558,24 @@ TEST_P(PassBlts, RefuseWrongRequestsBeforeAnythingIsDrawn) {
     }
     blt.TargetRect = {};
     EXPECT_EQ(Blt(), Names());
+}
+
+TEST_P(PassBlts, LeaveOutWhatHasNothingToShow) {
+    Start();
+    samples[0].DstRect = {16, 8, 112, 88};
+    const Names expected = Blt();
+    samples.push_back(MakeSubStream({32, 32, 64, 48}));
+    samples[1].SrcRect = {};
+    EXPECT_EQ(Blt(), expected);
+    samples[1] = MakeSubStream({32, 32, 64, 48});
+    samples[1].Pal[1] = {};
+    EXPECT_EQ(Blt(), expected);
+
+    samples.resize(1);
+    for (const RECT& nothing : {RECT{0, 0, 0, 48}, {64, 0, 128, 48}}) {
+        samples[0].SrcRect = nothing;
+        EXPECT_EQ(Blt(), Names{"Colorfill_RGB"});
+    }
 }
 
 TEST_P(PassBlts, NeedSoundKernelTables) {
