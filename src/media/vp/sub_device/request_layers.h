@@ -12,7 +12,7 @@ public:
     CRequestLayers() = default;
     CRequestLayers(const CRequestLayers&) = delete;
 
-    // Of each kind the last sample counts, of the sub-streams the first two. E_FAIL for a surface
+    // Of each other kind than video the last sample counts, of the sub-streams the first two. E_FAIL for a surface
     // that the table doesn't have. The video gets its filters from the caller.
     HRESULT VpBuildRenderParams(const SClientBlt& blt);
     VpRenderParams& Get() { return params_; }
