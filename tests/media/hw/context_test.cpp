@@ -198,6 +198,7 @@ TEST_P(HwContext, RefusesAKernelFileThatIsCutOrUnsigned) {
 
 TEST_P(HwContext, DenoisesAndEnhancesInEachHalfOfASplitScreen) {
     VpLayer& video = Video();
+    video.name.isTimed = true;
     video.denoise = SDenoiseOptions{.denoisesChroma = true, .strength = 60};
     video.enhancement = SEnhancementOptions{.controlsColours = true};
     request.splitScreen = {SSplitScreen::EPosition::Top, SSplitScreen::kColourControl};

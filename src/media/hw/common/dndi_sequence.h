@@ -1,6 +1,6 @@
 // What a denoiser and deinterlacer keeps from run to run: the last frame, and which of its surfaces
-// hold what. Of those that come in pairs each run takes the other; the deinterlaced pictures go round
-// in a ring.
+// hold what. Of those that come in pairs each run takes the other; the deinterlaced pictures go
+// round in a ring.
 #pragma once
 
 #include <array>

@@ -1,5 +1,5 @@
-// How the frames of a video follow each other from blt to blt, for whoever keeps what it has made of
-// the last one.
+// How the frames of a video follow each other from blt to blt, for whoever keeps what it has made
+// of the last one.
 #pragma once
 
 #include <cstdint>

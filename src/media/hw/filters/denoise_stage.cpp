@@ -95,7 +95,8 @@ HRESULT MediaHwDenoiseRenderer::Run(const VpLayer& source) {
         pass.Bind(entry, bytes, entry == kHistory ? Access::kRead : Access::kWritten);
     }
     const SFilterKernel kernel = SelectKernel(source.format);
-    const SStrength strength = hasPrevious_ ? ChooseStrength(*source.denoise, levels_) : SStrength{};
+    const SStrength strength =
+        hasPrevious_ ? ChooseStrength(*source.denoise, levels_) : SStrength{};
     SBlockWalk walk =
         SBlockWalk::Over(MediaHw_GetSurfaceAlignment(source, ESurfaceExtent::Padded), kernel);
     walk.descriptor = pass.AddKernel(kernel, BytesOfRecord(MakeConstants(strength, source.format)));

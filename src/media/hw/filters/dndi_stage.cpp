@@ -64,12 +64,12 @@ EFilmWeave MediaHwDndiRenderer::UpdateFilmMode(const SDndiFrame& frame, ESuccess
         ring_[(ringPosition_ - 1) % kRingSize].values, frame.isTopFieldFirst ? 2 : 1);
 }
 
-void MediaHwDndiRenderer::RecordFrame(const VpLayer& source) {
-    const bool isOfLastRun = source.frameKind != Progressive && !source.isRepeatedField;
+void MediaHwDndiRenderer::RecordFrame(const VpLayer& source, bool isSame) {
+    const bool isOfLastRun = isSame || (source.frameKind != Progressive && !source.isRepeatedField);
     records_[frameCount_ % records_.size()] = {frameCount_,
         (ringPosition_ - isOfLastRun) % kRingSize, source.width * source.height,
-        isOfLastRun ? sequence_.GetLast().GetTime().value_or(0) : source.name.time, source.frameKind,
-        source.isRepeatedField};
+        isOfLastRun ? sequence_.GetLast().GetTime().value_or(0) : source.name.time,
+        source.frameKind, source.isRepeatedField};
     ++frameCount_;
 }
 
@@ -125,8 +125,7 @@ EnhancementState MediaHwDndiRenderer::GetEnhancementState(const SDndiFrame& fram
     return state;
 }
 
-HRESULT MediaHwDndiRenderer::Process(
-    SDndiFrame frame, ESuccession succession, EFilmWeave weave) {
+HRESULT MediaHwDndiRenderer::Process(SDndiFrame frame, ESuccession succession, EFilmWeave weave) {
     const VpLayer& source = frame.source;
     const bool isTakenToFollow = !source.reference && source.frameKind == Progressive;
     sequence_.BeginRun(succession, succession == ESuccession::Next || isTakenToFollow, weave);
@@ -167,6 +166,8 @@ HRESULT MediaHwDndiRenderer::Render(VpLayer& layer, SRenderResults& results) {
     if (!Accepts(layer) || layer.yPlane.IsInsideTile())
         return S_OK;
     const SDndiFrame frame = Describe(layer);
+    if (layer.deinterlace && layer.deinterlace->isAdaptive)
+        results.deinterlace = EDeinterlaceMethod::WithoutReference;
     if (frame.GetWork() == SDndiWork{})
         return S_OK;
     // What was measured before a break is forgotten with the film.
@@ -174,7 +175,7 @@ HRESULT MediaHwDndiRenderer::Render(VpLayer& layer, SRenderResults& results) {
     const ESuccession succession =
         sequence_.GetLast().Relate(layer.name, layer.GetFrameBefore(), params_.timeTolerance);
     const EFilmWeave weave = UpdateFilmMode(frame, succession);
-    RecordFrame(layer);
+    RecordFrame(layer, succession == ESuccession::Same);
     const SOptions options = {frame.GetWork(),
         MediaHw_GetSurfaceAlignment(layer, ESurfaceExtent::Padded), layer.denoise,
         layer.enhancement, layer.gamutMode};

@@ -111,7 +111,7 @@ private:
     SDndiFrame Describe(const VpLayer& source) const;
     void FetchStatistics();
     EFilmWeave UpdateFilmMode(const SDndiFrame& frame, ESuccession succession);
-    void RecordFrame(const VpLayer& source);
+    void RecordFrame(const VpLayer& source, bool isSame);
     bool AllocateResources(const VpLayer& source);
     HRESULT Process(SDndiFrame frame, ESuccession succession, EFilmWeave weave);
     const MediaOsSurface& ChooseOutput(const SDndiFrame& frame, SRenderResults& results) const;

@@ -46,6 +46,7 @@ private:
         bool operator==(const SOptions&) const = default;
 
         SDndiWork work;
+        uint32_t enhancements = 0;
         SDndiSettings settings;
     };
 
@@ -111,7 +112,7 @@ HRESULT CDndiRenderer::Render(const VpSampleSet& samples, VpSurface& output, VpS
     const ESuccession succession =
         sequence_.GetLast().Relate(frame.name, before, samples.GetTimeTolerance());
     const EFilmWeave weave = UpdateFilmMode(samples, work, succession);
-    const SOptions options = {work, samples.settings};
+    const SOptions options = {work, frame.flags & VpSurface::kEnhancements, samples.settings};
     if (succession != ESuccession::Same || options != options_) {
         sequence_.BeginRun(succession, succession == ESuccession::Next, weave);
         if (const HRESULT result = RenderFrame(samples, work); result < 0)
@@ -154,8 +155,8 @@ void CDndiRenderer::ComputeDenoiseParams(const VpSurface& sample, const SDndiSet
     constexpr uint32_t kSum = 11, kCount = 12;
     NoiseStatistics statistics{};
     ReadBack(noiseStatistics_, statistics);
-    const bool isLarge = sample.decodeKind == kLargeFrameDecodeKind &&
-                         (sample.width > 768 || sample.height > 576);
+    const bool isLarge =
+        sample.decodeKind == kLargeFrameDecodeKind && (sample.width > 768 || sample.height > 576);
     noiseLevel_ = SmoothNoiseLevel(noiseLevel_, statistics[kSum], statistics[kCount]);
     denoise_ = SDenoiseParameters::FromNoiseLevel(noiseLevel_, isLarge ? 275 : 400);
 }
@@ -258,15 +259,14 @@ bool CDndiRenderer::WriteStates(const VpSampleSet& samples, const SDndiWork& wor
     MediaStateHeap& heap = pass_.GetPipeline().heap;
     const uint32_t generation = GetGeneration();
     const bool isTopFieldFirst = work.deinterlaces && !frame.Has(VpSurface::kBottomFieldFirst);
-    const DndiSamplerState sampler =
-        MakeDndiSampler(device_, {.luma = denoise_,
-                                     .denoises = work.denoises,
-                                     .deinterlaces = work.deinterlaces,
-                                     .isTopFieldFirst = isTopFieldFirst,
-                                     .isFirstFrame = !samples.reference,
-                                     .isProgressive = work.denoises &&
-                                                      !frame.Has(VpSurface::kInterleavedFields),
-                                     .weave = sequence_.GetWeave()});
+    const DndiSamplerState sampler = MakeDndiSampler(
+        device_, {.luma = denoise_,
+                     .denoises = work.denoises,
+                     .deinterlaces = work.deinterlaces,
+                     .isTopFieldFirst = isTopFieldFirst,
+                     .isFirstFrame = !samples.reference,
+                     .isProgressive = work.denoises && !frame.Has(VpSurface::kInterleavedFields),
+                     .weave = sequence_.GetWeave()});
 
     SDndiConstants values = {.source = frame.format,
         .output = GetDndiOutputFormat(frame.format, work),
@@ -317,8 +317,7 @@ const MediaOsSurface& CDndiRenderer::GetResult(
         return GetSurface(work.enhances ? EDndiSurface::Enhanced : EDndiSurface::Denoised);
     const bool isLaterField =
         frame.Has(VpSurface::kBottomField) != frame.Has(VpSurface::kBottomFieldFirst);
-    return deinterlaced_[sequence_.ChoosePicture(
-        isLaterField, frame.Has(VpSurface::kSingleField))];
+    return deinterlaced_[sequence_.ChoosePicture(isLaterField, frame.Has(VpSurface::kSingleField))];
 }
 
 } // namespace

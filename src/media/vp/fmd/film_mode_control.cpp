@@ -59,8 +59,8 @@ EFilmWeave VpFilmMode::ProcessRegisterFrame(
 }
 
 void VpFilmMode::ProcessFrame(VpProcessBlt& blt, ESuccession succession) {
-    if (!blt.previous.IsLive() || !statistics_.IsLive() ||
-        !woven_[0].surface.IsLive() || !woven_[1].surface.IsLive())
+    if (!blt.previous.IsLive() || !statistics_.IsLive() || !woven_[0].surface.IsLive() ||
+        !woven_[1].surface.IsLive())
         return ResetHistory();
     const SIZE size = {int32_t(blt.source.width), int32_t(blt.source.height)};
     if (const SIZE before = std::exchange(size_, size);
