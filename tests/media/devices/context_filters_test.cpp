@@ -326,7 +326,7 @@ TEST_P(ExtraFilters, DenoiseLumaAndChromaByTheNoiseOfTheirBlocks) {
         ElementsAre(0x01011414, 0xC0C08080, 0x80900808, 0x06080C0E));
     EXPECT_EQ(dispatches[0].surfaces.at(0).address, denoised);
     ASSERT_EQ(Blt(), S_OK);
-    EXPECT_THAT(Kernels(), ElementsAre(110, kCompose));
+    EXPECT_THAT(Kernels(), ElementsAre(kCompose));
 }
 
 TEST_P(ExtraFilters, ShareTheDeinterlacersBlocksBetweenTheSlices) {
@@ -340,6 +340,7 @@ TEST_P(ExtraFilters, ShareTheDeinterlacersBlocksBetweenTheSlices) {
         Open(VideoProcess);
         scene.format = ESampleFormat::EvenFieldFirst;
         scene.video.surface = Surface(FourCc("NV12"), 48, 12);
+        scene.previous = Surface(FourCc("NV12"), 48, 12);
         ASSERT_EQ(Blt(), S_OK);
         std::vector<uint32_t> slices;
         for (const std::vector<uint32_t>& head : dispatches.at(0).objectHeads)

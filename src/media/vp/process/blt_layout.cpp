@@ -15,14 +15,8 @@ namespace Media {
 
 namespace {
 
-using enum ESampleFormat;
-
 // Two frames of 29.97 in a second.
 constexpr uint64_t kLongestGap = 667334;
-
-ESampleFormat GetFormat(const SBltSample& sample) {
-    return GetSampleFormat(sample.sample->SampleFormat);
-}
 
 bool AreAdjacent(const DXVADDI_VIDEOSAMPLE& before, const DXVADDI_VIDEOSAMPLE& after) {
     const auto isTimed = [](const DXVADDI_VIDEOSAMPLE& sample) {
@@ -30,22 +24,6 @@ bool AreAdjacent(const DXVADDI_VIDEOSAMPLE& before, const DXVADDI_VIDEOSAMPLE& a
     };
     const auto [early, late] = std::minmax(before.End, after.Start);
     return !isTimed(before) || !isTimed(after) || uint64_t(late) - uint64_t(early) <= kLongestGap;
-}
-
-SFieldChoice ChooseField(const DXVADDI_VIDEOSAMPLE& sample, int64_t time) {
-    switch (GetSampleFormat(sample.SampleFormat)) {
-    case EvenFieldFirst:
-        return {true, true, time != sample.Start && sample.Start != sample.End, false};
-    case OddFieldFirst:
-        return {true, true,
-            sample.Start == sample.End || time != GetMidpoint(sample.Start, sample.End), true};
-    case SingleEvenField:
-        return {.isInterlaced = true};
-    case SingleOddField:
-        return {.isInterlaced = true, .isBottomField = true};
-    default:
-        return {};
-    }
 }
 
 bool HasColours(const SBltSample& stream) {
@@ -77,7 +55,7 @@ HRESULT SBltLayout::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLT& 
         return E_INVALIDARG;
     for (DXVADDI_VIDEOSAMPLE& sample : std::span(blt.pSrcSurfaces, blt.NumSrcSurfaces)) {
         const bool isSubStream =
-            subStreamCount || GetSampleFormat(sample.SampleFormat) == SubStream;
+            subStreamCount || GetSampleFormat(sample.SampleFormat) == ESampleFormat::SubStream;
         // No deinterlacer looks further.
         if (!isSubStream && videoCount == videoSamples.size())
             continue;
@@ -93,29 +71,25 @@ HRESULT SBltLayout::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLT& 
 }
 
 void SBltLayout::ChooseVideo(EDeinterlaceMode& level, bool needsReference, int64_t targetTime) {
+    const SPictureChoice choice = ChoosePicture({videoSamples[0].sample, videoCount}, targetTime);
     const bool isAdvanced = level == EDeinterlaceMode::Advanced;
-    video = videoSamples[0];
-    if ((isAdvanced || needsReference) && videoCount > 1) {
-        const SBltSample& before = videoSamples[0];
-        const SBltSample& after = videoSamples[1];
-        const bool areAlike = GetFormat(before) == GetFormat(after);
-        if (areAlike || IsDescribed(GetFormat(after)))
-            video = after;
-        if (areAlike && before.surface.format == after.surface.format &&
-            (!isAdvanced || AreAdjacent(*before.sample, *after.sample)))
-            previous = before;
-    }
+    video = videoSamples[choice.shown];
+    if (choice.before)
+        previous = videoSamples[*choice.before];
+    if (previous && (previous.surface.format != video.surface.format ||
+                        (isAdvanced && !AreAdjacent(*previous.sample, *video.sample))))
+        previous = {};
     if (isAdvanced && (!previous || previous.sample->Start == video.sample->Start))
         level = EDeinterlaceMode::Bob;
     if (level != EDeinterlaceMode::None)
-        field = ChooseField(*video.sample, targetTime);
+        field = choice.field;
     if (!field.isInterlaced)
         level = EDeinterlaceMode::None;
     if (level != EDeinterlaceMode::Advanced && !needsReference)
         previous = {};
     if (previous)
-        next = videoCount > 2 && videoSamples[2].surface.format == video.surface.format
-                   ? videoSamples[2]
+        next = choice.after && videoSamples[*choice.after].surface.format == video.surface.format
+                   ? videoSamples[*choice.after]
                    : video;
     isBt709 = video.IsBt709();
 }
