@@ -21,7 +21,7 @@ class RandomPlaces : public ContextTest {
 protected:
     static constexpr LONG kTargetWidth = 256, kTargetHeight = 192;
 
-    void MakeScene(uint32_t seed) {
+    void MakeScene(uint32_t seed, D3DDDIFORMAT subtitleFormat) {
         std::mt19937 random(seed);
         const auto below = [&](LONG end) { return LONG(random() % end); };
         const auto pick = [&](const auto& list) { return list[below(std::size(list))]; };
@@ -45,7 +45,7 @@ protected:
             scene.isSecondField = scene.format != ESampleFormat::SingleEvenField && below(2);
         }
         const LONG subtitleX = below(kTargetWidth - 1), subtitleY = below(kTargetHeight - 1);
-        scene.subStreams = {{Surface(FourCc("AYUV")),
+        scene.subStreams = {{Surface(subtitleFormat),
             {subtitleX, subtitleY, std::min(subtitleX + 1 + below(100), kTargetWidth),
                 std::min(subtitleY + 1 + below(60), kTargetHeight)},
             {below(10), below(10), 20 + below(100), 20 + below(44)}}};
@@ -57,14 +57,18 @@ protected:
             {double((rect.left + rect.right) / 2), double((rect.top + rect.bottom) / 2)}};
     }
 
-    static void ExpectPlace(
-        const std::optional<SPoint>& found, const SLayer& layer, const SPoint& pixel) {
+    // What is cut off at the target's edges begins with a whole pixel of its source.
+    void ExpectPlace(
+        const std::optional<SPoint>& found, const SLayer& layer, const SPoint& pixel) const {
         const RECT &from = layer.source, &to = layer.destination;
         const double x = Stretch(pixel.x, to.left, to.right, from.left, from.right);
         const double y = Stretch(pixel.y, to.top, to.bottom, from.top, from.bottom);
         ASSERT_TRUE(found) << "nothing at " << pixel.x << ", " << pixel.y;
-        EXPECT_NEAR(found->x, x, 1.1) << "at " << pixel.x << ", " << pixel.y;
-        EXPECT_NEAR(found->y, y, 1.1) << "at " << pixel.x << ", " << pixel.y;
+        const bool isCut =
+            to.left < 0 || to.top < 0 || to.right > kTargetWidth || to.bottom > kTargetHeight;
+        const double tolerance = isCut ? 2.1 : 1.1;
+        EXPECT_NEAR(found->x, x, tolerance) << "at " << pixel.x << ", " << pixel.y;
+        EXPECT_NEAR(found->y, y, tolerance) << "at " << pixel.x << ", " << pixel.y;
     }
 };
 ON_EACH_GENERATION(RandomPlaces);
@@ -78,7 +82,7 @@ TEST_P(RandomPlaces, ShowWhatBelongsThere) {
                              << int(renderer));
                 scene = {};
                 ASSERT_EQ(OpenProcessor(interface, renderer), S_OK);
-                MakeScene(seed);
+                MakeScene(seed, FourCc(interface == HighDefinition ? "AYUV" : "AI44"));
                 ASSERT_EQ(Blt(), S_OK);
                 const CPictureMap map(dispatches);
                 const RECT target = scene.rect;
