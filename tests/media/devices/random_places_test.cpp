@@ -13,9 +13,15 @@ using enum EInterface;
 using enum ERenderer;
 using SPoint = CPictureMap::SPoint;
 
-double Stretch(double pixel, LONG begin, LONG end, LONG sourceBegin, LONG sourceEnd) {
-    return sourceBegin + (pixel + 0.5 - begin) * (sourceEnd - sourceBegin) / (end - begin) - 0.5;
-}
+// One direction of a layer.
+struct SStretch {
+    double GetScale() const { return double(sourceEnd - sourceBegin) / (end - begin); }
+    double Find(double pixel) const {
+        return sourceBegin + (pixel + 0.5 - begin) * GetScale() - 0.5;
+    }
+
+    LONG begin, end, sourceBegin, sourceEnd;
+};
 
 class RandomPlaces : public ContextTest {
 protected:
@@ -61,14 +67,16 @@ protected:
     void ExpectPlace(
         const std::optional<SPoint>& found, const SLayer& layer, const SPoint& pixel) const {
         const RECT &from = layer.source, &to = layer.destination;
-        const double x = Stretch(pixel.x, to.left, to.right, from.left, from.right);
-        const double y = Stretch(pixel.y, to.top, to.bottom, from.top, from.bottom);
-        ASSERT_TRUE(found) << "nothing at " << pixel.x << ", " << pixel.y;
+        const SStretch across = {to.left, to.right, from.left, from.right};
+        const SStretch down = {to.top, to.bottom, from.top, from.bottom};
         const bool isCut =
             to.left < 0 || to.top < 0 || to.right > kTargetWidth || to.bottom > kTargetHeight;
-        const double tolerance = isCut ? 2.1 : 1.1;
-        EXPECT_NEAR(found->x, x, tolerance) << "at " << pixel.x << ", " << pixel.y;
-        EXPECT_NEAR(found->y, y, tolerance) << "at " << pixel.x << ", " << pixel.y;
+        const double least = isCut ? 1.6 : 0.6; // and a pixel of the target
+        ASSERT_TRUE(found) << "nothing at " << pixel.x << ", " << pixel.y;
+        EXPECT_NEAR(found->x, across.Find(pixel.x), least + across.GetScale())
+            << "at " << pixel.x << ", " << pixel.y;
+        EXPECT_NEAR(found->y, down.Find(pixel.y), least + down.GetScale())
+            << "at " << pixel.x << ", " << pixel.y;
     }
 };
 ON_EACH_GENERATION(RandomPlaces);
