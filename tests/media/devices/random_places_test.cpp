@@ -13,15 +13,21 @@ using enum EInterface;
 using enum ERenderer;
 using SPoint = CPictureMap::SPoint;
 
-double Stretch(double pixel, LONG begin, LONG end, LONG sourceBegin, LONG sourceEnd) {
-    return sourceBegin + (pixel + 0.5 - begin) * (sourceEnd - sourceBegin) / (end - begin) - 0.5;
-}
+// One direction of a layer.
+struct SStretch {
+    double GetScale() const { return double(sourceEnd - sourceBegin) / (end - begin); }
+    double Find(double pixel) const {
+        return sourceBegin + (pixel + 0.5 - begin) * GetScale() - 0.5;
+    }
+
+    LONG begin, end, sourceBegin, sourceEnd;
+};
 
 class RandomPlaces : public ContextTest {
 protected:
     static constexpr LONG kTargetWidth = 256, kTargetHeight = 192;
 
-    void MakeScene(uint32_t seed) {
+    void MakeScene(uint32_t seed, D3DDDIFORMAT subtitleFormat) {
         std::mt19937 random(seed);
         const auto below = [&](LONG end) { return LONG(random() % end); };
         const auto pick = [&](const auto& list) { return list[below(std::size(list))]; };
@@ -45,7 +51,7 @@ protected:
             scene.isSecondField = scene.format != ESampleFormat::SingleEvenField && below(2);
         }
         const LONG subtitleX = below(kTargetWidth - 1), subtitleY = below(kTargetHeight - 1);
-        scene.subStreams = {{Surface(FourCc("AYUV")),
+        scene.subStreams = {{Surface(subtitleFormat),
             {subtitleX, subtitleY, std::min(subtitleX + 1 + below(100), kTargetWidth),
                 std::min(subtitleY + 1 + below(60), kTargetHeight)},
             {below(10), below(10), 20 + below(100), 20 + below(44)}}};
@@ -57,14 +63,20 @@ protected:
             {double((rect.left + rect.right) / 2), double((rect.top + rect.bottom) / 2)}};
     }
 
-    static void ExpectPlace(
-        const std::optional<SPoint>& found, const SLayer& layer, const SPoint& pixel) {
+    // What is cut off at the target's edges begins with a whole pixel of its source.
+    void ExpectPlace(
+        const std::optional<SPoint>& found, const SLayer& layer, const SPoint& pixel) const {
         const RECT &from = layer.source, &to = layer.destination;
-        const double x = Stretch(pixel.x, to.left, to.right, from.left, from.right);
-        const double y = Stretch(pixel.y, to.top, to.bottom, from.top, from.bottom);
+        const SStretch across = {to.left, to.right, from.left, from.right};
+        const SStretch down = {to.top, to.bottom, from.top, from.bottom};
+        const bool isCut =
+            to.left < 0 || to.top < 0 || to.right > kTargetWidth || to.bottom > kTargetHeight;
+        const double least = isCut ? 1.6 : 0.6; // and a pixel of the target
         ASSERT_TRUE(found) << "nothing at " << pixel.x << ", " << pixel.y;
-        EXPECT_NEAR(found->x, x, 1.1) << "at " << pixel.x << ", " << pixel.y;
-        EXPECT_NEAR(found->y, y, 1.1) << "at " << pixel.x << ", " << pixel.y;
+        EXPECT_NEAR(found->x, across.Find(pixel.x), least + across.GetScale())
+            << "at " << pixel.x << ", " << pixel.y;
+        EXPECT_NEAR(found->y, down.Find(pixel.y), least + down.GetScale())
+            << "at " << pixel.x << ", " << pixel.y;
     }
 };
 ON_EACH_GENERATION(RandomPlaces);
@@ -78,7 +90,7 @@ TEST_P(RandomPlaces, ShowWhatBelongsThere) {
                              << int(renderer));
                 scene = {};
                 ASSERT_EQ(OpenProcessor(interface, renderer), S_OK);
-                MakeScene(seed);
+                MakeScene(seed, FourCc(interface == HighDefinition ? "AYUV" : "AI44"));
                 ASSERT_EQ(Blt(), S_OK);
                 const CPictureMap map(dispatches);
                 const RECT target = scene.rect;

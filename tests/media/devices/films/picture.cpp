@@ -44,6 +44,8 @@ std::ostream& operator<<(std::ostream& out, const SShownPicture& picture) {
         if (isTrue)
             out << ", " << word;
     }
+    if (picture.strength)
+        out << " (" << picture.strength % 1000 << ")";
     return out;
 }
 

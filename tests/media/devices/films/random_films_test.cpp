@@ -72,7 +72,7 @@ TEST_P(RandomFilms, AreTheSameHoweverOftenTheyArePainted) {
     }
 }
 
-// The film, its detection and the noise: all begin anew.
+// No film is taken for one that goes on. The noise is that of the source.
 TEST_P(RandomFilms, AreTheSameForWhoBeginsWithThemAtASeek) {
     const auto isBreak = [](const SPaint& paint, const SPaint& next) {
         return next.frame != paint.frame && next.GetFrameBefore() != paint.frame;
@@ -85,9 +85,13 @@ TEST_P(RandomFilms, AreTheSameForWhoBeginsWithThemAtASeek) {
         SCOPED_TRACE(testing::Message() << "seed " << seed << ", " << screening);
         SScreening rest = screening;
         rest.paints.assign(before + 1, screening.paints.end());
-        std::vector<SShownPicture> expected = Play(screening);
+        std::vector expected = Play(screening), shown = Play(rest);
         expected.erase(expected.begin(), expected.end() - rest.paints.size());
-        ExpectSame(rest, Play(rest), expected);
+        for (std::vector<SShownPicture>* pictures : {&expected, &shown}) {
+            for (SShownPicture& picture : *pictures)
+                picture.strength = 0;
+        }
+        ExpectSame(rest, shown, expected);
     }
 }
 

@@ -28,6 +28,10 @@ Memory FindMemory(const sim::SMediaDispatch& kernel, uint32_t entry, bool isWrit
     return surface ? surface->memory : Memory();
 }
 
+bool IsResultOf(const SShownPicture& picture, const SShownPicture& frame) {
+    return picture.frame == frame.frame && picture.film == frame.film && picture != frame;
+}
+
 // A state may leave out every second row.
 SShownPicture ReadThrough(const sim::SBoundSurface& surface) {
     constexpr uint32_t kTopField = 1, kBottomField = 3;
@@ -122,8 +126,8 @@ void CStandInKernels::Filter(const SFilterRun& run) const {
     SShownPicture result = frame;
     result.isDenoised |= run.denoises;
     result.strength = run.denoises ? run.strength : 0;
-    result.followsItself |=
-        before.frame == frame.frame && before.film == frame.film && before != frame;
+    // What is denoised in place may take several batches.
+    result.followsItself |= IsResultOf(before, frame) && run.before.data() != run.denoised.data();
     result.WriteInto(run.denoised);
     result.isEnhanced |= run.enhances;
     result.WriteInto(run.enhanced);
@@ -143,8 +147,7 @@ void CStandInKernels::DenoiseChroma(const sim::SMediaDispatch& kernel) const {
     constexpr uint32_t kPrevious = 0, kCurrent = 3, kOutput = 24;
     SShownPicture frame = SShownPicture::ReadFrom(FindMemory(kernel, kCurrent, false));
     const SShownPicture before = SShownPicture::ReadFrom(FindMemory(kernel, kPrevious, false));
-    frame.followsItself |=
-        before.frame == frame.frame && before.film == frame.film && before != frame;
+    frame.followsItself |= IsResultOf(before, frame);
     frame.isDenoised = true;
     frame.WriteInto(FindMemory(kernel, kOutput, true));
 }

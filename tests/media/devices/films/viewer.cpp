@@ -47,8 +47,10 @@ bool CViewer::IsDue(const SPaint& paint, const SShownPicture& shown) const {
     // Until a client has shown both fields for a while it gets the newest picture of each frame.
     if (screening_.interface == EInterface::SubDevice && moment == firstField)
         return true;
-    return paint.filters.detectsFilm && Continues(paint) &&
-           moment == (paint.isLaterField ? fieldBefore : fieldBefore - 1);
+    // A frame that is woven stays so until the next, whatever the user switches.
+    const bool mayBeWoven =
+        Continues(paint) && (paint.filters.detectsFilm || paint.frame == last_->paint.frame);
+    return mayBeWoven && moment == (paint.isLaterField ? fieldBefore : fieldBefore - 1);
 }
 
 std::string CViewer::Judge(const SPaint& paint, const SShownPicture& shown) const {

@@ -254,13 +254,12 @@ class GlobalTable : public HwInterface {
 protected:
     GlobalTable() { kernel.adapterBlock.SetBit(46, 13); }
 };
-INSTANTIATE_TEST_SUITE_P(
-    , GlobalTable, testing::Values(sim::kGeneration7_5), NameOfGeneration);
+INSTANTIATE_TEST_SUITE_P(, GlobalTable, testing::Values(sim::kGeneration7_5), NameOfGeneration);
 
 TEST_P(GlobalTable, IsNamedByTheFlushAndByItsPatchEntry) {
     ASSERT_EQ(BeginPass(), 0);
     CCommandBuffer commands = os->GetCommandBuffer();
-    hw->AddPipeControl(commands, source, 0, V6HDL::EPostSync::Data);
+    hw->AddPipeControl(commands, source, 0, V6HDL::EPostSync::Data, EFlushMode::WriteCaches);
     ASSERT_EQ(hw->Submit(commands), S_OK);
     EXPECT_TRUE(kernel.mediaBatches.at(0).Find("FlushAndWrite").at(0).words[1] >> 24 & 1);
     EXPECT_EQ(kernel.Submissions().back().patches.at(0).DriverId, 0xBFFFu);
