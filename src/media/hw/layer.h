@@ -102,14 +102,13 @@ struct VpLayer : SMediaSurface {
 
     // The same layer in other memory.
     void SetMemory(const MediaOsSurface& surface) { MediaOsSurface::operator=(surface); }
-    const SFrameName* GetFrameBefore() const { return reference ? &reference->name : nullptr; }
 
     ELayerKind kind = ELayerKind::None;
     EColourSpace colourSpace = EColourSpace::None;
     bool hasExtendedGamut = false;
     EFrameKind frameKind = EFrameKind::Progressive;
     EScalingMode scalingMode = EScalingMode::Bilinear;
-    SFrameName name;
+    SFrameNames names;
 
     SLayerPalette colours;
     SLayerBlend blend;

@@ -76,9 +76,10 @@ void CDxva2RenderParams::AddVideo(Samples video) {
         primary, {.isAdaptive = isAdvanced, .detectsFilm = bool(state_.settings.Get().EnableFMD)});
     SetConstriction(primary);
     SetFilters(primary, IsDescribed(GetFormat(shown)));
-    if (isAdvanced && choice.before) {
+    if (choice.before) {
         reference_ = MakeLayer(ELayerKind::Reference, video[*choice.before], 0);
-        primary.reference = &reference_;
+        primary.names.before = reference_.names.frame;
+        primary.reference = isAdvanced ? &reference_ : nullptr;
     }
 }
 

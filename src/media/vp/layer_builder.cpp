@@ -55,7 +55,7 @@ VpLayer VpFillLayer(
     ELayerKind kind, const SLayerSample& sample, int64_t targetTime, SStreamFeatures features) {
     VpLayer layer(sample.surface);
     layer.kind = kind;
-    layer.name = MakeFrameName(sample.surface, sample.start, sample.end);
+    layer.names.frame = MakeFrameName(sample.surface, sample.start, sample.end);
     layer.sourceRect = Intersect(sample.sourceRect, layer.sourceRect);
     layer.destinationRect = sample.destinationRect;
     layer.colourSpace = GetColourSpace(sample);

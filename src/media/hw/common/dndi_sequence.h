@@ -17,12 +17,11 @@ public:
 
     const CLastFrame& GetLast() const { return last_; }
 
-    // `follows`: what was made of the frame before may serve this one. A frame that is processed
-    // again, with other options, takes the place of its last run.
-    void BeginRun(ESuccession succession, bool follows, EFilmWeave weave) {
+    // A frame that is processed again, with other options, takes the place of its last run.
+    void BeginRun(ESuccession succession, EFilmWeave weave) {
         if (succession != ESuccession::Same) {
             side_ ^= 1;
-            follows_ = follows;
+            follows_ = succession == ESuccession::Next;
             weave_ = weave;
             firstPicture_ = weave == EFilmWeave::None ? 0 : (firstPicture_ + 2) % pictureCount_;
         }
@@ -30,8 +29,8 @@ public:
         last_.Forget();
     }
     // After a run that has succeeded.
-    void EndRun(const SFrameName& frame, const SFrameName* before, bool isDenoised) {
-        last_.Take(frame, before);
+    void EndRun(const SFrameNames& names, bool isDenoised) {
+        last_.Take(names);
         isDenoised_[side_] = isDenoised;
     }
     void Forget() {
@@ -42,6 +41,8 @@ public:
     // ---- Of the run that has begun, and of the last one
 
     uint32_t GetSide() const { return side_; }
+    // Otherwise nothing that was measured before holds for this frame.
+    bool Follows() const { return follows_; }
     bool HasDenoisedFrameBefore() const { return follows_ && isDenoised_[side_ ^ 1]; }
     EFilmWeave GetWeave() const { return weave_; }
     uint32_t GetPicture(uint32_t number) const { return (firstPicture_ + number) % pictureCount_; }

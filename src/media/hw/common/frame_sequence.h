@@ -17,7 +17,8 @@ inline constexpr uint32_t kTimeTolerance = 1000;
 struct SFrameName {
     bool Is(const SFrameName& other, uint32_t tolerance = 0) const {
         return surface == other.surface &&
-               uint64_t(time) - uint64_t(other.time) + tolerance <= 2 * uint64_t{tolerance};
+               (!isTimed || !other.isTimed ||
+                   uint64_t(time) - uint64_t(other.time) + tolerance <= 2 * uint64_t{tolerance});
     }
 
     int64_t time = 0;
@@ -26,39 +27,42 @@ struct SFrameName {
     bool isTimed = false;
 };
 
+// As a blt gives them.
+struct SFrameNames {
+    SFrameName frame;
+    std::optional<SFrameName> before;
+};
+
 enum class ESuccession {
-    Break, // a seek, another video, or a frame that comes without the one before
+    Break, // a seek, or another video
     Next,
     Same, // shown again, or its other field
 };
 
 class CLastFrame {
 public:
-    // `before` is null for a frame that comes alone.
-    ESuccession Relate(
-        const SFrameName& frame, const SFrameName* before, uint32_t tolerance = 0) const {
-        if (!frame_)
+    ESuccession Relate(const SFrameNames& names, uint32_t tolerance = 0) const {
+        if (!last_)
             return ESuccession::Break;
+        const auto& [frame, before] = names;
         const bool isSurelyNoOther =
-            before ? before_ && before->Is(*before_, tolerance) : frame.isTimed;
-        if (isSurelyNoOther && frame.Is(*frame_, tolerance))
+            before ? last_->before && before->Is(*last_->before, tolerance) : frame.isTimed;
+        if (isSurelyNoOther && frame.Is(last_->frame, tolerance))
             return ESuccession::Same;
-        return before && before->Is(*frame_, tolerance) ? ESuccession::Next : ESuccession::Break;
+        // Who never names the frame before is taken to go on.
+        const bool follows = before ? before->Is(last_->frame, tolerance) : !last_->before;
+        return follows ? ESuccession::Next : ESuccession::Break;
     }
 
     // Once there is a result of it to be had.
-    void Take(const SFrameName& frame, const SFrameName* before) {
-        frame_ = frame;
-        before_ = before ? std::optional(*before) : std::nullopt;
-    }
-    void Forget() { frame_.reset(); }
+    void Take(const SFrameNames& names) { last_ = names; }
+    void Forget() { last_.reset(); }
     std::optional<int64_t> GetTime() const {
-        return frame_ ? std::optional(frame_->time) : std::nullopt;
+        return last_ ? std::optional(last_->frame.time) : std::nullopt;
     }
 
 private:
-    std::optional<SFrameName> frame_;
-    std::optional<SFrameName> before_;
+    std::optional<SFrameNames> last_;
 };
 
 } // namespace Media

@@ -131,23 +131,24 @@ HRESULT MediaHwDenoiseRenderer::MeasureNoise() {
 
 HRESULT MediaHwDenoiseRenderer::Render(VpLayer& layer, SRenderResults& results) {
     if (!layer.denoise || !layer.denoise->isEnabled || !layer.denoise->denoisesChroma ||
-        !(IsNv12OrPacked(layer.format) || HasThreePlanes(layer.format)) || !hw_.HasStatusSlot())
+        !(IsNv12OrPacked(layer.format) || HasThreePlanes(layer.format)) || !hw_.HasStatusSlot()) {
+        last_.Forget();
         return S_OK;
+    }
     if (!AllocateResources(layer))
         return E_FAIL;
-    const SFrameName* before = layer.GetFrameBefore();
-    const bool isSame = last_.Relate(layer.name, before, timeTolerance_) == ESuccession::Same;
-    if (!isSame || options_ != *layer.denoise) {
+    const ESuccession succession = last_.Relate(layer.names, timeTolerance_);
+    if (succession != ESuccession::Same || options_ != *layer.denoise) {
         // With other options a frame is denoised again in the place of its last run.
-        if (!isSame) {
-            hasPrevious_ = last_.GetTime().has_value();
+        if (succession != ESuccession::Same) {
+            hasPrevious_ = succession == ESuccession::Next;
             side_ ^= 1;
         }
         last_.Forget();
         HRESULT result = Run(layer);
         if (result < 0 || (layer.denoise->isAutomatic && (result = MeasureNoise()) < 0))
             return result;
-        last_.Take(layer.name, before);
+        last_.Take(layer.names);
         options_ = *layer.denoise;
     }
     layer.SetMemory(outputs_[side_]);

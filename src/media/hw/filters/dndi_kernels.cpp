@@ -43,6 +43,8 @@ private:
     std::optional<SDenoiseParameters> MeasureNoise(const SDenoiseOptions& options) {
         if (!options.isAutomatic)
             return GetManualDenoise(options);
+        if (!FollowsLastFrame())
+            return GetAutomaticDenoise(noiseLevel_ = 0, options);
         const uint32_t sum = report_.statistics[kNoiseSum], count = report_.statistics[kNoiseCount];
         const bool hasRunOver = sum == ~0u || count == ~0u;
         if (FailsOnNoise(hasRunOver))
@@ -158,7 +160,7 @@ private:
         batches_.BeginFrame();
         CBatchBuffer* batch = pass.GetBatch(batches_, walk);
         return params_.storesStatistics && frame.wantsStatistics
-                   ? SubmitWithStatistics(batch, frame.source.name.time)
+                   ? SubmitWithStatistics(batch, frame.source.names.frame.time)
                    : pass.Submit(batch);
     }
 

@@ -13,7 +13,7 @@ SDndiFrame MediaHwDndiRenderer::Describe(const VpLayer& source) const {
 
     SDndiFrame frame{source};
     if (reference && reference->IsLive() && IsAlike(*reference, source) &&
-        !reference->yPlane.IsInsideTile() && reference->name.time != source.name.time)
+        !reference->yPlane.IsInsideTile() && reference->names.frame.time != source.names.frame.time)
         frame.previous = *reference;
     // Of a frame alone it would make one picture for both fields.
     frame.deinterlaces = fields.isAdaptive && frame.previous;
@@ -68,7 +68,7 @@ void MediaHwDndiRenderer::RecordFrame(const VpLayer& source, bool isSame) {
     const bool isOfLastRun = isSame || (source.frameKind != Progressive && !source.isRepeatedField);
     records_[frameCount_ % records_.size()] = {frameCount_,
         (ringPosition_ - isOfLastRun) % kRingSize, source.width * source.height,
-        isOfLastRun ? sequence_.GetLast().GetTime().value_or(0) : source.name.time,
+        isOfLastRun ? sequence_.GetLast().GetTime().value_or(0) : source.names.frame.time,
         source.frameKind, source.isRepeatedField};
     ++frameCount_;
 }
@@ -127,17 +127,17 @@ EnhancementState MediaHwDndiRenderer::GetEnhancementState(const SDndiFrame& fram
 
 HRESULT MediaHwDndiRenderer::Process(SDndiFrame frame, ESuccession succession, EFilmWeave weave) {
     const VpLayer& source = frame.source;
-    const bool isTakenToFollow = !source.reference && source.frameKind == Progressive;
-    sequence_.BeginRun(succession, succession == ESuccession::Next || isTakenToFollow, weave);
+    sequence_.BeginRun(succession, weave);
     // The application's own frame may be gone, and is not denoised.
     if (const COwnedSurface& last = denoised_[sequence_.GetSide() ^ 1];
-        frame.denoises && sequence_.HasDenoisedFrameBefore() && IsAlike(last, source)) {
+        frame.denoises && sequence_.HasDenoisedFrameBefore() && IsAlike(last, source) &&
+        (frame.previous || source.frameKind == Progressive)) {
         frame.previous = last;
         frame.previous->sourceRect = source.sourceRect;
     }
     if (const HRESULT result = AllocateResources(source) ? Run(frame) : E_FAIL; result < 0)
         return result;
-    sequence_.EndRun(source.name, source.GetFrameBefore(), frame.denoises);
+    sequence_.EndRun(source.names, frame.denoises);
     // The engine's noise and histogram lie apart from what it measures of the fields.
     areStatisticsPending_ =
         IsEngine() ? frame.isSingleField || frame.detectsFilm : frame.wantsStatistics;
@@ -163,17 +163,16 @@ const MediaOsSurface& MediaHwDndiRenderer::ChooseOutput(
 }
 
 HRESULT MediaHwDndiRenderer::Render(VpLayer& layer, SRenderResults& results) {
-    if (!Accepts(layer) || layer.yPlane.IsInsideTile())
-        return S_OK;
     const SDndiFrame frame = Describe(layer);
     if (layer.deinterlace && layer.deinterlace->isAdaptive)
         results.deinterlace = EDeinterlaceMethod::WithoutReference;
-    if (frame.GetWork() == SDndiWork{})
+    if (!Accepts(layer) || layer.yPlane.IsInsideTile() || frame.GetWork() == SDndiWork{}) {
+        sequence_.Forget();
         return S_OK;
+    }
     // What was measured before a break is forgotten with the film.
     FetchStatistics();
-    const ESuccession succession =
-        sequence_.GetLast().Relate(layer.name, layer.GetFrameBefore(), params_.timeTolerance);
+    const ESuccession succession = sequence_.GetLast().Relate(layer.names, params_.timeTolerance);
     const EFilmWeave weave = UpdateFilmMode(frame, succession);
     RecordFrame(layer, succession == ESuccession::Same);
     const SOptions options = {frame.GetWork(),

@@ -100,24 +100,24 @@ HRESULT CDndiRenderer::Render(const VpSampleSet& samples, VpSurface& output, VpS
     const SDndiWork work = {hasBothFields && reference, frame.Has(VpSurface::kDenoise),
         !IsVorn5_75() && frame.Has(VpSurface::kEnhancements)};
     if ((frame.format != NV12 && frame.format != YUY2) || frame.yPlane.IsInsideTile() ||
-        work == SDndiWork{} || (hasBothFields && !frame.Has(VpSurface::kAdvancedDeinterlace)))
+        work == SDndiWork{} || (hasBothFields && !frame.Has(VpSurface::kAdvancedDeinterlace)) ||
+        (reference && (reference->format != frame.format || reference->width != frame.width ||
+                          reference->height != frame.height))) {
+        sequence_.Forget();
         return E_FAIL;
-    if (reference && (reference->format != frame.format || reference->width != frame.width ||
-                         reference->height != frame.height))
-        return E_FAIL;
+    }
     if (!AllocateSurfaces(frame))
         return E_FAIL;
 
-    const SFrameName* before = samples.GetFrameBefore();
-    const ESuccession succession =
-        sequence_.GetLast().Relate(frame.name, before, samples.GetTimeTolerance());
+    const SFrameNames names = samples.GetNames();
+    const ESuccession succession = sequence_.GetLast().Relate(names, samples.GetTimeTolerance());
     const EFilmWeave weave = UpdateFilmMode(samples, work, succession);
     const SOptions options = {work, frame.flags & VpSurface::kEnhancements, samples.settings};
     if (succession != ESuccession::Same || options != options_) {
-        sequence_.BeginRun(succession, succession == ESuccession::Next, weave);
+        sequence_.BeginRun(succession, weave);
         if (const HRESULT result = RenderFrame(samples, work); result < 0)
             return result;
-        sequence_.EndRun(frame.name, before, work.denoises);
+        sequence_.EndRun(names, work.denoises);
         options_ = options;
     }
     output = frame;
@@ -151,10 +151,12 @@ void CDndiRenderer::ComputeDenoiseParams(const VpSurface& sample, const SDndiSet
             settings.strength > 0 ? std::min(settings.strength, 64.0f) : 0);
         return;
     }
-    // Before the first frame there are none, which counts as no noise.
     constexpr uint32_t kSum = 11, kCount = 12;
     NoiseStatistics statistics{};
-    ReadBack(noiseStatistics_, statistics);
+    if (sequence_.Follows())
+        ReadBack(noiseStatistics_, statistics);
+    else
+        noiseLevel_ = 0;
     const bool isLarge =
         sample.decodeKind == kLargeFrameDecodeKind && (sample.width > 768 || sample.height > 576);
     noiseLevel_ = SmoothNoiseLevel(noiseLevel_, statistics[kSum], statistics[kCount]);

@@ -48,7 +48,9 @@ struct SDndiSettings {
 };
 
 struct VpSampleSet {
-    const SFrameName* GetFrameBefore() const { return reference ? &reference->name : nullptr; }
+    SFrameNames GetNames() const {
+        return {current->name, reference ? std::optional(reference->name) : std::nullopt};
+    }
     uint32_t GetTimeTolerance() const { return isStreamArray ? 0 : kTimeTolerance; }
 
     // Its flags say what is to be done.

@@ -135,9 +135,8 @@ HRESULT CVorn5DndiRenderer::Render(
         cadence_.Init(frame.width, frame.height, frame.Has(VpSurface::kBottomFieldFirst));
         return E_FAIL;
     }
-    const SFrameName* before = samples.GetFrameBefore();
-    const bool isRepeat =
-        last_.Relate(frame.name, before, samples.GetTimeTolerance()) == ESuccession::Same;
+    const SFrameNames names = samples.GetNames();
+    const bool isRepeat = last_.Relate(names, samples.GetTimeTolerance()) == ESuccession::Same;
     if (!isRepeat) {
         UpdateCadence(frame);
         side_ ^= 1;
@@ -147,7 +146,7 @@ HRESULT CVorn5DndiRenderer::Render(
         ResetHistory();
         return E_FAIL;
     }
-    last_.Take(frame.name, before);
+    last_.Take(names);
 
     const bool wantsPrevious = frame.Has(VpSurface::kPreviousField);
     if (weaveCode_) {

@@ -29,7 +29,7 @@ VpLayer MakeLayer(ELayerKind kind, const SHdStream& stream, int32_t framesAhead 
     sample.hasExtendedGamut = stream.HasExtendedGamut();
     sample.lumaKey = stream.GetLumaKey();
     VpLayer layer = VpFillLayer(kind, sample, stream.GetTargetTime(), {true, true, true});
-    layer.name = stream.GetName(framesAhead);
+    layer.names.frame = stream.GetName(framesAhead);
     return layer;
 }
 
@@ -81,6 +81,8 @@ void CHdRenderParams::SetFilters(const SHdStream& stream, VpLayer& layer) const 
 
 // The frame-rate converter looks ahead, the deinterlacer back.
 void CHdRenderParams::SetReferences(const SHdStream& stream, VpLayer& layer) {
+    if (stream.GetNeighbour(-1).IsLive())
+        layer.names.before = stream.GetName(-1);
     const SHdStreamState& own = *stream.state;
     if (own.GetRate() == EHdOutputRate::Custom &&
         state_.device.IsSet(EAdapterFlag::FrameRateConversion)) {

@@ -42,6 +42,10 @@ bool SBltSample::IsBt709() const {
     return Media::IsBt709(GetTransferMatrix(sample->SampleFormat), surface.width, surface.height);
 }
 
+SFrameName SBltSample::GetName() const {
+    return MakeFrameName(surface, sample->Start, sample->End);
+}
+
 VpPassSurface SBltSample::GetSource() const {
     constexpr uint32_t kPackedGroup = 4;
     MediaOsSurface read = surface;
@@ -74,8 +78,11 @@ void SBltLayout::ChooseVideo(EDeinterlaceMode& level, bool needsReference, int64
     const SPictureChoice choice = ChoosePicture({videoSamples[0].sample, videoCount}, targetTime);
     const bool isAdvanced = level == EDeinterlaceMode::Advanced;
     video = videoSamples[choice.shown];
-    if (choice.before)
+    names.frame = video.GetName();
+    if (choice.before) {
         previous = videoSamples[*choice.before];
+        names.before = previous.GetName();
+    }
     if (previous && (previous.surface.format != video.surface.format ||
                         (isAdvanced && !AreAdjacent(*previous.sample, *video.sample))))
         previous = {};

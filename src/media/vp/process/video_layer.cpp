@@ -17,11 +17,6 @@ namespace {
 
 constexpr uint32_t kStrongestDetail = 63;
 
-SFrameName GetName(const SBltSample& frame) {
-    return frame ? MakeFrameName(frame.surface, frame.sample->Start, frame.sample->End)
-                 : SFrameName();
-}
-
 // The same part of another frame.
 VpPassSurface GetSamePart(const MediaOsSurface& surface, const RECT& part) {
     const RECT whole = VpPassSurface(surface).rect;
@@ -238,7 +233,7 @@ HRESULT CVideoLayer::VpRunDenoisePrepass(
     if (UsesFastDeinterlacer(layer))
         return S_OK;
     const bool usesSampler = UsesSamplerDeinterlacer(layer);
-    const SFrameName video = GetName(layout.video);
+    const SFrameName& video = layout.names.frame;
     if (!usesSampler && !context_.IsMotionAdaptive()) {
         layer.denoises = false;
         return Denoise(layer.source, video, 0, 0);
@@ -246,7 +241,7 @@ HRESULT CVideoLayer::VpRunDenoisePrepass(
 
     // The frame before is as a rule what the last blt has denoised.
     const bool showsPrevious = static_cast<const MediaOsResource&>(layer.source) == layer.previous;
-    const SFrameName previous = GetName(layout.previous);
+    const SFrameName& previous = *layout.names.before;
     const uint32_t history = context_.surfaces.denoised[1].Holds(previous);
     output = 1 - history;
     if (const HRESULT result = Denoise(layer.previous, previous, history, history); result < 0)
@@ -281,13 +276,17 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     CIntermediateSurfaces& own = context_.surfaces;
     if (isRecorded)
         RecordField(layer, layout.video.sample->Start);
-    const SFrameName frame = GetName(layout.video);
-    const SFrameName previous = GetName(layout.previous);
-    const SFrameName* before = layout.previous ? &previous : nullptr;
-    const ESuccession succession = last_.Relate(frame, before);
-    // Of the two pictures of a run the second is kept.
-    const bool isRepeated = context_.IsAdvanced() && !layer.constriction &&
-                            layer.field.ShowsLaterField() && succession == ESuccession::Same;
+    const MediaSettings& settings = context_.GetSettings();
+    const std::pair noise(
+        settings.NoiseReductionAutoDetectEnabledAlways, settings.NoiseReductionFactor);
+    const bool isNoiseMoved = std::exchange(noise_, noise) != noise;
+    for (auto& output : own.denoised)
+        output.isValid &= !isNoiseMoved;
+    const ESuccession succession = last_.Relate(layout.names);
+    const bool isRepeated = context_.IsAdvanced() && !layer.constriction && wasDeinterlaced_ &&
+                            !isNoiseMoved && layer.field.ShowsLaterField() &&
+                            succession == ESuccession::Same;
+    context_.modes.succession = succession;
     context_.modes.isRepeatedFrame = isRepeated;
     const bool showsSecondField = isRepeated && UsesSamplerDeinterlacer(layer);
     if (showsSecondField) {
@@ -306,14 +305,16 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     if (result < 0)
         return result;
     if (!showsSecondField)
-        DetectFilm(layer, succession);
+        DetectFilm(layer, wasDeinterlaced_ ? succession : ESuccession::Break);
     result = passes_.VpRenderBlt(layer, own.denoised[output].surface);
     if (layer.denoises) {
         own.denoised[output].isValid = result >= 0 && UsesSamplerDeinterlacer(layer);
-        own.denoised[output].frame = frame;
+        own.denoised[output].frame = layout.names.frame;
     }
-    if (result >= 0 && !showsSecondField && context_.IsAdvanced() && !layer.constriction)
-        last_.Take(frame, before);
+    if (result >= 0 && !showsSecondField) {
+        last_.Take(layout.names);
+        wasDeinterlaced_ = context_.IsAdvanced() && !layer.constriction;
+    }
     return result;
 }
 

@@ -44,7 +44,9 @@ private:
     CPassChain& passes_;
     VpFilmMode filmMode_;
 
-    CLastFrame last_; // that was deinterlaced
+    CLastFrame last_;
+    bool wasDeinterlaced_ = false; // into both of its pictures
+    std::pair<BOOL, float> noise_; // how the user wants it denoised
 
     std::array<SFieldRecord, 64> fields_;
     uint32_t frameCount_ = 0;

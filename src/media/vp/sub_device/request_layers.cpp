@@ -64,6 +64,7 @@ HRESULT CRequestLayers::VpBuildRenderParams(const SClientBlt& blt) {
     }
     if (VpLayer* video = GetVideo(); video && blt.previous) {
         reference_ = MakeLayer(blt, ELayerKind::Reference, *blt.previous);
+        video->names.before = reference_.names.frame;
         video->reference = &reference_;
         areAllKnown &= reference_.IsLive();
     }
