@@ -65,8 +65,10 @@ std::optional<SSource> FindComposed(
                                    column * step * constants.horizontalSteps[layer]
                              : constants.horizontalOrigins[layer] +
                                    pixel.x * step * constants.horizontalSteps[layer];
-        const double y =
-            constants.verticalOrigins[layer] + pixel.y * step * constants.verticalSteps[layer];
+        const double y = constants.isStretched
+                             ? NAN
+                             : constants.verticalOrigins[layer] +
+                                   pixel.y * step * constants.verticalSteps[layer];
         return SSource{&surface->second, ToPixels(surface->second, x, y)};
     }
     return std::nullopt;

@@ -10,7 +10,8 @@ namespace Media {
 
 class CPictureMap {
 public:
-    // In pixels; 0 is the middle of the first one.
+    // In pixels; 0 is the middle of the first one. How a compositing kernel goes down in video that
+    // it stretches is not known: then y is no number.
     struct SPoint {
         double x = 0;
         double y = 0;

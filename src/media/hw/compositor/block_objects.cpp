@@ -35,6 +35,14 @@ int32_t CountBlocks(int32_t begin, int32_t end) {
 
 } // namespace
 
+float SBlockObjects::SStretch::GetStep(int32_t x) const {
+    const int32_t column = x - left;
+    const int32_t later = column & (kBlockSize - 1);
+    return (curve.GetStep(std::max(column, 0)) * (kBlockSize - later) +
+               curve.GetStep(std::max(column + kBlockSize, 0)) * later) *
+           scale / kBlockSize;
+}
+
 uint32_t SBlockObjects::GetInlineSize() const {
     return GetBlockDataSize(layerCount) + (stretch ? sizeof(LayerFloats) : 0);
 }

@@ -2,7 +2,6 @@
 // of it.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -20,7 +19,8 @@ struct SBlockObjects {
     // Of the only layer; the objects then also carry its position in the source. Positions and steps
     // are fractions of the surface.
     struct SStretch {
-        float GetStep(int32_t x) const { return curve.GetStep(std::max(x - left, 0)) * scale; }
+        // Across the block at this column, in which the curve may go on to its next step.
+        float GetStep(int32_t x) const;
 
         bool operator==(const SStretch&) const = default;
 

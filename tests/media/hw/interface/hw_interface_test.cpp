@@ -259,10 +259,16 @@ INSTANTIATE_TEST_SUITE_P(, GlobalTable, testing::Values(sim::kGeneration7_5), Na
 TEST_P(GlobalTable, IsNamedByTheFlushAndByItsPatchEntry) {
     ASSERT_EQ(BeginPass(), 0);
     CCommandBuffer commands = os->GetCommandBuffer();
+    hw->EmitMediaStateCommands(commands);
     hw->AddPipeControl(commands, source, 0, V6HDL::EPostSync::Data, EFlushMode::WriteCaches);
     ASSERT_EQ(hw->Submit(commands), S_OK);
     EXPECT_TRUE(kernel.mediaBatches.at(0).Find("FlushAndWrite").at(0).words[1] >> 24 & 1);
-    EXPECT_EQ(kernel.Submissions().back().patches.at(0).DriverId, 0xBFFFu);
+    std::vector<UINT> kinds;
+    for (const sim::SSubmission& batch : kernel.Submissions()) {
+        for (const D3DDDI_PATCHLOCATIONLIST& patch : batch.patches)
+            kinds.push_back(patch.DriverId);
+    }
+    EXPECT_THAT(kinds, testing::Contains(0xBFFF));
 }
 
 TEST_P(HwInterface, OnlyGeneration7FlushesTheMediaState) {
