@@ -15,22 +15,28 @@ class CDndiSequence {
 public:
     explicit CDndiSequence(uint32_t pictureCount = 3) : pictureCount_(pictureCount) {}
 
-    const CLastFrame& GetLast() const { return last_; }
+    ESuccession Relate(const SFrameNames& names, uint32_t tolerance) const {
+        const ESuccession succession = last_.Relate(names, tolerance);
+        return succession == ESuccession::Same && !hasResult_ ? ESuccession::Break : succession;
+    }
+    std::optional<int64_t> GetLastTime() const { return last_.GetTime(); }
 
     // A frame that is processed again, with other options, takes the place of its last run.
     void BeginRun(ESuccession succession, EFilmWeave weave) {
         if (succession != ESuccession::Same) {
             side_ ^= 1;
             follows_ = succession == ESuccession::Next;
-            weave_ = weave;
-            firstPicture_ = weave == EFilmWeave::None ? 0 : (firstPicture_ + 2) % pictureCount_;
+            // Weaving shows a picture of the run before, too.
+            weave_ = hasResult_ ? weave : EFilmWeave::None;
+            firstPicture_ = weave_ == EFilmWeave::None ? 0 : (firstPicture_ + 2) % pictureCount_;
         }
         isDenoised_[side_] = false;
-        last_.Forget();
+        hasResult_ = false;
     }
     // After a run that has succeeded.
     void EndRun(const SFrameNames& names, bool isDenoised) {
         last_.Take(names);
+        hasResult_ = true;
         isDenoised_[side_] = isDenoised;
     }
     void Forget() {
@@ -57,6 +63,7 @@ public:
 private:
     const uint32_t pictureCount_;
     CLastFrame last_;
+    bool hasResult_ = false; // the last run has not failed
     uint32_t side_ = 0;
     uint32_t firstPicture_ = 0;
     EFilmWeave weave_ = EFilmWeave::None;

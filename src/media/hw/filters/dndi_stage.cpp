@@ -35,7 +35,7 @@ SDndiFrame MediaHwDndiRenderer::Describe(const VpLayer& source) const {
 }
 
 void MediaHwDndiRenderer::FetchStatistics() {
-    SRingSlot slot{sequence_.GetLast().GetTime()};
+    SRingSlot slot{sequence_.GetLastTime()};
     if (!std::exchange(areStatisticsPending_, false))
         return;
     if (ReadStatistics(slot.values) < 0) {
@@ -68,7 +68,7 @@ void MediaHwDndiRenderer::RecordFrame(const VpLayer& source, bool isSame) {
     const bool isOfLastRun = isSame || (source.frameKind != Progressive && !source.isRepeatedField);
     records_[frameCount_ % records_.size()] = {frameCount_,
         (ringPosition_ - isOfLastRun) % kRingSize, source.width * source.height,
-        isOfLastRun ? sequence_.GetLast().GetTime().value_or(0) : source.names.frame.time,
+        isOfLastRun ? sequence_.GetLastTime().value_or(0) : source.names.frame.time,
         source.frameKind, source.isRepeatedField};
     ++frameCount_;
 }
@@ -172,7 +172,7 @@ HRESULT MediaHwDndiRenderer::Render(VpLayer& layer, SRenderResults& results) {
     }
     // What was measured before a break is forgotten with the film.
     FetchStatistics();
-    const ESuccession succession = sequence_.GetLast().Relate(layer.names, params_.timeTolerance);
+    const ESuccession succession = sequence_.Relate(layer.names, params_.timeTolerance);
     const EFilmWeave weave = UpdateFilmMode(frame, succession);
     RecordFrame(layer, succession == ESuccession::Same);
     const SOptions options = {frame.GetWork(),

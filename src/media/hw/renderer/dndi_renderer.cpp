@@ -110,7 +110,7 @@ HRESULT CDndiRenderer::Render(const VpSampleSet& samples, VpSurface& output, VpS
         return E_FAIL;
 
     const SFrameNames names = samples.GetNames();
-    const ESuccession succession = sequence_.GetLast().Relate(names, samples.GetTimeTolerance());
+    const ESuccession succession = sequence_.Relate(names, samples.GetTimeTolerance());
     const EFilmWeave weave = UpdateFilmMode(samples, work, succession);
     const SOptions options = {work, frame.flags & VpSurface::kEnhancements, samples.settings};
     if (succession != ESuccession::Same || options != options_) {
