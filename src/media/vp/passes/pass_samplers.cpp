@@ -34,7 +34,7 @@ SamplerState MakeSampler(uint32_t generation, bool filters) {
 
 SamplerState MakeUnusedSampler(uint32_t generation) {
     SamplerState state = MakeSampler(generation, false);
-    state.Set(kSamplerIsOff, true);
+    state.Set(SamplerState::kIsOff, true);
     return state;
 }
 
