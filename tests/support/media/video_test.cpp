@@ -31,8 +31,6 @@ HRESULT VideoTest::OpenProcessor(EInterface interface, ERenderer renderer, const
         scene.video.surface = Surface(FourCc("NV12"));
     }
     interface_ = interface;
-    ExpectPasses(renderer == ERenderer::Own &&
-                 (interface == EInterface::VideoProcess || interface == EInterface::Variant));
     if (interface == EInterface::VideoProcess)
         return CreateVideoProcessDevice(guid, processor);
     if (interface != EInterface::HighDefinition)

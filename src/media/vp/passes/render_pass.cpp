@@ -61,7 +61,7 @@ HRESULT CRenderPass::VpRenderPass(VpPassParams pass) {
         UpdateToneCurve();
     const SDenoiseParameters noise = GetNoise(pass);
     const SPassStateInputs inputs = {context_, pass, sampling, noise, curve_};
-    VpPassState state;
+    VpPassState state(engine.GetCaps().generation);
     VpWritePassConstants(state, inputs);
     VpWritePassEnhancement(state, inputs);
     VpWritePassSamplers(state, inputs, taps_);

@@ -105,8 +105,6 @@ TEST_P(FilmModeBlts, TellTheDeinterlacerToWeaveEachCombedFrame) {
         SCOPED_TRACE(int(interface));
         scene = {};
         ASSERT_EQ(OpenProcessor(interface, ERenderer::Own), S_OK);
-        if (interface == EInterface::VideoProcess)
-            kernel.mediaGeneration = sim::kGeneration6;
         scene.format = ESampleFormat::EvenFieldFirst;
         scene.previous = Surface(FourCc("NV12"));
         for (CTelecine film({3, 2}, false); scene.frame < 35; ++scene.frame) {
