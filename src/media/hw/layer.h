@@ -10,6 +10,7 @@
 #include <span>
 
 #include "media/hw/common/colour_matrix.h"
+#include "media/hw/common/frame_sequence.h"
 #include "media/hw/common/non_linear_stretch.h"
 #include "media/hw/interface/surface_planes.h"
 
@@ -34,6 +35,10 @@ constexpr bool IsFieldOfFrame(EFrameKind kind) {
 constexpr bool IsOddField(EFrameKind kind) {
     return kind == EFrameKind::SingleOddField || kind == EFrameKind::EvenFirstOddField ||
            kind == EFrameKind::OddFirstOddField;
+}
+// The second of its frame.
+constexpr bool IsLaterField(EFrameKind kind) {
+    return kind == EFrameKind::EvenFirstOddField || kind == EFrameKind::OddFirstEvenField;
 }
 
 enum class EScalingMode : uint32_t { None, Bilinear, Adaptive, StrongReduction };
@@ -62,6 +67,8 @@ struct SDeinterlaceOptions {
 };
 
 struct SDenoiseOptions {
+    bool operator==(const SDenoiseOptions&) const = default;
+
     bool denoisesChroma = false;
     bool isEnabled = true;
     bool isAutomatic = false;
@@ -70,6 +77,8 @@ struct SDenoiseOptions {
 };
 
 struct SEnhancementOptions {
+    bool operator==(const SEnhancementOptions&) const = default;
+
     bool adaptsContrast = false;
     bool enhancesSkinTones = false;
     bool controlsColours = false;
@@ -99,7 +108,7 @@ struct VpLayer : SMediaSurface {
     bool hasExtendedGamut = false;
     EFrameKind frameKind = EFrameKind::Progressive;
     EScalingMode scalingMode = EScalingMode::Bilinear;
-    int32_t frameId = 0; // its start time
+    SFrameNames names;
 
     SLayerPalette colours;
     SLayerBlend blend;

@@ -6,6 +6,7 @@
 #include "media/hw/common/rectangles.h"
 #include "media/os/dxva_registry.h"
 #include "media/vp/filter_ranges.h"
+#include "media/vp/picture_choice.h"
 #include "media/vp/vp_colours.h"
 #include "platform/results.h"
 #include "services/adapter_flag.h"
@@ -65,10 +66,8 @@ VpLayer CDxva2RenderParams::MakeLayer(
 
 void CDxva2RenderParams::AddVideo(Samples video) {
     const bool isAdvanced = state_.report.deinterlaceLevel == EDeinterlaceMode::Advanced;
-    const bool hasPair = isAdvanced && video.size() > 1;
-    const bool hasReference = hasPair && GetFormat(video[0]) == GetFormat(video[1]);
-    const DXVADDI_VIDEOSAMPLE& shown =
-        video[hasReference || (hasPair && IsDescribed(GetFormat(video[1])))];
+    const SPictureChoice choice = ChoosePicture(video, blt_.TargetFrame);
+    const DXVADDI_VIDEOSAMPLE& shown = video[choice.shown];
 
     VpLayer& primary = params_.layers[0].emplace(MakeLayer(ELayerKind::Primary, shown, 0));
     if (state_.report.allowsAdvancedScaling)
@@ -77,9 +76,10 @@ void CDxva2RenderParams::AddVideo(Samples video) {
         primary, {.isAdaptive = isAdvanced, .detectsFilm = bool(state_.settings.Get().EnableFMD)});
     SetConstriction(primary);
     SetFilters(primary, IsDescribed(GetFormat(shown)));
-    if (hasReference) {
-        reference_ = MakeLayer(ELayerKind::Reference, video[0], 0);
-        primary.reference = &reference_;
+    if (choice.before) {
+        reference_ = MakeLayer(ELayerKind::Reference, video[*choice.before], 0);
+        primary.names.before = reference_.names.frame;
+        primary.reference = isAdvanced ? &reference_ : nullptr;
     }
 }
 

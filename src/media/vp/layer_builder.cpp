@@ -8,6 +8,7 @@
 #include "media/vp/decode_kind.h"
 #include "media/vp/filter_ranges.h"
 #include "media/vp/mode_report.h"
+#include "media/vp/picture_choice.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -26,21 +27,15 @@ EColourSpace GetColourSpace(const SLayerSample& sample) {
                      surface.width, surface.height);
 }
 
-EFrameKind GetFrameKind(const SLayerSample& sample, int64_t targetTime) {
+EFrameKind GetFrameKind(const SFieldChoice& field) {
     using enum EFrameKind;
-    switch (GetSampleFormat(sample.format)) {
-    case ESampleFormat::SingleEvenField:
-        return SingleEvenField;
-    case ESampleFormat::SingleOddField:
-        return SingleOddField;
-    case ESampleFormat::EvenFieldFirst:
-        return targetTime == sample.start ? EvenFirstEvenField : EvenFirstOddField;
-    case ESampleFormat::OddFieldFirst:
-        return targetTime == GetMidpoint(sample.start, sample.end) ? OddFirstEvenField
-                                                                   : OddFirstOddField;
-    default:
+    if (!field.isInterlaced)
         return Progressive;
-    }
+    if (!field.hasBothFields)
+        return field.isBottomField ? SingleOddField : SingleEvenField;
+    if (field.isBottomFieldFirst)
+        return field.isBottomField ? OddFirstOddField : OddFirstEvenField;
+    return field.isBottomField ? EvenFirstOddField : EvenFirstEvenField;
 }
 
 SLayerBlend GetBlend(ELayerKind kind, const SLayerSample& sample, SStreamFeatures features) {
@@ -60,7 +55,7 @@ VpLayer VpFillLayer(
     ELayerKind kind, const SLayerSample& sample, int64_t targetTime, SStreamFeatures features) {
     VpLayer layer(sample.surface);
     layer.kind = kind;
-    layer.frameId = int32_t(sample.start);
+    layer.names.frame = MakeFrameName(sample.surface, sample.start, sample.end);
     layer.sourceRect = Intersect(sample.sourceRect, layer.sourceRect);
     layer.destinationRect = sample.destinationRect;
     layer.colourSpace = GetColourSpace(sample);
@@ -72,7 +67,8 @@ VpLayer VpFillLayer(
     layer.blend = GetBlend(kind, sample, features);
     if (features.lumaKey)
         layer.lumaKey = sample.lumaKey;
-    layer.frameKind = GetFrameKind(sample, targetTime);
+    layer.frameKind = GetFrameKind(
+        ChooseField(GetSampleFormat(sample.format), sample.start, sample.end, targetTime));
     SetDeinterlaceOptions(layer, {.outputsOneField = true});
     return layer;
 }

@@ -67,7 +67,7 @@ HRESULT CVideoProcessor::Blt(const D3DDDIARG_VIDEOPROCESSBLT& blt) {
     if (passes_)
         return passes_->Blt(blt, nullptr);
     if (IsEmpty(blt.TargetRect))
-        return E_INVALIDARG;
+        return S_OK;
 
     state_.settings.Poll();
     CDxva2RenderParams request(state_, blt);

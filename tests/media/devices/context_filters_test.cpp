@@ -148,6 +148,35 @@ TEST_P(ContextFilters, WeaveTheCombedFramesOfAFilmAndLetGoForVideo) {
     EXPECT_THAT(fieldOutputs, ElementsAre(first, second));
 }
 
+TEST_P(ContextFilters, RunOnceForAFrameUntilTheUserMovesAFilter) {
+    Set("NoiseReductionEnabledAlways", 1);
+    Set("NoiseReductionAutoDetectEnabledAlways", 0);
+    SetFloat("NoiseReductionFactor", 56);
+    for (const EInterface interface : {VideoProcess, HighDefinition, SubDevice}) {
+        scene = {};
+        Open(interface);
+        Interlace();
+        ASSERT_EQ(BltNextFrame(), S_OK);
+        ASSERT_EQ(BltNextFrame(), S_OK);
+        const uint32_t runs = runCount, shown = ShownAddress();
+        ASSERT_EQ(Blt(), S_OK);
+        EXPECT_EQ(runCount, runs);
+        EXPECT_EQ(ShownAddress(), shown);
+        // The new result takes the place of the old one.
+        SetFloat("NoiseReductionFactor", 47);
+        ASSERT_EQ(Blt(), S_OK);
+        EXPECT_EQ(runCount, runs + 1);
+        EXPECT_EQ(Strength()[0], 11u);
+        EXPECT_EQ(ShownAddress(), shown);
+        SetFloat("NoiseReductionFactor", 56);
+
+        // Of a frame that comes alone each field is shown by itself.
+        scene.previous = nullptr;
+        ASSERT_EQ(BltNextFrame(), S_OK);
+        EXPECT_EQ(dispatches.back().surfaces.at(0).height, kHeight / 2u);
+    }
+}
+
 TEST_P(ContextFilters, DeinterlaceForAnEncoderOnlyWhereItAsks) {
     using enum VpStreamFilters::EDeinterlace;
     Open(Variant);
@@ -326,7 +355,7 @@ TEST_P(ExtraFilters, DenoiseLumaAndChromaByTheNoiseOfTheirBlocks) {
         ElementsAre(0x01011414, 0xC0C08080, 0x80900808, 0x06080C0E));
     EXPECT_EQ(dispatches[0].surfaces.at(0).address, denoised);
     ASSERT_EQ(Blt(), S_OK);
-    EXPECT_THAT(Kernels(), ElementsAre(110, kCompose));
+    EXPECT_THAT(Kernels(), ElementsAre(kCompose));
 }
 
 TEST_P(ExtraFilters, ShareTheDeinterlacersBlocksBetweenTheSlices) {
@@ -340,6 +369,7 @@ TEST_P(ExtraFilters, ShareTheDeinterlacersBlocksBetweenTheSlices) {
         Open(VideoProcess);
         scene.format = ESampleFormat::EvenFieldFirst;
         scene.video.surface = Surface(FourCc("NV12"), 48, 12);
+        scene.previous = Surface(FourCc("NV12"), 48, 12);
         ASSERT_EQ(Blt(), S_OK);
         std::vector<uint32_t> slices;
         for (const std::vector<uint32_t>& head : dispatches.at(0).objectHeads)

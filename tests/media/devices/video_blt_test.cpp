@@ -283,10 +283,10 @@ TEST_P(VideoBlt, MovesAFieldThatStandsAloneAndGuessesNoRows) {
     });
 }
 
-TEST_P(VideoBlt, RefusesAnEmptyTargetAndLeavesOutAnEmptyLayer) {
-    OnEachRoad([&](auto...) {
+TEST_P(VideoBlt, LeavesOutAnEmptyTargetAndAnEmptyLayer) {
+    OnEachRoad([&](EInterface interface, ERenderer) {
         scene.rect = {8, 8, 8, 20};
-        EXPECT_EQ(Blt(), E_INVALIDARG);
+        EXPECT_EQ(Blt(), interface == VideoProcess ? S_OK : E_INVALIDARG);
         EXPECT_TRUE(kernel.mediaBatches.empty());
 
         scene.rect = {0, 0, kWidth, kHeight};

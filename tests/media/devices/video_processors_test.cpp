@@ -284,6 +284,9 @@ TEST_P(VideoProcessors, HdStreamsHaveAlphaKeysAndFiltersOfTheirOwn) {
 TEST_P(VideoProcessors, HdFillsATargetInYuvWithoutAnyStream) {
     ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Own), S_OK);
     scene.target = Surface(FourCc("YUY2"));
+    ASSERT_EQ(BltStreams({{}}), S_OK);
+    EXPECT_THAT(Constants().background, ElementsAre(128, 16, 128, 255));
+
     SetBltState(
         DXVAHD_BLT_STATE_TARGET_RECT, DXVAHD_BLT_STATE_TARGET_RECT_DATA{TRUE, {8, 0, 20, 4}});
     SetBltState(DXVAHD_BLT_STATE_BACKGROUND_COLOR,

@@ -130,7 +130,8 @@ TEST_P(HwContext, ProcAmpChangesTheCoefficientsAtTheNextBlt) {
 TEST_P(HwContext, DeinterlacesOnceForBothFields) {
     VpLayer previous = Layer(NV12, ELayerKind::Reference, {});
     VpLayer& video = Video();
-    video.frameId = 400000;
+    video.names.frame.time = 400000;
+    video.names.before.emplace();
     video.reference = &previous;
     video.frameKind = EFrameKind::EvenFirstEvenField;
     video.deinterlace = SDeinterlaceOptions{.isAdaptive = true};
@@ -198,6 +199,7 @@ TEST_P(HwContext, RefusesAKernelFileThatIsCutOrUnsigned) {
 
 TEST_P(HwContext, DenoisesAndEnhancesInEachHalfOfASplitScreen) {
     VpLayer& video = Video();
+    video.names.frame.isTimed = true;
     video.denoise = SDenoiseOptions{.denoisesChroma = true, .strength = 60};
     video.enhancement = SEnhancementOptions{.controlsColours = true};
     request.splitScreen = {SSplitScreen::EPosition::Top, SSplitScreen::kColourControl};
@@ -346,7 +348,8 @@ TEST_P(KernelContext, FiltersAndComposesOnGeneration5_75) {
     Reopen(Dovr3D::kGeneration5_75);
     const VpLayer previous = Layer(NV12, ELayerKind::Reference, {});
     VpLayer& video = Video();
-    video.frameId = 400000;
+    video.names.frame.time = 400000;
+    video.names.before.emplace();
     video.reference = &previous;
     video.frameKind = EFrameKind::EvenFirstEvenField;
     video.scalingMode = EScalingMode::Adaptive;
@@ -375,7 +378,7 @@ TEST_P(KernelContext, StoresTheDeinterlacersRegistersWhereItIsToldTo) {
     Reopen(GetParam(), {.storesStatistics = true});
     kernel.mediaRegisters = {{0x5000, 7}, {0x5028, 9}};
     Video().isSingleField = true;
-    request.layers[0]->frameId = 33;
+    request.layers[0]->names.frame.time = 33;
     ASSERT_EQ(Blt(), (std::vector{301, kCompose}));
     const sim::SMediaBatch& batch = kernel.mediaBatches[0];
     ASSERT_EQ(batch.Find("SaveRegister").size(), 11u);

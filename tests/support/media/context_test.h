@@ -29,7 +29,8 @@ protected:
             Media::MediaEscapePacket packet(Media::EMediaEscape::DecodeState);
             std::memcpy(&packet, data.data(), std::min(data.size(), sizeof packet));
             if (packet.function == Media::EMediaEscape::StatusSlot) {
-                packet.statusAddress = uint64_t(&status_);
+                slots_[processor] = packet.statusSlot;
+                packet.statusAddress = uint64_t(&statuses_.at(packet.statusSlot));
                 std::memcpy(data.data(), &packet, sizeof packet);
             }
             return S_OK;
@@ -92,12 +93,13 @@ private:
             fieldOutputs = {run.surfaces.at(27).address, run.surfaces.at(30).address};
         if (!measured)
             return;
-        status_ = {.isComplete = 1, .statistics = {}, .histogram = {}};
-        std::ranges::copy(measured->fields, status_.statistics.begin());
-        status_.statistics[11] = measured->noiseSum;
-        status_.statistics[12] = measured->noiseCount;
+        Media::MediaStatusEntry& status = statuses_.at(slots_[processor]);
+        status = {.isComplete = 1, .statistics = {}, .histogram = {}};
+        std::ranges::copy(measured->fields, status.statistics.begin());
+        status.statistics[11] = measured->noiseSum;
+        status.statistics[12] = measured->noiseCount;
         for (uint32_t luma = measured->darkest; luma < measured->brightest; luma += 4)
-            status_.histogram[luma / 4] = 100 << 16 | 100;
+            status.histogram[luma / 4] = 100 << 16 | 100;
     }
 
     // Each field has a block, and brings half of each number.
@@ -109,7 +111,9 @@ private:
         Load(enhancementWords, batch.MemoryAt(tables[3]));
         fieldOutputs = {run[5], run[4]};
         const bool deinterlaces = tables[1] & 0x10, denoises = tables[1] & 0x08;
-        const uint32_t start = deinterlaces || denoises ? kWidth * kHeight / 4 : 0;
+        const auto& frame = scene.video.surface->description;
+        const uint32_t start =
+            deinterlaces || denoises ? (frame.width + 63) / 64 * 64 * ((frame.height + 3) / 4) : 0;
         for (uint32_t field = 0; measured && field < 2; ++field) {
             const auto half = [field](uint32_t value) { return value / 2 + (value & field); };
             std::array<uint32_t, 275> block{};
@@ -122,6 +126,7 @@ private:
         }
     }
 
-    // For all slots: a test has one processor at work.
-    Media::MediaStatusEntry status_{};
+    // A processor takes one at its first blt that needs it.
+    std::array<Media::MediaStatusEntry, Media::CMediaDevice::kStatusSlotCount> statuses_{};
+    std::map<HANDLE, uint32_t> slots_;
 };

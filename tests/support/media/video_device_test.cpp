@@ -30,11 +30,6 @@ sim::SResource* VideoDeviceTest::Surface(D3DDDIFORMAT format, UINT width, UINT h
         .flags = D3DDDI_RESOURCEFLAGS::VideoProcessRenderTarget});
 }
 
-void VideoDeviceTest::ExpectPasses(bool hasPasses) {
-    const uint32_t generation = GetMediaDevice().GetGeneration();
-    kernel.mediaGeneration = hasPasses ? std::min(generation, sim::kGeneration6) : generation;
-}
-
 HRESULT VideoDeviceTest::CreateVideoProcessDevice(const GUID& guid, HANDLE& handle) {
     D3DDDIARG_CREATEVIDEOPROCESSDEVICE arguments = {
         &guid, description, D3DDDIFMT_X8R8G8B8, 15, nullptr};

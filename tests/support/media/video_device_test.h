@@ -24,9 +24,6 @@ protected:
     static DXVADDI_FIXED32 Fixed(float value) { return {LONG(value * 65536)}; }
 
     sim::SResource* Surface(D3DDDIFORMAT format, UINT width = kWidth, UINT height = kHeight);
-    // Tells the simulator how to read surface states: the passes write those of generation 6 on the
-    // later ones too.
-    void ExpectPasses(bool hasPasses);
 
     HRESULT CreateVideoProcessDevice(const GUID& guid, HANDLE& handle);
     void SetRenderTarget(HANDLE processor, HANDLE surface, UINT subresource = 0);

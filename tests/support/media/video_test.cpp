@@ -31,8 +31,6 @@ HRESULT VideoTest::OpenProcessor(EInterface interface, ERenderer renderer, const
         scene.video.surface = Surface(FourCc("NV12"));
     }
     interface_ = interface;
-    ExpectPasses(renderer == ERenderer::Own &&
-                 (interface == EInterface::VideoProcess || interface == EInterface::Variant));
     if (interface == EInterface::VideoProcess)
         return CreateVideoProcessDevice(guid, processor);
     if (interface != EInterface::HighDefinition)
@@ -104,7 +102,7 @@ D3DDDIARG_VIDEOPROCESSBLT VideoTest::MakeVideoProcessBlt() {
     };
     if (scene.previous)
         add({scene.previous, scene.video.destination, scene.video.source}, scene.format,
-            scene.frame - 1);
+            int64_t{scene.frame} - scene.framesBack);
     add(scene.video, scene.format, scene.frame);
     for (const SLayer& layer : scene.subStreams)
         add(layer, ESampleFormat::SubStream, scene.frame);
@@ -116,6 +114,11 @@ D3DDDIARG_VIDEOPROCESSBLT VideoTest::MakeVideoProcessBlt() {
     blt.Alpha = {0x10000};
     blt.pSrcSurfaces = videoSamples_.data();
     blt.NumSrcSurfaces = videoSamples_.size();
+    if (!scene.hasTimes) {
+        blt.TargetFrame = 0;
+        for (DXVADDI_VIDEOSAMPLE& sample : videoSamples_)
+            sample.Start = sample.End = 0;
+    }
     return blt;
 }
 
@@ -146,8 +149,8 @@ VpExtensionRequest VideoTest::MakeRequest() {
     if (scene.previous) {
         samples.push_back(MakeSample(
             {scene.previous, scene.video.destination, scene.video.source}, EStreamKind::Video));
-        samples[0].start -= kFrameTime;
-        samples[0].end -= kFrameTime;
+        samples[0].start -= scene.framesBack * kFrameTime;
+        samples[0].end -= scene.framesBack * kFrameTime;
     }
     samples.push_back(MakeSample(scene.video, EStreamKind::Video));
     for (const SLayer& layer : scene.subStreams)
@@ -192,7 +195,7 @@ HRESULT VideoTest::BltHighDefinition() {
         0, DXVAHD_STREAM_STATE_FRAME_FORMAT, UINT(scene.format) - UINT(ESampleFormat::Progressive));
     const DXVAHDDDI_SURFACE past = {scene.previous ? scene.previous->handle : nullptr, 0};
     streams[0].OutputIndex = scene.isSecondField;
-    streams[0].InputFrameOrField = scene.frame << isInterlaced;
+    streams[0].InputFrameOrField = scene.hasTimes ? scene.frame << isInterlaced : 0;
     streams[0].PastFrames = scene.previous != nullptr;
     streams[0].pPastSurfaces = &past;
     return BltStreams(streams);

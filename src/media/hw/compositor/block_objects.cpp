@@ -35,6 +35,14 @@ int32_t CountBlocks(int32_t begin, int32_t end) {
 
 } // namespace
 
+float SBlockObjects::SStretch::GetStep(int32_t x) const {
+    const int32_t column = x - left;
+    const int32_t later = column & (kBlockSize - 1);
+    return (curve.GetStep(std::max(column, 0)) * (kBlockSize - later) +
+               curve.GetStep(std::max(column + kBlockSize, 0)) * later) *
+           scale / kBlockSize;
+}
+
 uint32_t SBlockObjects::GetInlineSize() const {
     return GetBlockDataSize(layerCount) + (stretch ? sizeof(LayerFloats) : 0);
 }
@@ -50,7 +58,7 @@ void SBlockObjects::Write(V6HDL::CCommandWriter& batch, const MediaHwInterface& 
     block.step = firstStep;
     for (int32_t row = 0; row < CountBlocks(target.top, target.bottom); ++row) {
         block.y = target.top + row * kBlockSize;
-        LayerFloats positions = stretch ? stretch->origins : LayerFloats{};
+        LayerFloats positions = {stretch ? stretch->origin : 0};
         for (int32_t column = 0; column < CountBlocks(target.left, target.right); ++column) {
             block.x = target.left + column * kBlockSize;
             for (uint32_t layer = 0; layer < layerCount; ++layer)
@@ -58,9 +66,8 @@ void SBlockObjects::Write(V6HDL::CCommandWriter& batch, const MediaHwInterface& 
             hw.WriteMediaObject(batch, descriptor, objectSize);
             if (stretch) {
                 batch.Write(positions);
-                block.step = stretch->curve.GetStep(std::max(block.x - stretch->left, 0));
-                for (uint32_t layer = 0; layer < layerCount; ++layer)
-                    positions[layer] += block.step * stretch->steps[layer] * kBlockSize;
+                block.step = stretch->GetStep(block.x);
+                positions[0] += block.step * kBlockSize;
             }
             batch.WriteBytes(&block, GetBlockDataSize(layerCount));
         }

@@ -16,14 +16,18 @@ class MediaHwInterface;
 
 // All that the objects depend on.
 struct SBlockObjects {
-    // With it the objects also carry each layer's position in its source.
+    // Of the only layer; the objects then also carry its position in the source. Positions and steps
+    // are fractions of the surface.
     struct SStretch {
+        // Across the block at this column, in which the curve may go on to its next step.
+        float GetStep(int32_t x) const;
+
         bool operator==(const SStretch&) const = default;
 
         SNonLinearStretch curve;
         int32_t left = 0;
-        LayerFloats origins{};
-        LayerFloats steps{};
+        float scale = 1;  // the part of the surface that is shown
+        float origin = 0; // at the target's left edge
     };
 
     uint32_t GetInlineSize() const;

@@ -67,7 +67,7 @@ void MediaCompositor::AdaptLayer(VpLayer& layer, bool isConstricted) const {
     }
     if (!isAdaptive || !(layer.sharpness > 0.0f))
         layer.sharpness.reset();
-    if (layer.kind != ELayerKind::Primary ||
+    if (layer.kind != ELayerKind::Primary || isConstricted ||
         !IsWorthStretching(layer.sourceRect, layer.destinationRect))
         layer.stretch.reset();
     if (layer.blend.mode == EBlendMode::ConstantAlpha && layer.blend.alpha >= 1)

@@ -14,7 +14,10 @@ struct MediaCompositorPhase {
     bool Add(const VpLayer& layer) {
         const bool isAdaptive = layer.scalingMode == EScalingMode::Adaptive;
         const bool hasPalette = IsPaletted(layer.format);
-        if (layerCount == layers.size() || (hasPalette && palettesLeft == 0) ||
+        // All steps in a phase come to count in the first layer's, so a stretch would widen what lies
+        // above it, too.
+        const bool isStretched = layerCount && layers[layerCount - 1]->stretch;
+        if (layerCount == layers.size() || isStretched || (hasPalette && palettesLeft == 0) ||
             (isAdaptive && usesScaler) || (layer.procAmp && procAmp))
             return false;
         layers[layerCount++] = &layer;

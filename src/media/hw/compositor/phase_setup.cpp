@@ -1,5 +1,6 @@
 #include "media/hw/compositor/phase_setup.h"
 
+#include "media/hw/common/block_coverage.h"
 #include "media/hw/common/rectangles.h"
 #include "media/hw/common/saturate.h"
 #include "media/hw/kernels/layer_preparation.h"
@@ -95,7 +96,8 @@ HRESULT CPhaseSetup::AddLayer(const VpLayer& layer) {
     if (layer.stretch) {
         objects_.stretch = {
             MediaHw_SetupNonLinearScaling(layer.sourceRect, layer.destinationRect, *layer.stretch),
-            std::max(layer.destinationRect.left, -0x10000)};
+            std::max(layer.destinationRect.left, -0x10000),
+            float(GetWidth(layer.sourceRect)) / planes[0].description.width};
     }
     SetSamplers(layer, planes);
     PlaceLayer(layer, planes[0].description);
@@ -244,10 +246,14 @@ void CPhaseSetup::FinishSteps() {
     constants_.variant = objects_.stretch ? constants_.kStretchedVariant : constants_.kPlainVariant;
     if (!objects_.stretch)
         return;
-    objects_.stretch->steps = constants_.horizontalSteps;
-    objects_.stretch->origins = constants_.horizontalOrigins;
-    for (float& origin : objects_.stretch->origins)
-        origin += float(objects_.target.left) / GetWidth(objects_.target);
+    // The picture's own edge is where it was placed; from there on its steps are not even.
+    SBlockObjects::SStretch& stretch = *objects_.stretch;
+    const int32_t left = objects_.target.left;
+    stretch.origin = constants_.horizontalOrigins[0] + stretch.left * objects_.firstStep;
+    if (stretch.left > left)
+        stretch.origin -= (stretch.left - left) * stretch.GetStep(stretch.left);
+    for (int32_t x = stretch.left; x < left; x += kBlockSize)
+        stretch.origin += std::min(kBlockSize, left - x) * stretch.GetStep(x);
 }
 
 HRESULT CPhaseSetup::LoadKernelState(MediaKernelEntry& kernel) {

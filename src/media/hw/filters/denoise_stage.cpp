@@ -2,7 +2,6 @@
 
 #include "media/hw/common/dndi_kernel.h"
 #include "media/hw/common/surface_format.h"
-#include "media/hw/filters/dndi_stage.h"
 #include "media/hw/filters/noise_strength.h"
 
 namespace Media {
@@ -74,7 +73,7 @@ bool MediaHwDenoiseRenderer::AllocateResources(const VpLayer& source) {
     CSurfaceMaker maker(hw_.GetDevice());
     for (uint32_t index = 0; index < outputs_.size(); ++index) {
         if (maker.MakeLike(outputs_[index], source))
-            lastTime_.reset();
+            last_.Forget();
         maker.Make(histories_[index], EMediaFormat::P8, 8 * blocks.across, 4 * blocks.down);
     }
     maker.Make(statistics_, EMediaFormat::P8, 4 * blocks.across, 2 * blocks.down);
@@ -85,18 +84,19 @@ bool MediaHwDenoiseRenderer::AllocateResources(const VpLayer& source) {
 HRESULT MediaHwDenoiseRenderer::Run(const VpLayer& source) {
     CFilterPass pass(hw_, kernels_);
     pass.Bind(kCurrent, source, Access::kRead);
-    pass.Bind(kPrevious, lastTime_ ? SMediaSurface(outputs_[last_]) : SMediaSurface(source),
+    pass.Bind(kPrevious, hasPrevious_ ? SMediaSurface(outputs_[side_ ^ 1]) : SMediaSurface(source),
         Access::kRead);
-    pass.Bind(kOutput, outputs_[last_ ^ 1], Access::kWritten);
+    pass.Bind(kOutput, outputs_[side_], Access::kWritten);
     for (const auto& [entry, surface] : {std::pair(kStatistics, &statistics_),
-             {kHistory, &histories_[last_]}, {kNewHistory, &histories_[last_ ^ 1]}}) {
+             {kHistory, &histories_[side_ ^ 1]}, {kNewHistory, &histories_[side_]}}) {
         // Bytes that stand for no colour need no palette.
         SMediaSurface bytes = *surface;
         bytes.format = EMediaFormat::L8;
         pass.Bind(entry, bytes, entry == kHistory ? Access::kRead : Access::kWritten);
     }
     const SFilterKernel kernel = SelectKernel(source.format);
-    const SStrength strength = lastTime_ ? ChooseStrength(*source.denoise, levels_) : SStrength{};
+    const SStrength strength =
+        hasPrevious_ ? ChooseStrength(*source.denoise, levels_) : SStrength{};
     SBlockWalk walk =
         SBlockWalk::Over(MediaHw_GetSurfaceAlignment(source, ESurfaceExtent::Padded), kernel);
     walk.descriptor = pass.AddKernel(kernel, BytesOfRecord(MakeConstants(strength, source.format)));
@@ -124,25 +124,34 @@ HRESULT MediaHwDenoiseRenderer::MeasureNoise() {
     }
     for (uint32_t channel = 0; channel < levels_.size(); ++channel) {
         const uint32_t level = GetNoiseLevel(sums[channel], counts[channel]);
-        levels_[channel] = lastTime_ ? GetMeanLevel(levels_[channel], level) : level;
+        levels_[channel] = hasPrevious_ ? GetMeanLevel(levels_[channel], level) : level;
     }
     return S_OK;
 }
 
 HRESULT MediaHwDenoiseRenderer::Render(VpLayer& layer, SRenderResults& results) {
     if (!layer.denoise || !layer.denoise->isEnabled || !layer.denoise->denoisesChroma ||
-        !(IsNv12OrPacked(layer.format) || HasThreePlanes(layer.format)) || !hw_.HasStatusSlot())
+        !(IsNv12OrPacked(layer.format) || HasThreePlanes(layer.format)) || !hw_.HasStatusSlot()) {
+        last_.Forget();
         return S_OK;
+    }
     if (!AllocateResources(layer))
         return E_FAIL;
-    if (!IsSameTime(lastTime_, layer.frameId, timeTolerance_)) {
+    const ESuccession succession = last_.Relate(layer.names, timeTolerance_);
+    if (succession != ESuccession::Same || options_ != *layer.denoise) {
+        // With other options a frame is denoised again in the place of its last run.
+        if (succession != ESuccession::Same) {
+            hasPrevious_ = succession == ESuccession::Next;
+            side_ ^= 1;
+        }
+        last_.Forget();
         HRESULT result = Run(layer);
         if (result < 0 || (layer.denoise->isAutomatic && (result = MeasureNoise()) < 0))
             return result;
-        last_ ^= 1;
-        lastTime_ = layer.frameId;
+        last_.Take(layer.names);
+        options_ = *layer.denoise;
     }
-    layer.SetMemory(outputs_[last_]);
+    layer.SetMemory(outputs_[side_]);
     results.wasChromaDenoised = true;
     return S_OK;
 }

@@ -28,8 +28,10 @@ private:
     COwnedSurface statistics_;
     CHeapBlock statisticsRow_;
     FilterBatches batches_;
-    uint32_t last_ = 0; // of the pairs, the one that was written last
-    std::optional<int32_t> lastTime_;
+    CLastFrame last_;
+    SDenoiseOptions options_; // of the last run
+    uint32_t side_ = 0;       // of the pairs, the one that was written last
+    bool hasPrevious_ = false;
     std::array<uint32_t, 2> levels_{}; // of luma and chroma
 };
 

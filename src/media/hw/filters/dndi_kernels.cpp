@@ -40,13 +40,11 @@ private:
         return result;
     }
 
-    static SDndiWork GetWork(const SDndiFrame& frame) {
-        return {frame.UsesFields(), frame.denoises, frame.enhances};
-    }
-
     std::optional<SDenoiseParameters> MeasureNoise(const SDenoiseOptions& options) {
         if (!options.isAutomatic)
             return GetManualDenoise(options);
+        if (!FollowsLastFrame())
+            return GetAutomaticDenoise(noiseLevel_ = 0, options);
         const uint32_t sum = report_.statistics[kNoiseSum], count = report_.statistics[kNoiseCount];
         const bool hasRunOver = sum == ~0u || count == ~0u;
         if (FailsOnNoise(hasRunOver))
@@ -78,7 +76,7 @@ private:
     void BindSurfaces(CFilterPass& pass, const SDndiFrame& frame, bool walksBlocks) const {
         const bool rounds = walksBlocks && IsSet(EAdapterFlag::NoWalkerOnRaggedLinearSurfaces);
         for (const SDndiBinding& binding : CDndiBindings(
-                 hw_.GetGeneration(), frame.source.format, GetWork(frame), bool(frame.previous))) {
+                 hw_.GetGeneration(), frame.source.format, frame.GetWork(), bool(frame.previous))) {
             SSurfaceRequest request = binding.access == EDndiAccess::Sampled   ? Access::kMediaForm
                                       : binding.access == EDndiAccess::Written ? Access::kWritten
                                                                                : Access::kRead;
@@ -94,7 +92,7 @@ private:
         const uint32_t generation = hw_.GetGeneration();
         const COwnedSurface& history = GetHistory(false);
         SDndiConstants values = {.source = frame.source.format,
-            .output = GetDndiOutputFormat(frame.source.format, GetWork(frame)),
+            .output = GetDndiOutputFormat(frame.source.format, frame.GetWork()),
             .history = &history,
             .isTopFieldFirst = frame.isTopFieldFirst};
         if (frame.enhances && !IsVorn5()) {
@@ -136,7 +134,7 @@ private:
 
     HRESULT Run(const SDndiFrame& frame) override {
         const std::optional<SFilterKernel> kernel =
-            SelectDndiKernel(hw_.GetGeneration(), frame.source.format, GetWork(frame));
+            SelectDndiKernel(hw_.GetGeneration(), frame.source.format, frame.GetWork());
         const std::optional<SDenoiseParameters> luma =
             frame.denoises ? MeasureNoise(*frame.source.denoise) : SDenoiseParameters{};
         if (!kernel || !luma)
@@ -162,7 +160,7 @@ private:
         batches_.BeginFrame();
         CBatchBuffer* batch = pass.GetBatch(batches_, walk);
         return params_.storesStatistics && frame.wantsStatistics
-                   ? SubmitWithStatistics(batch, frame.source.frameId)
+                   ? SubmitWithStatistics(batch, frame.source.names.frame.time)
                    : pass.Submit(batch);
     }
 

@@ -13,19 +13,15 @@ SDndiFrame MediaHwDndiRenderer::Describe(const VpLayer& source) const {
 
     SDndiFrame frame{source};
     if (reference && reference->IsLive() && IsAlike(*reference, source) &&
-        !reference->yPlane.IsInsideTile() && reference->frameId != source.frameId) {
+        !reference->yPlane.IsInsideTile() && reference->names.frame.time != source.names.frame.time)
         frame.previous = *reference;
-        frame.isSecondField =
-            IsSameTime(lastTime_, source.frameId, params_.timeTolerance) &&
-            IsSameTime(lastReferenceTime_, reference->frameId, params_.timeTolerance);
-    }
-    frame.deinterlaces = fields.isAdaptive;
-    frame.outputsOneField = fields.outputsOneField || !frame.previous;
+    // Of a frame alone it would make one picture for both fields.
+    frame.deinterlaces = fields.isAdaptive && frame.previous;
     frame.isSingleField = source.isSingleField;
     frame.denoises = source.denoise && source.denoise->isEnabled;
-    frame.detectsFilm = fields.isAdaptive && fields.detectsFilm;
+    frame.detectsFilm = frame.deinterlaces && fields.detectsFilm;
     frame.adaptsContrast = colours.adaptsContrast;
-    frame.wantsStatistics = frame.isSingleField || (frame.detectsFilm && frame.previous) ||
+    frame.wantsStatistics = frame.isSingleField || frame.detectsFilm ||
                             (frame.denoises && source.denoise->isAutomatic) || frame.adaptsContrast;
     // Asking takes one of the device's few slots.
     if (frame.wantsStatistics && !hw_.HasStatusSlot())
@@ -38,24 +34,8 @@ SDndiFrame MediaHwDndiRenderer::Describe(const VpLayer& source) const {
     return frame;
 }
 
-// Of earlier frames only the stage's own copy is kept: the application's may be gone.
-void MediaHwDndiRenderer::ChoosePrevious(SDndiFrame& frame) {
-    const VpLayer& source = frame.source;
-    const bool follows =
-        frame.previous && (frame.isSecondField || IsSameTime(lastTime_, source.reference->frameId,
-                                                      params_.timeTolerance));
-    if (!follows)
-        ResetFilmMode();
-    const COwnedSurface& last = denoised_[turn_ ^ 1];
-    if (frame.denoises && hasDenoisedLastFrame_ && IsAlike(last, source) &&
-        (follows || (!frame.previous && source.frameKind == Progressive))) {
-        frame.previous = last;
-        frame.previous->sourceRect = source.sourceRect;
-    }
-}
-
 void MediaHwDndiRenderer::FetchStatistics() {
-    SRingSlot slot{lastTime_};
+    SRingSlot slot{sequence_.GetLastTime()};
     if (!std::exchange(areStatisticsPending_, false))
         return;
     if (ReadStatistics(slot.values) < 0) {
@@ -64,31 +44,32 @@ void MediaHwDndiRenderer::FetchStatistics() {
     }
     ring_[ringPosition_] = slot;
     ringPosition_ = (ringPosition_ + 1) % kRingSize;
-    areStatisticsNew_ |= !IsEngine();
 }
 
-void MediaHwDndiRenderer::ResetFilmMode() {
-    detector_ = {};
-    weave_ = EFilmWeave::None;
-    firstOutput_ = 0;
-    areStatisticsNew_ = false;
-}
-
-void MediaHwDndiRenderer::UpdateFilmMode(const SDndiFrame& frame) {
+// Answers how a run for this frame weaves it.
+EFilmWeave MediaHwDndiRenderer::UpdateFilmMode(const SDndiFrame& frame, ESuccession succession) {
+    if (!frame.detectsFilm || succession == ESuccession::Break) {
+        detector_ = {};
+        areStatisticsNew_ = false;
+    }
     if (!frame.detectsFilm)
-        return ResetFilmMode();
-    filmResult_ = {detector_.GetCadence(), detector_.IsRepeatedField(frame.isSecondField)};
-    if (std::exchange(areStatisticsNew_, false))
-        weave_ = detector_.Run(
-            ring_[(ringPosition_ - 1) % kRingSize].values, frame.isTopFieldFirst ? 2 : 1);
+        return EFilmWeave::None;
+    filmResult_ = {
+        detector_.GetCadence(), detector_.IsRepeatedField(IsLaterField(frame.source.frameKind))};
+    if (succession == ESuccession::Break)
+        return EFilmWeave::None;
+    if (succession == ESuccession::Same || !std::exchange(areStatisticsNew_, false))
+        return sequence_.GetWeave();
+    return detector_.Run(
+        ring_[(ringPosition_ - 1) % kRingSize].values, frame.isTopFieldFirst ? 2 : 1);
 }
 
-void MediaHwDndiRenderer::RecordFrame(const VpLayer& source) {
-    const bool isOfLastRun = source.frameKind != Progressive && !source.isRepeatedField;
+void MediaHwDndiRenderer::RecordFrame(const VpLayer& source, bool isSame) {
+    const bool isOfLastRun = isSame || (source.frameKind != Progressive && !source.isRepeatedField);
     records_[frameCount_ % records_.size()] = {frameCount_,
         (ringPosition_ - isOfLastRun) % kRingSize, source.width * source.height,
-        isOfLastRun ? lastTime_.value_or(0) : source.frameId, source.frameKind,
-        source.isRepeatedField};
+        isOfLastRun ? sequence_.GetLastTime().value_or(0) : source.names.frame.time,
+        source.frameKind, source.isRepeatedField};
     ++frameCount_;
 }
 
@@ -126,7 +107,7 @@ SDndiParameters MediaHwDndiRenderer::GetParameters(const SDndiFrame& frame) cons
         .isTopFieldFirst = frame.isTopFieldFirst,
         .isFirstFrame = !frame.previous,
         .isProgressive = frame.denoises && frame.source.frameKind == Progressive,
-        .weave = weave_};
+        .weave = sequence_.GetWeave()};
 }
 
 EnhancementState MediaHwDndiRenderer::GetEnhancementState(const SDndiFrame& frame) const {
@@ -144,70 +125,69 @@ EnhancementState MediaHwDndiRenderer::GetEnhancementState(const SDndiFrame& fram
     return state;
 }
 
-HRESULT MediaHwDndiRenderer::Process(const SDndiFrame& frame) {
-    // With three outputs, a film's frame from the run before is still there.
-    firstOutput_ = weave_ == EFilmWeave::None ? 0 : (firstOutput_ + 2) % outputCount_;
-    lastTime_.reset();
-    hasDenoisedLastFrame_ = false;
-    if (const HRESULT result = AllocateResources(frame.source) ? Run(frame) : E_FAIL; result < 0)
+HRESULT MediaHwDndiRenderer::Process(SDndiFrame frame, ESuccession succession, EFilmWeave weave) {
+    const VpLayer& source = frame.source;
+    sequence_.BeginRun(succession, weave);
+    // The application's own frame may be gone, and is not denoised.
+    if (const COwnedSurface& last = denoised_[sequence_.GetSide() ^ 1];
+        frame.denoises && sequence_.HasDenoisedFrameBefore() && IsAlike(last, source) &&
+        (frame.previous || source.frameKind == Progressive)) {
+        frame.previous = last;
+        frame.previous->sourceRect = source.sourceRect;
+    }
+    if (const HRESULT result = AllocateResources(source) ? Run(frame) : E_FAIL; result < 0)
         return result;
-    lastTime_ = frame.source.frameId;
-    lastReferenceTime_ = frame.source.reference ? frame.source.reference->frameId : -1;
+    sequence_.EndRun(source.names, frame.denoises);
     // The engine's noise and histogram lie apart from what it measures of the fields.
-    const bool comparesFields = frame.detectsFilm && frame.previous;
     areStatisticsPending_ =
-        IsEngine() ? frame.isSingleField || comparesFields : frame.wantsStatistics;
-    areStatisticsNew_ = IsEngine() && comparesFields;
-    hasDenoisedLastFrame_ = frame.denoises;
-    turn_ ^= 1;
+        IsEngine() ? frame.isSingleField || frame.detectsFilm : frame.wantsStatistics;
+    areStatisticsNew_ = frame.detectsFilm;
     return S_OK;
 }
 
 const MediaOsSurface& MediaHwDndiRenderer::ChooseOutput(
     const SDndiFrame& frame, SRenderResults& results) const {
-    const uint32_t lastTurn = turn_ ^ 1;
-    const MediaOsSurface& whole = hasDenoisedLastFrame_
-                                      ? static_cast<const MediaOsSurface&>(denoised_[lastTurn])
-                                      : frame.source;
-    if (weave_ != EFilmWeave::None) {
-        results.deinterlace = EDeinterlaceMethod::Film;
-        if (frame.isSingleField && frame.source.isRepeatedField)
-            return whole;
-        // The engine has two outputs, and shows them in their order.
-        if (IsEngine())
-            return GetFieldOutput(frame.isSecondField);
-        return GetFieldOutput(frame.isSecondField ? 0 : 2);
-    }
+    const VpLayer& source = frame.source;
+    const MediaOsSurface& whole =
+        frame.denoises ? static_cast<const MediaOsSurface&>(GetDenoisedOutput()) : source;
     if (!frame.deinterlaces)
-        return frame.enhances ? outputs_[frame.isSingleField ? 1 : lastTurn] : whole;
-    const EFrameKind kind = frame.source.frameKind;
-    const bool isLaterField =
-        kind == SingleOddField || kind == EvenFirstOddField || kind == OddFirstEvenField;
-    results.deinterlace =
-        frame.previous ? EDeinterlaceMethod::Adaptive : EDeinterlaceMethod::WithoutReference;
-    return GetFieldOutput(frame.outputsOneField || isLaterField);
+        return !frame.enhances       ? whole
+               : frame.isSingleField ? GetFieldOutput(1)
+                                     : GetEnhancedOutput();
+    const bool isFilm = sequence_.GetWeave() != EFilmWeave::None;
+    results.deinterlace = isFilm ? EDeinterlaceMethod::Film : EDeinterlaceMethod::Adaptive;
+    if (isFilm && frame.isSingleField && source.isRepeatedField)
+        return whole;
+    return outputs_[sequence_.ChoosePicture(
+        IsLaterField(source.frameKind), source.deinterlace->outputsOneField)];
 }
 
 HRESULT MediaHwDndiRenderer::Render(VpLayer& layer, SRenderResults& results) {
-    if (!Accepts(layer) || layer.yPlane.IsInsideTile())
+    const SDndiFrame frame = Describe(layer);
+    if (layer.deinterlace && layer.deinterlace->isAdaptive)
+        results.deinterlace = EDeinterlaceMethod::WithoutReference;
+    if (!Accepts(layer) || layer.yPlane.IsInsideTile() || frame.GetWork() == SDndiWork{}) {
+        sequence_.Forget();
         return S_OK;
-    SDndiFrame frame = Describe(layer);
-    if (!frame.denoises && !frame.UsesFields() && !frame.enhances)
-        return S_OK;
-    ChoosePrevious(frame);
+    }
+    // What was measured before a break is forgotten with the film.
     FetchStatistics();
-    UpdateFilmMode(frame);
-    RecordFrame(layer);
-    // The run for the first field has made both.
-    if (!frame.isSecondField || !frame.UsesFields() || !IsAlike(denoised_[0], layer)) {
-        if (const HRESULT result = Process(frame); result < 0)
+    const ESuccession succession = sequence_.Relate(layer.names, params_.timeTolerance);
+    const EFilmWeave weave = UpdateFilmMode(frame, succession);
+    RecordFrame(layer, succession == ESuccession::Same);
+    const SOptions options = {frame.GetWork(),
+        MediaHw_GetSurfaceAlignment(layer, ESurfaceExtent::Padded), layer.denoise,
+        layer.enhancement, layer.gamutMode};
+    if (succession != ESuccession::Same || options != options_) {
+        if (const HRESULT result = Process(frame, succession, weave); result < 0)
             return result;
+        options_ = options;
     }
 
     const MediaOsSurface& output = ChooseOutput(frame, results);
     results.wasDenoised = frame.denoises;
     results.wasEnhanced = frame.enhances;
-    const bool isWholeFrame = &output == &layer || &output == &denoised_[turn_ ^ 1];
+    const bool isWholeFrame = &output == &layer || &output == &GetDenoisedOutput();
     if (frame.UsesFields() && !isWholeFrame)
         layer.frameKind = Progressive;
     if (frame.deinterlaces)

@@ -7,6 +7,8 @@
 #include <array>
 #include <optional>
 
+#include "media/hw/common/dndi_kernel.h"
+#include "media/hw/common/dndi_sequence.h"
 #include "media/hw/common/tone_curve.h"
 #include "media/hw/filters/film_mode_detector.h"
 #include "media/hw/filters/filter_pass.h"
@@ -15,16 +17,12 @@
 
 namespace Media {
 
-constexpr bool IsSameTime(std::optional<int32_t> a, int32_t b, uint32_t tolerance) {
-    return a && std::max<int64_t>(*a, b) - std::min<int64_t>(*a, b) <= tolerance;
-}
-
 struct SDndiFrame {
     bool UsesFields() const { return deinterlaces || isSingleField; }
+    SDndiWork GetWork() const { return {UsesFields(), denoises, enhances}; }
 
     const VpLayer& source;
     std::optional<SMediaSurface> previous{};
-    bool isSecondField = false;
     bool deinterlaces = false;
     bool isSingleField = false;
     bool denoises = false;
@@ -32,7 +30,6 @@ struct SDndiFrame {
     bool detectsFilm = false;
     bool adaptsContrast = false;
     bool isTopFieldFirst = false;
-    bool outputsOneField = false;
     bool wantsStatistics = false;
 };
 
@@ -57,15 +54,19 @@ protected:
 
     // The surfaces of the run that is being prepared.
     const COwnedSurface& GetFieldOutput(uint32_t field) const {
-        return outputs_[(firstOutput_ + field) % outputCount_];
+        return outputs_[sequence_.GetPicture(field)];
     }
-    const COwnedSurface& GetEnhancedOutput() const { return outputs_[turn_]; }
-    const COwnedSurface& GetDenoisedOutput() const { return denoised_[turn_]; }
-    const COwnedSurface& GetHistory(bool isWritten) const { return histories_[turn_ ^ isWritten]; }
+    const COwnedSurface& GetEnhancedOutput() const { return outputs_[sequence_.GetSide()]; }
+    const COwnedSurface& GetDenoisedOutput() const { return denoised_[sequence_.GetSide()]; }
+    const COwnedSurface& GetHistory(bool isWritten) const {
+        return histories_[sequence_.GetSide() ^ !isWritten];
+    }
     // Without the strength of the denoiser.
     SDndiParameters GetParameters(const SDndiFrame& frame) const;
     EnhancementState GetEnhancementState(const SDndiFrame& frame) const;
     uint32_t GetRingPosition() const { return ringPosition_; }
+    // Otherwise nothing that was measured before holds for this frame.
+    bool FollowsLastFrame() const { return sequence_.Follows(); }
     // A measurement that has run over fails one frame. The next ones keep the last strength, as
     // only another run can bring a better one.
     bool FailsOnNoise(bool hasRunOver) {
@@ -78,15 +79,26 @@ protected:
     SAceCurve curve_;
 
 private:
+    // On what the result depends besides the frame: the user may change it while the frame stands
+    // still.
+    struct SOptions {
+        bool operator==(const SOptions&) const = default;
+
+        SDndiWork work;
+        SSurfaceSize size;
+        std::optional<SDenoiseOptions> denoise;
+        std::optional<SEnhancementOptions> enhancement;
+        uint32_t gamutMode = 0;
+    };
     struct SRingSlot {
-        std::optional<int32_t> time;
+        std::optional<int64_t> time;
         FieldStatistics values{};
     };
     struct SFrameRecord {
         uint32_t frame = 0;
         uint32_t slot = 0;
         uint32_t pixels = 0;
-        int32_t time = 0;
+        int64_t time = 0;
         EFrameKind frameKind = EFrameKind::Progressive;
         bool isRepeatedField = false;
     };
@@ -99,24 +111,19 @@ private:
     bool IsEngine() const { return hw_.GetVebox(); }
 
     SDndiFrame Describe(const VpLayer& source) const;
-    void ChoosePrevious(SDndiFrame& frame);
     void FetchStatistics();
-    void UpdateFilmMode(const SDndiFrame& frame);
-    void ResetFilmMode();
-    void RecordFrame(const VpLayer& source);
+    EFilmWeave UpdateFilmMode(const SDndiFrame& frame, ESuccession succession);
+    void RecordFrame(const VpLayer& source, bool isSame);
     bool AllocateResources(const VpLayer& source);
-    HRESULT Process(const SDndiFrame& frame);
+    HRESULT Process(SDndiFrame frame, ESuccession succession, EFilmWeave weave);
     const MediaOsSurface& ChooseOutput(const SDndiFrame& frame, SRenderResults& results) const;
 
     const uint32_t outputCount_;
     std::array<COwnedSurface, 3> outputs_;
     std::array<COwnedSurface, 2> denoised_;
     std::array<COwnedSurface, 2> histories_;
-    uint32_t turn_ = 0; // of the pairs, the one that the next run takes
-    uint32_t firstOutput_ = 0;
-    bool hasDenoisedLastFrame_ = false;
-    std::optional<int32_t> lastTime_;
-    std::optional<int32_t> lastReferenceTime_;
+    CDndiSequence sequence_{outputCount_};
+    SOptions options_; // of the last run
 
     std::array<SRingSlot, kRingSize> ring_;
     uint32_t ringPosition_ = 0;
@@ -127,7 +134,6 @@ private:
     uint32_t frameCount_ = 0;
 
     MediaHwFilmModeDetector detector_;
-    EFilmWeave weave_ = EFilmWeave::None;
     SFilmModeResult filmResult_;
 };
 

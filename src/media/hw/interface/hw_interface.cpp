@@ -18,7 +18,7 @@ constexpr uint32_t kRegisterBytes = 32;
 
 // Bit 0 says whether the command reaches memory through the global table.
 uint32_t GetPatchKind(uint32_t purpose, uint32_t bits) {
-    constexpr uint32_t kRenderEngine = 0;
+    constexpr uint32_t kRenderEngine = 1;
     SarqGetUseGlobalGtt(kRenderEngine, purpose, &bits);
     return bits;
 }

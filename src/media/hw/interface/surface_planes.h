@@ -64,6 +64,8 @@ struct SSurfacePlanes {
 };
 
 struct SSurfaceSize {
+    bool operator==(const SSurfaceSize&) const = default;
+
     uint32_t width = 0;
     uint32_t height = 0;
 };

@@ -19,11 +19,6 @@ uint32_t CountBlocks(uint32_t pixels, uint32_t blockSize) {
 
 } // namespace
 
-bool IsSameTime(const VpSampleSet& samples, int64_t first, int64_t second) {
-    const uint64_t tolerance = samples.isStreamArray ? 0 : 1000;
-    return uint64_t(first) - uint64_t(second) + tolerance <= 2 * tolerance;
-}
-
 HRESULT CDndiPass::Create(CMediaDevice& device, uint32_t largestKernel) {
     const uint32_t generation = device.GetGeneration();
     MediaStateHeapParams heap = MediaStateHeapParams::GetDefaults(generation);

@@ -56,9 +56,6 @@ private:
     int32_t descriptor_ = -1;
 };
 
-// Whether two time stamps name the same frame.
-bool IsSameTime(const VpSampleSet& samples, int64_t first, int64_t second);
-
 std::unique_ptr<IDndiRenderer> NewVorn5DndiRenderer(
     CMediaDevice& device, const IKernelSource& kernels);
 

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "media/hw/common/dndi_kernel.h"
+#include "media/hw/common/dndi_sequence.h"
 #include "media/hw/renderer/dndi_pass.h"
 #include "platform/results.h"
 
@@ -35,19 +36,18 @@ public:
 
     HRESULT Create() { return pass_.Create(device_, source_.GetLargestKernelSize()); }
 
-    void ComputeDenoiseParams(const VpSurface& sample, const SDndiSettings& settings) override;
     HRESULT Render(const VpSampleSet& samples, VpSurface& output, VpSurface*) override;
     void SetLargeFrame(bool isLarge) override { pass_.GetPipeline().isLargeFrame = isLarge; }
-    void ResetHistory() override {
-        last_.reset();
-        ForgetFilm();
-    }
+    void ResetHistory() override { sequence_.Forget(); }
 
 private:
-    struct SFrame {
-        int64_t time;
-        std::optional<int64_t> referenceTime;
+    // On what the result depends besides the frame.
+    struct SOptions {
+        bool operator==(const SOptions&) const = default;
+
         SDndiWork work;
+        uint32_t enhancements = 0;
+        SDndiSettings settings;
     };
 
     // The sampler and its kernels are those of generation 7 on 7.5, too.
@@ -55,17 +55,18 @@ private:
         return std::min(device_.GetGeneration(), Dovr3D::kGeneration7);
     }
     bool IsVorn5_75() const { return device_.GetGeneration() == Dovr3D::kGeneration5_75; }
-    void ForgetFilm();
-    void UpdateFilmMode(const VpSampleSet& samples);
+    EFilmWeave UpdateFilmMode(
+        const VpSampleSet& samples, const SDndiWork& work, ESuccession succession);
+    void ComputeDenoiseParams(const VpSurface& sample, const SDndiSettings& settings);
     HRESULT RenderFrame(const VpSampleSet& samples, const SDndiWork& work);
     bool AllocateSurfaces(const VpSurface& frame);
     SMediaKernel& GetKernel(uint32_t number);
     const MediaOsSurface& GetSurface(EDndiSurface surface) const;
     bool BindSurfaces(const VpSurface& frame, const VpSurface* reference, const SDndiWork& work);
     bool WriteStates(const VpSampleSet& samples, const SDndiWork& work);
-    EnhancementState GetEnhancement(const VpSurface& frame);
+    EnhancementState GetEnhancement(const VpSurface& frame, const SDndiSettings& settings);
     HRESULT ReadStatistics(bool readsNoise, bool readsHistogram);
-    const MediaOsSurface& GetResult(const VpSampleSet& samples, bool hasFilmHistory) const;
+    const MediaOsSurface& GetResult(const VpSurface& frame, const SDndiWork& work) const;
 
     CMediaDevice& device_;
     const IKernelSource& source_;
@@ -82,102 +83,94 @@ private:
     COwnedSurface histogram_;
 
     SDenoiseParameters denoise_;
-    bool measuresNoise_ = false;
     uint32_t noiseLevel_ = 0;
-    std::array<uint8_t, 6> saturations_{};
 
-    std::optional<SFrame> last_;
-    uint32_t side_ = 0; // of the pairs of surfaces: the one that was written last
-    uint32_t ring_ = 0; // goes round the deinterlaced frames while there is a cadence
-    uint32_t filmDecision_ = 0;
+    CDndiSequence sequence_;
+    SOptions options_; // of the last run
     bool hasFilmStatistics_ = false;
 };
-
-void CDndiRenderer::ComputeDenoiseParams(const VpSurface& sample, const SDndiSettings& settings) {
-    if (sample.Has(VpSurface::kColourControl))
-        saturations_ = settings.saturations;
-    if (!sample.Has(VpSurface::kDenoise))
-        return;
-    measuresNoise_ = settings.isAutomatic;
-    denoise_ = {};
-    if (!measuresNoise_) {
-        denoise_ = SDenoiseParameters::FromStrength(
-            settings.strength > 0 ? std::min(settings.strength, 64.0f) : 0);
-    } else {
-        // Before the first frame there are none, which counts as no noise.
-        constexpr uint32_t kSum = 11, kCount = 12;
-        NoiseStatistics statistics{};
-        ReadBack(noiseStatistics_, statistics);
-        const bool isLarge = sample.decodeKind == kLargeFrameDecodeKind &&
-                             (sample.width > 768 || sample.height > 576);
-        noiseLevel_ = SmoothNoiseLevel(noiseLevel_, statistics[kSum], statistics[kCount]);
-        denoise_ = SDenoiseParameters::FromNoiseLevel(noiseLevel_, isLarge ? 275 : 400);
-    }
-}
 
 HRESULT CDndiRenderer::Render(const VpSampleSet& samples, VpSurface& output, VpSurface*) {
     if (!samples.current)
         return E_FAIL;
     const VpSurface& frame = *samples.current;
     const VpSurface* reference = samples.reference;
-    const SDndiWork work = {frame.Has(VpSurface::kInterleavedFields),
-        frame.Has(VpSurface::kDenoise), !IsVorn5_75() && frame.Has(VpSurface::kEnhancements)};
+    const bool hasBothFields = frame.Has(VpSurface::kInterleavedFields);
+    // Of a frame alone it would make one picture for both fields.
+    const SDndiWork work = {hasBothFields && reference, frame.Has(VpSurface::kDenoise),
+        !IsVorn5_75() && frame.Has(VpSurface::kEnhancements)};
     if ((frame.format != NV12 && frame.format != YUY2) || frame.yPlane.IsInsideTile() ||
-        work == SDndiWork{} || (work.deinterlaces && !frame.Has(VpSurface::kAdvancedDeinterlace)))
+        work == SDndiWork{} || (hasBothFields && !frame.Has(VpSurface::kAdvancedDeinterlace)) ||
+        (reference && (reference->format != frame.format || reference->width != frame.width ||
+                          reference->height != frame.height))) {
+        sequence_.Forget();
         return E_FAIL;
-    if (reference && (reference->format != frame.format || reference->width != frame.width ||
-                         reference->height != frame.height))
-        return E_FAIL;
+    }
     if (!AllocateSurfaces(frame))
         return E_FAIL;
 
-    const bool hasFilmHistory =
-        frame.Has(VpSurface::kFilmMode) && reference && filmDecision_ && ring_;
-    const bool isRepeat = reference && last_ && last_->referenceTime && last_->work == work &&
-                          IsSameTime(samples, frame.startTime, last_->time) &&
-                          IsSameTime(samples, reference->startTime, *last_->referenceTime);
-    UpdateFilmMode(samples);
-    if (!isRepeat && RenderFrame(samples, work) < 0) {
-        last_.reset();
-        return E_FAIL;
+    const SFrameNames names = samples.GetNames();
+    const ESuccession succession = sequence_.Relate(names, samples.GetTimeTolerance());
+    const EFilmWeave weave = UpdateFilmMode(samples, work, succession);
+    const SOptions options = {work, frame.flags & VpSurface::kEnhancements, samples.settings};
+    if (succession != ESuccession::Same || options != options_) {
+        sequence_.BeginRun(succession, weave);
+        if (const HRESULT result = RenderFrame(samples, work); result < 0)
+            return result;
+        sequence_.EndRun(names, work.denoises);
+        options_ = options;
     }
-    const MediaOsSurface& result = GetResult(samples, hasFilmHistory);
     output = frame;
-    output.SetMemory(result);
-    output.flags &= ~VpSurface::kFieldLayout;
+    output.SetMemory(GetResult(frame, work));
+    if (work.deinterlaces)
+        output.flags &= ~VpSurface::kFieldLayout;
     return S_OK;
 }
 
-void CDndiRenderer::ForgetFilm() {
-    hasFilmStatistics_ = false;
-    filmDecision_ = 0;
+// Answers how a run for this frame weaves it.
+EFilmWeave CDndiRenderer::UpdateFilmMode(
+    const VpSampleSet& samples, const SDndiWork& work, ESuccession succession) {
+    const VpSurface& frame = *samples.current;
+    const bool detectsFilm = work.deinterlaces && frame.Has(VpSurface::kFilmMode);
+    if (!detectsFilm || succession == ESuccession::Break) {
+        analysis_.ResetFilmMode();
+        hasFilmStatistics_ = false;
+        return EFilmWeave::None;
+    }
+    NoiseStatistics statistics;
+    if (succession == ESuccession::Same || !std::exchange(hasFilmStatistics_, false) ||
+        !ReadBack(noiseStatistics_, statistics))
+        return sequence_.GetWeave();
+    return analysis_.UpdateFilmMode(
+        {statistics, frame.Has(VpSurface::kBottomFieldFirst), frame.width, frame.height});
 }
 
-void CDndiRenderer::UpdateFilmMode(const VpSampleSet& samples) {
-    const VpSurface& frame = *samples.current;
-    if (!frame.Has(VpSurface::kFilmMode))
-        analysis_.ResetFilmMode();
-    if (!frame.Has(VpSurface::kFilmMode) || !samples.reference)
-        return ForgetFilm();
-    NoiseStatistics statistics;
-    if (std::exchange(hasFilmStatistics_, false) && ReadBack(noiseStatistics_, statistics)) {
-        filmDecision_ = analysis_.UpdateFilmMode(
-            {statistics, frame.Has(VpSurface::kBottomFieldFirst), frame.startTime,
-                samples.reference->startTime, frame.width, frame.height},
-            filmDecision_);
+void CDndiRenderer::ComputeDenoiseParams(const VpSurface& sample, const SDndiSettings& settings) {
+    if (!settings.isAutomatic) {
+        denoise_ = SDenoiseParameters::FromStrength(
+            settings.strength > 0 ? std::min(settings.strength, 64.0f) : 0);
+        return;
     }
+    constexpr uint32_t kSum = 11, kCount = 12;
+    NoiseStatistics statistics{};
+    if (sequence_.Follows())
+        ReadBack(noiseStatistics_, statistics);
+    else
+        noiseLevel_ = 0;
+    const bool isLarge =
+        sample.decodeKind == kLargeFrameDecodeKind && (sample.width > 768 || sample.height > 576);
+    noiseLevel_ = SmoothNoiseLevel(noiseLevel_, statistics[kSum], statistics[kCount]);
+    denoise_ = SDenoiseParameters::FromNoiseLevel(noiseLevel_, isLarge ? 275 : 400);
 }
 
 HRESULT CDndiRenderer::RenderFrame(const VpSampleSet& samples, const SDndiWork& work) {
     const VpSurface& frame = *samples.current;
+    if (work.denoises)
+        ComputeDenoiseParams(frame, samples.settings);
     // A frame that has been denoised is the better reference.
-    const VpSurface previous = denoised_[side_];
-    const VpSurface* reference = samples.reference;
-    if (reference && last_ && last_->work.denoises &&
-        IsSameTime(samples, reference->startTime, last_->time))
-        reference = &previous;
-    side_ ^= 1;
-    ring_ = filmDecision_ ? ring_ + 2 : 0;
+    const VpSurface denoised = denoised_[sequence_.GetSide() ^ 1];
+    const VpSurface* reference =
+        samples.reference && sequence_.HasDenoisedFrameBefore() ? &denoised : samples.reference;
 
     const std::optional<SFilterKernel> kernel =
         SelectDndiKernel(GetGeneration(), frame.format, work);
@@ -192,11 +185,8 @@ HRESULT CDndiRenderer::RenderFrame(const VpSampleSet& samples, const SDndiWork& 
             samples);
     if (result < 0)
         return result;
-
-    last_ = {frame.startTime,
-        reference ? std::optional(samples.reference->startTime) : std::nullopt, work};
     hasFilmStatistics_ = work.deinterlaces && frame.Has(VpSurface::kFilmMode);
-    return ReadStatistics(hasFilmStatistics_ || (work.denoises && measuresNoise_),
+    return ReadStatistics(hasFilmStatistics_ || (work.denoises && samples.settings.isAutomatic),
         work.enhances && frame.Has(VpSurface::kAdaptiveContrast));
 }
 
@@ -240,15 +230,15 @@ bool CDndiRenderer::AllocateSurfaces(const VpSurface& frame) {
 const MediaOsSurface& CDndiRenderer::GetSurface(EDndiSurface surface) const {
     switch (surface) {
     case EDndiSurface::FirstField:
-        return deinterlaced_[ring_ % 3];
+        return deinterlaced_[sequence_.GetPicture(0)];
     case EDndiSurface::SecondField:
-        return deinterlaced_[(ring_ + 1) % 3];
+        return deinterlaced_[sequence_.GetPicture(1)];
     case EDndiSurface::Denoised:
-        return denoised_[side_];
+        return denoised_[sequence_.GetSide()];
     case EDndiSurface::Enhanced:
-        return enhanced_[side_];
+        return enhanced_[sequence_.GetSide()];
     default:
-        return motionHistory_[surface == EDndiSurface::NewHistory ? side_ : side_ ^ 1];
+        return motionHistory_[sequence_.GetSide() ^ (surface != EDndiSurface::NewHistory)];
     }
 }
 
@@ -271,14 +261,14 @@ bool CDndiRenderer::WriteStates(const VpSampleSet& samples, const SDndiWork& wor
     MediaStateHeap& heap = pass_.GetPipeline().heap;
     const uint32_t generation = GetGeneration();
     const bool isTopFieldFirst = work.deinterlaces && !frame.Has(VpSurface::kBottomFieldFirst);
-    const DndiSamplerState sampler =
-        MakeDndiSampler(device_, {.luma = denoise_,
-                                     .denoises = work.denoises,
-                                     .deinterlaces = work.deinterlaces,
-                                     .isTopFieldFirst = isTopFieldFirst,
-                                     .isFirstFrame = !samples.reference,
-                                     .isProgressive = work.denoises && !work.deinterlaces,
-                                     .weave = EFilmWeave{std::min(filmDecision_, 2u)}});
+    const DndiSamplerState sampler = MakeDndiSampler(
+        device_, {.luma = denoise_,
+                     .denoises = work.denoises,
+                     .deinterlaces = work.deinterlaces,
+                     .isTopFieldFirst = isTopFieldFirst,
+                     .isFirstFrame = !samples.reference,
+                     .isProgressive = work.denoises && !frame.Has(VpSurface::kInterleavedFields),
+                     .weave = sequence_.GetWeave()});
 
     SDndiConstants values = {.source = frame.format,
         .output = GetDndiOutputFormat(frame.format, work),
@@ -286,19 +276,20 @@ bool CDndiRenderer::WriteStates(const VpSampleSet& samples, const SDndiWork& wor
         .isTopFieldFirst = isTopFieldFirst};
     if (work.enhances) {
         values.enhancementState = heap.GetAuxiliaryOffset();
-        if (!heap.LoadAuxStateBlock(GetEnhancement(frame).GetBytes(generation)))
+        if (!heap.LoadAuxStateBlock(GetEnhancement(frame, samples.settings).GetBytes(generation)))
             return false;
     }
     return heap.WriteSamplers(pass_.GetDescriptor(), 0, BytesOfRecord(sampler)) &&
            heap.WriteConstants(0, DndiConstants(generation, values).GetBytes(generation));
 }
 
-EnhancementState CDndiRenderer::GetEnhancement(const VpSurface& frame) {
+EnhancementState CDndiRenderer::GetEnhancement(
+    const VpSurface& frame, const SDndiSettings& settings) {
     EnhancementState state;
     if (frame.Has(VpSurface::kSkinTones))
         state.EnableSkinTones();
     if (frame.Has(VpSurface::kColourControl))
-        state.SetSaturations(saturations_);
+        state.SetSaturations(settings.saturations);
     LumaHistogram histogram;
     if (frame.Has(VpSurface::kAdaptiveContrast) && ReadBack(histogram_, histogram)) {
         state.EnableContrast();
@@ -323,16 +314,12 @@ HRESULT CDndiRenderer::ReadStatistics(bool readsNoise, bool readsHistogram) {
 }
 
 const MediaOsSurface& CDndiRenderer::GetResult(
-    const VpSampleSet& samples, bool hasFilmHistory) const {
-    const VpSurface& frame = *samples.current;
-    if (!last_->work.deinterlaces)
-        return last_->work.enhances ? enhanced_[side_] : denoised_[side_];
-    if (hasFilmHistory && ring_)
-        return deinterlaced_[(ring_ + 2) % 3];
-    const bool isFirstField =
-        frame.Has(VpSurface::kBottomField) == frame.Has(VpSurface::kBottomFieldFirst);
-    const bool hasHistory = samples.reference && !frame.Has(VpSurface::kSingleField);
-    return deinterlaced_[(ring_ + !(isFirstField && hasHistory)) % 3];
+    const VpSurface& frame, const SDndiWork& work) const {
+    if (!work.deinterlaces)
+        return GetSurface(work.enhances ? EDndiSurface::Enhanced : EDndiSurface::Denoised);
+    const bool isLaterField =
+        frame.Has(VpSurface::kBottomField) != frame.Has(VpSurface::kBottomFieldFirst);
+    return deinterlaced_[sequence_.ChoosePicture(isLaterField, frame.Has(VpSurface::kSingleField))];
 }
 
 } // namespace

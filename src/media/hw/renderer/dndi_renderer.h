@@ -7,6 +7,7 @@
 #include <memory>
 #include <span>
 
+#include "media/hw/common/denoise_state.h"
 #include "media/hw/common/enhancement_state.h"
 #include "media/hw/common/media_kernel.h"
 #include "media/hw/renderer/renderer_surface.h"
@@ -20,8 +21,6 @@ using LumaHistogram = std::array<uint32_t, 66>;
 struct SFilmModeFrame {
     const NoiseStatistics& statistics;
     bool isBottomFieldFirst;
-    int64_t time;
-    int64_t referenceTime;
     uint32_t width;
     uint32_t height;
 };
@@ -29,9 +28,10 @@ struct SFilmModeFrame {
 // What video processing makes of the statistics that the renderer reads back.
 class IDndiAnalysis {
 public:
+    // Where the sequence of frames breaks.
     virtual void ResetFilmMode() = 0;
-    // Answers the detector's decision, which is 0 while there is no cadence.
-    virtual uint32_t UpdateFilmMode(const SFilmModeFrame& frame, uint32_t decision) = 0;
+    // Once for each frame that follows the last. Answers how the next run weaves it.
+    virtual EFilmWeave UpdateFilmMode(const SFilmModeFrame& frame) = 0;
     virtual SToneCurve ComputeToneCurve(
         const LumaHistogram& histogram, uint32_t width, uint32_t height) = 0;
 
@@ -40,15 +40,23 @@ protected:
 };
 
 struct SDndiSettings {
+    bool operator==(const SDndiSettings&) const = default;
+
     bool isAutomatic = false;
     float strength = 0;
     std::array<uint8_t, 6> saturations{}; // as EnhancementState takes them
 };
 
 struct VpSampleSet {
+    SFrameNames GetNames() const {
+        return {current->name, reference ? std::optional(reference->name) : std::nullopt};
+    }
+    uint32_t GetTimeTolerance() const { return isStreamArray ? 0 : kTimeTolerance; }
+
     // Its flags say what is to be done.
     const VpSurface* current = nullptr;
     const VpSurface* reference = nullptr;
+    SDndiSettings settings{};
     // Of a blt with an array of streams: times are exact, and media objects go into a batch.
     bool isStreamArray = false;
     bool keepsMediaObjects = false; // the batch of the last frame serves
@@ -58,8 +66,6 @@ class IDndiRenderer : public CMediaObject {
 public:
     virtual ~IDndiRenderer() = default;
 
-    // Before Render, for the frame to come.
-    virtual void ComputeDenoiseParams(const VpSurface& sample, const SDndiSettings& settings) = 0;
     // `output` is the current sample with the result in its place; it holds until the next call.
     // Generation 5 may leave the fields apart (kSeparateFields): then the other is `*otherField`.
     virtual HRESULT Render(

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "media/hw/common/binding_table_set.h"
+#include "media/hw/common/frame_sequence.h"
 #include "media/hw/interface/surface_planes.h"
 #include "platform/types.h"
 
@@ -53,7 +54,7 @@ struct VpSurface : MediaOsSurface {
     bool Has(uint32_t anyFlag) const { return flags & anyFlag; }
 
     uint32_t flags = 0;
-    int64_t startTime = 0;
+    SFrameName name;
     uint32_t decodeKind = 0;
     RECT sourceRect{};
     RECT destinationRect{};

@@ -1,7 +1,6 @@
 // Generation 5 has no deinterlacer in its sampler: a kernel does all, into surfaces of a fixed
 // size, and leaves the fields of video that is no film for the composition to join.
 #include <algorithm>
-#include <optional>
 
 #include "media/hw/renderer/dndi_pass.h"
 #include "media/hw/renderer/field_cadence.h"
@@ -71,12 +70,10 @@ public:
 
     bool Create(CMediaDevice& device, uint32_t largestKernel);
 
-    // The kernel measures the noise by itself.
-    void ComputeDenoiseParams(const VpSurface&, const SDndiSettings&) override {}
     HRESULT Render(const VpSampleSet& samples, VpSurface& output, VpSurface* otherField) override;
     void SetLargeFrame(bool isLarge) override { pass_.GetPipeline().isLargeFrame = isLarge; }
     void ResetHistory() override {
-        time_.reset();
+        last_.Forget();
         ring_ = weaveCode_ = measuredBlocks_ = 0;
     }
 
@@ -96,7 +93,7 @@ private:
     COwnedSurface statistics_; // a row for each block
 
     CFieldCadence cadence_;
-    std::optional<int64_t> time_;
+    CLastFrame last_;
     uint32_t measuredBlocks_ = 0;
     uint32_t weaveCode_ = 0;
     uint32_t ring_ = 0;
@@ -138,7 +135,8 @@ HRESULT CVorn5DndiRenderer::Render(
         cadence_.Init(frame.width, frame.height, frame.Has(VpSurface::kBottomFieldFirst));
         return E_FAIL;
     }
-    const bool isRepeat = time_ && IsSameTime(samples, frame.startTime, *time_);
+    const SFrameNames names = samples.GetNames();
+    const bool isRepeat = last_.Relate(names, samples.GetTimeTolerance()) == ESuccession::Same;
     if (!isRepeat) {
         UpdateCadence(frame);
         side_ ^= 1;
@@ -148,7 +146,7 @@ HRESULT CVorn5DndiRenderer::Render(
         ResetHistory();
         return E_FAIL;
     }
-    time_ = frame.startTime;
+    last_.Take(names);
 
     const bool wantsPrevious = frame.Has(VpSurface::kPreviousField);
     if (weaveCode_) {

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "media/hw/renderer/renderer_surface.h"
-#include "media/vp/sample_format.h"
+#include "media/vp/picture_choice.h"
 
 namespace Media {
 
@@ -26,6 +26,13 @@ inline constexpr uint32_t kExtendedGamutBit = 0x10;
 
 constexpr uint32_t MakeColourWord(ETransferMatrix matrix, bool hasExtendedGamut) {
     return uint32_t(matrix) | (hasExtendedGamut ? kExtendedGamutBit : 0);
+}
+
+constexpr uint32_t GetFieldFlags(const SFieldChoice& field) {
+    return (field.isInterlaced ? VpSurface::kInterlaced : 0u) |
+           (field.hasBothFields ? VpSurface::kInterleavedFields : 0u) |
+           (field.isBottomField ? VpSurface::kBottomField : 0u) |
+           (field.isBottomFieldFirst ? VpSurface::kBottomFieldFirst : 0u);
 }
 
 struct VpBltParams {

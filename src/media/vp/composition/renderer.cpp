@@ -118,10 +118,9 @@ void CCompositionRenderer::FilterVideo(VpSurface& video, const VpBltParams& blt)
     VpSurface output;
     if (dndi_) {
         dndi_->SetLargeFrame(pipeline_.isLargeFrame);
-        dndi_->ComputeDenoiseParams(
-            video, GetDndiSettings(state_.settings.Get(), blt.isHighDefinition));
         const VpSampleSet samples = {.current = &video,
             .reference = blt.previous ? &*blt.previous : nullptr,
+            .settings = GetDndiSettings(state_.settings.Get(), blt.isHighDefinition),
             .isStreamArray = blt.isHighDefinition,
             .keepsMediaObjects = true};
         if (dndi_->Render(samples, output) >= 0)

@@ -14,11 +14,11 @@ class CDndiAnalysis final : public IDndiAnalysis {
 public:
     void ResetFilmMode() override { filmMode_.ResetHistory(); }
 
-    uint32_t UpdateFilmMode(const SFilmModeFrame& frame, uint32_t) override {
+    EFilmWeave UpdateFilmMode(const SFilmModeFrame& frame) override {
         return filmMode_.ProcessStatistics(
             std::span(frame.statistics).first<FmdRegisters::extent>(),
-            frame.isBottomFieldFirst ? EFirstField::Bottom : EFirstField::Top,
-            {frame.time, frame.referenceTime}, frame.width, frame.height);
+            frame.isBottomFieldFirst ? EFirstField::Bottom : EFirstField::Top, frame.width,
+            frame.height);
     }
 
     SToneCurve ComputeToneCurve(const LumaHistogram& histogram, uint32_t, uint32_t) override {

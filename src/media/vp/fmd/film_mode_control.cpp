@@ -40,24 +40,27 @@ bool VpFilmMode::CreateSurfaces(uint32_t width, uint32_t height) {
 
 void VpFilmMode::ResetHistory() {
     state_.ResetHistory();
+    weave_ = EFilmWeave::None;
     pendingStrips_.reset();
     newest_ = nullptr;
     shown_ = {};
 }
 
-uint32_t VpFilmMode::ProcessRegisterFrame(
-    const NoiseStatistics* registers, const VpProcessBlt& blt, SFmdTimes times) {
-    if (!registers) {
+EFilmWeave VpFilmMode::ProcessRegisterFrame(
+    const NoiseStatistics* registers, const VpProcessBlt& blt, ESuccession succession) {
+    if (succession == ESuccession::Same)
+        return weave_;
+    if (succession == ESuccession::Break || !registers)
         ResetHistory();
-        return 0;
-    }
-    return state_.ProcessStatistics(std::span(*registers).first<FmdRegisters::extent>(),
-        GetFirstField(blt.field), times, blt.source.width, blt.source.height);
+    else
+        weave_ = state_.ProcessStatistics(std::span(*registers).first<FmdRegisters::extent>(),
+            GetFirstField(blt.field), blt.source.width, blt.source.height);
+    return weave_;
 }
 
-void VpFilmMode::ProcessFrame(VpProcessBlt& blt, SFmdTimes times) {
-    if (times.preceding == -1 || !blt.previous.IsLive() || !statistics_.IsLive() ||
-        !woven_[0].surface.IsLive() || !woven_[1].surface.IsLive())
+void VpFilmMode::ProcessFrame(VpProcessBlt& blt, ESuccession succession) {
+    if (!blt.previous.IsLive() || !statistics_.IsLive() || !woven_[0].surface.IsLive() ||
+        !woven_[1].surface.IsLive())
         return ResetHistory();
     const SIZE size = {int32_t(blt.source.width), int32_t(blt.source.height)};
     if (const SIZE before = std::exchange(size_, size);
@@ -65,7 +68,7 @@ void VpFilmMode::ProcessFrame(VpProcessBlt& blt, SFmdTimes times) {
         ResetHistory();
 
     const SFramePair frames = {blt.next.IsLive() ? blt.next : blt.source, blt.previous};
-    const std::optional<SFmdStatistics> statistics = Measure(frames, times);
+    const std::optional<SFmdStatistics> statistics = Measure(frames, succession);
     const SWovenFrame* shown = std::exchange(shown_[0], shown_[1]);
     if (statistics) {
         state_.GetAnalysis().Analyze({*statistics,
@@ -79,16 +82,16 @@ void VpFilmMode::ProcessFrame(VpProcessBlt& blt, SFmdTimes times) {
 }
 
 // Answers what the last pass has found, once, and starts the pass for a new frame.
-std::optional<SFmdStatistics> VpFilmMode::Measure(SFramePair frames, SFmdTimes times) {
+std::optional<SFmdStatistics> VpFilmMode::Measure(SFramePair frames, ESuccession succession) {
     std::optional<SFmdStatistics> statistics;
     if (const std::optional<uint32_t> strips = std::exchange(pendingStrips_, {})) {
         statistics = VpFmd_AccumulateKernelStatistics(statistics_, *strips);
         if (!statistics)
             ResetHistory();
     }
-    if (times == state_.GetTimes())
+    if (succession == ESuccession::Same)
         return statistics;
-    if (!state_.RecordTimes(times)) {
+    if (succession == ESuccession::Break) {
         ResetHistory();
         statistics.reset();
     }

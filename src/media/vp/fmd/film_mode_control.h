@@ -20,11 +20,13 @@ public:
 
     // For ProcessFrame, unless it has them for this size. False when one is missing.
     bool CreateSurfaces(uint32_t width, uint32_t height);
-    // The preceding time is -1 without a frame before.
-    void ProcessFrame(VpProcessBlt& blt, SFmdTimes times);
-    // The deinterlacer's descriptor set. The registers are null where none were stored.
-    uint32_t ProcessRegisterFrame(
-        const NoiseStatistics* registers, const VpProcessBlt& blt, SFmdTimes times);
+    void ProcessFrame(VpProcessBlt& blt, ESuccession succession);
+    // How the deinterlacer weaves the frame. The registers are of the last; null where none were
+    // stored.
+    EFilmWeave ProcessRegisterFrame(
+        const NoiseStatistics* registers, const VpProcessBlt& blt, ESuccession succession);
+    // Where the sequence of frames breaks.
+    void ResetHistory();
 
 private:
     struct SWovenFrame {
@@ -32,8 +34,7 @@ private:
         bool isCombed = false; // its fields turned out not to belong together
     };
 
-    void ResetHistory();
-    std::optional<SFmdStatistics> Measure(SFramePair frames, SFmdTimes times);
+    std::optional<SFmdStatistics> Measure(SFramePair frames, ESuccession succession);
     void Weave(SFramePair frames, const SFmdStatistics& statistics);
 
     CPassEngine& engine_;
@@ -42,6 +43,7 @@ private:
     COwnedSurface statistics_;
     std::optional<uint32_t> pendingStrips_;
 
+    EFilmWeave weave_ = EFilmWeave::None; // of the last frame
     std::array<SWovenFrame, 2> woven_;
     SWovenFrame* newest_ = nullptr; // null while nothing is woven
     bool wasWoven_ = false;         // the frame before, from two frames

@@ -123,7 +123,7 @@ std::optional<uint32_t> VpFmd_RunStatisticsPass(
         strips.GetBlocksAcross() < 1 || strips.GetBlocksAcross() > UINT8_MAX)
         return std::nullopt;
 
-    VpPassState state;
+    VpPassState state(engine.GetCaps().generation);
     if (isPacked)
         state.constants[0].Set(kSourceOrder, *MediaHw_GetPlaneOrder(format));
     constexpr SPlaneView kBytes = {kPlaneHardwareFormat, 4};
@@ -175,7 +175,7 @@ bool VpFmd_RunFieldCopyPass(
     // A block of constants for each weave, so that the slot stays as it is.
     constexpr std::array<uint8_t, 2> kEntries[] = {{kCurrentEntry, kCurrentEntry},
         {kCurrentEntry, kPreviousEntry}, {kPreviousEntry, kCurrentEntry}};
-    VpPassState state;
+    VpPassState state(engine.GetCaps().generation);
     for (uint32_t block = 0; block < std::size(kEntries); ++block) {
         state.constants[block].Set(
             kSourceOrder, MediaHw_GetPlaneOrder(format).value_or(SPackedOrder{}));

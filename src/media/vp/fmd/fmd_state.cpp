@@ -21,25 +21,15 @@ SFmdStatistics LoadRegisterStatistics(FmdRegisters registers) {
 
 } // namespace
 
-bool VpFmdState::RecordTimes(SFmdTimes times) {
-    const bool follows = times_.current < 1 || times_.current == times.preceding;
-    times_ = times;
-    if (!follows)
-        ResetHistory();
-    return follows;
-}
-
-uint32_t VpFmdState::ProcessStatistics(
-    FmdRegisters registers, EFirstField order, SFmdTimes times, uint32_t width, uint32_t height) {
-    if (!RecordTimes(times))
-        return 0;
+EFilmWeave VpFmdState::ProcessStatistics(
+    FmdRegisters registers, EFirstField order, uint32_t width, uint32_t height) {
     analysis_.Analyze({.statistics = LoadRegisterStatistics(registers),
         .order = order,
         .isFromRegisters = true,
         .isLarge = width > 768 || height > 576});
     if (analysis_.GetCadence() == kVideo)
-        return 0;
-    return analysis_.GetWeaves() ? 1 : 2;
+        return EFilmWeave::None;
+    return analysis_.GetWeaves() ? EFilmWeave::First : EFilmWeave::Second;
 }
 
 } // namespace Media

@@ -57,6 +57,19 @@ int64_t SHdStream::GetTime(int32_t framesAhead) const {
     return int64_t{data->InputFrameOrField} + framesAhead * (state->IsInterlaced() ? 2 : 1);
 }
 
+// Clients that don't count leave 0.
+SFrameName SHdStream::GetName(int32_t framesAhead) const {
+    return {GetTime(framesAhead), framesAhead ? GetNeighbour(framesAhead) : surface,
+        data->InputFrameOrField != 0};
+}
+
+ESampleFormat SHdStream::GetSampleFormat() const {
+    if (!state->IsInterlaced() || IsRgb(surface.format) || IsPaletted(surface.format))
+        return ESampleFormat::Progressive;
+    return state->frameFormat == EHdFrameFormat::TopFieldFirst ? ESampleFormat::EvenFieldFirst
+                                                               : ESampleFormat::OddFieldFirst;
+}
+
 MediaOsSurface SHdStream::GetNeighbour(int32_t framesAhead) const {
     const bool isPast = framesAhead < 0;
     const DXVAHDDDI_SURFACE* list = isPast ? data->pPastSurfaces : data->pFutureSurfaces;

@@ -10,7 +10,7 @@
 #include "media/hw/layer.h"
 #include "media/os/media_settings.h"
 #include "media/vp/hd/hd_state.h"
-#include "media/vp/sample_format.h"
+#include "media/vp/picture_choice.h"
 
 namespace Media {
 
@@ -27,6 +27,9 @@ struct SHdStream {
     bool HasExtendedGamut() const;
     // There are no time stamps: fields are counted where there are any, and frames otherwise.
     int64_t GetTime(int32_t framesAhead = 0) const;
+    int64_t GetTargetTime() const { return GetTime() + IsSecondField(); }
+    SFrameName GetName(int32_t framesAhead = 0) const;
+    ESampleFormat GetSampleFormat() const;
     // The frame so many after this one, or before it. Not live where the stream has none.
     MediaOsSurface GetNeighbour(int32_t framesAhead) const;
     float GetAlpha() const;

@@ -23,14 +23,6 @@ bool Hides(const VpSurface& layer, const RECT& area) {
            Covers(layer.destinationRect, area);
 }
 
-uint32_t GetFieldLayout(const SHdStream& stream) {
-    if (!stream.state->IsInterlaced() || !(stream.IsVideo() || stream.surface.format == AYUV))
-        return 0;
-    const bool isBottomFirst = stream.state->frameFormat == EHdFrameFormat::BottomFieldFirst;
-    return kInterlaced | kInterleavedFields | (isBottomFirst ? kBottomFieldFirst : 0u) |
-           (isBottomFirst != stream.IsSecondField() ? kBottomField : 0u);
-}
-
 } // namespace
 
 const SHdStream* CHdPasses::BuildNext(VpBltParams& pass) {
@@ -91,13 +83,14 @@ VpSurface CHdPasses::VpSetupTargetLayer() const {
 VpSurface CHdPasses::VpSetupStreamLayer(const SHdStream& stream, ELayerRole role) const {
     VpSurface layer = stream.surface;
     layer.layerNumber = role;
-    layer.startTime = stream.GetTime();
+    layer.name = stream.GetName();
     layer.decodeKind = GetDecodeKind(layer);
     layer.sourceRect = stream.sourceRect;
     layer.destinationRect = stream.destinationRect;
     layer.colourWord =
         MakeColourWord(GetTransferMatrix(stream.state->colourSpace), stream.HasExtendedGamut());
-    layer.flags = GetFieldLayout(stream);
+    layer.flags = GetFieldFlags(ChooseField(
+        stream.GetSampleFormat(), stream.GetTime(), stream.GetTime(1), stream.GetTargetTime()));
 
     const EMediaFormat format = layer.format;
     if (IsPaletted(format)) {
@@ -123,7 +116,7 @@ void CHdPasses::SetVideoFilters(
     const SHdStream& stream, VpSurface& layer, VpBltParams& pass) const {
     const auto add = [&](uint32_t flag, bool isWanted) { layer.flags |= isWanted ? flag : 0; };
     if (const MediaOsSurface past = stream.GetNeighbour(-1); past.IsLive())
-        pass.previous.emplace(past).startTime = stream.GetTime(-1);
+        pass.previous.emplace(past).name = stream.GetName(-1);
     const std::optional<MediaProcAmpParams> procAmp = stream.GetProcAmp(settings_);
     add(kProcAmp, procAmp && VpIsProcAmpActive(*procAmp));
     add(kFilmMode, settings_.EnableFMD);

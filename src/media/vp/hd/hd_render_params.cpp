@@ -16,15 +16,6 @@ ELayerKind GetKind(const CHdBlt& blt, const SHdStream& stream) {
                : ELayerKind::SubStream;
 }
 
-ESampleFormat GetSampleFormat(const SHdStream& stream) {
-    if (!stream.state->IsInterlaced() || IsRgb(stream.surface.format) ||
-        IsPaletted(stream.surface.format))
-        return ESampleFormat::Progressive;
-    return stream.state->frameFormat == EHdFrameFormat::TopFieldFirst
-               ? ESampleFormat::EvenFieldFirst
-               : ESampleFormat::OddFieldFirst;
-}
-
 VpLayer MakeLayer(ELayerKind kind, const SHdStream& stream, int32_t framesAhead = 0) {
     SLayerSample sample(framesAhead ? stream.GetNeighbour(framesAhead) : stream.surface);
     sample.sourceRect = stream.sourceRect;
@@ -32,12 +23,14 @@ VpLayer MakeLayer(ELayerKind kind, const SHdStream& stream, int32_t framesAhead 
     sample.start = stream.GetTime(framesAhead);
     sample.end = stream.GetTime(framesAhead + 1);
     sample.format =
-        MakeSampleFormat(GetSampleFormat(stream), GetTransferMatrix(stream.state->colourSpace));
+        MakeSampleFormat(stream.GetSampleFormat(), GetTransferMatrix(stream.state->colourSpace));
     sample.palette = stream.state->palette.data();
     sample.planarAlpha = stream.GetAlpha();
     sample.hasExtendedGamut = stream.HasExtendedGamut();
     sample.lumaKey = stream.GetLumaKey();
-    return VpFillLayer(kind, sample, sample.start + stream.IsSecondField(), {true, true, true});
+    VpLayer layer = VpFillLayer(kind, sample, stream.GetTargetTime(), {true, true, true});
+    layer.names.frame = stream.GetName(framesAhead);
+    return layer;
 }
 
 } // namespace
@@ -88,6 +81,8 @@ void CHdRenderParams::SetFilters(const SHdStream& stream, VpLayer& layer) const 
 
 // The frame-rate converter looks ahead, the deinterlacer back.
 void CHdRenderParams::SetReferences(const SHdStream& stream, VpLayer& layer) {
+    if (stream.GetNeighbour(-1).IsLive())
+        layer.names.before = stream.GetName(-1);
     const SHdStreamState& own = *stream.state;
     if (own.GetRate() == EHdOutputRate::Custom &&
         state_.device.IsSet(EAdapterFlag::FrameRateConversion)) {

@@ -56,7 +56,8 @@ struct SHdBltState {
     HRESULT Set(DXVAHD_BLT_STATE state, std::span<const uint8_t> data);
 
     DXVAHD_BLT_STATE_TARGET_RECT_DATA target{};
-    DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA background{};
+    // Opaque black until it is set.
+    DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA background{FALSE, {{0, 0, 0, 1}}};
     DXVAHD_COLOR_SPACE colourSpace{};
     std::array<uint32_t, kHdStreamStateCount> alphaFillModes{};
     DXVAHD_BLT_STATE_CONSTRICTION_DATA constriction{};

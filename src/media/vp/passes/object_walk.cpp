@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "media/hw/common/block_coverage.h"
+
 namespace Media {
 
 namespace {
@@ -24,17 +26,6 @@ void CoverTarget(Axis& axis, int32_t band, int32_t phase, bool masksPixels) {
     axis.lastMask = masksPixels && rest ? LowBits(rest) : all;
 }
 
-// `firstBlock` is where the first one would begin if it began with its group of pixels.
-template <class Axis>
-void CoverSubpicture(Axis& axis, int32_t begin, int32_t end, int32_t firstBlock) {
-    const uint32_t all = LowBits(axis.blockSize);
-    axis.pictureBegin = begin;
-    axis.pictureEnd = end;
-    axis.pictureFirstMask = all & ~LowBits(std::max(begin - firstBlock, 0) % axis.blockSize);
-    axis.pictureLastMask =
-        end <= axis.end ? LowBits(std::max(end - firstBlock, 0) % axis.blockSize) : all;
-}
-
 } // namespace
 
 // In the source and in the subpicture.
@@ -47,9 +38,8 @@ struct CObjectWalk::SCursor {
 struct CObjectWalk::SSpan {
     int32_t blocks = 1;
     uint32_t mask = 0;
-    bool meetsPicture = false;
+    uint32_t pictureMask = 0;
     bool beginsPicture = false;
-    bool endsPicture = false;
 };
 
 CObjectWalk::CObjectWalk(const VpPassParams& pass, const VpKernelEntry& kernel,
@@ -77,8 +67,10 @@ CObjectWalk::CObjectWalk(const VpPassParams& pass, const VpKernelEntry& kernel,
     CoverTarget(rows, kernel.bandHeight, 0, compensatesPhase);
     if (pass.Has(kAnyBlend)) {
         const RECT& picture = pass.subpicture->destination;
-        CoverSubpicture(columns, picture.left, picture.right, target.left - phase);
-        CoverSubpicture(rows, picture.top, picture.bottom, rows.begin);
+        columns.pictureBegin = picture.left;
+        columns.pictureEnd = picture.right;
+        rows.pictureBegin = picture.top;
+        rows.pictureEnd = picture.bottom;
     }
 
     walk_.flags =
@@ -89,17 +81,20 @@ CObjectWalk::CObjectWalk(const VpPassParams& pass, const VpKernelEntry& kernel,
         walk_.stretchScale = float(GetWidth(pass.source.rect)) / pass.source.rect.right;
 }
 
+// The first block may begin with its group of pixels, which is before its position.
 CObjectWalk::SSpan CObjectWalk::GetSpan(
-    const SAxis& axis, int32_t position, int32_t bandEnd, bool mayJoin) {
+    const SAxis& axis, int32_t position, int32_t bandEnd, bool mayJoin, int32_t phase) {
     SSpan span;
     span.mask = position == axis.begin ? axis.firstMask : LowBits(axis.blockSize);
     if (position == axis.lastBlock)
         span.mask &= axis.lastMask;
-    const int32_t last = position + axis.blockSize - 1;
-    span.meetsPicture = axis.pictureBegin <= last && position < axis.pictureEnd;
-    span.beginsPicture = span.meetsPicture && position <= axis.pictureBegin;
-    span.endsPicture = span.meetsPicture && axis.pictureEnd <= last;
-    if (mayJoin && !span.beginsPicture && !span.endsPicture &&
+    const int32_t begin = position - phase;
+    const int32_t last = begin + axis.blockSize - 1;
+    const bool meetsPicture = axis.pictureBegin <= last && begin < axis.pictureEnd;
+    span.pictureMask = span.mask & GetCoverage(begin, axis.pictureBegin, axis.pictureEnd);
+    span.beginsPicture = meetsPicture && begin <= axis.pictureBegin;
+    const bool endsPicture = meetsPicture && axis.pictureEnd <= last;
+    if (mayJoin && !span.beginsPicture && !endsPicture &&
         position + axis.blocksInObject * axis.blockSize <= std::min(axis.lastBlock, bandEnd))
         span.blocks = axis.blocksInObject;
     return span;
@@ -119,7 +114,7 @@ void CObjectWalk::Emit(IObjectSink& sink) const {
             const SCursor left = across;
             down = top;
             for (int32_t y = bandTop; y < bandBottom;) {
-                const SSpan span = GetSpan(rows, y, bandBottom, true);
+                const SSpan span = GetSpan(rows, y, bandBottom, true, 0);
                 if (span.beginsPicture)
                     down.picture = rows.pictureOrigin;
                 SBlockObject object{};
@@ -127,9 +122,7 @@ void CObjectWalk::Emit(IObjectSink& sink) const {
                 object.sourceY = down.source;
                 object.subpictureY = down.picture;
                 object.rows = span.mask;
-                object.subpictureRows = (span.meetsPicture ? span.mask : 0) &
-                                        (span.beginsPicture ? rows.pictureFirstMask : ~0u) &
-                                        (span.endsPicture ? rows.pictureLastMask : ~0u);
+                object.subpictureRows = span.pictureMask;
                 EmitRow(sink, object, across = left, bandLeft, span.blocks, count);
                 y += span.blocks * rows.blockSize;
                 down.source += span.blocks * rows.step * rows.blockSize;
@@ -146,8 +139,8 @@ void CObjectWalk::EmitRow(IObjectSink& sink, SBlockObject& object, SCursor& curs
     const float evenStep = walk_.flags & (kSampledScaling | kHighQuality) ? axis.step : 1;
     VpInlineData data;
     for (int32_t x = walk_.flags & kEnhancementUnit ? bandBegin & ~1 : bandBegin; x < bandEnd;) {
-        const SSpan span = GetSpan(axis, x, bandEnd, x > axis.begin);
         const int32_t phase = x == axis.begin ? walk_.firstBlockPhase : 0;
+        const SSpan span = GetSpan(axis, x, bandEnd, x > axis.begin, phase);
         const float step = walk_.stretchScale
                                ? walk_.stretch.GetStep(x - axis.begin) * walk_.stretchScale
                                : axis.step;
@@ -161,10 +154,7 @@ void CObjectWalk::EmitRow(IObjectSink& sink, SBlockObject& object, SCursor& curs
             object.sourceX = cursor.source;
         object.subpictureX = cursor.picture;
         object.columns = span.mask;
-        object.subpictureColumns =
-            (span.meetsPicture ? span.mask : 0) &
-            (span.beginsPicture ? LowBits(phase) | axis.pictureFirstMask << phase : ~0u) &
-            (span.endsPicture ? axis.pictureLastMask << phase : ~0u);
+        object.subpictureColumns = span.pictureMask;
         object.blocksAcross = span.blocks;
         object.blockCount = span.blocks * blocksDown;
         object.stepX = walk_.stretchScale ? step : evenStep;
@@ -173,7 +163,7 @@ void CObjectWalk::EmitRow(IObjectSink& sink, SBlockObject& object, SCursor& curs
 
         x += span.blocks * axis.blockSize - phase;
         cursor.source += span.blocks * (step * axis.blockSize);
-        cursor.picture += span.blocks * axis.pictureStep * (axis.blockSize - phase);
+        cursor.picture += span.blocks * axis.pictureStep * axis.blockSize;
     }
 }
 

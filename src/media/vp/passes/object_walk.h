@@ -57,8 +57,6 @@ private:
         // Empty without a subpicture.
         int32_t pictureBegin = 0;
         int32_t pictureEnd = 0;
-        uint32_t pictureFirstMask = 0;
-        uint32_t pictureLastMask = 0;
         float pictureOrigin = 0;
         float pictureStep = 0;
     };
@@ -73,12 +71,13 @@ private:
         SNonLinearStretch stretch;
         float stretchScale = 0; // 0 where the step is even
     };
-    static_assert(sizeof(SWalk) == 172 && sizeof(SWalk) <= kLargestKey);
+    static_assert(sizeof(SWalk) == 156 && sizeof(SWalk) <= kLargestKey);
 
     struct SCursor;
     struct SSpan;
 
-    static SSpan GetSpan(const SAxis& axis, int32_t position, int32_t bandEnd, bool mayJoin);
+    static SSpan GetSpan(
+        const SAxis& axis, int32_t position, int32_t bandEnd, bool mayJoin, int32_t phase);
     void EmitRow(IObjectSink& sink, SBlockObject& object, SCursor& cursor, int32_t bandBegin,
         int32_t blocksDown, uint32_t& count) const;
 

@@ -139,7 +139,7 @@ uint32_t CPassChain::GetColourFlags(const VpProcessBlt& blt) const {
     const MediaSettings& settings = context_.GetSettings();
     return kUnitToRgb | (blt.procAmp ? kUnitProcAmp : 0u) |
            (settings.EnableSTE ? kDetectSkin | kEnhanceSkin : 0u) |
-           (settings.EnableACE ? kDetectSkin | kAdaptiveContrast : 0u) |
+           (blt.adaptsContrast ? kDetectSkin | kAdaptiveContrast : 0u) |
            (settings.EnableTCC ? kDetectSkin | kColourControl : 0u);
 }
 

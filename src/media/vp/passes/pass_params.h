@@ -6,6 +6,7 @@
 
 #include "media/hw/common/non_linear_stretch.h"
 #include "media/hw/common/rectangles.h"
+#include "media/vp/passes/render_flags.h"
 #include "media/vp/process/process_blt.h"
 
 namespace Media {

@@ -7,14 +7,12 @@ namespace Media {
 namespace {
 
 using namespace RenderFlag;
-using V6HDL::Field;
 using V6HDL::Record;
 
 constexpr uint32_t kSubpictureSampler = 0;
 constexpr uint32_t kSourceSampler = 1;
 constexpr uint32_t kMostPlanes = 3;
 
-constexpr SamplerState kUnusedSampler = {{0xA0000001, 0x92, 0, 0x0007E000}};
 constexpr Record<16> kUnusedScaler = {{0xA0000000}};
 constexpr Record<8> kUnusedDndi = {{0, 0x4000}};
 constexpr uint32_t kDndiEntryCount = 4;
@@ -25,11 +23,18 @@ void Put(VpSamplerSet& set, uint32_t number, const State& state) {
     set.Set(SPlace<State>{uint32_t(number * sizeof state)}, state);
 }
 
-SamplerState MakeSampler(bool filters) {
-    const ESamplerFilter filter = filters ? ESamplerFilter::Linear : ESamplerFilter::Nearest;
-    SamplerState state = kBilinearSampler;
-    state.Set(SamplerState::kMinifyFilter, filter);
-    state.Set(SamplerState::kMagnifyFilter, filter);
+// A scaler takes the place of four plain samplers. Not every generation fills it.
+void PutScaler(VpSamplerSet& set, uint32_t number, uint32_t generation, const Record<16>& state) {
+    std::memcpy(&set.bytes[number * sizeof state], &state, ScalerSamplerState::GetSize(generation));
+}
+
+SamplerState MakeSampler(uint32_t generation, bool filters) {
+    return MakePassSampler(generation, filters ? ESamplerFilter::Linear : ESamplerFilter::Nearest);
+}
+
+SamplerState MakeUnusedSampler(uint32_t generation) {
+    SamplerState state = MakeSampler(generation, false);
+    state.Set(SamplerState::kIsOff, true);
     return state;
 }
 
@@ -59,24 +64,24 @@ void WriteScaler(VpPassState& state, const SPassStateInputs& inputs, CScalerTabl
     // Even at its own size the scaler is needed where chroma must be widened.
     const bool keepsChroma =
         IsPackedYuv(format) ? IsPackedYuv(pass.target.format) : format != EMediaFormat::NV12;
-    ScalerSamplerState luma(Dovr3D::kGeneration6,
-        inputs.context.IsSet(EAdapterFlag::MappedSharpness),
+    const uint32_t generation = inputs.context.engine.GetCaps().generation;
+    ScalerSamplerState luma(generation, inputs.context.IsSet(EAdapterFlag::MappedSharpness),
         {.isFiltered = pass.IsScaled() || !keepsChroma,
             .sharpness = pass.Has(kSharpness) ? pass.detailStrength : 0});
-    ScalerSamplerState chroma(Dovr3D::kGeneration6);
+    ScalerSamplerState chroma(generation);
     for (ScalerSamplerState* state : {&luma, &chroma})
         state->Set(state->kTable, kSlotScalerOffset);
 
     VpSamplerSet& set = state.samplers[0];
-    Put(set, kSourceSampler, luma);
+    PutScaler(set, kSourceSampler, generation, luma);
     const uint32_t planes = HasThreePlanes(format)                                 ? 3
                             : HasTwoPlanes(format) && format != EMediaFormat::NV12 ? 2
                                                                                    : 1;
     for (uint32_t plane = 1; plane < kMostPlanes; ++plane) {
         if (plane < planes)
-            Put(set, kSourceSampler + plane, chroma);
+            PutScaler(set, kSourceSampler + plane, generation, chroma);
         else if (!IsPlanar(format))
-            Put(set, kSourceSampler + plane, kUnusedScaler);
+            PutScaler(set, kSourceSampler + plane, generation, kUnusedScaler);
     }
 
     AvsState table;
@@ -86,16 +91,16 @@ void WriteScaler(VpPassState& state, const SPassStateInputs& inputs, CScalerTabl
     state.scalerTable.Set(SPlace<AvsState>{0}, table);
 }
 
-void WritePlain(VpSamplerSet& set, const VpPassParams& pass) {
-    SamplerState luma = kUnusedSampler;
-    SamplerState chroma = kUnusedSampler;
+void WritePlain(VpSamplerSet& set, const VpPassParams& pass, uint32_t generation) {
+    SamplerState luma = MakeUnusedSampler(generation);
+    SamplerState chroma = luma;
     if (!IsPlanar(pass.source.format)) {
         if (pass.Has(kAnyBilinear | kAnyPolyphase))
-            luma = MakeSampler(!pass.Has(kPointSampling));
+            luma = MakeSampler(generation, !pass.Has(kPointSampling));
     } else if (pass.Has(kAnyBilinear | kAnyPolyphase)) {
-        chroma = MakeSampler(true);
+        chroma = MakeSampler(generation, true);
         if (pass.Has(kAnyBilinear))
-            luma = MakeSampler(pass.IsScaled() || pass.Has(kOneField));
+            luma = MakeSampler(generation, pass.IsScaled() || pass.Has(kOneField));
     }
     for (uint32_t plane = 0; plane < kMostPlanes; ++plane)
         Put(set, kSourceSampler + plane, plane == 0 ? luma : chroma);
@@ -105,14 +110,16 @@ void WritePlain(VpSamplerSet& set, const VpPassParams& pass) {
 
 void VpWritePassSamplers(VpPassState& state, const SPassStateInputs& inputs, CScalerTables& taps) {
     const VpPassParams& pass = inputs.pass;
+    const uint32_t generation = inputs.context.engine.GetCaps().generation;
     if (pass.Has(kDndiSampler))
         return WriteDndi(state, inputs);
     if (pass.Has(kAdaptiveScaler))
         WriteScaler(state, inputs, taps);
     else
-        WritePlain(state.samplers[0], pass);
+        WritePlain(state.samplers[0], pass, generation);
     Put(state.samplers[0], kSubpictureSampler,
-        pass.Has(kAnyBlend) ? MakeSampler(pass.IsSubpictureScaled()) : kUnusedSampler);
+        pass.Has(kAnyBlend) ? MakeSampler(generation, pass.IsSubpictureScaled())
+                            : MakeUnusedSampler(generation));
 }
 
 } // namespace Media

@@ -64,16 +64,6 @@ enum : uint32_t {
 
 } // namespace RenderFlag
 
-// All false for a progressive frame.
-struct SFieldChoice {
-    bool ShowsLaterField() const { return isBottomField != isBottomFieldFirst; }
-
-    bool isInterlaced = false;
-    bool hasBothFields = false; // the surface has; one of them is shown
-    bool isBottomField = false;
-    bool isBottomFieldFirst = false;
-};
-
 // Whose size the surface has that a pass leaves for the next.
 enum class EPassSize { Source, Target, Constriction };
 

@@ -61,7 +61,7 @@ HRESULT CRenderPass::VpRenderPass(VpPassParams pass) {
         UpdateToneCurve();
     const SDenoiseParameters noise = GetNoise(pass);
     const SPassStateInputs inputs = {context_, pass, sampling, noise, curve_};
-    VpPassState state;
+    VpPassState state(engine.GetCaps().generation);
     VpWritePassConstants(state, inputs);
     VpWritePassEnhancement(state, inputs);
     VpWritePassSamplers(state, inputs, taps_);
@@ -100,7 +100,10 @@ SDenoiseParameters CRenderPass::GetNoise(const VpPassParams& pass) {
     if (!settings.NoiseReductionAutoDetectEnabledAlways)
         return SDenoiseParameters::FromStrength(
             ClampFloat(settings.NoiseReductionFactor, 0, kStrongestDenoise));
-    MeasureNoise(pass);
+    if (context_.modes.succession == ESuccession::Next)
+        MeasureNoise(pass);
+    else if (context_.modes.succession == ESuccession::Break)
+        averageNoise_ = 0;
     const bool isClean = context_.modes.decodeKind == kCleanDecodeKind &&
                          IsLargeFrame(pass.source.width, pass.source.height);
     return SDenoiseParameters::FromNoiseLevel(

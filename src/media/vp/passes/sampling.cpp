@@ -21,11 +21,8 @@ bool ReadsHalfTheRows(const VpPassParams& pass) {
 SExtent GetSourceSize(const VpPassParams& pass) {
     const SExtent unit = VpGetChromaSubsampling(pass.source.format);
     const RECT& rect = pass.source.rect;
-    SExtent size = {(rect.right + unit.width - 1) & -unit.width,
-        (rect.bottom + unit.height - 1) & -unit.height};
-    if (ReadsHalfTheRows(pass))
-        size.height = std::max(size.height / 2, 1u);
-    return size;
+    const uint32_t rows = ReadsHalfTheRows(pass) ? std::max(rect.bottom / 2, 1) : rect.bottom;
+    return {(rect.right + unit.width - 1) & -unit.width, (rows + unit.height - 1) & -unit.height};
 }
 
 SSamplingGrid PlaceForSampler(const VpPassParams& pass, const SSampling& sampling, float phase) {

@@ -158,8 +158,7 @@ void VpBindingBlock::Bind(
         isSound_ &= !place.IsInsideTile();
     }
 
-    planes_[entry] = {.state = EncodeSurfaceState(
-                          isVorn5 ? Dovr3D::kGeneration5 : Dovr3D::kGeneration6, description),
+    planes_[entry] = {.state = EncodeSurfaceState(device_.GetGeneration(), description),
         .allocation = surface.GetAllocationHandle(),
         .offset = place.offset,
         .kind =

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "media/hw/common/rectangles.h"
 #include "media/hw/common/saturate.h"
@@ -14,14 +15,8 @@ namespace Media {
 
 namespace {
 
-using enum ESampleFormat;
-
 // Two frames of 29.97 in a second.
 constexpr uint64_t kLongestGap = 667334;
-
-ESampleFormat GetFormat(const SBltSample& sample) {
-    return GetSampleFormat(sample.sample->SampleFormat);
-}
 
 bool AreAdjacent(const DXVADDI_VIDEOSAMPLE& before, const DXVADDI_VIDEOSAMPLE& after) {
     const auto isTimed = [](const DXVADDI_VIDEOSAMPLE& sample) {
@@ -29,22 +24,6 @@ bool AreAdjacent(const DXVADDI_VIDEOSAMPLE& before, const DXVADDI_VIDEOSAMPLE& a
     };
     const auto [early, late] = std::minmax(before.End, after.Start);
     return !isTimed(before) || !isTimed(after) || uint64_t(late) - uint64_t(early) <= kLongestGap;
-}
-
-SFieldChoice ChooseField(const DXVADDI_VIDEOSAMPLE& sample, int64_t time) {
-    switch (GetSampleFormat(sample.SampleFormat)) {
-    case EvenFieldFirst:
-        return {true, true, time != sample.Start && sample.Start != sample.End, false};
-    case OddFieldFirst:
-        return {true, true,
-            sample.Start == sample.End || time != GetMidpoint(sample.Start, sample.End), true};
-    case SingleEvenField:
-        return {.isInterlaced = true};
-    case SingleOddField:
-        return {.isInterlaced = true, .isBottomField = true};
-    default:
-        return {};
-    }
 }
 
 bool HasColours(const SBltSample& stream) {
@@ -63,6 +42,10 @@ bool SBltSample::IsBt709() const {
     return Media::IsBt709(GetTransferMatrix(sample->SampleFormat), surface.width, surface.height);
 }
 
+SFrameName SBltSample::GetName() const {
+    return MakeFrameName(surface, sample->Start, sample->End);
+}
+
 VpPassSurface SBltSample::GetSource() const {
     constexpr uint32_t kPackedGroup = 4;
     MediaOsSurface read = surface;
@@ -76,7 +59,7 @@ HRESULT SBltLayout::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLT& 
         return E_INVALIDARG;
     for (DXVADDI_VIDEOSAMPLE& sample : std::span(blt.pSrcSurfaces, blt.NumSrcSurfaces)) {
         const bool isSubStream =
-            subStreamCount || GetSampleFormat(sample.SampleFormat) == SubStream;
+            subStreamCount || GetSampleFormat(sample.SampleFormat) == ESampleFormat::SubStream;
         // No deinterlacer looks further.
         if (!isSubStream && videoCount == videoSamples.size())
             continue;
@@ -92,64 +75,59 @@ HRESULT SBltLayout::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLT& 
 }
 
 void SBltLayout::ChooseVideo(EDeinterlaceMode& level, bool needsReference, int64_t targetTime) {
+    const SPictureChoice choice = ChoosePicture({videoSamples[0].sample, videoCount}, targetTime);
     const bool isAdvanced = level == EDeinterlaceMode::Advanced;
-    video = videoSamples[0];
-    if ((isAdvanced || needsReference) && videoCount > 1) {
-        const SBltSample& before = videoSamples[0];
-        const SBltSample& after = videoSamples[1];
-        const bool areAlike = GetFormat(before) == GetFormat(after);
-        if (areAlike || IsDescribed(GetFormat(after)))
-            video = after;
-        if (areAlike && before.surface.format == after.surface.format &&
-            (!isAdvanced || AreAdjacent(*before.sample, *after.sample)))
-            previous = before;
+    video = videoSamples[choice.shown];
+    names.frame = video.GetName();
+    if (choice.before) {
+        previous = videoSamples[*choice.before];
+        names.before = previous.GetName();
     }
+    if (previous && (previous.surface.format != video.surface.format ||
+                        (isAdvanced && !AreAdjacent(*previous.sample, *video.sample))))
+        previous = {};
     if (isAdvanced && (!previous || previous.sample->Start == video.sample->Start))
         level = EDeinterlaceMode::Bob;
     if (level != EDeinterlaceMode::None)
-        field = ChooseField(*video.sample, targetTime);
+        field = choice.field;
     if (!field.isInterlaced)
         level = EDeinterlaceMode::None;
     if (level != EDeinterlaceMode::Advanced && !needsReference)
         previous = {};
     if (previous)
-        next = videoCount > 2 && videoSamples[2].surface.format == video.surface.format
-                   ? videoSamples[2]
+        next = choice.after && videoSamples[*choice.after].surface.format == video.surface.format
+                   ? videoSamples[*choice.after]
                    : video;
     isBt709 = video.IsBt709();
 }
 
-HRESULT SBltLayout::Place(const RECT& rectangle) {
-    videoDestination = video.sample->DstRect;
+void SBltLayout::Place(const RECT& rectangle) {
+    // The background takes the place of video that has nothing to show.
+    videoDestination = IsEmpty(video.GetSource().rect) ? RECT() : video.sample->DstRect;
     if (Overlap(videoDestination, rectangle)) {
-        if (IsEmpty(video.GetSource().rect))
-            return E_INVALIDARG;
         VpClipToTarget(*video.sample, rectangle);
         isVideoShown = !IsEmpty(video.GetSource().rect);
     }
-    return PlaceSubStreams(rectangle);
+    PlaceSubStreams(rectangle);
 }
 
-HRESULT SBltLayout::PlaceSubStreams(const RECT& rectangle) {
-    std::span streams = std::span(subStreams).first(subStreamCount);
-    if (isVideoShown)
-        streams = {std::ranges::find_if(streams, HasColours), streams.end()};
+void SBltLayout::PlaceSubStreams(const RECT& rectangle) {
+    bool mayBeSubpicture = isVideoShown;
     size_t count = 0;
-    for (const SBltSample& stream : streams) {
+    for (const SBltSample& stream : std::span(subStreams).first(subStreamCount)) {
+        if (!HasColours(stream) || IsEmpty(stream.GetSource().rect))
+            continue;
+        const bool isFirst = std::exchange(mayBeSubpicture, false);
         const RECT destination = stream.sample->DstRect;
         if (!Overlap(destination, rectangle))
             continue;
-        if (!HasColours(stream) || IsEmpty(stream.GetSource().rect))
-            return E_INVALIDARG;
         VpClipToTarget(*stream.sample, rectangle);
-        if (isVideoShown && &stream == streams.data() &&
-            Intersect(destination, video.sample->DstRect) == destination)
+        if (isFirst && Intersect(destination, video.sample->DstRect) == destination)
             subpicture = stream;
         else if (!IsEmpty(stream.GetSource().rect))
             subStreams[count++] = stream;
     }
     overlays = std::span(subStreams).first(count);
-    return S_OK;
 }
 
 void VpClipToTarget(DXVADDI_VIDEOSAMPLE& sample, const RECT& target) {

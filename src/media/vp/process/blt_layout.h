@@ -17,6 +17,7 @@ struct SBltSample {
     // With the sample's source rectangle, as far as it lies inside. Packed YUV is read in whole
     // groups of four pixels, and ends with the last.
     VpPassSurface GetSource() const;
+    SFrameName GetName() const;
     // Which kind of YUV it holds; of a palette, too.
     bool IsBt709() const;
 
@@ -28,8 +29,9 @@ struct SBltLayout {
     // Takes the samples apart. The level falls to what they allow.
     HRESULT Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLT& blt);
     void ChooseVideo(EDeinterlaceMode& level, bool needsReference, int64_t targetTime);
-    // Clips what is drawn to the rectangle, which lies inside the target.
-    HRESULT Place(const RECT& rectangle);
+    // Clips what is drawn to the rectangle, which lies inside the target. What has nothing to show
+    // is left out.
+    void Place(const RECT& rectangle);
 
     const SBltSample& GetFirstSample() const { return videoSamples[0]; }
 
@@ -37,6 +39,7 @@ struct SBltLayout {
     // The frames before and after it; both or neither.
     SBltSample previous;
     SBltSample next;
+    SFrameNames names;
     SFieldChoice field;
     bool isBt709 = false;
 
@@ -48,7 +51,7 @@ struct SBltLayout {
     std::span<SBltSample> overlays;
 
 private:
-    HRESULT PlaceSubStreams(const RECT& rectangle);
+    void PlaceSubStreams(const RECT& rectangle);
 
     std::array<SBltSample, 3> videoSamples;
     uint32_t videoCount = 0;

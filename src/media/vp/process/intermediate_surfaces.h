@@ -8,21 +8,9 @@
 #include <array>
 #include <cstdint>
 
-#include "media/os/os_resource.h"
+#include "media/hw/common/frame_sequence.h"
 
 namespace Media {
-
-// Tells whether a blt shows a frame again.
-struct SFrameName {
-    // Never for a frame that has no times: its surface may hold anything by now.
-    bool IsSame(const SFrameName& other) const {
-        return isTimed && other.isTimed && start == other.start && surface == other.surface;
-    }
-
-    int64_t start = 0;
-    bool isTimed = false;
-    MediaOsResource surface; // only compared
-};
 
 class CIntermediateSurfaces {
 public:
@@ -51,6 +39,10 @@ public:
     bool hasMotionHistory = false;
 
     struct SDenoised {
+        bool Holds(const SFrameName& name) const {
+            return isValid && name.isTimed && frame.Is(name);
+        }
+
         COwnedSurface surface;
         bool isValid = false;
         SFrameName frame;

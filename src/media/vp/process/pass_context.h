@@ -19,7 +19,9 @@ struct VpBltModes {
     bool scalesByFields = false;
     bool isFast = false;
     bool stretches = false;
-    // The two frames are those of the blt before.
+    // How the frame follows that of the blt before.
+    ESuccession succession = ESuccession::Break;
+    // The deinterlacer has made this picture then.
     bool isRepeatedFrame = false;
     uint32_t decodeKind = 0;
     // Which of the deinterlacer's samplers the film-mode detector has chosen.

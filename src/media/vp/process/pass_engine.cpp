@@ -72,10 +72,18 @@ void DescribeFrontEnds(VpSlotStateBuffer& contents, uint32_t lastThread) {
 
 } // namespace
 
-VpPassState::VpPassState() {
+SamplerState MakePassSampler(uint32_t generation, ESamplerFilter filter) {
+    SamplerState state = EncodeSampler(generation, {filter, filter});
+    if (generation < Dovr3D::kGeneration7)
+        state.words[3] = 0x0007E000;
+    return state;
+}
+
+VpPassState::VpPassState(uint32_t generation) {
+    const SamplerState bilinear = MakePassSampler(generation, ESamplerFilter::Linear);
     for (VpSamplerSet& set : samplers) {
-        for (uint32_t offset = 0; offset < sizeof set; offset += sizeof(SamplerState))
-            set.Set(SPlace<SamplerState>{offset}, kBilinearSampler);
+        for (uint32_t offset = 0; offset < sizeof set; offset += sizeof bilinear)
+            set.Set(SPlace<SamplerState>{offset}, bilinear);
     }
 }
 

@@ -7,7 +7,7 @@
 
 #include "media/hw/common/colour_matrix.h"
 #include "media/os/os_resource.h"
-#include "media/vp/passes/render_flags.h"
+#include "media/vp/picture_choice.h"
 
 namespace Media {
 
@@ -42,6 +42,7 @@ struct VpProcessBlt {
     // The video passes through a surface of this size.
     std::optional<SIZE> constriction;
     bool enhances = false; // through the enhancement unit, as the settings say
+    bool adaptsContrast = false;
     bool denoises = false;
     uint32_t detailStrength = 0; // 0 for none
     bool isBt709 = false;

@@ -119,10 +119,10 @@ HRESULT CProcessDevice::Blt(
         filters ? TakeModes(*filters) : TakeModes(layout.GetFirstSample().surface);
     layout.ChooseVideo(level, needsStatistics, blt.TargetFrame);
     state_.report.deinterlaceMode = level;
-    result = layout.Place(rectangle);
+    layout.Place(rectangle);
     VpProcessBlt layer;
     layer.target = {target, layout.video.sample->DstRect};
-    if (result >= 0 && layout.isVideoShown)
+    if (layout.isVideoShown)
         result = video_.VpPrepareVideoLayer(layer, layout, blt, filters);
     if (result < 0)
         return result;

@@ -45,12 +45,14 @@ using VpSamplerSet = SByteBlock<256>;
 // What follows the header of a media object.
 using VpInlineData = SByteBlock<64>;
 
-inline constexpr SamplerState kBilinearSampler = {{0x20024001, 0x92, 0, 0x0007E000}};
+// It clamps.
+SamplerState MakePassSampler(uint32_t generation, ESamplerFilter filter);
 
 // The part that a pass decides.
 struct VpPassState {
+    VpPassState() = default;
     // All samplers are bilinear, and the rest is 0.
-    VpPassState();
+    explicit VpPassState(uint32_t generation);
 
     // One for each of the slot's descriptors.
     std::array<VpSamplerSet, 3> samplers;

@@ -17,12 +17,6 @@ namespace {
 
 constexpr uint32_t kStrongestDetail = 63;
 
-SFrameName GetName(const SBltSample& frame) {
-    if (!frame)
-        return {};
-    return {frame.sample->Start, frame.sample->Start || frame.sample->End, frame.surface};
-}
-
 // The same part of another frame.
 VpPassSurface GetSamePart(const MediaOsSurface& surface, const RECT& part) {
     const RECT whole = VpPassSurface(surface).rect;
@@ -131,6 +125,7 @@ HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& 
     layer.detailStrength *= isAtTile;
     layer.enhances = report.iecpMode && context_.IsSet(EAdapterFlag::ColorControl) &&
                      !context_.IsSet(EAdapterFlag::NoEnhancementStatistics);
+    layer.adaptsContrast = layer.enhances && settings.EnableACE;
     return S_OK;
 }
 
@@ -207,8 +202,7 @@ bool CVideoLayer::PrepareSurfaces(VpProcessBlt& layer) {
     if (layer.detailStrength && context_.SharpensByKernel() && !context_.IsMotionAdaptive() &&
         !own.PrepareDetail(source))
         layer.detailStrength = 0;
-    if (BOOL& contrast = context_.GetSettings().EnableACE; layer.enhances && contrast)
-        contrast = own.PrepareHistogram();
+    layer.adaptsContrast = layer.adaptsContrast && own.PrepareHistogram();
     return !context_.HasPolyphase() || !report.usesAdvancedScaling || own.PreparePolyphaseTable();
 }
 
@@ -219,7 +213,7 @@ HRESULT CVideoLayer::Denoise(
     VpPassSurface& frame, const SFrameName& name, uint32_t output, uint32_t history) {
     auto& outputs = context_.surfaces.denoised;
     auto& denoised = outputs[output];
-    if (!denoised.isValid || !denoised.frame.IsSame(name)) {
+    if (!denoised.Holds(name)) {
         const MediaOsSurface& reference =
             outputs[history].isValid ? static_cast<const MediaOsSurface&>(outputs[history].surface)
                                      : frame;
@@ -239,7 +233,7 @@ HRESULT CVideoLayer::VpRunDenoisePrepass(
     if (UsesFastDeinterlacer(layer))
         return S_OK;
     const bool usesSampler = UsesSamplerDeinterlacer(layer);
-    const SFrameName video = GetName(layout.video);
+    const SFrameName& video = layout.names.frame;
     if (!usesSampler && !context_.IsMotionAdaptive()) {
         layer.denoises = false;
         return Denoise(layer.source, video, 0, 0);
@@ -247,9 +241,8 @@ HRESULT CVideoLayer::VpRunDenoisePrepass(
 
     // The frame before is as a rule what the last blt has denoised.
     const bool showsPrevious = static_cast<const MediaOsResource&>(layer.source) == layer.previous;
-    const SFrameName previous = GetName(layout.previous);
-    const auto& second = context_.surfaces.denoised[1];
-    const uint32_t history = second.isValid && second.frame.IsSame(previous);
+    const SFrameName& previous = *layout.names.before;
+    const uint32_t history = context_.surfaces.denoised[1].Holds(previous);
     output = 1 - history;
     if (const HRESULT result = Denoise(layer.previous, previous, history, history); result < 0)
         return result;
@@ -264,21 +257,18 @@ HRESULT CVideoLayer::VpRunDenoisePrepass(
     return result;
 }
 
-void CVideoLayer::DetectFilm(VpProcessBlt& layer, const SBltLayout& layout) {
-    BOOL& isEnabled = context_.GetSettings().EnableFMD;
-    if (!isEnabled || !context_.IsSet(EAdapterFlag::FilmModeDetection))
-        return;
-    const SFmdTimes times = {
-        layout.video.sample->Start, layout.previous ? layout.previous.sample->Start : -1};
+void CVideoLayer::DetectFilm(VpProcessBlt& layer, ESuccession succession) {
+    if (!context_.GetSettings().EnableFMD || !context_.IsSet(EAdapterFlag::FilmModeDetection))
+        return filmMode_.ResetHistory();
     if (UsesSamplerDeinterlacer(layer)) {
-        const std::optional statistics =
-            context_.ReadStatistics(context_.GetStatisticsRecord(1), 0);
-        context_.modes.descriptorSet = filmMode_.ProcessRegisterFrame(
-            statistics ? &statistics->registers : nullptr, layer, times);
-    } else if (context_.IsMotionAdaptive()) {
-        isEnabled = filmMode_.CreateSurfaces(layer.source.width, layer.source.height);
-        if (isEnabled)
-            filmMode_.ProcessFrame(layer, times);
+        std::optional<SStoredStatistics> statistics;
+        if (succession == ESuccession::Next)
+            statistics = context_.ReadStatistics(context_.GetStatisticsRecord(1), 0);
+        context_.modes.descriptorSet = uint32_t(filmMode_.ProcessRegisterFrame(
+            statistics ? &statistics->registers : nullptr, layer, succession));
+    } else if (context_.IsMotionAdaptive() &&
+               filmMode_.CreateSurfaces(layer.source.width, layer.source.height)) {
+        filmMode_.ProcessFrame(layer, succession);
     }
 }
 
@@ -286,11 +276,17 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     CIntermediateSurfaces& own = context_.surfaces;
     if (isRecorded)
         RecordField(layer, layout.video.sample->Start);
-    const SFrameName frame = GetName(layout.video);
-    const SFrameName reference = GetName(layout.previous);
-    const bool isRepeated = context_.IsAdvanced() && !layer.constriction &&
-                            layer.field.ShowsLaterField() && frame.IsSame(deinterlacedFrame_) &&
-                            reference.IsSame(deinterlacedReference_);
+    const MediaSettings& settings = context_.GetSettings();
+    const std::pair noise(
+        settings.NoiseReductionAutoDetectEnabledAlways, settings.NoiseReductionFactor);
+    const bool isNoiseMoved = std::exchange(noise_, noise) != noise;
+    for (auto& output : own.denoised)
+        output.isValid &= !isNoiseMoved;
+    const ESuccession succession = last_.Relate(layout.names);
+    const bool isRepeated = context_.IsAdvanced() && !layer.constriction && wasDeinterlaced_ &&
+                            !isNoiseMoved && layer.field.ShowsLaterField() &&
+                            succession == ESuccession::Same;
+    context_.modes.succession = succession;
     context_.modes.isRepeatedFrame = isRepeated;
     const bool showsSecondField = isRepeated && UsesSamplerDeinterlacer(layer);
     if (showsSecondField) {
@@ -299,7 +295,7 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
         layer.field = {};
         layer.denoises = false;
     } else {
-        deinterlacedFrame_ = {};
+        last_.Forget();
     }
     if (!PrepareSurfaces(layer))
         return E_OUTOFMEMORY;
@@ -308,16 +304,16 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     HRESULT result = layer.denoises ? VpRunDenoisePrepass(layer, layout, output) : S_OK;
     if (result < 0)
         return result;
-    DetectFilm(layer, layout);
+    if (!showsSecondField)
+        DetectFilm(layer, wasDeinterlaced_ ? succession : ESuccession::Break);
     result = passes_.VpRenderBlt(layer, own.denoised[output].surface);
     if (layer.denoises) {
         own.denoised[output].isValid = result >= 0 && UsesSamplerDeinterlacer(layer);
-        own.denoised[output].frame = frame;
+        own.denoised[output].frame = layout.names.frame;
     }
-    if (result >= 0 && context_.IsAdvanced() &&
-        (UsesSamplerDeinterlacer(layer) || UsesFastDeinterlacer(layer))) {
-        deinterlacedFrame_ = frame;
-        deinterlacedReference_ = reference;
+    if (result >= 0 && !showsSecondField) {
+        last_.Take(layout.names);
+        wasDeinterlaced_ = context_.IsAdvanced() && !layer.constriction;
     }
     return result;
 }

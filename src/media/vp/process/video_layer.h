@@ -38,15 +38,15 @@ private:
     HRESULT Denoise(
         VpPassSurface& frame, const SFrameName& name, uint32_t output, uint32_t history);
     HRESULT VpRunDenoisePrepass(VpProcessBlt& layer, const SBltLayout& layout, uint32_t& output);
-    void DetectFilm(VpProcessBlt& layer, const SBltLayout& layout);
+    void DetectFilm(VpProcessBlt& layer, ESuccession succession);
 
     VpPassContext& context_;
     CPassChain& passes_;
     VpFilmMode filmMode_;
 
-    // The frames of which a deinterlacer has made a second picture that is still to be had.
-    SFrameName deinterlacedFrame_;
-    SFrameName deinterlacedReference_;
+    CLastFrame last_;
+    bool wasDeinterlaced_ = false; // into both of its pictures
+    std::pair<BOOL, float> noise_; // how the user wants it denoised
 
     std::array<SFieldRecord, 64> fields_;
     uint32_t frameCount_ = 0;

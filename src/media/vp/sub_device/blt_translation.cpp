@@ -46,29 +46,11 @@ void SetAlpha(VpSurface& surface, VpSample& sample, const VpStreamCaps& caps) {
     }
 }
 
-uint32_t GetFieldLayout(const VpSample& sample, int64_t time) {
-    const bool isSecondField =
-        time > sample.start && time < sample.end && time >= GetMidpoint(sample.start, sample.end);
-    switch (GetSampleFormat(sample.format)) {
-    case ESampleFormat::EvenFieldFirst:
-        return kInterlaced | kInterleavedFields | (isSecondField ? kBottomField : 0u);
-    case ESampleFormat::OddFieldFirst:
-        return kInterlaced | kInterleavedFields | kBottomFieldFirst |
-               (isSecondField ? 0u : kBottomField);
-    case ESampleFormat::SingleEvenField:
-        return kInterlaced;
-    case ESampleFormat::SingleOddField:
-        return kInterlaced | kBottomField;
-    default:
-        return 0;
-    }
-}
-
 VpSurface TranslateSample(const SClientBlt& blt, VpSample& sample, uint32_t role) {
     const VpStreamCaps& caps = blt.caps.GetStream(sample.kind);
     VpSurface surface = FindSurface(blt, sample.kind, sample.surface, sample.sourceRect);
     surface.layerNumber = role;
-    surface.startTime = sample.start;
+    surface.name = MakeFrameName(surface, sample.start, sample.end);
     surface.destinationRect = sample.destinationRect;
     surface.colourWord = MakeColourWord(GetTransferMatrix(sample.format),
         sample.flags & sample.kExtendedGamut && caps.colour & caps.kExtendedGamut);
@@ -79,7 +61,8 @@ VpSurface TranslateSample(const SClientBlt& blt, VpSample& sample, uint32_t role
     }
     SetAlpha(surface, sample, caps);
     if (caps.deinterlace & caps.kFields)
-        surface.flags |= GetFieldLayout(sample, blt.request.targetTime);
+        surface.flags |= GetFieldFlags(ChooseField(
+            GetSampleFormat(sample.format), sample.start, sample.end, blt.request.targetTime));
     return surface;
 }
 
@@ -89,7 +72,7 @@ uint32_t ChooseRole(const SClientBlt& blt, const VpSample& sample, uint32_t& sub
     case EStreamKind::Background:
         return kBackgroundRole;
     case EStreamKind::Video:
-        return blt.IsCurrent(sample) ? kVideoRole : kRoleCount;
+        return &sample == blt.video ? kVideoRole : kRoleCount;
     case EStreamKind::SecondVideo:
         return sample.start <= sample.end ? kSecondVideoRole : kRoleCount;
     case EStreamKind::SubStream:
@@ -105,7 +88,7 @@ uint32_t ChooseRole(const SClientBlt& blt, const VpSample& sample, uint32_t& sub
 
 } // namespace
 
-HRESULT VpTranslateRequest(const SClientBlt& blt, VpBltParams& params, SVideoSamples& video) {
+HRESULT VpTranslateRequest(const SClientBlt& blt, VpBltParams& params) {
     const VpExtensionRequest& request = blt.request;
     params.background = request.background;
     params.target = FindSurface(blt, EStreamKind::Target, request.target, request.targetRect);
@@ -124,7 +107,7 @@ HRESULT VpTranslateRequest(const SClientBlt& blt, VpBltParams& params, SVideoSam
 
     uint32_t subStreamCount = 0;
     for (VpSample& sample : blt.samples) {
-        const bool isPast = blt.IsPast(sample);
+        const bool isPast = &sample == blt.previous;
         const uint32_t role = isPast ? kVideoRole : ChooseRole(blt, sample, subStreamCount);
         if (role == kRoleCount)
             continue;
@@ -133,8 +116,6 @@ HRESULT VpTranslateRequest(const SClientBlt& blt, VpBltParams& params, SVideoSam
             continue;
         if (!layer.emplace(TranslateSample(blt, sample, role)).IsLive())
             return E_FAIL;
-        if (role == kVideoRole)
-            (isPast ? video.previous : video.current) = &sample;
     }
     return S_OK;
 }

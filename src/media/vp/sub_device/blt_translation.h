@@ -6,16 +6,10 @@
 
 namespace Media {
 
-// The two samples of the video that were taken; null where there is none.
-struct SVideoSamples {
-    VpSample* current = nullptr;
-    VpSample* previous = nullptr;
-};
-
-// Of each kind the first sample counts. E_FAIL for a surface that the table doesn't have, and for
-// a format or size that its stream can't have. Samples with alpha of their own lose their planar
-// alpha.
-HRESULT VpTranslateRequest(const SClientBlt& blt, VpBltParams& params, SVideoSamples& video);
+// Of each other kind than video the first sample counts. E_FAIL for a surface that the table
+// doesn't have, and for a format or size that its stream can't have. Samples with alpha of their
+// own lose their planar alpha.
+HRESULT VpTranslateRequest(const SClientBlt& blt, VpBltParams& params);
 // Nothing lies behind a video that covers the target; behind another the background, or its colour.
 void SettleBackground(VpBltParams& params);
 

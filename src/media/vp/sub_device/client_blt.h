@@ -10,21 +10,26 @@
 namespace Media {
 
 struct SClientBlt {
-    // What a sample of the video is at the target time.
-    bool IsCurrent(const VpSample& sample) const {
+    // By their times, which may come in any order.
+    void ChooseVideo() {
         const int64_t time = request.targetTime;
-        return sample.kind == EStreamKind::Video && sample.start <= sample.end &&
-               (time == sample.start || (time > sample.start && time < sample.end));
-    }
-    bool IsPast(const VpSample& sample) const {
-        return sample.kind == EStreamKind::Video && sample.start <= sample.end &&
-               !IsCurrent(sample) && request.targetTime >= sample.end;
+        for (VpSample& sample : samples) {
+            if (sample.kind != EStreamKind::Video || sample.end < sample.start ||
+                time < sample.start)
+                continue;
+            VpSample*& latest = time == sample.start || time < sample.end ? video : previous;
+            if (!latest || sample.start > latest->start)
+                latest = &sample;
+        }
     }
 
     VpExtensionRequest request;
     std::span<VpSample> samples; // the client's own
     const CClientSurfaces& surfaces;
     const VpCaps& caps;
+    // What is shown at the target time, and the frame before it; null where there is none.
+    VpSample* video = nullptr;
+    VpSample* previous = nullptr;
 };
 
 } // namespace Media

@@ -41,13 +41,14 @@ HRESULT CCompositingProcessor::Open(const DXVADDI_VIDEODESC&) {
 
 HRESULT CCompositingProcessor::Blt(SClientBlt& blt, std::span<uint8_t> bytes) {
     state_.settings.Poll();
+    if (blt.video)
+        fieldTimes_.Reconstruct(*blt.video, blt.previous, blt.request.targetTime);
     VpBltParams params;
-    SVideoSamples samples;
-    if (const HRESULT result = VpTranslateRequest(blt, params, samples); result < 0)
+    if (const HRESULT result = VpTranslateRequest(blt, params); result < 0)
         return result;
     if (!Synchronize(blt))
         return E_OUTOFMEMORY;
-    FollowTimes(blt, params, samples);
+    TrackCadence(params);
     // What is allowed is settled once, and so not by a blt without video.
     if (const VpSurface* video = params.Find(kVideoRole))
         state_.report.VpUpdateModeReport(state_.device, video->width, video->height);
@@ -58,18 +59,11 @@ HRESULT CCompositingProcessor::Blt(SClientBlt& blt, std::span<uint8_t> bytes) {
     return AnswerColour(blt.request, params.target.colourWord, bytes);
 }
 
-void CCompositingProcessor::FollowTimes(
-    SClientBlt& blt, VpBltParams& params, SVideoSamples samples) {
-    VpSurface* video = params.Find(kVideoRole);
-    if (video &&
-        fieldTimes_.Reconstruct(*samples.current, samples.previous, blt.request.targetTime)) {
-        video->startTime = samples.current->start;
-        if (params.previous)
-            params.previous->startTime = samples.previous->start;
-    }
+void CCompositingProcessor::TrackCadence(VpBltParams& params) {
+    const VpSurface* video = params.Find(kVideoRole);
     if (!video || !params.previous)
         return cadence_.Reset();
-    cadence_.Track(video->startTime, params.previous->startTime,
+    cadence_.Track(video->name.time, params.previous->name.time,
         video->Has(VpSurface::kBottomField) == video->Has(VpSurface::kBottomFieldFirst));
 }
 

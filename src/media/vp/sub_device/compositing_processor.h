@@ -24,7 +24,7 @@ public:
 
 private:
     HRESULT Blt(SClientBlt& blt, std::span<uint8_t> bytes) override;
-    void FollowTimes(SClientBlt& blt, VpBltParams& params, SVideoSamples video);
+    void TrackCadence(VpBltParams& params);
     HRESULT RenderThroughContext(const SClientBlt& blt);
     HRESULT Compose(VpBltParams& params);
     void ReportModes(VpBltParams& params);

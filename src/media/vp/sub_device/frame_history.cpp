@@ -15,14 +15,14 @@ bool IsNear(int64_t first, int64_t second) {
 
 } // namespace
 
-bool CFieldTimes::Reconstruct(VpSample& current, VpSample* previous, int64_t& targetTime) {
+void CFieldTimes::Reconstruct(VpSample& current, VpSample* previous, int64_t& targetTime) {
     const int64_t lastMiddle = GetMidpoint(current_.start, current_.end);
     const int64_t middle = GetMidpoint(current.start, current.end);
     if (current.surface != current_.surface || !IsNear(current.start, lastMiddle) ||
         !IsNear(current_.end, middle) || !IsNear(targetTime, middle)) {
         current_ = {current.surface, current.start, current.end};
         previous_ = previous ? SFrame{previous->surface, previous->start, previous->end} : SFrame{};
-        return false;
+        return;
     }
     current.start = current_.start;
     current.end = current_.end;
@@ -31,7 +31,6 @@ bool CFieldTimes::Reconstruct(VpSample& current, VpSample* previous, int64_t& ta
         previous->end = previous_.end;
     }
     targetTime = lastMiddle;
-    return true;
 }
 
 void CCadenceTracker::Track(int64_t start, int64_t previousStart, bool isFirstField) {

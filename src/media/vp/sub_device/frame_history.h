@@ -10,9 +10,8 @@ namespace Media {
 // Some clients ask for a frame's second field as for a frame of its own, half a frame later.
 class CFieldTimes {
 public:
-    // Gives such samples the times of the frame again, and answers true then. `previous` may be
-    // null.
-    bool Reconstruct(VpSample& current, VpSample* previous, int64_t& targetTime);
+    // Gives such samples the times of the frame again. `previous` may be null.
+    void Reconstruct(VpSample& current, VpSample* previous, int64_t& targetTime);
 
 private:
     struct SFrame {

@@ -53,6 +53,7 @@ HRESULT COpenedProcessor::ExecuteBlt(std::span<uint8_t> input) {
         IsEmpty(request.targetRect))
         return E_INVALIDARG;
     SClientBlt blt = {request, {request.samples, size_t(request.sampleCount)}, surfaces_, caps_};
+    blt.ChooseVideo();
     return Blt(blt, input);
 }
 

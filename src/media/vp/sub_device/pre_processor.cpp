@@ -105,25 +105,17 @@ HRESULT CPreProcessor::Open(const DXVADDI_VIDEODESC&) {
 }
 
 HRESULT CPreProcessor::Blt(SClientBlt& blt, std::span<uint8_t> bytes) {
-    const VpSample* video = nullptr;
-    const VpSample* previous = nullptr;
-    for (const VpSample& sample : blt.samples) {
-        if (blt.IsCurrent(sample))
-            video = &sample;
-        else if (blt.IsPast(sample))
-            previous = &sample;
-    }
     // Behind the end of the video its last frame stands still.
-    if (!video && previous) {
-        video = std::exchange(previous, nullptr);
-        blt.request.targetTime = video->start;
+    if (!blt.video && blt.previous) {
+        blt.video = std::exchange(blt.previous, nullptr);
+        blt.request.targetTime = blt.video->start;
     }
     const MediaOsSurface target = blt.surfaces.Find(blt.request.target);
     const VpStreamFilters filters = ReadFilters(bytes);
-    if (!video || !target.resource || !CanServe(state_.device, filters, *video))
+    if (!blt.video || !target.resource || !CanServe(state_.device, filters, *blt.video))
         return E_FAIL;
 
-    const SRequest request = {blt, filters, *video, previous};
+    const SRequest request = {blt, filters};
     isDenoiseAutomatic_ = filters.IsDenoiseAutomatic();
     if (blt.request.flags & VpExtensionRequest::kFastCopy)
         return FastCopy(request, target);
@@ -134,13 +126,13 @@ HRESULT CPreProcessor::Blt(SClientBlt& blt, std::span<uint8_t> bytes) {
 
 // The target may be one that no kernel can write.
 HRESULT CPreProcessor::FastCopy(const SRequest& request, const MediaOsSurface& target) {
-    MediaOsSurface source = request.blt.surfaces.Find(request.video.surface);
+    MediaOsSurface source = request.blt.surfaces.Find(request.blt.video->surface);
     const RECT& rect = request.blt.request.targetRect;
     if (!state_.device.IsSet(EAdapterFlag::FastCopy) || source.format != EMediaFormat::NV12)
         return E_FAIL;
     const bool wantsField =
-        HasTwoFields(request.video) && request.filters.GetDeinterlace() != EDeinterlace::None;
-    if (wantsField || request.video.sourceRect != rect) {
+        HasTwoFields(*request.blt.video) && request.filters.GetDeinterlace() != EDeinterlace::None;
+    if (wantsField || request.blt.video->sourceRect != rect) {
         const auto extent = [](uint32_t size, LONG end) {
             return std::max(size, uint32_t(std::clamp<LONG>(end, 0, kLargestVideoSize)));
         };
@@ -206,10 +198,10 @@ HRESULT CPreProcessor::RenderInPasses(const SRequest& request, const MediaOsSurf
     const auto add = [&](const VpSample& sample) {
         return VpVebox_ConvertSample(blt, sample, samples[count++]);
     };
-    const bool needsStatistics = request.previous && filters.WantsStatistics();
+    const bool needsStatistics = blt.previous && filters.WantsStatistics();
     const bool needsPrevious =
-        needsStatistics || (request.previous && filters.GetDeinterlace() == EDeinterlace::Advanced);
-    if ((needsPrevious && !add(*request.previous)) || !add(request.video))
+        needsStatistics || (blt.previous && filters.GetDeinterlace() == EDeinterlace::Advanced);
+    if ((needsPrevious && !add(*blt.previous)) || !add(*blt.video))
         return E_FAIL;
     for (const VpSample& sample : blt.samples) {
         if (sample.kind == EStreamKind::SubStream && count == std::size(samples))

@@ -22,8 +22,6 @@ private:
     struct SRequest {
         const SClientBlt& blt;
         VpStreamFilters filters;
-        const VpSample& video;
-        const VpSample* previous;
     };
 
     HRESULT Blt(SClientBlt& blt, std::span<uint8_t> bytes) override;

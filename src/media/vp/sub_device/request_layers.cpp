@@ -47,15 +47,12 @@ HRESULT CRequestLayers::VpBuildRenderParams(const SClientBlt& blt) {
 
     bool areAllKnown = params_.target.IsLive();
     uint32_t subStreamCount = 0;
-    const VpSample* previous = nullptr;
     for (const VpSample& sample : blt.samples) {
         const auto add = [&](uint32_t slot, ELayerKind kind) {
             areAllKnown &= params_.layers[slot].emplace(MakeLayer(blt, kind, sample)).IsLive();
         };
-        if (blt.IsCurrent(sample))
+        if (&sample == blt.video)
             add(kPrimarySlot, ELayerKind::Primary);
-        else if (blt.IsPast(sample))
-            previous = &sample;
         else if (sample.kind == EStreamKind::Background)
             add(0, ELayerKind::Background);
         else if (sample.kind == EStreamKind::SecondVideo && sample.start <= sample.end)
@@ -65,8 +62,9 @@ HRESULT CRequestLayers::VpBuildRenderParams(const SClientBlt& blt) {
         else if (sample.kind == EStreamKind::Graphics)
             add(kGraphicsSlot, ELayerKind::SubStream);
     }
-    if (VpLayer* video = GetVideo(); video && previous) {
-        reference_ = MakeLayer(blt, ELayerKind::Reference, *previous);
+    if (VpLayer* video = GetVideo(); video && blt.previous) {
+        reference_ = MakeLayer(blt, ELayerKind::Reference, *blt.previous);
+        video->names.before = reference_.names.frame;
         video->reference = &reference_;
         areAllKnown &= reference_.IsLive();
     }

@@ -12,8 +12,8 @@ public:
     CRequestLayers() = default;
     CRequestLayers(const CRequestLayers&) = delete;
 
-    // Of each kind the last sample counts, of the sub-streams the first two. E_FAIL for a surface
-    // that the table doesn't have. The video gets its filters from the caller.
+    // Of each other kind than video the last sample counts, of the sub-streams the first two.
+    // E_FAIL for a surface that the table doesn't have. The video gets its filters from the caller.
     HRESULT VpBuildRenderParams(const SClientBlt& blt);
     VpRenderParams& Get() { return params_; }
     // Null where there is none.

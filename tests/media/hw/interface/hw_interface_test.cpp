@@ -249,6 +249,28 @@ TEST_P(HwInterface, StoresRegistersTimesAndValues) {
     }
 }
 
+// The render engine may write its tags through the global table.
+class GlobalTable : public HwInterface {
+protected:
+    GlobalTable() { kernel.adapterBlock.SetBit(46, 13); }
+};
+INSTANTIATE_TEST_SUITE_P(, GlobalTable, testing::Values(sim::kGeneration7_5), NameOfGeneration);
+
+TEST_P(GlobalTable, IsNamedByTheFlushAndByItsPatchEntry) {
+    ASSERT_EQ(BeginPass(), 0);
+    CCommandBuffer commands = os->GetCommandBuffer();
+    hw->EmitMediaStateCommands(commands);
+    hw->AddPipeControl(commands, source, 0, V6HDL::EPostSync::Data, EFlushMode::WriteCaches);
+    ASSERT_EQ(hw->Submit(commands), S_OK);
+    EXPECT_TRUE(kernel.mediaBatches.at(0).Find("FlushAndWrite").at(0).words[1] >> 24 & 1);
+    std::vector<UINT> kinds;
+    for (const sim::SSubmission& batch : kernel.Submissions()) {
+        for (const D3DDDI_PATCHLOCATIONLIST& patch : batch.patches)
+            kinds.push_back(patch.DriverId);
+    }
+    EXPECT_THAT(kinds, testing::Contains(0xBFFF));
+}
+
 TEST_P(HwInterface, OnlyGeneration7FlushesTheMediaState) {
     ASSERT_EQ(BeginPass(), 0);
     CCommandBuffer commands = os->GetCommandBuffer();

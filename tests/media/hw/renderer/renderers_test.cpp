@@ -31,11 +31,11 @@ protected:
     HRESULT Render(uint32_t number, uint32_t flags, bool isStreamArray = false) {
         VpSurface frame = memory[number % 2], reference = memory[(number + 1) % 2];
         frame.flags = reference.flags = flags;
-        frame.startTime = 400000 * number;
-        reference.startTime = frame.startTime - 400000;
+        frame.name = {400000 * number, frame, true};
+        reference.name = {frame.name.time - 400000, reference, true};
         kernel.mediaBatches.clear();
-        renderer->ComputeDenoiseParams(frame, {.isAutomatic = true});
-        return renderer->Render({&frame, number ? &reference : nullptr, isStreamArray}, output);
+        return renderer->Render(
+            {&frame, number ? &reference : nullptr, {.isAutomatic = true}, isStreamArray}, output);
     }
 
     const sim::SMediaDispatch& Dispatch() { return kernel.mediaBatches.at(0).dispatches.at(0); }
@@ -51,8 +51,8 @@ protected:
     }
     uint32_t GetLargestKernelSize() const override { return kernelSize; }
     void ResetFilmMode() override {}
-    uint32_t UpdateFilmMode(const SFilmModeFrame& frame, uint32_t) override {
-        return frame.statistics[3];
+    EFilmWeave UpdateFilmMode(const SFilmModeFrame& frame) override {
+        return EFilmWeave{frame.statistics[3]};
     }
     SToneCurve ComputeToneCurve(const LumaHistogram& histogram, uint32_t, uint32_t) override {
         return {.points = {uint16_t(histogram[1]), uint16_t(histogram[65])}};
@@ -70,14 +70,17 @@ TEST_P(Renderers, DeinterlaceAFrameOnceForBothFieldsAgainstTheDenoisedOneBefore)
     Create(GetParam());
     constexpr uint32_t kFlags = kDeinterlace | VpSurface::kDenoise;
     ASSERT_EQ(Render(0, kFlags), S_OK);
-    EXPECT_EQ(KernelNumber(), 107u);
-    EXPECT_EQ(Dispatch().samplers[6] & 0x6B, 0x2Bu) << "both on, top first, no history";
-    EXPECT_EQ(AddressOf(output), Dispatch().surfaces.at(30).address);
+    EXPECT_EQ(KernelNumber(), 110u) << "alone it is only denoised";
+    EXPECT_EQ(Dispatch().samplers[6] & 0x6B, 0x21u) << "no history";
+    EXPECT_EQ(AddressOf(output), Dispatch().surfaces.at(24).address);
+    EXPECT_TRUE(output.Has(VpSurface::kInterleavedFields));
     const uint32_t denoised = Dispatch().surfaces.at(24).address;
     const uint32_t history = Dispatch().surfaces.at(33).address;
 
     ASSERT_EQ(Render(1, kFlags), S_OK);
     const sim::SMediaDispatch dispatch = Dispatch();
+    EXPECT_EQ(KernelNumber(), 107u);
+    EXPECT_EQ(dispatch.samplers[6] & 0x6B, 0x0Bu) << "both on, top first";
     EXPECT_EQ(kernel.mediaBatches[0].header[3] & 0xFFFF, 0x5100u);
     EXPECT_EQ(dispatch.surfaces.at(3).address, AddressOf(memory[1]));
     EXPECT_EQ(dispatch.surfaces.at(4).address, denoised);
@@ -117,7 +120,7 @@ TEST_P(Renderers, FeedWhatTheGpuMeasuredIntoTheNextFrame) {
     Create(GetParam());
     kernel.mediaRegisters = {{0x500C, 1}, {0x502C, 16}, {0x5074, 40}, {0x517C, 80}};
     std::vector<uint32_t> written;
-    for (uint32_t number = 0; number < 5; ++number) {
+    for (uint32_t number = 1; number < 6; ++number) {
         ASSERT_EQ(Render(number, kDeinterlace | VpSurface::kFilmMode | VpSurface::kDenoise |
                                      VpSurface::kAdaptiveContrast),
             S_OK);
@@ -144,7 +147,7 @@ TEST_P(Renderers, HaveRoomForTheNextKernelBesideTheLast) {
 
 TEST_P(Renderers, RepeatThePrologueInEachBufferOfALargeFrame) {
     Create(GetParam(), NV12, 720, 480);
-    ASSERT_EQ(Render(0, kDeinterlace), S_OK);
+    ASSERT_EQ(Render(1, kDeinterlace), S_OK);
     // The second buffer is larger, and holds the rest.
     EXPECT_EQ(kernel.mediaBatches.size(), 2u);
     std::set<uint32_t> blocks;
@@ -160,7 +163,7 @@ TEST_P(Renderers, ShowNothingOfAFilmFromBeforeItsSizeChanged) {
     Create(GetParam());
     constexpr uint32_t kFlags = kDeinterlace | VpSurface::kFilmMode;
     kernel.mediaRegisters = {{0x500C, 1}};
-    for (uint32_t number = 0; number < 5; ++number)
+    for (uint32_t number = 1; number < 5; ++number)
         ASSERT_EQ(Render(number, kFlags), S_OK);
     for (COwnedSurface& surface : memory)
         ASSERT_EQ(surface.Create(GetMediaDevice(), NV12, 80, 32), S_OK);

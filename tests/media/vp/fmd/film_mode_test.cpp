@@ -15,13 +15,11 @@ constexpr uint32_t kDeinterlace = 0, kWeave = 1, kAsItIs = 2;
 
 struct SPlayer {
     uint32_t Show(const NoiseStatistics& statistics) {
-        ++time;
-        return analysis.UpdateFilmMode({statistics, isBottomFirst, time, time - 1, width, 480}, 0);
+        return uint32_t(analysis.UpdateFilmMode({statistics, isBottomFirst, width, 480}));
     }
 
     bool isBottomFirst = false;
     uint32_t width = 720;
-    int64_t time = 1;
     CDndiAnalysis analysis{};
 };
 
@@ -45,8 +43,7 @@ TEST(FilmMode, LocksOntoThreeTwoPulldownAndLetsGoForVideo) {
 
         // A seek, which lands in another phase.
         film.Next();
-        player.time += 100;
-        EXPECT_EQ(player.Show(film.Next()), kDeinterlace);
+        player.analysis.ResetFilmMode();
         ExpectLock(player, film);
 
         for (int frame = 0; frame < 60; ++frame) {
@@ -84,7 +81,8 @@ TEST(FilmMode, TakesAnyStatistics) {
     for (int scene = 0; scene < 2000; ++scene) {
         player.isBottomFirst = random() % 2;
         player.width = random() % 2 ? 720 : 1920;
-        player.time += random() % 4 == 0;
+        if (random() % 4 == 0)
+            player.analysis.ResetFilmMode();
         CTelecine film(kCadences[random() % 8], random() % 2);
         for (int frame = random() % 40; frame > 0; --frame) {
             NoiseStatistics statistics = film.Next();
@@ -107,8 +105,6 @@ TEST_P(FilmModeBlts, TellTheDeinterlacerToWeaveEachCombedFrame) {
         SCOPED_TRACE(int(interface));
         scene = {};
         ASSERT_EQ(OpenProcessor(interface, ERenderer::Own), S_OK);
-        if (interface == EInterface::VideoProcess)
-            kernel.mediaGeneration = sim::kGeneration6;
         scene.format = ESampleFormat::EvenFieldFirst;
         scene.previous = Surface(FourCc("NV12"));
         for (CTelecine film({3, 2}, false); scene.frame < 35; ++scene.frame) {
@@ -164,13 +160,17 @@ protected:
         blt.source = blt.next = frames[0];
         blt.previous = frames[1];
         blt.field = {true, true};
-        filmMode->ProcessFrame(blt, {time, time - 1});
+        const int64_t passed = time - std::exchange(lastTime, time);
+        filmMode->ProcessFrame(blt, passed == 0   ? ESuccession::Same
+                                    : passed == 1 ? ESuccession::Next
+                                                  : ESuccession::Break);
         EXPECT_EQ(blt.field.isInterlaced, blt.source.resource == frames[0].resource);
         return !blt.field.isInterlaced;
     }
 
     std::optional<CPassEngine> engine;
     std::optional<VpFilmMode> filmMode;
+    int64_t lastTime = 0;
     std::array<COwnedSurface, 2> frames;
     CTelecine film{{3, 2}, false};
     std::vector<sim::SMediaDispatch> measurements, copies;

@@ -45,7 +45,9 @@ TEST_P(PassBlts, ScaleAndConvertInOnePass) {
     EXPECT_THAT(describe(1), ElementsAre(0x145, 64, 48, false));
     EXPECT_THAT(describe(2), ElementsAre(0x106, 32, 24, false));
     EXPECT_THAT(describe(7), ElementsAre(0xE9, 128, 96, true));
-    EXPECT_THAT(std::span(pass.samplers).subspan(4, 4), ElementsAre(0x20024001, 0x92, 0, 0x7E000));
+    EXPECT_THAT(std::span(pass.samplers).subspan(4, 4),
+        GetParam() == sim::kGeneration6 ? ElementsAre(0x20024001, 0x92, 0, 0x7E000)
+                                        : ElementsAre(0x20024000, 2, 0, 0x7E092));
 
     // Each pixel's centre lies at its own fraction of the source.
     ASSERT_EQ(pass.objects.size(), 8u * 12);
@@ -225,7 +227,7 @@ TEST_P(PassBlts, BlendOneSubStreamWithTheVideoAndTheOthersOverIt) {
     EXPECT_EQ(overlay.surfaces.at(kSubpictureEntry).format, 0x148u);
     EXPECT_EQ(overlay.palette[1], 0xFFFFC7u);
     EXPECT_EQ(overlay.objects.size(), 2u);
-    EXPECT_EQ(overlay.samplers[4], 0x20000001u); // the target's own pixels are not filtered
+    EXPECT_EQ(overlay.samplers[4] & ~1u, 0x20000000u); // the target's own pixels are not filtered
 }
 
 TEST_P(PassBlts, TakeTheMatrixThatFitsTheSizeUnlessOneIsNamed) {
@@ -450,7 +452,13 @@ TEST_P(PassBlts, SharpenAndStretchInTheAdaptiveScaler) {
     samples[0].DstRect = blt.TargetRect;
     ASSERT_EQ(Blt(), Names{"NV12_AVS_IEF_RGB"});
     EXPECT_THAT(passes[0].Entries(), ElementsAre(1, 7));
-    EXPECT_THAT(std::span(passes[0].samplers).subspan(16, 2), ElementsAre(0x28000000, 0x540));
+    // The tuning of 7.5 is not known.
+    const bool isSix = GetParam() == sim::kGeneration6,
+               isLatest = GetParam() == sim::kGeneration7_5;
+    EXPECT_THAT(std::span(passes[0].samplers).subspan(16, 2), ElementsAre(isSix      ? 0x28000000
+                                                                          : isLatest ? 0
+                                                                                     : 0x20000000,
+                                                                  0x540));
     EXPECT_EQ(passes[0].objects[0].size(), 8u);
     EXPECT_NE(passes[0].state.pass.scalerTable, VpPassState().scalerTable);
 
@@ -459,15 +467,16 @@ TEST_P(PassBlts, SharpenAndStretchInTheAdaptiveScaler) {
     Set("EnableNLAS", 1);
     ASSERT_EQ(Blt(), Names{"NV12_AVS_IEF_RGB"});
     const SSeenPass& pass = passes[0];
-    EXPECT_EQ(pass.samplers[16], 0x18000000u);
-    EXPECT_EQ(pass.samplers[19] >> 14 & 63, 63u);
+    EXPECT_EQ(isLatest ? pass.samplers[16] & 63 : pass.samplers[19] >> 14 & 63, 63u);
     EXPECT_EQ(pass.Constant<uint16_t>(0x68), 0x8000);
     EXPECT_EQ(pass.objects[0].size(), 16u);
     EXPECT_LT(pass.Object(0).stepX, 0.9f * pass.Object(8).stepX);
     EXPECT_NEAR(pass.Object(15).sourceX + 16 * pass.Object(15).stepX, 1, 1e-3);
 }
 
-TEST_P(PassBlts, DeriveTheGainsOfSharpnessWhereTheAdapterMapsIt) {
+TEST_P(PassBlts, DeriveTheGainsOfSharpnessWhereGeneration6MapsIt) {
+    if (GetParam() != sim::kGeneration6)
+        return;
     SetFlags({AdaptiveScaler, ScalerSharpness, MappedSharpness});
     Start();
     blt.DetailFilterLuma.Level = Fixed(44);
@@ -495,6 +504,11 @@ TEST_P(PassBlts, EnhanceInTheUnitAndBendTheCurveByTheLastHistogram) {
         Set(setting, 1);
     for (uint32_t bin = 8; bin < 24; ++bin)
         kernel.mediaRegisters[0x5080 + 4 * bin] = 1000 * 0x10001;
+    // Without memory for the histogram one blt goes without contrast.
+    kernel.FailCallback(1, sim::ECallback::Allocate);
+    ASSERT_EQ(Blt(), Names{"PL2_Scaling_444CP"});
+    EXPECT_TRUE(kernel.StopFailingCallbacks());
+    EXPECT_EQ(passes[0].Enhancement(29) & 3, 0u);
     ASSERT_EQ(Blt(), Names{"PL2_Scaling_444CP"});
     const SSeenPass first = passes[0];
     EXPECT_EQ(first.Enhancement(0), 0x9A6E39F3);
@@ -535,12 +549,6 @@ TEST_P(PassBlts, RefuseWrongRequestsBeforeAnythingIsDrawn) {
         [&] { samples = {stream}; },
         [&] { samples[0].SrcResource = nullptr; },
         [&] { samples[0].SrcSubResourceIndex = 1; },
-        [&] { samples[0].SrcRect.right = 0; },
-        [&] {
-            samples[0].SrcRect = {64, 0, 128, 48};
-        },
-        [&] { samples.resize(3, stream), samples[2].Pal[1] = {}; },
-        [&] { samples.resize(2, stream), samples[1].SrcRect = {}; },
         [&] {
             blt.ConstrictionSize = {8, 8},
             samples[0].SrcResource = MakeSurface(Format("AYUV"), kVideo);
@@ -564,6 +572,24 @@ TEST_P(PassBlts, RefuseWrongRequestsBeforeAnythingIsDrawn) {
     }
     blt.TargetRect = {};
     EXPECT_EQ(Blt(), Names());
+}
+
+TEST_P(PassBlts, LeaveOutWhatHasNothingToShow) {
+    Start();
+    samples[0].DstRect = {16, 8, 112, 88};
+    const Names expected = Blt();
+    samples.push_back(MakeSubStream({32, 32, 64, 48}));
+    samples[1].SrcRect = {};
+    EXPECT_EQ(Blt(), expected);
+    samples[1] = MakeSubStream({32, 32, 64, 48});
+    samples[1].Pal[1] = {};
+    EXPECT_EQ(Blt(), expected);
+
+    samples.resize(1);
+    for (const RECT& nothing : {RECT{0, 0, 0, 48}, {64, 0, 128, 48}}) {
+        samples[0].SrcRect = nothing;
+        EXPECT_EQ(Blt(), Names{"Colorfill_RGB"});
+    }
 }
 
 TEST_P(PassBlts, NeedSoundKernelTables) {

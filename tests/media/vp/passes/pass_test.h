@@ -61,7 +61,6 @@ protected:
 
     void OpenDevice(uint32_t oldGeneration = 0) {
         oldGeneration ? OpenAs(oldGeneration) : Open();
-        ExpectPasses(true);
         list_ = MediaHw_InitCaps(GetMediaDevice().GetAdapterInfo()).kernelTable;
     }
     HRESULT CreateProcessor(const GUID& guid = kFieldAdaptiveDeviceGuid) {

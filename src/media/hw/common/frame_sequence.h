@@ -1,0 +1,68 @@
+// How the frames of a video follow each other from blt to blt, for whoever keeps what it has made
+// of the last one.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "media/os/os_resource.h"
+
+namespace Media {
+
+// In units of 100 ns: clients round the times of a frame in more than one way.
+inline constexpr uint32_t kTimeTolerance = 1000;
+
+// Two videos that run in step have the same times, and some clients leave them out: so a frame is
+// known by its surface, too.
+struct SFrameName {
+    bool Is(const SFrameName& other, uint32_t tolerance = 0) const {
+        return surface == other.surface &&
+               (!isTimed || !other.isTimed ||
+                   uint64_t(time) - uint64_t(other.time) + tolerance <= 2 * uint64_t{tolerance});
+    }
+
+    int64_t time = 0;
+    MediaOsResource surface; // the application's; only compared
+    // Otherwise the surface may hold another frame by the next blt.
+    bool isTimed = false;
+};
+
+// As a blt gives them.
+struct SFrameNames {
+    SFrameName frame;
+    std::optional<SFrameName> before;
+};
+
+enum class ESuccession {
+    Break, // a seek, or another video
+    Next,
+    Same, // shown again, or its other field
+};
+
+class CLastFrame {
+public:
+    ESuccession Relate(const SFrameNames& names, uint32_t tolerance = 0) const {
+        if (!last_)
+            return ESuccession::Break;
+        const auto& [frame, before] = names;
+        const bool isSurelyNoOther =
+            before ? last_->before && before->Is(*last_->before, tolerance) : frame.isTimed;
+        if (isSurelyNoOther && frame.Is(last_->frame, tolerance))
+            return ESuccession::Same;
+        // Who never names the frame before is taken to go on.
+        const bool follows = before ? before->Is(last_->frame, tolerance) : !last_->before;
+        return follows ? ESuccession::Next : ESuccession::Break;
+    }
+
+    // Once there is a result of it to be had.
+    void Take(const SFrameNames& names) { last_ = names; }
+    void Forget() { last_.reset(); }
+    std::optional<int64_t> GetTime() const {
+        return last_ ? std::optional(last_->frame.time) : std::nullopt;
+    }
+
+private:
+    std::optional<SFrameNames> last_;
+};
+
+} // namespace Media

@@ -1,0 +1,45 @@
+// Which picture of its video a blt asks for. That depends on the blt alone, and never on what a
+// deinterlacer can make of it.
+//
+// DXVA-HD names the frame itself, and a client of the sub-device by its times (SClientBlt). The
+// field is told by the target time everywhere.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "media/hw/common/frame_sequence.h"
+#include "media/vp/sample_format.h"
+
+namespace Media {
+
+// All false for a progressive frame.
+struct SFieldChoice {
+    bool ShowsLaterField() const { return isBottomField != isBottomFieldFirst; }
+
+    bool isInterlaced = false;
+    bool hasBothFields = false; // the surface has; one of them is shown
+    bool isBottomField = false;
+    bool isBottomFieldFirst = false;
+};
+
+// The later field from the middle of the frame on. At its start, and without times, the first.
+SFieldChoice ChooseField(ESampleFormat format, int64_t start, int64_t end, int64_t targetTime);
+
+struct SPictureChoice {
+    // Places in the list.
+    uint32_t shown = 0;
+    std::optional<uint32_t> before;
+    std::optional<uint32_t> after;
+    SFieldChoice field;
+};
+
+// A video-process device tells its frames apart by their places: the one before comes first, as its
+// caps have asked for it. The list is not empty.
+SPictureChoice ChoosePicture(std::span<const DXVADDI_VIDEOSAMPLE> video, int64_t targetTime);
+
+constexpr SFrameName MakeFrameName(const MediaOsResource& surface, int64_t start, int64_t end) {
+    return {start, surface, start || end};
+}
+
+} // namespace Media
