@@ -281,7 +281,7 @@ private:
 };
 
 TEST_P(AvcStream, DecodesWhateverReferencesAreUsedAndDropped) {
-    for (const uint32_t seed : GetSeeds(12)) {
+    for (const uint32_t seed : GetSeeds(32)) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
         sequence = AvcSequence(64, 64);
