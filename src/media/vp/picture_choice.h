@@ -1,5 +1,8 @@
 // Which picture of its video a blt asks for. That depends on the blt alone, and never on what a
 // deinterlacer can make of it.
+//
+// DXVA-HD names the frame itself, and a client of the sub-device by its times (SClientBlt). The
+// field is told by the target time everywhere.
 #pragma once
 
 #include <cstdint>
@@ -20,6 +23,7 @@ struct SFieldChoice {
     bool isBottomFieldFirst = false;
 };
 
+// The later field from the middle of the frame on. At its start, and without times, the first.
 SFieldChoice ChooseField(ESampleFormat format, int64_t start, int64_t end, int64_t targetTime);
 
 struct SPictureChoice {

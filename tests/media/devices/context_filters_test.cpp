@@ -148,6 +148,35 @@ TEST_P(ContextFilters, WeaveTheCombedFramesOfAFilmAndLetGoForVideo) {
     EXPECT_THAT(fieldOutputs, ElementsAre(first, second));
 }
 
+TEST_P(ContextFilters, RunOnceForAFrameUntilTheUserMovesAFilter) {
+    Set("NoiseReductionEnabledAlways", 1);
+    Set("NoiseReductionAutoDetectEnabledAlways", 0);
+    SetFloat("NoiseReductionFactor", 56);
+    for (const EInterface interface : {VideoProcess, HighDefinition, SubDevice}) {
+        scene = {};
+        Open(interface);
+        Interlace();
+        ASSERT_EQ(BltNextFrame(), S_OK);
+        ASSERT_EQ(BltNextFrame(), S_OK);
+        const uint32_t runs = runCount, shown = ShownAddress();
+        ASSERT_EQ(Blt(), S_OK);
+        EXPECT_EQ(runCount, runs);
+        EXPECT_EQ(ShownAddress(), shown);
+        // The new result takes the place of the old one.
+        SetFloat("NoiseReductionFactor", 47);
+        ASSERT_EQ(Blt(), S_OK);
+        EXPECT_EQ(runCount, runs + 1);
+        EXPECT_EQ(Strength()[0], 11u);
+        EXPECT_EQ(ShownAddress(), shown);
+        SetFloat("NoiseReductionFactor", 56);
+
+        // Of a frame that comes alone each field is shown by itself.
+        scene.previous = nullptr;
+        ASSERT_EQ(BltNextFrame(), S_OK);
+        EXPECT_EQ(dispatches.back().surfaces.at(0).height, kHeight / 2u);
+    }
+}
+
 TEST_P(ContextFilters, DeinterlaceForAnEncoderOnlyWhereItAsks) {
     using enum VpStreamFilters::EDeinterlace;
     Open(Variant);
