@@ -29,7 +29,6 @@ protected:
             Media::MediaEscapePacket packet(Media::EMediaEscape::DecodeState);
             std::memcpy(&packet, data.data(), std::min(data.size(), sizeof packet));
             if (packet.function == Media::EMediaEscape::StatusSlot) {
-                slots_[processor] = packet.statusSlot;
                 packet.statusAddress = uint64_t(&statuses_.at(packet.statusSlot));
                 std::memcpy(data.data(), &packet, sizeof packet);
             }
@@ -65,6 +64,8 @@ protected:
     std::array<uint32_t, 64> enhancementWords{};
     std::array<uint32_t, 2> fieldOutputs{};
     uint32_t runCount = 0;
+    // That of the processor at work. Each takes the next with its first blt that needs one.
+    uint32_t statusSlot = 0;
 
 private:
     template <class Words>
@@ -93,7 +94,7 @@ private:
             fieldOutputs = {run.surfaces.at(27).address, run.surfaces.at(30).address};
         if (!measured)
             return;
-        Media::MediaStatusEntry& status = statuses_.at(slots_[processor]);
+        Media::MediaStatusEntry& status = statuses_.at(statusSlot);
         status = {.isComplete = 1, .statistics = {}, .histogram = {}};
         std::ranges::copy(measured->fields, status.statistics.begin());
         status.statistics[11] = measured->noiseSum;
@@ -126,7 +127,5 @@ private:
         }
     }
 
-    // A processor takes one at its first blt that needs it.
     std::array<Media::MediaStatusEntry, Media::CMediaDevice::kStatusSlotCount> statuses_{};
-    std::map<HANDLE, uint32_t> slots_;
 };

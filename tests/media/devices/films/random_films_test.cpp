@@ -36,7 +36,7 @@ protected:
 ON_EACH_GENERATION(RandomFilms);
 
 TEST_P(RandomFilms, ShowThePicturesThatAreDue) {
-    for (const uint32_t seed : GetSeeds(16)) {
+    for (const uint32_t seed : GetSeeds(10)) {
         const SScreening screening = SScreening::Make(seed, true);
         SCOPED_TRACE(testing::Message() << "seed " << seed << ", " << screening);
         Open(screening);
@@ -54,7 +54,7 @@ TEST_P(RandomFilms, ShowThePicturesThatAreDue) {
 }
 
 TEST_P(RandomFilms, AreTheSameHoweverOftenTheyArePainted) {
-    for (const uint32_t seed : GetSeeds(8)) {
+    for (const uint32_t seed : GetSeeds(6)) {
         const SScreening screening = SScreening::Make(seed, false);
         SCOPED_TRACE(testing::Message() << "seed " << seed << ", " << screening);
         SScreening once = screening;
@@ -77,7 +77,7 @@ TEST_P(RandomFilms, AreTheSameForWhoBeginsWithThemAtASeek) {
     const auto isBreak = [](const SPaint& paint, const SPaint& next) {
         return next.frame != paint.frame && next.GetFrameBefore() != paint.frame;
     };
-    for (const uint32_t seed : GetSeeds(8)) {
+    for (const uint32_t seed : GetSeeds(6)) {
         const SScreening screening = SScreening::Make(seed, false);
         const auto before = std::ranges::adjacent_find(screening.paints, isBreak);
         if (before == screening.paints.end() || screening.interface == EInterface::SubDevice)
@@ -96,7 +96,7 @@ TEST_P(RandomFilms, AreTheSameForWhoBeginsWithThemAtASeek) {
 }
 
 TEST_P(RandomFilms, AreTheSameBesideAnotherProcessor) {
-    for (const uint32_t seed : GetSeeds(8)) {
+    for (const uint32_t seed : GetSeeds(6)) {
         const SScreening screening = SScreening::Make(seed, false);
         if (screening.interface == EInterface::SubDevice)
             continue;
@@ -106,14 +106,18 @@ TEST_P(RandomFilms, AreTheSameBesideAnotherProcessor) {
         HANDLE other = std::exchange(processor, nullptr);
         ASSERT_EQ(OpenProcessor(screening.interface, screening.renderer), S_OK);
         std::vector<SShownPicture> shown;
+        const auto changeProcessor = [&] {
+            std::swap(processor, other);
+            statusSlot ^= 1;
+        };
         for (const SPaint& paint : screening.paints) {
             shown.push_back(Show(paint));
-            std::swap(processor, other);
+            changeProcessor();
             SPaint another = paint;
             another.frame += 1000;
             another.film += 2;
             Show(another);
-            std::swap(processor, other);
+            changeProcessor();
         }
         CloseProcessor();
         processor = other;

@@ -505,7 +505,7 @@ TEST_P(PassBlts, EnhanceInTheUnitAndBendTheCurveByTheLastHistogram) {
     for (uint32_t bin = 8; bin < 24; ++bin)
         kernel.mediaRegisters[0x5080 + 4 * bin] = 1000 * 0x10001;
     // Without memory for the histogram one blt goes without contrast.
-    kernel.FailCallback(1, sim::ECallback::Allocate);
+    kernel.FailCallback(1, sim::ECallback::Allocate, E_OUTOFMEMORY, 100);
     ASSERT_EQ(Blt(), Names{"PL2_Scaling_444CP"});
     EXPECT_TRUE(kernel.StopFailingCallbacks());
     EXPECT_EQ(passes[0].Enhancement(29) & 3, 0u);
