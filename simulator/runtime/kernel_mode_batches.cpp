@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <deque>
 #include <set>
 
 #include "simulator/eu/refusal.h"
@@ -59,7 +60,7 @@ struct CKernelMode::SContext {
     std::unique_ptr<CGpu> gpu;
     SMovingBuffer<uint32_t> commands;
     std::set<uint32_t> commandSizes; // each that the buffer has had, in words
-    std::vector<uint64_t> batches;   // all that were submitted
+    std::deque<uint64_t> batches;    // from the last that has run on
     SMovingBuffer<D3DDDI_ALLOCATIONLIST> allocations;
     SMovingBuffer<D3DDDI_PATCHLOCATIONLIST> patches;
 };
@@ -153,7 +154,7 @@ bool CKernelMode::HasRunNext(const void* context, uint64_t number) const {
     const auto found = contexts_.find(const_cast<HANDLE>(context));
     if (found == contexts_.end())
         return true;
-    const std::vector<uint64_t>& batches = found->second->batches;
+    const std::deque<uint64_t>& batches = found->second->batches;
     const auto next = std::ranges::lower_bound(batches, number);
     return next != batches.end() && queues.HasRun(*next);
 }
@@ -176,6 +177,8 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
     queued->isForRenderCore = !words.empty() && words[0] == kBatchHeader && patches.empty();
     context.commandSizes.insert(context.commands.size);
     context.batches.push_back(queued->number);
+    while (context.batches.size() > 1 && queues.HasRun(context.batches[1]))
+        context.batches.pop_front();
     if (const int32_t tailSize = GetMediaTailSize(words, context.node); tailSize >= 0) {
         // A client keeps to the size that it knows when another has the buffer grow. Its tail ends
         // there, and its last patch entry shows which size that is.
