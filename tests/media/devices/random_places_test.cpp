@@ -101,7 +101,7 @@ protected:
 ON_EACH_GENERATION(RandomPlaces);
 
 TEST_P(RandomPlaces, ShowWhatBelongsThere) {
-    for (const uint32_t seed : GetSeeds(16)) {
+    for (const uint32_t seed : GetSeeds(24)) {
         for (const EInterface interface : {VideoProcess, HighDefinition, SubDevice}) {
             for (const ERenderer renderer : {Context, Own}) {
                 SCOPED_TRACE(testing::Message()

@@ -141,9 +141,10 @@ void CObjectWalk::EmitRow(IObjectSink& sink, SBlockObject& object, SCursor& curs
     for (int32_t x = walk_.flags & kEnhancementUnit ? bandBegin & ~1 : bandBegin; x < bandEnd;) {
         const int32_t phase = x == axis.begin ? walk_.firstBlockPhase : 0;
         const SSpan span = GetSpan(axis, x, bandEnd, x > axis.begin, phase);
-        const float step = walk_.stretchScale
-                               ? walk_.stretch.GetStep(x - axis.begin) * walk_.stretchScale
-                               : axis.step;
+        const float step =
+            walk_.stretchScale
+                ? walk_.stretch.GetStep(x - axis.begin + walk_.firstBlockPhase) * walk_.stretchScale
+                : axis.step;
         if (span.beginsPicture)
             cursor.picture = axis.pictureOrigin;
 
