@@ -58,7 +58,7 @@ protected:
         EXPECT_EQ(LH_D3DDEVICE::Create(*adapter, arguments, device), S_OK);
         EXPECT_EQ(device->CreateGpuContext(1, second), S_OK);
         device->SetGpuContextIndex(1, second);
-        device->Flush();
+        EXPECT_TRUE(device->Flush());
         lockFlags.clear();
         renders.clear();
         semaphoreCalls.clear();

@@ -222,7 +222,7 @@ protected:
 
     void Clear() {
         std::vector<RECT> areas;
-        for (UINT count = 1 + Pick(2) * Pick(8); count; --count)
+        for (UINT count = 1 + Pick(2) * Pick(30); count; --count)
             areas.push_back(PickAreaOf(drawnInto));
         const D3DCOLOR colour = PickColour();
         Note("clear", areas.size(), areas[0], colour);
