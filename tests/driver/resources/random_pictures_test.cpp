@@ -232,7 +232,8 @@ protected:
 
     void Clear() {
         std::vector<RECT> areas;
-        for (UINT count = 1 + Pick(2) * Pick(8); count; --count)
+        // So many may fill a batch.
+        for (UINT count = meetsRefusals ? 1 + Pick(2) * Pick(30) : 1; count; --count)
             areas.push_back(PickAreaOf(drawnInto));
         const D3DCOLOR colour = PickColour();
         Note("clear", areas.size(), areas[0], colour);
