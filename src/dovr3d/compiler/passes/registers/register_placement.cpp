@@ -91,6 +91,12 @@ void CRegisterPlacement::Place(uint32_t head, uint32_t start) {
     CountPlace(head, start, 1);
 }
 
+void CRegisterPlacement::RemoveAll() {
+    std::ranges::fill(assignment_, kNotPlaced);
+    std::ranges::fill(tables_, 0u);
+    tableCount_ = 0;
+}
+
 void CRegisterPlacement::Assign(uint32_t head, uint32_t start) {
     for (uint32_t i = 0; i < graph_.GetNode(head).width; ++i)
         assignment_.GetElement(head + i) = start == kNotPlaced ? kNotPlaced : start + i;
@@ -176,11 +182,6 @@ bool CRegisterPlacement::AddTable(uint32_t head) {
     return true;
 }
 
-void CRegisterPlacement::DropTables() {
-    std::ranges::fill(tables_, 0u);
-    tableCount_ = 0;
-}
-
 // Finds the neighbour another place, now that the value has its own.
 bool CRegisterPlacement::MoveAway(uint32_t neighbour, uint32_t head, const SSearch& search) {
     if (tables_.GetElement(neighbour))
@@ -242,7 +243,6 @@ std::optional<uint32_t> CRegisterPlacement::MakeRoom(
         }
     }
     Assign(head, kNotPlaced);
-    DropTables();
     return {};
 }
 

@@ -41,6 +41,7 @@ public:
     // Where the value can begin.
     std::optional<uint32_t> FindRegister(uint32_t head, const SSearch& search);
     void Place(uint32_t head, uint32_t start);
+    void RemoveAll();
 
     // Places a value that finds no free registers, by moving neighbours elsewhere, but none of the
     // pinned ones. Answers where it begins now. On failure everything is where it was, and so it is
@@ -74,7 +75,6 @@ private:
     bool MoveAway(uint32_t neighbour, uint32_t head, const SSearch& search);
 
     bool AddTable(uint32_t head);
-    void DropTables();
     uint32_t* GetMeetings(uint32_t head) {
         return meetings_.begin() + size_t{tables_.GetElement(head) - 1} * mostRegisters_;
     }
