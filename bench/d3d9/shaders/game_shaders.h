@@ -131,7 +131,7 @@ inline std::string WriteByChance(
             continue;
         }
         const bool isProduct = kind < 6;
-        text << (isProduct    ? "dp3"
+        text << (isProduct      ? "dp3"
                     : kind < 10 ? "mul"
                     : kind < 13 ? "add"
                                 : "mad")

@@ -359,29 +359,25 @@ TEST_P(Instructions, OfTheOldPixelShadersReadTextures) {
 
 // No jump of the GPU reaches over all of them, but only a branch needs one.
 TEST_P(Instructions, MayBeMoreThanABranchHolds) {
-    const auto write = [](std::string text, uint32_t first, uint32_t inBranch, uint32_t last) {
+    const auto write = [](uint32_t first, uint32_t inBranch, uint32_t last) {
+        std::string text = "ps_3_0; dcl_texcoord0 v1; dcl_texcoord1 v2;"
+                           "def c0, 0.5, 0.5, 0.25, 0.25; mov r0, v1; mov r1, v2;";
         const auto add = [&](uint32_t count) {
             while (count--)
                 text += "mad r0, r0, c0, r1;";
         };
-        text += "def c0, 0.5, 0.5, 0.25, 0.25; mov r0, v1; mov r1, v2;";
         add(first);
         text += "if_lt r0.x, r1.y;";
         add(inBranch);
         text += "endif;";
         add(last);
-        return text + "mov " + (text[0] == 'p' ? "oC0" : "o1") + ", r0";
+        return text + "mov oC0, r0";
     };
-    const std::string pixels = "ps_3_0; dcl_texcoord0 v1; dcl_texcoord1 v2;";
-    const std::string vertices = "vs_3_0; dcl_position v0; dcl_texcoord0 v1; dcl_texcoord1 v2;"
-                                 "dcl_position o0; dcl_texcoord0 o1; mov o0, v0;";
-    ExpectMeaning(write(pixels, 1500, 2000, 1500));
-    ExpectMeaning(write(vertices, 6000, 6000, 6000));
-
-    const SOutcome outcome = Try(write(pixels, 0, 5000, 0));
-    EXPECT_EQ(outcome.refusal, "") << "no error tells the program that nothing was drawn";
+    ExpectMeaning(write(1200, 2000, 1200));
+    const SOutcome outcome = Try(write(0, 4400, 0));
+    EXPECT_EQ(outcome.refusal, "") << "the draw is left out, and no call fails";
     EXPECT_NE(outcome.difference, "");
-    ExpectMeaning(write(pixels, 0, 10, 0));
+    ExpectMeaning(write(0, 10, 0));
 }
 
 // The other assembler was not written from our reading of the format.

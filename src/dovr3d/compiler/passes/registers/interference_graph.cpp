@@ -21,7 +21,7 @@ uint32_t CVorn4LIRInterferenceGraph::Create(const SPlatformDescriptor& descripto
 }
 
 uint32_t CVorn4LIRInterferenceGraph::Initialize(uint32_t registerCount) {
-    if (uint64_t{registerCount} * (uint64_t{registerCount} - 1) / 2 > UINT32_MAX)
+    if (registerCount > kMostRegisters)
         return kInvalidRequest;
     if (!registerCount)
         return kSuccess;

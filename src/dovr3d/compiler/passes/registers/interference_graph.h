@@ -80,7 +80,10 @@ public:
     using CNode = CVorn4LIRInterferenceGraphNode;
     using CRegisters = Ktl::CScatteredBitSet<CAllocator>;
 
-    // 2 when there are more pairs of registers than 32 bits can count.
+    // The longest shaders that Direct3D 9 allows need half of them.
+    static constexpr uint32_t kMostRegisters = 1 << 18;
+
+    // 2 for more registers.
     static uint32_t Create(const SPlatformDescriptor& descriptor, uint32_t registerCount,
         CVorn4LIRInterferenceGraph*& out);
 
@@ -109,8 +112,7 @@ public:
 
     // A register interferes with itself.
     bool IsInterfering(uint32_t a, uint32_t b) const {
-        return a == b ||
-               (a < GetRegisterCount() && b < GetRegisterCount() && matrix_.IsSet(a, b));
+        return a == b || (a < GetRegisterCount() && b < GetRegisterCount() && matrix_.IsSet(a, b));
     }
     void AddInterference(uint32_t a, uint32_t b);
     // With all of the set, which has a bit for each register of the graph.

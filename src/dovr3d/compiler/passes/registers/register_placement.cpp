@@ -123,8 +123,7 @@ bool CRegisterPlacement::FindPlacedNeighbours(uint32_t head) {
     }
     const std::span<SNeighbour> all(neighbours_.begin(), neighbourCount_);
     std::ranges::sort(all, {}, [&](const SNeighbour& neighbour) {
-        return std::tuple(
-            neighbour.start, ~graph_.GetNode(neighbour.head).width, neighbour.head);
+        return std::tuple(neighbour.start, ~graph_.GetNode(neighbour.head).width, neighbour.head);
     });
     const auto rest = std::ranges::unique(all, {}, &SNeighbour::head);
     neighbourCount_ -= static_cast<uint32_t>(rest.size());
@@ -161,8 +160,7 @@ void CRegisterPlacement::CountPlace(uint32_t head, uint32_t start, int32_t chang
 void CRegisterPlacement::CountAttempt(uint32_t neighbour, uint32_t head, int32_t change) {
     uint32_t* const meetings = GetMeetings(neighbour);
     const auto count = [&](uint32_t other, uint32_t start, int32_t itsChange) {
-        ForEachMeeting(
-            neighbour, other, start, [&](uint32_t met) { meetings[met] += itsChange; });
+        ForEachMeeting(neighbour, other, start, [&](uint32_t met) { meetings[met] += itsChange; });
     };
     count(head, assignment_.GetElement(head), change);
     for (uint32_t i = 0; i < moveCount_; ++i) {

@@ -157,9 +157,10 @@ TEST(ResolveLabels, RefusesWhatIsTooFar) {
             // That one counts from the instruction behind it.
             const int32_t own = opcode == Jmpi ? 2 : 0;
             for (const SEUField& field : getLabels(opcode, generation == kGeneration6)) {
-                SCOPED_TRACE(testing::Message() << "generation " << generation << ", opcode "
-                                                << static_cast<uint32_t>(opcode) << ", word "
-                                                << uint32_t{field.word} << " bit " << uint32_t{field.first});
+                SCOPED_TRACE(testing::Message()
+                             << "generation " << generation << ", opcode "
+                             << static_cast<uint32_t>(opcode) << ", word " << uint32_t{field.word}
+                             << " bit " << uint32_t{field.first});
                 const auto make = [&](uint32_t label) {
                     SEUInstruction jump = {};
                     jump.Set(EUField::kOpcode, static_cast<uint32_t>(opcode));

@@ -133,7 +133,9 @@ TEST(InterferenceGraph, HasALimit) {
     for (const uint32_t count : {0, 1})
         EXPECT_EQ(SGraph(count)->GetRegisterCount(), count);
     CVorn4LIRInterferenceGraph* graph;
-    EXPECT_EQ(CVorn4LIRInterferenceGraph::Create({}, 92683, graph), kInvalidRequest);
+    EXPECT_EQ(CVorn4LIRInterferenceGraph::Create(
+                  {}, CVorn4LIRInterferenceGraph::kMostRegisters + 1, graph),
+        kInvalidRequest);
     EXPECT_EQ(graph, nullptr);
     WithEachAllocationFailing([&] {
         const uint32_t result = CVorn4LIRInterferenceGraph::Create({}, 50, graph);
