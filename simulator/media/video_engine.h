@@ -1,12 +1,12 @@
-// The video engine. It stores and copies, has a decoder make the pixels of each picture (codecs/),
-// and refuses a slice, a macroblock or a target that reaches beyond what the batch has named. Of
-// what it encodes it makes no bits.
+// The video engine. It stores and copies, has a decoder make the pixels of each picture, and
+// refuses a slice, a macroblock or a target that reaches beyond what the batch has named. Of what
+// it encodes it makes no bits.
 #pragma once
 
 #include <map>
 
 #include "simulator/gpu/memory.h"
-#include "simulator/media/codecs/picture.h"
+#include "simulator/media/codecs/decoding.h"
 #include "simulator/media/video_reader.h"
 
 namespace sim {
@@ -15,13 +15,14 @@ class CVideoEngine {
 public:
     // `errors` is what its error register holds, and others hold 0 unless `registers` has them.
     // Commands that have run are added to `log`, those of second-level batches behind their jump.
-    // `leftData` lasts from batch to batch.
+    // `leftData` lasts from batch to batch. `decodePicture` may be null where no picture is
+    // decoded.
     CVideoEngine(const SBatch& batch, uint32_t generation, uint32_t errors,
         const std::map<uint32_t, uint32_t>& registers, CLeftData& leftData,
-        std::vector<SVideoCommand>* log)
+        DecodePictureFunction decodePicture, std::vector<SVideoCommand>* log)
         : memory_(batch, {}), isGeneration6_(generation == 8), errors_(errors),
-          registers_(registers), leftData_(leftData), log_(log), picture_{memory_, generation, {}} {
-    }
+          registers_(registers), leftData_(leftData), decodePicture_(decodePicture),
+          log_(log), picture_{memory_, generation, {}} {}
 
     // Throws eu::CRefusal.
     void Run(std::vector<SVideoCommand> commands);
@@ -47,6 +48,7 @@ private:
     const uint32_t errors_;
     const std::map<uint32_t, uint32_t>& registers_;
     CLeftData& leftData_;
+    const DecodePictureFunction decodePicture_;
     std::vector<SVideoCommand>* const log_;
     SVideoPicture picture_;
 

@@ -7,6 +7,7 @@ using F = D3DDDI_DEVICEFUNCS;
 DecodeTest::DecodeTest() {
     using enum EAdapterFlag;
     kernel.keepsSubmissions = true;
+    kernel.decodePicture = sim::DecodePicture;
     for (const EAdapterFlag flag :
         {VideoEngineContext, MultiFormatEngine, NarrowVideoAddresses, MediaSemaphores, DecodeJpeg})
         SetFlag(flag);
