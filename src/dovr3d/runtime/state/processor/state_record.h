@@ -42,8 +42,10 @@ struct SStageState {
     // As the last validation found it. On generation 6 stream output alone is a geometry stage.
     bool isPresent = false;
     uint32_t threadCount = 0;
-    // In registers, of all pieces; the stream notes it.
+    // In registers; the stream notes both. The first is that of all pieces, and the others are
+    // those of constant buffers, by piece.
     uint32_t pushConstantLength = 0;
+    std::array<uint32_t, kPushConstantPieceCount> pushedBufferLengths{};
     // Nothing is bound from these slots on.
     uint32_t textureCount = 0;
     uint32_t constantBufferCount = 0;
