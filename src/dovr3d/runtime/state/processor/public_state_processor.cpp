@@ -110,7 +110,7 @@ void CPublicStateProcessor::RequestCacheFlushes() {
 
 void CPublicStateProcessor::InvalidateVertexBuffers() {
     RequestFlush(FlushFlags::kVertexCache);
-    record_->changedVertexBuffers = kAllVertexBuffers;
+    record_->changedVertexBuffers |= usedVertexBuffers_;
     record_->changes.Add(EChange::VertexBuffers);
 }
 

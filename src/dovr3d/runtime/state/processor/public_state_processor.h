@@ -419,6 +419,8 @@ protected:
     SPipelineCapabilities capabilities_;
     SStateRecord* record_ = nullptr;
     uint32_t activeOcclusionQueries_ = 0;
+    // One bit a slot that ever had a buffer, in any record. All others are empty everywhere.
+    uint64_t usedVertexBuffers_ = 0;
 
 private:
     void SetShader(EShaderStage stage, CShader* shader);

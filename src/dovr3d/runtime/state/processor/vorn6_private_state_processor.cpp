@@ -119,7 +119,7 @@ void CVorn6PrivateStateProcessor::InvalidateAllState() {
     record.derive = CDeriveSet::All();
     record.dirty = CBlockSet::All();
     record.sentOnce.Clear();
-    record.changedVertexBuffers = kAllVertexBuffers;
+    record.changedVertexBuffers |= usedVertexBuffers_;
     areHeapsBound_ = false;
 }
 
