@@ -93,7 +93,7 @@ public:
     // repeat.
     virtual uint32_t ValidateState() = 0;
     virtual void DropUnchangedDirtyBlocks() = 0;
-    // Each emission writes exactly the bytes that its size, asked just before, has answered, and
+    // Each emission writes no more bytes than its size, asked just before, has answered, and
     // advances the cursor. The first of a batch is a full one. False for a null cursor.
     virtual uint32_t GetStateSize() = 0;
     virtual bool EmitState(uint8_t*& cursor) = 0;
