@@ -70,12 +70,12 @@ public:
     }
     bool IsAnyDue(const CBlockSet& blocks) const { return emission_.due.HasAny(blocks); }
 
-    // Each of the blocks that is due, in this order. Inlined, a block that is not costs one test.
-    template <typename... More>
-    [[gnu::always_inline]] void Blocks(EBlock block, More... more) {
-        if (IsDue(block))
-            Block(block);
-        (Blocks(more), ...);
+    // Each of the blocks that is due, in this order. Where none is, which is most often so, that
+    // costs a test or two for all of them.
+    template <typename... Several>
+    [[gnu::always_inline]] void Blocks(Several... blocks) {
+        if (IsDue(blocks...))
+            ((IsDue(blocks) ? Block(blocks) : void()), ...);
     }
     // Due or not.
     void Block(EBlock block);

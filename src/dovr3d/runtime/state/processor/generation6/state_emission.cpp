@@ -26,6 +26,9 @@ constexpr EBlock kVertexConstants = Nth(PushConstants, EShaderStage::Vertex);
 constexpr EBlock kGeometryConstants = Nth(PushConstants, EShaderStage::Geometry);
 constexpr EBlock kPixelConstants = Nth(PushConstants, EShaderStage::Pixel);
 
+// What stays from draw to draw.
+constexpr CBlockSet kFrameState = CBlockSet::Between(Pipeline, SampleMask) |
+                                  CBlockSet{MultisampledTextureRegister, DepthFormatRegister};
 constexpr CBlockSet kRegisters{
     TargetTiling, MultisampledTextureRegister, AttributeCountRegister, DepthFormatRegister};
 constexpr CBlockSet kPointers{kVertexConstants, kGeometryConstants, kPixelConstants, MergePointers,
@@ -60,7 +63,8 @@ void CVorn6_0StateProcessor::SendState(CStateWriter& writer) {
     // There is no cache of the data port yet.
     if (record_->flush.flags & ~FlushFlags::kDataPortCache)
         SendPendingFlush(writer);
-    SendFrame(writer);
+    if (writer.IsAnyDue(kFrameState))
+        SendFrame(writer);
     writer.Blocks(IndexBuffer);
     writer.VertexBuffers();
     writer.VertexLayout();

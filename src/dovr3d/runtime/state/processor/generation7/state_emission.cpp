@@ -20,6 +20,10 @@ constexpr CBlockSet kVertexStageState{EBlock::VertexStage, EBlock::Urb,
     Nth(EBlock::PushConstants, Vertex), Nth(EBlock::SamplerPointers, Vertex),
     Nth(EBlock::BindingTablePointers, Vertex)};
 
+// What stays from draw to draw.
+constexpr CBlockSet kFrameState = CBlockSet::Between(EBlock::HeapBases, EBlock::SampleMask) |
+                                  CBlockSet{EBlock::SamplerRegister};
+
 constexpr CBlockSet kPixelStageState{EBlock::PixelStage, Nth(EBlock::PushConstants, Pixel),
     Nth(EBlock::SamplerPointers, Pixel), Nth(EBlock::BindingTablePointers, Pixel),
     EBlock::ColorCalculatorPointer, EBlock::BlendPointer, EBlock::DepthStencilPointer,
@@ -55,6 +59,24 @@ void CVorn7StateProcessor::Send3DState(CStateWriter& writer) {
     const bool stallsDepthTests = adapter_.IsSet(EAdapterFlag::DepthStallsAroundDepthState) &&
                                   writer.IsAnyDue(Vorn7Blocks::kDepthState);
     SendOpening(writer, stallsDepthTests);
+    if (writer.IsAnyDue(kFrameState))
+        SendFrame(writer, stallsDepthTests);
+    writer.Blocks(EBlock::IndexBuffer);
+    writer.VertexBuffers();
+    writer.VertexLayout();
+
+    SendStages(writer);
+    SendPointers(writer);
+    SendStagedState(writer);
+    writer.Blocks(EBlock::Urb);
+    SendStreamOutputOffsets(writer);
+    if (writer.IsAnyDue(Vorn7Blocks::kStreamOutputState))
+        writer.Block(EBlock::StreamOutput);
+    writer.Blocks(EBlock::TopologyFilter);
+    SendClosing(writer);
+}
+
+void CVorn7StateProcessor::SendFrame(CStateWriter& writer, bool stallsDepthTests) {
     if (writer.IsDue(EBlock::TargetTiling)) {
         SendRegister(writer, kTargetTilingRegister, record_->image.targetTiling);
         writer.Remember(EBlock::TargetTiling);
@@ -71,19 +93,7 @@ void CVorn7StateProcessor::Send3DState(CStateWriter& writer) {
     if (stallsDepthTests || writer.IsDue(EBlock::DepthClearValue, EBlock::DepthBuffer))
         writer.Block(EBlock::DepthClearValue);
     writer.Blocks(EBlock::DrawingRectangle, EBlock::SamplePositions, EBlock::MonochromeFilter,
-        EBlock::SampleMask, EBlock::IndexBuffer);
-    writer.VertexBuffers();
-    writer.VertexLayout();
-
-    SendStages(writer);
-    SendPointers(writer);
-    SendStagedState(writer);
-    writer.Blocks(EBlock::Urb);
-    SendStreamOutputOffsets(writer);
-    if (writer.IsAnyDue(Vorn7Blocks::kStreamOutputState))
-        writer.Block(EBlock::StreamOutput);
-    writer.Blocks(EBlock::TopologyFilter);
-    SendClosing(writer);
+        EBlock::SampleMask);
 }
 
 void CVorn7StateProcessor::SendOpening(CStateWriter& writer, bool stallsDepthTests) {

@@ -148,6 +148,7 @@ private:
     void Send3DState(CStateWriter& writer);
     void SendComputeState(CStateWriter& writer);
     void SendOpening(CStateWriter& writer, bool stallsDepthTests);
+    void SendFrame(CStateWriter& writer, bool stallsDepthTests);
     void SendL3Configuration(CStateWriter& writer);
     void SendStages(CStateWriter& writer);
     void SendStageConstants(CStateWriter& writer, EShaderStage stage);
