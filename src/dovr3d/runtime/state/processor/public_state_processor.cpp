@@ -65,7 +65,7 @@ SStateRecord* CPublicStateProcessor::CreateRecord() {
 bool CPublicStateProcessor::SetCurrentRecord(SStateRecord* record) {
     if (record && record != record_) {
         record_ = record;
-        InvalidateAllState();
+        ResumeRecord();
     }
     return record;
 }

@@ -404,6 +404,8 @@ protected:
     // Encodes anew what its owner has changed.
     virtual void RefreshView(CSurfaceState& view) = 0;
     virtual void RefreshSampler(CSamplerState& sampler) = 0;
+    // Another record has become current.
+    virtual void ResumeRecord() = 0;
     // Before the view's last reference goes.
     virtual void ForgetView(CSurfaceState& view) = 0;
 

@@ -171,6 +171,8 @@ struct SVorn6StateProcessorContext {
     uint64_t changedVertexBuffers = kAllVertexBuffers;
     uint64_t dirtyVertexBuffers = 0;
     SFlushRequest flush;
+    // Of the state processor, when all that had been derived was last marked as stale.
+    uint64_t epoch = 0;
     bool lastValidationSucceeded = false;
 
     // ---- What clients have set

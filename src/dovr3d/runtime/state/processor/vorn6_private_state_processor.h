@@ -169,6 +169,7 @@ protected:
     void InitializeRecord(SStateRecord& record) override;
     void RefreshView(CSurfaceState& view) final;
     void RefreshSampler(CSamplerState& sampler) final;
+    void ResumeRecord() final;
     void ForgetView(CSurfaceState& view) override;
 
     // The validation, in its order. An override does its own part after that of this class.
@@ -300,6 +301,8 @@ private:
 
     const SGenerationLimits ownLimits_;
     CSurfaceState* defaultView_ = nullptr;
+    // Grows when a batch begins or a heap is renewed: what was derived before in any record is stale.
+    uint64_t epoch_ = 1;
     // The heaps must be listed in every batch, and named in every record.
     bool areHeapsBound_ = true;
 };
