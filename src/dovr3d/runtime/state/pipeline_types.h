@@ -25,7 +25,6 @@ inline constexpr uint32_t kPixelInputCount = 32;
 inline constexpr uint32_t kStageSamplerCount = 16;
 inline constexpr uint32_t kStageTextureCount = 128;
 inline constexpr uint32_t kStageConstantBufferCount = 16;
-inline constexpr uint32_t kPushConstantPieceCount = 4;
 inline constexpr uint32_t kStageConstantCount = 32;
 inline constexpr uint32_t kStageUavCount = 8;
 

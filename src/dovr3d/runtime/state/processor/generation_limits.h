@@ -63,6 +63,7 @@ inline constexpr SRange<float> kLodBiasRange{-16, 15.99f};
 inline constexpr uint32_t kLargestVertexStride = 2048;
 
 inline constexpr uint32_t kPixelThreadGranule = 2;
+inline constexpr uint32_t kPushConstantPieceCount = 4;
 
 // The generation is one of those that the hardware layer serves.
 SGenerationLimits GetGenerationLimits(uint32_t generation, const CAdapterFlags& adapter);

@@ -10,6 +10,7 @@
 
 #include "containers/allocator.h"
 #include "dovr3d/runtime/state/pixel_rectangle.h"
+#include "dovr3d/runtime/state/processor/generation_limits.h"
 #include "dovr3d/runtime/state/processor/hardware_state_image.h"
 #include "dovr3d/runtime/state/processor/pixel_stage_settings.h"
 #include "dovr3d/runtime/state/processor/state_bits.h"
