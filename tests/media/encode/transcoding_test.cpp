@@ -22,6 +22,7 @@ protected:
             SetFlag(flag);
         for (auto flag = uint32_t(DecodesToNv12); flag <= uint32_t(DecodeMpeg2Vld); ++flag)
             SetFlag(EAdapterFlag{flag});
+        kernel.decodePicture = sim::DecodePicture;
         sequence = AvcSequence(kSide, kSide);
     }
 
