@@ -30,10 +30,10 @@ void CVideoEngine::FinishPicture() {
     const SVideoCommand* mode = picture_.Find("PipeMode");
     if (mode && Bit((*mode)[1], 4))
         EncodePicture(picture_, leftData_);
-    else if (mode && !decodePicture_)
-        Refuse("a picture to decode, and this program has not set kernel.decodePicture");
+    else if (mode && !decodePicture)
+        Refuse("a picture to decode, in a program that has not set CVideoEngine::decodePicture");
     else if (mode)
-        decodePicture_(picture_, codec_, leftData_);
+        decodePicture(picture_, codec_, leftData_);
     picture_.commands.clear();
 }
 

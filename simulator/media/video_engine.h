@@ -1,6 +1,6 @@
-// The video engine. It stores and copies, has a decoder make the pixels of each picture, and
-// refuses a slice, a macroblock or a target that reaches beyond what the batch has named. Of what
-// it encodes it makes no bits.
+// The video engine. It stores and copies, has a decoder make the pixels of each picture (codecs/),
+// and refuses a slice, a macroblock or a target that reaches beyond what the batch has named. Of
+// what it encodes it makes no bits.
 #pragma once
 
 #include <map>
@@ -13,16 +13,18 @@ namespace sim {
 
 class CVideoEngine {
 public:
+    // A program that plays video sets it to DecodePicture, for all engines.
+    static inline DecodePictureFunction decodePicture = nullptr;
+
     // `errors` is what its error register holds, and others hold 0 unless `registers` has them.
     // Commands that have run are added to `log`, those of second-level batches behind their jump.
-    // `leftData` lasts from batch to batch. `decodePicture` may be null where no picture is
-    // decoded.
+    // `leftData` lasts from batch to batch.
     CVideoEngine(const SBatch& batch, uint32_t generation, uint32_t errors,
         const std::map<uint32_t, uint32_t>& registers, CLeftData& leftData,
-        DecodePictureFunction decodePicture, std::vector<SVideoCommand>* log)
+        std::vector<SVideoCommand>* log)
         : memory_(batch, {}), isGeneration6_(generation == 8), errors_(errors),
-          registers_(registers), leftData_(leftData), decodePicture_(decodePicture),
-          log_(log), picture_{memory_, generation, {}} {}
+          registers_(registers), leftData_(leftData), log_(log), picture_{memory_, generation, {}} {
+    }
 
     // Throws eu::CRefusal.
     void Run(std::vector<SVideoCommand> commands);
@@ -48,7 +50,6 @@ private:
     const uint32_t errors_;
     const std::map<uint32_t, uint32_t>& registers_;
     CLeftData& leftData_;
-    const DecodePictureFunction decodePicture_;
     std::vector<SVideoCommand>* const log_;
     SVideoPicture picture_;
 

@@ -21,7 +21,6 @@
 #include "platform/results.h"
 #include "simulator/gpu/batch.h"
 #include "simulator/gpu/statistics.h"
-#include "simulator/media/codecs/decoding.h"
 #include "simulator/media/left_data.h"
 #include "simulator/media/media_engine.h"
 #include "simulator/media/video_reader.h"
@@ -97,7 +96,6 @@ public:
     CGpuQueues queues; // its `seed` says which context goes on when several can
     uint32_t firstCommandBufferSize = 0x10000;
     bool (*layOut)(SAllocationRecord& record, const CAdapterBlock& adapter) = LayOut;
-    DecodePictureFunction decodePicture = nullptr; // whoever plays video sets it to DecodePicture
     bool keepsSubmissions = false;
     // With the submissions are kept the commands that the video engine has run.
     std::vector<SVideoCommand> videoCommands;

@@ -244,7 +244,7 @@ void CKernelMode::RunOnVideoEngine(const SQueuedBatch& queued) {
         allocation->TakeFromAperture();
     try {
         CVideoEngine engine(queued.batch, adapterBlock.Generation(), videoErrors, mediaRegisters,
-            leftData_, decodePicture, keepsSubmissions ? &videoCommands : nullptr);
+            leftData_, keepsSubmissions ? &videoCommands : nullptr);
         engine.Run(ReadVideoBatch(queued.batch, queued.patches));
     } catch (const eu::CRefusal& refusal) {
         Report("video batch " + std::to_string(queued.number) + ", " + refusal.what());
