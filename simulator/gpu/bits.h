@@ -29,6 +29,13 @@ constexpr uint32_t Above(uint32_t word, uint32_t lowestBit) {
     return word >> lowestBit << lowestBit;
 }
 
+// The base of a heap counts only where the word says so.
+inline uint32_t HeapBase(uint32_t word) {
+    if (!Bit(word, 0))
+        Refuse("a heap is read whose base has not been set");
+    return Above(word, 12);
+}
+
 constexpr int32_t SignExtend(uint32_t value, uint32_t bits) {
     return static_cast<int32_t>(value << (32 - bits)) >> (32 - bits);
 }

@@ -160,7 +160,7 @@ private:
             RelocateHeap(Bits(r[1], 15, 0), w[1], w[6]);
             RelocateHeap(Bits(r[1], 31, 16), w[3], w[7]);
             RelocateHeap(Bits(r[2], 15, 0), w[5], w[9]);
-            w[2] = kLocalAreaAddress | Bits(w[2], 11, 0);
+            w[2] = kLocalAreaAddress | Bits(w[2], 11, 0) | 1;
             break;
         case ECommand::IndexRecord:
             RelocateRange(&r[1], &w[1]);

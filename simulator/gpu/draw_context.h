@@ -41,10 +41,10 @@ struct SDrawContext {
     bool IsSixth() const { return Generation() == kGeneration6; }
     const Words& Get(ECommand kind, uint32_t index = 0) const { return state.Get(kind, index); }
 
-    uint32_t GeneralBase() const { return Above(Get(ECommand::SetHeapBases)[1], 12); }
-    uint32_t SurfaceBase() const { return Above(Get(ECommand::SetHeapBases)[2], 12); }
-    uint32_t DynamicBase() const { return Above(Get(ECommand::SetHeapBases)[3], 12); }
-    uint32_t KernelBase() const { return Above(Get(ECommand::SetHeapBases)[5], 12); }
+    uint32_t GeneralBase() const { return HeapBase(Get(ECommand::SetHeapBases)[1]); }
+    uint32_t SurfaceBase() const { return HeapBase(Get(ECommand::SetHeapBases)[2]); }
+    uint32_t DynamicBase() const { return HeapBase(Get(ECommand::SetHeapBases)[3]); }
+    uint32_t KernelBase() const { return HeapBase(Get(ECommand::SetHeapBases)[5]); }
 
     // Record number `index` of those to which a pointer leads.
     template <size_t kWords>

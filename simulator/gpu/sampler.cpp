@@ -37,6 +37,8 @@ void AddWeighted(Vector4& sum, const Vector4& value, float weight) {
 } // namespace
 
 SSamplerState SSamplerState::Decode(const std::array<uint32_t, 4>& s, uint32_t generation) {
+    if (Bit(s[0], 31))
+        Refuse("a sampler that is off is read");
     SSamplerState state;
     const bool isSixth = generation == kGeneration6;
     state.leastLod = isSixth ? Bits(s[1], 31, 22) / 64.0f : Bits(s[1], 31, 20) / 256.0f;

@@ -8,40 +8,14 @@ using State = std::array<uint32_t, 8>;
 constexpr uint32_t kRawFormat = 511;
 constexpr uint32_t kBytesFormat = 323;
 
-// Answers the field that holds a target's level or a texture's number of further levels.
-uint32_t DecodeSixth(const State& s, SSurface& surface) {
-    surface.width = Bits(s[2], 18, 6) + 1;
-    surface.height = Bits(s[2], 31, 19) + 1;
-    surface.pitch = Bits(s[3], 20, 3) + 1;
-    surface.tiling = !Bit(s[3], 1) ? ETiling::Linear : Bit(s[3], 0) ? ETiling::Y : ETiling::X;
-    surface.firstSlice = Bits(s[4], 27, 17);
-    surface.firstLevel = Bits(s[4], 31, 28);
-    surface.samples = 1 << Bits(s[4], 6, 4);
-    surface.alignment.y = Bit(s[5], 24) ? 4 : 2;
-    if (Bit(s[0], 10) && Bits(s[2], 5, 2))
-        Refuse("a surface whose levels lie to the right");
-    return Bits(s[2], 5, 2);
-}
-
-uint32_t DecodeSeventh(const State& s, SSurface& surface, const CMemory& memory) {
-    surface.width = Bits(s[2], 13, 0) + 1;
-    surface.height = Bits(s[2], 29, 16) + 1;
-    surface.pitch = Bits(s[3], 18, 0) + 1;
-    surface.tiling = !Bit(s[0], 14) ? ETiling::Linear : Bit(s[0], 13) ? ETiling::Y : ETiling::X;
-    surface.firstSlice = Bits(s[4], 28, 18);
-    surface.firstLevel = Bits(s[5], 7, 4);
-    surface.samples = 1 << Bits(s[4], 5, 3);
-    surface.areSamplesInterleaved = Bit(s[4], 6);
-    surface.slicesHoldOneLevel = Bit(s[0], 10);
-    surface.alignment = {Bit(s[0], 15) ? 8u : 4u, Bit(s[0], 16) ? 4u : 2u};
-    if (Bit(s[6], 0)) {
-        surface.auxiliary = memory.From(Above(s[6], 12), "an auxiliary surface");
-        surface.auxiliaryPitch = (Bits(s[6], 11, 3) + 1) * 128;
-        for (uint32_t i = 0; i < 4; ++i)
-            surface.clearColour[i] =
-                surface.format->IsInteger() ? AsFloat(Bit(s[7], 31 - i)) : Bit(s[7], 31 - i);
-    }
-    return Bits(s[5], 3, 0);
+void DecodeAuxiliary(const State& s, SSurface& surface, const CMemory& memory) {
+    if (!Bit(s[6], 0))
+        return;
+    surface.auxiliary = memory.From(Above(s[6], 12), "an auxiliary surface");
+    surface.auxiliaryPitch = (Bits(s[6], 11, 3) + 1) * 128;
+    for (uint32_t i = 0; i < 4; ++i)
+        surface.clearColour[i] =
+            surface.format->IsInteger() ? AsFloat(Bit(s[7], 31 - i)) : Bit(s[7], 31 - i);
 }
 
 } // namespace
@@ -49,33 +23,17 @@ uint32_t DecodeSeventh(const State& s, SSurface& surface, const CMemory& memory)
 SSurface SSurface::Decode(
     const State& s, bool isTarget, uint32_t generation, const CMemory& memory) {
     SSurface surface;
-    surface.type = static_cast<ESurfaceType>(Bits(s[0], 31, 29));
+    static_cast<SSurfaceState&>(surface) = SSurfaceState::Decode(s, isTarget, generation);
     if (surface.type == ESurfaceType::None)
         return surface;
-    const uint32_t code = Bits(s[0], 26, 18);
-    surface.format = &FormatOf(code == kRawFormat ? kBytesFormat : code);
+    surface.format =
+        &FormatOf(surface.formatCode == kRawFormat ? kBytesFormat : surface.formatCode);
     surface.memory = isTarget ? memory.From(s[1], "a target", ECache::Targets)
                               : memory.From(s[1], "a texture or buffer", ECache::Textures);
-    surface.depth = Bits(s[3], 31, 21) + 1;
-    const uint32_t levels =
-        generation == kGeneration6 ? DecodeSixth(s, surface) : DecodeSeventh(s, surface, memory);
-
-    if (surface.type >= ESurfaceType::Buffer) {
-        const uint32_t depthShift = generation == kGeneration6 ? 20 : 21;
-        surface.width = (Bits(surface.width - 1, 6, 0) | (surface.height - 1) << 7 |
-                            (surface.depth - 1) << depthShift) +
-                        1;
-        surface.height = surface.depth = 1;
+    if (surface.type >= ESurfaceType::Buffer)
         return surface;
-    }
-    if (isTarget)
-        surface.firstLevel = levels;
-    surface.lastLevel = isTarget ? levels : surface.firstLevel + levels;
-    surface.origin = {4 * Bits(s[5], 31, 25), 2 * Bits(s[5], 23, 20)};
-    if (Bit(s[0], 12)) {
-        surface.rowStep = 2;
-        surface.origin.y += Bit(s[0], 11);
-    }
+    if (generation != kGeneration6)
+        DecodeAuxiliary(s, surface, memory);
     if (surface.tiling != ETiling::Linear &&
         (s[1] % kTileBytes || surface.pitch % TileWidth(surface.tiling)))
         Refuse("a tiled surface at address ", std::hex, s[1], std::dec, " with a pitch of ",

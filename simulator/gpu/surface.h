@@ -5,11 +5,9 @@
 
 #include "simulator/gpu/format.h"
 #include "simulator/gpu/memory.h"
-#include "simulator/gpu/tiling.h"
+#include "simulator/gpu/surface_state.h"
 
 namespace sim {
-
-enum class ESurfaceType { Line, Plane, Volume, Cube, Buffer, Structured, None = 7 };
 
 struct STexel {
     uint32_t x = 0;
@@ -19,12 +17,7 @@ struct STexel {
     uint32_t sample = 0;
 };
 
-struct SPoint {
-    uint32_t x = 0;
-    uint32_t y = 0;
-};
-
-struct SSurface {
+struct SSurface : SSurfaceState {
     // From the eight words of a surface state.
     static SSurface Decode(const std::array<uint32_t, 8>& state, bool isTarget, uint32_t generation,
         const CMemory& memory);
@@ -53,23 +46,8 @@ struct SSurface {
     // Writes the clear colour into the pixel's block, if that is still due.
     void ResolveFastClear(uint32_t x, uint32_t y) const;
 
-    ESurfaceType type = ESurfaceType::None;
     const SFormat* format = nullptr;
     SRegion memory;
-    uint32_t width = 1; // of a buffer, its elements
-    uint32_t height = 1;
-    uint32_t depth = 1; // slices or cubes
-    uint32_t pitch = 0;
-    ETiling tiling = ETiling::Linear;
-    uint32_t firstLevel = 0; // of a target, the level
-    uint32_t lastLevel = 0;
-    uint32_t firstSlice = 0;
-    uint32_t samples = 1;
-    bool areSamplesInterleaved = true;
-    bool slicesHoldOneLevel = false;
-    SPoint alignment = {4, 4};
-    SPoint origin;
-    uint32_t rowStep = 1; // 2 for one field of a video frame
     SRegion auxiliary;
     uint32_t auxiliaryPitch = 0;
     Vector4 clearColour = {};

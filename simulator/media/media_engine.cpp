@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "simulator/gpu/bits.h"
+#include "simulator/gpu/surface_state.h"
 
 namespace sim {
 namespace {
@@ -358,8 +359,8 @@ private:
             isMediaSelected_ = Bits(w[0], 1, 0) != 0;
             return;
         case kSetHeapBases:
-            dynamicBase_ = Above(w.at(engine_ == kOld ? 1 : 3), 12);
-            kernelBase_ = Above(w.at(engine_ == kOld ? 1 : 5), 12);
+            dynamicBase_ = engine_ == kOld ? Above(w.at(1), 12) : HeapBase(w.at(3));
+            kernelBase_ = engine_ == kOld ? dynamicBase_ : HeapBase(w.at(5));
             indirectBase_ = engine_ == kOld ? 0 : Above(w[4], 12);
             return;
         case kFrontEnd:
@@ -475,46 +476,15 @@ private:
     }
 
     SBoundSurface Decode(const SState& state, bool isMediaForm) const {
-        constexpr uint32_t kBufferType = 4;
-        constexpr uint32_t kLargestElement = 16;
         const Words& s = state.words;
-        const bool isSeventh = generation_ >= kSeventhGeneration;
         SBoundSurface surface = {s, s[isMediaForm ? 0 : 1], {}, state.isWritten, isMediaForm};
         surface.memory = run_.MemoryAt(surface.address);
-        constexpr ETiling kTilings[] = {ETiling::Linear, ETiling::Linear, ETiling::X, ETiling::Y};
-        uint64_t lastRow = 0;
-        uint32_t tiling = 0;
-        if (isMediaForm) {
-            surface.format = Bits(s[2], 31, 28);
-            surface.width = (isSeventh ? Bits(s[1], 17, 4) : Bits(s[1], 18, 6)) + 1;
-            surface.height = Bits(s[1], 31, isSeventh ? 18 : 19) + 1;
-            surface.pitch = Bits(s[2], isSeventh ? 20 : 19, 3) + 1;
-            tiling = Bits(s[2], 1, 0);
-            lastRow =
-                Bit(s[2], 27) ? Bits(s[3], 13, 0) + (surface.height - 1) / 2 : surface.height - 1;
-        } else {
-            surface.format = Bits(s[0], 26, 18);
-            surface.width = (isSeventh ? Bits(s[2], 13, 0) : Bits(s[2], 18, 6)) + 1;
-            surface.height = (isSeventh ? Bits(s[2], 29, 16) : Bits(s[2], 31, 19)) + 1;
-            surface.pitch = (isSeventh ? Bits(s[3], 17, 0) : Bits(s[3], 19, 3)) + 1;
-            tiling = isSeventh ? Bits(s[0], 14, 13) : Bits(s[3], 1, 0);
-            if (engine_ != kOld) {
-                surface.firstColumn = Bits(s[5], 31, 25) * 4;
-                surface.firstRow = Bits(s[5], 23, 20) * 2;
-            }
-            lastRow = surface.firstRow + ((surface.height - 1) << Bit(s[0], 12));
-            if (isSeventh && !surface.isWritten && !Bits(s[7], 27, 16))
-                Refuse("a surface of which a kernel can read no channel");
-            // No element is as large as a row: such a buffer is told as a surface is.
-            if (s[0] >> 29 == kBufferType && surface.pitch <= kLargestElement) {
-                surface.width += (surface.height - 1) << 7 | Bits(s[3], 27, 21)
-                                                                 << (isSeventh ? 21 : 20);
-                surface.height = 1;
-                lastRow = surface.width - 1;
-            }
-        }
-        // A plane may begin amid a row of tiles. Old states don't tell of tiles.
-        surface.tiling = engine_ == kOld ? ETiling::Linear : kTilings[tiling];
+        const uint64_t lastRow =
+            isMediaForm ? DecodeMediaForm(surface) : DecodePlainForm(s, surface);
+        // Old states don't tell of tiles.
+        if (engine_ == kOld)
+            surface.tiling = ETiling::Linear;
+        // A plane may begin amid a row of tiles.
         if (surface.tiling == ETiling::Linear) {
             Bytes(surface.address, lastRow * surface.pitch + 1);
         } else {
@@ -522,6 +492,41 @@ private:
             Bytes(surface.address, lastRow / tileRows * tileRows * surface.pitch + kTileBytes);
         }
         return surface;
+    }
+
+    // These answer the last row that is reached.
+    uint64_t DecodeMediaForm(SBoundSurface& surface) const {
+        constexpr ETiling kTilings[] = {ETiling::Linear, ETiling::Linear, ETiling::X, ETiling::Y};
+        const Words& s = surface.words;
+        const bool isSeventh = generation_ >= kSeventhGeneration;
+        surface.format = Bits(s[2], 31, 28);
+        surface.width = (isSeventh ? Bits(s[1], 17, 4) : Bits(s[1], 18, 6)) + 1;
+        surface.height = Bits(s[1], 31, isSeventh ? 18 : 19) + 1;
+        surface.pitch = Bits(s[2], isSeventh ? 20 : 19, 3) + 1;
+        surface.tiling = kTilings[Bits(s[2], 1, 0)];
+        return Bit(s[2], 27) ? Bits(s[3], 13, 0) + (surface.height - 1) / 2 : surface.height - 1;
+    }
+
+    uint64_t DecodePlainForm(Words s, SBoundSurface& surface) const {
+        constexpr uint32_t kLargestElement = 16;
+        SSurfaceState state = SSurfaceState::Decode(s, surface.isWritten, generation_);
+        // No element is as large as a row: such a buffer is told as a surface is.
+        if (state.type == ESurfaceType::Buffer && state.pitch > kLargestElement) {
+            s[0] = Bits(s[0], 28, 0) | uint32_t(ESurfaceType::Plane) << 29;
+            state = SSurfaceState::Decode(s, surface.isWritten, generation_);
+        }
+        if (state.type == ESurfaceType::None)
+            Refuse("a surface that is none is bound");
+        surface.format = state.formatCode;
+        surface.width = state.width;
+        surface.height = state.height;
+        surface.pitch = state.pitch;
+        surface.tiling = state.tiling;
+        surface.firstColumn = state.origin.x;
+        surface.firstRow = state.origin.y;
+        return state.type == ESurfaceType::Buffer
+                   ? state.width - 1
+                   : state.origin.y + uint64_t{state.height - 1} * state.rowStep;
     }
 
     const uint32_t generation_;

@@ -18,6 +18,7 @@ CAllocation::Pages CAllocation::NewPages(size_t size) {
 
 void* CAllocation::Lock(bool throughAperture) {
     ++locks_;
+    throughAperture_ = throughAperture;
     if (!throughAperture || record_.Tiling() == ETiling::Linear)
         return bytes_.data();
     if (!aperture_) {

@@ -25,6 +25,8 @@ public:
     void* Lock(bool throughAperture);
     // Answers false when it was not locked.
     bool Unlock();
+    bool IsLocked() const { return locks_ > 0; }
+    bool IsLockedThroughAperture() const { return locks_ > 0 && throughAperture_; }
 
     // Around whatever else reads and writes the bytes while the aperture is open.
     void TakeFromAperture() { CopyAperture(false); }
@@ -50,6 +52,7 @@ private:
     Pages aperture_;
     std::span<uint8_t> bytes_;
     uint32_t locks_ = 0;
+    bool throughAperture_ = false;
 };
 
 } // namespace sim

@@ -19,6 +19,7 @@ struct SAllocationRecord {
         kLinear = 1 << 2,
         kLevelsBelow = 1 << 4,
         kLevelsRight = 1 << 5,
+        kNotLockable = 1 << 9,
     };
     enum : uint32_t { // usage
         kTexture = 1 << 4,

@@ -67,7 +67,10 @@ public:
     template <class... Arguments>
     HRESULT Call(
         DdiFunction<Arguments...> Funcs::*entry, std::type_identity_t<Arguments>... arguments) {
-        return (functions_.*entry)(handle_, arguments...);
+        CKernelMode::BeginEntry();
+        const HRESULT answer = (functions_.*entry)(handle_, arguments...);
+        kernel_.EndEntry(answer);
+        return answer;
     }
 
     // --- Resources. `usage` adds D3DDDI_RESOURCEFLAGS.

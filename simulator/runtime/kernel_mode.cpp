@@ -29,7 +29,25 @@ uint8_t* PixelOf(const CAllocation& surface, uint32_t x, uint32_t y) {
     return &surface.Bytes()[TiledOffset(record.Tiling(), record.pitch[1], column, y)];
 }
 
+// A callback inside the current entry has said that the device is gone.
+thread_local bool isRemoved = false;
+
+HRESULT Watch(HRESULT result) {
+    isRemoved |= result == D3DERR_DEVICEREMOVED;
+    return result;
+}
+
 } // namespace
+
+void CKernelMode::BeginEntry() {
+    isRemoved = false;
+}
+
+// The runtime tells the program of a lost device only when it hears of it.
+void CKernelMode::EndEntry(HRESULT answer) const {
+    if (isRemoved && answer < 0 && answer != D3DERR_DEVICEREMOVED)
+        Report("an entry hides that the device is gone");
+}
 
 CKernelMode::CKernelMode(uint32_t generation) : adapterBlock(generation) {
     queues.onFault = [this](const std::string& fault) { Report(fault); };
@@ -51,7 +69,14 @@ HRESULT CKernelMode::Enter(HANDLE handle, Argument argument) {
             Refuse("the handles of adapter and device are mixed up");
         ++self.calls_[static_cast<size_t>(kKind)];
         ++self.calls_[static_cast<size_t>(ECallback::Any)];
-        return self.MustFail(kKind) ? self.failure_.result : (self.*kMember)(argument);
+        const bool mustFail = self.MustFail(kKind);
+        // Nobody could do that again: only a device that is lost refuses it.
+        if (kKind == ECallback::Unlock || !mustFail) {
+            const HRESULT result = (self.*kMember)(argument);
+            if (!mustFail)
+                return Watch(result);
+        }
+        return Watch(self.failure_.result);
     } catch (const std::exception& refusal) {
         self.Report("callback " + std::to_string(static_cast<int>(kKind)) + ": " + refusal.what());
         return E_INVALIDARG;
@@ -135,6 +160,10 @@ HRESULT CKernelMode::QueryAdapterInfo(const D3DDDICB_QUERYADAPTERINFO* query) {
 }
 
 HRESULT CKernelMode::Escape(const D3DDDICB_ESCAPE* escape) {
+    if (escape->hDevice && escape->hDevice != DeviceHandle())
+        Refuse("an escape for an unknown device");
+    if (escape->hContext && !(escape->hDevice && contexts_.contains(escape->hContext)))
+        Refuse("an escape for a context without its device");
     const std::span data(
         static_cast<uint8_t*>(escape->pPrivateDriverData), escape->PrivateDriverDataSize);
     SRotationEscape question = {};
@@ -232,7 +261,7 @@ template <class Request>
 HRESULT CKernelMode::UseSemaphores(const Request* request) {
     constexpr bool isWait = std::is_same_v<Request, D3DDDICB_WAITFORSYNCHRONIZATIONOBJECT>;
     Context(request->hContext);
-    if (request->ObjectCount > std::size(request->ObjectHandleArray))
+    if (!request->ObjectCount || request->ObjectCount > std::size(request->ObjectHandleArray))
         Refuse(request->ObjectCount, " semaphores at once");
     const std::span handles(request->ObjectHandleArray, request->ObjectCount);
     if (std::ranges::count(handles, 0u) != 0)

@@ -122,6 +122,10 @@ public:
     // Ends that. Answers whether a call did fail.
     bool StopFailingCallbacks();
 
+    // Around each entry that the runtime calls on this thread.
+    static void BeginEntry();
+    void EndEntry(HRESULT answer) const;
+
     // Runs whatever is queued.
     void Finish();
 

@@ -83,6 +83,8 @@ CKernelMode::SContext& CKernelMode::Context(HANDLE handle) const {
 }
 
 HRESULT CKernelMode::CreateContext(D3DDDICB_CREATECONTEXT* request) {
+    if (request->EngineAffinity || request->Flags.Value)
+        Refuse("a context for engine ", request->EngineAffinity, ", flags ", request->Flags.Value);
     if (request->PrivateDriverDataSize != 16)
         Refuse("a context with ", request->PrivateDriverDataSize, " bytes of private data");
     const auto context = std::make_shared<SContext>();
@@ -111,6 +113,9 @@ HRESULT CKernelMode::Render(D3DDDICB_RENDER* request) {
     SContext& context = Context(request->hContext);
     if (request->CommandLength % 4 || request->CommandOffset)
         Refuse(request->CommandLength, " bytes of commands at ", request->CommandOffset);
+    // One that is not to run may only ask for other buffers.
+    if (!request->CommandLength && !(request->Flags.Value & D3DDDICB_RENDERFLAGS::NullRendering))
+        Refuse("an empty batch");
     Queue(context, *request);
 
     const UINT flags = request->Flags.Value;
@@ -174,9 +179,24 @@ void CKernelMode::Queue(SContext& context, const D3DDDICB_RENDER& request) {
         queued->tailOffset = buffer.size_bytes() - tail.size_bytes();
     }
 
+    for (const D3DDDI_PATCHLOCATIONLIST& patch : patches) {
+        if (patch.AllocationIndex >= listed.size() || !listed[patch.AllocationIndex].hAllocation)
+            Refuse("a patch location for entry ", patch.AllocationIndex, " of ", listed.size());
+        if (patch.PatchOffset % 4 || patch.PatchOffset / 4 >= context.commands.size)
+            Refuse("a patch location at ", patch.PatchOffset);
+        if (patch.SlotId >> 24)
+            Refuse("a patch location for slot ", patch.SlotId);
+        // The end of a buffer is an address, too.
+        if (patch.AllocationOffset >
+            Allocation(listed[patch.AllocationIndex].hAllocation).Bytes().size())
+            Refuse("a patch location for offset ", patch.AllocationOffset, " of an allocation");
+    }
+
     std::vector<uint64_t> earlier;
     for (const D3DDDI_ALLOCATIONLIST& entry : listed) {
         SListedMemory& memory = queued->batch.allocations.emplace_back();
+        if (entry.Value & ~UINT{D3DDDI_ALLOCATIONLIST::WriteOperation})
+            Refuse("an allocation is listed with flags ", entry.Value);
         if (!entry.hAllocation)
             continue;
         CAllocation& allocation = Allocation(entry.hAllocation);

@@ -14,8 +14,37 @@ using eu::Refuse;
 constexpr uint32_t kGuardBytes = 0x10000;
 constexpr uint64_t kEndOfAddresses = 0xF0000000;
 constexpr uint32_t kMostRenames = 64;
+constexpr uint32_t kSharedPlacement = 0x100;
 // Of memory that queued calls may still name.
 constexpr uint64_t kNoBatchYet = ~uint64_t{0};
+
+template <class Request>
+void CheckNames(const Request& request) {
+    if (request.hResource && (request.NumAllocations || request.HandleList))
+        Refuse("a resource is named together with allocations");
+}
+
+// Whatever the kernel answers with an error, though the memory could be shown.
+void CheckLock(const CAllocation& allocation, UINT flags) {
+    using F = D3DDDICB_LOCKFLAGS;
+    const auto has = [flags](UINT both) { return (flags & both) == both; };
+    if (has(F::ReadOnly | F::WriteOnly))
+        Refuse("a lock only to read and only to write");
+    if (has(F::IgnoreSync | F::AcquireAperture))
+        Refuse("a lock through the aperture that does not synchronise");
+    if (has(F::UseAlternateVA) && !has(F::AcquireAperture))
+        Refuse("another address without an aperture");
+    if (!has(F::LockEntire))
+        Refuse("a lock of no pages");
+    if (allocation.Record().Tiling() != ETiling::Linear && !has(F::AcquireAperture))
+        Refuse("a lock of tiled memory without an aperture, which moves it");
+    if (allocation.replacedBefore)
+        Refuse("a lock of memory that a discard has replaced");
+    if (allocation.IsLockedThroughAperture())
+        Refuse("a second lock of what is locked through the aperture");
+    if (allocation.IsLocked() && has(F::AcquireAperture))
+        Refuse("a lock through the aperture of what is locked without");
+}
 
 } // namespace
 
@@ -95,6 +124,8 @@ D3DKMT_HANDLE CKernelMode::AddAllocation(const SAllocationRecord& record, void* 
 
 HRESULT CKernelMode::Allocate(D3DDDICB_ALLOCATE* request) {
     const std::span infos(request->pAllocationInfo, request->NumAllocations);
+    if (infos.empty())
+        Refuse("no allocations");
     std::vector<SAllocationRecord> records(infos.size());
     for (size_t i = 0; i < infos.size(); ++i) {
         if (infos[i].PrivateDriverDataSize != sizeof(SAllocationRecord))
@@ -119,6 +150,10 @@ HRESULT CKernelMode::Allocate(D3DDDICB_ALLOCATE* request) {
         Allocation(infos[i].hAllocation).resource = request->hResource;
         std::memcpy(infos[i].pPrivateDriverData, &records[i], sizeof(SAllocationRecord));
     }
+    // What others may open is made at once.
+    if (request->hResource && resources_.contains(request->hResource) &&
+        (records[0].placement & kSharedPlacement))
+        Refuse("a shared resource that grows");
     if (request->hResource)
         request->hKMResource =
             resources_.try_emplace(request->hResource, nextHandle_++).first->second;
@@ -130,6 +165,10 @@ HRESULT CKernelMode::Allocate(D3DDDICB_ALLOCATE* request) {
 HRESULT CKernelMode::Deallocate(const D3DDDICB_DEALLOCATE* request) {
     const std::vector<D3DKMT_HANDLE> handles = HandlesOf(*request);
     for (const D3DKMT_HANDLE handle : handles) {
+        if (Allocation(handle).resource != Allocation(handles[0]).resource)
+            Refuse("allocations of several resources are freed at once");
+    }
+    for (const D3DKMT_HANDLE handle : handles) {
         const D3DKMT_HANDLE first = Allocation(handle).firstHandle;
         std::erase_if(
             allocations_, [&](const auto& entry) { return entry.second->firstHandle == first; });
@@ -139,6 +178,7 @@ HRESULT CKernelMode::Deallocate(const D3DDDICB_DEALLOCATE* request) {
 }
 
 HRESULT CKernelMode::SetPriority(const D3DDDICB_SETPRIORITY* request) {
+    CheckNames(*request);
     const std::vector<D3DKMT_HANDLE> handles = HandlesOf(*request);
     for (size_t i = 0; i < handles.size(); ++i)
         Allocation(handles[i]).priority = request->pPriorities[request->hResource ? 0 : i];
@@ -146,6 +186,7 @@ HRESULT CKernelMode::SetPriority(const D3DDDICB_SETPRIORITY* request) {
 }
 
 HRESULT CKernelMode::QueryResidency(const D3DDDICB_QUERYRESIDENCY* request) {
+    CheckNames(*request);
     for (const D3DKMT_HANDLE handle : HandlesOf(*request))
         Allocation(handle);
     std::fill_n(
@@ -202,6 +243,10 @@ D3DKMT_HANDLE CKernelMode::Rename(D3DKMT_HANDLE handle, bool isUnreferenced) {
 HRESULT CKernelMode::Lock(D3DDDICB_LOCK* request) {
     using F = D3DDDICB_LOCKFLAGS;
     const UINT flags = request->Flags.Value;
+    CheckLock(Allocation(request->hAllocation), flags);
+    // The processor can't see it. The driver may try, and then takes a copy.
+    if (Allocation(request->hAllocation).Record().placement & SAllocationRecord::kNotLockable)
+        return E_INVALIDARG;
     if (flags & F::Discard) {
         const D3DKMT_HANDLE fresh = Rename(request->hAllocation, flags & F::NoExistingReference);
         if (!fresh)

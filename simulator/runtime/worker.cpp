@@ -80,7 +80,9 @@ bool CWorker::Write(SResource* buffer, UINT flags, UINT offset, SBytes bytes) {
     lock.hResource = buffer->handle;
     lock.Range = {offset, static_cast<UINT>(bytes.size())};
     lock.Flags.Value = Async::RangeValid | (discards ? Async::Discard : Async::NoOverwrite);
-    if (device_.Call(&Funcs::pfnLockAsync, &lock) != S_OK) {
+    if (const HRESULT answer = device_.Call(&Funcs::pfnLockAsync, &lock); answer != S_OK) {
+        if (answer == D3DERR_WASSTILLDRAWING && !discards)
+            throw std::logic_error("only a discard may be refused because the GPU is busy");
         Finish();
         std::ranges::copy(bytes, device_.Lock(buffer, 0, flags).bytes + offset);
         device_.Unlock(buffer);

@@ -152,6 +152,7 @@ enum class ESurfaceType : uint32_t {
 };
 
 // The fields that every generation has in the same place; the others are each generation's own.
+// Drawing and video describe their surfaces alike.
 struct SurfaceState : Record<8> {
     static constexpr uint32_t kAlignment = 32;
 
@@ -164,9 +165,9 @@ struct SurfaceState : Record<8> {
     static constexpr Word<> kAddress{1};
     static constexpr Field<> kLastSlice{3, 31, 21};
     static constexpr Field<> kSamplePattern{4, 2, 0};
+    // Where the surface begins in its tile.
     static constexpr Field<> kXOffsetIn4{5, 31, 25};
     static constexpr Field<> kYOffsetIn2{5, 23, 20};
-    static constexpr Field<> kCaching{5, 17, 16};
 };
 
 // A surface state as it travels in the batch. In a heap it lies without its header.
@@ -176,12 +177,17 @@ struct EncodedSurface {
 };
 static_assert(sizeof(EncodedSurface) == 48);
 
+enum class ESamplerFilter : uint32_t { Nearest, Linear, Anisotropic, Monochrome = 6 };
+enum class ESamplerAddressing : uint32_t { Wrap, Mirror, Clamp, Border = 4, MirrorOnce };
+
 // As with surface states, each generation has more fields.
 struct SamplerState : Record<4> {
+    // Who reads through it gets nothing.
+    static constexpr Flag kIsOff{0, 31};
     static constexpr Field<> kBaseLevel{0, 26, 22};
     static constexpr Field<> kMipFilter{0, 21, 20};
-    static constexpr Field<> kMagnifyFilter{0, 19, 17};
-    static constexpr Field<> kMinifyFilter{0, 16, 14};
+    static constexpr Field<ESamplerFilter> kMagnifyFilter{0, 19, 17};
+    static constexpr Field<ESamplerFilter> kMinifyFilter{0, 16, 14};
     static constexpr Offset kBorderColor{2, 31, 5};
     static constexpr Flag kColorKey{3, 25};
     static constexpr Field<> kColorKeyNumber{3, 24, 23};

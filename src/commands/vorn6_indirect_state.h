@@ -21,6 +21,7 @@ struct SurfaceFields {
     static constexpr Field<> kSampleCountCode{4, 6, 4};
     // Levels begin at multiples of four rows, not two.
     static constexpr Flag kAlignToFourRows{5, 24};
+    static constexpr Field<> kMemoryControl{5, 17, 16};
 };
 
 // The number of a buffer's last element is spread over the three sizes.
@@ -43,7 +44,7 @@ struct SamplerFields {
     static constexpr Field<> kGreatestLod{1, 21, 12};
     static constexpr Field<> kCubeControl{1, 9, 9};
     // For u, v and w.
-    static constexpr Field<> kAddressModes[] = {{1, 8, 6}, {1, 5, 3}, {1, 2, 0}};
+    static constexpr Field<ESamplerAddressing> kAddressModes[] = {{1, 8, 6}, {1, 5, 3}, {1, 2, 0}};
 };
 
 inline constexpr SamplerState kDefaultSampler{{{0xA0000000, 0x200, 0, 0x7E000}}};

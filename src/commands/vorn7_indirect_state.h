@@ -9,7 +9,7 @@ namespace V6HDL::Vorn7 {
 struct SurfaceFields {
     // The format of a buffer that is read as plain words.
     static constexpr uint32_t kRawFormat = 0x1FF;
-    static constexpr uint32_t kCached = 3;
+    static constexpr uint32_t kCached = 3; // of the memory control
     static constexpr uint32_t kLodFractionBits = 8;
     static constexpr uint32_t kAuxiliaryPitchUnit = 128;
 
@@ -29,14 +29,20 @@ struct SurfaceFields {
     // The samples of a pixel lie side by side, as in a depth buffer, and not in slices.
     static constexpr Flag kInterleavedSamples{4, 6};
     static constexpr Field<> kSampleCountCode{4, 5, 3};
+    static constexpr Field<> kMemoryControl{5, 19, 16};
     static constexpr Field<> kFirstLevel{5, 7, 4};
     // Of a texture its levels less one, of a target its level.
     static constexpr Field<> kLevels{5, 3, 0};
     static constexpr Offset kAuxiliaryAddress{6, 31, 12};
     static constexpr Field<> kAuxiliaryPitchLess1{6, 11, 3};
     static constexpr Flag kAuxiliaryEnable{6, 0};
+    // Where chroma begins that is sampled with its luma as one plane. In place of the three above.
+    static constexpr Field<> kChromaRow{6, 13, 0};
     // What pixels read that were cleared fast: red, green, blue and alpha, each 0 or 1.
     static constexpr Flag ClearColor(uint32_t channel) { return {7, 31 - channel}; }
+    // What each channel gives: without it a reader gets none.
+    static constexpr Field<> kChannelSelects{7, 27, 16};
+    static constexpr uint32_t kEachChannelItself = 0x977;
     static constexpr Field<> kLeastLod{7, 11, 0};
 };
 
@@ -60,7 +66,7 @@ struct SamplerFields {
     static constexpr Field<> kCompareFunction{1, 3, 1};
     static constexpr Field<> kCubeControl{1, 0, 0};
     // For u, v and w.
-    static constexpr Field<> kAddressModes[] = {{3, 8, 6}, {3, 5, 3}, {3, 2, 0}};
+    static constexpr Field<ESamplerAddressing> kAddressModes[] = {{3, 8, 6}, {3, 5, 3}, {3, 2, 0}};
 };
 
 inline constexpr SamplerState kDefaultSampler{{{0xA0000001, 1, 0, 0x7E000}}};

@@ -332,7 +332,8 @@ enum class EAdapterFlag : uint32_t {
     FewGeometryThreads = 42 * 32 + 20,
     // A depth stall must follow a flush that writes.
     WriteBeforeDepthStall = 42 * 32 + 21,
-    // The stage reads constant buffers itself. What else its kernels read is pushed all the same.
+    // The stage's kernels read constants from buffers. What else they need is pushed all the same. On
+    // generation 6 the first counts for both stages.
     NoVertexPushConstants = 42 * 32 + 22,
     NoPixelPushConstants = 42 * 32 + 23,
     // Depth tests must end before the number of pixel threads changes.

@@ -57,7 +57,8 @@ protected:
 
     // Answers null when the call fails.
     uint32_t* Map(D3DKMT_HANDLE& handle, UINT flags) {
-        D3DDDICB_LOCK request = {handle, 0, 0, nullptr, nullptr, {flags}, 0};
+        D3DDDICB_LOCK request = {
+            handle, 0, 0, nullptr, nullptr, {flags | D3DDDICB_LOCKFLAGS::LockEntire}, 0};
         calls.pfnLockCb(device, &request);
         handle = request.hAllocation;
         return static_cast<uint32_t*>(request.pData);
@@ -66,6 +67,13 @@ protected:
     HRESULT Unmap(D3DKMT_HANDLE handle) {
         const D3DDDICB_UNLOCK request = {1, &handle};
         return calls.pfnUnlockCb(device, &request);
+    }
+
+    // As the GPU sees it.
+    uint32_t FirstWordOf(D3DKMT_HANDLE handle, size_t offset = 0) const {
+        uint32_t word = 0;
+        std::memcpy(&word, &kernel.FindAllocation(handle)->Bytes()[offset], sizeof word);
+        return word;
     }
 
     sim::CKernelMode kernel{sim::kGeneration7};
@@ -100,7 +108,7 @@ TEST_F(KernelMode, ADiscardingLockLeavesTheOldMemoryToItsBatch) {
     *value = 7;
     kernel.Finish();
     EXPECT_EQ(*value, 7u);
-    EXPECT_EQ(*Map(old, 0), 1u);
+    EXPECT_EQ(FirstWordOf(old), 1u);
     EXPECT_EQ(kernel.CountAllocations(), 1u);
 }
 
@@ -115,7 +123,7 @@ TEST_F(KernelMode, TheApertureShowsTilesRowByRow) {
     D3DKMT_HANDLE tiled = Allocate(sim::SAllocationRecord::kTiledY);
     Map(tiled, Lock::AcquireAperture)[64 + 4] = 0xABCD;
     EXPECT_EQ(Unmap(tiled), S_OK);
-    EXPECT_EQ(Map(tiled, 0)[(512 + 16) / 4], 0xABCDu);
+    EXPECT_EQ(FirstWordOf(tiled, 512 + 16), 0xABCDu);
 }
 
 TEST_F(KernelMode, TheChosenCallbackFails) {
@@ -135,6 +143,25 @@ TEST_F(KernelMode, ReportsWhatAMachineWouldNotForgive) {
     EXPECT_EQ(Submit(handle, 1), E_INVALIDARG);
     EXPECT_THAT(std::exchange(faults, {}),
         ElementsAre(HasSubstr("was not locked"), HasSubstr("no longer")));
+}
+
+TEST_F(KernelMode, RefusesTheLocksThatThePlatformForbids) {
+    constexpr UINT kAperture = Lock::AcquireAperture | Lock::UseAlternateVA;
+    const std::tuple<uint32_t, UINT, const char*> cases[] = {
+        {sim::SAllocationRecord::kLinear, Lock::ReadOnly | Lock::WriteOnly, "only to read"},
+        {sim::SAllocationRecord::kTiledY, kAperture | Lock::IgnoreSync, "does not synchronise"},
+        {sim::SAllocationRecord::kLinear, Lock::UseAlternateVA, "without an aperture"},
+        {sim::SAllocationRecord::kTiledY, 0, "moves it"},
+    };
+    for (const auto& [placement, flags, fault] : cases) {
+        D3DKMT_HANDLE handle = Allocate(placement);
+        EXPECT_EQ(Map(handle, flags), nullptr);
+        EXPECT_THAT(std::exchange(faults, {}), ElementsAre(HasSubstr(fault)));
+    }
+    D3DKMT_HANDLE tiled = Allocate(sim::SAllocationRecord::kTiledY);
+    EXPECT_NE(Map(tiled, kAperture), nullptr);
+    EXPECT_EQ(Map(tiled, kAperture), nullptr);
+    EXPECT_THAT(std::exchange(faults, {}), ElementsAre(HasSubstr("a second lock")));
 }
 
 } // namespace

@@ -63,6 +63,16 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
         return (use != EGpuUse::Write && useFence == batch) ||
                (use != EGpuUse::Read && writeFence == batch);
     }
+    // Somebody has waited for it.
+    void MarkIdle(EGpuUse use) {
+        writeFence = kNoBatch;
+        if (use != EGpuUse::Write)
+            useFence = kNoBatch;
+    }
+    // Whether any batch since then has used it.
+    bool MayBeInUse(EGpuUse use) const {
+        return writeFence != kNoBatch || (use != EGpuUse::Write && useFence != kNoBatch);
+    }
 
     SarqResInfo* info = nullptr;
     Dovr3D::CSurfaceResource* hardware = nullptr;
@@ -79,8 +89,9 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     bool isPersistentlyMapped = false;
     CDiscardRing ring;
 
-    uint32_t useFence = ~0u;
-    uint32_t writeFence = ~0u;
+    static constexpr uint32_t kNoBatch = ~0u;
+    uint32_t useFence = kNoBatch;
+    uint32_t writeFence = kNoBatch;
     D3DALLOCUSAGE usage;
     D3DALLOCSYNC sync;
 };

@@ -12,7 +12,7 @@ namespace Media {
 inline void WaitForEarlierUses(CMediaDevice& device, const MediaOsResource& surface) {
     D3d::LH_D3DDEVICE& host = device.GetDevice();
     const D3DKMT_HANDLE allocation = surface.GetAllocationHandle();
-    if (host.LockAllocation(allocation, 0))
+    if (host.LockAllocation(allocation, D3d::kLockThroughAperture))
         host.UnlockAllocation(allocation);
 }
 

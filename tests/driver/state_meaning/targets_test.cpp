@@ -84,7 +84,7 @@ TEST_P(Targets, ASmallerOneLimitsOthersOnlyWhileItIsBound) {
     EXPECT_EQ(CountDrawn(large), kSide * kSide);
 }
 
-TEST_P(Targets, DepthsOutsideTheTargetStay) {
+TEST_P(Targets, DepthsOutsideTheWrittenTargetStay) {
     constexpr UINT kWidth = 64, kHeight = 48;
     const auto fill = [&](D3DCOLOR colour, float z) {
         device->SetViewport(0, 6, kWidth, kHeight - 6);
@@ -106,9 +106,10 @@ TEST_P(Targets, DepthsOutsideTheTargetStay) {
         fill(kDrawn, 1);
         const sim::SImage image = device->ReadPixels(whole);
         EXPECT_EQ(image.At(39, 29), kBefore);
-        // A target without pixels has no size either.
+        // One that keeps no pixels has no size either, nor has one that isn't written.
+        const bool isLimited = keepsPixels && colours;
         for (const auto& [x, y] : {std::pair{44, 9}, {60, 9}, {9, 30}, {60, 47}})
-            EXPECT_EQ(image.At(x, y), keepsPixels ? kDrawn : kBefore) << x << ", " << y;
+            EXPECT_EQ(image.At(x, y), isLimited ? kDrawn : kBefore) << x << ", " << y;
     }
 }
 

@@ -31,14 +31,22 @@ namespace {
 
 SShaderSettings MakeShaderSettings(const LH_D3DCONTEXT& context) {
     const Dovr3D::CAdapterFlags flags = context.GetAdapterFlags();
-    const auto directConstants = [&](EAdapterFlag none) {
-        return flags.IsSet(none) ? 0 : Dovr3D::kStageConstantCount;
+    // Where constants should not be pushed, as few as possible are. Generation 6 has one flag for
+    // both stages.
+    const bool isVorn6 = context.GetGeneration() < Dovr3D::kGeneration7;
+    const auto directConstants = [&](EAdapterFlag none, EAdapterFlag notPushed) {
+        return flags.IsSet(none) || flags.IsSet(notPushed) ||
+                       (isVorn6 && flags.IsSet(EAdapterFlag::NoVertexPushConstants))
+                   ? 0
+                   : Dovr3D::kStageConstantCount;
     };
     SShaderSettings settings;
     settings.coreGeneration = context.GetGeneration();
     settings.level = context.GetStateProcessor().GetCapabilities().shaderLevel;
-    settings.vertexDirectConstants = directConstants(EAdapterFlag::NoDirectVertexConstants);
-    settings.pixelDirectConstants = directConstants(EAdapterFlag::NoDirectPixelConstants);
+    settings.vertexDirectConstants =
+        directConstants(EAdapterFlag::NoDirectVertexConstants, EAdapterFlag::NoVertexPushConstants);
+    settings.pixelDirectConstants =
+        directConstants(EAdapterFlag::NoDirectPixelConstants, EAdapterFlag::NoPixelPushConstants);
     settings.renderTargetLimit = context.GetFeatures().renderTargetLimit;
     settings.interfaceVersion = context.GetInterface();
     settings.hasPixelShaders = context.GetFeatures().pixelShaders;

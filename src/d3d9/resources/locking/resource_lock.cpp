@@ -9,7 +9,8 @@
 #include "d3d9/resources/resource.h"
 #include "d3d9/resources/stand_ins.h"
 #include "d3d9/state/textures/texture_stages.h"
-#include "dovr3d/runtime/resources/resource.h"
+#include "dovr3d/runtime/context/context.h"
+#include "dovr3d/runtime/resources/resource_manager.h"
 #include "platform/results.h"
 #include "surface_layout/cache_policy.h"
 
@@ -33,13 +34,26 @@ HRESULT Unmap(const D3DRESOURCE& resource, D3DALLOCATION& allocation) {
 D3DDDICB_LOCK DescribeLock(const D3DALLOCATION& allocation, uint32_t flags) {
     D3DDDICB_LOCK lock = {};
     lock.hAllocation = allocation.lockHandle;
-    lock.Flags.Value = flags | Flags::LockEntire | (allocation.IsTiled() ? kThroughAperture : 0);
+    lock.Flags.Value = flags | Flags::LockEntire;
+    // What goes through an aperture always waits for the GPU.
+    if (allocation.IsTiled())
+        lock.Flags.Value = (lock.Flags.Value & ~Flags::IgnoreSync) | kThroughAperture;
     return lock;
 }
 
-// The kernel counts the locks of an allocation; this one is only to wait as the flags say.
-HRESULT WaitForGpu(const D3DRESOURCE& resource, const D3DALLOCATION& allocation, uint32_t flags) {
-    D3DDDICB_LOCK lock = DescribeLock(allocation, flags);
+// What is locked already stays mapped, and the kernel lets no aperture be taken twice. The open
+// locks waited for all but what the GPU has been given since; every batch ends with a write into the
+// completion record, so whoever may lock that has nothing left to wait for.
+HRESULT WaitForLaterUses(
+    const D3DRESOURCE& resource, const D3DALLOCATION& allocation, uint32_t flags) {
+    const LH_D3DCONTEXT* context = resource.GetDevice().GetContext();
+    const EGpuUse awaited = flags & Flags::ReadOnly ? EGpuUse::Write : EGpuUse::ReadOrWrite;
+    if (!context || !allocation.MayBeInUse(awaited))
+        return S_OK;
+    D3DDDICB_LOCK lock = {};
+    lock.hAllocation =
+        context->GetHardwareContext().GetResourceManager()->GetCompletionRecordHandle();
+    lock.Flags.Value = (flags & Flags::DonotWait) | Flags::ReadOnly | Flags::LockEntire;
     const HRESULT result = resource.GetDevice().LockCb(lock);
     return result < 0 ? result : resource.GetDevice().UnlockCb({1, &lock.hAllocation});
 }
@@ -126,10 +140,11 @@ HRESULT MapAllocation(
         allocation.mappedAddress = static_cast<uint8_t*>(lock.pData);
         allocation.isPersistentlyMapped = isPersistent;
     } else if (!(flags & Flags::IgnoreSync)) {
-        // The open locks may have waited for less.
-        if (const HRESULT result = WaitForGpu(resource, allocation, flags); result < 0)
+        if (const HRESULT result = WaitForLaterUses(resource, allocation, flags); result < 0)
             return result;
     }
+    if (!(flags & (Flags::IgnoreSync | Flags::Discard)))
+        allocation.MarkIdle(flags & Flags::ReadOnly ? EGpuUse::Write : EGpuUse::ReadOrWrite);
     const bool haveOthersOnlyRead = !allocation.lockCount || allocation.isLockedReadOnly;
     allocation.isLockedReadOnly = haveOthersOnlyRead && (flags & Flags::ReadOnly);
     ++allocation.lockCount;

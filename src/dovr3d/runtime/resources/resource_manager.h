@@ -91,6 +91,7 @@ public:
     // This one stores the current number where nobody reads it.
     void WriteSecondarySequence(uint8_t*& cursor, uint32_t flags);
     uint64_t GetCompletionRecordAddress() const { return completionRecord_->gpuAddress; }
+    uint32_t GetCompletionRecordHandle() const { return completionRecord_->allocationHandle; }
 
     // What is noted of surfaces that the batch writes.
     CBatchJournal& GetJournal() { return journal_; }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commands/media_pipeline.h"
+#include "commands/vorn7_indirect_state.h"
 #include "surface_layout/resource_info_accessors.h"
 
 namespace Media {
@@ -15,9 +16,6 @@ constexpr uint32_t kUnit = StagedTable::kOffsetUnit;
 constexpr uint32_t kPlanar420Format = 4;
 // In the last level of cache.
 constexpr uint32_t kCached = 2;
-
-// Of the plain states, from generation 7 on.
-constexpr Flag kHasOneLevel{0, 10};
 
 // An entry that is not bound names the last state, which says "2D, bytes".
 constexpr uint32_t kUnboundUnit = 84;
@@ -137,7 +135,7 @@ void CSurfaceRecords::BindSearchState(uint32_t entry, const MediaOsSurface& pict
 void CSurfaceRecords::BindPlainState(uint32_t entry, const MediaOsResource& resource,
     uint32_t offset, SurfaceState state, bool hasOneLevel, EKernelAccess access, EPlaneKind kind) {
     if (generation_ >= Dovr3D::kGeneration7)
-        state.Set(kHasOneLevel, hasOneLevel);
+        state.Set(Vorn7::SurfaceFields::kPacksSlices, hasOneLevel);
     entries_[entry] = {.state = state,
         .allocation = resource.GetAllocationHandle(),
         .offset = offset,

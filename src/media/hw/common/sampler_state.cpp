@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "commands/vorn6_indirect_state.h"
+#include "commands/vorn7_indirect_state.h"
 #include "services/platform_descriptor.h"
 
 namespace Media {
@@ -11,9 +13,6 @@ namespace {
 
 using V6HDL::Field;
 using V6HDL::Flag;
-
-constexpr Field<ESamplerFilter> kMinFilter{0, 16, 14};
-constexpr Field<ESamplerFilter> kMagFilter{0, 19, 17};
 
 constexpr uint32_t kScalerOfVorn7[] = {0x20000000, 0, 0x801, 0x72100000};
 constexpr uint32_t kScalerOfVorn6[] = {0x28000000, 0, 0x81, 0x72100000, 0, 0x1A100C04, 0x627FA028,
@@ -60,13 +59,15 @@ SamplerState GetDefaultSamplerState(uint32_t generation) {
 
 SamplerState EncodeSampler(uint32_t generation, const SPlainSampler& sampler) {
     SamplerState state = GetDefaultSamplerState(generation);
-    const uint32_t word = generation >= Dovr3D::kGeneration7 ? 3 : 1;
-    state.Set(kSamplerIsOff, false);
-    state.Set(kMinFilter, sampler.minFilter);
-    state.Set(kMagFilter, sampler.magFilter);
-    state.Set(Field<ESamplerAddressing>{word, 8, 6}, sampler.u);
-    state.Set(Field<ESamplerAddressing>{word, 5, 3}, sampler.v);
-    state.Set(Field<ESamplerAddressing>{word, 2, 0}, sampler.w);
+    const auto& modes = generation >= Dovr3D::kGeneration7
+                            ? V6HDL::Vorn7::SamplerFields::kAddressModes
+                            : V6HDL::Vorn6::SamplerFields::kAddressModes;
+    state.Set(SamplerState::kIsOff, false);
+    state.Set(SamplerState::kMinifyFilter, sampler.minFilter);
+    state.Set(SamplerState::kMagnifyFilter, sampler.magFilter);
+    state.Set(modes[0], sampler.u);
+    state.Set(modes[1], sampler.v);
+    state.Set(modes[2], sampler.w);
     return state;
 }
 

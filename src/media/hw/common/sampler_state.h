@@ -4,14 +4,13 @@
 
 #include <cstdint>
 
-#include "commands/field.h"
+#include "commands/indirect_state.h"
 
 namespace Media {
 
-using SamplerState = V6HDL::Record<4>;
-
-enum class ESamplerFilter : uint32_t { Nearest, Linear, Anisotropic, Monochrome = 6 };
-enum class ESamplerAddressing : uint32_t { Wrap, Mirror, Clamp };
+using V6HDL::ESamplerAddressing;
+using V6HDL::ESamplerFilter;
+using V6HDL::SamplerState;
 
 struct SPlainSampler {
     ESamplerFilter minFilter = ESamplerFilter::Linear;
@@ -20,8 +19,6 @@ struct SPlainSampler {
     ESamplerAddressing v = ESamplerAddressing::Clamp;
     ESamplerAddressing w = ESamplerAddressing::Clamp;
 };
-
-inline constexpr V6HDL::Flag kSamplerIsOff{0, 31};
 
 // Bilinear and clamped, but switched off.
 SamplerState GetDefaultSamplerState(uint32_t generation);

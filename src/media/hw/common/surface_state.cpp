@@ -1,5 +1,7 @@
 #include "media/hw/common/surface_state.h"
 
+#include "commands/vorn6_indirect_state.h"
+#include "commands/vorn7_indirect_state.h"
 #include "media/hw/common/surface_format.h"
 #include "services/platform_descriptor.h"
 
@@ -9,38 +11,19 @@ namespace {
 
 using V6HDL::Field;
 using V6HDL::Flag;
+using SurfaceFieldsOfVorn6 = V6HDL::Vorn6::SurfaceFields;
+using SurfaceFieldsOfVorn7 = V6HDL::Vorn7::SurfaceFields;
 
-enum class ESurfaceType : uint32_t { Flat = 1, Volume = 2, Buffer = 4 };
-
-// Sizes are less 1.
-struct SFields {
+// Of the media form. Sizes are less 1.
+struct SMediaFields {
     Field<> width, height, pitch;
-    Flag yMajor, tiled;
     Field<> memoryControl;
 };
 
-constexpr SFields kPlainOfVorn7 = {
-    {2, 13, 0}, {2, 29, 16}, {3, 17, 0}, {0, 13}, {0, 14}, {5, 19, 16}};
-constexpr SFields kPlainOfVorn6 = {
-    {2, 18, 6}, {2, 31, 19}, {3, 19, 3}, {3, 0}, {3, 1}, {5, 17, 16}};
-constexpr Field<> kPitchOfVorn5{3, 20, 3};
-constexpr Field<ESurfaceType> kType{0, 31, 29};
-constexpr Field<> kFormat{0, 26, 18};
-constexpr Flag kIsField{0, 12};
-constexpr Flag kIsBottomField{0, 11};
-constexpr Field<> kDepth{3, 31, 21};
-constexpr Field<> kOriginX{5, 31, 25};
-constexpr Field<> kOriginY{5, 23, 20};
-constexpr Field<> kChromaRow{6, 13, 0};
-// Generation 7 leaves out the room for smaller levels, and reads no channel that isn't selected.
-constexpr Flag kHasOneLevel{0, 10};
-constexpr Field<> kChannelSelects{7, 27, 16};
-constexpr uint32_t kEachChannelItself = 0x977;
-
-constexpr SFields kMediaOfVorn7 = {
-    {1, 17, 4}, {1, 31, 18}, {2, 20, 3}, {2, 0}, {2, 1}, {2, 25, 22}};
-constexpr SFields kMediaOfVorn6 = {
-    {1, 18, 6}, {1, 31, 19}, {2, 19, 3}, {2, 0}, {2, 1}, {2, 23, 22}};
+constexpr SMediaFields kMediaOfVorn7 = {{1, 17, 4}, {1, 31, 18}, {2, 20, 3}, {2, 25, 22}};
+constexpr SMediaFields kMediaOfVorn6 = {{1, 18, 6}, {1, 31, 19}, {2, 19, 3}, {2, 23, 22}};
+constexpr Flag kTiledY{2, 0};
+constexpr Flag kTiled{2, 1};
 constexpr Field<EChromaSiting> kSiting{1, 1, 0};
 constexpr Flag kHalfChromaPitch{2, 2};
 constexpr Flag kInterleavedChroma{2, 27};
@@ -49,44 +32,51 @@ constexpr uint32_t kUWord = 3;
 constexpr uint32_t kVWord = 4;
 
 // Before generation 6 the kernel-mode driver adds the tiling, and there is no memory control.
-SurfaceState EncodeShared(
-    uint32_t generation, const SFields& fields, const SSurfaceDescription& surface) {
-    const bool isVorn5 = generation < Dovr3D::kGeneration6;
-    SurfaceState state;
-    state.Set(fields.width, surface.width - 1);
-    state.Set(fields.height, surface.height - 1);
-    state.Set(isVorn5 && !surface.isMediaForm ? kPitchOfVorn5 : fields.pitch, surface.pitch - 1);
-    if (!isVorn5) {
-        state.Set(fields.tiled, surface.tiling != ETiling::Linear);
-        state.Set(fields.yMajor, surface.tiling == ETiling::Y);
-        state.Set(fields.memoryControl, surface.memoryControl);
+template <class Fields>
+SurfaceState EncodePlainForm(uint32_t generation, const SSurfaceDescription& surface) {
+    SurfaceState state{};
+    state.Set(SurfaceState::kType,
+        surface.depth > 1 ? V6HDL::ESurfaceType::Volume : V6HDL::ESurfaceType::Plane);
+    state.Set(SurfaceState::kFormat, surface.hardwareFormat);
+    state.Set(SurfaceState::kLineStride, surface.isField);
+    state.Set(SurfaceState::kLineStrideOffset, surface.isBottomField);
+    state.Set(Fields::kLastColumn, surface.width - 1);
+    state.Set(Fields::kLastRow, surface.height - 1);
+    state.Set(Fields::kPitchLess1, surface.pitch - 1);
+    state.Set(SurfaceState::kLastSlice, surface.depth - 1);
+    if (generation >= Dovr3D::kGeneration6) {
+        state.Set(Fields::kTiled, surface.tiling != ETiling::Linear);
+        state.Set(Fields::kTiledY, surface.tiling == ETiling::Y);
+        state.Set(Fields::kMemoryControl, surface.memoryControl);
+        state.Set(SurfaceState::kXOffsetIn4, surface.origin.x);
+        state.Set(SurfaceState::kYOffsetIn2, surface.origin.y);
     }
     return state;
 }
 
 SurfaceState EncodePlainForm(uint32_t generation, const SSurfaceDescription& surface) {
-    const bool isVorn7 = generation >= Dovr3D::kGeneration7;
-    SurfaceState state = EncodeShared(generation, isVorn7 ? kPlainOfVorn7 : kPlainOfVorn6, surface);
-    state.Set(kType, surface.depth > 1 ? ESurfaceType::Volume : ESurfaceType::Flat);
-    state.Set(kFormat, surface.hardwareFormat);
-    state.Set(kIsField, surface.isField);
-    state.Set(kIsBottomField, surface.isBottomField);
-    state.Set(kDepth, surface.depth - 1);
-    if (generation >= Dovr3D::kGeneration6) {
-        state.Set(kOriginX, surface.origin.x);
-        state.Set(kOriginY, surface.origin.y);
-    }
-    if (isVorn7) {
-        state.Set(kChromaRow, surface.chromaRow);
-        state.Set(kHasOneLevel, true);
-        state.Set(kChannelSelects, kEachChannelItself);
-    }
+    if (generation < Dovr3D::kGeneration7)
+        return EncodePlainForm<SurfaceFieldsOfVorn6>(generation, surface);
+    using Fields = SurfaceFieldsOfVorn7;
+    SurfaceState state = EncodePlainForm<Fields>(generation, surface);
+    state.Set(Fields::kChromaRow, surface.chromaRow);
+    state.Set(Fields::kPacksSlices, true);
+    state.Set(Fields::kChannelSelects, Fields::kEachChannelItself);
     return state;
 }
 
 SurfaceState EncodeMediaForm(uint32_t generation, const SSurfaceDescription& surface) {
     const bool isVorn7 = generation >= Dovr3D::kGeneration7;
-    SurfaceState state = EncodeShared(generation, isVorn7 ? kMediaOfVorn7 : kMediaOfVorn6, surface);
+    const SMediaFields& fields = isVorn7 ? kMediaOfVorn7 : kMediaOfVorn6;
+    SurfaceState state{};
+    state.Set(fields.width, surface.width - 1);
+    state.Set(fields.height, surface.height - 1);
+    state.Set(fields.pitch, surface.pitch - 1);
+    if (generation >= Dovr3D::kGeneration6) {
+        state.Set(kTiled, surface.tiling != ETiling::Linear);
+        state.Set(kTiledY, surface.tiling == ETiling::Y);
+        state.Set(fields.memoryControl, surface.memoryControl);
+    }
     state.Set(kSiting, surface.siting);
     state.Set(kHalfChromaPitch, surface.hasHalfChromaPitch);
     state.Set(kInterleavedChroma, surface.hasInterleavedChroma);
@@ -135,7 +125,7 @@ SurfaceState EncodeBufferState(uint32_t generation, uint32_t hardwareFormat, uin
 }
 
 void MarkAsBuffer(SurfaceState& state) {
-    state.Set(kType, ESurfaceType::Buffer);
+    state.Set(SurfaceState::kType, V6HDL::ESurfaceType::Buffer);
 }
 
 } // namespace Media

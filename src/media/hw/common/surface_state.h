@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "commands/field.h"
+#include "commands/indirect_state.h"
 #include "media/os/os_resource.h"
 
 namespace Media {
@@ -49,7 +49,7 @@ struct SSurfaceDescription {
 std::optional<SPlanePosition> GetOriginInTile(const SPlaneOffset& plane, uint32_t elementBytes);
 
 // Before generation 6 the first six words count. The address is left to the kernel-mode driver.
-using SurfaceState = V6HDL::Record<8>;
+using V6HDL::SurfaceState;
 
 SurfaceState EncodeSurfaceState(uint32_t generation, const SSurfaceDescription& surface);
 // From generation 6 on.

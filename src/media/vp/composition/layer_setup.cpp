@@ -96,7 +96,7 @@ uint32_t CLayerSetup::GetMemoryControl(bool isCached) const {
 void CLayerSetup::SetSamplers(const VpSurface& layer) {
     if (!layer.Has(kAdaptiveScaling)) {
         for (const SPlaneLayout& plane : GetPlainPlanes(layer.format, table_.generation))
-            samplers_[GetPlaneSampler(plane.kind)].Set(kSamplerIsOff, false);
+            samplers_[GetPlaneSampler(plane.kind)].Set(SamplerState::kIsOff, false);
         return;
     }
     scaled_ = &layer;

@@ -28,8 +28,8 @@ void Put(VpSamplerSet& set, uint32_t number, const State& state) {
 SamplerState MakeSampler(bool filters) {
     const ESamplerFilter filter = filters ? ESamplerFilter::Linear : ESamplerFilter::Nearest;
     SamplerState state = kBilinearSampler;
-    state.Set(Field<ESamplerFilter>{0, 16, 14}, filter);
-    state.Set(Field<ESamplerFilter>{0, 19, 17}, filter);
+    state.Set(SamplerState::kMinifyFilter, filter);
+    state.Set(SamplerState::kMagnifyFilter, filter);
     return state;
 }
 

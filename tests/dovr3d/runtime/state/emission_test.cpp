@@ -368,12 +368,12 @@ TEST_P(Emission, ARecordThatWasNeverValidatedHoldsTheDefaults) {
         EXPECT_EQ(sent, expected) << sim::NameOf(kind);
     }
 
-    // Beside the addresses.
+    // Beside the addresses. The kernel-mode driver sets the last bit of the third.
     Words bases = FindAll(words, SetHeapBases).at(0);
     for (uint32_t& word : bases)
         word &= 0xFFF;
-    EXPECT_EQ(bases, (IsVorn6() ? Words{8, 0x331, 0, 1, 1, 1, 1, 1, 1, 1}
-                                : Words{8, 0x331, 0x300, 0x301, 0x301, 0x301, 1, 1, 1, 1}));
+    EXPECT_EQ(bases, (IsVorn6() ? Words{8, 0x331, 1, 1, 1, 1, 1, 1, 1, 1}
+                                : Words{8, 0x331, 0x301, 0x301, 0x301, 0x301, 1, 1, 1, 1}));
 }
 
 TEST_P(Emission, ADrawWithNothingChangedSendsAndAllocatesNothing) {

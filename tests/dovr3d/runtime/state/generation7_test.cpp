@@ -124,7 +124,7 @@ TEST_P(Generation7, AMultisampledTargetHasControlDataBesideIt) {
     EXPECT_TRUE(surface.Get(SurfaceFields::kPacksSlices));
     EXPECT_TRUE(surface.Get(SurfaceFields::kAuxiliaryEnable));
     EXPECT_NE(surface.Get(SurfaceFields::kAuxiliaryAddress), 0u);
-    EXPECT_EQ(surface.words[7], 0x90000000u);
+    EXPECT_EQ(surface.words[7], 0x99770000u);
 }
 
 TEST_P(Generation7, BuffersAndSamplersAreEncodedInItsOwnWords) {
@@ -132,21 +132,21 @@ TEST_P(Generation7, BuffersAndSamplersAreEncodedInItsOwnWords) {
     CBufferState::Create(EFormat::R32Float, 0, 4000000, vertices, view);
     const SurfaceState buffer =
         state->BuildSurfaceState(Adopt(view), false, EDrawMode::Ordinary).state;
-    EXPECT_THAT(buffer.words, ElementsAre(0x83612000, 0, 7812 << 16 | 63, 3, 0, 3 << 16, 0, 0));
+    EXPECT_THAT(buffer.words, ElementsAre(0x83612000, 0, 7812 << 16 | 63, 3, 0, 3 << 16, 0, 0x09770000));
 
     const V6HDL::SamplerState sampler = state->EncodeSamplerState({.addressU = EAddressMode::Clamp,
         .minFilter = EFilter::Anisotropic,
         .lodMax = 2.5f,
         .lodBias = -1,
         .maxAnisotropy = 16});
-    EXPECT_THAT(sampler.words, ElementsAre(0xA000BE01, 0x00028003, 0, 0x003AA080));
+    EXPECT_THAT(sampler.words, ElementsAre(0x2000BE01, 0x00028003, 0, 0x003AA080));
     // Without anisotropy both filters are linear.
     EXPECT_EQ(state
                   ->EncodeSamplerState({.magFilter = EFilter::Anisotropic,
                       .minFilter = EFilter::Anisotropic,
                       .maxAnisotropy = 1})
                   .words[0],
-        0xA0024001u);
+        0x20024001u);
 }
 
 TEST_P(Generation7, AStructuredViewHasItsCounterForAsLongAsItLives) {

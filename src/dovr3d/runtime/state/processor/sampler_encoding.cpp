@@ -3,27 +3,34 @@
 namespace Dovr3D {
 namespace {
 
+using V6HDL::ESamplerAddressing;
+using V6HDL::ESamplerFilter;
 using V6HDL::SamplerState;
 
-// 0 for a value past the table.
-template <typename Enum, size_t Count>
-uint32_t Look(const uint8_t (&codes)[Count], Enum value) {
+// The first for a value past the table.
+template <typename Code, size_t Count, typename Enum>
+Code Look(const Code (&codes)[Count], Enum value) {
     const auto index = static_cast<uint32_t>(value);
-    return index < Count ? codes[index] : 0;
+    return codes[index < Count ? index : 0];
 }
 
-constexpr uint8_t kFilters[] = {0, 1, 2, 0, 0, 6};
-constexpr uint8_t kMipFilters[] = {0, 1, 3};
-constexpr uint8_t kAddressModes[] = {0, 1, 2, 4, 5};
+constexpr ESamplerFilter kFilters[] = {ESamplerFilter::Nearest, ESamplerFilter::Linear,
+    ESamplerFilter::Anisotropic, ESamplerFilter::Nearest, ESamplerFilter::Nearest,
+    ESamplerFilter::Monochrome};
+constexpr uint32_t kMipFilters[] = {0, 1, 3};
+constexpr ESamplerAddressing kAddressModes[] = {ESamplerAddressing::Wrap,
+    ESamplerAddressing::Mirror, ESamplerAddressing::Clamp, ESamplerAddressing::Border,
+    ESamplerAddressing::MirrorOnce};
 
 } // namespace
 
-uint32_t GetHardwareAddressMode(EAddressMode mode) {
+ESamplerAddressing GetHardwareAddressMode(EAddressMode mode) {
     return Look(kAddressModes, mode);
 }
 
 void EncodeSamplerFilters(
     const SSamplerDescription& sampler, uint32_t lastMipLevel, SamplerState& state) {
+    state.Set(SamplerState::kIsOff, false);
     state.Set(SamplerState::kMagnifyFilter, Look(kFilters, sampler.magFilter));
     state.Set(SamplerState::kMinifyFilter, Look(kFilters, sampler.minFilter));
     state.Set(SamplerState::kMipFilter, Look(kMipFilters, sampler.mipFilter));

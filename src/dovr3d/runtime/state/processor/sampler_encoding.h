@@ -13,7 +13,7 @@ namespace Dovr3D {
 // Filters, base level, anisotropy and colour key.
 void EncodeSamplerFilters(
     const SSamplerDescription& sampler, uint32_t lastMipLevel, V6HDL::SamplerState& state);
-uint32_t GetHardwareAddressMode(EAddressMode mode);
+V6HDL::ESamplerAddressing GetHardwareAddressMode(EAddressMode mode);
 
 // `Fields` says where the generation has the others. A value outside its range leaves its field as
 // it is.

@@ -27,12 +27,6 @@ V6HDL::ClipViewport GetClipViewport(
     return {leastX, greatestX, leastY, greatestY};
 }
 
-const CSurfaceState* FindBoundTarget(const SStateRecord& record) {
-    const auto& targets = record.renderTargets;
-    const auto bound = std::ranges::find_if(targets, std::identity());
-    return bound == targets.end() ? nullptr : *bound;
-}
-
 } // namespace
 
 SPixelRectangle SViewport::GetPixels(uint32_t largestSurface) const {
@@ -122,9 +116,9 @@ void CVorn6PrivateStateProcessor::BuildDrawingRectangle() {
             {0, 0, static_cast<int32_t>(width), static_cast<int32_t>(extent.height)});
     };
 
-    // Where the target has no pixels, the depth buffer stays as it is, also when nothing but depths
-    // is written. Generation 6 does not even stop at the edges of what it draws into by itself, so
-    // the smallest target limits all.
+    // Where the target that is written has no pixels, the depth buffer stays as it is. Generation 6
+    // does not even stop at the edges of what it draws into by itself, so the smallest target
+    // limits all.
     const CSurfaceState* target = GetFirstWrittenTarget();
     if (target && isVorn6_) {
         const CPixelShader& shader = *record.GetPixelShader();
@@ -136,8 +130,6 @@ void CVorn6PrivateStateProcessor::BuildDrawingRectangle() {
     } else if (record.depthView) {
         if (isVorn6_)
             stayInside(*record.depthView);
-        if (!target)
-            target = FindBoundTarget(record);
         if (target)
             stayInside(*target);
     }

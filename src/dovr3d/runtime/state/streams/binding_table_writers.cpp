@@ -238,7 +238,7 @@ uint32_t CVorn6StateProcessorStream::BindView(
 uint32_t CVorn6StateProcessorStream::CompleteSurface(
     const CSurfaceState&, EUse use, EncodedSurface& surface) {
     if (use == EUse::Rendered)
-        surface.state.Set(SurfaceState::kCaching, kCachingOfWrittenTargets);
+        surface.state.Set(V6HDL::Vorn6::SurfaceFields::kMemoryControl, kCachingOfWrittenTargets);
     return kSuccess;
 }
 

@@ -127,7 +127,7 @@ uint32_t CVorn7StateProcessorStream::CompleteSurface(
     if (isTarget && (resource.usageFlags & ResourceUsage::kDisplayable))
         cachesTargets_ = false;
     surface.state.Set(
-        SurfaceState::kCaching, !isTarget || cachesTargets_ ? SurfaceFields::kCached : 0);
+        SurfaceFields::kMemoryControl, !isTarget || cachesTargets_ ? SurfaceFields::kCached : 0);
     if (view.IsBuffer())
         return kSuccess;
     if (use == EUse::Sampled || use == EUse::SampledAsArray)

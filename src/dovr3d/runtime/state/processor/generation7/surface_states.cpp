@@ -77,6 +77,7 @@ V6HDL::EncodedSurface CVorn7StateProcessor::BuildSurfaceState(
     if (!view || !view->resource)
         return surface;
     SurfaceState& state = surface.state;
+    state.Set(Fields::kChannelSelects, Fields::kEachChannelItself);
     const CResource& resource = *view->resource;
     const ESurfaceFormat rawFormat =
         mode == EDrawMode::Raw ? record_->rawFormat : ESurfaceFormat::Unknown;
@@ -86,7 +87,7 @@ V6HDL::EncodedSurface CVorn7StateProcessor::BuildSurfaceState(
                                          : GetSurfaceFormat(view->format, isTarget, mode));
     EncodeTiling<Fields>(
         resource.tileMode, adapter_.IsSet(EAdapterFlag::NoTileWalkOfLinearSurfaces), state);
-    state.Set(SurfaceState::kCaching,
+    state.Set(Fields::kMemoryControl,
         resource.usageFlags & ResourceUsage::kDisplayable ? 0 : Fields::kCached);
 
     uint32_t offset = view->offset;
@@ -105,6 +106,7 @@ void CVorn7StateProcessor::RefreshSurfaceState(
     const CSurfaceState& view, bool isTarget, SurfaceState& state) const {
     const float minLod = static_cast<const CSurface1DResource&>(*view.resource).minLod;
     state.words[Fields::kAuxiliaryEnable.word] = state.words[Fields::kLeastLod.word] = 0;
+    state.Set(Fields::kChannelSelects, Fields::kEachChannelItself);
     if (minLod != 0) {
         state.Set(Fields::kLeastLod,
             FloatToFixed(minLod, Fields::kLodFractionBits, Fields::kLodFractionBits));

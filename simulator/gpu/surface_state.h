@@ -1,0 +1,42 @@
+// What the words of a surface state say. Drawing and video describe surfaces alike, so both
+// pipelines read them here; what nobody could read through is refused.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "simulator/gpu/tiling.h"
+
+namespace sim {
+
+enum class ESurfaceType { Line, Plane, Volume, Cube, Buffer, Structured, None = 7 };
+
+struct SPoint {
+    uint32_t x = 0;
+    uint32_t y = 0;
+};
+
+struct SSurfaceState {
+    // Before generation 7 there are six words. `isWritten`: nobody reads through it.
+    static SSurfaceState Decode(
+        std::span<const uint32_t> words, bool isWritten, uint32_t generation);
+
+    ESurfaceType type = ESurfaceType::None;
+    uint32_t formatCode = 0;
+    uint32_t width = 1; // of a buffer, its elements
+    uint32_t height = 1;
+    uint32_t depth = 1; // slices or cubes
+    uint32_t pitch = 0;
+    ETiling tiling = ETiling::Linear;
+    uint32_t firstLevel = 0; // of a target, the level
+    uint32_t lastLevel = 0;
+    uint32_t firstSlice = 0;
+    uint32_t samples = 1;
+    bool areSamplesInterleaved = true;
+    bool slicesHoldOneLevel = false;
+    SPoint alignment = {4, 4};
+    SPoint origin;
+    uint32_t rowStep = 1; // 2 for one field of a video frame
+};
+
+} // namespace sim
