@@ -10,6 +10,7 @@
 #include "d3d9/state/render/viewport.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 #include "services/each_bit.h"
+#include "services/graphics_memory_copy.h"
 
 namespace D3d {
 namespace {
@@ -117,10 +118,32 @@ void CVorn4VertexProcessor::ProcessPrimitives(const SDraw& draw) {
     const CVertexFormat& format = *shaders_.GetFormat();
     const uint32_t read = format.GetUsedStreams() & streams_.GetBoundStreams();
     fetch_.KeepOnly(read, draw.indices);
-    if (read & streams_.GetSoftwareStreams() || (draw.indices && !draw.indices->IsHardware()))
-        CCopiedDraw(context_, draw, format, streams_, fetch_, uploads_).Run();
-    else
+    const bool copiesVertices = read & streams_.GetSoftwareStreams();
+    if (!copiesVertices && (!draw.indices || draw.indices->IsHardware()))
         DrawFromBuffers(draw, read);
+    else if (copiesVertices || !DrawWithCopiedIndices(draw, read))
+        CCopiedDraw(context_, draw, format, streams_, fetch_, uploads_).Run();
+}
+
+// Which vertices they name is the GPU's business, for it reads them where they are.
+bool CVorn4VertexProcessor::DrawWithCopiedIndices(const SDraw& draw, uint32_t streams) {
+    const uint32_t indexSize = draw.indices->stride;
+    const auto count = uint32_t(draw.IndexCount());
+    uploads_.busyStreams = 0;
+    uploads_.areIndicesBusy = true;
+    if (count > uploads_.kIndexLimit / indexSize ||
+        !uploads_.indices.MakeRoom(context_, {indexSize, count, count, uploads_.kIndexLimit}))
+        return false;
+    const auto [data, offset] = uploads_.indices.Append(count * indexSize, 0);
+    CopyToGraphicsMemory(data, draw.indices->memory + draw.indexByteOffset, count * indexSize);
+
+    const SStreamSource indices =
+        SStreamSource::OfResource(uploads_.indices.GetResource(), 0, indexSize);
+    SDraw copied = draw;
+    copied.indices = &indices;
+    copied.indexByteOffset = offset;
+    DrawFromBuffers(copied, streams);
+    return true;
 }
 
 void CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams) {

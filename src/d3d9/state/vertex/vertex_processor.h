@@ -43,6 +43,8 @@ private:
     bool PrepareState(const SDraw& draw);
     void ProcessPrimitives(const SDraw& draw);
     void DrawFromBuffers(const SDraw& draw, uint32_t streams);
+    // False without room for all indices at once.
+    bool DrawWithCopiedIndices(const SDraw& draw, uint32_t streams);
     void DrawWidePoints(const SDraw& draw);
 
     LH_D3DCONTEXT& context_;

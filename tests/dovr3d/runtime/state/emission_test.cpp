@@ -94,8 +94,12 @@ protected:
                               void (CPublicStateProcessor::*set)(Code), uint32_t count) -> Change {
             return [=](uint32_t n) { (s->*set)(static_cast<Code>(n % count)); };
         };
+        SStateRecord* const copy = s->CreateRecord();
+        s->SetCurrentRecord(copy);
+        s->CopyRecordToCurrent(s->GetOwnRecord());
         using P = CPublicStateProcessor;
         return {
+            [=](uint32_t n) { s->SetCurrentRecord(n % 2 ? copy : s->GetOwnRecord()); },
             OneOf<CVertexShader*>({vertexShader, MakeVertexShader(kOtherVertexShader), nullptr},
                 [s](auto shader, uint32_t) { s->SetVertexShader(shader); }),
             OneOf<CPixelShader*>({pixelShader, MakePixelShader(kOtherPixelShader), nullptr},

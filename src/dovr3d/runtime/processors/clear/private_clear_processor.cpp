@@ -66,9 +66,7 @@ SClearRectangle ClipRectangle(const SClearRectangle& rectangle, SExtent extent) 
 }
 
 CPrivateClearProcessor::CDrawScope::CDrawScope(CPrivateClearProcessor& processor)
-    : state_(processor.state_), previous_(state_.GetCurrentRecord()) {
-    state_.SetCurrentRecord(processor.record_);
-}
+    : state_(processor.state_), record_(state_, processor.record_) {}
 
 CPrivateClearProcessor::CDrawScope::~CDrawScope() {
     state_.SetRenderTarget(nullptr, 0);
@@ -88,7 +86,6 @@ CPrivateClearProcessor::CDrawScope::~CDrawScope() {
     state_.SetDepthBufferClearOp(false);
     state_.SetDepthResolveOp(EDepthOperation::None);
     state_.SetColorOperation(EColorOperation::None);
-    state_.SetCurrentRecord(previous_);
 }
 
 CPrivateClearProcessor::CUnpredicatedScope::CUnpredicatedScope(CPrivateClearProcessor& processor)

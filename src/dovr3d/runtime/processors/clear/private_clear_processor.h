@@ -7,6 +7,7 @@
 
 #include "dovr3d/runtime/processors/clear/clear_processor.h"
 #include "dovr3d/runtime/processors/clear/clear_shaders.h"
+#include "dovr3d/runtime/state/processor/record_scope.h"
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
 
 namespace Dovr3D {
@@ -44,6 +45,7 @@ public:
     ~CPrivateClearProcessor() override;
     uint32_t Initialize();
 
+    SStateRecord* GetRecord() const final { return record_; }
     SStateRecord* GetSpareRecord() const final { return spareRecord_; }
 
 protected:
@@ -58,7 +60,7 @@ protected:
 
     private:
         CVorn6PrivateStateProcessor& state_;
-        SStateRecord* const previous_;
+        const CRecordScope record_;
     };
 
     // While one lives, the GPU skips no draw: a debt that is noted as settled must be so.

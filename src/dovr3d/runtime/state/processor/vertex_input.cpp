@@ -145,6 +145,8 @@ uint32_t CVorn6PrivateStateProcessor::BuildVertexElements() {
 
 uint32_t CVorn6PrivateStateProcessor::BuildVertexBuffers() {
     SStateRecord& record = *record_;
+    if (!sentInBatch_.Has(EBlock::VertexBuffers))
+        record.changedVertexBuffers = kAllVertexBuffers;
     bool refetches = record.flush.flags & FlushFlags::kVertexCache;
     for (uint64_t rest = record.changedVertexBuffers; rest; rest &= rest - 1) {
         const auto slot = static_cast<uint32_t>(std::countr_zero(rest));
