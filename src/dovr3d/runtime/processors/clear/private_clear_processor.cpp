@@ -66,7 +66,10 @@ SClearRectangle ClipRectangle(const SClearRectangle& rectangle, SExtent extent) 
 }
 
 CPrivateClearProcessor::CDrawScope::CDrawScope(CPrivateClearProcessor& processor)
-    : state_(processor.state_), record_(state_, processor.record_) {}
+    : state_(processor.state_), record_(state_, processor.record_) {
+    // Its stall parts this operation from the one before, also when both share a switch.
+    state_.GetRecord().dirty.Add(EBlock::TargetTiling);
+}
 
 CPrivateClearProcessor::CDrawScope::~CDrawScope() {
     state_.SetRenderTarget(nullptr, 0);
