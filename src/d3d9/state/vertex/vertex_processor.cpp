@@ -118,15 +118,11 @@ void CVorn4VertexProcessor::ProcessPrimitives(const SDraw& draw) {
     const CVertexFormat& format = *shaders_.GetFormat();
     const uint32_t read = format.GetUsedStreams() & streams_.GetBoundStreams();
     fetch_.KeepOnly(read, draw.indices);
-    const bool copiesVertices = read & streams_.GetSoftwareStreams();
-    if (!copiesVertices && (!draw.indices || draw.indices->IsHardware()))
-        DrawFromBuffers(draw, read);
-    else if (copiesVertices || !DrawWithCopiedIndices(draw, read))
+    if (read & streams_.GetSoftwareStreams() || !DrawFromBuffers(draw, read))
         CCopiedDraw(context_, draw, format, streams_, fetch_, uploads_).Run();
 }
 
-// Which vertices they name is the GPU's business, for it reads them where they are.
-bool CVorn4VertexProcessor::DrawWithCopiedIndices(const SDraw& draw, uint32_t streams) {
+bool CVorn4VertexProcessor::CopyAndBindIndices(const SDraw& draw) {
     const uint32_t indexSize = draw.indices->stride;
     const auto count = uint32_t(draw.IndexCount());
     uploads_.busyStreams = 0;
@@ -136,17 +132,17 @@ bool CVorn4VertexProcessor::DrawWithCopiedIndices(const SDraw& draw, uint32_t st
         return false;
     const auto [data, offset] = uploads_.indices.Append(count * indexSize, 0);
     CopyToGraphicsMemory(data, draw.indices->memory + draw.indexByteOffset, count * indexSize);
-
-    const SStreamSource indices =
-        SStreamSource::OfResource(uploads_.indices.GetResource(), 0, indexSize);
-    SDraw copied = draw;
-    copied.indices = &indices;
-    copied.indexByteOffset = offset;
-    DrawFromBuffers(copied, streams);
+    fetch_.BindIndexStream(*uploads_.indices.GetResource(), offset, indexSize);
     return true;
 }
 
-void CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams) {
+// Which vertices the indices name is the GPU's business, for it reads them where they are.
+inline bool CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams) {
+    if (draw.indices && draw.indices->IsHardware())
+        fetch_.BindIndexStream(*draw.indices->resource, draw.indexByteOffset, draw.indices->stride);
+    else if (draw.indices && !CopyAndBindIndices(draw))
+        return false;
+
     // No buffer can be bound before its start: a negative offset becomes whole vertices, by which
     // all streams move on and the base vertex moves back.
     const int64_t firstStride = streams_.GetStream(0).stride;
@@ -161,17 +157,16 @@ void CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams)
         const int64_t distance =
             (isPerInstance ? 0 : shift * source.stride) + (stream == 0 ? draw.vertexByteOffset : 0);
         if (!source.Holds(distance, 0))
-            return;
+            return true;
         fetch_.BindVertexStream(stream, *source.resource, source.offset + distance, source.stride,
             isPerInstance ? streams_.GetDivider(stream) : fetch_.kPerVertex);
     }
-    if (draw.indices)
-        fetch_.BindIndexStream(*draw.indices->resource, draw.indexByteOffset, draw.indices->stride);
-    else if (draw.baseVertex < shift)
-        return;
+    if (!draw.indices && draw.baseVertex < shift)
+        return true;
     fetch_.IssueBatch({draw.shape->topology, uint32_t(draw.IndexCount()),
         stepping ? streams_.GetInstanceCount() : 1, draw.indices != nullptr,
         draw.baseVertex - shift});
+    return true;
 }
 
 void CVorn4VertexProcessor::DrawRectangles(const SDraw& draw) {
