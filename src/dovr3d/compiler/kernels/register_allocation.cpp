@@ -91,7 +91,8 @@ uint32_t CAllocationAttempt::Run(const CRegisterList& endOfThreadRegisters) {
         PlaceFixedValues(endOfThreadRegisters);
         Select();
     }
-    return kSuccess;
+    // What went to memory for that reason alone would stay there for as long as the program.
+    return placement_.HasFailed() ? kOutOfMemory : kSuccess;
 }
 
 uint32_t CAllocationAttempt::Initialize() {

@@ -171,8 +171,10 @@ void CRegisterPlacement::CountAttempt(uint32_t neighbour, uint32_t head, int32_t
 }
 
 bool CRegisterPlacement::AddTable(uint32_t head) {
-    if (!meetings_.Resize((tableCount_ + 1) * mostRegisters_))
+    if (!meetings_.Resize((tableCount_ + 1) * mostRegisters_)) {
+        hasFailed_ = true;
         return false;
+    }
     tables_.GetElement(head) = ++tableCount_;
     uint32_t* const meetings = GetMeetings(head);
     std::fill_n(meetings, mostRegisters_, 0u);
@@ -200,8 +202,10 @@ bool CRegisterPlacement::MoveAway(uint32_t neighbour, uint32_t head, const SSear
 std::optional<uint32_t> CRegisterPlacement::MakeRoom(
     uint32_t head, uint32_t limit, const CRegisters& pinned, bool usesBanks) {
     if (!FindPlacedNeighbours(head) || !moves_.Resize(neighbourCount_) ||
-        !tables_.Resize(graph_.GetRegisterCount()))
+        !tables_.Resize(graph_.GetRegisterCount())) {
+        hasFailed_ = true;
         return {};
+    }
     uint32_t widest = 0;
     for (uint32_t i = 0; i < neighbourCount_; ++i)
         widest = std::max(widest, graph_.GetNode(neighbours_.GetElement(i).head).width);

@@ -44,10 +44,11 @@ public:
     void RemoveAll();
 
     // Places a value that finds no free registers, by moving neighbours elsewhere, but none of the
-    // pinned ones. Answers where it begins now. On failure everything is where it was, and so it is
-    // when memory runs out.
+    // pinned ones. Answers where it begins now. On failure everything is where it was.
     std::optional<uint32_t> MakeRoom(
         uint32_t head, uint32_t limit, const CRegisters& pinned, bool usesBanks);
+    // Memory ran out while room was made: there might have been some.
+    bool HasFailed() const { return hasFailed_; }
 
 private:
     struct SNeighbour {
@@ -99,6 +100,7 @@ private:
     CRegisterList tables_;
     CRegisterList meetings_;
     uint32_t tableCount_ = 0;
+    bool hasFailed_ = false;
 };
 
 } // namespace Dovr3D
