@@ -325,6 +325,8 @@ TEST_P(Emission, SoTheyDoWithTheAdaptersWorkarounds) {
 TEST_P(Emission, TheFirstDrawOfABatchSendsEverythingOnce) {
     // Two elements; the tables and surfaces of one texture and one target.
     EXPECT_EQ(Emit().size() * 4, (IsVorn6() ? 1740 : 2580) + 16 + 232);
+    // Where so much no longer fits, a batch ends.
+    EXPECT_LT(state->GetFullStateSize(), 5u << 10);
 }
 
 TEST_P(Emission, ARecordThatWasNeverValidatedHoldsTheDefaults) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <cassert>
 #include <cstdint>
 
 #include "dovr3d/runtime/processors/clear/clear_processor.h"
@@ -93,6 +94,7 @@ protected:
             return result;
         uint8_t* cursor = start;
         result = write(cursor);
+        assert(cursor <= start + size);
         Release(size - static_cast<uint32_t>(cursor - start));
         return result;
     }

@@ -91,14 +91,26 @@ CStateWriter::SEmission CVorn6PrivateStateProcessor::GetEmission(bool isFull) {
         context_.UsesRelocations()};
 }
 
-// All that can be sent lies in the image or in the staging, but a few flushes and registers.
+// All that can be sent lies in the image or in the staging, but a few flushes and registers. What
+// is large and seldom sent counts only where it may be: each batch ends that much earlier.
 uint32_t CVorn6PrivateStateProcessor::BeginEmission(bool isFull) {
     constexpr uint32_t kMostFlushes = 6;
     constexpr uint32_t kRegisterBytes = 128;
+    constexpr uint32_t kPaletteBytes = sizeof(V6HDL::LoadPalette0) + sizeof(V6HDL::LoadPalette1);
+    constexpr uint32_t kDeclarationBytes = sizeof(SStreamOutputDeclarationList);
     PrepareEmission(isFull);
+    const SStateRecord& record = *record_;
     const CCommandProcessor& commands = GetCommandProcessor();
-    return sizeof(SHardwareStateImage) + kRegisterBytes + kMostFlushes * commands.GetFlushSize() +
-           kStoresAfterFlush * commands.GetStoreDataSize() + stream_->GetStagedSize();
+    uint32_t size = sizeof(SHardwareStateImage) - kPaletteBytes - kDeclarationBytes +
+                    kRegisterBytes + kMostFlushes * commands.GetFlushSize() +
+                    stream_->GetStagedSize();
+    if (record.activeBlocks.HasAny(EBlock::Palette0, EBlock::Palette1)) [[unlikely]]
+        size += kPaletteBytes;
+    if (record.streamOutput.declaration) [[unlikely]]
+        size += kDeclarationBytes;
+    if (adapter_.IsSet(EAdapterFlag::StoresAfterCompleteFlush))
+        size += kStoresAfterFlush * commands.GetStoreDataSize();
+    return size;
 }
 
 bool CVorn6PrivateStateProcessor::Emit(uint8_t*& cursor, bool isFull) {
@@ -161,8 +173,7 @@ bool CVorn6PrivateStateProcessor::IsClosingFlushPeriodic() const {
     return GetResourceManager().GetCurrentSequence() % kPeriod == 0;
 }
 
-void CVorn6PrivateStateProcessor::SendRegister(
-    CStateWriter& writer, uint32_t reg, uint32_t value) {
+void CVorn6PrivateStateProcessor::SendRegister(CStateWriter& writer, uint32_t reg, uint32_t value) {
     writer.Command(V6HDL::SetRegister(reg, value));
 }
 
