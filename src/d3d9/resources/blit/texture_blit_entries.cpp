@@ -168,9 +168,10 @@ HRESULT GenerateLevels(const D3DRESOURCE& texture, EBlitFilter filter) {
     HRESULT result = S_OK;
     D3DSUBRESOURCE* larger = nullptr;
     for (D3DSUBRESOURCE& level : texture.GetSubresources()) {
-        if (level.GetMipLevel() && result >= 0) {
-            result = device.GetBlitContext()->Blt(
-                {larger, larger->GetRectangle(), &level, level.GetRectangle(), filter});
+        // After a failure the other faces are still worth it.
+        if (level.GetMipLevel()) {
+            result = std::min(result, device.GetBlitContext()->Blt({larger, larger->GetRectangle(),
+                                          &level, level.GetRectangle(), filter}));
         }
         larger = &level;
     }
