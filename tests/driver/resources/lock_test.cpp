@@ -124,6 +124,10 @@ TEST_P(Locks, SubmitsOnlyWhatItMustWaitFor) {
     EXPECT_EQ(submissions(texture, LockFlags::Discard), 0u);
     EXPECT_EQ(submissions(texture, 0), 1u);
     EXPECT_EQ(submissions(target, LockFlags::ReadOnly), 1u);
+    // Only the batch before has used it.
+    DrawQuad(), device->Flush();
+    device->SetTexture(0, device->CreateTexture(1, 1));
+    EXPECT_EQ(submissions(texture, 0), 0u);
 
     kernel.execution = sim::EExecution::Lagging;
     DrawQuad();
