@@ -443,6 +443,28 @@ TEST_P(Blits, ABlitThatRunsOutOfMemorySaysSoAndTheNextIsRight) {
     EXPECT_EQ(Pixel(0, 0), kGreen);
 }
 
+// Programs that don't look at the answer have their picture all the same.
+TEST_P(Blits, FillsAndLevelsAreMadeAlsoBehindARefusedBatch) {
+    sim::SResource* texture =
+        device->CreateTexture(2, 2, 1, D3DDDIFMT_A8R8G8B8, Usage::AutogenMipmap);
+    const auto makeBehindARefusal = [&](auto make) {
+        device->Flush();
+        device->Blt(texture, target);
+        kernel.FailCallback(1, ECallback::Render, E_OUTOFMEMORY);
+        EXPECT_EQ(make(), E_OUTOFMEMORY);
+        EXPECT_TRUE(kernel.StopFailingCallbacks());
+    };
+    makeBehindARefusal([&] { return Fill(texture, Whole(texture), kRed); });
+    makeBehindARefusal([&] {
+        const D3DDDIARG_GENERATEMIPSUBLEVELS generate = {texture->handle, D3DDDITEXF_LINEAR};
+        return device->Call(&Funcs::pfnGenerateMipSubLevels, &generate);
+    });
+    for (const UINT level : {0u, 1u}) {
+        EXPECT_EQ(Blt(texture, {0, 0, 1, 1}, target, Whole(target), 0, 0, level), S_OK);
+        EXPECT_EQ(Pixel(9, 9), kRed) << level;
+    }
+}
+
 class Presenting : public ResourceTest {
 protected:
     sim::SResource* Primary(UINT samples = 0) {

@@ -124,10 +124,40 @@ TEST_P(Locks, SubmitsOnlyWhatItMustWaitFor) {
     EXPECT_EQ(submissions(texture, LockFlags::Discard), 0u);
     EXPECT_EQ(submissions(texture, 0), 1u);
     EXPECT_EQ(submissions(target, LockFlags::ReadOnly), 1u);
+    // Only the batch before has used it.
+    DrawQuad(), device->Flush();
+    device->SetTexture(0, device->CreateTexture(1, 1));
+    EXPECT_EQ(submissions(texture, 0), 0u);
 
     kernel.execution = sim::EExecution::Lagging;
     DrawQuad();
     EXPECT_EQ(TryToLock(target, LockFlags::DoNotWait), D3DERR_WASSTILLDRAWING);
+}
+
+TEST_P(Locks, ARefusedBatchIsTheLossOfWhatItHasDrawn) {
+    sim::SResource* texture = device->CreateTexture(1, 1);
+    const auto lock = [&](sim::SResource* resource) {
+        device->SetTexture(0, texture);
+        DrawQuad();
+        kernel.FailCallback(1, ECallback::Render, E_OUTOFMEMORY);
+        const HRESULT result = TryToLock(resource, 0);
+        EXPECT_TRUE(kernel.StopFailingCallbacks());
+        return result;
+    };
+    EXPECT_EQ(lock(target), E_OUTOFMEMORY);
+    EXPECT_EQ(lock(texture), S_OK);
+}
+
+TEST_P(Locks, NobodyWaitsForALevelBesideADiscardedOne) {
+    kernel.execution = sim::EExecution::Lagging;
+    sim::SResource* texture = device->CreateTexture(4, 4, 2, D3DDDIFMT_A8R8G8B8, Usage::Dynamic);
+    device->SetTexture(0, texture);
+    DrawQuad();
+    // Of another surface: the one that is shown would be waited for.
+    device->Present(device->CreateRenderTarget(1, 1));
+    device->Flush();
+    EXPECT_EQ(TryToLock(texture, LockFlags::Discard), S_OK);
+    EXPECT_EQ(TryToLock(texture, LockFlags::DoNotWait, {}, 1), S_OK);
 }
 
 TEST_P(Locks, EachDrawSeesTheTextureAsItWasBeforeTheNextDiscard) {

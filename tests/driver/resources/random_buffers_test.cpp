@@ -51,8 +51,9 @@ protected:
         const UINT offset = slot * sizeof value;
         const bool isAsynchronous = way >= kAppend && !Pick(3);
         // Another lock may be open meanwhile, and have waited for nothing.
-        const UINT outer =
-            way == kBlit ? 0 : PickOf<UINT>({0, 0, LockFlags::NoOverwrite, LockFlags::ReadOnly});
+        const UINT outer = way == kBlit ? 0
+                                        : PickOf<UINT>({0, 0, LockFlags::NoOverwrite,
+                                              LockFlags::ReadOnly, LockFlags::Discard});
         Note("write", buffer.resource, way, slot, isAsynchronous, outer);
         const std::array values = {value};
         if (outer)

@@ -177,13 +177,26 @@ protected:
     void Blit(const SPart& source, const SPart& destination) {
         const sim::SImage before = source.Image();
         const sim::SImage& after = destination.Image();
-        const LONG scale = after.width > 1 && after.height > 1 && !Pick(4) ? 2 : 1;
-        const RECT size = PickArea(std::min(before.width, after.width / scale),
-            std::min(before.height, after.height / scale));
+        // So many texels become so many pixels. Where the first number is odd, no pixel's middle
+        // lies between two texels.
+        struct SScale {
+            LONG texels = 1, pixels = 1;
+            LONG Find(LONG pixel) const { return (2 * pixel + 1) * texels / (2 * pixels); }
+        };
+        SScale scale =
+            Pick(3) ? SScale{} : PickOf<SScale>({{1, 2}, {1, 3}, {3, 1}, {3, 2}, {5, 4}});
+        const auto count = [&](LONG texels, LONG pixels) {
+            return std::min(texels / scale.texels, pixels / scale.pixels);
+        };
+        if (!count(before.width, after.width) || !count(before.height, after.height))
+            scale = {};
+        const RECT size =
+            PickArea(count(before.width, after.width), count(before.height, after.height));
         const LONG width = size.right - size.left, height = size.bottom - size.top;
-        const RECT from = PickShifted(PickPlace(width, height, before.width, before.height));
-        const RECT to =
-            PickShifted(PickPlace(width * scale, height * scale, after.width, after.height));
+        const RECT from = PickShifted(
+            PickPlace(width * scale.texels, height * scale.texels, before.width, before.height));
+        const RECT to = PickShifted(
+            PickPlace(width * scale.pixels, height * scale.pixels, after.width, after.height));
         const UINT flags = BltFlags::Point |
                            PickOf<UINT>({0, 0, 0, BltFlags::MirrorLeftRight, BltFlags::MirrorUpDown,
                                BltFlags::SrcColorKey, BltFlags::DstColorKey});
@@ -200,10 +213,10 @@ protected:
         if (!Try([&] { return device->Call(&Funcs::pfnBlt, &blt); }))
             return Overwrite(destination);
         Paint(destination, to, [&](LONG x, LONG y, D3DCOLOR old) {
-            const LONG column = flags & BltFlags::MirrorLeftRight ? from.right - 1 - x / scale
-                                                                  : from.left + x / scale;
-            const LONG row =
-                flags & BltFlags::MirrorUpDown ? from.bottom - 1 - y / scale : from.top + y / scale;
+            const LONG column = flags & BltFlags::MirrorLeftRight ? from.right - 1 - scale.Find(x)
+                                                                  : from.left + scale.Find(x);
+            const LONG row = flags & BltFlags::MirrorUpDown ? from.bottom - 1 - scale.Find(y)
+                                                            : from.top + scale.Find(y);
             if (!Has(before, column, row))
                 return old;
             const D3DCOLOR colour = before.At(column, row);

@@ -19,6 +19,8 @@ protected:
             Configure();
             Reopen();
             stamp_ = device->CreateQuery(D3DDDIQUERYTYPE_TIMESTAMP);
+            // Draws answer no failure, but making their format might.
+            SetVertexFormat();
             try {
                 use();
             } catch (const sim::CCallFailed& failure) {

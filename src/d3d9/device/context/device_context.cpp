@@ -151,6 +151,9 @@ bool LH_D3DCONTEXT::FlushWork() {
 bool LH_D3DCONTEXT::EndBatch() {
     if (!hardware_ || !hardware_->GetCommandTransport())
         return false;
+    // Later on they would count as the next batch's.
+    if (gpuUsage_)
+        gpuUsage_->FlushMarks();
     return Dovr3D::Succeeded(hardware_->GetCommandTransport()->Flush());
 }
 

@@ -164,8 +164,9 @@ HRESULT Dovr2DContext::ColorFill(D3DSUBRESOURCE& target, const RECT& rectangle, 
         return E_INVALIDARG;
     if (IsEmpty(rectangle))
         return S_OK;
-    if (target.IsBusy(EGpuUse::Read) && !target.GetResource().GetDevice().Flush())
-        return E_OUTOFMEMORY;
+    // The entry tells of a batch that is lost; the fill can go on.
+    if (target.IsBusy(EGpuUse::Read))
+        (void)target.GetResource().GetDevice().Flush();
     target.GetResource().SetContentTag(0);
     if (!ResolveIntoMemory(target))
         return E_OUTOFMEMORY;

@@ -162,15 +162,16 @@ HRESULT CopyVolume(const D3DDDIARG_VOLUMEBLT& arguments) {
 
 HRESULT GenerateLevels(const D3DRESOURCE& texture, EBlitFilter filter) {
     LH_D3DDEVICE& device = texture.GetDevice();
-    if (texture.GetMipCount() > 1 && texture.IsAnySubresourceBusy(EGpuUse::ReadOrWrite) &&
-        !device.Flush())
-        return E_OUTOFMEMORY;
+    // If that is refused the entry says so, but there may still be a first level.
+    if (texture.GetMipCount() > 1 && texture.IsAnySubresourceBusy(EGpuUse::ReadOrWrite))
+        (void)device.Flush();
     HRESULT result = S_OK;
     D3DSUBRESOURCE* larger = nullptr;
     for (D3DSUBRESOURCE& level : texture.GetSubresources()) {
-        if (level.GetMipLevel() && result >= 0) {
-            result = device.GetBlitContext()->Blt(
-                {larger, larger->GetRectangle(), &level, level.GetRectangle(), filter});
+        // After a failure the other faces are still worth it.
+        if (level.GetMipLevel()) {
+            result = std::min(result, device.GetBlitContext()->Blt({larger, larger->GetRectangle(),
+                                          &level, level.GetRectangle(), filter}));
         }
         larger = &level;
     }

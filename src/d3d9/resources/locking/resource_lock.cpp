@@ -43,8 +43,8 @@ D3DDDICB_LOCK DescribeLock(const D3DALLOCATION& allocation, uint32_t flags) {
 }
 
 // What is locked already stays mapped, and the kernel lets no aperture be taken twice. The open
-// locks waited for all but what the GPU has been given since; every batch ends with a write into the
-// completion record, so whoever may lock that has nothing left to wait for.
+// locks waited for all but what the GPU has been given since; every batch ends with a write into
+// the completion record, so whoever may lock that has nothing left to wait for.
 HRESULT WaitForLaterUses(
     const D3DRESOURCE& resource, const D3DALLOCATION& allocation, uint32_t flags) {
     const LH_D3DCONTEXT* context = resource.GetDevice().GetContext();
@@ -101,8 +101,11 @@ bool SubmitWorkOn(const D3DSUBRESOURCE& subresource, uint32_t flags) {
         return true;
     if (LH_D3DCONTEXT* context = device.GetContext())
         context->GetGpuUsage().FlushMarks();
-    const EGpuUse awaited = flags & Flags::ReadOnly ? EGpuUse::Write : EGpuUse::ReadOrWrite;
-    return !subresource.IsBusy(awaited) || device.Flush();
+    const bool isDrawn = subresource.IsBusy(EGpuUse::Write);
+    const bool isAwaited =
+        isDrawn || (!(flags & Flags::ReadOnly) && subresource.IsBusy(EGpuUse::Read));
+    // What the batch only read lacks nothing.
+    return !isAwaited || device.Flush() || !isDrawn;
 }
 
 HRESULT LockDirectly(D3DSUBRESOURCE& subresource, uint32_t flags) {
@@ -116,8 +119,13 @@ HRESULT LockDirectly(D3DSUBRESOURCE& subresource, uint32_t flags) {
         (void)resource.GetDevice().Flush();
         result = MapAllocation(resource, allocation, flags | Flags::NoExistingReference, true);
     }
-    if (result >= 0)
-        (void)RenameAllocation(subresource, allocation.GetLockedMemory()); // it has just been made
+    if (result < 0)
+        return result;
+    (void)RenameAllocation(subresource, allocation.GetLockedMemory()); // it has just been made
+    // The GPU has done nothing with it yet, so locks of other levels need not wait meanwhile. But
+    // the old memory must stay for as long as the batch that is being written uses it.
+    if (!subresource.IsBusy(EGpuUse::ReadOrWrite))
+        allocation.MarkIdle(EGpuUse::ReadOrWrite);
     return result;
 }
 
