@@ -43,8 +43,8 @@ D3DDDICB_LOCK DescribeLock(const D3DALLOCATION& allocation, uint32_t flags) {
 }
 
 // What is locked already stays mapped, and the kernel lets no aperture be taken twice. The open
-// locks waited for all but what the GPU has been given since; every batch ends with a write into the
-// completion record, so whoever may lock that has nothing left to wait for.
+// locks waited for all but what the GPU has been given since; every batch ends with a write into
+// the completion record, so whoever may lock that has nothing left to wait for.
 HRESULT WaitForLaterUses(
     const D3DRESOURCE& resource, const D3DALLOCATION& allocation, uint32_t flags) {
     const LH_D3DCONTEXT* context = resource.GetDevice().GetContext();
@@ -212,6 +212,8 @@ HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource) {
         result = Unmap(subresource.GetResource(), allocation);
     if (allocation.isLockedReadOnly)
         return result;
+    if (!subresource.GetResource().IsBuffer())
+        allocation.isNewerThanStandIn = true;
     // What is made of the stencil goes out at once: nothing says that a later batch must do it.
     const auto note = [&] { return NoteMemoryWritten(subresource) ? S_OK : E_OUTOFMEMORY; };
     const HRESULT noted = subresource.GetFormat().surfaceFormat == ESurfaceFormat::D24S8
