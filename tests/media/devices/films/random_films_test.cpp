@@ -97,6 +97,7 @@ TEST_P(RandomFilms, AreTheSameForWhoBeginsWithThemAtASeek) {
 
 // Kernels and the enhancement engine have contexts of their own.
 TEST_P(RandomFilms, AreTheSameOnAGpuThatLags) {
+    SetFlag(EAdapterFlag::MediaSemaphores);
     SetFlag(EAdapterFlag::BlitsWaitForOtherContexts);
     for (const uint32_t seed : GetSeeds(6)) {
         const SScreening screening = SScreening::Make(seed, false);
