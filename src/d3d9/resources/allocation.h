@@ -48,7 +48,11 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
 
     // By the main GPU context, whose submission count is the number of the batch that is being
     // written.
-    void MarkUsed(EGpuUse use, uint32_t batch) { usage[kMainGpuContext].Mark(use, batch); }
+    void MarkUsed(EGpuUse use, uint32_t batch) {
+        usage[kMainGpuContext].Mark(use, batch);
+        if (use != EGpuUse::Read)
+            isNewerThanStandIn = true;
+    }
     bool IsBusy(EGpuUse use, uint32_t batch) const {
         return usage[kMainGpuContext].IsBusy(use, batch);
     }
@@ -75,6 +79,8 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     CDiscardRing ring;
 
     std::array<D3DALLOCUSAGE, kMostGpuContexts> usage; // by each GPU context
+    // It was written after the stand-in of whole macroblocks that decoders use in its place.
+    bool isNewerThanStandIn = false;
     D3DALLOCSYNC sync;
 };
 

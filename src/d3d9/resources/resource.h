@@ -40,6 +40,8 @@ public:
         D3DRESOURCE* multisampleShadow = nullptr;
         // Of whole macroblocks, for the video engine.
         D3DRESOURCE* wholePicture = nullptr;
+        // Of such a one: in whose place it stands.
+        D3DRESOURCE* shownPicture = nullptr;
     };
 
     static D3DRESOURCE* FromHandle(HANDLE handle) { return static_cast<D3DRESOURCE*>(handle); }

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "d3d9/device/context/device_context.h"
 #include "d3d9/device/context/hardware_work.h"
+#include "d3d9/resources/binding/gpu_usage.h"
 #include "d3d9/resources/blit/blit_context.h"
+#include "d3d9/resources/blit/blt.h"
 #include "d3d9/resources/blit/cpu_transfer.h"
 #include "d3d9/resources/blit/multisample_copy.h"
 #include "d3d9/resources/creation/resource_builder.h"
@@ -121,8 +124,35 @@ D3DSUBRESOURCE* GetWholePicture(const D3DSUBRESOURCE& subresource) {
         };
         if (ChangeSurfaces(arguments, surfaces, complete))
             CResourceBuilder::Create(resource.GetDevice(), arguments, 0, false, whole);
+        if (whole)
+            whole->GetStandIns().shownPicture = &resource;
     }
     return GetTwin(whole, subresource);
+}
+
+HRESULT RefreshWholePicture(D3DSUBRESOURCE& whole) {
+    D3DSUBRESOURCE* shown = GetTwin(whole.GetResource().GetStandIns().shownPicture, whole);
+    if (!shown)
+        return S_OK;
+    if (LH_D3DCONTEXT* context = shown->GetResource().GetDevice().GetContext())
+        context->GetGpuUsage().FlushMarks();
+    bool& isNewer = shown->GetAllocation().isNewerThanStandIn;
+    if (!isNewer)
+        return S_OK;
+    const RECT area = shown->GetRectangle();
+    const HRESULT result = BltSubresources({shown, area, &whole, area});
+    isNewer = result < 0;
+    return result;
+}
+
+HRESULT ShowWholePicture(D3DSUBRESOURCE& whole) {
+    D3DSUBRESOURCE* shown = GetTwin(whole.GetResource().GetStandIns().shownPicture, whole);
+    if (!shown)
+        return S_OK;
+    const RECT area = shown->GetRectangle();
+    const HRESULT result = BltSubresources({&whole, area, shown, area});
+    shown->GetAllocation().isNewerThanStandIn = false;
+    return result;
 }
 
 D3DSUBRESOURCE* ResolveToShadow(D3DSUBRESOURCE& subresource) {

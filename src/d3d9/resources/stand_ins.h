@@ -15,6 +15,10 @@ D3DSUBRESOURCE* GetCompanionCopy(const D3DSUBRESOURCE& subresource);
 D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource);
 // As high as the macroblocks of a picture that fills it.
 D3DSUBRESOURCE* GetWholePicture(const D3DSUBRESOURCE& subresource);
+// Before such a one is used: copies what others have written where it will be shown.
+[[nodiscard]] HRESULT RefreshWholePicture(D3DSUBRESOURCE& whole);
+// Once it was written. Both do nothing for any other surface.
+[[nodiscard]] HRESULT ShowWholePicture(D3DSUBRESOURCE& whole);
 // The first two, filled from the subresource; null too when that fails.
 D3DSUBRESOURCE* RefreshCompanionCopy(D3DSUBRESOURCE& subresource);
 D3DSUBRESOURCE* ResolveToShadow(D3DSUBRESOURCE& subresource);

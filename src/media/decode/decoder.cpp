@@ -2,7 +2,6 @@
 
 #include <bit>
 
-#include "d3d9/resources/blit/blt.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/resources/stand_ins.h"
 #include "media/decode/mode_report.h"
@@ -58,11 +57,10 @@ HRESULT CDecoder::NotifyDecodeState(bool isStarted) {
 HRESULT CDecoder::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& arguments) {
     const bool isSecond = awaitsSecondTarget_ && setup_.standard == ECodecStandard::Vc1;
     if (!isSecond)
-        shownTargets_[1] = secondRenderTarget_ = {};
+        secondRenderTarget_ = {};
     const MediaOsSurface shown = MediaOsSurface::FromHandle(
         setup_.device, arguments.hRenderTarget, arguments.SubResourceIndex);
     const MediaOsSurface written = GetWholePicture(shown);
-    shownTargets_[isSecond] = shown;
     (isSecond ? secondRenderTarget_ : renderTarget_) = written;
     if (!written.IsLive())
         return shown.IsLive() ? E_OUTOFMEMORY : E_INVALIDARG;
@@ -92,25 +90,22 @@ HRESULT CDecoder::BeginFrame(D3DDDIARG_DECODEBEGINFRAME&) {
 }
 
 HRESULT CDecoder::EndFrame(D3DDDIARG_DECODEENDFRAME&) {
-    HRESULT result = OnEndFrame();
-    if (std::exchange(hasDecoded_, false) && result >= 0)
-        result = ShowFrame();
+    const CDefaultFloatEnvironment floats;
+    // Some pictures are complete only now.
+    const HRESULT result = ShowPicture(OnEndFrame());
     frameIndex_ = (frameIndex_ + 1) % kFrameCount;
-    shownTargets_[1] = secondRenderTarget_ = {};
+    secondRenderTarget_ = {};
     awaitsSecondTarget_ = false;
     return result;
 }
 
-HRESULT CDecoder::ShowFrame() {
-    const CDefaultFloatEnvironment floats;
-    const auto show = [](const MediaOsResource& written, const MediaOsResource& shown) {
-        if (written == shown || !written.IsLive() || !shown.IsLive())
-            return S_OK;
-        const RECT area = shown.GetSubresource()->GetRectangle();
-        return D3d::BltSubresources({written.GetSubresource(), area, shown.GetSubresource(), area});
-    };
-    const HRESULT result = show(renderTarget_, shownTargets_[0]);
-    return result < 0 ? result : show(secondRenderTarget_, shownTargets_[1]);
+HRESULT CDecoder::ShowPicture(HRESULT result) {
+    const bool isWritten = std::exchange(isTargetWritten_, false);
+    for (const MediaOsSurface* written : {&renderTarget_, &secondRenderTarget_}) {
+        if (isWritten && result >= 0 && written->IsLive())
+            result = D3d::ShowWholePicture(*written->GetSubresource());
+    }
+    return result;
 }
 
 HRESULT CDecoder::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
@@ -133,9 +128,9 @@ HRESULT CDecoder::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
         return S_OK;
     if (settings_)
         settings_->Poll();
-    const HRESULT result = hasParameters_ ? DecodePicture(buffers_) : E_INVALIDARG;
-    hasDecoded_ |= result >= 0;
-    return result;
+    const CDefaultFloatEnvironment floats;
+    // Programs may look at the picture at once, and don't always end its frame.
+    return ShowPicture(hasParameters_ ? DecodePicture(buffers_) : E_INVALIDARG);
 }
 
 HRESULT CDecoder::TakeBuffer(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount) {
@@ -197,8 +192,6 @@ HRESULT CDecoder::ExtensionExecute(const D3DDDIARG_DECODEEXTENSIONEXECUTE& argum
 void CDecoder::ForgetResource(const D3d::D3DRESOURCE& resource) {
     if (const D3d::D3DRESOURCE* written = resource.GetStandIns().wholePicture)
         ForgetResource(*written);
-    for (MediaOsResource& target : shownTargets_)
-        ForgetIfSame(target, resource);
     ForgetIfSame(renderTarget_, resource);
     ForgetIfSame(secondRenderTarget_, resource);
     ForgetIfSame(buffers_.deblocking.resource, resource);

@@ -76,7 +76,9 @@ protected:
     // Before the picture is submitted: lets the GPU wait for whoever still uses its target. False
     // when that fails.
     [[nodiscard]] bool AcquireTarget(const SPicture& picture, uint32_t slot) {
-        return setup_.device.WaitForResources(slot, picture.target, D3d::EGpuUse::Write);
+        isTargetWritten_ =
+            setup_.device.WaitForResources(slot, picture.target, D3d::EGpuUse::Write);
+        return isTargetWritten_;
     }
 
     const SDecoderSetup setup_;
@@ -91,8 +93,9 @@ private:
     // What is written in a target's place: itself, or a surface of whole macroblocks. Not live
     // without memory.
     MediaOsSurface GetWholePicture(const MediaOsSurface& shown) const;
-    // Copies the frame into the application's targets where something else was written.
-    HRESULT ShowFrame();
+    // After a step of decoding with this result: where something else was written than the
+    // application's targets, they get a copy.
+    HRESULT ShowPicture(HRESULT result);
     HRESULT TakeBuffer(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount);
     HRESULT TakeData(const DXVADDI_DECODEBUFFERDESC& description, uint32_t bufferCount);
     HRESULT NotifyDecodeState(bool isStarted);
@@ -100,10 +103,8 @@ private:
     SCompressedBuffers buffers_;
     bool hasParameters_ = false;
     bool hasReportedMode_ = false;
-    // The frame's targets as the application has set them.
-    std::array<MediaOsResource, 2> shownTargets_;
     bool awaitsSecondTarget_ = false;
-    bool hasDecoded_ = false;
+    bool isTargetWritten_ = false; // and not shown yet
     D3DKMT_HANDLE semaphores_[2] = {};
     std::optional<MediaSettingsWatch> settings_;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "d3d9/resources/stand_ins.h"
 #include "d3d9/resources/subresource.h"
 #include "media/os/os_resource.h"
 #include "platform/results.h"
@@ -81,8 +82,10 @@ D3d::SGpuContext* CMediaDevice::GetGpuContext(uint32_t slot) const {
 
 bool CMediaDevice::WaitForResources(
     uint32_t slot, const MediaOsResource& surface, D3d::EGpuUse use) {
-    const D3d::D3DSUBRESOURCE* used = surface.GetSubresource();
+    D3d::D3DSUBRESOURCE* used = surface.GetSubresource();
     const uint32_t gpuContext = device_.GetGpuContextIndex(slot);
+    if (used && D3d::RefreshWholePicture(*used) < 0)
+        return false;
     if (used && !device_.GetSurfaceTurns().WaitForResourcesOnGpuContext(gpuContext, *used, use))
         return false;
     if (used && gpuContext == D3d::kMainGpuContext)

@@ -117,7 +117,7 @@ void CAvcCommands::SetReferences(WithAddresses<PipeBuffers>& buffers) const {
     const auto stores =
         std::span(buffers.addresses).subspan(PipeBuffers::kReferences, kAvcFrameStoreCount);
     for (const SEntry& entry : GetList())
-        stores[entry.frameStore] = commands_.Read(parser_->GetFrame(entry.index).surface);
+        stores[entry.frameStore] = commands_.ReadPicture(parser_->GetFrame(entry.index).surface);
     const auto lowest = std::ranges::find_if(stores, &SAddress::allocation);
     const SAddress standIn = lowest != stores.end() ? *lowest : commands_.Read(picture_.target);
     for (SAddress& store : stores) {

@@ -217,7 +217,7 @@ HRESULT CMpeg2EngineDecoder::Submit(const SDataBuffer& data) {
     SPipeCommands pipe = DescribePipe(commands, picture_, data);
     for (uint32_t address = PipeBuffers::kReferences;
          const MediaOsSurface* reference : GetReferences(picture_))
-        pipe.buffers[address++] = commands.Read(*reference);
+        pipe.buffers[address++] = commands.ReadPicture(*reference);
     WritePipe(commands, pipe);
     WritePictureState(commands);
     for (uint32_t back = batchCount; back > 0; --back)

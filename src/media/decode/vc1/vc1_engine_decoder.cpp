@@ -181,7 +181,7 @@ void CVc1EngineDecoder::WritePicture(
         references[picture_.IsTopFieldFirst() ? 0 : 2] = surfaces.target;
     SPipeCommands pipe = DescribePipe(commands, picture_, buffers.data, *surfaces.target);
     for (uint32_t address = PipeBuffers::kReferences; const MediaOsSurface* reference : references)
-        pipe.buffers[address++] = commands.Read(*reference);
+        pipe.buffers[address++] = commands.ReadPicture(*reference);
     WritePipe(commands, pipe);
 
     if (IsBitstream()) {

@@ -172,7 +172,7 @@ bool CVideoCommands::WriteSaveRegister(uint32_t reg, SAddress address) {
 bool CVideoCommands::WriteCopyBases(
     const MediaOsResource& source, uint32_t sourceEnd, const MediaOsResource& destination) {
     WithAddresses<CopyBases> bases;
-    bases[CopyBases::kSource] = Read(source);
+    bases[CopyBases::kSource] = ReadPicture(source);
     bases.SetBound(CopyBases::kSource, sourceEnd);
     bases[CopyBases::kDestination] = Written(destination);
     return WriteAddressed(bases);

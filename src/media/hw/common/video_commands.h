@@ -56,6 +56,12 @@ public:
     SAddress Read(const MediaOsResource& resource, uint32_t offset = 0) {
         return {AddResource(resource, false), offset, false};
     }
+    // What others may have been given to write or will be: the GPU waits for them, and they for it.
+    SAddress ReadPicture(const MediaOsResource& picture) {
+        if (!GetDevice().WaitForResources(slot_, picture, D3d::EGpuUse::Read))
+            Fail();
+        return Read(picture);
+    }
     SAddress Written(const MediaOsResource& resource, uint32_t offset = 0) {
         return {AddResource(resource, true), offset, true};
     }

@@ -221,6 +221,8 @@ private:
                                    : GetDenoisedOutput();
         output.sourceRect = frame.source.sourceRect;
 
+        if (!AwaitKernels(frame, output))
+            return E_FAIL;
         CCommandBuffer commands(hw_.GetDevice(), kVeboxSlot);
         commands.WriteHeader();
         vebox_.AddSurfaceAddressCommand(
@@ -231,7 +233,24 @@ private:
                           (frame.source.gamutMode != 0) * BindVeboxTables::kGamut);
         EmitVeboxSurfaceStates(commands, frame.source, output, frame.UsesFields());
         AddMultiSurfaceCommand(commands, surfaces, 0, frame.source.width - 1);
-        return commands.Submit();
+        if (const HRESULT result = commands.Submit(); result < 0)
+            return result;
+        // Whatever the kernels do next comes behind it.
+        return hw_.GetDevice().WaitForResources(D3d::kMainSlot, output, D3d::EGpuUse::Read)
+                   ? S_OK
+                   : E_FAIL;
+    }
+
+    // They run on another context: they have read the older results and may have written the
+    // tables.
+    bool AwaitKernels(const SDndiFrame& frame, const MediaOsSurface& output) {
+        CMediaDevice& device = hw_.GetDevice();
+        const auto wait = [&](const MediaOsSurface& surface, D3d::EGpuUse use) {
+            return device.WaitForResources(kVeboxSlot, surface, use);
+        };
+        return device.WaitForResources(D3d::kMainSlot, output, D3d::EGpuUse::Write) &&
+               wait(output, D3d::EGpuUse::Write) && wait(frame.source, D3d::EGpuUse::Read) &&
+               (!frame.previous || wait(*frame.previous, D3d::EGpuUse::Read));
     }
 
     HRESULT Run(const SDndiFrame& frame) override {

@@ -55,6 +55,7 @@ SShownPicture FilmTest::Show(const SPaint& paint) {
     // The passes of a video-process device store the registers before any kernel's stand-in runs.
     Measure(paint.frame, paint.framesBack ? paint.GetFrameBefore() : SShownPicture::kUnwritten);
     EXPECT_EQ(Blt(), S_OK);
+    kernel.Finish();
     return SShownPicture::ReadFrom(MemoryOf(*scene.target));
 }
 

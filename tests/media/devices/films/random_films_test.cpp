@@ -95,6 +95,22 @@ TEST_P(RandomFilms, AreTheSameForWhoBeginsWithThemAtASeek) {
     }
 }
 
+// Kernels and the enhancement engine have contexts of their own.
+TEST_P(RandomFilms, AreTheSameOnAGpuThatLags) {
+    SetFlag(EAdapterFlag::MediaSemaphores);
+    SetFlag(EAdapterFlag::BlitsWaitForOtherContexts);
+    for (const uint32_t seed : GetSeeds(6)) {
+        const SScreening screening = SScreening::Make(seed, false);
+        SCOPED_TRACE(testing::Message() << "seed " << seed << ", " << screening);
+        kernel.execution = sim::EExecution::AtOnce;
+        const std::vector<SShownPicture> expected = Play(screening);
+        kernel.execution = sim::EExecution::Lagging;
+        kernel.lag = 100;
+        kernel.queues.seed = seed;
+        ExpectSame(screening, Play(screening), expected);
+    }
+}
+
 TEST_P(RandomFilms, AreTheSameBesideAnotherProcessor) {
     for (const uint32_t seed : GetSeeds(6)) {
         const SScreening screening = SScreening::Make(seed, false);
