@@ -277,15 +277,16 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     if (isRecorded)
         RecordField(layer, layout.video.sample->Start);
     const MediaSettings& settings = context_.GetSettings();
-    const std::pair noise(
-        settings.NoiseReductionAutoDetectEnabledAlways, settings.NoiseReductionFactor);
+    const SNoiseOptions noise = {layer.denoises, settings.NoiseReductionAutoDetectEnabledAlways,
+        settings.NoiseReductionFactor};
     const bool isNoiseMoved = std::exchange(noise_, noise) != noise;
     for (auto& output : own.denoised)
         output.isValid &= !isNoiseMoved;
     const ESuccession succession = last_.Relate(layout.names);
-    const bool isRepeated = context_.IsAdvanced() && !layer.constriction && wasDeinterlaced_ &&
+    const bool runsAgain = wasDeinterlaced_ && succession == ESuccession::Same;
+    const bool isRepeated = context_.IsAdvanced() && !layer.constriction && runsAgain &&
                             !isNoiseMoved && layer.field.ShowsLaterField() &&
-                            succession == ESuccession::Same;
+                            layer.field.isBottomFieldFirst == wasBottomFieldFirst_;
     context_.modes.succession = succession;
     context_.modes.isRepeatedFrame = isRepeated;
     const bool showsSecondField = isRepeated && UsesSamplerDeinterlacer(layer);
@@ -300,6 +301,8 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     if (!PrepareSurfaces(layer))
         return E_OUTOFMEMORY;
 
+    // Its own motion is none that came before the frame.
+    own.currentHistory ^= runsAgain && UsesSamplerDeinterlacer(layer);
     uint32_t output = 0;
     HRESULT result = layer.denoises ? VpRunDenoisePrepass(layer, layout, output) : S_OK;
     if (result < 0)
@@ -314,6 +317,7 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     if (result >= 0 && !showsSecondField) {
         last_.Take(layout.names);
         wasDeinterlaced_ = context_.IsAdvanced() && !layer.constriction;
+        wasBottomFieldFirst_ = layer.field.isBottomFieldFirst;
     }
     return result;
 }

@@ -48,6 +48,8 @@ public:
                 do {
                     if (hasRestlessUser && Happens(15))
                         SwitchFilter();
+                    if (hasRestlessUser && screening_.IsInterlaced() && Happens(30))
+                        paint_.isOrderWrong = !paint_.isOrderWrong;
                     Paint();
                 } while (repeats && Happens(4));
             }
@@ -139,6 +141,8 @@ std::ostream& operator<<(std::ostream& out, const SPaint& paint) {
         out << "alone";
     if (paint.film)
         out << ", other film";
+    if (paint.isOrderWrong)
+        out << ", in the wrong order";
     if (paint.filters.denoises)
         out << ", denoised";
     if (paint.filters.controlsColours)
@@ -168,7 +172,8 @@ std::ostream& operator<<(std::ostream& out, const SScreening& screening) {
         out << ", noise is measured";
     if (screening.onlyBobs)
         out << ", no deinterlacer";
-    return out << (screening.hasTimes ? "" : ", no times");
+    return out << (screening.hasTimes ? "" : ", no times")
+               << (screening.countsFields ? "" : ", frames are counted");
 }
 
 } // namespace Media

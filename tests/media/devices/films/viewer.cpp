@@ -69,8 +69,12 @@ std::string CViewer::Judge(const SPaint& paint, const SShownPicture& shown) cons
 }
 
 std::string CViewer::FindFault(const SPaint& paint, const SShownPicture& shown) {
-    const std::string fault = Judge(paint, shown);
-    last_ = {paint, shown};
+    // What was asked for as the first field.
+    SShownPicture asked = shown;
+    if (paint.isOrderWrong && shown.part != EPart::BothFields)
+        asked.part = shown.part == EPart::FirstField ? EPart::LaterField : EPart::FirstField;
+    const std::string fault = Judge(paint, asked);
+    last_ = {paint, asked};
     return fault;
 }
 
