@@ -213,7 +213,7 @@ HRESULT CVideoLayer::Denoise(
     VpPassSurface& frame, const SFrameName& name, uint32_t output, uint32_t history) {
     auto& outputs = context_.surfaces.denoised;
     auto& denoised = outputs[output];
-    if (!denoised.Holds(name)) {
+    if (!denoised.Holds(name, context_.modes.succession)) {
         const MediaOsSurface& reference =
             outputs[history].isValid ? static_cast<const MediaOsSurface&>(outputs[history].surface)
                                      : frame;
@@ -242,7 +242,8 @@ HRESULT CVideoLayer::VpRunDenoisePrepass(
     // The frame before is as a rule what the last blt has denoised.
     const bool showsPrevious = static_cast<const MediaOsResource&>(layer.source) == layer.previous;
     const SFrameName& previous = *layout.names.before;
-    const uint32_t history = context_.surfaces.denoised[1].Holds(previous);
+    const uint32_t history =
+        context_.surfaces.denoised[1].Holds(previous, context_.modes.succession);
     output = 1 - history;
     if (const HRESULT result = Denoise(layer.previous, previous, history, history); result < 0)
         return result;

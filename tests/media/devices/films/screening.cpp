@@ -32,6 +32,7 @@ public:
             screening_.fields = First;
         }
         hasTwoFilms_ = Happens(8);
+        screening_.countsFields = !Happens(4);
     }
 
     void Play(bool hasRestlessUser) {
@@ -51,7 +52,9 @@ public:
                     if (hasRestlessUser && screening_.IsInterlaced() && Happens(30))
                         paint_.isOrderWrong = !paint_.isOrderWrong;
                     Paint();
-                } while (repeats && Happens(4));
+                    // Without a time or a frame before it, it may as well be the next in its
+                    // surface.
+                } while (repeats && Happens(4) && (screening_.hasTimes || paint_.framesBack));
             }
             ++paint_.frame;
             paint_.framesBack = 1;

@@ -17,8 +17,8 @@ int32_t GetMoment(const SShownPicture& picture) {
 
 // Film is only found in a film that goes on.
 bool CViewer::Continues(const SPaint& paint) const {
-    return last_ && screening_.hasTimes && last_->paint.film == paint.film &&
-           last_->paint.video == paint.video && paint.framesBack &&
+    return last_ && last_->paint.film == paint.film && last_->paint.video == paint.video &&
+           paint.framesBack &&
            (last_->paint.frame == paint.frame || last_->paint.frame == paint.GetFrameBefore());
 }
 
