@@ -10,6 +10,8 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 # Constants are folded exactly as the GPU computes them: no fused multiply-add behind our back.
 add_compile_options(-Wall -Wextra -ffp-contract=off)
+# A program loads the libraries that it calls, and not all that its rooms name for others.
+add_link_options(LINKER:--as-needed)
 
 find_program(CCACHE ccache)
 if(CCACHE)

@@ -27,13 +27,13 @@ void CVideoEngine::Run(std::vector<SVideoCommand> commands) {
 }
 
 void CVideoEngine::FinishPicture() {
-    constexpr void (*kDecode[])(const SVideoPicture&, CLeftData&) = {
-        DecodeMpeg2Picture, DecodeVc1Picture, DecodeAvcPicture, DecodeJpegPicture};
     const SVideoCommand* mode = picture_.Find("PipeMode");
     if (mode && Bit((*mode)[1], 4))
         EncodePicture(picture_, leftData_);
+    else if (mode && !decodePicture)
+        Refuse("a picture to decode, in a program that has not set CVideoEngine::decodePicture");
     else if (mode)
-        kDecode[codec_](picture_, leftData_);
+        decodePicture(picture_, codec_, leftData_);
     picture_.commands.clear();
 }
 

@@ -6,13 +6,16 @@
 #include <map>
 
 #include "simulator/gpu/memory.h"
-#include "simulator/media/codecs/picture.h"
+#include "simulator/media/codecs/decoding.h"
 #include "simulator/media/video_reader.h"
 
 namespace sim {
 
 class CVideoEngine {
 public:
+    // A program that plays video sets it to DecodePicture, for all engines.
+    static inline DecodePictureFunction decodePicture = nullptr;
+
     // `errors` is what its error register holds, and others hold 0 unless `registers` has them.
     // Commands that have run are added to `log`, those of second-level batches behind their jump.
     // `leftData` lasts from batch to batch.

@@ -146,7 +146,7 @@ protected:
         return result;
     }
 
-    // The state's commands, which must be as long as was announced.
+    // The state's commands, which must be no longer than was announced.
     Words Emit(bool isFull = false) {
         for (int attempt = 0; attempt < 2; ++attempt, Flush()) {
             EXPECT_EQ(Validate(), Dovr3D::kSuccess);
@@ -157,9 +157,9 @@ protected:
                 continue;
             const auto* start = reinterpret_cast<const uint32_t*>(cursor);
             EXPECT_TRUE(isFull ? state->EmitFullState(cursor) : state->EmitState(cursor));
-            context->GetCommandTransport()->ReleaseSpace();
             const Words words(start, reinterpret_cast<const uint32_t*>(cursor));
-            EXPECT_EQ(words.size() * 4, size);
+            EXPECT_LE(words.size() * 4, size);
+            context->GetCommandTransport()->ReleaseSpace(size - words.size() * 4);
             gpu.Read(words);
             batch.insert(batch.end(), words.begin(), words.end());
             return words;

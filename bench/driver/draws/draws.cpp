@@ -2,7 +2,7 @@
 // driver's instructions, divide by the number of draws what this collects:
 //
 //   valgrind --tool=callgrind --toggle-collect='*DrawMany*' driver_draws_draws_bench
-//       --benchmark_filter=Unchanged/9 --benchmark_min_time=0
+//       --benchmark_filter=LikeAProgram/9 --benchmark_min_time=0
 #include <benchmark/benchmark.h>
 
 #include "simulator/runtime/device.h"
@@ -17,7 +17,7 @@ constexpr int kDraws = 10'000; // many command buffers: what each batch costs is
 // A lit and textured mesh, as most games draw them.
 class CScene {
 public:
-    explicit CScene(uint32_t generation) : kernel_(generation) {
+    CScene(uint32_t generation, D3DDDI_POOL indexPool) : kernel_(generation) {
         kernel_.execution = sim::EExecution::Discarding;
         device_.SetRenderTarget(0, device_.CreateRenderTarget(256, 256));
         device_.SetDepthStencil(device_.CreateDepthStencil(256, 256));
@@ -45,12 +45,18 @@ public:
                 {D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD}});
         using SVertex = std::array<float, 8>;
         device_.SetStreamSource(
-            0, device_.CreateVertexBuffer(std::vector<SVertex>(3)), 0, sizeof(SVertex));
-        device_.SetIndices(device_.CreateIndexBuffer(std::array<uint16_t, 3>{0, 1, 2}));
+            0, device_.CreateVertexBuffer(std::vector<SVertex>(kVertices)), 0, sizeof(SVertex));
+        std::array<uint16_t, 3 * kTriangles> indices;
+        for (size_t i = 0; i < indices.size(); ++i)
+            indices[i] = i * 7 % kVertices;
+        device_.SetIndices(device_.CreateIndexBuffer(indices, 0, indexPool));
         for (sim::SResource*& texture : textures_)
             texture = device_.CreateTexture(64, 64);
         device_.SetTexture(0, textures_[0]);
     }
+
+    using Change = void (CScene::*)(int draw);
+    void ChangeNothing(int) {}
 
     void ChangeTextureAndMatrix(int draw) {
         sim::Matrix matrix = sim::kIdentity;
@@ -60,41 +66,63 @@ public:
         device_.Call(&Funcs::pfnSetTexture, 0, textures_[draw % textures_.size()]->handle);
     }
 
+    void Clear(int) {
+        const D3DDDIARG_CLEAR clear = {
+            D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_COMPUTERECTS, 0xFF336699, 1, 0};
+        device_.Call(&Funcs::pfnClear, &clear, 0, nullptr);
+    }
+
+    // A frame of a hundred draws. With each of them all constants are sent, though most stay.
+    void GoOnLikeAProgram(int draw) {
+        if (draw % 100 == 0)
+            Clear(draw);
+        ChangeTextureAndMatrix(draw);
+        const sim::Float4 light[] = {{0, 0, 1, 0}, {1, 1, 1, 1}, {0.2f, 0.2f, 0.2f, 1}};
+        const D3DDDIARG_SETVERTEXSHADERCONST lightRegisters = {4, 3};
+        device_.Call(&Funcs::pfnSetVertexShaderConst, &lightRegisters, light);
+        const D3DDDIARG_SETPIXELSHADERCONST ambientRegister = {0, 1};
+        device_.Call(&Funcs::pfnSetPixelShaderConst, &ambientRegister, light[2].data());
+    }
+
     bool Draw() {
-        const D3DDDIARG_DRAWINDEXEDPRIMITIVE draw = {D3DPT_TRIANGLELIST, 0, 0, 3, 0, 1};
+        const D3DDDIARG_DRAWINDEXEDPRIMITIVE draw = {
+            D3DPT_TRIANGLELIST, 0, 0, kVertices, 0, kTriangles};
         return device_.Call(&Funcs::pfnDrawIndexedPrimitive, &draw) == S_OK;
     }
 
     // The shaders are compiled, and everything has been used once.
-    void WarmUp() {
+    void WarmUp(Change change) {
         for (int draw = 0; draw < kDraws; ++draw) {
-            ChangeTextureAndMatrix(draw);
-            device_.DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, 3, 0, 1);
+            (this->*change)(draw);
+            Draw();
         }
     }
 
 private:
+    static constexpr UINT kVertices = 100;
+    static constexpr UINT kTriangles = 180;
+
     sim::CKernelMode kernel_;
     sim::CAdapter adapter_{kernel_};
     sim::CDevice device_{adapter_};
     std::array<sim::SResource*, 16> textures_;
 };
 
-[[gnu::noinline]] bool DrawMany(CScene& scene, bool changes) {
+[[gnu::noinline]] bool DrawMany(CScene& scene, CScene::Change change) {
     for (int draw = 0; draw < kDraws; ++draw) {
-        if (changes)
-            scene.ChangeTextureAndMatrix(draw);
+        (scene.*change)(draw);
         if (!scene.Draw())
             return false;
     }
     return true;
 }
 
-void Draws(benchmark::State& state, bool changes) {
-    CScene scene(static_cast<uint32_t>(state.range(0)));
-    scene.WarmUp();
+void Draws(benchmark::State& state, CScene::Change change,
+    D3DDDI_POOL indexPool = D3DDDIPOOL_VIDEOMEMORY) {
+    CScene scene(static_cast<uint32_t>(state.range(0)), indexPool);
+    scene.WarmUp(change);
     while (state.KeepRunningBatch(kDraws)) {
-        if (!DrawMany(scene, changes))
+        if (!DrawMany(scene, change))
             return state.SkipWithError("a draw failed");
     }
 }
@@ -103,8 +131,12 @@ void OnEachGeneration(benchmark::internal::Benchmark* benchmark) {
     benchmark->Arg(sim::kGeneration6)->Arg(sim::kGeneration7)->Arg(sim::kGeneration7_5);
 }
 
-BENCHMARK_CAPTURE(Draws, Unchanged, false)->Apply(OnEachGeneration);
-BENCHMARK_CAPTURE(Draws, TextureAndMatrix, true)->Apply(OnEachGeneration);
+BENCHMARK_CAPTURE(Draws, Unchanged, &CScene::ChangeNothing)->Apply(OnEachGeneration);
+BENCHMARK_CAPTURE(Draws, TextureAndMatrix, &CScene::ChangeTextureAndMatrix)
+    ->Apply(OnEachGeneration);
+BENCHMARK_CAPTURE(Draws, BehindAClear, &CScene::Clear)->Apply(OnEachGeneration);
+BENCHMARK_CAPTURE(Draws, LikeAProgram, &CScene::GoOnLikeAProgram, D3DDDIPOOL_SYSTEMMEM)
+    ->Apply(OnEachGeneration);
 
 // With the default state that the runtime sets, and the device's destruction.
 void CreateDevice(benchmark::State& state) {

@@ -80,7 +80,7 @@ TEST_P(Adapter, HasTheReferenceCaps) {
         0x3F, 0x3F, 0x1F, 8192, 8192, 2048, 8192, 8192, 16, 1e10f, -16384, -16384, 16383, 16383, 0,
         0x1FF, 0x180008, 0x3FFFFFF, 8, 8, 0x17B, 8, 6, 4, 8, 256, 0xFFFFF, 0xFFFFFF, 16, 255,
         0xFFFE0300, 256, 0xFFFF0300, FLT_MAX, 0x41, 0, 0, 0, 0, 1, 0x37F, 4, 0x3000300,
-        {1, 24, 32, 4}, {0x1F, 24, 32, 4, 512}, 0x3030300, ~0u, ~0u, 4096, 2048};
+        {1, 24, 32, 4}, {0x1F, 24, 32, 4, 512}, 0x3030300, ~0u, ~0u, 32768, 32768};
     using Words = std::array<DWORD, sizeof expected / 4>;
     EXPECT_EQ(std::bit_cast<Words>(Caps()), std::bit_cast<Words>(expected));
     EXPECT_THAT(Queries(sim::CAdapter(kernel)), ElementsAre(8, 9, 10, 11, 12, 4));

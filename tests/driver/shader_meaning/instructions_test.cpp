@@ -357,20 +357,27 @@ TEST_P(Instructions, OfTheOldPixelShadersReadTextures) {
     ExpectMeaning("ps_1_4; texld r0, t0");
 }
 
-TEST_P(Instructions, FillOneBranchWithAsManyAsTheAdapterOffers) {
-    const D3DCAPS9 caps = adapter->Caps();
-    constexpr uint32_t kAround = 8; // slots of the instructions outside, and of the branch itself
-    const auto expect = [&](std::string text, uint32_t slots, const std::string& output) {
-        text += "def c0, 0.5, 0.5, 0.25, 0.25; mov r0, v1; mov r1, v2; if_lt r0.x, r1.y;";
-        for (uint32_t i = kAround; i < slots; ++i)
-            text += "mad r0, r0, c0, r1;";
-        ExpectMeaning(text + "endif; mov " + output + ", r0");
+// No jump of the GPU reaches over all of them, but only a branch needs one.
+TEST_P(Instructions, MayBeMoreThanABranchHolds) {
+    const auto write = [](uint32_t first, uint32_t inBranch, uint32_t last) {
+        std::string text = "ps_3_0; dcl_texcoord0 v1; dcl_texcoord1 v2;"
+                           "def c0, 0.5, 0.5, 0.25, 0.25; mov r0, v1; mov r1, v2;";
+        const auto add = [&](uint32_t count) {
+            while (count--)
+                text += "mad r0, r0, c0, r1;";
+        };
+        add(first);
+        text += "if_lt r0.x, r1.y;";
+        add(inBranch);
+        text += "endif;";
+        add(last);
+        return text + "mov oC0, r0";
     };
-    expect("ps_3_0; dcl_texcoord0 v1; dcl_texcoord1 v2;", caps.MaxPixelShader30InstructionSlots,
-        "oC0");
-    expect("vs_3_0; dcl_position v0; dcl_texcoord0 v1; dcl_texcoord1 v2; dcl_position o0;"
-           "dcl_texcoord0 o1; mov o0, v0;",
-        caps.MaxVertexShader30InstructionSlots, "o1");
+    ExpectMeaning(write(1200, 2000, 1200));
+    const SOutcome outcome = Try(write(0, 4400, 0));
+    EXPECT_EQ(outcome.refusal, "") << "the draw is left out, and no call fails";
+    EXPECT_NE(outcome.difference, "");
+    ExpectMeaning(write(0, 10, 0));
 }
 
 // The other assembler was not written from our reading of the format.

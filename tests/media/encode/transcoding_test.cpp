@@ -5,6 +5,7 @@
 #include "avc_pictures.h"
 #include "d3d9/resources/resource.h"
 #include "platform/dxva_decode.h"
+#include "simulator/media/video_engine.h"
 #include "support/media/avc_streams.h"
 #include "support/media/decode_buffers.h"
 #include "support/seeds.h"
@@ -24,6 +25,7 @@ protected:
             SetFlag(flag);
         for (auto flag = uint32_t(DecodesToNv12); flag <= uint32_t(DecodeMpeg2Vld); ++flag)
             SetFlag(EAdapterFlag{flag});
+        sim::CVideoEngine::decodePicture = sim::DecodePicture;
         sequence = AvcSequence(kSide, kSide);
     }
 

@@ -1,12 +1,14 @@
 #include "support/media/decode_test.h"
 
 #include "d3d9/resources/resource.h"
+#include "simulator/media/video_engine.h"
 
 using F = D3DDDI_DEVICEFUNCS;
 
 DecodeTest::DecodeTest() {
     using enum EAdapterFlag;
     kernel.keepsSubmissions = true;
+    sim::CVideoEngine::decodePicture = sim::DecodePicture;
     for (const EAdapterFlag flag :
         {VideoEngineContext, MultiFormatEngine, NarrowVideoAddresses, MediaSemaphores, DecodeJpeg})
         SetFlag(flag);

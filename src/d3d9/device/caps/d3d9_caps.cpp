@@ -12,10 +12,9 @@ namespace D3d {
 namespace {
 
 constexpr DWORD kUnlimited = 0xFFFFFFFF;
-// All of a program may lie in one branch, and a jump reaches no further than 16,383 of the GPU's
-// instructions. Hardly any slot takes more than eight of them for pixels, or four for vertices.
-constexpr DWORD kPixelShader3Slots = 2048;
-constexpr DWORD kVertexShader3Slots = 4096;
+// More than a branch can hold: a jump reaches no further than 16,383 of the GPU's instructions, and
+// the compiler refuses a program that needs a longer one.
+constexpr DWORD kModel3InstructionSlots = 32768;
 constexpr D3DPSHADERCAPS2_0 kLeastPixelShader2 = {0, 0, 12, 0, 96};
 constexpr D3DPSHADERCAPS2_0 kFullPixelShader2 = {0x1F, 24, 32, 4, 512};
 constexpr D3DVSHADERCAPS2_0 kLeastVertexShader2 = {0, 0, 12, 1};
@@ -83,7 +82,7 @@ void AddPixelShaderCaps(const SAdapterFeatures& features, D3DCAPS9& caps) {
         caps.PixelShaderVersion = D3DPS_VERSION(3, 0);
         caps.PS20Caps = kFullPixelShader2;
         caps.MaxPShaderInstructionsExecuted = kUnlimited;
-        caps.MaxPixelShader30InstructionSlots = kPixelShader3Slots;
+        caps.MaxPixelShader30InstructionSlots = kModel3InstructionSlots;
     } else if (features.pixelShader20) {
         caps.PixelShaderVersion = D3DPS_VERSION(2, 0);
         caps.PS20Caps = features.pixelShader2x ? kFullPixelShader2 : kLeastPixelShader2;
@@ -103,7 +102,7 @@ void AddVertexShaderCaps(const SAdapterFeatures& features, D3DCAPS9& caps) {
     caps.VertexShaderVersion = D3DVS_VERSION(3, 0);
     caps.MaxVShaderInstructionsExecuted = kUnlimited;
     caps.VS20Caps = kFullVertexShader2;
-    caps.MaxVertexShader30InstructionSlots = kVertexShader3Slots;
+    caps.MaxVertexShader30InstructionSlots = kModel3InstructionSlots;
     caps.VertexTextureFilterCaps = kPointAndLinearFilters;
     caps.DevCaps2 |= D3DDEVCAPS2_VERTEXELEMENTSCANSHARESTREAMOFFSET;
     caps.GuardBandLeft = std::min(caps.GuardBandLeft, -kModel3GuardBand);

@@ -1,5 +1,6 @@
 // Clearing the bound targets, unless they hold what is asked for already.
 #include <algorithm>
+#include <optional>
 #include <ranges>
 
 #include "d3d9/device/context/device_context.h"
@@ -13,6 +14,7 @@
 #include "d3d9/state/render/viewport.h"
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/processors/clear/clear_processor.h"
+#include "dovr3d/runtime/state/processor/record_scope.h"
 
 namespace D3d {
 namespace {
@@ -62,6 +64,14 @@ private:
         return !target.GetResource().IsWrittenUnseen() && target.GetClearMemory() == wanted;
     }
 
+    // All targets are cleared in one switch of state records.
+    void Begin() {
+        if (record_)
+            return;
+        pause_.emplace(context_);
+        record_.emplace(context_.GetStateProcessor(), processor_.GetRecord());
+    }
+
     template <class ClearArea>
     bool Clear(D3DSUBRESOURCE& target, SClearMemory wanted, uint32_t work, ClearArea clearArea) {
         auto areas = GetAreas(target);
@@ -73,7 +83,7 @@ private:
         if (std::ranges::distance(areas) == 1 && Holds(target, wanted))
             return true;
 
-        const CStatisticsPause pause(context_);
+        Begin();
         for (const RECT area : areas) {
             const Dovr3D::SClearRectangle edges = {
                 float(area.left), float(area.right), float(area.top), float(area.bottom)};
@@ -89,6 +99,8 @@ private:
     Dovr3D::CPublicClearProcessor& processor_;
     const D3DDDIARG_CLEAR& clear_;
     const std::span<const RECT> rectangles_;
+    std::optional<CStatisticsPause> pause_;
+    std::optional<Dovr3D::CRecordScope> record_;
 };
 
 } // namespace

@@ -38,11 +38,12 @@ void CConstantArray::SetClipPlane(uint32_t plane, const float* coefficients) {
 void CConstantArray::Store(uint32_t first, uint32_t count, const void* values) {
     if (count == 0)
         return;
-    std::memcpy(&values_[first], values, count * sizeof(CConstant));
-    for (uint32_t reg = first; reg < first + count; ++reg) {
-        written_.Add(reg);
-        changed_.Add(reg);
-    }
+    // Programs often send before each draw what the registers hold already.
+    const size_t size = count * sizeof(CConstant);
+    if (!written_.AddRange(first, count) && std::memcmp(&values_[first], values, size) == 0)
+        return;
+    std::memcpy(&values_[first], values, size);
+    changed_.AddRange(first, count);
     isChanged_ = true;
 }
 

@@ -1,5 +1,5 @@
 // The values of a stage's constant registers, with the sets of those that were ever written and of
-// those written since the last upload.
+// those that have changed since the last upload.
 //
 // The application's constants of each stage are one array; each shader has another for the
 // constants that it defines itself. All registers of a stage share one numbering: floats, booleans,
@@ -33,6 +33,18 @@ inline constexpr uint32_t kConstantCount = kFirstClipPlane + kClipPlaneCount;
 class CConstantSet {
 public:
     void Add(uint32_t reg) { words_[reg / 64] |= uint64_t{1} << reg % 64; }
+    // True when one of them is new.
+    bool AddRange(uint32_t first, uint32_t count) {
+        bool hasNew = false;
+        for (const uint32_t end = first + count; first < end; first = (first / 64 + 1) * 64) {
+            uint64_t added = ~uint64_t{0} << first % 64;
+            if (end / 64 == first / 64)
+                added &= ~(~uint64_t{0} << end % 64);
+            hasNew |= (added & ~words_[first / 64]) != 0;
+            words_[first / 64] |= added;
+        }
+        return hasNew;
+    }
     bool Contains(uint32_t reg) const { return words_[reg / 64] >> reg % 64 & 1; }
     void Clear() { words_ = {}; }
     void Add(const CConstantSet& other) {

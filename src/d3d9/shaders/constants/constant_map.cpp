@@ -42,11 +42,6 @@ void CConstantMap::DefineLiteral(uint32_t reg, const CConstant& value) {
     literals_.Add(reg);
 }
 
-void CConstantMap::SetFloatDirect(uint32_t reg, const CConstant& value) {
-    if (!own_.GetWritten().Contains(reg) || own_.Get(reg) != value)
-        own_.Set(reg, value);
-}
-
 void CConstantMap::ResetUsage() {
     readDirectly_.Clear();
     readsBuffer_ = false;

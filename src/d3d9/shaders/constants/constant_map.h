@@ -35,7 +35,7 @@ public:
     // ---- At any time
 
     // A value that the driver supplies and may change; it is neither clamped nor inlined.
-    void SetFloatDirect(uint32_t reg, const CConstant& value);
+    void SetFloatDirect(uint32_t reg, const CConstant& value) { own_.Set(reg, value); }
 
     // ---- While translating
 

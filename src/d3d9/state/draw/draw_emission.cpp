@@ -1,5 +1,7 @@
 #include "d3d9/state/draw/draw_emission.h"
 
+#include <cassert>
+
 #include "d3d9/device/context/hardware_work.h"
 #include "d3d9/resources/binding/target_bindings.h"
 #include "dovr3d/runtime/context/command_transport.h"
@@ -50,6 +52,7 @@ uint32_t WriteStateAndPrimitive(LH_D3DCONTEXT& context) {
     if (stateSize)
         state.EmitState(cursor);
     primitive.Draw(cursor);
+    assert(cursor <= end);
     transport.ReleaseSpace(end - cursor);
     return kSuccess;
 }

@@ -9,7 +9,6 @@ namespace D3d {
 namespace {
 
 constexpr uint32_t kVertexUploadLimit = 16 << 20;
-constexpr uint32_t kIndexUploadLimit = 1 << 20;
 // The widest range of indices that the caps allow.
 constexpr uint64_t kLargestRemapTable = 1 << 24;
 constexpr uint32_t kFetchedAhead = 64;
@@ -144,7 +143,7 @@ bool CCopiedDraw::PrepareWithCopiedIndices(SPart& part) {
     const uint8_t* const own = all + uint64_t{part.firstElement} * indexSize;
     SIndexRun run = {draw_.type == D3DPT_TRIANGLEFAN ? all : own, own + indexSize, 0, indexSize};
     run.count = RoundDown(memory_.indices.MakeRoom(context_,
-        {indexSize, part.elementCount, GetLeastCount(part.elementCount), kIndexUploadLimit}));
+        {indexSize, part.elementCount, GetLeastCount(part.elementCount), memory_.kIndexLimit}));
     if (run.count == 0)
         return false;
     SIndexRange range = {};

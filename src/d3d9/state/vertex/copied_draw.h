@@ -16,6 +16,8 @@ namespace D3d {
 
 // What such draws keep from one to the next.
 struct SUploadMemory {
+    static constexpr uint32_t kIndexLimit = 1 << 20;
+
     std::array<CUploadBuffer, kStreamCount> vertices;
     CUploadBuffer indices{D3DDDIFMT_INDEX16};
     // By vertex, its place in the batch and one. All zero between batches.

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <limits>
 
 namespace D3d {
 
@@ -27,11 +28,7 @@ struct SIndexRun {
     }
 
     SIndexRange FindRange() const {
-        SIndexRange range = {~0u, 0};
-        ForEach([&](uint32_t index) {
-            range = {std::min(range.least, index), std::max(range.greatest, index)};
-        });
-        return range;
+        return indexSize == sizeof(uint16_t) ? FindRangeOf<uint16_t>() : FindRangeOf<uint32_t>();
     }
 
     // The place of the first index outside the range; `count` if there is none.
@@ -47,11 +44,23 @@ struct SIndexRun {
 
 private:
     template <class Index>
-    static uint32_t Read(const uint8_t* from) {
+    static Index Read(const uint8_t* from) {
         Index index;
         std::memcpy(&index, from, sizeof index);
         return index;
     }
+
+    // In numbers of the indices' own size, of which the processor compares as many as it can.
+    template <class Index>
+    SIndexRange FindRangeOf() const {
+        Index least = std::numeric_limits<Index>::max(), greatest = 0;
+        ForEachOf<Index>([&](Index index) {
+            least = std::min(least, index);
+            greatest = std::max(greatest, index);
+        });
+        return {least, greatest};
+    }
+
     template <class Index, class Visit>
     void ForEachOf(Visit visit) const {
         visit(Read<Index>(first));

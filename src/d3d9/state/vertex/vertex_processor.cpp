@@ -10,6 +10,7 @@
 #include "d3d9/state/render/viewport.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 #include "services/each_bit.h"
+#include "services/graphics_memory_copy.h"
 
 namespace D3d {
 namespace {
@@ -118,13 +119,31 @@ void CVorn4VertexProcessor::ProcessPrimitives(const SDraw& draw) {
     const CVertexFormat& format = *shaders_.GetFormat();
     const uint32_t read = format.GetUsedStreams() & streams_.GetBoundStreams();
     fetch_.KeepOnly(read, draw.indices);
-    if (read & streams_.GetSoftwareStreams() || (draw.indices && !draw.indices->IsHardware()))
+    if (read & streams_.GetSoftwareStreams() || !DrawFromBuffers(draw, read))
         CCopiedDraw(context_, draw, format, streams_, fetch_, uploads_).Run();
-    else
-        DrawFromBuffers(draw, read);
 }
 
-void CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams) {
+bool CVorn4VertexProcessor::CopyAndBindIndices(const SDraw& draw) {
+    const uint32_t indexSize = draw.indices->stride;
+    const auto count = uint32_t(draw.IndexCount());
+    uploads_.busyStreams = 0;
+    uploads_.areIndicesBusy = true;
+    if (count > uploads_.kIndexLimit / indexSize ||
+        !uploads_.indices.MakeRoom(context_, {indexSize, count, count, uploads_.kIndexLimit}))
+        return false;
+    const auto [data, offset] = uploads_.indices.Append(count * indexSize, 0);
+    CopyToGraphicsMemory(data, draw.indices->memory + draw.indexByteOffset, count * indexSize);
+    fetch_.BindIndexStream(*uploads_.indices.GetResource(), offset, indexSize);
+    return true;
+}
+
+// Which vertices the indices name is the GPU's business, for it reads them where they are.
+inline bool CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams) {
+    if (draw.indices && draw.indices->IsHardware())
+        fetch_.BindIndexStream(*draw.indices->resource, draw.indexByteOffset, draw.indices->stride);
+    else if (draw.indices && !CopyAndBindIndices(draw))
+        return false;
+
     // No buffer can be bound before its start: a negative offset becomes whole vertices, by which
     // all streams move on and the base vertex moves back.
     const int64_t firstStride = streams_.GetStream(0).stride;
@@ -139,17 +158,16 @@ void CVorn4VertexProcessor::DrawFromBuffers(const SDraw& draw, uint32_t streams)
         const int64_t distance =
             (isPerInstance ? 0 : shift * source.stride) + (stream == 0 ? draw.vertexByteOffset : 0);
         if (!source.Holds(distance, 0))
-            return;
+            return true;
         fetch_.BindVertexStream(stream, *source.resource, source.offset + distance, source.stride,
             isPerInstance ? streams_.GetDivider(stream) : fetch_.kPerVertex);
     }
-    if (draw.indices)
-        fetch_.BindIndexStream(*draw.indices->resource, draw.indexByteOffset, draw.indices->stride);
-    else if (draw.baseVertex < shift)
-        return;
+    if (!draw.indices && draw.baseVertex < shift)
+        return true;
     fetch_.IssueBatch({draw.shape->topology, uint32_t(draw.IndexCount()),
         stepping ? streams_.GetInstanceCount() : 1, draw.indices != nullptr,
         draw.baseVertex - shift});
+    return true;
 }
 
 void CVorn4VertexProcessor::DrawRectangles(const SDraw& draw) {

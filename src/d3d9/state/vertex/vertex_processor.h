@@ -42,7 +42,9 @@ private:
     bool IsDrawable(const SDraw& draw) const;
     bool PrepareState(const SDraw& draw);
     void ProcessPrimitives(const SDraw& draw);
-    void DrawFromBuffers(const SDraw& draw, uint32_t streams);
+    // False when the indices must be copied, and there is no room for all of them at once.
+    bool DrawFromBuffers(const SDraw& draw, uint32_t streams);
+    bool CopyAndBindIndices(const SDraw& draw);
     void DrawWidePoints(const SDraw& draw);
 
     LH_D3DCONTEXT& context_;

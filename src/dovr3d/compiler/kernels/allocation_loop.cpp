@@ -149,20 +149,17 @@ uint32_t CAllocationLoop::AttemptBudgets() {
 
     while (Succeeded(result)) {
         output_.registersUsed = options.budget;
+        options.mayDropBanks = options.budget == input_.registerCeiling;
         result = AllocateRegisters(
             *interference_, symbols_, costs_, endOfThreadRegisters_, options, allocation_);
-        if (allocation_.IsComplete() || !(allocation_.lacksRegisters || allocation_.wantsRename))
+        if (!allocation_.lacksRegisters && !allocation_.wantsRename)
             break;
-        if (options.budget < input_.registerCeiling) {
-            options.budget = std::min(
-                options.budget + std::max(input_.registerStep, 1u), input_.registerCeiling);
-        } else if (options.usesBanks) {
-            // Better any bank than none.
-            options.usesBanks = false;
-        } else {
+        if (options.budget == input_.registerCeiling) {
             output_.needsRebuild |= allocation_.lacksRegisters;
             break;
         }
+        options.budget =
+            std::min(options.budget + std::max(input_.registerStep, 1u), input_.registerCeiling);
     }
     return result;
 }

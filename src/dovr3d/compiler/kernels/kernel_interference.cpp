@@ -42,6 +42,8 @@ uint32_t BuildInterferenceGraph(CVorn4KernelFunctionList& kernel,
                                          symbols, coalescing);
             return kSuccess;
         });
+        if (!interference.IsComplete())
+            return kOutOfMemory;
     }
     return kSuccess;
 }

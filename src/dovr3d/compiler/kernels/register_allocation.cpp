@@ -19,7 +19,8 @@ public:
         const CVorn4ShaderSymbolTable& symbols, const SSpillCosts& costs,
         const SAllocationOptions& options, SRegisterAllocation& allocation)
         : interference_(interference), symbols_(symbols), costs_(costs), options_(options),
-          allocation_(allocation), placement_(interference, options.file, allocation.assignment) {}
+          allocation_(allocation), placement_(interference, options.file, allocation.assignment),
+          usesBanks_(options.usesBanks) {}
 
     uint32_t Run(const CRegisterList& endOfThreadRegisters);
 
@@ -27,6 +28,11 @@ private:
     using CValues = Ktl::CSparseSet<CAllocator>;
 
     uint32_t Initialize();
+    void BeginAnew();
+    // Better any bank than none. When that is tried next, the first value without a place is enough
+    // to know.
+    bool MayDropBanks() const { return usesBanks_ && options_.mayDropBanks; }
+    bool LacksPlace() const { return allocation_.lacksRegisters || allocation_.wantsRename; }
     void PlaceFixedValues(const CRegisterList& endOfThreadRegisters);
     void PlaceAtTop(uint32_t head);
     uint32_t CountFreePlaces() const;
@@ -64,6 +70,7 @@ private:
     CRegisterList order_;
     uint32_t orderCount_ = 0;
 
+    bool usesBanks_;
     bool canMakeRoom_ = true;
     uint32_t firstStart_ = 0;
 };
@@ -78,7 +85,14 @@ uint32_t CAllocationAttempt::Run(const CRegisterList& endOfThreadRegisters) {
     Classify();
     Simplify();
     Select();
-    return kSuccess;
+    if (MayDropBanks() && LacksPlace()) {
+        usesBanks_ = false;
+        BeginAnew();
+        PlaceFixedValues(endOfThreadRegisters);
+        Select();
+    }
+    // What went to memory for that reason alone would stay there for as long as the program.
+    return placement_.HasFailed() ? kOutOfMemory : kSuccess;
 }
 
 uint32_t CAllocationAttempt::Initialize() {
@@ -91,19 +105,28 @@ uint32_t CAllocationAttempt::Initialize() {
     if (!allocation_.assignment.Resize(count) || !order_.Resize(count) ||
         !mustStay_.Resize(count) || !manyNeighbours_.Initialize(count))
         return kOutOfMemory;
+    BeginAnew();
+    return placement_.Initialize(std::max(options_.budget, options_.flagCount));
+}
+
+void CAllocationAttempt::BeginAnew() {
+    allocation_.spilled.Clear();
     allocation_.registersUsed = 0;
     allocation_.lacksRegisters = allocation_.lacksFlags = allocation_.wantsRename = false;
-    return placement_.Initialize(std::max(options_.budget, options_.flagCount));
+    fixed_.Clear();
+    placement_.RemoveAll();
+    canMakeRoom_ = true;
+    firstStart_ = 0;
 }
 
 // ---- Values with places of their own
 
 void CAllocationAttempt::PlaceFixedValues(const CRegisterList& endOfThreadRegisters) {
-    for (uint32_t reg = 0; reg < interference_.GetRegisterCount(); ++reg) {
-        const bool isPayload = reg < symbols_.GetPayloadRegisterCount();
-        allocation_.assignment.GetElement(reg) = isPayload ? reg : kNotPlaced;
-        if (isPayload)
-            fixed_.Add(reg);
+    const uint32_t payloadCount =
+        std::min(symbols_.GetPayloadRegisterCount(), interference_.GetRegisterCount());
+    for (uint32_t reg = 0; reg < payloadCount; ++reg) {
+        allocation_.assignment.GetElement(reg) = reg;
+        fixed_.Add(reg);
     }
     if (interference_.GetPlatformDescriptor().renderCoreGeneration == kGeneration6)
         return;
@@ -211,6 +234,8 @@ uint32_t CAllocationAttempt::CountShortLived(uint32_t head) const {
 
 void CAllocationAttempt::Select() {
     for (uint32_t i = orderCount_; i-- > 0 && !allocation_.wantsRename;) {
+        if (MayDropBanks() && LacksPlace())
+            return;
         const uint32_t head = order_.GetElement(i);
         const bool mustGo = costs_.costs.GetElement(head) < 0;
         if (!mustGo && (IsFlag(head) ? PlaceFlag(head) : PlaceGeneral(head)))
@@ -244,14 +269,14 @@ bool CAllocationAttempt::PlaceGeneral(uint32_t head) {
         options_.stage == EShaderStage::Geometry && symbols_.GetRegistersPerValue() == 2;
     if (computesPairs && node.GetAlignment() == EAlignment::Any)
         search.bank = node.bank = 0;
-    else if (options_.usesBanks)
+    else if (usesBanks_)
         search.bank = node.bank;
 
     std::optional<uint32_t> start = placement_.FindRegister(head, search);
     if (start) {
         placement_.Place(head, *start);
     } else if (canMakeRoom_) {
-        start = placement_.MakeRoom(head, options_.budget, fixed_, options_.usesBanks);
+        start = placement_.MakeRoom(head, options_.budget, fixed_, usesBanks_);
         // The file is full: trying it for each value that is left would take long.
         canMakeRoom_ = start.has_value();
     }

@@ -24,6 +24,8 @@ struct SAllocationOptions {
     EShaderStage stage{};
     // Places values in the banks that AssignRegisterBanks chose.
     bool usesBanks = false;
+    // But leaves them alone if they keep a value from finding a place.
+    bool mayDropBanks = false;
     // Each search begins behind the last value placed, so that registers rest before they are
     // written again.
     bool rotatesStart = false;

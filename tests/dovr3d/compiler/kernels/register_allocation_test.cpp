@@ -91,6 +91,18 @@ TEST(RegisterAllocation, PlacesRandomGraphs) {
         SRegisterAllocation allocation;
         ASSERT_EQ(graph.Allocate({.budget = kBudget, .flagCount = kFlags}, allocation), kSuccess);
         completeCount += allocation.IsComplete();
+        // A value that finds no place for lack of memory alone would be spilled for good.
+        if (number % 50 == 0) {
+            WithEachAllocationFailing([&] {
+                SRegisterAllocation again;
+                const uint32_t result =
+                    graph.Allocate({.budget = kBudget, .flagCount = kFlags}, again);
+                if (Succeeded(result))
+                    EXPECT_TRUE(std::ranges::equal(again.assignment, allocation.assignment));
+                else
+                    EXPECT_EQ(result, kOutOfMemory);
+            });
+        }
         const auto getPlace = [&](uint32_t reg) { return allocation.assignment.GetElement(reg); };
         const auto collides = [&](uint32_t head, uint32_t start) {
             for (uint32_t i = 0; i < graph->GetNode(head).width; ++i) {

@@ -94,8 +94,12 @@ protected:
                               void (CPublicStateProcessor::*set)(Code), uint32_t count) -> Change {
             return [=](uint32_t n) { (s->*set)(static_cast<Code>(n % count)); };
         };
+        SStateRecord* const copy = s->CreateRecord();
+        s->SetCurrentRecord(copy);
+        s->CopyRecordToCurrent(s->GetOwnRecord());
         using P = CPublicStateProcessor;
         return {
+            [=](uint32_t n) { s->SetCurrentRecord(n % 2 ? copy : s->GetOwnRecord()); },
             OneOf<CVertexShader*>({vertexShader, MakeVertexShader(kOtherVertexShader), nullptr},
                 [s](auto shader, uint32_t) { s->SetVertexShader(shader); }),
             OneOf<CPixelShader*>({pixelShader, MakePixelShader(kOtherPixelShader), nullptr},
@@ -321,6 +325,8 @@ TEST_P(Emission, SoTheyDoWithTheAdaptersWorkarounds) {
 TEST_P(Emission, TheFirstDrawOfABatchSendsEverythingOnce) {
     // Two elements; the tables and surfaces of one texture and one target.
     EXPECT_EQ(Emit().size() * 4, (IsVorn6() ? 1740 : 2580) + 16 + 232);
+    // Where so much no longer fits, a batch ends.
+    EXPECT_LT(state->GetFullStateSize(), 5u << 10);
 }
 
 TEST_P(Emission, ARecordThatWasNeverValidatedHoldsTheDefaults) {

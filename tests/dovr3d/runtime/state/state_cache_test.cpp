@@ -17,6 +17,7 @@ struct SKey {
 struct SEntry : Ktl::CObject<CAllocator> {
     struct Owner {
         uint32_t made = 0;
+        uint32_t creationResult = kSuccess;
         uint32_t uploadResult = kSuccess;
     };
 
@@ -24,7 +25,7 @@ struct SEntry : Ktl::CObject<CAllocator> {
         return CreateObject(out, owner);
     }
     explicit SEntry(Owner& maker) : owner(maker) { ++owner.made; }
-    uint32_t Initialize() { return kSuccess; }
+    uint32_t Initialize() { return owner.creationResult; }
 
     bool IsEvicted() const { return !isUploaded; }
     void Evict() { isUploaded = false; }
@@ -65,6 +66,21 @@ TEST_F(StateCache, MakesAnEntryOnceAndUploadsItWhenItIsUsed) {
     EXPECT_EQ(Get(1), early);
     EXPECT_TRUE(early->isUploaded);
     EXPECT_EQ(owner.made, 1u);
+}
+
+TEST_F(StateCache, TriesAgainAfterALackOfMemoryButNotAfterARefusal) {
+    owner.creationResult = kOutOfMemory;
+    EXPECT_EQ(Get(1), nullptr);
+    owner.creationResult = kInvalidRequest;
+    EXPECT_EQ(Get(2), nullptr);
+    owner.creationResult = kSuccess;
+    EXPECT_NE(Get(1), nullptr);
+    EXPECT_EQ(Get(2), nullptr);
+    EXPECT_EQ(owner.made, 3u);
+    EXPECT_FALSE(cache.Trim());
+
+    cache.RemoveMatching([](const SKey& key) { return key.shader == 2; });
+    EXPECT_NE(Get(2), nullptr) << "another shader may get the address of one that has gone";
 }
 
 TEST_F(StateCache, RemovesAllVariantsOfAShaderAndNoOthers) {

@@ -21,31 +21,14 @@ uint32_t CVorn4LIRInterferenceGraph::Create(const SPlatformDescriptor& descripto
 }
 
 uint32_t CVorn4LIRInterferenceGraph::Initialize(uint32_t registerCount) {
-    if (uint64_t{registerCount} * (uint64_t{registerCount} - 1) / 2 > UINT32_MAX)
+    if (registerCount > kMostRegisters)
         return kInvalidRequest;
     if (!registerCount)
         return kSuccess;
-    const auto allocate = [&](uint32_t size) {
-        const uint64_t words = uint64_t{registerCount} * size;
-        auto* const bits =
-            static_cast<uint32_t*>(CAllocator::AllocateStorage(words * sizeof(uint32_t)));
-        if (bits)
-            std::fill_n(bits, words, 0u);
-        return bits;
-    };
-    rowSize_ = Ktl::GetWordCount(registerCount);
-    usedSize_ = Ktl::GetWordCount(rowSize_);
-    rows_ = allocate(rowSize_);
-    usedWords_ = allocate(usedSize_);
-    if (!rows_ || !usedWords_ || !nodes_.Resize(registerCount))
+    if (!matrix_.Initialize(registerCount) || !nodes_.Resize(registerCount))
         return kOutOfMemory;
     std::fill(nodes_.begin(), nodes_.end(), CNode{});
     return kSuccess;
-}
-
-CVorn4LIRInterferenceGraph::~CVorn4LIRInterferenceGraph() {
-    CAllocator::FreeStorage(rows_);
-    CAllocator::FreeStorage(usedWords_);
 }
 
 // ---- Values
@@ -88,37 +71,27 @@ EAlignment CVorn4LIRInterferenceGraph::GetAlignment(uint32_t reg) const {
 
 // ---- Interference
 
-void CVorn4LIRInterferenceGraph::ResetEdges() {
-    for (uint32_t reg = 0; reg < GetRegisterCount(); ++reg) {
-        Ktl::CSetBitIterator word(GetUsedWords(reg), usedSize_);
-        for (; word != std::default_sentinel; ++word)
-            GetRow(reg)[*word] = 0;
-        std::fill_n(GetUsedWords(reg), usedSize_, 0u);
-    }
-}
-
 void CVorn4LIRInterferenceGraph::AddInterference(uint32_t a, uint32_t b) {
     if (a == b || a >= GetRegisterCount() || b >= GetRegisterCount())
         return;
-    SetBit(a, b);
-    SetBit(b, a);
+    matrix_.SetBit(a, b);
+    matrix_.SetBit(b, a);
 }
 
 void CVorn4LIRInterferenceGraph::AddInterference(uint32_t reg, const CRegisters& others) {
     if (reg >= GetRegisterCount() || others.GetSize() != GetRegisterCount())
         return;
-    uint32_t* const row = GetRow(reg);
     const uint32_t* const words = others.GetBits().GetWords();
     for (const uint32_t word : others.GetUsedWords()) {
-        uint32_t added = words[word] & ~row[word];
+        uint32_t added = words[word] & ~matrix_.GetWord(reg, word);
         if (!added)
             continue;
-        row[word] |= added;
-        Ktl::SetBit(GetUsedWords(reg), word);
+        if (word == Ktl::GetWordIndex(reg))
+            added &= ~Ktl::GetBitMask(reg);
+        matrix_.SetBits(reg, word, added);
         for (; added; added &= added - 1)
-            SetBit(word * Ktl::kBitsPerWord + std::countr_zero(added), reg);
+            matrix_.SetBit(word * Ktl::kBitsPerWord + std::countr_zero(added), reg);
     }
-    row[Ktl::GetWordIndex(reg)] &= ~Ktl::GetBitMask(reg);
 }
 
 void CVorn4LIRInterferenceGraph::Coalesce(uint32_t target, uint32_t source) {

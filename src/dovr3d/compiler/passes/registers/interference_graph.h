@@ -12,7 +12,6 @@
 
 #include <bit>
 #include <cstdint>
-#include <iterator>
 #include <span>
 #include <utility>
 
@@ -23,6 +22,7 @@
 #include "containers/scattered_bit_set.h"
 #include "dovr3d/compiler/lir/lir_instruction.h"
 #include "dovr3d/compiler/passes/registers/channel_placement.h"
+#include "dovr3d/compiler/passes/registers/register_matrix.h"
 #include "services/platform_descriptor.h"
 
 namespace Dovr3D {
@@ -80,10 +80,12 @@ public:
     using CNode = CVorn4LIRInterferenceGraphNode;
     using CRegisters = Ktl::CScatteredBitSet<CAllocator>;
 
-    // 2 when there are more pairs of registers than 32 bits can count.
+    // The longest shaders that Direct3D 9 allows need half of them.
+    static constexpr uint32_t kMostRegisters = 1 << 18;
+
+    // 2 for more registers.
     static uint32_t Create(const SPlatformDescriptor& descriptor, uint32_t registerCount,
         CVorn4LIRInterferenceGraph*& out);
-    ~CVorn4LIRInterferenceGraph() override;
 
     uint32_t GetRegisterCount() const { return nodes_.GetSize(); }
     const SPlatformDescriptor& GetPlatformDescriptor() const { return descriptor_; }
@@ -110,30 +112,27 @@ public:
 
     // A register interferes with itself.
     bool IsInterfering(uint32_t a, uint32_t b) const {
-        return a == b ||
-               (a < GetRegisterCount() && b < GetRegisterCount() && Ktl::IsBitSet(GetRow(a), b));
+        return a == b || (a < GetRegisterCount() && b < GetRegisterCount() && matrix_.IsSet(a, b));
     }
     void AddInterference(uint32_t a, uint32_t b);
     // With all of the set, which has a bit for each register of the graph.
     void AddInterference(uint32_t reg, const CRegisters& others);
     // Forgets all interference but keeps the values.
-    void ResetEdges();
+    void ResetEdges() { matrix_.Clear(); }
+    // False when memory ran out and some interference is missing: nothing may be placed then.
+    bool IsComplete() const { return !matrix_.HasFailed(); }
 
     // In ascending order.
     template <class Visit>
     void ForEachNeighbour(uint32_t reg, Visit visit) const {
-        Ktl::CScatteredBitIterator it(GetRow(reg), {GetUsedWords(reg), usedSize_});
-        for (; it != std::default_sentinel; ++it)
-            visit(*it);
+        matrix_.ForEachWord(reg, 1, [&](uint32_t word, uint32_t neighbours) {
+            for (; neighbours; neighbours &= neighbours - 1)
+                visit(word * Ktl::kBitsPerWord + std::countr_zero(neighbours));
+        });
     }
 
     // How long it takes to visit its neighbours: they stand in so many words of its row.
-    uint32_t CountUsedWords(uint32_t reg) const {
-        uint32_t count = 0;
-        for (uint32_t i = 0; i < usedSize_; ++i)
-            count += std::popcount(GetUsedWords(reg)[i]);
-        return count;
-    }
+    uint32_t CountUsedWords(uint32_t reg) const { return matrix_.CountUsedWords(reg); }
     // The target now interferes with whatever the source did; the source falls out of use.
     void Coalesce(uint32_t target, uint32_t source);
 
@@ -162,17 +161,6 @@ private:
         : descriptor_(descriptor) {}
     uint32_t Initialize(uint32_t registerCount);
 
-    uint32_t* GetRow(uint32_t reg) { return rows_ + size_t{reg} * rowSize_; }
-    const uint32_t* GetRow(uint32_t reg) const { return rows_ + size_t{reg} * rowSize_; }
-    uint32_t* GetUsedWords(uint32_t reg) { return usedWords_ + size_t{reg} * usedSize_; }
-    const uint32_t* GetUsedWords(uint32_t reg) const {
-        return usedWords_ + size_t{reg} * usedSize_;
-    }
-    void SetBit(uint32_t reg, uint32_t other) {
-        Ktl::SetBit(GetRow(reg), other);
-        Ktl::SetBit(GetUsedWords(reg), Ktl::GetWordIndex(other));
-    }
-
     // Calls visit(head, how many of its registers interfere with the value) for each other value.
     template <class Visit>
     void ForEachNeighbourValue(uint32_t head, Visit visit) const;
@@ -181,24 +169,14 @@ private:
 
     SPlatformDescriptor descriptor_;
     Ktl::CDynamicArray<CNode, CAllocator> nodes_;
-    // A row for each register with a bit for each other one: whole sets are added at once.
-    uint32_t* rows_ = nullptr;
-    uint32_t rowSize_ = 0;
-    // A register has few neighbours among thousands: one bit for each word of its row that isn't
-    // empty.
-    uint32_t* usedWords_ = nullptr;
-    uint32_t usedSize_ = 0;
+    CRegisterMatrix matrix_;
 };
 
 template <class Visit>
 void CVorn4LIRInterferenceGraph::ForEachNeighbourValue(uint32_t head, Visit visit) const {
-    const uint32_t width = GetNode(head).width;
     uint32_t current = CNode::kNoHead;
     uint32_t count = 0;
-    const auto visitWord = [&](uint32_t word) {
-        uint32_t neighbours = 0;
-        for (uint32_t i = 0; i < width; ++i)
-            neighbours |= GetRow(head + i)[word];
+    matrix_.ForEachWord(head, GetNode(head).width, [&](uint32_t word, uint32_t neighbours) {
         for (; neighbours; neighbours &= neighbours - 1) {
             // The registers of a value follow each other.
             const uint32_t reg = word * Ktl::kBitsPerWord + std::countr_zero(neighbours);
@@ -210,14 +188,7 @@ void CVorn4LIRInterferenceGraph::ForEachNeighbourValue(uint32_t head, Visit visi
             current = other;
             ++count;
         }
-    };
-    for (uint32_t i = 0; i < usedSize_; ++i) {
-        uint32_t used = 0;
-        for (uint32_t k = 0; k < width; ++k)
-            used |= GetUsedWords(head + k)[i];
-        for (; used; used &= used - 1)
-            visitWord(i * Ktl::kBitsPerWord + std::countr_zero(used));
-    }
+    });
     if (count)
         visit(current, count);
 }

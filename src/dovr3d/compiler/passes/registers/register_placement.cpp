@@ -1,6 +1,8 @@
 #include "dovr3d/compiler/passes/registers/register_placement.h"
 
 #include <algorithm>
+#include <span>
+#include <tuple>
 
 namespace Dovr3D {
 
@@ -15,21 +17,46 @@ uint8_t GetRegisterBank(
 }
 
 uint32_t CRegisterPlacement::Initialize(uint32_t registerCount) {
+    mostRegisters_ = registerCount;
     return blocked_.Resize(registerCount) ? kSuccess : kOutOfMemory;
 }
 
-std::optional<uint32_t> CRegisterPlacement::FindRegister(uint32_t head, const SSearch& search) {
-    const CVorn4LIRInterferenceGraphNode& node = graph_.GetNode(head);
-    blocked_.Clear();
-    for (uint32_t i = 0; i < node.width; ++i) {
+template <class Visit>
+void CRegisterPlacement::ForEachMeeting(
+    uint32_t head, uint32_t other, uint32_t otherStart, Visit visit) const {
+    const uint32_t width = graph_.GetNode(head).width;
+    const uint32_t otherWidth = graph_.GetNode(other).width;
+    for (uint32_t i = 0; i < width; ++i) {
+        for (uint32_t k = 0; k < otherWidth; ++k) {
+            const uint32_t start = otherStart + k - i;
+            if (start < mostRegisters_ && graph_.IsInterfering(head + i, other + k))
+                visit(start);
+        }
+    }
+}
+
+template <class Visit>
+void CRegisterPlacement::ForEachMeeting(uint32_t head, Visit visit) const {
+    for (uint32_t i = 0; i < graph_.GetNode(head).width; ++i) {
         graph_.ForEachNeighbour(head + i, [&](uint32_t neighbour) {
-            const uint32_t place = assignment_.GetElement(neighbour);
-            if (place != kNotPlaced && place >= i && place - i < blocked_.GetSize() &&
-                graph_.GetNode(neighbour).head != head)
-                blocked_.SetBit(place - i);
+            // What has no place is past the end, too.
+            const uint32_t start = assignment_.GetElement(neighbour) - i;
+            if (start < mostRegisters_ && graph_.GetNode(neighbour).head != head)
+                visit(start);
         });
     }
+}
 
+std::optional<uint32_t> CRegisterPlacement::FindRegister(uint32_t head, const SSearch& search) {
+    blocked_.Clear();
+    ForEachMeeting(head, [&](uint32_t start) { blocked_.SetBit(start); });
+    return FindStart(head, search, [&](uint32_t start) { return blocked_.IsSet(start); });
+}
+
+template <class IsBlocked>
+std::optional<uint32_t> CRegisterPlacement::FindStart(
+    uint32_t head, const SSearch& search, IsBlocked isBlocked) const {
+    const CVorn4LIRInterferenceGraphNode& node = graph_.GetNode(head);
     uint8_t bank = search.bank;
     const EAlignment alignment = node.GetAlignment();
     const bool isOtherBank = bank != node.kNoBank && alignment != EAlignment::Any &&
@@ -40,11 +67,11 @@ std::optional<uint32_t> CRegisterPlacement::FindRegister(uint32_t head, const SS
         bank = hasOthers ? bank ^ 1 : node.kNoBank;
     }
     const auto fits = [&](uint32_t start) {
-        return !blocked_.IsSet(start) && node.IsAligned(start) &&
+        return !isBlocked(start) && node.IsAligned(start) &&
                (bank == node.kNoBank ||
                    GetRegisterBank(start, graph_.GetPlatformDescriptor(), file_) == bank);
     };
-    const uint32_t limit = std::min(search.limit, blocked_.GetSize());
+    const uint32_t limit = std::min(search.limit, mostRegisters_);
     if (node.width > limit)
         return {};
     const uint32_t end = limit - node.width + 1;
@@ -60,30 +87,47 @@ std::optional<uint32_t> CRegisterPlacement::FindRegister(uint32_t head, const SS
 }
 
 void CRegisterPlacement::Place(uint32_t head, uint32_t start) {
-    for (uint32_t i = 0; i < graph_.GetNode(head).width; ++i)
-        assignment_.GetElement(head + i) = start + i;
+    Assign(head, start);
+    CountPlace(head, start, 1);
 }
 
-void CRegisterPlacement::Remove(uint32_t head) {
-    for (uint32_t i = 0; i < graph_.GetNode(head).width; ++i)
-        assignment_.GetElement(head + i) = kNotPlaced;
+void CRegisterPlacement::RemoveAll() {
+    std::ranges::fill(assignment_, kNotPlaced);
+    std::ranges::fill(tables_, 0u);
+    tableCount_ = 0;
 }
+
+void CRegisterPlacement::Assign(uint32_t head, uint32_t start) {
+    for (uint32_t i = 0; i < graph_.GetNode(head).width; ++i)
+        assignment_.GetElement(head + i) = start == kNotPlaced ? kNotPlaced : start + i;
+}
+
+// ---- Room for one more
 
 // In the order of their places.
-bool CRegisterPlacement::FindPlacedNeighbours(uint32_t head, CHeads& neighbours) {
-    bool isComplete = true;
+bool CRegisterPlacement::FindPlacedNeighbours(uint32_t head) {
+    neighbourCount_ = 0;
     for (uint32_t i = 0; i < graph_.GetNode(head).width; ++i) {
+        uint32_t last = head;
+        bool isComplete = true;
         graph_.ForEachNeighbour(head + i, [&](uint32_t reg) {
             const uint32_t neighbour = graph_.GetNode(reg).head;
-            if (neighbour != head && assignment_.GetElement(reg) != kNotPlaced)
-                isComplete &= neighbours.Append(neighbour);
+            if (neighbour == head || neighbour == last || assignment_.GetElement(reg) == kNotPlaced)
+                return;
+            last = neighbour;
+            isComplete &= neighbours_.SetElement(
+                neighbourCount_++, {neighbour, assignment_.GetElement(neighbour)});
         });
+        if (!isComplete)
+            return false;
     }
-    graph_.SortNodes({neighbours.begin(), neighbours.end()}, assignment_);
-    const auto end = std::unique(neighbours.begin(), neighbours.end());
-    if (end != neighbours.begin())
-        neighbours.Resize(static_cast<uint32_t>(end - neighbours.begin()));
-    return isComplete;
+    const std::span<SNeighbour> all(neighbours_.begin(), neighbourCount_);
+    std::ranges::sort(all, {}, [&](const SNeighbour& neighbour) {
+        return std::tuple(neighbour.start, ~graph_.GetNode(neighbour.head).width, neighbour.head);
+    });
+    const auto rest = std::ranges::unique(all, {}, &SNeighbour::head);
+    neighbourCount_ -= static_cast<uint32_t>(rest.size());
+    return true;
 }
 
 // Whether registers of both that interfere have the same place.
@@ -100,46 +144,107 @@ bool CRegisterPlacement::Collides(uint32_t head, uint32_t neighbour) const {
     return false;
 }
 
+// Tells the neighbours that have tables of a place that the value takes or leaves.
+void CRegisterPlacement::CountPlace(uint32_t head, uint32_t start, int32_t change) {
+    for (uint32_t i = 0; tableCount_ && i < graph_.GetNode(head).width; ++i) {
+        graph_.ForEachNeighbour(head + i, [&](uint32_t reg) {
+            const uint32_t neighbour = graph_.GetNode(reg).head;
+            const uint32_t met = start + i - (reg - neighbour);
+            if (met < mostRegisters_ && neighbour != head && tables_.GetElement(neighbour))
+                GetMeetings(neighbour)[met] += change;
+        });
+    }
+}
+
+// The same for the neighbour alone, of all that this attempt to make room has changed.
+void CRegisterPlacement::CountAttempt(uint32_t neighbour, uint32_t head, int32_t change) {
+    uint32_t* const meetings = GetMeetings(neighbour);
+    const auto count = [&](uint32_t other, uint32_t start, int32_t itsChange) {
+        ForEachMeeting(neighbour, other, start, [&](uint32_t met) { meetings[met] += itsChange; });
+    };
+    count(head, assignment_.GetElement(head), change);
+    for (uint32_t i = 0; i < moveCount_; ++i) {
+        const SMove& move = moves_.GetElement(i);
+        count(move.head, move.oldStart, -change);
+        count(move.head, assignment_.GetElement(move.head), change);
+    }
+}
+
+bool CRegisterPlacement::AddTable(uint32_t head) {
+    if (!meetings_.Resize((tableCount_ + 1) * mostRegisters_)) {
+        hasFailed_ = true;
+        return false;
+    }
+    tables_.GetElement(head) = ++tableCount_;
+    uint32_t* const meetings = GetMeetings(head);
+    std::fill_n(meetings, mostRegisters_, 0u);
+    ForEachMeeting(head, [&](uint32_t start) { ++meetings[start]; });
+    return true;
+}
+
+// Finds the neighbour another place, now that the value has its own.
+bool CRegisterPlacement::MoveAway(uint32_t neighbour, uint32_t head, const SSearch& search) {
+    if (tables_.GetElement(neighbour))
+        CountAttempt(neighbour, head, 1);
+    else if (!AddTable(neighbour))
+        return false;
+    const uint32_t* const meetings = GetMeetings(neighbour);
+    const auto place =
+        FindStart(neighbour, search, [&](uint32_t start) { return meetings[start] != 0; });
+    CountAttempt(neighbour, head, -1);
+    if (place) {
+        moves_.GetElement(moveCount_++) = {neighbour, assignment_.GetElement(neighbour)};
+        Assign(neighbour, *place);
+    }
+    return place.has_value();
+}
+
 std::optional<uint32_t> CRegisterPlacement::MakeRoom(
     uint32_t head, uint32_t limit, const CRegisters& pinned, bool usesBanks) {
-    struct SMove {
-        uint32_t head;
-        uint32_t oldStart;
-    };
-    CHeads neighbours;
-    Ktl::CDynamicArray<SMove, CAllocator> moves;
-    if (!FindPlacedNeighbours(head, neighbours) || !moves.Resize(neighbours.GetSize()))
+    if (!FindPlacedNeighbours(head) || !moves_.Resize(neighbourCount_) ||
+        !tables_.Resize(graph_.GetRegisterCount())) {
+        hasFailed_ = true;
         return {};
+    }
+    uint32_t widest = 0;
+    for (uint32_t i = 0; i < neighbourCount_; ++i)
+        widest = std::max(widest, graph_.GetNode(neighbours_.GetElement(i).head).width);
 
     const CVorn4LIRInterferenceGraphNode& node = graph_.GetNode(head);
+    uint32_t first = 0;
     for (uint32_t start = 0; start + node.width <= limit; ++start) {
         if (!node.IsAligned(start))
             continue;
         // Once the value has its place, those who collide with it look for another one.
-        Place(head, start);
-        uint32_t moveCount = 0;
+        Assign(head, start);
+        moveCount_ = 0;
         bool hasRoom = true;
-        for (uint32_t neighbour : neighbours) {
-            if (!hasRoom || !Collides(head, neighbour))
+        while (first < neighbourCount_ && neighbours_.GetElement(first).start + widest <= start)
+            ++first;
+        for (uint32_t i = first; hasRoom && i < neighbourCount_; ++i) {
+            const SNeighbour& neighbour = neighbours_.GetElement(i);
+            if (neighbour.start >= start + node.width)
+                break;
+            if (!Collides(head, neighbour.head))
                 continue;
-            const uint8_t bank = usesBanks ? graph_.GetNode(neighbour).bank : node.kNoBank;
-            const auto place = pinned.IsMember(neighbour)
-                                   ? std::nullopt
-                                   : FindRegister(neighbour, {limit, bank, start + node.width});
-            hasRoom = place.has_value();
-            if (hasRoom) {
-                moves.GetElement(moveCount++) = {neighbour, assignment_.GetElement(neighbour)};
-                Place(neighbour, *place);
-            }
+            const uint8_t bank = usesBanks ? graph_.GetNode(neighbour.head).bank : node.kNoBank;
+            hasRoom = !pinned.IsMember(neighbour.head) &&
+                      MoveAway(neighbour.head, head, {limit, bank, start + node.width});
         }
-        if (hasRoom)
+        if (hasRoom) {
+            CountPlace(head, start, 1);
+            for (const SMove& move : std::span(moves_.begin(), moveCount_)) {
+                CountPlace(move.head, move.oldStart, -1);
+                CountPlace(move.head, assignment_.GetElement(move.head), 1);
+            }
             return start;
-        while (moveCount) {
-            const SMove& move = moves.GetElement(--moveCount);
-            Place(move.head, move.oldStart);
+        }
+        while (moveCount_) {
+            const SMove& move = moves_.GetElement(--moveCount_);
+            Assign(move.head, move.oldStart);
         }
     }
-    Remove(head);
+    Assign(head, kNotPlaced);
     return {};
 }
 

@@ -41,25 +41,66 @@ public:
     // Where the value can begin.
     std::optional<uint32_t> FindRegister(uint32_t head, const SSearch& search);
     void Place(uint32_t head, uint32_t start);
+    void RemoveAll();
 
     // Places a value that finds no free registers, by moving neighbours elsewhere, but none of the
-    // pinned ones. Answers where it begins now. On failure everything is where it was, and so it is
-    // when memory runs out.
+    // pinned ones. Answers where it begins now. On failure everything is where it was.
     std::optional<uint32_t> MakeRoom(
         uint32_t head, uint32_t limit, const CRegisters& pinned, bool usesBanks);
+    // Memory ran out while room was made: there might have been some.
+    bool HasFailed() const { return hasFailed_; }
 
 private:
-    using CHeads = Ktl::CDynamicArray<uint32_t, CAllocator>;
+    struct SNeighbour {
+        uint32_t head;
+        uint32_t start;
+    };
+    struct SMove {
+        uint32_t head;
+        uint32_t oldStart;
+    };
 
-    bool FindPlacedNeighbours(uint32_t head, CHeads& neighbours);
+    // Both call visit(start) for each start at which a register of the value would meet one of
+    // another value, as often as there are such pairs.
+    template <class Visit>
+    void ForEachMeeting(uint32_t head, Visit visit) const;
+    template <class Visit>
+    void ForEachMeeting(uint32_t head, uint32_t other, uint32_t otherStart, Visit visit) const;
+    template <class IsBlocked>
+    std::optional<uint32_t> FindStart(
+        uint32_t head, const SSearch& search, IsBlocked isBlocked) const;
+    void Assign(uint32_t head, uint32_t start);
+
+    bool FindPlacedNeighbours(uint32_t head);
     bool Collides(uint32_t head, uint32_t neighbour) const;
-    void Remove(uint32_t head);
+    bool MoveAway(uint32_t neighbour, uint32_t head, const SSearch& search);
+
+    bool AddTable(uint32_t head);
+    uint32_t* GetMeetings(uint32_t head) {
+        return meetings_.begin() + size_t{tables_.GetElement(head) - 1} * mostRegisters_;
+    }
+    void CountPlace(uint32_t head, uint32_t start, int32_t change);
+    void CountAttempt(uint32_t neighbour, uint32_t head, int32_t change);
 
     const CVorn4LIRInterferenceGraph& graph_;
     const ERegisterFile file_;
     CRegisterList& assignment_;
+    uint32_t mostRegisters_ = 0;
     // Starts at which the value would meet a neighbour.
     CRegisterSet blocked_;
+
+    // While a value makes room: those beside it, and which of them have moved.
+    Ktl::CDynamicArray<SNeighbour, CAllocator> neighbours_;
+    uint32_t neighbourCount_ = 0;
+    Ktl::CDynamicArray<SMove, CAllocator> moves_;
+    uint32_t moveCount_ = 0;
+    // Who is asked to move is asked again and again, and walking over all that lives beside it
+    // takes long. So it gets a table with how many registers it would meet at each start, which is
+    // kept up to date from then on. By head: the number of its table, counted from 1.
+    CRegisterList tables_;
+    CRegisterList meetings_;
+    uint32_t tableCount_ = 0;
+    bool hasFailed_ = false;
 };
 
 } // namespace Dovr3D

@@ -2,8 +2,8 @@
 // hierarchical depth and separate stencil still owe it.
 //
 // Every operation works in a state record of the processor's own and leaves the record current
-// that was. After kOutOfBatchSpace the caller flushes and calls again. Views are those that the
-// state processor has created.
+// that was; several share one switch if that record is current already. After kOutOfBatchSpace the
+// caller flushes and calls again. Views are those that the state processor has created.
 #pragma once
 
 #include <array>
@@ -125,8 +125,10 @@ public:
     virtual uint32_t WriteBufferCounter(CSurfaceState& view, uint32_t value) = 0;
     virtual void SetPredication(bool on) = 0;
 
-    // ---- For the context's other members
+    // ---- Its records
 
+    // That of the operations.
+    virtual SVorn6StateProcessorContext* GetRecord() const = 0;
     // A record that this processor keeps for the dispatches of the kernel trace.
     virtual SVorn6StateProcessorContext* GetSpareRecord() const = 0;
 };

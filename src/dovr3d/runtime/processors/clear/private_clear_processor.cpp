@@ -66,8 +66,9 @@ SClearRectangle ClipRectangle(const SClearRectangle& rectangle, SExtent extent) 
 }
 
 CPrivateClearProcessor::CDrawScope::CDrawScope(CPrivateClearProcessor& processor)
-    : state_(processor.state_), previous_(state_.GetCurrentRecord()) {
-    state_.SetCurrentRecord(processor.record_);
+    : state_(processor.state_), record_(state_, processor.record_) {
+    // Its stall parts this operation from the one before, also when both share a switch.
+    state_.GetRecord().dirty.Add(EBlock::TargetTiling);
 }
 
 CPrivateClearProcessor::CDrawScope::~CDrawScope() {
@@ -88,7 +89,6 @@ CPrivateClearProcessor::CDrawScope::~CDrawScope() {
     state_.SetDepthBufferClearOp(false);
     state_.SetDepthResolveOp(EDepthOperation::None);
     state_.SetColorOperation(EColorOperation::None);
-    state_.SetCurrentRecord(previous_);
 }
 
 CPrivateClearProcessor::CUnpredicatedScope::CUnpredicatedScope(CPrivateClearProcessor& processor)

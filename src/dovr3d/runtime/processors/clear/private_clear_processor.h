@@ -3,10 +3,12 @@
 #pragma once
 
 #include <array>
+#include <cassert>
 #include <cstdint>
 
 #include "dovr3d/runtime/processors/clear/clear_processor.h"
 #include "dovr3d/runtime/processors/clear/clear_shaders.h"
+#include "dovr3d/runtime/state/processor/record_scope.h"
 #include "dovr3d/runtime/state/processor/vorn6_private_state_processor.h"
 
 namespace Dovr3D {
@@ -44,6 +46,7 @@ public:
     ~CPrivateClearProcessor() override;
     uint32_t Initialize();
 
+    SStateRecord* GetRecord() const final { return record_; }
     SStateRecord* GetSpareRecord() const final { return spareRecord_; }
 
 protected:
@@ -58,7 +61,7 @@ protected:
 
     private:
         CVorn6PrivateStateProcessor& state_;
-        SStateRecord* const previous_;
+        const CRecordScope record_;
     };
 
     // While one lives, the GPU skips no draw: a debt that is noted as settled must be so.
@@ -91,6 +94,7 @@ protected:
             return result;
         uint8_t* cursor = start;
         result = write(cursor);
+        assert(cursor <= start + size);
         Release(size - static_cast<uint32_t>(cursor - start));
         return result;
     }

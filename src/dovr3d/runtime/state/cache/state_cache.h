@@ -3,6 +3,9 @@
 //
 // The cache holds the one reference to each entry; what it hands out is valid until the entry is
 // removed. Keys are hashed and compared as plain words. Nothing limits the number of entries.
+//
+// It also remembers what was refused, which stays so: to compile a long shader in vain at each of
+// its draws would bring an application to a halt.
 #pragma once
 
 #include <cstdint>
@@ -42,9 +45,10 @@ public:
     uint32_t Insert(const Key& key, Data*& entry) {
         const typename CTable::CHashKey hashKey(key);
         if (table_.Get(hashKey, entry))
-            return kSuccess;
+            return entry ? kSuccess : kInvalidRequest;
         const uint32_t result = Data::Create(owner_, key, entry);
-        if (!Succeeded(result) || table_.Add(hashKey, entry))
+        const bool isLasting = Succeeded(result) || result == kInvalidRequest;
+        if (!isLasting || table_.Add(hashKey, entry))
             return result;
         SafeRelease(entry);
         return kOutOfMemory;
@@ -86,9 +90,9 @@ public:
         const uint64_t threshold = useCounter_ - GetCount() / 2;
         bool hasEvicted = false;
         for (const auto& node : table_) {
-            Data& entry = *node.GetValue();
-            if (entry.GetLastUseStamp() < threshold && !entry.IsEvicted()) {
-                entry.Evict();
+            Data* const entry = node.GetValue();
+            if (entry && entry->GetLastUseStamp() < threshold && !entry->IsEvicted()) {
+                entry->Evict();
                 hasEvicted = true;
             }
         }

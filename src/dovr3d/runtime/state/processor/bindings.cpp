@@ -384,6 +384,7 @@ bool CPublicStateProcessor::BindBuffer(CResource*& place, CResource* resource, u
 
 void CPublicStateProcessor::NoteVertexBuffer(uint32_t slot, const CResource* resource) {
     record_->NoteVertexBufferChange(slot);
+    usedVertexBuffers_ |= uint64_t{1} << slot;
     if (slot == 0) {
         const bool isStreamedInto = resource && resource->usageFlags & ResourceUsage::kStreamOutput;
         record_->streamOutput.sourceCounter =

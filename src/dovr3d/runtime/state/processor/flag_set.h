@@ -25,6 +25,10 @@ public:
             set.Add(static_cast<Enum>(static_cast<uint32_t>(first) + index));
         return set;
     }
+    // Both included.
+    static constexpr CFlagSet Between(Enum first, Enum last) {
+        return Range(first, static_cast<uint32_t>(last) - static_cast<uint32_t>(first) + 1);
+    }
     static consteval CFlagSet All() { return Range(Enum{}, kCount); }
 
     constexpr bool Has(Enum flag) const { return words_[WordOf(flag)] & BitOf(flag); }

@@ -65,7 +65,7 @@ SStateRecord* CPublicStateProcessor::CreateRecord() {
 bool CPublicStateProcessor::SetCurrentRecord(SStateRecord* record) {
     if (record && record != record_) {
         record_ = record;
-        InvalidateAllState();
+        ResumeRecord();
     }
     return record;
 }
@@ -110,7 +110,7 @@ void CPublicStateProcessor::RequestCacheFlushes() {
 
 void CPublicStateProcessor::InvalidateVertexBuffers() {
     RequestFlush(FlushFlags::kVertexCache);
-    record_->changedVertexBuffers = kAllVertexBuffers;
+    record_->changedVertexBuffers |= usedVertexBuffers_;
     record_->changes.Add(EChange::VertexBuffers);
 }
 

@@ -93,7 +93,7 @@ public:
     // repeat.
     virtual uint32_t ValidateState() = 0;
     virtual void DropUnchangedDirtyBlocks() = 0;
-    // Each emission writes exactly the bytes that its size, asked just before, has answered, and
+    // Each emission writes no more bytes than its size, asked just before, has answered, and
     // advances the cursor. The first of a batch is a full one. False for a null cursor.
     virtual uint32_t GetStateSize() = 0;
     virtual bool EmitState(uint8_t*& cursor) = 0;
@@ -404,6 +404,8 @@ protected:
     // Encodes anew what its owner has changed.
     virtual void RefreshView(CSurfaceState& view) = 0;
     virtual void RefreshSampler(CSamplerState& sampler) = 0;
+    // Another record has become current.
+    virtual void ResumeRecord() = 0;
     // Before the view's last reference goes.
     virtual void ForgetView(CSurfaceState& view) = 0;
 
@@ -419,6 +421,8 @@ protected:
     SPipelineCapabilities capabilities_;
     SStateRecord* record_ = nullptr;
     uint32_t activeOcclusionQueries_ = 0;
+    // One bit a slot that ever had a buffer, in any record. All others are empty everywhere.
+    uint64_t usedVertexBuffers_ = 0;
 
 private:
     void SetShader(EShaderStage stage, CShader* shader);

@@ -1,4 +1,4 @@
-// The dirty blocks go into the command buffer, in the order that each generation describes.
+// The dirty blocks go into the command buffer, in each generation's order.
 #include "dovr3d/runtime/context/command_processor.h"
 #include "dovr3d/runtime/context/command_transport.h"
 #include "dovr3d/runtime/context/context.h"
@@ -13,6 +13,9 @@ namespace {
 
 // They seldom change, and the GPU keeps them.
 constexpr CBlockSet kSentOnce{EBlock::Pipeline, EBlock::LineSmoothing, EBlock::MonochromeFilter};
+
+// Some adapters want them behind a flush of all caches.
+constexpr uint32_t kStoresAfterFlush = 8;
 
 // They take effect at once, also for the work that is under way.
 constexpr CBlockSet kUnpipelined =
@@ -57,7 +60,7 @@ void CVorn6PrivateStateProcessor::DropUnchangedDirtyBlocks() {
 
 uint32_t CVorn6PrivateStateProcessor::GetStateSize() {
     const bool isFull = !context_.GetCommandTransport()->IsFullStateSent();
-    return isFull || record_->HasDirtyBlocks() ? Measure(isFull) : 0;
+    return isFull || record_->HasDirtyBlocks() ? BeginEmission(isFull) : 0;
 }
 
 bool CVorn6PrivateStateProcessor::EmitState(uint8_t*& cursor) {
@@ -66,7 +69,7 @@ bool CVorn6PrivateStateProcessor::EmitState(uint8_t*& cursor) {
 }
 
 uint32_t CVorn6PrivateStateProcessor::GetFullStateSize() {
-    return Measure(true);
+    return BeginEmission(true);
 }
 
 bool CVorn6PrivateStateProcessor::EmitFullState(uint8_t*& cursor) {
@@ -88,11 +91,26 @@ CStateWriter::SEmission CVorn6PrivateStateProcessor::GetEmission(bool isFull) {
         context_.UsesRelocations()};
 }
 
-uint32_t CVorn6PrivateStateProcessor::Measure(bool isFull) {
+// All that can be sent lies in the image or in the staging, but a few flushes and registers. What
+// is large and seldom sent counts only where it may be: each batch ends that much earlier.
+uint32_t CVorn6PrivateStateProcessor::BeginEmission(bool isFull) {
+    constexpr uint32_t kMostFlushes = 6;
+    constexpr uint32_t kRegisterBytes = 128;
+    constexpr uint32_t kPaletteBytes = sizeof(V6HDL::LoadPalette0) + sizeof(V6HDL::LoadPalette1);
+    constexpr uint32_t kDeclarationBytes = sizeof(SStreamOutputDeclarationList);
     PrepareEmission(isFull);
-    CStateWriter counter(GetEmission(isFull), nullptr);
-    DescribeState(counter);
-    return counter.GetSize();
+    const SStateRecord& record = *record_;
+    const CCommandProcessor& commands = GetCommandProcessor();
+    uint32_t size = sizeof(SHardwareStateImage) - kPaletteBytes - kDeclarationBytes +
+                    kRegisterBytes + kMostFlushes * commands.GetFlushSize() +
+                    stream_->GetStagedSize();
+    if (record.activeBlocks.HasAny(EBlock::Palette0, EBlock::Palette1)) [[unlikely]]
+        size += kPaletteBytes;
+    if (record.streamOutput.declaration) [[unlikely]]
+        size += kDeclarationBytes;
+    if (adapter_.IsSet(EAdapterFlag::StoresAfterCompleteFlush))
+        size += kStoresAfterFlush * commands.GetStoreDataSize();
+    return size;
 }
 
 bool CVorn6PrivateStateProcessor::Emit(uint8_t*& cursor, bool isFull) {
@@ -103,7 +121,7 @@ bool CVorn6PrivateStateProcessor::Emit(uint8_t*& cursor, bool isFull) {
         sentInBatch_.Clear();
     const CStateWriter::SEmission emission = GetEmission(isFull);
     CStateWriter writer(emission, cursor);
-    DescribeState(writer);
+    SendState(writer);
     cursor = writer.GetCursor();
 
     record.sentOnce.Add(emission.due & kSentOnce);
@@ -116,41 +134,38 @@ bool CVorn6PrivateStateProcessor::Emit(uint8_t*& cursor, bool isFull) {
     return true;
 }
 
-void CVorn6PrivateStateProcessor::DescribePendingFlush(CStateWriter& writer) {
+void CVorn6PrivateStateProcessor::SendPendingFlush(CStateWriter& writer) {
     const SFlushRequest& request = record_->flush;
     CCommandProcessor& commands = GetCommandProcessor();
     CPrivateResourceManager& manager = GetResourceManager();
+    uint8_t*& cursor = writer.GetCursor();
+    if (request.storesSequence && record_->pipelineMode == EPipelineMode::Render)
+        manager.WriteSecondarySequence(cursor, request.flags);
+    else
+        commands.WriteFlushDefault(cursor, request.flags);
+
     const uint32_t storeCount =
-        request.isComplete && adapter_.IsSet(EAdapterFlag::StoresAfterCompleteFlush) ? 8 : 0;
-    const uint32_t storeBytes = storeCount ? storeCount * commands.GetStoreDataSize() : 0;
-
-    writer.Command(commands.GetFlushSize() + storeBytes, [&](uint8_t*& cursor) {
-        if (request.storesSequence && record_->pipelineMode == EPipelineMode::Render)
-            manager.WriteSecondarySequence(cursor, request.flags);
+        request.isComplete && adapter_.IsSet(EAdapterFlag::StoresAfterCompleteFlush)
+            ? kStoresAfterFlush
+            : 0;
+    constexpr uint32_t kOffset = offsetof(SCompletionRecord, secondarySequence);
+    for (uint32_t store = 0; store < storeCount; ++store) {
+        if (context_.UsesRelocations())
+            commands.WriteStoreDataRelocated(
+                cursor, manager.kCompletionRecordIndex, kOffset, manager.GetCurrentSequence());
         else
-            commands.WriteFlushDefault(cursor, request.flags);
-        constexpr uint32_t kOffset = offsetof(SCompletionRecord, secondarySequence);
-        for (uint32_t store = 0; store < storeCount; ++store) {
-            if (context_.UsesRelocations())
-                commands.WriteStoreDataRelocated(
-                    cursor, manager.kCompletionRecordIndex, kOffset, manager.GetCurrentSequence());
-            else
-                commands.WriteStoreData(cursor, manager.GetCompletionRecordAddress() + kOffset,
-                    manager.GetCurrentSequence());
-        }
-        record_->flush = {};
-    });
+            commands.WriteStoreData(cursor, manager.GetCompletionRecordAddress() + kOffset,
+                manager.GetCurrentSequence());
+    }
+    record_->flush = {};
 }
 
-void CVorn6PrivateStateProcessor::DescribeFlush(CStateWriter& writer, uint32_t flags) {
-    CCommandProcessor& commands = GetCommandProcessor();
-    writer.Command(commands.GetFlushSize(),
-        [&](uint8_t*& cursor) { commands.WriteFlushDefault(cursor, flags); });
+void CVorn6PrivateStateProcessor::SendFlush(CStateWriter& writer, uint32_t flags) {
+    GetCommandProcessor().WriteFlushDefault(writer.GetCursor(), flags);
 }
 
-void CVorn6PrivateStateProcessor::DescribeClosingFlush(CStateWriter& writer, uint32_t flags) {
-    writer.Command(GetCommandProcessor().GetFlushSize(),
-        [&](uint8_t*& cursor) { GetResourceManager().WriteEmissionSequenceFlush(cursor, flags); });
+void CVorn6PrivateStateProcessor::SendClosingFlush(CStateWriter& writer, uint32_t flags) {
+    GetResourceManager().WriteEmissionSequenceFlush(writer.GetCursor(), flags);
 }
 
 bool CVorn6PrivateStateProcessor::IsClosingFlushPeriodic() const {
@@ -158,14 +173,12 @@ bool CVorn6PrivateStateProcessor::IsClosingFlushPeriodic() const {
     return GetResourceManager().GetCurrentSequence() % kPeriod == 0;
 }
 
-void CVorn6PrivateStateProcessor::DescribeRegister(
-    CStateWriter& writer, uint32_t reg, uint32_t value) {
+void CVorn6PrivateStateProcessor::SendRegister(CStateWriter& writer, uint32_t reg, uint32_t value) {
     writer.Command(V6HDL::SetRegister(reg, value));
 }
 
-void CVorn6PrivateStateProcessor::DescribeStagedState(CStateWriter& writer) {
-    writer.Command(
-        stream_->GetStagedSize(), [&](uint8_t*& cursor) { stream_->CopyStagingToBatch(cursor); });
+void CVorn6PrivateStateProcessor::SendStagedState(CStateWriter& writer) {
+    stream_->CopyStagingToBatch(writer.GetCursor());
 }
 
 } // namespace Dovr3D

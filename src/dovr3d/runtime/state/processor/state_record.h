@@ -10,6 +10,7 @@
 
 #include "containers/allocator.h"
 #include "dovr3d/runtime/state/pixel_rectangle.h"
+#include "dovr3d/runtime/state/processor/generation_limits.h"
 #include "dovr3d/runtime/state/processor/hardware_state_image.h"
 #include "dovr3d/runtime/state/processor/pixel_stage_settings.h"
 #include "dovr3d/runtime/state/processor/state_bits.h"
@@ -42,8 +43,10 @@ struct SStageState {
     // As the last validation found it. On generation 6 stream output alone is a geometry stage.
     bool isPresent = false;
     uint32_t threadCount = 0;
-    // In registers, of all pieces; the stream notes it.
+    // In registers; the stream notes both. The first is that of all pieces, and the others are
+    // those of constant buffers, by piece.
     uint32_t pushConstantLength = 0;
+    std::array<uint32_t, kPushConstantPieceCount> pushedBufferLengths{};
     // Nothing is bound from these slots on.
     uint32_t textureCount = 0;
     uint32_t constantBufferCount = 0;
@@ -169,6 +172,8 @@ struct SVorn6StateProcessorContext {
     uint64_t changedVertexBuffers = kAllVertexBuffers;
     uint64_t dirtyVertexBuffers = 0;
     SFlushRequest flush;
+    // Of the state processor, when all that had been derived was last marked as stale.
+    uint64_t epoch = 0;
     bool lastValidationSucceeded = false;
 
     // ---- What clients have set

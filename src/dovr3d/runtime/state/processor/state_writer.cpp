@@ -24,17 +24,16 @@ bool CBlockTable::AreEqual(
 void CStateWriter::Block(EBlock block) {
     const CBlockTable::SPlace& place = emission_.table[block];
     const uint32_t skipped = emission_.withRecords ? 0 : place.recordBytes;
-    const uint32_t bytes = place.bytes - skipped;
-    Command(bytes, [&](uint8_t*& cursor) {
-        std::memcpy(cursor, BytesOf(emission_.image) + place.offset + skipped, bytes);
-        cursor += bytes;
-        Remember(block);
-    });
+    Copy(BytesOf(emission_.image) + place.offset + skipped, place.bytes - skipped);
+    Remember(block);
+}
+
+void CStateWriter::Copy(const void* bytes, uint32_t size) {
+    std::memcpy(cursor_, bytes, size);
+    cursor_ += size;
 }
 
 void CStateWriter::Remember(EBlock block) {
-    if (!cursor_)
-        return;
     const CBlockTable::SPlace& place = emission_.table[block];
     std::memcpy(reinterpret_cast<uint8_t*>(&emission_.lastSent) + place.offset,
         BytesOf(emission_.image) + place.offset, place.bytes);
@@ -53,18 +52,15 @@ void CStateWriter::VertexBuffers() {
         return;
     const auto count = static_cast<uint32_t>(std::popcount(slots));
     const auto send = [&]<typename Part>(uint32_t header, Part SVertexBufferBlock::*part) {
-        Command(sizeof header + count * sizeof(Part), [&](uint8_t*& cursor) {
-            cursor = V6HDL::Emit(cursor, header);
-            for (uint64_t rest = slots; rest; rest &= rest - 1) {
-                const int slot = std::countr_zero(rest);
-                emission_.lastSent.vertexBuffers[slot].*part =
-                    emission_.image.vertexBuffers[slot].*part;
-                cursor = V6HDL::Emit(cursor, emission_.image.vertexBuffers[slot].*part);
-            }
-        });
+        Command(header);
+        for (uint64_t rest = slots; rest; rest &= rest - 1) {
+            const int slot = std::countr_zero(rest);
+            emission_.lastSent.vertexBuffers[slot].*part =
+                emission_.image.vertexBuffers[slot].*part;
+            Command(emission_.image.vertexBuffers[slot].*part);
+        }
     };
-    if (cursor_)
-        emission_.sentInBatch.Add(EBlock::VertexBuffers);
+    emission_.sentInBatch.Add(EBlock::VertexBuffers);
     if (emission_.withRecords)
         send(V6HDL::VertexRecordsHeader(count), &SVertexBufferBlock::record);
     send(V6HDL::BindVertexBuffersHeader(count), &SVertexBufferBlock::command);
@@ -75,11 +71,7 @@ void CStateWriter::VertexLayout() {
     if (!IsDue(EBlock::VertexLayout) || count == 0)
         return;
     Command(V6HDL::SetVertexLayoutHeader(count));
-    const uint32_t bytes = count * V6HDL::VertexElement::kBytes;
-    Command(bytes, [&](uint8_t*& cursor) {
-        std::memcpy(cursor, emission_.image.vertexElements.data(), bytes);
-        cursor += bytes;
-    });
+    Copy(emission_.image.vertexElements.data(), count * V6HDL::VertexElement::kBytes);
 }
 
 } // namespace Dovr3D

@@ -1,6 +1,5 @@
-// Walks one description of an emission, either to count its bytes or to write them, so that the two
-// cannot differ. What it copies from the image it also copies into the image of what was last sent,
-// and notes as sent in this batch.
+// Copies what an emission sends from the image into the command buffer. It copies the same into the
+// image of what was last sent, and notes it as sent in this batch.
 #pragma once
 
 #include <array>
@@ -59,12 +58,11 @@ public:
         bool withRecords;
     };
 
-    // Counts when the cursor is null.
     CStateWriter(const SEmission& emission, uint8_t* cursor)
         : emission_(emission), cursor_(cursor) {}
 
-    uint32_t GetSize() const { return size_; }
-    uint8_t* GetCursor() const { return cursor_; }
+    // For what is not in the image: whoever writes there advances it.
+    uint8_t*& GetCursor() { return cursor_; }
     bool IsFull() const { return emission_.isFull; }
     template <typename... More>
     [[gnu::always_inline]] bool IsDue(EBlock block, More... more) const {
@@ -72,12 +70,12 @@ public:
     }
     bool IsAnyDue(const CBlockSet& blocks) const { return emission_.due.HasAny(blocks); }
 
-    // Each of the blocks that is due, in this order. Inlined, a block that is not costs one test.
-    template <typename... More>
-    [[gnu::always_inline]] void Blocks(EBlock block, More... more) {
-        if (IsDue(block))
-            Block(block);
-        (Blocks(more), ...);
+    // Each of the blocks that is due, in this order. Where none is, which is most often so, that
+    // costs a test or two for all of them.
+    template <typename... Several>
+    [[gnu::always_inline]] void Blocks(Several... blocks) {
+        if (IsDue(blocks...))
+            ((IsDue(blocks) ? Block(blocks) : void()), ...);
     }
     // Due or not.
     void Block(EBlock block);
@@ -88,22 +86,16 @@ public:
     void VertexBuffers();
     void VertexLayout();
 
-    // What is not in the image: `write` gets the cursor and advances it by so many bytes.
-    template <typename Write>
-    void Command(uint32_t bytes, Write write) {
-        size_ += bytes;
-        if (cursor_)
-            write(cursor_);
-    }
     template <typename Packet>
     void Command(const Packet& packet) {
-        Command(sizeof packet, [&](uint8_t*& cursor) { cursor = V6HDL::Emit(cursor, packet); });
+        cursor_ = V6HDL::Emit(cursor_, packet);
     }
 
 private:
+    void Copy(const void* bytes, uint32_t size);
+
     SEmission emission_;
     uint8_t* cursor_;
-    uint32_t size_ = 0;
 };
 
 } // namespace Dovr3D

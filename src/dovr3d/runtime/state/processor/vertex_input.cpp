@@ -145,8 +145,12 @@ uint32_t CVorn6PrivateStateProcessor::BuildVertexElements() {
 
 uint32_t CVorn6PrivateStateProcessor::BuildVertexBuffers() {
     SStateRecord& record = *record_;
+    // What still waits to be sent may have been sent for another record.
+    const uint64_t changed = sentInBatch_.Has(EBlock::VertexBuffers)
+                                 ? record.changedVertexBuffers | record.dirtyVertexBuffers
+                                 : kAllVertexBuffers;
     bool refetches = record.flush.flags & FlushFlags::kVertexCache;
-    for (uint64_t rest = record.changedVertexBuffers; rest; rest &= rest - 1) {
+    for (uint64_t rest = changed; rest; rest &= rest - 1) {
         const auto slot = static_cast<uint32_t>(std::countr_zero(rest));
         SVertexBufferBlock& block = record.image.vertexBuffers[slot];
         block = NullVertexBuffer(slot);

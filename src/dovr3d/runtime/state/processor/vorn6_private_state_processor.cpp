@@ -119,13 +119,29 @@ void CVorn6PrivateStateProcessor::InvalidateAllState() {
     record.derive = CDeriveSet::All();
     record.dirty = CBlockSet::All();
     record.sentOnce.Clear();
-    record.changedVertexBuffers = kAllVertexBuffers;
+    record.changedVertexBuffers |= usedVertexBuffers_;
+    record.epoch = epoch_;
+    areHeapsBound_ = false;
+}
+
+// What was derived for the record is still good, but for what all records share: the GPU's state,
+// the choice of the kernels, and the surfaces, which the other record may have drawn into.
+void CVorn6PrivateStateProcessor::ResumeRecord() {
+    SStateRecord& record = *record_;
+    if (record.epoch != epoch_ || record.streamOutput.isInUse ||
+        record.pipelineMode != EPipelineMode::Render)
+        return InvalidateAllState();
+    record.dirty = CBlockSet::All();
+    record.changedVertexBuffers |= usedVertexBuffers_;
+    record.derive.Add(kDeriveKernels | kDeriveBindingTables | CDeriveSet{EDerive::VertexBuffers});
+    record.changes.Add(EChange::DepthView);
     areHeapsBound_ = false;
 }
 
 void CVorn6PrivateStateProcessor::OnNewBatch() {
     if (!stream_)
         return;
+    ++epoch_;
     InvalidateAllState();
     stream_->OnNewBatch();
 }
@@ -178,6 +194,7 @@ uint32_t CVorn6PrivateStateProcessor::BindIndirectStateHeap(
 }
 
 void CVorn6PrivateStateProcessor::MarkPoolStateDirty(EStatePool pool) {
+    record_->epoch = ++epoch_;
     switch (pool) {
     case EStatePool::Instructions:
         return record_->derive.Add(kDeriveKernels);
@@ -195,6 +212,7 @@ void CVorn6PrivateStateProcessor::RequestStateCacheFlush() {
 
 void CVorn6PrivateStateProcessor::OnIndirectStateMemoryReset() {
     cache_->GetMemoryManager().ResetPools();
+    ++epoch_;
     InvalidateAllState();
 }
 

@@ -169,6 +169,7 @@ protected:
     void InitializeRecord(SStateRecord& record) override;
     void RefreshView(CSurfaceState& view) final;
     void RefreshSampler(CSamplerState& sampler) final;
+    void ResumeRecord() final;
     void ForgetView(CSurfaceState& view) override;
 
     // The validation, in its order. An override does its own part after that of this class.
@@ -193,10 +194,9 @@ protected:
     virtual void BuildClipper();
     virtual uint32_t BuildPixelStage();
 
-    // Once before each emission is measured: may ask for flushes.
+    // Once before each emission: may ask for flushes.
     virtual void PrepareEmission(bool isFull) = 0;
-    // Changes nothing itself, for it is walked twice.
-    virtual void DescribeState(CStateWriter& writer) = 0;
+    virtual void SendState(CStateWriter& writer) = 0;
 
     // ---- For the generations
 
@@ -207,14 +207,14 @@ protected:
     // Checks and compiles the instructions and takes a reference; false when one of the two fails.
     bool AcceptShader(CShader& shader, bool mayPushConstants = true) const;
     // The flush that the record asks for. Writing it clears the request.
-    void DescribePendingFlush(CStateWriter& writer);
-    void DescribeFlush(CStateWriter& writer, uint32_t flags);
+    void SendPendingFlush(CStateWriter& writer);
+    void SendFlush(CStateWriter& writer, uint32_t flags);
     // Tells the resource manager how far the GPU has come.
-    void DescribeClosingFlush(CStateWriter& writer, uint32_t flags);
+    void SendClosingFlush(CStateWriter& writer, uint32_t flags);
     // Whether it is time for that, if the emission changes shaders or pointers.
     bool IsClosingFlushPeriodic() const;
-    void DescribeRegister(CStateWriter& writer, uint32_t reg, uint32_t value);
-    void DescribeStagedState(CStateWriter& writer);
+    void SendRegister(CStateWriter& writer, uint32_t reg, uint32_t value);
+    void SendStagedState(CStateWriter& writer);
 
     // As many threads as the scratch space has room for, noted in the stage.
     uint32_t LimitThreads(EShaderStage stage, SShaderLimits::SRange threads);
@@ -295,11 +295,14 @@ private:
     void RemoveDepthView(const CSurfaceState& view);
 
     CStateWriter::SEmission GetEmission(bool isFull);
-    uint32_t Measure(bool isFull);
+    // Answers how many bytes it may take.
+    uint32_t BeginEmission(bool isFull);
     bool Emit(uint8_t*& cursor, bool isFull);
 
     const SGenerationLimits ownLimits_;
     CSurfaceState* defaultView_ = nullptr;
+    // Grows when a batch begins or a heap is renewed: what was derived before in any record is stale.
+    uint64_t epoch_ = 1;
     // The heaps must be listed in every batch, and named in every record.
     bool areHeapsBound_ = true;
 };

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 #include "dovr3d/compiler/kernels/programs/kernel_program.h"
 #include "dovr3d/runtime/resources/sampler_state.h"
@@ -185,6 +186,10 @@ uint32_t CVorn6StateProcessorStream::WritePushConstants(EShaderStage stage) {
     for (uint32_t piece = 1; piece < kPushConstantPieceCount; ++piece) {
         const auto pushed =
             program ? program->GetPushedBuffer(piece - 1) : CVorn6KernelProgram::SPushedBuffer{};
+        const uint32_t previous =
+            std::exchange(state.pushedBufferLengths[piece], pushed.readLength);
+        if (previous == 0 && pushed.readLength == 0) [[likely]]
+            continue;
         uint32_t offset = 0;
         if (pushed.readLength != 0) {
             if (pushed.slot >= kStageConstantBufferCount || !state.constantBuffers[pushed.slot])

@@ -119,30 +119,81 @@ TEST(ResolveLabels, LoadsTheTargetOfABranchByRegister) {
     }
 }
 
-TEST(ResolveLabels, RefusesWhatItCannotReach) {
-    SKernelCaps shortJumps = MakeTestCaps();
-    shortJumps.largestJump = 4;
-    // Each is the first instruction of a kernel; label 1 lies four instructions behind it.
+// Every jump of every generation, from the middle of a kernel to its start and to its end.
+TEST(ResolveLabels, RefusesWhatIsTooFar) {
+    constexpr uint32_t kMarks = 3; // on each side
+    constexpr uint32_t kStart = 1, kEnd = 2;
+    constexpr int32_t kBack = -2 * int32_t{kMarks}, kAhead = 2 * int32_t{kMarks} + 2;
+    using enum EUOpcode;
+    const auto getLabels = [](EUOpcode opcode, bool isVorn6) -> std::vector<SEUField> {
+        const bool hasTwo =
+            opcode == Break || opcode == Cont || opcode == Brc || (opcode == If && !isVorn6);
+        if (hasTwo)
+            return {EUField::kJumpTarget, EUField::kUpdateTarget};
+        const bool isPlain = opcode == Jmpi || opcode == Call || !isVorn6;
+        return {isPlain ? EUField::kJumpTarget : EUField::kJumpCount};
+    };
+    const auto resolve = [](uint32_t generation, const SEUInstruction& jump, int32_t smallest,
+                             int32_t largest) {
+        SKernelCaps caps = MakeTestCaps();
+        caps.smallestJump = smallest;
+        caps.largestJump = largest;
+        CTestKernel kernel(generation, 8, {}, caps);
+        EXPECT_EQ(kernel->AddLabel(kStart), kSuccess);
+        for (uint32_t i = 0; i < kMarks; ++i)
+            AddMark(kernel, 1);
+        kernel.Add(jump);
+        for (uint32_t i = 0; i < kMarks; ++i)
+            AddMark(kernel, 1);
+        EXPECT_EQ(kernel->AddLabel(kEnd), kSuccess);
+        return kernel->ResolveLabels();
+    };
+    for (const uint32_t generation : kEUGenerations) {
+        for (const EUOpcode opcode :
+            {Jmpi, If, Else, Endif, While, Break, Cont, Call, Case, Fork, Brc}) {
+            if ((opcode == Brc && generation == kGeneration6) ||
+                ((opcode == Case || opcode == Fork) && generation != kGeneration6))
+                continue;
+            // That one counts from the instruction behind it.
+            const int32_t own = opcode == Jmpi ? 2 : 0;
+            for (const SEUField& field : getLabels(opcode, generation == kGeneration6)) {
+                SCOPED_TRACE(testing::Message()
+                             << "generation " << generation << ", opcode "
+                             << static_cast<uint32_t>(opcode) << ", word " << uint32_t{field.word}
+                             << " bit " << uint32_t{field.first});
+                const auto make = [&](uint32_t label) {
+                    SEUInstruction jump = {};
+                    jump.Set(EUField::kOpcode, static_cast<uint32_t>(opcode));
+                    if (opcode == Brc)
+                        jump.Set(EUField::kSourceRegisterFile[0],
+                            static_cast<uint32_t>(EURegisterFile::Immediate));
+                    for (const SEUField& other : getLabels(opcode, generation == kGeneration6))
+                        jump.Set(other, kStart + kEnd - label);
+                    jump.Set(field, label);
+                    return jump;
+                };
+                const int32_t back = kBack - own, ahead = kAhead - own;
+                EXPECT_EQ(resolve(generation, make(kStart), back, ahead), kSuccess);
+                EXPECT_EQ(resolve(generation, make(kStart), back + 1, ahead), kInvalidRequest);
+                EXPECT_EQ(resolve(generation, make(kEnd), back, ahead - 1), kInvalidRequest);
+            }
+        }
+    }
+}
+
+TEST(ResolveLabels, RefusesWhatHasNoTarget) {
     struct SCase {
         const char* text;
-        uint32_t generation;
         SEUInstruction jump;
     };
     const SCase cases[] = {
-        {"if of generation 6", kGeneration6, {{0x00600022, 0x00010000, 0, 0}}},
-        {"endif", kGeneration7, {{0x00600025, 0, 0, 1}}},
-        {"break", kGeneration7, {{0x00600028, 0, 0, 0x00010001}}},
-        {"call", kGeneration7, {{0x0020002C, 0, 0, 1}}},
-        {"else without its label", kGeneration7, {{0x00600024, 0, 0, 9}}},
-        {"branch by a register that nobody loads", kGeneration7,
-            {{0x00000023, 0x34000021 | 5 << 7, 5 << 5, 0}}},
+        {"else without its label", {{0x00600024, 0, 0, 9}}},
+        {"branch by a register that nobody loads", {{0x00000023, 0x34000021 | 5 << 7, 5 << 5, 0}}},
     };
     for (const SCase& test : cases) {
         SCOPED_TRACE(test.text);
-        CTestKernel kernel(test.generation, 8, {}, shortJumps);
+        CTestKernel kernel(kGeneration7);
         kernel.Add(test.jump);
-        for (uint32_t i = 0; i < 3; ++i)
-            AddMark(kernel, 1);
         EXPECT_EQ(kernel->AddLabel(1), kSuccess);
         EXPECT_EQ(kernel->ResolveLabels(), kInvalidRequest);
         EXPECT_EQ(kernel.GetCode()[0], test.jump);

@@ -185,7 +185,8 @@ TEST_P(KernelPrograms, GiveTheSameBytesOnEveryThreadAndInEveryRoundingMode) {
     }
 }
 
-// A failure may go unreported only if it changes nothing.
+// A failure may go unreported only if it changes nothing. What fails for another reason than the
+// memory is never tried again.
 template <class Kernel>
 void FailEachAllocation(SSetup setup) {
     const std::string text = kDeclarations +
@@ -200,7 +201,7 @@ void FailEachAllocation(SSetup setup) {
         if (Succeeded(kernel.GetResult()))
             ASSERT_EQ(GetBytes(kernel.GetProgram()), whole) << number;
         else
-            ASSERT_TRUE(hasFailed);
+            ASSERT_TRUE(hasFailed && kernel.GetResult() & kOutOfMemory) << number;
     }
     EXPECT_GT(number, 20u);
 }

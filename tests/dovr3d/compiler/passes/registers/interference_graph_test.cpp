@@ -52,6 +52,23 @@ TEST(InterferenceGraph, KnowsBothSidesOfAnInterference) {
     EXPECT_THAT(graph.GetNeighbours(3), ElementsAre());
 }
 
+TEST(InterferenceGraph, TellsWhenItHadNoMemoryForAnInterference) {
+    constexpr uint32_t kCount = 3000;
+    WithEachAllocationFailing([&] {
+        CVorn4LIRInterferenceGraph* graph;
+        if (CVorn4LIRInterferenceGraph::Create({}, kCount, graph) != kSuccess)
+            return;
+        uint32_t missing = 0;
+        for (uint32_t reg = 0; reg < kCount / 2; ++reg) {
+            const uint32_t other = kCount - 1 - reg;
+            graph->AddInterference(reg, other);
+            missing += !graph->IsInterfering(reg, other) || !graph->IsInterfering(other, reg);
+        }
+        EXPECT_EQ(graph->IsComplete(), missing == 0);
+        SafeRelease(graph);
+    });
+}
+
 TEST(InterferenceGraph, MakesValuesOfWhatIsUsedTogether) {
     SGraph graph(12);
     EXPECT_EQ(graph->RecordUse(General, 1, 4), kSuccess);
@@ -116,7 +133,9 @@ TEST(InterferenceGraph, HasALimit) {
     for (const uint32_t count : {0, 1})
         EXPECT_EQ(SGraph(count)->GetRegisterCount(), count);
     CVorn4LIRInterferenceGraph* graph;
-    EXPECT_EQ(CVorn4LIRInterferenceGraph::Create({}, 92683, graph), kInvalidRequest);
+    EXPECT_EQ(CVorn4LIRInterferenceGraph::Create(
+                  {}, CVorn4LIRInterferenceGraph::kMostRegisters + 1, graph),
+        kInvalidRequest);
     EXPECT_EQ(graph, nullptr);
     WithEachAllocationFailing([&] {
         const uint32_t result = CVorn4LIRInterferenceGraph::Create({}, 50, graph);

@@ -26,6 +26,9 @@ constexpr EBlock kVertexConstants = Nth(PushConstants, EShaderStage::Vertex);
 constexpr EBlock kGeometryConstants = Nth(PushConstants, EShaderStage::Geometry);
 constexpr EBlock kPixelConstants = Nth(PushConstants, EShaderStage::Pixel);
 
+// What stays from draw to draw.
+constexpr CBlockSet kFrameState = CBlockSet::Between(Pipeline, SampleMask) |
+                                  CBlockSet{MultisampledTextureRegister, DepthFormatRegister};
 constexpr CBlockSet kRegisters{
     TargetTiling, MultisampledTextureRegister, AttributeCountRegister, DepthFormatRegister};
 constexpr CBlockSet kPointers{kVertexConstants, kGeometryConstants, kPixelConstants, MergePointers,
@@ -56,36 +59,37 @@ void CVorn6_0StateProcessor::PrepareEmission(bool isFull) {
         RequestFlush(FlushFlags::kStall);
 }
 
-void CVorn6_0StateProcessor::DescribeState(CStateWriter& writer) {
+void CVorn6_0StateProcessor::SendState(CStateWriter& writer) {
     // There is no cache of the data port yet.
     if (record_->flush.flags & ~FlushFlags::kDataPortCache)
-        DescribePendingFlush(writer);
-    DescribeFrame(writer);
+        SendPendingFlush(writer);
+    if (writer.IsAnyDue(kFrameState))
+        SendFrame(writer);
     writer.Blocks(IndexBuffer);
     writer.VertexBuffers();
     writer.VertexLayout();
-    DescribeStages(writer);
+    SendStages(writer);
     writer.Blocks(MergePointers, SamplerPointers, ViewportPointers, ScissorPointer);
     if (writer.IsDue(BindingTablePointers)) {
         writer.Block(BindingTablePointers);
-        DescribeStagedState(writer);
+        SendStagedState(writer);
     }
     writer.Blocks(StencilBuffer, HierarchicalDepth);
-    DescribeUrb(writer);
+    SendUrb(writer);
 
     if (SetsRegisters())
-        DescribeClosingFlush(writer, FlushFlags::kStall);
+        SendClosingFlush(writer, FlushFlags::kStall);
     else if (writer.IsFull() || (writer.IsAnyDue(kPointIntoHeaps) && IsClosingFlushPeriodic()))
-        DescribeClosingFlush(writer, 0);
+        SendClosingFlush(writer, 0);
 }
 
-void CVorn6_0StateProcessor::DescribeFrame(CStateWriter& writer) {
+void CVorn6_0StateProcessor::SendFrame(CStateWriter& writer) {
     const SHardwareStateImage& image = record_->image;
     writer.Blocks(Pipeline, HeapBases);
     if (writer.IsDue(TargetTiling))
-        DescribeRegister(writer, kTargetTilingRegister, image.targetTiling);
+        SendRegister(writer, kTargetTilingRegister, image.targetTiling);
     if (writer.IsDue(MultisampledTextureRegister))
-        DescribeRegister(writer, kTextureModeRegister,
+        SendRegister(writer, kTextureModeRegister,
             SetBits(kMultisampledTextures,
                 image.vorn6.samplesMultisampledTexture ? kMultisampledTextures : 0));
     writer.Blocks(SystemKernel);
@@ -94,25 +98,23 @@ void CVorn6_0StateProcessor::DescribeFrame(CStateWriter& writer) {
     writer.Blocks(LineSmoothing);
     writer.SamplerTables();
     if (writer.IsDue(DepthFormatRegister))
-        DescribeRegister(writer, kDepthModeRegister,
+        SendRegister(writer, kDepthModeRegister,
             SetBits(
                 kInterleavedStencil, image.vorn6.InterleavesStencil() ? kInterleavedStencil : 0));
     writer.Blocks(DepthBuffer, DrawingRectangle, SamplePositions, MonochromeFilter, SampleMask);
 }
 
-void CVorn6_0StateProcessor::DescribeStages(CStateWriter& writer) {
+void CVorn6_0StateProcessor::SendStages(CStateWriter& writer) {
     using V6HDL::Vorn6::ConfigureRasterizer;
     const SHardwareStateImage& image = record_->image;
     writer.Blocks(VertexFetchStatistics, VertexStage, kVertexConstants, GeometryStage,
         kGeometryConstants, Clipper);
     if (writer.IsDue(AttributeCountRegister))
-        DescribeRegister(writer, kSetupModeRegister,
+        SendRegister(writer, kSetupModeRegister,
             SetBits(kFewAttributes | kManyAttributes,
                 HasManyAttributes(image) ? kManyAttributes : kFewAttributes));
     if (writer.IsDue(Rasterizer, PixelInputs)) {
-        writer.Command(ConfigureRasterizer::kBytes, [&](uint8_t*& cursor) {
-            cursor = V6HDL::Emit(cursor, ConfigureRasterizer(image.rasterizer, image.pixelInputs));
-        });
+        writer.Command(ConfigureRasterizer(image.rasterizer, image.pixelInputs));
         writer.Remember(Rasterizer);
         writer.Remember(PixelInputs);
     }
@@ -122,7 +124,7 @@ void CVorn6_0StateProcessor::DescribeStages(CStateWriter& writer) {
     writer.Blocks(kPixelConstants);
 }
 
-void CVorn6_0StateProcessor::DescribeUrb(CStateWriter& writer) {
+void CVorn6_0StateProcessor::SendUrb(CStateWriter& writer) {
     if (!writer.IsDue(Urb))
         return;
     if (adapter_.IsSet(EAdapterFlag::DrawBetweenUrbPartitions)) {

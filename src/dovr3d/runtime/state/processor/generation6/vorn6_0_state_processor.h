@@ -44,10 +44,10 @@ private:
     bool CanUseHierarchicalDepth(const CSurfaceState& view) const override;
 
     void PrepareEmission(bool isFull) override;
-    void DescribeState(CStateWriter& writer) override;
-    void DescribeFrame(CStateWriter& writer);
-    void DescribeStages(CStateWriter& writer);
-    void DescribeUrb(CStateWriter& writer);
+    void SendState(CStateWriter& writer) override;
+    void SendFrame(CStateWriter& writer);
+    void SendStages(CStateWriter& writer);
+    void SendUrb(CStateWriter& writer);
     // Registers that work under way still reads are about to be set.
     bool SetsRegisters() const;
     static bool HasManyAttributes(const SHardwareStateImage& image) {

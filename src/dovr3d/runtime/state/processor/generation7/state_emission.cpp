@@ -20,6 +20,10 @@ constexpr CBlockSet kVertexStageState{EBlock::VertexStage, EBlock::Urb,
     Nth(EBlock::PushConstants, Vertex), Nth(EBlock::SamplerPointers, Vertex),
     Nth(EBlock::BindingTablePointers, Vertex)};
 
+// What stays from draw to draw.
+constexpr CBlockSet kFrameState = CBlockSet::Between(EBlock::HeapBases, EBlock::SampleMask) |
+                                  CBlockSet{EBlock::SamplerRegister};
+
 constexpr CBlockSet kPixelStageState{EBlock::PixelStage, Nth(EBlock::PushConstants, Pixel),
     Nth(EBlock::SamplerPointers, Pixel), Nth(EBlock::BindingTablePointers, Pixel),
     EBlock::ColorCalculatorPointer, EBlock::BlendPointer, EBlock::DepthStencilPointer,
@@ -44,19 +48,37 @@ void CVorn7StateProcessor::PrepareEmission(bool isFull) {
         RequestFlush(FlushFlags::kStall);
 }
 
-void CVorn7StateProcessor::DescribeState(CStateWriter& writer) {
+void CVorn7StateProcessor::SendState(CStateWriter& writer) {
     if (record_->pipelineMode == EPipelineMode::Compute)
-        DescribeComputeState(writer);
+        SendComputeState(writer);
     else
-        Describe3DState(writer);
+        Send3DState(writer);
 }
 
-void CVorn7StateProcessor::Describe3DState(CStateWriter& writer) {
+void CVorn7StateProcessor::Send3DState(CStateWriter& writer) {
     const bool stallsDepthTests = adapter_.IsSet(EAdapterFlag::DepthStallsAroundDepthState) &&
                                   writer.IsAnyDue(Vorn7Blocks::kDepthState);
-    DescribeOpening(writer, stallsDepthTests);
+    SendOpening(writer, stallsDepthTests);
+    if (writer.IsAnyDue(kFrameState))
+        SendFrame(writer, stallsDepthTests);
+    writer.Blocks(EBlock::IndexBuffer);
+    writer.VertexBuffers();
+    writer.VertexLayout();
+
+    SendStages(writer);
+    SendPointers(writer);
+    SendStagedState(writer);
+    writer.Blocks(EBlock::Urb);
+    SendStreamOutputOffsets(writer);
+    if (writer.IsAnyDue(Vorn7Blocks::kStreamOutputState))
+        writer.Block(EBlock::StreamOutput);
+    writer.Blocks(EBlock::TopologyFilter);
+    SendClosing(writer);
+}
+
+void CVorn7StateProcessor::SendFrame(CStateWriter& writer, bool stallsDepthTests) {
     if (writer.IsDue(EBlock::TargetTiling)) {
-        DescribeRegister(writer, kTargetTilingRegister, record_->image.targetTiling);
+        SendRegister(writer, kTargetTilingRegister, record_->image.targetTiling);
         writer.Remember(EBlock::TargetTiling);
     }
     writer.Blocks(
@@ -71,63 +93,47 @@ void CVorn7StateProcessor::Describe3DState(CStateWriter& writer) {
     if (stallsDepthTests || writer.IsDue(EBlock::DepthClearValue, EBlock::DepthBuffer))
         writer.Block(EBlock::DepthClearValue);
     writer.Blocks(EBlock::DrawingRectangle, EBlock::SamplePositions, EBlock::MonochromeFilter,
-        EBlock::SampleMask, EBlock::IndexBuffer);
-    writer.VertexBuffers();
-    writer.VertexLayout();
-
-    DescribeStages(writer);
-    DescribePointers(writer);
-    DescribeStagedState(writer);
-    writer.Blocks(EBlock::Urb);
-    DescribeStreamOutputOffsets(writer);
-    if (writer.IsAnyDue(Vorn7Blocks::kStreamOutputState))
-        writer.Block(EBlock::StreamOutput);
-    writer.Blocks(EBlock::TopologyFilter);
-    DescribeClosing(writer);
+        EBlock::SampleMask);
 }
 
-void CVorn7StateProcessor::DescribeOpening(CStateWriter& writer, bool stallsDepthTests) {
+void CVorn7StateProcessor::SendOpening(CStateWriter& writer, bool stallsDepthTests) {
     if (stallsDepthTests)
-        DescribeFlush(writer, FlushFlags::kDepthStall);
+        SendFlush(writer, FlushFlags::kDepthStall);
     if (writer.IsFull() || record_->flush.flags || record_->flush.storesSequence)
-        DescribePendingFlush(writer);
+        SendPendingFlush(writer);
     if (stallsDepthTests)
-        DescribeFlush(writer, FlushFlags::kDepthStall);
+        SendFlush(writer, FlushFlags::kDepthStall);
     writer.Blocks(EBlock::Pipeline);
     if (writer.IsDue(EBlock::L3Configuration))
-        DescribeL3Configuration(writer);
+        SendL3Configuration(writer);
     if (writer.IsDue(EBlock::L3Register))
         writer.Remember(EBlock::L3Register);
 }
 
-void CVorn7StateProcessor::DescribeL3Configuration(CStateWriter& writer) {
+void CVorn7StateProcessor::SendL3Configuration(CStateWriter& writer) {
     const auto& commands = static_cast<CVorn7CommandProcessor&>(GetCommandProcessor());
     const SL3Use& l3 = Image().l3;
-    writer.Command(CVorn7CommandProcessor::kL3ConfigurationSize, [&](uint8_t*& cursor) {
-        commands.WriteL3Configuration(cursor, GetL3Configuration(l3.row));
-    });
+    commands.WriteL3Configuration(writer.GetCursor(), GetL3Configuration(l3.row));
     if (l3.urbTailRows != 0) {
-        writer.Command(CVorn7CommandProcessor::kUrbClearSize, [&](uint8_t*& cursor) {
-            const uint32_t unit = limits_.shaders.urbUnitSize;
-            const uint32_t tail = l3.urbTailRows * kUrbRowSize;
-            commands.WriteUrbClear(
-                cursor, (GetUrbSize(l3.row, adapter_) - tail) / unit, tail / unit);
-        });
+        const uint32_t unit = limits_.shaders.urbUnitSize;
+        const uint32_t tail = l3.urbTailRows * kUrbRowSize;
+        commands.WriteUrbClear(
+            writer.GetCursor(), (GetUrbSize(l3.row, adapter_) - tail) / unit, tail / unit);
     }
     writer.Remember(EBlock::L3Configuration);
 }
 
-void CVorn7StateProcessor::DescribeStages(CStateWriter& writer) {
+void CVorn7StateProcessor::SendStages(CStateWriter& writer) {
     writer.Blocks(EBlock::VertexFetchStatistics, EBlock::VertexStage);
-    DescribeStageConstants(writer, Vertex);
+    SendStageConstants(writer, Vertex);
     writer.Blocks(EBlock::Tessellator, EBlock::HullStage);
-    DescribeStageConstants(writer, Hull);
+    SendStageConstants(writer, Hull);
     writer.Blocks(EBlock::DomainStage);
-    DescribeStageConstants(writer, Domain);
+    SendStageConstants(writer, Domain);
     writer.Blocks(EBlock::GeometryStage);
-    DescribeStageConstants(writer, Geometry);
+    SendStageConstants(writer, Geometry);
 
-    DescribeStreamOutputDeclarations(writer);
+    SendStreamOutputDeclarations(writer);
     if (writer.IsAnyDue(Vorn7Blocks::kStreamOutputBuffers)) {
         for (uint32_t buffer = 0; buffer < kStreamOutputBufferCount; ++buffer)
             writer.Blocks(Nth(EBlock::StreamOutputBuffer, buffer));
@@ -138,7 +144,7 @@ void CVorn7StateProcessor::DescribeStages(CStateWriter& writer) {
     constexpr EBlock kPixelConstants = Nth(EBlock::PushConstants, Pixel);
     if (writer.IsDue(kPixelSpace)) {
         writer.Block(kPixelSpace);
-        DescribeFlush(writer, FlushFlags::kStall);
+        SendFlush(writer, FlushFlags::kStall);
     }
     writer.Blocks(EBlock::PixelStage);
     if (writer.IsDue(kPixelConstants, kPixelSpace))
@@ -146,7 +152,7 @@ void CVorn7StateProcessor::DescribeStages(CStateWriter& writer) {
 }
 
 // Constants must be pushed again into space that has moved.
-void CVorn7StateProcessor::DescribeStageConstants(CStateWriter& writer, EShaderStage stage) {
+void CVorn7StateProcessor::SendStageConstants(CStateWriter& writer, EShaderStage stage) {
     const EBlock space = Nth(EBlock::PushConstantSpace, stage);
     const EBlock constants = Nth(EBlock::PushConstants, stage);
     writer.Blocks(space);
@@ -154,20 +160,20 @@ void CVorn7StateProcessor::DescribeStageConstants(CStateWriter& writer, EShaderS
         writer.Block(constants);
 }
 
-void CVorn7StateProcessor::DescribePointers(CStateWriter& writer) {
+void CVorn7StateProcessor::SendPointers(CStateWriter& writer) {
     constexpr EBlock kSamplers = EBlock::SamplerPointers;
     constexpr EBlock kTables = EBlock::BindingTablePointers;
     writer.Blocks(EBlock::ColorCalculatorPointer, EBlock::BlendPointer, EBlock::DepthStencilPointer,
         Nth(kSamplers, Pixel), EBlock::DepthRangePointer, Nth(kTables, Pixel));
     if (adapter_.IsSet(EAdapterFlag::DepthStallAfterPixelState) &&
         writer.IsAnyDue(kPixelStageState))
-        DescribeFlush(writer, FlushFlags::kDepthStall);
+        SendFlush(writer, FlushFlags::kDepthStall);
     writer.Blocks(Nth(kSamplers, Vertex), Nth(kSamplers, Hull), Nth(kSamplers, Domain),
         Nth(kSamplers, Geometry), EBlock::ViewportPointers, EBlock::ScissorPointer,
         Nth(kTables, Vertex), Nth(kTables, Hull), Nth(kTables, Domain), Nth(kTables, Geometry));
 }
 
-void CVorn7StateProcessor::DescribeStreamOutputDeclarations(CStateWriter& writer) {
+void CVorn7StateProcessor::SendStreamOutputDeclarations(CStateWriter& writer) {
     if (!writer.IsDue(EBlock::StreamOutputDeclarations) || !record_->streamOutput.declaration)
         return;
     const SStreamOutputDeclarationList& list = Image().streamOutputDeclarations;
@@ -177,7 +183,7 @@ void CVorn7StateProcessor::DescribeStreamOutputDeclarations(CStateWriter& writer
     writer.Remember(EBlock::StreamOutputDeclarations);
 }
 
-void CVorn7StateProcessor::DescribeStreamOutputOffsets(CStateWriter& writer) {
+void CVorn7StateProcessor::SendStreamOutputOffsets(CStateWriter& writer) {
     if (!writer.IsAnyDue(Vorn7Blocks::kOffsetOperations))
         return;
     for (const EBlock first : {EBlock::StreamOutputOffsetReset, EBlock::StreamOutputOffsetSave,
@@ -186,27 +192,25 @@ void CVorn7StateProcessor::DescribeStreamOutputOffsets(CStateWriter& writer) {
             writer.Blocks(Nth(first, buffer));
     }
     // From here on the register counts: a later batch goes on where this one ends.
-    writer.Command(0, [&](uint8_t*&) {
-        for (uint32_t buffer = 0; buffer < kStreamOutputBufferCount; ++buffer) {
-            if (writer.IsDue(Nth(EBlock::StreamOutputOffsetSet, buffer)))
-                record_->streamOutput.offsets[buffer] = kAppend;
-        }
-        record_->activeBlocks.Remove(Vorn7Blocks::kOffsetOperations);
-    });
+    for (uint32_t buffer = 0; buffer < kStreamOutputBufferCount; ++buffer) {
+        if (writer.IsDue(Nth(EBlock::StreamOutputOffsetSet, buffer)))
+            record_->streamOutput.offsets[buffer] = kAppend;
+    }
+    record_->activeBlocks.Remove(Vorn7Blocks::kOffsetOperations);
 }
 
-void CVorn7StateProcessor::DescribeClosing(CStateWriter& writer) {
+void CVorn7StateProcessor::SendClosing(CStateWriter& writer) {
     const bool stalls = writer.IsAnyDue(Vorn7Blocks::kStalling);
     const bool filtersPatches = Image().topologyFilter.Get(V6HDL::FilterTopology::kTopology) != 0;
     const bool changesShading =
         writer.IsAnyDue(Vorn7Blocks::kStages | Vorn7Blocks::kPointers | Vorn7Blocks::kCompute);
     if (stalls || (filtersPatches && adapter_.IsSet(EAdapterFlag::FlushWithTopologyFilter)) ||
         (changesShading && IsClosingFlushPeriodic()))
-        DescribeClosingFlush(writer, stalls ? FlushFlags::kStall : 0);
+        SendClosingFlush(writer, stalls ? FlushFlags::kStall : 0);
 }
 
-void CVorn7StateProcessor::DescribeComputeState(CStateWriter& writer) {
-    DescribeOpening(writer, false);
+void CVorn7StateProcessor::SendComputeState(CStateWriter& writer) {
+    SendOpening(writer, false);
     writer.Blocks(EBlock::HeapBases);
     // The compute-group processor ends each of its dispatches with this flush.
     if (writer.IsFull() ||
@@ -215,9 +219,9 @@ void CVorn7StateProcessor::DescribeComputeState(CStateWriter& writer) {
     if (writer.IsDue(
             EBlock::ComputeFrontEnd, EBlock::Pipeline, EBlock::HeapBases, EBlock::L3Configuration))
         writer.Block(EBlock::ComputeFrontEnd);
-    DescribeStagedState(writer);
+    SendStagedState(writer);
     writer.Blocks(EBlock::ComputeDescriptorLoad);
-    DescribeClosing(writer);
+    SendClosing(writer);
 }
 
 } // namespace Dovr3D

@@ -103,7 +103,7 @@ protected:
     bool CanUseHierarchicalDepth(const CSurfaceState&) const final { return true; }
 
     void PrepareEmission(bool isFull) final;
-    void DescribeState(CStateWriter& writer) final;
+    void SendState(CStateWriter& writer) final;
 
 private:
     SVorn7Image& Image() const { return record_->image.vorn7; }
@@ -145,16 +145,17 @@ private:
 
     // ---- Emission
 
-    void Describe3DState(CStateWriter& writer);
-    void DescribeComputeState(CStateWriter& writer);
-    void DescribeOpening(CStateWriter& writer, bool stallsDepthTests);
-    void DescribeL3Configuration(CStateWriter& writer);
-    void DescribeStages(CStateWriter& writer);
-    void DescribeStageConstants(CStateWriter& writer, EShaderStage stage);
-    void DescribePointers(CStateWriter& writer);
-    void DescribeStreamOutputDeclarations(CStateWriter& writer);
-    void DescribeStreamOutputOffsets(CStateWriter& writer);
-    void DescribeClosing(CStateWriter& writer);
+    void Send3DState(CStateWriter& writer);
+    void SendComputeState(CStateWriter& writer);
+    void SendOpening(CStateWriter& writer, bool stallsDepthTests);
+    void SendFrame(CStateWriter& writer, bool stallsDepthTests);
+    void SendL3Configuration(CStateWriter& writer);
+    void SendStages(CStateWriter& writer);
+    void SendStageConstants(CStateWriter& writer, EShaderStage stage);
+    void SendPointers(CStateWriter& writer);
+    void SendStreamOutputDeclarations(CStateWriter& writer);
+    void SendStreamOutputOffsets(CStateWriter& writer);
+    void SendClosing(CStateWriter& writer);
 
     // The draw before this one may have written memory through the data port.
     bool wroteUavs_ = false;
