@@ -113,6 +113,23 @@ TEST_P(RandomFilms, AreWovenHoweverTheirFramesAreCounted) {
     }
 }
 
+TEST_P(RandomFilms, AreDenoisedAtOnceWhileTheyStandStill) {
+    for (const EInterface interface :
+        {EInterface::VideoProcess, EInterface::HighDefinition, EInterface::SubDevice}) {
+        for (const ERenderer renderer : {ERenderer::Context, ERenderer::Own}) {
+            SScreening screening = {.interface = interface,
+                .renderer = renderer,
+                .format = ESampleFormat::EvenFieldFirst};
+            for (const bool isLaterField : {false, true, true})
+                screening.paints.push_back(
+                    {.frame = 2, .framesBack = 1, .isLaterField = isLaterField});
+            screening.paints.back().filters.denoises = true;
+            SCOPED_TRACE(testing::Message() << screening);
+            EXPECT_TRUE(Play(screening).back().isDenoised);
+        }
+    }
+}
+
 // The noise is that of the film, whichever of its frames a slow player leaves out.
 TEST_P(RandomFilms, AreDenoisedAsEverWhereFramesAreLeftOut) {
     for (const EInterface interface :
