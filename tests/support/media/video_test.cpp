@@ -195,7 +195,8 @@ HRESULT VideoTest::BltHighDefinition() {
         0, DXVAHD_STREAM_STATE_FRAME_FORMAT, UINT(scene.format) - UINT(ESampleFormat::Progressive));
     const DXVAHDDDI_SURFACE past = {scene.previous ? scene.previous->handle : nullptr, 0};
     streams[0].OutputIndex = scene.isSecondField;
-    streams[0].InputFrameOrField = scene.hasTimes ? scene.frame << isInterlaced : 0;
+    streams[0].InputFrameOrField =
+        scene.hasTimes ? scene.frame << (isInterlaced && scene.countsFields) : 0;
     streams[0].PastFrames = scene.previous != nullptr;
     streams[0].pPastSurfaces = &past;
     return BltStreams(streams);

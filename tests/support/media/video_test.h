@@ -46,8 +46,9 @@ protected:
         Media::ESampleFormat format = Media::ESampleFormat::Progressive;
         Media::ETransferMatrix matrix = Media::ETransferMatrix::Bt601;
         uint32_t frame = 1;
-        uint32_t framesBack = 1; // to the previous one
-        bool hasTimes = true;    // simple programs leave them all at 0
+        uint32_t framesBack = 1;  // to the previous one
+        bool hasTimes = true;     // simple programs leave them all at 0
+        bool countsFields = true; // for DXVA-HD; some count the frames of interlaced video
         bool isSecondField = false;
         std::vector<SLayer> subStreams;
     };

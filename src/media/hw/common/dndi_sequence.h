@@ -23,7 +23,8 @@ public:
 
     // A frame that is processed again, with other options, takes the place of its last run.
     void BeginRun(ESuccession succession, EFilmWeave weave) {
-        if (succession != ESuccession::Same) {
+        isRepeat_ = succession == ESuccession::Same;
+        if (!isRepeat_) {
             side_ ^= 1;
             follows_ = succession == ESuccession::Next;
             // Weaving shows a picture of the run before, too.
@@ -47,8 +48,8 @@ public:
     // ---- Of the run that has begun, and of the last one
 
     uint32_t GetSide() const { return side_; }
-    // Otherwise nothing that was measured before holds for this frame.
-    bool Follows() const { return follows_; }
+    // Its last run was for the same frame, whose noise must not count twice.
+    bool IsRepeat() const { return isRepeat_; }
     bool HasDenoisedFrameBefore() const { return follows_ && isDenoised_[side_ ^ 1]; }
     EFilmWeave GetWeave() const { return weave_; }
     uint32_t GetPicture(uint32_t number) const { return (firstPicture_ + number) % pictureCount_; }
@@ -68,6 +69,7 @@ private:
     uint32_t firstPicture_ = 0;
     EFilmWeave weave_ = EFilmWeave::None;
     bool follows_ = false;
+    bool isRepeat_ = false;
     std::array<bool, 2> isDenoised_{};
 };
 

@@ -43,13 +43,11 @@ private:
     std::optional<SDenoiseParameters> MeasureNoise(const SDenoiseOptions& options) {
         if (!options.isAutomatic)
             return GetManualDenoise(options);
-        if (!FollowsLastFrame())
-            return GetAutomaticDenoise(noiseLevel_ = 0, options);
         const uint32_t sum = report_.statistics[kNoiseSum], count = report_.statistics[kNoiseCount];
         const bool hasRunOver = sum == ~0u || count == ~0u;
         if (FailsOnNoise(hasRunOver))
             return std::nullopt;
-        if (!hasRunOver)
+        if (!hasRunOver && !IsRepeat())
             noiseLevel_ = SmoothNoiseLevel(noiseLevel_, sum, count);
         return GetAutomaticDenoise(noiseLevel_, options);
     }

@@ -175,7 +175,7 @@ HRESULT MediaHwDndiRenderer::Render(VpLayer& layer, SRenderResults& results) {
     const ESuccession succession = sequence_.Relate(layer.names, params_.timeTolerance);
     const EFilmWeave weave = UpdateFilmMode(frame, succession);
     RecordFrame(layer, succession == ESuccession::Same);
-    const SOptions options = {frame.GetWork(),
+    const SOptions options = {frame.GetWork(), frame.isTopFieldFirst,
         MediaHw_GetSurfaceAlignment(layer, ESurfaceExtent::Padded), layer.denoise,
         layer.enhancement, layer.gamutMode};
     if (succession != ESuccession::Same || options != options_) {

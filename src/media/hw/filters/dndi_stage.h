@@ -65,8 +65,7 @@ protected:
     SDndiParameters GetParameters(const SDndiFrame& frame) const;
     EnhancementState GetEnhancementState(const SDndiFrame& frame) const;
     uint32_t GetRingPosition() const { return ringPosition_; }
-    // Otherwise nothing that was measured before holds for this frame.
-    bool FollowsLastFrame() const { return sequence_.Follows(); }
+    bool IsRepeat() const { return sequence_.IsRepeat(); }
     // A measurement that has run over fails one frame. The next ones keep the last strength, as
     // only another run can bring a better one.
     bool FailsOnNoise(bool hasRunOver) {
@@ -85,6 +84,7 @@ private:
         bool operator==(const SOptions&) const = default;
 
         SDndiWork work;
+        bool isTopFieldFirst = false;
         SSurfaceSize size;
         std::optional<SDenoiseOptions> denoise;
         std::optional<SEnhancementOptions> enhancement;

@@ -120,8 +120,8 @@ private:
 
     HRESULT AmendTablesByKernel(const SDndiFrame& frame) {
         const uint32_t isLarge = frame.source.denoise && frame.source.denoise->isLargeFrame;
-        const uint32_t constants[8] = {
-            blockOffsets_[0], blockOffsets_[1], isLarge << 16 | !FollowsLastFrame()};
+        const uint32_t constants[8] = {blockOffsets_[0], blockOffsets_[1],
+            isLarge << 16 | std::exchange(isFirstFrame_, false)};
         CFilterPass pass(hw_, kernels_);
         pass.Bind(0, AsRows(statistics_, 0, statistics_.width), Access::kRead);
         pass.Bind(1, GetTables(vebox_.GetWorkingBuffer()), Access::kRead);
@@ -131,10 +131,8 @@ private:
 
     // False, and without a change, for sums that have run over.
     bool FollowNoise(const FieldBlock (&blocks)[2]) {
-        if (!FollowsLastFrame()) {
-            lumaLevel_ = chromaLevel_ = 0;
+        if (IsRepeat())
             return true;
-        }
         uint32_t levels[3];
         for (uint32_t channel = 0; channel < std::size(levels); ++channel) {
             const uint32_t sum = blocks[0].noiseSums[channel] + blocks[1].noiseSums[channel];
@@ -146,7 +144,8 @@ private:
         const uint32_t chroma =
             (uint64_t{levels[FieldBlock::kFirstChroma]} + levels[FieldBlock::kSecondChroma]) / 2;
         lumaLevel_ = GetMeanLevel(lumaLevel_, levels[FieldBlock::kLuma]);
-        chromaLevel_ = GetMeanLevel(chromaLevel_, chroma);
+        chromaLevel_ =
+            std::exchange(isFirstFrame_, false) ? chroma : GetMeanLevel(chromaLevel_, chroma);
         return true;
     }
 
@@ -267,6 +266,7 @@ private:
     std::array<uint32_t, 2> blockOffsets_{}; // of the last run
     uint32_t lumaLevel_ = 0;
     uint32_t chromaLevel_ = 0;
+    bool isFirstFrame_ = true;
 };
 
 } // namespace

@@ -46,7 +46,7 @@ private:
         bool operator==(const SOptions&) const = default;
 
         SDndiWork work;
-        uint32_t enhancements = 0;
+        uint32_t flags = 0; // the enhancements, and the order of the fields
         SDndiSettings settings;
     };
 
@@ -112,7 +112,8 @@ HRESULT CDndiRenderer::Render(const VpSampleSet& samples, VpSurface& output, VpS
     const SFrameNames names = samples.GetNames();
     const ESuccession succession = sequence_.Relate(names, samples.GetTimeTolerance());
     const EFilmWeave weave = UpdateFilmMode(samples, work, succession);
-    const SOptions options = {work, frame.flags & VpSurface::kEnhancements, samples.settings};
+    const SOptions options = {work,
+        frame.flags & (VpSurface::kEnhancements | VpSurface::kBottomFieldFirst), samples.settings};
     if (succession != ESuccession::Same || options != options_) {
         sequence_.BeginRun(succession, weave);
         if (const HRESULT result = RenderFrame(samples, work); result < 0)
@@ -152,14 +153,11 @@ void CDndiRenderer::ComputeDenoiseParams(const VpSurface& sample, const SDndiSet
         return;
     }
     constexpr uint32_t kSum = 11, kCount = 12;
-    NoiseStatistics statistics{};
-    if (sequence_.Follows())
-        ReadBack(noiseStatistics_, statistics);
-    else
-        noiseLevel_ = 0;
+    NoiseStatistics statistics;
+    if (!sequence_.IsRepeat() && ReadBack(noiseStatistics_, statistics))
+        noiseLevel_ = SmoothNoiseLevel(noiseLevel_, statistics[kSum], statistics[kCount]);
     const bool isLarge =
         sample.decodeKind == kLargeFrameDecodeKind && (sample.width > 768 || sample.height > 576);
-    noiseLevel_ = SmoothNoiseLevel(noiseLevel_, statistics[kSum], statistics[kCount]);
     denoise_ = SDenoiseParameters::FromNoiseLevel(noiseLevel_, isLarge ? 275 : 400);
 }
 

@@ -57,10 +57,12 @@ int64_t SHdStream::GetTime(int32_t framesAhead) const {
     return int64_t{data->InputFrameOrField} + framesAhead * (state->IsInterlaced() ? 2 : 1);
 }
 
-// Clients that don't count leave 0.
+// Clients that don't count leave 0. Of interlaced video some count the frames, not the fields, so a
+// neighbour's number is only a guess.
 SFrameName SHdStream::GetName(int32_t framesAhead) const {
-    return {GetTime(framesAhead), framesAhead ? GetNeighbour(framesAhead) : surface,
-        data->InputFrameOrField != 0};
+    if (framesAhead)
+        return {GetTime(framesAhead), GetNeighbour(framesAhead)};
+    return {GetTime(), surface, data->InputFrameOrField != 0};
 }
 
 ESampleFormat SHdStream::GetSampleFormat() const {

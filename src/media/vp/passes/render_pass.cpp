@@ -100,10 +100,8 @@ SDenoiseParameters CRenderPass::GetNoise(const VpPassParams& pass) {
     if (!settings.NoiseReductionAutoDetectEnabledAlways)
         return SDenoiseParameters::FromStrength(
             ClampFloat(settings.NoiseReductionFactor, 0, kStrongestDenoise));
-    if (context_.modes.succession == ESuccession::Next)
+    if (context_.modes.succession != ESuccession::Same)
         MeasureNoise(pass);
-    else if (context_.modes.succession == ESuccession::Break)
-        averageNoise_ = 0;
     const bool isClean = context_.modes.decodeKind == kCleanDecodeKind &&
                          IsLargeFrame(pass.source.width, pass.source.height);
     return SDenoiseParameters::FromNoiseLevel(

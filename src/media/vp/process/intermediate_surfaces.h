@@ -39,8 +39,9 @@ public:
     bool hasMotionHistory = false;
 
     struct SDenoised {
-        bool Holds(const SFrameName& name) const {
-            return isValid && name.isTimed && frame.Is(name);
+        // Without a time only a frame that is shown again is surely the same.
+        bool Holds(const SFrameName& name, ESuccession succession) const {
+            return isValid && frame.Is(name) && (name.isTimed || succession == ESuccession::Same);
         }
 
         COwnedSurface surface;

@@ -213,7 +213,7 @@ HRESULT CVideoLayer::Denoise(
     VpPassSurface& frame, const SFrameName& name, uint32_t output, uint32_t history) {
     auto& outputs = context_.surfaces.denoised;
     auto& denoised = outputs[output];
-    if (!denoised.Holds(name)) {
+    if (!denoised.Holds(name, context_.modes.succession)) {
         const MediaOsSurface& reference =
             outputs[history].isValid ? static_cast<const MediaOsSurface&>(outputs[history].surface)
                                      : frame;
@@ -242,7 +242,8 @@ HRESULT CVideoLayer::VpRunDenoisePrepass(
     // The frame before is as a rule what the last blt has denoised.
     const bool showsPrevious = static_cast<const MediaOsResource&>(layer.source) == layer.previous;
     const SFrameName& previous = *layout.names.before;
-    const uint32_t history = context_.surfaces.denoised[1].Holds(previous);
+    const uint32_t history =
+        context_.surfaces.denoised[1].Holds(previous, context_.modes.succession);
     output = 1 - history;
     if (const HRESULT result = Denoise(layer.previous, previous, history, history); result < 0)
         return result;
@@ -277,15 +278,16 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     if (isRecorded)
         RecordField(layer, layout.video.sample->Start);
     const MediaSettings& settings = context_.GetSettings();
-    const std::pair noise(
-        settings.NoiseReductionAutoDetectEnabledAlways, settings.NoiseReductionFactor);
+    const SNoiseOptions noise = {layer.denoises, settings.NoiseReductionAutoDetectEnabledAlways,
+        settings.NoiseReductionFactor};
     const bool isNoiseMoved = std::exchange(noise_, noise) != noise;
     for (auto& output : own.denoised)
         output.isValid &= !isNoiseMoved;
     const ESuccession succession = last_.Relate(layout.names);
-    const bool isRepeated = context_.IsAdvanced() && !layer.constriction && wasDeinterlaced_ &&
+    const bool runsAgain = wasDeinterlaced_ && succession == ESuccession::Same;
+    const bool isRepeated = context_.IsAdvanced() && !layer.constriction && runsAgain &&
                             !isNoiseMoved && layer.field.ShowsLaterField() &&
-                            succession == ESuccession::Same;
+                            layer.field.isBottomFieldFirst == wasBottomFieldFirst_;
     context_.modes.succession = succession;
     context_.modes.isRepeatedFrame = isRepeated;
     const bool showsSecondField = isRepeated && UsesSamplerDeinterlacer(layer);
@@ -300,6 +302,8 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     if (!PrepareSurfaces(layer))
         return E_OUTOFMEMORY;
 
+    // Its own motion is none that came before the frame.
+    own.currentHistory ^= runsAgain && UsesSamplerDeinterlacer(layer);
     uint32_t output = 0;
     HRESULT result = layer.denoises ? VpRunDenoisePrepass(layer, layout, output) : S_OK;
     if (result < 0)
@@ -314,6 +318,7 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     if (result >= 0 && !showsSecondField) {
         last_.Take(layout.names);
         wasDeinterlaced_ = context_.IsAdvanced() && !layer.constriction;
+        wasBottomFieldFirst_ = layer.field.isBottomFieldFirst;
     }
     return result;
 }

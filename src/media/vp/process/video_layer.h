@@ -26,6 +26,15 @@ public:
     }
 
 private:
+    // How the user wants it denoised.
+    struct SNoiseOptions {
+        bool operator==(const SNoiseOptions&) const = default;
+
+        bool isWanted = false;
+        BOOL isAutomatic = false;
+        float strength = 0;
+    };
+
     void ChooseFilters(VpProcessBlt& layer, const D3DDDIARG_VIDEOPROCESSBLT& blt);
     void ChooseFilters(VpProcessBlt& layer, const VpStreamFilters& filters);
     bool CanDndiSamplerRead(const MediaOsSurface& frame) const;
@@ -46,7 +55,8 @@ private:
 
     CLastFrame last_;
     bool wasDeinterlaced_ = false; // into both of its pictures
-    std::pair<BOOL, float> noise_; // how the user wants it denoised
+    bool wasBottomFieldFirst_ = false;
+    SNoiseOptions noise_;
 
     std::array<SFieldRecord, 64> fields_;
     uint32_t frameCount_ = 0;

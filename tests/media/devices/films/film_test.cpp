@@ -29,6 +29,7 @@ void FilmTest::Open(const SScreening& screening) {
     ASSERT_EQ(OpenProcessor(screening.interface, screening.renderer), S_OK);
     scene.format = screening.format;
     scene.hasTimes = screening.hasTimes;
+    scene.countsFields = screening.countsFields;
 }
 
 SShownPicture FilmTest::Show(const SPaint& paint) {
@@ -39,6 +40,10 @@ SShownPicture FilmTest::Show(const SPaint& paint) {
     scene.frame = paint.frame;
     scene.framesBack = paint.framesBack;
     scene.isSecondField = paint.isLaterField;
+    if (screening_->IsInterlaced())
+        scene.format = screening_->IsBottomFieldFirst() == paint.isOrderWrong
+                           ? ESampleFormat::EvenFieldFirst
+                           : ESampleFormat::OddFieldFirst;
     scene.previous = paint.framesBack ? Decode(paint, paint.GetFrameBefore()) : nullptr;
     scene.video.surface = Decode(paint, paint.frame);
     scene.video.source = {0, 0, paint.video.width, paint.video.height};

@@ -111,6 +111,64 @@ TEST_P(RandomFilms, AreTheSameOnAGpuThatLags) {
     }
 }
 
+TEST_P(RandomFilms, AreWovenHoweverTheirFramesAreCounted) {
+    for (const ERenderer renderer : {ERenderer::Context, ERenderer::Own}) {
+        SScreening screening = {.interface = EInterface::HighDefinition,
+            .renderer = renderer,
+            .format = ESampleFormat::EvenFieldFirst,
+            .isTelecined = true};
+        for (int32_t frame = 1; frame < 30; ++frame) {
+            for (const bool isLaterField : {false, true})
+                screening.paints.push_back(
+                    {.frame = frame, .framesBack = 1, .isLaterField = isLaterField});
+        }
+        const std::vector<SShownPicture> expected = Play(screening);
+        EXPECT_TRUE(expected.back().isWoven);
+        screening.countsFields = false;
+        ExpectSame(screening, Play(screening), expected);
+    }
+}
+
+TEST_P(RandomFilms, AreDenoisedAtOnceWhileTheyStandStill) {
+    for (const EInterface interface :
+        {EInterface::VideoProcess, EInterface::HighDefinition, EInterface::SubDevice}) {
+        for (const ERenderer renderer : {ERenderer::Context, ERenderer::Own}) {
+            SScreening screening = {.interface = interface,
+                .renderer = renderer,
+                .format = ESampleFormat::EvenFieldFirst};
+            for (const bool isLaterField : {false, true, true})
+                screening.paints.push_back(
+                    {.frame = 2, .framesBack = 1, .isLaterField = isLaterField});
+            screening.paints.back().filters.denoises = true;
+            SCOPED_TRACE(testing::Message() << screening);
+            EXPECT_TRUE(Play(screening).back().isDenoised);
+        }
+    }
+}
+
+// The noise is that of the film, whichever of its frames a slow player leaves out.
+TEST_P(RandomFilms, AreDenoisedAsEverWhereFramesAreLeftOut) {
+    for (const EInterface interface :
+        {EInterface::VideoProcess, EInterface::HighDefinition, EInterface::SubDevice}) {
+        for (const ERenderer renderer : {ERenderer::Context, ERenderer::Own}) {
+            for (const ESampleFormat format :
+                {ESampleFormat::Progressive, ESampleFormat::EvenFieldFirst}) {
+                SScreening all = {.interface = interface,
+                    .renderer = renderer,
+                    .format = format,
+                    .denoise = SScreening::EDenoise::Measured};
+                for (int32_t frame = 1; frame < 20; ++frame)
+                    all.paints.push_back(
+                        {.frame = frame, .framesBack = 1, .filters = {.denoises = true}});
+                SCOPED_TRACE(testing::Message() << all);
+                SScreening some = all;
+                std::erase_if(some.paints, [](const SPaint& paint) { return paint.frame % 2; });
+                EXPECT_EQ(Play(some).back().strength, Play(all).back().strength);
+            }
+        }
+    }
+}
+
 TEST_P(RandomFilms, AreTheSameBesideAnotherProcessor) {
     for (const uint32_t seed : GetSeeds(6)) {
         const SScreening screening = SScreening::Make(seed, false);

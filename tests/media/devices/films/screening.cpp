@@ -32,6 +32,7 @@ public:
             screening_.fields = First;
         }
         hasTwoFilms_ = Happens(8);
+        screening_.countsFields = !Happens(4);
     }
 
     void Play(bool hasRestlessUser) {
@@ -48,8 +49,12 @@ public:
                 do {
                     if (hasRestlessUser && Happens(15))
                         SwitchFilter();
+                    if (hasRestlessUser && screening_.IsInterlaced() && Happens(30))
+                        paint_.isOrderWrong = !paint_.isOrderWrong;
                     Paint();
-                } while (repeats && Happens(4));
+                    // Without a time or a frame before it, it may as well be the next in its
+                    // surface.
+                } while (repeats && Happens(4) && (screening_.hasTimes || paint_.framesBack));
             }
             ++paint_.frame;
             paint_.framesBack = 1;
@@ -139,6 +144,8 @@ std::ostream& operator<<(std::ostream& out, const SPaint& paint) {
         out << "alone";
     if (paint.film)
         out << ", other film";
+    if (paint.isOrderWrong)
+        out << ", in the wrong order";
     if (paint.filters.denoises)
         out << ", denoised";
     if (paint.filters.controlsColours)
@@ -168,7 +175,8 @@ std::ostream& operator<<(std::ostream& out, const SScreening& screening) {
         out << ", noise is measured";
     if (screening.onlyBobs)
         out << ", no deinterlacer";
-    return out << (screening.hasTimes ? "" : ", no times");
+    return out << (screening.hasTimes ? "" : ", no times")
+               << (screening.countsFields ? "" : ", frames are counted");
 }
 
 } // namespace Media

@@ -33,10 +33,11 @@ struct SPaint {
     int32_t framesBack = 0; // to the frame that is sent as the one before; 0 for none
     int32_t film = 0;       // of two that one processor shows side by side
     bool isLaterField = false;
+    bool isOrderWrong = false; // the player takes the one field for the other
     SPictureSize video = {FourCc("NV12"), 128, 64};
     SPictureSize target = {D3DDDIFMT_X8R8G8B8, 128, 64};
     bool hasSubtitle = false;
-    SFilters filters;
+    SFilters filters{};
 };
 
 struct SScreening {
@@ -58,7 +59,8 @@ struct SScreening {
     bool isTelecined = false;
     bool onlyBobs = false;
     bool hasTimes = true;
-    std::vector<SPaint> paints;
+    bool countsFields = true;
+    std::vector<SPaint> paints{};
 };
 
 } // namespace Media

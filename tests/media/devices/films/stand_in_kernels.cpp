@@ -63,6 +63,7 @@ struct CStandInKernels::SFilterRun {
     }
 
     Memory frame, before;
+    Memory motion, newMotion;
     Memory fieldBefore, firstField, denoised, enhanced;
     bool denoises = false;
     bool deinterlaces = false;
@@ -75,7 +76,9 @@ struct CStandInKernels::SFilterRun {
 CStandInKernels::SFilterRun::SFilterRun(
     const sim::SMediaDispatch& kernel, const SDndiEntries& entries)
     : frame(FindMemory(kernel, entries.current, false)),
-      before(FindMemory(kernel, entries.previous, false)) {
+      before(FindMemory(kernel, entries.previous, false)),
+      motion(FindMemory(kernel, entries.history, false)),
+      newMotion(FindMemory(kernel, entries.newHistory, true)) {
     constexpr size_t kEnhancementWord = 12;
     ReadSettings(kernel.samplers);
     denoises = kernel.samplers[6] & 1;
@@ -111,6 +114,8 @@ CStandInKernels::SFilterRun::SFilterRun(const sim::SMediaBatch& batch) {
     enhances = tables[1] & BindVeboxTables::kEnhance;
     frame = memoryOf(RunVebox::kCurrent);
     before = memoryOf(RunVebox::kPrevious);
+    motion = memoryOf(RunVebox::kMotionHistory);
+    newMotion = memoryOf(RunVebox::kMotionHistoryOutput);
     fieldBefore = deinterlaces ? memoryOf(RunVebox::kPreviousOutput) : Memory();
     (deinterlaces ? firstField : enhanced) = memoryOf(RunVebox::kCurrentOutput);
     denoised = memoryOf(RunVebox::kDenoised);
@@ -128,6 +133,9 @@ void CStandInKernels::Filter(const SFilterRun& run) const {
     result.strength = run.denoises ? run.strength : 0;
     // What is denoised in place may take several batches.
     result.followsItself |= IsResultOf(before, frame) && run.before.data() != run.denoised.data();
+    if (const SShownPicture moved = SShownPicture::ReadFrom(run.motion); run.deinterlaces)
+        result.followsItself |= moved.frame == frame.frame && moved.film == frame.film;
+    frame.WriteInto(run.newMotion);
     result.WriteInto(run.denoised);
     result.isEnhanced |= run.enhances;
     result.WriteInto(run.enhanced);

@@ -17,8 +17,8 @@ int32_t GetMoment(const SShownPicture& picture) {
 
 // Film is only found in a film that goes on.
 bool CViewer::Continues(const SPaint& paint) const {
-    return last_ && screening_.hasTimes && last_->paint.film == paint.film &&
-           last_->paint.video == paint.video && paint.framesBack &&
+    return last_ && last_->paint.film == paint.film && last_->paint.video == paint.video &&
+           paint.framesBack &&
            (last_->paint.frame == paint.frame || last_->paint.frame == paint.GetFrameBefore());
 }
 
@@ -62,6 +62,12 @@ std::string CViewer::Judge(const SPaint& paint, const SShownPicture& shown) cons
         return {};
     if (paint == last_->paint && shown != last_->shown)
         return "changes what is painted again";
+    // The first picture of a woven frame was made before.
+    SPaint switched = last_->paint;
+    switched.filters.denoises = paint.filters.denoises;
+    if (paint.isLaterField && paint == switched && paint != last_->paint &&
+        shown.isDenoised == last_->shown.isDenoised)
+        return "doesn't see the denoiser switched";
     if (Continues(paint) && GetMoment(shown) < GetMoment(last_->shown) &&
         paint.isLaterField >= last_->paint.isLaterField)
         return "goes back";
@@ -69,8 +75,12 @@ std::string CViewer::Judge(const SPaint& paint, const SShownPicture& shown) cons
 }
 
 std::string CViewer::FindFault(const SPaint& paint, const SShownPicture& shown) {
-    const std::string fault = Judge(paint, shown);
-    last_ = {paint, shown};
+    // What was asked for as the first field.
+    SShownPicture asked = shown;
+    if (paint.isOrderWrong && shown.part != EPart::BothFields)
+        asked.part = shown.part == EPart::FirstField ? EPart::LaterField : EPart::FirstField;
+    const std::string fault = Judge(paint, asked);
+    last_ = {paint, asked};
     return fault;
 }
 
