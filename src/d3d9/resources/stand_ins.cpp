@@ -112,8 +112,10 @@ D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource) {
     return GetTwin(shadow, subresource);
 }
 
-D3DSUBRESOURCE* GetWholePicture(const D3DSUBRESOURCE& subresource) {
+D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource) {
     constexpr uint32_t kMacroblockHeight = 16;
+    if (subresource.GetHeight() % kMacroblockHeight == 0)
+        return &subresource;
     D3DRESOURCE& resource = subresource.GetResource();
     D3DRESOURCE*& whole = resource.GetStandIns().wholePicture;
     if (!whole) {

@@ -13,8 +13,8 @@ class D3DSUBRESOURCE;
 // stand-in cannot be made.
 D3DSUBRESOURCE* GetCompanionCopy(const D3DSUBRESOURCE& subresource);
 D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource);
-// As high as the macroblocks of a picture that fills it.
-D3DSUBRESOURCE* GetWholePicture(const D3DSUBRESOURCE& subresource);
+// As high as the macroblocks of a picture that fills it: the subresource itself, if it is.
+D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource);
 // Before such a one is used: copies what others have written where it will be shown.
 [[nodiscard]] HRESULT RefreshWholePicture(D3DSUBRESOURCE& whole);
 // Once it was written. Both do nothing for any other surface.

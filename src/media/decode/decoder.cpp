@@ -60,7 +60,13 @@ HRESULT CDecoder::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& argumen
         secondRenderTarget_ = {};
     const MediaOsSurface shown = MediaOsSurface::FromHandle(
         setup_.device, arguments.hRenderTarget, arguments.SubResourceIndex);
-    const MediaOsSurface written = GetWholePicture(shown);
+    // Macroblocks are written whole. Where a surface ends within one, the last rows would run into
+    // the chroma, so another stands in for it.
+    const D3d::D3DSUBRESOURCE* whole =
+        shown.IsLive() ? D3d::GetWholePicture(*shown.GetSubresource()) : nullptr;
+    const MediaOsSurface written = whole ? MediaOsSurface::FromHandle(setup_.device,
+                                               &whole->GetResource(), arguments.SubResourceIndex)
+                                         : MediaOsSurface();
     (isSecond ? secondRenderTarget_ : renderTarget_) = written;
     if (!written.IsLive())
         return shown.IsLive() ? E_OUTOFMEMORY : E_INVALIDARG;
@@ -70,18 +76,6 @@ HRESULT CDecoder::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& argumen
     written.resource->SetContentTag(contentTag);
     awaitsSecondTarget_ = true;
     return S_OK;
-}
-
-// Macroblocks are written whole. Where a surface ends within one, the last rows would run into the
-// chroma.
-MediaOsSurface CDecoder::GetWholePicture(const MediaOsSurface& shown) const {
-    constexpr uint32_t kMacroblockHeight = 16;
-    if (shown.height % kMacroblockHeight == 0)
-        return shown;
-    D3d::D3DSUBRESOURCE* whole = D3d::GetWholePicture(*shown.GetSubresource());
-    return whole
-               ? MediaOsSurface::FromHandle(setup_.device, &whole->GetResource(), shown.subresource)
-               : MediaOsSurface();
 }
 
 HRESULT CDecoder::BeginFrame(D3DDDIARG_DECODEBEGINFRAME&) {

@@ -90,9 +90,6 @@ protected:
 
 private:
     void ForgetResource(const D3d::D3DRESOURCE& resource) final;
-    // What is written in a target's place: itself, or a surface of whole macroblocks. Not live
-    // without memory.
-    MediaOsSurface GetWholePicture(const MediaOsSurface& shown) const;
     // After a step of decoding with this result: where something else was written than the
     // application's targets, they get a copy.
     HRESULT ShowPicture(HRESULT result);

@@ -147,7 +147,7 @@ private:
         if (resource.GetDepthLevels()) [[unlikely]] {
             Dovr3D::CSurfaceState* view = surface.GetSamplingView();
             if (view && clears.IsFastClearPending(*view)) {
-                isInMemory = Resolve(surface, [&] {
+                isInMemory &= Resolve(surface, [&] {
                     return clears.ResolveDepthView(*view, Dovr3D::EDepthOperation::ResolveDepth);
                 });
             }
