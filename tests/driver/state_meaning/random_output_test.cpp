@@ -295,10 +295,15 @@ protected:
         for (UINT i = 0; i < 4; ++i)
             device->SetRenderTarget(i, i < count ? targets_[i].surface : nullptr);
 
-        const auto format = PickOf<D3DDDIFORMAT>(
-            {D3DDDIFORMAT(0), D3DDDIFMT_D16, D3DDDIFMT_X8D24, D3DDDIFMT_S8D24, D3DDDIFMT_S8D24});
-        hasStencil_ = format == D3DDDIFMT_S8D24;
-        depth_ = format ? device->CreateDepthStencil(kWidth, kHeight, format, samples) : nullptr;
+        auto format = PickOf<D3DDDIFORMAT>({D3DDDIFORMAT(0), D3DDDIFMT_D16, D3DDDIFMT_X8D24,
+            D3DDDIFMT_S8D24, D3DDDIFMT_S8D24, FourCc("INTZ"), FourCc("DF16"), FourCc("DF24")});
+        if (samples && format > 0xFF)
+            format = D3DDDIFMT_S8D24;
+        hasStencil_ = format == D3DDDIFMT_S8D24 || format == FourCc("INTZ");
+        depth_ = !format         ? nullptr
+                 : format > 0xFF ? device->CreateTexture(
+                                       kWidth, kHeight, 1, format, D3DDDI_RESOURCEFLAGS::ZBuffer)
+                                 : device->CreateDepthStencil(kWidth, kHeight, format, samples);
         device->SetDepthStencil(depth_);
         history_ += "depth " + std::to_string(format) + "\n";
         device->Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0x60C04080, 0.5f, 1);
@@ -321,6 +326,28 @@ protected:
                              top + 1 + LONG(Pick(kHeight - top))};
     }
 
+    // Pixel by pixel; their centres lie on whole numbers.
+    void DrawArea(
+        const RECT& area, const RECT& viewport, float z, bool isClockwise, bool isTransformed) {
+        const float w = isTransformed ? 1 : PickOf<float>({0.5f, 1, 4});
+        std::vector<sim::Float4> corners;
+        for (UINT i = 0; i < 4; ++i) {
+            const bool isRight = isClockwise ? i & 1 : i & 2, isLow = isClockwise ? i & 2 : i & 1;
+            const float x = (isRight ? area.right : area.left) - 0.5f,
+                        y = (isLow ? area.bottom : area.top) - 0.5f;
+            if (isTransformed) {
+                corners.push_back({x, y, z, 1});
+            } else {
+                corners.push_back({w * (2 * (x - viewport.left) / (viewport.right - viewport.left) -
+                                           1),
+                    w * (1 - 2 * (y - viewport.top) / (viewport.bottom - viewport.top)), w * z, w});
+            }
+        }
+        device->SetVertexFormat(
+            {{D3DDECLTYPE_FLOAT4, isTransformed ? D3DDECLUSAGE_POSITIONT : D3DDECLUSAGE_POSITION}});
+        device->DrawPrimitiveUP(D3DPT_TRIANGLESTRIP, 2, corners);
+    }
+
     void Step() {
         ChooseStates();
         std::vector<sim::Float4> colours;
@@ -338,8 +365,9 @@ protected:
             target.before = target.pixels = Read(target);
 
         const RECT viewport = PickArea(), scissor = PickArea(), area = PickArea();
+        const float nearest = Pick(2) / 4.0f, farthest = 1 - Pick(2) / 4.0f;
         device->SetViewport(viewport.left, viewport.top, viewport.right - viewport.left,
-            viewport.bottom - viewport.top);
+            viewport.bottom - viewport.top, nearest, farthest);
         device->SetScissorRect(scissor);
         const double z = Pick(9) / 8.0;
         history_ +=
@@ -350,20 +378,13 @@ protected:
             testing::PrintToString(
                 std::tuple{scissor.left, scissor.top, scissor.right, scissor.bottom}) +
             "\n";
-        const bool isClockwise = Pick(2);
+        const bool isClockwise = Pick(2), isTransformed = Pick(2);
+        const double depth = isTransformed ? z : nearest + z * (farthest - nearest);
         const HANDLE query = device->CreateQuery(D3DDDIQUERYTYPE_OCCLUSION);
         const bool counts = Pick(2);
         if (counts)
             device->BeginQuery(query);
-        const float left = area.left - 0.5f, right = area.right - 0.5f, top = area.top - 0.5f,
-                    bottom = area.bottom - 0.5f;
-        std::vector<SVertex> vertices = {{left, top, float(z), 1, kWhite, 0, 0, 0},
-            {right, top, float(z), 1, kWhite, 0, 0, 0},
-            {left, bottom, float(z), 1, kWhite, 0, 0, 0},
-            {right, bottom, float(z), 1, kWhite, 0, 0, 0}};
-        if (!isClockwise)
-            std::swap(vertices[1], vertices[2]);
-        Draw(D3DPT_TRIANGLESTRIP, 2, vertices);
+        DrawArea(area, viewport, z, isClockwise, isTransformed);
         if (counts)
             device->EndQuery(query);
 
@@ -379,7 +400,7 @@ protected:
                 const UINT pixel = y * kWidth + x;
                 if (!contains(area, x, y) || !contains(viewport, x, y) ||
                     (Get(D3DRS_SCISSORTESTENABLE) && !contains(scissor, x, y)) || !passesAlpha ||
-                    !PassesDepthAndStencil(pixel, z, isClockwise))
+                    !PassesDepthAndStencil(pixel, depth, isClockwise))
                     continue;
                 passed += sampleCount_;
                 for (UINT i = 0; i < targets_.size(); ++i) {
