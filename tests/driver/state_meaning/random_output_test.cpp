@@ -1,9 +1,8 @@
-// What becomes of shaded pixels, by chance: tests, blending, masks and encoding, for each format
-// that can be drawn into and each that holds depths. A plain model of all that looks at every
-// pixel.
-#include <cfloat>
+// What becomes of shaded pixels, by chance: tests, blending and masks on one to four targets of any
+// format and number of samples, with each kind of depth buffer. A plain model knows every pixel.
 #include <random>
 
+#include "services/adapter_flag.h"
 #include "state_test.h"
 #include "support/seeds.h"
 
@@ -18,12 +17,8 @@ double ToSrgb(double value) {
     return value <= 0.0031308 ? value * 12.92 : 1.055 * std::pow(value, 1 / 2.4) - 0.055;
 }
 
-// Fields from the lowest bit on.
 struct STargetFormat {
-    D3DDDIFORMAT format;
-    std::string_view fields;
-    bool isFloat = false;
-
+    // Of each field the channel, where it begins and how many bits it has.
     template <class Visit>
     void ForEachField(Visit visit) const {
         for (UINT at = 0, shift = 0; at < fields.size(); ++at) {
@@ -31,47 +26,40 @@ struct STargetFormat {
             UINT bits = 0;
             for (; at < fields.size() && fields[at] != ' '; ++at)
                 bits = 10 * bits + fields[at] - '0';
-            if (channel != std::string_view::npos)
+            if (channel < 4)
                 visit(channel, shift, bits);
             shift += bits;
         }
     }
-    UINT BitCount() const {
-        UINT count = 0;
-        for (UINT at = 0; at < fields.size(); ++at) {
-            UINT bits = 0;
-            for (++at; at < fields.size() && fields[at] != ' '; ++at)
-                bits = 10 * bits + fields[at] - '0';
-            count += bits;
-        }
-        return count;
-    }
-    // What it lacks reads as 0, and a missing alpha as 1.
+    // Colours that it lacks are 0, and a missing alpha is 1.
     Value4 Decode(const BYTE* texel) const {
         Value4 value = {0, 0, 0, 1};
         ForEachField([&](size_t channel, UINT shift, UINT bits) {
-            uint64_t raw = 0;
-            std::memcpy(&raw, texel + shift / 32 * 4, std::min(4u, BitCount() / 8));
-            raw = raw >> shift % 32 & ((uint64_t{1} << bits) - 1);
-            if (!isFloat)
-                value[channel] = double(raw) / double((uint64_t{1} << bits) - 1);
-            else if (bits == 32)
-                value[channel] = std::bit_cast<float>(uint32_t(raw));
-            else
-                value[channel] = double(std::bit_cast<_Float16>(uint16_t(raw)));
+            uint32_t word = 0;
+            std::memcpy(&word, texel + shift / 32 * 4, std::min(4u, bytes));
+            const uint32_t largest = ~0u >> (32 - bits), raw = word >> shift % 32 & largest;
+            value[channel] = !isFloat     ? double(raw) / largest
+                             : bits == 32 ? std::bit_cast<float>(raw)
+                                          : double(std::bit_cast<_Float16>(uint16_t(raw)));
         });
         return value;
     }
+
+    D3DDDIFORMAT format;
+    UINT bytes;
+    std::string_view fields; // from the lowest bit on
+    bool isFloat = false;
 };
 
-constexpr STargetFormat kTargetFormats[] = {{D3DDDIFMT_R5G6B5, "b5 g6 r5"},
-    {D3DDDIFMT_A1R5G5B5, "b5 g5 r5 a1"}, {D3DDDIFMT_A4R4G4B4, "b4 g4 r4 a4"},
-    {D3DDDIFMT_X8R8G8B8, "b8 g8 r8 x8"}, {D3DDDIFMT_A8R8G8B8, "b8 g8 r8 a8"},
-    {D3DDDIFMT_A2R10G10B10, "b10 g10 r10 a2"}, {D3DDDIFMT_A2B10G10R10, "r10 g10 b10 a2"},
-    {D3DDDIFMT_G16R16, "r16 g16"}, {D3DDDIFMT_A16B16G16R16, "r16 g16 b16 a16"},
-    {D3DDDIFMT_R16F, "r16", true}, {D3DDDIFMT_G16R16F, "r16 g16", true},
-    {D3DDDIFMT_A16B16G16R16F, "r16 g16 b16 a16", true}, {D3DDDIFMT_R32F, "r32", true},
-    {D3DDDIFMT_G32R32F, "r32 g32", true}, {D3DDDIFMT_A32B32G32R32F, "r32 g32 b32 a32", true}};
+constexpr STargetFormat kTargetFormats[] = {{D3DDDIFMT_R5G6B5, 2, "b5 g6 r5"},
+    {D3DDDIFMT_A1R5G5B5, 2, "b5 g5 r5 a1"}, {D3DDDIFMT_A4R4G4B4, 2, "b4 g4 r4 a4"},
+    {D3DDDIFMT_X8R8G8B8, 4, "b8 g8 r8 x8"}, {D3DDDIFMT_A8R8G8B8, 4, "b8 g8 r8 a8"},
+    {D3DDDIFMT_A2R10G10B10, 4, "b10 g10 r10 a2"}, {D3DDDIFMT_A2B10G10R10, 4, "r10 g10 b10 a2"},
+    {D3DDDIFMT_G16R16, 4, "r16 g16"}, {D3DDDIFMT_A16B16G16R16, 8, "r16 g16 b16 a16"},
+    {D3DDDIFMT_R16F, 2, "r16", true}, {D3DDDIFMT_G16R16F, 4, "r16 g16", true},
+    {D3DDDIFMT_A16B16G16R16F, 8, "r16 g16 b16 a16", true}, {D3DDDIFMT_R32F, 4, "r32", true},
+    {D3DDDIFMT_G32R32F, 8, "r32 g32", true},
+    {D3DDDIFMT_A32B32G32R32F, 16, "r32 g32 b32 a32", true}};
 
 bool Holds(UINT function, double value, double other) {
     const UINT relation = value < other ? 1 : value == other ? 2 : 4;
@@ -265,8 +253,7 @@ protected:
         const std::vector<BYTE> bytes =
             device->ReadBytes(target.copy ? target.copy : target.surface);
         std::vector<Value4> pixels;
-        const UINT size = target.format->BitCount() / 8;
-        for (size_t at = 0; at < bytes.size(); at += size)
+        for (size_t at = 0; at < bytes.size(); at += target.format->bytes)
             pixels.push_back(target.format->Decode(&bytes[at]));
         return pixels;
     }
@@ -289,8 +276,7 @@ protected:
             if (samples)
                 target.copy = device->CreateRenderTarget(kWidth, kHeight, format.format);
             targets_.push_back(target);
-            history_ +=
-                "target " + std::to_string(format.format) + " x" + std::to_string(samples) + "\n";
+            Note("target of format", int(format.format), "with samples", samples);
         }
         for (UINT i = 0; i < 4; ++i)
             device->SetRenderTarget(i, i < count ? targets_[i].surface : nullptr);
@@ -305,7 +291,7 @@ protected:
                                        kWidth, kHeight, 1, format, D3DDDI_RESOURCEFLAGS::ZBuffer)
                                  : device->CreateDepthStencil(kWidth, kHeight, format, samples);
         device->SetDepthStencil(depth_);
-        history_ += "depth " + std::to_string(format) + "\n";
+        Note("depth of format", int(format));
         device->Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0x60C04080, 0.5f, 1);
         depths_.assign(kWidth * kHeight, 0.5);
         stencils_.assign(kWidth * kHeight, 1);
@@ -357,7 +343,7 @@ protected:
                 value = target.format->isFloat ? float(Pick(97)) / 32 - 1
                                                : float(Pick(40)) / 32 - 0.125f;
         }
-        // Not near the reference.
+        // Never the reference itself.
         colours[0][3] = float(PickOf<UINT>({0, 0x20, 0x60, 0xA0, 0xE0, 0xFF})) / 255;
         device->SetPixelShaderConstantF(0, colours);
 
@@ -370,18 +356,12 @@ protected:
             viewport.bottom - viewport.top, nearest, farthest);
         device->SetScissorRect(scissor);
         const double z = Pick(9) / 8.0;
-        history_ +=
-            "z " + std::to_string(z) + " in " +
-            testing::PrintToString(std::tuple{area.left, area.top, area.right, area.bottom}) +
-            testing::PrintToString(
-                std::tuple{viewport.left, viewport.top, viewport.right, viewport.bottom}) +
-            testing::PrintToString(
-                std::tuple{scissor.left, scissor.top, scissor.right, scissor.bottom}) +
-            "\n";
         const bool isClockwise = Pick(2), isTransformed = Pick(2);
         const double depth = isTransformed ? z : nearest + z * (farthest - nearest);
         const HANDLE query = device->CreateQuery(D3DDDIQUERYTYPE_OCCLUSION);
         const bool counts = Pick(2);
+        Note("draw", area, "at", z, isTransformed ? "transformed" : "", "viewport", viewport,
+            "scissor", scissor);
         if (counts)
             device->BeginQuery(query);
         DrawArea(area, viewport, z, isClockwise, isTransformed);
@@ -439,6 +419,18 @@ protected:
         }
     }
 
+    template <class... Values>
+    void Note(const Values&... values) {
+        const auto print = [](const auto& value) {
+            if constexpr (std::is_same_v<decltype(value), const RECT&>)
+                return testing::PrintToString(
+                    std::tuple{value.left, value.top, value.right, value.bottom});
+            else
+                return testing::PrintToString(value);
+        };
+        ((history_ += print(values) + " "), ...);
+        history_ += "\n";
+    }
     std::string Describe() const {
         std::string text = history_;
         for (const auto& [state, value] : states_)
@@ -463,9 +455,12 @@ TEST_P(RandomOutput, IsThatOfAPlainModel) {
         chance_.seed(seed * 16 + GetParam());
         history_.clear();
         states_.clear();
-        for (const auto& [word, bit] :
-            std::array<std::array<int, 2>, 4>{{{34, 8}, {44, 25}, {34, 28}, {26, 31}}})
-            kernel.adapterBlock.SetBit(word, bit, !Pick(4));
+        using enum EAdapterFlag;
+        for (const EAdapterFlag flag : {AlwaysBindDepthView, BlockAbsentChannels, StrictBlendStates,
+                 ClipTransformedVerticesByShader}) {
+            const auto position = static_cast<uint32_t>(flag);
+            kernel.adapterBlock.SetBit(position / 32, position % 32, !Pick(4));
+        }
         Reopen();
         device->SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
         MakeSurfaces();
