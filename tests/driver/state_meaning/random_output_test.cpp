@@ -223,7 +223,8 @@ protected:
         BYTE& stencil = stencils_[pixel];
         const bool testsDepth = Get(D3DRS_ZENABLE);
         const auto testDepth = [&] {
-            z = std::clamp(z + std::bit_cast<float>(Get(D3DRS_DEPTHBIAS)), 0.0, 1.0);
+            if (!givesDepth_)
+                z = std::clamp(z + std::bit_cast<float>(Get(D3DRS_DEPTHBIAS)), 0.0, 1.0);
             if (testsDepth && !Holds(Get(D3DRS_ZFUNC), z, depths_[pixel]))
                 return false;
             if (testsDepth && Get(D3DRS_ZWRITEENABLE))
@@ -302,6 +303,9 @@ protected:
             text += "mov r" + std::to_string(i) + ", c" + std::to_string(i) + "\n";
         for (UINT i = 0; i < count; ++i)
             text += "mov oC" + std::to_string(i) + ", r" + std::to_string(i) + "\n";
+        givesDepth_ = !Pick(4);
+        if (givesDepth_)
+            text += "mov r4, c4\nmov oDepth, r4.x\n";
         UsePixelShader(text);
     }
 
@@ -357,7 +361,11 @@ protected:
         device->SetScissorRect(scissor);
         const double z = Pick(9) / 8.0;
         const bool isClockwise = Pick(2), isTransformed = Pick(2);
-        const double depth = isTransformed ? z : nearest + z * (farthest - nearest);
+        const double given = Pick(9) / 8.0;
+        const double depth = givesDepth_     ? given
+                             : isTransformed ? z
+                                             : nearest + z * (farthest - nearest);
+        device->SetPixelShaderConstantF(4, {{float(given), 0, 0, 0}});
         const HANDLE query = device->CreateQuery(D3DDDIQUERYTYPE_OCCLUSION);
         const bool counts = Pick(2);
         Note("draw", area, "at", z, isTransformed ? "transformed" : "", "viewport", viewport,
@@ -444,6 +452,7 @@ protected:
     std::vector<STarget> targets_;
     sim::SResource* depth_ = nullptr;
     bool hasStencil_ = false;
+    bool givesDepth_ = false; // by the shader
     UINT sampleCount_ = 1;
     std::vector<double> depths_;
     std::vector<BYTE> stencils_;
