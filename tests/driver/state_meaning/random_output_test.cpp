@@ -293,10 +293,10 @@ protected:
                                  : device->CreateDepthStencil(kWidth, kHeight, format, samples);
         device->SetDepthStencil(depth_);
         Note("depth of format", int(format));
-        device->Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0x60C04080, 0.5f, 1);
-        depths_.assign(kWidth * kHeight, 0.5);
-        stencils_.assign(kWidth * kHeight, 1);
+        depths_.resize(kWidth * kHeight);
+        stencils_.resize(kWidth * kHeight);
         sampleCount_ = std::max(samples, 1u);
+        Clear({0, 0, kWidth, kHeight}, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL);
 
         std::string text = "ps_2_0\n";
         for (UINT i = 0; i < count; ++i)
@@ -314,6 +314,43 @@ protected:
         return Pick(2) ? RECT{0, 0, LONG(kWidth), LONG(kHeight)}
                        : RECT{left, top, left + 1 + LONG(Pick(kWidth - left)),
                              top + 1 + LONG(Pick(kHeight - top))};
+    }
+
+    void Clear(const RECT& area, UINT flags) {
+        const SColour colour =
+            SColour::Of(PickOf<D3DCOLOR>({0x60C04080, 0, 0xFFFFFFFF, 0xFF00FF00}));
+        const float z = Pick(9) / 8.0f;
+        const UINT stencil = PickOf<UINT>({0, 1, 0x55});
+        if (!depth_)
+            flags &= ~(D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL);
+        if (!hasStencil_)
+            flags &= ~D3DCLEAR_STENCIL;
+        if (!flags)
+            return;
+        Note("clear", area, flags);
+        device->SetViewport(0, 0, kWidth, kHeight);
+        for (const UINT state : {D3DRS_SCISSORTESTENABLE, D3DRS_SRGBWRITEENABLE}) {
+            states_.erase(state);
+            device->SetRenderState(state, FALSE);
+        }
+        for (STarget& target : targets_)
+            target.before = target.pixels = Read(target);
+        device->Clear(flags, colour.Packed(), z, stencil, {area});
+        for (LONG y = area.top; y < area.bottom; ++y) {
+            for (LONG x = area.left; x < area.right; ++x) {
+                const UINT pixel = y * kWidth + x;
+                for (STarget& target : targets_) {
+                    if (flags & D3DCLEAR_TARGET)
+                        target.pixels[pixel] = {colour.r, colour.g, colour.b, colour.a};
+                }
+                if (flags & D3DCLEAR_ZBUFFER)
+                    depths_[pixel] = z;
+                if (flags & D3DCLEAR_STENCIL)
+                    stencils_[pixel] = stencil;
+            }
+        }
+        for (UINT i = 0; i < targets_.size(); ++i)
+            Compare(i);
     }
 
     // Pixel by pixel; their centres lie on whole numbers.
@@ -339,6 +376,8 @@ protected:
     }
 
     void Step() {
+        if (!Pick(4))
+            Clear(PickArea(), 1 + Pick(7));
         ChooseStates();
         std::vector<sim::Float4> colours;
         for (const STarget& target : targets_) {
