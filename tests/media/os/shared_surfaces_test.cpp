@@ -190,5 +190,18 @@ TEST_P(SharedSurfaces, AreReadAsSoonAsTheirOwnPictureIsThere) {
     }
 }
 
+TEST_P(SharedSurfaces, AreUsedAllTheSameWhereTheRuntimeHasNoSemaphores) {
+    kernel.FailCallback(1, ECallback::CreateSemaphore, E_OUTOFMEMORY, ~0u);
+    ASSERT_NO_FATAL_FAILURE(OpenSlots(true));
+    SShared shared;
+    Create(shared);
+    for (const uint32_t colour : {5, 6}) {
+        EXPECT_TRUE(Use(1, shared, shared.colour = colour));
+        EXPECT_TRUE(Use(2, shared, std::nullopt));
+        EXPECT_TRUE(Lock(shared, std::nullopt));
+    }
+    EXPECT_TRUE(kernel.StopFailingCallbacks());
+}
+
 } // namespace
 } // namespace Media
