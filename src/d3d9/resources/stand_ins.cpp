@@ -51,6 +51,13 @@ D3DSUBRESOURCE* GetTwin(const D3DRESOURCE* standIn, const D3DSUBRESOURCE& subres
                    : nullptr;
 }
 
+// Submits the copy at once: no call that comes later could tell that it was lost.
+HRESULT CopyPicture(D3DSUBRESOURCE& from, D3DSUBRESOURCE& to, const RECT& area) {
+    return SubmitForGood(from.GetResource().GetDevice(), [&] {
+        return BltSubresources({&from, area, &to, area});
+    });
+}
+
 HRESULT BlitSubresource(D3DSUBRESOURCE& from, D3DSUBRESOURCE& to, D3DDDI_ROTATION rotation) {
     Dovr2DContext* blitContext = from.GetResource().GetDevice().GetBlitContext();
     if (!blitContext)
@@ -141,8 +148,7 @@ HRESULT RefreshWholePicture(D3DSUBRESOURCE& whole) {
     bool& isNewer = shown->GetAllocation().isNewerThanStandIn;
     if (!isNewer)
         return S_OK;
-    const RECT area = shown->GetRectangle();
-    const HRESULT result = BltSubresources({shown, area, &whole, area});
+    const HRESULT result = CopyPicture(*shown, whole, shown->GetRectangle());
     isNewer = result < 0;
     return result;
 }
@@ -151,8 +157,7 @@ HRESULT ShowWholePicture(D3DSUBRESOURCE& whole) {
     D3DSUBRESOURCE* shown = GetTwin(whole.GetResource().GetStandIns().shownPicture, whole);
     if (!shown)
         return S_OK;
-    const RECT area = shown->GetRectangle();
-    const HRESULT result = BltSubresources({&whole, area, shown, area});
+    const HRESULT result = CopyPicture(whole, *shown, shown->GetRectangle());
     shown->GetAllocation().isNewerThanStandIn = false;
     return result;
 }
