@@ -121,6 +121,8 @@ D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource) {
 
 D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource) {
     constexpr uint32_t kMacroblockHeight = 16;
+    // An interlaced frame has as many in each field.
+    constexpr uint32_t kPairHeight = 2 * kMacroblockHeight;
     if (subresource.GetHeight() % kMacroblockHeight == 0)
         return &subresource;
     D3DRESOURCE& resource = subresource.GetResource();
@@ -129,7 +131,7 @@ D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource) {
         D3DDDIARG_CREATERESOURCE arguments = DescribeStandIn(resource);
         SSurfaceList surfaces;
         const auto complete = [](D3DDDI_SURFACEINFO& surface) {
-            surface.Height = Dovr3D::AlignUp(surface.Height, kMacroblockHeight);
+            surface.Height = Dovr3D::AlignUp(surface.Height, kPairHeight);
         };
         if (ChangeSurfaces(arguments, surfaces, complete))
             CResourceBuilder::Create(resource.GetDevice(), arguments, 0, false, whole);
