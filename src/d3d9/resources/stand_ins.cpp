@@ -157,7 +157,8 @@ HRESULT RefreshWholePicture(D3DSUBRESOURCE& whole) {
 
 HRESULT ShowWholePicture(D3DSUBRESOURCE& whole) {
     D3DSUBRESOURCE* shown = GetTwin(whole.GetResource().GetStandIns().shownPicture, whole);
-    if (!shown)
+    // Where others have written since, the decoder has left it out.
+    if (!shown || shown->GetAllocation().isNewerThanStandIn)
         return S_OK;
     const HRESULT result = CopyPicture(whole, *shown, shown->GetRectangle());
     shown->GetAllocation().isNewerThanStandIn = false;
