@@ -36,9 +36,12 @@ D3DDDICB_LOCK DescribeLock(const D3DALLOCATION& allocation, uint32_t flags) {
     D3DDDICB_LOCK lock = {};
     lock.hAllocation = allocation.lockHandle;
     lock.Flags.Value = flags | Flags::LockEntire;
-    // What goes through an aperture always waits for the GPU.
-    if (allocation.IsTiled())
-        lock.Flags.Value = (lock.Flags.Value & ~Flags::IgnoreSync) | kThroughAperture;
+    if (!allocation.IsTiled())
+        return lock;
+    // What goes through an aperture always waits for the GPU, whatever the program promises.
+    if (flags & Flags::IgnoreSync)
+        lock.Flags.Value &= ~(Flags::IgnoreSync | Flags::DonotWait);
+    lock.Flags.Value |= kThroughAperture;
     return lock;
 }
 
