@@ -204,7 +204,11 @@ TEST_P(AvcStream, DecodesStreamsByChance) {
         const SRoad road{random() % 2 == 1, !IsSix() && random() % 2};
         const SAvcStream stream = EncodeAvcByChance(seed);
         const bool isArray = random() % 2, looksLater = random() % 2;
-        const SCut cut{2 * UINT(random() % 8), 2 * UINT(random() % 8)};
+        SCut cut{2 * UINT(random() % 8), 2 + 2 * UINT(random() % 7)};
+        // Of a pair of rows, the second may be there for nobody to see.
+        const bool hasPairs =
+            !CAvcPlayer(kSurfaces).Play(stream[0]).parameters.frame_mbs_only_flag();
+        cut.rows += hasPairs && random() % 2 ? 16 : 0;
         ASSERT_NO_FATAL_FAILURE(PlayAll(
             stream, DecodePlainly(stream), road, isArray, looksLater, random() % 2 ? cut : SCut()));
     }
