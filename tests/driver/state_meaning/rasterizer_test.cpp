@@ -136,6 +136,19 @@ TEST_P(Rasterizer, SpreadsATextureOverASprite) {
     EXPECT_THAT(corners(), testing::ElementsAre(1, 2, 3, 4)) << "in a coordinate that it lacks";
 }
 
+TEST_P(Rasterizer, KeepsThePerspectiveOfTexturesWhateverOldProgramsAskFor) {
+    std::vector<D3DCOLOR> ramp(256);
+    std::iota(ramp.begin(), ramp.end(), 0xFF000000);
+    device->SetTexture(0, Texture(256, 1, ramp));
+    for (const UINT perspective : {TRUE, FALSE}) {
+        Set({{D3DRS_TEXTUREPERSPECTIVE, perspective}});
+        Draw(D3DPT_LINELIST, 1,
+            {{0, 0, 0.5f, 1, kWhite, 0, 0, 0.5f}, {16, 0, 0.5f, 0.25f, kWhite, 0, 1, 0.5f}});
+        // Half way on the target, a fifth of the way to the vertex that is four times as far.
+        EXPECT_THAT(Pixel(8, 0), IsColour(0xFF000033, 4)) << perspective;
+    }
+}
+
 TEST_P(Rasterizer, TakesTheSizeOfAPointFromItsVertex) {
     device->SetVertexFormat(
         {{D3DDECLTYPE_FLOAT4, D3DDECLUSAGE_POSITIONT}, {D3DDECLTYPE_FLOAT1, D3DDECLUSAGE_PSIZE}});
