@@ -110,9 +110,9 @@ void CPixelTranslator::TranslateDeclaration() {
     } else {
         const EShaderUsage usage =
             instruction_.IsTransformedPosition() ? EShaderUsage::Unknown : instruction_.GetUsage();
-        // The shade mode decides how colours are interpolated.
+        // Colours always are where the pixel is covered.
         DeclareSemantic(parameter.number, {{true, usage, instruction_.GetUsageIndex()},
-                                              parameter.mask, isCentroid && !IsColor(usage)});
+                                              parameter.mask, isCentroid || IsColor(usage)});
     }
 }
 
