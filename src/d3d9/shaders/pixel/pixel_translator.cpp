@@ -277,7 +277,7 @@ void CPixelTranslator::DeclareInput(uint32_t reg, const SDeclaredRegister& input
 }
 
 void CPixelTranslator::DeclareRegisters() {
-    if (writtenComponents_ != kAllComponents)
+    if (!IsModel3() && writtenComponents_ != kAllComponents)
         Refuse();
     const SRegisterRange inputs = ForEachDeclared(
         inputs_, [&](uint32_t reg, const SDeclaredRegister& input) { DeclareInput(reg, input); });
