@@ -123,9 +123,13 @@ bool LH_D3DCONTEXT::D3dClear(const D3DDDIARG_CLEAR& arguments, std::span<const R
         }
     }
     D3DSUBRESOURCE* depthStencil = targets_->GetDepthStencil();
-    if (arguments.Flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL) && depthStencil &&
-        targets_->IsDepthEnabled() && targets_->GetDepthView())
-        isCleared &= clear.ClearDepthStencil(*depthStencil, *targets_->GetDepthView());
+    if (arguments.Flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL) && depthStencil) {
+        // Draws may have to do without it beside these targets, but it is cleared all the same.
+        Dovr3D::CSurfaceState* view = targets_->GetDepthView();
+        if (!targets_->IsDepthEnabled())
+            view = depthStencil->GetFormat().IsDepth() ? depthStencil->GetSamplingView() : nullptr;
+        isCleared &= view && clear.ClearDepthStencil(*depthStencil, *view);
+    }
     return isCleared && !batches.HasLostBatch();
 }
 
