@@ -108,13 +108,12 @@ private:
 bool LH_D3DCONTEXT::D3dClear(const D3DDDIARG_CLEAR& arguments, std::span<const RECT> rectangles) {
     const CBatchWatch batches(device_);
     InvalidateClearMemory();
-    targets_->FindMissingViews();
+    bool isCleared = targets_->FindMissingViews();
     const RECT viewport = viewport_->GetRectangle();
     if (rectangles.empty() && arguments.Flags & D3DCLEAR_COMPUTERECTS)
         rectangles = {&viewport, 1};
     CClear clear(*this, arguments, rectangles);
 
-    bool isCleared = true;
     if (arguments.Flags & D3DCLEAR_TARGET && targets_->AreRenderTargetsCompatible()) {
         for (uint32_t slot = 0; slot < features_.renderTargetLimit; ++slot) {
             const bool isSrgb = slot == 0 && renderState_->Get(D3DRS_SRGBWRITEENABLE);
