@@ -4,6 +4,7 @@
 
 #include "simulator/media/codecs/start_codes.h"
 #include "simulator/media/codecs/vc1/coded_frame.h"
+#include "simulator/media/codecs/vc1/long_picture.h"
 #include "simulator/media/software_decoder.h"
 
 using namespace sim;
@@ -60,6 +61,7 @@ public:
         sequence.hasFrameCounter = maybe();
         sequence.hasReferenceDistance = maybe();
         sequence.hasExtendedDifferentialVectors = sequence.hasExtendedVectors && maybe();
+        sequence.hasRangeReduction = !wishes.isAdvanced;
     }
 
     SVc1Stream Make() {
@@ -109,13 +111,9 @@ private:
         return reference;
     }
 
-    // Direct prediction takes vectors from the later reference. The decoder has none of such as are
-    // not predicted, nor from fields for frames.
-    bool MayBePredictedFromBoth(const SFrameElements& elements) const {
-        const SFrameElements reference = GetLastReference();
-        return reference.IsField() ? elements.IsField() && reference.fieldTypes == 3
-                                   : !elements.IsField() && reference.frameType == EType::P;
-    }
+    // Direct prediction takes vectors from the later reference. The decoder has none of one that
+    // repeats the frame before.
+    bool MayBePredictedFromBoth() const { return GetLastReference().Type() != EType::Skipped; }
 
     // Where a second field has compensated the intensity of the first, the decoder does the same to
     // the frame that repeats them, and others don't.
@@ -127,10 +125,7 @@ private:
         const bool isFirst = stream_.frames.empty();
         const bool mayBeBetween = stream_.frames.size() > 1;
         CBitWriter bits;
-        // The software decoder takes no fields of half macroblock rows.
-        const bool mayHaveFields = stream_.sequence.Rows() % 2 == 0;
-        elements.coding =
-            wishes_.isInterlaced ? ECoding(Choose(2 + mayHaveFields)) : ECoding::Progressive;
+        elements.coding = wishes_.isInterlaced ? ECoding(Choose(3)) : ECoding::Progressive;
         if (wishes_.isInterlaced)
             bits.Run(uint32_t(elements.coding), false, 2);
         if (elements.IsField()) {
@@ -145,18 +140,21 @@ private:
         }
         const bool isBoth = elements.IsField() ? elements.fieldTypes >= 4 && elements.fieldTypes < 7
                                                : elements.frameType == EType::B;
-        if ((isBoth && !MayBePredictedFromBoth(elements)) ||
+        if ((isBoth && !MayBePredictedFromBoth()) ||
             (elements.Type() == EType::Skipped && !MayBeRepeated(GetLastReference())))
             return MakeFrame(elements);
         std::vector<uint8_t> bytes;
         const std::vector<uint8_t> frame = AddRandomUnit(bytes, EUnit::Frame, bits);
-        const uint32_t rows = stream_.sequence.Rows();
-        AddSlices(bytes, 0, elements.IsField() ? rows / 2 : rows);
+        const uint32_t rows = stream_.sequence.Rows(elements.IsField());
+        AddSlices(bytes, 0, rows);
         if (elements.IsField()) {
             const std::vector<uint8_t> field = AddRandomUnit(bytes, EUnit::Field, {});
             CBitReader firstBits(frame), secondBits(field);
             const SPicture first = ReadPicture(firstBits, stream_.sequence);
             const SPicture second = ReadSecondField(secondBits, stream_.sequence, first);
+            // Of fields no fraction says that they are BI pictures.
+            if (elements.IsBetween() && first.fraction >= kScaleFactors.size())
+                return MakeFrame(elements);
             // There is no frame before the first. Where a whole one's edges lie between fields of
             // different intensities, decoders may differ.
             if (isFirst ? second.Type() == EType::P &&
@@ -164,7 +162,7 @@ private:
                         : (first.Compensates() || second.Compensates()) &&
                               GetLastReference().coding == ECoding::Progressive)
                 return MakeFrame(elements);
-            AddSlices(bytes, rows / 2, rows);
+            AddSlices(bytes, rows, 2 * rows);
         }
         return bytes;
     }
@@ -172,15 +170,23 @@ private:
     std::vector<uint8_t> MakeMainFrame(SFrameElements& elements) {
         const bool isIntra = stream_.frames.empty() || Choose(4) == 0;
         const bool isBetween = !isIntra && stream_.frames.size() > 1 && Choose(2);
-        CBitWriter bits;
-        bits.Put(random_(), 2 + stream_.sequence.hasInterpolation);
-        bits.Put(!isIntra && !isBetween, 1);
-        if (isIntra || isBetween)
-            bits.Put(isIntra, 1);
-        const std::vector<uint8_t> bytes = FillUp(std::move(bits));
-        CBitReader reader(bytes);
-        elements = ReadPicture(reader, stream_.sequence);
-        if (elements.Type() == EType::B && !MayBePredictedFromBoth(elements))
+        const uint32_t bitsBeforeType =
+            2 + stream_.sequence.hasInterpolation + stream_.sequence.hasRangeReduction;
+        std::vector<uint8_t> bytes;
+        SPicture header;
+        do {
+            CBitWriter bits;
+            bits.Put(random_(), bitsBeforeType);
+            bits.Put(!isIntra && !isBetween, 1);
+            if (isIntra || isBetween)
+                bits.Put(isIntra, 1);
+            bytes = FillUp(std::move(bits));
+            CBitReader reader(bytes);
+            header = ReadPicture(reader, stream_.sequence);
+            // Few would change the intensity by chance.
+        } while (header.Type() == EType::P && !header.Compensates() && Choose(16));
+        elements = header;
+        if (elements.Type() == EType::B && !MayBePredictedFromBoth())
             return MakeMainFrame(elements);
         // Nothing says how it rounds: predicted ones take turns.
         const bool before = !stream_.frames.empty() && stream_.frames.back().elements.roundsDown;
