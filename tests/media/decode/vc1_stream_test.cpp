@@ -130,7 +130,7 @@ ON_EACH_GENERATION(Vc1Streams);
 TEST_P(Vc1Streams, LookAsTheyShould) {
     if (GetParam() == sim::kGeneration6)
         return;
-    for (const uint32_t seed : GetSeeds(8)) {
+    for (const uint32_t seed : GetSeeds(20)) {
         std::mt19937 random(seed);
         // Fields of an odd height may go through taller surfaces.
         SetFlag(EAdapterFlag::PadOddVc1Fields, random() % 2);

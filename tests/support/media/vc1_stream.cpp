@@ -111,9 +111,13 @@ private:
         return reference;
     }
 
-    // Direct prediction takes vectors from the later reference. The decoder has none of one that
-    // repeats the frame before.
-    bool MayBePredictedFromBoth() const { return GetLastReference().Type() != EType::Skipped; }
+    // Direct prediction takes vectors from the later reference. The decoder has none of such as are
+    // not predicted, nor from frames for fields.
+    bool MayBePredictedFromBoth(const SFrameElements& elements) const {
+        const SFrameElements reference = GetLastReference();
+        return reference.IsField() ? reference.fieldTypes == 3
+                                   : !elements.IsField() && reference.frameType == EType::P;
+    }
 
     // Where a second field has compensated the intensity of the first, the decoder does the same to
     // the frame that repeats them, and others don't.
@@ -140,7 +144,7 @@ private:
         }
         const bool isBoth = elements.IsField() ? elements.fieldTypes >= 4 && elements.fieldTypes < 7
                                                : elements.frameType == EType::B;
-        if ((isBoth && !MayBePredictedFromBoth()) ||
+        if ((isBoth && !MayBePredictedFromBoth(elements)) ||
             (elements.Type() == EType::Skipped && !MayBeRepeated(GetLastReference())))
             return MakeFrame(elements);
         std::vector<uint8_t> bytes;
@@ -186,7 +190,7 @@ private:
             // Few would change the intensity by chance.
         } while (header.Type() == EType::P && !header.Compensates() && Choose(16));
         elements = header;
-        if (elements.Type() == EType::B && !MayBePredictedFromBoth())
+        if (elements.Type() == EType::B && !MayBePredictedFromBoth(elements))
             return MakeMainFrame(elements);
         // Nothing says how it rounds: predicted ones take turns.
         const bool before = !stream_.frames.empty() && stream_.frames.back().elements.roundsDown;
