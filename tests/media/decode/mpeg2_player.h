@@ -20,6 +20,8 @@ protected:
         bool copiesPictures = false;
         // Lost slices come, but are said to lie outside of the picture.
         bool damagesLostSlices = false;
+        // So do interlaced sequences, even if nothing of the last row is seen.
+        bool codesPairsOfRows = false;
         uint32_t surfaceCount = 5;
     };
 
