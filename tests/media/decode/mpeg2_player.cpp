@@ -72,7 +72,8 @@ void Mpeg2PlayerTest::CPlayer::Play(const SMpeg2Unit& unit, const std::set<uint3
                                                                                    : older_;
     if (picture.coding == kBidirectional)
         parameters.wBackwardRefPictureIndex = newer_;
-    parameters.bSecondField = isSecond;
+    // Of a frame it means nothing.
+    parameters.bSecondField = isField ? isSecond : number_ % 2;
 
     const D3DDDIARG_SETDECODERENDERTARGET setting{
         decoder_, target.resource->handle, target.subresource};
