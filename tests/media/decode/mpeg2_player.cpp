@@ -275,8 +275,13 @@ void Mpeg2PlayerTest::CPlayer::AddMacroblocks(SBuffers& buffers, const SPicture&
     const bool isFrame = picture.parameters.bPicStructure == kFrame;
     std::vector<DXVA_MBctrl_P> records;
     std::vector<SCoefficient> data;
+    bool isRun = false;
     for (const SMpeg2Unit::SMacroblock& macroblock : macroblocks) {
         const sim::SMpeg2Macroblock& as = macroblock.as;
+        if (std::exchange(isRun, macroblock.isSkipped) && isRun && how_.countsSkipped) {
+            records.back().dwMB_SNL += 1 << 24;
+            continue;
+        }
         DXVA_MBctrl_P& record = records.emplace_back();
         record.wMBaddress = macroblock.address;
         const bool isForward = as.isForward || (!as.isIntra && !as.isBackward);

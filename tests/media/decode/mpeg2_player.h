@@ -20,6 +20,8 @@ protected:
         bool copiesPictures = false;
         // Lost slices come, but are said to lie outside of the picture.
         bool damagesLostSlices = false;
+        // Parsed macroblocks without anything of their own come as a number behind the first.
+        bool countsSkipped = false;
         uint32_t surfaceCount = 5;
     };
 

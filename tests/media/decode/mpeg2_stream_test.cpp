@@ -78,6 +78,7 @@ TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
             .sharesResource = way == 0,
             .namesFirstFieldItself = oneOf(2) == 0,
             .copiesPictures = way == 1,
+            .countsSkipped = oneOf(2) == 0,
             .surfaceCount = 3 + oneOf(4)};
         SCOPED_TRACE(testing::Message()
                      << "seed " << seed << (isParsed ? ", macroblocks" : ", slices") << ", "
