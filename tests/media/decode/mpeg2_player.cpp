@@ -278,6 +278,8 @@ void Mpeg2PlayerTest::CPlayer::AddMacroblocks(SBuffers& buffers, const SPicture&
     bool isRun = false;
     for (const SMpeg2Unit::SMacroblock& macroblock : macroblocks) {
         const sim::SMpeg2Macroblock& as = macroblock.as;
+        if (macroblock.isSkipped && how_.leavesOutSkipped)
+            continue;
         if (std::exchange(isRun, macroblock.isSkipped) && isRun && how_.countsSkipped) {
             records.back().dwMB_SNL += 1 << 24;
             continue;

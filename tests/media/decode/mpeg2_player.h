@@ -22,6 +22,7 @@ protected:
         bool damagesLostSlices = false;
         // Parsed macroblocks without anything of their own come as a number behind the first.
         bool countsSkipped = false;
+        bool leavesOutSkipped = false; // or don't come at all
         uint32_t surfaceCount = 5;
     };
 
