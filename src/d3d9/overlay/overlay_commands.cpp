@@ -72,7 +72,10 @@ bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
         // due for a picture that was refused, too.
         if (surface.IsBusy(EGpuUse::Write))
             (void)device.Flush();
-        if (!sync.isDrawn.Signal(device, device.GetGpuContextHandle(sync.lastGpuContext)) ||
+        // What a GPU context that is gone has drawn is done.
+        const uint32_t drawing =
+            device.GetGpuContext(sync.lastGpuContext) ? sync.lastGpuContext : kMainGpuContext;
+        if (!sync.isDrawn.Signal(device, device.GetGpuContextHandle(drawing)) ||
             !sync.isDrawn.Wait(device, context))
             return false;
         sync.isAcquired = false;

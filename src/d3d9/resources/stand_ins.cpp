@@ -51,6 +51,13 @@ D3DSUBRESOURCE* GetTwin(const D3DRESOURCE* standIn, const D3DSUBRESOURCE& subres
                    : nullptr;
 }
 
+// Submits the copy at once: no call that comes later could tell that it was lost.
+HRESULT CopyPicture(D3DSUBRESOURCE& from, D3DSUBRESOURCE& to, const RECT& area) {
+    return SubmitForGood(from.GetResource().GetDevice(), [&] {
+        return BltSubresources({&from, area, &to, area});
+    });
+}
+
 HRESULT BlitSubresource(D3DSUBRESOURCE& from, D3DSUBRESOURCE& to, D3DDDI_ROTATION rotation) {
     Dovr2DContext* blitContext = from.GetResource().GetDevice().GetBlitContext();
     if (!blitContext)
@@ -114,6 +121,8 @@ D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource) {
 
 D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource) {
     constexpr uint32_t kMacroblockHeight = 16;
+    // An interlaced frame has as many in each field.
+    constexpr uint32_t kPairHeight = 2 * kMacroblockHeight;
     if (subresource.GetHeight() % kMacroblockHeight == 0)
         return &subresource;
     D3DRESOURCE& resource = subresource.GetResource();
@@ -122,7 +131,7 @@ D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource) {
         D3DDDIARG_CREATERESOURCE arguments = DescribeStandIn(resource);
         SSurfaceList surfaces;
         const auto complete = [](D3DDDI_SURFACEINFO& surface) {
-            surface.Height = Dovr3D::AlignUp(surface.Height, kMacroblockHeight);
+            surface.Height = Dovr3D::AlignUp(surface.Height, kPairHeight);
         };
         if (ChangeSurfaces(arguments, surfaces, complete))
             CResourceBuilder::Create(resource.GetDevice(), arguments, 0, false, whole);
@@ -141,18 +150,17 @@ HRESULT RefreshWholePicture(D3DSUBRESOURCE& whole) {
     bool& isNewer = shown->GetAllocation().isNewerThanStandIn;
     if (!isNewer)
         return S_OK;
-    const RECT area = shown->GetRectangle();
-    const HRESULT result = BltSubresources({shown, area, &whole, area});
+    const HRESULT result = CopyPicture(*shown, whole, shown->GetRectangle());
     isNewer = result < 0;
     return result;
 }
 
 HRESULT ShowWholePicture(D3DSUBRESOURCE& whole) {
     D3DSUBRESOURCE* shown = GetTwin(whole.GetResource().GetStandIns().shownPicture, whole);
-    if (!shown)
+    // Where others have written since, the decoder has left it out.
+    if (!shown || shown->GetAllocation().isNewerThanStandIn)
         return S_OK;
-    const RECT area = shown->GetRectangle();
-    const HRESULT result = BltSubresources({&whole, area, shown, area});
+    const HRESULT result = CopyPicture(whole, *shown, shown->GetRectangle());
     shown->GetAllocation().isNewerThanStandIn = false;
     return result;
 }

@@ -198,8 +198,7 @@ HRESULT CDecoder::UseGpuContext(uint32_t slot, uint32_t engine) {
 }
 
 HRESULT CDecoder::CreateSemaphores(bool hasSecond) {
-    if (!setup_.IsSet(EAdapterFlag::MediaSemaphores) ||
-        setup_.level == EDecodeLevel::MotionCompensation)
+    if (!setup_.IsSet(EAdapterFlag::MediaSemaphores) || !setup_.FillsBatchesForEngine())
         return S_OK;
     for (D3DKMT_HANDLE& semaphore : std::span(semaphores_, 1 + hasSecond)) {
         if (!(semaphore = setup_.device.GetDevice().CreateSemaphore(kFrameCount, 0)))

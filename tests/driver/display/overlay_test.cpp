@@ -167,8 +167,9 @@ TEST_P(Overlays, ATurnedDisplayShowsCopiesInTurn) {
     const uint32_t waits = kernel.Calls(ECallback::WaitForSemaphores);
     for (int flip = 0; flip < 3; ++flip)
         EXPECT_EQ(Flip(source), S_OK);
-    // Each command waits for the one before, and for the flip that gave its copy back.
-    EXPECT_EQ(kernel.Calls(ECallback::WaitForSemaphores), waits + 6);
+    // Each copy waits for the flip that gave it back, and each command for its copy and for the
+    // command before.
+    EXPECT_EQ(kernel.Calls(ECallback::WaitForSemaphores), waits + 9);
     EXPECT_EQ(kernel.Statistics().draws, draws + 3);
 
     const auto commands = Commands();

@@ -132,6 +132,8 @@ TEST_P(Locks, SubmitsOnlyWhatItMustWaitFor) {
     kernel.execution = sim::EExecution::Lagging;
     DrawQuad();
     EXPECT_EQ(TryToLock(target, LockFlags::DoNotWait), D3DERR_WASSTILLDRAWING);
+    // Its aperture can only be waited for.
+    EXPECT_EQ(TryToLock(target, LockFlags::NoOverwrite), S_OK);
 }
 
 TEST_P(Locks, ARefusedBatchIsTheLossOfWhatItHasDrawn) {

@@ -207,7 +207,9 @@ Mpeg2PlayerTest::CPlayer::SPicture Mpeg2PlayerTest::CPlayer::Cut(
         }
     }
     const uint32_t columns = (width_ + 15) / 16;
-    const uint32_t rows = (height_ + 15) / 16 / (parameters.bPicStructure == kFrame ? 1 : 2);
+    const uint32_t frameRows =
+        how_.codesPairsOfRows ? (height_ + 31) / 32 * 2 : (height_ + 15) / 16;
+    const uint32_t rows = frameRows / (parameters.bPicStructure == kFrame ? 1 : 2);
     // A slice ends where the next begins.
     for (uint32_t end = columns * rows;
          DXVA_SliceInfo & slice : std::views::reverse(picture.slices)) {

@@ -79,6 +79,7 @@ TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
             .sharesResource = way == 0,
             .namesFirstFieldItself = oneOf(2) == 0,
             .copiesPictures = way == 1,
+            .codesPairsOfRows = true,
             .countsSkipped = oneOf(2) == 0,
             .leavesOutSkipped = fillsGaps,
             .surfaceCount = 3 + oneOf(4)};
@@ -88,7 +89,8 @@ TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
                      << how.namesFirstFieldItself);
         // The surfaces may end within the last macroblocks.
         const bool isCut = oneOf(2);
-        const uint32_t columnsCut = isCut * 2 * oneOf(8), rowsCut = isCut * 2 * oneOf(8);
+        const uint32_t columnsCut = isCut * 2 * oneOf(8);
+        const uint32_t rowsCut = isCut * (2 + 2 * oneOf(7) + 16 * oneOf(2));
         CPlayer player(*this, 16 * width - columnsCut, 16 * height - rowsCut, how);
         player.Play(MakeMpeg2ByChance(seed, width, height, 8));
         player.Check();

@@ -283,6 +283,19 @@ TEST_P(Vc1, MakesTheSecondOutputWithAKernel) {
     EXPECT_THAT(std::span(frontEnd->words).subspan(3), ElementsAre(0, 0x00010001, 0, 0, 0));
 }
 
+TEST_P(Vc1, LeavesASecondTargetAsItIsWhenNothingIsWrittenThere) {
+    OpenDecoder();
+    for (const UINT height : {64, 50}) {
+        sim::SResource *const target = NewSurface(64, height), *second = NewSurface(64, height);
+        const std::vector<uint8_t> pixels(64 * height * 3 / 2, 77);
+        device->Write(second, pixels);
+        BeginFrame(target, second);
+        EXPECT_EQ(Execute(Sliced(Frame(0))), S_OK);
+        EXPECT_EQ(EndFrame(), S_OK);
+        EXPECT_TRUE(device->ReadBytes(second) == pixels) << height;
+    }
+}
+
 TEST_P(Vc1, DecodesFieldsOfAnOddHeightThroughTallerSurfaces) {
     SetFlag(PadOddVc1Fields);
     // The application's surfaces may be higher than the decoder.

@@ -34,6 +34,32 @@ protected:
                 {{address, DXVA_MBctrl_P::kForward | kWholeMotion, 0, 0, {}}, {}});
         return Macroblocks(Frame(index, repeated), macroblocks);
     }
+
+    // The runtime refuses a batch during the call or right behind it. What the call has answered
+    // with success is there all the same; a picture that has failed is sent again.
+    void DecodeWithLosses(const SBuffers& buffers, std::mt19937& random) {
+        const auto refuseOne = [&] {
+            kernel.FailCallback(1 + random() % 3, sim::ECallback::Render);
+        };
+        const auto goOn = [&] { return kernel.StopFailingCallbacks(); };
+        if (random() % 4 == 0) {
+            device->Flush();
+            bool wasRefused = false;
+            beforeExecute = refuseOne;
+            afterExecute = [&] { wasRefused = goOn(); };
+            const HRESULT result = Execute(buffers);
+            beforeExecute = afterExecute = nullptr;
+            if (result >= 0)
+                return;
+            ASSERT_TRUE(wasRefused);
+        }
+        ASSERT_EQ(Execute(buffers), S_OK);
+        if (random() % 4 == 0) {
+            kernel.FailCallback(1, sim::ECallback::Render);
+            device->Call(&D3DDDI_DEVICEFUNCS::pfnFlush);
+            goOn();
+        }
+    }
 };
 ON_EACH_GENERATION(WrittenReferences);
 
@@ -80,7 +106,7 @@ TEST_P(WrittenReferences, AreWhatTheProgramHasMadeOfThem) {
                 const uint16_t repeated =
                     (index + 1 + random() % (kSurfaceCount - 1)) % kSurfaceCount;
                 BeginFrame(changed.resource);
-                ASSERT_EQ(Execute(Repeat(index, repeated)), S_OK);
+                ASSERT_NO_FATAL_FAILURE(DecodeWithLosses(Repeat(index, repeated), random));
                 changed.pixels = shared[repeated].pixels;
                 copies.push_back({NewSurface(16 * kColumns, height), changed.pixels});
                 device->Blt(changed.resource, copies.back().resource);

@@ -76,6 +76,27 @@ protected:
         return device->Call(&F::pfnColorFill, &fill) >= 0;
     }
 
+    // Other processes may open them, so the program gets no memory but that of a copy.
+    void Create(SShared& shared) {
+        shared.surface = device->CreateResource({.width = kSide,
+            .height = kSide,
+            .flags = D3DDDI_RESOURCEFLAGS::RenderTarget | D3DDDI_RESOURCEFLAGS::SharedResource});
+    }
+
+    bool Lock(const SShared& shared, std::optional<uint32_t> written) {
+        D3DDDIARG_LOCK lock{};
+        lock.hResource = shared.surface->handle;
+        lock.Flags.Value = written ? 0u : D3DDDI_LOCKFLAGS::ReadOnly;
+        if (device->Call(&F::pfnLock, &lock) < 0)
+            return false;
+        auto* pixels = static_cast<uint32_t*>(lock.pSurfData);
+        EXPECT_EQ(pixels[0], shared.colour) << "read by the program";
+        for (UINT row = 0; written && row < kSide; ++row)
+            std::fill_n(pixels + row * lock.Pitch / 4, kSide, *written);
+        const D3DDDIARG_UNLOCK unlock{lock.hResource, 0, {}};
+        return device->Call(&F::pfnUnlock, &unlock) >= 0;
+    }
+
     bool Copy(const SShared& shared, sim::SResource* copy) {
         constexpr RECT kWhole = {0, 0, kSide, kSide};
         const D3DDDIARG_BLT blt = {
@@ -99,7 +120,7 @@ TEST_P(SharedSurfaces, HoldWhatWasThereWhenTheirReaderWasAsked) {
         ASSERT_NO_FATAL_FAILURE(OpenSlots(seed % 4));
         SShared surfaces[3];
         for (SShared& shared : surfaces) {
-            shared.surface = device->CreateRenderTarget(kSide, kSide);
+            Create(shared);
             ASSERT_TRUE(Fill(shared, 0));
         }
         std::vector<std::pair<sim::SResource*, uint32_t>> copies;
@@ -108,6 +129,7 @@ TEST_P(SharedSurfaces, HoldWhatWasThereWhenTheirReaderWasAsked) {
             const uint32_t slot = random() % kSlotCount;
             const uint32_t colour = random();
             const bool isWritten = random() % 2;
+            const auto written = isWritten ? std::optional(colour) : std::nullopt;
             if (random() % 8 == 0)
                 kernel.FailCallback(1 + random() % 2,
                     random() % 2 ? ECallback::SignalSemaphores : ECallback::WaitForSemaphores);
@@ -117,7 +139,9 @@ TEST_P(SharedSurfaces, HoldWhatWasThereWhenTheirReaderWasAsked) {
             }
             bool isDone = false;
             if (slot != D3d::kMainSlot) {
-                isDone = Use(slot, shared, isWritten ? std::optional(colour) : std::nullopt);
+                isDone = Use(slot, shared, written);
+            } else if (random() % 4 == 0) {
+                isDone = Lock(shared, written);
             } else if (isWritten) {
                 isDone = Fill(shared, colour);
             } else {
@@ -164,6 +188,19 @@ TEST_P(SharedSurfaces, AreReadAsSoonAsTheirOwnPictureIsThere) {
         for (const uint64_t behind : std::span(batches).last(kAhead))
             EXPECT_FALSE(kernel.queues.HasRun(behind)) << picture;
     }
+}
+
+TEST_P(SharedSurfaces, AreUsedAllTheSameWhereTheRuntimeHasNoSemaphores) {
+    kernel.FailCallback(1, ECallback::CreateSemaphore, E_OUTOFMEMORY, ~0u);
+    ASSERT_NO_FATAL_FAILURE(OpenSlots(true));
+    SShared shared;
+    Create(shared);
+    for (const uint32_t colour : {5, 6}) {
+        EXPECT_TRUE(Use(1, shared, shared.colour = colour));
+        EXPECT_TRUE(Use(2, shared, std::nullopt));
+        EXPECT_TRUE(Lock(shared, std::nullopt));
+    }
+    EXPECT_TRUE(kernel.StopFailingCallbacks());
 }
 
 } // namespace

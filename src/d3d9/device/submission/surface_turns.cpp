@@ -58,8 +58,10 @@ bool CSurfaceTurns::WaitForResourcesOnGpuContext(
                 return false;
         }
     }
-    if (isOthers)
+    if (isOthers) {
         allocation.usage[gpuContext].Mark(use, device_.GetSubmissionCount(gpuContext));
+        allocation.writeCount += use != EGpuUse::Read;
+    }
     return true;
 }
 
@@ -87,6 +89,9 @@ bool CSurfaceTurns::WaitForGpuContext(uint32_t waiting, uint32_t awaited, uint32
     }
     if (!signal)
         signal = SignalResourcesOnGpuContext(awaited);
+    // Where the runtime gives no semaphore at all, a torn picture is better than none.
+    if (!signal && std::ranges::none_of(semaphores_, &SSemaphore::handle))
+        return true;
     const uint32_t reached = signal ? signal->batchCount : 0;
     if (!signal || !TakeSignals(waiting, awaited, reached))
         return false;
@@ -119,16 +124,19 @@ void CSurfaceTurns::ForgetGpuContext(uint32_t gpuContext) {
         context.batchesAwaited[gpuContext] = 0;
 }
 
+// One that is there already, if it can be: a runtime that has refused others is asked once.
 CSurfaceTurns::SSemaphore* CSurfaceTurns::NextPoolSyncObject() {
+    SSemaphore* missing = nullptr;
     for (SSemaphore& semaphore : semaphores_) {
         if (semaphore.signaller != kNobody)
             continue;
-        if (!semaphore.handle)
-            semaphore.handle = device_.CreateSemaphore(kMostSignals, 0);
         if (semaphore.handle)
             return &semaphore;
+        missing = &semaphore;
     }
-    return nullptr;
+    if (missing)
+        missing->handle = device_.CreateSemaphore(kMostSignals, 0);
+    return missing && missing->handle ? missing : nullptr;
 }
 
 void CSurfaceTurns::TouchPoolSyncObject(D3DKMT_HANDLE semaphore) {

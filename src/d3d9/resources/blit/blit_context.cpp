@@ -48,6 +48,13 @@ bool ReadsWhatItWrites(const SBlitRequest& request) {
            from.left <= to.right && from.top <= to.bottom && from.bottom >= to.top;
 }
 
+// Whoever has the GPU read or write a surface comes by here first.
+bool Prepare(D3DSUBRESOURCE& surface, EGpuUse use) {
+    return surface.GetResource().GetDevice().GetSurfaceTurns().WaitForResourcesOnGpuContext(
+               kMainGpuContext, surface, use) &&
+           ResolveIntoMemory(surface);
+}
+
 // After a step with this result.
 HRESULT NoteDrawn(D3DSUBRESOURCE& destination, HRESULT result) {
     destination.MarkUsed(EGpuUse::Write);
@@ -91,7 +98,8 @@ HRESULT Dovr2DContext::Blt(const SBlitRequest& asked) {
             return E_INVALIDARG;
         request.source = RefreshCompanionCopy(destination);
     }
-    if (!request.source || !ResolveIntoMemory(*request.source) || !ResolveIntoMemory(destination))
+    if (!request.source || !Prepare(*request.source, EGpuUse::Read) ||
+        !Prepare(destination, EGpuUse::Write))
         return E_OUTOFMEMORY;
 
     const HRESULT result = request.IsPlainCopy() ? Copy2D(request) : transferer_.Transfer(request);
@@ -145,7 +153,7 @@ HRESULT Dovr2DContext::CopyBufferTo2D(
         return E_INVALIDARG;
     if (IsEmpty(from))
         return S_OK;
-    if (!ResolveIntoMemory(destination))
+    if (!Prepare(destination, EGpuUse::Write))
         return E_OUTOFMEMORY;
 
     const SCopiedBytes bytes(
@@ -168,7 +176,7 @@ HRESULT Dovr2DContext::ColorFill(D3DSUBRESOURCE& target, const RECT& rectangle, 
     if (target.IsBusy(EGpuUse::Read))
         (void)target.GetResource().GetDevice().Flush();
     target.GetResource().SetContentTag(0);
-    if (!ResolveIntoMemory(target))
+    if (!Prepare(target, EGpuUse::Write))
         return E_OUTOFMEMORY;
     return NoteDrawn(target, Fill(target, rectangle, color) ? S_OK : E_OUTOFMEMORY);
 }

@@ -12,8 +12,9 @@ namespace D3d {
 class LH_D3DCONTEXT;
 
 // Owns the three blitters and the record of the state processor in which they draw, so that the
-// application's state stays as it is. All its surfaces are in video memory. It marks what it reads
-// and writes, and makes up for what clears have left undone.
+// application's state stays as it is. All its surfaces are in video memory. It waits for other GPU
+// contexts that use them, marks what it reads and writes, and makes up for what clears have left
+// undone.
 class Dovr2DContext final : public Ktl::CObject<CAllocator> {
 public:
     // After the context's Initialize, and destroyed before the context. Null when memory ran out.

@@ -73,9 +73,6 @@ HRESULT Fill(LH_D3DDEVICE& device, const Arguments& arguments, uint32_t value) {
     const RECT area = Intersect(arguments.DstRect, target->GetBlockRectangle());
     if (IsEmpty(area))
         return S_OK;
-    if (!device.GetSurfaceTurns().WaitForResourcesOnGpuContext(
-            kMainGpuContext, *target, EGpuUse::Write))
-        return E_OUTOFMEMORY;
     return device.GetBlitContext()->ColorFill(*target, area, value);
 }
 

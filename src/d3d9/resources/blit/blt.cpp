@@ -176,6 +176,7 @@ HRESULT BltSubresources(SBlitRequest request) {
     if (IsEmpty(request.sourceRectangle) || IsEmpty(request.destinationRectangle))
         return S_OK;
 
+    // Not all that follows goes through the blit context, which asks by itself.
     CSurfaceTurns& turns = source.GetDevice().GetSurfaceTurns();
     if (!turns.WaitForResourcesOnGpuContext(kMainGpuContext, *request.source, EGpuUse::Read) ||
         !turns.WaitForResourcesOnGpuContext(kMainGpuContext, *request.destination, EGpuUse::Write))

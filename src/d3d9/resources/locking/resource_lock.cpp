@@ -36,9 +36,12 @@ D3DDDICB_LOCK DescribeLock(const D3DALLOCATION& allocation, uint32_t flags) {
     D3DDDICB_LOCK lock = {};
     lock.hAllocation = allocation.lockHandle;
     lock.Flags.Value = flags | Flags::LockEntire;
-    // What goes through an aperture always waits for the GPU.
-    if (allocation.IsTiled())
-        lock.Flags.Value = (lock.Flags.Value & ~Flags::IgnoreSync) | kThroughAperture;
+    if (!allocation.IsTiled())
+        return lock;
+    // What goes through an aperture always waits for the GPU, whatever the program promises.
+    if (flags & Flags::IgnoreSync)
+        lock.Flags.Value &= ~(Flags::IgnoreSync | Flags::DonotWait);
+    lock.Flags.Value |= kThroughAperture;
     return lock;
 }
 
@@ -221,7 +224,7 @@ HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource) {
     if (allocation.isLockedReadOnly)
         return result;
     if (!subresource.GetResource().IsBuffer())
-        allocation.isNewerThanStandIn = true;
+        allocation.NoteWritten();
     // What is made of the stencil goes out at once: nothing says that a later batch must do it.
     const auto note = [&] { return NoteMemoryWritten(subresource) ? S_OK : E_OUTOFMEMORY; };
     const HRESULT noted = subresource.GetFormat().surfaceFormat == ESurfaceFormat::D24S8

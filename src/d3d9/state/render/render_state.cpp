@@ -92,10 +92,6 @@ void CRenderState::Process(uint32_t state, uint32_t value) {
 bool CRenderState::ProcessRasterizerState(uint32_t state, uint32_t value) {
     const SAdapterFeatures& features = context_.GetFeatures();
     switch (state) {
-    case D3DRS_TEXTUREPERSPECTIVE:
-        processor_.SetTexCoordInterpolation(
-            value ? EInterpolationMode::Linear : EInterpolationMode::LinearNoPerspective);
-        return true;
     case D3DRS_FILLMODE:
         processor_.SetFillMode(ConvertFillMode(value));
         processor_.SetBackFaceFillMode(ConvertFillMode(value));

@@ -67,7 +67,7 @@ float ConvertAlphaReference(uint32_t reference) {
     reference &= 0xFFFF;
     if (reference > 0xFF)
         reference = (reference * 0xFF + 0x8000) >> 16;
-    return (float(reference) + 0.5f) / 255.0f;
+    return float(reference) / 255.0f;
 }
 
 } // namespace D3d
