@@ -468,7 +468,15 @@ TEST_P(PassBlts, SharpenAndStretchInTheAdaptiveScaler) {
     EXPECT_EQ(pass.Constant<uint16_t>(0x68), 0x8000);
     EXPECT_EQ(pass.objects[0].size(), 16u);
     EXPECT_LT(pass.Object(0).stepX, 0.9f * pass.Object(8).stepX);
-    EXPECT_NEAR(pass.Object(15).sourceX + 16 * pass.Object(15).stepX, 1, 1e-3);
+    const auto getEnd = [&] {
+        const SBlockObject last = passes.at(0).Object(15);
+        return last.sourceX + 16 * last.stepX;
+    };
+    EXPECT_NEAR(getEnd(), 1, 1e-3);
+    // Chroma makes the surface a pixel wider than what is shown of it.
+    samples[0].SrcRect.right = 63;
+    Blt();
+    EXPECT_NEAR(getEnd(), 63.0 / 64, 1e-3);
 }
 
 TEST_P(PassBlts, DeriveTheGainsOfSharpnessWhereGeneration6MapsIt) {
