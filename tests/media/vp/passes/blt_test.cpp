@@ -524,6 +524,13 @@ TEST_P(PassBlts, EnhanceInTheUnitAndBendTheCurveByTheLastHistogram) {
     EXPECT_EQ(first.Enhancement(54), 0x02000000u);
     Blt();
     EXPECT_NE(passes.at(0).state.pass.enhancement, first.state.pass.enhancement);
+
+    constexpr uint32_t kConverts = 1;
+    EXPECT_TRUE(first.Enhancement(55) & kConverts);
+    SetTarget(Format("YUY2"));
+    ASSERT_EQ(Blt(), Names{"PL2_Scaling_422CP"});
+    EXPECT_EQ(passes[0].Enhancement(0), 0x9A6E39F3);
+    EXPECT_FALSE(passes[0].Enhancement(55) & kConverts);
 }
 
 // It takes pairs of pixels, so a row may begin with the one before the video.
