@@ -28,6 +28,8 @@ TEST_P(ContextCompositor, LoadsTwoPalettesInAPhaseInTheSpaceInWhichItBlends) {
     EXPECT_EQ(palette(0, "LoadPalette0"), 0xFFF0515Au);
     EXPECT_EQ(palette(0, "LoadPalette1"), kGrey);
     EXPECT_EQ(palette(1, "LoadPalette0"), 0xFFF0515Au);
+    // The second phase may keep the alpha that the first has written.
+    EXPECT_EQ(dispatches[0].constants[63], 255);
     EXPECT_EQ(dispatches[0].surfaces.at(3).format, 327u);
     EXPECT_EQ(dispatches[0].surfaces.at(6).format, 335u);
 
