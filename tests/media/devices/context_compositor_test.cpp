@@ -105,6 +105,17 @@ TEST_P(ContextCompositor, StretchesTheSidesOfANarrowPictureOnAWideScreen) {
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_EQ(kernel.Calls(sim::ECallback::Allocate), allocations);
 
+    // A kernel can't stretch what lies above another layer.
+    Open(SubDevice);
+    VpExtensionRequest request = MakeRequest();
+    samples.push_back(
+        MakeSample({Surface(D3DDDIFMT_X8R8G8B8), scene.rect}, EStreamKind::Background));
+    for (const uint8_t variant : {6, 7}) {
+        ASSERT_EQ(Send(EVpFunction::Blt, request), S_OK);
+        EXPECT_EQ(Constants().variant, variant);
+        request.sampleCount = samples.size();
+    }
+
     scene.video.source.bottom = 72;
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_EQ(Constants().variant, 7);
