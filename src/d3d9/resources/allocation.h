@@ -51,7 +51,12 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     void MarkUsed(EGpuUse use, uint32_t batch) {
         usage[kMainGpuContext].Mark(use, batch);
         if (use != EGpuUse::Read)
-            isNewerThanStandIn = true;
+            NoteWritten();
+    }
+    // By the program or on the main GPU context.
+    void NoteWritten() {
+        isNewerThanStandIn = true;
+        ++writeCount;
     }
     bool IsBusy(EGpuUse use, uint32_t batch) const {
         return usage[kMainGpuContext].IsBusy(use, batch);
@@ -79,6 +84,9 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     CDiscardRing ring;
 
     std::array<D3DALLOCUSAGE, kMostGpuContexts> usage; // by each GPU context
+    // Grows whenever it is given new contents, so that whoever has made something of the old ones
+    // knows.
+    uint32_t writeCount = 0;
     // It was written after the stand-in of whole macroblocks that decoders use in its place.
     bool isNewerThanStandIn = false;
     D3DALLOCSYNC sync;

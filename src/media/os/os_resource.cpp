@@ -150,6 +150,10 @@ D3DKMT_HANDLE MediaOsResource::GetAllocationHandle() const {
     return resource ? GetSubresource()->GetAllocationHandle() : allocation;
 }
 
+uint32_t MediaOsResource::GetWriteCount() const {
+    return resource ? GetSubresource()->GetAllocation().writeCount : 0;
+}
+
 uint32_t MediaOsResource::GetSize() const {
     if (!resource)
         return allocationSize;

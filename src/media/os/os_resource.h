@@ -30,6 +30,8 @@ struct MediaOsResource {
     // 0 when it is not live or lies in the application's memory.
     D3DKMT_HANDLE GetAllocationHandle() const;
     uint32_t GetSize() const;
+    // Grows with each write that the driver knows of. 0 for a bare allocation.
+    uint32_t GetWriteCount() const;
 
     bool operator==(const MediaOsResource&) const = default;
 

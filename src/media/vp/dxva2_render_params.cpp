@@ -54,6 +54,7 @@ VpLayer CDxva2RenderParams::MakeLayer(
     sample.destinationRect = given.DstRect;
     sample.start = given.Start;
     sample.end = given.End;
+    sample.firstFieldShare = kPlayersShare;
     sample.format = given.SampleFormat;
     if (IsPaletted(sample.surface.format) && kind != ELayerKind::Reference) {
         std::ranges::fill(palettes_[slot], 0);

@@ -67,8 +67,8 @@ VpLayer VpFillLayer(
     layer.blend = GetBlend(kind, sample, features);
     if (features.lumaKey)
         layer.lumaKey = sample.lumaKey;
-    layer.frameKind = GetFrameKind(
-        ChooseField(GetSampleFormat(sample.format), sample.start, sample.end, targetTime));
+    layer.frameKind = GetFrameKind(ChooseField(GetSampleFormat(sample.format), sample.start,
+        sample.end, targetTime, sample.firstFieldShare));
     SetDeinterlaceOptions(layer, {.outputsOneField = true});
     return layer;
 }

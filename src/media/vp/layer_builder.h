@@ -5,6 +5,7 @@
 #include <span>
 
 #include "media/hw/layer.h"
+#include "media/vp/picture_choice.h"
 #include "media/vp/sample_format.h"
 
 namespace Media {
@@ -30,6 +31,7 @@ struct SLayerSample {
     RECT destinationRect;
     int64_t start = 0;
     int64_t end = 0;
+    uint32_t firstFieldShare = kUsualShare;
     DXVADDI_EXTENDEDFORMAT format = MakeSampleFormat(ESampleFormat::Progressive);
     // As many entries as the format has. They outlive the layer.
     const uint32_t* palette = nullptr;

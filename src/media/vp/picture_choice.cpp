@@ -4,14 +4,17 @@ namespace Media {
 
 using enum ESampleFormat;
 
-SFieldChoice ChooseField(ESampleFormat format, int64_t start, int64_t end, int64_t targetTime) {
+SFieldChoice ChooseField(
+    ESampleFormat format, int64_t start, int64_t end, int64_t targetTime, uint32_t firstShare) {
     if (format == SingleEvenField || format == SingleOddField)
         return {.isInterlaced = true, .isBottomField = format == SingleOddField};
     if (format != EvenFieldFirst && format != OddFieldFirst)
         return {};
-    const uint64_t half = (uint64_t(end) - uint64_t(start)) / 2;
-    const bool isSecond = start < end && targetTime > start &&
-                          uint64_t(targetTime) - uint64_t(start) + kTimeTolerance >= half;
+    // Who doesn't know when a frame ends asks for its first field at the start.
+    const uint64_t length = start < end ? uint64_t(end) - uint64_t(start) : 0;
+    const bool isSecond =
+        targetTime > start &&
+        uint64_t(targetTime) - uint64_t(start) + kTimeTolerance >= length / firstShare;
     const bool isBottomFirst = format == OddFieldFirst;
     return {true, true, isSecond != isBottomFirst, isBottomFirst};
 }
@@ -29,7 +32,8 @@ SPictureChoice ChoosePicture(std::span<const DXVADDI_VIDEOSAMPLE> video, int64_t
     if (areAlike && video.size() > 2)
         choice.after = 2;
     const DXVADDI_VIDEOSAMPLE& shown = video[choice.shown];
-    choice.field = ChooseField(getFormat(choice.shown), shown.Start, shown.End, targetTime);
+    choice.field =
+        ChooseField(getFormat(choice.shown), shown.Start, shown.End, targetTime, kPlayersShare);
     return choice;
 }
 

@@ -23,8 +23,15 @@ struct SFieldChoice {
     bool isBottomFieldFirst = false;
 };
 
-// The later field from the middle of the frame on. At its start, and without times, the first.
-SFieldChoice ChooseField(ESampleFormat format, int64_t start, int64_t end, int64_t targetTime);
+// Which part of a frame's time belongs to its first field: the first half. But some players take
+// a frame for half as long as it is, and ask a video-process device for the later field after a
+// quarter.
+inline constexpr uint32_t kUsualShare = 2;
+inline constexpr uint32_t kPlayersShare = 4;
+
+// At the frame's start, and without times, the first field.
+SFieldChoice ChooseField(ESampleFormat format, int64_t start, int64_t end, int64_t targetTime,
+    uint32_t firstShare = kUsualShare);
 
 struct SPictureChoice {
     // Places in the list.
@@ -38,8 +45,8 @@ struct SPictureChoice {
 // caps have asked for it. The list is not empty.
 SPictureChoice ChoosePicture(std::span<const DXVADDI_VIDEOSAMPLE> video, int64_t targetTime);
 
-constexpr SFrameName MakeFrameName(const MediaOsResource& surface, int64_t start, int64_t end) {
-    return {start, surface, start || end};
+inline SFrameName MakeFrameName(const MediaOsResource& surface, int64_t start, int64_t end) {
+    return {surface, start, start || end};
 }
 
 } // namespace Media

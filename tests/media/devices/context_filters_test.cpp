@@ -148,7 +148,7 @@ TEST_P(ContextFilters, WeaveTheCombedFramesOfAFilmAndLetGoForVideo) {
     EXPECT_THAT(fieldOutputs, ElementsAre(first, second));
 }
 
-TEST_P(ContextFilters, RunOnceForAFrameUntilTheUserMovesAFilter) {
+TEST_P(ContextFilters, RunAgainInTheSamePlaceForAFrameThatStandsStill) {
     Set("NoiseReductionEnabledAlways", 1);
     Set("NoiseReductionAutoDetectEnabledAlways", 0);
     SetFloat("NoiseReductionFactor", 56);
@@ -159,13 +159,13 @@ TEST_P(ContextFilters, RunOnceForAFrameUntilTheUserMovesAFilter) {
         ASSERT_EQ(BltNextFrame(), S_OK);
         ASSERT_EQ(BltNextFrame(), S_OK);
         const uint32_t runs = runCount, shown = ShownAddress();
-        ASSERT_EQ(Blt(), S_OK);
-        EXPECT_EQ(runCount, runs);
-        EXPECT_EQ(ShownAddress(), shown);
-        // The new result takes the place of the old one.
-        SetFloat("NoiseReductionFactor", 47);
+        const uint32_t strength = Strength()[0];
         ASSERT_EQ(Blt(), S_OK);
         EXPECT_EQ(runCount, runs + 1);
+        EXPECT_EQ(Strength()[0], strength);
+        EXPECT_EQ(ShownAddress(), shown);
+        SetFloat("NoiseReductionFactor", 47);
+        ASSERT_EQ(Blt(), S_OK);
         EXPECT_EQ(Strength()[0], 11u);
         EXPECT_EQ(ShownAddress(), shown);
         SetFloat("NoiseReductionFactor", 56);
@@ -354,8 +354,11 @@ TEST_P(ExtraFilters, DenoiseLumaAndChromaByTheNoiseOfTheirBlocks) {
     EXPECT_THAT((ConstantsOf<uint32_t, 4>(dispatches[0])),
         ElementsAre(0x01011414, 0xC0C08080, 0x80900808, 0x06080C0E));
     EXPECT_EQ(dispatches[0].surfaces.at(0).address, denoised);
+    // A frame that stands still is denoised again, in the same place.
+    const uint32_t shown = dispatches[0].surfaces.at(24).address;
     ASSERT_EQ(Blt(), S_OK);
-    EXPECT_THAT(Kernels(), ElementsAre(kCompose));
+    EXPECT_EQ(dispatches[0].surfaces.at(24).address, shown);
+    EXPECT_EQ(dispatches[0].surfaces.at(0).address, denoised);
 }
 
 TEST_P(ExtraFilters, ShareTheDeinterlacersBlocksBetweenTheSlices) {

@@ -203,8 +203,8 @@ TEST_P(HwContext, DenoisesAndEnhancesInEachHalfOfASplitScreen) {
     video.denoise = SDenoiseOptions{.denoisesChroma = true, .strength = 60};
     video.enhancement = SEnhancementOptions{.controlsColours = true};
     request.splitScreen = {SSplitScreen::EPosition::Top, SSplitScreen::kColourControl};
-    const std::vector<int> kernels[] = {
-        {109, kCompose, 110, kCompose}, {108, 109, kCompose, 110, kCompose}, {kCompose, kCompose}};
+    const std::vector<int> kernels[] = {{109, kCompose, 110, kCompose},
+        {108, 109, kCompose, 108, 110, kCompose}, {kCompose, kCompose}};
     EXPECT_EQ(Blt(), kernels[GetMediaDevice().GetGeneration() - 8]);
     EXPECT_TRUE(context->GetResults().wasDenoised);
     EXPECT_FALSE(context->GetResults().wasEnhanced);

@@ -70,7 +70,8 @@ std::optional<uint32_t> VideoTest::Reported(const char* name) {
 }
 
 int64_t VideoTest::GetTargetTime() const {
-    return scene.frame * kFrameTime + scene.isSecondField * kFrameTime / 2;
+    const int64_t secondField = kFrameTime / (scene.asksEarlyForSecondField ? 4 : 2);
+    return scene.frame * kFrameTime + scene.isSecondField * secondField;
 }
 
 HRESULT VideoTest::Blt() {
@@ -114,10 +115,13 @@ D3DDDIARG_VIDEOPROCESSBLT VideoTest::MakeVideoProcessBlt() {
     blt.Alpha = {0x10000};
     blt.pSrcSurfaces = videoSamples_.data();
     blt.NumSrcSurfaces = videoSamples_.size();
-    if (!scene.hasTimes) {
+    if (!scene.hasTimes)
         blt.TargetFrame = 0;
-        for (DXVADDI_VIDEOSAMPLE& sample : videoSamples_)
-            sample.Start = sample.End = 0;
+    for (DXVADDI_VIDEOSAMPLE& sample : videoSamples_) {
+        if (!scene.hasTimes)
+            sample.Start = 0;
+        if (!scene.hasTimes || !scene.hasEnds)
+            sample.End = sample.Start;
     }
     return blt;
 }
@@ -195,8 +199,10 @@ HRESULT VideoTest::BltHighDefinition() {
         0, DXVAHD_STREAM_STATE_FRAME_FORMAT, UINT(scene.format) - UINT(ESampleFormat::Progressive));
     const DXVAHDDDI_SURFACE past = {scene.previous ? scene.previous->handle : nullptr, 0};
     streams[0].OutputIndex = scene.isSecondField;
-    streams[0].InputFrameOrField =
-        scene.hasTimes ? scene.frame << (isInterlaced && scene.countsFields) : 0;
+    if (scene.hasTimes)
+        streams[0].InputFrameOrField = isInterlaced && scene.countsFields
+                                           ? 2 * scene.frame + scene.isSecondField
+                                           : scene.frame;
     streams[0].PastFrames = scene.previous != nullptr;
     streams[0].pPastSurfaces = &past;
     return BltStreams(streams);

@@ -48,7 +48,10 @@ protected:
         uint32_t frame = 1;
         uint32_t framesBack = 1;  // to the previous one
         bool hasTimes = true;     // simple programs leave them all at 0
+        bool hasEnds = true;      // some have a frame end where it starts
         bool countsFields = true; // for DXVA-HD; some count the frames of interlaced video
+        // Some take a frame for half as long as it is.
+        bool asksEarlyForSecondField = false;
         bool isSecondField = false;
         std::vector<SLayer> subStreams;
     };

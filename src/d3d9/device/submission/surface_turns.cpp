@@ -58,8 +58,10 @@ bool CSurfaceTurns::WaitForResourcesOnGpuContext(
                 return false;
         }
     }
-    if (isOthers)
+    if (isOthers) {
         allocation.usage[gpuContext].Mark(use, device_.GetSubmissionCount(gpuContext));
+        allocation.writeCount += use != EGpuUse::Read;
+    }
     return true;
 }
 

@@ -221,7 +221,7 @@ HRESULT UnlockSubresource(D3DSUBRESOURCE& subresource) {
     if (allocation.isLockedReadOnly)
         return result;
     if (!subresource.GetResource().IsBuffer())
-        allocation.isNewerThanStandIn = true;
+        allocation.NoteWritten();
     // What is made of the stencil goes out at once: nothing says that a later batch must do it.
     const auto note = [&] { return NoteMemoryWritten(subresource) ? S_OK : E_OUTOFMEMORY; };
     const HRESULT noted = subresource.GetFormat().surfaceFormat == ESurfaceFormat::D24S8

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <utility>
 
 #include "media/hw/common/denoise_state.h"
 #include "media/hw/common/frame_sequence.h"
@@ -21,7 +22,14 @@ public:
     }
     std::optional<int64_t> GetLastTime() const { return last_.GetTime(); }
 
-    // A frame that is processed again, with other options, takes the place of its last run.
+    // The run for a frame's first field has made the later one, too: it is there for the next blt.
+    // Nothing else is shown without a run, for names can't tell what a surface holds by now.
+    bool TakeLaterField(ESuccession succession, bool isLaterField) {
+        return std::exchange(isLaterFieldDue_, false) && isLaterField &&
+               succession == ESuccession::Same;
+    }
+
+    // A frame that is processed again takes the place of its last run.
     void BeginRun(ESuccession succession, EFilmWeave weave) {
         isRepeat_ = succession == ESuccession::Same;
         if (!isRepeat_) {
@@ -35,10 +43,11 @@ public:
         hasResult_ = false;
     }
     // After a run that has succeeded.
-    void EndRun(const SFrameNames& names, bool isDenoised) {
+    void EndRun(const SFrameNames& names, bool isDenoised, bool isLaterFieldDue) {
         last_.Take(names);
         hasResult_ = true;
         isDenoised_[side_] = isDenoised;
+        isLaterFieldDue_ = isLaterFieldDue;
     }
     void Forget() {
         last_.Forget();
@@ -70,6 +79,7 @@ private:
     EFilmWeave weave_ = EFilmWeave::None;
     bool follows_ = false;
     bool isRepeat_ = false;
+    bool isLaterFieldDue_ = false;
     std::array<bool, 2> isDenoised_{};
 };
 

@@ -13,16 +13,22 @@ namespace Media {
 inline constexpr uint32_t kTimeTolerance = 1000;
 
 // Two videos that run in step have the same times, and some clients leave them out: so a frame is
-// known by its surface, too.
+// known by its surface, too. After a seek both may come again for another frame, and a client may
+// paint anew what stands still; but then somebody has written into the surface.
 struct SFrameName {
+    SFrameName() = default;
+    SFrameName(const MediaOsResource& surface, int64_t time, bool isTimed)
+        : surface(surface), writeCount(surface.GetWriteCount()), time(time), isTimed(isTimed) {}
+
     bool Is(const SFrameName& other, uint32_t tolerance = 0) const {
-        return surface == other.surface &&
+        return surface == other.surface && writeCount == other.writeCount &&
                (!isTimed || !other.isTimed ||
                    uint64_t(time) - uint64_t(other.time) + tolerance <= 2 * uint64_t{tolerance});
     }
 
-    int64_t time = 0;
     MediaOsResource surface; // the application's; only compared
+    uint32_t writeCount = 0;
+    int64_t time = 0;
     // Otherwise the surface may hold another frame by the next blt.
     bool isTimed = false;
 };
@@ -45,9 +51,9 @@ public:
         if (!last_)
             return ESuccession::Break;
         const auto& [frame, before] = names;
-        const bool isSurelyNoOther =
-            before ? last_->before && before->Is(*last_->before, tolerance) : frame.isTimed;
-        if (isSurelyNoOther && frame.Is(last_->frame, tolerance))
+        const bool isAlike = before && last_->before ? before->Is(*last_->before, tolerance)
+                                                     : !before && !last_->before && frame.isTimed;
+        if (isAlike && frame.Is(last_->frame, tolerance))
             return ESuccession::Same;
         // Who never names the frame before is taken to go on.
         const bool follows = before ? before->Is(last_->frame, tolerance) : !last_->before;

@@ -138,19 +138,17 @@ HRESULT MediaHwDenoiseRenderer::Render(VpLayer& layer, SRenderResults& results) 
     if (!AllocateResources(layer))
         return E_FAIL;
     const ESuccession succession = last_.Relate(layer.names, timeTolerance_);
-    if (succession != ESuccession::Same || options_ != *layer.denoise) {
-        // With other options a frame is denoised again in the place of its last run.
-        if (succession != ESuccession::Same) {
-            hasPrevious_ = succession == ESuccession::Next;
-            side_ ^= 1;
-        }
-        last_.Forget();
-        HRESULT result = Run(layer);
-        if (result < 0 || (layer.denoise->isAutomatic && (result = MeasureNoise()) < 0))
-            return result;
-        last_.Take(layer.names);
-        options_ = *layer.denoise;
+    // A frame that is shown again is denoised again in the place of its last run.
+    const bool isRepeat = succession == ESuccession::Same;
+    if (!isRepeat) {
+        hasPrevious_ = last_.GetTime().has_value();
+        side_ ^= 1;
     }
+    last_.Forget();
+    HRESULT result = Run(layer);
+    if (result < 0 || (layer.denoise->isAutomatic && !isRepeat && (result = MeasureNoise()) < 0))
+        return result;
+    last_.Take(layer.names);
     layer.SetMemory(outputs_[side_]);
     results.wasChromaDenoised = true;
     return S_OK;

@@ -137,7 +137,8 @@ HRESULT MediaHwDndiRenderer::Process(SDndiFrame frame, ESuccession succession, E
     }
     if (const HRESULT result = AllocateResources(source) ? Run(frame) : E_FAIL; result < 0)
         return result;
-    sequence_.EndRun(source.names, frame.denoises);
+    sequence_.EndRun(
+        source.names, frame.denoises, frame.deinterlaces && !IsLaterField(source.frameKind));
     // The engine's noise and histogram lie apart from what it measures of the fields.
     areStatisticsPending_ =
         IsEngine() ? frame.isSingleField || frame.detectsFilm : frame.wantsStatistics;
@@ -178,7 +179,9 @@ HRESULT MediaHwDndiRenderer::Render(VpLayer& layer, SRenderResults& results) {
     const SOptions options = {frame.GetWork(), frame.isTopFieldFirst,
         MediaHw_GetSurfaceAlignment(layer, ESurfaceExtent::Padded), layer.denoise,
         layer.enhancement, layer.gamutMode};
-    if (succession != ESuccession::Same || options != options_) {
+    const bool isMade =
+        sequence_.TakeLaterField(succession, IsLaterField(layer.frameKind)) && options == options_;
+    if (!isMade) {
         if (const HRESULT result = Process(frame, succession, weave); result < 0)
             return result;
         options_ = options;

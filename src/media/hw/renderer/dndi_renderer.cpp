@@ -114,11 +114,13 @@ HRESULT CDndiRenderer::Render(const VpSampleSet& samples, VpSurface& output, VpS
     const EFilmWeave weave = UpdateFilmMode(samples, work, succession);
     const SOptions options = {work,
         frame.flags & (VpSurface::kEnhancements | VpSurface::kBottomFieldFirst), samples.settings};
-    if (succession != ESuccession::Same || options != options_) {
+    const bool isMade =
+        sequence_.TakeLaterField(succession, frame.ShowsLaterField()) && options == options_;
+    if (!isMade) {
         sequence_.BeginRun(succession, weave);
         if (const HRESULT result = RenderFrame(samples, work); result < 0)
             return result;
-        sequence_.EndRun(names, work.denoises);
+        sequence_.EndRun(names, work.denoises, work.deinterlaces && !frame.ShowsLaterField());
         options_ = options;
     }
     output = frame;
@@ -315,9 +317,8 @@ const MediaOsSurface& CDndiRenderer::GetResult(
     const VpSurface& frame, const SDndiWork& work) const {
     if (!work.deinterlaces)
         return GetSurface(work.enhances ? EDndiSurface::Enhanced : EDndiSurface::Denoised);
-    const bool isLaterField =
-        frame.Has(VpSurface::kBottomField) != frame.Has(VpSurface::kBottomFieldFirst);
-    return deinterlaced_[sequence_.ChoosePicture(isLaterField, frame.Has(VpSurface::kSingleField))];
+    return deinterlaced_[sequence_.ChoosePicture(
+        frame.ShowsLaterField(), frame.Has(VpSurface::kSingleField))];
 }
 
 } // namespace

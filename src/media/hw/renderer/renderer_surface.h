@@ -52,6 +52,7 @@ struct VpSurface : MediaOsSurface {
     // The same layer in other memory.
     void SetMemory(const MediaOsSurface& surface) { MediaOsSurface::operator=(surface); }
     bool Has(uint32_t anyFlag) const { return flags & anyFlag; }
+    bool ShowsLaterField() const { return Has(kBottomField) != Has(kBottomFieldFirst); }
 
     uint32_t flags = 0;
     SFrameName name;

@@ -61,8 +61,9 @@ int64_t SHdStream::GetTime(int32_t framesAhead) const {
 // neighbour's number is only a guess.
 SFrameName SHdStream::GetName(int32_t framesAhead) const {
     if (framesAhead)
-        return {GetTime(framesAhead), GetNeighbour(framesAhead)};
-    return {GetTime(), surface, data->InputFrameOrField != 0};
+        return {GetNeighbour(framesAhead), GetTime(framesAhead), false};
+    // The second field has the next number.
+    return {surface, GetTime() & ~int64_t{state->IsInterlaced()}, data->InputFrameOrField != 0};
 }
 
 ESampleFormat SHdStream::GetSampleFormat() const {

@@ -94,10 +94,9 @@ bool CIntermediateSurfaces::PrepareFastDeinterlace(const MediaOsSurface& source)
            });
 }
 
-bool CIntermediateSurfaces::PrepareDenoise(
-    const MediaOsSurface& source, uint32_t outputCount, bool usesKernel) {
+bool CIntermediateSurfaces::PrepareDenoise(const MediaOsSurface& source, bool usesKernel) {
     const EMediaFormat format = usesKernel ? GetOutputFormat(source.format) : source.format;
-    for (SDenoised& output : std::span(denoised).first(outputCount)) {
+    for (SDenoised& output : denoised) {
         bool isNew = false;
         const HRESULT result = output.surface.Reallocate(
             device_, format, source.width, source.height, kVideoFlags, &isNew);

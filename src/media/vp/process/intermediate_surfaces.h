@@ -22,7 +22,7 @@ public:
     bool PrepareMotionAdaptive(const MediaOsSurface& source);
     bool PrepareReferenceDeinterlace(const MediaOsSurface& source);
     bool PrepareFastDeinterlace(const MediaOsSurface& source);
-    bool PrepareDenoise(const MediaOsSurface& source, uint32_t outputCount, bool usesKernel);
+    bool PrepareDenoise(const MediaOsSurface& source, bool usesKernel);
     bool PrepareDetail(const MediaOsSurface& source);
     bool PrepareStatistics();
     bool PreparePolyphaseTable();
@@ -39,14 +39,8 @@ public:
     bool hasMotionHistory = false;
 
     struct SDenoised {
-        // Without a time only a frame that is shown again is surely the same.
-        bool Holds(const SFrameName& name, ESuccession succession) const {
-            return isValid && frame.Is(name) && (name.isTimed || succession == ESuccession::Same);
-        }
-
         COwnedSurface surface;
         bool isValid = false;
-        SFrameName frame;
     };
     std::array<SDenoised, 2> denoised;
     // Of the denoise kernels: the noise of each block, and what they keep of it.

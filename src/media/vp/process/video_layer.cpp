@@ -194,9 +194,7 @@ bool CVideoLayer::PrepareSurfaces(VpProcessBlt& layer) {
     }
     PrepareDeinterlacer(layer);
 
-    const bool denoisesReference = context_.IsMotionAdaptive() || UsesSamplerDeinterlacer(layer);
-    layer.denoises = layer.denoises &&
-                     own.PrepareDenoise(source, 1 + denoisesReference, context_.DenoisesByKernel());
+    layer.denoises = layer.denoises && own.PrepareDenoise(source, context_.DenoisesByKernel());
     if (layer.denoises && context_.IsSet(EAdapterFlag::SamplerDenoise))
         own.PrepareStatistics();
     if (layer.detailStrength && context_.SharpensByKernel() && !context_.IsMotionAdaptive() &&
@@ -208,51 +206,43 @@ bool CVideoLayer::PrepareSurfaces(VpProcessBlt& layer) {
 
 // ---- What comes before its passes
 
-// Puts one of the denoiser's outputs in the frame's place, and makes it unless it is there.
-HRESULT CVideoLayer::Denoise(
-    VpPassSurface& frame, const SFrameName& name, uint32_t output, uint32_t history) {
-    auto& outputs = context_.surfaces.denoised;
-    auto& denoised = outputs[output];
-    if (!denoised.Holds(name, context_.modes.succession)) {
-        const MediaOsSurface& reference =
-            outputs[history].isValid ? static_cast<const MediaOsSurface&>(outputs[history].surface)
-                                     : frame;
-        const HRESULT result = passes_.VpRenderCopy(frame, reference, denoised.surface);
-        denoised.isValid = result >= 0;
-        denoised.frame = name;
-        if (result < 0)
-            return result;
-    }
-    frame = GetSamePart(denoised.surface, frame.rect);
-    return S_OK;
+// Puts the result in the frame's place.
+HRESULT CVideoLayer::Denoise(VpPassSurface& frame, uint32_t output) {
+    auto& [surface, isValid] = context_.surfaces.denoised[output];
+    const auto& before = context_.surfaces.denoised[output ^ 1];
+    const MediaOsSurface& reference =
+        before.isValid ? static_cast<const MediaOsSurface&>(before.surface) : frame;
+    const HRESULT result = passes_.VpRenderCopy(frame, reference, surface);
+    isValid = result >= 0;
+    if (result >= 0)
+        frame = GetSamePart(surface, frame.rect);
+    return result;
 }
 
-// Where the layer still denoises afterwards, its own pass does, into that output.
+// Where the layer still denoises afterwards, its own pass does, into that output. The other one
+// holds the frame before.
 HRESULT CVideoLayer::VpRunDenoisePrepass(
-    VpProcessBlt& layer, const SBltLayout& layout, uint32_t& output) {
+    VpProcessBlt& layer, const SBltLayout& layout, uint32_t output) {
     if (UsesFastDeinterlacer(layer))
         return S_OK;
     const bool usesSampler = UsesSamplerDeinterlacer(layer);
-    const SFrameName& video = layout.names.frame;
     if (!usesSampler && !context_.IsMotionAdaptive()) {
         layer.denoises = false;
-        return Denoise(layer.source, video, 0, 0);
+        return Denoise(layer.source, output);
     }
 
-    // The frame before is as a rule what the last blt has denoised.
     const bool showsPrevious = static_cast<const MediaOsResource&>(layer.source) == layer.previous;
-    const SFrameName& previous = *layout.names.before;
-    const uint32_t history =
-        context_.surfaces.denoised[1].Holds(previous, context_.modes.succession);
-    output = 1 - history;
-    if (const HRESULT result = Denoise(layer.previous, previous, history, history); result < 0)
+    const auto& before = context_.surfaces.denoised[output ^ 1];
+    if (before.isValid && context_.modes.succession != ESuccession::Break)
+        layer.previous = GetSamePart(before.surface, layer.previous.rect);
+    else if (const HRESULT result = Denoise(layer.previous, output ^ 1); result < 0)
         return result;
     if (usesSampler && !context_.DenoisesByKernel())
         return S_OK;
 
     layer.denoises = false;
     VpPassSurface frame = layout.video.GetSource();
-    const HRESULT result = Denoise(frame, video, output, history);
+    const HRESULT result = Denoise(frame, output);
     layer.source = showsPrevious ? layer.previous : frame;
     layer.next = frame;
     return result;
@@ -281,15 +271,16 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     const SNoiseOptions noise = {layer.denoises, settings.NoiseReductionAutoDetectEnabledAlways,
         settings.NoiseReductionFactor};
     const bool isNoiseMoved = std::exchange(noise_, noise) != noise;
+    const ESuccession succession = last_.Relate(layout.names);
     for (auto& output : own.denoised)
         output.isValid &= !isNoiseMoved;
-    const ESuccession succession = last_.Relate(layout.names);
     const bool runsAgain = wasDeinterlaced_ && succession == ESuccession::Same;
     const bool isRepeated = context_.IsAdvanced() && !layer.constriction && runsAgain &&
-                            !isNoiseMoved && layer.field.ShowsLaterField() &&
+                            !isNoiseMoved && isLaterFieldDue_ && layer.field.ShowsLaterField() &&
                             layer.field.isBottomFieldFirst == wasBottomFieldFirst_;
     context_.modes.succession = succession;
     context_.modes.isRepeatedFrame = isRepeated;
+    isLaterFieldDue_ = !layer.field.ShowsLaterField();
     const bool showsSecondField = isRepeated && UsesSamplerDeinterlacer(layer);
     if (showsSecondField) {
         layer.source = GetSamePart(own.secondField, layer.source.rect);
@@ -304,7 +295,10 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
 
     // Its own motion is none that came before the frame.
     own.currentHistory ^= runsAgain && UsesSamplerDeinterlacer(layer);
-    uint32_t output = 0;
+    // A frame that is shown again takes the place of its last run.
+    denoisedOutput_ ^= !showsSecondField && succession != ESuccession::Same;
+    const uint32_t output = denoisedOutput_;
+    own.denoised[output].isValid &= layer.denoises || showsSecondField;
     HRESULT result = layer.denoises ? VpRunDenoisePrepass(layer, layout, output) : S_OK;
     if (result < 0)
         return result;
@@ -313,7 +307,6 @@ HRESULT CVideoLayer::Render(VpProcessBlt& layer, const SBltLayout& layout, bool 
     result = passes_.VpRenderBlt(layer, own.denoised[output].surface);
     if (layer.denoises) {
         own.denoised[output].isValid = result >= 0 && UsesSamplerDeinterlacer(layer);
-        own.denoised[output].frame = layout.names.frame;
     }
     if (result >= 0 && !showsSecondField) {
         last_.Take(layout.names);

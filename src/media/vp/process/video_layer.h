@@ -44,9 +44,8 @@ private:
     bool UsesSamplerDeinterlacer(const VpProcessBlt& layer) const;
     void PrepareDeinterlacer(VpProcessBlt& layer);
     bool PrepareSurfaces(VpProcessBlt& layer);
-    HRESULT Denoise(
-        VpPassSurface& frame, const SFrameName& name, uint32_t output, uint32_t history);
-    HRESULT VpRunDenoisePrepass(VpProcessBlt& layer, const SBltLayout& layout, uint32_t& output);
+    HRESULT Denoise(VpPassSurface& frame, uint32_t output);
+    HRESULT VpRunDenoisePrepass(VpProcessBlt& layer, const SBltLayout& layout, uint32_t output);
     void DetectFilm(VpProcessBlt& layer, ESuccession succession);
 
     VpPassContext& context_;
@@ -56,7 +55,9 @@ private:
     CLastFrame last_;
     bool wasDeinterlaced_ = false; // into both of its pictures
     bool wasBottomFieldFirst_ = false;
+    bool isLaterFieldDue_ = false;
     SNoiseOptions noise_;
+    uint32_t denoisedOutput_ = 0; // that of the last frame
 
     std::array<SFieldRecord, 64> fields_;
     uint32_t frameCount_ = 0;

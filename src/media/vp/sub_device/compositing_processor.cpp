@@ -63,8 +63,7 @@ void CCompositingProcessor::TrackCadence(VpBltParams& params) {
     const VpSurface* video = params.Find(kVideoRole);
     if (!video || !params.previous)
         return cadence_.Reset();
-    cadence_.Track(video->name.time, params.previous->name.time,
-        video->Has(VpSurface::kBottomField) == video->Has(VpSurface::kBottomFieldFirst));
+    cadence_.Track(video->name.time, params.previous->name.time, !video->ShowsLaterField());
 }
 
 HRESULT CCompositingProcessor::RenderThroughContext(const SClientBlt& blt) {

@@ -28,8 +28,10 @@ void FilmTest::Open(const SScreening& screening) {
     SetFloat("NoiseReductionFactor", 56);
     ASSERT_EQ(OpenProcessor(screening.interface, screening.renderer), S_OK);
     scene.format = screening.format;
-    scene.hasTimes = screening.hasTimes;
+    scene.hasTimes = screening.clock != SScreening::EClock::None;
+    scene.hasEnds = screening.hasEnds;
     scene.countsFields = screening.countsFields;
+    scene.asksEarlyForSecondField = screening.asksEarlyForLaterField;
 }
 
 SShownPicture FilmTest::Show(const SPaint& paint) {
@@ -37,7 +39,7 @@ SShownPicture FilmTest::Show(const SPaint& paint) {
     Set("EnableTCC", paint.filters.controlsColours);
     Set("EnableFMD", paint.filters.detectsFilm);
 
-    scene.frame = paint.frame;
+    scene.frame = screening_->GetNumber(paint);
     scene.framesBack = paint.framesBack;
     scene.isSecondField = paint.isLaterField;
     if (screening_->IsInterlaced())
@@ -65,22 +67,34 @@ SShownPicture FilmTest::Show(const SPaint& paint) {
 }
 
 sim::SResource* FilmTest::Decode(const SPaint& paint, int32_t frame) {
-    constexpr size_t kSurfaceCount = 6;
+    using enum SScreening::ESurfaces;
     const SPaint::SPictureSize& size = paint.video;
-    auto& [surfaces, frames] = decoders_[{size.format, size.width, size.height, paint.film}];
-    if (const auto decoded = frames.find(frame); decoded != frames.end())
-        return decoded->second;
-    if (surfaces.size() < kSurfaceCount)
-        surfaces.push_back(Surface(size.format, size.width, size.height));
-    else
-        std::ranges::rotate(surfaces, surfaces.begin() + 1);
-    sim::SResource* surface = surfaces.back();
-    std::erase_if(frames, [&](const auto& each) { return each.second == surface; });
-    frames[frame] = surface;
-    SShownPicture{
-        .frame = frame, .film = paint.film, .isBottomFieldFirst = screening_->IsBottomFieldFirst()}
-        .WriteInto(MemoryOf(*surface));
-    return surface;
+    auto& [pictures, next, firstFrame] =
+        decoders_[{size.format, size.width, size.height, paint.film}];
+    if (std::exchange(firstFrame, paint.firstFrame) != paint.firstFrame) {
+        for (SDecoder::SPicture& picture : pictures)
+            picture.frame.reset();
+        if (screening_->surfaces == RingFromSeek)
+            next = 0;
+    }
+    const bool isCopy = screening_->surfaces == Copies;
+    SDecoder::SPicture* picture = std::ranges::find(pictures, frame, &SDecoder::SPicture::frame);
+    if (isCopy)
+        picture = &pictures[frame == paint.frame];
+    else if (picture == pictures.end())
+        picture = &pictures[next++ % pictures.size()];
+
+    if (!picture->surface)
+        picture->surface = Surface(size.format, size.width, size.height);
+    if (std::exchange(picture->frame, frame) != frame) {
+        device->Lock(picture->surface);
+        device->Unlock(picture->surface);
+        SShownPicture{.frame = frame,
+            .film = paint.film,
+            .isBottomFieldFirst = screening_->IsBottomFieldFirst()}
+            .WriteInto(MemoryOf(*picture->surface));
+    }
+    return picture->surface;
 }
 
 sim::SResource* FilmTest::Keep(const SPaint::SPictureSize& size, bool isSubtitle) {

@@ -1,7 +1,9 @@
 // Shows a screening through the driver, and tells what its viewer sees.
 #pragma once
 
+#include <array>
 #include <map>
+#include <optional>
 
 #include "media/devices/films/screening.h"
 #include "media/devices/films/stand_in_kernels.h"
@@ -19,10 +21,15 @@ protected:
     SShownPicture Show(const SPaint& paint);
 
 private:
-    // A decoder's surfaces go round; each belongs to the frame that it decoded last.
     struct SDecoder {
-        std::vector<sim::SResource*> surfaces;
-        std::map<int32_t, sim::SResource*> frames;
+        struct SPicture {
+            sim::SResource* surface = nullptr;
+            std::optional<int32_t> frame;
+        };
+
+        std::array<SPicture, 6> pictures;
+        size_t next = 0;
+        int32_t firstFrame = 0; // since the last seek
     };
 
     sim::SResource* Decode(const SPaint& paint, int32_t frame);

@@ -36,7 +36,7 @@ protected:
 ON_EACH_GENERATION(RandomFilms);
 
 TEST_P(RandomFilms, ShowThePicturesThatAreDue) {
-    for (const uint32_t seed : GetSeeds(10)) {
+    for (const uint32_t seed : GetSeeds(20)) {
         const SScreening screening = SScreening::Make(seed, true);
         SCOPED_TRACE(testing::Message() << "seed " << seed << ", " << screening);
         Open(screening);

@@ -26,20 +26,28 @@ public:
         screening_.onlyBobs = Happens(6);
         paint_.filters.denoises = Happens(2);
         paint_.filters.detectsFilm = !Happens(4);
-        // A field is told by its time.
-        if (screening_.interface != SubDevice && Happens(8)) {
-            screening_.hasTimes = false;
+        using enum SScreening::EClock;
+        using enum SScreening::ESurfaces;
+        screening_.clock = OneOf({Film, Film, Seek, None});
+        screening_.surfaces = OneOf({Ring, Ring, RingFromSeek, Copies});
+        // The sub-device tells frames by their times, and others their fields.
+        if (screening_.interface == SubDevice)
+            screening_.clock = Film;
+        else if (screening_.clock == None)
             screening_.fields = First;
-        }
         hasTwoFilms_ = Happens(8);
         screening_.countsFields = !Happens(4);
+        if (screening_.interface == VideoProcess) {
+            screening_.hasEnds = !Happens(6);
+            screening_.asksEarlyForLaterField = Happens(4);
+        }
     }
 
     void Play(bool hasRestlessUser) {
         const bool seeks = Happens(2), skips = Happens(2), changes = Happens(2);
         const bool repeats = Happens(2);
         hasRestlessUser = hasRestlessUser && Happens(2);
-        paint_.frame = 1 + Below(20);
+        paint_.frame = paint_.firstFrame = 1 + Below(20);
         while (screening_.paints.size() < kPaintCount) {
             for (const bool isLaterField : {false, true}) {
                 using enum SScreening::EFields;
@@ -52,15 +60,15 @@ public:
                     if (hasRestlessUser && screening_.IsInterlaced() && Happens(30))
                         paint_.isOrderWrong = !paint_.isOrderWrong;
                     Paint();
-                    // Without a time or a frame before it, it may as well be the next in its
-                    // surface.
-                } while (repeats && Happens(4) && (screening_.hasTimes || paint_.framesBack));
+                } while (repeats && Happens(4) && screening_.IsNamed(paint_));
             }
             ++paint_.frame;
             paint_.framesBack = 1;
-            if (seeks && Happens(25))
+            if (seeks && Happens(25)) {
                 Seek();
-            else if (skips && Happens(15))
+                while (Happens(2))
+                    SeekWhilePaused();
+            } else if (skips && Happens(15))
                 paint_.framesBack = 0;
             else if (skips && Happens(15))
                 SkipFrame();
@@ -93,7 +101,14 @@ private:
     }
     void Seek() {
         paint_.frame += 100 + Below(400);
+        paint_.firstFrame = paint_.frame;
         paint_.framesBack = Below(2);
+    }
+    void SeekWhilePaused() {
+        paint_.isLaterField = screening_.fields == SScreening::EFields::Later ||
+                              (screening_.fields == SScreening::EFields::Both && Happens(2));
+        Paint();
+        Seek();
     }
     void SkipFrame() {
         ++paint_.frame;
@@ -175,8 +190,12 @@ std::ostream& operator<<(std::ostream& out, const SScreening& screening) {
         out << ", noise is measured";
     if (screening.onlyBobs)
         out << ", no deinterlacer";
-    return out << (screening.hasTimes ? "" : ", no times")
-               << (screening.countsFields ? "" : ", frames are counted");
+    constexpr const char* kClocks[] = {"", ", times since the last seek", ", no times"};
+    constexpr const char* kSurfaces[] = {"", ", surfaces anew after seeks", ", copied surfaces"};
+    return out << kClocks[int(screening.clock)] << kSurfaces[int(screening.surfaces)]
+               << (screening.hasEnds ? "" : ", no ends")
+               << (screening.countsFields ? "" : ", frames are counted")
+               << (screening.asksEarlyForLaterField ? ", asks early for later fields" : "");
 }
 
 } // namespace Media

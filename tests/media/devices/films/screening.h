@@ -31,6 +31,7 @@ struct SPaint {
 
     int32_t frame = 0;
     int32_t framesBack = 0; // to the frame that is sent as the one before; 0 for none
+    int32_t firstFrame = 0; // that was shown since the last seek
     int32_t film = 0;       // of two that one processor shows side by side
     bool isLaterField = false;
     bool isOrderWrong = false; // the player takes the one field for the other
@@ -43,12 +44,25 @@ struct SPaint {
 struct SScreening {
     enum class EFields { First, Later, Both };
     enum class EDenoise { Chosen, Measured };
+    // What the player says of a frame: its time in the film, or since the last seek, or nothing.
+    enum class EClock { Film, Seek, None };
+    // A decoder's go round, or begin with the first after a seek. Or each frame is copied into the
+    // same one, and the frame before into another.
+    enum class ESurfaces { Ring, RingFromSeek, Copies };
 
     // By chance. Whoever compares two screenings leaves the control panel alone.
     static SScreening Make(uint32_t seed, bool hasRestlessUser);
     friend std::ostream& operator<<(std::ostream& out, const SScreening& screening);
 
     bool IsInterlaced() const { return format != ESampleFormat::Progressive; }
+    // As the player counts them.
+    int32_t GetNumber(const SPaint& paint) const {
+        return paint.frame - (clock == EClock::Seek ? paint.firstFrame : 0);
+    }
+    // Without a time or a frame before it, it may as well be the next in its surface.
+    bool IsNamed(const SPaint& paint) const {
+        return paint.framesBack || (clock != EClock::None && GetNumber(paint));
+    }
     bool IsBottomFieldFirst() const { return format == ESampleFormat::OddFieldFirst; }
 
     EInterface interface = EInterface::VideoProcess;
@@ -58,8 +72,11 @@ struct SScreening {
     EDenoise denoise = EDenoise::Chosen;
     bool isTelecined = false;
     bool onlyBobs = false;
-    bool hasTimes = true;
+    EClock clock = EClock::Film;
+    ESurfaces surfaces = ESurfaces::Ring;
+    bool hasEnds = true;
     bool countsFields = true;
+    bool asksEarlyForLaterField = false;
     std::vector<SPaint> paints{};
 };
 

@@ -35,7 +35,8 @@ bool CViewer::IsDue(const SPaint& paint, const SShownPicture& shown) const {
     const int32_t firstField = GetMoment(paint.frame, false);
     const bool isVideoProcess = screening_.interface == EInterface::VideoProcess;
     // Samples without times can't be told apart.
-    if (screening_.onlyBobs || (isVideoProcess && (!paint.framesBack || !screening_.hasTimes)))
+    if (screening_.onlyBobs ||
+        (isVideoProcess && (!paint.framesBack || screening_.clock == SScreening::EClock::None)))
         return moment == due;
     if (!paint.framesBack)
         return moment == due || moment == firstField;
@@ -69,7 +70,8 @@ std::string CViewer::Judge(const SPaint& paint, const SShownPicture& shown) cons
         shown.isDenoised == last_->shown.isDenoised)
         return "doesn't see the denoiser switched";
     if (Continues(paint) && GetMoment(shown) < GetMoment(last_->shown) &&
-        paint.isLaterField >= last_->paint.isLaterField)
+        paint.isLaterField >= last_->paint.isLaterField &&
+        paint.isOrderWrong == last_->paint.isOrderWrong)
         return "goes back";
     return {};
 }

@@ -31,8 +31,8 @@ protected:
     HRESULT Render(uint32_t number, uint32_t flags, bool isStreamArray = false) {
         VpSurface frame = memory[number % 2], reference = memory[(number + 1) % 2];
         frame.flags = reference.flags = flags;
-        frame.name = {400000 * number, frame, true};
-        reference.name = {frame.name.time - 400000, reference, true};
+        frame.name = {frame, 400000 * number, true};
+        reference.name = {reference, frame.name.time - 400000, true};
         kernel.mediaBatches.clear();
         return renderer->Render(
             {&frame, number ? &reference : nullptr, {.isAutomatic = true}, isStreamArray}, output);

@@ -325,11 +325,11 @@ TEST_P(PassBlts, ShowTheFieldOfADeinterlacedFrameThatTheTimeAsksFor) {
             EXPECT_EQ(showsSecond, isSecond) << "frame " << frame;
             return hasRun;
         };
-        // A picture that stands still is painted again.
+        // A picture that stands still is made again; only the one behind it is there.
         EXPECT_TRUE(show(1, false));
         EXPECT_TRUE(show(1, false));
         EXPECT_FALSE(show(1, true));
-        EXPECT_FALSE(show(1, true));
+        EXPECT_TRUE(show(1, true));
         EXPECT_TRUE(show(1, false));
         // Or only second fields are shown.
         EXPECT_TRUE(show(2, true));
@@ -385,7 +385,7 @@ TEST_P(PassBlts, WeaveTheFieldsOfAFilm) {
     EXPECT_THAT(sets.back(), testing::AnyOf(0x20100u, 0x10200u));
 }
 
-TEST_P(PassBlts, DenoiseEachFrameOnceAndFollowTheMeasuredNoise) {
+TEST_P(PassBlts, DenoiseEachFrameAndFollowTheMeasuredNoise) {
     SetFlag(SamplerDenoise);
     Start();
     EXPECT_EQ(Blt(), Names{"PL2_Scaling_RGB"});
@@ -397,17 +397,14 @@ TEST_P(PassBlts, DenoiseEachFrameOnceAndFollowTheMeasuredNoise) {
     EXPECT_EQ(passes[0].samplers[2] >> 24, 1u);
     const uint32_t output = passes[0].Address(kTargetEntry);
     EXPECT_EQ(passes[1].Address(kSourceEntry), output);
-    EXPECT_EQ(Blt(), Names{"PL2_Scaling_RGB"});
+    // A frame that stands still takes the place of its last run.
+    ASSERT_EQ(Blt().size(), 2u);
+    EXPECT_EQ(passes[0].Address(kTargetEntry), output);
 
     samples[0].Start += kFrameTime;
     ASSERT_EQ(Blt().size(), 2u);
     EXPECT_EQ(passes[0].samplers[2] >> 24, 10u);
     EXPECT_EQ(passes[0].Address(kDndiReferenceEntry), output);
-
-    // Without times nothing says that the surface still holds the same frame.
-    samples[0].Start = samples[0].End = 0;
-    EXPECT_EQ(Blt().size(), 2u);
-    EXPECT_EQ(Blt().size(), 2u);
 }
 
 TEST_P(PassBlts, DenoiseWhileTheyDeinterlace) {

@@ -100,10 +100,11 @@ TEST_P(OldPasses, DenoiseDeinterlaceAndSharpenWithKernels) {
     EXPECT_NE(passes[3].Address(kTargetEntry), passes[3].Address(kSourceEntry));
 
     ShowSecondField();
-    ASSERT_EQ(Blt(), (Names{"PL3_MODEAST_PA", "PA_Detail_PA", "PA_Scaling_RGB"}));
-    EXPECT_EQ(passes[0].Address(kSourceEntry), later);
-    EXPECT_EQ(passes[0].Address(kReferenceEntry), earlier);
-    EXPECT_EQ(passes[0].Constant<uint16_t>(0x68), 0x40C0);
+    ASSERT_EQ(
+        Blt(), (Names{"NV12_Denoise_PL3", "PL3_MODEAST_PA", "PA_Detail_PA", "PA_Scaling_RGB"}));
+    EXPECT_EQ(passes[1].Address(kSourceEntry), later);
+    EXPECT_EQ(passes[1].Address(kReferenceEntry), earlier);
+    EXPECT_EQ(passes[1].Constant<uint16_t>(0x68), 0x40C0);
 }
 
 TEST_P(OldPasses, LookForFilmBeforeTheyDeinterlace) {
