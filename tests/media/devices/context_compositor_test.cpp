@@ -28,6 +28,8 @@ TEST_P(ContextCompositor, LoadsTwoPalettesInAPhaseInTheSpaceInWhichItBlends) {
     EXPECT_EQ(palette(0, "LoadPalette0"), 0xFFF0515Au);
     EXPECT_EQ(palette(0, "LoadPalette1"), kGrey);
     EXPECT_EQ(palette(1, "LoadPalette0"), 0xFFF0515Au);
+    // The second phase may keep the alpha that the first has written.
+    EXPECT_EQ(dispatches[0].constants[63], 255);
     EXPECT_EQ(dispatches[0].surfaces.at(3).format, 327u);
     EXPECT_EQ(dispatches[0].surfaces.at(6).format, 335u);
 
@@ -103,9 +105,49 @@ TEST_P(ContextCompositor, StretchesTheSidesOfANarrowPictureOnAWideScreen) {
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_EQ(kernel.Calls(sim::ECallback::Allocate), allocations);
 
+    // A kernel can't stretch what lies above another layer.
+    Open(SubDevice);
+    VpExtensionRequest request = MakeRequest();
+    samples.push_back(
+        MakeSample({Surface(D3DDDIFMT_X8R8G8B8), scene.rect}, EStreamKind::Background));
+    for (const uint8_t variant : {6, 7}) {
+        ASSERT_EQ(Send(EVpFunction::Blt, request), S_OK);
+        EXPECT_EQ(Constants().variant, variant);
+        request.sampleCount = samples.size();
+    }
+
     scene.video.source.bottom = 72;
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_EQ(Constants().variant, 7);
+}
+
+TEST_P(ContextCompositor, TakesAPhaseMoreForWhatTheConstantsHaveNoRoomFor) {
+    using Keys = std::vector<std::pair<uint8_t, uint8_t>>;
+    Open(HighDefinition);
+    sim::SResource* const stream = Surface(FourCc("YUY2"));
+    const struct {
+        const char* name;
+        float alpha;
+        Keys keys; // of the upper streams
+        Keys told; // in each phase
+    } kCases[] = {
+        {"one key", 1, {{10, 20}, {10, 20}}, {{10, 20}}},
+        {"two keys", 1, {{10, 20}, {200, 240}}, {{10, 20}, {200, 240}}},
+        {"the lowest stream has an alpha", 0.5f, {{10, 20}}, {{0, 0}, {10, 20}}},
+    };
+    for (const auto& [name, alpha, keys, told] : kCases) {
+        SCOPED_TRACE(name);
+        scene.video.alpha = alpha;
+        scene.subStreams.clear();
+        for (const auto& key : keys)
+            scene.subStreams.push_back({.surface = stream, .lumaKey = key});
+        ASSERT_EQ(Blt(), S_OK);
+        Keys found;
+        for (const sim::SMediaDispatch& phase : dispatches)
+            found.emplace_back(phase.constants[56], phase.constants[57]);
+        EXPECT_EQ(found, told);
+        EXPECT_EQ(Constants().alphas[0], alpha < 1 ? 128 : 0);
+    }
 }
 
 TEST_P(ContextCompositor, LinksMoreKernelsThanItKeeps) {

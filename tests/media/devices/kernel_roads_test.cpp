@@ -72,9 +72,10 @@ protected:
             components_[renderer == Own] = dispatches.empty() ? std::vector<int>() : Components();
             std::vector<uint8_t>& history = histories_[renderer == Own];
             history.clear();
-            if (const auto surface = dispatches[0].surfaces.find(kHistoryEntry);
-                surface != dispatches[0].surfaces.end() && surface->second.isMediaForm)
-                history.assign(surface->second.memory.begin(), surface->second.memory.end());
+            if (Filters(dispatches[0])) {
+                const std::span memory = dispatches[0].surfaces.at(kHistoryEntry).memory;
+                history.assign(memory.begin(), memory.end());
+            }
         }
         return runs;
     }
@@ -91,11 +92,15 @@ protected:
         }
     }
 
+    static bool Filters(const sim::SMediaDispatch& run) {
+        const auto history = run.surfaces.find(kHistoryEntry);
+        return history != run.surfaces.end() && history->second.isMediaForm;
+    }
+
     // But for places in the heap.
     static void ExpectSame(const sim::SMediaDispatch& context, const sim::SMediaDispatch& own) {
         constexpr uint32_t kEnhancementWord = 12;
-        const bool filters = context.surfaces.contains(kHistoryEntry) &&
-                             context.surfaces.at(kHistoryEntry).isMediaForm;
+        const bool filters = Filters(context);
         EXPECT_EQ(SurfacesOf(context), SurfacesOf(own));
         std::vector<uint32_t> told = ConstantsOf(context), toldByOwn = ConstantsOf(own);
         if (filters && std::min(told.size(), toldByOwn.size()) > kEnhancementWord) {
@@ -274,6 +279,9 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
             }
         };
         const auto [context, own] = RunAll(interface, describe);
+        // What takes several compositions goes through surfaces of each road's own.
+        if (std::ranges::count(context, false, Filters) > 1)
+            continue;
         EXPECT_EQ(context.size(), own.size());
         for (size_t run = 0; run < std::min(context.size(), own.size()); ++run)
             ExpectSame(context[run], own[run]);

@@ -1,5 +1,6 @@
 #include "media/devices/picture_map.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <ranges>
@@ -34,13 +35,21 @@ bool IsWritten(const sim::SMediaDispatch& kernel, uint32_t entry) {
     return kernel.surfaces.contains(entry) && kernel.surfaces.at(entry).isWritten;
 }
 
-// Positions are fractions of what the state tells, which may be every second row.
+// Positions are fractions of what the state tells, which may be every second row. What lies beyond
+// its edges shows them.
 SPoint ToPixels(const sim::SBoundSurface& surface, double x, double y) {
-    if (surface.isMediaForm)
-        return {x * surface.width, y * surface.height};
-    const bool isField = surface.words[0] >> 12 & 1, isBottomField = surface.words[0] >> 11 & 1;
-    const double row = y * surface.height - 0.5;
-    return {x * surface.width - 0.5, isField ? 2 * row + isBottomField : row};
+    const double centre = surface.isMediaForm ? 0 : 0.5;
+    const auto keepInside = [centre](double place, uint32_t size) {
+        return std::clamp(place * size - centre, 0.0, size - 1.0);
+    };
+    const double column = keepInside(x, surface.width), row = keepInside(y, surface.height);
+    const bool isField = !surface.isMediaForm && surface.words[0] >> 12 & 1;
+    return {column, isField ? 2 * row + (surface.words[0] >> 11 & 1) : row};
+}
+
+// A place between two pixels is that of both.
+bool IsAmong(double place, double count) {
+    return place > -1 && place < count;
 }
 
 // A compositing kernel has an object for each block, with a mask for each layer.
@@ -53,7 +62,7 @@ std::optional<SSource> FindComposed(
     for (const std::vector<uint32_t>& object : kernel.objects) {
         const auto words = std::span(object).subspan(constants.isStretched ? kLayersInPhase : 0);
         const double column = pixel.x - (words[0] & 0xFFFF), row = pixel.y - (words[0] >> 16);
-        if (column < 0 || column >= kBlock || row < 0 || row >= kBlock)
+        if (!IsAmong(column, kBlock) || !IsAmong(row, kBlock))
             continue;
         const uint32_t mask = words[1 + layer];
         if (surface == kernel.surfaces.end() ||
@@ -87,14 +96,17 @@ std::optional<SSource> FindInPass(
     const std::string_view name = GetPassKernelName(kernel);
     const bool isScaled = name.find("Scaling") != name.npos || name.find("AVS") != name.npos;
     const auto constantAt = [&](size_t offset) { return ReadAt<float>(kernel.constants, offset); };
+    // Packed pixels are written in pairs.
+    const bool isPacked = name.ends_with("PA");
+    if (!IsAmong(pixel.x, target.width << isPacked) || !IsAmong(pixel.y, target.height))
+        return std::nullopt;
     for (const std::vector<uint32_t>& words : kernel.objects) {
         SBlockObject object;
         std::memcpy(&object, words.data(), sizeof object);
         const int32_t blocksDown = object.blockCount / object.blocksAcross;
-        const double column = pixel.x - (object.x - (name.ends_with("PA") ? object.x % 2 : 0));
+        const double column = pixel.x - (object.x - (isPacked ? object.x % 2 : 0));
         const double row = pixel.y - object.y;
-        if (column < 0 || column >= kWidth * object.blocksAcross || row < 0 ||
-            row >= kHeight * blocksDown || pixel.y >= target.height)
+        if (!IsAmong(column, kWidth * object.blocksAcross) || !IsAmong(row, kHeight * blocksDown))
             continue;
         if (isSubtitle) {
             if (!(object.subpictureColumns >> int(column) % kWidth &

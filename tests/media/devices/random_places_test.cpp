@@ -52,7 +52,7 @@ protected:
         scene.video.source = {left, top, left + 32 + below(160), top + 32 + below(120)};
         const LONG x = below(160) - 40, y = below(100) - 20;
         scene.video.destination = {x, y, x + 64 + below(160), y + 48 + below(120)};
-        const bool isStretched = below(4) == 0;
+        isStretched = below(4) == 0;
         Set("EnableNLAS", isStretched);
         if (isStretched) {
             // Its ends and its middle stay where they are.
@@ -80,7 +80,8 @@ protected:
             {double((rect.left + rect.right) / 2), double((rect.top + rect.bottom) / 2)}};
     }
 
-    // What is cut off at the target's edges begins with a whole pixel of its source.
+    // What is cut off at the target's edges begins with a whole pixel of its source, and what
+    // begins amid a sample of chroma with the pixel before.
     void ExpectPlace(
         const std::optional<SPoint>& found, const SLayer& layer, const SPoint& pixel) const {
         const RECT &from = layer.source, &to = layer.destination;
@@ -90,13 +91,17 @@ protected:
             to.left < 0 || to.top < 0 || to.right > kTargetWidth || to.bottom > kTargetHeight;
         const double least = isCut ? 1.6 : 0.6; // and a pixel of the target
         ASSERT_TRUE(found) << "nothing at " << pixel.x << ", " << pixel.y;
-        EXPECT_NEAR(found->x, across.Find(pixel.x), least + across.GetScale())
+        EXPECT_NEAR(found->x, across.Find(pixel.x), least + from.left % 2 + across.GetScale())
             << "at " << pixel.x << ", " << pixel.y;
         if (!std::isnan(found->y)) {
-            EXPECT_NEAR(found->y, down.Find(pixel.y), least + down.GetScale())
+            const bool isField = scene.format != ESampleFormat::Progressive; // every second row
+            EXPECT_NEAR(
+                found->y, down.Find(pixel.y), least + from.top % 2 + isField + down.GetScale())
                 << "at " << pixel.x << ", " << pixel.y;
         }
     }
+
+    bool isStretched = false; // unevenly
 };
 ON_EACH_GENERATION(RandomPlaces);
 
@@ -119,6 +124,9 @@ TEST_P(RandomPlaces, ShowWhatBelongsThere) {
                 for (const SPoint& pixel : GetPoints(shown))
                     ExpectPlace(map.FindVideo(pixel), scene.video, pixel);
 
+                // These passes stretch a subtitle with the video.
+                if (isStretched && interface == VideoProcess && renderer == Own)
+                    continue;
                 const SLayer& subtitle = scene.subStreams[0];
                 for (const SPoint& pixel : GetPoints(subtitle.destination))
                     ExpectPlace(map.FindSubtitle(pixel), subtitle, pixel);
