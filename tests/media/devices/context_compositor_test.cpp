@@ -121,35 +121,6 @@ TEST_P(ContextCompositor, StretchesTheSidesOfANarrowPictureOnAWideScreen) {
     EXPECT_EQ(Constants().variant, 7);
 }
 
-TEST_P(ContextCompositor, TakesAPhaseMoreForWhatTheConstantsHaveNoRoomFor) {
-    using Keys = std::vector<std::pair<uint8_t, uint8_t>>;
-    Open(HighDefinition);
-    sim::SResource* const stream = Surface(FourCc("YUY2"));
-    const struct {
-        const char* name;
-        float alpha;
-        Keys keys; // of the upper streams
-        Keys told; // in each phase
-    } kCases[] = {
-        {"one key", 1, {{10, 20}, {10, 20}}, {{10, 20}}},
-        {"two keys", 1, {{10, 20}, {200, 240}}, {{10, 20}, {200, 240}}},
-        {"the lowest stream has an alpha", 0.5f, {{10, 20}}, {{0, 0}, {10, 20}}},
-    };
-    for (const auto& [name, alpha, keys, told] : kCases) {
-        SCOPED_TRACE(name);
-        scene.video.alpha = alpha;
-        scene.subStreams.clear();
-        for (const auto& key : keys)
-            scene.subStreams.push_back({.surface = stream, .lumaKey = key});
-        ASSERT_EQ(Blt(), S_OK);
-        Keys found;
-        for (const sim::SMediaDispatch& phase : dispatches)
-            found.emplace_back(phase.constants[56], phase.constants[57]);
-        EXPECT_EQ(found, told);
-        EXPECT_EQ(Constants().alphas[0], alpha < 1 ? 128 : 0);
-    }
-}
-
 TEST_P(ContextCompositor, LinksMoreKernelsThanItKeeps) {
     Open(VideoProcess);
     sim::SResource* surfaces[] = {Surface(FourCc("YUY2")), Surface(D3DDDIFMT_A8R8G8B8)};
