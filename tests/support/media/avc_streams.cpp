@@ -317,6 +317,7 @@ SAvcStream EncodeAvcByChance(uint32_t seed) {
         wishes.analyse.b_transform_8x8 = upTo(1);
         wishes.analyse.i_subpel_refine = 1 + upTo(7);
         wishes.analyse.intra = wishes.analyse.inter = ~0u;
+        wishes.i_csp = upTo(4) ? X264_CSP_I420 : X264_CSP_I400;
     };
     const uint32_t frames = hasLongTerm ? 12 + upTo(16) : 6 + 2 * upTo(5);
     // What stands still beside what moves is predicted otherwise from long-term references.
