@@ -277,13 +277,15 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
                 if (random() % 3 == 0)
                     layer.lumaKey.emplace(random() % 100, 100 + random() % 100);
             }
+            if (random() % 4 == 0)
+                scene.video.alpha = random() % 256 / 255.0f;
         };
         const auto [context, own] = RunAll(interface, describe);
+        ASSERT_EQ(context.size(), own.size());
         // What takes several compositions goes through surfaces of each road's own.
         if (std::ranges::count(context, false, Filters) > 1)
             continue;
-        EXPECT_EQ(context.size(), own.size());
-        for (size_t run = 0; run < std::min(context.size(), own.size()); ++run)
+        for (size_t run = 0; run < context.size(); ++run)
             ExpectSame(context[run], own[run]);
         EXPECT_EQ(components_[0], components_[1]);
         EXPECT_EQ(histories_[0], histories_[1]);
