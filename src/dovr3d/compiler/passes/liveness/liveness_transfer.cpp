@@ -30,6 +30,11 @@ uint8_t SelectComponents(uint8_t swizzle, uint8_t ofResult) {
     return selected;
 }
 
+bool ReadsResultOf(const CVorn4LIRInstruction& instruction, const CVorn4LIRInstruction& previous) {
+    return std::ranges::find_first_of(instruction.ReadRegisters(), previous.WrittenRegisters()) !=
+           instruction.ReadRegisters().end();
+}
+
 } // namespace
 
 uint32_t CLivenessTransfer::Apply(CVorn4LIRBasicBlock& block, CVorn4LIRInstruction& instruction,
@@ -137,8 +142,11 @@ bool CLivenessTransfer::IsNeeded(CVorn4LIRInstruction& instruction) const {
 
 uint32_t CLivenessTransfer::DropUnusedSources(
     CVorn4LIRInstruction& instruction, const CVorn4LIRInstruction* previous) const {
-    const bool isSplitOfSample =
-        instruction.IsSplit() && previous && previous->IsChannelSerialSample();
+    // Only the split right behind a message follows what that leaves out. One further on reads the
+    // whole answer.
+    if (instruction.IsSplit() && !(previous && ReadsResultOf(instruction, *previous)))
+        return kSuccess;
+    const bool isSplitOfSample = instruction.IsSplit() && previous->IsChannelSerialSample();
     if (isSplitOfSample || instruction.IsChannelSerialSample()) {
         if (!options_.prunesSamples)
             return kSuccess;
