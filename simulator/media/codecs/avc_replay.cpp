@@ -209,8 +209,9 @@ void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) 
 }
 
 void CAvcReplay::WriteGrey(const SFrame& frame, SShape shape) {
-    // Sixteen by sixteen pixels like their mean, without coefficients.
-    constexpr uint32_t kGreyMacroblock = 0b00100'1'1'1;
+    // Sixteen by sixteen pixels like their mean, the same for the colours if there are any, and no
+    // coefficients.
+    constexpr uint32_t kGreyMacroblock = 0b00100'1'1'1, kWithoutColours = kGreyMacroblock >> 1;
     constexpr uint32_t kNoDeblocking = 1;
     SAvcSliceHeader header;
     header.pictureSet = greySet_.id;
@@ -221,7 +222,10 @@ void CAvcReplay::WriteGrey(const SFrame& frame, SShape shape) {
     for (uint32_t macroblock = 0; macroblock < count; ++macroblock) {
         if (sequence_.isMbaff && !shape.isField && macroblock % 2 == 0)
             bits.Put(0, 1); // a pair of frame macroblocks
-        bits.Put(kGreyMacroblock, 8);
+        if (sequence_.chromaFormat)
+            bits.Put(kGreyMacroblock, 8);
+        else
+            bits.Put(kWithoutColours, 7);
     }
     bits.Close();
     AppendAvcUnit(stream_, bits.Bytes());

@@ -178,6 +178,12 @@ TEST_P(Rasterizer, TakesTheSizeOfAPointFromItsVertex) {
     const float points[][5] = {{0.5f, 0.5f, 0, 1, 2}, {4, 1, 0, 1, 3}};
     device->DrawPrimitiveUP(D3DPT_POINTLIST, 2, points);
     EXPECT_EQ(Sketch(7, 4), "##.###. ##.###. ...###. .......");
+    device->SetRenderStateF(D3DRS_POINTSIZE_MIN, 4);
+    device->SetRenderStateF(D3DRS_POINTSIZE_MAX, 2);
+    device->DrawPrimitiveUP(D3DPT_POINTLIST, 2, points);
+    EXPECT_EQ(Sketch(7, 4), "##.##.. ##.##.. ....... .......") << "the maximum wins";
+    device->SetRenderStateF(D3DRS_POINTSIZE_MIN, 1);
+    device->SetRenderStateF(D3DRS_POINTSIZE_MAX, 64);
 
     UseVertexShader("vs_2_0\n dcl_position v0\n mov oPos, v0\n mov oD0, c0\n mov oPts, c0.x");
     device->SetVertexShaderConstantF(0, {{3, 1, 1, 1}});

@@ -197,6 +197,10 @@ TEST_P(AvcStream, DecodesWhatEncodersMake) {
         UseTemporalPrediction(wishes);
         wishes.i_keyint_max = 5;
     };
+    const auto withoutColours = [](x264_param_t& wishes) {
+        UseTemporalPrediction(wishes);
+        wishes.i_csp = X264_CSP_I400;
+    };
     const SAvcStream ofPairs = EncodeAvc(64, 64, 9, pairs);
     const SAvcStream ofGroups = EncodeAvc(64, 48, 9, closedGroups);
     struct {
@@ -206,6 +210,7 @@ TEST_P(AvcStream, DecodesWhatEncodersMake) {
     } cases[] = {
         {"frames", EncodeAvc(64, 48, 9, frames), {}},
         {"pairs of macroblocks", ofPairs, {}},
+        {"grey", EncodeAvc(64, 48, 9, withoutColours), {}},
         {"fields", MakeFields(EncodeAvc(64, 32, 10, forFields)), {}},
         {"bottom fields with a time of their own", CountFromOffsets(ofPairs), {}},
         // The plain decoder leaves the key frame's old count to those that refer to it.

@@ -14,7 +14,7 @@ namespace {
 // Shapes that move against each other, so that vectors point everywhere, and noise that doesn't.
 void Draw(const x264_picture_t& picture, uint32_t width, uint32_t height, uint32_t time,
     bool isNoise, bool isPartlyStill, std::mt19937& random) {
-    for (uint32_t plane = 0; plane < 3; ++plane) {
+    for (int plane = 0; plane < picture.img.i_plane; ++plane) {
         const uint32_t shift = plane > 0;
         for (uint32_t y = 0; y < height >> shift; ++y) {
             for (uint32_t x = 0; x < width >> shift; ++x) {
@@ -117,7 +117,7 @@ SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
         wish(wishes);
     x264_t* encoder = x264_encoder_open(&wishes);
     x264_picture_t in, out;
-    x264_picture_alloc(&in, X264_CSP_I420, width, height);
+    x264_picture_alloc(&in, wishes.i_csp, width, height);
     std::mt19937 random(seed);
     SAvcStream stream;
     for (uint32_t time = 0; time < frameCount || x264_encoder_delayed_frames(encoder); ++time) {

@@ -165,7 +165,7 @@ void CRenderState::Process_PointSize(uint32_t value) {
 void CRenderState::SendPointSize() {
     const float least = std::min(pointSizeMin_, pointSizeMax_);
     processor_.SetPointSize(Dovr3D::SRange<float>{least, pointSizeMax_}.Clamp(pointSize_));
-    processor_.SetPointSizeMinimum(pointSizeMin_);
+    processor_.SetPointSizeMinimum(least);
     processor_.SetPointSizeMaximum(pointSizeMax_);
 }
 

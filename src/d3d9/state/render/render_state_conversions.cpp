@@ -17,12 +17,8 @@ Dovr3D::ECompareFunction ConvertCompareFunction(uint32_t function) {
         {Never, Never, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always}, function);
 }
 
-Dovr3D::EBlendFactor ConvertBlendFactor(uint32_t factor, bool isTargetWithoutAlpha) {
+Dovr3D::EBlendFactor ConvertBlendFactor(uint32_t factor) {
     using enum Dovr3D::EBlendFactor;
-    if (isTargetWithoutAlpha && factor == D3DBLEND_DESTALPHA)
-        return One;
-    if (isTargetWithoutAlpha && (factor == D3DBLEND_INVDESTALPHA || factor == D3DBLEND_SRCALPHASAT))
-        return Zero;
     return LookUp(
         {Zero, Zero, One, SourceColor, InverseSourceColor, SourceAlpha, InverseSourceAlpha,
             DestinationAlpha, InverseDestinationAlpha, DestinationColor, InverseDestinationColor,

@@ -94,10 +94,18 @@ void CMpeg2Objects::WriteMacroblocks(
     }
 }
 
+// What is missing is what the standard calls skipped: like the reference in a predicted picture,
+// and in a bidirectional one predicted as the macroblock before it.
 void CMpeg2Objects::FillWithMacroblocks(CCommandWriter& batch, uint32_t end) {
+    constexpr uint32_t kOneVectorInField = 1, kOneVectorInFrame = 2;
     Mpeg2Macroblock object = lastMacroblock_;
-    for (uint32_t which = 0; which < CMpeg2Macroblocks::SVectors().size(); ++which)
-        object.Set(object.Vector(which), 0);
+    if (isPredicted_ || (!isIntra_ && object.Get(object.kIntra))) {
+        object = {};
+        object.Set(object.kIntra, false);
+        object.Set(object.kForward, true);
+        object.Set(object.kMotionType, isField_ ? kOneVectorInField : kOneVectorInFrame);
+        object.Set(object.kFieldSelects, isBottomField_);
+    }
     WriteEmpty(batch, object, end);
 }
 
