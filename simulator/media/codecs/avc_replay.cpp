@@ -186,6 +186,15 @@ void CAvcReplay::WriteFrame(SFrame& frame, std::optional<bool> lacksBottom) {
 }
 
 void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) {
+    // What nobody needs any more leaves its place to this one; a field's own frame can't yet.
+    const auto release = [&](bool isOwn) {
+        for (const SAvcReference& reference : coded.references) {
+            SFrame& used = *frameOf_[&reference];
+            if ((&used == &frame) == isOwn && --used.useCount == 0)
+                unneeded_.push_back(&used);
+        }
+    };
+    release(false);
     AppendAvcUnit(stream_, WriteAvcPictureSet(coded.set).Bytes());
     for (const SAvcCodedSlice& slice : coded.slices) {
         SAvcSliceHeader header = slice.header;
@@ -202,10 +211,7 @@ void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) 
         AppendAvcUnit(stream_, bits.Bytes());
     }
     SendUnit();
-    for (const SAvcReference& reference : coded.references) {
-        if (SFrame& used = *frameOf_[&reference]; --used.useCount == 0)
-            unneeded_.push_back(&used);
-    }
+    release(true);
 }
 
 void CAvcReplay::WriteGrey(const SFrame& frame, SShape shape) {

@@ -57,7 +57,7 @@ TEST_P(Mpeg2Stream, ShowsWhatHasComeOfPicturesWithLostSlices) {
 }
 
 TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
-    for (const uint32_t seed : GetSeeds(20)) {
+    for (const uint32_t seed : GetSeeds(30)) {
         std::mt19937 random(seed);
         const auto oneOf = [&](uint32_t count) -> uint32_t { return random() % count; };
         const bool fillsGaps = oneOf(2);
