@@ -89,7 +89,12 @@ void CVorn4CommonSplitInstruction::RecordLiveWrittenRegisters(const CRegisterSet
         return;
     unusedParts_ = 0;
     for (uint32_t i = 0; i < std::min(GetDestinationCount(), 64u); ++i) {
-        if (!IsDestinationIn(i, live))
+        const SWrittenSlot& part = Destination(i);
+        // Another split of the same answer may read the part.
+        const bool isReadAgain =
+            std::ranges::any_of(ReadRegisters().subspan(part.offset, part.count),
+                [&](uint32_t reg) { return live.IsSet(reg); });
+        if (!IsDestinationIn(i, live) && !isReadAgain)
             unusedParts_ |= uint64_t{1} << i;
     }
 }

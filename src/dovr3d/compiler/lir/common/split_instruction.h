@@ -20,10 +20,7 @@ public:
         uint32_t simdWidth, const SRegisterGroup& group);
 
     // Whether a CHANNELSPLITREG lets go of components that nobody reads. False at first.
-    void SetDropsUnusedParts(bool dropsUnusedParts) {
-        dropsUnusedParts_ = dropsUnusedParts;
-        unusedParts_ = 0;
-    }
+    void SetDropsUnusedParts(bool dropsUnusedParts) { dropsUnusedParts_ = dropsUnusedParts; }
 
     bool IsSplit() const override { return true; }
     bool HasSourceDestinationConflict() const override { return true; }

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "dovr3d/compiler/lir/common/split_instruction.h"
-#include "dovr3d/compiler/lir/values/ssa_mapping_table.h"
 #include "dovr3d/compiler/passes/functions/kernel_function.h"
 #include "dovr3d/compiler/passes/functions/kernel_function_list.h"
 #include "dovr3d/compiler/passes/graph/called_function.h"
@@ -30,6 +28,11 @@ uint8_t SelectComponents(uint8_t swizzle, uint8_t ofResult) {
             selected |= 1 << GetSelector(swizzle, component);
     }
     return selected;
+}
+
+bool ReadsResultOf(const CVorn4LIRInstruction& instruction, const CVorn4LIRInstruction& previous) {
+    return std::ranges::find_first_of(instruction.ReadRegisters(), previous.WrittenRegisters()) !=
+           instruction.ReadRegisters().end();
 }
 
 } // namespace
@@ -137,20 +140,13 @@ bool CLivenessTransfer::IsNeeded(CVorn4LIRInstruction& instruction) const {
 
 // ---- Sources
 
-// Two samples that turned out to be one leave a split each.
-bool CLivenessTransfer::SharesItsSource(const CVorn4LIRInstruction& split) const {
-    const CVorn4SSAMappingTable& table = *graph_.GetKernel().ssa;
-    const auto registers = split.ReadRegisters();
-    return table.IsActive() && !registers.empty() && table.GetUseCount(registers[0]) > 1;
-}
-
 uint32_t CLivenessTransfer::DropUnusedSources(
     CVorn4LIRInstruction& instruction, const CVorn4LIRInstruction* previous) const {
-    // Each would leave out parts of its own, and only what nobody has leaves no gap.
-    if (instruction.IsSplit() && SharesItsSource(instruction))
-        static_cast<CVorn4CommonSplitInstruction&>(instruction).SetDropsUnusedParts(false);
-    const bool isSplitOfSample =
-        instruction.IsSplit() && previous && previous->IsChannelSerialSample();
+    // Only the split right behind a message follows what that leaves out. One further on reads the
+    // whole answer.
+    if (instruction.IsSplit() && !(previous && ReadsResultOf(instruction, *previous)))
+        return kSuccess;
+    const bool isSplitOfSample = instruction.IsSplit() && previous->IsChannelSerialSample();
     if (isSplitOfSample || instruction.IsChannelSerialSample()) {
         if (!options_.prunesSamples)
             return kSuccess;

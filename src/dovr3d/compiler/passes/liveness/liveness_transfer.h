@@ -27,7 +27,6 @@ private:
     bool CanNarrow(const CVorn4LIRInstruction& instruction) const;
     uint8_t NarrowMasks(CVorn4LIRInstruction& instruction) const;
     bool IsNeeded(CVorn4LIRInstruction& instruction) const;
-    bool SharesItsSource(const CVorn4LIRInstruction& split) const;
     uint32_t DropUnusedSources(
         CVorn4LIRInstruction& instruction, const CVorn4LIRInstruction* previous) const;
     uint32_t FollowCall(const CVorn4LIRInstruction& call);

@@ -128,6 +128,18 @@ TEST_P(KernelPrograms, SampleForSixteenPixelsWhatOnlyABranchNeeds) {
     }
 }
 
+// The second sample is the first one again, and leaves out what only the first is asked for.
+TEST_P(KernelPrograms, SampleForSixteenPixelsWhatABranchSamplesAgain) {
+    const CPixelKernel kernel(
+        kDeclarations +
+            "dcl t0, 2d \n dcl s0 \n dcl r0-r1 \n sample r1, v0, t0, s0 \n mov r0, r1.y \n"
+            "ifc_gt v0.x, 1.0 \n mov r1, v0 \n endif \n"
+            "ifc_gt v0.y, 1.0 \n sample r1, v0, t0, s0 \n endif \n"
+            "add r0, r0, r1.xzww \n mov o0, r0",
+        Setup());
+    EXPECT_THAT(kernel.GetWidths(), ElementsAre(8, 16));
+}
+
 TEST_P(KernelPrograms, SpillVertices) {
     constexpr uint32_t kVectors = 135;
     CVertexKernel kernel(MakeCrowded(kVectors), Setup());
