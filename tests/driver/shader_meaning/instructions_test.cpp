@@ -365,6 +365,21 @@ TEST_P(Instructions, OfTheOldPixelShadersReadTextures) {
     ExpectMeaning("ps_1_4; texld r0, t0");
 }
 
+// The samples become one, whose answer each reader takes apart for itself.
+TEST_P(Instructions, MayAskForTheSameTexelAgain) {
+    ExpectMeaning("ps_2_x; def c30, 2, 2, -0.375, 0; def c31, 0.5, 8, 0, 0.25; defi i4, 4, 0, 1, 0;"
+                  "dcl t0; dcl t1; dcl t2; dcl t3; dcl_volume s15;"
+                  "mov r1, c8.x; add r2, t0.zywx, c17; mul r3, t2, c21; add r4, t3.xxyz, c4;"
+                  "setp_le p0, r4, c2;"
+                  "if_ne r1.x, r2.y; callnz l0, !p0.x; (!p0.y) max r4.zw, t2, -r4.xzzw; endif;"
+                  "if p0.z; rep i4; break_eq r2.w, r4.w; endrep; endif; call l0;"
+                  "if !p0.w; mov r1, c30.w; endif; abs r5, r1; dp2add r4, c14, -r2, r5.x; call l0;"
+                  "if !b1; call l0; sub r1.zw, r4.x, r3.wyxx; endif;"
+                  "add r0, r1, c31.x; nrm r2.xyz, r0; call l0; max r3, r2, -r1;"
+                  "cmp r4.yw, r3, c30, -t1; mad r0.x, r4.y, r4.y, c31.x; mov oC0, r0; ret;"
+                  "label l0; texld r1, t2, s15; ret");
+}
+
 // No jump of the GPU reaches over all of them, but only a branch needs one.
 TEST_P(Instructions, MayBeMoreThanABranchHolds) {
     const auto write = [](uint32_t first, uint32_t inBranch, uint32_t last) {

@@ -63,6 +63,8 @@ CPrivateCommandTransport::CPrivateCommandTransport(CContext& context)
 
 CPrivateCommandTransport::~CPrivateCommandTransport() {
     SafeRelease(commandProcessor_);
+    for (SQueryPlace& place : queryPlaces_)
+        SafeRelease(place.resource);
 }
 
 uint32_t CPrivateCommandTransport::Initialize() {
@@ -234,6 +236,64 @@ void CPrivateCommandTransport::BeginNextBatch() {
     CPublicStateProcessor* stateProcessor = context_.GetStateProcessor();
     if (stateProcessor && context_.UsesRelocations())
         stateProcessor->OnNewBatch();
+}
+
+void CPrivateCommandTransport::SetQueryPlace(uint32_t which, CResource* resource, uint32_t offset) {
+    if (which >= std::size(queryPlaces_))
+        return;
+    SetReference(queryPlaces_[which].resource, resource);
+    queryPlaces_[which].offset = offset;
+}
+
+template <class Write>
+uint32_t CPrivateCommandTransport::WriteTo(const SQueryPlace& place, uint32_t size, Write write) {
+    if (!place.resource)
+        return kInvalidRequest;
+    uint8_t* cursor;
+    const uint32_t result = ReserveSpace(size, cursor);
+    if (!Succeeded(result))
+        return result;
+    const uint32_t allocation =
+        context_.UsesRelocations()
+            ? context_.GetResourceManager()->ResolveResource(*place.resource, EAccess::Write)
+            : 0;
+    if (context_.UsesRelocations() && !allocation) {
+        ReleaseSpace(size);
+        return kOutOfBatchSpace;
+    }
+    write(cursor, allocation, place.resource->gpuAddress + place.offset);
+    ReleaseSpace();
+    return kSuccess;
+}
+
+uint32_t CPrivateCommandTransport::WriteQueryData(uint64_t value) {
+    CCommandProcessor& commands = *commandProcessor_;
+    const SQueryPlace& place = queryPlaces_[0];
+    return WriteTo(place, commands.GetFlushSize() + commands.GetStoreDataSize(),
+        [&](uint8_t* cursor, uint32_t allocation, uint64_t address) {
+            commands.WriteFlushDefault(cursor, FlushFlags::kAllCaches);
+            if (allocation)
+                commands.WriteStoreDataRelocated(cursor, allocation, place.offset, value);
+            else
+                commands.WriteStoreData(cursor, address, value);
+        });
+}
+
+uint32_t CPrivateCommandTransport::WriteQueryCountAndData(uint64_t value) {
+    CCommandProcessor& commands = *commandProcessor_;
+    const SQueryPlace& place = queryPlaces_[1];
+    return WriteTo(place, 2 * commands.GetFlushSize(),
+        [&](uint8_t* cursor, uint32_t allocation, uint64_t address) {
+            const auto write = [&](uint32_t flags, EPostSync what, uint32_t behind, uint64_t data) {
+                if (allocation)
+                    commands.WriteFlushRelocated(
+                        cursor, flags, what, allocation, place.offset + behind, data);
+                else
+                    commands.WriteFlush(cursor, flags, what, address + behind, data);
+            };
+            write(FlushFlags::kDepthStall, EPostSync::DepthCount, 0, 0);
+            write(0, EPostSync::Data, sizeof(uint64_t), value);
+        });
 }
 
 void CPrivateCommandTransport::AddPatchLocation(

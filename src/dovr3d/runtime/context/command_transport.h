@@ -19,6 +19,7 @@ namespace Dovr3D {
 
 class CCommandProcessor;
 class CContext;
+class CResource;
 
 class CPrivateCommandTransport : public Ktl::CObject<CAllocator> {
 public:
@@ -54,6 +55,17 @@ public:
     bool IsComputeUsed() const { return isComputeUsed_; }
     void SetComputeUsed() { isComputeUsed_ = true; }
 
+    // ---- Values that the GPU leaves where a query says. No caller reaches this: the query
+    // processors write for themselves.
+
+    // The first place is for WriteQueryData, the second for the other. The transport keeps a
+    // reference to the resource, which may be null.
+    void SetQueryPlace(uint32_t which, CResource* resource, uint32_t offset);
+    // Stores the value once all that was drawn has reached memory.
+    uint32_t WriteQueryData(uint64_t value);
+    // Stores how many samples have passed the depth test, and the value behind that.
+    uint32_t WriteQueryCountAndData(uint64_t value);
+
     // ---- For the resource manager and the command processor
 
     uint32_t GetAllocationListCapacity() const { return device_.GetAllocationListSize(client_); }
@@ -65,6 +77,14 @@ public:
     void AddPatchLocation(const uint8_t* address, uint32_t allocationIndex, uint32_t offset);
 
 private:
+    struct SQueryPlace {
+        CResource* resource = nullptr;
+        uint32_t offset = 0;
+    };
+
+    // Calls write(cursor, allocation, address) with the place's index in the batch, or its address.
+    template <class Write>
+    uint32_t WriteTo(const SQueryPlace& place, uint32_t size, Write write);
     uint32_t Reserve(uint32_t size, uint8_t*& cursor);
     uint32_t StartBatch();
     uint32_t EndBatch();
@@ -79,6 +99,7 @@ private:
     CCommandProcessor* commandProcessor_ = nullptr;
     Ktl::CDynamicArray<D3DDDI_PATCHLOCATIONLIST, CAllocator> patchLocations_;
     uint32_t patchLocationCount_ = 0;
+    SQueryPlace queryPlaces_[2];
     uint32_t lastSubmittedSequence_ = 0;
     uint32_t stateAreaSize_ = kFirstStateAreaSize;
     // What is kept free so that every batch can be ended.

@@ -98,6 +98,38 @@ TEST_P(Transport, WhatIsRefusedOrDiscardedLosesNoLaterBatch) {
     EXPECT_TRUE(context->GetResourceManager()->IsSequenceComplete(4));
 }
 
+TEST_P(Transport, LeavesValuesWhereAQuerySays) {
+    Get().AcquireCommandBuffer();
+    EXPECT_EQ(Get().WriteQueryData(1), kInvalidRequest);
+    CPrivateResource* answers;
+    ASSERT_EQ(
+        CPrivateResource::Create(device, EPrivateBufferKind::ReadBack, 64, 0, answers), kSuccess);
+    const uint32_t handle = answers->allocationHandle;
+    Get().SetQueryPlace(0, answers, 8);
+    Get().SetQueryPlace(1, answers, 32);
+    SafeRelease(answers);
+
+    device.allocationListSize = 2;
+    const uint32_t space = Get().GetAvailableSpace();
+    EXPECT_EQ(Get().WriteQueryData(1), kOutOfBatchSpace);
+    device.allocationListSize = 256;
+    EXPECT_EQ(Get().GetAvailableSpace(), space);
+    EXPECT_EQ(Get().WriteQueryData(0x500000007), kSuccess);
+    EXPECT_EQ(Get().WriteQueryCountAndData(0x900000001), kSuccess);
+    EXPECT_EQ(Get().Flush(), kSuccess);
+
+    const auto& batch = device.batches.at(0);
+    const uint32_t listed = batch.allocations.size() - 1;
+    EXPECT_EQ(batch.allocations[listed].hAllocation, handle);
+    const uint32_t store[] = {0x90000001, listed, 8, 0x10400003, 0, 0, 7, 5};
+    const uint32_t count[] = {0xFA000001, listed, 32, 0x7A000003};
+    EXPECT_FALSE(std::ranges::search(batch.words, store).empty());
+    EXPECT_FALSE(std::ranges::search(batch.words, count).empty());
+    uint64_t value;
+    std::memcpy(&value, &device.allocations.at(handle).bytes[40], sizeof value);
+    EXPECT_EQ(value, 0x900000001u);
+}
+
 TEST_P(Transport, LeavesTheBufferOfAnotherClientAlone) {
     device.SetCommandBufferClient(ECommandBufferClient::Media);
     EXPECT_EQ(Get().GetAvailableSpace(), 0u);
