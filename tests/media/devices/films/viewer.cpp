@@ -40,6 +40,9 @@ bool CViewer::IsDue(const SPaint& paint, const SShownPicture& shown) const {
         return moment == due;
     if (!paint.framesBack)
         return moment == due || moment == firstField;
+    // Frames that have no end lie further apart, and too far for a deinterlacer.
+    if (!screening_.hasEnds && paint.framesBack > 1 && moment == due)
+        return true;
 
     const int32_t fieldBefore = GetMoment(paint.GetFrameBefore(), true);
     const int32_t shownByDeinterlacer = paint.isLaterField ? firstField : fieldBefore;
