@@ -307,7 +307,8 @@ TEST_P(VideoProcessors, HdConvertsRatesFromTheFramesAhead) {
     DXVAHDDDI_SURFACE frames[4];
     for (DXVAHDDDI_SURFACE& frame : frames)
         frame = {Surface(FourCc("NV12"), 256, 256)->handle, 0};
-    ASSERT_EQ(BltStreams({{TRUE, 1, 0, 0, 3, nullptr, frames[0], frames + 1}}), S_OK);
+    for (const UINT index : {0, 1})
+        ASSERT_EQ(BltStreams({{TRUE, index, 0, 0, 3, nullptr, frames[0], frames + 1}}), S_OK);
     EXPECT_EQ(dispatches.size(), GetParam() == sim::kGeneration7 ? 12u : 1u);
 }
 
