@@ -312,6 +312,23 @@ TEST_P(VideoProcessors, HdConvertsRatesFromTheFramesAhead) {
     EXPECT_EQ(dispatches.size(), GetParam() == sim::kGeneration7 ? 12u : 1u);
 }
 
+// Whoever has kept something of a frame compares the count. Draws are marked late.
+TEST_P(VideoProcessors, CountWhatIsDrawnIntoAFrameAtOnceAndOnce) {
+    Open();
+    sim::SResource* frame = device->CreateResource({.format = FourCc("UYVY"),
+        .width = 64,
+        .height = 64,
+        .flags = D3DDDI_RESOURCEFLAGS::RenderTarget});
+    const auto surface = MediaOsSurface::FromHandle(GetMediaDevice(), frame->handle, 0);
+    device->SetRenderTarget(0, frame);
+    const uint32_t before = surface.GetWriteCount();
+    device->Clear(D3DCLEAR_TARGET, 0);
+    const uint32_t drawn = surface.GetWriteCount();
+    EXPECT_NE(drawn, before);
+    device->Flush();
+    EXPECT_EQ(surface.GetWriteCount(), drawn);
+}
+
 TEST_P(VideoProcessors, AnOlderRuntimeGetsNoHdEntries) {
     Open();
     EXPECT_TRUE(device->Functions().pfnVideoProcessBltHD);
