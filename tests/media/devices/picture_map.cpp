@@ -126,7 +126,14 @@ std::optional<SSource> Find(const sim::SMediaDispatch& kernel, ELayer layer, con
 std::optional<SPoint> CPictureMap::FindVideo(SPoint pixel) const {
     std::optional<SPoint> found;
     for (const sim::SMediaDispatch& kernel : kernels_ | std::views::reverse) {
-        if (const std::optional<SSource> place = Find(kernel, ELayer::Video, found.value_or(pixel)))
+        const SPoint at = found.value_or(pixel);
+        std::optional<SSource> place = Find(kernel, ELayer::Video, at);
+        // At an edge the pass before may have written only the pixel next to that place.
+        for (const double x : {0.0, 0.5, -1.0}) {
+            for (const double y : {0.0, 0.5, -1.0})
+                place = place || !found ? place : Find(kernel, ELayer::Video, {at.x + x, at.y + y});
+        }
+        if (place)
             found = place->point;
     }
     return found;

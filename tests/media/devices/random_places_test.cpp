@@ -72,6 +72,10 @@ protected:
             {subtitleX, subtitleY, std::min(subtitleX + 1 + below(100), kTargetWidth),
                 std::min(subtitleY + 1 + below(60), kTargetHeight)},
             {below(10), below(10), 20 + below(100), 20 + below(44)}}};
+        // Where the video is stretched most.
+        if (const RECT& video = scene.video.destination; isStretched && below(2))
+            scene.subStreams[0].destination = {
+                video.left + 4, video.top + 4, video.left + 64, video.top + 20};
     }
 
     static std::vector<SPoint> GetPoints(const RECT& rect) {
@@ -80,7 +84,8 @@ protected:
             {double((rect.left + rect.right) / 2), double((rect.top + rect.bottom) / 2)}};
     }
 
-    // What is cut off at the target's edges begins with a whole pixel of its source.
+    // What is cut off at the target's edges begins with a whole pixel of its source, and video with
+    // a sample of chroma.
     void ExpectPlace(
         const std::optional<SPoint>& found, const SLayer& layer, const SPoint& pixel) const {
         const RECT &from = layer.source, &to = layer.destination;
@@ -88,7 +93,8 @@ protected:
         const SStretch down = {to.top, to.bottom, from.top, from.bottom};
         const bool isCut =
             to.left < 0 || to.top < 0 || to.right > kTargetWidth || to.bottom > kTargetHeight;
-        const double least = isCut ? 1.6 : 0.6; // and a pixel of the target
+        const bool mayMove = isCut || from.left % 2 || from.top % 2;
+        const double least = mayMove ? 1.6 : 0.6; // and a pixel of the target
         ASSERT_TRUE(found) << "nothing at " << pixel.x << ", " << pixel.y;
         EXPECT_NEAR(found->x, across.Find(pixel.x), least + across.GetScale())
             << "at " << pixel.x << ", " << pixel.y;
