@@ -36,6 +36,8 @@ struct SDrawContext {
     CKernelCache& kernels;
     SCounters& counters;
     SStatistics& statistics;
+    // The batch's own memory lies where the last one had its surfaces, and a cache may hold those.
+    const bool mayMeetOldSurfaces;
 
     uint32_t Generation() const { return state.Generation(); }
     bool IsSixth() const { return Generation() == kGeneration6; }
@@ -48,7 +50,8 @@ struct SDrawContext {
 
     // Record number `index` of those to which a pointer leads.
     template <size_t kWords>
-    std::array<uint32_t, kWords> DynamicState(uint32_t pointer, uint32_t index, const char* name) const {
+    std::array<uint32_t, kWords> DynamicState(
+        uint32_t pointer, uint32_t index, const char* name) const {
         if (!Above(pointer, 5))
             Refuse("nothing points to ", name);
         return memory.Words<kWords>(DynamicBase() + Above(pointer, 5) + 4 * kWords * index, name);
@@ -59,10 +62,12 @@ struct SDrawContext {
         return IsSixth() ? Get(ECommand::PointToMergeStates)[word] : Get(later)[1];
     }
     std::array<uint32_t, 2> BlendState(uint32_t target) const {
-        return DynamicState<2>(MergePointer(1, ECommand::PointToBlendStates), target, "the blend state");
+        return DynamicState<2>(
+            MergePointer(1, ECommand::PointToBlendStates), target, "the blend state");
     }
     std::array<uint32_t, 3> DepthStencilState() const {
-        return DynamicState<3>(MergePointer(2, ECommand::PointToDepthStencil), 0, "the depth-stencil state");
+        return DynamicState<3>(
+            MergePointer(2, ECommand::PointToDepthStencil), 0, "the depth-stencil state");
     }
     std::array<uint32_t, 6> ColourState() const {
         return DynamicState<6>(MergePointer(3, ECommand::PointToColorState), 0, "the colour state");

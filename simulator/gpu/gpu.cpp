@@ -14,6 +14,7 @@ enum EFlushWrite : uint32_t { kNothing, kValue, kPassedSamples, kTime };
 // Of the flush command.
 constexpr std::pair<uint32_t, ECache> kEmptiedCaches[] = {
     {0, ECache::Depth}, {4, ECache::Vertices}, {10, ECache::Textures}, {12, ECache::Targets}};
+constexpr uint32_t kStateCache = 2;
 
 constexpr uint32_t kFirstCounter = 0x2310;
 constexpr uint32_t kTimeRegister = 0x2358;
@@ -47,6 +48,7 @@ std::vector<std::string> CGpu::Run(const SBatch& batch) {
         onListing_("batch of " + std::to_string(4 * batch.words.size()) + " bytes:\n" +
                    List(program.commands));
     const CMemory memory(batch, program.localArea, &caches_);
+    mayMeetOldSurfaces_ = true;
     std::vector<std::string> refusals;
     for (const SCommand& command : program.commands) {
         try {
@@ -95,6 +97,7 @@ void CGpu::Flush(const std::vector<uint32_t>& w, const CMemory& memory) {
         if (Bit(w[1], bit))
             caches_.Empty(cache);
     }
+    mayMeetOldSurfaces_ &= !Bit(w[1], kStateCache);
     const uint32_t write = Bits(w[1], 15, 14);
     if (write != kNothing) {
         memory.Publish(Above(w[2], 3), write == kValue           ? Join(w[3], w[4])
@@ -123,7 +126,8 @@ void CGpu::Draw(const SCommand& command, const CMemory& memory) {
     const SDraw draw = SDraw::Decode(command.words, state_.Generation());
     if (!draw.vertexCount || !draw.instanceCount)
         return;
-    const SDrawContext context = {state_, memory, kernels_, counters_, statistics_};
+    const SDrawContext context = {
+        state_, memory, kernels_, counters_, statistics_, mayMeetOldSurfaces_};
     CheckPipeline(context);
     const CVertexFetch fetch(context, draw);
     CVertexStage vertexStage(context);

@@ -35,6 +35,7 @@ private:
     CPipelineState state_;
     CKernelCache kernels_;
     CCaches caches_;
+    bool mayMeetOldSurfaces_ = false;
     SCounters counters_;
     std::map<uint32_t, uint32_t> registers_;
     uint64_t executed_ = 0;

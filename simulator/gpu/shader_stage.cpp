@@ -164,6 +164,8 @@ void CShaderStage::AccessMemory(const eu::SMessage& message) {
 const SSurface& CShaderStage::Surface(uint32_t entry, bool isTarget) {
     if (const auto found = surfaces_.find({entry, isTarget}); found != surfaces_.end())
         return found->second;
+    if (context_.mayMeetOldSurfaces)
+        Refuse("the state cache may hold a surface of the last batch");
     const SStageCommands& commands = CommandsOf(stage_);
     const uint32_t table =
         Above(context_.IsSixth() ? context_.Get(ECommand::BindSurfaces, commands.word)[0]

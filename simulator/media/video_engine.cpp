@@ -123,7 +123,12 @@ void CVideoEngine::Execute(SVideoCommand& command) {
     } else if (name == "Copy") {
         const auto source = Read(copySource_, Bits(command[2], 27, 0), Bits(command[1], 22, 0));
         const SRegion destination = memory_.From(copyDestination_, "the destination");
-        leftData_.targets.erase(copyDestination_);
+        // Who refers to the copy of a picture refers to that picture.
+        if (const auto copied = leftData_.targets.find(copySource_.start);
+            copied != leftData_.targets.end())
+            leftData_.targets[copyDestination_] = copied->second;
+        else
+            leftData_.targets.erase(copyDestination_);
         std::memmove(destination.Write(Bits(command[3], 27, 0), source.size()), source.data(),
             source.size());
     }

@@ -186,6 +186,15 @@ void CAvcReplay::WriteFrame(SFrame& frame, std::optional<bool> lacksBottom) {
 }
 
 void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) {
+    // What nobody needs any more leaves its place to this one; a field's own frame can't yet.
+    const auto release = [&](bool isOwn) {
+        for (const SAvcReference& reference : coded.references) {
+            SFrame& used = *frameOf_[&reference];
+            if ((&used == &frame) == isOwn && --used.useCount == 0)
+                unneeded_.push_back(&used);
+        }
+    };
+    release(false);
     AppendAvcUnit(stream_, WriteAvcPictureSet(coded.set).Bytes());
     for (const SAvcCodedSlice& slice : coded.slices) {
         SAvcSliceHeader header = slice.header;
@@ -202,15 +211,13 @@ void CAvcReplay::WriteCoded(const SAvcCodedPicture& coded, const SFrame& frame) 
         AppendAvcUnit(stream_, bits.Bytes());
     }
     SendUnit();
-    for (const SAvcReference& reference : coded.references) {
-        if (SFrame& used = *frameOf_[&reference]; --used.useCount == 0)
-            unneeded_.push_back(&used);
-    }
+    release(true);
 }
 
 void CAvcReplay::WriteGrey(const SFrame& frame, SShape shape) {
-    // Sixteen by sixteen pixels like their mean, without coefficients.
-    constexpr uint32_t kGreyMacroblock = 0b00100'1'1'1;
+    // Sixteen by sixteen pixels like their mean, the same for the colours if there are any, and no
+    // coefficients.
+    constexpr uint32_t kGreyMacroblock = 0b00100'1'1'1, kWithoutColours = kGreyMacroblock >> 1;
     constexpr uint32_t kNoDeblocking = 1;
     SAvcSliceHeader header;
     header.pictureSet = greySet_.id;
@@ -221,7 +228,10 @@ void CAvcReplay::WriteGrey(const SFrame& frame, SShape shape) {
     for (uint32_t macroblock = 0; macroblock < count; ++macroblock) {
         if (sequence_.isMbaff && !shape.isField && macroblock % 2 == 0)
             bits.Put(0, 1); // a pair of frame macroblocks
-        bits.Put(kGreyMacroblock, 8);
+        if (sequence_.chromaFormat)
+            bits.Put(kGreyMacroblock, 8);
+        else
+            bits.Put(kWithoutColours, 7);
     }
     bits.Close();
     AppendAvcUnit(stream_, bits.Bytes());

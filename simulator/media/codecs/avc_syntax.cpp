@@ -234,12 +234,14 @@ void CodeSliceHeader(
     }
     CodeModifications(bits, header);
     if (header.HasWeights(set)) {
-        for (uint32_t& denominator : header.weightDenominators)
+        const bool hasColours = sequence.chromaFormat;
+        for (uint32_t& denominator : std::span(header.weightDenominators).first(1 + hasColours))
             bits.Unsigned(denominator);
         for (uint32_t list = 0; list < header.ListCount(); ++list) {
             for (auto& entry : std::span(header.weights[list]).first(header.counts[list])) {
                 CodeWeights(bits, std::span(entry).first(1), header.weightDenominators[0]);
-                CodeWeights(bits, std::span(entry).subspan(1), header.weightDenominators[1]);
+                if (hasColours)
+                    CodeWeights(bits, std::span(entry).subspan(1), header.weightDenominators[1]);
             }
         }
     }

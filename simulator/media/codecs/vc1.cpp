@@ -29,13 +29,6 @@ std::shared_ptr<const SCodedFrame> MakeRepeatingFrame(
     return frame;
 }
 
-// Damaged pictures leave none. Where one is lost, fields may meet the vectors of a whole frame, or
-// the other way round.
-bool HasVectorsFor(const SPicture& header, const SCodedPicture& reference) {
-    const auto* frame = dynamic_cast<const SCodedFrame*>(&reference);
-    return frame && frame->first && frame->first->header.IsField() == header.IsField();
-}
-
 class CVc1Decoding {
 public:
     CVc1Decoding(const SVideoPicture& commands, CLeftData& leftData)
@@ -59,6 +52,7 @@ public:
         // The commands say how the intensity of references is changed, and by how much.
         read.field.header.DropCompensation();
         const SPicture& header = read.field.header;
+        isRangeReduced_ = header.isRangeReduced;
         (isSecond ? frame->second : frame->first) = read.field;
         leftData_.targets[target] = frame;
 
@@ -82,13 +76,15 @@ private:
                                               : ERows::Top;
         std::shared_ptr<const SCodedFrame> anchor;
         if (header.Type() == EType::B) {
-            const auto backward = leftData_.targets.find(commands_.Reference(1));
-            if (backward != leftData_.targets.end() && !HasVectorsFor(header, *backward->second))
+            const std::shared_ptr<const SCodedFrame> backward = FindBackwardReference();
+            // Damaged pictures leave no vectors.
+            if (backward && !backward->first)
                 return;
-            anchor = FindVectors();
+            if (backward)
+                current.sequence.hasOverlap = backward->sequence.hasOverlap;
+            anchor = FindVectors(header, backward);
             if (!anchor)
                 anchor = MakeRepeatingFrame(current.sequence, HasInterlacedReference(header, true));
-            current.sequence.hasOverlap = anchor->sequence.hasOverlap;
         }
         CSoftwareDecoder decoder(
             current.sequence.isAdvanced ? ESoftwareCodec::Vc1 : ESoftwareCodec::Wmv3,
@@ -110,7 +106,11 @@ private:
                 Refuse("the backward reference's edges are those of another kind of frame");
             SCodedFrame vectors = *anchor;
             vectors.sequence = current.sequence;
+            if (header.isRangeReduced)
+                TellCompensation(vectors.first->header);
             LoadReference(decoder.Decode(WriteFrame(vectors)), true, ERows::All);
+        } else if (header.isRangeReduced) {
+            TellCompensation(current.first->header);
         }
         const SPicturePlanes decoded =
             decoder.Decode(WriteFrame(current), [&](const SPicturePlanes& planes) {
@@ -164,8 +164,10 @@ private:
         const bool isBottom = toldField == ERows::Bottom;
         const uint32_t address = commands_.Reference(2 * isBottom + isBackward);
         surface_.Load(commands_.memory.From(address, "a reference"), planes, rows);
+        if (isRangeReduced_)
+            return;
         const SVideoCommand& prediction = commands_.Need("Vc1Prediction");
-        const uint32_t flags = commands_.IsGeneration6() ? prediction[6] : prediction[1] >> 8;
+        const uint32_t flags = CompensationFlags();
         const auto change = [&](uint32_t word, uint32_t firstFlag) {
             const uint32_t both = prediction[word] >> 8 * isBottom;
             if (Bit(flags, firstFlag + isBottom))
@@ -179,26 +181,45 @@ private:
         }
     }
 
+    // The decoder halves a reference's range before its intensity changes, so it has to do both.
+    void TellCompensation(SPicture& header) const {
+        const uint32_t values = commands_.Need("Vc1Prediction")[2];
+        if (Bit(CompensationFlags(), 2))
+            header.AddCompensation({Bits(values, 5, 0), Bits(values, 21, 16)});
+    }
+    uint32_t CompensationFlags() const {
+        const SVideoCommand& prediction = commands_.Need("Vc1Prediction");
+        return commands_.IsGeneration6() ? prediction[6] : prediction[1] >> 8;
+    }
+
     SRegion VectorsAt(uint32_t word) const {
         return commands_.memory.From(
             Above(commands_.Need("Vc1DirectMode")[word], 6), "the direct vectors");
     }
     uint32_t VectorBytes(const SCodedFrame& frame, bool isField) const {
-        return frame.sequence.Columns() * frame.sequence.Rows() / (isField ? 2 : 1) *
+        return frame.sequence.Columns() * frame.sequence.Rows(isField) *
                (commands_.IsGeneration6() ? 8 : 64);
     }
 
-    std::shared_ptr<const SCodedFrame> FindVectors() const {
+    std::shared_ptr<const SCodedFrame> FindBackwardReference() const {
+        const auto found = leftData_.targets.find(commands_.Reference(1));
+        return found == leftData_.targets.end()
+                   ? nullptr
+                   : std::dynamic_pointer_cast<const SCodedFrame>(found->second);
+    }
+
+    std::shared_ptr<const SCodedFrame> FindVectors(
+        const SPicture& header, const std::shared_ptr<const SCodedFrame>& backward) const {
         const bool isWide = commands_.Need("Vc1DirectMode").words.size() == 7;
         const SRegion memory = VectorsAt(isWide ? 4 : 2);
         // Zeros are the vectors of a frame that repeats the one before.
         if (std::ranges::count(memory.bytes.first(kVectorLine), 0) == kVectorLine)
             return nullptr;
-        auto found = leftData_.Find<SCodedFrame>(memory, kVectorLine);
-        const auto backward = leftData_.targets.find(commands_.Reference(1));
-        if (backward == leftData_.targets.end() || backward->second != found)
+        // The decoder knows no way from the vectors of fields to those of a frame, or back.
+        const bool isOtherKind = backward && backward->first->header.IsField() != header.IsField();
+        if (!isOtherKind && leftData_.Find<SCodedFrame>(memory, kVectorLine) != backward)
             Refuse("the direct vectors are not those of the backward reference");
-        return found;
+        return backward;
     }
 
     void LeaveVectors(const SPicture& header, std::shared_ptr<const SCodedFrame> frame) {
@@ -209,6 +230,7 @@ private:
     const SVideoPicture& commands_;
     const CPictureSurface surface_;
     CLeftData& leftData_;
+    bool isRangeReduced_ = false;
 };
 
 } // namespace

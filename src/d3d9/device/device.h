@@ -57,6 +57,7 @@ public:
     LH_D3DADAPTER& GetAdapter() const { return adapter_; }
     const SAdapterInfo& GetAdapterInfo() const;
     uint32_t GetInterface() const { return interface_; } // 9 for Direct3D 9
+    // No caller reaches this.
     uint32_t GetCpuFeatureLevel() const { return cpuFeatureLevel_; }
 
     // Null while the device is being made or destroyed. The context is set before it makes its

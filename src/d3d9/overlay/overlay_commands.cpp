@@ -4,6 +4,7 @@
 
 #include "d3d9/device/device.h"
 #include "d3d9/resources/kernel_escapes.h"
+#include "d3d9/resources/overlay_surface_sync.h"
 #include "d3d9/resources/resource.h"
 #include "platform/results.h"
 #include "platform/timers.h"
@@ -66,33 +67,41 @@ bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
     LH_D3DDEVICE& device = resource.GetDevice();
     const HANDLE context = device.GetGpuContextHandle(device.GetGpuContextIndex(kOverlaySlot));
 
+    COverlaySync& overlay = device.GetOverlaySync();
+    const D3DRESOURCE* shown = overlay.GetShownResource();
+    D3DSUBRESOURCE* previous =
+        shown ? shown->GetSubresource(overlay.GetShownSubresource()) : nullptr;
+    const bool isShown = previous == &surface;
+
+    // The signal stands behind what has been submitted, not behind what is being written. It is due
+    // for a picture that was refused, too.
     D3DALLOCSYNC& sync = surface.GetAllocation().sync;
+    if (sync.isAcquired && surface.IsBusy(EGpuUse::Write))
+        (void)device.Flush();
+    if (command == EOverlayCommand::Flip && isShown)
+        return true;
+    // What a GPU context that is gone has drawn is done.
+    const uint32_t drawing = sync.isAcquired && device.GetGpuContext(sync.lastGpuContext)
+                                 ? sync.lastGpuContext
+                                 : kMainGpuContext;
+    // What only the processor has written goes the same way. If the overlay's context took that
+    // signal itself, whoever draws next could be faster, and the overlay would wait for ever.
+    if (!isShown && !AcquireOverlaySurface(surface, drawing))
+        return false;
     if (sync.isAcquired) {
-        // The signal stands behind what has been submitted, not behind what is being written. It is
-        // due for a picture that was refused, too.
-        if (surface.IsBusy(EGpuUse::Write))
-            (void)device.Flush();
-        // What a GPU context that is gone has drawn is done.
-        const uint32_t drawing =
-            device.GetGpuContext(sync.lastGpuContext) ? sync.lastGpuContext : kMainGpuContext;
         if (!sync.isDrawn.Signal(device, device.GetGpuContextHandle(drawing)) ||
             !sync.isDrawn.Wait(device, context))
             return false;
         sync.isAcquired = false;
     }
 
-    COverlaySync& overlay = device.GetOverlaySync();
-    const D3DRESOURCE* shown = overlay.GetShownResource();
-    const D3DSUBRESOURCE* previous =
-        shown ? shown->GetSubresource(overlay.GetShownSubresource()) : nullptr;
-    if (command == EOverlayCommand::Flip && previous == &surface)
-        return true;
-    if (!SendOverlayCommand(surface, command))
+    if (!SendOverlayCommand(surface, command)) {
+        // Nobody flips away from it, but the overlay's context still has that wait before it.
+        if (!isShown)
+            sync.isFree.Signal(device, context);
         return false;
-    // Whoever draws into it next must wait for the flip to another, also when the processor wrote
-    // it and nobody has taken this signal yet.
-    sync.isFree.Wait(device, context);
-    if (command != EOverlayCommand::Create && previous && previous != &surface)
+    }
+    if (command != EOverlayCommand::Create && previous && !isShown)
         previous->GetAllocation().sync.isFree.Signal(device, context);
     overlay.SetShownSurface(&resource, resource.GetIndexOf(surface));
     return true;

@@ -24,6 +24,7 @@ SColorKeyRange ColorKeyToArgb(uint32_t key, ESurfaceFormat format);
 
 // What the sampler of a texture of this format must be told for an A8R8G8B8 border. Hardware that
 // converts borders itself needs it for video formats only.
+// No caller reaches this for others: every GPU that gets a device converts them.
 uint32_t ConvertBorderColor(uint32_t color, const SFormat& format, bool doesHardwareConvert);
 
 // The bytes that an A8R8G8B8 colour, or an AYUV one, is stored as; 0 for a format without a rule.

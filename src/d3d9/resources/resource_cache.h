@@ -32,7 +32,7 @@ public:
     HRESULT Trim() { return Shrink(kCapacity); }
     HRESULT Empty() { return Shrink(0); }
 
-    uint32_t GetHitCount() const { return hitCount_; }
+    uint32_t GetHitCount() const { return hitCount_; } // No caller reaches this.
 
 private:
     HRESULT Shrink(uint32_t count);

@@ -45,6 +45,8 @@ struct SFormat {
     bool IsSigned() const;
     // The GPU keeps more of it than its memory shows, which must be resolved for other readers.
     bool IsDepth() const;
+    // As applications know it: in the memory of every 24-bit depth there is room for one.
+    bool HasStencil() const { return surfaceFormat == ESurfaceFormat::D24S8; }
     // It is sampled with a comparison.
     bool IsShadowMap() const;
     // Its name is four characters, and its texels are no blocks.

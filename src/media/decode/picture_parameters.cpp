@@ -16,7 +16,7 @@ void ReadShape(SMpegPicture& picture) {
                      : from.bPicBackwardPrediction ? EPictureCoding::Bidirectional
                                                    : EPictureCoding::Predicted;
     picture.structure = EPictureStructure{from.bPicStructure & 3u};
-    picture.isSecondField = from.bSecondField & 1;
+    picture.isSecondField = picture.IsField() && from.bSecondField & 1;
     picture.isInterlacedField = picture.IsField() && !picture.IsProgressive();
 
     const uint32_t width = from.wPicWidthInMBminus1 + 1;

@@ -92,6 +92,9 @@ struct SEncodePicture {
     // Whether its kernels read what packing has made of earlier pictures, or write where one may
     // still be reading.
     bool waitsForPacking = false;
+    // Other pictures' sources that its kernels read: those of its references, where the caller has
+    // them searched.
+    std::array<MediaOsResource, 16> searchedSources;
     SPackingPlan packing;
 };
 

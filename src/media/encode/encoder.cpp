@@ -154,7 +154,7 @@ HRESULT CEncoder::Encode(SEncodePicture& picture) {
     if (picture.IsPacked() && packer_.MakeRoom(picture) < 0)
         return E_OUTOFMEMORY;
 
-    if (!WaitForSource(picture))
+    if (!WaitForSources(picture))
         return E_OUTOFMEMORY;
     context_.device.workloadTag.BeginPicture();
     context_.status.Begin(picture);
@@ -172,12 +172,17 @@ HRESULT CEncoder::Encode(SEncodePicture& picture) {
     return S_OK;
 }
 
-bool CEncoder::WaitForSource(const SEncodePicture& picture) {
-    const auto wait = [&](uint32_t slot) {
-        return context_.device.WaitForResources(slot, picture.source, D3d::EGpuUse::Read);
+bool CEncoder::WaitForSources(const SEncodePicture& picture) {
+    const auto wait = [&](uint32_t slot, const MediaOsResource& source) {
+        return context_.device.WaitForResources(slot, source, D3d::EGpuUse::Read);
     };
-    return (!picture.IsSearched() || wait(context_.GetKernelSlot())) &&
-           (!picture.IsPacked() || wait(context_.GetPackingSlot()));
+    const auto waitInKernels = [&](const MediaOsResource& source) {
+        return wait(context_.GetKernelSlot(), source);
+    };
+    return (!picture.IsSearched() ||
+               (waitInKernels(picture.source) &&
+                   std::ranges::all_of(picture.searchedSources, waitInKernels))) &&
+           (!picture.IsPacked() || wait(context_.GetPackingSlot(), picture.source));
 }
 
 HRESULT CEncoder::Search(const SEncodePicture& picture) {

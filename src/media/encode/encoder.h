@@ -37,8 +37,9 @@ private:
     bool CanDo(EEncodeFunction function) const;
     HRESULT Execute(EEncodeFunction function, std::span<const uint8_t> input);
     HRESULT Encode(SEncodePicture& picture);
-    // Lets each engine that reads it wait for those who write it.
-    bool WaitForSource(const SEncodePicture& picture);
+    // Lets each engine that reads it wait for those who write it, and the kernels for all that they
+    // search.
+    bool WaitForSources(const SEncodePicture& picture);
     HRESULT Search(const SEncodePicture& picture);
     HRESULT Pack(const SEncodePicture& picture);
     HRESULT SubmitKernelTag(const SEncodePicture& picture);

@@ -56,6 +56,8 @@ struct SLayerBlend {
 };
 
 struct SLumaKey {
+    bool operator==(const SLumaKey&) const = default;
+
     uint16_t low = 0;
     uint16_t high = 0;
 };

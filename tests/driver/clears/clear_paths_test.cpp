@@ -2,6 +2,7 @@
 // must leave what a plain model does.
 #include <random>
 
+#include "platform/host.h"
 #include "services/adapter_flag.h"
 #include "support/driver/driver_test.h"
 
@@ -199,6 +200,32 @@ TEST_P(ClearPaths, AnOcclusionQueryCountsNoClear) {
     DrawQuad(0xFFFFFFFF, 0.25f, {0, 0, 5, 1});
     device->EndQuery(query);
     EXPECT_EQ(device->QueryResult<UINT>(query), 11u);
+}
+
+// Also where memory was short before, when the surface was bound.
+TEST_P(ClearPaths, AClearThatFindsNoMemorySaysSo) {
+    const auto isDoneWithout = [](uint32_t allocation, auto call) {
+        platform::FailAllocation(allocation);
+        bool isDone = true;
+        try {
+            call();
+        } catch (const sim::CCallFailed&) {
+            isDone = false;
+        }
+        platform::StopFailingAllocations();
+        return isDone;
+    };
+    uint32_t failures = 0;
+    for (uint32_t allocation = 1; allocation < 8; ++allocation) {
+        sim::SResource* surface = device->CreateRenderTarget(kSide, kSide);
+        device->Write(surface, std::vector<D3DCOLOR>(kSide * kSide, 1));
+        isDoneWithout(allocation, [&] { device->SetRenderTarget(0, surface); });
+        const bool isCleared =
+            isDoneWithout(allocation, [&] { device->Clear(D3DCLEAR_TARGET, 2); });
+        failures += !isCleared;
+        EXPECT_TRUE(!isCleared || device->ReadPixels(surface).At(3, 3) == 2) << allocation;
+    }
+    EXPECT_GT(failures, 0u);
 }
 
 } // namespace

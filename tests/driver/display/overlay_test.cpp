@@ -145,8 +145,8 @@ TEST_P(Overlays, AFlipAwayFromASurfaceGivesItBackWhoeverWroteIt) {
         ASSERT_EQ(Create(first, kWhole), S_OK);
         const uint32_t signals = kernel.Calls(ECallback::SignalSemaphores);
         EXPECT_EQ(Flip(second), S_OK);
-        // The other says that the command is done.
-        EXPECT_EQ(kernel.Calls(ECallback::SignalSemaphores), signals + 2) << isDrawn;
+        // The others say that the second is written and that the command is done.
+        EXPECT_EQ(kernel.Calls(ECallback::SignalSemaphores), signals + 3) << isDrawn;
         const uint32_t waits = kernel.Calls(ECallback::WaitForSemaphores);
         device->Call(&Funcs::pfnColorFill, &fill);
         EXPECT_EQ(kernel.Calls(ECallback::WaitForSemaphores), waits + 1) << isDrawn;
@@ -230,14 +230,18 @@ TEST_P(Overlays, NobodyWaitsForeverForASurfaceWhateverWasShownAndRefused) {
          }}};
     constexpr std::pair<const char*, ECallback> kRefusals[] = {{"render", ECallback::Render},
         {"signal", ECallback::SignalSemaphores}, {"wait", ECallback::WaitForSemaphores}};
-    for (const uint32_t seed : GetSeeds(30)) {
+    for (const uint32_t seed : GetSeeds(100)) {
         std::minstd_rand random(seed);
         std::string steps = "seed " + std::to_string(seed) + ":";
+        // Either the GPU contexts run in any order, or the runtime refuses something.
+        const bool refuses = seed % 2;
+        kernel.queues.seed = refuses ? 1 : seed;
+        kernel.execution = refuses ? sim::EExecution::AtOnce : sim::EExecution::Lagging;
         for (int i = 0; i < 12; ++i) {
             const size_t index = random() % surfaces.size();
             const auto& [name, run] = overlay ? kSteps[random() % 4] : kSteps[3];
             steps += std::string(" ") + name + " " + std::to_string(index);
-            if (random() % 4 == 0) {
+            if (refuses && random() % 4 == 0) {
                 const auto& [refused, kind] = kRefusals[random() % 3];
                 kernel.FailCallback(1 + random() % 2, kind);
                 steps += std::string(" without ") + refused;

@@ -116,8 +116,6 @@ TEST_P(Declarations, PassTransformedVerticesByTheApplicationsShader) {
 }
 
 TEST_P(Declarations, DrawTheSameThroughTheirOwnShader) {
-    if (GetParam() == sim::kGeneration6)
-        GTEST_SKIP() << "its clipper takes pre-transformed vertices as they are";
     const auto draw = [&] {
         SetVertexFormat();
         device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1,

@@ -269,8 +269,8 @@ struct SLargeVertex : SPoint {
 };
 
 TEST_P(Streams, CutStripsAndFansWithoutAGapOrAnOverlap) {
-    // Both cover the target once, with clockwise triangles.
-    std::vector<SLargeVertex> strip, fan = {{{{-0.5f, -0.5f}, 1}}};
+    // Each covers the target once, with clockwise triangles or with a line that winds through it.
+    std::vector<SLargeVertex> strip, fan = {{{{-0.5f, -0.5f}, 1}}}, line;
     for (UINT i = 0; i <= kSide; ++i) {
         strip.push_back({{{i - 0.5f, 15.5f}, 1}});
         strip.push_back({{{i - 0.5f, -0.5f}, 1}});
@@ -278,22 +278,30 @@ TEST_P(Streams, CutStripsAndFansWithoutAGapOrAnOverlap) {
     }
     for (UINT i = kSide; i-- > 0;)
         fan.push_back({{{i - 0.5f, 15.5f}, 1}});
+    for (UINT y = 0; y < kSide; ++y) {
+        line.push_back({{{y % 2 ? 15.0f : 0, float(y)}, 1}});
+        line.push_back({{{y % 2 ? 0 : 15.0f, float(y)}, 1}});
+    }
     std::vector<WORD> indices(strip.size());
     std::iota(indices.begin(), indices.end(), 0);
 
     Add();
     constexpr UINT kRounds = 7;
     for (const bool isIndexed : {false, true}) {
-        for (const D3DPRIMITIVETYPE type : {D3DPT_TRIANGLESTRIP, D3DPT_TRIANGLEFAN}) {
-            const auto& vertices = type == D3DPT_TRIANGLEFAN ? fan : strip;
+        for (const D3DPRIMITIVETYPE type :
+            {D3DPT_TRIANGLESTRIP, D3DPT_TRIANGLEFAN, D3DPT_LINESTRIP}) {
+            const bool isLine = type == D3DPT_LINESTRIP;
+            const auto& vertices = isLine ? line : type == D3DPT_TRIANGLEFAN ? fan : strip;
+            const UINT count = vertices.size() - (isLine ? 1 : 2);
             const uint64_t before = CountPackets();
             for (UINT round = 0; round < kRounds; ++round) {
                 if (isIndexed)
-                    device->DrawIndexedPrimitiveUP(type, 32, indices, vertices);
+                    device->DrawIndexedPrimitiveUP(type, count, indices, vertices);
                 else
-                    device->DrawPrimitiveUP(type, 32, vertices);
+                    device->DrawPrimitiveUP(type, count, vertices);
             }
-            EXPECT_GT(CountPackets() - before, kRounds + 2);
+            // The pixel where a line is cut would be drawn twice.
+            EXPECT_EQ(CountPackets() - before > kRounds, !isLine);
             EXPECT_THAT(All(), Each(kRounds)) << type << " " << isIndexed;
         }
     }

@@ -11,6 +11,7 @@ protected:
 
     struct SModel {
         sim::SResource* resource = nullptr;
+        sim::SResource* target = nullptr; // with as many samples
         std::vector<uint32_t> steps = std::vector<uint32_t>(kSide * kSide);
         std::vector<uint32_t> stencil = std::vector<uint32_t>(kSide * kSide);
     };
@@ -19,6 +20,13 @@ protected:
     static void Paint(std::vector<uint32_t>& values, const RECT& area, UINT value) {
         for (LONG y = area.top; y < area.bottom; ++y)
             std::fill_n(&values[y * kSide + area.left], area.right - area.left, value);
+    }
+
+    static bool HasSamples(const SModel& model) { return model.resource->description.samples; }
+    // A clear needs no target that goes with it.
+    void BindForDraws(const SModel& model) {
+        device->SetRenderTarget(0, target = model.target);
+        device->SetDepthStencil(model.resource);
     }
 
     void Write(SModel& model, RECT area, UINT way) {
@@ -33,7 +41,7 @@ protected:
                     DepthOf(step), stencil, {area});
             });
         } else if (way == 1) {
-            Try([&] { device->SetDepthStencil(model.resource); });
+            Try([&] { BindForDraws(model); });
             device->SetRenderState(D3DRS_ZWRITEENABLE, TRUE);
             device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
             // Nothing fails it, but the hardware must expect that.
@@ -67,7 +75,7 @@ protected:
             return Overwrite(model);
         Paint(model.steps, area, step);
         if (writesStencil)
-            Paint(model.stencil, area, hasSamples && way == 2 ? kUnknown : stencil);
+            Paint(model.stencil, area, HasSamples(model) && way == 2 ? kUnknown : stencil);
     }
 
     // Not every format can.
@@ -88,7 +96,8 @@ protected:
 
     void Copy(const SModel& source, SModel& destination) {
         const RECT whole = Whole(source.resource), area = Pick(2) ? whole : PickArea(kSide, kSide);
-        const bool copiesStencil = !hasSamples || area == whole;
+        const bool copiesStencil =
+            (!HasSamples(source) && !HasSamples(destination)) || area == whole;
         Note("copy", &source - models.data(), &destination - models.data(), area);
         if (!Try([&] { return Blt(source.resource, area, destination.resource, area); }))
             return Overwrite(destination);
@@ -135,8 +144,8 @@ protected:
         std::array before = models;
         LoseBatch([&] {
             // The commands that follow from it are lost, but not what it has written.
-            if (!hasSamples && Pick(2)) {
-                WriteByProcessor(models[Pick(2)]);
+            if (SModel& model = models[Pick(2)]; !HasSamples(model) && Pick(2)) {
+                WriteByProcessor(model);
                 before = models;
             }
             // A batch that gets full is taken, and the call that found it so goes into the next.
@@ -162,7 +171,7 @@ protected:
     }
 
     void Check(const SModel& model) {
-        const UINT way = model.resource->description.samples ? 0 : Pick(isTexture ? 3 : 2);
+        const UINT way = HasSamples(model) ? 0 : Pick(isTexture ? 3 : 2);
         Note("check", &model - models.data(), way);
         std::vector<uint32_t> steps;
         if (way == 1) {
@@ -174,7 +183,7 @@ protected:
             Sample(model);
             steps = Pixels().pixels;
         } else {
-            device->SetDepthStencil(model.resource);
+            BindForDraws(model);
             device->SetRenderState(D3DRS_ZWRITEENABLE, FALSE);
             device->SetRenderState(D3DRS_ZFUNC, D3DCMP_LESS);
             device->Clear(D3DCLEAR_TARGET, 0xFFFFFFFF);
@@ -189,11 +198,16 @@ protected:
 
     void CheckStencil(const SModel& model) {
         Note("check stencil", &model - models.data());
-        if (Pick(2) && Blt(model.resource, Whole(bytes), bytes, Whole(bytes)) == S_OK) {
-            EXPECT_EQ(PixelsOf(bytes), model.stencil);
-            return;
-        }
-        device->SetDepthStencil(model.resource);
+        const bool isRead =
+            Pick(2) && Blt(model.resource, Whole(bytes), bytes, Whole(bytes)) == S_OK;
+        std::vector<uint32_t> seen = isRead ? PixelsOf(bytes) : DrawStencil(model);
+        for (size_t pixel = 0; pixel < seen.size(); ++pixel)
+            seen[pixel] = model.stencil[pixel] == kUnknown ? kUnknown : seen[pixel];
+        EXPECT_EQ(seen, model.stencil);
+    }
+
+    std::vector<uint32_t> DrawStencil(const SModel& model) {
+        BindForDraws(model);
         device->SetRenderState(D3DRS_ZWRITEENABLE, FALSE);
         device->SetRenderState(D3DRS_ZFUNC, D3DCMP_ALWAYS);
         device->SetRenderState(D3DRS_STENCILENABLE, TRUE);
@@ -206,16 +220,12 @@ protected:
         }
         device->SetRenderState(D3DRS_STENCILFUNC, D3DCMP_ALWAYS);
         device->SetRenderState(D3DRS_STENCILENABLE, FALSE);
-        std::vector<uint32_t> seen = Pixels().pixels;
-        for (size_t pixel = 0; pixel < seen.size(); ++pixel)
-            seen[pixel] = model.stencil[pixel] == kUnknown ? kUnknown : seen[pixel];
-        EXPECT_EQ(seen, model.stencil);
+        return Pixels().pixels;
     }
 
     bool isNarrow = false;
     bool isTexture = false;
     bool hasStencil = false;
-    bool hasSamples = false;
     HANDLE stepOfDepth = nullptr;
     sim::SResource* floats = nullptr;
     sim::SResource* bytes = nullptr;
@@ -226,8 +236,7 @@ ON_EACH_GENERATION(RandomDepths);
 TEST_P(RandomDepths, AreThoseOfAPlainModel) {
     ForEachSeed(5, [&] {
         const D3DDDIFORMAT format = PickOf(FormatsFor(FORMATOP_ZSTENCIL));
-        const UINT samples = format <= 0xFF && !Pick(3) ? 4 : 0;
-        Note(NameOf(format), samples);
+        const UINT most = format > 0xFF ? 0 : GetParam() == sim::kGeneration6 ? 4 : 8;
         isNarrow = format == D3DDDIFMT_D16 || format == FourCc("DF16");
         isTexture = format > 0xFF;
         hasStencil = format == D3DDDIFMT_S8D24 || format == FourCc("INTZ");
@@ -242,16 +251,16 @@ TEST_P(RandomDepths, AreThoseOfAPlainModel) {
             mov oC0, r0)");
         device->SetPixelShader(nullptr);
         device->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_DISABLE);
-        hasSamples = samples;
         floats = InSystemMemory({D3DDDIFMT_D32F_LOCKABLE, kSide, kSide});
         bytes = InSystemMemory({D3DDDIFMT_S8_LOCKABLE, kSide, kSide});
-        device->SetRenderTarget(
-            0, target = device->CreateRenderTarget(kSide, kSide, D3DDDIFMT_A8R8G8B8, samples));
         device->SetRenderState(D3DRS_ZENABLE, TRUE);
         for (SModel& model : models) {
+            const UINT samples = PickOf<UINT>({0, 0, most / 2, most});
             model = {};
             model.resource = device->CreateResource({format, kSide, kSide, 1, 1,
                 Usage::ZBuffer | (isTexture ? Usage::Texture : 0u), samples});
+            model.target = device->CreateRenderTarget(kSide, kSide, D3DDDIFMT_A8R8G8B8, samples);
+            Note(model.resource);
             Write(model, Whole(model.resource), 2);
         }
         for (int step = 0; step < 30 && !HasFailure(); ++step) {
@@ -260,7 +269,7 @@ TEST_P(RandomDepths, AreThoseOfAPlainModel) {
                 Write(models[which], PickArea(kSide, kSide), way);
             else if (way == 8)
                 LoseWork();
-            else if (way == 9 && !hasSamples)
+            else if (way == 9 && !HasSamples(models[which]))
                 WriteByProcessor(models[which]);
             else
                 way == 5 ? Copy(models[!which], models[which]) : Check(models[which]);

@@ -338,6 +338,14 @@ TEST_P(Instructions, ReadTexturesAndKill) {
     ExpectMeanings(kTextures);
 }
 
+TEST_P(Instructions, MayLeaveOutColoursInModel3) {
+    for (const std::string writes : {"mov oDepth, v0.x", "mov oC0.w, v0; mov oDepth, v0.y",
+             "mov oC0.xyz, v0", "mov oC1.y, v0", "texkill v0"}) {
+        const SOutcome outcome = Try("ps_3_0; dcl_texcoord v0;" + writes);
+        EXPECT_EQ(outcome.refusal + outcome.difference, "") << writes;
+    }
+}
+
 TEST_P(Instructions, OfTheOldPixelShadersCompute) {
     ExpectMeanings(kOldArithmetic);
 }

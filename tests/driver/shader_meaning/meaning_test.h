@@ -23,6 +23,8 @@ protected:
 
     MeaningTest();
     void SetUp() override;
+    // What the device does last may still be refused, and is noted here.
+    void TearDown() override { device.reset(); }
 
     SOutcome Try(std::string_view text);
     // Also fails if the meaning leaves most of the results open.

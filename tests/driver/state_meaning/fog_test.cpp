@@ -83,4 +83,19 @@ TEST_P(Fog, OfVerticesIsTheSpecularAlphaOrWhatTheShaderWrites) {
     }
 }
 
+TEST_P(Fog, OfVerticesIsSmoothWhereColoursAreFlat) {
+    Set({{D3DRS_SHADEMODE, D3DSHADE_FLAT}});
+    const auto expectSmoothFog = [&](const char* what) {
+        Draw(D3DPT_LINELIST, 1,
+            {{0, 0, 0.5f, 1, kColour, 0, 0, 0}, {16, 0, 0.5f, 1, ~kColour, 0xFF000000, 0, 0}});
+        for (const UINT x : {0u, 4u, 8u, 15u})
+            EXPECT_THAT(Pixel(x, 0), IsSeenThrough(x / 16.0f)) << what << " at " << x;
+    };
+    expectSmoothFog("one colour");
+    Set({{D3DRS_SPECULARENABLE, TRUE}});
+    expectSmoothFog("two colours");
+    UsePixelShader("ps_2_0\n dcl v0\n dcl v1\n add r0, v0, v1\n sub r0, r0, v1\n mov oC0, r0");
+    expectSmoothFog("a shader");
+}
+
 } // namespace

@@ -437,14 +437,15 @@ using CSteps = std::vector<SStep>;
 
 class History : public AdapterTest {
 protected:
-    // All states get a value first, so that the draws that follow have much to depend on.
+    // All states get a value first, so that the draws that follow have much to depend on; most get
+    // their usual one, without which half of all pictures would be blank.
     CSteps MakeSteps(std::mt19937& random) const {
         CSteps steps;
         std::vector<UINT> weights;
         for (size_t i = 0; i < choices_.size(); ++i) {
             weights.push_back(choices_[i].weight);
             if (choices_[i].isState)
-                steps.push_back({i, UINT(random() % choices_[i].wayCount)});
+                steps.push_back({i, random() % 3 ? 0 : UINT(random() % choices_[i].wayCount)});
         }
         std::discrete_distribution<size_t> pick(weights.begin(), weights.end());
         for (UINT count = 10 + random() % 60; count--;) {

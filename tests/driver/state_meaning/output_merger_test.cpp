@@ -108,6 +108,33 @@ TEST_P(OutputMerger, TestsAlphaDepthAndStencilWithEachFunction) {
     }
 }
 
+TEST_P(OutputMerger, TestsAlphaInTheSameStepsInEveryFormat) {
+    Set({{D3DRS_ALPHATESTENABLE, TRUE}});
+    for (const D3DDDIFORMAT format : {D3DDDIFMT_A8R8G8B8, D3DDDIFMT_A2R10G10B10,
+             D3DDDIFMT_A16B16G16R16, D3DDDIFMT_A16B16G16R16F, D3DDDIFMT_A32B32G32R32F}) {
+        sim::SResource* surface = device->CreateRenderTarget(kSide, kSide, format);
+        for (const UINT reference : {0u, 1u, 0x80u, 0xFEu, 0xFFu}) {
+            for (UINT function = D3DCMP_NEVER; function <= D3DCMP_ALWAYS; ++function) {
+                Set({{D3DRS_ALPHAFUNC, function}, {D3DRS_ALPHAREF, reference}});
+                device->SetRenderTarget(0, surface);
+                device->Clear(D3DCLEAR_TARGET, 0);
+                // One pixel for each alpha beside the reference.
+                std::string expected;
+                for (UINT x = 0; x < 3; ++x) {
+                    const UINT alpha = std::clamp(int(reference + x) - 1, 0, 0xFF);
+                    Draw(D3DPT_POINTLIST, 1,
+                        {{float(x), 0, 0.5f, 1, alpha << 24 | 0xFFFFFF, 0, 0, 0}});
+                    expected += Compare(function, alpha, reference) ? '#' : '.';
+                }
+                device->SetRenderTarget(0, target);
+                device->Blt(surface, target);
+                EXPECT_EQ(Sketch(3, 1), expected)
+                    << "format " << format << ", " << function << " of " << reference;
+            }
+        }
+    }
+}
+
 TEST_P(OutputMerger, ChangesTheStencilByEachOperationOnEachOutcome) {
     const struct {
         UINT operation, before, after, writeMask = 0xFF;

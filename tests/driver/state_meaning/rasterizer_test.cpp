@@ -121,6 +121,29 @@ TEST_P(Rasterizer, ShadesFlatBetweenShadersOfModel3Too) {
     EXPECT_EQ(Pixel(12, 2), 0x20u);
 }
 
+TEST_P(Rasterizer, TakesAllOfAColourWhereAPixelIsCovered) {
+    device->SetDepthStencil(nullptr);
+    device->SetRenderTarget(
+        0, target = device->CreateRenderTarget(kSide, kSide, D3DDDIFMT_A8R8G8B8, 4));
+    UseVertexShader("vs_3_0\n dcl_position v0\n dcl_color v1\n dcl_position o0\n dcl_color0 o1\n"
+                    "dcl_color1 o2\n mov o0, v0\n mov o1, v1\n mov o2, v1");
+    device->SetVertexFormat(
+        {{D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_POSITION}, {D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_COLOR}});
+    const struct {
+        float x, y;
+        D3DCOLOR colour;
+    } corners[] = {{-1, -1, 0}, {-0.9f, 1, kWhite}, {0.7f, -0.8f, kWhite}};
+    for (const char* input : {"color0", "color1"}) {
+        UsePixelShader("ps_3_0\n dcl_" + std::string(input) + " v0\n mov oC0, v0");
+        device->Clear(D3DCLEAR_TARGET, 0);
+        device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, corners);
+        const std::vector<D3DCOLOR> pixels = Pixels().pixels;
+        EXPECT_GT(std::ranges::count_if(pixels, std::identity()), 50);
+        for (const D3DCOLOR pixel : pixels)
+            ASSERT_EQ(pixel, (pixel & 0xFF) * 0x01010101) << input;
+    }
+}
+
 TEST_P(Rasterizer, SpreadsATextureOverASprite) {
     device->SetTexture(0, Texture(2, 2, {1, 2, 3, 4}));
     device->SetRenderStateF(D3DRS_POINTSIZE, 4);
@@ -136,12 +159,31 @@ TEST_P(Rasterizer, SpreadsATextureOverASprite) {
     EXPECT_THAT(corners(), testing::ElementsAre(1, 2, 3, 4)) << "in a coordinate that it lacks";
 }
 
+TEST_P(Rasterizer, KeepsThePerspectiveOfTexturesWhateverOldProgramsAskFor) {
+    std::vector<D3DCOLOR> ramp(256);
+    std::iota(ramp.begin(), ramp.end(), 0xFF000000);
+    device->SetTexture(0, Texture(256, 1, ramp));
+    for (const UINT perspective : {TRUE, FALSE}) {
+        Set({{D3DRS_TEXTUREPERSPECTIVE, perspective}});
+        Draw(D3DPT_LINELIST, 1,
+            {{0, 0, 0.5f, 1, kWhite, 0, 0, 0.5f}, {16, 0, 0.5f, 0.25f, kWhite, 0, 1, 0.5f}});
+        // Half way on the target, a fifth of the way to the vertex that is four times as far.
+        EXPECT_THAT(Pixel(8, 0), IsColour(0xFF000033, 4)) << perspective;
+    }
+}
+
 TEST_P(Rasterizer, TakesTheSizeOfAPointFromItsVertex) {
     device->SetVertexFormat(
         {{D3DDECLTYPE_FLOAT4, D3DDECLUSAGE_POSITIONT}, {D3DDECLTYPE_FLOAT1, D3DDECLUSAGE_PSIZE}});
     const float points[][5] = {{0.5f, 0.5f, 0, 1, 2}, {4, 1, 0, 1, 3}};
     device->DrawPrimitiveUP(D3DPT_POINTLIST, 2, points);
     EXPECT_EQ(Sketch(7, 4), "##.###. ##.###. ...###. .......");
+    device->SetRenderStateF(D3DRS_POINTSIZE_MIN, 4);
+    device->SetRenderStateF(D3DRS_POINTSIZE_MAX, 2);
+    device->DrawPrimitiveUP(D3DPT_POINTLIST, 2, points);
+    EXPECT_EQ(Sketch(7, 4), "##.##.. ##.##.. ....... .......") << "the maximum wins";
+    device->SetRenderStateF(D3DRS_POINTSIZE_MIN, 1);
+    device->SetRenderStateF(D3DRS_POINTSIZE_MAX, 64);
 
     UseVertexShader("vs_2_0\n dcl_position v0\n mov oPos, v0\n mov oD0, c0\n mov oPts, c0.x");
     device->SetVertexShaderConstantF(0, {{3, 1, 1, 1}});

@@ -17,6 +17,8 @@ using enum EAdapterFlag;
 struct SRoad {
     bool usesCodecLayer = false;
     bool isShort = false;
+    // The driver's own mode, which some players prefer.
+    bool isPrivate = false;
 };
 
 // By how much the surfaces are smaller than the macroblocks of a picture.
@@ -33,7 +35,7 @@ protected:
     struct SClient {
         CAvcPlayer player{kSurfaces};
         HANDLE decoder = nullptr;
-        bool isShort = false;
+        SRoad road;
         std::vector<std::pair<sim::SResource*, UINT>> surfaces;
         UINT width = 0;
         UINT height = 0;
@@ -48,11 +50,11 @@ protected:
         SClient client;
         client.width = size.width - cut.columns;
         client.height = size.height - cut.rows;
-        EXPECT_EQ(CreateDecoder(
-                      Media::DXVA2_ModeH264_E, client.width, client.height, road.isShort ? 2 : 1),
+        EXPECT_EQ(CreateDecoder(road.isPrivate ? Media::kAvcVldGuid : Media::DXVA2_ModeH264_E,
+                      client.width, client.height, road.isShort ? 2 : 1),
             S_OK);
         client.decoder = decoder;
-        client.isShort = road.isShort;
+        client.road = road;
         sim::SResource* array = isArray ? device->CreateResource({.format = FourCc("NV12"),
                                               .width = client.width,
                                               .height = client.height,
@@ -65,13 +67,37 @@ protected:
         return client;
     }
 
+    // In the driver's own mode slices name references by their surfaces, and the offsets behind
+    // their headers count the bytes that keep start codes out.
+    static void TranslateSlices(SAvcPlayedPicture& picture) {
+        for (DXVA_Slice_H264_Long& slice : picture.slices) {
+            const uint8_t* byte = &picture.bitstream[slice.BSNALunitDataLocation + 4];
+            for (int left = slice.BitOffsetToSliceData / 8, zeros = 0; left >= 0; ++byte) {
+                const bool isAdded = zeros == 2 && *byte == 3;
+                slice.BitOffsetToSliceData += 8 * isAdded;
+                left -= !isAdded;
+                zeros = *byte ? 0 : zeros + 1;
+            }
+            for (auto& list : slice.RefPicList) {
+                for (DXVA_PicEntry_H264& entry : list) {
+                    if (entry.bPicEntry != 0xFF)
+                        entry.bPicEntry =
+                            picture.parameters.RefFrameList[entry.GetIndex()].GetIndex() |
+                            entry.GetFlag() << 7;
+                }
+            }
+        }
+    }
+
     // Answers the surface.
     uint32_t Play(SClient& client, const SAvcUnits& units) {
-        const SAvcPlayedPicture picture = client.player.Play(units);
+        SAvcPlayedPicture picture = client.player.Play(units);
+        if (client.road.isPrivate)
+            TranslateSlices(picture);
         SBuffers buffers{{D3DDDIFMT_PICTUREPARAMSDATA, picture.parameters},
             {D3DDDIFMT_INVERSEQUANTIZATIONDATA, picture.matrices},
             {D3DDDIFMT_BITSTREAMDATA, picture.bitstream}};
-        if (client.isShort)
+        if (client.road.isShort)
             buffers.emplace_back(D3DDDIFMT_SLICECONTROLDATA, picture.ShortSlices());
         else
             buffers.emplace_back(D3DDDIFMT_SLICECONTROLDATA, picture.slices);
@@ -134,6 +160,10 @@ protected:
                     test({usesCodecLayer, isShort});
             }
         }
+        for (const bool usesCodecLayer : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "own mode" << (usesCodecLayer ? ", layer" : ""));
+            test({.usesCodecLayer = usesCodecLayer, .isPrivate = true});
+        }
     }
 
     DXVA_PicParams_H264 parameters_{};
@@ -167,6 +197,10 @@ TEST_P(AvcStream, DecodesWhatEncodersMake) {
         UseTemporalPrediction(wishes);
         wishes.i_keyint_max = 5;
     };
+    const auto withoutColours = [](x264_param_t& wishes) {
+        UseTemporalPrediction(wishes);
+        wishes.i_csp = X264_CSP_I400;
+    };
     const SAvcStream ofPairs = EncodeAvc(64, 64, 9, pairs);
     const SAvcStream ofGroups = EncodeAvc(64, 48, 9, closedGroups);
     struct {
@@ -176,6 +210,7 @@ TEST_P(AvcStream, DecodesWhatEncodersMake) {
     } cases[] = {
         {"frames", EncodeAvc(64, 48, 9, frames), {}},
         {"pairs of macroblocks", ofPairs, {}},
+        {"grey", EncodeAvc(64, 48, 9, withoutColours), {}},
         {"fields", MakeFields(EncodeAvc(64, 32, 10, forFields)), {}},
         {"bottom fields with a time of their own", CountFromOffsets(ofPairs), {}},
         // The plain decoder leaves the key frame's old count to those that refer to it.
@@ -201,7 +236,8 @@ TEST_P(AvcStream, DecodesStreamsByChance) {
             SetFlag(flag, random() % 2);
         kernel.execution = random() % 2 ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
         Open();
-        const SRoad road{random() % 2 == 1, !IsSix() && random() % 2};
+        SRoad road{random() % 2 == 1, !IsSix() && random() % 2};
+        road.isPrivate = !road.isShort && random() % 2;
         const SAvcStream stream = EncodeAvcByChance(seed);
         const bool isArray = random() % 2, looksLater = random() % 2;
         SCut cut{2 * UINT(random() % 8), 2 + 2 * UINT(random() % 7)};
@@ -264,6 +300,9 @@ TEST_P(AvcStream, KeepsThePlacesOfReferencesWhenAFrameIsLost) {
             0, kLost + between);
         const std::vector<SAvcImage> expected = DecodePlainly(stream);
         OnEachRoad([&](SRoad road) {
+            // There the two can't be told apart.
+            if (road.isPrivate)
+                return;
             SClient client = OpenClient(expected[0], road);
             client.player.repeatsLostFrames = true;
             for (size_t i = 0; i < stream.size(); ++i) {

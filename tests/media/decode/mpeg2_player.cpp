@@ -72,7 +72,8 @@ void Mpeg2PlayerTest::CPlayer::Play(const SMpeg2Unit& unit, const std::set<uint3
                                                                                    : older_;
     if (picture.coding == kBidirectional)
         parameters.wBackwardRefPictureIndex = newer_;
-    parameters.bSecondField = isSecond;
+    // Of a frame it means nothing.
+    parameters.bSecondField = isField ? isSecond : number_ % 2;
 
     const D3DDDIARG_SETDECODERENDERTARGET setting{
         decoder_, target.resource->handle, target.subresource};
@@ -276,8 +277,15 @@ void Mpeg2PlayerTest::CPlayer::AddMacroblocks(SBuffers& buffers, const SPicture&
     const bool isFrame = picture.parameters.bPicStructure == kFrame;
     std::vector<DXVA_MBctrl_P> records;
     std::vector<SCoefficient> data;
+    bool isRun = false;
     for (const SMpeg2Unit::SMacroblock& macroblock : macroblocks) {
         const sim::SMpeg2Macroblock& as = macroblock.as;
+        if (macroblock.isSkipped && how_.leavesOutSkipped)
+            continue;
+        if (std::exchange(isRun, macroblock.isSkipped) && isRun && how_.countsSkipped) {
+            records.back().dwMB_SNL += 1 << 24;
+            continue;
+        }
         DXVA_MBctrl_P& record = records.emplace_back();
         record.wMBaddress = macroblock.address;
         const bool isForward = as.isForward || (!as.isIntra && !as.isBackward);

@@ -22,6 +22,9 @@ protected:
         bool damagesLostSlices = false;
         // So do interlaced sequences, even if nothing of the last row is seen.
         bool codesPairsOfRows = false;
+        // Parsed macroblocks without anything of their own come as a number behind the first.
+        bool countsSkipped = false;
+        bool leavesOutSkipped = false; // or don't come at all
         uint32_t surfaceCount = 5;
     };
 

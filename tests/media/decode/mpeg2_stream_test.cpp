@@ -57,10 +57,11 @@ TEST_P(Mpeg2Stream, ShowsWhatHasComeOfPicturesWithLostSlices) {
 }
 
 TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
-    for (const uint32_t seed : GetSeeds(20)) {
+    for (const uint32_t seed : GetSeeds(30)) {
         std::mt19937 random(seed);
         const auto oneOf = [&](uint32_t count) -> uint32_t { return random() % count; };
-        SetFlag(PartialMpeg2Pictures, oneOf(2));
+        const bool fillsGaps = oneOf(2);
+        SetFlag(PartialMpeg2Pictures, fillsGaps);
         SetFlag(TrimMpeg2Slices, oneOf(2));
         SetFlag(CheckMpeg2SliceOrder, oneOf(2));
         SetFlag(FillLeadingMpeg2Macroblocks, oneOf(2));
@@ -79,6 +80,8 @@ TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
             .namesFirstFieldItself = oneOf(2) == 0,
             .copiesPictures = way == 1,
             .codesPairsOfRows = true,
+            .countsSkipped = oneOf(2) == 0,
+            .leavesOutSkipped = fillsGaps,
             .surfaceCount = 3 + oneOf(4)};
         SCOPED_TRACE(testing::Message()
                      << "seed " << seed << (isParsed ? ", macroblocks" : ", slices") << ", "

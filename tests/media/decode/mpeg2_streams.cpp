@@ -156,7 +156,8 @@ private:
             const bool isFirst = column == 0 || (!skipped && Below(8) == 0);
             if (!isFirst && column + 1 < width_ && Below(3) == 0 &&
                 CanBeSkippedBehind(macroblocks.back().as, column, row)) {
-                macroblocks.push_back(Skip(macroblocks.back().as, row * width_ + column));
+                macroblocks.push_back(
+                    {row * width_ + column, true, Skip(macroblocks.back().as), {}});
                 ++skipped;
                 continue;
             }
@@ -177,24 +178,31 @@ private:
     }
     bool IsBottomField() const { return picture_.structure == EMpeg2Structure::BottomField; }
 
-    // In a bidirectional picture it is predicted like the last one, but in a field always from
-    // those of its own parity.
+    // In a bidirectional picture it moves like the last one, but as a whole, and in a field always
+    // from those of its own parity; the plain decoder takes the last one's.
     bool CanBeSkippedBehind(const SMpeg2Macroblock& last, uint32_t column, uint32_t row) const {
         if (picture_.coding != EMpeg2Coding::Bidirectional)
             return IsPredicted();
         const SRoom room = GetRoom(column, row, false, 0);
+        const SMpeg2Macroblock skipped = Skip(last);
         const auto isFine = [&](uint32_t direction) {
-            return room.Holds(last.vectors[0][direction]) &&
+            return room.Holds(skipped.vectors[0][direction]) &&
                    (picture_.IsFrame() || last.takesBottomField[0][direction] == IsBottomField());
         };
-        return !last.isIntra && last.motionType == GetPlainMotion() &&
-               (!last.isForward || isFine(0)) && (!last.isBackward || isFine(1));
+        return !last.isIntra && (!last.isForward || isFine(0)) && (!last.isBackward || isFine(1));
     }
-    SMpeg2Unit::SMacroblock Skip(const SMpeg2Macroblock& last, uint32_t address) const {
-        SMpeg2Unit::SMacroblock skipped{address, true, last, {}};
-        skipped.as.blocks = {};
+    SMpeg2Macroblock Skip(const SMpeg2Macroblock& last) const {
+        SMpeg2Macroblock skipped = Still();
         if (IsPredicted())
-            skipped.as = Still();
+            return skipped;
+        skipped.isForward = last.isForward;
+        skipped.isBackward = last.isBackward;
+        const bool isFieldInFrame = picture_.IsFrame() && last.motionType != last.kWholeMotion;
+        for (const uint32_t direction : {0, 1}) {
+            const SMpeg2Vector vector = last.vectors[0][direction];
+            skipped.vectors[0][direction] = {vector.x, vector.y * (1 << isFieldInFrame)};
+            skipped.takesBottomField[0][direction] = IsBottomField();
+        }
         return skipped;
     }
     SMpeg2Macroblock Still() const {

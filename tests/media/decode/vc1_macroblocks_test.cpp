@@ -47,12 +47,16 @@ TEST_P(Vc1Macroblocks, TellsTheKindOfPicture) {
     const struct {
         DXVA_PictureParameters picture;
         uint32_t type, codingMode;
-    } cases[] = {{Frame(0), 0, 0}, {Interlaced(Frame(0, 1)), 1, 1}, {Frame(0, 1, 2), 2, 0},
-        {Field(Frame(0, 1), kTop), 3, 2}, {Field(Frame(0, 1, 2), kBottom), 4, 3}};
-    for (const auto& [picture, type, codingMode] : cases) {
+        uint32_t missing; // behind an intra macroblock
+    } cases[] = {{Frame(0), 0, 0, 0x00010000}, {Interlaced(Frame(0, 1)), 1, 1, 0x02020000},
+        {Frame(0, 1, 2), 2, 0, 0x02020000}, {Field(Frame(0, 1), kTop), 3, 2, 0x01020000},
+        {Field(Frame(0, 1, 2), kBottom), 4, 3, 0xF1020000}};
+    for (const auto& [picture, type, codingMode, missing] : cases) {
         SCOPED_TRACE(type);
         const uint32_t rows = codingMode < 2 ? 4 : 2;
-        EXPECT_EQ(Objects(Parsed(picture, Records({1}))).size(), 4 * rows);
+        const auto objects = Objects(Parsed(picture, Records({1})));
+        ASSERT_EQ(objects.size(), 4 * rows);
+        EXPECT_EQ(objects[1][7] & 0xF3070000, missing);
         if (IsSix()) {
             EXPECT_THAT(Commands("Vc1Picture").at(0).words,
                 ElementsAre(0x72000004, rows << 16 | 4, 0x20200100 | type << 2 | codingMode,

@@ -130,12 +130,15 @@ ON_EACH_GENERATION(Vc1Streams);
 TEST_P(Vc1Streams, LookAsTheyShould) {
     if (GetParam() == sim::kGeneration6)
         return;
-    for (const uint32_t seed : GetSeeds(8)) {
+    for (const uint32_t seed : GetSeeds(20)) {
         std::mt19937 random(seed);
+        // Fields of an odd height may go through taller surfaces.
+        SetFlag(EAdapterFlag::PadOddVc1Fields, random() % 2);
         Open();
         const bool isAdvanced = seed % 4 != 3;
-        const SVc1Wishes wishes{
-            .isAdvanced = isAdvanced, .isInterlaced = isAdvanced && seed % 3 != 0};
+        const SVc1Wishes wishes{.isAdvanced = isAdvanced,
+            .isInterlaced = isAdvanced && seed % 3 != 0,
+            .height = 48 + 16 * uint32_t(random() % 3)};
         PlayAndCompare(*OpenChannel(MakeVc1Stream(random, wishes)), seed);
     }
 }
@@ -145,7 +148,8 @@ TEST_P(Vc1Streams, LookTheSameWhenTheApplicationParsesTheHeaders) {
     for (const uint32_t seed : GetSeeds(4)) {
         std::mt19937 random(seed);
         Open();
-        const SVc1Wishes wishes{.isInterlaced = seed % 3 != 0, .hasRareChoices = false};
+        const SVc1Wishes wishes{
+            .isInterlaced = seed % 3 != 0, .height = 64 - 16 * (seed % 2), .hasRareChoices = false};
         PlayAndCompare(
             *OpenChannel(MakeVc1Stream(random, wishes), Media::kSecondPrivateVc1Guid), seed);
     }

@@ -28,6 +28,8 @@ TEST_P(ContextCompositor, LoadsTwoPalettesInAPhaseInTheSpaceInWhichItBlends) {
     EXPECT_EQ(palette(0, "LoadPalette0"), 0xFFF0515Au);
     EXPECT_EQ(palette(0, "LoadPalette1"), kGrey);
     EXPECT_EQ(palette(1, "LoadPalette0"), 0xFFF0515Au);
+    // The second phase may keep the alpha that the first has written.
+    EXPECT_EQ(dispatches[0].constants[63], 255);
     EXPECT_EQ(dispatches[0].surfaces.at(3).format, 327u);
     EXPECT_EQ(dispatches[0].surfaces.at(6).format, 335u);
 
@@ -102,6 +104,17 @@ TEST_P(ContextCompositor, StretchesTheSidesOfANarrowPictureOnAWideScreen) {
     const size_t allocations = kernel.Calls(sim::ECallback::Allocate);
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_EQ(kernel.Calls(sim::ECallback::Allocate), allocations);
+
+    // A kernel can't stretch what lies above another layer.
+    Open(SubDevice);
+    VpExtensionRequest request = MakeRequest();
+    samples.push_back(
+        MakeSample({Surface(D3DDDIFMT_X8R8G8B8), scene.rect}, EStreamKind::Background));
+    for (const uint8_t variant : {6, 7}) {
+        ASSERT_EQ(Send(EVpFunction::Blt, request), S_OK);
+        EXPECT_EQ(Constants().variant, variant);
+        request.sampleCount = samples.size();
+    }
 
     scene.video.source.bottom = 72;
     ASSERT_EQ(Blt(), S_OK);

@@ -72,9 +72,10 @@ protected:
             components_[renderer == Own] = dispatches.empty() ? std::vector<int>() : Components();
             std::vector<uint8_t>& history = histories_[renderer == Own];
             history.clear();
-            if (const auto surface = dispatches[0].surfaces.find(kHistoryEntry);
-                surface != dispatches[0].surfaces.end() && surface->second.isMediaForm)
-                history.assign(surface->second.memory.begin(), surface->second.memory.end());
+            if (Filters(dispatches[0])) {
+                const std::span memory = dispatches[0].surfaces.at(kHistoryEntry).memory;
+                history.assign(memory.begin(), memory.end());
+            }
         }
         return runs;
     }
@@ -91,11 +92,15 @@ protected:
         }
     }
 
+    static bool Filters(const sim::SMediaDispatch& run) {
+        const auto history = run.surfaces.find(kHistoryEntry);
+        return history != run.surfaces.end() && history->second.isMediaForm;
+    }
+
     // But for places in the heap.
     static void ExpectSame(const sim::SMediaDispatch& context, const sim::SMediaDispatch& own) {
         constexpr uint32_t kEnhancementWord = 12;
-        const bool filters = context.surfaces.contains(kHistoryEntry) &&
-                             context.surfaces.at(kHistoryEntry).isMediaForm;
+        const bool filters = Filters(context);
         EXPECT_EQ(SurfacesOf(context), SurfacesOf(own));
         std::vector<uint32_t> told = ConstantsOf(context), toldByOwn = ConstantsOf(own);
         if (filters && std::min(told.size(), toldByOwn.size()) > kEnhancementWord) {
@@ -272,10 +277,15 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
                 if (random() % 3 == 0)
                     layer.lumaKey.emplace(random() % 100, 100 + random() % 100);
             }
+            if (random() % 4 == 0)
+                scene.video.alpha = random() % 256 / 255.0f;
         };
         const auto [context, own] = RunAll(interface, describe);
-        EXPECT_EQ(context.size(), own.size());
-        for (size_t run = 0; run < std::min(context.size(), own.size()); ++run)
+        ASSERT_EQ(context.size(), own.size());
+        // What takes several compositions goes through surfaces of each road's own.
+        if (std::ranges::count(context, false, Filters) > 1)
+            continue;
+        for (size_t run = 0; run < context.size(); ++run)
             ExpectSame(context[run], own[run]);
         EXPECT_EQ(components_[0], components_[1]);
         EXPECT_EQ(histories_[0], histories_[1]);

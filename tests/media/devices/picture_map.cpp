@@ -1,10 +1,12 @@
 #include "media/devices/picture_map.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <ranges>
 
 #include "media/hw/common/compositing_kernel.h"
+#include "media/hw/common/dndi_kernel.h"
 #include "media/vp/passes/object_walk.h"
 #include "media/vp/passes/surface_binding.h"
 #include "support/media/pass_kernels.h"
@@ -36,11 +38,14 @@ bool IsWritten(const sim::SMediaDispatch& kernel, uint32_t entry) {
 
 // Positions are fractions of what the state tells, which may be every second row.
 SPoint ToPixels(const sim::SBoundSurface& surface, double x, double y) {
-    if (surface.isMediaForm)
-        return {x * surface.width, y * surface.height};
-    const bool isField = surface.words[0] >> 12 & 1, isBottomField = surface.words[0] >> 11 & 1;
-    const double row = y * surface.height - 0.5;
-    return {x * surface.width - 0.5, isField ? 2 * row + isBottomField : row};
+    const double centre = surface.isMediaForm ? 0 : 0.5;
+    // The sampler clamps.
+    const double column = std::clamp(x * surface.width - centre, 0.0, surface.width - 1.0);
+    const double row =
+        std::isnan(y) ? y : std::clamp(y * surface.height - centre, 0.0, surface.height - 1.0);
+    const bool isField = !surface.isMediaForm && surface.words[0] >> 12 & 1,
+               isBottomField = surface.words[0] >> 11 & 1;
+    return {column, isField ? 2 * row + isBottomField : row};
 }
 
 // A compositing kernel has an object for each block, with a mask for each layer.
@@ -85,16 +90,18 @@ std::optional<SSource> FindInPass(
         return std::nullopt;
     const sim::SBoundSurface& target = kernel.surfaces.at(kTargetEntry);
     const std::string_view name = GetPassKernelName(kernel);
+    const bool isPacked = name.ends_with("PA") || name.ends_with("422CP");
     const bool isScaled = name.find("Scaling") != name.npos || name.find("AVS") != name.npos;
     const auto constantAt = [&](size_t offset) { return ReadAt<float>(kernel.constants, offset); };
     for (const std::vector<uint32_t>& words : kernel.objects) {
         SBlockObject object;
         std::memcpy(&object, words.data(), sizeof object);
         const int32_t blocksDown = object.blockCount / object.blocksAcross;
-        const double column = pixel.x - (object.x - (name.ends_with("PA") ? object.x % 2 : 0));
+        const double column = pixel.x - (object.x - (isPacked ? object.x % 2 : 0));
         const double row = pixel.y - object.y;
         if (column < 0 || column >= kWidth * object.blocksAcross || row < 0 ||
-            row >= kHeight * blocksDown || pixel.y >= target.height)
+            row >= kHeight * blocksDown || pixel.y >= target.height ||
+            pixel.x >= target.width * (isPacked ? 2 : 1))
             continue;
         if (isSubtitle) {
             if (!(object.subpictureColumns >> int(column) % kWidth &
@@ -105,10 +112,15 @@ std::optional<SSource> FindInPass(
                 &surface->second, ToPixels(surface->second, object.subpictureX + column * stepX,
                                       object.subpictureY + row * constantAt(kPictureStepY))};
         }
-        if (isScaled)
-            return SSource{
-                &surface->second, ToPixels(surface->second, object.sourceX + column * object.stepX,
-                                      object.sourceY + row * constantAt(kStepY))};
+        if (isScaled) {
+            SPoint place = ToPixels(surface->second, object.sourceX + column * object.stepX,
+                object.sourceY + row * constantAt(kStepY));
+            // Without a filter the whole pixel counts.
+            constexpr uint32_t kSourceSampler = 4, kFilters = 0x3F << 14;
+            if (!surface->second.isMediaForm && !(kernel.samplers[kSourceSampler] & kFilters))
+                place = {std::floor(place.x + 0.5), std::floor(place.y + 0.5)};
+            return SSource{&surface->second, place};
+        }
         const auto offsets = ReadAt<std::array<int16_t, 2>>(kernel.constants, kOffset);
         return SSource{&surface->second, {pixel.x + offsets[0], pixel.y + offsets[1]}};
     }
@@ -116,6 +128,12 @@ std::optional<SSource> FindInPass(
 }
 
 std::optional<SSource> Find(const sim::SMediaDispatch& kernel, ELayer layer, const SPoint& pixel) {
+    // The filters have a history of the motion, and move nothing.
+    const auto history = kernel.surfaces.find(kDndiEntries.history);
+    const bool filters = history != kernel.surfaces.end() && history->second.isMediaForm &&
+                         kernel.surfaces.contains(kDndiEntries.newHistory);
+    if (filters)
+        return std::nullopt;
     if (IsWritten(kernel, kCompositionTargetEntry))
         return FindComposed(kernel, layer, pixel);
     return IsWritten(kernel, kTargetEntry) ? FindInPass(kernel, layer, pixel) : std::nullopt;
@@ -126,14 +144,7 @@ std::optional<SSource> Find(const sim::SMediaDispatch& kernel, ELayer layer, con
 std::optional<SPoint> CPictureMap::FindVideo(SPoint pixel) const {
     std::optional<SPoint> found;
     for (const sim::SMediaDispatch& kernel : kernels_ | std::views::reverse) {
-        const SPoint at = found.value_or(pixel);
-        std::optional<SSource> place = Find(kernel, ELayer::Video, at);
-        // At an edge the pass before may have written only the pixel next to that place.
-        for (const double x : {0.0, 0.5, -1.0}) {
-            for (const double y : {0.0, 0.5, -1.0})
-                place = place || !found ? place : Find(kernel, ELayer::Video, {at.x + x, at.y + y});
-        }
-        if (place)
+        if (const std::optional<SSource> place = Find(kernel, ELayer::Video, found.value_or(pixel)))
             found = place->point;
     }
     return found;

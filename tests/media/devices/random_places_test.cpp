@@ -35,24 +35,31 @@ protected:
         SetFloat("NLASNonLinearCrop", 0);
     }
 
-    void MakeScene(uint32_t seed, D3DDDIFORMAT subtitleFormat) {
+    void MakeScene(uint32_t seed, EInterface interface, ERenderer renderer) {
         std::mt19937 random(seed);
         const auto below = [&](LONG end) { return LONG(random() % end); };
         const auto pick = [&](const auto& list) { return list[below(std::size(list))]; };
         constexpr D3DDDIFORMAT kVideos[] = {FourCc("NV12"), FourCc("YUY2"), D3DDDIFMT_X8R8G8B8};
+        // Only the passes have a way of their own for each.
+        constexpr D3DDDIFORMAT kMoreVideos[] = {
+            FourCc("YV12"), FourCc("IMC3"), FourCc("NV11"), FourCc("P208"), FourCc("UYVY")};
         constexpr D3DDDIFORMAT kTargets[] = {
             D3DDDIFMT_X8R8G8B8, D3DDDIFMT_A8R8G8B8, FourCc("YUY2")};
-        const D3DDDIFORMAT format = pick(kVideos);
+        const bool isInPasses = interface == VideoProcess && renderer == Own;
+        const D3DDDIFORMAT format = below(2) && isInPasses ? pick(kMoreVideos) : pick(kVideos);
         // Without a context nothing turns RGB into YUV.
         const D3DDDIFORMAT target = kTargets[below(format == D3DDDIFMT_X8R8G8B8 ? 2 : 3)];
         scene.target = Surface(target, kTargetWidth, kTargetHeight);
         scene.rect = {0, 0, kTargetWidth, kTargetHeight};
-        scene.video.surface = Surface(format, 320, 240);
+        const LONG videoWidth = 320 - below(4), videoHeight = 240 - below(4);
+        scene.video.surface = Surface(format, videoWidth, videoHeight);
+        if (below(2))
+            scene.previous = Surface(format, videoWidth, videoHeight);
         const LONG left = below(80), top = below(80);
         scene.video.source = {left, top, left + 32 + below(160), top + 32 + below(120)};
         const LONG x = below(160) - 40, y = below(100) - 20;
         scene.video.destination = {x, y, x + 64 + below(160), y + 48 + below(120)};
-        const bool isStretched = below(4) == 0;
+        isStretched = below(4) == 0;
         Set("EnableNLAS", isStretched);
         if (isStretched) {
             // Its ends and its middle stay where they are.
@@ -68,7 +75,7 @@ protected:
             scene.isSecondField = scene.format != ESampleFormat::SingleEvenField && below(2);
         }
         const LONG subtitleX = below(kTargetWidth - 1), subtitleY = below(kTargetHeight - 1);
-        scene.subStreams = {{Surface(subtitleFormat),
+        scene.subStreams = {{Surface(FourCc(interface == HighDefinition ? "AYUV" : "AI44")),
             {subtitleX, subtitleY, std::min(subtitleX + 1 + below(100), kTargetWidth),
                 std::min(subtitleY + 1 + below(60), kTargetHeight)},
             {below(10), below(10), 20 + below(100), 20 + below(44)}}};
@@ -84,8 +91,8 @@ protected:
             {double((rect.left + rect.right) / 2), double((rect.top + rect.bottom) / 2)}};
     }
 
-    // What is cut off at the target's edges begins with a whole pixel of its source, and video with
-    // a sample of chroma.
+    // What is cut off at the target's edges begins with a whole pixel of its source, and what
+    // shares its chroma with a neighbour may be moved by one. An uneven stretch goes in steps.
     void ExpectPlace(
         const std::optional<SPoint>& found, const SLayer& layer, const SPoint& pixel) const {
         const RECT &from = layer.source, &to = layer.destination;
@@ -93,9 +100,10 @@ protected:
         const SStretch down = {to.top, to.bottom, from.top, from.bottom};
         const bool isCut =
             to.left < 0 || to.top < 0 || to.right > kTargetWidth || to.bottom > kTargetHeight;
-        const bool mayMove = isCut || from.left % 2 || from.top % 2;
-        const double least = mayMove ? 1.6 : 0.6; // and a pixel of the target
+        const bool isField = scene.format != ESampleFormat::Progressive;
+        const double least = isStretched ? 3.6 : isCut || isField ? 2.6 : 1.6;
         ASSERT_TRUE(found) << "nothing at " << pixel.x << ", " << pixel.y;
+        // And a pixel of the target.
         EXPECT_NEAR(found->x, across.Find(pixel.x), least + across.GetScale())
             << "at " << pixel.x << ", " << pixel.y;
         if (!std::isnan(found->y)) {
@@ -103,6 +111,8 @@ protected:
                 << "at " << pixel.x << ", " << pixel.y;
         }
     }
+
+    bool isStretched = false;
 };
 ON_EACH_GENERATION(RandomPlaces);
 
@@ -114,8 +124,9 @@ TEST_P(RandomPlaces, ShowWhatBelongsThere) {
                              << "seed " << seed << ", interface " << int(interface) << ", renderer "
                              << int(renderer));
                 scene = {};
+                SetSwitch("Post-Processing IECP Mode", seed % 3 == 0);
                 ASSERT_EQ(OpenProcessor(interface, renderer), S_OK);
-                MakeScene(seed, FourCc(interface == HighDefinition ? "AYUV" : "AI44"));
+                MakeScene(seed, interface, renderer);
                 ASSERT_EQ(Blt(), S_OK);
                 const CPictureMap map(dispatches);
                 const RECT target = scene.rect;

@@ -281,6 +281,41 @@ TEST_P(VideoProcessors, HdStreamsHaveAlphaKeysAndFiltersOfTheirOwn) {
     }
 }
 
+TEST_P(VideoProcessors, HdStreamsTakeAPassMoreForWhatTheConstantsHaveNoRoomFor) {
+    using Keys = std::vector<std::pair<uint8_t, uint8_t>>;
+    const struct {
+        const char* name;
+        float alpha; // of the lowest stream
+        Keys keys;   // of the upper streams
+        Keys told;   // in each pass
+    } kCases[] = {
+        {"one key", 1, {{10, 20}, {10, 20}}, {{10, 20}}},
+        {"two keys", 1, {{10, 20}, {200, 240}}, {{10, 20}, {200, 240}}},
+        {"the lowest stream has an alpha", 0.5f, {{10, 20}}, {{0, 0}, {10, 20}}},
+        {"the lowest stream is not seen", 0, {{10, 20}}, {{10, 20}}},
+    };
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, renderer), S_OK);
+        sim::SResource* const stream = Surface(FourCc("YUY2"));
+        for (const D3DDDIFORMAT lowest : {FourCc("NV12"), D3DDDIFMT_X8R8G8B8}) {
+            scene.video.surface = Surface(lowest);
+            for (const auto& [name, alpha, keys, told] : kCases) {
+                SCOPED_TRACE(testing::Message() << name << ", renderer " << int(renderer));
+                scene.video.alpha = alpha;
+                scene.subStreams.clear();
+                for (const auto& key : keys)
+                    scene.subStreams.push_back({.surface = stream, .lumaKey = key});
+                ASSERT_EQ(Blt(), S_OK);
+                Keys found;
+                for (const sim::SMediaDispatch& pass : dispatches)
+                    found.emplace_back(pass.constants[56], pass.constants[57]);
+                EXPECT_EQ(found, told);
+                EXPECT_EQ(Constants().alphas[0], alpha == 0.5f ? 128 : 0);
+            }
+        }
+    }
+}
+
 TEST_P(VideoProcessors, HdFillsATargetInYuvWithoutAnyStream) {
     ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Own), S_OK);
     scene.target = Surface(FourCc("YUY2"));

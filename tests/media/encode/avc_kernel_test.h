@@ -2,18 +2,10 @@
 #pragma once
 
 #include "avc_pictures.h"
-#include "kernel_runs.h"
 #include "media/os/dxva_registry.h"
 
 class AvcKernelTest : public AvcEncodeTest {
 protected:
-    AvcKernelTest() {
-        kernel.onMediaBatch = [before = kernel.onMediaBatch](const sim::SMediaBatch& batch) {
-            before(batch);
-            CopyHeapAsRateControlWould(batch);
-        };
-    }
-
     bool IsVorn6() const { return GetParam() == sim::kGeneration6; }
     bool IsVorn7_5() const { return GetParam() == sim::kGeneration7_5; }
     static void SwitchOff(const char* setting) {
@@ -41,17 +33,5 @@ protected:
                 return run;
         }
         throw std::out_of_range("kernel " + std::to_string(number) + " has not run");
-    }
-
-private:
-    // The macroblock kernel runs with the copy, so without this it would be no kernel at all.
-    static void CopyHeapAsRateControlWould(const sim::SMediaBatch& batch) {
-        constexpr uint32_t kCopyKernel = 33;
-        for (const sim::SMediaDispatch& dispatch : batch.dispatches) {
-            if (WordsOf(dispatch.kernel)[1] == kCopyKernel) {
-                std::ranges::copy(dispatch.surfaces.at(0).memory.first(11712),
-                    dispatch.surfaces.at(1).memory.begin());
-            }
-        }
     }
 };

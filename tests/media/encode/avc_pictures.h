@@ -2,6 +2,7 @@
 #pragma once
 
 #include "media/encode/avc/parameter_records.h"
+#include "rate_kernels.h"
 #include "support/media/encode_test.h"
 
 inline Media::SAvcSequenceParameters AvcSequence(
@@ -89,9 +90,7 @@ private:
 
 class AvcEncodeTest : public EncodeTest {
 protected:
-    AvcEncodeTest() {
-        kernel.onMediaBatch = [](const sim::SMediaBatch& batch) { DoWhatRateControlWould(batch); };
-    }
+    AvcEncodeTest() { kernel.onMediaBatch = RunRateKernels; }
 
     // For the sequence's size.
     void OpenAvc(uint16_t functions) {
@@ -132,20 +131,5 @@ protected:
     Media::SAvcSequenceParameters sequence = AvcSequence(64, 48);
 
 private:
-    // The update kernel makes a batch of each pass's image state, from one buffer into another.
-    static void DoWhatRateControlWould(const sim::SMediaBatch& batch) {
-        constexpr uint32_t kEndBatch = 0x05000000;
-        for (const sim::SMediaDispatch& dispatch : batch.dispatches) {
-            if (dispatch.surfaces.size() != 8 || dispatch.surfaces.rbegin()->first != 7)
-                continue;
-            const auto from = dispatch.surfaces.at(2).memory, to = dispatch.surfaces.at(3).memory;
-            if (from.size() < 512 || to.size() < 512 || from[3] != 0x71)
-                continue;
-            std::copy_n(from.begin(), 512, to.begin());
-            for (uint32_t pass = 0; pass < 4; ++pass)
-                std::memcpy(&to[128 * pass + 4 * (from[0] + 2)], &kEndBatch, sizeof kEndBatch);
-        }
-    }
-
     uint16_t functions_ = 0;
 };

@@ -461,6 +461,7 @@ TEST_P(Encoder, RefusesBadRequestsBeforeItSubmitsAnything) {
         CASE(r.slice.type = 1),
         CASE(r.slice.type = 3),
         CASE(r.slice.countsMinusOne[0] = 32),
+        CASE(r.slice.countsMinusOne[0] = 16), // only fields may have so many
         CASE(r.slice.lists[0][0].index = 1),
         CASE(r.slice.lists[0][0].index = 16),
         CASE(r.slice.lists[0][0].index = 127),

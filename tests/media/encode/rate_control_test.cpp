@@ -64,9 +64,12 @@ TEST_P(RateControl, HandsItsCopyOfTheHeapToTheMacroblockKernel) {
     EXPECT_EQ(copy.surfaces.at(1).memory.data(), Run(1).heap.data());
     EXPECT_NE(update.heap.data(), Run(1).heap.data());
     EXPECT_EQ(Run(25).heap.data(), update.heap.data());
-    EXPECT_EQ(copy.surfaces.at(1).pitch * copy.surfaces.at(1).height, 11520u);
-    EXPECT_EQ(copy.objects.size(), IsVorn6() ? 15u : 8u);
-    EXPECT_THAT(copy.objects.back(), ElementsAre(IsVorn6() ? 336 << 16 | 24 : 168 << 16 | 12));
+    EXPECT_EQ(copy.objects.size(), IsVorn6() ? 15u : IsVorn7_5() ? 9u : 8u);
+    EXPECT_THAT(copy.objects.at(IsVorn6() ? 14 : 7),
+        ElementsAre(IsVorn6() ? 336 << 16 | 24 : 168 << 16 | 12));
+    std::vector<uint8_t> constants = Run(1).constants;
+    --constants[kChangedByte];
+    EXPECT_THAT(constants, ElementsAreArray(update.heap.subspan(11520, constants.size())));
 
     EXPECT_EQ(update.Address(4), copy.Address(0) + 11520);
     EXPECT_EQ(update.Address(5), copy.Address(1) + 11520);

@@ -69,7 +69,8 @@ protected:
 };
 ON_EACH_GENERATION(Transcoding);
 
-// Each is shown, too, or reaches the encoder by way of a copy, and its place is soon taken.
+// Each is shown, too, or reaches the encoder by way of a copy. Its place is soon taken, at the
+// latest when the next picture has been searched in it.
 TEST_P(Transcoding, SearchesEachPictureWhoeverElseUsesIt) {
     constexpr UINT kDecodedCount = kSurfaceCount / 2;
     const SAvcStream stream =
@@ -96,6 +97,11 @@ TEST_P(Transcoding, SearchesEachPictureWhoeverElseUsesIt) {
             }
         });
         std::vector<UINT> encoded;
+        std::optional<UINT> searched;
+        const auto giveAway = [&](UINT source) {
+            if (source >= kDecodedCount)
+                Copy(copies, (source + 1) % kSurfaceCount, sources, source);
+        };
         CAvcPlayer player(kDecodedCount);
         for (const SAvcUnits& units : stream) {
             const SAvcPlayedPicture picture = player.Play(units);
@@ -109,12 +115,20 @@ TEST_P(Transcoding, SearchesEachPictureWhoeverElseUsesIt) {
             if (isShownFirst)
                 Copy(sources, source, copies, source);
             const uint16_t number = encoded.size();
-            ASSERT_EQ(EncodeAvc({EPictureType::I, uint8_t(source), number, number}), S_OK);
+            SAvcRequest request(EPictureType::I, source, number, number);
+            if (searched)
+                request = {EPictureType::P, uint8_t(source), number, number, {uint8_t(*searched)}};
+            request.picture.control = SAvcPictureParameters::kSearchesSourcePictures;
+            ASSERT_EQ(EncodeAvc(request), S_OK);
             encoded.push_back(source);
             if (!isShownFirst)
                 Copy(sources, source, copies, source);
-            if (source != picture.surface)
-                Copy(copies, (source + 1) % kSurfaceCount, sources, source);
+            if (searched)
+                giveAway(*std::exchange(searched, std::nullopt));
+            if (random() % 2)
+                searched = source;
+            else
+                giveAway(source);
         }
         device->Flush();
         kernel.Finish();

@@ -14,7 +14,7 @@ namespace {
 // Shapes that move against each other, so that vectors point everywhere, and noise that doesn't.
 void Draw(const x264_picture_t& picture, uint32_t width, uint32_t height, uint32_t time,
     bool isNoise, bool isPartlyStill, std::mt19937& random) {
-    for (uint32_t plane = 0; plane < 3; ++plane) {
+    for (int plane = 0; plane < picture.img.i_plane; ++plane) {
         const uint32_t shift = plane > 0;
         for (uint32_t y = 0; y < height >> shift; ++y) {
             for (uint32_t x = 0; x < width >> shift; ++x) {
@@ -117,7 +117,7 @@ SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
         wish(wishes);
     x264_t* encoder = x264_encoder_open(&wishes);
     x264_picture_t in, out;
-    x264_picture_alloc(&in, X264_CSP_I420, width, height);
+    x264_picture_alloc(&in, wishes.i_csp, width, height);
     std::mt19937 random(seed);
     SAvcStream stream;
     for (uint32_t time = 0; time < frameCount || x264_encoder_delayed_frames(encoder); ++time) {
@@ -221,13 +221,17 @@ SAvcStream CountFromOffsets(const SAvcStream& stream) {
 
 SAvcStream KeepForLongTerm(const SAvcStream& stream, uint32_t seed) {
     enum : uint32_t { kForget = 1, kKeep = 3, kAllow = 4, kKeepItself = 6 };
-    constexpr uint32_t kMost = 16, kMostKept = 6;
+    constexpr uint32_t kMostKept = 6;
+    // The simulated engine needs a place of its own to say that a frame has become one later.
+    const bool keepsEarlierOnes = seed % 2;
+    const uint32_t most = keepsEarlierOnes ? 15 : 16;
     std::mt19937 random(seed);
     std::vector<uint32_t> shortTerm; // by frame number, the last one last
     uint32_t longTermCount = 0;
     size_t current = ~size_t{0};
     std::vector<SAvcSliceHeader::SStep> markings;
     uint32_t referenceCount = 0; // of the picture
+    bool hasForgotten = false;   // what vectors of others may refer to
     uint32_t frameNum = 0;       // which the encoder counts in fewer bits
     uint32_t frameNumMask = 0;
 
@@ -236,6 +240,7 @@ SAvcStream KeepForLongTerm(const SAvcStream& stream, uint32_t seed) {
         if (header.IsIdr()) {
             shortTerm.clear();
             longTermCount = frameNum = 0;
+            hasForgotten = false;
         }
         referenceCount = shortTerm.size() + longTermCount;
         markings.clear();
@@ -244,14 +249,15 @@ SAvcStream KeepForLongTerm(const SAvcStream& stream, uint32_t seed) {
         const bool keeps = !header.IsIdr() && longTermCount < kMostKept && random() % 2;
         const auto distanceTo = [&](uint32_t other) { return frameNum - other - 1; };
         // The oldest one has to go, which nobody need say beside nothing else.
-        if (referenceCount == kMost) {
+        if (referenceCount == most) {
             if (keeps)
                 markings.push_back({kForget, distanceTo(shortTerm.front())});
             shortTerm.erase(shortTerm.begin());
+            hasForgotten = true;
         }
         if (keeps)
-            markings.push_back({kAllow, kMost});
-        if (keeps && !shortTerm.empty() && random() % 2) {
+            markings.push_back({kAllow, most});
+        if (keeps && keepsEarlierOnes && !shortTerm.empty() && random() % 2) {
             // Most often the last one: those that are decoded next take vectors from it.
             const size_t back = random() % 2 ? 1 : 1 + random() % shortTerm.size();
             const auto kept = shortTerm.end() - back;
@@ -266,7 +272,7 @@ SAvcStream KeepForLongTerm(const SAvcStream& stream, uint32_t seed) {
     const auto changeSequence = [&](SAvcSequence& sequence) {
         frameNumMask = (1 << sequence.log2MaxFrameNum) - 1;
         sequence.log2MaxFrameNum = 16;
-        sequence.referenceCount = kMost;
+        sequence.referenceCount = most;
     };
     const auto changeSlice = [&](SAvcSliceHeader& header, size_t picture) {
         if (std::exchange(current, picture) != picture)
@@ -277,7 +283,7 @@ SAvcStream KeepForLongTerm(const SAvcStream& stream, uint32_t seed) {
         // As for fields, above.
         if (header.counts[0] > 2)
             header.counts[0] = referenceCount;
-        header.isSpatialDirect |= header.counts[0] < referenceCount;
+        header.isSpatialDirect |= hasForgotten || header.counts[0] < referenceCount;
     };
     return Rewrite(stream, {changeSequence, {}, changeSlice});
 }
@@ -311,6 +317,7 @@ SAvcStream EncodeAvcByChance(uint32_t seed) {
         wishes.analyse.b_transform_8x8 = upTo(1);
         wishes.analyse.i_subpel_refine = 1 + upTo(7);
         wishes.analyse.intra = wishes.analyse.inter = ~0u;
+        wishes.i_csp = upTo(4) ? X264_CSP_I420 : X264_CSP_I400;
     };
     const uint32_t frames = hasLongTerm ? 12 + upTo(16) : 6 + 2 * upTo(5);
     // What stands still beside what moves is predicted otherwise from long-term references.

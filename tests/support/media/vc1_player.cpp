@@ -61,7 +61,7 @@ uint32_t CVc1Player::Play(const SVc1Frame& frame,
         } else if (unit.kind == EUnit::Field) {
             const SPicture header = ReadSecondField(bits, sequence_, calls.back().header);
             calls.emplace_back().header = header;
-            row = sequence_.Rows() / 2;
+            row = sequence_.Rows(true);
         } else {
             row = bits.Get(9);
             if (bits.Get(1))

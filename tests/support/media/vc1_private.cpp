@@ -64,7 +64,7 @@ SVc1Extension MakeVc1Extension(const SSequence& sequence, const SPicture& header
 
 std::vector<uint8_t> PackVc1Planes(const SSequence& sequence, const SPicture& header) {
     const uint32_t columns = sequence.Columns(), pitch = (columns + 1) / 2;
-    const uint32_t rows = sequence.Rows() / (header.IsField() ? 2 : 1);
+    const uint32_t rows = sequence.Rows(header.IsField());
     std::vector<uint8_t> packed(pitch * rows);
     const auto planes = GetStoredPlanes(header.Type());
     for (uint32_t i = 0; i < planes.size(); ++i) {

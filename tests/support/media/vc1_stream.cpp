@@ -4,6 +4,7 @@
 
 #include "simulator/media/codecs/start_codes.h"
 #include "simulator/media/codecs/vc1/coded_frame.h"
+#include "simulator/media/codecs/vc1/long_picture.h"
 #include "simulator/media/software_decoder.h"
 
 using namespace sim;
@@ -60,6 +61,7 @@ public:
         sequence.hasFrameCounter = maybe();
         sequence.hasReferenceDistance = maybe();
         sequence.hasExtendedDifferentialVectors = sequence.hasExtendedVectors && maybe();
+        sequence.hasRangeReduction = !wishes.isAdvanced;
     }
 
     SVc1Stream Make() {
@@ -110,10 +112,10 @@ private:
     }
 
     // Direct prediction takes vectors from the later reference. The decoder has none of such as are
-    // not predicted, nor from fields for frames.
+    // not predicted, nor from frames for fields.
     bool MayBePredictedFromBoth(const SFrameElements& elements) const {
         const SFrameElements reference = GetLastReference();
-        return reference.IsField() ? elements.IsField() && reference.fieldTypes == 3
+        return reference.IsField() ? reference.fieldTypes == 3
                                    : !elements.IsField() && reference.frameType == EType::P;
     }
 
@@ -127,10 +129,7 @@ private:
         const bool isFirst = stream_.frames.empty();
         const bool mayBeBetween = stream_.frames.size() > 1;
         CBitWriter bits;
-        // The software decoder takes no fields of half macroblock rows.
-        const bool mayHaveFields = stream_.sequence.Rows() % 2 == 0;
-        elements.coding =
-            wishes_.isInterlaced ? ECoding(Choose(2 + mayHaveFields)) : ECoding::Progressive;
+        elements.coding = wishes_.isInterlaced ? ECoding(Choose(3)) : ECoding::Progressive;
         if (wishes_.isInterlaced)
             bits.Run(uint32_t(elements.coding), false, 2);
         if (elements.IsField()) {
@@ -150,13 +149,16 @@ private:
             return MakeFrame(elements);
         std::vector<uint8_t> bytes;
         const std::vector<uint8_t> frame = AddRandomUnit(bytes, EUnit::Frame, bits);
-        const uint32_t rows = stream_.sequence.Rows();
-        AddSlices(bytes, 0, elements.IsField() ? rows / 2 : rows);
+        const uint32_t rows = stream_.sequence.Rows(elements.IsField());
+        AddSlices(bytes, 0, rows);
         if (elements.IsField()) {
             const std::vector<uint8_t> field = AddRandomUnit(bytes, EUnit::Field, {});
             CBitReader firstBits(frame), secondBits(field);
             const SPicture first = ReadPicture(firstBits, stream_.sequence);
             const SPicture second = ReadSecondField(secondBits, stream_.sequence, first);
+            // Of fields no fraction says that they are BI pictures.
+            if (elements.IsBetween() && first.fraction >= kScaleFactors.size())
+                return MakeFrame(elements);
             // There is no frame before the first. Where a whole one's edges lie between fields of
             // different intensities, decoders may differ.
             if (isFirst ? second.Type() == EType::P &&
@@ -164,7 +166,7 @@ private:
                         : (first.Compensates() || second.Compensates()) &&
                               GetLastReference().coding == ECoding::Progressive)
                 return MakeFrame(elements);
-            AddSlices(bytes, rows / 2, rows);
+            AddSlices(bytes, rows, 2 * rows);
         }
         return bytes;
     }
@@ -172,14 +174,22 @@ private:
     std::vector<uint8_t> MakeMainFrame(SFrameElements& elements) {
         const bool isIntra = stream_.frames.empty() || Choose(4) == 0;
         const bool isBetween = !isIntra && stream_.frames.size() > 1 && Choose(2);
-        CBitWriter bits;
-        bits.Put(random_(), 2 + stream_.sequence.hasInterpolation);
-        bits.Put(!isIntra && !isBetween, 1);
-        if (isIntra || isBetween)
-            bits.Put(isIntra, 1);
-        const std::vector<uint8_t> bytes = FillUp(std::move(bits));
-        CBitReader reader(bytes);
-        elements = ReadPicture(reader, stream_.sequence);
+        const uint32_t bitsBeforeType =
+            2 + stream_.sequence.hasInterpolation + stream_.sequence.hasRangeReduction;
+        std::vector<uint8_t> bytes;
+        SPicture header;
+        do {
+            CBitWriter bits;
+            bits.Put(random_(), bitsBeforeType);
+            bits.Put(!isIntra && !isBetween, 1);
+            if (isIntra || isBetween)
+                bits.Put(isIntra, 1);
+            bytes = FillUp(std::move(bits));
+            CBitReader reader(bytes);
+            header = ReadPicture(reader, stream_.sequence);
+            // Few would change the intensity by chance.
+        } while (header.Type() == EType::P && !header.Compensates() && Choose(16));
+        elements = header;
         if (elements.Type() == EType::B && !MayBePredictedFromBoth(elements))
             return MakeMainFrame(elements);
         // Nothing says how it rounds: predicted ones take turns.

@@ -416,9 +416,11 @@ private:
                 if (!OneIn(6))
                     Add({"add r0, r0, r", to_string(i)});
             }
-            if (!isPixel_ && OneIn(4)) {
+            if ((!isPixel_ || isThird_) && OneIn(4)) {
                 Add({"mov ", Output(output), ".xz, r0"});
-                Add({"mov ", Output(output), ".yw, ", Temporary()});
+                // Of a colour, model 3 may leave something out.
+                if (!isPixel_ || OneIn(2))
+                    Add({"mov ", Output(output), ".yw, ", Temporary()});
             } else {
                 Add({"mov ", Output(output), ", r0"});
             }

@@ -33,7 +33,7 @@ void AppendPicture(std::vector<uint8_t>& stream, const SSequence& sequence, SPic
         return;
     }
     AppendUnit(stream, header.isSecondField ? EUnit::Field : EUnit::Frame, bits.Close());
-    const uint32_t rowsBefore = header.isSecondField ? sequence.Rows() / 2 : 0;
+    const uint32_t rowsBefore = header.isSecondField ? sequence.Rows(true) : 0;
     for (size_t i = 1; i < slices.size(); ++i) {
         bits = {};
         bits.Put(rowsBefore + slices[i].row, kAddressBits);

@@ -127,9 +127,8 @@ SCommandedPicture ReadCommands(const SVideoPicture& commands, const SCodedField*
     } else if (!ReadLongPicture(commands, read.sequence, read.field.header)) {
         return read;
     }
-    const uint32_t rows = read.sequence.Rows();
     read.field.slices =
-        ReadSlices(commands, read.sequence, read.field.header.IsField() ? rows / 2 : rows);
+        ReadSlices(commands, read.sequence, read.sequence.Rows(read.field.header.IsField()));
     return read;
 }
 

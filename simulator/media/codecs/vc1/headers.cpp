@@ -154,8 +154,7 @@ private:
     }
 
     void CodePlane(SPlane& plane) {
-        vc1::CodePlane(coder_, plane, sequence_.Columns(),
-            picture_.IsField() ? sequence_.Rows() / 2 : sequence_.Rows());
+        vc1::CodePlane(coder_, plane, sequence_.Columns(), sequence_.Rows(picture_.IsField()));
     }
 
     void CodeReferenceDistance() {
@@ -380,6 +379,12 @@ void SPicture::DropCompensation() {
     if (Compensates() && coding != ECoding::InterlacedFrame)
         vectorCode = compensatedVectorCode == 3 ? 4 : compensatedVectorCode;
     compensatesFrame = false;
+}
+
+void SPicture::AddCompensation(SIntensity intensity) {
+    compensatedVectorCode = std::min(vectorCode, 3u);
+    vectorCode = kCompensationCode;
+    intensities[0] = intensity;
 }
 
 SPicture ReadPicture(CBitReader& bits, const SSequence& sequence) {

@@ -11,7 +11,10 @@ namespace sim::vc1 {
 // one.
 struct SSequence {
     uint32_t Columns() const { return (width + 15) / 16; }
-    uint32_t Rows() const { return (height + 15) / 16; }
+    uint32_t Rows(bool ofField = false) const {
+        const uint32_t rows = (height + 15) / 16;
+        return ofField ? (rows + 1) / 2 : rows;
+    }
 
     bool isAdvanced = true;
     uint32_t width = 0;
@@ -85,6 +88,8 @@ struct SPicture : SFrameElements {
     EVectorMode VectorMode(const SSequence& sequence) const;
     bool Compensates() const;
     void DropCompensation();
+    // Of a progressive picture.
+    void AddCompensation(SIntensity intensity);
 
     uint32_t quantiserIndex = 1;
     bool hasHalfStep = false;

@@ -120,7 +120,7 @@ private:
         header_.roundsDown = commands_.IsGeneration6() ? Bit(commands_.Need("Vc1Prediction")[1], 4)
                                                        : Bit(command_[2], 13);
         const uint32_t rows = Bits(command_[1], 23, 16) + !commands_.IsGeneration6();
-        return rows == sequence_.Rows() / (header_.IsField() ? 2 : 1);
+        return rows == sequence_.Rows(header_.IsField());
     }
 
     void ReadQuantisers() {
@@ -179,7 +179,7 @@ private:
         const SRegion memory = commands_.memory.From(
             Above(buffers[buffers.words.size() == 10 ? 7 : 3], 6), "the bit planes");
         const uint32_t pitch = Get(kPlanePitch) + 1, columns = sequence_.Columns();
-        const uint32_t rows = header_.IsField() ? sequence_.Rows() / 2 : sequence_.Rows();
+        const uint32_t rows = sequence_.Rows(header_.IsField());
         const auto planes = GetStoredPlanes(header_.Type());
         for (uint32_t i = 0; i < planes.size(); ++i) {
             if (!planes[i])

@@ -108,13 +108,12 @@ private:
 bool LH_D3DCONTEXT::D3dClear(const D3DDDIARG_CLEAR& arguments, std::span<const RECT> rectangles) {
     const CBatchWatch batches(device_);
     InvalidateClearMemory();
-    targets_->FindMissingViews();
+    bool isCleared = targets_->FindMissingViews();
     const RECT viewport = viewport_->GetRectangle();
     if (rectangles.empty() && arguments.Flags & D3DCLEAR_COMPUTERECTS)
         rectangles = {&viewport, 1};
     CClear clear(*this, arguments, rectangles);
 
-    bool isCleared = true;
     if (arguments.Flags & D3DCLEAR_TARGET && targets_->AreRenderTargetsCompatible()) {
         for (uint32_t slot = 0; slot < features_.renderTargetLimit; ++slot) {
             const bool isSrgb = slot == 0 && renderState_->Get(D3DRS_SRGBWRITEENABLE);
@@ -123,9 +122,13 @@ bool LH_D3DCONTEXT::D3dClear(const D3DDDIARG_CLEAR& arguments, std::span<const R
         }
     }
     D3DSUBRESOURCE* depthStencil = targets_->GetDepthStencil();
-    if (arguments.Flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL) && depthStencil &&
-        targets_->IsDepthEnabled() && targets_->GetDepthView())
-        isCleared &= clear.ClearDepthStencil(*depthStencil, *targets_->GetDepthView());
+    if (arguments.Flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL) && depthStencil) {
+        // Draws may have to do without it beside these targets, but it is cleared all the same.
+        Dovr3D::CSurfaceState* view = targets_->GetDepthView();
+        if (!targets_->IsDepthEnabled())
+            view = depthStencil->GetFormat().IsDepth() ? depthStencil->GetSamplingView() : nullptr;
+        isCleared &= view && clear.ClearDepthStencil(*depthStencil, *view);
+    }
     return isCleared && !batches.HasLostBatch();
 }
 

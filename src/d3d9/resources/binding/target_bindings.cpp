@@ -101,15 +101,12 @@ void CTargetBindings::RebindFirstTargetView() {
 
 void CTargetBindings::FindRenderTargetView(uint32_t slot) {
     auto& [target, view] = targets_[slot];
-    CRenderState& renderState = context_.GetRenderState();
     view = nullptr;
     if (target && KeepsPixels(*target)) {
-        const bool isSrgb =
-            slot == 0 && renderState.Get(D3DRS_SRGBWRITEENABLE) && MayWriteSrgb(context_, *target);
+        const bool isSrgb = slot == 0 && context_.GetRenderState().Get(D3DRS_SRGBWRITEENABLE) &&
+                            MayWriteSrgb(context_, *target);
         view = isSrgb ? target->GetGammaView() : target->GetSamplingView();
     }
-    if (slot == 0 && target)
-        renderState.SetTargetWithoutAlpha(target->GetFormat().format == D3DDDIFMT_X8R8G8B8);
 }
 
 void CTargetBindings::FindViews() {

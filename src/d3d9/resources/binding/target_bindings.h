@@ -52,10 +52,12 @@ public:
     // Whether there is a depth buffer for the depth and stencil states to act on.
     bool IsDepthEnabled() const { return isDepthEnabled_; }
 
-    // Before a draw or a clear: memory may have been short when a target was bound.
-    void FindMissingViews() {
+    // Before a draw or a clear: memory may have been short when a target was bound. False if it
+    // still is.
+    bool FindMissingViews() {
         if (isViewMissing_) [[unlikely]]
             FindViews();
+        return !isViewMissing_;
     }
     // After a draw whose targets may be bound for reading, too: what it has written must leave the
     // caches before anybody reads it. True when a later draw may write into what this one only

@@ -73,8 +73,7 @@ bool IsWholeDepthCopy(const SBlitRequest& request) {
     return source.GetFormat().IsDepth() && request.IsPlainCopy() && &source != &destination &&
            isWholeSurface(source, request.sourceRectangle) &&
            isWholeSurface(destination, request.destinationRectangle) &&
-           source.GetMipLevel() == destination.GetMipLevel() &&
-           GetSampleCount(source) == GetSampleCount(destination);
+           source.GetMipLevel() == destination.GetMipLevel();
 }
 
 bool CopyWholeDepth(const SBlitRequest& request) {

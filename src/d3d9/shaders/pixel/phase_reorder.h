@@ -4,6 +4,8 @@
 // a later phase than the computation, and there are four. A program that needs more as it stands
 // often only reuses its registers: it gets one for each value, loses what nobody reads, is sorted,
 // and gets its registers back.
+//
+// No caller reaches this: those GPUs get no device.
 #pragma once
 
 #include <array>

@@ -110,9 +110,9 @@ void CPixelTranslator::TranslateDeclaration() {
     } else {
         const EShaderUsage usage =
             instruction_.IsTransformedPosition() ? EShaderUsage::Unknown : instruction_.GetUsage();
-        // The shade mode decides how colours are interpolated.
+        // Colours always are where the pixel is covered.
         DeclareSemantic(parameter.number, {{true, usage, instruction_.GetUsageIndex()},
-                                              parameter.mask, isCentroid && !IsColor(usage)});
+                                              parameter.mask, isCentroid || IsColor(usage)});
     }
 }
 
@@ -277,7 +277,7 @@ void CPixelTranslator::DeclareInput(uint32_t reg, const SDeclaredRegister& input
 }
 
 void CPixelTranslator::DeclareRegisters() {
-    if (writtenComponents_ != kAllComponents)
+    if (!IsModel3() && writtenComponents_ != kAllComponents)
         Refuse();
     const SRegisterRange inputs = ForEachDeclared(
         inputs_, [&](uint32_t reg, const SDeclaredRegister& input) { DeclareInput(reg, input); });

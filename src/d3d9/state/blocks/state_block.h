@@ -23,7 +23,7 @@ public:
     void RecordTextureStageState(uint32_t sampler, uint32_t state, uint32_t value);
     void RecordViewport(const D3DDDIARG_VIEWPORTINFO& viewport) { viewport_ = viewport; }
     void RecordZRange(const D3DDDIARG_ZRANGE& range) { zRange_ = range; }
-    void RecordWInfo(const D3DDDIARG_WINFO& range) { wRange_ = range; }
+    void RecordWInfo(const D3DDDIARG_WINFO& range) { wRange_ = range; } // No caller reaches this.
     void RecordScissorRect(const RECT& rectangle) { scissor_ = rectangle; }
     void RecordVertexShader(HANDLE shader) { vertexShader_ = shader; }
     void RecordPixelShader(HANDLE shader) { pixelShader_ = shader; }

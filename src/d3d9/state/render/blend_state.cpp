@@ -113,20 +113,13 @@ void CRenderState::SendBlendFunction(const SBlendChannel& channel) {
         destination = D3DBLEND_SRCALPHA;
 
     const Dovr3D::EBlendOperation converted = ConvertBlendOperation(operation);
-    const EBlendFactor sourceFactor = ConvertBlendFactor(source, isTargetWithoutAlpha_);
-    const EBlendFactor destinationFactor = ConvertBlendFactor(destination, isTargetWithoutAlpha_);
+    const EBlendFactor sourceFactor = ConvertBlendFactor(source);
+    const EBlendFactor destinationFactor = ConvertBlendFactor(destination);
     for (uint32_t target = 0; target < context_.GetFeatures().renderTargetLimit; ++target) {
         (processor_.*channel.setOperation)(target, converted);
         (processor_.*channel.setSource)(target, sourceFactor);
         (processor_.*channel.setDestination)(target, destinationFactor);
     }
-}
-
-void CRenderState::SetTargetWithoutAlpha(bool isWithoutAlpha) {
-    if (std::exchange(isTargetWithoutAlpha_, isWithoutAlpha) == isWithoutAlpha)
-        return;
-    SendBlendFunction(kColorChannel);
-    SendBlendFunction(kAlphaChannel);
 }
 
 void CRenderState::Process_ColorWriteEnable(uint32_t target, uint32_t mask) {

@@ -103,7 +103,9 @@ void CRenderState::Process_ZWriteEnable(uint32_t value) {
 }
 
 void CRenderState::Process_StencilEnable(uint32_t value) {
-    const bool isOn = value && context_.GetTargets().IsDepthEnabled();
+    const CTargetBindings& targets = context_.GetTargets();
+    const bool isOn =
+        value && targets.IsDepthEnabled() && targets.GetDepthStencil()->GetFormat().HasStencil();
     processor_.SetStencilTestEnable(isOn);
     processor_.SetStencilWriteEnable(isOn);
 }

@@ -92,10 +92,6 @@ void CRenderState::Process(uint32_t state, uint32_t value) {
 bool CRenderState::ProcessRasterizerState(uint32_t state, uint32_t value) {
     const SAdapterFeatures& features = context_.GetFeatures();
     switch (state) {
-    case D3DRS_TEXTUREPERSPECTIVE:
-        processor_.SetTexCoordInterpolation(
-            value ? EInterpolationMode::Linear : EInterpolationMode::LinearNoPerspective);
-        return true;
     case D3DRS_FILLMODE:
         processor_.SetFillMode(ConvertFillMode(value));
         processor_.SetBackFaceFillMode(ConvertFillMode(value));
@@ -169,7 +165,7 @@ void CRenderState::Process_PointSize(uint32_t value) {
 void CRenderState::SendPointSize() {
     const float least = std::min(pointSizeMin_, pointSizeMax_);
     processor_.SetPointSize(Dovr3D::SRange<float>{least, pointSizeMax_}.Clamp(pointSize_));
-    processor_.SetPointSizeMinimum(pointSizeMin_);
+    processor_.SetPointSizeMinimum(least);
     processor_.SetPointSizeMaximum(pointSizeMax_);
 }
 

@@ -44,8 +44,6 @@ public:
 
     // --- For the binding of targets
 
-    // Blending reads the alpha of a target without one as 1.
-    void SetTargetWithoutAlpha(bool isWithoutAlpha);
     // These send the value that they are given, and store none.
     void Process_ZEnable(uint32_t value);
     void Process_ZWriteEnable(uint32_t value);
@@ -88,7 +86,6 @@ private:
     Dovr3D::CPublicStateProcessor& processor_;
     std::array<uint32_t, kCount> values_{};
 
-    bool isTargetWithoutAlpha_ = false;
     bool isFogByW_ = false;
     bool isFogChanged_ = true;
     float pointSize_ = 1.0f; // as it was asked for

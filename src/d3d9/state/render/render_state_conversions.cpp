@@ -17,12 +17,8 @@ Dovr3D::ECompareFunction ConvertCompareFunction(uint32_t function) {
         {Never, Never, Less, Equal, LessEqual, Greater, NotEqual, GreaterEqual, Always}, function);
 }
 
-Dovr3D::EBlendFactor ConvertBlendFactor(uint32_t factor, bool isTargetWithoutAlpha) {
+Dovr3D::EBlendFactor ConvertBlendFactor(uint32_t factor) {
     using enum Dovr3D::EBlendFactor;
-    if (isTargetWithoutAlpha && factor == D3DBLEND_DESTALPHA)
-        return One;
-    if (isTargetWithoutAlpha && (factor == D3DBLEND_INVDESTALPHA || factor == D3DBLEND_SRCALPHASAT))
-        return Zero;
     return LookUp(
         {Zero, Zero, One, SourceColor, InverseSourceColor, SourceAlpha, InverseSourceAlpha,
             DestinationAlpha, InverseDestinationAlpha, DestinationColor, InverseDestinationColor,
@@ -67,7 +63,7 @@ float ConvertAlphaReference(uint32_t reference) {
     reference &= 0xFFFF;
     if (reference > 0xFF)
         reference = (reference * 0xFF + 0x8000) >> 16;
-    return (float(reference) + 0.5f) / 255.0f;
+    return float(reference) / 255.0f;
 }
 
 } // namespace D3d

@@ -11,7 +11,7 @@
 namespace D3d {
 
 Dovr3D::ECompareFunction ConvertCompareFunction(uint32_t function);
-Dovr3D::EBlendFactor ConvertBlendFactor(uint32_t factor, bool isTargetWithoutAlpha);
+Dovr3D::EBlendFactor ConvertBlendFactor(uint32_t factor);
 Dovr3D::EBlendOperation ConvertBlendOperation(uint32_t operation);
 Dovr3D::EStencilOperation ConvertStencilOperation(uint32_t operation);
 Dovr3D::EFillMode ConvertFillMode(uint32_t mode);

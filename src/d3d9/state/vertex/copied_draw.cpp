@@ -235,11 +235,12 @@ uint32_t CCopiedDraw::RoundDown(uint32_t elementCount) const {
                                                        : elementCount - elementCount % shape_.step;
 }
 
-// An instanced draw that is cut costs a batch for each instance: the rest of a buffer is not worth
-// that.
+// An instanced draw that is cut costs a batch for each instance, and a line that is cut has a pixel
+// twice: the rest of a buffer is not worth that.
 uint32_t CCopiedDraw::GetLeastCount(uint32_t wanted) const {
     constexpr uint32_t kWorthKeepingWhole = 0x4000;
-    return std::min(wanted, instanceCount_ > 1 ? kWorthKeepingWhole : shape_.step + shape_.overlap);
+    const bool isBestWhole = instanceCount_ > 1 || draw_.type == D3DPT_LINESTRIP;
+    return std::min(wanted, isBestWhole ? kWorthKeepingWhole : shape_.step + shape_.overlap);
 }
 
 uint32_t CCopiedDraw::MakeVertexRoom(uint32_t wanted, uint32_t least) {

@@ -11,6 +11,7 @@
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
 #include "platform/shader_tokens.h"
 #include "services/adapter_flag.h"
+#include "services/platform_descriptor.h"
 
 namespace D3d {
 namespace {
@@ -28,7 +29,10 @@ HANDLE CShaderBinding::D3dCreateVertexShaderDecl(std::span<const D3DDDIVERTEXELE
     if (!format)
         return nullptr;
     format->IncRefCount();
+    // The clipper of generation 6 neither clips such vertices nor divides them by W, whoever hands
+    // them on.
     if (format->IsPreTransformed() && context_.GetFeatures().vertexShaders &&
+        context_.GetGeneration() >= Dovr3D::kGeneration7 &&
         context_.GetAdapterFlags().IsSet(EAdapterFlag::ClipTransformedVerticesByShader))
         format->passThroughShader = CreatePassThroughShader(*format, context_.GetShaders());
     return format;

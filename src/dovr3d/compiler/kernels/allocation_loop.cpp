@@ -39,6 +39,12 @@ uint32_t CAllocationLoop::Run() {
     uint32_t result = ResetClasses(registerCount_);
     if (Succeeded(result))
         result = LeaveSSAForm(kernel_, symbols_, GetClasses());
+    // Nobody can place so many. What is only an offer doesn't fit, then, and is not refused.
+    if (Succeeded(result) && !input_.mustFinish &&
+        symbols_.GetRenumberingCounter() > CVorn4LIRInterferenceGraph::kMostRegisters) {
+        output_.needsRebuild = true;
+        return kSuccess;
+    }
 
     for (; Succeeded(result) && round_ < kMostRounds; ++round_) {
         for (auto step : {&CAllocationLoop::BuildInterference, &CAllocationLoop::EstimateCosts,

@@ -94,10 +94,31 @@ void CMpeg2Objects::WriteMacroblocks(
     }
 }
 
+// What is missing is what the standard calls skipped: like the reference in a predicted picture,
+// and in a bidirectional one moved as the macroblock before it, but as a whole.
 void CMpeg2Objects::FillWithMacroblocks(CCommandWriter& batch, uint32_t end) {
-    Mpeg2Macroblock object = lastMacroblock_;
-    for (uint32_t which = 0; which < CMpeg2Macroblocks::SVectors().size(); ++which)
-        object.Set(object.Vector(which), 0);
+    constexpr uint32_t kOneVectorInField = 1, kOneVectorInFrame = 2;
+    constexpr uint32_t kBothFromBottom = 3;
+    const Mpeg2Macroblock last = lastMacroblock_;
+    if (isIntra_)
+        return WriteEmpty(batch, last, end);
+    Mpeg2Macroblock object;
+    object.Set(object.kIntra, false);
+    object.Set(object.kMotionType, isField_ ? kOneVectorInField : kOneVectorInFrame);
+    object.Set(object.kFieldSelects, isBottomField_ ? kBothFromBottom : 0);
+    if (isPredicted_ || last.Get(last.kIntra)) {
+        object.Set(object.kForward, true);
+        return WriteEmpty(batch, object, end);
+    }
+    object.Set(object.kForward, last.Get(last.kForward));
+    object.Set(object.kBackward, last.Get(last.kBackward));
+    // A vector into a field of a frame counts every second row.
+    const bool isFieldInFrame = !isField_ && last.Get(last.kMotionType) != kOneVectorInFrame;
+    for (const uint32_t which : {0, 1}) {
+        const uint32_t vector = last.Get(last.Vector(which));
+        object.Set(
+            object.Vector(which), (vector & 0xFFFF0000) << isFieldInFrame | (vector & 0xFFFF));
+    }
     WriteEmpty(batch, object, end);
 }
 

@@ -23,7 +23,9 @@ public:
     CMpeg2Objects() = default;
     CMpeg2Objects(const SPicture& picture, uint32_t nextAddress)
         : width_(picture.widthInMbs), count_(picture.GetMacroblockCount()),
-          isIntra_(picture.IsIntra()), next_(nextAddress) {}
+          isIntra_(picture.IsIntra()), isPredicted_(picture.IsPredicted()),
+          isField_(picture.IsField()), isBottomField_(picture.IsBottomField()), next_(nextAddress) {
+    }
 
     // The macroblock that the engine expects.
     uint32_t GetNextAddress() const { return next_; }
@@ -53,6 +55,9 @@ private:
     uint32_t width_ = 1;
     uint32_t count_ = 0;
     bool isIntra_ = true;
+    bool isPredicted_ = false;
+    bool isField_ = false;
+    bool isBottomField_ = false;
     bool tellsNextSlices_ = false;
     uint32_t next_ = 0;
     std::optional<SMpeg2Slice> filler_;

@@ -13,6 +13,7 @@ namespace {
 constexpr uint32_t kAllCoded = 63;
 constexpr uint32_t kMostCoefficientBytes = 1536;
 constexpr uint32_t kBeginsSlice = 1 << 11;
+constexpr uint32_t kOneVectorInField = 1, kOneVectorInFrame = 2;
 
 bool HasIntraChroma(uint32_t intraBlocks) {
     return std::popcount(intraBlocks) >= 3;
@@ -49,7 +50,7 @@ void CVc1Objects::SetMotion(Vc1Macroblock& object, uint32_t index) const {
     object.Set(object.kIntra, false);
     object.Set(object.kForward, record.wMBtype & record.kForward);
     object.Set(object.kBackward, record.wMBtype & record.kBackward);
-    object.Set(object.kMotionType, picture.IsField() ? 1 : record.GetMotionType());
+    object.Set(object.kMotionType, picture.IsField() ? kOneVectorInField : record.GetMotionType());
     object.Set(object.kChromaRefersToBottom, motion.chromaRefersToBottom);
     object.Set(object.kSwitchesFields, motion.switchesFields);
     for (uint32_t which = 0; const SVc1Vector vector : motion.luma)
@@ -120,6 +121,14 @@ void CVc1Objects::WriteSkipped(CCommandWriter& batch, const Vc1Macroblock& model
         object.Set(flag, model.Get(flag));
     for (const Field<> field : {object.kMotionType, object.kFieldSelects})
         object.Set(field, model.Get(field));
+    // Beside an intra macroblock they are like the reference.
+    if (const SMpegPicture& picture = sources_.picture;
+        !picture.IsIntra() && model.Get(model.kIntra)) {
+        constexpr uint32_t kAllFromBottom = 15;
+        object.Set(object.kForward, true);
+        object.Set(object.kMotionType, picture.IsField() ? kOneVectorInField : kOneVectorInFrame);
+        object.Set(object.kFieldSelects, picture.IsBottomField() ? kAllFromBottom : 0);
+    }
     for (; next_ < end && batch.Fits(); ++next_) {
         object.Set(object.kColumn, next_ % width_);
         object.Set(object.kRow, next_ / width_);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "commands/memory_commands.h"
 #include "media/encode/avc/image_state.h"
 #include "media/encode/avc/parameter_checks.h"
 #include "media/encode/avc/parameter_set_writer.h"
@@ -288,6 +289,7 @@ void CAvcCodec::PlanPacking(SEncodePicture& common) {
     for (uint32_t pass = 0; pass < buffers.kPassCount; ++pass) {
         V6HDL::CCommandWriter state(imageStates_, pass * buffers.kImageStateStride);
         WriteAvcImageState(state, context_, picture_, pass);
+        state.Write(V6HDL::EndBatch());
     }
     picture_.imageStates = imageStates_;
 }

@@ -52,9 +52,10 @@ bool FitsPictureType(EAvcSliceClass slice, EPictureType picture) {
 // A list may end with places that name nothing, as a decoder's does while it has few references.
 bool HasUsableList(
     const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice, uint32_t list) {
-    if (slice.countsMinusOne[list] >= slice.kListLength)
-        return false;
     const SEncodePicture& common = *picture.common;
+    // The stream has room for that many fields, and for half as many frames.
+    if (slice.countsMinusOne[list] >= slice.kListLength / (common.IsField() ? 1 : 2))
+        return false;
     const std::span entries(slice.lists[list], slice.countsMinusOne[list] + 1);
     const auto namesOne = [](SAvcPictureEntry entry) { return entry.index != entry.kNone; };
     if (common.IsPacked() &&

@@ -163,6 +163,8 @@ void CAvcReferenceStore::Place(SEncodePicture& common, SAvcEncodedPicture& pictu
         if (index == SAvcPictureEntry::kNone)
             continue;
         reference = LookUp(picture, position, Find(picture, index));
+        if (SearchesSourcePictures(picture))
+            common.searchedSources[position] = reference.searched;
         if (reference.held) {
             reference.frameStore = TakePlace(placedUse_.frameStores, reference.held->serial);
             reference.vectorSlot = TakePlace(placedUse_.vectorSlots, reference.held->serial);

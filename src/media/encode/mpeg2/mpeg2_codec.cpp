@@ -215,6 +215,8 @@ bool CMpeg2Codec::FindReferences(SEncodePicture& picture) {
         if ((picture.IsSearched() && !HoldsFrame(searched, picture.size)) ||
             (picture.IsPacked() && !HoldsFrame(reconstructed, picture.size)))
             return false;
+        if (namesSources)
+            picture.searchedSources[direction] = searched;
         // The engine has an entry for each field.
         picture.packing.references[direction] = reconstructed;
         picture.packing.references[2 + direction] = reconstructed;

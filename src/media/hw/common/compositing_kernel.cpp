@@ -72,8 +72,8 @@ void MediaCompositorConstants::SetBackground(
 
 void MediaCompositorConstants::SetTarget(EMediaFormat format, float alpha) {
     targetOrder = MediaHw_GetPlaneOrder(format).value_or(SPackedOrder{});
-    if (IsRgb32(format))
-        targetAlpha = SaturateTo<uint8_t>(format == EMediaFormat::A8R8G8B8 ? alpha * 255 : 255);
+    if (IsRgb32(format) || format == EMediaFormat::AYUV)
+        targetAlpha = SaturateTo<uint8_t>(format == EMediaFormat::X8R8G8B8 ? 255 : alpha * 255);
 }
 
 float MediaCompositorConstants::RelateSteps() {

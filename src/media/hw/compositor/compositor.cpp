@@ -101,6 +101,9 @@ HRESULT MediaCompositor::Render(
         if (!layer || !IsVisible(*layer, first))
             continue;
         AdaptLayer(*layer, first.isConstricted);
+        // A kernel stretches its first layer alone.
+        if (count > 0)
+            layer->stretch.reset();
         if (layer->kind == ELayerKind::Primary)
             NoteResults(*layer, results);
         layers[count++] = &*layer;

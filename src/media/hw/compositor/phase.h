@@ -10,21 +10,27 @@
 namespace Media {
 
 struct MediaCompositorPhase {
-    // False when the layer needs what is used up: a place, a palette, the scaler or ProcAmp.
+    // False when the layer needs what is used up: a place, a palette, the scaler, ProcAmp or the
+    // luma key. One that is blended by an alpha of its own can't be the first.
     bool Add(const VpLayer& layer) {
         const bool isAdaptive = layer.scalingMode == EScalingMode::Adaptive;
         const bool hasPalette = IsPaletted(layer.format);
-        // All steps in a phase come to count in the first layer's, so a stretch would widen what lies
-        // above it, too.
+        // All steps in a phase come to count in the first layer's, so a stretch would widen what
+        // lies above it, too.
         const bool isStretched = layerCount && layers[layerCount - 1]->stretch;
+        const bool isFaded = layer.blend.mode == EBlendMode::ConstantAlpha;
         if (layerCount == layers.size() || isStretched || (hasPalette && palettesLeft == 0) ||
-            (isAdaptive && usesScaler) || (layer.procAmp && procAmp))
+            (isAdaptive && usesScaler) || (layer.procAmp && procAmp) ||
+            (layer.lumaKey && lumaKey && *layer.lumaKey != *lumaKey) ||
+            (isFaded && layerCount == 0))
             return false;
         layers[layerCount++] = &layer;
         palettesLeft -= hasPalette;
         usesScaler |= isAdaptive;
         if (layer.procAmp)
             procAmp = layer.procAmp;
+        if (layer.lumaKey)
+            lumaKey = layer.lumaKey;
         return true;
     }
 
@@ -35,6 +41,7 @@ struct MediaCompositorPhase {
     uint32_t palettesLeft = 2;
     bool usesScaler = false;
     std::optional<MediaProcAmpParams> procAmp{};
+    std::optional<SLumaKey> lumaKey{};
 
     // The part of the request's target that is drawn.
     RECT area{};

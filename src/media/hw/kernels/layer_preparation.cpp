@@ -124,7 +124,7 @@ EColourSpace MediaHw_DefaultColorSpace(
     EMediaFormat format, ETransferMatrix matrix, bool isExtended, uint32_t width, uint32_t height) {
     if (!MediaHw_IsYuvFormat(format) && !IsPaletted(format))
         return Rgb;
-    if (format == EMediaFormat::Planar400 && matrix == ETransferMatrix::Unknown)
+    if (format == EMediaFormat::Planar400)
         return Luma;
     const bool isBt709 = IsBt709(matrix, width, height);
     if (isExtended && matrix != ETransferMatrix::Unknown)

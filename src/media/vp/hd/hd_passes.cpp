@@ -35,6 +35,7 @@ const SHdStream* CHdPasses::BuildNext(VpBltParams& pass) {
 
     const SHdStream* video = nullptr;
     uint32_t count = 1;
+    passStart_ = next_;
     for (; next_ < blt_.GetStreams().size(); ++next_) {
         const SHdStream& stream = blt_.GetStreams()[next_];
         const std::optional<ELayerRole> role = ChooseRole(stream, pass);
@@ -54,16 +55,38 @@ const SHdStream* CHdPasses::BuildNext(VpBltParams& pass) {
     return video;
 }
 
+// The constants of a composition have room for one luma key, and for no alpha of what lies lowest.
+bool CHdPasses::FitsConstants(const SHdStream& stream, const RECT& area) const {
+    const auto isDrawn = [&](const SHdStream& drawn) {
+        return drawn.GetAlpha() > 0 && !IsEmpty(drawn.sourceRect) &&
+               !IsEmpty(Intersect(drawn.destinationRect, area));
+    };
+    if (!isDrawn(stream))
+        return true;
+    const std::optional<SLumaKey> key = stream.GetLumaKey();
+    bool isLowest = !hasBegun_;
+    for (const SHdStream& below : blt_.GetStreams().subspan(passStart_, next_ - passStart_)) {
+        if (!isDrawn(below))
+            continue;
+        isLowest = false;
+        if (const auto keyBelow = below.GetLumaKey(); key && keyBelow && *key != *keyBelow)
+            return false;
+    }
+    return !isLowest || stream.GetAlpha() >= 1;
+}
+
 // Nothing when the pass is full.
 std::optional<ELayerRole> CHdPasses::ChooseRole(const SHdStream& stream, VpBltParams& pass) const {
     const EMediaFormat format = stream.surface.format;
+    if (!FitsConstants(stream, pass.target.destinationRect))
+        return std::nullopt;
     if (&stream == blt_.FindPrimary())
         return kVideoRole;
     if (stream.IsVideo() && !pass.Find(kSecondVideoRole))
         return kSecondVideoRole;
     if (stream.IsVideo() && format != YUY2)
         return std::nullopt;
-    if (stream.number == 0 && format == X8R8G8B8 &&
+    if (stream.number == 0 && format == X8R8G8B8 && stream.GetAlpha() >= 1 &&
         Covers(stream.destinationRect, blt_.GetTargetRect()))
         return kBackgroundRole;
     for (const uint32_t role : {kFirstSubStreamRole + 0, kFirstSubStreamRole + 1, +kGraphicsRole}) {

@@ -21,6 +21,7 @@ public:
     const SHdStream* BuildNext(VpBltParams& pass);
 
 private:
+    bool FitsConstants(const SHdStream& stream, const RECT& area) const;
     std::optional<ELayerRole> ChooseRole(const SHdStream& stream, VpBltParams& pass) const;
     VpSurface VpSetupTargetLayer() const;
     VpSurface VpSetupStreamLayer(const SHdStream& stream, ELayerRole role) const;
@@ -28,6 +29,7 @@ private:
 
     const CHdBlt& blt_;
     const MediaSettings& settings_;
+    uint32_t passStart_ = 0;
     uint32_t next_ = 0;
     bool hasBegun_ = false;
 };

@@ -277,7 +277,7 @@ bool MediaHw_SanitizeRenderFlags(VpPassRequest& request) {
         return false;
 
     if (IsRgb(source) || IsYuv(target))
-        flags &= ~kToRgb;
+        flags &= ~kAnyToRgb;
     if (request.Has(kNeedsReference))
         flags &= ~kOneField;
     if (request.Has(kHighQuality)) {

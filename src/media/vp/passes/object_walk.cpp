@@ -78,7 +78,7 @@ CObjectWalk::CObjectWalk(const VpPassParams& pass, const VpKernelEntry& kernel,
     walk_.firstBlockPhase = compensatesPhase ? 0 : phase;
     walk_.stretch = sampling.stretch;
     if (sampling.stretch.centreEnd)
-        walk_.stretchScale = float(GetWidth(pass.source.rect)) / pass.source.rect.right;
+        walk_.stretchScale = float(GetWidth(pass.source.rect)) / sampling.sourceSize.width;
 }
 
 // The first block may begin with its group of pixels, which is before its position.

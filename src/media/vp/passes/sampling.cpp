@@ -89,8 +89,10 @@ int32_t GetWriteGrouping(EMediaFormat target) {
 
 SSampling VpComputeSampling(
     const VpPassParams& pass, const VpKernelEntry& kernel, bool compensatesPhase) {
+    // The enhancement unit takes pairs of pixels, whatever it makes of them.
+    const int32_t group = pass.Has(kEnhancementUnit) ? 2 : GetWriteGrouping(pass.target.format);
     SSampling sampling;
-    sampling.phase = pass.target.rect.left % GetWriteGrouping(pass.target.format);
+    sampling.phase = pass.target.rect.left % group;
     if (pass.Has(kFill))
         return sampling;
 

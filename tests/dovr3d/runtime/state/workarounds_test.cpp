@@ -123,6 +123,26 @@ TEST_P(Workarounds, AChangeBringsItsFlushOnlyOnTheAdaptersThatAskForIt) {
     }
 }
 
+TEST_P(Workarounds, AdaptersThatAskForItBlockTheChannelsThatATargetLacksInMemory) {
+    constexpr uint32_t kBlue = 1 << 24, kGreen = 1 << 25, kRed = 1 << 26, kAlpha = 1 << 27;
+    constexpr std::pair<EFormat, uint32_t> kCases[] = {{EFormat::B8G8R8A8Unorm, 0},
+        // Written as its twin with alpha.
+        {EFormat::B8G8R8X8Unorm, 0}, {EFormat::R8G8B8X8Srgb, 0}, {EFormat::B5G6R5Unorm, kAlpha},
+        {EFormat::B5G5R5X1Unorm, kAlpha}, {EFormat::R16G16Float, kBlue | kAlpha},
+        {EFormat::R32Float, kGreen | kBlue | kAlpha}, {EFormat::A8Unorm, kRed | kGreen | kBlue}};
+    Start({BlockAbsentChannels});
+    for (const auto& [format, blocked] : kCases) {
+        state->SetRenderTarget(MakeView(ResourceUsage::kRenderTarget, format), 0);
+        Emit();
+        const uint32_t pointer =
+            gpu.Get(IsVorn6() ? ECommand::PointToMergeStates : ECommand::PointToBlendStates)[1];
+        EXPECT_EQ(
+            ReadHeap(EStatePool::Dynamic, pointer & ~31u, 8)[1] & (kRed | kGreen | kBlue | kAlpha),
+            blocked)
+            << static_cast<uint32_t>(format);
+    }
+}
+
 TEST_P(Workarounds, APointerIntoANewHeapIsSentThoughItsOffsetIsTheOldOne) {
     state->SetVertexShader(MakeVertexShader(
         "dcl v0, position0 \n dcl c0 \n dcl o0, position0 \n mul o0, v0, c0 \n end"));

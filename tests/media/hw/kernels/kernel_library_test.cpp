@@ -113,6 +113,7 @@ TEST(KernelLibrary, TheMatrixIsTheOneThatIsNamedOrFitsTheSize) {
         {NV12, Matrix::Smpte240, 64, 64, Bt709},
         {IA44, Matrix::Bt709, 64, 64, Bt709},
         {X8R8G8B8, Matrix::Bt709, 64, 64, Rgb},
+        {Planar400, Matrix::Bt601, 64, 64, Luma},
     };
     for (const auto& [format, matrix, width, height, space] : kCases)
         EXPECT_EQ(MediaHw_DefaultColorSpace(format, matrix, false, width, height), space)

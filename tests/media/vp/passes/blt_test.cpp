@@ -468,7 +468,15 @@ TEST_P(PassBlts, SharpenAndStretchInTheAdaptiveScaler) {
     EXPECT_EQ(pass.Constant<uint16_t>(0x68), 0x8000);
     EXPECT_EQ(pass.objects[0].size(), 16u);
     EXPECT_LT(pass.Object(0).stepX, 0.9f * pass.Object(8).stepX);
-    EXPECT_NEAR(pass.Object(15).sourceX + 16 * pass.Object(15).stepX, 1, 1e-3);
+    const auto getEnd = [&] {
+        const SBlockObject last = passes.at(0).Object(15);
+        return last.sourceX + 16 * last.stepX;
+    };
+    EXPECT_NEAR(getEnd(), 1, 1e-3);
+    // Chroma makes the surface a pixel wider than what is shown of it.
+    samples[0].SrcRect.right = 63;
+    Blt();
+    EXPECT_NEAR(getEnd(), 63.0 / 64, 1e-3);
 }
 
 TEST_P(PassBlts, DeriveTheGainsOfSharpnessWhereGeneration6MapsIt) {
@@ -516,6 +524,38 @@ TEST_P(PassBlts, EnhanceInTheUnitAndBendTheCurveByTheLastHistogram) {
     EXPECT_EQ(first.Enhancement(54), 0x02000000u);
     Blt();
     EXPECT_NE(passes.at(0).state.pass.enhancement, first.state.pass.enhancement);
+
+    constexpr uint32_t kConverts = 1;
+    EXPECT_TRUE(first.Enhancement(55) & kConverts);
+    SetTarget(Format("YUY2"));
+    ASSERT_EQ(Blt(), Names{"PL2_Scaling_422CP"});
+    EXPECT_EQ(passes[0].Enhancement(0), 0x9A6E39F3);
+    EXPECT_FALSE(passes[0].Enhancement(55) & kConverts);
+}
+
+// It takes pairs of pixels, so a row may begin with the one before the video.
+TEST_P(PassBlts, CountFromWhereTheEnhancementUnitBegins) {
+    SetFlags({ColorControl, AdaptiveScaler, NonLinearStretch});
+    platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "Post-Processing IECP Mode", 1);
+    SetFloat("NLASHLinearRegion", 0.4f);
+    Set("EnableNLAS", 1);
+    Start();
+    samples.push_back(MakeSubStream({36, 16, 68, 32}));
+    std::vector<float> steps[2];
+    for (const LONG left : {20, 21}) {
+        samples[0].DstRect = {left, 8, left + 96, 62};
+        ASSERT_EQ(Blt().back(), "NV12_AVS_IEF_Blending_444CP");
+        const SSeenPass& pass = passes.back();
+        for (uint32_t number = 0; pass.Object(number).y == 8; ++number)
+            steps[left - 20].push_back(pass.Object(number).stepX);
+        uint32_t first = 0;
+        while (!pass.Object(first).subpictureColumns || !pass.Object(first).subpictureRows)
+            ++first;
+        EXPECT_EQ(pass.Object(first).x, 36);
+        EXPECT_NEAR(pass.Object(first).subpictureX, 0, 1.0 / 32);
+    }
+    steps[1].resize(steps[0].size());
+    EXPECT_EQ(steps[0], steps[1]);
 }
 
 TEST_P(PassBlts, GoOnInTheNextBufferWithoutABatch) {

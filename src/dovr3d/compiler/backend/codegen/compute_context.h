@@ -22,8 +22,8 @@ public:
     uint32_t GetExtraSurfaceBindingTableIndex() const {
         return GetBindingTable().GetEntry(GetBindingTable().threadMemory, 0);
     }
-    // Scratch memory of a thread in bytes. Its size is known before the code is emitted. No caller
-    // reaches this but generation 6, on which the driver dispatches nothing.
+    // Scratch memory of a thread in bytes. Its size is known before the code is emitted.
+    // No caller reaches this but generation 6, on which the driver dispatches nothing.
     uint32_t GetScratchSpacePerThread() const override { return scratchSpacePerThread_; }
     void SetScratchSpacePerThread(uint32_t bytes) { scratchSpacePerThread_ = bytes; }
 

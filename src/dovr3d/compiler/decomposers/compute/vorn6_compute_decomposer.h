@@ -4,6 +4,8 @@
 // each axis a register of words with the places of its channels in the group. Group memory and
 // scratch memory are surfaces that all threads share: the prologue finds out where this thread's
 // parts begin.
+//
+// No caller reaches this: the driver offers compute shaders from generation 7 on.
 #pragma once
 
 #include "dovr3d/compiler/decomposers/compute/compute_decomposer.h"

@@ -20,8 +20,8 @@ public:
     CVorn4CommonJoinInstruction(CMultiPoolAllocator& pool, ECommonOpcode opcode, uint32_t simdWidth,
         const SRegisterGroup& group);
 
-    // Whether value numbering may replace it. Register joins begin with true. No caller
-    // reaches this.
+    // Whether value numbering may replace it. Register joins begin with true.
+    // No caller reaches this.
     void SetNumbered(bool isNumbered) { isNumbered_ = isNumbered; }
 
     bool IsJoin() const override { return true; }

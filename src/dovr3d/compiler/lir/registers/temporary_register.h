@@ -29,13 +29,13 @@ public:
     // Four components in the owner's rows and halves.
     explicit CTemporaryRegister(CChannelSerialRegisterScope& owner);
     CTemporaryRegister(CChannelSerialRegisterScope& owner, const SShape& shape);
-    // One component in the owner's rows and halves.
+    // One component in the owner's rows and halves. No caller reaches this.
     struct SScalar {};
     CTemporaryRegister(CChannelSerialRegisterScope& owner, SScalar);
     // Four components, each a flag for every row.
     struct SFlags {};
     CTemporaryRegister(CChannelSerialRegisterScope& owner, SFlags);
-    // One register a row, of which every channel reads the same element.
+    // One register a row, of which every channel reads the same element. No caller reaches this.
     struct SScalarOneHalf {};
     CTemporaryRegister(CChannelSerialRegisterScope& owner, SScalarOneHalf);
     // Registers that somebody else owns: SetRegister names them.

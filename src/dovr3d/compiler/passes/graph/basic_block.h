@@ -82,8 +82,8 @@ public:
     void RemoveLastInstruction();
 
     CVorn4LIRInstruction* GetLastInstruction() const;
-    // The label number that a label or jump at the end carries; 0 for an empty block. No caller
-    // reaches this.
+    // The label number that a label or jump at the end carries; 0 for an empty block.
+    // No caller reaches this.
     uint32_t GetLastInstructionLabel() const;
     bool EndsWithEndIf() const;
 

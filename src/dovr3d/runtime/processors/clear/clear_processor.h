@@ -58,10 +58,12 @@ public:
     virtual uint32_t ClearRenderTarget(CSurfaceState& view, const SClearRectangle& rectangle,
         const SFloat4& color, SChannelMask channels = {}) = 0;
     // The whole level without a rectangle. The colour of an integer format is converted.
+    // No caller reaches this.
     virtual uint32_t ClearView(
         CSurfaceState& view, const SFloat4& color, const SClearRectangle* rectangle = nullptr) = 0;
     virtual uint32_t ClearDepthStencil(
         CSurfaceState& view, const SClearRectangle& rectangle, const SDepthStencilClear& clear) = 0;
+    // No caller reaches this.
     virtual uint32_t ClearDepthStencilView(
         CSurfaceState& view, const SDepthStencilClear& clear) = 0;
 
@@ -70,6 +72,7 @@ public:
     virtual uint32_t ResolveDepthSubresource(
         CResource& resource, uint32_t level, EDepthOperation operation) = 0;
     virtual uint32_t ResolveDepthView(CSurfaceState& view, EDepthOperation operation) = 0;
+    // No caller reaches this.
     virtual uint32_t ResolveDepthResource(CResource& resource, EDepthOperation operation) = 0;
     virtual uint32_t ResolveHierarchicalDepthSlice(
         CResource& resource, uint32_t level, uint32_t slice) = 0;
@@ -90,6 +93,7 @@ public:
     // Sample by sample.
     virtual uint32_t CopyMultisampledRectangle(const SCopySurface& destination,
         const SCopyRectangle& to, const SCopySurface& source, const SCopyRectangle& from) = 0;
+    // No caller reaches this.
     virtual uint32_t CopyFirstSample(
         CResource& destination, CResource& source, ESurfaceFormat format) = 0;
 
@@ -115,6 +119,7 @@ public:
     // Writes the colour of a fast clear into the pixels that were not drawn since.
     virtual uint32_t ResolveFastClear(CResource& resource) = 0;
     // Of views for unordered access: the low bits of each value, or the bits as they are.
+    // No caller reaches this.
     virtual uint32_t ClearViewPackedValues(
         CSurfaceState& view, const std::array<uint32_t, 4>& values) = 0;
     virtual uint32_t ClearViewRawValues(
@@ -123,7 +128,7 @@ public:
     virtual uint32_t WriteCopyBufferValue(
         CResource& destination, uint32_t offset, CSurfaceState& source) = 0;
     virtual uint32_t WriteBufferCounter(CSurfaceState& view, uint32_t value) = 0;
-    virtual void SetPredication(bool on) = 0;
+    virtual void SetPredication(bool on) = 0; // No caller reaches this.
 
     // ---- Its records
 

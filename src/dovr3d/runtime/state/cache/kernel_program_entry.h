@@ -13,8 +13,8 @@ public:
     // For the key of any stage.
     template <class Key>
     static uint32_t Create(Owner& owner, const Key& key, CVorn6KernelProgramCacheData*& out);
-    // An entry that shares the other's program and has a copy of its own in the heap. No caller
-    // reaches this.
+    // An entry that shares the other's program and has a copy of its own in the heap.
+    // No caller reaches this.
     static uint32_t CreateFrom(
         const CVorn6KernelProgramCacheData& other, CVorn6KernelProgramCacheData*& out) {
         return CreateObject(out, other.owner_, *other.program_);

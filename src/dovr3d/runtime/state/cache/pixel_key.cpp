@@ -69,7 +69,11 @@ std::optional<SComponent> FindFogComponent(const Declarations& declarations, ESh
 // False when nothing has the usage. What the shader does not read becomes one more input.
 bool FindFogSource(const SStateRecord& record, EShaderUsage usage, SKey& key) {
     const CShaderInputDecl& inputs = key.shader->GetData().inputs;
-    std::optional<SComponent> source = FindFogComponent(inputs, usage);
+    std::optional<SComponent> source;
+    // An input is flat as a whole, and fog never is.
+    if (usage != EShaderUsage::SecondaryColor ||
+        record.attributes.colorInterpolation != EInterpolationMode::Constant)
+        source = FindFogComponent(inputs, usage);
     if (!source) {
         if (const CShader* previous = record.GetLastVertexShader())
             source = FindFogComponent(previous->GetData().outputs, usage);

@@ -248,11 +248,14 @@ void CVorn6PrivateStateProcessor::BuildColorCalculatorState() {
     const CSurfaceState* target = GetFirstWrittenTarget();
     const bool isFloat = target && GetFormatCapabilities(target->format).testsAlphaAsFloat;
     state.Set(state.kAlphaReferenceIsFloat, isFloat);
-    if (isFloat)
+    if (isFloat) {
         state.Set(state.kFloatAlphaReference, reference);
-    else
-        state.Set(
-            state.kAlphaReference, FloatToFixed(SRange<float>{0, 1}.Clamp(reference) * 255.0f, 0));
+    } else {
+        // Cut off, as half is not yet 128 of 255; a whole step counts though the float lies below.
+        constexpr uint32_t kRoundingBits = 1;
+        state.Set(state.kAlphaReference,
+            FloatToFixed(SRange<float>{0, 1}.Clamp(reference) * 255.0f, 0, kRoundingBits));
+    }
 }
 
 } // namespace Dovr3D

@@ -105,8 +105,7 @@ public:
                                     : input.reg;
         std::optional<uint32_t> row = rows_.FindRegister(output);
 
-        if (input.usage == EShaderUsage::PrimaryColor ||
-            input.usage == EShaderUsage::SecondaryColor)
+        if (IsColor(input))
             return AddColor(state_.colors[input.usage == EShaderUsage::SecondaryColor], row);
         if (input.usage == EShaderUsage::TextureCoordinate &&
             input.usageIndex < kTextureCoordinateCount)
@@ -131,13 +130,20 @@ public:
     uint32_t lastRow = 0;
 
 private:
+    static bool IsColor(const SInput& input) {
+        return input.usage == EShaderUsage::PrimaryColor ||
+               input.usage == EShaderUsage::SecondaryColor;
+    }
+
     bool IsFlat(const SInput& input) const {
         EInterpolationMode mode = input.interpolation;
+        // Shaders of model 3 declare their colours so, which the shade mode is for as well.
+        if (IsColor(input) && mode == EInterpolationMode::LinearCentroid)
+            mode = EInterpolationMode::Default;
         if (mode == EInterpolationMode::Default) {
             if (input.usage == EShaderUsage::TextureCoordinate)
                 mode = state_.textureInterpolation;
-            else if (input.usage == EShaderUsage::PrimaryColor ||
-                     input.usage == EShaderUsage::SecondaryColor)
+            else if (IsColor(input))
                 mode = state_.colorInterpolation;
             else if (input.usage == EShaderUsage::FogCoordinate ||
                      input.usage == EShaderUsage::FogFactor)

@@ -117,8 +117,12 @@ bool CVorn6PrivateStateProcessor::Emit(uint8_t*& cursor, bool isFull) {
     if (!cursor)
         return false;
     SStateRecord& record = *record_;
-    if (isFull)
+    if (isFull) {
         sentInBatch_.Clear();
+        // The last batch may have had other surface states at the same addresses.
+        if (context_.UsesRelocations())
+            RequestStateCacheFlush();
+    }
     const CStateWriter::SEmission emission = GetEmission(isFull);
     CStateWriter writer(emission, cursor);
     SendState(writer);

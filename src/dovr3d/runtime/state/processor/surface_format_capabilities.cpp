@@ -24,12 +24,13 @@ bool HasAtMostBytes(ESurfaceFormat format, const SFormatDescription& description
            description.bitsPerElement <= 8 * description.componentCount;
 }
 
+// Those that a target has in memory. One without alpha that is written as its twin has all.
 SChannelMask GetChannels(ESurfaceFormat format, uint32_t count) {
     if (format == A8Unorm)
         return {false, false, false, true};
     if (format == L8A8Unorm || format == L8A8Srgb)
         return {true, false, false, true};
-    if (count == 0)
+    if (count == 0 || GetHardwareTargetFormat(format) != GetHardwareFormat(format))
         return {};
     return {true, count >= 2, count >= 3, count >= 4};
 }

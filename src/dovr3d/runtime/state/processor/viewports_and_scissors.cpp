@@ -57,17 +57,22 @@ bool CVorn6PrivateStateProcessor::GetUnevenLimit(SExtent& last) const {
 
 void CVorn6PrivateStateProcessor::BuildViewportTransforms() {
     SStateRecord& record = *record_;
-    for (uint32_t index = 0; index < record.viewportCount; ++index)
-        record.indirect.setupViewports[index] = record.viewports[index].GetTransform();
-
-    // Samples lie around the middle of a pixel, which positions in pixels take for its corner.
-    const bool isSubstituted = record.multisample.HasSeveralSamples() && record.isPretransformed;
-    if (isSubstituted)
-        record.indirect.setupViewports[0] = {1, 1, 1, 0.5f, 0.5f, 0};
+    // Samples lie around the middle of a pixel, which positions on the screen take for its corner.
+    const bool movesToMiddle = record.multisample.HasSeveralSamples();
+    for (uint32_t index = 0; index < record.viewportCount; ++index) {
+        V6HDL::SetupViewport& transform = record.indirect.setupViewports[index];
+        transform = movesToMiddle && record.isPretransformed
+                        ? kNoTransform
+                        : record.viewports[index].GetTransform();
+        if (movesToMiddle) {
+            transform.offsetX += 0.5f;
+            transform.offsetY += 0.5f;
+        }
+    }
     record.Update(EBlock::SamplePositions, record.image.samplePositions,
-        V6HDL::SetSamplePositions::kPixelsAtCorners, !isSubstituted);
+        V6HDL::SetSamplePositions::kPixelsAtCorners, !movesToMiddle);
     record.Update(EBlock::Rasterizer, record.image.rasterizer, Rasterizer::kViewportTransform,
-        isSubstituted || !record.isPretransformed);
+        movesToMiddle || !record.isPretransformed);
     record.derive.Add(EDerive::ClipViewports);
 }
 

@@ -64,8 +64,6 @@ void CStateProcessorStream::OnNewBatch() {
     if (!usesRelocations_)
         return;
     memory_.InvalidatePool(EStatePool::Surfaces);
-    // The last batch may have had other surface states at the same addresses.
-    owner_.RequestStateCacheFlush();
     batchArea_.Reset();
     staging_.Clear();
     // Whoever needs it finds out if this fails.

@@ -33,19 +33,26 @@ enum EUpdateEntry : uint32_t {
     kTables,
 };
 
-// The update copies the constants that it changes; other threads copy all that lies before them.
+// The macroblock constants that the update copies: those with the QP, which it changes.
+constexpr SHeapRange kChangedConstants{EncodeHeap::kMacroblockConstants, 96};
+
+// Other threads copy all that lies before those, and what generation 7.5 has behind them. They run
+// beside the update, so the row that is shared with it must be one where nothing changes: that has
+// a part of the search path.
 class CHeapCopy {
 public:
     CHeapCopy(const CKernelStage& stage, uint32_t descriptor)
-        : surfaces_(stage.NewSurfaces(AvcTable::kCopyHeap)) {
+        : surfaces_(stage.NewSurfaces(AvcTable::kCopyHeap)), descriptor_(descriptor) {
         const uint32_t pitch = stage.GetCaps().IsVorn6() ? 32 : 64;
-        const SRowLayout layout{pitch, EncodeHeap::kMacroblockConstants / pitch};
+        const uint32_t constantSize = SAvcConstantRanges(stage.GetCaps()).macroblocks.size;
+        SRowLayout layout{pitch, kChangedConstants.offset / pitch};
+        AddThreads(0, layout.rows);
+        if (constantSize > kChangedConstants.size) {
+            layout.rows = (kChangedConstants.offset + constantSize + pitch - 1) / pitch;
+            AddThreads((kChangedConstants.offset + kChangedConstants.size) / pitch, layout.rows);
+        }
         surfaces_.BindRows(0, stage.heaps.GetCurrent(), layout, Read);
         surfaces_.BindRows(1, stage.heaps.GetRateControlCopy(), layout, Write);
-        for (uint32_t row = 0; row < layout.rows; row += kRowsOfThread) {
-            objects_[count_++] =
-                BlockObject(descriptor, row << 16 | std::min(kRowsOfThread, layout.rows - row));
-        }
     }
 
     SCompanionThreads GetThreads() const { return {surfaces_, std::span(objects_).first(count_)}; }
@@ -53,7 +60,15 @@ public:
 private:
     static constexpr uint32_t kRowsOfThread = 24;
 
+    void AddThreads(uint32_t row, uint32_t end) {
+        for (; row < end; row += kRowsOfThread) {
+            objects_[count_++] =
+                BlockObject(descriptor_, row << 16 | std::min(kRowsOfThread, end - row));
+        }
+    }
+
     CSurfaceRecords surfaces_;
+    uint32_t descriptor_;
     BlockObject objects_[EncodeHeap::kMacroblockConstants / 32 / kRowsOfThread];
     uint32_t count_ = 0;
 };
@@ -144,8 +159,6 @@ HRESULT CRateControl::BrcInitReset(const SAvcKernelPicture& picture) {
 }
 
 CSurfaceRecords CRateControl::SetupUpdateSurfaces(const SAvcKernelPicture& picture) const {
-    // Every generation's QP lies in the first three registers.
-    constexpr SHeapRange kChangedConstants{EncodeHeap::kMacroblockConstants, 96};
     const CEncodeHeaps& heaps = stage_.heaps;
     CSurfaceRecords surfaces = stage_.NewSurfaces(AvcTable::kRateUpdate);
     BindBuffer(surfaces, kHistory, history_, {0, history_.GetSize()}, Write);

@@ -140,6 +140,9 @@ private:
         const uint32_t defaultPlace = Below(count + 1);
         for (uint32_t i = 0; i < count; ++i) {
             i == defaultPlace ? Line("default") : Line("case ", i);
+            // It shares the next one's code.
+            if (i + 1 < count && !Below(4))
+                continue;
             Block(inner, 2);
             if (Below(4) || i + 1 == count)
                 Line("break");

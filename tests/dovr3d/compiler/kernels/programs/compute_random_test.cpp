@@ -99,8 +99,9 @@ private:
                 AddPattern(Choose({"iadd $v.$m, $v, $v.$c", "xor $v.$m, $v.wzyx, v0.x",
                     "ptr_ld $v.$m, $p.$c$c$c$c", "ptr_store $p.$m, $v",
                     "ptr_fetch_add $v.$c, $p, $v.$c", "ptr_fetch_cmpxchg $v.$c, $p, $v.$c, 0",
-                    "isetp_lt p0.$c, $v.$c, $v.$c", "(p0.$c) iadd $v.$m, $v, 3",
-                    "(!p0.$c) mov $v.$m, $v.wzyx", "and r30.y, $v.$c, 3 \n mov r0[r30.y].$m, $v",
+                    "and r30.x, $v.$c, 12 \n retc_z r30.x", "isetp_lt p0.$c, $v.$c, $v.$c",
+                    "(p0.$c) iadd $v.$m, $v, 3", "(!p0.$c) mov $v.$m, $v.wzyx",
+                    "and r30.y, $v.$c, 3 \n mov r0[r30.y].$m, $v",
                     "and r30.y, $v.$c, 3 \n xor $v.$m, $v, r0[r30.y]",
                     "and r30.y, $v.$c, 7 \n ptr_add ptr5, $p, r30.y \n ptr_ld $v.xy, ptr5",
                     "shl r30.y, c0.$c, 2 \n ptr_add ptr5, ptr0, r30.y \n ptr_add ptr5, ptr5, 4096 "

@@ -33,6 +33,7 @@ constexpr const char* kStatements[] = {
     "rep L.x, 0, 2, 1\nand r7.x, X, 4\ncontinuec_z r7.x\nBendrep",
     "and r7.x, X, 3\nswitch r7.x\ncase 1\nBcase 2\nBbreak\ndefault\nBbreak\nendswitch",
     "call lF",
+    "and r7.x, X, 12\nretc_z r7.x",
 };
 
 std::string WriteShader(uint32_t seed) {
