@@ -119,7 +119,13 @@ void MediaRenderState::Filter(
 // The frame that the converter takes in lies ahead of the one that is shown: that one is filtered.
 void MediaRenderState::ConvertFrameRate(
     VpLayer& layer, const VpRenderParams& request, MediaHwDndiRenderer& dndi) {
-    const uint32_t depth = MediaHwFrameRateRenderer::GetInputDepth(*request.frameRate);
+    SFrameRateRequest frameRate = *request.frameRate;
+    if (!frameRate_->Continues(layer, frameRate)) {
+        if (frameRate.outputIndex)
+            return Filter(layer, request, dndi);
+        frameRate.inputFrame = 0;
+    }
+    const uint32_t depth = MediaHwFrameRateRenderer::GetInputDepth(frameRate);
     const VpLayer* ahead = depth ? &layer : nullptr;
     for (uint32_t step = 0; ahead && step < depth; ++step)
         ahead = ahead->reference;
@@ -128,8 +134,7 @@ void MediaRenderState::ConvertFrameRate(
         Filter(input.emplace(*ahead), request, dndi);
 
     std::optional<VpLayer> output;
-    if (frameRate_->Render(layer, input ? &*input : nullptr, *request.frameRate, output) >= 0 &&
-        output) {
+    if (frameRate_->Render(layer, input ? &*input : nullptr, frameRate, output) >= 0 && output) {
         layer = *output;
         results_.wasRateConverted = true;
     } else if (depth && !input) {

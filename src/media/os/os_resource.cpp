@@ -5,6 +5,9 @@
 #include <memory>
 #include <utility>
 
+#include "d3d9/device/context/device_context.h"
+#include "d3d9/device/device.h"
+#include "d3d9/resources/binding/gpu_usage.h"
 #include "d3d9/resources/resource.h"
 #include "d3d9/resources/resource_lifetime.h"
 #include "media/os/media_device.h"
@@ -151,7 +154,12 @@ D3DKMT_HANDLE MediaOsResource::GetAllocationHandle() const {
 }
 
 uint32_t MediaOsResource::GetWriteCount() const {
-    return resource ? GetSubresource()->GetAllocation().writeCount : 0;
+    if (!resource)
+        return 0;
+    // Draws are only marked when somebody asks.
+    if (D3d::LH_D3DCONTEXT* context = resource->GetDevice().GetContext())
+        context->GetGpuUsage().FlushMarks();
+    return GetSubresource()->GetAllocation().writeCount;
 }
 
 uint32_t MediaOsResource::GetSize() const {

@@ -417,9 +417,12 @@ TEST_P(ExtraFilters, MakeFiveFramesOfTwo) {
     Open(HighDefinition);
     SetStreamState(0, DXVAHD_STREAM_STATE_OUTPUT_RATE,
         DXVAHD_STREAM_STATE_OUTPUT_RATE_DATA{FALSE, 2, {60, 24}});
+    sim::SResource* surfaces[6];
     DXVAHDDDI_SURFACE film[6];
-    for (DXVAHDDDI_SURFACE& frame : film)
-        frame = {Surface(FourCc("NV12"), 256, 256)->handle, 0};
+    for (int frame = 0; frame < 6; ++frame) {
+        surfaces[frame] = Surface(FourCc("NV12"), 256, 256);
+        film[frame] = {surfaces[frame]->handle, 0};
+    }
     const auto show = [&](UINT frame, UINT index) {
         EXPECT_EQ(
             BltStreams({{TRUE, index, frame, 0, 3, nullptr, film[frame], film + frame + 1}}), S_OK);
@@ -448,6 +451,17 @@ TEST_P(ExtraFilters, MakeFiveFramesOfTwo) {
     show(2, 0);
     EXPECT_EQ(dispatches.size(), 1u);
     EXPECT_EQ(ShownAddress(), copies[2]);
+
+    // After a seek nothing of the old film is shown, wherever in the round it lands.
+    uint32_t decoded = 0;
+    for (const UINT index : {0, 1, 2, 3, 4}) {
+        device->Lock(surfaces[1]);
+        device->Unlock(surfaces[1]);
+        show(1, index);
+        EXPECT_EQ(dispatches.size(), index ? 1u : 13u);
+        decoded = index ? decoded : dispatches[0].surfaces.at(2).address;
+        EXPECT_EQ(ShownAddress(), decoded) << index;
+    }
 }
 
 TEST_P(ExtraFilters, DeinterlaceWhatTheyCannotConvert) {

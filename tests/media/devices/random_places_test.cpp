@@ -79,6 +79,10 @@ protected:
             {subtitleX, subtitleY, std::min(subtitleX + 1 + below(100), kTargetWidth),
                 std::min(subtitleY + 1 + below(60), kTargetHeight)},
             {below(10), below(10), 20 + below(100), 20 + below(44)}}};
+        // Where the video is stretched most.
+        if (const RECT& video = scene.video.destination; isStretched && below(2))
+            scene.subStreams[0].destination = {
+                video.left + 4, video.top + 4, video.left + 64, video.top + 20};
     }
 
     static std::vector<SPoint> GetPoints(const RECT& rect) {
@@ -132,9 +136,6 @@ TEST_P(RandomPlaces, ShowWhatBelongsThere) {
                 for (const SPoint& pixel : GetPoints(shown))
                     ExpectPlace(map.FindVideo(pixel), scene.video, pixel);
 
-                // There it is stretched with the video.
-                if (isStretched && interface == VideoProcess && renderer == Own)
-                    continue;
                 const SLayer& subtitle = scene.subStreams[0];
                 for (const SPoint& pixel : GetPoints(subtitle.destination))
                     ExpectPlace(map.FindSubtitle(pixel), subtitle, pixel);

@@ -342,8 +342,26 @@ TEST_P(VideoProcessors, HdConvertsRatesFromTheFramesAhead) {
     DXVAHDDDI_SURFACE frames[4];
     for (DXVAHDDDI_SURFACE& frame : frames)
         frame = {Surface(FourCc("NV12"), 256, 256)->handle, 0};
-    ASSERT_EQ(BltStreams({{TRUE, 1, 0, 0, 3, nullptr, frames[0], frames + 1}}), S_OK);
+    for (const UINT index : {0, 1})
+        ASSERT_EQ(BltStreams({{TRUE, index, 0, 0, 3, nullptr, frames[0], frames + 1}}), S_OK);
     EXPECT_EQ(dispatches.size(), GetParam() == sim::kGeneration7 ? 12u : 1u);
+}
+
+// Whoever has kept something of a frame compares the count. Draws are marked late.
+TEST_P(VideoProcessors, CountWhatIsDrawnIntoAFrameAtOnceAndOnce) {
+    Open();
+    sim::SResource* frame = device->CreateResource({.format = FourCc("UYVY"),
+        .width = 64,
+        .height = 64,
+        .flags = D3DDDI_RESOURCEFLAGS::RenderTarget});
+    const auto surface = MediaOsSurface::FromHandle(GetMediaDevice(), frame->handle, 0);
+    device->SetRenderTarget(0, frame);
+    const uint32_t before = surface.GetWriteCount();
+    device->Clear(D3DCLEAR_TARGET, 0);
+    const uint32_t drawn = surface.GetWriteCount();
+    EXPECT_NE(drawn, before);
+    device->Flush();
+    EXPECT_EQ(surface.GetWriteCount(), drawn);
 }
 
 TEST_P(VideoProcessors, AnOlderRuntimeGetsNoHdEntries) {

@@ -158,7 +158,9 @@ TEST_P(HwContext, OnlyGeneration7StabilizesAndConvertsRates) {
     request.stabilizationMode = 2;
     EXPECT_EQ(Blt(), expect({64, 69, 70, 65, kCompose}));
     request.stabilizationMode = 0;
-    request.frameRate = SFrameRateRequest{0, 1, 0};
+    request.frameRate = SFrameRateRequest{0, 0, 0};
+    Blt();
+    request.frameRate->outputIndex = 1;
     EXPECT_EQ(Blt(), expect({104, 304, 102, 94, 101, 93, 100, 92, 99, 91, 95, kCompose}));
 }
 

@@ -51,8 +51,10 @@ public:
     }
     void Forget() {
         last_.Forget();
-        isDenoised_ = {};
+        ForgetDenoised();
     }
+    // For who has made their surfaces anew.
+    void ForgetDenoised() { isDenoised_ = {}; }
 
     // ---- Of the run that has begun, and of the last one
 

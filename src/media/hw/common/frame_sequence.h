@@ -29,7 +29,6 @@ struct SFrameName {
     MediaOsResource surface; // the application's; only compared
     uint32_t writeCount = 0;
     int64_t time = 0;
-    // Otherwise the surface may hold another frame by the next blt.
     bool isTimed = false;
 };
 
@@ -52,7 +51,7 @@ public:
             return ESuccession::Break;
         const auto& [frame, before] = names;
         const bool isAlike = before && last_->before ? before->Is(*last_->before, tolerance)
-                                                     : !before && !last_->before && frame.isTimed;
+                                                     : !before && !last_->before;
         if (isAlike && frame.Is(last_->frame, tolerance))
             return ESuccession::Same;
         // Who never names the frame before is taken to go on.

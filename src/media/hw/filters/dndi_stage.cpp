@@ -92,8 +92,10 @@ bool MediaHwDndiRenderer::AllocateResources(const VpLayer& source) {
     CSurfaceMaker maker(hw_.GetDevice());
     for (COwnedSurface& output : std::span(outputs_).first(outputCount_))
         maker.Make(output, EMediaFormat::YUY2, source.width, source.height, kVideoTargetFlags);
-    for (COwnedSurface& output : denoised_)
-        maker.MakeLike(output, source);
+    for (COwnedSurface& output : denoised_) {
+        if (maker.MakeLike(output, source))
+            sequence_.ForgetDenoised();
+    }
     for (COwnedSurface& history : histories_) {
         if (maker.Make(history, EMediaFormat::Statistics, source.width, source.height))
             maker.Settle(history, ResetMotionHistory(history));

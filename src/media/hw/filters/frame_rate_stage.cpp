@@ -54,6 +54,13 @@ uint32_t MediaHwFrameRateRenderer::GetInputDepth(const SFrameRateRequest& reques
     return request.outputIndex == 1 ? 2 : request.outputIndex == 3 ? 3 : 0;
 }
 
+bool MediaHwFrameRateRenderer::Continues(
+    const VpLayer& source, const SFrameRateRequest& request) const {
+    if (request.outputIndex)
+        return source.names.frame.Is(source_);
+    return request.inputFrame == 0 || source.names.frame.Is(frames_[slots_[kCurrent]].name);
+}
+
 bool MediaHwFrameRateRenderer::AllocateResources(const VpLayer& source) {
     CSurfaceMaker maker(hw_.GetDevice());
     for (SFrame& frame : frames_) {
@@ -107,6 +114,7 @@ HRESULT MediaHwFrameRateRenderer::Shrink(const VpLayer& source) {
 }
 
 HRESULT MediaHwFrameRateRenderer::TakeIn(const VpLayer& source) {
+    frames_[slots_[kNewest]].name = source.names.frame;
     const HRESULT result = Copy(source);
     return result < 0 ? result : Shrink(source);
 }
@@ -186,6 +194,8 @@ HRESULT MediaHwFrameRateRenderer::Render(const VpLayer& source, const VpLayer* i
     const SFrameRateRequest& request, std::optional<VpLayer>& output) {
     if (request.mode > 1 || !AllocateResources(source))
         return E_FAIL;
+    if (request.outputIndex == 0)
+        source_ = source.names.frame;
     const auto show = [&](const MediaOsSurface& surface) {
         output.emplace(source).SetMemory(surface);
     };

@@ -16,6 +16,9 @@ public:
     static bool Accepts(const VpLayer& source);
     // How far along the source's references lies the frame that this request takes in; 0 for none.
     static uint32_t GetInputDepth(const SFrameRateRequest& request);
+    // Whether what it has kept belongs to this source. After a seek it begins anew with the first
+    // of the frames that are made of one source.
+    bool Continues(const VpLayer& source, const SFrameRateRequest& request) const;
     // `input` is that frame, or null. `output` stays empty for a request that only takes one in.
     HRESULT Render(const VpLayer& source, const VpLayer* input, const SFrameRateRequest& request,
         std::optional<VpLayer>& output);
@@ -29,6 +32,7 @@ private:
             return level > 0 || IsPackedYuv(copy.format) ? levels[level] : copy;
         }
 
+        SFrameName name;
         COwnedSurface copy;
         std::array<COwnedSurface, kLevelCount> levels;
     };
@@ -50,6 +54,7 @@ private:
     COwnedSurface globalMotion_;
     std::array<COwnedSurface, 2> outputs_;
     bool hasOutputs_ = false;
+    SFrameName source_; // of the last request for a first frame
     FilterBatches batches_;
 };
 

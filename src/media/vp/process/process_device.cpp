@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "media/hw/common/non_linear_stretch.h"
 #include "media/vp/filter_ranges.h"
 #include "media/vp/process/video_layer.h"
 #include "media/vp/sub_device/requests.h"
@@ -158,9 +159,14 @@ HRESULT CProcessDevice::RenderVideo(
         if (!state_.device.WaitForResources(D3d::kMainSlot, frame->surface, D3d::EGpuUse::Read))
             return E_OUTOFMEMORY;
     }
-    if (layout.subpicture)
+    // A pass that stretches the video would stretch what it blends with it, too.
+    const bool isBlendedLater = layout.subpicture && context_.modes.stretches &&
+                                IsWorthStretching(layer.source.rect, layer.target.rect);
+    if (layout.subpicture && !isBlendedLater)
         layer.subpicture = GetSubpicture(layout.subpicture, layer.source.format, layout.isBt709);
-    const HRESULT result = video_.Render(layer, layout, isRecorded);
+    HRESULT result = video_.Render(layer, layout, isRecorded);
+    if (result >= 0 && isBlendedLater)
+        result = VpRenderSubstream(layout.subpicture, layout.isBt709);
     if (result >= 0)
         state_.report.VpReportModes();
     return result;

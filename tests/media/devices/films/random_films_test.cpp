@@ -146,6 +146,20 @@ TEST_P(RandomFilms, AreDenoisedAtOnceWhileTheyStandStill) {
     }
 }
 
+// What was kept of the size before is gone.
+TEST_P(RandomFilms, AreTheSameWhenTheyArePaintedAgainInAnotherSize) {
+    for (const ERenderer renderer : {ERenderer::Context, ERenderer::Own}) {
+        SScreening screening = {.renderer = renderer};
+        for (const int32_t frame : {1, 2, 2})
+            screening.paints.push_back({.frame = frame, .filters = {.denoises = true}});
+        for (SPaint& paint : std::span(screening.paints).last(2))
+            paint.video = {FourCc("YUY2"), 160, 96};
+        const std::vector<SShownPicture> shown = Play(screening);
+        EXPECT_TRUE(shown[1].isDenoised);
+        EXPECT_EQ(shown[2], shown[1]);
+    }
+}
+
 // The noise is that of the film, whichever of its frames a slow player leaves out.
 TEST_P(RandomFilms, AreDenoisedAsEverWhereFramesAreLeftOut) {
     for (const EInterface interface :

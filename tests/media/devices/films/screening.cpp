@@ -37,6 +37,7 @@ public:
             screening_.fields = First;
         hasTwoFilms_ = Happens(8);
         screening_.countsFields = !Happens(4);
+        sendsFramesBefore_ = !Happens(4);
         if (screening_.interface == VideoProcess) {
             screening_.hasEnds = !Happens(6);
             screening_.asksEarlyForLaterField = Happens(4);
@@ -60,7 +61,7 @@ public:
                     if (hasRestlessUser && screening_.IsInterlaced() && Happens(30))
                         paint_.isOrderWrong = !paint_.isOrderWrong;
                     Paint();
-                } while (repeats && Happens(4) && screening_.IsNamed(paint_));
+                } while (repeats && Happens(4));
             }
             ++paint_.frame;
             paint_.framesBack = 1;
@@ -88,6 +89,7 @@ private:
     }
 
     void Paint() {
+        paint_.framesBack *= sendsFramesBefore_;
         screening_.paints.push_back(paint_);
         if (hasTwoFilms_) {
             screening_.paints.push_back(paint_);
@@ -131,6 +133,7 @@ private:
     SScreening& screening_;
     SPaint paint_;
     bool hasTwoFilms_ = false;
+    bool sendsFramesBefore_ = true;
 };
 
 std::ostream& operator<<(std::ostream& out, const SPaint::SPictureSize& size) {

@@ -59,10 +59,6 @@ struct SScreening {
     int32_t GetNumber(const SPaint& paint) const {
         return paint.frame - (clock == EClock::Seek ? paint.firstFrame : 0);
     }
-    // Without a time or a frame before it, it may as well be the next in its surface.
-    bool IsNamed(const SPaint& paint) const {
-        return paint.framesBack || (clock != EClock::None && GetNumber(paint));
-    }
     bool IsBottomFieldFirst() const { return format == ESampleFormat::OddFieldFirst; }
 
     EInterface interface = EInterface::VideoProcess;

@@ -40,6 +40,9 @@ bool CViewer::IsDue(const SPaint& paint, const SShownPicture& shown) const {
         return moment == due;
     if (!paint.framesBack)
         return moment == due || moment == firstField;
+    // Frames that have no end lie further apart, and too far for a deinterlacer.
+    if (!screening_.hasEnds && paint.framesBack > 1 && moment == due)
+        return true;
 
     const int32_t fieldBefore = GetMoment(paint.GetFrameBefore(), true);
     const int32_t shownByDeinterlacer = paint.isLaterField ? firstField : fieldBefore;
@@ -63,10 +66,10 @@ std::string CViewer::Judge(const SPaint& paint, const SShownPicture& shown) cons
         return {};
     if (paint == last_->paint && shown != last_->shown)
         return "changes what is painted again";
-    // The first picture of a woven frame was made before.
+    // The first picture of a woven frame was made before. Not every road denoises single fields.
     SPaint switched = last_->paint;
     switched.filters.denoises = paint.filters.denoises;
-    if (paint.isLaterField && paint == switched && paint != last_->paint &&
+    if (!screening_.onlyBobs && paint.isLaterField && paint == switched && paint != last_->paint &&
         shown.isDenoised == last_->shown.isDenoised)
         return "doesn't see the denoiser switched";
     if (Continues(paint) && GetMoment(shown) < GetMoment(last_->shown) &&
