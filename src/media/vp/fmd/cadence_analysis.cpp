@@ -42,6 +42,12 @@ void Advance(SCadencePhase& cadence, int32_t period) {
 
 } // namespace
 
+void CCadenceAnalysis::ResetHistory() {
+    phaseFrame_ = frame_ + 1;
+    motions_ = ~0u;
+    isMoving_ = true;
+}
+
 void CCadenceAnalysis::Analyze(const SFrame& frame) {
     const SFmdStatistics& statistics = frame.statistics;
     const uint32_t imbalance = GetImbalance(statistics);

@@ -60,6 +60,8 @@ public:
     };
 
     void Analyze(const SFrame& frame);
+    // Frames have been left out. The cadence stays, and is locked anew.
+    void ResetHistory();
 
     // kVideo where there is none; kUndetermined for film with two fields to each picture.
     ECadence GetCadence() const { return output_.cadence; }

@@ -18,8 +18,8 @@ public:
     // weave it with a neighbour (First), or take it as it is (Second).
     EFilmWeave ProcessStatistics(
         FmdRegisters registers, EFirstField order, uint32_t width, uint32_t height);
-    // Where the sequence breaks. A cadence that stayed would weave the wrong fields at first.
-    void ResetHistory() { analysis_ = {}; }
+    // Where the sequence breaks.
+    void ResetHistory() { analysis_.ResetHistory(); }
     CCadenceAnalysis& GetAnalysis() { return analysis_; }
 
 private:

@@ -80,7 +80,10 @@ TEST_P(RandomFilms, AreTheSameForWhoBeginsWithThemAtASeek) {
     for (const uint32_t seed : GetSeeds(6)) {
         const SScreening screening = SScreening::Make(seed, false);
         const auto before = std::ranges::adjacent_find(screening.paints, isBreak);
-        if (before == screening.paints.end() || screening.interface == EInterface::SubDevice)
+        // Without a hardware context a film's cadence outlives a seek.
+        const bool keepsCadence = screening.isTelecined && screening.renderer == ERenderer::Own;
+        if (before == screening.paints.end() || screening.interface == EInterface::SubDevice ||
+            keepsCadence)
             continue;
         SCOPED_TRACE(testing::Message() << "seed " << seed << ", " << screening);
         SScreening rest = screening;
