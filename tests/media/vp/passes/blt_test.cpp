@@ -540,22 +540,28 @@ TEST_P(PassBlts, CountFromWhereTheEnhancementUnitBegins) {
     SetFloat("NLASHLinearRegion", 0.4f);
     Set("EnableNLAS", 1);
     Start();
-    samples.push_back(MakeSubStream({36, 16, 68, 32}));
     std::vector<float> steps[2];
+    for (const LONG left : {20, 21}) {
+        samples[0].DstRect = {left, 8, left + 96, 62};
+        ASSERT_EQ(Blt().back(), "NV12_AVS_IEF_444CP");
+        for (uint32_t number = 0; passes.back().Object(number).y == 8; ++number)
+            steps[left - 20].push_back(passes.back().Object(number).stepX);
+    }
+    steps[1].resize(steps[0].size());
+    EXPECT_EQ(steps[0], steps[1]);
+
+    Set("EnableNLAS", 0);
+    samples.push_back(MakeSubStream({36, 16, 68, 32}));
     for (const LONG left : {20, 21}) {
         samples[0].DstRect = {left, 8, left + 96, 62};
         ASSERT_EQ(Blt().back(), "NV12_AVS_IEF_Blending_444CP");
         const SSeenPass& pass = passes.back();
-        for (uint32_t number = 0; pass.Object(number).y == 8; ++number)
-            steps[left - 20].push_back(pass.Object(number).stepX);
         uint32_t first = 0;
         while (!pass.Object(first).subpictureColumns || !pass.Object(first).subpictureRows)
             ++first;
         EXPECT_EQ(pass.Object(first).x, 36);
         EXPECT_NEAR(pass.Object(first).subpictureX, 0, 1.0 / 32);
     }
-    steps[1].resize(steps[0].size());
-    EXPECT_EQ(steps[0], steps[1]);
 }
 
 TEST_P(PassBlts, GoOnInTheNextBufferWithoutABatch) {
