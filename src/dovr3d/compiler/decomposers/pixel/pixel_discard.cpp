@@ -52,8 +52,7 @@ void CVorn6_0PixelShaderDecomposer::DecomposeDiscard(
             DiscardComponent(builder, instruction, component, true);
         ForEachRow(builder, [&](const CLirBuilder& b, uint32_t row) {
             const auto kept = [&](uint32_t c) { return Reg(symbols_.results.Get(0, c, row, 0)); };
-            b.NoMask().Alu(
-                AND_COMPOSED, RowHeader(row), kept(0), kept(1), kept(2), kept(3), RowHeader(row));
+            b.Alu(AND_COMPOSED, RowHeader(row), kept(0), kept(1), kept(2), kept(3), RowHeader(row));
         });
     }
     if (builder.HasSucceeded() && translator_->IsOutsideAllBlocks())

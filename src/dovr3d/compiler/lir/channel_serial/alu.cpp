@@ -115,6 +115,9 @@ uint32_t CVorn4CSALUInstruction::SetUpOperands() {
     const bool isGeneration6 = GetPlatformDescriptor().renderCoreGeneration == kGeneration6;
     if (!results || (isGeneration6 && IsFromGeneration7(GetAluOpcode())))
         return kInvalidRequest;
+    // The thread has one pixel mask, which is read and written whole, whichever channels run.
+    if (Is(EAluOpcode::AND_COMPOSED))
+        SetFlags(kNoMask);
 
     const bool isSelect = GetAluOperation(GetAluOpcode()).form == EAluForm::Select;
     const uint32_t temporaryCount = GetTemporaryRegisterCount();

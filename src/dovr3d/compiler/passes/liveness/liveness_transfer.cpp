@@ -144,7 +144,8 @@ uint32_t CLivenessTransfer::DropUnusedSources(
     CVorn4LIRInstruction& instruction, const CVorn4LIRInstruction* previous) const {
     // Only the split right behind a message follows what that leaves out. One further on reads the
     // whole answer.
-    if (instruction.IsSplit() && !(previous && ReadsResultOf(instruction, *previous)))
+    if (instruction.IsSplit() &&
+        !(previous && !previous->IsSplit() && ReadsResultOf(instruction, *previous)))
         return kSuccess;
     const bool isSplitOfSample = instruction.IsSplit() && previous->IsChannelSerialSample();
     if (isSplitOfSample || instruction.IsChannelSerialSample()) {

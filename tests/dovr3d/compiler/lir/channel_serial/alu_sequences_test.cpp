@@ -109,28 +109,30 @@ TEST_P(AluSequenceTest, JoinsPixelMasks) {
         {{10, 10, 11, 11}, 0xF0F0 & 0xFF00, 2},
         {{10, 10, 10, 10}, 0xFF00, 2},
     };
-    for (const auto& test : kCases) {
-        CEmission emission(generation, 16);
-        const uint16_t kMasks[] = {0xFF00, 0xF0F0, 0x3333, 0x1155};
-        for (uint32_t i = 0; i < 4; ++i)
-            emission.machine.SetElement(eu::R(10 + i), kMaskWord, kMasks[i]);
-        const auto instruction = Make(AND_COMPOSED, 16);
-        for (uint32_t i = 0; i < 4; ++i)
-            instruction->SourceRegisters(i)[0] = test.masks[i];
-        instruction->SourceRegisters(4)[0] = 20;
-        std::vector<uint16_t> expected = emission.machine.Get<uint16_t>(eu::R(20));
-        expected[kMaskWord] = test.joined;
-        EXPECT_EQ(CountNative(emission, {instruction.get()}), test.count);
-        ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));
-        EXPECT_EQ(emission.machine.Get<uint16_t>(eu::R(kFirstResult)), expected);
+    for (const uint32_t width : kWidths) {
+        for (const auto& test : kCases) {
+            CEmission emission(generation, width);
+            const uint16_t kMasks[] = {0xFF00, 0xF0F0, 0x3333, 0x1155};
+            for (uint32_t i = 0; i < 4; ++i)
+                emission.machine.SetElement(eu::R(10 + i), kMaskWord, kMasks[i]);
+            const auto instruction = Make(AND_COMPOSED, width);
+            for (uint32_t i = 0; i < 4; ++i)
+                instruction->SourceRegisters(i)[0] = test.masks[i];
+            instruction->SourceRegisters(4)[0] = 20;
+            std::vector<uint16_t> expected = emission.machine.Get<uint16_t>(eu::R(20));
+            expected[kMaskWord] = test.joined;
+            EXPECT_EQ(CountNative(emission, {instruction.get()}), test.count);
+            ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));
+            EXPECT_EQ(emission.machine.Get<uint16_t>(eu::R(kFirstResult)), expected);
 
-        if (generation != kGeneration6)
-            continue;
-        instruction->passState.writesPayload = 1;
-        instruction->passState.payloadRegisters[0] = 4;
-        instruction->RemoveWrittenRegister(0);
-        ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));
-        EXPECT_EQ(emission.machine.Get<uint16_t>(eu::M(4)), expected) << "into a message";
+            if (generation != kGeneration6)
+                continue;
+            instruction->passState.writesPayload = 1;
+            instruction->passState.payloadRegisters[0] = 4;
+            instruction->RemoveWrittenRegister(0);
+            ASSERT_TRUE(emission.Run(CInstructions{instruction.get()}));
+            EXPECT_EQ(emission.machine.Get<uint16_t>(eu::M(4)), expected) << "into a message";
+        }
     }
 }
 

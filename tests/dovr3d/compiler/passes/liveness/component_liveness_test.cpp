@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "dovr3d/compiler/lir/common/split_instruction.h"
 #include "dovr3d/compiler/passes/ssa/pass_order.h"
 
 namespace Dovr3D {
@@ -66,6 +67,24 @@ USEREG r22.wwww
 (f32) r23.y = IADD r1, r2 | r21
 USEREG r23.yyyy
 )");
+}
+
+// A sample that was asked for twice: the first split has left the parts where they were.
+TEST(ComponentLiveness, KeepsAnAnswerWholeForASecondSplit) {
+    constexpr std::string_view kText = R"(r30-r37, r40-r44 = SAMPLE r20, r22, r0
+r30, r32, r34, r36 = CHANNELSPLITREG r30-r37
+r30, r32, r34, r36 = CHANNELSPLITREG r30-r37
+USEREG r30
+USEREG r34
+USEREG r36
+)";
+    const lir_text::CKernel kernel(kText, {.simdWidth = 16});
+    for (CVorn4LIRInstruction* instruction : kernel.GetBlock(0).GetInstructions()) {
+        if (instruction->IsSplit())
+            static_cast<CVorn4CommonSplitInstruction*>(instruction)->SetDropsUnusedParts(true);
+    }
+    EXPECT_EQ(CPassOrder(kernel).Refresh({.narrowsMasks = true}), kSuccess);
+    EXPECT_EQ(kernel.Print(), kText);
 }
 
 // Before the end of the loop has been seen, only r20.z seems to be needed: the flag must stay.
