@@ -63,6 +63,7 @@ struct MacroblockFields : PipelineCommand<0x7029, WordCount> {
     static constexpr Field<> kCoefficientStart{4, 28, 0};
     static constexpr Field<> kFieldSelects{7, 31, 28};
     static constexpr Field<> kMotionType{7, 25, 24};
+    static constexpr uint32_t kOneVectorInField = 1, kOneVectorInFrame = 2; // of its types
     static constexpr Flag kFieldTransform{7, 21};
     static constexpr Flag kBackward{7, 18};
     static constexpr Flag kForward{7, 17};

@@ -97,14 +97,13 @@ void CMpeg2Objects::WriteMacroblocks(
 // What is missing is what the standard calls skipped: like the reference in a predicted picture,
 // and in a bidirectional one moved as the macroblock before it, but as a whole.
 void CMpeg2Objects::FillWithMacroblocks(CCommandWriter& batch, uint32_t end) {
-    constexpr uint32_t kOneVectorInField = 1, kOneVectorInFrame = 2;
     constexpr uint32_t kBothFromBottom = 3;
     const Mpeg2Macroblock last = lastMacroblock_;
     if (isIntra_)
         return WriteEmpty(batch, last, end);
     Mpeg2Macroblock object;
     object.Set(object.kIntra, false);
-    object.Set(object.kMotionType, isField_ ? kOneVectorInField : kOneVectorInFrame);
+    object.Set(object.kMotionType, isField_ ? object.kOneVectorInField : object.kOneVectorInFrame);
     object.Set(object.kFieldSelects, isBottomField_ ? kBothFromBottom : 0);
     if (isPredicted_ || last.Get(last.kIntra)) {
         object.Set(object.kForward, true);
@@ -113,7 +112,7 @@ void CMpeg2Objects::FillWithMacroblocks(CCommandWriter& batch, uint32_t end) {
     object.Set(object.kForward, last.Get(last.kForward));
     object.Set(object.kBackward, last.Get(last.kBackward));
     // A vector into a field of a frame counts every second row.
-    const bool isFieldInFrame = !isField_ && last.Get(last.kMotionType) != kOneVectorInFrame;
+    const bool isFieldInFrame = !isField_ && last.Get(last.kMotionType) != last.kOneVectorInFrame;
     for (const uint32_t which : {0, 1}) {
         const uint32_t vector = last.Get(last.Vector(which));
         object.Set(

@@ -13,7 +13,6 @@ namespace {
 constexpr uint32_t kAllCoded = 63;
 constexpr uint32_t kMostCoefficientBytes = 1536;
 constexpr uint32_t kBeginsSlice = 1 << 11;
-constexpr uint32_t kOneVectorInField = 1, kOneVectorInFrame = 2;
 
 bool HasIntraChroma(uint32_t intraBlocks) {
     return std::popcount(intraBlocks) >= 3;
@@ -50,7 +49,8 @@ void CVc1Objects::SetMotion(Vc1Macroblock& object, uint32_t index) const {
     object.Set(object.kIntra, false);
     object.Set(object.kForward, record.wMBtype & record.kForward);
     object.Set(object.kBackward, record.wMBtype & record.kBackward);
-    object.Set(object.kMotionType, picture.IsField() ? kOneVectorInField : record.GetMotionType());
+    object.Set(
+        object.kMotionType, picture.IsField() ? object.kOneVectorInField : record.GetMotionType());
     object.Set(object.kChromaRefersToBottom, motion.chromaRefersToBottom);
     object.Set(object.kSwitchesFields, motion.switchesFields);
     for (uint32_t which = 0; const SVc1Vector vector : motion.luma)
@@ -126,7 +126,8 @@ void CVc1Objects::WriteSkipped(CCommandWriter& batch, const Vc1Macroblock& model
         !picture.IsIntra() && model.Get(model.kIntra)) {
         constexpr uint32_t kAllFromBottom = 15;
         object.Set(object.kForward, true);
-        object.Set(object.kMotionType, picture.IsField() ? kOneVectorInField : kOneVectorInFrame);
+        object.Set(object.kMotionType,
+            picture.IsField() ? object.kOneVectorInField : object.kOneVectorInFrame);
         object.Set(object.kFieldSelects, picture.IsBottomField() ? kAllFromBottom : 0);
     }
     for (; next_ < end && batch.Fits(); ++next_) {

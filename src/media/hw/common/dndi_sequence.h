@@ -23,7 +23,7 @@ public:
     std::optional<int64_t> GetLastTime() const { return last_.GetTime(); }
 
     // The run for a frame's first field has made the later one, too: it is there for the next blt.
-    // Nothing else is shown without a run, for names can't tell what a surface holds by now.
+    // Nothing else is shown without a run: not every write into a surface is noticed.
     bool TakeLaterField(ESuccession succession, bool isLaterField) {
         return std::exchange(isLaterFieldDue_, false) && isLaterField &&
                succession == ESuccession::Same;
