@@ -28,8 +28,12 @@ protected:
             auto* words = reinterpret_cast<uint32_t*>(data.data());
             if (data.size() == 184 && words[4] == 13)
                 std::ranges::copy(std::array{UINT(rotation), 0u, 0u, 108u, 192u}, words + 34);
-            if (data.size() == 184 && words[4] == 7)
-                words[32] = pending;
+            if (data.size() == 184 && words[4] == 7) {
+                const std::vector<uint64_t> commands = CommandsToRun();
+                words[32] = pending + commands.size();
+                if (!commands.empty())
+                    kernel.queues.RunUpTo(commands.front()); // before the next question
+            }
             if (data.size() == 184 && words[4] == 6)
                 scalingQuestion.assign(words + 20, words + 32);
             return S_OK;
@@ -66,6 +70,17 @@ protected:
     void Destroy(HANDLE handle) {
         const D3DDDIARG_DESTROYOVERLAY arguments = {handle};
         EXPECT_EQ(device->Call(&Funcs::pfnDestroyOverlay, &arguments), S_OK);
+    }
+
+    // The numbers of the overlay's batches that the GPU has yet to run.
+    std::vector<uint64_t> CommandsToRun() const {
+        std::vector<uint64_t> commands;
+        uint64_t number = kernel.queues.SubmittedCount() - kernel.Submissions().size();
+        for (const sim::SSubmission& batch : kernel.Submissions()) {
+            if (!kernel.queues.HasRun(++number) && batch.node == 4)
+                commands.push_back(number);
+        }
+        return commands;
     }
 
     const sim::SOverlayCall& LastCall() { return kernel.OverlayCalls().back(); }
@@ -214,6 +229,7 @@ TEST_P(Overlays, AQueueThatNeverEmptiesDoesNotHangTheProgram) {
 // The simulator refuses a wait whose signal nobody has asked for, and a signal too many.
 TEST_P(Overlays, NobodyWaitsForeverForASurfaceWhateverWasShownAndRefused) {
     Synchronise();
+    platform::StopClock(0);
     const std::array surfaces{CreateSurface(), CreateSurface(), CreateSurface()};
     const std::pair<const char*, std::function<void(sim::SResource*)>> kSteps[] = {
         {"draw",
