@@ -45,6 +45,7 @@ public:
     [[nodiscard]] virtual uint32_t Flush(uint32_t flags = FlushFlags::kEverything);
 
     CCommandProcessor* GetCommandProcessor() const { return commandProcessor_; }
+    // No caller reaches this.
     uint32_t GetLastSubmittedSequence() const { return lastSubmittedSequence_; }
     uint32_t GetBatchEndSize() const;
     uint32_t GetStateAreaSize() const { return stateAreaSize_; }

@@ -57,7 +57,7 @@ public:
         const SContextOptions& options, CContext*& out);
     static void SafeRelease(CContext*& context);
     // Makes the members anew whose state depends on the command buffer. When that fails, the
-    // context is released.
+    // context is released. No caller reaches this.
     static uint32_t Reset(CContext*& context);
 
     CContext(

@@ -92,7 +92,7 @@ public:
     // `out` is null on failure. kHeapFull: the heap was replaced, begin again. kOutOfBatchSpace:
     // the pool lives in the batch and is full.
     uint32_t Allocate(EStatePool pool, uint32_t size, uint32_t alignment, CIndirectState*& out);
-    // Replaces the block by a like one; on failure it stays.
+    // Replaces the block by a like one; on failure it stays. No caller reaches this.
     uint32_t Renew(CIndirectState*& block);
     void Free(CIndirectState*& block);
 

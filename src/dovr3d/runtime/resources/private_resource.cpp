@@ -118,7 +118,6 @@ uint8_t* COwnAllocation::Lock(uint32_t flags) {
     if (address)
         resource_.ReplaceAllocation(handle);
     cpuPointer_ = static_cast<uint8_t*>(address);
-    hasLockFailed_ = !address;
     return cpuPointer_;
 }
 
@@ -126,9 +125,7 @@ bool COwnAllocation::Unlock() {
     if (!cpuPointer_)
         return true;
     cpuPointer_ = nullptr;
-    const bool isUnlocked = device_.UnlockAllocation(resource_.allocationHandle);
-    hasLockFailed_ |= !isUnlocked;
-    return isUnlocked;
+    return device_.UnlockAllocation(resource_.allocationHandle);
 }
 
 uint32_t CPrivateResource::Initialize() {

@@ -26,13 +26,11 @@ public:
     uint8_t* Lock(uint32_t flags);
     bool Unlock();
     uint8_t* GetCpuPointer() const { return cpuPointer_; }
-    bool HasLockFailed() const { return hasLockFailed_; }
 
 private:
     IHostDevice& device_;
     CResource& resource_;
     uint8_t* cpuPointer_ = nullptr;
-    bool hasLockFailed_ = false;
 };
 
 template <class Base>
@@ -46,7 +44,6 @@ public:
     // Null unless it is locked.
     uint8_t* GetCpuPointer() const { return allocation_.GetCpuPointer(); }
     bool IsLocked() const { return GetCpuPointer(); }
-    bool HasLockFailed() const { return allocation_.HasLockFailed(); }
 
 protected:
     CDriverOwned(IHostDevice& device, const SResourceDescription& description)
@@ -114,8 +111,6 @@ public:
     CPrivate2DResource(IHostDevice& device, const SPrivateSurfaceDescription& description);
     ~CPrivate2DResource() override;
     uint32_t Initialize();
-
-    uint32_t GetBitsPerElement() const { return description_.bitsPerElement; }
 
 private:
     const SPrivateSurfaceDescription description_;

@@ -1,5 +1,5 @@
 // The surfaces of one render pass, at the entries where its kernel looks for them. What is not
-// bound is not sent. The states have the layout of generation 6 on all later ones, too.
+// bound is not sent. Each generation has its own layout of their states.
 #pragma once
 
 #include <array>

@@ -154,7 +154,7 @@ public:
     void SetHullShader(CShader* shader);   // No caller reaches this.
     void SetDomainShader(CShader* shader); // No caller reaches this.
     void SetComputeShader(CComputeShader* shader);
-    // Builds the shader's kernel anew for one sampler's state.
+    // Builds the shader's kernel anew for one sampler's state. No caller reaches this.
     virtual bool RespecializePixelProgram(CPixelShader*, const SSamplerSpecialization& /*state*/,
         const SSamplerSpecialization* /*request*/) {
         return false;
@@ -177,6 +177,7 @@ public:
     virtual CSurfaceState* CreateSurfaceState(CSurfaceState& view) = 0;
     virtual void DestroySurfaceState(CSurfaceState* view) = 0;
     // The same for a view that was bound in one place of the current record at most.
+    // No caller reaches this.
     virtual void UnbindSurfaceState(
         EBindingPoint point, EShaderStage stage, uint32_t slot, CSurfaceState* view) = 0;
     CSurfaceState* AddViewReference(CSurfaceState& view);
@@ -187,11 +188,11 @@ public:
     bool SetDepthStencilView(CSurfaceState* view);
     bool SetStreamOutputTarget(CSurfaceState* view, uint32_t buffer); // No caller reaches this.
     void SetStreamOutputBufferOffset(uint32_t buffer, uint32_t offset);
-    virtual bool BindPixelUav(CSurfaceState* view, uint32_t index);
-    virtual bool BindComputeUav(CSurfaceState* view, uint32_t index);
+    virtual bool BindPixelUav(CSurfaceState* view, uint32_t index);   // No caller reaches this.
+    virtual bool BindComputeUav(CSurfaceState* view, uint32_t index); // No caller reaches this.
     virtual bool BindInstrumentationUav(CSurfaceState* view);
-    bool SetAuxiliaryView(uint32_t index, CSurfaceState* view);
-    void DestroyAuxiliaryView(CSurfaceState* view);
+    bool SetAuxiliaryView(uint32_t index, CSurfaceState* view); // No caller reaches this.
+    void DestroyAuxiliaryView(CSurfaceState* view);             // No caller reaches this.
     void SetDrawMode(EDrawMode mode);
     // Of the first target that the pixel shader writes, else of the depth view, else 1.
     uint32_t GetSampleCount() const;
@@ -230,7 +231,7 @@ public:
     void SetVertexBufferInstanceData(uint32_t slot, bool isPerInstance);
     void SetVertexBufferStepRate(uint32_t slot, uint32_t rate);
     void SetVertexElement(uint32_t index, const SVertexElement& element);
-    bool SetIndexBufferState(CSurfaceState* view);
+    bool SetIndexBufferState(CSurfaceState* view); // No caller reaches this.
     void SetIndexBuffer(CResource* resource);
     void SetIndexBufferOffset(uint32_t bytes);
     void SetIndexFormat(ESurfaceFormat format);
@@ -276,10 +277,10 @@ public:
     void SetLineEndRegion(uint32_t code);       // No caller reaches this.
     void SetRasterSwitchA(bool on);
     void SetRasterSwitchB(bool on);
-    void SetLineStipplePattern(uint32_t pattern);
-    void SetLineStippleRepeat(uint32_t count); // No caller reaches this.
-    void SetPolygonStippleOffset(uint32_t x, uint32_t y);
-    void SetPolygonStipplePattern(std::span<const uint32_t, 32> rows);
+    void SetLineStipplePattern(uint32_t pattern);                      // No caller reaches this.
+    void SetLineStippleRepeat(uint32_t count);                         // No caller reaches this.
+    void SetPolygonStippleOffset(uint32_t x, uint32_t y);              // No caller reaches this.
+    void SetPolygonStipplePattern(std::span<const uint32_t, 32> rows); // No caller reaches this.
     void SetMultisampleEnable(bool on);
     bool GetMultisampleEnable() const;
     void SetSampleMask(uint32_t mask);
@@ -293,7 +294,7 @@ public:
     // What the first and the second colour read that no vertex has, or that are forced.
     void SetColorScale(const SFloat4& firstColor);
     void SetColorBias(const SFloat4& secondColor);
-    void SetColorInputForce(uint32_t color, bool on);
+    void SetColorInputForce(uint32_t color, bool on); // No caller reaches this.
     // Switches SetTextureCoordinateIndex on.
     void SetShaderLinkSwitchA(bool on);
     void SetTextureCoordinateIndex(uint32_t coordinate, uint32_t source);
@@ -360,11 +361,11 @@ public:
     void SetAlphaTestFunction(ECompareFunction function);
     void SetAlphaTestReference(float reference);
     void SetAlphaToCoverageEnable(bool on);
-    void SetAlphaToOneEnable(bool on);
+    void SetAlphaToOneEnable(bool on); // No caller reaches this.
     void SetDitherEnable(bool on);
     void SetDitherOffsets(uint32_t x, uint32_t y); // No caller reaches this.
     void SetLogicOpEnable(bool on);
-    void SetLogicOp(uint32_t truthTable);
+    void SetLogicOp(uint32_t truthTable); // No caller reaches this.
 
     // ---- Queries
 

@@ -1,5 +1,5 @@
 // What the hardware can do with a format. No table of this is at hand: it is derived from the
-// formats themselves, from their size, their channels and whether they hold integers.
+// formats themselves, from their size and their channels.
 #include <bit>
 
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
@@ -41,12 +41,8 @@ SFormatCapabilities GetFormatCapabilities(ESurfaceFormat format) {
     if (GetHardwareFormat(format) == kNoHardwareFormat)
         return {};
     const SFormatDescription description = DescribeFormat(format);
-    const bool canRender = HasPlainTexels(description) || IsPlane(format);
     return {
-        .canFilter = !description.isInteger,
-        .canRender = canRender,
-        .canBlend = canRender && !description.isInteger,
-        .canFetchVertices = description.bitsPerElement >= 8 && !HasStencil(format),
+        .canRender = HasPlainTexels(description) || IsPlane(format),
         .isDepth = format == R32Float || format == R16Unorm || HasStencil(format),
         .testsAlphaAsFloat = !HasAtMostBytes(format, description),
         .channels = GetChannels(format, description.componentCount),

@@ -22,10 +22,7 @@ uint32_t GetSurfaceFormat(ESurfaceFormat format, bool isTarget, EDrawMode mode);
 V6HDL::EPlane GetPlane(ESurfaceFormat format);
 
 struct SFormatCapabilities {
-    bool canFilter = false;
     bool canRender = false;
-    bool canBlend = false;
-    bool canFetchVertices = false;
     bool isDepth = false;
     // The alpha test compares floats, not bytes.
     bool testsAlphaAsFloat = false;
