@@ -12,7 +12,9 @@ void DecodeAvcPicture(const SVideoPicture& picture, CLeftData& leftData) {
     if (std::ranges::none_of(picture.commands, hasData))
         return;
     const auto coded = ReadAvcPicture(picture, leftData);
-    if (coded->slices.empty())
+    // Damage may leave a single row for two fields.
+    const bool hasRows = coded->sequence.hasFramesOnly || coded->sequence.heightInMbs > 1;
+    if (coded->slices.empty() || !hasRows)
         return;
     CAvcReplay replay(picture);
     const SPicturePlanes planes = replay.Decode(*coded);

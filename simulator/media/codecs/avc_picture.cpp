@@ -135,7 +135,10 @@ private:
             FindVectors(slice.lists[1][0]);
         while (!slice.data.empty() && !slice.data.back())
             slice.data.pop_back(); // padding
-        coded_.slices.push_back(std::move(slice));
+        // Damaged ones may have no macroblocks, or none to refer to.
+        const auto counts = std::span(slice.header.counts).first(slice.header.ListCount());
+        if (!slice.data.empty() && !std::ranges::count(counts, 0u))
+            coded_.slices.push_back(std::move(slice));
     }
 
     void ParseSlice(const SVideoCommand& data) {

@@ -33,11 +33,13 @@ public:
     void Flag(Value& value) {
         Fixed(value, 1);
     }
-    // Exponential Golomb codes.
+    // Exponential Golomb codes. Only damaged headers have some so long that the writer, which
+    // doubles signed numbers, would overflow.
     template <class Value>
     void Unsigned(Value& value) {
+        constexpr uint32_t kMostZeros = 30;
         uint32_t zeros = 0;
-        while (zeros < 31 && !Get(1))
+        while (zeros < kMostZeros && !Get(1))
             ++zeros;
         value = static_cast<Value>((1u << zeros) - 1 + Get(zeros));
     }

@@ -259,7 +259,10 @@ void CMpeg2Writer::WriteBlock(const SMpeg2Macroblock& macroblock, uint32_t block
         const auto& coefficients = macroblock.blocks[block];
         const int32_t mean =
             coefficients.empty() || coefficients[0].place ? 0 : coefficients[0].level;
-        const int32_t difference = mean - std::exchange(means_[component], mean);
+        // Only damaged ones lie further apart.
+        constexpr int32_t kMostDifference = 2047;
+        const int32_t difference = std::clamp(
+            mean - std::exchange(means_[component], mean), -kMostDifference, kMostDifference);
         const uint32_t size = std::bit_width(uint32_t(std::abs(difference)));
         Put(bits, kMeanSizes[component > 0][size]);
         bits.Put(difference < 0 ? difference + (1 << size) - 1 : difference, size);

@@ -16,7 +16,8 @@ protected:
         kIsReference = 0x40,
         kWeighted = 0x100,
         kExplicitB = 0x200,
-        kImplicitB = 0x400
+        kImplicitB = 0x400,
+        kFramesOnly = 0x1000
     };
     static constexpr uint32_t kSliceBytes = 40;
     static constexpr uint32_t kBitstreamBytes = 256;

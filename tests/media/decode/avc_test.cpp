@@ -2,6 +2,7 @@
 #include <set>
 
 #include "media/decode/avc_pictures.h"
+#include "simulator/media/codecs/avc_syntax.h"
 #include "support/allocation_failures.h"
 #include "support/seeds.h"
 
@@ -402,6 +403,42 @@ TEST_P(Avc, DoesWithoutTheCodecLayerWhenThatCannotBeMade) {
     ASSERT_EQ(result, S_OK);
     ASSERT_EQ(DecodeAvc(Picture(0), std::vector{Slice(kI), Slice(kI, 3)}), S_OK);
     EXPECT_EQ(Commands("AvcDirectMode").size(), 2u) << "the codec layer has one for the picture";
+}
+
+TEST_P(Avc, SendsSlicesThatNobodyCanDecode) {
+    const auto decode = [&](SPicture picture, const auto& slice, std::vector<uint8_t> bitstream) {
+        SBuffers buffers = Buffers(picture, std::vector{slice});
+        buffers[3].bytes = std::move(bitstream);
+        EXPECT_EQ(Decode(surfaces[1], buffers), S_OK);
+    };
+    OnBothPaths([&](bool) {
+        ASSERT_EQ(DecodeAvc(Picture(0)), S_OK);
+        SSlice withoutReferences = Slice(kP);
+        withoutReferences.num_ref_idx_l0_active_minus1 = 255;
+        decode(Picture(1, {0}), withoutReferences, std::vector<uint8_t>(kSliceBytes, 1));
+        SPicture picture = Picture(1);
+        picture.entropy_coding_mode_flag = 1;
+        decode(picture, Slice(kI), std::vector<uint8_t>(kSliceBytes));
+        SPicture ofOneRow = Picture(1);
+        ofOneRow.wFrameHeightInMbsMinus1 = 0;
+        decode(ofOneRow, Slice(kI), std::vector<uint8_t>(kSliceBytes, 1));
+    });
+    if (IsSix())
+        return;
+    const auto withHugeOffset = [&](bool) {
+        SPicture picture = Picture(1, {}, kFramesOnly);
+        picture.deblocking_filter_control_present_flag = 1;
+        picture.log2_max_frame_num_minus4 = picture.log2_max_pic_order_cnt_lsb_minus4 = 12;
+        sim::SAvcPictureSet set;
+        set.hasDeblockingControl = false;
+        sim::CBitWriter bits = sim::WriteAvcSliceHeader({}, {}, set);
+        for (const uint32_t code : {0u, 0xFFFFFFFDu, 0u, 1u})
+            bits.Unsigned(code);
+        std::vector<uint8_t> bitstream;
+        sim::AppendAvcUnit(bitstream, bits.Close());
+        decode(picture, DXVA_Slice_H264_Short{1, uint32_t(bitstream.size() - 1), 0}, bitstream);
+    };
+    OnBothPaths(withHugeOffset, DXVA2_ModeH264_E, true);
 }
 
 // The simulator fails the test when it refuses a batch.

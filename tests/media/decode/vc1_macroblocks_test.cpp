@@ -99,7 +99,7 @@ TEST_P(Vc1Macroblocks, ArrangesTheVectors) {
         {"field motion", Interlaced(p), 0x0102, 0x01020000, {a, a, {10, -2}, {10, -2}}},
         {"field motion, switched", Interlaced(p), 0xB102, 0xF1420000, {a, a, d, d}},
         {"field motion, no bottom vector", Interlaced(p), 0x1102, 0x31020000, {a, a, a, a},
-            {a, b, {0, -4}}},
+            {a, b, {}}},
         {"field motion, four vectors", Interlaced(p), 0x410A, 0x410A0000, {a, b, c, {-3, 16}}},
         {"field motion, both directions", Interlaced(bi), 0x8106, 0x81060000, {a, b, {10, -2}, d}},
         {"backward, switched", Interlaced(bi), 0x7104, 0xA1440000, {a, b, c, {-3, 16}}},

@@ -250,6 +250,21 @@ TEST_P(AvcKernels, WeighAndScaleByTheDistanceOfTheReferences) {
     EXPECT_EQ(get(INT32_MIN, 6).second, -1024);
 }
 
+TEST_P(AvcKernels, WeighBothFieldsOfAFrameAlike) {
+    sequence.frameMacroblocksOnly = false;
+    OpenAvc(kSearchOnly);
+    Search(intra);
+    Search(predicted);
+    SAvcRequest request = between;
+    request.picture.weightedBipredIdc = 2;
+    for (const uint32_t weight : {21, 43}) {
+        for (const bool isBottom : {false, true}) {
+            Search(Field(request, isBottom));
+            EXPECT_EQ(Run(6).Constants()[1] >> 16, weight) << isBottom;
+        }
+    }
+}
+
 TEST_P(AvcKernels, SeeTheSourceTheReferencesAndTheirVectors) {
     OpenAvc(kSearchOnly);
     const sim::SResource* data = videoBuffers[EEncodeBuffer::MacroblockData];
@@ -343,6 +358,27 @@ TEST_P(AvcKernels, StayInsideTheirBuffersAtAnySize) {
         Search(Field(intra, false), kFull);
         Search(Field({P, 0, 0, 0, {0}}, true), kFull);
     }
+}
+
+TEST_P(AvcKernels, SearchASmallerSequenceAsAnEncoderOfItsSizeDoes) {
+    SetFlag(EAdapterFlag::SuperHme);
+    std::vector<SBlocks> sizes[2]; // of the surfaces that each kernel sees
+    for (const bool isLarger : {false, true}) {
+        sequence = isLarger ? AvcSequence(320, 320) : AvcSequence(64, 48);
+        OpenAvc(kSearchOnly);
+        sequence = AvcSequence(64, 48);
+        sequence.frameMacroblocksOnly = false;
+        for (const SAvcRequest& request :
+            {intra, predicted, Field(intra, false), Field({P, 0, 0, 0, {0}}, true)}) {
+            Search(request);
+            for (const SKernelRun& run : GetKernelRuns(kernel.mediaBatches)) {
+                SBlocks& seen = sizes[isLarger].emplace_back();
+                for (const auto& [entry, surface] : run.surfaces)
+                    seen.emplace_back(surface.width, surface.height);
+            }
+        }
+    }
+    EXPECT_EQ(sizes[0], sizes[1]);
 }
 
 TEST_P(AvcKernels, TakeTheMacroblocksBehindTheirNeighbours) {

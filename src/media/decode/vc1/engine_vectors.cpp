@@ -54,8 +54,7 @@ void ArrangeFieldVectors(const SMpegPicture& picture, const SRecord& record, SVc
     const uint32_t second = isForward == motion.switchesFields ? 3 : 2;
     if (picture.IsPredicted()) {
         const SVc1Vector top = luma[first];
-        const SVc1Vector bottom =
-            !isSelected(second) && luma[second] == SVc1Vector{} ? top : luma[second];
+        const SVc1Vector bottom = wasZero[second] ? top : luma[second];
         luma = {top, top, bottom, bottom};
         motion.fieldSelects = isSelected(first) * 0b0011 | isSelected(second) * 0b1100;
     } else if (motion.switchesFields) {

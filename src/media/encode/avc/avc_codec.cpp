@@ -220,7 +220,8 @@ void CAvcCodec::PlanKernels(SEncodePicture& common) {
     picture_.scalesForHme = setup_.settings.usesHme;
     picture_.scalesForSuperHme =
         setup_.settings.usesSuperHme && picture_.kernelMode != kFastestKernels;
-    picture_.bPictureNumber = common.type == EPictureType::B ? bPictureCount_ + 1 : 0;
+    picture_.bPictureNumber =
+        common.type == EPictureType::B ? bPictureCount_ + common.isNewFrame : 0;
 
     const bool controlsRate =
         common.function == EEncodeFunction::SearchAndPack && WantsRateControl(*picture_.sequence);

@@ -66,7 +66,7 @@ struct SAvcEncodedPicture {
     // Of the sequence: I pictures are scaled too, but not searched.
     bool scalesForHme = false;
     bool scalesForSuperHme = false;
-    // Counts B pictures from 1, anew behind each other one.
+    // Counts frames of B pictures from 1, anew behind each other one.
     uint32_t bPictureNumber = 0;
 
     // Only where one request searches and packs.

@@ -57,8 +57,8 @@ CSurfaceRecords CMotionStage::SetupMeSurfaces(
         const SSearchedReference reference = picture.GetReference(list);
         if (!reference.picture)
             continue;
-        const SReducedPicture copy = reduced_.Get(
-            reference.picture->dataSlot, factor, picture.common.IsField(), reference.isBottomField);
+        const SReducedPicture copy =
+            reduced_.Get(picture, reference.picture->dataSlot, factor, reference.isBottomField);
         copy.Bind(surfaces, kReferences + list);
         copy.BindForSearch(surfaces, entries.searchedPairs + 2 * list + 1);
     }

@@ -12,30 +12,36 @@ namespace {
 constexpr uint32_t kInputs[] = {0, 3};
 constexpr uint32_t kOutputs[] = {24, 27};
 
+// Each field begins at a row of tiles.
+SPictureView GetCopySize(SBlockGrid frame, uint32_t factor) {
+    constexpr uint32_t kTileRows = 32;
+    const uint32_t fieldHeight = (frame.GetHeight() / factor + 1) / 2;
+    return {
+        frame.Reduce(factor).GetWidth(), (fieldHeight + kTileRows - 1) / kTileRows * kTileRows * 2};
+}
+
 } // namespace
 
-// Each field begins at a row of tiles.
 bool CReducedPictures::AllocateScaledSurfaces(uint32_t factor) {
-    constexpr uint32_t kTileRows = 32;
-    const SBlockGrid frame = stage_.GetLargestFrame();
-    const uint32_t fieldHeight = (frame.GetHeight() / factor + 1) / 2;
-    const uint32_t height = (fieldHeight + kTileRows - 1) / kTileRows * kTileRows * 2;
+    const SPictureView size = GetCopySize(stage_.GetLargestFrame(), factor);
     return std::ranges::all_of(
         pools_[factor == CScaler::kSecondFactor], [&](COwnedSurface& surface) {
-            return scaler_.CreateCopy(surface, frame.Reduce(factor).GetWidth(), height);
+            return scaler_.CreateCopy(surface, size.width, size.height);
         });
 }
 
 SReducedPicture CReducedPictures::Get(
-    uint32_t dataSlot, uint32_t factor, bool isField, bool isBottom) const {
+    const SAvcKernelPicture& picture, uint32_t dataSlot, uint32_t factor, bool isBottom) const {
     const MediaOsSurface& surface =
         pools_[factor == CScaler::kSecondFactor][std::min(dataSlot, kSharedDataSlot)];
-    if (!isField)
-        return {surface, {surface.width, surface.height}, 0};
+    SPictureView view = GetCopySize(picture.frame, factor);
+    if (!picture.common.IsField())
+        return {surface, view, 0};
+    view.height /= 2;
     const uint32_t fieldSize = surface.height / 2 * surface.pitch;
     const uint32_t bottom =
         surface.tiling == ETiling::Linear ? fieldSize : RoundUpToPage(fieldSize);
-    return {surface, {surface.width, surface.height / 2}, isBottom ? bottom : 0};
+    return {surface, view, isBottom ? bottom : 0};
 }
 
 // The source has its fields woven together; the first copy has them apart.
@@ -46,7 +52,7 @@ void CReducedPictures::BindInput(
         SPictureView view = CScaler::GetInputSize(picture.common.size, factor);
         if (factor == CScaler::kSecondFactor) {
             const SReducedPicture first =
-                Get(picture.encoded.dataSlot, CScaler::kFirstFactor, isField, field);
+                Get(picture, picture.encoded.dataSlot, CScaler::kFirstFactor, field);
             view.height /= isField ? 2 : 1;
             surfaces.BindLumaInFours(kInputs[field], first.surface, view, first.offset);
             continue;
@@ -65,7 +71,7 @@ HRESULT CReducedPictures::Scale(const SAvcKernelPicture& picture, uint32_t facto
     CSurfaceRecords surfaces = stage_.NewSurfaces(AvcTable::kScaling);
     BindInput(surfaces, picture, factor);
     for (uint32_t field = 0; field <= isField; ++field) {
-        Get(picture.encoded.dataSlot, factor, isField, field)
+        Get(picture, picture.encoded.dataSlot, factor, field)
             .Bind(surfaces, kOutputs[field], EKernelAccess::Write);
     }
     return scaler_.Submit(picture.common, factor,

@@ -29,10 +29,11 @@ public:
     // Makes the surfaces that it lacks, so the first picture makes them all.
     HRESULT ScaleSource(const SAvcKernelPicture& picture);
 
-    SReducedPicture Get(uint32_t dataSlot, uint32_t factor, bool isField, bool isBottom) const;
+    // The copies in a slot are as large as the picture's own, and it sees frames or fields of them.
+    SReducedPicture Get(
+        const SAvcKernelPicture& picture, uint32_t dataSlot, uint32_t factor, bool isBottom) const;
     SReducedPicture GetSource(const SAvcKernelPicture& picture, uint32_t factor) const {
-        return Get(picture.encoded.dataSlot, factor, picture.common.IsField(),
-            picture.common.IsBottomField());
+        return Get(picture, picture.encoded.dataSlot, factor, picture.common.IsBottomField());
     }
 
 private:
