@@ -241,6 +241,16 @@ TEST_P(VideoProcessors, ALaterHdPassReadsTheTargetInTheYuvThatWasWritten) {
     }
 }
 
+TEST_P(VideoProcessors, ALaterHdPassLeavesWhatIsDrawnWhereItIs) {
+    ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Own), S_OK);
+    scene.target = Surface(FourCc("YUY2"));
+    scene.rect.left = 3;
+    scene.subStreams.assign(4, {Surface(D3DDDIFMT_A8R8G8B8)});
+    ASSERT_EQ(Blt(), S_OK);
+    ASSERT_GT(dispatches.size(), 1u);
+    EXPECT_NEAR(Constants().horizontalOrigins[0] * kWidth, 0.516, 0.001);
+}
+
 TEST_P(VideoProcessors, ACompositionIsTaggedWithTheLayersThatItWasGiven) {
     const auto getTag = [&] { return kernel.mediaBatches.back().header.at(3) & 0xFFFF; };
     ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Own), S_OK);

@@ -67,4 +67,12 @@ inline VpSurface MakeColourFill(const VpSurface& target) {
     return fill;
 }
 
+// What the blt before has left in the target, for one that goes on. All of it: a part that begins
+// between two samples of chroma would be moved.
+inline VpSurface KeepPicture(const VpSurface& target) {
+    VpSurface picture = target;
+    picture.sourceRect = picture.destinationRect = {0, 0, LONG(target.width), LONG(target.height)};
+    return picture;
+}
+
 } // namespace Media
