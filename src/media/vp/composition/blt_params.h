@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "media/hw/common/rectangles.h"
 #include "media/hw/renderer/renderer_surface.h"
 #include "media/vp/picture_choice.h"
 
@@ -59,6 +60,12 @@ struct VpBltParams {
     // Whether the client has named one, drawn or not; DXVA-HD always has. For the batch's tag.
     bool namesBackground = false;
 };
+
+// Whether anything of a layer shows in the target's rectangle.
+inline bool IsSeen(const VpSurface& layer, const RECT& area) {
+    return !IsEmpty(layer.sourceRect) && !IsEmpty(Intersect(layer.destinationRect, area)) &&
+           (!layer.Has(VpSurface::kPlanarAlpha) || layer.alpha > 0);
+}
 
 inline VpSurface MakeColourFill(const VpSurface& target) {
     VpSurface fill = target;
