@@ -21,7 +21,7 @@ MediaHwInitParams GetInitParams(ERenderClient client) {
     // An encoder keeps more frames on their way.
     if (client == Variant)
         return {.mediaStateCount = 20, .veboxKernels = veboxKernels};
-    return {.timeTolerance = client == HighDefinition ? 0 : kTimeTolerance,
+    return {.timeTolerance = client == HighDefinition ? kNumberTolerance : kTimeTolerance,
         .disablesDndi = ReadSwitch("RERED DNDI Disable") != 0,
         .disablesChromaDenoise = ReadSwitch("RERED DNUV Disable") != 0,
         .disablesStabilization = client == VideoProcess && ReadSwitch("RERED ISTAB Disable"),

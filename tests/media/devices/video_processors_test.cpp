@@ -4,6 +4,7 @@
 #include "media/os/dxva_registry.h"
 #include "media/os/media_escapes.h"
 #include "services/adapter_flag.h"
+#include "support/media/kernel_file.h"
 #include "support/media/video_test.h"
 
 namespace Media {
@@ -239,6 +240,31 @@ TEST_P(VideoProcessors, ALaterHdPassReadsTheTargetInTheYuvThatWasWritten) {
         EXPECT_EQ(std::ranges::count(Components(), Component::kConvert + 1), video == kBt709);
         EXPECT_EQ(dispatches[1].surfaces.at(24).width, kWidth / 2u);
     }
+}
+
+TEST_P(VideoProcessors, ALaterHdPassLeavesWhatIsDrawnWhereItIs) {
+    ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Own), S_OK);
+    scene.target = Surface(FourCc("YUY2"));
+    scene.rect.left = 3;
+    scene.subStreams.assign(4, {Surface(D3DDDIFMT_A8R8G8B8)});
+    ASSERT_EQ(Blt(), S_OK);
+    ASSERT_GT(dispatches.size(), 1u);
+    EXPECT_NEAR(Constants().horizontalOrigins[0] * kWidth, 0.516, 0.001);
+}
+
+// Generation 7.5 counts in bytes, also in the kernel file that it shares with 7.
+TEST_P(VideoProcessors, ACompositionJumpsToWhatItCalls) {
+    constexpr MediaKernelLinkEntry kCall[] = {
+        {Component::kSetUp, 3, 0}, {200, 3, MediaKernelLinkEntry::kExport | 16}};
+    const std::vector<uint8_t> file = MakeKernelFile(kCall);
+    PutSystemFile("fenra600m.bin", file);
+    PutSystemFile("fenra700m.bin", Sign(file));
+    ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, Own), S_OK);
+    ASSERT_EQ(Blt(), S_OK);
+    uint32_t distance;
+    std::memcpy(&distance, &dispatches[0].kernel.at(12), sizeof distance);
+    const uint32_t unit = GetParam() == sim::kGeneration7_5 ? 1 : 8;
+    EXPECT_EQ(distance * unit, Components().size() * kComponentBytes);
 }
 
 TEST_P(VideoProcessors, ACompositionIsTaggedWithTheLayersThatItWasGiven) {

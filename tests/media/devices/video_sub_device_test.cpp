@@ -155,6 +155,23 @@ TEST_P(VideoSubDevice, ComposesEveryKindOfStreamAndAnswersTheTargetsMatrix) {
     EXPECT_EQ(Reported("Fast Compositing Mode"), 1u);
 }
 
+TEST_P(VideoSubDevice, HasItsBackgroundBehindWhateverLiesLowest) {
+    ASSERT_EQ(OpenProcessor(SubDevice, Own), S_OK);
+    VpExtensionRequest request = MakeRequest();
+    request.sampleCount = 1;
+    const SLayer plate = {Surface(D3DDDIFMT_X8R8G8B8), {8, 8, 64, 32}};
+    samples[0] = MakeSample(plate, EStreamKind::Background);
+    ASSERT_EQ(Send(EVpFunction::Blt, request), S_OK);
+    EXPECT_EQ(Components()[1], Component::kFill);
+
+    // The lowest layer's own alpha is in no constant.
+    samples[0] = MakeSample(plate, EStreamKind::SubStream);
+    samples[0].planarAlpha = 0.5f;
+    ASSERT_EQ(Send(EVpFunction::Blt, request), S_OK);
+    EXPECT_EQ(dispatches.size(), 2u);
+    EXPECT_EQ(Constants().alphas[0], 128);
+}
+
 TEST_P(VideoSubDevice, ScalesWithTheClientsOwnTapsUntilItTakesThemBack) {
     SetFlag(EAdapterFlag::StandaloneKernels);
     ASSERT_EQ(OpenProcessor(SubDevice, Own), S_OK);

@@ -200,9 +200,10 @@ HRESULT VideoTest::BltHighDefinition() {
     const DXVAHDDDI_SURFACE past = {scene.previous ? scene.previous->handle : nullptr, 0};
     streams[0].OutputIndex = scene.isSecondField;
     if (scene.hasTimes)
-        streams[0].InputFrameOrField = isInterlaced && scene.countsFields
-                                           ? 2 * scene.frame + scene.isSecondField
-                                           : scene.frame;
+        streams[0].InputFrameOrField =
+            scene.firstNumber + (isInterlaced && scene.countsFields
+                                        ? 2 * scene.frame + scene.isSecondField
+                                        : scene.frame);
     streams[0].PastFrames = scene.previous != nullptr;
     streams[0].pPastSurfaces = &past;
     return BltStreams(streams);

@@ -50,6 +50,7 @@ protected:
         bool hasTimes = true;     // simple programs leave them all at 0
         bool hasEnds = true;      // some have a frame end where it starts
         bool countsFields = true; // for DXVA-HD; some count the frames of interlaced video
+        UINT firstNumber = 0;
         // Some take a frame for half as long as it is.
         bool asksEarlyForSecondField = false;
         bool isSecondField = false;

@@ -11,6 +11,8 @@ namespace Media {
 
 // In units of 100 ns: clients round the times of a frame in more than one way.
 inline constexpr uint32_t kTimeTolerance = 1000;
+// DXVA-HD has numbers instead, and a frame's later field may have the next one.
+inline constexpr uint32_t kNumberTolerance = 1;
 
 // Two videos that run in step have the same times, and some clients leave them out: so a frame is
 // known by its surface, too. After a seek both may come again for another frame, and a client may

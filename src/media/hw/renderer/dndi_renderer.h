@@ -51,13 +51,13 @@ struct VpSampleSet {
     SFrameNames GetNames() const {
         return {current->name, reference ? std::optional(reference->name) : std::nullopt};
     }
-    uint32_t GetTimeTolerance() const { return isStreamArray ? 0 : kTimeTolerance; }
+    uint32_t GetTimeTolerance() const { return isStreamArray ? kNumberTolerance : kTimeTolerance; }
 
     // Its flags say what is to be done.
     const VpSurface* current = nullptr;
     const VpSurface* reference = nullptr;
     SDndiSettings settings{};
-    // Of a blt with an array of streams: times are exact, and media objects go into a batch.
+    // Of a blt with an array of streams: times are numbers, and media objects go into a batch.
     bool isStreamArray = false;
     bool keepsMediaObjects = false; // the batch of the last frame serves
 };

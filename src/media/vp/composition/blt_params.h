@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "media/hw/common/rectangles.h"
 #include "media/hw/renderer/renderer_surface.h"
 #include "media/vp/picture_choice.h"
 
@@ -60,11 +61,25 @@ struct VpBltParams {
     bool namesBackground = false;
 };
 
+// Whether anything of a layer shows in the target's rectangle.
+inline bool IsSeen(const VpSurface& layer, const RECT& area) {
+    return !IsEmpty(layer.sourceRect) && !IsEmpty(Intersect(layer.destinationRect, area)) &&
+           (!layer.Has(VpSurface::kPlanarAlpha) || layer.alpha > 0);
+}
+
 inline VpSurface MakeColourFill(const VpSurface& target) {
     VpSurface fill = target;
     fill.flags = VpSurface::kColourFill;
     fill.layerNumber = kBackgroundRole;
     return fill;
+}
+
+// What the blt before has left in the target, for one that goes on. All of it: a part that begins
+// between two samples of chroma would be moved.
+inline VpSurface KeepPicture(const VpSurface& target) {
+    VpSurface picture = target;
+    picture.sourceRect = picture.destinationRect = {0, 0, LONG(target.width), LONG(target.height)};
+    return picture;
 }
 
 } // namespace Media

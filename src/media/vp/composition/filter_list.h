@@ -17,6 +17,8 @@ class CFilterList {
 public:
     explicit CFilterList(const VpRenderTable& table) : table_(table) {}
 
+    // Where the lowest layer leaves something free.
+    void FillFirst() { fillsFirst_ = true; }
     // From the bottom up. False for what no kernel can do.
     bool Add(const VpSurface& layer);
     std::span<const MediaKernelLayer> Finish(const VpSurface& target);

@@ -42,11 +42,12 @@ bool CLayerSetup::SetupLayer(VpSurface& layer) {
         return filters_.Add(layer);
     if (layer.alpha >= 1)
         layer.flags &= ~kPlanarAlpha;
-    const RECT clip = Intersect(layer.destinationRect, grid_.area);
-    if (IsEmpty(clip) || IsEmpty(layer.sourceRect) ||
-        (layer.Has(kPlanarAlpha) && !(layer.alpha > 0)))
+    if (!IsSeen(layer, grid_.area))
         return true;
+    const RECT clip = Intersect(layer.destinationRect, grid_.area);
     AlignToChroma(layer.sourceRect, layer.format);
+    if (drawnCount_ == 0 && clip != grid_.area)
+        filters_.FillFirst();
     if (!filters_.Add(layer) || !Bind(layer))
         return false;
 

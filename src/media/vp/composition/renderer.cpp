@@ -46,7 +46,7 @@ HRESULT CCompositionRenderer::Create(VpProcessorState& state, SBufferPlacement p
 HRESULT CCompositionRenderer::Initialize() {
     CMediaDevice& device = state_.device;
     library_ = MediaKernelLibrary::Load(LoadKernelFile(table_.generation, table_.kernelFile),
-        table_.generation, table_.libraryMode);
+        device.GetGeneration(), table_.libraryMode);
     if (!library_)
         return E_FAIL;
     library_->SetProcAmpTable({&procAmp_, 1});

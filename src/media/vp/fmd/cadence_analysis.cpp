@@ -329,7 +329,7 @@ void CCadenceAnalysis::CheckPhase(uint32_t imbalance, bool mayRetry) {
         output_.cadence = kPulldown32;
     const uint32_t phase = output_.phase;
     if (!IsPulldown(output_.cadence) ||
-        (!imbalance && phase != kTopRepeats && phase != kBottomRepeats))
+        (!mayRetry && !imbalance && phase != kTopRepeats && phase != kBottomRepeats))
         return;
 
     if (phase == (output_.cadence == kPulldown32 ? imbalance : kPulldownPeriod - imbalance)) {

@@ -60,10 +60,11 @@ int64_t SHdStream::GetTime(int32_t framesAhead) const {
 // Clients that don't count leave 0. Of interlaced video some count the frames, not the fields, so a
 // neighbour's number is only a guess.
 SFrameName SHdStream::GetName(int32_t framesAhead) const {
+    // The next number may be the later field's, but not where there are only frames.
+    const int64_t time = GetTime(framesAhead) * (state->IsInterlaced() ? 1 : 2);
     if (framesAhead)
-        return {GetNeighbour(framesAhead), GetTime(framesAhead), false};
-    // The second field has the next number.
-    return {surface, GetTime() & ~int64_t{state->IsInterlaced()}, data->InputFrameOrField != 0};
+        return {GetNeighbour(framesAhead), time, false};
+    return {surface, time, data->InputFrameOrField != 0};
 }
 
 ESampleFormat SHdStream::GetSampleFormat() const {

@@ -50,7 +50,7 @@ const SHdStream* CHdPasses::BuildNext(VpBltParams& pass) {
     }
     const bool isCovered = pass.layers[1] && Hides(*pass.layers[1], pass.target.destinationRect);
     if (!pass.layers[0] && !isCovered)
-        pass.layers[0] = hasBegun_ ? pass.target : MakeColourFill(pass.target);
+        pass.layers[0] = hasBegun_ ? KeepPicture(pass.target) : MakeColourFill(pass.target);
     hasBegun_ = true;
     return video;
 }

@@ -165,10 +165,10 @@ HRESULT CProcessDevice::RenderVideo(
     if (layout.subpicture && !isBlendedLater)
         layer.subpicture = GetSubpicture(layout.subpicture, layer.source.format, layout.isBt709);
     HRESULT result = video_.Render(layer, layout, isRecorded);
-    if (result >= 0 && isBlendedLater)
-        result = VpRenderSubstream(layout.subpicture, layout.isBt709);
     if (result >= 0)
         state_.report.VpReportModes();
+    if (result >= 0 && isBlendedLater)
+        result = VpRenderSubstream(layout.subpicture, layout.isBt709);
     return result;
 }
 

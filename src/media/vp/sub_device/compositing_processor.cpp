@@ -1,5 +1,7 @@
 #include "media/vp/sub_device/compositing_processor.h"
 
+#include <algorithm>
+
 #include "media/os/dxva_registry.h"
 #include "media/os/media_escapes.h"
 #include "media/vp/filter_ranges.h"
@@ -101,6 +103,21 @@ HRESULT CCompositingProcessor::Compose(VpBltParams& params) {
         renderer_->ResetFrameHistory();
     VpSelectFeatures(state_, modes_, cadence_.ShowsBothFields(), params);
     SettleBackground(params);
+    // A composition's constants have no alpha for what lies lowest, so the background comes first.
+    const auto isDrawn = [&params](const std::optional<VpSurface>& layer) {
+        return layer && !layer->Has(VpSurface::kColourFill) &&
+               IsSeen(*layer, params.target.destinationRect);
+    };
+    const auto lowest = std::ranges::find_if(params.layers, isDrawn);
+    if (lowest != params.layers.end() && (*lowest)->Has(VpSurface::kPlanarAlpha)) {
+        VpBltParams behind;
+        behind.target = params.target;
+        behind.background = params.background;
+        behind.layers[kBackgroundRole] = params.layers[kBackgroundRole];
+        if (const HRESULT result = renderer_->Render(behind); result < 0)
+            return result;
+        params.layers[kBackgroundRole] = KeepPicture(behind.target);
+    }
     return renderer_->Render(params);
 }
 

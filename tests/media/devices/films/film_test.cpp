@@ -31,6 +31,7 @@ void FilmTest::Open(const SScreening& screening) {
     scene.hasTimes = screening.clock != SScreening::EClock::None;
     scene.hasEnds = screening.hasEnds;
     scene.countsFields = screening.countsFields;
+    scene.firstNumber = screening.firstNumber;
     scene.asksEarlyForSecondField = screening.asksEarlyForLaterField;
 }
 
@@ -77,7 +78,8 @@ sim::SResource* FilmTest::Decode(const SPaint& paint, int32_t frame) {
         if (screening_->surfaces == RingFromSeek)
             next = 0;
     }
-    const bool isCopy = screening_->surfaces == Copies;
+    const bool isShared = screening_->surfaces == SharedCopies;
+    const bool isCopy = isShared || screening_->surfaces == Copies;
     SDecoder::SPicture* picture = std::ranges::find(pictures, frame, &SDecoder::SPicture::frame);
     if (isCopy)
         picture = &pictures[frame == paint.frame];
@@ -87,8 +89,10 @@ sim::SResource* FilmTest::Decode(const SPaint& paint, int32_t frame) {
     if (!picture->surface)
         picture->surface = Surface(size.format, size.width, size.height);
     if (std::exchange(picture->frame, frame) != frame) {
-        device->Lock(picture->surface);
-        device->Unlock(picture->surface);
+        if (!isShared) {
+            device->Lock(picture->surface);
+            device->Unlock(picture->surface);
+        }
         SShownPicture{.frame = frame,
             .film = paint.film,
             .isBottomFieldFirst = screening_->IsBottomFieldFirst()}

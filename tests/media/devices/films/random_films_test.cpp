@@ -127,6 +127,8 @@ TEST_P(RandomFilms, AreWovenHoweverTheirFramesAreCounted) {
         }
         const std::vector<SShownPicture> expected = Play(screening);
         EXPECT_TRUE(expected.back().isWoven);
+        screening.firstNumber = 1;
+        ExpectSame(screening, Play(screening), expected);
         screening.countsFields = false;
         ExpectSame(screening, Play(screening), expected);
     }
@@ -180,7 +182,10 @@ TEST_P(RandomFilms, AreDenoisedAsEverWhereFramesAreLeftOut) {
                 SCOPED_TRACE(testing::Message() << all);
                 SScreening some = all;
                 std::erase_if(some.paints, [](const SPaint& paint) { return paint.frame % 2; });
-                EXPECT_EQ(Play(some).back().strength, Play(all).back().strength);
+                const uint32_t expected = Play(all).back().strength;
+                EXPECT_EQ(Play(some).back().strength, expected);
+                all.surfaces = SScreening::ESurfaces::SharedCopies;
+                EXPECT_EQ(Play(all).back().strength, expected);
             }
         }
     }

@@ -194,7 +194,8 @@ std::ostream& operator<<(std::ostream& out, const SScreening& screening) {
     if (screening.onlyBobs)
         out << ", no deinterlacer";
     constexpr const char* kClocks[] = {"", ", times since the last seek", ", no times"};
-    constexpr const char* kSurfaces[] = {"", ", surfaces anew after seeks", ", copied surfaces"};
+    constexpr const char* kSurfaces[] = {
+        "", ", surfaces anew after seeks", ", copied surfaces", ", shared surfaces"};
     return out << kClocks[int(screening.clock)] << kSurfaces[int(screening.surfaces)]
                << (screening.hasEnds ? "" : ", no ends")
                << (screening.countsFields ? "" : ", frames are counted")

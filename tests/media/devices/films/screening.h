@@ -47,8 +47,8 @@ struct SScreening {
     // What the player says of a frame: its time in the film, or since the last seek, or nothing.
     enum class EClock { Film, Seek, None };
     // A decoder's go round, or begin with the first after a seek. Or each frame is copied into the
-    // same one, and the frame before into another.
-    enum class ESurfaces { Ring, RingFromSeek, Copies };
+    // same one, and the frame before into another; or another process does, and nobody notices.
+    enum class ESurfaces { Ring, RingFromSeek, Copies, SharedCopies };
 
     // By chance. Whoever compares two screenings leaves the control panel alone.
     static SScreening Make(uint32_t seed, bool hasRestlessUser);
@@ -72,6 +72,7 @@ struct SScreening {
     ESurfaces surfaces = ESurfaces::Ring;
     bool hasEnds = true;
     bool countsFields = true;
+    uint32_t firstNumber = 0;
     bool asksEarlyForLaterField = false;
     std::vector<SPaint> paints{};
 };

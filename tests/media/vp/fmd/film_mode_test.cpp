@@ -48,7 +48,7 @@ TEST(FilmMode, LocksOntoThreeTwoPulldownAndLetsGoForVideo) {
 
         for (int frame = 0; frame < 60; ++frame) {
             const uint32_t decision = player.Show(video.Next());
-            ASSERT_TRUE(frame < 10 || decision == kDeinterlace) << frame;
+            ASSERT_TRUE(frame < 3 || decision == kDeinterlace) << frame;
         }
     }
 }

@@ -477,6 +477,11 @@ TEST_P(PassBlts, SharpenAndStretchInTheAdaptiveScaler) {
     samples[0].SrcRect.right = 63;
     Blt();
     EXPECT_NEAR(getEnd(), 63.0 / 64, 1e-3);
+
+    // A subtitle is blended by a pass of its own, which scales nothing.
+    samples.push_back(MakeSubStream({96, 80, 160, 112}));
+    ASSERT_EQ(Blt().size(), 2u);
+    EXPECT_EQ(MediaOs_ReadRegistryDword("Post-Processing Scaling Mode", 0, kReportKey), 1u);
 }
 
 TEST_P(PassBlts, DeriveTheGainsOfSharpnessWhereGeneration6MapsIt) {
