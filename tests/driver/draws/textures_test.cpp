@@ -162,7 +162,10 @@ TEST_P(Textures, TakeTheDepthBufferOnRequest) {
     DrawQuad(0, 0.25f, {0, 0, 8, 16});
     device->SetTexture(
         0, device->CreateTexture(kSide, kSide, 1, FourCc("INTZ"), D3DDDI_RESOURCEFLAGS::ZBuffer));
+    // Whatever else is bound.
+    device->SetRenderTarget(0, device->CreateRenderTarget(kSide, kSide, D3DDDIFMT_A8R8G8B8, 4));
     device->SetRenderState(D3DRS_POINTSIZE, 0x7FA05000);
+    device->SetRenderTarget(0, target);
     device->SetRenderState(D3DRS_ZENABLE, FALSE);
     SampleWithShader(0);
     EXPECT_THAT(Draw() & 0xFF0000, IsColour(0x400000));

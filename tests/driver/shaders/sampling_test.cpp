@@ -193,7 +193,7 @@ TEST_P(ShaderSampling, AKernelThatComparesFollowsTheFilterAndTheAddressing) {
             mov r0, c0
             mad r0, t0, r0, c1
             texld r0, r0, s0
-            mov oC0, r0.x)");
+            mov oC0, r0)");
         std::vector<D3DCOLOR> pixels;
         for (const UINT address : {D3DTADDRESS_WRAP, D3DTADDRESS_CLAMP, D3DTADDRESS_MIRROR}) {
             for (const UINT filter : {D3DDDITEXF_POINT, D3DDDITEXF_LINEAR}) {

@@ -135,6 +135,23 @@ TEST_P(OutputMerger, TestsAlphaInTheSameStepsInEveryFormat) {
     }
 }
 
+// Rounded to 8 bits this alpha would reach the reference.
+TEST_P(OutputMerger, TestsAlphaAlikeWithAndWithoutColour) {
+    device->SetRenderTarget(
+        0, target = device->CreateRenderTarget(kSide, kSide, D3DDDIFMT_A16B16G16R16F));
+    UsePixelShader("ps_2_0\n def c0, 1, 1, 1, 0.5005\n mov r0, c0\n mov oC0, r0");
+    Set({{D3DRS_ZENABLE, TRUE}, {D3DRS_ALPHATESTENABLE, TRUE}, {D3DRS_ALPHAREF, 0x80},
+        {D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL}});
+    const HANDLE query = device->CreateQuery(D3DDDIQUERYTYPE_OCCLUSION);
+    for (const UINT channels : {0xF, 0}) {
+        Set({{D3DRS_COLORWRITEENABLE, channels}});
+        device->BeginQuery(query);
+        DrawQuad(kWhite, 0.25f);
+        device->EndQuery(query);
+        EXPECT_EQ(device->QueryResult<UINT>(query), 0u) << channels;
+    }
+}
+
 TEST_P(OutputMerger, ChangesTheStencilByEachOperationOnEachOutcome) {
     const struct {
         UINT operation, before, after, writeMask = 0xFF;

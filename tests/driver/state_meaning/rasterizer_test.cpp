@@ -239,6 +239,38 @@ TEST_P(Rasterizer, SeesTheEdgeOfAPointOnEachSideOfTheViewport) {
     }
 }
 
+// What lies wholly before an edge of the viewport may still cover samples behind it.
+TEST_P(Rasterizer, LeavesNoHolesInAMeshAtTheEdgesOfTheViewport) {
+    constexpr int kCells = 40;
+    Set({{D3DRS_CULLMODE, D3DCULL_NONE}});
+    UseVertexShader("vs_2_0\n dcl_position v0\n mov oPos, v0\n mov oD0, c0");
+    device->SetVertexShaderConstantF(0, {{1, 1, 1, 1}});
+    std::vector<std::array<float, 2>> mesh;
+    for (int cell = 0; cell < kCells * kCells; ++cell) {
+        for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {0, 1}, {1, 0}, {1, 1}, {0, 1}})
+            mesh.push_back({(cell % kCells + x) * 2.4f / kCells - 1.21f,
+                (cell / kCells + y) * 2.4f / kCells - 1.21f});
+    }
+    for (const UINT samples : {0, 4}) {
+        SCOPED_TRACE(samples);
+        target = device->CreateRenderTarget(kSide, kSide, D3DDDIFMT_A8R8G8B8, samples);
+        device->SetDepthStencil(nullptr);
+        device->SetRenderTarget(0, target);
+        device->SetViewport(0, 0, kSide, kSide);
+        device->Clear(D3DCLEAR_TARGET, 0);
+        device->SetViewport(3, 5, 9, 7);
+        device->SetVertexFormat({{D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_POSITION}});
+        device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, mesh.size() / 3, mesh);
+        const sim::SImage image = Pixels();
+        for (UINT y = 0; y < kSide; ++y) {
+            for (UINT x = 0; x < kSide; ++x) {
+                const bool isInside = 3 <= x && x < 12 && 5 <= y && y < 12;
+                ASSERT_EQ(image.At(x, y), isInside ? kWhite : 0) << x << ", " << y;
+            }
+        }
+    }
+}
+
 TEST_P(Rasterizer, BiasesDepthByItsSlope) {
     Set({{D3DRS_ZENABLE, TRUE}, {D3DRS_ZWRITEENABLE, FALSE}});
     device->Clear(D3DCLEAR_ZBUFFER, 0, 0.35f);

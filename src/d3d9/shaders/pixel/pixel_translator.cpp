@@ -224,8 +224,8 @@ void CPixelTranslator::EmitGradientSample(
         Emit(SampleGradient, result, coordinate, resource, IL::Sampler(sampler.number), Source(2),
             Source(3));
     } else if (settings_.level >= kLevelOfComparisonsWithGradients) {
-        Emit(SampleCompareGradient, result, coordinate, resource, IL::Sampler(sampler.number),
-            Source(2), Source(3), coordinate["z"]);
+        Emit(SampleCompareGradient, result, coordinate, IL::Resource(sampler.number)["x"],
+            IL::Sampler(sampler.number), Source(2), Source(3), coordinate["z"]);
     } else {
         // Shadow maps hardly ever have a second level.
         il_.Emit(Move, GetScratch(), coordinate);
@@ -254,8 +254,9 @@ void CPixelTranslator::EmitSample(ESample kind, const IL::SOperand& result,
         if (settings_.hasShadowFilter && kind <= ESample::Projected &&
             (state_.shadowFilterSamplers >> sampler & 1))
             shader_.SetUsesShadowFilter(true);
-        Emit(kComparingSamples[static_cast<uint32_t>(kind)], result, coordinate,
-            resource.Select(swizzle), IL::Sampler(sampler), coordinate["z"]);
+        // Only the first channel is sure to hold what the comparison says.
+        Emit(kComparingSamples[static_cast<uint32_t>(kind)], result, coordinate, resource["x"],
+            IL::Sampler(sampler), coordinate["z"]);
     } else {
         Emit(kSamples[static_cast<uint32_t>(kind)], result, coordinate, resource.Select(swizzle),
             IL::Sampler(sampler));

@@ -137,7 +137,7 @@ void CRenderState::SendDepthBias() {
 void CRenderState::ResolveDepthIntoTexture() {
     D3DSUBRESOURCE* source = context_.GetTargets().GetDepthStencil();
     const D3DRESOURCE* texture = context_.GetTextureStages().GetTexture(0);
-    if (!source || !texture || !context_.GetTargets().IsDepthEnabled() ||
+    if (!source || !texture || !source->GetSamplingView() ||
         !IsPlainDepthSurface(source->GetResource()) || !IsPlainDepthSurface(*texture))
         return;
     D3DSUBRESOURCE& destination = texture->GetFirstSubresource();

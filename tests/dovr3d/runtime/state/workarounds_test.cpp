@@ -120,6 +120,8 @@ TEST_P(Workarounds, AChangeBringsItsFlushOnlyOnTheAdaptersThatAskForIt) {
         Start({flag});
         change();
         EXPECT_EQ(GetOpening(Emit()), expected);
+        change();
+        EXPECT_EQ(GetOpening(Emit()), 0u) << "set to what it was";
     }
 }
 

@@ -109,8 +109,6 @@ void CPublicStateProcessor::SetPositionTransformMode(EPositionMode mode) {
     record_->Change(EChange::Viewports, record_->isPretransformed, isScreen);
     SetClipperFlag(
         *record_, Clipper::kPretransformed, isVorn6 ? isScreen : mode == EPositionMode::Screen);
-    if (isVorn6 && context_.GetAdapterFlags().IsSet(EAdapterFlag::StallOnPositionMode))
-        RequestStall();
 }
 
 void CPublicStateProcessor::SetGuardBandClipTest(bool on) {

@@ -245,7 +245,8 @@ void CVorn6PrivateStateProcessor::BuildColorCalculatorState() {
     const bool isStandIn =
         TestsAlphaForCoverage() && !record.GetBlend()[0].Get(BlendState::kAlphaTest);
     const float reference = isStandIn ? kCoverageThreshold : record.alphaReference;
-    const CSurfaceState* target = GetFirstWrittenTarget();
+    // Whether or not its colours are written: a pass for depth alone must test as the next one.
+    const CSurfaceState* target = record.GetFirstTarget();
     const bool isFloat = target && GetFormatCapabilities(target->format).testsAlphaAsFloat;
     state.Set(state.kAlphaReferenceIsFloat, isFloat);
     if (isFloat) {

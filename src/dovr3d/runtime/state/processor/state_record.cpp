@@ -35,7 +35,7 @@ const V6HDL::DepthStencilState& SStateRecord::GetDepthStencil() const {
     return depthStencilObject ? depthStencilObject->encodedState : depthStencil;
 }
 
-const CSurfaceState* SStateRecord::GetSampledTarget() const {
+const CSurfaceState* SStateRecord::GetFirstTarget() const {
     if (const CPixelShader* shader = GetPixelShader()) {
         const SPixelShaderInfo& info = shader->GetInfo();
         for (uint32_t position = 0; position < info.renderTargetCount; ++position) {
@@ -44,7 +44,12 @@ const CSurfaceState* SStateRecord::GetSampledTarget() const {
                 return renderTargets[target];
         }
     }
-    return depthView;
+    return nullptr;
+}
+
+const CSurfaceState* SStateRecord::GetSampledTarget() const {
+    const CSurfaceState* target = GetFirstTarget();
+    return target ? target : depthView;
 }
 
 const SVertexElement* SStateRecord::FindVertexElement(EShaderUsage usage) const {

@@ -260,7 +260,9 @@ struct SVorn6StateProcessorContext {
     const SBlendStates& GetBlend() const;
     const V6HDL::DepthStencilState& GetDepthStencil() const;
 
-    // The view whose samples count: the first target of the pixel shader, else the depth view.
+    // The first that is bound of those that the pixel shader writes; null for none.
+    const CSurfaceState* GetFirstTarget() const;
+    // The view whose samples count: that target, else the depth view.
     const CSurfaceState* GetSampledTarget() const;
     // The first that is used; null for none.
     const SVertexElement* FindVertexElement(EShaderUsage usage) const;

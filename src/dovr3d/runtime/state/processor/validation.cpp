@@ -48,8 +48,8 @@ constexpr SRule kRules[] = {
     {EDerive::Scissors, {EChange::Viewports, EChange::Scissors}},
     {EDerive::PixelStage, {EChange::RenderTargetWrites}},
     {EDerive::Blend, {EChange::Blend, EChange::RenderTargets, EChange::PixelShader}},
-    {EDerive::ColorCalculator, {EChange::Blend, EChange::RenderTargets, EChange::RenderTargetWrites,
-                                   EChange::PixelShader, EChange::AlphaReference}},
+    {EDerive::ColorCalculator,
+        {EChange::Blend, EChange::RenderTargets, EChange::PixelShader, EChange::AlphaReference}},
     {EDerive::DepthBuffer, {EChange::DepthView, EChange::DepthStencil}},
 };
 

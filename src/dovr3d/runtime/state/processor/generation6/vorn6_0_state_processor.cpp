@@ -165,6 +165,10 @@ void CVorn6_0StateProcessor::RequestStateFlushes() {
         adapter_.IsSet(EAdapterFlag::DepthStallOnPixelThreads))
         RequestFlush(FlushFlags::kDepthStall);
 
+    constexpr V6HDL::Flag kPretransformed = V6HDL::ConfigureClipper::kPretransformed;
+    if (record.image.clipper.Get(kPretransformed) != lastSent_.clipper.Get(kPretransformed) &&
+        adapter_.IsSet(EAdapterFlag::StallOnPositionMode))
+        RequestStall();
     if (HasManyAttributes(record.image) != HasManyAttributes(lastSent_)) {
         record.dirty.Add(EBlock::AttributeCountRegister);
         RequestStall();
