@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <span>
 
+#include "media/hw/common/rectangles.h"
 #include "media/hw/layer.h"
 #include "media/vp/picture_choice.h"
 #include "media/vp/sample_format.h"
@@ -23,8 +24,7 @@ struct SStreamFeatures {
 struct SLayerSample {
     // All of the surface, progressive.
     explicit SLayerSample(const MediaOsSurface& memory)
-        : surface(memory), sourceRect{0, 0, LONG(memory.width), LONG(memory.height)},
-          destinationRect(sourceRect) {}
+        : surface(memory), sourceRect(GetWhole(memory)), destinationRect(sourceRect) {}
 
     MediaOsSurface surface;
     RECT sourceRect;

@@ -19,6 +19,7 @@ std::array<LONG, 4> Edges(const RECT& r) {
 class Overlays : public DeviceTest {
 protected:
     static constexpr RECT kWhole = {0, 0, 32, 16};
+    static constexpr uint32_t kOverlayNode = 4; // of the GPU
     enum : size_t { kColorMask = 7, kHue = 11, kResource = 16, kMode = 19, kIsAnnouncement = 20 };
 
     Overlays() {
@@ -77,7 +78,7 @@ protected:
         std::vector<uint64_t> commands;
         uint64_t number = kernel.queues.SubmittedCount() - kernel.Submissions().size();
         for (const sim::SSubmission& batch : kernel.Submissions()) {
-            if (!kernel.queues.HasRun(++number) && batch.node == 4)
+            if (!kernel.queues.HasRun(++number) && batch.node == kOverlayNode)
                 commands.push_back(number);
         }
         return commands;
@@ -88,7 +89,7 @@ protected:
     std::vector<std::pair<uint32_t, D3DKMT_HANDLE>> Commands() {
         std::vector<std::pair<uint32_t, D3DKMT_HANDLE>> commands;
         for (const sim::SSubmission& batch : kernel.Submissions()) {
-            if (batch.node == 4)
+            if (batch.node == kOverlayNode)
                 commands.emplace_back(batch.words.at(2), batch.allocations.at(1).hAllocation);
         }
         return commands;

@@ -68,8 +68,7 @@ public:
             SendBumpEnvironment(stage);
         if (context_.GetAdapterFlags().IsSet(EAdapterFlag::CentroidTexCoords)) {
             shader_.SetCentroidTexCoords(shader_.GetVersion() < D3DPS_VERSION(2, 0) &&
-                                         processor_.GetMultisampleEnable() &&
-                                         processor_.GetSampleCount() > 1);
+                                         processor_.RasterizesSeveralSamples());
         }
         shader_.RebuildIfDirty();
         if (!shader_.IsUsable())

@@ -206,12 +206,10 @@ void CRenderState::ProcessClipping() {
         testsGuardBand = clips;
 
     const bool testsViewport = clips && mode == EPositionMode::Clip;
-    // Some samples of the first column and row lie before the viewport's edges.
-    const bool hasSeveralSamples =
-        processor_.GetMultisampleEnable() && processor_.GetSampleCount() > 1;
     processor_.SetPositionTransformMode(mode);
     processor_.SetGuardBandClipTest(testsGuardBand);
-    processor_.SetViewportXYClipTest(testsViewport && !hasSeveralSamples);
+    // Some samples of the first column and row lie before the viewport's edges.
+    processor_.SetViewportXYClipTest(testsViewport && !processor_.RasterizesSeveralSamples());
     processor_.SetViewportZClipTest(testsViewport);
 }
 

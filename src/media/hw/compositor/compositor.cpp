@@ -77,8 +77,7 @@ void MediaCompositor::AdaptLayer(VpLayer& layer, bool isConstricted) const {
 HRESULT MediaCompositor::Render(
     VpRenderParams& request, const SExternalAvsTables* externalTables, SRenderResults& results) {
     VpLayer& target = request.target;
-    target.destinationRect =
-        Intersect(target.destinationRect, {0, 0, LONG(target.width), LONG(target.height)});
+    target.destinationRect = Intersect(target.destinationRect, GetWhole(target));
     externalTables_ = externalTables;
     batches_.BeginFrame();
     hw_.EnableCacheConfig(false);

@@ -78,7 +78,7 @@ inline VpSurface MakeColourFill(const VpSurface& target) {
 // between two samples of chroma would be moved.
 inline VpSurface KeepPicture(const VpSurface& target) {
     VpSurface picture = target;
-    picture.sourceRect = picture.destinationRect = {0, 0, LONG(target.width), LONG(target.height)};
+    picture.sourceRect = picture.destinationRect = GetWhole(target);
     return picture;
 }
 

@@ -98,8 +98,7 @@ SClientAvsState* CCompositionRenderer::GetAvsState() {
 
 HRESULT CCompositionRenderer::Render(VpBltParams& blt) {
     VpSurface& target = blt.target;
-    target.destinationRect =
-        Intersect(target.destinationRect, {0, 0, LONG(target.width), LONG(target.height)});
+    target.destinationRect = Intersect(target.destinationRect, GetWhole(target));
     if (IsEmpty(target.destinationRect))
         return S_OK;
     if (VpSurface* video = blt.Find(kVideoRole)) {

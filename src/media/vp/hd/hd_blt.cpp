@@ -14,10 +14,6 @@ namespace {
 
 using enum EMediaFormat;
 
-RECT GetWhole(const MediaOsSurface& surface) {
-    return {0, 0, LONG(surface.width), LONG(surface.height)};
-}
-
 // The components of these numbers, from the highest byte down.
 uint32_t Pack(const DXVAHD_COLOR& colour, std::initializer_list<uint32_t> order) {
     uint32_t packed = 0;

@@ -100,7 +100,7 @@ HRESULT VpTranslateRequest(const SClientBlt& blt, VpBltParams& params) {
             FindSurface(blt, EStreamKind::Background, request.secondTarget, request.targetRect);
         if (!behind.IsLive())
             return E_FAIL;
-        behind.sourceRect = {0, 0, LONG(behind.width), LONG(behind.height)};
+        behind.sourceRect = GetWhole(behind);
         behind.destinationRect = request.targetRect;
         params.layers[kBackgroundRole] = behind;
     }

@@ -283,6 +283,7 @@ public:
     void SetPolygonStipplePattern(std::span<const uint32_t, 32> rows); // No caller reaches this.
     void SetMultisampleEnable(bool on);
     bool GetMultisampleEnable() const;
+    bool RasterizesSeveralSamples() const { return GetMultisampleEnable() && GetSampleCount() > 1; }
     void SetSampleMask(uint32_t mask);
 
     // ---- From the vertices' outputs to the pixel shader's inputs
