@@ -74,6 +74,21 @@ TEST_P(Rasterizer, LeavesOutTheLastPixelOfALineOnRequest) {
     EXPECT_EQ(Sketch(4, 2), "###. .###");
 }
 
+TEST_P(Rasterizer, SmoothsNoLinesOfSeveralSamples) {
+    device->SetDepthStencil(nullptr);
+    device->SetRenderTarget(
+        0, target = device->CreateRenderTarget(kSide, kSide, D3DDDIFMT_A8R8G8B8, 4));
+    std::vector<std::vector<D3DCOLOR>> pictures;
+    for (const UINT smooths : {FALSE, TRUE}) {
+        Set({{D3DRS_ANTIALIASEDLINEENABLE, smooths}});
+        device->Clear(D3DCLEAR_TARGET, 0);
+        Draw(D3DPT_LINELIST, 2, At({{1, 8}, {14, 8}, {2, 2}, {13, 6}}));
+        pictures.push_back(Pixels().pixels);
+    }
+    EXPECT_THAT(pictures[0], testing::Contains(testing::Ne(0u)));
+    EXPECT_EQ(pictures[0], pictures[1]);
+}
+
 TEST_P(Rasterizer, ShadesFlatFromTheVertexThatEachTypeNames) {
     Set({{D3DRS_SHADEMODE, D3DSHADE_FLAT}, {D3DRS_SPECULARENABLE, TRUE}});
     const auto colours = [&](D3DPRIMITIVETYPE type, std::vector<SVertex> vertices) {

@@ -32,7 +32,6 @@ constexpr D3DDDIARG_RENDERSTATE kDefaults[] = {
     {D3DRS_ALPHAFUNC, D3DCMP_ALWAYS},
     {D3DRS_ALPHAREF, 0},
     {D3DRS_ALPHATESTENABLE, FALSE},
-    {D3DRS_ANTIALIASEDLINEENABLE, FALSE},
     {D3DRS_ALPHABLENDENABLE, FALSE},
     {D3DRS_CULLMODE, D3DCULL_CCW},
     {D3DRS_DESTBLEND, D3DBLEND_ZERO},
@@ -110,10 +109,6 @@ bool CRenderState::ProcessRasterizerState(uint32_t state, uint32_t value) {
     case D3DRS_SCISSORTESTENABLE:
         context_.GetViewport().UpdateClipRect();
         return true;
-    case D3DRS_ANTIALIASEDLINEENABLE:
-        processor_.SetAntialiasedLineEnable(value);
-        processor_.SetLineWidth(value ? kAntialiasedLineWidth : 0.0f);
-        return true;
     case D3DRS_CLIPPLANEENABLE:
         if (!features.userClipPlanes)
             values_[state] = 0;
@@ -188,6 +183,13 @@ void CRenderState::ProcessStates() {
     processor_.SetDepthBiasEnable(
         values_[D3DRS_SLOPESCALEDEPTHBIAS] || values_[D3DRS_DEPTHBIAS] || values_[D3DRS_ZBIAS]);
     ProcessClipping();
+    // Targets with several samples have no other lines than plain ones.
+    const bool smoothsLines =
+        values_[D3DRS_ANTIALIASEDLINEENABLE] && processor_.GetSampleCount() == 1;
+    if (std::exchange(smoothsLines_, smoothsLines) != smoothsLines) {
+        processor_.SetAntialiasedLineEnable(smoothsLines);
+        processor_.SetLineWidth(smoothsLines ? kAntialiasedLineWidth : 0.0f);
+    }
     processor_.SetRenderTargetWriteEnable(AnyRenderTargetWritesColor());
 }
 

@@ -91,6 +91,7 @@ private:
     float pointSize_ = 1.0f; // as it was asked for
     float pointSizeMin_ = 1.0f;
     float pointSizeMax_ = 256.0f;
+    bool smoothsLines_ = false; // as was sent last
 };
 
 } // namespace D3d
