@@ -145,7 +145,7 @@ TEST_P(Vc1Streams, LookAsTheyShould) {
 
 TEST_P(Vc1Streams, LookTheSameWhenTheApplicationParsesTheHeaders) {
     PutKernelTables();
-    for (const uint32_t seed : GetSeeds(4)) {
+    for (const uint32_t seed : GetSeeds(8)) {
         std::mt19937 random(seed);
         Open();
         const SVc1Wishes wishes{

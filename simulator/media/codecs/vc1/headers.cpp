@@ -441,8 +441,9 @@ std::vector<uint8_t> WriteSequence(const SSequence& from) {
     bits.Put(k420, 2);
     bits.Put(0, 8);
     bits.Put(from.hasPostprocessing, 1);
-    bits.Put(from.width / 2 - 1, 12);
-    bits.Put(from.height / 2 - 1, 12);
+    // Damage may leave a single one.
+    bits.Put(std::max(from.width / 2, 1u) - 1, 12);
+    bits.Put(std::max(from.height / 2, 1u) - 1, 12);
     bits.Put(from.hasPulldown, 1);
     bits.Put(from.isInterlaced, 1);
     bits.Put(from.hasFrameCounter, 1);

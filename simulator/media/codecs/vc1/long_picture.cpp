@@ -103,7 +103,15 @@ private:
         sequence_.mostBFrames = 7;
     }
 
-    // The application and the driver each tell whether it is a field.
+    // The edges of the frame's first field are told to a second one that refers to it.
+    bool KnowsFirstField() const {
+        const uint32_t stores =
+            commands_.Need("Vc1Prediction")[1] >> (commands_.IsGeneration6() ? 8 : 4);
+        return !header_.isSecondField || header_.IsIntra() ||
+               Bit(stores, header_.IsBottom() ? 0 : 2);
+    }
+
+    // The application and the driver each tell whether it is a field, which, and of what type.
     bool ReadKind() {
         const uint32_t coding = Get(kCoding), type = Get(kType);
         header_.coding = ECoding(std::min(coding, 2u));
@@ -120,7 +128,7 @@ private:
         header_.roundsDown = commands_.IsGeneration6() ? Bit(commands_.Need("Vc1Prediction")[1], 4)
                                                        : Bit(command_[2], 13);
         const uint32_t rows = Bits(command_[1], 23, 16) + !commands_.IsGeneration6();
-        return rows == sequence_.Rows(header_.IsField());
+        return rows == sequence_.Rows(header_.IsField()) && KnowsFirstField();
     }
 
     void ReadQuantisers() {
