@@ -130,6 +130,7 @@ TEST_P(AvcKernels, GetTheConstantsOfThePicture) {
                                0x05000000, 0xFF400002, testing::_));
     EXPECT_THAT(tail(ofB),
         ElementsAre(0x00040C24, 0x00550800, 0xFFFF00FF, 0x40000000, 1, 0x3909, 0x20200800));
+    EXPECT_EQ((SWords{ofI[13], ofP[13], ofB[13]}), SWords(3, 0xFF1D1D1E)) << "of the picture";
     EXPECT_EQ(ofI[32], 0xFFFF0000);
     EXPECT_EQ(ofP[32] >> 16, 0xFFE1u);
     EXPECT_EQ(ofP[16], 0x120FF10Fu);
@@ -240,9 +241,7 @@ TEST_P(AvcKernels, WeighAndScaleByTheDistanceOfTheReferences) {
             later;
         Search(request);
         const SWords words = Run(2).Constants();
-        if (!IsVorn7_5()) {
-            EXPECT_EQ(words[11], 0xFF272733);
-        }
+        EXPECT_EQ(words[IsVorn7_5() ? 13 : 11], 0xFF272733);
         return std::pair(words[1] >> 16, int16_t(words[IsVorn7_5() ? 34 : 12] >> 16));
     };
     EXPECT_EQ(get(2, 6), std::pair(21u, int16_t(85)));

@@ -32,10 +32,10 @@ const SSearchTable& GetInterSearchTable() {
     return kTable;
 }
 
-const std::array<uint32_t, 8>& GetModeCosts(EPictureType type, uint32_t) {
-    static constexpr std::array<uint32_t, 8> kOfIAtQp0 = {0x1E03000A, 0, 0, 0, 0, 0xFF000000, 0, 0};
-    static constexpr std::array<uint32_t, 8> kOfPAtQp26 = {
-        0x5B493D29, 0x281C0D2B, 0x001A001E, 0x2B1D1A05, 0x39392F2D, 0xFF1A1A1A, 0, 0};
+const std::array<uint32_t, 5>& GetModeCosts(EPictureType type) {
+    static constexpr std::array<uint32_t, 5> kOfIAtQp0 = {0x1E03000A};
+    static constexpr std::array<uint32_t, 5> kOfPAtQp26 = {
+        0x5B493D29, 0x281C0D2B, 0x001A001E, 0x2B1D1A05, 0x39392F2D};
     return type == EPictureType::I ? kOfIAtQp0 : kOfPAtQp26;
 }
 

@@ -20,7 +20,7 @@ static_assert(sizeof(SSearchTable) == 1024);
 const SSearchTable& GetInterSearchTable();
 
 // Generation 7.5 has these two among its AVC constants.
-const std::array<uint32_t, 8>& GetModeCosts(EPictureType type, uint32_t qp);
+const std::array<uint32_t, 5>& GetModeCosts(EPictureType type);
 uint32_t GetLambda(EPictureType type, uint32_t qp);
 
 } // namespace Media

@@ -65,6 +65,14 @@ struct SharedConstants : SMacroblockConstants {
         Set(kSkipsWithZeroVector, picture.IsP());
         Set(kSkipsWithoutModeCost, picture.IsP());
     }
+
+    // Those of the three planes, then the greatest that a macroblock may have.
+    void SetQps(uint32_t offset, const SAvcKernelPicture& picture) {
+        const SAvcPictureParameters& parameters = picture.parameters;
+        SetBytes(
+            offset, std::array{picture.qp, GetAvcChromaQp(picture.qp, parameters.chromaQpOffset),
+                        GetAvcChromaQp(picture.qp, parameters.secondChromaQpOffset), 0xFFu});
+    }
 };
 
 // Generations 6 and 7. Each step may take back what one before it has set.
@@ -103,7 +111,6 @@ private:
     static constexpr Field<> kExcludedPartitions{9, 30, 24};
     static constexpr uint32_t kWindow = 42;
     static constexpr uint32_t kQps = 44;
-    static constexpr Field<> kQpLimit = ByteAt(47);
     static constexpr Field<> kVerticalRange = HalfAt(48);
     static constexpr Field<> kDistScaleFactor = HalfAt(50);
     static constexpr Field<> kSizeLimit = HalfAt(54);
@@ -130,8 +137,6 @@ private:
     }
 
     void SetPicture() {
-        const SAvcPictureParameters& parameters = picture_.parameters;
-        const uint32_t qp = picture_.qp;
         for (const Flag flag : {kSearch.triesSkip, kSearch.isAdaptive, kSearch.endsEarly})
             Set(flag, true);
         Set(kRefinesQp, picture_.choosesMacroblockQp && picture_.mode == Thorough);
@@ -145,9 +150,7 @@ private:
         if (picture_.sequence.targetUsage & kOnlyLargePartitions)
             Set(kExcludedPartitions, 0x70);
         SetWindow(kWindow);
-        SetBytes(kQps, std::array{qp, GetAvcChromaQp(qp, parameters.chromaQpOffset),
-                           GetAvcChromaQp(qp, parameters.secondChromaQpOffset)});
-        Set(kQpLimit, 0xFF);
+        SetQps(kQps, picture_);
         Set(kSizeLimit, 0xFFFF);
     }
 
@@ -215,7 +218,8 @@ class CVorn7_5Constants : public SharedConstants {
 public:
     explicit CVorn7_5Constants(const SAvcKernelPicture& picture) : picture_(picture) {
         SetWords(0, kFirstWords);
-        SetWords(kModeCostsWord, GetModeCosts(picture.type, picture.qp));
+        SetWords(kModeCostsWord, GetModeCosts(picture.type));
+        SetQps(kQps, picture);
         SetWords(kPathWord, GetSearchPath(picture.mode == Thorough));
         SetWords(kLastWordsWord, kLastWords);
         Describe(picture, picture.grid);
@@ -234,6 +238,7 @@ private:
     static constexpr uint32_t kFirstWords[] = {
         0x00000083, 0, 0x00003910, 0x00A83000, 0x10000000, 0x28300000, 0x05000000, 0x00400000};
     static constexpr uint32_t kModeCostsWord = 8;
+    static constexpr uint32_t kQps = 52;
     static constexpr uint32_t kPathWord = 16;
     static constexpr uint32_t kLastWordsWord = 32;
     static constexpr uint32_t kLastWords[] = {

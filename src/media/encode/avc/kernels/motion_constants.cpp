@@ -45,7 +45,7 @@ void FillForVorn7_5(SMotionConstants& constants, const SAvcKernelPicture& pictur
     constants.Set(kQp, picture.qp);
     constants.Set(kStep, step);
     constants.Set(kVerticalRange, picture.GetVerticalRange());
-    constants.SetWords(kModeCostsWord, std::span(GetModeCosts(picture.type, picture.qp)).first(5));
+    constants.SetWords(kModeCostsWord, GetModeCosts(picture.type));
     constants.SetWords(kPathWord, std::span(GetSearchPath(isThorough)).first(14));
 }
 
