@@ -132,7 +132,8 @@ TEST_P(AvcKernels, GetTheConstantsOfThePicture) {
         ElementsAre(0x00040C24, 0x00550800, 0xFFFF00FF, 0x40000000, 1, 0x3909, 0x20200800));
     EXPECT_EQ((SWords{ofI[13], ofP[13], ofB[13]}), SWords(3, 0xFF1D1D1E)) << "of the picture";
     EXPECT_EQ(ofI[32], 0xFFFF0000);
-    EXPECT_EQ(ofP[32] >> 16, 0xFFE1u);
+    EXPECT_EQ(ofP[32], 0xFFE100F0);
+    EXPECT_EQ(ofB[32] & 0xFFFF, 432u);
     EXPECT_EQ(ofP[16], 0x120FF10Fu);
     EXPECT_THAT(head(motion), ElementsAre(0, 0x00200010, 0x3939, 0x77A41000, 0x00010000, 0x28301E00,
                                   0x08000010, 0, 0x5B493D29));

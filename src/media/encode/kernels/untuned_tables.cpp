@@ -1,7 +1,5 @@
 #include "media/encode/kernels/untuned_tables.h"
 
-#include <span>
-
 namespace Media {
 
 namespace {
@@ -17,14 +15,6 @@ constexpr SSearchTable MakeInterSearchTable() {
     return table;
 }
 
-uint32_t ContinueStraight(std::span<const uint16_t> first, uint32_t atLargestQp, uint32_t qp) {
-    constexpr uint32_t kLargestQp = 51;
-    const uint32_t last = first.size() - 1;
-    if (qp <= last)
-        return first[qp];
-    return first[last] + (atLargestQp - first[last]) * (qp - last) / (kLargestQp - last);
-}
-
 } // namespace
 
 const SSearchTable& GetInterSearchTable() {
@@ -37,13 +27,6 @@ const std::array<uint32_t, 5>& GetModeCosts(EPictureType type) {
     static constexpr std::array<uint32_t, 5> kOfPAtQp26 = {
         0x5B493D29, 0x281C0D2B, 0x001A001E, 0x2B1D1A05, 0x39392F2D};
     return type == EPictureType::I ? kOfIAtQp0 : kOfPAtQp26;
-}
-
-uint32_t GetLambda(EPictureType type, uint32_t qp) {
-    static constexpr uint16_t kOfP[] = {0, 6, 12, 18, 27, 33, 39, 45, 54};
-    static constexpr uint16_t kOfB[] = {0, 9, 21, 30, 42};
-    return type == EPictureType::B ? ContinueStraight(kOfB, 936, qp)
-                                   : ContinueStraight(kOfP, 840, qp);
 }
 
 } // namespace Media

@@ -1,8 +1,8 @@
 // The tables that steer the kernels' decisions, as far as they have not been tuned.
 //
 // They belong with the kernels, and only a few of their rows are known here. Those stand exactly;
-// every other row repeats the nearest known one, and the lambdas lie on a straight line. A stream
-// made with them is valid but larger than it need be: whoever supplies kernels should supply these.
+// every other row repeats the nearest known one. A stream made with them is valid but larger than
+// it need be: whoever supplies kernels should supply these.
 #pragma once
 
 #include <array>
@@ -19,8 +19,7 @@ static_assert(sizeof(SSearchTable) == 1024);
 // Of P and B pictures, for both codecs and all generations.
 const SSearchTable& GetInterSearchTable();
 
-// Generation 7.5 has these two among its AVC constants.
+// Generation 7.5 has them among its AVC constants.
 const std::array<uint32_t, 5>& GetModeCosts(EPictureType type);
-uint32_t GetLambda(EPictureType type, uint32_t qp);
 
 } // namespace Media

@@ -1,5 +1,7 @@
 #include "media/encode/avc/kernels/cost_tables.h"
 
+#include <span>
+
 #include "media/encode/kernels/state_heaps.h"
 #include "media/encode/kernels/untuned_tables.h"
 
@@ -47,6 +49,23 @@ void LoadCostTables(const CHeapAccess& heap) {
 const SSkipCosts& GetSkipCosts(bool isVorn6, EPictureType type, ESkipCosts kind) {
     const uint32_t first = type == EPictureType::B ? 3 : 0;
     return (isVorn6 ? kVorn6SkipCosts : kVorn7SkipCosts)[first + uint32_t(kind)];
+}
+
+// The weights of the lowest QPs and of the highest are known exactly.
+uint32_t GetLambda(EPictureType type, uint32_t qp) {
+    constexpr uint16_t kOfP[] = {0, 6, 12, 18, 27, 33, 39, 45, 54};
+    constexpr uint16_t kOfB[] = {0, 9, 21, 30, 42};
+    const bool isB = type == EPictureType::B;
+    const std::span<const uint16_t> lowest = isB ? std::span<const uint16_t>(kOfB) : kOfP;
+    if (qp < lowest.size())
+        return lowest[qp];
+
+    const SSkipCosts& costs =
+        GetSkipCosts(false, type, isB ? ESkipCosts::OfPicture : ESkipCosts::OfMacroblocks);
+    // Costs are four bits, and how far they are shifted.
+    const auto expand = [&](uint32_t half) { return (costs[half] & 0xF) << (costs[half] >> 4); };
+    const uint32_t highest = isB ? 936 : 840;
+    return qp / 2 + 1 < costs.size() ? 3 * (expand(qp / 2) + expand((qp + 1) / 2)) : highest;
 }
 
 const std::array<uint32_t, 16>& GetSearchPath(bool isExhaustive) {

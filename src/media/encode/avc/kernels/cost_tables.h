@@ -20,7 +20,9 @@ enum class ESkipCosts { OfPicture, OfMacroblocks, OfMacroblocksVariant };
 // Of P or B pictures.
 const SSkipCosts& GetSkipCosts(bool isVorn6, EPictureType type, ESkipCosts kind);
 
-// Generation 7.5 has the path among its constants.
+// Generation 7.5 has these two among its constants. The weight of a bit, for P or B pictures, rises
+// with the QP as what a skipped macroblock may cost.
+uint32_t GetLambda(EPictureType type, uint32_t qp);
 const std::array<uint32_t, 16>& GetSearchPath(bool isExhaustive);
 
 } // namespace Media
