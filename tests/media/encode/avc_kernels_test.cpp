@@ -100,6 +100,7 @@ TEST_P(AvcKernels, GetTheConstantsOfThePicture) {
     Search(predicted);
     const SWords ofP = Run(1).Constants();
     const SWords motion = Run(25).Constants();
+    EXPECT_EQ(Run(1).samplers.at(0), 0x120FF10F);
     SAvcRequest placed = between;
     placed.picture.referenceOrderCounts[1][0] = 6;
     Search(placed);
@@ -174,6 +175,7 @@ TEST_P(AvcKernels, SearchFastOrThoroughlyAsTheTargetUsageAsks) {
             EXPECT_EQ((SWords{w[0], w[2], w[16], w[32] >> 16, w[38], w[39]}), newer);
         else
             EXPECT_EQ((SWords{w[0], w[2], w[10], w[14], w[15], w[16], w[17]}), older);
+        EXPECT_EQ(Run(number).samplers.at(0), number % 8 == 0 ? 0 : 0x0101F00F);
     }
 
     const SWords first = Run(26).Constants(), last = Run(26, !IsVorn6()).Constants();

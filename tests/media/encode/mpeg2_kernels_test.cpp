@@ -50,6 +50,7 @@ TEST_P(Mpeg2Kernels, GetTheConstantsOfThePicture) {
         ElementsAre(_, 0, _, 0, IsVorn7_5() ? 0x80006 : 0x80002, 0x800000FF, 0x000EF00F, 0));
     const SKernelRun ofB = Search(between, RowSlices(0));
     EXPECT_EQ(ofB.Number(), 2u);
+    EXPECT_EQ((SWords{ofP.samplers[3], ofB.samplers[3]}), (SWords{0x2EDD06FC, 0x000D02D1}));
     if (!IsVorn7_5()) {
         EXPECT_THAT(
             ofP.Constants(), ElementsAreArray<uint32_t>({0x473, 0x1E200004, 0x1009, 0x00AF0000,

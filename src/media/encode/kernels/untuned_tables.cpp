@@ -1,25 +1,20 @@
 #include "media/encode/kernels/untuned_tables.h"
 
+#include <algorithm>
+
 namespace Media {
 
-namespace {
-
-constexpr SSearchTable MakeInterSearchTable() {
+SSearchTable MakeInterSearchTable(std::span<const uint32_t> path) {
+    constexpr uint32_t kPathWords = 14;
+    constexpr std::array<uint32_t, 4> kCosts = {0x2B1C0B03, 0x03020104, 0x04020200, 0x07070605};
+    std::array<uint32_t, 32> record{};
+    std::ranges::copy(path.first(std::min<size_t>(path.size(), kPathWords)), record.begin());
+    record[14] = record[15] = 0x00020002;
+    for (uint32_t set = 16; set < record.size(); set += kCosts.size())
+        std::ranges::copy(kCosts, record.begin() + set);
     SSearchTable table;
-    table.fill({0x120FF10F, 0x1E22E20D, 0x20E2FF10, 0x2EDD06FC, 0x11D33FF1, 0xEB1FF33D, 0x4EF1F1F1,
-        0xF1F21211, 0x0DFFFFE0, 0x11201F1F, 0x1105F1CF, 0, 0, 0, 0x00020002, 0x00020002, //
-        0x2B1C0B03, 0x03020104, 0x04020200, 0x07070605,                                  //
-        0x2B1C0B03, 0x03020104, 0x04020200, 0x07070605,                                  //
-        0x2B1C0B03, 0x03020104, 0x04020200, 0x07070605,                                  //
-        0x2B1C0B03, 0x03020104, 0x04020200, 0x07070605});
+    table.fill(record);
     return table;
-}
-
-} // namespace
-
-const SSearchTable& GetInterSearchTable() {
-    static constexpr SSearchTable kTable = MakeInterSearchTable();
-    return kTable;
 }
 
 const std::array<uint32_t, 5>& GetModeCosts(EPictureType type) {

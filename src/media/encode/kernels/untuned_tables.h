@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 #include "media/encode/encode_picture.h"
 
@@ -16,8 +17,8 @@ namespace Media {
 using SSearchTable = std::array<std::array<uint32_t, 32>, 8>;
 static_assert(sizeof(SSearchTable) == 1024);
 
-// Of P and B pictures, for both codecs and all generations.
-const SSearchTable& GetInterSearchTable();
+// Of P and B pictures, for both codecs: each record has the path, at most 56 steps of it.
+SSearchTable MakeInterSearchTable(std::span<const uint32_t> path);
 
 // Generation 7.5 has them among its AVC constants.
 const std::array<uint32_t, 5>& GetModeCosts(EPictureType type);

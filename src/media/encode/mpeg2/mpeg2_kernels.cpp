@@ -42,8 +42,10 @@ bool CodecHal_Mpeg2EncInitKernelStates(const CKernelStage& stage) {
     return stage.heaps.WriteEach([&](const CHeapAccess& heap) {
         for (uint32_t kernel = 0; kernel < Mpeg2Kernel::kCount; ++kernel)
             heap.PutDescriptor(kernel, DescribeKernel(stage, kernel));
-        for (const uint32_t table : {0, 1})
-            heap.Put(EncodeHeap::SearchTable(table), GetInterSearchTable());
+        for (const uint32_t table : {0, 1}) {
+            heap.Put(EncodeHeap::SearchTable(table),
+                MakeInterSearchTable(GetMpeg2SearchPath(table == 0)));
+        }
         heap.PutSamplers(stage.GetCaps().IsVorn6());
     });
 }

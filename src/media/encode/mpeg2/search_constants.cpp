@@ -128,15 +128,12 @@ struct Vorn7_5Constants : SharedConstants {
     void SetPaths(bool isP) {
         constexpr uint32_t kCostsOfP[] = {0x34262410, 0x46454436};
         constexpr uint32_t kCostsOfB[] = {0x44363410, 0x56555446};
-        constexpr uint32_t kPathsOfP[2][12] = {
-            {0x1F11F10F, 0x2E22E2FE, 0x20E220DF, 0x2EDD06FC, 0x11D33FF1, 0xEB1FF33D, 0x02F1F1F1,
-                0x1F201111, 0xF1EFFF0C, 0xF01104F1, 0x10FF0A50, 0x000FF1C0},
-            {0x1F11F10F, 0x2E22E2FE, 0x20E220DF, 0xF1FB06FC, 0x0000D33F}};
-        constexpr uint32_t kPathsOfB[2][12] = {
-            {0x120FF10F, 0x20E20F1F, 0x201EE2FD, 0x000D02D1}, {0x120FF10F, 0x20E20F1F, 0x0000E2FD}};
+        constexpr uint32_t kSecondPathOfP[] = {
+            0x1F11F10F, 0x2E22E2FE, 0x20E220DF, 0xF1FB06FC, 0x0000D33F};
+        constexpr uint32_t kSecondPathOfB[] = {0x120FF10F, 0x20E20F1F, 0x0000E2FD};
         SetWords(kVectorCostsWord, isP ? kCostsOfP : kCostsOfB);
-        SetWords(kPathWord, (isP ? kPathsOfP : kPathsOfB)[0]);
-        SetWords(kSecondPathWord, (isP ? kPathsOfP : kPathsOfB)[1]);
+        SetWords(kPathWord, GetMpeg2SearchPath(isP));
+        SetWords(kSecondPathWord, isP ? std::span<const uint32_t>(kSecondPathOfP) : kSecondPathOfB);
         SetWords(kSecondVectorCostsWord, kCostsOfP);
         Set(kModeCosts, 0x41);
         Set(kSecondSearch, 131);
@@ -145,6 +142,13 @@ struct Vorn7_5Constants : SharedConstants {
 };
 
 } // namespace
+
+std::span<const uint32_t> GetMpeg2SearchPath(bool isP) {
+    static constexpr uint32_t kOfP[] = {0x1F11F10F, 0x2E22E2FE, 0x20E220DF, 0x2EDD06FC, 0x11D33FF1,
+        0xEB1FF33D, 0x02F1F1F1, 0x1F201111, 0xF1EFFF0C, 0xF01104F1, 0x10FF0A50, 0x000FF1C0};
+    static constexpr uint32_t kOfB[] = {0x120FF10F, 0x20E20F1F, 0x201EE2FD, 0x000D02D1};
+    return isP ? std::span<const uint32_t>(kOfP) : kOfB;
+}
 
 SMpeg2SearchConstants CodecHal_Mpeg2EncSetCurbe(const MediaHwCaps& caps,
     const SMpeg2SearchedPicture& picture, const SMpeg2SearchHistory& history) {

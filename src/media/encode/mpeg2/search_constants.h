@@ -18,6 +18,10 @@ struct SMpeg2SearchHistory {
     bool followsIntra = false;
 };
 
+// Of P or B pictures. It reaches every fourth pixel of their window. Generation 7.5 has it among
+// the constants, and the others in the search tables.
+std::span<const uint32_t> GetMpeg2SearchPath(bool isP);
+
 SMpeg2SearchConstants CodecHal_Mpeg2EncSetCurbe(const MediaHwCaps& caps,
     const SMpeg2SearchedPicture& picture, const SMpeg2SearchHistory& history);
 

@@ -40,10 +40,13 @@ constexpr SSkipCosts kVorn7SkipCosts[] = {
 
 } // namespace
 
+// The fast mode shares the thorough one's, of which it takes four steps.
 void LoadCostTables(const CHeapAccess& heap) {
     static constexpr SSearchTable kIntra = MakeIntraSearchTable();
-    for (uint32_t table = 0; table < kSearchTableCount; ++table)
-        heap.Put(EncodeHeap::SearchTable(table), table % 3 == 0 ? kIntra : GetInterSearchTable());
+    for (uint32_t table = 0; table < kSearchTableCount; ++table) {
+        heap.Put(EncodeHeap::SearchTable(table),
+            table % 3 == 0 ? kIntra : MakeInterSearchTable(GetSearchPath(table >= 3)));
+    }
 }
 
 const SSkipCosts& GetSkipCosts(bool isVorn6, EPictureType type, ESkipCosts kind) {
