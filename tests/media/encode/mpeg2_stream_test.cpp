@@ -113,6 +113,28 @@ TEST_P(Mpeg2Stream, DecodesWithSeveralGroupsOfSlices) {
     }
 }
 
+TEST_P(Mpeg2Stream, HasTheCommandsThatTheCallerFilledWhereItWasTold) {
+    OpenMpeg2(kPackOnly);
+    SMacroblockLayout layout{};
+    ASSERT_EQ(
+        CallExtension(encoder, UINT(EEncodeFunction::GetMacroblockLayout), {}, BytesOf(layout)),
+        S_OK);
+    sim::SResource* data = videoBuffers[EEncodeBuffer::MacroblockData];
+    std::vector<BYTE> bytes = device->ReadBytes(data);
+    for (uint32_t macroblock = 0; macroblock < 12; ++macroblock) {
+        std::fill_n(&bytes[layout.code.offset + macroblock * layout.code.stride], 16, 0x11);
+        std::fill_n(&bytes[layout.vectors.offset + macroblock * layout.vectors.stride], 16, 0x22);
+    }
+    device->Write(data, bytes);
+    EXPECT_EQ(EncodeMpeg2(Mpeg2Picture(I, 0, 0)), S_OK);
+    const auto commands = Commands("Mpeg2Macroblock");
+    ASSERT_EQ(commands.size(), 12u);
+    for (const sim::SVideoCommand& command : commands) {
+        EXPECT_THAT(command.words, ElementsAre(0x73490007, 0x11111111, 0x11111111, 0x11111111,
+                                       0x11111111, 0x22222222, 0x22222222, 0x22222222, 0x22222222));
+    }
+}
+
 TEST_P(Mpeg2Stream, DecodesInterlacedFramesWithEachCodingFlag) {
     sequence.isProgressive = false;
     OpenMpeg2(kFull);

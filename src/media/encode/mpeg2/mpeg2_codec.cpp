@@ -113,9 +113,12 @@ public:
         return S_OK;
     }
 
-    // Both kinds of record lie in each macroblock's 64 bytes.
+    // Both kinds of record lie in each macroblock's 64 bytes, and end with them where
+    // CodecHal_Mpeg2WriteSliceGroups puts the heads of the commands before what the caller wrote.
     SMacroblockLayout QueryBufferInfo() const override {
-        const uint32_t code = setup_.caps.IsVorn6() ? 32 : 16;
+        const bool endWithMacroblock =
+            setup_.caps.IsVorn6() || setup_.mode == EEncodeMode::PackOnly;
+        const uint32_t code = endWithMacroblock ? 32 : 16;
         const uint32_t vectors = code + 16;
         return {{16, code, code, kMacroblockCodeSize}, {4, vectors, vectors, kMacroblockCodeSize}};
     }
