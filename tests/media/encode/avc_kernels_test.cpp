@@ -1,5 +1,7 @@
 // Which kernels the AVC encoder runs for a picture, and what each is given.
 
+#include <bit>
+
 #include "avc_kernel_test.h"
 #include "support/media/encoder_kernels.h"
 
@@ -320,7 +322,10 @@ TEST_P(AvcKernels, ScaleBothFieldsOnceAndSearchEachInItsHalf) {
     EXPECT_EQ(scaling.surfaces.at(3).words[0] & 0x1800, 0x1800u);
     EXPECT_EQ(scaling.surfaces.at(3).height, 540u);
     EXPECT_EQ(scaling.objects.size(), IsVorn6() ? 510u : 2040u);
-    if (!IsVorn6()) {
+    if (IsVorn6()) {
+        EXPECT_EQ(std::bit_cast<float>(scaling.objects[0][4]), 1 / 480.0f) << "of columns";
+        EXPECT_EQ(std::bit_cast<float>(scaling.Constants()[24]), 1 / 135.0f) << "of rows";
+    } else {
         EXPECT_THAT((SWords{scaling.objects[121][0], scaling.objects[122][0]}),
             ElementsAre(12 << 16, 8 << 16 | 8));
         EXPECT_EQ(scaling.Constants()[16], 1080u << 16 | 1920);

@@ -22,7 +22,7 @@ struct ScalingData : Record<16> {
     static constexpr Field<> kX{0, 15, 0};
     static constexpr Field<> kY{0, 31, 16};
     static constexpr Word<> kVorn6PixelMask{1};
-    static constexpr Word<float> kVorn6RowStep{4};
+    static constexpr Word<float> kVorn6ColumnStep{4};
 };
 
 constexpr SHeapRange kConstants{EncodeHeap::kScalingConstants, sizeof(ScalingConstants)};
@@ -30,10 +30,14 @@ constexpr uint32_t kObjectSize = RunMediaObject::kBytes + ScalingData::kBytes;
 constexpr uint32_t kSpareBytes = 128;
 constexpr uint32_t kQuartersOfBlock = 4;
 
-// Generation 6 samples, and is told how far one row of the copy is from the next.
+// Generation 6 samples, and is told how far one row or column of the copy is from the next. Its
+// kernel reads what a compositor's does: the columns' step comes with each block.
 float GetRowStep(const SEncodePicture& picture, uint32_t factor) {
     const uint32_t height = picture.size.rawHeight;
     return 1.0f / std::max((picture.IsField() ? (height + 1) / 2 : height) / factor, 1u);
+}
+float GetColumnStep(const SEncodePicture& picture, uint32_t factor) {
+    return 1.0f / std::max(picture.size.rawWidth / factor, 1u);
 }
 
 } // namespace
@@ -53,12 +57,12 @@ bool CScaler::CreateCopy(COwnedSurface& surface, uint32_t width, uint32_t height
     return surface.Reallocate(stage_.GetDevice(), EMediaFormat::NV12, width, height, kFlags) >= 0;
 }
 
-bool CScaler::SetupScalingCurbe(const SEncodePicture& picture, uint32_t factor, float step) const {
+bool CScaler::SetupScalingCurbe(const SEncodePicture& picture, uint32_t factor) const {
     ScalingConstants constants;
     if (stage_.GetCaps().IsVorn6()) {
         constants.Set(constants.kVorn6Mode, 8);
         constants.Set(constants.kVorn6Unit, 1.0f);
-        constants.Set(constants.kVorn6RowStep, step);
+        constants.Set(constants.kVorn6RowStep, GetRowStep(picture, factor));
     } else {
         const SPictureView input = GetInputSize(picture.size, factor);
         constants.Set(constants.kInputWidth, input.width);
@@ -75,7 +79,7 @@ void CScaler::WriteObjects(CCommandWriter& batch, const SDispatchShape& shape) c
     ScalingData data;
     if (isVorn6) {
         data.Set(data.kVorn6PixelMask, ~0u);
-        data.Set(data.kVorn6RowStep, shape.step);
+        data.Set(data.kVorn6ColumnStep, shape.columnStep);
     }
     for (uint32_t block = 0; block < shape.grid.GetCount(); ++block) {
         for (uint32_t quarter = 0; quarter < (isVorn6 ? 1 : kQuartersOfBlock); ++quarter) {
@@ -91,13 +95,13 @@ void CScaler::WriteObjects(CCommandWriter& batch, const SDispatchShape& shape) c
 HRESULT CScaler::Submit(const SEncodePicture& picture, uint32_t factor, uint32_t kernel,
     const CSurfaceRecords& surfaces) {
     const SDispatchShape shape{
-        GetFrameGrid(picture).Reduce(factor), picture.IsField(), GetRowStep(picture, factor)};
+        GetFrameGrid(picture).Reduce(factor), picture.IsField(), GetColumnStep(picture, factor)};
     const uint32_t largestCount = stage_.GetLargestFrame().Reduce(factor).GetCount() *
                                   (stage_.GetCaps().IsVorn6() ? 1 : kQuartersOfBlock);
     auto& batch = batches_[factor == kSecondFactor];
     if (!batch.Reserve(stage_.GetDevice(), largestCount * kObjectSize + kSpareBytes) ||
         !batch.Build(shape, [&](CCommandWriter& writer) { WriteObjects(writer, shape); }) ||
-        !SetupScalingCurbe(picture, factor, shape.step))
+        !SetupScalingCurbe(picture, factor))
         return E_OUTOFMEMORY;
     auto frontEnd =
         stage_.MakeFrontEnd({.entryCount = 4, .entrySize = kConstantRegisters, .constantSpace = 8});

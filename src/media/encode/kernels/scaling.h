@@ -28,12 +28,12 @@ private:
     struct SDispatchShape {
         SBlockGrid grid;
         bool isField;
-        float step;
+        float columnStep;
 
         bool operator==(const SDispatchShape&) const = default;
     };
 
-    bool SetupScalingCurbe(const SEncodePicture& picture, uint32_t factor, float step) const;
+    bool SetupScalingCurbe(const SEncodePicture& picture, uint32_t factor) const;
     void WriteObjects(V6HDL::CCommandWriter& batch, const SDispatchShape& shape) const;
 
     CKernelStage& stage_;
