@@ -213,7 +213,7 @@ TEST_P(Mpeg2, WritesMacroblocksWithTheirVectorsAndSkips) {
         inlineOf(2), ElementsAre(0x03020A80, 2, 0xFFFE0001, 0x00020002, 0xFFFE0001, 0x00040004));
     EXPECT_THAT(inlineOf(3), ElementsAre(0x00010A88, 3, 0, 0, 0, 0));
     EXPECT_THAT(inlineOf(6), ElementsAre(0x02040000, 0x102, 0xFFFD0001, 0x00040002, 0, 0));
-    EXPECT_THAT(inlineOf(7), ElementsAre(0x02040000, 0x103, 0xFFFD0001, 0x00040002, 0, 0));
+    EXPECT_THAT(inlineOf(7), ElementsAre(0x02040008, 0x103, 0xFFFD0001, 0x00040002, 0, 0));
     EXPECT_THAT(inlineOf(15), ElementsAre(0x02020008, 0x303, 0xFFFD0001, 0x00040002, 0, 0));
     EXPECT_THAT(objects[1].data, ElementsAre(20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31));
 }

@@ -125,7 +125,7 @@ void CMpeg2Objects::WriteEmpty(CCommandWriter& batch, Mpeg2Macroblock object, ui
     for (; next_ < end && batch.Fits(); ++next_) {
         object.Set(object.kColumn, next_ % width_);
         object.Set(object.kRow, next_ / width_);
-        object.Set(object.kLastColumn, next_ + 1 == count_);
+        object.Set(object.kLastColumn, (next_ + 1) % width_ == 0);
         batch.Write(object);
     }
 }

@@ -133,7 +133,7 @@ void CVc1Objects::WriteSkipped(CCommandWriter& batch, const Vc1Macroblock& model
     for (; next_ < end && batch.Fits(); ++next_) {
         object.Set(object.kColumn, next_ % width_);
         object.Set(object.kRow, next_ / width_);
-        object.Set(object.kLastColumn, next_ + 1 == count_);
+        object.Set(object.kLastColumn, next_ % width_ == width_ - 1);
         batch.Write(object);
     }
 }
