@@ -1,5 +1,6 @@
 #include "media/vp/passes/pass_state.h"
 
+#include "media/hw/common/dndi_kernel.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -52,7 +53,7 @@ void WriteDndi(VpPassState& state, const SPassStateInputs& inputs) {
         parameters.luma.lowTemporalDifference = parameters.luma.temporalDifference = 0;
     for (uint32_t set = 0; set < state.samplers.size(); ++set) {
         parameters.weave = EFilmWeave{set};
-        Put(state.samplers[set], 0, DndiSamplerState(Dovr3D::kGeneration6, parameters));
+        Put(state.samplers[set], 0, MakeDndiSampler(context.engine.GetDevice(), parameters));
         for (uint32_t number = 1; number < kDndiEntryCount; ++number)
             Put(state.samplers[set], number, kUnusedDndi);
     }

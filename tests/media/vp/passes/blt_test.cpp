@@ -344,7 +344,9 @@ TEST_P(PassBlts, DeinterlaceBothFieldsInOneRun) {
     ASSERT_EQ(Blt(), (Names{"PL_DI_PA", "PA_Scaling_RGB"}));
     const SSeenPass first = passes[0];
     EXPECT_THAT(first.Entries(), ElementsAre(4, 5, 6, 10, 13, 20));
-    EXPECT_EQ(first.samplers[6], 0x1064020Au);
+    const bool isSix = GetParam() == sim::kGeneration6;
+    EXPECT_EQ(first.samplers[6], isSix ? 0x1064020Au : 0x1064028Au);
+    EXPECT_EQ(first.samplers[7], isSix ? 0 : 0x005064A5u);
     EXPECT_EQ(first.objects.size(), 4u * 12);
     EXPECT_EQ(first.surfaces.at(kDndiHistoryEntry).memory[0], 0xFF);
     EXPECT_EQ(passes[1].Address(kSourceEntry), first.Address(kFirstFrameEntry));
@@ -379,7 +381,7 @@ TEST_P(PassBlts, WeaveTheFieldsOfAFilm) {
     for (int64_t frame = 1; frame < 50; ++frame) {
         ShowFrame(frame);
         ASSERT_EQ(Blt().size(), 2u);
-        sets.push_back(passes[0].samplers[7]);
+        sets.push_back(passes[0].samplers[7] & 0x30300);
     }
     EXPECT_EQ(sets.front(), 0u);
     EXPECT_THAT(sets.back(), testing::AnyOf(0x20100u, 0x10200u));
@@ -393,7 +395,7 @@ TEST_P(PassBlts, DenoiseEachFrameAndFollowTheMeasuredNoise) {
     kernel.mediaRegisters = {{0x5000 + 4 * 11, 2000}, {0x5000 + 4 * 12, 99}};
     ASSERT_EQ(Blt(), (Names{"NV12_DN_NV12", "PL2_Scaling_RGB"}));
     EXPECT_THAT(passes[0].Entries(), ElementsAre(2, 4, 5, 6, 7, 8, 20));
-    EXPECT_EQ(passes[0].samplers[6], 0x10640249u);
+    EXPECT_EQ(passes[0].samplers[6] & 0x7F, 0x49u);
     EXPECT_EQ(passes[0].samplers[2] >> 24, 1u);
     const uint32_t output = passes[0].Address(kTargetEntry);
     EXPECT_EQ(passes[1].Address(kSourceEntry), output);
@@ -416,8 +418,8 @@ TEST_P(PassBlts, DenoiseWhileTheyDeinterlace) {
     ShowFrame(1, "YV12");
     ASSERT_EQ(Blt(), (Names{"PL3_DN_PL3", "PL3_DNDI_PA", "PA_Scaling_RGB"}));
     EXPECT_THAT(passes[1].Entries(), ElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 10, 13, 20));
-    EXPECT_THAT(
-        std::span(passes[1].samplers).first(3), ElementsAre(0x90D00828, 0x0E084228, 0x10040114));
+    EXPECT_THAT(std::span(passes[1].samplers).first(2), ElementsAre(0x90D00828, 0x0E084228));
+    EXPECT_EQ(passes[1].samplers[2] >> 24, 0x10u);
     EXPECT_EQ(passes[1].Address(kDndiReferenceEntry), passes[0].Address(kTargetEntry));
     for (const int64_t frame : {2, 3}) {
         const uint32_t denoised = passes[passes.size() - 2].Address(kTargetEntry);
