@@ -1,7 +1,5 @@
 #include "media/vp/passes/pass_state.h"
 
-#include <algorithm>
-
 #include "media/hw/common/dndi_kernel.h"
 #include "media/vp/process/colour_adjustment.h"
 #include "media/vp/vp_colours.h"
@@ -230,7 +228,7 @@ void VpWritePassEnhancement(VpPassState& state, const SPassStateInputs& inputs) 
         VpSetProcAmp(unit, pass.procAmp);
     if (pass.Has(kUnitToRgb))
         VpSetColorSpaceMatrix(unit, GetMatrix(inputs));
-    std::copy_n(unit.words, state.enhancement.kWordCount, state.enhancement.words);
+    state.enhancement = unit;
 }
 
 } // namespace Media

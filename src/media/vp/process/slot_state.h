@@ -59,7 +59,7 @@ struct VpPassState {
     // The pass names the block that is loaded.
     std::array<VpKernelConstants, 3> constants;
     SByteBlock<576> scalerTable;
-    V6HDL::Record<64> enhancement;
+    V6HDL::Record<80> enhancement; // the later generations read more than the first 64
 
     bool operator==(const VpPassState&) const = default;
 };
@@ -87,6 +87,6 @@ inline constexpr uint32_t kSlotEnhancementOffset = offsetof(VpSlotStateBuffer, p
 inline constexpr uint32_t kSlotKernelOffset = sizeof(VpSlotStateBuffer);
 static_assert(kSlotDescriptorsOffset == 0x60 && kSlotSamplersOffset == 0xC0);
 static_assert(kSlotConstantsOffset == 0x3C0 && kSlotScalerOffset == 0x540);
-static_assert(kSlotEnhancementOffset == 0x780 && kSlotKernelOffset == 0x880);
+static_assert(kSlotEnhancementOffset == 0x780 && kSlotKernelOffset == 0x8C0);
 
 } // namespace Media

@@ -508,6 +508,8 @@ TEST_P(PassBlts, EnhanceInTheUnitAndBendTheCurveByTheLastHistogram) {
     EXPECT_EQ(passes[0].Enhancement(0), 0x9A6E39F0);
     EXPECT_THAT(std::span(passes[0].state.pass.enhancement.words).subspan(55, 6),
         ElementsAre(0x2545, 0x0950662, 0x3981E6F, 0x10224A8, 0, 0x3C0));
+    // From generation 7 on more than 64 words are read.
+    EXPECT_EQ(passes[0].Enhancement(64), 0x0CD2911Fu);
 
     blt.ProcAmpValues = {Fixed(-1), Fixed(1), Fixed(0), Fixed(2)};
     Set("SatFactorRed", 200);

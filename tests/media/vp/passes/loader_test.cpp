@@ -59,8 +59,9 @@ TEST_P(PassKernelLoader, LinksPiecesAndJumpsBackToTheStartOfTheLoop) {
     EXPECT_EQ(
         Load(MakeTable({{kOne, 0}, {kTwo, kFieldPatches}, {kOne, kJumpPatch}}), row), expected);
     for (uint32_t set = 0; set < 3; ++set) {
-        EXPECT_THAT(slot.descriptors[set].words,
-            testing::ElementsAre(0x886, 0x10000000, 0xC0 + 0x100 * set, 0, 0x40000, 0, 0, 0));
+        EXPECT_THAT(
+            slot.descriptors[set].words, testing::ElementsAre(kSlotKernelOffset + 6, 0x10000000,
+                                             0xC0 + 0x100 * set, 0, 0x40000, 0, 0, 0));
     }
 }
 
@@ -68,8 +69,8 @@ TEST_P(PassKernelLoader, CopiesAWholeKernelFromThePlainTable) {
     row.loader = EKernelLoader::Whole;
     row.fileIndex = 7;
     EXPECT_EQ(Load(MakeTable({}), row), Words(16, 0x07070707));
-    EXPECT_THAT(
-        slot.descriptors[0].words, testing::ElementsAre(0x886, 0x10000000, 0xC0, 0, 0, 0, 0, 0));
+    EXPECT_THAT(slot.descriptors[0].words,
+        testing::ElementsAre(kSlotKernelOffset + 6, 0x10000000, 0xC0, 0, 0, 0, 0, 0));
     row.fileIndex = -1;
     EXPECT_EQ(Load(MakeTable({}), row), Words());
 }
