@@ -39,7 +39,7 @@ void FillDescriptors(const VpKernelEntry& kernel, VpSlotStateBuffer& slot) {
 } // namespace
 
 bool CodecHal_ApplyVpKernelPatches(
-    std::span<uint8_t> code, std::span<const uint8_t> patches, uint32_t jump) {
+    std::span<uint8_t> code, std::span<const uint8_t> patches, uint32_t jump, uint32_t unit) {
     for (size_t at = 0; at + sizeof(VpKernelPatch) <= patches.size(); at += sizeof(VpKernelPatch)) {
         const auto patch = Read<VpKernelPatch>(patches, at);
         const uint32_t low = patch.firstBit % 32;
@@ -48,7 +48,7 @@ bool CodecHal_ApplyVpKernelPatches(
             return false;
         auto word = Read<V6HDL::Record<1>>(code, offset);
         if (jump)
-            word.words[0] = -(patch.value + jump);
+            word.words[0] = -(patch.value + jump) * unit;
         else
             word.Set(Field<>{0, low + patch.width - 1, low}, patch.value);
         std::memcpy(&code[offset], &word, sizeof word);
@@ -59,6 +59,8 @@ bool CodecHal_ApplyVpKernelPatches(
 bool CPassKernelLoader::Open(
     EKernelTableIndex index, const VpKernelList& kernels, uint32_t jumpScale) {
     jumpScale_ = jumpScale;
+    // Generation 7.5 jumps by bytes. Its pieces are older, and count half instructions.
+    jumpUnit_ = index == EKernelTableIndex::Vorn7_5 ? kInstructionSize / 2 : 1;
     return wholeKernels_.Open(index, EKernelTableKind::Plain) &&
            pieces_.Open(index, EKernelTableKind::Packed) &&
            std::ranges::none_of(kernels.rows, [&](const VpKernelEntry& kernel) {
@@ -113,7 +115,8 @@ uint32_t CPassKernelLoader::CopyPieces(
         std::ranges::copy(source.first(copy.size()), copy.begin());
         if (piece->patches > recipe.kNoPatches &&
             (piece->patches >= kRecipeKernel ||
-                !CodecHal_ApplyVpKernelPatches(copy, pieces_.GetKernel(piece->patches), jump)))
+                !CodecHal_ApplyVpKernelPatches(
+                    copy, pieces_.GetKernel(piece->patches), jump, jumpUnit_)))
             return 0;
         written += copy.size();
         if (piece->patches == recipe.kEndsBlock)

@@ -37,10 +37,10 @@ static_assert(sizeof(VpKernelPatch) == 12);
 // Each piece ends with so many bytes that are no code, and so does a linked kernel.
 inline constexpr uint32_t kKernelTrailerSize = 128;
 
-// With a jump, each patch gets a whole word: the distance back, -(value + jump). False for a field
-// outside the code or across two words.
+// With a jump, each patch gets a whole word: the distance back, -(value + jump), in units of so
+// many of the GPU's. False for a field outside the code or across two words.
 bool CodecHal_ApplyVpKernelPatches(
-    std::span<uint8_t> code, std::span<const uint8_t> patches, uint32_t jump);
+    std::span<uint8_t> code, std::span<const uint8_t> patches, uint32_t jump, uint32_t unit = 1);
 
 class CPassKernelLoader {
 public:
@@ -59,6 +59,7 @@ private:
     CKernelTable wholeKernels_;
     CKernelTable pieces_;
     uint32_t jumpScale_ = 1;
+    uint32_t jumpUnit_ = 1;
 };
 
 } // namespace Media

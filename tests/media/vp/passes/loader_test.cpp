@@ -17,7 +17,6 @@ Bytes ToBytes(const std::vector<Value>& values, size_t trailer = 0) {
 
 class PassKernelLoader : public MediaTest {
 protected:
-    static constexpr auto kIndex = EKernelTableIndex::Vorn6;
     enum EPiece : int32_t { kOne = 2, kTwo, kFieldPatches, kJumpPatch, kOutsidePatch, kCut, kHuge };
 
     PassKernelLoader() { PutKernelTables(); }
@@ -36,10 +35,10 @@ protected:
 
     // Empty when it is refused.
     Words Load(const Bytes& table, const VpKernelEntry& entry) {
-        PutSystemFile(CKernelTable::GetFileName(kIndex, EKernelTableKind::Packed), table);
+        PutSystemFile(CKernelTable::GetFileName(index, EKernelTableKind::Packed), table);
         CPassKernelLoader loader;
         Bytes code(1024, 0xCC);
-        if (!loader.Open(kIndex, VpKernelList({&entry, 1}), 2))
+        if (!loader.Open(index, VpKernelList({&entry, 1}), 2))
             return {};
         Words words(loader.LoadVpKernel(entry, slot, code) / 4);
         std::ranges::copy_n(
@@ -47,6 +46,7 @@ protected:
         return words;
     }
 
+    EKernelTableIndex index = EKernelTableIndex::Vorn6;
     VpKernelEntry row = {.group = EKernelGroup::DndiSampler, .name = "kernel"};
     VpSlotStateBuffer slot;
 };
@@ -63,6 +63,14 @@ TEST_P(PassKernelLoader, LinksPiecesAndJumpsBackToTheStartOfTheLoop) {
             slot.descriptors[set].words, testing::ElementsAre(kSlotKernelOffset + 6, 0x10000000,
                                              0xC0 + 0x100 * set, 0, 0x40000, 0, 0, 0));
     }
+}
+
+TEST_P(PassKernelLoader, JumpsByBytesOnGeneration7_5) {
+    index = EKernelTableIndex::Vorn7;
+    const Bytes table = MakeTable({{kOne, 0}, {kTwo, 1}, {kOne, kJumpPatch}});
+    const int32_t distance = Load(table, row).at(11);
+    index = EKernelTableIndex::Vorn7_5;
+    EXPECT_EQ(int32_t(Load(table, row).at(11)), 8 * distance);
 }
 
 TEST_P(PassKernelLoader, CopiesAWholeKernelFromThePlainTable) {
