@@ -253,7 +253,7 @@ void CCadenceAnalysis::FollowRepeats(const SFmdStatistics& statistics, uint32_t 
     if (repeatFrames_ && !RepeatsFields(cadence))
         output_.cadence = statistics.withNext < statistics.withPrevious ? kPulldown32 : kPulldown23;
     else if (!repeatFrames_ && RepeatsFields(cadence) && cadence != kCadence64 &&
-             cadence != kCadence2224 && cadence != kPulldown23)
+             cadence != kCadence2224 && !IsPulldown(cadence))
         output_.cadence = kUndetermined;
 }
 

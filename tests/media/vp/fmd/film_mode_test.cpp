@@ -36,7 +36,8 @@ void ExpectLock(SPlayer& player, CTelecine& film) {
 }
 
 TEST(FilmMode, LocksOntoThreeTwoPulldownAndLetsGoForVideo) {
-    for (SPlayer player : {SPlayer{false, 720}, SPlayer{true, 720}, SPlayer{false, 1920}}) {
+    for (SPlayer player :
+        {SPlayer{false, 720}, SPlayer{true, 720}, SPlayer{false, 1920}, SPlayer{true, 1920}}) {
         SCOPED_TRACE(testing::Message() << player.isBottomFirst << " " << player.width);
         CTelecine film({3, 2}, player.isBottomFirst), video({1}, player.isBottomFirst);
         ExpectLock(player, film);
@@ -48,7 +49,20 @@ TEST(FilmMode, LocksOntoThreeTwoPulldownAndLetsGoForVideo) {
 
         for (int frame = 0; frame < 60; ++frame) {
             const uint32_t decision = player.Show(video.Next());
-            ASSERT_TRUE(frame < 3 || decision == kDeinterlace) << frame;
+            ASSERT_TRUE(frame < 4 || decision == kDeinterlace) << frame;
+        }
+    }
+}
+
+TEST(FilmMode, DeinterlacesHdVideoThroughASingleFieldThatStandsStill) {
+    for (const bool isBottomFirst : {false, true}) {
+        SPlayer player{isBottomFirst, 1920};
+        CTelecine video({1}, isBottomFirst);
+        for (int frame = 0; frame < 60; ++frame) {
+            NoiseStatistics statistics = video.Next();
+            if (frame == 30)
+                statistics[isBottomFirst] = 3000;
+            ASSERT_EQ(player.Show(statistics), kDeinterlace) << frame;
         }
     }
 }
