@@ -10,6 +10,8 @@ namespace {
 
 using CPhases = SHullShaderInfo::CPhases;
 
+constexpr uint32_t kMostThreads = 16;
+
 // Makes fewer of the phases of one kind: first where that costs no time, as a longer phase runs
 // beside them anyway, then until no more are left than there are threads.
 class CPhaseMerger {
@@ -27,7 +29,6 @@ public:
     }
 
 private:
-    static constexpr uint32_t kMostThreads = 16;
     // Not worth a thread of its own.
     static constexpr uint32_t kShortPhase = 16;
     static constexpr uint32_t kNone = UINT32_MAX;
@@ -160,9 +161,10 @@ uint32_t CHullShader::ProvideControlPointPhase() {
 uint32_t CHullShader::UnrollInstances() {
     const SHullShaderInfo& info = GetInfo();
     for (const CPhases* phases : {&info.forkPhases, &info.joinPhases}) {
+        const bool areTooMany = info.isSingleInstance || NumberInstances(*phases) > kMostThreads;
         for (CPatchConstantShader* phase : *phases) {
             const bool isWanted = phase->GetInfo().wantsUnrolling ||
-                                  (info.isSingleInstance && phase->GetInfo().instanceCount != 1);
+                                  (areTooMany && phase->GetInfo().instanceCount != 1);
             if (const uint32_t result =
                     isWanted && phase->CanBeUnrolled() ? phase->Unroll() : kSuccess;
                 !Succeeded(result))

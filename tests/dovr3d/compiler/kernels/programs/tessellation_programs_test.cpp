@@ -323,6 +323,27 @@ TEST(HullKernel, AnInstanceHandsOnOnlyWhatItWrote) {
     EXPECT_EQ(patch[2 + 4], Ints(21, 22, kUnwritten, kUnwritten));
 }
 
+TEST(HullKernel, InstancesThatOutnumberTheThreadsShareThem) {
+    const std::string text = "phase control \n dcl r9\n" + Repeat(65, "mov r9, #") + R"(
+        phase fork 17
+        dcl r0
+        dcl o0-o16
+        mov r0, fork0
+        iadd o0[r0.x], r0, 100
+
+        phase fork 2
+        dcl r0
+        dcl o17-o18
+        mov r0, fork0
+        iadd o17[r0.x], r0, 117)";
+    for (const uint32_t generation : {kGeneration7, kGeneration7_5}) {
+        CHullKernel hull(text, 1, 1, {.generation = generation});
+        const CUrbEntry patch = hull.Run(MakePoints(1));
+        for (uint32_t i = 0; i < 19; ++i)
+            EXPECT_EQ(patch.at(2 + i), Ints(100 + i));
+    }
+}
+
 TEST(HullKernel, NeighbouringConstantsLeaveTogether) {
     CHullKernel hull("dcl v0 \n phase fork\n" + Repeat(32, "mov o#, #") +
                          "dcl o0.x \n dcl o1-o30.yw \n dcl o31.yw \n ret",
