@@ -81,8 +81,8 @@ DndiSamplerState::DndiSamplerState(uint32_t generation, const SDndiParameters& p
     Set(Flag{6, 5}, parameters.isFirstFrame);
 }
 
-// The engine's tuning is not known here: what the parameters don't say is 0.
 VeboxDndiState::VeboxDndiState(const SDndiParameters& parameters) {
+    std::ranges::copy(kTemplateOfVorn7, &words[1]);
     SetShared(*this, 1, parameters);
     Set(Field<>{8, 28, 23}, parameters.chromaAbsoluteDifference);
     Set(Field<>{9, 5, 0}, parameters.chromaLowTemporalDifference);

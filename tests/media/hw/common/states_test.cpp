@@ -59,6 +59,13 @@ TEST(MediaStates, DenoiseFollowsStrengthOrNoise) {
     EXPECT_EQ(SmoothNoiseLevel(10, 5, UINT32_MAX), 5u);
 }
 
+TEST(MediaStates, TheEnhancementEngineHasTheSamplersWordsOneLater) {
+    const SDndiParameters parameters = {.isTopFieldFirst = true, .isProgressive = true};
+    const DndiSamplerState sampler(Dovr3D::kGeneration7, parameters);
+    const VeboxDndiState engine(parameters);
+    EXPECT_THAT(std::span(engine.words + 1, 8), testing::ElementsAreArray(sampler.words));
+}
+
 TEST(MediaStates, TheUsualSkinToneIsTheOneThatTheStateBeginsWith) {
     EnhancementState plain, usual;
     plain.EnableSkinTones();
