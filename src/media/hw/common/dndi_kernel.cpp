@@ -53,6 +53,8 @@ struct SLayout {
 constexpr SLayout kLayout = {192, {6, 15, 0}, {7, 7, 0}, {24, 23, 0}, {15, 23, 0}};
 constexpr SLayout kOlderLayout = {128, {5, 15, 0}, {6, 31, 24}, {1, 23, 0}, {2, 23, 0}};
 constexpr Field<> kQuarterHistoryHeight{6, 31, 16};
+constexpr Field<> kFirstRegisterOfBlock{7, 31, 24};
+constexpr uint32_t kConstantRegisters = 6;
 constexpr V6HDL::Flag kEnhances{12, 0};
 constexpr V6HDL::Offset kEnhancementState{12, 31, 5};
 
@@ -71,7 +73,7 @@ std::optional<SFilterKernel> SelectDndiKernel(
         {.registerBlocks = 4,
             .bindingTableSize = isOlder ? 21u : 34u,
             .samplerGroups = 1,
-            .constantLength = isOlder ? 4u : 6u,
+            .constantLength = isOlder ? 4u : kConstantRegisters,
             .blockHeight = row.blockHeight},
         isOlder || work.enhances ? 32u : 4u};
     if (isOlder)
@@ -120,6 +122,7 @@ DndiConstants::DndiConstants(uint32_t generation, const SDndiConstants& values) 
         Set(layout.halfHistoryPitch, values.history->pitch / 2);
     if (isOlder)
         return;
+    Set(kFirstRegisterOfBlock, kConstantRegisters + 1);
     if (values.history)
         Set(kQuarterHistoryHeight, values.history->height / 4);
     Set(kEnhances, values.enhancementState.has_value());
