@@ -71,12 +71,13 @@ SamplerState EncodeSampler(uint32_t generation, const SPlainSampler& sampler) {
     return state;
 }
 
-// Generation 7.5's tuning is not known here: its state begins as zeros.
 ScalerSamplerState::ScalerSamplerState(uint32_t generation) {
     if (generation == Dovr3D::kGeneration7)
         std::ranges::copy(kScalerOfVorn7, words);
     else if (generation < Dovr3D::kGeneration7)
         std::ranges::copy(kScalerOfVorn6, words);
+    else
+        Set(kBypassesDetailOfVorn7_5, true); // The rest of its tuning is not known here.
 }
 
 ScalerSamplerState::ScalerSamplerState(
