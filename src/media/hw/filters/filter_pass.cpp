@@ -50,10 +50,10 @@ void WriteObjects(CBatchBuffer& batch, const MediaHwInterface& hw, const SBlockW
     }
 }
 
-// The tuned path is not known here: this one is a square spiral.
+// The path is a square spiral.
 constexpr SSearchSampler MakeSearchTables() {
     constexpr uint8_t kBack = 15;
-    constexpr uint8_t kSteps[4][2] = {{1, 0}, {0, 1}, {kBack, 0}, {0, kBack}};
+    constexpr uint8_t kSteps[4][2] = {{kBack, 0}, {0, kBack}, {1, 0}, {0, 1}};
     constexpr uint8_t kVectorCosts[] = {0, 8, 0x11, 0x18, 0x55, 0x66, 0x77, 0x88};
     SSearchSampler tables;
     for (uint32_t side = 0, at = 0; at < tables.path.size(); ++side) {
