@@ -298,6 +298,14 @@ TEST_P(VideoBlt, LeavesOutAnEmptyTargetAndAnEmptyLayer) {
     });
 }
 
+TEST_P(VideoBlt, ComposesLargeWindowsWithoutAContext) {
+    ASSERT_EQ(OpenProcessor(HighDefinition, Own), S_OK);
+    scene.target = Surface(D3DDDIFMT_X8R8G8B8, 2048, 1200);
+    scene.rect = scene.video.destination = {0, 0, 2048, 1200};
+    ASSERT_EQ(Blt(), S_OK);
+    EXPECT_EQ(dispatches.at(0).objects.size(), 128u * 75);
+}
+
 TEST_P(VideoBlt, FailsWhenItsBatchIsRefusedAndGoesOnAfterwards) {
     OnEachRoad([&](auto...) {
         ASSERT_EQ(Blt(), S_OK);

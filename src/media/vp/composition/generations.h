@@ -19,7 +19,6 @@ struct VpRenderTable {
     uint32_t generation;
     std::string_view kernelFile;
     EKernelLibraryMode libraryMode;
-    uint32_t batchBytes;
     uint32_t urbEntrySize;
     uint32_t urbEntryCount;
     uint32_t threadCount;

@@ -184,8 +184,6 @@ AvsState CCompositionRenderer::GetScalerTable(const VpSurface& layer) {
 
 HRESULT CCompositionRenderer::Execute(const SCompositionGrid& grid) {
     const uint64_t bytes = grid.GetSize(pipeline_) + sizeof(V6HDL::EndBatch) + sizeof(V6HDL::Idle);
-    if (bytes > table_.batchBytes)
-        return E_FAIL;
     batches_.BeginFrame();
     CBatchBuffer* batch =
         batches_.Get(state_.device, pipeline_.heap, grid, bytes, [&](CBatchBuffer& empty) {
