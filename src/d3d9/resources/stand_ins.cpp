@@ -119,11 +119,11 @@ D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource) {
     return GetTwin(shadow, subresource);
 }
 
-D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource) {
+D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource, bool isInterlaced) {
     constexpr uint32_t kMacroblockHeight = 16;
     // An interlaced frame has as many in each field.
     constexpr uint32_t kPairHeight = 2 * kMacroblockHeight;
-    if (subresource.GetHeight() % kMacroblockHeight == 0)
+    if (subresource.GetHeight() % (isInterlaced ? kPairHeight : kMacroblockHeight) == 0)
         return &subresource;
     D3DRESOURCE& resource = subresource.GetResource();
     D3DRESOURCE*& whole = resource.GetStandIns().wholePicture;

@@ -14,7 +14,7 @@ class D3DSUBRESOURCE;
 D3DSUBRESOURCE* GetCompanionCopy(const D3DSUBRESOURCE& subresource);
 D3DSUBRESOURCE* GetMultisampleShadow(const D3DSUBRESOURCE& subresource);
 // As high as the macroblocks of a picture that fills it: the subresource itself, if it is.
-D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource);
+D3DSUBRESOURCE* GetWholePicture(D3DSUBRESOURCE& subresource, bool isInterlaced = false);
 // Before such a one is used: copies what others have written where it will be shown.
 [[nodiscard]] HRESULT RefreshWholePicture(D3DSUBRESOURCE& whole);
 // Once it was written. Both do nothing for any other surface.

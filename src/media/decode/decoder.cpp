@@ -78,6 +78,17 @@ HRESULT CDecoder::SetRenderTarget(const D3DDDIARG_SETDECODERENDERTARGET& argumen
     return S_OK;
 }
 
+const MediaOsSurface& CDecoder::GetTargetFor(uint32_t rowsOfMacroblocks) {
+    if (!renderTarget_.IsLive() || renderTarget_.height + 16 != 16 * rowsOfMacroblocks)
+        return renderTarget_;
+    if (D3d::D3DSUBRESOURCE* whole = D3d::GetWholePicture(*renderTarget_.GetSubresource(), true)) {
+        whole->GetResource().SetContentTag(renderTarget_.resource->GetContentTag());
+        renderTarget_ = MediaOsSurface::FromHandle(
+            setup_.device, &whole->GetResource(), renderTarget_.subresource);
+    }
+    return renderTarget_;
+}
+
 HRESULT CDecoder::BeginFrame(D3DDDIARG_DECODEBEGINFRAME&) {
     OnBeginFrame();
     return S_OK;

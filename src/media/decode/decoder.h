@@ -81,6 +81,10 @@ protected:
         return isTargetWritten_;
     }
 
+    // The target for a frame with so many rows of macroblocks. Interlaced video may have one more
+    // than the application's surface; then another stands in for that.
+    const MediaOsSurface& GetTargetFor(uint32_t rowsOfMacroblocks);
+
     const SDecoderSetup setup_;
     // What the frame is decoded into; the second is VC-1's, until the frame ends.
     MediaOsSurface renderTarget_;

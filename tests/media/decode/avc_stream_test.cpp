@@ -240,7 +240,7 @@ TEST_P(AvcStream, DecodesStreamsByChance) {
         road.isPrivate = !road.isShort && random() % 2;
         const SAvcStream stream = EncodeAvcByChance(seed);
         const bool isArray = random() % 2, looksLater = random() % 2;
-        SCut cut{2 * UINT(random() % 8), 2 + 2 * UINT(random() % 7)};
+        SCut cut{2 * UINT(random() % 8), 2 * UINT(random() % 8)};
         // Of a pair of rows, the second may be there for nobody to see.
         const bool hasPairs =
             !CAvcPlayer(kSurfaces).Play(stream[0]).parameters.frame_mbs_only_flag();

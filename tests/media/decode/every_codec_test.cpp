@@ -115,6 +115,10 @@ protected:
     }
     HRESULT Create() { return CreateDecoder(codec.guid, 64, 64, codec.bitstreamRaw); }
     bool IsJpeg() const { return codec.guid == kJpegGuid; }
+    bool IsVc1() const {
+        return std::ranges::count(
+            std::array{DXVA2_ModeVC1_C, DXVA2_ModeVC1_D, kSecondPrivateVc1Guid}, codec.guid);
+    }
     D3DDDIFORMAT GetFormat() const { return FourCc(IsJpeg() ? "IMC3" : "NV12"); }
 
     uint32_t CountReports(size_t room) {
@@ -123,8 +127,7 @@ protected:
     }
 
     HRESULT DecodeInto(size_t index, const SBuffers& buffers) {
-        const bool isVc1 = codec.guid == kSecondPrivateVc1Guid || codec.guid == DXVA2_ModeVC1_C;
-        BeginFrame(surfaces[index], isVc1 ? surfaces[2] : nullptr);
+        BeginFrame(surfaces[index], IsVc1() ? surfaces[2] : nullptr);
         const HRESULT executed = Execute(buffers);
         const HRESULT ended = EndFrame();
         return executed < 0 ? executed : ended;
@@ -286,9 +289,9 @@ TEST_P(EveryCodec, TakesOnlySurfacesThatHoldItsPictures) {
         if (IsJpeg())
             return;
         sim::SResource* const good = surfaces[0];
-        // They may end within a macroblock.
-        for (const auto& [width, height, isLargeEnough] :
-            {std::tuple(64, 48, false), {64, 50, true}, {56, 64, true}, {64, 72, true}}) {
+        // They may end within a macroblock, or lack the last row of an interlaced picture's.
+        for (const auto& [width, height, isLargeEnough] : {std::tuple(64, 32, false),
+                 {64, 48, !IsVc1()}, {64, 50, true}, {56, 64, true}, {64, 72, true}}) {
             SCOPED_TRACE(testing::Message() << width << " x " << height);
             surfaces[0] = NewSurface(width, height);
             EXPECT_EQ(DecodeInto(0, codec.group[0]), isLargeEnough ? S_OK : E_INVALIDARG);

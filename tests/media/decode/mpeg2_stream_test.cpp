@@ -90,7 +90,7 @@ TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
         // The surfaces may end within the last macroblocks.
         const bool isCut = oneOf(2);
         const uint32_t columnsCut = isCut * 2 * oneOf(8);
-        const uint32_t rowsCut = isCut * (2 + 2 * oneOf(7) + 16 * oneOf(2));
+        const uint32_t rowsCut = isCut * (2 * oneOf(8) + 16 * oneOf(2));
         CPlayer player(*this, 16 * width - columnsCut, 16 * height - rowsCut, how);
         player.Play(MakeMpeg2ByChance(seed, width, height, 8));
         player.Check();

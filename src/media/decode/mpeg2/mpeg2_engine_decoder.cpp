@@ -66,7 +66,11 @@ HRESULT CMpeg2EngineDecoder::Initialize() {
 
 bool CMpeg2EngineDecoder::ParsePictureParameters(const CRecordBuffer& buffer) {
     const auto* parameters = buffer.GetRecord<DXVA_PictureParameters>();
-    return parameters && parser_.Parse(*parameters, renderTarget_, {}, parsed_);
+    if (!parameters)
+        return false;
+    const bool isFrame = (parameters->bPicStructure & 3) == 3;
+    const uint32_t rows = (isFrame ? 1 : 2) * (parameters->wPicHeightInMBminus1 + 1);
+    return parser_.Parse(*parameters, GetTargetFor(rows), {}, parsed_);
 }
 
 bool CMpeg2EngineDecoder::ParseMatrices(const CRecordBuffer& buffer) {
