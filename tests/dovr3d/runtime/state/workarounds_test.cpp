@@ -125,6 +125,18 @@ TEST_P(Workarounds, AChangeBringsItsFlushOnlyOnTheAdaptersThatAskForIt) {
     }
 }
 
+TEST_P(Workarounds, TheViewportsTransformOfTransformedVerticesIsAPositionModeToo) {
+    Start({StallOnPositionMode});
+    state->SetPositionTransformMode(EPositionMode::Screen);
+    state->SetRenderTarget(
+        MakeView(ResourceUsage::kRenderTarget, EFormat::B8G8R8A8Unorm, kSide, 4), 0);
+    Emit();
+    for (const bool on : {true, false}) {
+        state->SetMultisampleEnable(on);
+        EXPECT_EQ(GetOpening(Emit()), IsVorn6() ? kDepthCache | kStall : kDepthCache);
+    }
+}
+
 TEST_P(Workarounds, AdaptersThatAskForItBlockTheChannelsThatATargetLacksInMemory) {
     constexpr uint32_t kBlue = 1 << 24, kGreen = 1 << 25, kRed = 1 << 26, kAlpha = 1 << 27;
     constexpr std::pair<EFormat, uint32_t> kCases[] = {{EFormat::B8G8R8A8Unorm, 0},

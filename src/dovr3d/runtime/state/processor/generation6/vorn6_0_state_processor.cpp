@@ -166,8 +166,10 @@ void CVorn6_0StateProcessor::RequestStateFlushes() {
         RequestFlush(FlushFlags::kDepthStall);
 
     constexpr V6HDL::Flag kPretransformed = V6HDL::ConfigureClipper::kPretransformed;
-    if (record.image.clipper.Get(kPretransformed) != lastSent_.clipper.Get(kPretransformed) &&
-        adapter_.IsSet(EAdapterFlag::StallOnPositionMode))
+    constexpr V6HDL::Flag kTransforms = V6HDL::ConfigureRasterizer::kViewportTransform;
+    if (adapter_.IsSet(EAdapterFlag::StallOnPositionMode) &&
+        (record.image.clipper.Get(kPretransformed) != lastSent_.clipper.Get(kPretransformed) ||
+            record.image.rasterizer.Get(kTransforms) != lastSent_.rasterizer.Get(kTransforms)))
         RequestStall();
     if (HasManyAttributes(record.image) != HasManyAttributes(lastSent_)) {
         record.dirty.Add(EBlock::AttributeCountRegister);
