@@ -44,6 +44,7 @@ private:
     void DecodeChannels();
     void DecodeFlags();
     void DecodeCompute();
+    void SpreadPackedIntegers();
     void DecodeThreeSources();
     void DecodeBranch();
     void DecodeSend();
@@ -216,8 +217,8 @@ void CDecoder::DecodeCompute() {
         DecodeSource(source);
     }
     DecodeDestination();
-    if (hasPackedIntegers_ && GetSize(in_.destination.type) != sizeof(uint16_t)) {
-        Refuse("a packed vector of integers needs a destination of words");
+    if (hasPackedIntegers_) {
+        SpreadPackedIntegers();
     }
     if (in_.opcode->code == EOpcode::F16To32) {
         // Whatever its type says, the low 16 bits of each element are the number.
@@ -229,6 +230,21 @@ void CDecoder::DecodeCompute() {
     CheckTypes();
     if (in_.opcode->code == EOpcode::Math) {
         CheckMath();
+    }
+}
+
+// They lie side by side like words, and each channel reads where its result goes: of 32 bits every
+// other one, from the first again behind the last.
+void CDecoder::SpreadPackedIntegers() {
+    const uint32_t size = GetSize(in_.destination.type);
+    if (size != sizeof(uint16_t) && size != sizeof(uint32_t)) {
+        Refuse("a packed vector of integers for a destination of ", size, " bytes");
+    }
+    constexpr uint32_t kElements = 8;
+    const uint32_t step = size / sizeof(uint16_t);
+    SOperand& packed = in_.sources[in_.opcode->sourceCount - 1];
+    for (uint32_t lane = 0; lane < in_.laneCount; ++lane) {
+        packed.offset[lane] = uint16_t(lane * step % kElements * sizeof(uint32_t));
     }
 }
 

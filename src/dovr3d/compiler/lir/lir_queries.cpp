@@ -257,11 +257,15 @@ uint32_t CVorn4LIRInstruction::EmitCode(CVorn4CodeGeneratorContext&) {
 
 void CVorn4LIRInstruction::ApplyQuarterControl(
     CVorn6EUInstructionEncoder& encoder, uint32_t part) const {
+    const uint32_t channels = 1u << encoder.GetNativeInstruction().Get(EUField::kExecutionSize);
     if (encoder.IsPlatform(kGeneration6)) {
-        encoder.SetSecondHalf(part == 1);
+        // For the encoder four channels are a whole instruction, which has no second half.
+        if (channels == 4 && simdWidth_ > 4)
+            encoder.SetCompressionControl(part == 1);
+        else
+            encoder.SetSecondHalf(part == 1);
         return;
     }
-    const uint32_t channels = 1u << encoder.GetNativeInstruction().Get(EUField::kExecutionSize);
     uint32_t quarter = quarter_;
     if (channels == 16)
         quarter = part == 1 ? 2 : quarter_ & 2;

@@ -355,10 +355,12 @@ void CNativeEmitter::KeepDenormals() {
     context_.SetDoublePrecisionControl(!HasFailed() && context_.GetBlockEnds().empty());
 }
 
-SNativeOperand CNativeEmitter::LoadForChannels(uint32_t numbers) {
-    const SNativeOperand address = ArchitectureRegister(EURegister::kAddress, EUType::UW);
-    Move(kWholeRegister, address, Immediate(numbers, EUType::V));
-    return address;
+void CNativeEmitter::NumberChannels(SExecution execution, const SNativeOperand& destination) {
+    // A packed vector is made of words: doublewords take every other one, and four channels on they
+    // begin again.
+    Move(execution, destination, Immediate(0x77665544, EUType::V));
+    execution.channels = 4;
+    Move(execution, destination, Immediate(0x33221100, EUType::V));
 }
 
 } // namespace Dovr3D

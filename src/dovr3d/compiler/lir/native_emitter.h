@@ -138,9 +138,8 @@ public:
     void ReadFlag(SExecution execution, const SNativeOperand& destination, uint32_t flag);
     // Arithmetic on doubles keeps denormals. Switched on once for each kernel.
     void KeepDenormals();
-    // Puts a small number for each of eight channels into a0, the lowest four bits for the first,
-    // and answers it as an operand.
-    SNativeOperand LoadForChannels(uint32_t numbers);
+    // 0 to 7 in the channels of one register.
+    void NumberChannels(SExecution execution, const SNativeOperand& destination);
 
     // As what a message's registers are named: sixteen channels of doublewords would be more than
     // an operand may have.

@@ -262,13 +262,16 @@ void CMessageEmission::WriteChannelOffsets(const SPiece& piece) {
         return;
     }
 
-    // A fill reads whole registers, of which each channel takes its own doubleword.
-    const SNativeOperand channels = emitter_.LoadForChannels(0x76543210);
+    // A fill reads whole registers, of which each channel takes its own doubleword. Until it comes
+    // the channel's number stands where it goes.
     for (uint32_t i = 0; i < piece.registers; ++i) {
         const SNativeOperand place = GetPayload(headerLength_ + i, EUType::D);
+        const SNativeOperand numbers = GetResponse(piece.index + i);
+        const SNativeOperand channel = numbers.As(EUType::D);
         const uint32_t first = kDoublewordsPerRegister * (offset + piece.index + i);
+        emitter_.NumberChannels(emitter_.GetExecution(piece.index + i, 1), numbers);
         if (Is(READSCATTEREDSCRATCHREG_FILL_I)) {
-            emitter_.AddValue(kWholeRegister, place, channels, first);
+            emitter_.AddValue(kWholeRegister, place, channel, first);
             continue;
         }
         // Message registers cannot be read, so the sum grows in the accumulator.
@@ -277,7 +280,7 @@ void CMessageEmission::WriteChannelOffsets(const SPiece& piece) {
         emitter_.Emit(EUOpcode::Shl, kWholeRegister, sum,
             GetOperand(0).As(EUType::D).ForAllChannels(), Immediate(kRowsToDoublewords));
         emitter_.AddValue(kWholeRegister, sum, sum, first);
-        emitter_.Emit(EUOpcode::Add, kWholeRegister, place, sum, channels);
+        emitter_.Emit(EUOpcode::Add, kWholeRegister, place, sum, channel);
     }
 }
 
@@ -500,8 +503,11 @@ void CMessageEmission::ReadVectorThroughSampler() {
     constexpr uint32_t kEightChannels = 1; // the message's mode
     constexpr uint32_t kComponents = 4;
     const SNativeOperand constants = GetPayload(0, EUType::D);
-    emitter_.Emit(
-        EUOpcode::Add, kWholeRegister, constants, constants, emitter_.LoadForChannels(0x32103210));
+    for (uint32_t constant = 1; constant < kComponents; ++constant) {
+        const SNativeOperand place = constants.Skip(constant);
+        emitter_.Emit(EUOpcode::Add, {.channels = 2, .mask = EMask::All}, place.WithStride(4),
+            place.In({8, 2, 4}), Immediate(constant, EUType::D));
+    }
     SendToSampler(kWholeRegister,
         {.messageLength = 1, .responseLength = kComponents, .simdMode = kEightChannels},
         GetPayload(0));

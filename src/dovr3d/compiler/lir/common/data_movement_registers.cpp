@@ -190,9 +190,10 @@ void CRegisterEmission::CopyRegisters() {
 }
 
 void CRegisterEmission::NumberChannels() {
-    const SNativeOperand numbers = emitter_.LoadForChannels(0x76543210);
     ForEachRegister([&](const SExecution& execution, uint32_t index, const SNativeOperand& target) {
-        emitter_.AddValue(execution, target, numbers, 8 * index);
+        emitter_.NumberChannels(execution, target);
+        if (index)
+            emitter_.AddValue(execution, target, target, 8 * index);
     });
 }
 

@@ -44,9 +44,10 @@ private:
 };
 
 uint32_t CPixelAluEmission::Emit() {
-    // Four bits for each of eight pixels, the first lowest: two squares, row by row.
-    constexpr uint32_t kColumns = 0x10101010;
-    constexpr uint32_t kRows = 0x11001100;
+    // Four numbers, for the pixels of each square, row by row. A packed vector is made of words, so
+    // channels of 32 bits take every other one.
+    constexpr uint32_t kColumns = 0x01000100;
+    constexpr uint32_t kRows = 0x01010000;
     constexpr uint32_t kFirstCorner = 4; // words: x and y of each square
     switch (instruction_.GetPixelOpcode()) {
     case FX:
@@ -84,12 +85,11 @@ void CPixelAluEmission::LocatePixels(uint32_t corner, uint32_t distances) {
     constexpr SEURegion kTwoSquares = {2, 4, 0};
     constexpr uint32_t kWordsOfTwoSquares = 4;
     const SNativeOperand header = emitter_.GetSource(0).As(EUType::UW).Skip(corner);
-    // A packed vector has words: doublewords would get only some of them.
-    const SNativeOperand inSquare = emitter_.LoadForChannels(distances);
     emitter_.ForEachPart(false, [&](SExecution execution, uint32_t half) {
         execution.mask = EMask::All;
         emitter_.Emit(EUOpcode::Add, execution, emitter_.GetResultPlace(0, EUType::F, half),
-            header.Skip(half * kWordsOfTwoSquares).In(kTwoSquares), inSquare);
+            header.Skip(half * kWordsOfTwoSquares).In(kTwoSquares),
+            Immediate(distances, EUType::V));
     });
 }
 
