@@ -143,7 +143,8 @@ TEST_P(Workarounds, AdaptersThatAskForItBlockTheChannelsThatATargetLacksInMemory
         // Written as its twin with alpha.
         {EFormat::B8G8R8X8Unorm, 0}, {EFormat::R8G8B8X8Srgb, 0}, {EFormat::B5G6R5Unorm, kAlpha},
         {EFormat::B5G5R5X1Unorm, kAlpha}, {EFormat::R16G16Float, kBlue | kAlpha},
-        {EFormat::R32Float, kGreen | kBlue | kAlpha}, {EFormat::A8Unorm, kRed | kGreen | kBlue}};
+        {EFormat::R32Float, kGreen | kBlue | kAlpha}, {EFormat::L8Unorm, 0},
+        {EFormat::A8Unorm, kRed | kGreen | kBlue}};
     Start({BlockAbsentChannels});
     for (const auto& [format, blocked] : kCases) {
         state->SetRenderTarget(MakeView(ResourceUsage::kRenderTarget, format), 0);

@@ -1,6 +1,8 @@
-// What the hardware can do with a format. No table of this is at hand: it is derived from the
-// formats themselves, from their size and their channels.
+// What the hardware can do with a format. But for the channels it is derived from the formats
+// themselves; what can be drawn into agrees with the blitters' formats (IsCopyableFormat).
+#include <algorithm>
 #include <bit>
+#include <iterator>
 
 #include "dovr3d/runtime/state/processor/depth_level_records.h"
 #include "dovr3d/runtime/state/processor/surface_format_table.h"
@@ -24,14 +26,22 @@ bool HasAtMostBytes(ESurfaceFormat format, const SFormatDescription& description
            description.bitsPerElement <= 8 * description.componentCount;
 }
 
-// Those that a target has in memory. One without alpha that is written as its twin has all.
-SChannelMask GetChannels(ESurfaceFormat format, uint32_t count) {
+// Whose targets the hardware wants to have the missing channels blocked; the others hold four, or
+// don't mind. These begin with red.
+constexpr struct {
+    ESurfaceFormat first, last;
+    uint32_t channelCount;
+} kIncomplete[] = {{R32G32Float, R32G32Uint, 2}, {R32Float, R32Sint, 1},
+    {R16G16Float, R16G16Snorm, 2}, {R16Float, R16Unorm, 1}, {R11G11B10Float, R11G11B10Float, 3},
+    {R8G8Sint, R8G8Snorm, 2}, {R8Sint, R8Unorm, 1}, {B5G6R5Unorm, B5G6R5Srgb, 3},
+    {B5G5R5X1Unorm, B5G5R5X1Srgb, 3}};
+
+SChannelMask GetChannels(ESurfaceFormat format) {
     if (format == A8Unorm)
         return {false, false, false, true};
-    if (format == L8A8Unorm || format == L8A8Srgb)
-        return {true, false, false, true};
-    if (count == 0 || GetHardwareTargetFormat(format) != GetHardwareFormat(format))
-        return {};
+    const auto* found = std::ranges::find_if(kIncomplete,
+        [=](const auto& formats) { return format >= formats.first && format <= formats.last; });
+    const uint32_t count = found == std::end(kIncomplete) ? 4 : found->channelCount;
     return {true, count >= 2, count >= 3, count >= 4};
 }
 
@@ -45,7 +55,7 @@ SFormatCapabilities GetFormatCapabilities(ESurfaceFormat format) {
         .canRender = HasPlainTexels(description) || IsPlane(format),
         .isDepth = format == R32Float || format == R16Unorm || HasStencil(format),
         .testsAlphaAsFloat = !HasAtMostBytes(format, description),
-        .channels = GetChannels(format, description.componentCount),
+        .channels = GetChannels(format),
     };
 }
 
