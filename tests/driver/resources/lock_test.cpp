@@ -1,3 +1,6 @@
+#include <atomic>
+#include <thread>
+
 #include "driver/resources/resource_test.h"
 #include "services/adapter_flag.h"
 
@@ -109,6 +112,25 @@ TEST_P(Locks, LevelsShareOneMappingUntilTheLastIsUnlocked) {
     EXPECT_EQ(openMappings(), before + 1);
     device->Unlock(texture, 1), device->Unlock(texture, 1);
     EXPECT_EQ(openMappings(), before);
+}
+
+TEST_P(Locks, NoneFailsBehindAnOpenOne) {
+    sim::SResource* texture = device->CreateTexture(4, 4, 2);
+    device->Lock(texture, 0);
+    device->SetTexture(0, texture);
+    kernel.execution = sim::EExecution::Lagging;
+    DrawQuad(), device->Flush();
+    kernel.FailCallback(1, ECallback::Lock);
+    std::atomic<bool> hasGoneOn = false;
+    std::thread gpu([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        hasGoneOn = true;
+        kernel.Finish();
+    });
+    EXPECT_EQ(TryToLock(texture, 0, {}, 1), S_OK);
+    EXPECT_TRUE(hasGoneOn) << "the GPU still reads it";
+    gpu.join();
+    EXPECT_TRUE(kernel.StopFailingCallbacks());
 }
 
 TEST_P(Locks, SubmitsOnlyWhatItMustWaitFor) {

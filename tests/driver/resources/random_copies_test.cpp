@@ -109,10 +109,16 @@ protected:
         lock.SubResourceIndex = grid.index;
         lock.Area = ToTexels(area);
         lock.Flags.Value = way | (isWhole ? 0 : UINT{LockFlags::AreaValid});
-        if (isRefused)
+        const sim::EExecution execution = kernel.execution;
+        if (isRefused) {
+            // Behind an open lock the driver then watches the GPU, which must go on by itself.
+            kernel.Finish();
+            kernel.execution = sim::EExecution::AtOnce;
             kernel.FailCallback(1, ECallback::Lock, E_FAIL);
+        }
         const HRESULT result = device->Call(&Funcs::pfnLock, &lock);
         const bool hasFailed = kernel.StopFailingCallbacks();
+        kernel.execution = execution;
         if (result != S_OK) {
             Note("refused");
             EXPECT_TRUE(

@@ -47,19 +47,26 @@ D3DDDICB_LOCK DescribeLock(const D3DALLOCATION& allocation, uint32_t flags) {
 
 // What is locked already stays mapped, and the kernel lets no aperture be taken twice. The open
 // locks waited for all but what the GPU has been given since; every batch ends with a write into
-// the completion record, so whoever may lock that has nothing left to wait for.
+// the completion record, so whoever may lock that has nothing left to wait for. The runtime lets no
+// lock fail behind an open one, but for who doesn't want to wait.
 HRESULT WaitForLaterUses(
     const D3DRESOURCE& resource, const D3DALLOCATION& allocation, uint32_t flags) {
     const LH_D3DCONTEXT* context = resource.GetDevice().GetContext();
     const EGpuUse awaited = flags & Flags::ReadOnly ? EGpuUse::Write : EGpuUse::ReadOrWrite;
     if (!context || !allocation.MayBeInUse(awaited))
         return S_OK;
+    auto& work = *context->GetHardwareContext().GetResourceManager();
     D3DDDICB_LOCK lock = {};
-    lock.hAllocation =
-        context->GetHardwareContext().GetResourceManager()->GetCompletionRecordHandle();
+    lock.hAllocation = work.GetCompletionRecordHandle();
     lock.Flags.Value = (flags & Flags::DonotWait) | Flags::ReadOnly | Flags::LockEntire;
     const HRESULT result = resource.GetDevice().LockCb(lock);
-    return result < 0 ? result : resource.GetDevice().UnlockCb({1, &lock.hAllocation});
+    if (result >= 0)
+        (void)resource.GetDevice().UnlockCb({1, &lock.hAllocation}); // it is mapped for life
+    else if (result == D3DERR_DEVICEREMOVED || (flags & Flags::DonotWait))
+        return result;
+    else
+        (void)work.WaitForSequence(work.GetSubmittedSequence()); // or the GPU is lost
+    return S_OK;
 }
 
 // Only this part is copied, there and back: the GPU may be writing the others.
