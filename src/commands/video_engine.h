@@ -147,10 +147,12 @@ struct AvcDirectMode : PipelineCommand<0x7102, 69> {
     // Vectors and order counts go by field: twice the frame store, and 1 for a bottom field.
     static constexpr uint32_t kCurrentPicture = 32;
     static constexpr Word<int32_t> OrderCount(uint32_t field) { return Word<int32_t>(35 + field); }
-    // What the vectors of so many rows of macroblocks take. On generation 6 all rows are as long.
+    // What the vectors of so many rows of macroblocks take. On generation 6 all rows are as long,
+    // and come in fours.
     static constexpr uint32_t GetVectorBytes(bool isVorn6, uint32_t widthInMbs, uint32_t rows) {
-        constexpr uint32_t kMacroblockBytes = 64, kVorn6RowBytes = 8192;
-        return rows * (isVorn6 ? kVorn6RowBytes : widthInMbs * kMacroblockBytes);
+        constexpr uint32_t kMacroblockBytes = 64, kBytesOfFourVorn6Rows = 32768;
+        return isVorn6 ? (rows + 3) / 4 * kBytesOfFourVorn6Rows
+                       : rows * widthInMbs * kMacroblockBytes;
     }
 
     // It has one address for both fields of a frame store.

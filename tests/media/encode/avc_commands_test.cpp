@@ -124,6 +124,7 @@ TEST_P(AvcCommands, KeepTheDirectVectorsOfAFramesFieldsApart) {
     constexpr uint32_t kFirstStore = 1;
     constexpr uint32_t kCurrent = 33;
     SetFlag(EAdapterFlag::NarrowVideoAddresses); // the wide form has one address for both
+    sequence = AvcSequence(64, 96);
     sequence.frameMacroblocksOnly = false;
     OpenAvc(kPackOnly);
     const auto pack = [&](const SAvcRequest& request) {
@@ -132,7 +133,8 @@ TEST_P(AvcCommands, KeepTheDirectVectorsOfAFramesFieldsApart) {
     };
     const uint32_t top = pack(AsField({I, 0, 0, 0}, false))[kCurrent];
     const uint32_t bottom = pack(AsField({P, 0, 0, 0, {0}}, true))[kCurrent + 1];
-    EXPECT_NE(top, bottom);
+    constexpr uint32_t kSlots = 17;
+    EXPECT_EQ(bottom - top, kSlots * ByGeneration(8 * 8192u, 6 * 256u, 6 * 256u));
     const sim::SVideoCommand frame = pack({P, 1, 1, 1, {0}});
     EXPECT_EQ(frame[kFirstStore], top);
     EXPECT_EQ(frame[kFirstStore + 1], bottom);

@@ -1,7 +1,6 @@
 // The picture of 2 x 2 macroblocks that some adapters must decode behind every AVC picture.
 #pragma once
 
-#include "dovr3d/base/rounding.h"
 #include "media/decode/avc/engine_commands.h"
 #include "media/decode/engine/built_in_picture.h"
 
@@ -28,9 +27,8 @@ struct SAvcBufferSizes {
     SAvcBufferSizes(const SDecoderSetup& setup, bool hasExtraPicture)
         : rowStore(
               std::max(setup.widthInMbs * 64, hasExtraPicture * CAvcExtraPicture::kRowStoreBytes)),
-          slot(std::max(V6HDL::AvcDirectMode::GetVectorBytes(setup.caps.IsVorn6(), setup.widthInMbs,
-                            setup.caps.IsVorn6() ? Dovr3D::AlignUp(setup.heightInMbs, 4)
-                                                 : setup.GetMaxHeightInMbs()),
+          slot(std::max(V6HDL::AvcDirectMode::GetVectorBytes(
+                            setup.caps.IsVorn6(), setup.widthInMbs, setup.GetMaxHeightInMbs()),
               hasExtraPicture * CAvcExtraPicture::kSlotBytes)) {}
 
     uint32_t rowStore;
