@@ -91,8 +91,10 @@ void ReadSettings(const CMediaDevice& device, SEncoderSetup& setup) {
 } // namespace
 
 uint32_t SEncoderSetup::GetMacroblockCodeSize() const {
-    const uint32_t size = widthInMbs * GetEvenRows() * kMacroblockCodeSize;
-    return IsAvc() ? RoundUpToPage(size) : size;
+    const uint32_t count = widthInMbs * GetEvenRows();
+    return IsAvc()
+               ? RoundUpToPage((count + caps.IsVorn6() * kVorn6SpareCodes) * kMacroblockCodeSize)
+               : count * kMacroblockCodeSize;
 }
 
 uint32_t SEncoderSetup::GetMacroblockDataSize() const {

@@ -81,6 +81,8 @@ struct SEncoderSetup {
 
 inline constexpr uint32_t kMacroblockCodeSize = 64;
 inline constexpr uint32_t kMacroblockVectorsSize = 128;
+// The AVC kernel of generation 6 ends the last slice behind its last macroblock.
+inline constexpr uint32_t kVorn6SpareCodes = 4;
 
 // E_INVALIDARG for a size or for functions that the encoder lacks, E_FAIL for an unknown adapter.
 HRESULT MakeEncoderSetup(const CMediaDevice& device, EEncodeCodec codec,

@@ -120,6 +120,15 @@ TEST_P(AvcCommands, PackAPictureTwiceWithoutRateControl) {
         << "a picture that is no reference shares the vectors of the unused stores";
 }
 
+TEST_P(AvcCommands, HaveTheVectorsBehindAllCodesThatTheKernelSees) {
+    sequence = AvcSequence(1024, 64);
+    OpenAvc(kPackOnly);
+    ASSERT_EQ(EncodeAvc({I, 0, 0, 0}), S_OK);
+    const uint32_t vectors = Commands("IndirectBases").at(0)[ByGeneration(3, 3, 6)] & ~63u;
+    EXPECT_EQ(vectors - AddressOf(videoBuffers[EEncodeBuffer::MacroblockData], 0),
+        ByGeneration(20480u, 16384u, 16384u));
+}
+
 TEST_P(AvcCommands, KeepTheDirectVectorsOfAFramesFieldsApart) {
     constexpr uint32_t kFirstStore = 1;
     constexpr uint32_t kCurrent = 33;

@@ -68,8 +68,6 @@ bool CMacroblockStage::Create() {
 
 CSurfaceRecords CMacroblockStage::SetupMbEncSurfaces(
     const SAvcKernelPicture& picture, const SMacroblockInputs& inputs) const {
-    // The kernel of generation 6 ends the last slice behind its last macroblock.
-    constexpr uint32_t kVorn6SpareRecords = 4;
     const bool isVorn6 = picture.caps.IsVorn6();
     const SEntries entries = GetEntries(picture.caps);
     const SEncodePicture& common = picture.common;
@@ -78,7 +76,7 @@ CSurfaceRecords CMacroblockStage::SetupMbEncSurfaces(
 
     CSurfaceRecords surfaces = stage_.NewSurfaces(AvcTable::kMacroblocks);
     surfaces.BindWords(kCode, common.macroblockData, picture.encoded.codeOffset,
-        (count + (isVorn6 ? kVorn6SpareRecords : 0)) * kCodeWords, Write);
+        (count + (isVorn6 ? kVorn6SpareCodes : 0)) * kCodeWords, Write);
     surfaces.BindWords(kVectors, common.macroblockData, picture.encoded.vectorOffset,
         count * kVectorWords, Write, picture.cachesBuffers);
     surfaces.BindLuma(kSourceLuma, common.source, picture.GetSourceView());
