@@ -2,7 +2,8 @@
 // other commands to the render engine.
 //
 // Some models of generation 7.5 have a wide form of the commands that name buffers. Such a command
-// says how long that form is and where each address lies in it, 0 for one that it lacks.
+// says how long that form is and where each address lies in it, 0 for one that it lacks. An address
+// has two words there, and its attributes follow unless the command says otherwise.
 #pragma once
 
 #include <span>
@@ -123,6 +124,11 @@ struct PipeBuffers : PipelineCommand<0x7002, 25> {
             return 1 + 3 * address;
         return address < kMacroblockStatus ? 19 + 2 * (address - kReferences) : 52;
     }
+    // The references share theirs.
+    static constexpr uint32_t WideAttributesOf(uint32_t address) {
+        const bool isReference = address >= kReferences && address < kMacroblockStatus;
+        return isReference ? 51 : WideWordOf(address) + 2;
+    }
 };
 
 // What the offsets of slices and macroblocks count from.
@@ -159,6 +165,9 @@ struct AvcDirectMode : PipelineCommand<0x7102, 69> {
     static constexpr uint32_t kWideWordCount = 55;
     static constexpr uint32_t WideWordOf(uint32_t address) {
         return address % 2 ? 0 : address < kCurrentPicture ? 1 + address / 2 : 18;
+    }
+    static constexpr uint32_t WideAttributesOf(uint32_t address) {
+        return address < kCurrentPicture ? 17 : 20;
     }
     constexpr void CompleteWideForm(std::span<uint32_t> wide) const {
         for (uint32_t field = 0; field < kAddresses.count; ++field)

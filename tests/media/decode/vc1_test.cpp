@@ -225,7 +225,7 @@ TEST_P(Vc1, NamesItsBuffersInTheWideForm) {
     EXPECT_EQ(direct[1] & 0x3F, 1u);
     const auto stores = Commands("BitstreamBuffers").at(0);
     constexpr uint32_t kCached = 2 << 1;
-    EXPECT_THAT(stores.words, ElementsAre(0x70040008, testing::Gt(0x3Fu), 0, 0, kCached, 0, 0,
+    EXPECT_THAT(stores.words, ElementsAre(0x70040008, testing::Gt(0x3Fu), 0, kCached, 0, 0, kCached,
                                   AddressOf(keptBuffers[4]), 0, 0));
     std::vector<uint32_t> bases(26);
     bases[0] = 0x70030018;

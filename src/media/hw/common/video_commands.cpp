@@ -121,8 +121,6 @@ bool CVideoCommands::WriteWideForm(std::span<const uint32_t> words, const SAddre
         const uint32_t word = wideWordOf(i);
         if (!word)
             continue;
-        // The cache control lies one bit higher.
-        wide[word] |= (words[layout.WordOf(i)] & 3) << 1;
         if (layout.IsBounded(i))
             wide[word + kBoundDistance] = words[layout.WordOf(i) + 1];
         const SAddress& address = addresses[i];

@@ -83,6 +83,9 @@ public:
                 uint32_t wide[Command::kWideWordCount] = {};
                 if constexpr (requires { command.CompleteWideForm(wide); })
                     command.CompleteWideForm(wide);
+                for (uint32_t i = 0; i < command.kLayout.count; ++i)
+                    wide[GetWideAttributes<Command>(i)] |=
+                        (command.words[command.kLayout.WordOf(i)] & 3) << 1;
                 return WriteWideForm(
                     command.words, command.kLayout, command.addresses, wide, Command::WideWordOf);
             }
@@ -104,6 +107,14 @@ public:
     bool WriteCopy(uint32_t size, uint32_t sourceOffset = 0, uint32_t destinationOffset = 0);
 
 private:
+    // Where the wide form has the address's cache control, one bit higher.
+    template <class Command>
+    static constexpr uint32_t GetWideAttributes(uint32_t address) {
+        if constexpr (requires { Command::WideAttributesOf(address); })
+            return Command::WideAttributesOf(address);
+        else
+            return Command::WideWordOf(address) + 2;
+    }
     bool WriteWideForm(std::span<const uint32_t> words, const V6HDL::SAddressLayout& layout,
         std::span<const SAddress> addresses, std::span<uint32_t> wide,
         uint32_t (*wideWordOf)(uint32_t));
