@@ -215,6 +215,7 @@ private:
 ON_EACH_GENERATION(JpegStream);
 
 TEST_P(JpegStream, ShowsEveryChromaType) {
+    SetFlag(EAdapterFlag::NarrowVideoAddresses, false);
     OpenDecoder(kJpegGuid, kWidth, kHeight);
     for (uint8_t type = 0; type < CountTypes(); ++type) {
         for (const bool isInterleaved : {true, false}) {

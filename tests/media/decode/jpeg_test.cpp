@@ -154,15 +154,15 @@ TEST_P(Jpeg, LaysOutThePlanesOfEachChromaType) {
         << "the third plane would end at row 104 of 96";
 }
 
-TEST_P(Jpeg, TellsAddressesByProductAndNeverInTheWideForm) {
+TEST_P(Jpeg, TellsAddressesByProductInTheFormOfItsAdapter) {
     SetFlag(EAdapterFlag::NarrowVideoAddresses, false);
     Open();
     SetUp();
     ASSERT_EQ(Decode(target, Buffers()), S_OK);
-    EXPECT_EQ(Commands("IndirectBases").at(0)[0], 0x70030009u);
+    const bool hasPatches = GetParam() == sim::kGeneration7_5;
+    EXPECT_EQ(Commands("IndirectBases").at(0)[0], hasPatches ? 0x70030018u : 0x70030009u);
     const sim::SSubmission& batch = kernel.Submissions().back();
     EXPECT_EQ(batch.words[3] & 0xFFFF, 0x30C1u);
-    const bool hasPatches = GetParam() == sim::kGeneration7_5;
     EXPECT_EQ(std::ranges::count(batch.words, 0xF002002D), !hasPatches);
     EXPECT_EQ(batch.patches.size(), hasPatches ? 3u : 0u);
     for (const D3DDDI_PATCHLOCATIONLIST& patch : batch.patches)

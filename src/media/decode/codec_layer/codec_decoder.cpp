@@ -4,8 +4,9 @@ namespace Media {
 
 namespace {
 
-// The header and the status commands, which the sizes of the pictures leave out.
-constexpr uint32_t kFrameBytes = 256;
+// The header, the status commands and what addresses of two words add, which the sizes of the
+// pictures leave out.
+constexpr uint32_t kFrameBytes = 512;
 // Enough for two pictures: slices name no memory.
 constexpr uint32_t kPatchCount = 128;
 

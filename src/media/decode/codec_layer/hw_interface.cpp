@@ -24,7 +24,6 @@ CodecHwInterface::CodecHwInterface(const SDecoderSetup& setup)
     : setup_(setup), os_(setup.device), dialect_(setup.device, setup.caps),
       batchFlags_{.allowsMediaReset = MediaOs_ReadRegistryDword("Media Reset", 1, kUserKey) != 0,
           .isLargePicture = setup.batchFlags.isLargePicture} {
-    dialect_.usesWideForms = false;
     dialect_.marksWrittenPatches = false;
     dialect_.marksSecondLevel = true;
     dialect_.patchIds.video.buffers = dialect_.patchIds.video.plain;

@@ -15,7 +15,7 @@ constexpr uint32_t kBitstreamMode = 4;
 constexpr uint32_t kJpegWork = 0xC1;
 // Header, pipe and four quantisation tables; and what each bitstream buffer adds.
 constexpr uint32_t kPictureBytes = 768;
-constexpr uint32_t kRunBytes = 2 * IndirectBases::kBytes;
+constexpr uint32_t kRunBytes = 4 * IndirectBases::kWideWordCount;
 
 void WriteBitstreamBase(CVideoCommands& commands, const SDataBuffer& bitstream) {
     WithAddresses<IndirectBases> bases;
@@ -30,7 +30,6 @@ JpegDecodeDevice::JpegDecodeDevice(CMediaDevice& device)
     : CResourceObserver(device), device_(device),
       dialect_(device, MediaHw_InitCaps(device.GetAdapterInfo())) {
     dialect_.usesPatches = device.GetAdapterInfo().GetProductCode() >= kFirstProductWithPatches;
-    dialect_.usesWideForms = false;
     dialect_.patchIds = {};
 }
 
