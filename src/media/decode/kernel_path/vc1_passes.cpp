@@ -70,9 +70,9 @@ bool CVc1KernelDecoder::PrepareSecondOutputObjects() {
     CBatchWriter batch(secondOutputObjects_);
     SecondOutputObject object;
     object.Set(object.kDescriptor, descriptor);
-    object.Set(object.kInterleavedChroma, isInterleaved);
     for (uint32_t plane = 0; plane < (isInterleaved ? 2 : 3); ++plane) {
         const uint32_t columns = plane && !isInterleaved ? (width + 1) / 2 : width;
+        object.Set(object.kInterleavedChroma, plane && isInterleaved);
         object.Set(object.kSource, plane);
         object.Set(object.kDestination, 3 + plane);
         for (uint32_t block = 0; block < columns * (plane ? (height + 1) / 2 : height); ++block) {
