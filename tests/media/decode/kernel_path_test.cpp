@@ -251,6 +251,11 @@ TEST_P(KernelDecoder, TellsAvcFieldsAndEmptyLists) {
         (std::array{addresses[6] & 0xFFFFF, addresses[7] & 0xFFFFF, addresses[40], addresses[41]}),
         ElementsAre(0, 512, 10, 77));
 
+    DXVA_PicParams_H264 pairs = AvcPicture(1);
+    pairs.wBitFields = 0x8052;
+    ASSERT_EQ(Decode(surfaces[1], AvcBuffers(pairs, {AvcSlice(2, 6)})), S_OK);
+    EXPECT_EQ(Find(Batch(1), 0x7408000E, 8)[6], 0x0202000Cu) << "the third of the second pairs";
+
     BeginFrame(surfaces[1]);
     ASSERT_EQ(Execute({buffers[0]}), S_OK);
     device->Destroy(reference);

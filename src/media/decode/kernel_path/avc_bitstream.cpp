@@ -103,7 +103,8 @@ AvcSlice CAvcKernelDecoder::DescribeSlice(
     const DXVA_Slice_H264_Long& slice, uint32_t start, uint32_t size) const {
     const DXVA_PicParams_H264_Common& parameters = picture_.parameters;
     const EAvcSliceType type = GetSliceType(slice);
-    const uint32_t first = slice.first_mb_in_slice << picture_.IsMbaff();
+    // It counts pairs where the picture has them.
+    const uint32_t first = slice.first_mb_in_slice;
     AvcSlice object;
     object.Set(object.kSize, size);
     object.Set(object.kStart, start);
@@ -121,9 +122,9 @@ AvcSlice CAvcKernelDecoder::DescribeSlice(
     if (type != EAvcSliceType::I)
         object.Set(object.kWeighting, type == EAvcSliceType::B ? parameters.weighted_bipred_idc()
                                                                : parameters.weighted_pred_flag());
-    object.Set(object.kFirstMacroblock, first);
+    object.Set(object.kFirstMacroblock, first << picture_.IsMbaff());
     object.Set(object.kColumn, first % picture_.widthInMbs);
-    object.Set(object.kRow, first / picture_.widthInMbs);
+    object.Set(object.kRow, first / picture_.widthInMbs << picture_.IsMbaff());
     object.Set(object.kFirstBitFromLowest, ~slice.BitOffsetToSliceData);
     object.Set(object.kHasEmulationBytes,
         !setup_.IsSet(EAdapterFlag::AvcEmulationBytesByEntropyMode) ||
