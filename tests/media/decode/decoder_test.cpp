@@ -118,6 +118,17 @@ TEST_P(Decoder, TellsAddressesInTheFormOfItsAdapter) {
     }
 }
 
+TEST_P(Decoder, StoresItsStatusThroughTheTableThatItsPatchesName) {
+    for (const bool isGlobal : {GetParam() != sim::kGeneration7_5, true}) {
+        OpenDecoder();
+        ASSERT_EQ(Decode(surfaces[0], Bitstream(Picture(0))), S_OK);
+        for (const char* name : {"WriteMemory", "SaveRegister"})
+            EXPECT_EQ(Commands(name).at(0)[0] >> 22 & 1, isGlobal) << name;
+        kernel.adapterBlock.SetBit(46, 11); // the same for all addresses
+        Open();
+    }
+}
+
 TEST_P(Decoder, AsksForALongerBufferWhenAPictureDoesNotFit) {
     Open();
     kernel.firstCommandBufferSize = 512;

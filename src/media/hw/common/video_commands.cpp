@@ -83,6 +83,11 @@ uint32_t CVideoCommands::GetPatchId(EAddressUse use) const {
     }
 }
 
+// The command must name the table whose address the kernel-mode driver puts in.
+bool CVideoCommands::IsPatchedAsGlobal(EAddressUse use) const {
+    return !dialect_.usesPatches || GetPatchId(use) & SPatchIds::kGlobalTable;
+}
+
 bool CVideoCommands::WriteAddressed(std::span<const uint32_t> words, const SAddressLayout& layout,
     std::span<const SAddress> addresses) {
     if (!dialect_.usesPatches)
@@ -146,8 +151,7 @@ bool CVideoCommands::WriteFlush(bool invalidatesCaches) {
 
 bool CVideoCommands::WriteJumpToBatch(const MediaOsResource& batch, uint32_t offset) {
     WithAddresses<JumpToVideoBatch> jump;
-    jump.Set(jump.kOwnAddressSpace,
-        dialect_.usesPatches && !(GetPatchId(EAddressUse::BatchStart) & kGlobalTablePatch));
+    jump.Set(jump.kOwnAddressSpace, !IsPatchedAsGlobal(EAddressUse::BatchStart));
     jump.Set(jump.kSecondLevel, dialect_.marksSecondLevel);
     jump[0] = Read(batch, offset);
     return WriteAddressed(jump);
@@ -155,6 +159,7 @@ bool CVideoCommands::WriteJumpToBatch(const MediaOsResource& batch, uint32_t off
 
 bool CVideoCommands::WriteStore(SAddress address, uint32_t value) {
     WithAddresses<WriteVideoWord> store;
+    store.Set(store.kGlobalAddress, IsPatchedAsGlobal(EAddressUse::Store));
     store.Set(store.kValue, value);
     store[0] = address;
     return WriteAddressed(store);
@@ -162,6 +167,7 @@ bool CVideoCommands::WriteStore(SAddress address, uint32_t value) {
 
 bool CVideoCommands::WriteSaveRegister(uint32_t reg, SAddress address) {
     WithAddresses<SaveVideoRegister> save;
+    save.Set(save.kGlobalAddress, IsPatchedAsGlobal(EAddressUse::RegisterStore));
     save.Set(save.kRegister, reg);
     save[0] = address;
     return WriteAddressed(save);

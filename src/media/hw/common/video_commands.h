@@ -119,6 +119,7 @@ private:
         std::span<const SAddress> addresses, std::span<uint32_t> wide,
         uint32_t (*wideWordOf)(uint32_t));
     uint32_t GetPatchId(V6HDL::EAddressUse use) const;
+    bool IsPatchedAsGlobal(V6HDL::EAddressUse use) const;
 
     const SVideoDialect& dialect_;
     const uint32_t slot_;
