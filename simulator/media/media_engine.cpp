@@ -271,6 +271,8 @@ private:
         if (engine_ != kOld) {
             if (opening == kWriteMemory && w.at(2) < kFirstAllocationAddress)
                 w[2] = AddressOf(w[2] >> 2, 0);
+            if (opening == kSetHeapBases && w.at(2) == 1)
+                Refuse("the surface states shall lie at address 0");
         } else if (opening == kSetHeapBases) {
             w.at(1) = AddressOf(w.at(1), 0);
         } else if (opening == kJump) {

@@ -41,7 +41,8 @@ void WritePatchedBases(
     };
     const bool hasBounds = patches.form == EHeapForm::Video;
     Bases bases;
-    bases.words[Bases::kSurfaceWord] = patches.form == EHeapForm::StateHeap;
+    // No entry fills this one. The kernel-mode driver has set it to the buffer with the tail.
+    bases.words[Bases::kSurfaceWord] = 0;
     for (const auto& [heap, base, bound] :
         {SPlace{heaps.general, Bases::kGeneralWord, 6}, {heaps.dynamic, Bases::kDynamicWord, 7},
             {heaps.indirect, Bases::kIndirectWord, 8}, {heaps.kernels, Bases::kKernelWord, 9}}) {

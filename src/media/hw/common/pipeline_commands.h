@@ -38,7 +38,7 @@ void WriteHeapBases(CCommandBuffer& commands, const CStateHeap& heap);
 
 // On generation 7.5 patch entries tell the same, in a form of each client's own.
 enum class EHeapForm {
-    StateHeap, // The surface states' base counts, too.
+    StateHeap, // Without bounds.
     Encoder,   // The short command.
     Video,     // With bounds; a heap that is null has neither base nor bound.
 };
