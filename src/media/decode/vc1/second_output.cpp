@@ -128,8 +128,8 @@ bool CVc1SecondOutput::Run(CVideoCommands& commands, const SMpegPicture& picture
     commands.Write(SelectMediaPipeline());
     const SMediaHeaps heaps{.general = &state, .dynamic = &state, .kernels = &state};
     if (dialect.usesPatches) {
-        PatchHeapBases(
-            commands, heaps, {EHeapForm::Video, setup_.caps.heapBasePatchId, state.GetSize()});
+        PatchHeapBases(commands, heaps,
+            {EHeapForm::Video, setup_.caps.patchIds.render.plain, state.GetSize()});
         surfaces_.WriteIntoTail(commands, 0);
     } else {
         WriteHeapBases(commands, heaps);

@@ -63,7 +63,6 @@ void DescribeEngineGeneration(MediaHwCaps& caps, const SAdapterInfo& adapter) {
     caps.blockHeight = 4;
     caps.pipeBuffersSize = 96;
     caps.pipeModeSize = 16;
-    caps.heapBasePatchId = caps.IsVorn6() ? 28 : 32;
     caps.urbSize = 2048;
     if (caps.IsVorn6()) {
         caps.kernelTable = EKernelTableIndex::Vorn6;

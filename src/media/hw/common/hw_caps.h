@@ -58,8 +58,6 @@ struct MediaHwCaps {
     uint32_t avcPictureSize = 0;
     uint32_t avcFrameStoresSize = 0;
     uint32_t pipeModeSize = 0;
-    // Of the addresses in the command that sets the heaps' bases.
-    uint32_t heapBasePatchId = 0;
     uint32_t blockWidth = 0;
     uint32_t blockHeight = 0;
 

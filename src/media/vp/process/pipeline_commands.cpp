@@ -132,7 +132,7 @@ void WriteSetupOfVorn6(
     const MediaOsResource& slot = setup.slotBuffer;
     const SMediaHeaps heaps{.general = &slot, .dynamic = &slot, .kernels = &slot};
     if (caps.IsVorn7_5())
-        PatchHeapBases(commands, heaps, {EHeapForm::Video, caps.heapBasePatchId});
+        PatchHeapBases(commands, heaps, {EHeapForm::Video, caps.patchIds.render.plain});
     else
         WriteHeapBases(commands, heaps);
     SelectPipeline(commands, setup);
