@@ -67,7 +67,7 @@ struct StagedTable : RelocationRecord<0x78FE, 2> {
     static constexpr Field<> kEntryCount{1, 31, 16};
 };
 
-enum class EPlane : uint32_t { None, Whole, LumaOrSecondChroma, FirstChroma };
+enum class EPlane : uint32_t { Whole, Luma, FirstChroma, SecondChroma };
 
 // The eight words of a surface state follow.
 struct StagedSurface : RelocationRecord<0x78FF, 4> {

@@ -184,8 +184,8 @@ CView D3DSUBRESOURCE::CreateChromaView(uint32_t plane) const {
     const SGpuOrigin origin = GetGpuOrigin(0, plane);
     return {GetProcessor(*resource_), EResourceType::Surface2D,
         {.format = hasPairs                    ? ESurfaceFormat::ChromaPairPlane
-                   : plane == kBlueChromaPlane ? ESurfaceFormat::LumaPlane
-                                               : ESurfaceFormat::ChromaPlane,
+                   : plane == kBlueChromaPlane ? ESurfaceFormat::FirstChromaPlane
+                                               : ESurfaceFormat::SecondChromaPlane,
             .offset = origin.byteOffset,
             .width = (place_.width + subsampling.horizontal - 1) / subsampling.horizontal,
             .height = (place_.height + subsampling.vertical - 1) / subsampling.vertical,

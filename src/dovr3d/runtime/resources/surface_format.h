@@ -109,10 +109,10 @@ enum class ESurfaceFormat : uint32_t {
     Vyuy = 165,
     Yvyu = 166,
     Uyvy = 167,
-    // A planar video surface as a whole, and its planes.
+    // The luma of a planar video surface, and its other planes.
     Planar = 168,
-    LumaPlane = 169,
-    ChromaPlane = 170,
+    FirstChromaPlane = 169,
+    SecondChromaPlane = 170,
     ChromaPairPlane = 171,
 };
 inline constexpr uint32_t kSurfaceFormatCount = 172;

@@ -63,14 +63,14 @@ uint32_t GetSurfaceFormat(ESurfaceFormat format, bool isTarget, EDrawMode mode) 
 V6HDL::EPlane GetPlane(ESurfaceFormat format) {
     switch (format) {
     case ESurfaceFormat::Planar:
-        return V6HDL::EPlane::Whole;
-    case ESurfaceFormat::LumaPlane:
+        return V6HDL::EPlane::Luma;
+    case ESurfaceFormat::FirstChromaPlane:
     case ESurfaceFormat::ChromaPairPlane:
-        return V6HDL::EPlane::LumaOrSecondChroma;
-    case ESurfaceFormat::ChromaPlane:
         return V6HDL::EPlane::FirstChroma;
+    case ESurfaceFormat::SecondChromaPlane:
+        return V6HDL::EPlane::SecondChroma;
     default:
-        return V6HDL::EPlane::None;
+        return V6HDL::EPlane::Whole;
     }
 }
 
