@@ -62,7 +62,6 @@ EEncodeProductClass ChooseKernels(
 }
 
 void ReadKernelSettings(const CMediaDevice& device, SEncoderSetup& setup) {
-    constexpr uint32_t kCachedSurfaces = 0x111;
     SEncodeSettings& settings = setup.settings;
     settings.usesScoreboard =
         ReadSwitch(setup.IsAvc() ? "AVC HW Scoreboard" : "MPEG2 Encode HW Scoreboard");
@@ -73,7 +72,8 @@ void ReadKernelSettings(const CMediaDevice& device, SEncoderSetup& setup) {
     settings.usesHme = ReadSwitch("AVC Encode HME");
     settings.usesSuperHme =
         settings.usesHme && device.IsSet(SuperHme) && ReadSwitch("AVC Encode SuperHME");
-    settings.surfaceCacheControl = device.IsSet(NoEncodeCacheControl) ? 0 : kCachedSurfaces;
+    settings.cachesPictures =
+        device.GetGeneration() >= Dovr3D::kGeneration7 && !device.IsSet(NoEncodeCacheControl);
     settings.usesNonStallingScoreboard = !device.IsSet(StallingEncodeScoreboard);
 }
 

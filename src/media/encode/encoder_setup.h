@@ -48,7 +48,7 @@ struct SEncodeSettings {
     bool usesHme = false;
     bool usesSuperHme = false;
     EWalkerMode walker = EWalkerMode::None; // never with MPEG-2, nor under the caller's control
-    uint32_t surfaceCacheControl = 0;
+    bool cachesPictures = false;
 };
 
 struct SEncoderSetup {

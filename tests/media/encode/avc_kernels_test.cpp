@@ -301,13 +301,14 @@ TEST_P(AvcKernels, SeeTheSourceTheReferencesAndTheirVectors) {
         EXPECT_EQ(run.surfaces.at(entry).isWritten, entry < 2) << entry;
     }
     for (const uint32_t entry : {0, 1, 3, 4, 5, 7, 9})
-        EXPECT_EQ(run.surfaces.at(entry).words[5] >> 17 & 1, entry != 0 && entry != 7) << entry;
+        EXPECT_EQ(run.surfaces.at(entry).words[5] >> 16 & 3, !IsVorn6() && entry >= 3 && entry <= 5)
+            << entry;
     EXPECT_EQ(run.surfaces.at(0).width, (IsVorn6() ? 16u : 12u) * 16);
     const sim::SBoundSurface& whole = run.surfaces.at(searched);
     EXPECT_EQ(run.Address(4), whole.address + whole.words[3] * whole.pitch);
     if (!IsVorn6()) {
         EXPECT_THAT(run.surfaces.at(1).words,
-            ElementsAre(0x835C0400, testing::_, 0x0002007F, 3, 0, 0x20000, 0, 0x09770000));
+            ElementsAre(0x835C0400, testing::_, 0x0002007F, 3, 0, 0, 0, 0x09770000));
     }
 }
 
@@ -328,6 +329,7 @@ TEST_P(AvcKernels, ScaleBothFieldsOnceAndSearchEachInItsHalf) {
     } else {
         EXPECT_THAT((SWords{scaling.objects[121][0], scaling.objects[122][0]}),
             ElementsAre(12 << 16, 8 << 16 | 8));
+        EXPECT_EQ(scaling.surfaces.at(3).words[5] >> 16 & 3, 1u) << "cached";
         EXPECT_EQ(scaling.Constants()[16], 1080u << 16 | 1920);
         EXPECT_EQ(Run(28, 1).Constants()[16], 272u << 16 | 480);
         EXPECT_EQ(Run(28, 1).Address(3), scaling.Address(27));

@@ -14,8 +14,8 @@ using namespace V6HDL;
 
 constexpr uint32_t kUnit = StagedTable::kOffsetUnit;
 constexpr uint32_t kPlanar420Format = 4;
-// In the last level of cache.
-constexpr uint32_t kCached = 2;
+// Of the memory control, from generation 7 on.
+constexpr uint32_t kCached = 1;
 
 // An entry that is not bound names the last state, which says "2D, bytes".
 constexpr uint32_t kUnboundUnit = 84;
@@ -29,28 +29,25 @@ bool HasOneLevel(const MediaOsResource& resource) {
 } // namespace
 
 void CSurfaceRecords::BindWords(uint32_t entry, const MediaOsResource& buffer, uint32_t offset,
-    uint32_t count, EKernelAccess access, bool isCached) {
+    uint32_t count, EKernelAccess access) {
     const uint32_t elementSize = generation_ >= Dovr3D::kGeneration7 ? sizeof(uint32_t) : 1;
     BindPlainState(entry, buffer, offset,
-        EncodeBufferState(generation_, kWordFormat, count, elementSize, isCached ? kCached : 0),
-        true, access);
+        EncodeBufferState(generation_, kWordFormat, count, elementSize, 0), true, access);
 }
 
 void CSurfaceRecords::BindBytes(uint32_t entry, const MediaOsResource& buffer, uint32_t offset,
-    uint32_t count, EKernelAccess access, bool isCached) {
-    BindPlainState(entry, buffer, offset,
-        EncodeBufferState(generation_, kWordFormat, count, 1, isCached ? kCached : 0), true,
-        access);
+    uint32_t count, EKernelAccess access) {
+    BindPlainState(entry, buffer, offset, EncodeBufferState(generation_, kWordFormat, count, 1, 0),
+        true, access);
 }
 
 // Blocks are read and written by words, so the width counts those.
-void CSurfaceRecords::BindRows(uint32_t entry, const MediaOsResource& buffer, SRowLayout layout,
-    EKernelAccess access, bool isCached) {
+void CSurfaceRecords::BindRows(
+    uint32_t entry, const MediaOsResource& buffer, SRowLayout layout, EKernelAccess access) {
     const SSurfaceDescription description{.hardwareFormat = kLumaFormat,
         .width = (layout.pitch + 3) / 4,
         .height = layout.rows,
-        .pitch = layout.pitch,
-        .memoryControl = isCached ? kCached : 0};
+        .pitch = layout.pitch};
     BindPlainState(entry, buffer, 0, EncodeSurfaceState(generation_, description), false, access);
 }
 

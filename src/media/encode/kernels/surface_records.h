@@ -56,12 +56,12 @@ public:
 
     // So many words of a buffer.
     void BindWords(uint32_t entry, const MediaOsResource& buffer, uint32_t offset, uint32_t count,
-        EKernelAccess access, bool isCached = false);
+        EKernelAccess access);
     // Generation 6 knows no larger elements.
     void BindBytes(uint32_t entry, const MediaOsResource& buffer, uint32_t offset, uint32_t count,
-        EKernelAccess access, bool isCached = false);
-    void BindRows(uint32_t entry, const MediaOsResource& buffer, SRowLayout layout,
-        EKernelAccess access, bool isCached = false);
+        EKernelAccess access);
+    void BindRows(
+        uint32_t entry, const MediaOsResource& buffer, SRowLayout layout, EKernelAccess access);
     // A buffer that is told by its width and rows, as a surface is.
     void BindBufferOfRows(uint32_t entry, const MediaOsSurface& buffer, EKernelAccess access);
 

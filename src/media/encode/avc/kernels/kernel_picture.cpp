@@ -10,11 +10,6 @@ namespace Media {
 
 namespace {
 
-// Of the settings' cache control.
-constexpr uint32_t kCachesSources = 1 << 0;
-constexpr uint32_t kCachesReferences = 1 << 4;
-constexpr uint32_t kCachesBuffers = 1 << 8;
-
 int64_t GetOrderCount(const SSearchedReference& reference) {
     return reference.picture ? reference.picture->orderCounts[reference.isBottomField] : 0;
 }
@@ -34,9 +29,7 @@ SAvcKernelPicture::SAvcKernelPicture(const CKernelStage& stage, const SAvcEncode
     const SEncodeSettings& settings = stage.GetSetup().settings;
     hasGenericKernels = stage.GetDevice().IsSet(EAdapterFlag::GenericAvcEncodeKernels);
     usesMultiPrediction = settings.usesMultiPrediction;
-    cachesSources = settings.surfaceCacheControl & kCachesSources;
-    cachesReferences = settings.surfaceCacheControl & kCachesReferences;
-    cachesBuffers = settings.surfaceCacheControl & kCachesBuffers;
+    cachesPictures = settings.cachesPictures;
 }
 
 SSearchedReference SAvcKernelPicture::GetReference(uint32_t list, uint32_t position) const {
@@ -47,7 +40,7 @@ SSearchedReference SAvcKernelPicture::GetReference(uint32_t list, uint32_t posit
 }
 
 SPictureView SAvcKernelPicture::GetReferenceView(const SSearchedReference& reference) const {
-    SPictureView view = GetPictureView(common, cachesReferences);
+    SPictureView view = GetPictureView(common, cachesPictures);
     if (common.IsField())
         view.structure = GetFieldStructure(reference.isBottomField);
     return view;

@@ -23,7 +23,7 @@ struct SAvcKernelPicture {
     bool IsB() const { return type == EPictureType::B; }
 
     SSearchedReference GetReference(uint32_t list, uint32_t position = 0) const;
-    SPictureView GetSourceView() const { return GetPictureView(common, cachesSources); }
+    SPictureView GetSourceView() const { return GetPictureView(common, cachesPictures); }
     SPictureView GetReferenceView(const SSearchedReference& reference) const;
 
     // Among the four kernels of its mode and structure.
@@ -53,9 +53,7 @@ struct SAvcKernelPicture {
 
     bool hasGenericKernels;
     bool usesMultiPrediction;
-    bool cachesSources;
-    bool cachesReferences;
-    bool cachesBuffers;
+    bool cachesPictures;
     // The macroblock kernels of generations 6 and 7 can choose each macroblock's QP. No parameter
     // asks for that yet.
     bool choosesMacroblockQp = false;

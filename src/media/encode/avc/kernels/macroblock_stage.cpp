@@ -77,17 +77,15 @@ CSurfaceRecords CMacroblockStage::SetupMbEncSurfaces(
     CSurfaceRecords surfaces = stage_.NewSurfaces(AvcTable::kMacroblocks);
     surfaces.BindWords(kCode, common.macroblockData, picture.encoded.codeOffset,
         (count + (isVorn6 ? kVorn6SpareCodes : 0)) * kCodeWords, Write);
-    surfaces.BindWords(kVectors, common.macroblockData, picture.encoded.vectorOffset,
-        count * kVectorWords, Write, picture.cachesBuffers);
+    surfaces.BindWords(
+        kVectors, common.macroblockData, picture.encoded.vectorOffset, count * kVectorWords, Write);
     surfaces.BindLuma(kSourceLuma, common.source, picture.GetSourceView());
     surfaces.BindChroma(kSourceChroma, common.source, picture.GetSourceView());
     surfaces.BindForSearch(entries.searchedSource, common.source, picture.GetSourceView());
     BindReference(surfaces, picture, 0);
     BindReference(surfaces, picture, 1);
-    if (picture.usesHme) {
-        surfaces.BindRows(kReducedVectors, inputs.vectors, GetVectorLayout(isVorn6, reduced), Read,
-            picture.cachesBuffers);
-    }
+    if (picture.usesHme)
+        surfaces.BindRows(kReducedVectors, inputs.vectors, GetVectorLayout(isVorn6, reduced), Read);
     if (picture.needsIntraPass)
         surfaces.BindRows(
             entries.distortion, inputs.distortion, GetDistortionLayout(reduced), Write);
@@ -108,7 +106,7 @@ HRESULT CMacroblockStage::RunIntraPass(
 
     CSurfaceRecords surfaces = SetupMbEncSurfaces(picture, inputs);
     SReducedPicture source = inputs.reduced.GetSource(picture, kFactor);
-    source.view.isCached = picture.cachesSources;
+    source.view.isCached = picture.cachesPictures;
     source.Bind(surfaces, kSourceLuma);
     source.BindForSearch(surfaces, GetEntries(picture.caps).searchedSource);
     return stage_.SubmitKernelBatch(EEncodeStage::RateControl, picture.type,

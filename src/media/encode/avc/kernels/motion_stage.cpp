@@ -48,7 +48,7 @@ CSurfaceRecords CMotionStage::SetupMeSurfaces(
     surfaces.BindRows(kVectors, (factor == kFine ? fine_ : coarse_).vectors,
         isVorn6 ? GetVectorLayout(true, picture.grid.Reduce(factor))
                 : GetWholeVectorLayout(picture.frame, factor),
-        Write, picture.cachesBuffers);
+        Write);
 
     const SReducedPicture source = reduced_.GetSource(picture, factor);
     source.Bind(surfaces, kSource);

@@ -50,6 +50,7 @@ void CReducedPictures::BindInput(
     const bool isField = picture.common.IsField();
     for (uint32_t field = 0; field <= isField; ++field) {
         SPictureView view = CScaler::GetInputSize(picture.common.size, factor);
+        view.isCached = picture.cachesPictures;
         if (factor == CScaler::kSecondFactor) {
             const SReducedPicture first =
                 Get(picture, picture.encoded.dataSlot, CScaler::kFirstFactor, field);
