@@ -412,4 +412,18 @@ TEST_P(AvcPatches, PutTheTagOfASearchBehindTheStatusRecords) {
         ElementsAre(ElementsAre(2, 59400, testing::AnyOf(0xBFFAu, 0xBFFBu))));
 }
 
+TEST_P(AvcPatches, SayWhatAKernelWritesAndNameNoGlobalSurface) {
+    OpenAvc(kSearchOnly);
+    ASSERT_EQ(EncodeAvc({I, 0, 0, 0}), S_OK);
+    std::vector<uint32_t> ids;
+    for (const sim::SSubmission& submission : Submissions()) {
+        for (const D3DDDI_PATCHLOCATIONLIST& patch : submission.patches) {
+            if (patch.PatchOffset / 4 >= submission.words.size()) // in the tail
+                ids.push_back(patch.DriverId);
+        }
+    }
+    EXPECT_THAT(ids, testing::IsSupersetOf({0u, 4u}));
+    EXPECT_THAT(ids, testing::Each(testing::AnyOf(0u, 4u)));
+}
+
 } // namespace

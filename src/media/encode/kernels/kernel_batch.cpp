@@ -13,7 +13,7 @@ constexpr uint32_t kFinished = 255;
 
 // In a driver id.
 bool IsGlobalAddress(uint32_t patchId) {
-    return patchId & 1;
+    return patchId & SPatchIds::kGlobalTable;
 }
 
 class CBatchWriter {

@@ -4,6 +4,7 @@
 
 #include "commands/media_pipeline.h"
 #include "commands/vorn7_indirect_state.h"
+#include "media/hw/common/hw_caps.h"
 #include "surface_layout/resource_info_accessors.h"
 
 namespace Media {
@@ -162,15 +163,15 @@ void CSurfaceRecords::WriteIntoTail(CCommandBuffer& commands) const {
     if (tail.size() < kStatesOffset + kStateCount * kUnit)
         return commands.Fail();
     // Once set, it stays for the entries that follow.
-    bool isWrittenId = false;
+    uint32_t patchId = 0;
     for (uint32_t entry = 0; entry < place_.entryCount; ++entry) {
         const SBoundPlane& plane = entries_[entry];
         const uint32_t offset = GetStateOffset(entry);
         Emit(&tail[place_.offset + entry * sizeof offset], offset);
         if (!plane.allocation)
             continue;
-        isWrittenId |= plane.isWritten;
-        WritePlaneIntoTail(commands, plane, offset, isWrittenId);
+        patchId |= plane.isWritten * SPatchIds::kWritten;
+        WritePlaneIntoTail(commands, plane, offset, patchId);
     }
 }
 

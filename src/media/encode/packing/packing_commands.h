@@ -54,7 +54,9 @@ public:
 private:
     static constexpr uint32_t kLargestInsertion = 16380;
 
-    bool IsGlobal(uint32_t patchId) const { return GetDialect().isVorn6 || patchId & 1; }
+    bool IsGlobal(uint32_t patchId) const {
+        return GetDialect().isVorn6 || patchId & SPatchIds::kGlobalTable;
+    }
 
     std::span<const uint8_t> headers_;
 };

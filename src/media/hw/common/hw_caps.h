@@ -12,9 +12,13 @@ namespace Media {
 
 inline constexpr uint32_t kGeneration4 = 3;
 
-// What generation 7.5 wants as the driver id of a patch entry, by engine and command. Bit 0 says
-// that the address goes through the global table. All 0 on other generations.
+// What generation 7.5 wants as the driver id of a patch entry, by engine and command. All 0 on other
+// generations.
 struct SPatchIds {
+    // The address goes through the global table.
+    static constexpr uint32_t kGlobalTable = 1 << 0;
+    static constexpr uint32_t kWritten = 1 << 2;
+
     struct {
         uint32_t plain = 0;
         uint32_t batchStart = 0;

@@ -9,13 +9,6 @@ namespace Media {
 
 using namespace V6HDL;
 
-namespace {
-
-constexpr uint32_t kWrittenPatch = 1 << 2;
-constexpr uint32_t kGlobalTablePatch = 1 << 0;
-
-} // namespace
-
 SVideoDialect::SVideoDialect(const CMediaDevice& device, const MediaHwCaps& caps)
     : isVorn6(caps.IsVorn6()), usesPatches(caps.IsVorn7_5()),
       usesWideForms(usesPatches && !device.IsSet(EAdapterFlag::NarrowVideoAddresses)),
@@ -107,7 +100,7 @@ bool CVideoCommands::WriteAddressed(std::span<const uint32_t> words, const SAddr
             const uint32_t place = GetOffset() + 4 * word;
             const bool isMarked = address.isWritten && dialect_.marksWrittenPatches;
             const uint32_t id =
-                (GetPatchId(layout.use) & ~kWrittenPatch) | isMarked * kWrittenPatch;
+                (GetPatchId(layout.use) & ~SPatchIds::kWritten) | isMarked * SPatchIds::kWritten;
             const uint32_t keptBits = words[word] & ~(~0u << layout.keptBits);
             AddPatchLocation(address.allocation, keptBits | address.offset, place, id);
             if (layout.IsBounded(i))

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commands/vorn5_media.h"
+#include "media/hw/common/hw_caps.h"
 #include "media/hw/common/pipeline_commands.h"
 #include "media/hw/interface/hw_interface.h"
 #include "services/adapter_flag.h"
@@ -221,7 +222,7 @@ void MediaHwInterface::AddPipeControl(CCommandBuffer& commands, const MediaOsRes
     flush.Set(flush.kPostSync, postSync);
     flush.Set(flush.kLow, value);
     if (UsesPatchEntries()) {
-        flush.Set(flush.kVorn7GlobalAddress, patchKinds_.flush & 1);
+        flush.Set(flush.kVorn7GlobalAddress, patchKinds_.flush & SPatchIds::kGlobalTable);
         Patch(commands, flush.kAddress.word, index, offset, patchKinds_.flush);
     } else {
         flush.words[flush.kAddress.word] = index << (GetGeneration() == kGeneration7 ? 2 : 3);
@@ -235,7 +236,7 @@ void MediaHwInterface::AddBatchBufferStart(
     if (!UsesPatchEntries())
         return WriteJump(commands, batch.GetResource());
     JumpToMediaBatch jump;
-    jump.Set(jump.kProcessAddress, !(patchKinds_.jump & 1));
+    jump.Set(jump.kProcessAddress, !(patchKinds_.jump & SPatchIds::kGlobalTable));
     Patch(commands, jump.kAddress.word, commands.AddResource(batch.GetResource(), false), 0,
         patchKinds_.jump);
     commands.Write(jump);
