@@ -24,8 +24,7 @@ void StageTableOfStates(
         commands.Write(firstState + entry * record.kOffsetUnit);
 }
 
-void StagePlane(
-    CCommandBuffer& commands, const SBoundPlane& plane, uint32_t place, uint32_t stateBytes) {
+void StagePlane(CCommandBuffer& commands, const SBoundPlane& plane, uint32_t place) {
     StagedMediaSurface record;
     record.Set(record.kOffsetInUnits, place / StagedTable::kOffsetUnit);
     record.Set(record.kAllocation, commands.AddAllocation(plane.allocation, plane.isWritten));
@@ -33,8 +32,7 @@ void StagePlane(
     record.Set(record.kWritten, plane.isWritten);
     record.Set(record.kPlane, EPlane{uint32_t(plane.kind)});
     record.Set(record.kMediaForm, plane.isMediaForm);
-    commands.Write(record);
-    commands.WriteBytes(&plane.state, stateBytes);
+    commands.Write(record, plane.state);
 }
 
 void StagePlaneOfVorn5(CCommandBuffer& commands, const SBoundPlane& plane) {

@@ -25,8 +25,8 @@ struct SBoundPlane {
 // A table whose entries have states that stand in a row.
 void StageTableOfStates(
     CCommandBuffer& commands, uint32_t table, uint32_t entryCount, uint32_t firstState);
-void StagePlane(CCommandBuffer& commands, const SBoundPlane& plane, uint32_t place,
-    uint32_t stateBytes = sizeof(SurfaceState));
+// The two words that generation 6 has no use for run as idle commands.
+void StagePlane(CCommandBuffer& commands, const SBoundPlane& plane, uint32_t place);
 
 // Before generation 6, where the state itself names its allocation.
 void StagePlaneOfVorn5(CCommandBuffer& commands, const SBoundPlane& plane);

@@ -38,7 +38,6 @@ SPatchIds MakePatchIds() {
 }
 
 void DescribeKernelGeneration(MediaHwCaps& caps) {
-    caps.surfaceStateSize = 24;
     caps.mediaObjectHeaderSize = caps.interfaceDescriptorSize = 16;
     caps.registersPerUrbUnit = 1;
     caps.blockHeight = 8;
@@ -56,7 +55,6 @@ void DescribeKernelGeneration(MediaHwCaps& caps) {
 }
 
 void DescribeEngineGeneration(MediaHwCaps& caps, const SAdapterInfo& adapter) {
-    caps.surfaceStateSize = caps.IsVorn6() ? 24 : 32;
     caps.mediaObjectHeaderSize = 24;
     caps.interfaceDescriptorSize = 32;
     caps.registersPerUrbUnit = 2;

@@ -49,7 +49,6 @@ struct MediaHwCaps {
     // 0 for one that has no media kernels.
     uint32_t generation = 0;
     EKernelTableIndex kernelTable = EKernelTableIndex::Vorn4;
-    uint32_t surfaceStateSize = 0;
     uint32_t mediaObjectHeaderSize = 0;
     uint32_t interfaceDescriptorSize = 0;
     uint32_t maxThreadsMinusOne = 0;

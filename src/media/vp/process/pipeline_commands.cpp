@@ -116,11 +116,11 @@ void WriteStall(CCommandBuffer& commands, bool invalidatesCaches) {
     commands.Write(AddressRecord::For<FlushAndWrite>(), flush);
 }
 
-void StageSurfaces(CCommandBuffer& commands, const VpBindingBlock& surfaces, uint32_t stateSize) {
+void StageSurfaces(CCommandBuffer& commands, const VpBindingBlock& surfaces) {
     StageTableOfStates(commands, 0, surfaces.kEntryCount, kFirstStateUnit * kUnit);
     for (uint32_t entry = 0; entry < surfaces.kEntryCount; ++entry) {
         if (const SBoundPlane* plane = surfaces.Find(entry))
-            StagePlane(commands, *plane, (kFirstStateUnit + entry) * kUnit, stateSize);
+            StagePlane(commands, *plane, (kFirstStateUnit + entry) * kUnit);
     }
 }
 
@@ -137,7 +137,7 @@ void WriteSetupOfVorn6(
         WriteHeapBases(commands, heaps);
     SelectPipeline(commands, setup);
     WriteStall(commands, true);
-    StageSurfaces(commands, setup.surfaces, caps.surfaceStateSize);
+    StageSurfaces(commands, setup.surfaces);
 
     ConfigureMediaFrontEnd frontEnd;
     frontEnd.Set(frontEnd.kLastThread, setup.lastThread);
