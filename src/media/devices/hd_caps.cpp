@@ -25,9 +25,6 @@ constexpr D3DDDI_DXVAHD_VPCAPS kProcessors[] = {{kVideoProcessorGuid, 1, 1, kDei
 
 constexpr D3DDDIFORMAT kInputFormats[] = {D3DDDIFMT_X8R8G8B8, D3DDDIFMT_A8R8G8B8, FourCc("YUY2"),
     FourCc("AYUV"), FourCc("NV12"), FourCc("AI44"), FourCc("IA44"), D3DDDIFMT_P8};
-// By EHdFilter.
-constexpr D3DDDI_DXVAHD_FILTER_RANGE_DATA kFilterRanges[] = {{-100, 100, 0, 0.1f},
-    {0, 10, 1, 0.01f}, {-180, 180, 0, 0.1f}, {0, 10, 1, 0.01f}, {0, 1, 0, 1}, {0, 64, 0, 1}};
 
 } // namespace
 
@@ -44,7 +41,7 @@ std::optional<HRESULT> GetHighDefinitionCaps(
         UINT deviceType = 0;
         ReadRecord(output, deviceType);
         return Answer(output, D3DDDI_DXVAHD_VPDEVCAPS{deviceType, hasXvycc ? kXvyccCap : 0,
-                                  kLumaKeyCap, (1 << std::size(kFilterRanges)) - 1, 0,
+                                  kLumaKeyCap, (1 << std::size(kHdFilterRanges)) - 1, 0,
                                   D3DDDIPOOL_VIDEOMEMORY, formatCount, std::size(kInputFormats),
                                   processorCount, kHdInputStreamCount, kHdStreamStateCount});
     }
@@ -58,8 +55,9 @@ std::optional<HRESULT> GetHighDefinitionCaps(
         return Answer(output, kHdCustomRates);
     case D3DDDICAPS_DXVAHD_GETVPFILTERRANGE: {
         const auto* filter = static_cast<const UINT*>(request.pInfo);
-        return filter && *filter < std::size(kFilterRanges) ? Answer(output, kFilterRanges[*filter])
-                                                            : E_INVALIDARG;
+        return filter && *filter < std::size(kHdFilterRanges)
+                   ? Answer(output, kHdFilterRanges[*filter])
+                   : E_INVALIDARG;
     }
     default:
         return std::nullopt;

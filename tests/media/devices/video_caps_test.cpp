@@ -135,7 +135,7 @@ TEST_P(VideoCaps, OfferMoreToDxvaHdWhereTheAdapterHasIt) {
     for (const UINT filter : {6, 2})
         EXPECT_EQ(Ask(D3DDDICAPS_DXVAHD_GETVPFILTERRANGE, range, &filter),
             filter < 6 ? S_OK : E_INVALIDARG);
-    EXPECT_THAT(range, FieldsAre(-180, 180, 0, 0.1f));
+    EXPECT_THAT(range, FieldsAre(-1800, 1800, 0, 0.1f));
 }
 
 } // namespace

@@ -291,7 +291,7 @@ TEST_P(VideoProcessors, HdStreamsHaveAlphaKeysAndFiltersOfTheirOwn) {
         ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, renderer), S_OK);
         scene.subStreams = {{Surface(D3DDDIFMT_A8R8G8B8)}, {Surface(FourCc("YUY2"))}};
         SetStreamState(
-            0, DXVAHD_STREAM_STATE_FILTER_SATURATION, DXVAHD_STREAM_STATE_FILTER_DATA{TRUE, 0});
+            0, DXVAHD_STREAM_STATE_FILTER_SATURATION, DXVAHD_STREAM_STATE_FILTER_DATA{TRUE, 50});
         SetStreamState(0, DXVAHD_STREAM_STATE_FILTER_NOISE_REDUCTION,
             DXVAHD_STREAM_STATE_FILTER_DATA{TRUE, 1});
         SetStreamState(1, DXVAHD_STREAM_STATE_ALPHA, DXVAHD_STREAM_STATE_ALPHA_DATA{TRUE, 0.25f});
@@ -300,7 +300,7 @@ TEST_P(VideoProcessors, HdStreamsHaveAlphaKeysAndFiltersOfTheirOwn) {
         ASSERT_EQ(Blt(), S_OK);
         EXPECT_GT(kernel.mediaBatches.size(), 1u);
         const MediaCompositorConstants constants = Constants();
-        EXPECT_EQ(constants.coefficients[2], 0);
+        EXPECT_EQ(constants.coefficients[2], 102); // half of that from Cr to red
         EXPECT_EQ(constants.alphas[0], 64);
         EXPECT_EQ(constants.lumaKeyLow, 25);
         EXPECT_EQ(constants.lumaKeyHigh, 127);

@@ -98,9 +98,8 @@ std::optional<MediaProcAmpParams> SHdStream::GetProcAmp(const MediaSettings& set
     const auto isOn = [&](EHdFilter filter) { return state->GetFilter(filter).Enable; };
     if (std::ranges::none_of(std::array{Brightness, Contrast, Hue, Saturation}, isOn))
         return std::nullopt;
-    return MediaProcAmpParams{float(state->GetLevel(Brightness)),
-        float(state->GetLevel(Contrast, 1)), float(state->GetLevel(Hue)),
-        float(state->GetLevel(Saturation, 1))};
+    return MediaProcAmpParams{state->GetValue(Brightness), state->GetValue(Contrast),
+        state->GetValue(Hue), state->GetValue(Saturation)};
 }
 
 HRESULT CHdBlt::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLTHD& arguments,

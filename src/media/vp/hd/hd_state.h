@@ -19,6 +19,11 @@ enum class EHdOutputRate : uint32_t { Normal, Half, Custom };
 // In the order of their states.
 enum class EHdFilter { Brightness, Contrast, Hue, Saturation, Noise, Edges, Anamorphic, Count };
 
+// By EHdFilter. A filter is set in steps of the multiplier.
+inline constexpr D3DDDI_DXVAHD_FILTER_RANGE_DATA kHdFilterRanges[] = {{-1000, 1000, 0, 0.1f},
+    {0, 1000, 100, 0.01f}, {-1800, 1800, 0, 0.1f}, {0, 1000, 100, 0.01f}, {0, 1, 0, 1},
+    {0, 64, 0, 1}};
+
 bool IsHdProcessorGuid(const GUID& guid);
 
 // Each `Set` stores nothing of data that is too short. A rate or GUID that is unknown is stored,
@@ -35,8 +40,13 @@ struct SHdStreamState {
     const DXVAHD_STREAM_STATE_FILTER_DATA& GetFilter(EHdFilter filter) const {
         return filters[size_t(filter)];
     }
-    int32_t GetLevel(EHdFilter filter, int32_t whenOff = 0) const {
-        return GetFilter(filter).Enable ? GetFilter(filter).Level : whenOff;
+    // Of a filter that has a range; the default of one that is off.
+    int32_t GetLevel(EHdFilter filter) const {
+        return GetFilter(filter).Enable ? GetFilter(filter).Level
+                                        : kHdFilterRanges[size_t(filter)].Default;
+    }
+    float GetValue(EHdFilter filter) const {
+        return GetLevel(filter) * kHdFilterRanges[size_t(filter)].Multiplier;
     }
 
     EHdFrameFormat frameFormat{};
