@@ -45,9 +45,6 @@ bool IsRestricted(const SAdapterInfo& adapter) {
 struct SFormatList {
     std::array<D3DDDIFORMAT, 6> formats;
     uint32_t count;
-    // Those beyond the count are told to who has room for them.
-    uint32_t listed = count;
-    uint32_t least = count;
 };
 
 SFormatList GetTargetFormats(const SAdapterInfo& adapter, const GUID& guid) {
@@ -61,9 +58,7 @@ SFormatList GetTargetFormats(const SAdapterInfo& adapter, const GUID& guid) {
     }
     if (guid == kSubDeviceHubGuid)
         return {{FourCc("YUY2")}, 1};
-    const SDecodeMode& mode = *FindDecodeMode(guid);
-    return {{CodecHal_GetDecodeRtFormat(mode.standard, adapter), FourCc("YV12")}, mode.formatCount,
-        mode.listedFormatCount, 1};
+    return {{CodecHal_GetDecodeRtFormat(FindDecodeMode(guid)->standard, adapter)}, 1};
 }
 
 SBufferList GetBuffers(const SAdapterInfo& adapter, const DXVADDI_DECODEINPUT& input) {
@@ -187,7 +182,7 @@ std::optional<HRESULT> GetDecodeCaps(
         const SFormatList list = GetTargetFormats(adapter, *guid);
         return request.Type == D3DDDICAPS_GETDECODERTFORMATCOUNT
                    ? Answer(output, list.count)
-                   : AnswerList(output, list.formats.data(), list.listed, list.least);
+                   : AnswerList(output, list.formats.data(), list.count, list.count);
     }
     case D3DDDICAPS_GETDECODECOMPRESSEDBUFFERINFOCOUNT:
     case D3DDDICAPS_GETDECODECOMPRESSEDBUFFERINFO:

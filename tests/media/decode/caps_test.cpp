@@ -104,8 +104,10 @@ TEST_P(DecodeCaps, TellsFormatsAndBuffers) {
     const auto formats = [&](const GUID& guid) {
         return List<D3DDDIFORMAT>(D3DDDICAPS_GETDECODERTFORMATCOUNT, &guid);
     };
-    EXPECT_THAT(formats(DXVA2_ModeVC1_D), ElementsAre(FourCc("NV12")));
-    EXPECT_THAT(formats(DXVA2_ModeVC1_C), ElementsAre(FourCc("NV12"), FourCc("YV12")));
+    for (const GUID& guid : {DXVA2_ModeMPEG2_VLD, DXVA2_ModeVC1_C, DXVA2_ModeH264_E, kJpegGuid}) {
+        for (const D3DDDIFORMAT format : formats(guid))
+            NewSurface(64, 64, format); // throws when it can't be made
+    }
     EXPECT_EQ(formats(kJpegGuid).size(), GetParam() == sim::kGeneration6 ? 2u : 6u);
     UINT count;
     EXPECT_EQ(adapter->GetCaps(D3DDDICAPS_GETDECODERTFORMATCOUNT, &count, 4, &DXVA_NoEncrypt),

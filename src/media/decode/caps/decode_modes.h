@@ -78,9 +78,6 @@ struct SDecodeMode : SCodec {
     const GUID& guid;
     std::optional<EAdapterFlag> feature;
     uint32_t buffers;
-    // Formats of targets: the adapter's own, then YV12. It may be listed without being counted.
-    uint32_t formatCount = 1;
-    uint32_t listedFormatCount = formatCount;
 };
 
 // Null for a GUID that is none of MPEG-2, VC-1 and AVC.
