@@ -104,7 +104,8 @@ TEST_P(DecodeCaps, TellsFormatsAndBuffers) {
     const auto formats = [&](const GUID& guid) {
         return List<D3DDDIFORMAT>(D3DDDICAPS_GETDECODERTFORMATCOUNT, &guid);
     };
-    for (const GUID& guid : {DXVA2_ModeMPEG2_VLD, DXVA2_ModeVC1_C, DXVA2_ModeH264_E, kJpegGuid}) {
+    for (const GUID& guid : {DXVA2_ModeMPEG2_VLD, DXVA2_ModeVC1_C, DXVA2_ModeH264_E, kJpegGuid,
+             kSubDeviceHubGuid}) {
         for (const D3DDDIFORMAT format : formats(guid))
             NewSurface(64, 64, format); // throws when it can't be made
     }

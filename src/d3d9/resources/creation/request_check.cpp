@@ -22,10 +22,11 @@ bool IsDecoderBufferFormat(uint32_t format) {
            (format >= 160 && format <= 163) || (format >= 170 && format <= 172);
 }
 
+// Clients of the media sub-devices begin with a decoder for YUY2.
 bool IsDecoderTargetFormat(D3DDDIFORMAT format) {
-    return IsAnyOf(
-        format, {FourCc("NV12"), FourCc("IMC3"), FourCc("IMC4"), D3DDDIFMT_P8, FourCc("422H"),
-                    FourCc("422V"), FourCc("411P"), FourCc("444P"), FourCc("400P")});
+    return IsAnyOf(format,
+        {FourCc("NV12"), FourCc("IMC3"), FourCc("IMC4"), D3DDDIFMT_P8, FourCc("422H"),
+            FourCc("422V"), FourCc("411P"), FourCc("444P"), FourCc("400P"), FourCc("YUY2")});
 }
 
 bool AllowsBuffer(
