@@ -161,10 +161,10 @@ uint32_t CHullShader::ProvideControlPointPhase() {
 uint32_t CHullShader::UnrollInstances() {
     const SHullShaderInfo& info = GetInfo();
     for (const CPhases* phases : {&info.forkPhases, &info.joinPhases}) {
-        const bool areTooMany = NumberInstances(*phases) > (info.isSingleInstance ? 1 : kMostThreads);
+        const bool areTooMany = info.isSingleInstance || NumberInstances(*phases) > kMostThreads;
         for (CPatchConstantShader* phase : *phases) {
             const bool isWanted = phase->GetInfo().wantsUnrolling ||
-                                  ((info.isSingleInstance || areTooMany) && phase->GetInfo().instanceCount != 1);
+                                  (areTooMany && phase->GetInfo().instanceCount != 1);
             if (const uint32_t result =
                     isWanted && phase->CanBeUnrolled() ? phase->Unroll() : kSuccess;
                 !Succeeded(result))

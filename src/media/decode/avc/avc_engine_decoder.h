@@ -20,7 +20,8 @@ private:
     HRESULT Initialize() override;
     bool ParsePictureParameters(const CRecordBuffer& buffer) override {
         const auto* parameters = buffer.GetRecord<DXVA_PicParams_H264_Common>();
-        return parameters && parser_.Parse(*parameters, GetTargetFor(parameters->wFrameHeightInMbsMinus1 + 1));
+        return parameters &&
+               parser_.Parse(*parameters, GetTargetFor(parameters->wFrameHeightInMbsMinus1 + 1));
     }
     bool ParseMatrices(const CRecordBuffer& buffer) override {
         return scalingLists_.Load(buffer.GetRecord<DXVA_Qmatrix_H264>());

@@ -28,10 +28,12 @@ HRESULT CodecAvcDecoder::Initialize() {
 bool CodecAvcDecoder::ParsePictureParameters(const CRecordBuffer& buffer) {
     if (setup_.type != ECodecType::AvcMultiviewVld) {
         const auto* parameters = buffer.GetRecord<DXVA_PicParams_H264_Common>();
-        return parameters && parser_.Parse(*parameters, GetTargetFor(parameters->wFrameHeightInMbsMinus1 + 1));
+        return parameters &&
+               parser_.Parse(*parameters, GetTargetFor(parameters->wFrameHeightInMbsMinus1 + 1));
     }
     const auto* parameters = buffer.GetRecord<DXVA_PicParams_H264_MVC>();
-    if (!parameters || !parser_.Parse(*parameters, GetTargetFor(parameters->wFrameHeightInMbsMinus1 + 1)))
+    if (!parameters ||
+        !parser_.Parse(*parameters, GetTargetFor(parameters->wFrameHeightInMbsMinus1 + 1)))
         return false;
     views_.Parse(*parameters);
     return true;

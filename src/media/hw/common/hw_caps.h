@@ -12,8 +12,8 @@ namespace Media {
 
 inline constexpr uint32_t kGeneration4 = 3;
 
-// What generation 7.5 wants as the driver id of a patch entry, by engine and command. All 0 on other
-// generations.
+// What generation 7.5 wants as the driver id of a patch entry, by engine and command. All 0 on
+// other generations.
 struct SPatchIds {
     // The address goes through the global table.
     static constexpr uint32_t kGlobalTable = 1 << 0;

@@ -10,12 +10,10 @@ namespace {
 using namespace Dovr3D;
 using enum EKernelLibraryMode;
 
-constexpr VpRenderTable kVorn5 = {
-    kGeneration5, "fenra500m.bin", SeveralProcAmps, 4, 8, 50};
+constexpr VpRenderTable kVorn5 = {kGeneration5, "fenra500m.bin", SeveralProcAmps, 4, 8, 50};
 constexpr VpRenderTable kVorn5_75Older = {
     kGeneration5_75, "fenra575m.bin", SeveralProcAmps, 1, 3, 72};
-constexpr VpRenderTable kVorn5_75 = {
-    kGeneration5_75, "fenra575m.bin", OneProcAmp, 1, 3, 48};
+constexpr VpRenderTable kVorn5_75 = {kGeneration5_75, "fenra575m.bin", OneProcAmp, 1, 3, 48};
 constexpr VpRenderTable kVorn6 = {kGeneration6, "fenra600m.bin", OneProcAmp, 512, 2, 60};
 constexpr VpRenderTable kVorn7 = {kGeneration7, "fenra700m.bin", OneProcAmp, 512, 2, 128};
 
