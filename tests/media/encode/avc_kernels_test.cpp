@@ -115,10 +115,10 @@ TEST_P(AvcKernels, GetTheConstantsOfThePicture) {
                              0x00AFAF00, 0x30040203, 0x00FFFEFD, 0x04030201, 0x62, 0x05000000,
                              0x00A03000, 0x28300000, 0xFF1D1D1E, 2048, 0xFFFF0000, 0x1A, 0x3909,
                              0x28301000, 0x41240000, 0, 0, 0, 0, 0, 0}));
-        EXPECT_THAT(ofB,
-            ElementsAreArray<uint32_t>({0xB, 0x00203908, 0x3910, 0x00AFAF00, 0x50040203, 0x00FFFEFD,
-                0x04030201, 2, 0x05000000, 0x00A07700, 0x20200000, 0xFF1D1D1E, 0x00550800,
-                0xFFFF0000, 0x1A, 0x3909, 0x20200800, 0x41240000, 0, 0, 0, 0, 0, 0}));
+        EXPECT_THAT(ofB, ElementsAreArray<uint32_t>({0xB, IsVorn6() ? 0x00201C08u : 0x00202908u,
+                             0x3910, 0x00AFAF00, 0x50040203, 0x00FFFEFD, 0x04030201, 2, 0x05000000,
+                             0x00A07700, 0x20200000, 0xFF1D1D1E, 0x00550800, 0xFFFF0000, 0x1A,
+                             0x3909, 0x20200800, 0x41240000, 0, 0, 0, 0, 0, 0}));
         EXPECT_THAT(motion,
             ElementsAre(0, 0x00200010, 0x3939, 0xAF00, 0x00010000, 0x77A01000, 0x28301E00, 16));
         return;
@@ -205,7 +205,7 @@ TEST_P(AvcKernels, OfTheGenericBinaryHaveLongerPaths) {
     Search(between);
     const SWords w = Run(2).Constants();
     EXPECT_THAT((SWords{w[0], w[1], w[2], w[7], w[15], Run(26).Constants()[1]}),
-        ElementsAre(9, 0x20203908, 0x3F10, 2, 0x3F3F, 0x20200010));
+        ElementsAre(9, IsVorn6() ? 0x20201C08u : 0x20202908u, 0x3F10, 2, 0x3F3F, 0x20200010));
 }
 
 TEST_P(AvcKernels, OfTheVariantComeFromABinaryOfTheirOwn) {

@@ -133,7 +133,7 @@ TEST_P(KernelParts, HaveOtherSkipCostsWhereEachAvcMacroblockHasItsQp) {
         EXPECT_EQ(constants.words[9], 0x00A83000u);
     }
     if (GetParam() != sim::kGeneration6) {
-        EXPECT_EQ(CodecHal_AvcFillBrcConstantData(described)[576 + 25], 58);
+        EXPECT_EQ(CodecHal_AvcFillBrcConstantData(described)[576 + 25], 93);
     }
 }
 

@@ -19,22 +19,21 @@ constexpr SSearchTable MakeIntraSearchTable() {
 }
 
 // clang-format off
-// Three of P pictures, then three of B pictures.
-constexpr SSkipCosts kVorn6SkipCosts[] = {
-    {0, 1, 2, 3, 4, 5, 6, 7, 12, 13, 13, 14, 15, 15, 20, 21, 21, 23, 28, 28, 29, 30, 30, 31, 36, 36},
-    {0, 2, 4, 6, 9, 11, 13, 15, 25, 26, 27, 29, 30, 31, 40, 42, 43, 46, 56, 57, 59, 60, 61, 62, 72, 72},
-    {0, 1, 3, 5, 7, 12, 13, 14, 15, 20, 20, 21, 22, 23, 28, 28, 29, 29, 30, 30, 31, 31, 36, 36, 36, 37},
-    {0, 3, 7, 10, 14, 25, 27, 29, 31, 40, 41, 42, 44, 46, 56, 57, 58, 59, 60, 61, 62, 63, 72, 73, 73, 74},
-    {0, 7, 14, 27, 31, 41, 43, 45, 47, 56, 57, 58, 59, 60, 62, 73, 74, 76, 78, 88, 89, 90, 91, 92, 93, 94},
-    {0, 10, 27, 40, 43, 46, 56, 58, 59, 60, 62, 63, 73, 74, 75, 77, 79, 89, 91, 92, 94, 95, 104, 105, 106, 107},
+// Of P and of B pictures, for each kind.
+constexpr SSkipCosts kVorn6SkipCosts[][2] = {
+    {{0, 1, 2, 3, 4, 5, 6, 7, 12, 13, 13, 14, 15, 15, 20, 21, 21, 23, 28, 28, 29, 30, 30, 31, 36, 36},
+     {0, 1, 3, 5, 7, 12, 13, 14, 15, 20, 20, 21, 22, 23, 28, 28, 29, 29, 30, 30, 31, 31, 36, 36, 36, 37}},
+    {{0, 2, 4, 6, 9, 11, 13, 15, 25, 26, 27, 29, 30, 31, 40, 42, 43, 46, 56, 57, 59, 60, 61, 62, 72, 72},
+     {0, 3, 7, 10, 14, 25, 27, 29, 31, 40, 41, 42, 44, 46, 56, 57, 58, 59, 60, 61, 62, 63, 72, 73, 73, 74}},
+    {{0, 7, 14, 27, 31, 41, 43, 45, 47, 56, 57, 58, 59, 60, 62, 73, 74, 76, 78, 88, 89, 90, 91, 92, 93, 94},
+     {0, 10, 27, 40, 43, 46, 56, 58, 59, 60, 62, 63, 73, 74, 75, 77, 79, 89, 91, 92, 94, 95, 104, 105, 106, 107}},
 };
-constexpr SSkipCosts kVorn7SkipCosts[] = {
-    {0, 1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 24, 26, 27, 30, 40, 41, 43, 44, 45, 46, 56, 56},
-    kVorn6SkipCosts[1],
-    {0, 1, 3, 5, 7, 9, 10, 12, 14, 24, 25, 26, 28, 30, 40, 41, 42, 43, 44, 45, 46, 47, 56, 57, 57, 58},
-    kVorn6SkipCosts[3],
-    {0, 6, 12, 25, 30, 40, 42, 43, 46, 47, 56, 57, 58, 59, 60, 63, 72, 74, 76, 78, 88, 89, 90, 91, 92, 93},
-    {0, 9, 27, 31, 43, 46, 56, 57, 59, 60, 62, 63, 73, 75, 76, 78, 79, 88, 89, 90, 91, 91, 92, 93, 94, 94},
+constexpr SSkipCosts kVorn7SkipCosts[][2] = {
+    {{0, 1, 2, 3, 4, 5, 6, 7, 9, 10, 11, 12, 13, 14, 24, 26, 27, 30, 40, 41, 43, 44, 45, 46, 56, 56},
+     {0, 1, 3, 5, 7, 9, 10, 12, 14, 24, 25, 26, 28, 30, 40, 41, 42, 43, 44, 45, 46, 47, 56, 57, 57, 58}},
+    {kVorn6SkipCosts[1][0], kVorn6SkipCosts[1][1]},
+    {{0, 6, 12, 25, 30, 40, 42, 43, 46, 47, 56, 57, 58, 59, 60, 63, 72, 74, 76, 78, 88, 89, 90, 91, 92, 93},
+     {0, 9, 27, 31, 43, 46, 56, 57, 59, 60, 62, 63, 73, 75, 76, 78, 79, 88, 89, 90, 91, 91, 92, 93, 94, 94}},
 };
 // clang-format on
 
@@ -50,8 +49,7 @@ void LoadCostTables(const CHeapAccess& heap) {
 }
 
 const SSkipCosts& GetSkipCosts(bool isVorn6, EPictureType type, ESkipCosts kind) {
-    const uint32_t first = type == EPictureType::B ? 3 : 0;
-    return (isVorn6 ? kVorn6SkipCosts : kVorn7SkipCosts)[first + uint32_t(kind)];
+    return (isVorn6 ? kVorn6SkipCosts : kVorn7SkipCosts)[uint32_t(kind)][type == EPictureType::B];
 }
 
 // The weights of the lowest QPs and of the highest are known exactly.
@@ -63,8 +61,7 @@ uint32_t GetLambda(EPictureType type, uint32_t qp) {
     if (qp < lowest.size())
         return lowest[qp];
 
-    const SSkipCosts& costs =
-        GetSkipCosts(false, type, isB ? ESkipCosts::OfPicture : ESkipCosts::OfMacroblocks);
+    const SSkipCosts& costs = GetSkipCosts(false, type, ESkipCosts::OfMacroblocks);
     // Costs are four bits, and how far they are shifted.
     const auto expand = [&](uint32_t half) { return (costs[half] & 0xF) << (costs[half] >> 4); };
     const uint32_t highest = isB ? 936 : 840;
