@@ -54,16 +54,16 @@ TEST_P(Mpeg2Kernels, GetTheConstantsOfThePicture) {
     if (!IsVorn7_5()) {
         EXPECT_THAT(
             ofP.Constants(), ElementsAreArray<uint32_t>({0x473, 0x1E200004, 0x1009, 0x00AF0000,
-                                 IsVorn6() ? 0xC1040200 : 0x41040200, 0, 0, 0x50066, 0, 0x7EA01000,
+                                 IsVorn6() ? 0xA1040200 : 0x21040200, 0, 0, 0x50066, 0, 0x7EA01000,
                                  0x28300000, 31 << 24 | 112, 0, 0xFFFF0000, 0x00200020, 0}));
         EXPECT_THAT(ofB.Constants(),
             ElementsAreArray<uint32_t>(
-                {0x473, 0x0E200001, 0x1005, 0x00AF0000, 0x61040200, 0, 0, 0x50066, 0, 0x7EA01700,
+                {0x473, 0x0E200001, 0x1005, 0x00AF0000, 0x41040200, 0, 0, 0x50066, 0, 0x7EA01700,
                     0x20200000, 1 << 24 | 2, 21 << 16, 0xFFFF0000, 0x00200020, 0x00200020}));
         return;
     }
     EXPECT_THAT(ofP.Constants(0, 17),
-        ElementsAreArray<uint32_t>({0x21, 0x00200020, 0x1009, 0xFE0C0000, 0x41040200, 0x34262410,
+        ElementsAreArray<uint32_t>({0x21, 0x00200020, 0x1009, 0xFE0C0000, 0x21040200, 0x34262410,
             0x46454436, 0xFF050066, 0x41, 0x7EA41000, 0x28300000, 0x5A325370, 0, 0xFFFF0000,
             0x00200020, 0, 0x1F11F10F}));
     EXPECT_THAT(ofB.Constants(5, 5), ElementsAre(0x44363410, 0x56555446, _, _, 0x7EA01700));

@@ -23,7 +23,7 @@ struct SharedConstants : SMpeg2SearchConstants {
     static constexpr Field<> kRowsMinusOne = ByteAt(17);
     static constexpr Field<> kColumns = ByteAt(18);
     static constexpr Flag kIsField{4, 28};
-    static constexpr Field<EPictureType> kType{4, 30, 29};
+    static constexpr Field<> kType{4, 30, 29};
     static constexpr Field<> kCostScale{7, 18, 16};
     static constexpr Word<> kSearchModes{9};
     static constexpr Word<> kWindow{10};
@@ -45,7 +45,7 @@ struct SharedConstants : SMpeg2SearchConstants {
         Set(kRowsMinusOne, common.GetRows() - 1);
         Set(kColumns, common.size.widthInMbs);
         Set(kIsField, common.IsField());
-        Set(kType, common.type);
+        Set(kType, uint32_t(common.type) - 1);
         Set(kCostScale, 5);
         Set(kQuantiserScale,
             GetQuantiserScale(picture.parameters.quantiserScaleType, GetQuantiserCode(picture)));
