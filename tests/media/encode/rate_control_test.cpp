@@ -81,7 +81,8 @@ TEST_P(RateControl, HandsItsCopyOfTheHeapToTheMacroblockKernel) {
     EXPECT_EQ(update.Address(6), Run(25).Address(IsVorn7_5() ? 6 : 9));
     const std::span<const uint8_t> tables = update.surfaces.at(7).memory;
     EXPECT_THAT(tables.subspan(0x1C5, 4), ElementsAre(2, 3, 3, 4));
-    EXPECT_THAT(tables.subspan(576 + 24, 3), ElementsAre(56, 56, 0));
+    const uint8_t cost = IsVorn7_5() ? 72 : 56;
+    EXPECT_THAT(tables.subspan(576 + 24, 3), ElementsAre(cost, cost, 0));
 }
 
 TEST_P(RateControl, MeasuresAnIPictureOnItsCopyEvenWithoutTheSearch) {

@@ -30,6 +30,7 @@ SAvcKernelPicture::SAvcKernelPicture(const CKernelStage& stage, const SAvcEncode
     hasGenericKernels = stage.GetDevice().IsSet(EAdapterFlag::GenericAvcEncodeKernels);
     usesMultiPrediction = settings.usesMultiPrediction;
     cachesPictures = settings.cachesPictures;
+    choosesMacroblockQp = caps.IsVorn7_5();
 }
 
 SSearchedReference SAvcKernelPicture::GetReference(uint32_t list, uint32_t position) const {

@@ -54,9 +54,9 @@ struct SAvcKernelPicture {
     bool hasGenericKernels;
     bool usesMultiPrediction;
     bool cachesPictures;
-    // The macroblock kernels of generations 6 and 7 can choose each macroblock's QP. No parameter
-    // asks for that yet.
-    bool choosesMacroblockQp = false;
+    // Each macroblock's QP, as the kernels of generation 7.5 always do. Those of 6 and 7 could, but
+    // no parameter asks for that yet.
+    bool choosesMacroblockQp;
 };
 
 } // namespace Media
