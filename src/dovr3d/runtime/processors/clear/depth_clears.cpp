@@ -100,6 +100,7 @@ uint32_t CVorn6ClearProcessor::DrawDepthClear(CSurface1DState& view,
     state_.SetStencilTestEnable(clear.clearsStencil);
     state_.SetStencilWriteEnable(clear.clearsStencil);
     state_.SetStencilReference(clear.stencil);
+    state_.SetBackStencilReference(clear.stencil);
     // It is never run, but without it nothing might be rasterized.
     uint32_t result = shaders_.Bind(EClearPixelShader::Color);
     const auto draw = [&](const SClearRectangle& part) {
