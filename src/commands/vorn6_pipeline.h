@@ -48,8 +48,8 @@ struct ConfigurePixelStage : KernelStage<0x7814, 9> {
     static constexpr Flag kDispatch{5, 19};
     static constexpr Field<> kSmoothLineRegion{5, 17, 16};
     static constexpr Field<> kLineEndRegion{5, 15, 14};
-    static constexpr Flag kRasterSwitchB{5, 13};
-    static constexpr Flag kRasterSwitchA{5, 11};
+    static constexpr Flag kPolygonStipple{5, 13};
+    static constexpr Flag kLineStipple{5, 11};
     static constexpr Flag kPayloadHasCoverage{5, 9};
     static constexpr Flag kNeedsW{5, 8};
     static constexpr Flag kTwoSourceBlend{5, 7};

@@ -101,8 +101,8 @@ struct ConfigurePixelTests : PipelineCommand<0x7814, 3, 9> {
     static constexpr Flag kNeedsCoverage{1, 10};
     static constexpr Field<> kSmoothLineRegion{1, 9, 8};
     static constexpr Field<> kLineEndRegion{1, 7, 6};
-    static constexpr Flag kRasterSwitchB{1, 4};
-    static constexpr Flag kRasterSwitchA{1, 3};
+    static constexpr Flag kPolygonStipple{1, 4};
+    static constexpr Flag kLineStipple{1, 3};
     static constexpr Field<> kMultisampleMode{1, 1, 0};
     static constexpr Flag kPerPixel{2, 31};
 

@@ -62,8 +62,8 @@ void LH_D3DCONTEXT::InitializeDefaultStates() {
     processor.SetOtherInterpolation(Dovr3D::EInterpolationMode::Linear);
     processor.SetDepthRange(0, 0.0f, 1.0f);
     processor.SetGuardBand(GetGuardBand(features_));
-    processor.SetRasterSwitchA(false);
-    processor.SetRasterSwitchB(false);
+    processor.SetLineStippleEnable(false);
+    processor.SetPolygonStippleEnable(false);
     processor.SetPositionTransformMode(Dovr3D::EPositionMode::Screen);
     processor.SetShaderLinkSwitchA(true);
     processor.SetSemanticBindingEnable(false);

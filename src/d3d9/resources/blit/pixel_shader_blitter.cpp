@@ -66,8 +66,8 @@ void CBlitPipeline::SetDefaultState() {
     processor.SetDepthBiasEnable(false);
     processor.SetLastPixelEnable(false);
     processor.SetAntialiasedLineEnable(false);
-    processor.SetRasterSwitchA(false);
-    processor.SetRasterSwitchB(false);
+    processor.SetLineStippleEnable(false);
+    processor.SetPolygonStippleEnable(false);
 
     processor.SetDepthTestEnable(false);
     processor.SetDepthWriteEnable(false);

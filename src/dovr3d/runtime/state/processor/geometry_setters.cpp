@@ -275,12 +275,12 @@ void CPublicStateProcessor::SetLineEndRegion(uint32_t code) {
         SetPixelSetting(*record_, &SPixelStageSettings::lineEndRegion, code);
 }
 
-void CPublicStateProcessor::SetRasterSwitchA(bool on) {
-    SetPixelSetting(*record_, &SPixelStageSettings::rasterSwitchA, on);
+void CPublicStateProcessor::SetLineStippleEnable(bool on) {
+    SetPixelSetting(*record_, &SPixelStageSettings::stipplesLines, on);
 }
 
-void CPublicStateProcessor::SetRasterSwitchB(bool on) {
-    SetPixelSetting(*record_, &SPixelStageSettings::rasterSwitchB, on);
+void CPublicStateProcessor::SetPolygonStippleEnable(bool on) {
+    SetPixelSetting(*record_, &SPixelStageSettings::stipplesPolygons, on);
 }
 
 void CPublicStateProcessor::SetLineStipplePattern(uint32_t pattern) {

@@ -17,8 +17,8 @@ struct SPixelStageSettings {
     bool clearsDepth = false;
     bool resolvesDepth = false;
     bool resolvesHierarchy = false;
-    bool rasterSwitchA = false;
-    bool rasterSwitchB = false;
+    bool stipplesLines = false;
+    bool stipplesPolygons = false;
     uint32_t smoothLineRegion = 2;
     uint32_t lineEndRegion = 2;
 
@@ -64,8 +64,8 @@ struct SPixelStageSettings {
         tests.Set(Command::kDepthClear, clearsDepth);
         tests.Set(Command::kDepthResolve, resolvesDepth);
         tests.Set(Command::kHierarchicalResolve, resolvesHierarchy);
-        tests.Set(Command::kRasterSwitchA, rasterSwitchA);
-        tests.Set(Command::kRasterSwitchB, rasterSwitchB);
+        tests.Set(Command::kLineStipple, stipplesLines);
+        tests.Set(Command::kPolygonStipple, stipplesPolygons);
         tests.Set(Command::kSmoothLineRegion, smoothLineRegion);
         tests.Set(Command::kLineEndRegion, lineEndRegion);
         tests.Set(Command::kNeedsDepth, needsDepth);

@@ -275,8 +275,8 @@ public:
     // How far smoothing reaches beside a line and past its ends, as codes from 0 to 3.
     void SetLineAntialiasRegion(uint32_t code); // No caller reaches this.
     void SetLineEndRegion(uint32_t code);       // No caller reaches this.
-    void SetRasterSwitchA(bool on);
-    void SetRasterSwitchB(bool on);
+    void SetLineStippleEnable(bool on);
+    void SetPolygonStippleEnable(bool on);
     void SetLineStipplePattern(uint32_t pattern);                      // No caller reaches this.
     void SetLineStippleRepeat(uint32_t count);                         // No caller reaches this.
     void SetPolygonStippleOffset(uint32_t x, uint32_t y);              // No caller reaches this.
