@@ -125,6 +125,31 @@ TEST(ToneCurve, FollowsABrighterSceneStepByStep) {
     }
 }
 
+// As the hardware reads it: from each point on luma rises from that point's level.
+TEST(ToneCurve, HasNoStepsAfterACut) {
+    std::array<uint16_t, 128> bins;
+    SAceCurve curve;
+    for (const uint32_t middle : {150, 50, 150}) {
+        for (uint32_t bin = 0; bin < bins.size(); ++bin)
+            bins[bin] = bin / 15 == middle / 30 ? 5000 : 200;
+        for (uint32_t frame = 0; frame < 100; ++frame) {
+            AceComputeToneCurve(curve, bins);
+            for (const SAceCurve& computed : {curve}) {
+                EnhancementState state;
+                state.SetToneCurve(computed);
+                const auto* bytes = reinterpret_cast<const uint8_t*>(state.words);
+                const int32_t levels[] = {16, bytes[132], bytes[133], bytes[134], 235};
+                for (uint32_t piece = 0; piece < 4; ++piece) {
+                    const int32_t slope = state.words[36 + piece / 2] >> piece % 2 * 16 & 0x7FF;
+                    const int32_t run = bytes[121 + piece] - bytes[120 + piece];
+                    ASSERT_NEAR(levels[piece] + run * slope / 1024, levels[piece + 1], 3)
+                        << "frame " << frame << " behind a cut to " << middle;
+                }
+            }
+        }
+    }
+}
+
 TEST(KernelCache, HashWidensBytesWithTheirSign) {
     EXPECT_EQ(MediaHw_Fnv1aHash(std::as_bytes(std::span("abc", 3))), 0x1A47E90Bu);
     EXPECT_EQ(MediaHw_Fnv1aHash(std::as_bytes(std::span("\x80", 1))), 0x04F3B29Fu);

@@ -100,12 +100,12 @@ void EnhancementState::EnableContrast() {
 // The state has room for eleven pieces; those beyond ours have no width.
 void EnhancementState::SetToneCurve(const SToneCurve& curve) {
     constexpr uint32_t kFirstPoint = 120;
-    constexpr uint32_t kFirstBias = 132;
+    constexpr uint32_t kFirstLevel = 132;
     constexpr uint32_t kFirstSlopeWord = 36;
-    for (uint32_t index = 0; index < kFirstBias - kFirstPoint; ++index)
+    for (uint32_t index = 0; index < kFirstLevel - kFirstPoint; ++index)
         Set(Byte(kFirstPoint + index), curve.points[std::min(index, 4u)] / 4);
-    for (uint32_t index = 1; index < curve.biases.size(); ++index)
-        Set(Byte(kFirstBias + index - 1), curve.biases[index] / 4);
+    for (uint32_t index = 1; index < 4; ++index) // both ends stay where they are
+        Set(Byte(kFirstLevel + index - 1), curve.levels[index] / 4);
     for (uint32_t index = 0; index < curve.slopes.size(); ++index) {
         const uint32_t low = index % 2 * 16;
         Set(Field<>{kFirstSlopeWord + index / 2, low + 10, low}, curve.slopes[index]);

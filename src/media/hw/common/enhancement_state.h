@@ -10,10 +10,10 @@
 
 namespace Media {
 
-// Five straight pieces over 10-bit luma.
+// Four straight pieces over 10-bit luma.
 struct SToneCurve {
     std::array<uint16_t, 5> points{};
-    std::array<uint16_t, 4> biases{};
+    std::array<uint16_t, 5> levels{}; // what each of the points becomes
     std::array<uint16_t, 4> slopes{};
 };
 

@@ -118,7 +118,6 @@ SAceCurve BuildCurve(const Points& x, const Points& levels) {
         const int32_t run = std::max(x[segment + 1] - x[segment], 0);
         curve.slopes[segment] =
             std::min(AceDivide(y[segment + 1] - y[segment], run, 10), kSteepest);
-        curve.biases[segment] = curve.levels[segment];
     }
     return curve;
 }
@@ -146,11 +145,9 @@ void SmoothWithPreviousCurve(SAceCurve& curve, const SAceCurve& previous, bool a
 
 void ComputeToneCurve(SAceCurve& curve, const CHistogram& histogram) {
     const SAceCurve previous = curve;
-    if (histogram.IsEmpty()) {
-        curve = {};
-        curve.biases = previous.biases;
+    curve = {};
+    if (histogram.IsEmpty())
         return;
-    }
     const Points levels = BlendLevels(histogram.GetBrightness());
     Points knots = histogram.FindKnots();
     RedistributeSegments(knots, levels);

@@ -14,10 +14,7 @@ struct SAceCurve : SToneCurve {
     static constexpr std::array<uint16_t, 5> kEvenPoints = {64, 284, 504, 724, 940};
     static constexpr std::array<uint16_t, 4> kEvenSlopes = {1024, 1024, 1024, 1024};
 
-    SAceCurve() : SToneCurve{kEvenPoints, {64, 284, 504, 724}, kEvenSlopes} {}
-
-    // What each of the points becomes.
-    std::array<uint16_t, 5> levels = kEvenPoints;
+    SAceCurve() : SToneCurve{kEvenPoints, kEvenPoints, kEvenSlopes} {}
 };
 
 // Two values of luma in each bin, or one.
