@@ -128,13 +128,15 @@ TEST(ToneCurve, FollowsABrighterSceneStepByStep) {
 // As the hardware reads it: from each point on luma rises from that point's level.
 TEST(ToneCurve, HasNoStepsAfterACut) {
     std::array<uint16_t, 128> bins;
-    SAceCurve curve;
+    std::array<uint32_t, 256> fineBins;
+    SAceCurve curve, fineCurve;
     for (const uint32_t middle : {150, 50, 150}) {
-        for (uint32_t bin = 0; bin < bins.size(); ++bin)
-            bins[bin] = bin / 15 == middle / 30 ? 5000 : 200;
+        for (uint32_t luma = 0; luma < 256; ++luma)
+            fineBins[luma] = bins[luma / 2] = luma / 30 == middle / 30 ? 5000 : 200;
         for (uint32_t frame = 0; frame < 100; ++frame) {
             AceComputeToneCurve(curve, bins);
-            for (const SAceCurve& computed : {curve}) {
+            AceComputeToneCurve256(fineCurve, fineBins);
+            for (const SAceCurve& computed : {curve, fineCurve}) {
                 EnhancementState state;
                 state.SetToneCurve(computed);
                 const auto* bytes = reinterpret_cast<const uint8_t*>(state.words);

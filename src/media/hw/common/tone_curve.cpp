@@ -129,7 +129,7 @@ bool IsWorthKeeping(const SAceCurve& curve) {
     return !isEven(curve.points) && !isEven(curve.levels) && curve.slopes != curve.kEvenSlopes;
 }
 
-void SmoothWithPreviousCurve(SAceCurve& curve, const SAceCurve& previous, bool adjustsSlopes) {
+void SmoothWithPreviousCurve(SAceCurve& curve, const SAceCurve& previous) {
     const auto approach = [](uint16_t from, uint16_t& to) {
         to = from + Weigh(to - from, kSmoothingWeight);
     };
@@ -137,7 +137,7 @@ void SmoothWithPreviousCurve(SAceCurve& curve, const SAceCurve& previous, bool a
         approach(previous.points[knot], curve.points[knot]);
         approach(previous.levels[knot], curve.levels[knot]);
     }
-    for (uint32_t segment = 0; segment < curve.slopes.size() && adjustsSlopes; ++segment) {
+    for (uint32_t segment = 0; segment < curve.slopes.size(); ++segment) {
         curve.slopes[segment] = AceDivide(curve.levels[segment + 1] - curve.levels[segment],
             curve.points[segment + 1] - curve.points[segment], 10);
     }
@@ -153,7 +153,7 @@ void ComputeToneCurve(SAceCurve& curve, const CHistogram& histogram) {
     RedistributeSegments(knots, levels);
     curve = BuildCurve(knots, levels);
     if (IsWorthKeeping(previous))
-        SmoothWithPreviousCurve(curve, previous, histogram.IsCoarse());
+        SmoothWithPreviousCurve(curve, previous);
 }
 
 } // namespace
