@@ -45,9 +45,7 @@ TEST(FilmModeDetector, TellsTheCadencesApartInBothFieldOrders) {
                 if (frame < 60)
                     continue;
                 ASSERT_EQ(detector.GetCadence(), isBottomFirst ? bottomFirst : topFirst);
-                // The two repeated fields of 8:7 look alike, and either may be taken for the first.
-                ASSERT_TRUE(
-                    !film.IsCombed() || weave == EFilmWeave::First || topFirst == kCadence87);
+                ASSERT_FALSE(film.IsCombed() && weave == EFilmWeave::Second);
             }
         }
     }

@@ -40,36 +40,31 @@ constexpr CadenceLooks kDifferenceKeys[std::size(kTraits)][2] = {
     {{0x7F9, 0xFE7, 0xF9F, 0xE7F, 0x9FE}, {}},
 };
 
-// Twelve frames of combing, with a condition on the three before or on the second field's highs.
+// Twelve frames of combing, and six of the second field's highs where those are needed as well.
 struct SCombingPattern {
     static constexpr int8_t kAny = -1;
 
     uint16_t combing;
-    int8_t earlier;
     int8_t second;
-    uint8_t cadence;
+    ECadence cadence;
     uint8_t phase;
 };
 constexpr int8_t kAny = SCombingPattern::kAny;
 constexpr SCombingPattern kFirstOrderCombing[] = {
-    {2, 1, kAny, 7, 12},     {4, 2, kAny, 7, 13},     {8, 4, kAny, 7, 14},     {34, 0, kAny, 7, 1},
-    {68, 0, kAny, 7, 2},     {136, 0, kAny, 7, 3},    {272, 0, kAny, 7, 4},    {544, 0, kAny, 7, 6},
-    {2176, 0, kAny, 7, 7},   {1088, 0, kAny, 7, 8},   {512, 2, kAny, 7, 9},    {1024, 4, kAny, 7, 10},
-    {256, 1, kAny, 7, 11},
-    {1057, kAny, 20, 2, 0},  {2114, kAny, 41, 2, 1},  {132, kAny, 18, 2, 2},   {264, kAny, 37, 2, 3},
-    {528, kAny, 10, 2, 4},
-    {2114, kAny, 61, 3, 0},  {132, kAny, 59, 3, 1},   {264, kAny, 55, 3, 3},   {528, kAny, 47, 3, 4},
-    {1057, kAny, 30, 3, 4},
-    {3303, kAny, kAny, 3, 0}, {2510, kAny, kAny, 3, 1}, {924, kAny, kAny, 3, 2}, {1849, kAny, kAny, 3, 3},
-    {3699, kAny, kAny, 3, 4},
-    {195, kAny, kAny, 6, 0},  {390, kAny, kAny, 6, 1},  {780, kAny, kAny, 6, 2}, {1560, kAny, kAny, 6, 3},
-    {3120, kAny, kAny, 6, 4}, {2145, kAny, kAny, 6, 5},
+    {1057, 20, kCadence55, 0}, {2114, 41, kCadence55, 1}, {132, 18, kCadence55, 2}, {264, 37, kCadence55, 3},
+    {528, 10, kCadence55, 4},
+    {2114, 61, kOtherCadence2332, 0}, {132, 59, kOtherCadence2332, 1}, {264, 55, kOtherCadence2332, 2},
+    {528, 47, kOtherCadence2332, 3}, {1057, 30, kOtherCadence2332, 4},
+    {3303, kAny, kCadence2332, 0}, {2510, kAny, kCadence2332, 1}, {924, kAny, kCadence2332, 2},
+    {1849, kAny, kCadence2332, 3}, {3699, kAny, kCadence2332, 4},
+    {195, kAny, kCadence32322, 0}, {390, kAny, kCadence32322, 1}, {780, kAny, kCadence32322, 2},
+    {1560, kAny, kCadence32322, 3}, {3120, kAny, kCadence32322, 4}, {2145, kAny, kCadence32322, 5},
 };
 constexpr SCombingPattern kSecondOrderCombing[] = {
-    {1057, kAny, 37, 2, 0}, {2114, kAny, 10, 2, 1}, {132, kAny, 20, 2, 2}, {264, kAny, 41, 2, 3},
-    {528, kAny, 18, 2, 4},
-    {2114, kAny, 30, 3, 0}, {132, kAny, 61, 3, 1},  {264, kAny, 59, 3, 3}, {528, kAny, 55, 3, 4},
-    {1057, kAny, 47, 3, 4},
+    {1057, 37, kCadence55, 0}, {2114, 10, kCadence55, 1}, {132, 20, kCadence55, 2}, {264, 41, kCadence55, 3},
+    {528, 18, kCadence55, 4},
+    {2114, 30, kCadence2332, 0}, {132, 61, kCadence2332, 1}, {264, 59, kCadence2332, 2}, {528, 55, kCadence2332, 3},
+    {1057, 47, kCadence2332, 4},
 };
 // clang-format on
 
@@ -202,17 +197,28 @@ Found ContinueCadence(const SFieldHistory& history, ECadence cadence) {
     }
 }
 
+// The frames of phases 0 and 11 are combed. It shows best when none of them has just come.
+Found FindCadence87(const SFieldHistory& history) {
+    constexpr int32_t kPeriod = 15, kOtherCombed = 11;
+    for (int32_t phase = 1; phase < kPeriod; ++phase) {
+        const int32_t age = (phase - kOtherCombed + kPeriod) % kPeriod;
+        if (age && (history.combingHighs & 0x7FFF) == (1u << phase | 1u << age))
+            return SCadencePhase{kCadence87, phase};
+    }
+    return std::nullopt;
+}
+
 Found RecogniseHighs(const SFieldHistory& history, bool isFirstOrder) {
     const uint32_t first = history.firstHighs & 63;
     const int32_t second = history.secondHighs & 63;
-    const int32_t earlier = history.combingHighs >> 12 & 7;
+    if (const Found found = FindCadence87(history))
+        return found;
     using Patterns = std::span<const SCombingPattern>;
     for (const SCombingPattern& pattern :
         isFirstOrder ? Patterns(kFirstOrderCombing) : Patterns(kSecondOrderCombing)) {
         if (pattern.combing == (history.combingHighs & 0xFFF) &&
-            (pattern.earlier == kAny || pattern.earlier == earlier) &&
             (pattern.second == kAny || pattern.second == second))
-            return SCadencePhase{ECadence{pattern.cadence}, pattern.phase};
+            return SCadencePhase{pattern.cadence, pattern.phase};
     }
     if (first == uint32_t(second)) {
         return Either(

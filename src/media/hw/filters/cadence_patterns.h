@@ -95,6 +95,8 @@ bool FitsPulldown(const SFieldHistory& history, SCadencePhase expected);
 std::optional<SCadencePhase> RecogniseDifferences(
     const SFieldHistory& history, ECadence cadence, bool isFirstOrder);
 std::optional<SCadencePhase> ContinueCadence(const SFieldHistory& history, ECadence cadence);
+// The longest cadence, which looks alike in both field orders.
+std::optional<SCadencePhase> FindCadence87(const SFieldHistory& history);
 // Any cadence.
 std::optional<SCadencePhase> RecogniseHighs(const SFieldHistory& history, bool isFirstOrder);
 

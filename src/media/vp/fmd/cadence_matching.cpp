@@ -6,16 +6,6 @@ namespace {
 
 using Found = std::optional<SCadencePhase>;
 
-// Twelve frames of combing, and the three before them.
-struct SLongPattern {
-    uint16_t combing;
-    uint8_t earlier;
-    int32_t phase;
-};
-constexpr SLongPattern kCombingOf87[] = {{34, 0, 1}, {68, 0, 2}, {136, 0, 3}, {272, 0, 4},
-    {544, 0, 5}, {1088, 0, 6}, {2176, 0, 7}, {256, 1, 8}, {512, 2, 9}, {1024, 4, 10}, {2, 1, 12},
-    {4, 2, 13}, {8, 4, 14}};
-
 struct SCadenceLooks {
     ECadence cadence;
     CadenceLooks phases;
@@ -65,10 +55,8 @@ Found VpFmd_MatchFieldPattern(const SFieldHistory& history, ECadence cadence) {
 }
 
 Found VpFmd_MatchShortPattern(const SFieldHistory& history) {
-    for (const SLongPattern& pattern : kCombingOf87) {
-        if ((history.combingHighs & 0x7FFF) == uint32_t(pattern.earlier << 12 | pattern.combing))
-            return SCadencePhase{kCadence87, pattern.phase};
-    }
+    if (const Found found = FindCadence87(history))
+        return found;
     if (const Found found = FindAmong(kCombings, history.combingHighs))
         return found;
     if ((history.firstHighs & 63) == (history.secondHighs & 63))
