@@ -29,6 +29,7 @@ TEST(FilmModeDetector, TellsTheCadencesApartInBothFieldOrders) {
         {{6, 4}, kCadence64, kCadence64},
         {{2, 2, 2, 4}, kCadence2224, kCadence2224},
         {{2, 3, 3, 2}, kCadence2332, kOtherCadence2332},
+        {{3, 2, 2, 3}, kVideo, kCadence2332},
         {{5, 5}, kCadence55, kCadence55},
         {{8, 7}, kCadence87, kCadence87},
         {{2}, kUndetermined, kUndetermined},

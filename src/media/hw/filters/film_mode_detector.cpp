@@ -245,7 +245,10 @@ void MediaHwFilmModeDetector::Conclude(uint32_t imbalance, bool looksLikeVideo) 
         imbalanceRun_ = 0;
 
     const bool holds = holdsVideo_ && imbalance == 0;
-    if ((repeatBalance_ >= 2 && IsPulldown(current_.cadence)) || holds || videoRun_ > 50)
+    // In the other field order the repeated fields of 3:2 stand for another cadence.
+    const bool isOfOtherOrder = current_.cadence == (isFirstOrder_ ? kPulldown23 : kPulldown32);
+    if ((repeatBalance_ >= 2 && IsPulldown(current_.cadence)) || isOfOtherOrder || holds ||
+        videoRun_ > 50)
         current_.cadence = kVideo;
     if (holds) {
         lastHoldFrame_ = frame_;
