@@ -296,7 +296,7 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
 
 TEST_P(KernelRoads, TellADenoisingOrDeinterlacingKernelTheSame) {
     constexpr uint32_t kEnhancementWord = 12;
-    Set("SkinTone", 3);
+    Set("SkinTone", 7);
     Set("NoiseReductionAutoDetectEnabledAlways", 0);
     SetFloat("NoiseReductionFactor", 56);
     for (const char* format : {"NV12", "YUY2"}) {

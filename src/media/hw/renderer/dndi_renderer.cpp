@@ -286,8 +286,10 @@ bool CDndiRenderer::WriteStates(const VpSampleSet& samples, const SDndiWork& wor
 EnhancementState CDndiRenderer::GetEnhancement(
     const VpSurface& frame, const SDndiSettings& settings) {
     EnhancementState state;
-    if (frame.Has(VpSurface::kSkinTones))
+    if (frame.Has(VpSurface::kSkinTones)) {
         state.EnableSkinTones();
+        state.SetSkinToneLevel(settings.skinToneLevel);
+    }
     if (frame.Has(VpSurface::kColourControl))
         state.SetSaturations(settings.saturations);
     LumaHistogram histogram;

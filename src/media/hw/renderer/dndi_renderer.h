@@ -45,6 +45,7 @@ struct SDndiSettings {
     bool isAutomatic = false;
     float strength = 0;
     std::array<uint8_t, 6> saturations{}; // as EnhancementState takes them
+    uint32_t skinToneLevel = 0;           // 0 is the usual one
 };
 
 struct VpSampleSet {

@@ -27,7 +27,8 @@ SDndiSettings GetDndiSettings(const MediaSettings& settings, bool isHighDefiniti
         .strength = settings.NoiseReductionFactor,
         .saturations = {uint8_t(settings.SatFactorMagenta), uint8_t(settings.SatFactorRed),
             uint8_t(settings.SatFactorYellow), uint8_t(settings.SatFactorGreen),
-            uint8_t(settings.SatFactorCyan), uint8_t(settings.SatFactorBlue)}};
+            uint8_t(settings.SatFactorCyan), uint8_t(settings.SatFactorBlue)},
+        .skinToneLevel = settings.SkinTone};
 }
 
 } // namespace

@@ -213,8 +213,10 @@ void VpWritePassEnhancement(VpPassState& state, const SPassStateInputs& inputs) 
     const MediaSettings& settings = inputs.context.GetSettings();
     EnhancementState unit;
     unit.SetSkinDetection(pass.Has(kDetectSkin));
-    if (pass.Has(kEnhanceSkin))
+    if (pass.Has(kEnhanceSkin)) {
         unit.EnableSkinTones();
+        unit.SetSkinToneLevel(settings.SkinTone);
+    }
     if (pass.Has(kAdaptiveContrast)) {
         unit.EnableContrast();
         unit.SetToneCurve(inputs.curve);
