@@ -54,6 +54,8 @@ bool CDndiPass::Begin(SMediaKernel& kernel, const SKernelParameters& parameters)
 
     parameters_ = parameters;
     MediaStateHeap& heap = pipeline_.heap;
+    if (parameters.threadLimit)
+        heap.SetThreadCount(std::min(heap.GetThreadCount(), parameters.threadLimit));
     if (!pipeline_.BeginPass() || !heap.AssignMediaState())
         return false;
     table_ = pipeline_.bindingTables.AllocateBindingTable();
