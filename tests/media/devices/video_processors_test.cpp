@@ -1,6 +1,7 @@
 // What only the video-process device has, and what only DXVA-HD has.
 #include "driver/open_adapter.h"
 #include "media/hw/common/hw_caps.h"
+#include "media/hw/common/sampler_state.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/media_escapes.h"
 #include "services/adapter_flag.h"
@@ -284,6 +285,17 @@ TEST_P(VideoProcessors, ACompositionIsTaggedWithTheLayersThatItWasGiven) {
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_EQ(getTag(), 0x500Au);
     EXPECT_EQ(GetMediaDevice().GetDevice().GetGuest()->GetWorkloadTag() & 0xFFFF, getTag());
+}
+
+TEST_P(VideoProcessors, InterpolateTheColoursOfVideoInItsOwnSize) {
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(EInterface::SubDevice, renderer), S_OK);
+        ASSERT_EQ(Blt(), S_OK);
+        const sim::SMediaDispatch& run = dispatches.back();
+        AvsState table;
+        std::memcpy(&table, &run.heap[run.samplers[17] & ~31u], sizeof table);
+        EXPECT_EQ(table.phases[16].horizontalChroma[3], 36); // half of a pixel further
+    }
 }
 
 TEST_P(VideoProcessors, HdStreamsHaveAlphaKeysAndFiltersOfTheirOwn) {

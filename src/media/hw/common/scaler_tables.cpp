@@ -127,14 +127,14 @@ void CScalerTables::UpdateForCompositor(SDirection& direction, float scale) cons
     const float before = std::exchange(direction.lumaScale, scale);
     if (scale == before || (scale > 1 && before > 1))
         return;
-    const auto compute = [&](std::span<int32_t> phases, uint32_t taps) {
-        if (scale == 1)
-            MediaHw_SetIdentityAvsTable(phases, taps);
-        else
-            MediaHw_ComputeScalerPhases(phases, taps, std::min(scale, 1.0f), format_);
-    };
-    compute(direction.taps.luma, CountLumaTaps(format_));
-    compute(direction.taps.chroma, kChromaTaps);
+    const float reduction = std::min(scale, 1.0f);
+    if (scale == 1)
+        MediaHw_SetIdentityAvsTable(direction.taps.luma, CountLumaTaps(format_));
+    else
+        MediaHw_ComputeScalerPhases(
+            direction.taps.luma, CountLumaTaps(format_), reduction, format_);
+    // A picture in its own size may have less chroma than luma.
+    MediaHw_ComputeScalerPhases(direction.taps.chroma, kChromaTaps, reduction, format_);
 }
 
 AvsState CScalerTables::GetAvsState(
