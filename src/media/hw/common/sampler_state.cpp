@@ -83,11 +83,6 @@ ScalerSamplerState::ScalerSamplerState(uint32_t generation) {
 ScalerSamplerState::ScalerSamplerState(
     uint32_t generation, bool mapsSharpness, const SScalerSampler& parameters)
     : ScalerSamplerState(generation) {
-    if (generation == Dovr3D::kGeneration7_5 && parameters.tunesSkinDetail) {
-        Set(Flag{3, 31}, true);
-        Set(Flag{4, 15}, true);
-        Set(Flag{5, 31}, parameters.hasSkinDetail);
-    }
     if (generation < Dovr3D::kGeneration7)
         Set(kBypassesScaler, !parameters.isFiltered);
     if (parameters.sharpness)

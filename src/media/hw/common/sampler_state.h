@@ -27,9 +27,6 @@ SamplerState EncodeSampler(uint32_t generation, const SPlainSampler& sampler);
 struct SScalerSampler {
     bool isFiltered = true; // a picture in its own size need not be
     uint32_t sharpness = 0; // up to 63
-    // Generation 7.5.
-    bool tunesSkinDetail = false;
-    bool hasSkinDetail = false;
 };
 
 // Takes the place of four samplers; on generation 7 of one.
