@@ -304,6 +304,22 @@ TEST_P(EngineFilters, DenoiseChromaByItsOwnNoise) {
     }
 }
 
+// Its unit has no tables here.
+TEST_P(EngineFilters, CompressNoGamut) {
+    SetFlag(EAdapterFlag::GamutCompression);
+    Set("GCompMode", 2);
+    Open(HighDefinition);
+    SetStreamState(0, DXVAHD_STREAM_STATE_INPUT_COLOR_SPACE, UINT{DXVAHD_COLOR_SPACE::XvYcc});
+    for (const bool enhances : {false, true}) {
+        Set("EnableACE", enhances);
+        const auto* surface = scene.video.surface;
+        ASSERT_EQ(BltStreams({{TRUE, 0, 0, 0, 0, nullptr, {surface->handle, 0}, nullptr}}), S_OK);
+        ASSERT_EQ(runCount, enhances);
+    }
+    EXPECT_EQ(kernel.mediaBatches.at(0).Find("BindVeboxTables").at(0).words[1],
+        V6HDL::BindVeboxTables::kEnhance | V6HDL::BindVeboxTables::kNoReference);
+}
+
 TEST_P(EngineFilters, LeaveTheirTablesToKernelsWhereThatIsSwitchedOn) {
     SetSwitch("VEBOX Kernel Update", 5);
     Set("NoiseReductionEnabledAlways", 1);

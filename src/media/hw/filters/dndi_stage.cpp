@@ -27,8 +27,7 @@ SDndiFrame MediaHwDndiRenderer::Describe(const VpLayer& source) const {
     if (frame.wantsStatistics && !hw_.HasStatusSlot())
         frame.wantsStatistics = frame.detectsFilm = frame.denoises = frame.isSingleField =
             frame.adaptsContrast = false;
-    frame.enhances = frame.adaptsContrast || colours.enhancesSkinTones || colours.controlsColours ||
-                     source.gamutMode;
+    frame.enhances = frame.adaptsContrast || colours.enhancesSkinTones || colours.controlsColours;
     frame.isTopFieldFirst = frame.UsesFields() && (source.frameKind == EvenFirstEvenField ||
                                                       source.frameKind == EvenFirstOddField);
     return frame;

@@ -224,12 +224,12 @@ private:
             return E_FAIL;
         CCommandBuffer commands(hw_.GetDevice(), kVeboxSlot);
         commands.WriteHeader();
+        // Not kGamut: with tables of zeros that unit may turn a film black.
         vebox_.AddSurfaceAddressCommand(
             commands, !frame.previous * BindVeboxTables::kNoReference |
                           frame.UsesFields() * BindVeboxTables::kDeinterlace |
                           frame.denoises * BindVeboxTables::kDenoise |
-                          frame.enhances * BindVeboxTables::kEnhance |
-                          (frame.source.gamutMode != 0) * BindVeboxTables::kGamut);
+                          frame.enhances * BindVeboxTables::kEnhance);
         EmitVeboxSurfaceStates(commands, frame.source, output, frame.UsesFields());
         AddMultiSurfaceCommand(commands, surfaces, 0, frame.source.width - 1);
         if (const HRESULT result = commands.Submit(); result < 0)
