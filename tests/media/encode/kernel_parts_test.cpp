@@ -108,7 +108,7 @@ TEST_P(KernelParts, SetTheCacheLayoutBeforeGeneration7_5) {
                       .frontEnd = stage.MakeFrontEnd({1, 1, 1}),
                       .surfaces = stage.NewSurfaces({0, 0, 0}),
                       .threads = SKernelLaunch::SOneThread(),
-                      .cacheLayout = ECacheLayout::WithSharedMemory}),
+                      .cacheLayout = ECacheLayout::ThreeReadParts}),
         S_OK);
     EXPECT_EQ(kernel.mediaRegisters[0xB024], GetParam() == sim::kGeneration7_5 ? 0u : 0xE0408u);
 }

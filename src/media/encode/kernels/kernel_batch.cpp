@@ -36,9 +36,9 @@ public:
     void WriteCacheLayout(ECacheLayout layout) {
         if (layout == ECacheLayout::Unchanged || usesPatches_)
             return;
-        const bool isShared = layout == ECacheLayout::WithSharedMemory;
-        commands_.Write(SetRegister(0xB020, isShared ? 56 : 0x80040),
-            SetRegister(0xB024, isShared ? 0xE0408 : 0), SetRegister(0xB010, 0x1730000));
+        const bool isApart = layout == ECacheLayout::ThreeReadParts;
+        commands_.Write(SetRegister(0xB020, isApart ? 56 : 0x80040),
+            SetRegister(0xB024, isApart ? 0xE0408 : 0), SetRegister(0xB010, 0x1730000));
     }
 
     void WriteHeapBases(const SMediaHeaps& heaps) {

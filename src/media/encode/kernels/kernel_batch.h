@@ -25,7 +25,9 @@ struct SCompanionThreads {
     std::span<const BlockObject> objects;
 };
 
-enum class ECacheLayout { Unchanged, Plain, WithSharedMemory };
+// How the third-level cache is divided: what is only read shares one part, or instructions,
+// constants and textures have one each. No kernel asks for either.
+enum class ECacheLayout { Unchanged, OneReadPart, ThreeReadParts };
 
 struct SKernelLaunch {
     struct SOneThread {};
