@@ -82,6 +82,7 @@ private:
     }
 
     // A "jmpi" counts from the instruction behind it. One without a label has its distance already.
+    // No caller reaches this: generation 7.5 may count bytes.
     uint32_t ResolveSkip(uint32_t index) {
         // Asks for the instruction after the one at the label.
         constexpr SEUField kSkipsOne = {3, 31, 31};

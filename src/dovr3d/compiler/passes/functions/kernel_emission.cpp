@@ -11,15 +11,21 @@ namespace Dovr3D {
 
 namespace {
 
-// Beyond those that a decomposer hands out.
-constexpr uint32_t kEndLabel = 0xFFFE;
-
-uint32_t JumpToEnd(CVorn4CodeGeneratorContext& context) {
+// Whose distance isn't known yet. Adding counts bytes on every generation.
+uint32_t AddJump(CVorn4CodeGeneratorContext& context) {
     constexpr SNativeOperand kPointer = ArchitectureRegister(EURegister::kInstructionPointer);
     CNativeEmitter emitter(context, *context.GetStream());
-    emitter.Emit(EUOpcode::Jmpi, kOnce, kPointer, kPointer.ForAllChannels(),
-        Immediate(kEndLabel, EUType::D));
+    emitter.Emit(EUOpcode::Add, kOnce, kPointer, kPointer.ForAllChannels(), Immediate(0));
     return emitter.HasFailed() ? emitter.GetResult() : context.RecordBlockEnd();
+}
+
+uint32_t LeadToEnd(CVorn4CodeGeneratorContext& context, uint32_t jump) {
+    const std::span<SEUInstruction> code = context.GetInstructions();
+    if (code.empty())
+        return kOutOfMemory;
+    code[jump].Set(EUField::kImmediate,
+        static_cast<uint32_t>(code.size() - jump) * kNativeInstructionSize);
+    return kSuccess;
 }
 
 } // namespace
@@ -33,15 +39,18 @@ uint32_t CVorn4KernelFunctionList::EmitCode(CVorn4CodeGeneratorContext& context)
         hasCalls && !runsOn &&
         context.GetAdapterFlags().IsSet(EAdapterFlag::CallBeforeLastInstruction);
     uint32_t result = kSuccess;
+    uint32_t jumpToEnd = 0;
     for (uint32_t i = 0; Succeeded(result) && i < functions_.GetSize(); ++i) {
         if (const CVorn4KernelFunction* function = functions_.GetElement(i))
             result = EmitGraph(function->GetGraph(), context);
         if (Succeeded(result) && i == 0 && needsEntryCall)
             result = context.InsertCallBeforeLastInstruction();
-        if (Succeeded(result) && i == 0 && runsOn)
-            result = JumpToEnd(context);
+        if (Succeeded(result) && i == 0 && runsOn) {
+            result = AddJump(context);
+            jumpToEnd = Succeeded(result) ? context.GetBlockEnds().back() : 0;
+        }
     }
-    return Succeeded(result) && runsOn ? context.AddLabel(kEndLabel) : result;
+    return Succeeded(result) && runsOn ? LeadToEnd(context, jumpToEnd) : result;
 }
 
 } // namespace Dovr3D
