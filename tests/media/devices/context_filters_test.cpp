@@ -449,6 +449,9 @@ TEST_P(ExtraFilters, MakeFiveFramesOfTwo) {
     ASSERT_THAT(Kernels(),
         ElementsAreArray({104, 304, 104, 304, 102, 94, 101, 93, 100, 92, 99, 91, kCompose}));
     EXPECT_EQ(ShownAddress(), dispatches[0].surfaces.at(2).address);
+    // A search may take any of the four sets of costs.
+    for (uint32_t set = 0; set < 4; ++set)
+        EXPECT_EQ(dispatches[4].samplers[18 + 4 * set], 0x18110800u);
     std::vector copies = {
         dispatches[0].surfaces.at(32).address, dispatches[2].surfaces.at(32).address};
     for (const auto& [index, positions] :

@@ -60,7 +60,8 @@ constexpr SSearchSampler MakeSearchTables() {
         for (uint32_t step = 0; step <= side / 2 && at < tables.path.size(); ++step, at += 2)
             std::ranges::copy(kSteps[side % 4], &tables.path[at]);
     }
-    std::ranges::copy(kVectorCosts, tables.vectorCosts[0]);
+    for (auto& costs : tables.vectorCosts)
+        std::ranges::copy(kVectorCosts, costs);
     return tables;
 }
 
