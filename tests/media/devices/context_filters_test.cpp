@@ -459,6 +459,7 @@ TEST_P(ExtraFilters, MakeFiveFramesOfTwo) {
         show(0, index);
         const sim::SMediaDispatch blend = dispatches.at(10);
         EXPECT_EQ((ConstantsOf<float, 2>(blend)), positions);
+        EXPECT_EQ(blend.samplers[0] >> 14 & 0x3F, 0u); // no filter
         EXPECT_EQ(blend.surfaces.at(16).address, copies[index / 2]);
         EXPECT_EQ(blend.surfaces.at(14).address, copies[index / 2 + 1]);
         EXPECT_EQ(ShownAddress(), blend.surfaces.at(19).address);

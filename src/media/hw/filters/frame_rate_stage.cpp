@@ -163,7 +163,9 @@ HRESULT MediaHwFrameRateRenderer::Blend(const VpLayer& source, const SFrameRateR
     constants.positions[1] = request.mode ? 0.5f : request.outputIndex == 1 ? 0.8f : 0.6f;
     const SFilterKernel kernel =
         MakeKernel(95 + 2 * request.mode + isPacked, 296 + 2 * request.mode - isPacked);
-    const SamplerParameters sampler = SPlainSampler{};
+    // The coordinates are those of a pixel's edge, where a filter would mix it with the last one.
+    const SamplerParameters sampler =
+        SPlainSampler{ESamplerFilter::Nearest, ESamplerFilter::Nearest};
     SBlockWalk walk = SBlockWalk::Over({source.width, source.height}, kernel);
     walk.descriptor = pass.AddKernel(kernel, BytesOfRecord(constants), {&sampler, 1});
     walk.data = SBlockWalk::EData::Coordinates;
