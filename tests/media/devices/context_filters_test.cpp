@@ -304,6 +304,14 @@ TEST_P(EngineFilters, DenoiseChromaByItsOwnNoise) {
     }
 }
 
+TEST_P(EngineFilters, HaveAnOutputWhereTheyOnlyDenoise) {
+    Set("NoiseReductionEnabledAlways", 1);
+    Open(VideoProcess);
+    ASSERT_EQ(BltNextFrame(), S_OK);
+    EXPECT_NE(fieldOutputs[1], 0u);
+    EXPECT_NE(fieldOutputs[1], ShownAddress());
+}
+
 // Its unit has no tables here.
 TEST_P(EngineFilters, CompressNoGamut) {
     SetFlag(EAdapterFlag::GamutCompression);

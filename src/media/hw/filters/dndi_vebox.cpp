@@ -208,14 +208,15 @@ private:
         if (frame.UsesFields()) {
             surfaces[RunVebox::kPreviousOutput] = &GetFieldOutput(0);
             surfaces[RunVebox::kCurrentOutput] = &GetFieldOutput(1);
-        } else if (frame.enhances) {
+        } else {
+            // It may be written even where the engine only denoises, and must not be address 0.
             surfaces[RunVebox::kCurrentOutput] = &GetEnhancedOutput();
         }
         if (frame.UsesFields() || frame.denoises) {
             surfaces[RunVebox::kMotionHistory] = &GetHistory(false);
             surfaces[RunVebox::kMotionHistoryOutput] = &GetHistory(true);
         }
-        SMediaSurface output = surfaces[RunVebox::kCurrentOutput]
+        SMediaSurface output = frame.UsesFields() || frame.enhances
                                    ? *surfaces[RunVebox::kCurrentOutput]
                                    : GetDenoisedOutput();
         output.sourceRect = frame.source.sourceRect;
