@@ -58,6 +58,10 @@ TEST_P(CallerControl, RunsOneKernelOfItsOwnBinaryWithTheCallersRecords) {
         ElementsAre(0x40040203, 0x00FFFEFD, 0x04030201, 0x03000000, 0x10800, 0x04040100, 0, 0));
     EXPECT_THAT(Only().Entries(), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 13));
     EXPECT_EQ(Only().Address(11), AddressOf(reconstructed, 1));
+    for (const uint32_t entry : {0, 1, 2, 8, 9}) {
+        EXPECT_EQ(Only().surfaces.at(entry).words[3], IsVorn6() ? 0u : 3u)
+            << "the size of an element of entry " << entry << ", less one";
+    }
     between.slice.spatialDirect = false;
     ASSERT_EQ(Steer(between, 6), S_OK);
     EXPECT_EQ(Only().Number(), 3u);

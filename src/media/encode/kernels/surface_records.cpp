@@ -37,9 +37,9 @@ void CSurfaceRecords::BindWords(uint32_t entry, const MediaOsResource& buffer, u
 }
 
 void CSurfaceRecords::BindBytes(uint32_t entry, const MediaOsResource& buffer, uint32_t offset,
-    uint32_t count, EKernelAccess access) {
-    BindPlainState(entry, buffer, offset, EncodeBufferState(generation_, kWordFormat, count, 1, 0),
-        true, access);
+    uint32_t size, EKernelAccess access) {
+    const uint32_t elementSize = generation_ >= Dovr3D::kGeneration7 ? sizeof(uint32_t) : 1;
+    BindWords(entry, buffer, offset, size / elementSize, access);
 }
 
 // Blocks are read and written by words, so the width counts those.

@@ -54,11 +54,11 @@ public:
 
     // ---- A resource that is not live leaves its entry unbound.
 
-    // So many words of a buffer.
+    // So many words of a buffer. Generation 6 is told as many bytes.
     void BindWords(uint32_t entry, const MediaOsResource& buffer, uint32_t offset, uint32_t count,
         EKernelAccess access);
-    // Generation 6 knows no larger elements.
-    void BindBytes(uint32_t entry, const MediaOsResource& buffer, uint32_t offset, uint32_t count,
+    // So many bytes on each generation.
+    void BindBytes(uint32_t entry, const MediaOsResource& buffer, uint32_t offset, uint32_t size,
         EKernelAccess access);
     void BindRows(
         uint32_t entry, const MediaOsResource& buffer, SRowLayout layout, EKernelAccess access);

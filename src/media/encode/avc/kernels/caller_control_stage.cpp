@@ -189,10 +189,10 @@ CSurfaceRecords CCallerControlStage::SetupSurfaces(const SAvcKernelPicture& pict
     const SPictureView source = GetPictureView(common);
 
     CSurfaceRecords surfaces = stage_.NewSurfaces({0, 0, kFirstPair + pairCount * kPairEntryCount});
-    surfaces.BindBytes(kCode, common.macroblockData, picture.encoded.codeOffset,
+    surfaces.BindWords(kCode, common.macroblockData, picture.encoded.codeOffset,
         count * kMacroblockCodeSize / 4, Write);
     surfaces.BindBytes(kResults, common.control.output, 0, count * kControlOutputSize, Write);
-    surfaces.BindBytes(kVectors, common.macroblockData, vectorOffset, vectorSize, Write);
+    surfaces.BindWords(kVectors, common.macroblockData, vectorOffset, vectorSize, Write);
     surfaces.BindLuma(kSourceLuma, common.source, source);
     surfaces.BindChroma(kSourceChroma, common.source, source);
     for (uint32_t pair = 0; pair < pairCount; ++pair) {
@@ -206,7 +206,7 @@ CSurfaceRecords CCallerControlStage::SetupSurfaces(const SAvcKernelPicture& pict
             view.isCached = false;
             surfaces.BindForSearch(
                 first + kSearchedReferences + list, reference.picture->searched, view);
-            surfaces.BindBytes(first + kReferenceVectors + list, reference.picture->macroblockData,
+            surfaces.BindWords(first + kReferenceVectors + list, reference.picture->macroblockData,
                 vectorOffset, vectorSize, Read);
         }
     }

@@ -36,6 +36,11 @@ enum EUpdateEntry : uint32_t {
 // The macroblock constants that the update copies: those with the QP, which it changes.
 constexpr SHeapRange kChangedConstants{EncodeHeap::kMacroblockConstants, 96};
 
+void BindBuffer(CSurfaceRecords& surfaces, uint32_t entry, const MediaOsResource& buffer,
+    SHeapRange range, EKernelAccess access) {
+    surfaces.BindBytes(entry, buffer, range.offset, range.size, access);
+}
+
 // Other threads copy all that lies before those, and what generation 7.5 has behind them. They run
 // beside the update, so the row that is shared with it must be one where nothing changes: that has
 // a part of the search path.
@@ -120,14 +125,6 @@ void CRateControl::Commit() {
 bool CRateControl::UsesFieldKernels(const SAvcKernelPicture& picture) const {
     return picture.common.IsField() && picture.caps.IsVorn6() &&
            !stage_.GetDevice().IsSet(EAdapterFlag::ExtendedRateControl);
-}
-
-void CRateControl::BindBuffer(CSurfaceRecords& surfaces, uint32_t entry,
-    const MediaOsResource& buffer, SHeapRange range, EKernelAccess access) const {
-    if (stage_.GetCaps().IsVorn6())
-        surfaces.BindBytes(entry, buffer, range.offset, range.size, access);
-    else
-        surfaces.BindWords(entry, buffer, range.offset, range.size / 4, access);
 }
 
 void CRateControl::BindDistortion(

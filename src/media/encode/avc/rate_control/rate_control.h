@@ -34,8 +34,6 @@ private:
         return picture.common.isFirst || !hasStarted_;
     }
     bool UsesFieldKernels(const SAvcKernelPicture& picture) const;
-    void BindBuffer(CSurfaceRecords& surfaces, uint32_t entry, const MediaOsResource& buffer,
-        SHeapRange range, EKernelAccess access) const;
     void BindDistortion(
         CSurfaceRecords& surfaces, uint32_t entry, const SAvcKernelPicture& picture) const;
     CSurfaceRecords SetupUpdateSurfaces(const SAvcKernelPicture& picture) const;
