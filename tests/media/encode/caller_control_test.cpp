@@ -52,10 +52,11 @@ TEST_P(CallerControl, RunsOneKernelOfItsOwnBinaryWithTheCallersRecords) {
     EXPECT_EQ(Only().Number(), 1u);
     SAvcRequest between(B, 2, 2, 1, {0, 1}, {1});
     between.picture.control = 0x44;
+    between.picture.referenceOrderCounts[1][0] = 6;
     ASSERT_EQ(Steer(between), S_OK);
     EXPECT_EQ(Only().Number(), 2u);
     EXPECT_THAT(Only().Constants(),
-        ElementsAre(0x40040203, 0x00FFFEFD, 0x04030201, 0x03000000, 0x10800, 0x04040100, 0, 0));
+        ElementsAre(0x40040203, 0x00FFFEFD, 0x04030201, 0x03000000, 0x00550800, 0x04040100, 0, 0));
     EXPECT_THAT(Only().Entries(), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 13));
     EXPECT_EQ(Only().Address(11), AddressOf(reconstructed, 1));
     for (const uint32_t entry : {0, 1, 2, 8, 9}) {

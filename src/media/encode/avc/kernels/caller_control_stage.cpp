@@ -37,7 +37,7 @@ struct ControlConstants : ConstantBlock<16> {
     static constexpr Word<> kHigherQps{2};
     static constexpr Flag Option(uint32_t which) { return {3, 24 + which}; }
     static constexpr Field<> kVerticalRange = HalfAt(16);
-    static constexpr Field<> kSpatialDirect = HalfAt(18);
+    static constexpr Field<> kDistScaleFactor = HalfAt(18);
     static constexpr Word<> kStructureCodes{5};
     static constexpr uint32_t kQps = 32;
 
@@ -57,7 +57,8 @@ struct ControlConstants : ConstantBlock<16> {
         for (uint32_t option = 0; option < std::size(kOptionBits); ++option)
             Set(Option(option), parameters.control >> kOptionBits[option] & 1);
         Set(kVerticalRange, picture.GetVerticalRange());
-        Set(kSpatialDirect, picture.IsB() && picture.slice.spatialDirect);
+        if (picture.IsB())
+            Set(kDistScaleFactor, picture.GetDistScaleFactor());
         Set(kStructureCodes, picture.common.IsField() ? 0x05040100 : 0x04040100);
         SetBytes(kQps, std::array{qp, GetAvcChromaQp(qp, parameters.chromaQpOffset),
                            GetAvcChromaQp(qp, parameters.secondChromaQpOffset)});
