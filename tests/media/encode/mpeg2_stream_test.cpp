@@ -187,6 +187,7 @@ TEST_P(Mpeg2Stream, TellsTheDecoderOfRateDisplayAndTime) {
     picture.pictures = 24;
     picture.hasCompositeDisplay = true;
     picture.subCarrierPhase = 0xA5;
+    picture.isBottomFieldFirst = false; // the default
     Add(picture, {50}, 50, {}, {{Display, SMpeg2DisplayParameters{2, 0, 1, 5, 6, 7, 56, 40}}});
     // A rate of 262,144 units and a buffer of 1,030, whose upper bits stand in the extension.
     EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB3}),
@@ -198,6 +199,7 @@ TEST_P(Mpeg2Stream, TellsTheDecoderOfRateDisplayAndTime) {
         ElementsAre(0, 0, 1, 0xB8, 0x5F, 0xBF, 0x4C, 0x40));
     const std::vector<uint8_t> coding = FindUnit(engine.pictures.at(0), {0xB5, 0x8F});
     EXPECT_THAT(std::span(coding).last(2), ElementsAre(0x02, 0x94));
+    EXPECT_EQ(coding.at(7), 0x41) << "no field comes first; predicted as a frame; progressive";
     EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB5, 0x25}),
         ElementsAre(0, 0, 1, 0xB5, 0x25, 5, 6, 7, 0, 0xE2, 1, 0x40));
     ExpectDecoderToAgree();
@@ -205,7 +207,9 @@ TEST_P(Mpeg2Stream, TellsTheDecoderOfRateDisplayAndTime) {
     EXPECT_EQ(std::tuple(told.profile, told.level, told.colorspace), std::tuple(4, 8, 7));
     EXPECT_EQ(av_cmp_q(told.framerate, {50, 1}), 0);
 
+    picture.repeatsFirstField = true;
     Add(picture, {50}, 50);
+    EXPECT_EQ(FindUnit(engine.pictures.at(0), {0xB5, 0x8F}).at(7), 0xC3) << "shown three times";
     EXPECT_THAT(FindUnit(engine.pictures.at(0), {0xB5, 0x25}), testing::IsEmpty())
         << "it is told once";
 }

@@ -262,6 +262,10 @@ HRESULT CMpeg2Codec::PreparePicture(SEncodePicture& picture) {
     newMatrices_.reset();
     if (!sequence_ || !picture_ || slices_.GetSlices().empty())
         return E_INVALIDARG;
+    // In a progressive sequence top_field_first says whether a repeated frame is shown a third
+    // time. It must be 0 in all others.
+    if (sequence_->isProgressive && !picture_->repeatsFirstField)
+        picture_->isBottomFieldFirst = true;
     Describe(picture);
     if (!HasKernelsRanges(*picture_, picture.size.GetWidth()) || !FindReferences(picture) ||
         (setup_.Packs() && !slices_.CodecHal_Mpeg2BuildSliceTable(picture.size)))
