@@ -143,6 +143,23 @@ TEST_P(AvcKernels, GetTheConstantsOfThePicture) {
     EXPECT_EQ(motion.at(16), 0x120FF10Fu);
 }
 
+TEST_P(AvcKernels, KeepVectorsWithinTheLevel) {
+    struct SLevel {
+        uint8_t number;
+        uint32_t mostVectors;
+        int range; // in pixels
+    };
+    OpenAvc(kSearchOnly);
+    for (const SLevel level : {SLevel{9, 16, 64}, {20, 16, 128}, {30, 16, 256}, {52, 8, 512}}) {
+        sequence.level = level.number;
+        Search(intra);
+        Search(predicted);
+        const SWords words = Run(1).Constants();
+        EXPECT_EQ(words[1] & 0x3F, level.mostVectors) << int(level.number);
+        EXPECT_EQ(words[IsVorn7_5() ? 34 : 12] & 0xFFFF, 4u * level.range) << int(level.number);
+    }
+}
+
 TEST_P(AvcKernels, SearchFastOrThoroughlyAsTheTargetUsageAsks) {
     struct SCase {
         uint8_t usage;

@@ -15,7 +15,9 @@ struct SLevelLimits {
     uint32_t bufferedMacroblocks;
 };
 
+// High profile has 9 for level 1b.
 constexpr SLevelLimits kLevels[] = {
+    {9, 1485, 256, 32, 396},
     {10, 1485, 256, 32, 396},
     {11, 3000, 512, 32, 900},
     {12, 6000, 512, 32, 2376},
@@ -29,6 +31,7 @@ constexpr SLevelLimits kLevels[] = {
     {42, 522240, 2048, 16, 34816},
     {50, 589824, 2048, 16, 110400},
     {51, 983040, 2048, 16, 184320},
+    {52, 2073600, 2048, 16, 184320},
 };
 // Levels 1.3 and 2, and whatever is no level.
 constexpr SLevelLimits kOtherLevels = {20, 11880, 512, 32, 2376};
