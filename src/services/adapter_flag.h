@@ -131,13 +131,6 @@ enum class EAdapterFlag : uint32_t {
     ExtendedRateControl = 23 * 32 + 19,
     // Vertex fetch reads 64 bytes ahead, and keeps what it has read.
     PadUploadedVertices = 26 * 32 + 14,
-    // With several samples, shaders below model 2 take their coordinates at the centroid.
-    CentroidTexCoords = 26 * 32 + 16,
-    // Kernels of that stage read all constants from a buffer.
-    NoDirectVertexConstants = 26 * 32 + 22,
-    NoDirectPixelConstants = 26 * 32 + 23,
-    // The sampler can filter shadow maps by itself.
-    ShadowFilter = 26 * 32 + 31,
     // Without a depth buffer the render target stands in as one.
     AlwaysBindDepthView = 31 * 32 + 8,
     // A thread's scratch memory is told in steps of 1 KiB, not in powers of two.
@@ -251,6 +244,8 @@ enum class EAdapterFlag : uint32_t {
     ShortTimestamps = 34 * 32 + 14,
     // The sampler names a number of layers for surfaces that are no arrays.
     ClearUnusedResourceSize = 34 * 32 + 15,
+    // With several samples, shaders below model 2 take their coordinates at the centroid.
+    CentroidTexCoords = 34 * 32 + 16,
     // Multisampled targets are cleared by drawing every sample.
     NoFastMultisampleClears = 34 * 32 + 19,
     // Earlier work must end before the vertex stage is switched on or off.

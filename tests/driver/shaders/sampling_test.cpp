@@ -127,8 +127,8 @@ TEST_P(ShaderSampling, ComparesConvertsAndDiscardsAsTheTextureAsks) {
 }
 
 TEST_P(ShaderSampling, DoesSoInKernelsThatKnowTheirSamplers) {
-    // The shadow filter, comparisons in the kernel, kernels for samplers without levels.
-    for (const auto [word, bit] : {std::array{26, 31}, {34, 31}, {42, 10}})
+    // Comparisons in the kernel, kernels for samplers without levels.
+    for (const auto [word, bit] : {std::array{34, 31}, {42, 10}})
         kernel.adapterBlock.SetBit(word, bit);
     Reopen();
     TryEachWayWithEachTexture();

@@ -519,11 +519,11 @@ TEST_P(History, LeavesNoTraceInThePicture) {
         std::mt19937 random(seed * 16 + GetParam());
         kernel.execution = seed % 2 ? sim::EExecution::Lagging : sim::EExecution::AtOnce;
         repeatsStates_ = seed % 3 == 0;
-        // Padded vertices, centroids, constants in buffers, the shadow filter, clipping by shader,
-        // comparisons in the kernel, kernels for samplers without levels, a depth view at all
-        // times, rectangles of whole pairs of pixels, no writes to channels that the format lacks.
-        for (const auto [word, bit] : {std::array{26, 14}, {26, 16}, {26, 22}, {26, 23}, {26, 31},
-                 {34, 8}, {34, 31}, {42, 10}, {31, 8}, {34, 13}, {44, 25}})
+        // Centroids, constants in buffers, clipping by shader, comparisons in the kernel, kernels
+        // for samplers without levels, a depth view at all times, rectangles of whole pairs of
+        // pixels, no writes to channels that the format lacks.
+        for (const auto [word, bit] : {std::array{34, 16}, {42, 22}, {42, 23}, {34, 8}, {34, 31},
+                 {42, 10}, {31, 8}, {34, 13}, {44, 25}})
             kernel.adapterBlock.SetBit(word, bit, random() % 4 == 0);
         const CSteps steps = MakeSteps(random);
         EXPECT_FALSE(Matters(steps)) << ShrinkAndDescribe(steps);

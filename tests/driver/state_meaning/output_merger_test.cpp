@@ -236,4 +236,22 @@ TEST_P(OutputMerger, CoversAndMasksSamplesOneByOne) {
     EXPECT_EQ(drawUpTo(4.25f), 255u);
 }
 
+// A centre outside the triangle would lie beyond the edge of the program's picture.
+TEST_P(OutputMerger, TakesCoordinatesOfOldShadersInsideTheTriangleWhereTheAdapterWants) {
+    for (const bool isInside : {false, true}) {
+        kernel.adapterBlock.SetBit(34, 16, isInside);
+        Reopen();
+        target = device->CreateRenderTarget(kSide, kSide, D3DDDIFMT_A8R8G8B8, 4);
+        device->SetRenderTarget(0, target);
+        device->SetDepthStencil(nullptr);
+        UsePixelShader("ps_1_4\n texcrd r0.xyz, t0\n mov r0.a, r0.b");
+        // One sample of four, with 0.5 at the edge and 0.6 at the centre.
+        Draw(D3DPT_TRIANGLELIST, 1,
+            {{3.75f, -20, 0, 1, 0, 0, 0.5f, 0}, {3.75f, 20, 0, 1, 0, 0, 0.5f, 0},
+                {-20, 0, 0, 1, 0, 0, 0.5f - 23.75f * 0.4f, 0}});
+        const UINT red = Pixel(4, 4) >> 16 & 0xFF;
+        EXPECT_EQ(red > 128 / 4, !isInside) << red;
+    }
+}
+
 } // namespace

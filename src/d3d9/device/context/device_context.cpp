@@ -34,8 +34,8 @@ SShaderSettings MakeShaderSettings(const LH_D3DCONTEXT& context) {
     // Where constants should not be pushed, as few as possible are. Generation 6 has one flag for
     // both stages.
     const bool isVorn6 = context.GetGeneration() < Dovr3D::kGeneration7;
-    const auto directConstants = [&](EAdapterFlag none, EAdapterFlag notPushed) {
-        return flags.IsSet(none) || flags.IsSet(notPushed) ||
+    const auto directConstants = [&](EAdapterFlag notPushed) {
+        return flags.IsSet(notPushed) ||
                        (isVorn6 && flags.IsSet(EAdapterFlag::NoVertexPushConstants))
                    ? 0
                    : Dovr3D::kStageConstantCount;
@@ -43,15 +43,13 @@ SShaderSettings MakeShaderSettings(const LH_D3DCONTEXT& context) {
     SShaderSettings settings;
     settings.coreGeneration = context.GetGeneration();
     settings.level = context.GetStateProcessor().GetCapabilities().shaderLevel;
-    settings.vertexDirectConstants =
-        directConstants(EAdapterFlag::NoDirectVertexConstants, EAdapterFlag::NoVertexPushConstants);
-    settings.pixelDirectConstants =
-        directConstants(EAdapterFlag::NoDirectPixelConstants, EAdapterFlag::NoPixelPushConstants);
+    settings.vertexDirectConstants = directConstants(EAdapterFlag::NoVertexPushConstants);
+    settings.pixelDirectConstants = directConstants(EAdapterFlag::NoPixelPushConstants);
     settings.renderTargetLimit = context.GetFeatures().renderTargetLimit;
     settings.interfaceVersion = context.GetInterface();
     settings.hasPixelShaders = context.GetFeatures().pixelShaders;
     settings.hasMultipleRenderTargets = context.GetFeatures().multipleRenderTargets;
-    settings.hasShadowFilter = flags.IsSet(EAdapterFlag::ShadowFilter);
+    settings.hasShadowFilter = flags.IsSet(EAdapterFlag::EmulateSamplerComparison);
     return settings;
 }
 

@@ -228,7 +228,7 @@ private:
         shader_.SetSamplerFetch4(stage, texture && samplers_.GetFetch4(stage));
         if (texture)
             shader_.UpdateSamplerDimension(stage, GetDimension(*texture));
-        if (!context_.GetAdapterFlags().IsSet(EAdapterFlag::ShadowFilter))
+        if (!context_.GetAdapterFlags().IsSet(EAdapterFlag::EmulateSamplerComparison))
             return;
         const uint32_t filter = Get(stage, D3DTSS_MAGFILTER);
         const bool isEligible = isShadowMap && filter == Get(stage, D3DTSS_MINFILTER) &&
