@@ -129,8 +129,6 @@ enum class EAdapterFlag : uint32_t {
     DesktopCompositor = 23 * 32 + 17,
     FilterPlugins = 23 * 32 + 18,
     ExtendedRateControl = 23 * 32 + 19,
-    // Vertex fetch reads 64 bytes ahead, and keeps what it has read.
-    PadUploadedVertices = 26 * 32 + 14,
     // Without a depth buffer the render target stands in as one.
     AlwaysBindDepthView = 31 * 32 + 8,
     // A thread's scratch memory is told in steps of 1 KiB, not in powers of two.

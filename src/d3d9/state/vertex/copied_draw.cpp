@@ -1,7 +1,6 @@
 #include "d3d9/state/vertex/copied_draw.h"
 
 #include "d3d9/device/context/device_context.h"
-#include "services/adapter_flag.h"
 #include "services/each_bit.h"
 #include "services/graphics_memory_copy.h"
 
@@ -319,13 +318,12 @@ uint32_t CCopiedDraw::GetCopiedSize(uint32_t stream, uint32_t count) const {
     return (count - 1) * stride + std::min(stride, format_.GetVertexSize(stream));
 }
 
-// The fetch unit must not have seen the bytes of the next batch before they are written.
+// On some adapters vertex fetch reads ahead and keeps what it has read: it must not have seen the
+// bytes of the next batch before they are written.
 uint8_t* CCopiedDraw::AppendAndBind(
     uint32_t stream, uint32_t size, uint32_t stride, uint32_t stepRate) {
-    const bool isPadded = context_.GetAdapterFlags().IsSet(EAdapterFlag::PadUploadedVertices);
     CUploadBuffer& buffer = memory_.vertices[stream];
-    const auto [data, offset] =
-        buffer.Append(size, stride + (isPadded ? kFetchedAhead + stride : 0));
+    const auto [data, offset] = buffer.Append(size, 2 * stride + kFetchedAhead);
     fetch_.BindVertexStream(stream, *buffer.GetResource(), offset, stride, stepRate);
     return data;
 }
