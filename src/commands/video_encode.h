@@ -44,14 +44,6 @@ struct Vorn6AvcForwardMatrices : PipelineCommand<0x7142, 113> {
     static constexpr Field<> Entry(uint32_t index) { return HalfAt(1, index ^ 1); }
 };
 
-struct PackingPipeBuffers : PipeBuffers {
-    // The word of attributes behind each address, and behind the references together.
-    constexpr void CompleteWideForm(std::span<uint32_t> wide) const {
-        for (const uint32_t word : {3, 6, 9, 12, 15, 18, 51, 54, 57})
-            wide[word] = 1;
-    }
-};
-
 // An address takes the place of the 1: the two commands keep none of their low bits.
 template <class Buffers>
 constexpr void PresetWideAddresses(std::span<uint32_t> wide) {

@@ -129,6 +129,11 @@ struct PipeBuffers : PipelineCommand<0x7002, 25> {
         const bool isReference = address >= kReferences && address < kMacroblockStatus;
         return isReference ? 51 : WideWordOf(address) + 2;
     }
+    // All attributes begin with 1, also those of an address behind the last that nobody uses.
+    constexpr void CompleteWideForm(std::span<uint32_t> wide) const {
+        for (const uint32_t word : {3, 6, 9, 12, 15, 18, 51, 54, 57})
+            wide[word] = 1;
+    }
 };
 
 // What the offsets of slices and macroblocks count from.

@@ -108,7 +108,7 @@ TEST_P(Decoder, TellsAddressesInTheFormOfItsAdapter) {
     const bool isWide = GetParam() == sim::kGeneration7_5;
     EXPECT_EQ(buffers[0], isWide ? 0x70020038u : 0x70020016u);
     EXPECT_EQ(buffers[1], AddressOf(surfaces[0]) | !isWide);
-    EXPECT_TRUE(!isWide || buffers[3] == 1 << 1) << "behind the address";
+    EXPECT_TRUE(!isWide || buffers[3] == (1 << 1 | 1)) << "behind the address";
     EXPECT_EQ(buffers[isWide ? 21 : 8], AddressOf(surfaces[0]));
     EXPECT_EQ(Commands("Mpeg2SliceData").at(3).data.at(0), 64);
     EXPECT_EQ(batch.patches.empty(), !isWide);

@@ -131,7 +131,7 @@ void CPacker::WritePipeMode(
 }
 
 void CPacker::WritePipeBuffers(CPackingCommands& commands, const SEncodePicture& picture) const {
-    WithAddresses<PackingPipeBuffers> buffers;
+    WithAddresses<PipeBuffers> buffers;
     buffers.Set(buffers.kLength, dialect_.pipeBuffersSize / 4 - 2);
     buffers[PipeBuffers::kBeforeDeblocking] = buffers[PipeBuffers::kAfterDeblocking] =
         commands.Written(picture.reconstructed, picture.reconstructed.yPlane.offset);
