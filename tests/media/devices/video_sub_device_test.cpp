@@ -274,6 +274,25 @@ TEST_P(VideoSubDevice, TheVariantTellsTheNoiseThatWasMeasured) {
     VpNoiseQuery query = {2, 0, 0, 0};
     ASSERT_EQ(Send(EVpFunction::QueryNoiseLevel, query), S_OK);
     EXPECT_EQ(query.lumaStrength, 127);
+
+    // The first field of a frame is judged by the frame before, the second by its own.
+    scene.format = ESampleFormat::EvenFieldFirst;
+    filters.flags = 4 | 2 << 3;
+    for (; scene.frame < 8; ++scene.frame) {
+        for (const uint32_t sum : {2, 3})
+            kernel.mediaRegisters[kFirstRegister + 4 * sum] =
+                (6 * scene.frame + sum) * kWidth * kHeight;
+        std::swap(scene.previous, scene.video.surface);
+        for (const bool isSecondField : {false, true}) {
+            scene.isSecondField = isSecondField;
+            ASSERT_EQ(Blt(), S_OK);
+        }
+    }
+    for (const auto& [blt, noise] : {std::pair(9, 6 * 6 + 2), {10, 6 * 7 + 3}}) {
+        query = {uint32_t(blt), 0, 0, 0};
+        ASSERT_EQ(Send(EVpFunction::QueryNoiseLevel, query), S_OK);
+        EXPECT_EQ(query.lumaStrength, GetNoiseStrength(noise)) << blt;
+    }
 }
 
 TEST_P(VideoSubDevice, FastCopyRunsAKernelOnlyToScale) {

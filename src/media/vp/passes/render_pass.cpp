@@ -157,7 +157,7 @@ HRESULT CRenderPass::ReadBack(const VpPassParams& pass, uint32_t sampleCount) {
     if (const bool isNumbered = context_.modes.needsStatistics; storesStatistics) {
         VpWriteStatisticsReadback(commands, own.statistics,
             context_.GetStatisticsRecord(0) * sizeof(SStoredStatistics),
-            isNumbered ? context_.fieldCount - 1 : 0, isNumbered ? sampleCount : 0);
+            isNumbered ? context_.frameCount - 1 : 0, isNumbered ? sampleCount : 0);
     }
     if (storesHistogram)
         VpWriteHistogramReadback(commands, own.histogram);

@@ -25,7 +25,7 @@ enum class EFieldOrder : uint32_t { Progressive, TopFirst, BottomFirst };
 // One blt of a client that asks for statistics.
 struct SFieldRecord {
     uint32_t index = 0; // counts the blts
-    uint32_t frame = 0;
+    uint32_t frame = 0; // the one whose statistics tell of it
     EFieldOrder order = EFieldOrder::Progressive;
     bool isSecondField = false;
 };

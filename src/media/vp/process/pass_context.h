@@ -59,9 +59,9 @@ struct VpPassContext {
     bool RunsDndiSampler() const {
         return modes.needsStatistics || (IsAdvanced() && state.report.referenceMode);
     }
-    // The record of the statistics that a blt so long ago has written.
+    // The record of the statistics of the frame so many before this one.
     uint32_t GetStatisticsRecord(uint32_t age) const {
-        return modes.needsStatistics ? (fieldCount - 1 - age) % SStoredStatistics::kRingSize : 0;
+        return modes.needsStatistics ? (frameCount - 1 - age) % SStoredStatistics::kRingSize : 0;
     }
     // The flags add to those of a lock for reading.
     std::optional<SStoredStatistics> ReadStatistics(uint32_t record, uint32_t lockFlags) const;
@@ -70,8 +70,8 @@ struct VpPassContext {
     CPassEngine engine;
     CIntermediateSurfaces surfaces;
     VpBltModes modes;
-    // The blts of a client that asks for statistics, with the current one.
-    uint32_t fieldCount = 0;
+    // The frames of a client that asks for statistics, with the current one.
+    uint32_t frameCount = 0;
 };
 
 } // namespace Media

@@ -129,17 +129,17 @@ HRESULT CVideoLayer::VpPrepareVideoLayer(VpProcessBlt& layer, const SBltLayout& 
     return S_OK;
 }
 
-// The deinterlacer is a frame behind.
+// Its first field is judged by the frame before, for the deinterlacer is a frame behind.
 void CVideoLayer::RecordField(const VpProcessBlt& layer, int64_t start) {
     const bool isSecondField = context_.IsAdvanced() && lastStart_ == start;
-    fields_[context_.fieldCount % fields_.size()] = {.index = context_.fieldCount,
-        .frame = frameCount_ - context_.IsAdvanced(),
+    context_.frameCount += !isSecondField;
+    fields_[fieldCount_ % fields_.size()] = {.index = fieldCount_,
+        .frame = context_.frameCount - 1 - (context_.IsAdvanced() && !isSecondField),
         .order = !layer.field.isInterlaced        ? EFieldOrder::Progressive
                  : layer.field.isBottomFieldFirst ? EFieldOrder::BottomFirst
                                                   : EFieldOrder::TopFirst,
         .isSecondField = isSecondField};
-    ++context_.fieldCount;
-    frameCount_ += !isSecondField;
+    ++fieldCount_;
     lastStart_ = start;
 }
 

@@ -60,7 +60,7 @@ private:
     uint32_t denoisedOutput_ = 0; // that of the last frame
 
     std::array<SFieldRecord, 64> fields_;
-    uint32_t frameCount_ = 0;
+    uint32_t fieldCount_ = 0;
     std::optional<int64_t> lastStart_;
 };
 

@@ -240,8 +240,8 @@ HRESULT CPreProcessor::QueryNoiseLevel(VpNoiseQuery& query) {
     }
     const SFieldRecord field = passes_->GetFieldRecord(query.frame);
     const auto stored =
-        field.index == query.frame ? passes_->ReadStatistics(field.index) : std::nullopt;
-    if (stored && stored->index == field.index && stored->sampleCount > 0)
+        field.index == query.frame ? passes_->ReadStatistics(field.frame) : std::nullopt;
+    if (stored && stored->index == field.frame && stored->sampleCount > 0)
         AnswerNoiseQuery(
             {stored->registers, stored->sampleCount, field.order, field.isSecondField}, query);
     return S_OK;

@@ -114,8 +114,9 @@ TEST_P(FilmModeBlts, TellTheDeinterlacerToWeaveEachCombedFrame) {
     constexpr uint32_t kFirstRegister = 0x5000;
     SetFlag(EAdapterFlag::EdgeFilteringDeinterlace);
     PutPassKernels();
-    for (const EInterface interface :
-        {EInterface::HighDefinition, EInterface::SubDevice, EInterface::VideoProcess}) {
+    filters.flags = 22; // wants film, statistics and the best deinterlacer
+    for (const EInterface interface : {EInterface::HighDefinition, EInterface::SubDevice,
+             EInterface::VideoProcess, EInterface::Variant}) {
         SCOPED_TRACE(int(interface));
         scene = {};
         ASSERT_EQ(OpenProcessor(interface, ERenderer::Own), S_OK);
