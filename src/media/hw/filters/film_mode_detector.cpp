@@ -8,8 +8,8 @@ namespace Media {
 namespace {
 
 // Which field differs much more from its predecessor than the other.
-constexpr uint32_t kSecondDiffers = 1;
-constexpr uint32_t kFirstDiffers = 4;
+constexpr uint32_t kBottomDiffers = 1;
+constexpr uint32_t kTopDiffers = 4;
 constexpr uint32_t kSceneChange = 10;
 
 bool Bit(uint32_t bits, int32_t place) {
@@ -27,10 +27,10 @@ bool MediaHwFilmModeDetector::IsRepeatedField(bool isSecondField) const {
 }
 
 uint32_t MediaHwFilmModeDetector::Record(const SInputs& inputs) {
-    history_.Record(inputs.first, inputs.second, inputs.combing);
+    history_.Record(inputs.top, inputs.bottom, inputs.combing);
     uint32_t imbalance =
-        inputs.second < inputs.first / 4 ? kFirstDiffers : inputs.first < inputs.second / 4;
-    if (inputs.first < 255 && inputs.second < 255)
+        inputs.bottom < inputs.top / 4 ? kTopDiffers : inputs.top < inputs.bottom / 4;
+    if (inputs.top < 255 && inputs.bottom < 255)
         imbalance = 0;
     imbalances_ = (imbalances_ * 2 + (imbalance != 0)) & 31;
     return imbalance;
@@ -123,13 +123,13 @@ void MediaHwFilmModeDetector::LockIn() {
 }
 
 void MediaHwFilmModeDetector::WatchForSceneChange(const SInputs& inputs) {
-    if (sceneWatch_.IsCut(history_, inputs.own, inputs.withNext, inputs.withPrevious)) {
+    if (sceneWatch_.IsCut(history_, inputs.own, inputs.bottomWithOther, inputs.topWithOther)) {
         sceneCountdown_ = kSceneChange;
         lockIn_ = 32;
     } else {
         sceneCountdown_ -= sceneCountdown_ > 0;
     }
-    if (std::max(inputs.first, inputs.second) >
+    if (std::max(inputs.top, inputs.bottom) >
         std::clamp<int64_t>(GetSum(history_.first) + GetSum(history_.second), 8947848, INT32_MAX))
         sceneCountdown_ = kSceneChange;
     else if (current_.cadence != pattern_.cadence)
@@ -141,10 +141,10 @@ void MediaHwFilmModeDetector::WeaveByDifferences(const SInputs& inputs) {
     const auto isBest = [](int64_t one, int64_t a, int64_t b) {
         return one < a / 2 && one < b / 2;
     };
-    if (isBest(inputs.own, inputs.withPrevious, inputs.withNext))
+    if (isBest(inputs.own, inputs.topWithOther, inputs.bottomWithOther))
         weaves_ = false;
-    else if (isFirstOrder_ ? isBest(inputs.withNext, inputs.withPrevious, inputs.own)
-                           : isBest(inputs.withPrevious, inputs.withNext, inputs.own))
+    else if (isFirstOrder_ ? isBest(inputs.bottomWithOther, inputs.topWithOther, inputs.own)
+                           : isBest(inputs.topWithOther, inputs.bottomWithOther, inputs.own))
         weaves_ = true;
 }
 
@@ -157,7 +157,7 @@ void MediaHwFilmModeDetector::ReacquireFirstOrder(uint32_t imbalance) {
     const uint32_t distance = imbalanceRun_ % 16;
     const uint32_t highs = Bit(history_.firstHighs, 1) + Bit(history_.secondHighs, 1);
     current_.phase = pattern_.phase = imbalance;
-    if (imbalance == kSecondDiffers) {
+    if (imbalance == kBottomDiffers) {
         if (distance == 6 || distance == 7)
             Adopt(distance == 7 ? kCadence2332 : kPulldown32, 1);
     } else if (distance == 3) {
@@ -173,12 +173,12 @@ void MediaHwFilmModeDetector::ReacquireFirstOrder(uint32_t imbalance) {
 
 void MediaHwFilmModeDetector::ReacquireSecondOrder(uint32_t imbalance) {
     const uint32_t distance = imbalanceRun_ % 16;
-    const uint32_t age = imbalance == kSecondDiffers ? 1 : 2;
+    const uint32_t age = imbalance == kBottomDiffers ? 1 : 2;
     const uint32_t highs = Bit(history_.firstHighs, age) + Bit(history_.secondHighs, age);
     const uint32_t combing = history_.combingHighs;
     const bool isSettled = frame_ - lastHoldFrame_ >= 16;
     current_.phase = pattern_.phase = 5 - imbalance;
-    if (imbalance == kSecondDiffers) {
+    if (imbalance == kBottomDiffers) {
         if (distance == 8 && highs == 0)
             Adopt(kCadence55, 0);
         else if (distance == 8 && highs == 2 && Bit(combing, 4))

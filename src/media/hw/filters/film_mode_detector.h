@@ -12,7 +12,7 @@ namespace Media {
 
 class MediaHwFilmModeDetector {
 public:
-    // Once for each frame. The field order is 1 or 2.
+    // Once for each frame. The field order is 2 where the top field is first, and 1 otherwise.
     EFilmWeave Run(const FieldStatistics& statistics, uint32_t fieldOrder);
 
     // An ECadence.
@@ -22,10 +22,10 @@ public:
 private:
     // The GPU's words, wide enough for all sums and products.
     struct SInputs {
-        int64_t first;  // the first field against the first of the frame before
-        int64_t second; // the same of the second
-        // Of the three ways to pair the fields of this frame and the one before.
-        int64_t own, withPrevious, withNext;
+        int64_t top;    // the top field against that of the frame before
+        int64_t bottom; // the same of the bottom field
+        // The frame's two fields, and each against the other field of the frame before.
+        int64_t own, topWithOther, bottomWithOther;
         int64_t combing;
     };
 

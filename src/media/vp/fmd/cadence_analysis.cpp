@@ -77,7 +77,7 @@ void CCadenceAnalysis::Follow(const SFrame& frame, uint32_t imbalance, bool isTr
     const uint32_t trustedImbalance = isTrusted ? imbalance : 0;
     hold_ -= hold_ > 0;
     FindCandidate();
-    if (candidate_ == SCadencePhase{kPulldown23, 0} && statistics.withNext > statistics.own)
+    if (candidate_ == SCadencePhase{kPulldown23, 0} && statistics.topWithOther > statistics.own)
         confidence_ -= std::min(confidence_, 2u);
     Rephase();
     ApplyPulldownRules(frame.order, trustedImbalance);
@@ -232,7 +232,8 @@ void CCadenceAnalysis::SetWeaves(bool isFromRegisters) {
 
 void CCadenceAnalysis::WatchForSceneChange(const SFmdStatistics& statistics) {
     constexpr uint32_t kAlwaysLocked = 32;
-    if (sceneWatch_.IsCut(history_, statistics.own, statistics.withPrevious, statistics.withNext)) {
+    if (sceneWatch_.IsCut(
+            history_, statistics.own, statistics.bottomWithOther, statistics.topWithOther)) {
         sceneCountdown_ = kNewScene;
         lockCount_ = kAlwaysLocked;
     } else {
@@ -251,7 +252,8 @@ void CCadenceAnalysis::FollowRepeats(const SFmdStatistics& statistics, uint32_t 
     }
     const ECadence cadence = output_.cadence;
     if (repeatFrames_ && !RepeatsFields(cadence))
-        output_.cadence = statistics.withNext < statistics.withPrevious ? kPulldown32 : kPulldown23;
+        output_.cadence =
+            statistics.topWithOther < statistics.bottomWithOther ? kPulldown32 : kPulldown23;
     else if (!repeatFrames_ && RepeatsFields(cadence) && cadence != kCadence64 &&
              cadence != kCadence2224 && !IsPulldown(cadence))
         output_.cadence = kUndetermined;
@@ -285,11 +287,13 @@ void CCadenceAnalysis::WeaveAfterSceneChange(const SFrame& frame) {
     const auto fitsBest = [](int64_t pairing, int64_t other, int64_t third) {
         return pairing < other / 2 && pairing < third / 2;
     };
-    if (fitsBest(statistics.own, statistics.withNext, statistics.withPrevious))
+    if (fitsBest(statistics.own, statistics.topWithOther, statistics.bottomWithOther))
         WeaveWith(0);
-    else if (!isTopFirst && fitsBest(statistics.withPrevious, statistics.withNext, statistics.own))
+    else if (!isTopFirst &&
+             fitsBest(statistics.bottomWithOther, statistics.topWithOther, statistics.own))
         WeaveWith(kWithPrevious);
-    else if (isTopFirst && fitsBest(statistics.withNext, statistics.withPrevious, statistics.own))
+    else if (isTopFirst &&
+             fitsBest(statistics.topWithOther, statistics.bottomWithOther, statistics.own))
         WeaveWith(kWithNext);
     else
         return;
@@ -346,10 +350,9 @@ void CCadenceAnalysis::CheckPhase(uint32_t imbalance, bool mayRetry) {
 bool CCadenceAnalysis::CheckStill(const SFmdStatistics& statistics) {
     constexpr double kNegligible = 0.06;
     if (statistics.HasTellingCounts()) {
-        const bool isStill =
-            statistics.all.moved <= 300 &&
-            statistics.GetShareOutsideMotion(statistics.combedWithNext) < kNegligible &&
-            statistics.GetShareOutsideMotion(statistics.combedWithPrevious) < kNegligible;
+        const bool isStill = statistics.ownCombs.combed <= 300 &&
+                             statistics.CompareCombs(statistics.topCombs) < kNegligible &&
+                             statistics.CompareCombs(statistics.bottomCombs) < kNegligible;
         if (isStill ? !(motions_ & 7) : motions_ & 1)
             isMoving_ = !isStill;
         motions_ = motions_ << 1 | !isStill;

@@ -16,29 +16,31 @@ enum class EFirstField { Bottom, Top };
 // The GPU's 32-bit sums, wide enough for what is computed from them.
 struct SFmdStatistics {
     int64_t combing = 0;
-    // How much the fields differ in the three ways to pair them.
-    int64_t withNext = 0;
-    int64_t withPrevious = 0;
+    // How much each field differs from the other one of the frame before, and the two of this
+    // frame.
+    int64_t topWithOther = 0;
+    int64_t bottomWithOther = 0;
     int64_t own = 0;
     // How much each field differs from the same field of the frame before.
     int64_t top = 0;
     int64_t bottom = 0;
 
-    // Counts of pixels, of those that have moved and of the others.
+    // How many places would comb in such a picture, and how many wouldn't.
     struct SCounts {
-        int64_t moved = 0;
-        int64_t rest = 0;
+        int64_t combed = 0;
+        int64_t smooth = 0;
     };
-    SCounts all, combedWithNext, combedWithPrevious;
+    SCounts ownCombs, topCombs, bottomCombs;
 
     // Whether the counts are large enough to tell anything.
     bool HasTellingCounts() const {
-        return all.moved + all.rest > 100 &&
-               (combedWithNext.moved > 20 || combedWithPrevious.moved > 20);
+        return ownCombs.combed + ownCombs.smooth > 100 &&
+               (topCombs.combed > 20 || bottomCombs.combed > 20);
     }
-    // How much more often such pixels lie outside the motion than in it.
-    double GetShareOutsideMotion(const SCounts& combed) const {
-        return double(combed.rest) * all.moved / (double(combed.moved) * all.rest + 1);
+    // How much more the frame combs as it is than with a field of the one before.
+    double CompareCombs(const SCounts& other) const {
+        return double(other.smooth) * ownCombs.combed /
+               (double(other.combed) * ownCombs.smooth + 1);
     }
 };
 

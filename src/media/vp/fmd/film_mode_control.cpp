@@ -11,13 +11,13 @@ EFirstField GetFirstField(const SFieldChoice& field) {
 }
 
 bool IsCombed(const SFmdStatistics& statistics, uint32_t weaves) {
-    const double withNext = statistics.GetShareOutsideMotion(statistics.combedWithNext);
-    const double withPrevious = statistics.GetShareOutsideMotion(statistics.combedWithPrevious);
+    const double toTop = statistics.CompareCombs(statistics.topCombs);
+    const double toBottom = statistics.CompareCombs(statistics.bottomCombs);
     if (!statistics.HasTellingCounts())
         return false;
     if (weaves == 0)
-        return withNext >= 1.5 || withPrevious >= 1.5;
-    return (weaves & CCadenceAnalysis::kWithPrevious ? withPrevious : withNext) <= 2.0 / 3;
+        return toTop >= 1.5 || toBottom >= 1.5;
+    return (weaves & CCadenceAnalysis::kWithPrevious ? toBottom : toTop) <= 2.0 / 3;
 }
 
 } // namespace

@@ -154,14 +154,14 @@ std::optional<SFmdStatistics> VpFmd_AccumulateKernelStatistics(
         addRow(counts, 2 * strip + 1);
     }
     return SFmdStatistics{.combing = differences[0],
-        .withNext = differences[2],
-        .withPrevious = differences[3],
+        .topWithOther = differences[2],
+        .bottomWithOther = differences[3],
         .own = differences[6],
         .top = differences[4],
         .bottom = differences[5],
-        .all = {counts[0], counts[1]},
-        .combedWithNext = {counts[2], counts[3]},
-        .combedWithPrevious = {counts[4], counts[5]}};
+        .ownCombs = {counts[0], counts[1]},
+        .topCombs = {counts[2], counts[3]},
+        .bottomCombs = {counts[4], counts[5]}};
 }
 
 bool VpFmd_RunFieldCopyPass(

@@ -5,18 +5,18 @@ namespace Media {
 namespace {
 
 SFmdStatistics LoadRegisterStatistics(FmdRegisters registers) {
-    const auto counts = [&](uint32_t moved) {
-        return SFmdStatistics::SCounts{moved, registers[7] - moved};
+    const auto counts = [&](uint32_t combed) {
+        return SFmdStatistics::SCounts{combed, registers[7] - combed};
     };
     return {.combing = registers[5],
-        .withNext = registers[3],
-        .withPrevious = registers[4],
+        .topWithOther = registers[3],
+        .bottomWithOther = registers[4],
         .own = registers[2],
         .top = registers[0],
         .bottom = registers[1],
-        .all = counts(registers[8]),
-        .combedWithNext = counts(registers[9]),
-        .combedWithPrevious = counts(registers[10])};
+        .ownCombs = counts(registers[8]),
+        .topCombs = counts(registers[9]),
+        .bottomCombs = counts(registers[10])};
 }
 
 } // namespace
