@@ -1,6 +1,7 @@
 // The filter stages of a hardware context, and what they make of the GPU's measurements.
 #include <numeric>
 
+#include "media/vp/sub_device/noise_query.h"
 #include "support/allocation_failures.h"
 #include "support/media/context_test.h"
 #include "support/media/telecine.h"
@@ -193,6 +194,26 @@ TEST_P(ContextFilters, DeinterlaceForAnEncoderOnlyWhereItAsks) {
     EXPECT_EQ(BltNextFrame(), E_FAIL);
     filters.flags = 0;
     EXPECT_EQ(BltNextFrame(), S_OK);
+}
+
+// As without a context: a blt shows the field before its own, which is held against the one before.
+TEST_P(ContextFilters, TellAnEncoderTheNoiseOfEachField) {
+    constexpr uint32_t kOwnFields = 2, kTopWithOther = 3;
+    Open(Variant);
+    Interlace();
+    filters.flags = 4 | 2 << 3; // wants statistics and the best deinterlacer
+    for (uint32_t frame = 0; frame < 4; ++frame) {
+        for (const uint32_t sum : {kOwnFields, kTopWithOther})
+            measured->fields[sum] = (10 * frame + sum) * kWidth * kHeight;
+        ASSERT_EQ(BltNextFrame(), S_OK);
+        scene.isSecondField = true;
+        ASSERT_EQ(Blt(), S_OK);
+    }
+    for (const auto& [blt, noise] : {std::pair(4, 10 + kOwnFields), {5, 20 + kTopWithOther}}) {
+        VpNoiseQuery query = {uint32_t(blt), 0, 0, 0};
+        ASSERT_EQ(Send(EVpFunction::QueryNoiseLevel, query), S_OK);
+        EXPECT_EQ(query.lumaStrength, GetNoiseStrength(noise)) << blt;
+    }
 }
 
 TEST_P(ContextFilters, GoOnWhenNoMeasurementsCome) {

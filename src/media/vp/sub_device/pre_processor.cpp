@@ -233,7 +233,7 @@ HRESULT CPreProcessor::QueryNoiseLevel(VpNoiseQuery& query) {
         const HRESULT result = context_.GetContext().GetFrameStatistics(query.frame, statistics);
         if (result >= 0 && statistics.hasValues) {
             AnswerNoiseQuery({statistics.values, 1, GetFieldOrder(statistics.frameKind),
-                                 statistics.isRepeatedField},
+                                 IsLaterField(statistics.frameKind)},
                 query);
         }
         return result;
