@@ -135,9 +135,8 @@ TEST_P(ContextFilters, WeaveTheCombedFramesOfAFilmAndLetGoForVideo) {
     while (scene.frame < 35) {
         const bool wasCombed = film.IsCombed();
         const auto [first, second, older] = play(film);
-        // The weave is for the frame before, whose measurements have come.
-        EXPECT_NE(Weave(), 0u);
-        EXPECT_TRUE(!wasCombed || Weave() == 1) << scene.frame;
+        // Fields of two frames belong together where either is combed.
+        EXPECT_EQ(Weave(), wasCombed || film.IsCombed() ? 1 : 2) << scene.frame;
         // The kernels show a film one field later.
         EXPECT_EQ(first, HasEngine() ? fieldOutputs[0] : older);
         EXPECT_EQ(second, fieldOutputs[HasEngine()]);
