@@ -125,7 +125,6 @@ struct VpLayer : SMediaSurface {
 
     // The deinterlacer runs for its statistics alone.
     bool isSingleField = false;
-    bool isRepeatedField = false;
     // Both fields are scaled, each by itself.
     bool isScaledByFields = false;
     const VpLayer* otherField = nullptr;

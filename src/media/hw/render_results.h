@@ -36,7 +36,6 @@ struct SFrameStatistics {
     bool hasValues = false;
     FieldStatistics values{}; // for each pixel
     EFrameKind frameKind = EFrameKind::Progressive;
-    bool isRepeatedField = false;
 };
 
 // As the GPU writes it and the client reads it.

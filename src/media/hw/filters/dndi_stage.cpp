@@ -64,11 +64,11 @@ EFilmWeave MediaHwDndiRenderer::UpdateFilmMode(const SDndiFrame& frame, ESuccess
 }
 
 void MediaHwDndiRenderer::RecordFrame(const VpLayer& source, bool isSame) {
-    const bool isOfLastRun = isSame || (source.frameKind != Progressive && !source.isRepeatedField);
+    const bool isOfLastRun = isSame || source.frameKind != Progressive;
     records_[frameCount_ % records_.size()] = {frameCount_,
         (ringPosition_ - isOfLastRun) % kRingSize, source.width * source.height,
         isOfLastRun ? sequence_.GetLastTime().value_or(0) : source.names.frame.time,
-        source.frameKind, source.isRepeatedField};
+        source.frameKind};
     ++frameCount_;
 }
 
@@ -81,7 +81,7 @@ HRESULT MediaHwDndiRenderer::GetFrameStatistics(uint32_t frame, SFrameStatistics
     const SRingSlot& slot = ring_[record.slot];
     if (slot.time != record.time)
         return IsEngine() ? E_FAIL : S_OK;
-    statistics = {true, slot.values, record.frameKind, record.isRepeatedField};
+    statistics = {true, slot.values, record.frameKind};
     for (uint32_t& value : statistics.values)
         value /= record.pixels;
     return S_OK;
@@ -158,8 +158,6 @@ const MediaOsSurface& MediaHwDndiRenderer::ChooseOutput(
                                      : GetEnhancedOutput();
     const bool isFilm = sequence_.GetWeave() != EFilmWeave::None;
     results.deinterlace = isFilm ? EDeinterlaceMethod::Film : EDeinterlaceMethod::Adaptive;
-    if (isFilm && frame.isSingleField && source.isRepeatedField)
-        return whole;
     return outputs_[sequence_.ChoosePicture(
         IsLaterField(source.frameKind), source.deinterlace->outputsOneField)];
 }

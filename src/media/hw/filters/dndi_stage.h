@@ -100,7 +100,6 @@ private:
         uint32_t pixels = 0;
         int64_t time = 0;
         EFrameKind frameKind = EFrameKind::Progressive;
-        bool isRepeatedField = false;
     };
 
     // Whether its kernels or engine can read all planes of it.
