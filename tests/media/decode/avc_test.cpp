@@ -354,11 +354,14 @@ TEST_P(Avc, DecodesSeveralViewsOnlyThroughTheCodecLayer) {
 
 TEST_P(Avc, DecodesTheExtraPictureBehindEachOne) {
     SetFlag(ExtraAvcPictureToo);
+    SetFlag(VideoClockGating);
     OnBothPaths([&](bool isLayer) {
         ASSERT_EQ(DecodeAvc(Picture(0)), S_OK);
         ASSERT_EQ(Commands("AvcPicture").size(), 1u + (IsSix() || isLayer));
         if (!IsSix() && !isLayer)
             return;
+        for (const auto& mode : Commands("PipeMode"))
+            EXPECT_TRUE(mode[2] & 0x40);
         EXPECT_THAT(
             Words("AvcSlice", 1, 6, 1 + IsSix()), ElementsAre(2, 0, 0x1C0000, 0, 0x20000, 0x80000));
         const auto data = Commands("AvcSliceData").at(1 + IsSix()).data;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "services/adapter_flag.h"
+
 namespace Media {
 
 using namespace V6HDL;
@@ -23,6 +25,7 @@ void CBuiltInPicture::WriteVorn6Pipe(
     PipeMode mode = commands.GetDialect().MakePipeMode();
     mode.Set(mode.kCodec, codec);
     mode.Set(mode.kWritesBeforeDeblocking, true);
+    mode.Set(mode.kVorn6ClockGating, commands.GetDevice().IsSet(EAdapterFlag::VideoClockGating));
     mode.Set(mode.kReportsErrors, true);
 
     WithAddresses<IndirectBases> bases;
