@@ -98,11 +98,6 @@ Vertex CVertexFetch::Fetch(uint32_t index, uint32_t instance) const {
         Vector4 source = {}, row;
         if (element.format && offset + element.format->bytes <= element.buffer.bytes.size())
             source = element.format->Decode(element.buffer.Read(offset, element.format->bytes));
-        // One value alone goes into whichever channel asks for it: so a point's size reaches the
-        // header.
-        if (ComponentOf(element.components, 0) != kSource && element.format &&
-            element.format->bytes == sizeof(float))
-            source.fill(source[0]);
         for (uint32_t channel = 0; channel < 4; ++channel) {
             switch (ComponentOf(element.components, channel)) {
             case kSource:

@@ -90,7 +90,7 @@ private:
             .hasViewport = header != nullptr};
 
         if (pointSize)
-            Add(As(*pointSize, ESurfaceFormat::R32Float), {Zero, Zero, Zero, Source});
+            Add(AsFourthComponent(*pointSize), {Zero, Zero, Zero, Source});
         else if (header)
             Add(As(*header, kNoSource.format), {Source, Source, Source, Source});
         else
@@ -121,6 +121,16 @@ private:
     static SVertexElement As(SVertexElement source, ESurfaceFormat format) {
         source.format = format;
         return source;
+    }
+
+    // A float alone has no fourth component that could be stored, so the three words before it are
+    // fetched along, if there are any.
+    static SVertexElement AsFourthComponent(SVertexElement source) {
+        constexpr uint32_t kBefore = 3 * sizeof(float);
+        if (source.offset < kBefore)
+            return As(source, ESurfaceFormat::R32Float);
+        source.offset -= kBefore;
+        return As(source, ESurfaceFormat::R32G32B32A32Float);
     }
 
     const SStateRecord& record_;
