@@ -191,6 +191,7 @@ TEST_P(Transfers, AVertexBufferInAFormatOfTexelsHoldsTheRowsOfASurface) {
                                            first + 9, first + 10, 0, 0, 0, 0));
     }
     EXPECT_EQ(Blt(buffer, {3, 0, 2, 1}, surface, {0, 0, 2, 1}), E_INVALIDARG);
+    EXPECT_EQ(Blt(buffer, {0, 0, 0, 1}, surface, {INT32_MIN, 0, 2, 1}), S_OK);
     EXPECT_EQ(Blt(buffer, {0, 0, 1, 1}, target, {0, 0, 1, 1}), E_INVALIDARG);
 }
 

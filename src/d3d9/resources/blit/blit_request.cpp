@@ -61,8 +61,10 @@ bool SBlitRequest::IsStretched() const {
 void SBlitRequest::Clip() {
     RECT& from = sourceRectangle;
     RECT& to = destinationRectangle;
-    if (IsEmpty(from) || IsEmpty(to))
+    if (IsEmpty(from) || IsEmpty(to)) {
+        from = to = {};
         return;
+    }
     // A buffer holds rows of the destination's size.
     const RECT room =
         (source->GetResource().IsBuffer() ? destination : source)->GetBlockRectangle();
