@@ -403,6 +403,23 @@ TEST_P(ClearProcessorOf7, ALostFastClearDoesNotColourTheOneBefore) {
     EXPECT_EQ(kernel.Statistics().fastClears, 1u);
 }
 
+TEST_P(ClearProcessorOf7, AFastClearReachesMemoryBeforeTheNextDraw) {
+    constexpr uint32_t kRenderTargetCache = 1 << 12;
+    device->SetRenderTarget(0, device->CreateRenderTarget(8, 8, D3DDDIFMT_A8R8G8B8, 4));
+    device->SetVertexFormat({{D3DDECLTYPE_FLOAT4, D3DDECLUSAGE_POSITIONT}});
+    const float corners[][4] = {{0, 0, 0, 1}, {8, 0, 0, 1}, {0, 8, 0, 1}};
+    uint32_t flushed = 0;
+    for (const sim::SCommand& command : Record([&] {
+             device->Clear(D3DCLEAR_TARGET, 0xFF000000);
+             device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, corners);
+         })) {
+        if (command.kind == sim::ECommand::Primitive)
+            EXPECT_TRUE(std::exchange(flushed, 0) & kRenderTargetCache);
+        else if (command.kind == sim::ECommand::FlushAndWrite)
+            flushed |= command.words[1];
+    }
+}
+
 // The simulator draws into no buffer.
 TEST_P(ClearProcessorOf7, ClearsABufferThatIsLongerThanATargetInPieces) {
     kernel.execution = sim::EExecution::Discarding;

@@ -82,10 +82,12 @@ uint32_t CVorn7ClearProcessor::DrawColorOperation(
     state_.SetColorOperation(operation);
     if (operation == EColorOperation::Resolve)
         state_.RequestStall();
-    const uint32_t result = shaders_.Bind(EClearPixelShader::FastClear);
-    return Succeeded(result) ? DrawSlices(view, BuildCopyVertices(GetRectangle(blocks), {}),
-                                   EClearGeometryShader::LayeredClear)
-                             : result;
+    uint32_t result = shaders_.Bind(EClearPixelShader::FastClear);
+    if (Succeeded(result))
+        result = DrawSlices(
+            view, BuildCopyVertices(GetRectangle(blocks), {}), EClearGeometryShader::LayeredClear);
+    // Ordinary draws, which come next, write the target in another way.
+    return Succeeded(result) ? WriteClearFlush(FlushFlags::kRenderTargetCache) : result;
 }
 
 uint32_t CVorn7ClearProcessor::FastClear(CSurfaceState& view, uint32_t colorBits) {
