@@ -190,6 +190,14 @@ void CPixelShader::AnalyzeInstruction(const CShaderInstruction& instruction) {
     case DiscardVectorCompare:
         info.usesDiscard = true;
         break;
+    case DerivativeX:
+    case DerivativeY:
+    case DerivativeXCoarse:
+    case DerivativeXFine:
+    case DerivativeYCoarse:
+    case DerivativeYFine:
+        info.usesDerivatives = true;
+        break;
     case CounterIncrement:
     case CounterDecrement:
         info.usesCounters = true;

@@ -61,6 +61,7 @@ struct SPixelShaderInfo {
 
     // ---- Instructions
 
+    bool usesDerivatives = false; // other than by sampling
     bool usesCounters = false;
     bool writesMemory = false; // with counters and atomics
 

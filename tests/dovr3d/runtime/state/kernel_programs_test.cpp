@@ -97,6 +97,19 @@ TEST_P(KernelPrograms, FogComesFromTheFirstWhoHasIt) {
     }
 }
 
+TEST_P(KernelPrograms, DerivativesRunAsSamplesDo) {
+    constexpr uint32_t kHasSamplers = 1 << 30;
+    const auto draw = [&](const std::string& line) {
+        state->SetPixelShader(
+            MakePixelShader("dcl v0, texcoord0, linear \n dcl o0, color0 \n" + line + "\n end"));
+        Emit();
+        return gpu.Get(sim::ECommand::ConfigurePixelStage).at(2) & kHasSamplers;
+    };
+    EXPECT_FALSE(draw("mov o0, v0"));
+    EXPECT_TRUE(draw("dsx o0, v0"));
+    EXPECT_TRUE(draw("dsy o0, v0"));
+}
+
 TEST_P(KernelPrograms, OnlyTheFirstSetOfSamplersWithoutLevelsGetsAKernel) {
     device.SetFlag(EAdapterFlag::KernelsForSamplersWithoutMips);
     Reopen();

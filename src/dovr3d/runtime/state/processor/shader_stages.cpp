@@ -168,7 +168,8 @@ uint32_t CVorn6PrivateStateProcessor::BuildPixelStage() {
     }
     settings.multisampleMode = GetMultisampleRasterizationMode();
     const uint32_t samplerCount = GetSamplerCount(kPixel);
-    settings.hasSamplers = samplerCount != 0;
+    // Derivatives read the neighbours of a pixel just as samples do.
+    settings.hasSamplers = samplerCount != 0 || (shader && shader->GetInfo().usesDerivatives);
     // From generation 7 on, the pixel stage fetches ahead on every adapter.
     settings.samplerGroups =
         isVorn6_ ? GetSamplerGroups(samplerCount) : V6HDL::SamplerGroups(samplerCount);
