@@ -354,6 +354,10 @@ void CDecoder::DecodeSource(uint32_t source) {
     if (operand.file == EFile::Message) {
         Refuse("reads a message register");
     }
+    if (source == 1 && operand.file == EFile::Architecture &&
+        Get(field::SourceRegister(source)) != kNull.number) {
+        Refuse("reads an architecture register as source 1");
+    }
     if (in_.isAlign16) {
         LayOutAlign16(operand, source);
     } else {

@@ -273,7 +273,7 @@ void CAluEmission::JoinMasks() {
         if (getHeader(i).number == getHeader(i - 1).number)
             continue;
         emitter_.Emit(
-            EUOpcode::And, kOnce, scratch, CChannelEmitter::GetPixelMask(getHeader(i)), soFar);
+            EUOpcode::And, kOnce, scratch, soFar, CChannelEmitter::GetPixelMask(getHeader(i)));
         soFar = scratch;
     }
     if (soFar.number != joined.number || soFar.file != joined.file)
