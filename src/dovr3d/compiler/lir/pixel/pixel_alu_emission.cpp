@@ -97,8 +97,9 @@ void CPixelAluEmission::LocatePixels(uint32_t corner, uint32_t distances) {
 void CPixelAluEmission::ComputeLinearFog() {
     SNativeOperand slope = GetFogConstant(5);
     slope.isNegated = true;
-    emitter_.Move(
-        emitter_.GetWhole(), CChannelEmitter::GetAccumulator(EUType::F), GetFogConstant(4));
+    // A sum, as only immediates are known to be moved to the accumulator for a "mac".
+    emitter_.Emit(EUOpcode::Add, emitter_.GetWhole(), CChannelEmitter::GetAccumulator(EUType::F),
+        GetFogConstant(4), Immediate(0, EUType::F));
     emitter_.ForEachPart(true, [&](SExecution execution, uint32_t half) {
         SNativeOperand distance = emitter_.GetValue(0, EUType::F, half);
         distance.isAbsolute = true;
