@@ -111,7 +111,8 @@ struct Vc1Macroblock : MacroblockFields<18> {
     static constexpr Field<> kIntraBlocks{7, 15, 12};
     static constexpr Flag kIntraChroma{7, 5};
     static constexpr Flag kLastRow{7, 4};
-    static constexpr Field<> kOverlappingEdges{8, 23, 16};
+    static constexpr Flag LumaOverlapsTop(uint32_t block) { return {8, 16 + block}; }
+    static constexpr Flag LumaOverlapsLeft(uint32_t block) { return {8, 20 + block}; }
     static constexpr Flag kChromaOverlapsTop{8, 24};
     static constexpr Flag kChromaOverlapsLeft{8, 25};
     static constexpr Word<> kChromaVector{13};

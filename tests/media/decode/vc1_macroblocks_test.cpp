@@ -151,6 +151,13 @@ TEST_P(Vc1Macroblocks, SmoothsTheEdgesBetweenIntraBlocks) {
     EXPECT_THAT(
         edges(Interlaced(Frame(0, 1))), ElementsAre(0xAC, 0x2FC, 0, 0, 0xAC, 0x2FC, 0x2FC, 0));
     EXPECT_THAT(edges(Frame(0, 1, 2)), testing::Each(0));
+
+    // A run of three, which have one record, lies between the first and the one below it.
+    records = {{{0, kSmooth, 0, 0, {}}, {}}, {{1, kMoving, 2 << 24, 0, {}}, {}},
+        {{4, kSmooth, 0, 0, {}}, {}}, {{5, kSmooth, 0, 0, {}}, {}}};
+    const auto objects = Objects(Parsed(Frame(0, 1), records));
+    EXPECT_EQ(objects.at(4)[8] >> 16, 0x1AFu);
+    EXPECT_EQ(objects.at(5)[8] >> 16, 0x2FCu);
 }
 
 TEST_P(Vc1Macroblocks, CopiesTheLoopFilterOfEachAddress) {

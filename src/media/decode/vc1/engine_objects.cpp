@@ -58,25 +58,33 @@ void CVc1Objects::SetMotion(Vc1Macroblock& object, uint32_t index) const {
     object.Set(object.kChromaVector, motion.chroma.Pack());
 }
 
-void CVc1Objects::SetOverlap(Vc1Macroblock& object, uint32_t index) const {
+uint32_t CVc1Objects::GetOverlappingBlocksBefore(uint32_t index, uint32_t distance) const {
     const CVc1Macroblocks& macroblocks = sources_.macroblocks;
-    const uint32_t own = macroblocks.GetOverlappingBlocks(index);
+    const uint32_t address = macroblocks[index].wMBaddress;
+    uint32_t other = index - std::min(index, distance);
+    while (other < index && macroblocks[other].wMBaddress + distance < address)
+        ++other;
+    return other < index && macroblocks[other].wMBaddress + distance == address
+               ? macroblocks.GetOverlappingBlocks(other)
+               : 0;
+}
+
+void CVc1Objects::SetOverlap(Vc1Macroblock& object, uint32_t index) const {
+    const uint32_t own = sources_.macroblocks.GetOverlappingBlocks(index);
     if (!own)
         return;
-    const DXVA_MBctrl_I record = macroblocks[index];
-    const bool hasTop = record.wMBaddress >= width_ && index >= width_ &&
-                        !(record.wMBtype & kBeginsSlice) && !sources_.picture.IsInterlacedFrame();
-    const uint32_t top = hasTop ? macroblocks.GetOverlappingBlocks(index - width_) : 0;
-    const uint32_t left =
-        index && record.wMBaddress % width_ ? macroblocks.GetOverlappingBlocks(index - 1) : 0;
-    const auto both = [&](uint32_t ownBit, uint32_t other, uint32_t otherBit) {
-        return own >> ownBit & other >> otherBit & 1;
-    };
+    const DXVA_MBctrl_I record = sources_.macroblocks[index];
+    const bool hasTop = !(record.wMBtype & kBeginsSlice) && !sources_.picture.IsInterlacedFrame();
+    const uint32_t top = hasTop ? GetOverlappingBlocksBefore(index, width_) : 0;
+    const uint32_t left = record.wMBaddress % width_ ? GetOverlappingBlocksBefore(index, 1) : 0;
+    const auto has = [](uint32_t blocks, uint32_t block) { return blocks >> (3 - block) & 1; };
     object.Set(object.kOverlap, true);
-    object.Set(object.kOverlappingEdges, both(1, own, 0) << 7 | both(1, left, 0) << 6 |
-                                             both(2, own, 3) << 5 | both(3, left, 2) << 4 |
-                                             both(2, own, 0) << 3 | both(1, own, 3) << 2 |
-                                             both(2, top, 0) << 1 | both(3, top, 1));
+    for (uint32_t block = 0; block < 4; ++block) {
+        const uint32_t above = block < 2 ? has(top, block + 2) : has(own, block - 2);
+        const uint32_t before = block % 2 ? has(own, block - 1) : has(left, block + 1);
+        object.Set(object.LumaOverlapsTop(block), has(own, block) & above);
+        object.Set(object.LumaOverlapsLeft(block), has(own, block) & before);
+    }
     object.Set(object.kChromaOverlapsTop, HasIntraChroma(own) && HasIntraChroma(top));
     object.Set(object.kChromaOverlapsLeft, HasIntraChroma(own) && HasIntraChroma(left));
 }

@@ -31,6 +31,8 @@ public:
 private:
     V6HDL::Vc1Macroblock Describe(uint32_t index) const;
     void SetMotion(V6HDL::Vc1Macroblock& object, uint32_t index) const;
+    // Of the macroblock whose address is so much lower: a skipped one may have no record.
+    uint32_t GetOverlappingBlocksBefore(uint32_t index, uint32_t distance) const;
     void SetOverlap(V6HDL::Vc1Macroblock& object, uint32_t index) const;
     void WriteNext(V6HDL::CCommandWriter& batch, V6HDL::Vc1Macroblock object);
     void WriteSkipped(
