@@ -345,9 +345,18 @@ TEST_P(Avc, DecodesSeveralViewsOnlyThroughTheCodecLayer) {
         picture.num_non_anchor_refs_l1[1] = 3;
         ASSERT_EQ(DecodeAvc(picture, SShortSlices{{0, 40, 0}}), S_OK);
         EXPECT_EQ(Commands("AvcSliceData").size(), size_t{isLayer});
-        if (isLayer && IsLatest()) {
-            EXPECT_EQ(First("AvcPicture")[16], 0x2000u + 900);
-        }
+        if (!isLayer || !IsLatest())
+            return;
+        EXPECT_EQ(First("AvcPicture")[16], 0x2000u + 900);
+
+        // It refers to another view of its instant, the second picture of its list.
+        static_cast<DXVA_PicParams_H264_Common&>(picture) = Picture(1, {0xFF, 0});
+        picture.CurrFieldOrderCnt[0] = 0;
+        picture.ViewIDList[1] = picture.anchor_ref_l0[1][1] = 0x34;
+        ASSERT_EQ(DecodeAvc(picture, SShortSlices{{0, 40, 0}}), S_OK);
+        const auto stores = First("AvcFrameStores");
+        EXPECT_THAT((std::array{stores[11], stores[19], stores[23]}),
+            ElementsAre(0x340000, 0x0F0F340F, 0x0F0F0F0F));
     };
     OnBothPaths(test, DXVA_ModeH264_VLD_Multiview_NoFGT);
 }

@@ -12,7 +12,7 @@ SAvcMultiview SAvcMultiview::From(const DXVA_PicParams_H264_MVC& parameters) {
     // The lists go by a view's place among the views, which need not be its id.
     uint32_t view = 0;
     for (uint32_t i = kAvcFrameStoreCount; i-- > 0;) {
-        views.viewIds[i] = parameters.view_id[i];
+        views.viewIds[i] = parameters.ViewIDList[i];
         if (parameters.view_id[i] == parameters.curr_view_id)
             view = i;
     }

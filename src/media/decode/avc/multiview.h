@@ -20,7 +20,7 @@ struct SAvcMultiview {
     uint8_t interViewCounts[2];
     uint8_t flags;
     uint8_t reserved;
-    uint16_t viewIds[kAvcFrameStoreCount];
+    uint16_t viewIds[kAvcFrameStoreCount]; // by position in RefFrameList
     uint16_t interViewIds[2][kAvcFrameStoreCount];
 };
 #pragma pack(pop)
