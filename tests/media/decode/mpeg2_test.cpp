@@ -52,7 +52,10 @@ TEST_P(Mpeg2, WritesAPictureAndReportsIt) {
     EXPECT_THAT(std::span(state.words).subspan(1, 3),
         ElementsAre(0x43217D40, 0x200, isSix ? 0x40004 : 0x30003));
     const auto slices = Commands("Mpeg2SliceData");
-    EXPECT_THAT(slices[1].words, ElementsAre(0x73280003, 16, 24, 0x00010416, 0x07000000));
+    // Generation 7.5 also wants to know where the next one begins.
+    const bool tellsNext = GetParam() == sim::kGeneration7_5;
+    EXPECT_THAT(slices[1].words,
+        ElementsAre(0x73280003, 16, 24, 0x00010416, tellsNext ? 0x07000200 : 0x07000000));
     EXPECT_EQ(slices[1].data.at(0), 24);
     EXPECT_EQ(slices[3][3], 0x0003043Eu);
 
@@ -182,8 +185,7 @@ TEST_P(Mpeg2, KeepsTheMacroblocksOfAnIntraPictureIntra) {
 }
 
 TEST(Mpeg2Objects, CanTellWhereTheNextSliceBegins) {
-    Media::CMpeg2Objects objects({.widthInMbs = 4, .heightInMbs = 2, .target = {}}, 0);
-    objects.TellNextSlices();
+    Media::CMpeg2Objects objects({.widthInMbs = 4, .heightInMbs = 2, .target = {}}, 0, true);
     std::array<uint32_t, 10> words{};
     V6HDL::CCommandWriter batch({reinterpret_cast<uint8_t*>(words.data()), sizeof words});
     const Media::SMpeg2Slice slices[] = {{0, 5, 0, 9, 0, 7}, {5, 3, 9, 9, 0, 7}};

@@ -21,11 +21,12 @@ struct SDataRange {
 class CMpeg2Objects {
 public:
     CMpeg2Objects() = default;
-    CMpeg2Objects(const SPicture& picture, uint32_t nextAddress)
+    // On generation 7.5 each slice also tells where the next begins.
+    CMpeg2Objects(const SPicture& picture, uint32_t nextAddress, bool tellsNextSlices)
         : width_(picture.widthInMbs), count_(picture.GetMacroblockCount()),
           isIntra_(picture.IsIntra()), isPredicted_(picture.IsPredicted()),
-          isField_(picture.IsField()), isBottomField_(picture.IsBottomField()), next_(nextAddress) {
-    }
+          isField_(picture.IsField()), isBottomField_(picture.IsBottomField()),
+          tellsNextSlices_(tellsNextSlices), next_(nextAddress) {}
 
     // The macroblock that the engine expects.
     uint32_t GetNextAddress() const { return next_; }
@@ -34,9 +35,6 @@ public:
     // is used again.
     void SetFiller(const SMpeg2Slice& filler) { filler_ = filler; }
     bool HasFiller() const { return filler_.has_value(); }
-
-    // Each slice also tells where the next begins. No adapter needs that yet.
-    void TellNextSlices() { tellsNextSlices_ = true; }
 
     void WriteSlices(
         V6HDL::CCommandWriter& batch, std::span<const SMpeg2Slice> slices, SDataRange data);

@@ -122,7 +122,8 @@ HRESULT CMpeg2EngineDecoder::DecodePicture(const SCompressedBuffers& buffers) {
         picture_ = parsed_;
         pictureMatrices_ = matrices_;
         const bool goesOn = isSamePicture && !NeedsWholePictures();
-        objects_ = CMpeg2Objects(picture_, goesOn ? objects_.GetNextAddress() : 0);
+        objects_ = CMpeg2Objects(
+            picture_, goesOn ? objects_.GetNextAddress() : 0, setup_.caps.IsVorn7_5());
     }
 
     BeginWorkload(picture_.coding);
