@@ -19,6 +19,8 @@ template <size_t WordCount>
 struct AvcPictureFields : PipelineCommand<0x7100, WordCount> {
     static constexpr Field<> kFrameMacroblocks{1, 15, 0};
     static constexpr Field<EAvcStructure> kStructure{3, 9, 8};
+    static constexpr Field<> kWeightedBipredIdc{3, 11, 10};
+    static constexpr Flag kWeightedPrediction{3, 12};
     static constexpr Field<> kChromaQpOffset{3, 20, 16};
     static constexpr Field<> kSecondChromaQpOffset{3, 28, 24};
     static constexpr Flag kIsField{4, 0};
@@ -35,7 +37,6 @@ struct AvcPictureFields : PipelineCommand<0x7100, WordCount> {
 struct Vorn6AvcPicture : AvcPictureFields<13> {
     static constexpr Field<> kWidthInMbs{2, 7, 0};
     static constexpr Field<> kFrameHeightInMbs{2, 23, 16};
-    static constexpr Flag kHasMatrices{3, 10};
 
     constexpr Vorn6AvcPicture() { words[3] = 0x1410; }
 };
@@ -45,8 +46,6 @@ struct AvcPicture : AvcPictureFields<17> {
     static constexpr Field<> kLength{0, 15, 0};
     static constexpr Field<> kWidthInMbsMinusOne{2, 7, 0};
     static constexpr Field<> kFrameHeightInMbsMinusOne{2, 23, 16};
-    static constexpr Field<> kWeightedBipredIdc{3, 11, 10};
-    static constexpr Flag kWeightedPrediction{3, 12};
     // What the engine needs to parse slice headers.
     static constexpr Field<> kInitialQpMinus26{13, 7, 0};
     static constexpr Field<> kDefaultList0Count{13, 13, 8};

@@ -145,7 +145,7 @@ void CAvcEngineDecoder::WriteExtraPicture(CVideoCommands& commands) {
     extraPicture_.WriteVorn6Pipe(commands, EVideoCodec::Avc,
         {&deblockingRowStore_, &mpcRowStore_, &intraRowStore_, &mprRowStore_});
     Vorn6AvcPicture state = avc.DescribeVorn6Picture();
-    state.Set(state.kHasMatrices, false);
+    state.Set(state.kWeightedBipredIdc, 0);
     state.Set(state.kDirect8x8Inference, true);
     state.Set(state.kIsDisposable, false);
     state.Set(state.kChromaFormat, kChroma420);

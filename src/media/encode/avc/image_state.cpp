@@ -65,9 +65,8 @@ Vorn6AvcPicture MakeVorn6State(
     const CMediaDevice& device, const SAvcEncodedPicture& picture, uint32_t pass) {
     constexpr uint32_t kQpRaisesByPass[] = {
         Bytes(8, 6, 4, 2), Bytes(4, 3, 2, 1), Bytes(4, 3, 2, 1), Bytes(2, 2, 1, 1)};
-    constexpr Flag kDecodersOwn{3, 12};
     Vorn6AvcPicture state;
-    state.Set(kDecodersOwn, false);
+    state.Set(state.kWeightedPrediction, false);
     DescribePicture(state, picture);
     DescribeLimits(state, picture.controlsRate, pass);
     state.Set(state.kWidthInMbs, picture.common->size.widthInMbs);
