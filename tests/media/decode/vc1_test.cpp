@@ -234,6 +234,20 @@ TEST_P(Vc1, NamesItsBuffersInTheWideForm) {
     EXPECT_EQ(Commands("IndirectBases").at(0).words, bases);
 }
 
+TEST_P(Vc1, GivesTheParserRoomForEveryMacroblock) {
+    PutKernelTables();
+    DecodeTest::OpenDecoder(kSecondPrivateVc1Guid, 640, 480);
+    ASSERT_EQ(Decode(NewSurface(), Sliced(Frame(0))), S_OK);
+    const uint32_t rowStore = Commands("BitstreamBuffers").at(0)[1] & ~0x3Fu;
+    size_t size = 0;
+    for (const D3DDDI_ALLOCATIONLIST& entry : kernel.Submissions().end()[-2].allocations) {
+        const sim::CAllocation* allocation = kernel.FindAllocation(entry.hAllocation);
+        if (allocation && allocation->Address() == rowStore)
+            size = allocation->Bytes().size();
+    }
+    EXPECT_GE(size, 40u * 30 * 64);
+}
+
 TEST_P(Vc1, CopiesASkippedPicture) {
     OpenDecoder();
     ASSERT_EQ(Decode(surfaces[0], Sliced(Frame(0))), S_OK);

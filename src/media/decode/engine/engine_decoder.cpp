@@ -30,8 +30,11 @@ HRESULT CEngineDecoder::Initialize() {
     if (const HRESULT result = UseGpuContext(kVideoSlot, kVideoEngine); result < 0)
         return result;
     CMediaDevice& device = setup_.device;
+    // For VC-1 the parser has room for each macroblock of the picture.
+    const uint32_t vc1Bytes =
+        setup_.type == ECodecType::Vc1Vld ? setup_.GetMaxMacroblocks() * 64 : 0;
     if (deblockingRowStore_.CreateCodecBuffer(device, setup_.GetMaxMacroblocks() * 384) < 0 ||
-        mpcRowStore_.CreateCodecBuffer(device, setup_.widthInMbs * 128) < 0 ||
+        mpcRowStore_.CreateCodecBuffer(device, std::max(setup_.widthInMbs * 128, vc1Bytes)) < 0 ||
         (setup_.reportsStatus && !statusRing_.Allocate(device)))
         return E_INVALIDARG;
     return CreateSemaphores(
