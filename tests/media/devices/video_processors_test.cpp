@@ -363,9 +363,9 @@ TEST_P(VideoProcessors, HdFillsATargetInYuvWithoutAnyStream) {
     SetBltState(
         DXVAHD_BLT_STATE_TARGET_RECT, DXVAHD_BLT_STATE_TARGET_RECT_DATA{TRUE, {8, 0, 20, 4}});
     SetBltState(DXVAHD_BLT_STATE_BACKGROUND_COLOR,
-        DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA{FALSE, {1, 0, 0, 1}});
+        DXVAHD_BLT_STATE_BACKGROUND_COLOR_DATA{FALSE, {1, 0, 0, 0}});
     ASSERT_EQ(BltStreams({{}}), S_OK);
-    EXPECT_THAT(Constants().background, ElementsAre(89, 81, 240, 255));
+    EXPECT_THAT(Constants().background, ElementsAre(89, 81, 240, 255)); // and opaque
     // It begins with the rectangle, and so writes nothing before it.
     ASSERT_EQ(dispatches[0].objects.size(), 1u);
     EXPECT_EQ(dispatches[0].objects[0][0], 8u);

@@ -138,10 +138,11 @@ const SHdStream* CHdBlt::FindPrimary() const {
 }
 
 uint32_t CHdBlt::GetBackground() const {
+    constexpr uint32_t kOpaque = 0xFFu << 24;
     const DXVAHD_COLOR& colour = state_.background.BackgroundColor;
-    return state_.background.YCbCr
-               ? VpConvertYcbcrToRgb(colour, GetTargetMatrix() == ETransferMatrix::Bt709)
-               : VpPackRgbColor(colour);
+    return kOpaque | (state_.background.YCbCr ? VpConvertYcbcrToRgb(colour,
+                                                    GetTargetMatrix() == ETransferMatrix::Bt709)
+                                              : VpPackRgbColor(colour));
 }
 
 } // namespace Media

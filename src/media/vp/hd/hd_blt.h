@@ -60,7 +60,8 @@ public:
     std::span<const SHdStream> GetStreams() const { return {streams_.data(), streamCount_}; }
     // The stream that is filtered: the first video, without any the first graphics. May be null.
     const SHdStream* FindPrimary() const;
-    // From the top byte: alpha, R, G, B.
+    // From the top byte: alpha, R, G, B. Opaque, whatever alpha it has: that is for a mode of
+    // filling the target's alpha that isn't offered.
     uint32_t GetBackground() const;
 
 private:
