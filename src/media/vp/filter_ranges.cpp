@@ -69,13 +69,17 @@ bool VpIsDetailAvailable(const SAdapterInfo& adapter, const DXVADDI_VIDEODESC& v
            IsFilterable(video, adapter.IsSet(EAdapterFlag::LargeFrameSharpness));
 }
 
-bool VpIsProcAmpActive(const MediaProcAmpParams& values) {
+bool VpIsProcAmpNeutral(const MediaProcAmpParams& values) {
     const auto isNearZero = [](float value) { return value >= -0.1f && value <= 0.1f; };
     const auto isNearOne = [](float value) { return value >= 0.99f && value <= 1.01f; };
+    return isNearZero(values.brightness) && isNearZero(values.hue) && isNearOne(values.contrast) &&
+           isNearOne(values.saturation);
+}
+
+bool VpIsProcAmpActive(const MediaProcAmpParams& values) {
     const bool isUnset =
         values.brightness == 0 && values.contrast == 0 && values.hue == 0 && values.saturation == 0;
-    return !isUnset && !(isNearZero(values.brightness) && isNearZero(values.hue) &&
-                           isNearOne(values.contrast) && isNearOne(values.saturation));
+    return !isUnset && !VpIsProcAmpNeutral(values);
 }
 
 MediaProcAmpParams ToProcAmp(const DXVADDI_PROCAMPVALUES& values) {

@@ -44,7 +44,9 @@ HRESULT VpGetProcAmpRange(uint32_t control, const DXVADDI_VIDEODESC& video, SVal
 bool VpIsDenoiseAvailable(const SAdapterInfo& adapter, const DXVADDI_VIDEODESC& video);
 bool VpIsDetailAvailable(const SAdapterInfo& adapter, const DXVADDI_VIDEODESC& video);
 
-// Not for values next to those that change nothing, nor for four zeros, which nobody has set.
+// Next to the values that change nothing.
+bool VpIsProcAmpNeutral(const MediaProcAmpParams& values);
+// Not for neutral ones, nor for four zeros where they mean that nobody has set any.
 bool VpIsProcAmpActive(const MediaProcAmpParams& values);
 MediaProcAmpParams ToProcAmp(const DXVADDI_PROCAMPVALUES& values);
 MediaProcAmpParams ToProcAmp(const MediaSettings& settings);

@@ -319,6 +319,19 @@ TEST_P(VideoProcessors, HdStreamsHaveAlphaKeysAndFiltersOfTheirOwn) {
     }
 }
 
+TEST_P(VideoProcessors, HdStreamsAreBlackWithoutContrastAndSaturation) {
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(EInterface::HighDefinition, renderer), S_OK);
+        const DXVAHD_STREAM_STATE_FILTER_DATA lowest = {TRUE, 0};
+        SetStreamState(0, DXVAHD_STREAM_STATE_FILTER_CONTRAST, lowest);
+        ASSERT_EQ(Blt(), S_OK);
+        const std::vector<int> adjusting = Components();
+        SetStreamState(0, DXVAHD_STREAM_STATE_FILTER_SATURATION, lowest);
+        ASSERT_EQ(Blt(), S_OK);
+        EXPECT_EQ(Components(), adjusting);
+    }
+}
+
 TEST_P(VideoProcessors, HdStreamsTakeAPassMoreForWhatTheConstantsHaveNoRoomFor) {
     using Keys = std::vector<std::pair<uint8_t, uint8_t>>;
     const struct {

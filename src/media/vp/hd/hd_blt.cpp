@@ -5,6 +5,7 @@
 #include "media/hw/common/rectangles.h"
 #include "media/hw/common/saturate.h"
 #include "media/vp/filter_ranges.h"
+#include "media/vp/layer_builder.h"
 #include "media/vp/vp_colours.h"
 #include "platform/results.h"
 
@@ -94,12 +95,10 @@ std::optional<SLumaKey> SHdStream::GetLumaKey() const {
 std::optional<MediaProcAmpParams> SHdStream::GetProcAmp(const MediaSettings& settings) const {
     using enum EHdFilter;
     if (settings.ProcAmpApplyAlways)
-        return ToProcAmp(settings);
-    const auto isOn = [&](EHdFilter filter) { return state->GetFilter(filter).Enable; };
-    if (std::ranges::none_of(std::array{Brightness, Contrast, Hue, Saturation}, isOn))
-        return std::nullopt;
-    return MediaProcAmpParams{state->GetValue(Brightness), state->GetValue(Contrast),
+        return KeepIfActive(ToProcAmp(settings));
+    const MediaProcAmpParams own = {state->GetValue(Brightness), state->GetValue(Contrast),
         state->GetValue(Hue), state->GetValue(Saturation)};
+    return VpIsProcAmpNeutral(own) ? std::nullopt : std::optional(own);
 }
 
 HRESULT CHdBlt::Read(CMediaDevice& device, const D3DDDIARG_VIDEOPROCESSBLTHD& arguments,

@@ -34,7 +34,7 @@ struct SHdStream {
     MediaOsSurface GetNeighbour(int32_t framesAhead) const;
     float GetAlpha() const;
     std::optional<SLumaKey> GetLumaKey() const;
-    // The control panel's where they apply always, else its own if it has any.
+    // The control panel's where they apply always, else its own. Nothing where they change nothing.
     std::optional<MediaProcAmpParams> GetProcAmp(const MediaSettings& settings) const;
 
     uint32_t number = 0;

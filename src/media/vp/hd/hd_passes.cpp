@@ -140,8 +140,7 @@ void CHdPasses::SetVideoFilters(
     const auto add = [&](uint32_t flag, bool isWanted) { layer.flags |= isWanted ? flag : 0; };
     if (const MediaOsSurface past = stream.GetNeighbour(-1); past.IsLive())
         pass.previous.emplace(past).name = stream.GetName(-1);
-    const std::optional<MediaProcAmpParams> procAmp = stream.GetProcAmp(settings_);
-    add(kProcAmp, procAmp && VpIsProcAmpActive(*procAmp));
+    add(kProcAmp, stream.GetProcAmp(settings_).has_value());
     add(kFilmMode, settings_.EnableFMD);
     add(kSingleField, layer.Has(kInterlaced) && stream.state->GetRate() == EHdOutputRate::Half);
     add(kDenoise, stream.state->GetLevel(EHdFilter::Noise) > 0 ||

@@ -60,7 +60,7 @@ void CHdRenderParams::SetFilters(const SHdStream& stream, VpLayer& layer) const 
     const SHdStreamState& own = *stream.state;
     VpSetLayerFilters(device, layer, settings);
     layer.stretch.reset();
-    layer.procAmp = KeepIfActive(stream.GetProcAmp(settings).value_or(MediaProcAmpParams{}));
+    layer.procAmp = stream.GetProcAmp(settings);
     if (const int32_t level = own.GetLevel(EHdFilter::Noise); level > 0 && !layer.denoise) {
         layer.denoise = {.isAutomatic = true,
             .strength = float(level),
