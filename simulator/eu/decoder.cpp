@@ -314,6 +314,9 @@ void CDecoder::DecodePlane() {
         Refuse("\"plane\" reads its variables from an unaligned register");
     }
     const uint32_t variables = first.offset[0];
+    if (generation_ == kGeneration6 && variables / kRegisterSize % 2) {
+        Refuse("\"plane\" reads its variables from an odd register");
+    }
     if (variables + in_.laneCount / 8 * 2 * kRegisterSize > kGeneralCount * kRegisterSize) {
         Refuse("reaches beyond the last general register");
     }
