@@ -134,6 +134,10 @@ TEST_P(RateControl, IsToldOfTheStream) {
     const SKernelRun average = Run(30);
     EXPECT_THAT(
         std::span(average.constants).subspan(46, 6), ElementsAre(70, 87, 98, 101, 112, 130));
+    sequence.accuracy = 90;
+    Start();
+    const SKernelRun poor = Run(30);
+    EXPECT_THAT(std::span(poor.constants).subspan(46, 6), ElementsAre(0, 25, 91, 109, 175, 255));
 }
 
 TEST_P(RateControl, TakesFromTheVuiOnlyWhatIsUsable) {

@@ -257,7 +257,8 @@ struct Vorn7UpdateConstants : ConstantBlock<192> {
             SetForAverageRate(picture.sequence);
     }
 
-    // The defaults are those of a convergence of 150 and an accuracy of 30.
+    // The defaults are those of a convergence of 150 and an accuracy of 30. The ratios must rise,
+    // and those of a poor accuracy don't all fit into their bytes.
     void SetForAverageRate(const SAvcSequenceParameters& sequence) {
         uint32_t offset = kAdjustmentFrames;
         for (const uint32_t frames : {10, 50, 100, 150}) {
@@ -265,8 +266,10 @@ struct Vorn7UpdateConstants : ConstantBlock<192> {
             offset += sizeof(uint16_t);
         }
         offset = kRateRatios;
-        for (const double percent : {-60, -25, -3, 3, 25, 60})
-            Set(ByteAt(offset++), int32_t(100 + sequence.accuracy / 30.0 * percent));
+        for (const double percent : {-60, -25, -3, 3, 25, 60}) {
+            const double ratio = 100 + sequence.accuracy / 30.0 * percent;
+            Set(ByteAt(offset++), uint32_t(std::clamp(ratio, 0.0, 255.0)));
+        }
     }
 };
 
