@@ -361,6 +361,7 @@ TEST_P(AvcKernels, ScaleBothFieldsOnceAndSearchEachInItsHalf) {
     EXPECT_EQ(motion.objects.size(), 30u * 9);
     EXPECT_EQ(run.objects.size(), 120u * 34);
     EXPECT_EQ(run.Address(0), AddressOf(videoBuffers[EEncodeBuffer::MacroblockData]) + 4080 * 64);
+    EXPECT_EQ(run.Address(7), run.Address(1) - 128 * 4096) << "the upper field's vectors";
     EXPECT_EQ(run.surfaces.at(3).words[0] & 0x1800, 0x1800u);
     EXPECT_EQ(run.surfaces.at(5).words[0] & 0x1800, 0x1000u);
     EXPECT_EQ(run.surfaces.contains(17), IsVorn7_5());

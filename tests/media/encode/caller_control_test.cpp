@@ -67,6 +67,11 @@ TEST_P(CallerControl, RunsOneKernelOfItsOwnBinaryWithTheCallersRecords) {
     ASSERT_EQ(Steer(between, 6), S_OK);
     EXPECT_EQ(Only().Number(), 3u);
     EXPECT_EQ(Only().Blocks(), (SBlocks{{0, 0}, {1, 0}, {2, 0}, {0, 1}, {3, 0}, {1, 1}}));
+
+    sequence.frameMacroblocksOnly = false;
+    ASSERT_EQ(Steer(Field(intra, false), 8), S_OK);
+    ASSERT_EQ(Steer(Field({P, 0, 0, 0, {0}}, true), 8), S_OK);
+    EXPECT_EQ(Only().Address(8), Only().Address(2) - 4096) << "the upper field's vectors";
 }
 
 TEST_P(CallerControl, TakesAPictureInParts) {

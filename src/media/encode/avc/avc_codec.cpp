@@ -190,7 +190,6 @@ bool CAvcCodec::DescribePicture(SEncodePicture& common) {
     common.reconstructed = MediaOsSurface::FromHandle(
         context_.device, common.reconstructedPictures, parameters_.reconstructed.index);
 
-    const SFieldOffsets field = GetFieldOffsets(common.size, common.structure);
     picture_.common = &common;
     picture_.sequence = &*sequence;
     picture_.vui = &vui_;
@@ -198,8 +197,10 @@ bool CAvcCodec::DescribePicture(SEncodePicture& common) {
     picture_.mostHeldFrames = stored.mostHeldFrames;
     picture_.slices = {slices_.data(), sliceCount_};
     picture_.sliceRows = GetSliceRows(common.GetRows(), parameters_.sliceCount).value_or(0);
-    picture_.codeOffset = field.code;
-    picture_.vectorOffset = setup_.GetMacroblockCodeSize() + field.vectors;
+    picture_.codeOffset = GetFieldOffsets(common.size, common.structure).code;
+    const uint32_t vectors = setup_.GetMacroblockCodeSize();
+    picture_.vectorOffsets = {
+        vectors, vectors + GetFieldOffsets(common.size, EEncodeStructure::BottomField).vectors};
 
     const bool needsNoReconstruction =
         !setup_.Packs() && parameters_.control & parameters_.kSearchesSourcePictures;
@@ -275,7 +276,7 @@ void CAvcCodec::PlanPacking(SEncodePicture& common) {
         if (reference.exists)
             plan.references[reference.frameStore] = reference.reconstructed;
     }
-    plan.vectorOffset = picture_.vectorOffset;
+    plan.vectorOffset = picture_.GetVectorOffset(common.IsBottomField());
     plan.deblocks = std::ranges::any_of(picture_.slices,
         [](const SAvcSliceParameters& slice) { return slice.disableDeblockingIdc != 1; });
     plan.commandBytes = kPictureStateBytes;

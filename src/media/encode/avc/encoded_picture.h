@@ -38,6 +38,10 @@ struct SAvcEncodedPicture {
                    ? &references[entry.index]
                    : nullptr;
     }
+    // In the macroblock data of this picture or of a reference.
+    uint32_t GetVectorOffset(bool isBottomField) const {
+        return vectorOffsets[common->IsField() && isBottomField];
+    }
 
     const SEncodePicture* common = nullptr;
     // With what the profile lacks taken out, the rate method that the adapter has, and accuracy and
@@ -59,7 +63,8 @@ struct SAvcEncodedPicture {
     uint32_t vectorSlot = 0;
     // In the macroblock data, of this frame or field.
     uint32_t codeOffset = 0;
-    uint32_t vectorOffset = 0;
+    // There, too: of a frame or an upper field, and of a lower one.
+    std::array<uint32_t, 2> vectorOffsets{};
 
     // 0 to 2, by the target usage; 0 under the caller's control.
     uint32_t kernelMode = 0;

@@ -185,7 +185,6 @@ CSurfaceRecords CCallerControlStage::SetupSurfaces(const SAvcKernelPicture& pict
     const uint32_t pairCount = std::clamp<uint32_t>(picture.sequence.referenceCount, 1, kMostPairs);
     const uint32_t count =
         stage_.GetSetup().comesInParts ? picture.grid.GetCount() : GetShape(picture).blockLimit;
-    const uint32_t vectorOffset = picture.encoded.vectorOffset;
     const uint32_t vectorSize = count * kMacroblockVectorsSize / 4;
     const SPictureView source = GetPictureView(common);
 
@@ -193,7 +192,8 @@ CSurfaceRecords CCallerControlStage::SetupSurfaces(const SAvcKernelPicture& pict
     surfaces.BindWords(kCode, common.macroblockData, picture.encoded.codeOffset,
         count * kMacroblockCodeSize / 4, Write);
     surfaces.BindBytes(kResults, common.control.output, 0, count * kControlOutputSize, Write);
-    surfaces.BindWords(kVectors, common.macroblockData, vectorOffset, vectorSize, Write);
+    surfaces.BindWords(kVectors, common.macroblockData,
+        picture.encoded.GetVectorOffset(common.IsBottomField()), vectorSize, Write);
     surfaces.BindLuma(kSourceLuma, common.source, source);
     surfaces.BindChroma(kSourceChroma, common.source, source);
     for (uint32_t pair = 0; pair < pairCount; ++pair) {
@@ -208,7 +208,7 @@ CSurfaceRecords CCallerControlStage::SetupSurfaces(const SAvcKernelPicture& pict
             surfaces.BindForSearch(
                 first + kSearchedReferences + list, reference.picture->searched, view);
             surfaces.BindWords(first + kReferenceVectors + list, reference.picture->macroblockData,
-                vectorOffset, vectorSize, Read);
+                picture.encoded.GetVectorOffset(reference.isBottomField), vectorSize, Read);
         }
     }
     return surfaces;

@@ -45,7 +45,8 @@ void BindReference(CSurfaceRecords& surfaces, const SAvcKernelPicture& picture, 
     const SPictureView view = picture.GetReferenceView(reference);
     surfaces.BindLuma(kReferenceLuma + list, searched, view);
     surfaces.BindWords(kReferenceVectors + list, reference.picture->macroblockData,
-        picture.encoded.vectorOffset, picture.grid.GetCount() * kVectorWords, Read);
+        picture.encoded.GetVectorOffset(reference.isBottomField),
+        picture.grid.GetCount() * kVectorWords, Read);
     surfaces.BindForSearch(GetEntries(picture.caps).searchedSource + 1 + list, searched, view);
     if (picture.caps.IsVorn7_5() && picture.common.IsField())
         surfaces.BindForSearch(kVorn7_5SecondFields + list, searched, view);
@@ -77,8 +78,8 @@ CSurfaceRecords CMacroblockStage::SetupMbEncSurfaces(
     CSurfaceRecords surfaces = stage_.NewSurfaces(AvcTable::kMacroblocks);
     surfaces.BindWords(kCode, common.macroblockData, picture.encoded.codeOffset,
         (count + (isVorn6 ? kVorn6SpareCodes : 0)) * kCodeWords, Write);
-    surfaces.BindWords(
-        kVectors, common.macroblockData, picture.encoded.vectorOffset, count * kVectorWords, Write);
+    surfaces.BindWords(kVectors, common.macroblockData,
+        picture.encoded.GetVectorOffset(common.IsBottomField()), count * kVectorWords, Write);
     surfaces.BindLuma(kSourceLuma, common.source, picture.GetSourceView());
     surfaces.BindChroma(kSourceChroma, common.source, picture.GetSourceView());
     surfaces.BindForSearch(entries.searchedSource, common.source, picture.GetSourceView());
