@@ -112,6 +112,12 @@ TEST_P(Mpeg2Kernels, SeeTheReferencesAndTheLastAnchorsData) {
     EXPECT_EQ(run.surfaces.size(), expected.size());
     for (const auto& [entry, address] : expected)
         EXPECT_EQ(run.Address(entry), address) << entry;
+    const SWords byFields = run.Constants();
+    interlaced.framePredictionOnly = true;
+    run = Search(interlaced);
+    EXPECT_EQ(run.Entries(), (SWords{0, 1, 3, 4, 5, 6, 9, 10, 11}));
+    const uint32_t word = IsVorn7_5() ? 0 : 9, flag = IsVorn7_5() ? 1 << 3 : 1 << 18;
+    EXPECT_EQ((byFields[word] ^ run.Constants()[word]) & flag, flag);
 
     run = Search(Mpeg2Picture(P, 3, 6, 1));
     EXPECT_EQ(run.Address(1), DataOf(1));

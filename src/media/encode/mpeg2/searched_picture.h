@@ -9,7 +9,10 @@
 namespace Media {
 
 struct SMpeg2SearchedPicture {
-    bool IsInterlacedFrame() const { return !common.IsField() && parameters.isInterlaced; }
+    // Whether its macroblocks may go by fields. Where the header rules that out, none can say so.
+    bool IsInterlacedFrame() const {
+        return !common.IsField() && !parameters.HasFramePredictionOnly();
+    }
     // 1 for the second field of a frame.
     uint32_t GetParity() const {
         return common.IsField() && common.IsBottomField() == parameters.IsTopFieldFirst();
