@@ -430,6 +430,16 @@ TEST_P(AvcKernels, TakeTheMacroblocksBehindTheirNeighbours) {
     EXPECT_EQ(Run(0).Blocks().size(), 4u);
 }
 
+TEST_P(AvcKernels, TellOfAScoreboardThatNobodyUsesWhereTheAdapterWantsThat) {
+    SetFlag(EAdapterFlag::AlwaysUseScoreboard);
+    SwitchOff("AVC HW Scoreboard");
+    OpenAvc(kSearchOnly);
+    Search(intra);
+    EXPECT_EQ(Run(0).objectHeads[0][2], 0u);
+    for (const uint32_t kernel : {27, 0})
+        EXPECT_EQ(Run(kernel).Command("ConfigureComputeFrontEnd")[5] >> 31, 1u) << kernel;
+}
+
 TEST_P(AvcKernels, LeaveThatToTheWalkerWhereThereIsOne) {
     SetFlag(EAdapterFlag::EncodeWalker);
     sequence = AvcSequence(320, 144);

@@ -90,9 +90,7 @@ V6HDL::ConfigureMediaFrontEnd MakeAvcFrontEnd(const CKernelStage& stage) {
     if (stage.GetDevice().IsSet(EAdapterFlag::FullConfiguration) &&
         stage.GetDevice().IsSet(EAdapterFlag::LimitEncodeUrbEntries))
         entrySize = std::min(entrySize, kLimitedEntrySize);
-    auto state = stage.MakeFrontEnd({kEntryCount, entrySize, kConstantSpace});
-    state.Set(state.kScoreboard, stage.GetSetup().settings.usesScoreboard);
-    return state;
+    return stage.MakeFrontEnd({kEntryCount, entrySize, kConstantSpace});
 }
 
 } // namespace Media
