@@ -41,6 +41,8 @@ enum EOpening : uint32_t {
 
 enum EEngines { kOld = 1, kRender = 2, kVebox = 4, kBothRenders = 3, kAll = 7 };
 
+constexpr size_t kReadBehindBatch = 512;
+
 struct SForm {
     const char* name;
     uint32_t opening;
@@ -108,7 +110,7 @@ std::span<const uint32_t> Take(std::span<const uint32_t>& words, size_t count) {
 class CWalk {
 public:
     CWalk(const SMediaSubmission& submission, std::map<uint32_t, uint32_t>& registers)
-        : generation_(submission.generation), registers_(registers),
+        : submission_(submission), generation_(submission.generation), registers_(registers),
           engine_(submission.node == kEnhancementNode ? kVebox
                   : generation_ < kGeneration6        ? kOld
                                                       : kRender),
@@ -324,8 +326,12 @@ private:
             else if (!isSecondLevel)
                 ResolveOwnAddress(w);
 
-            if (form.opening == kEndBatch)
+            if (form.opening == kEndBatch) {
+                if (isSecondLevel && submission_.readsBehindBatches &&
+                    4 * rest.size() < kReadBehindBatch)
+                    Refuse("only ", 4 * rest.size(), " bytes behind the end of a batch");
                 return;
+            }
             if (form.opening != kIdle && form.opening != kRunObject)
                 run_.commands.push_back({form.name, w});
             if (form.opening == kOldStagedTable)
@@ -531,6 +537,7 @@ private:
                    : state.origin.y + uint64_t{state.height - 1} * state.rowStep;
     }
 
+    const SMediaSubmission& submission_;
     const uint32_t generation_;
     std::map<uint32_t, uint32_t>& registers_;
     const EEngines engine_;

@@ -74,6 +74,8 @@ struct SMediaSubmission {
     uint32_t tailOffset = 0;
     uint32_t node = 0;
     uint32_t generation = 0;
+    // Some adapters want memory behind the end of a second-level batch.
+    bool readsBehindBatches = false;
 };
 
 // The bytes of tail that the header asks for; -1 when it is no batch for these engines.

@@ -265,7 +265,8 @@ void CKernelMode::RunOnMediaEngine(const SQueuedBatch& queued) {
     try {
         SMediaBatch batch = RunMediaBatch(
             {queued.batch, queued.patches, queued.tail, queued.tailOffset, queued.context->node,
-                mediaGeneration ? mediaGeneration : adapterBlock.Generation()},
+                mediaGeneration ? mediaGeneration : adapterBlock.Generation(),
+                adapterBlock.IsSet(38, 30)},
             mediaRegisters);
         if (onMediaBatch)
             onMediaBatch(batch);

@@ -1,5 +1,6 @@
 #include "media/decode/batch_ring.h"
 
+#include "media/hw/common/batch_buffer.h"
 #include "services/adapter_flag.h"
 #include "surface_layout/resource_flags.h"
 
@@ -7,10 +8,9 @@ namespace Media {
 
 bool CBatchRing::Allocate(const SDecoderSetup& setup, uint32_t objectSize, uint32_t count) {
     constexpr uint32_t kEndSize = 64;
-    constexpr uint32_t kPadding = 512;
     constexpr uint32_t kEngineReadable = 1u << 24;
-    const uint32_t size = objectSize * setup.GetMaxMacroblocks() + kEndSize +
-                          (setup.IsSet(EAdapterFlag::PadMediaBatches) ? kPadding : 0);
+    const uint32_t size =
+        objectSize * setup.GetMaxMacroblocks() + kEndSize + GetBatchPadding(setup.device);
     const uint32_t placement = setup.FillsBatchesForEngine() ? kEngineReadable : 0;
     const uint32_t alignment =
         setup.IsSet(EAdapterFlag::AlignPalettedDecodeTargets) ? SarqAlignmentRequest::k512KiB : 0;

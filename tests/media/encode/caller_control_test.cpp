@@ -95,12 +95,13 @@ TEST_P(CallerControl, TakesAPictureInParts) {
 }
 
 TEST_P(CallerControl, RefusesMoreRecordsThanThePictureOrTheBufferHas) {
-    sequence = AvcSequence(1024, 512);
-    OpenEncoder(kAvcEncoderGuid, kSearchOnly, 1024, 512);
+    // The objects of such a picture end right before the end of a page.
+    sequence = AvcSequence(1024, 544);
+    OpenEncoder(kAvcEncoderGuid, kSearchOnly, 1024, 544);
     ASSERT_EQ(SetCallerControl(true), S_OK);
     MakeBuffers();
-    EXPECT_EQ(Steer(intra, 2049), E_INVALIDARG);
-    EXPECT_EQ(Steer(intra, 2048), S_OK);
+    EXPECT_EQ(Steer(intra, 2177), E_INVALIDARG);
+    EXPECT_EQ(Steer(intra, 2176), S_OK);
     const sim::SResourceDescription small = {.format = D3DDDIFMT_P8,
         .width = 96,
         .height = 12,
@@ -108,7 +109,7 @@ TEST_P(CallerControl, RefusesMoreRecordsThanThePictureOrTheBufferHas) {
         .chainLength = 2};
     for (const EEncodeBuffer role : {ControlInput, ControlOutput}) {
         ASSERT_EQ(Bind(device->CreateResource(small), role), S_OK);
-        EXPECT_EQ(Steer(intra, 2048), E_INVALIDARG);
+        EXPECT_EQ(Steer(intra, 2176), E_INVALIDARG);
         ASSERT_EQ(Bind(videoBuffers[role], role), S_OK);
     }
 }

@@ -9,7 +9,8 @@ using F = D3DDDI_DEVICEFUNCS;
 EncodeTest::EncodeTest() {
     using enum EAdapterFlag;
     kernel.keepsSubmissions = true;
-    for (const EAdapterFlag flag : {VideoEngineContext, MultiFormatEngine, AvcEncode, Mpeg2Encode})
+    for (const EAdapterFlag flag : {VideoEngineContext, MultiFormatEngine, AvcEncode, Mpeg2Encode,
+             PadMediaBatches})
         SetFlag(flag);
 
     static const std::vector<uint8_t> kPlain = MakeEncoderKernelTable();

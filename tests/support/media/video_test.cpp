@@ -13,7 +13,8 @@ VideoTest::VideoTest() {
     using enum EAdapterFlag;
     SetFlags({HighDefinitionVideoProcessing, MediaHardwareContext, FilmModeDetection,
         SamplerDenoise, ReferenceDeinterlace, AdaptiveScaler, ScalerSharpness, LargeFrameSharpness,
-        ColorControl, PreProcessing, FastCopy, XvyccOutput, BlitsWaitForOtherContexts});
+        ColorControl, PreProcessing, FastCopy, XvyccOutput, BlitsWaitForOtherContexts,
+        PadMediaBatches});
     PutKernelFiles();
     PutSystemFile("fenra500m.bin", MakeKernelFile());
     platform::CreateRegistryKey(HKEY_CURRENT_USER, kUserKeyPath);

@@ -35,8 +35,7 @@ HRESULT CKernelDecoder::InitializeKernels(uint32_t objectSize) {
             kernelSlot_ = kRenderSlot;
         objectSize = kObjectSlotSize;
         if (emptyObjects_.CreateCodecBuffer(setup_.device,
-                (setup_.GetMaxMacroblocks() + 1) * kObjectSlotSize + dialect_.GetBatchPadding()) <
-            0)
+                (setup_.GetMaxMacroblocks() + 1) * kObjectSlotSize + dialect_.batchPadding) < 0)
             return E_INVALIDARG;
     } else if (setup_.IsSet(PrefetchMediaData)) {
         objectSize += Prefetch::kBytes;

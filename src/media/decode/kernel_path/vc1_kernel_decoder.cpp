@@ -20,7 +20,7 @@ HRESULT CVc1KernelDecoder::Initialize() {
     const uint32_t macroblocks = setup_.GetMaxMacroblocks();
     bool isAllocated = create(secondOutputObjects_,
         SecondOutputObject::kBytes * (macroblocks + (setup_.widthInMbs + 1) * rows / 2) + 8 +
-            dialect_.GetBatchPadding());
+            dialect_.batchPadding);
     if (setup_.level != EDecodeLevel::MotionCompensation)
         isAllocated &= coefficients_.Create(setup_.device, EMediaFormat::A8,
                            8 * 16 * setup_.widthInMbs, 4 * rows) >= 0;

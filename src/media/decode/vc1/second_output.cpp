@@ -54,8 +54,8 @@ ConfigureMediaFrontEnd DescribeFrontEnd(const SDecoderSetup& setup) {
 } // namespace
 
 bool CVc1SecondOutput::Create(const SVideoDialect& dialect) {
-    const uint32_t size = kObjectBytes * setup_.GetMaxMacroblocks() * 3 / 2 + EndBatch::kBytes +
-                          dialect.GetBatchPadding();
+    const uint32_t size =
+        kObjectBytes * setup_.GetMaxMacroblocks() * 3 / 2 + EndBatch::kBytes + dialect.batchPadding;
     return states_.Create(setup_) && surfaces_.Create(kTableSizes) &&
            objects_.CreateCodecBuffer(setup_.device, size) >= 0;
 }
@@ -78,7 +78,7 @@ bool CVc1SecondOutput::PrepareObjects(const SMpegPicture& picture, const SVideoD
     objectsSize_ = {};
     CBatchWriter batch(objects_);
     if (WriteMediaObjects(batch, 0, size.first, size.second) &&
-        batch.WriteZeros(dialect.GetBatchPadding()))
+        batch.WriteZeros(dialect.batchPadding))
         objectsSize_ = size;
     return batch.Fits();
 }

@@ -1,7 +1,7 @@
 // A second-level batch, or another small buffer that the CPU fills for the GPU.
 //
 // While it is locked it is a writer. It remembers its last submission, so that its owner can ask
-// whether the GPU is done with it.
+// whether the GPU is done with it. Behind what is written lie the zeros that some adapters want.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +10,9 @@
 #include "media/hw/common/state_heap.h"
 
 namespace Media {
+
+// What an adapter reads behind the end of a second-level batch, in bytes.
+uint32_t GetBatchPadding(const CMediaDevice& device);
 
 class CBatchBuffer : public V6HDL::CCommandWriter {
 public:
@@ -26,7 +29,7 @@ public:
     bool IsLocked() const { return bool(lock_); }
 
     const MediaOsResource& GetResource() const { return surface_; }
-    uint32_t GetSize() const { return surface_.IsLive() ? surface_.width : 0; }
+    uint32_t GetSize() const { return surface_.IsLive() ? surface_.width - padding_ : 0; }
 
     void MarkSubmitted(uint32_t tag);
     uint32_t GetTag() const { return tag_; }
@@ -35,6 +38,7 @@ public:
 private:
     COwnedSurface surface_;
     CResourceLock lock_;
+    uint32_t padding_ = 0;
     uint32_t tag_ = 0;
     bool wasSubmitted_ = false;
 };

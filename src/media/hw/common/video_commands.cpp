@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commands/memory_commands.h"
+#include "media/hw/common/batch_buffer.h"
 #include "services/adapter_flag.h"
 
 namespace Media {
@@ -13,7 +14,7 @@ SVideoDialect::SVideoDialect(const CMediaDevice& device, const MediaHwCaps& caps
     : isVorn6(caps.IsVorn6()), usesPatches(caps.IsVorn7_5()),
       usesWideForms(usesPatches && !device.IsSet(EAdapterFlag::NarrowVideoAddresses)),
       marksSecondLevel(!device.IsSet(EAdapterFlag::NoSecondLevelVideoBatches)),
-      padsBatches(device.IsSet(EAdapterFlag::PadMediaBatches)), pipeModeSize(caps.pipeModeSize),
+      batchPadding(GetBatchPadding(device)), pipeModeSize(caps.pipeModeSize),
       pipeBuffersSize(caps.pipeBuffersSize), patchIds(caps.patchIds) {}
 
 PipeMode SVideoDialect::MakePipeMode() const {
@@ -29,7 +30,7 @@ WithAddresses<PipeBuffers> SVideoDialect::MakePipeBuffers() const {
 }
 
 bool SVideoDialect::WriteBatchEnd(CCommandWriter& batch) const {
-    return batch.Write(EndBatch()) && batch.WriteZeros(GetBatchPadding());
+    return batch.Write(EndBatch()) && batch.WriteZeros(batchPadding);
 }
 
 bool CVideoCommands::EnsureSpace(

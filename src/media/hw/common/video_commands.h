@@ -21,8 +21,6 @@ struct SVideoDialect {
     V6HDL::WithAddresses<V6HDL::PipeBuffers> MakePipeBuffers() const;
     // Ends a second-level batch, of whichever engine.
     bool WriteBatchEnd(V6HDL::CCommandWriter& batch) const;
-    // What such a batch needs beyond its last word.
-    uint32_t GetBatchPadding() const { return padsBatches ? 512 : 0; }
 
     bool isVorn6;
     bool usesPatches;
@@ -30,7 +28,8 @@ struct SVideoDialect {
     // Whether a driver id tells that the address is written.
     bool marksWrittenPatches = true;
     bool marksSecondLevel;
-    bool padsBatches;
+    // What a second-level batch needs beyond its last word.
+    uint32_t batchPadding;
     uint32_t pipeModeSize;
     uint32_t pipeBuffersSize;
     SPatchIds patchIds;

@@ -18,7 +18,6 @@ constexpr uint32_t kRegisterSize = 32;
 // Stay free behind the last media object.
 constexpr uint32_t kSpareBytes = 128;
 constexpr uint32_t kFixedStatesSize = 64;
-constexpr uint32_t kBatchPrefetchSize = 512;
 
 class CObjectCounter final : public IObjectSink {
 public:
@@ -167,8 +166,7 @@ bool CPassEngine::UpdateBatch(SKeptBatch& batch, const SPassLaunch& launch, uint
 
     batch.kernel = 0;
     const uint32_t padding =
-        (device_.IsSet(EAdapterFlag::IdleAfterMediaBatch) ? sizeof(uint32_t) : 0) +
-        (device_.IsSet(EAdapterFlag::PadMediaBatches) ? kBatchPrefetchSize : 0);
+        device_.IsSet(EAdapterFlag::IdleAfterMediaBatch) ? sizeof(V6HDL::Idle) : 0;
     CObjectCounter counter;
     launch.objects.Emit(counter);
     const uint64_t size =

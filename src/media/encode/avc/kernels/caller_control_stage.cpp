@@ -83,7 +83,8 @@ void RewriteDescriptors(const CHeapAccess& heap, const CKernelBinary& binary) {
 
 bool CCallerControlStage::CreateList(SList& list, SBlockGrid grid) const {
     const uint32_t partCount = stage_.GetSetup().partCount;
-    return list.objects.CreateBuffer(stage_.GetDevice(), GetObjectListSize(grid, partCount)) >= 0 &&
+    const uint32_t size = GetObjectListSize(grid, partCount) + GetBatchPadding(stage_.GetDevice());
+    return list.objects.CreateBuffer(stage_.GetDevice(), size) >= 0 &&
            list.parts.Allocate(partCount);
 }
 
