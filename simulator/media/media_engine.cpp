@@ -361,12 +361,15 @@ private:
         case kFlushEngine:
             return WriteAfterFlush(Bits(w[0], 15, 14), w, 1);
         case kFlushAndWrite:
+            hasWaited_ |= engine_ == kRender && Bit(w[1], 20);
             return WriteAfterFlush(
                 Bits(w[engine_ == kOld ? 0 : 1], 15, 14), w, engine_ == kOld ? 1 : 2);
         case kSelectPipeline:
             isMediaSelected_ = Bits(w[0], 1, 0) != 0;
             return;
         case kSetHeapBases:
+            if (submission_.waitsBeforeBases && !hasWaited_ && engine_ == kRender)
+                Refuse("the heaps' bases change while earlier work is under way");
             dynamicBase_ = engine_ == kOld ? Above(w.at(1), 12) : HeapBase(w.at(3));
             kernelBase_ = engine_ == kOld ? dynamicBase_ : HeapBase(w.at(5));
             indirectBase_ = engine_ == kOld ? 0 : Above(w[4], 12);
@@ -428,6 +431,7 @@ private:
     }
 
     void Dispatch(uint32_t index) {
+        hasWaited_ = false;
         const bool isOld = engine_ == kOld;
         const size_t size = isOld ? 16 : 32;
         if (!isMediaSelected_ || !hasFrontEnd_ || (index + 1) * size > descriptors_.size())
@@ -547,6 +551,7 @@ private:
     std::map<uint32_t, Words> tables_;  // by their offset
     std::map<uint32_t, SState> states_; // by their offset in units
 
+    bool hasWaited_ = false;
     bool isMediaSelected_ = false;
     bool hasFrontEnd_ = false;
     uint32_t constantRegisters_ = 0;

@@ -74,8 +74,10 @@ struct SMediaSubmission {
     uint32_t tailOffset = 0;
     uint32_t node = 0;
     uint32_t generation = 0;
-    // Some adapters want memory behind the end of a second-level batch.
+    // What some adapters want: memory behind the end of a second-level batch, and a wait for
+    // earlier work before the heaps' bases change.
     bool readsBehindBatches = false;
+    bool waitsBeforeBases = false;
 };
 
 // The bytes of tail that the header asks for; -1 when it is no batch for these engines.

@@ -266,7 +266,7 @@ void CKernelMode::RunOnMediaEngine(const SQueuedBatch& queued) {
         SMediaBatch batch = RunMediaBatch(
             {queued.batch, queued.patches, queued.tail, queued.tailOffset, queued.context->node,
                 mediaGeneration ? mediaGeneration : adapterBlock.Generation(),
-                adapterBlock.IsSet(38, 30)},
+                adapterBlock.IsSet(38, 30), adapterBlock.IsSet(43, 21)},
             mediaRegisters);
         if (onMediaBatch)
             onMediaBatch(batch);

@@ -10,7 +10,7 @@ EncodeTest::EncodeTest() {
     using enum EAdapterFlag;
     kernel.keepsSubmissions = true;
     for (const EAdapterFlag flag : {VideoEngineContext, MultiFormatEngine, AvcEncode, Mpeg2Encode,
-             PadMediaBatches})
+             PadMediaBatches, StallOnUnpipelinedState})
         SetFlag(flag);
 
     static const std::vector<uint8_t> kPlain = MakeEncoderKernelTable();

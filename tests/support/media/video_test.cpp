@@ -14,7 +14,7 @@ VideoTest::VideoTest() {
     SetFlags({HighDefinitionVideoProcessing, MediaHardwareContext, FilmModeDetection,
         SamplerDenoise, ReferenceDeinterlace, AdaptiveScaler, ScalerSharpness, LargeFrameSharpness,
         ColorControl, PreProcessing, FastCopy, XvyccOutput, BlitsWaitForOtherContexts,
-        PadMediaBatches});
+        PadMediaBatches, StallOnUnpipelinedState});
     PutKernelFiles();
     PutSystemFile("fenra500m.bin", MakeKernelFile());
     platform::CreateRegistryKey(HKEY_CURRENT_USER, kUserKeyPath);

@@ -1,6 +1,7 @@
 #include "media/encode/kernels/kernel_batch.h"
 
 #include "media/hw/common/pipeline_commands.h"
+#include "services/adapter_flag.h"
 
 namespace Media {
 
@@ -26,6 +27,7 @@ public:
         flush.Set(flush.kRenderTargetCache, true);
         flush.Set(flush.kVorn6GlobalAddress, true);
         flush.Set(flush.kVorn7GlobalAddress, IsGlobalAddress(ids_.render.pipeControl));
+        flush.Set(flush.kStall, commands_.GetDevice().IsSet(EAdapterFlag::StallOnUnpipelinedState));
         if (progress.resource.IsLive()) {
             flush.Set(flush.kPostSync, EPostSync::Data);
             flush.Set(flush.kLow, kBegun);
