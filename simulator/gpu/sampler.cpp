@@ -137,6 +137,10 @@ void CSampler::MeasureFootprint() {
 }
 
 Vector4 CSampler::Sample() {
+    // Nothing but the border lies on a face that the surface state leaves out.
+    if (surface_.type == ESurfaceType::Cube && !lookup_.namesFace &&
+        !Bit(surface_.faces, uint32_t(slice_)))
+        return {};
     const float last = surface_.lastLevel - surface_.firstLevel;
     const float greatest = std::min(state_.greatestLod, last);
     const float least = std::min(state_.leastLod, last);

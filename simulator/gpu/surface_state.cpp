@@ -47,6 +47,7 @@ SSurfaceState SSurfaceState::Decode(Words s, bool isWritten, uint32_t generation
     if (isSeventh && !isWritten && !Bits(s[7], 27, 16))
         Refuse("a surface of which no channel can be read");
     surface.formatCode = Bits(s[0], 26, 18);
+    surface.faces = Bits(s[0], 5, 0);
     surface.depth = Bits(s[3], 31, 21) + 1;
     const uint32_t levels = isSeventh ? DecodeSeventh(s, surface) : DecodeSixth(s, surface);
 

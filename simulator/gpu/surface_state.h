@@ -36,7 +36,8 @@ struct SSurfaceState {
     bool slicesHoldOneLevel = false;
     SPoint alignment = {4, 4};
     SPoint origin;
-    uint32_t rowStep = 1; // 2 for one field of a video frame
+    uint32_t rowStep = 1;  // 2 for one field of a video frame
+    uint32_t faces = 0x3F; // of a cube, one bit each
 };
 
 } // namespace sim

@@ -102,10 +102,10 @@ private:
     }
 
     void EncodeCube(const SViewDescription& view) {
-        const uint32_t mask = view.faceMask & kAllCubeFaces;
-        state_.Set(SurfaceState::kCubeFaces, GetCubeFaceEnables(mask));
+        // All of them, also where a blit reads only one.
+        state_.Set(SurfaceState::kCubeFaces, kAllCubeFaces);
         if constexpr (requires { Fields::kAllCubeFaces; })
-            state_.Set(Fields::kAllCubeFaces, mask == kAllCubeFaces);
+            state_.Set(Fields::kAllCubeFaces, true);
         state_.Set(
             SurfaceState::kLastSlice, std::max((view.lastSlice - view.firstSlice + 1) / 6, 1u) - 1);
     }

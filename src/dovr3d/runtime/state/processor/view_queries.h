@@ -99,9 +99,5 @@ SFaceOrigin LocateCubeFace(
     const CResource& cube, uint32_t face, uint32_t level, uint32_t bitsPerElement);
 // The first of the faces that a view's mask names.
 uint32_t GetFirstCubeFace(uint32_t faceMask);
-// For the surface state, which has the first two the other way round.
-constexpr uint32_t GetCubeFaceEnables(uint32_t faceMask) {
-    return (faceMask & 0x3C) | (faceMask & 1) << 1 | (faceMask >> 1 & 1);
-}
 
 } // namespace Dovr3D
