@@ -144,7 +144,7 @@ Vector4 CSampler::Sample() {
     const float last = surface_.lastLevel - surface_.firstLevel;
     const float greatest = std::min(state_.greatestLod, last);
     const float least = std::min(state_.leastLod, last);
-    const bool magnifies = lod_ <= state_.baseLevel;
+    const bool magnifies = std::min(lod_, state_.greatestLod) <= state_.baseLevel;
     const uint32_t filter = magnifies ? state_.magnify : state_.minify;
     if (magnifies || state_.mipFilter == S::kNoLevels)
         return FilterLevel(surface_.firstLevel + uint32_t(least), filter);

@@ -102,6 +102,13 @@ TEST_P(Samplers, FilterWithinAndBetweenLevels) {
     }
 }
 
+TEST_P(Samplers, FilterATextureOfOneLevelThatIsDrawnSmaller) {
+    device->SetTexture(0, Texture(4, 1, {0, 0, 0x800000, 0x800000}));
+    SetStage(0, {{D3DTSS_MAGFILTER, D3DDDITEXF_POINT}, {D3DTSS_MINFILTER, D3DDDITEXF_LINEAR},
+                    {D3DTSS_MIPFILTER, D3DDDITEXF_POINT}});
+    EXPECT_THAT(Sample({0.5f, 0.5f, 0, 0}, 0.5f), IsColour(0x400000, 2));
+}
+
 TEST_P(Samplers, FindEachFaceOfACubeTheRightWayUp) {
     sim::SResource* cube = device->CreateCubeTexture(2);
     for (UINT face = 0; face < 6; ++face)

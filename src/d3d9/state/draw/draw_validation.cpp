@@ -215,7 +215,10 @@ private:
         const bool hasLevels = texture && Get(sampler, D3DTSS_MIPFILTER) != D3DDDITEXF_NONE;
         const uint32_t last =
             hasLevels ? GetLastSampledLevel(*texture, context_.GetFeatures().smallCubeLevels) : 0;
-        samplers_.Set(sampler, &SSamplerState::lastLevel, float(last));
+        // The sampler keeps within its levels before it tells smaller texels from larger ones: with
+        // 0 as the last, it never uses the filter for smaller ones. This still is level 0.
+        constexpr float kLeastStep = 1 / 64.0f;
+        samplers_.Set(sampler, &SSamplerState::lastLevel, std::max(float(last), kLeastStep));
         samplers_.Set(sampler, &SSamplerState::firstLevel,
             float(std::min(Get(sampler, D3DTSS_MAXMIPLEVEL), last)));
     }

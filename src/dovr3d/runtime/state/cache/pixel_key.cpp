@@ -113,8 +113,10 @@ void AddSamplersWithoutMips(const SStageState& stage, SKey& key) {
     uint16_t withoutMips = 0;
     for (const uint32_t slot : shader.samplers.GetDeclaredIndices()) {
         const CSamplerState& sampler = *stage.samplers[slot];
-        if (sampler.lodMax == 0 || sampler.lodMin == sampler.lodMax ||
-            sampler.mipFilter == EMipFilter::None)
+        // A level that the shader states also chooses between the two filters.
+        if (sampler.magFilter == sampler.minFilter &&
+            (sampler.lodMax < 1 || sampler.lodMin == sampler.lodMax ||
+                sampler.mipFilter == EMipFilter::None))
             withoutMips |= shader.lodSamplers & 1u << slot;
     }
     if (shader.samplersWithoutMips == 0)
