@@ -75,6 +75,7 @@ protected:
         UINT operations = 0;
         sim::SResource* surface = nullptr;
         sim::SResource* copy = nullptr; // of what has several samples
+        bool isWritten = true;          // by the shader, which may leave out any but the first
         std::vector<Value4> pixels = {}, before = {};
         sim::Float4 colour = {};
     };
@@ -298,14 +299,15 @@ protected:
         sampleCount_ = std::max(samples, 1u);
         Clear({0, 0, kWidth, kHeight}, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL);
 
-        std::string text = "ps_2_0\n";
-        for (UINT i = 0; i < count; ++i)
-            text += "mov r" + std::to_string(i) + ", c" + std::to_string(i) + "\n";
-        for (UINT i = 0; i < count; ++i)
-            text += "mov oC" + std::to_string(i) + ", r" + std::to_string(i) + "\n";
+        std::string text = "ps_3_0\n";
+        for (UINT i = 0; i < count; ++i) {
+            targets_[i].isWritten = !i || Pick(4);
+            if (targets_[i].isWritten)
+                text += "mov oC" + std::to_string(i) + ", c" + std::to_string(i) + "\n";
+        }
         givesDepth_ = !Pick(4);
         if (givesDepth_)
-            text += "mov r4, c4\nmov oDepth, r4.x\n";
+            text += "mov oDepth, c4.x\n";
         UsePixelShader(text);
     }
 
@@ -432,8 +434,10 @@ protected:
                 passed += sampleCount_;
                 for (UINT i = 0; i < targets_.size(); ++i) {
                     const sim::Float4& c = colours[i];
-                    targets_[i].pixels[pixel] =
-                        Write(i, {c[0], c[1], c[2], c[3]}, targets_[i].pixels[pixel]);
+                    if (targets_[i].isWritten) {
+                        targets_[i].pixels[pixel] =
+                            Write(i, {c[0], c[1], c[2], c[3]}, targets_[i].pixels[pixel]);
+                    }
                 }
             }
         }

@@ -218,6 +218,13 @@ void CVorn6PrivateStateProcessor::BuildBlendState() {
                 BlockAbsentChannels(state, view->format);
         }
     }
+    // The kernel counts only the targets that it writes, and the hardware goes by that number.
+    if (shader) {
+        const SBlendStates byTarget = states;
+        const SPixelShaderInfo& info = shader->GetInfo();
+        for (uint32_t position = 0; position < info.renderTargetCount; ++position)
+            states[position] = byTarget[info.renderTargets[position].target];
+    }
     record.EditPixelStage().blendsTwoSources =
         ReadsSecondColor(states[0]) && !adapter_.IsSet(EAdapterFlag::NoTwoSourceBlend);
 }

@@ -87,9 +87,8 @@ bool CVorn6PrivateStateProcessor::MayDispatch32Pixels(const CPixelShader& shader
     for (uint32_t position = 0; position < info.renderTargetCount; ++position) {
         if (!IsRenderTargetWritten(shader, position))
             continue;
-        const uint32_t target = info.renderTargets[position].target;
-        const CSurfaceState& view = *record_->renderTargets[target];
-        const BlendState& blend = record_->indirect.blend[target];
+        const CSurfaceState& view = *record_->renderTargets[info.renderTargets[position].target];
+        const BlendState& blend = record_->indirect.blend[position];
         if (blend.Get(BlendState::kEnable) || blend.Get(BlendState::kLogicEnable) ||
             (HasPackedChannels(view.format) && blend.WritesColor()))
             return false;
