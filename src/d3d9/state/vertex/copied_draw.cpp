@@ -102,7 +102,7 @@ bool CCopiedDraw::PrepareConstantData() {
         if (!Locate(stream, 0, 1, distance))
             return false;
         if (source.IsHardware()) {
-            fetch_.BindVertexStream(stream, *source.resource, source.offset + distance, 0);
+            fetch_.BindVertexStream(stream, *source.resource, source.offset + distance, size, 0);
             continue;
         }
         if (!memory_.vertices[stream].MakeRoom(context_, {size, 1, 1, kVertexUploadLimit}))
