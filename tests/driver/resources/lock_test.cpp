@@ -370,6 +370,38 @@ TEST_P(DynamicBuffers, ADiscardMayGoWithoutARename) {
     EXPECT_EQ(device->Call(&Funcs::pfnRename, &rename), E_INVALIDARG);
 }
 
+TEST_P(DynamicBuffers, DrawsPastTheEndFindNoOtherCopy) {
+    constexpr UINT kCopySize = 1024, kBackground = 0xFF123456;
+    for (UINT pixel = 0; pixel < 18 * 8; ++pixel) {
+        if (pixel % 8 == 0)
+            device->Present(target);
+        Draw(pixel, LockFlags::Discard);
+    }
+    device->Clear(D3DCLEAR_TARGET, kBackground);
+    for (UINT i = 0; i < 3; ++i) {
+        const D3DDDIARG_RENAME rename = DiscardAsynchronously(1);
+        device->DrawPrimitive(D3DPT_POINTLIST, kCopySize / sizeof(SVertex), 1);
+        EXPECT_EQ(device->Call(&Funcs::pfnRename, &rename), S_OK);
+    }
+    EXPECT_EQ(Pixels().pixels[1], kBackground);
+}
+
+TEST_P(DynamicBuffers, ADrawAtTheVeryEndHidesNothingOfTheNextCopy) {
+    constexpr UINT kSize = 1024, kCount = 18 * 8; // the copies lie without gaps
+    buffer = device->CreateVertexBuffer(Bytes(kSize), Usage::Dynamic | Usage::WriteOnly);
+    for (UINT pixel = 1; pixel < kCount; ++pixel) {
+        if (pixel % 8 == 0)
+            device->Present(target);
+        device->SetStreamSource(0, buffer, kSize, sizeof(SVertex));
+        device->DrawPrimitive(D3DPT_POINTLIST, 0, 1);
+        device->SetStreamSource(0, buffer, 0, sizeof(SVertex));
+        Draw(pixel, LockFlags::Discard);
+    }
+    const sim::SImage image = Pixels();
+    for (UINT pixel = 1; pixel < kCount; ++pixel)
+        ASSERT_EQ(image.pixels[pixel], 0xFF000000 + pixel);
+}
+
 TEST_P(DynamicBuffers, ADiscardThatTheRuntimeRefusesIsTriedAgainAfterASubmission) {
     for (UINT pixel = 0; pixel < 100; ++pixel)
         Draw(pixel, LockFlags::Discard);

@@ -172,9 +172,14 @@ bool RenameAllocation(D3DSUBRESOURCE& subresource, const SRenamedMemory& memory)
     const D3DRESOURCE& resource = subresource.GetResource();
     D3DALLOCATION& allocation = subresource.GetAllocation();
     if (!memory.allocation || !allocation.hardware ||
-        !allocation.ring.RingAdvanceGpu(memory.copy, allocation.hardware->size))
+        !allocation.ring.RingAdvanceGpu(memory.copy, allocation.hardware->width))
         return false;
     allocation.SetHandle(memory.allocation);
+    // Whoever reads past the end of a buffer must not find another copy there.
+    if (resource.IsBuffer()) {
+        allocation.hardware->size = subresource.GetRingOffset() + subresource.GetWidth();
+        allocation.hardware->dirtyMask |= allocation.hardware->rebindMask;
+    }
     // Draws look up the memory of buffers every time.
     LH_D3DCONTEXT* context = resource.GetDevice().GetContext();
     if (!context || resource.IsBuffer())
