@@ -20,8 +20,8 @@ public:
 
     explicit CResourceCache(LH_D3DDEVICE&) {}
 
-    // The video encoder switches it off.
-    void SetEnabled(bool isEnabled) { isEnabled_ = isEnabled; }
+    // For good. What the cache holds already stays until its memory is needed.
+    void SwitchOff() { isEnabled_ = false; }
     // Such a resource is allocated without the runtime's handle, as it may outlive it.
     bool Accepts(const D3DDDIARG_CREATERESOURCE& arguments) const;
 

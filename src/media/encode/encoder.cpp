@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commands/memory_commands.h"
+#include "d3d9/resources/resource_cache.h"
 #include "media/encode/buffer_descriptions.h"
 #include "media/os/kernel_table.h"
 #include "services/adapter_flag.h"
@@ -55,6 +56,10 @@ HRESULT CEncoder::Initialize() {
     const HRESULT result = codec_->Initialize(kernels);
     isCounted_ = result >= 0 && context_.device.IsSet(EAdapterFlag::NoDecodeLockWithEncoder);
     context_.device.encoderCount += isCounted_;
+    // Of the client's surfaces only source pictures are waited for. The engine may still write into
+    // others when they are destroyed, so none may serve as a new one at once.
+    if (result >= 0)
+        context_.device.GetDevice().GetResourceCache()->SwitchOff();
     return result;
 }
 

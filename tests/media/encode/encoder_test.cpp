@@ -117,6 +117,17 @@ TEST_P(Encoder, CountsWhileItIsOpen) {
     EXPECT_EQ(GetMediaDevice().encoderCount, 0u);
 }
 
+TEST_P(Encoder, WritesIntoNoSurfaceThatIsMadeAfterTheRequest) {
+    OpenAvc(kPackOnly);
+    kernel.execution = sim::EExecution::Lagging;
+    ASSERT_EQ(EncodeAvc(idr), S_OK);
+    const sim::SResourceDescription description = reconstructed->description;
+    device->Destroy(reconstructed);
+    reconstructed = device->CreateResource(description);
+    kernel.Finish();
+    EXPECT_NE(Commands("PipeBuffers").at(0)[1] & ~63u, AddressOf(reconstructed));
+}
+
 TEST_P(Encoder, BorrowsGpuContextsWhereItGetsNone) {
     constexpr uint32_t kSecondVideoSlot = 3;
     for (const uint32_t slot : {kVideoSlot, kSecondVideoSlot}) {
