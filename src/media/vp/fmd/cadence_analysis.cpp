@@ -17,6 +17,7 @@ constexpr int64_t kLowMotion = 4096;
 constexpr uint32_t kTrustedConfidence = 8;
 constexpr uint32_t kMostConfidence = 15;
 constexpr uint32_t kNewScene = 10;
+constexpr uint32_t kRememberedFrames = 10;
 
 // By cadence: the frames for which it must be tracked.
 constexpr uint32_t kLockCounts[] = {4, 1, 1, 1, 1, 0, 1, 8, 4, 2};
@@ -76,6 +77,10 @@ void CCadenceAnalysis::Follow(const SFrame& frame, uint32_t imbalance, bool isTr
     const SFmdStatistics& statistics = frame.statistics;
     const uint32_t trustedImbalance = isTrusted ? imbalance : 0;
     hold_ -= hold_ > 0;
+    // Film whose top field comes first goes on without them.
+    loneRepeatFrames_ = imbalance || frame.order == EFirstField::Top
+                            ? kRememberedFrames
+                            : loneRepeatFrames_ - (loneRepeatFrames_ > 0);
     FindCandidate();
     if (candidate_ == SCadencePhase{kPulldown23, 0} && statistics.topWithOther > statistics.own)
         confidence_ -= std::min(confidence_, 2u);
@@ -242,7 +247,6 @@ void CCadenceAnalysis::WatchForSceneChange(const SFmdStatistics& statistics) {
 }
 
 void CCadenceAnalysis::FollowRepeats(const SFmdStatistics& statistics, uint32_t imbalance) {
-    constexpr uint32_t kRememberedFrames = 10;
     if (imbalance) {
         hold_ = 0;
         repeatKind_ = 1 + (output_.cadence == kPulldown23) + (imbalance == kTopRepeats);
@@ -255,7 +259,8 @@ void CCadenceAnalysis::FollowRepeats(const SFmdStatistics& statistics, uint32_t 
         output_.cadence =
             statistics.topWithOther < statistics.bottomWithOther ? kPulldown32 : kPulldown23;
     else if (!repeatFrames_ && RepeatsFields(cadence) && cadence != kCadence64 &&
-             cadence != kCadence2224 && !IsPulldown(cadence))
+             cadence != kCadence2224 && cadence != kPulldown23 &&
+             !(cadence == kPulldown32 && loneRepeatFrames_))
         output_.cadence = kUndetermined;
 }
 

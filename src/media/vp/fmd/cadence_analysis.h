@@ -118,6 +118,7 @@ private:
     // What the last repeated field says of weaving, and for how many frames yet.
     uint32_t repeatKind_ = 0;
     uint32_t repeatFrames_ = 0;
+    uint32_t loneRepeatFrames_ = 0; // the same of one that may not be trusted
     CSceneWatch sceneWatch_;
     uint32_t sceneCountdown_ = 0;
     uint32_t motions_ = ~0u; // a bit for each frame

@@ -67,6 +67,21 @@ TEST(FilmMode, DeinterlacesHdVideoThroughASingleFieldThatStandsStill) {
     }
 }
 
+TEST(FilmMode, DeinterlacesVideoThatCombsLikeFilmByChance) {
+    std::mt19937 random(1);
+    for (SPlayer player :
+        {SPlayer{false, 720}, SPlayer{true, 720}, SPlayer{false, 1920}, SPlayer{true, 1920}}) {
+        SCOPED_TRACE(testing::Message() << player.isBottomFirst << " " << player.width);
+        CTelecine video({1}, player.isBottomFirst);
+        for (int frame = 0; frame < 20000; ++frame) {
+            NoiseStatistics statistics = video.Next();
+            for (uint32_t differences = 0; differences < 6; ++differences)
+                statistics[differences] += random() % 100000;
+            ASSERT_EQ(player.Show(statistics), kDeinterlace) << frame;
+        }
+    }
+}
+
 TEST(FilmMode, LeavesFilmWithTwoFieldsToEachPictureAsItIs) {
     SPlayer player;
     CTelecine film({2}, false);
