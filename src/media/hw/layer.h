@@ -41,7 +41,7 @@ constexpr bool IsLaterField(EFrameKind kind) {
     return kind == EFrameKind::EvenFirstOddField || kind == EFrameKind::OddFirstEvenField;
 }
 
-enum class EScalingMode : uint32_t { None, Bilinear, Adaptive, StrongReduction };
+enum class EScalingMode : uint32_t { None, Bilinear, Adaptive };
 enum class EBlendMode : uint32_t { None, PixelAlpha, AlternateAlpha, ConstantAlpha };
 
 struct SLayerPalette {

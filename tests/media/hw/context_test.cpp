@@ -290,6 +290,16 @@ TEST_P(HwContext, BindsTheOtherFieldOfALayerThatIsScaledByFields) {
     EXPECT_EQ(context->GetResults().scalingMode, EScalingMode::Bilinear);
 }
 
+TEST_P(HwContext, ReducingKernelsFindChromaInAPlaneOfItsOwn) {
+    VpLayer& video = Video();
+    video.sourceRect = video.destinationRect = {0, 0, 64, 64};
+    Blt();
+    EXPECT_EQ(dispatches.at(0).surfaces.contains(1), GetParam() != sim::kGeneration7_5);
+    video.sourceRect = {0, 0, 192, 192};
+    Blt();
+    EXPECT_TRUE(dispatches.at(0).surfaces.contains(1));
+}
+
 // The simulator refuses a surface or a block of state that reaches outside its allocation.
 TEST_P(HwContext, DrawsWhateverItIsAsked) {
     constexpr EMediaFormat kFormats[] = {

@@ -47,24 +47,20 @@ MediaCompositor::MediaCompositor(MediaHwInterface& hw, MediaKernelLibrary& libra
 
 void MediaCompositor::AdaptLayer(VpLayer& layer, bool isConstricted) const {
     constexpr float kSmallestAdaptiveScale = 0.0625f;
-    constexpr float kStrongReduction = 0.34f;
     // The formats that only still pictures have are sampled from where it is.
     if (layer.format < Planar422H || layer.format > Planar411)
         AlignToChroma(layer.sourceRect, layer.format);
-    const auto [least, most] =
-        std::minmax({float(GetWidth(layer.destinationRect)) / GetWidth(layer.sourceRect),
-            float(GetHeight(layer.destinationRect)) / GetHeight(layer.sourceRect)});
+    const float least =
+        std::min(float(GetWidth(layer.destinationRect)) / GetWidth(layer.sourceRect),
+            float(GetHeight(layer.destinationRect)) / GetHeight(layer.sourceRect));
     // The scaler takes whole frames: the media form can't leave out every second row.
     const bool isAdaptive = layer.scalingMode == EScalingMode::Adaptive && !isConstricted &&
                             least > kSmallestAdaptiveScale && !layer.isScaledByFields &&
                             layer.frameKind == EFrameKind::Progressive &&
                             !layer.yPlane.IsInsideTile() &&
                             !GetMediaPlanes(layer.format, hw_.GetGeneration()).empty();
-    if (!isAdaptive) {
-        const bool isStrong = hw_.GetGeneration() == Dovr3D::kGeneration7_5 && !isConstricted &&
-                              most <= kStrongReduction;
-        layer.scalingMode = isStrong ? EScalingMode::StrongReduction : EScalingMode::Bilinear;
-    }
+    if (!isAdaptive)
+        layer.scalingMode = EScalingMode::Bilinear;
     if (!isAdaptive || !(layer.sharpness > 0.0f))
         layer.sharpness.reset();
     if (layer.kind != ELayerKind::Primary || isConstricted ||

@@ -122,12 +122,15 @@ HRESULT CPhaseSetup::BindLayer(const VpLayer& layer, SSurfacePlanes& planes) {
         surface.palette = palettes_[objects_.layerCount] = hw_.GetSamplerTables().LoadPalette(
             {layer.colours.entries}, EColourConversion::Copy, CSamplerTables::kReservePalette);
     }
-    const bool isAdaptive = layer.scalingMode == EScalingMode::Adaptive;
+    const EKernelSampling sampling = GetSampling(layer);
+    const bool isAdaptive = sampling == EKernelSampling::Adaptive;
     SSurfaceRequest request = {.isMediaForm = isAdaptive,
         .isField = layer.otherField || IsFieldOfFrame(layer.frameKind),
         .isBottomField =
             !layer.otherField && IsFieldOfFrame(layer.frameKind) && IsOddField(layer.frameKind),
         .keepsThreePlanes = isAdaptive,
+        .keepsChromaPlane =
+            sampling == EKernelSampling::Reducing || sampling == EKernelSampling::FieldsReducing,
         .siting = MediaHw_GetSamplingMode(layer.isScaledByFields, uint32_t(layer.frameKind))};
     HRESULT result =
         hw_.BindSurface(surface, request, table_, objects_.layerCount * kEntriesOfLayer, &planes);
@@ -194,20 +197,24 @@ void CPhaseSetup::PlaceLayer(const VpLayer& layer, const SSurfaceDescription& pl
     constants_.verticalSteps[index] *= GetScaleY(phase_);
 }
 
-MediaKernelLayer CPhaseSetup::DescribeLayer(const VpLayer& layer) const {
+EKernelSampling CPhaseSetup::GetSampling(const VpLayer& layer) const {
     using enum EKernelSampling;
-    EKernelSampling sampling = GetPlainSampling(
-        GetReductionX(layer), GetReductionY(layer), IsFieldOfFrame(layer.frameKind));
     if (layer.scalingMode == EScalingMode::Adaptive)
-        sampling = Adaptive;
-    else if (layer.otherField)
-        sampling = sampling == Reducing ? FieldsReducing : FieldsBilinear;
+        return Adaptive;
+    const EKernelSampling sampling = GetPlainSampling(
+        GetReductionX(layer), GetReductionY(layer), IsFieldOfFrame(layer.frameKind));
+    if (layer.otherField)
+        return sampling == Reducing ? FieldsReducing : FieldsBilinear;
+    return sampling;
+}
+
+MediaKernelLayer CPhaseSetup::DescribeLayer(const VpLayer& layer) const {
     return {.kind = EKernelLayerKind{int32_t(std::min(layer.kind, ELayerKind::Reference)) - 1},
         .format = layer.format,
         .colourSpace = IsPaletted(layer.format) ? EColourSpace::None
                        : IsRgb(layer.format)    ? EColourSpace::Rgb
                                                 : layer.colourSpace,
-        .sampling = sampling,
+        .sampling = GetSampling(layer),
         .fillsColour = objects_.layerCount == 0 && (layer.lumaKey || phase_.background),
         .hasLumaKey = layer.lumaKey.has_value(),
         .blend = GetKernelBlend(layer),

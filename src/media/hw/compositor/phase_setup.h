@@ -36,6 +36,7 @@ private:
     bool IsExact(const VpLayer& layer) const;
     void SetSamplers(const VpLayer& layer, const SSurfacePlanes& planes);
     void PlaceLayer(const VpLayer& layer, const SSurfaceDescription& plane);
+    EKernelSampling GetSampling(const VpLayer& layer) const;
     MediaKernelLayer DescribeLayer(const VpLayer& layer) const;
     MediaKernelLayer DescribeTarget() const;
     bool SetColours(const SPreparedLayers& prepared);

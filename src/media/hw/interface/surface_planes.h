@@ -37,7 +37,8 @@ struct SSurfaceRequest {
     bool isLumaInWords = false;
     bool isChromaInWords = false;
     bool keepsThreePlanes = false;
-    // NV12 has two planes on generation 7.5 too, as it has when it is written.
+    // NV12 has two planes on generation 7.5 too, as it has when it is written. Kernels that reduce
+    // a layer strongly read them one by one.
     bool keepsChromaPlane = false;
     bool roundsWidthTo16 = false;
     // X8R8G8B8 stays without alpha although it is written.
