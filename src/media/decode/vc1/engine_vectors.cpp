@@ -80,8 +80,9 @@ SVc1Motion PrepareVc1MotionVectors(const SMpegPicture& picture, const DXVA_MBctr
     } else if (picture.IsProgressive()) {
         motion.chroma = CodecHal_Vc1ChromaMv(record.wPatternCode >> 12, given);
     } else if (picture.IsField()) {
-        const SFieldChroma chroma = CodecHal_Vc1FieldChromaMv(motion.fieldSelects,
-            picture.IsBottomField(), picture.HasFastChromaMotion(), motion.luma);
+        // This moves the vectors that it gets. Luma's go out as they came, as with one vector.
+        const SFieldChroma chroma = CodecHal_Vc1FieldChromaMv(
+            motion.fieldSelects, picture.IsBottomField(), picture.HasFastChromaMotion(), given);
         motion.chroma = chroma.vector;
         motion.chromaRefersToBottom = chroma.refersToBottom;
     }
