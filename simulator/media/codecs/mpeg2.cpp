@@ -158,8 +158,10 @@ private:
         const uint32_t column = Bits(object[8], 7, 0), row = Bits(object[8], 15, 8);
         SMpeg2Macroblock macroblock;
         macroblock.isIntra = Bit(flags, 16);
-        macroblock.isForward = !macroblock.isIntra && (Bit(flags, 17) || !Bit(flags, 18));
+        macroblock.isForward = !macroblock.isIntra && Bit(flags, 17);
         macroblock.isBackward = !macroblock.isIntra && Bit(flags, 18);
+        if (!macroblock.isIntra && !macroblock.isForward && !macroblock.isBackward)
+            Refuse("a macroblock of MPEG-2 that is predicted from nowhere");
         if (macroblock.isBackward && header_.coding != EMpeg2Coding::Bidirectional)
             return;
         macroblock.motionType = Bits(flags, 25, 24);

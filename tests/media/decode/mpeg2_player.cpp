@@ -288,11 +288,13 @@ void Mpeg2PlayerTest::CPlayer::AddMacroblocks(SBuffers& buffers, const SPicture&
         }
         DXVA_MBctrl_P& record = records.emplace_back();
         record.wMBaddress = macroblock.address;
-        const bool isForward = as.isForward || (!as.isIntra && !as.isBackward);
+        const bool isStill = !as.isIntra && !as.isForward && !as.isBackward;
+        const bool tellsMotion = !as.isIntra && !(isStill && how_.tellsNoZeroVectors);
+        const bool isForward = as.isForward || (isStill && tellsMotion);
         record.wMBtype = as.isIntra * record.kIntra | isForward * record.kForward |
                          as.isBackward * record.kBackward |
                          as.hasFieldTransform * record.kFieldResidual;
-        if (!as.isIntra)
+        if (tellsMotion)
             record.wMBtype |= as.motionType << 8;
         record.dwMB_SNL = data.size();
         for (uint32_t block = 0; block < 6; ++block) {
@@ -311,7 +313,7 @@ void Mpeg2PlayerTest::CPlayer::AddMacroblocks(SBuffers& buffers, const SPicture&
         }
         // Those of a frame's fields count the frame's rows.
         const bool isFieldInFrame = isFrame && as.motionType != as.kWholeMotion;
-        for (uint32_t i = 0; i < 4 && !as.isIntra; ++i) {
+        for (uint32_t i = 0; i < 4 && tellsMotion; ++i) {
             const sim::SMpeg2Vector vector = as.vectors[i / 2][i % 2];
             record.MVector[i] = {int16_t(vector.x), int16_t(vector.y * (1 << isFieldInFrame))};
             record.wMBtype |= as.takesBottomField[i / 2][i % 2] << (12 + i);

@@ -25,6 +25,8 @@ protected:
         // Parsed macroblocks without anything of their own come as a number behind the first.
         bool countsSkipped = false;
         bool leavesOutSkipped = false; // or don't come at all
+        // Parsed macroblocks that don't move come without direction, as in the stream.
+        bool tellsNoZeroVectors = false;
         uint32_t surfaceCount = 5;
     };
 

@@ -82,6 +82,7 @@ TEST_P(Mpeg2Stream, ShowsStreamsMadeByChance) {
             .codesPairsOfRows = true,
             .countsSkipped = oneOf(2) == 0,
             .leavesOutSkipped = fillsGaps,
+            .tellsNoZeroVectors = oneOf(2) == 0,
             .surfaceCount = 3 + oneOf(4)};
         SCOPED_TRACE(testing::Message()
                      << "seed " << seed << (isParsed ? ", macroblocks" : ", slices") << ", "

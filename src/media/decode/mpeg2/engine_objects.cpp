@@ -48,9 +48,26 @@ void CMpeg2Objects::FillWithSlices(CCommandWriter& batch, uint32_t end) {
     }
 }
 
+// Like the reference at the same place.
+Mpeg2Macroblock CMpeg2Objects::MakeStill() const {
+    constexpr uint32_t kBothFromBottom = 3;
+    Mpeg2Macroblock object;
+    object.Set(object.kIntra, false);
+    object.Set(object.kForward, true);
+    object.Set(object.kMotionType, isField_ ? object.kOneVectorInField : object.kOneVectorInFrame);
+    object.Set(object.kFieldSelects, isBottomField_ ? kBothFromBottom : 0);
+    return object;
+}
+
 Mpeg2Macroblock CMpeg2Objects::MakeMacroblock(
     const CMpeg2Macroblocks& macroblocks, uint32_t index) const {
     const DXVA_MBctrl_I& record = macroblocks[index];
+    // An application may tell no direction where nothing moves, as the stream does.
+    if (!isIntra_ && !(record.wMBtype & (record.kIntra | record.kForward | record.kBackward))) {
+        Mpeg2Macroblock still = MakeStill();
+        still.Set(still.kFieldTransform, record.wMBtype & record.kFieldResidual);
+        return still;
+    }
     Mpeg2Macroblock object;
     object.Set(object.kFieldTransform, record.wMBtype & record.kFieldResidual);
     object.Set(object.kIntra, isIntra_ || record.wMBtype & record.kIntra);
@@ -97,18 +114,12 @@ void CMpeg2Objects::WriteMacroblocks(
 // What is missing is what the standard calls skipped: like the reference in a predicted picture,
 // and in a bidirectional one moved as the macroblock before it, but as a whole.
 void CMpeg2Objects::FillWithMacroblocks(CCommandWriter& batch, uint32_t end) {
-    constexpr uint32_t kBothFromBottom = 3;
     const Mpeg2Macroblock last = lastMacroblock_;
     if (isIntra_)
         return WriteEmpty(batch, last, end);
-    Mpeg2Macroblock object;
-    object.Set(object.kIntra, false);
-    object.Set(object.kMotionType, isField_ ? object.kOneVectorInField : object.kOneVectorInFrame);
-    object.Set(object.kFieldSelects, isBottomField_ ? kBothFromBottom : 0);
-    if (isPredicted_ || last.Get(last.kIntra)) {
-        object.Set(object.kForward, true);
+    Mpeg2Macroblock object = MakeStill();
+    if (isPredicted_ || last.Get(last.kIntra))
         return WriteEmpty(batch, object, end);
-    }
     object.Set(object.kForward, last.Get(last.kForward));
     object.Set(object.kBackward, last.Get(last.kBackward));
     // A vector into a field of a frame counts every second row.

@@ -46,6 +46,7 @@ public:
 
 private:
     V6HDL::Mpeg2SliceData MakeSlice(const SMpeg2Slice& slice, bool isLast) const;
+    V6HDL::Mpeg2Macroblock MakeStill() const;
     V6HDL::Mpeg2Macroblock MakeMacroblock(
         const CMpeg2Macroblocks& macroblocks, uint32_t index) const;
     void WriteEmpty(V6HDL::CCommandWriter& batch, V6HDL::Mpeg2Macroblock object, uint32_t end);
