@@ -286,6 +286,7 @@ TEST_P(AvcStream, DecodesWhateverReferencesAreUsedAndDropped) {
         std::mt19937 random(seed);
         sequence = AvcSequence(64, 64);
         sequence.frameMacroblocksOnly = random() % 2;
+        sequence.direct8x8Inference = sequence.frameMacroblocksOnly; // fields have no choice
         sequence.referenceCount = 1 + random() % 6;
         std::vector<uint8_t> headers;
         if (sequence.referenceCount % 2 == 0)

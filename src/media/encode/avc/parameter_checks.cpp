@@ -117,6 +117,7 @@ bool WantsRateControl(const CMediaDevice& device, const SAvcSequenceParameters& 
 bool SettleAvcSequence(
     const CMediaDevice& device, const SEncoderSetup& setup, SAvcSequenceParameters& sequence) {
     constexpr uint32_t kLargestLog2Minus4 = 12;
+    constexpr uint8_t kLeastLevelWithDirect8x8 = 30;
     const uint8_t profile = sequence.profile;
     if (sequence.id >= sequence.kIdCount ||
         (profile != kAvcBaseline && profile != kAvcMain && profile != kAvcHigh) ||
@@ -129,6 +130,9 @@ bool SettleAvcSequence(
         sequence.hasMatrices = sequence.hasLists = false;
     if (profile != kAvcHigh || sequence.chromaFormat > 1)
         sequence.chromaFormat = 1;
+    // The standard leaves no choice with fields, nor from this level on.
+    if (!sequence.frameMacroblocksOnly || sequence.level >= kLeastLevelWithDirect8x8)
+        sequence.direct8x8Inference = true;
     if (!sequence.hasCropping)
         CropToRawSize(sequence);
     SettleRate(device, sequence);
