@@ -341,7 +341,7 @@ private:
             else if (isSecondLevel)
                 Refuse("a jump from a second-level batch");
             else
-                Walk(Load(Above(w[1], 2), run_.MemoryAt(Above(w[1], 2)).size() / 4), true);
+                return Walk(Load(Above(w[1], 2), run_.MemoryAt(Above(w[1], 2)).size() / 4), true);
         }
         if (isSecondLevel)
             Refuse("a second-level batch without an end");

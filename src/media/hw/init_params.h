@@ -22,8 +22,6 @@ struct MediaHwInitParams {
     bool disablesStabilization = false;
     bool disablesFrameRate = false;
     uint32_t veboxKernels = 0;
-    // The deinterlacer's batches also store its statistics registers.
-    bool storesStatistics = false;
     // Called where the adapter allows plug-ins. It may answer null.
     std::unique_ptr<IPluginStage> (*loadPlugins)(MediaHwInterface& hw) = nullptr;
 };

@@ -76,7 +76,7 @@ TEST_P(ContextFilters, DenoiseAsHardAsTheMeasuredNoiseNeeds) {
     // But only once.
     for (int count = 0; count < 2; ++count) {
         ASSERT_EQ(BltNextFrame(), S_OK);
-        EXPECT_EQ(kernel.mediaBatches.size(), 2u);
+        EXPECT_EQ(kernel.mediaBatches.size(), 2u + !HasEngine());
         EXPECT_EQ(Strength()[0], 6u);
     }
 }
@@ -92,7 +92,7 @@ TEST_P(ContextFilters, LeaveFramesAsTheyAreWhoseChromaTheyCannotFind) {
         std::memcpy(&fourCc, format, sizeof fourCc);
         scene.video.surface = Surface(fourCc, kWidth, height);
         ASSERT_EQ(BltNextFrame(), S_OK);
-        EXPECT_EQ(kernel.mediaBatches.size(), 1u + (isFiltered && !HasEngine())) << format;
+        EXPECT_EQ(kernel.mediaBatches.size(), isFiltered && !HasEngine() ? 3u : 1u) << format;
     }
 }
 
@@ -245,7 +245,7 @@ TEST_P(ContextFilters, GiveUpOnAGpuThatStandsStill) {
     EXPECT_EQ(result, E_FAIL);
     kernel.StopFailingCallbacks();
     EXPECT_EQ(BltNextFrame(), S_OK);
-    EXPECT_EQ(kernel.mediaBatches.size(), 2u);
+    EXPECT_EQ(kernel.mediaBatches.size(), 2u + !HasEngine());
 }
 
 TEST_P(ContextFilters, LeaveTheStatusSlotsToThoseThatMeasure) {
@@ -379,8 +379,10 @@ TEST_P(ExtraFilters, DenoiseLumaAndChromaByTheNoiseOfTheirBlocks) {
         before(batch);
         // Every other block has measured nothing.
         constexpr uint8_t kBlocks[] = {4, 3, 255, 255};
-        if (const auto& surfaces = batch.dispatches.at(0).surfaces; surfaces.contains(35)) {
-            for (uint32_t index = 0; uint8_t & byte : surfaces.at(35).memory)
+        for (const sim::SMediaDispatch& run : batch.dispatches) {
+            if (!run.surfaces.contains(35))
+                continue;
+            for (uint32_t index = 0; uint8_t & byte : run.surfaces.at(35).memory)
                 byte = kBlocks[index++ % 4];
         }
     };

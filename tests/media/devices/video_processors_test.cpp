@@ -101,7 +101,7 @@ TEST_P(VideoProcessors, ADeviceTakesTheBltsOwnFiltersAndConstriction) {
     blt.DetailFilterLuma.Level = {20 << 16};
     blt.NoiseFilterLuma.Level = {1 << 16};
     ASSERT_EQ(Send(blt), S_OK);
-    EXPECT_EQ(kernel.mediaBatches.size(), 2u);
+    EXPECT_EQ(kernel.mediaBatches.size(), GetParam() == sim::kGeneration7_5 ? 2u : 3u);
     EXPECT_EQ(Constants().coefficients[0], 75);
     EXPECT_TRUE(Constants().firstLayerControl & MediaCompositorConstants::kSharpens);
 
@@ -203,7 +203,7 @@ TEST_P(VideoProcessors, HdDrawsAllStreamsOnceWithAContext) {
     Set("NoiseReductionEnabledAlways", 1);
     for (int blt = 0; blt < 4; ++blt)
         ASSERT_EQ(BltFormats({kVideo, kVideo, kVideo, kVideo, kVideo, kVideo}), S_OK);
-    EXPECT_EQ(kernel.mediaBatches.size(), 2u);
+    EXPECT_EQ(kernel.mediaBatches.size(), GetParam() == sim::kGeneration7_5 ? 2u : 3u);
     EXPECT_TRUE(dispatches.back().surfaces.contains(15));
 }
 

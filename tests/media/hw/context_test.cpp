@@ -386,18 +386,17 @@ TEST_P(KernelContext, FiltersAndComposesOnGeneration5_75) {
     EXPECT_EQ(Blt(), std::vector{kCompose});
 }
 
-TEST_P(KernelContext, StoresTheDeinterlacersRegistersWhereItIsToldTo) {
-    Reopen(GetParam(), {.storesStatistics = true});
-    kernel.mediaRegisters = {{0x5000, 7}, {0x5028, 9}};
+TEST_P(KernelContext, StoresWhatTheDeinterlacerHasMeasured) {
+    kernel.mediaRegisters = {{0x5000, 7}, {0x5030, 9}};
     Video().isSingleField = true;
     request.layers[0]->names.frame.time = 33;
     ASSERT_EQ(Blt(), (std::vector{301, kCompose}));
-    const sim::SMediaBatch& batch = kernel.mediaBatches[0];
-    ASSERT_EQ(batch.Find("SaveRegister").size(), 11u);
-    uint32_t slot[13];
+    const sim::SMediaBatch& batch = kernel.mediaBatches[1];
+    ASSERT_EQ(batch.Find("SaveRegister").size(), 13u);
+    uint32_t stored[15];
     std::memcpy(
-        slot, batch.MemoryAt(batch.Find("SaveRegister")[0].words[2] - 8).data(), sizeof slot);
-    EXPECT_THAT(slot, testing::ElementsAre(33, 0, 7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9));
+        stored, batch.MemoryAt(batch.Find("SaveRegister")[0].words[2] - 8).data(), sizeof stored);
+    EXPECT_THAT(stored, testing::ElementsAre(33, 0, 7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9));
 }
 
 TEST_P(KernelContext, KeepsAScratchSurfaceUntilAnotherSizeIsWanted) {

@@ -6,7 +6,6 @@
 
 #include "media/hw/interface/hw_interface.h"
 #include "media/os/dxva_registry.h"
-#include "media/os/media_escapes.h"
 #include "services/adapter_flag.h"
 #include "support/media/video_test.h"
 
@@ -25,20 +24,10 @@ protected:
     };
 
     ContextTest() {
-        kernel.answerEscape = [this](std::span<uint8_t> data) {
-            Media::MediaEscapePacket packet(Media::EMediaEscape::DecodeState);
-            std::memcpy(&packet, data.data(), std::min(data.size(), sizeof packet));
-            if (packet.function == Media::EMediaEscape::StatusSlot) {
-                packet.statusAddress = uint64_t(&statuses_.at(packet.statusSlot));
-                std::memcpy(data.data(), &packet, sizeof packet);
-            }
-            return S_OK;
-        };
         kernel.onMediaBatch = [this](const sim::SMediaBatch& batch) { Report(batch); };
     }
     ~ContextTest() override {
         CloseProcessor();
-        kernel.answerEscape = nullptr;
         kernel.onMediaBatch = nullptr;
     }
 
@@ -64,8 +53,6 @@ protected:
     std::array<uint32_t, 64> enhancementWords{};
     std::array<uint32_t, 2> fieldOutputs{};
     uint32_t runCount = 0;
-    // That of the processor at work. Each takes the next with its first blt that needs one.
-    uint32_t statusSlot = 0;
 
 private:
     template <class Words>
@@ -82,6 +69,10 @@ private:
                 run.surfaces.at(kHistoryEntry).isMediaForm)
                 ReportFromKernel(run);
         }
+        for (const sim::SMediaCommand& store : batch.Find("SaveRegister")) {
+            const uint32_t value = measured ? GetRegister(store.words[1] & 0xFFFF) : 0;
+            std::memcpy(batch.MemoryAt(store.words[2]).data(), &value, sizeof value);
+        }
     }
 
     void ReportFromKernel(const sim::SMediaDispatch& run) {
@@ -92,15 +83,18 @@ private:
         Load(enhancementWords, run.heap.subspan(enhancement & ~31u));
         if (run.surfaces.contains(30))
             fieldOutputs = {run.surfaces.at(27).address, run.surfaces.at(30).address};
-        if (!measured)
-            return;
-        Media::MediaStatusEntry& status = statuses_.at(statusSlot);
-        status = {.isComplete = 1, .statistics = {}, .histogram = {}};
-        std::ranges::copy(measured->fields, status.statistics.begin());
-        status.statistics[11] = measured->noiseSum;
-        status.statistics[12] = measured->noiseCount;
-        for (uint32_t luma = measured->darkest; luma < measured->brightest; luma += 4)
-            status.histogram[luma / 4] = 100 << 16 | 100;
+    }
+
+    uint32_t GetRegister(uint32_t reg) const {
+        constexpr uint32_t kFields = 0x5000, kNoiseSum = 0x502C, kNoiseCount = 0x5030,
+                           kHistogram = 0x5080;
+        if (reg >= kHistogram) {
+            const uint32_t luma = reg - kHistogram;
+            return luma >= measured->darkest && luma < measured->brightest ? 100 << 16 | 100 : 0;
+        }
+        return reg == kNoiseSum     ? measured->noiseSum
+               : reg == kNoiseCount ? measured->noiseCount
+                                    : measured->fields.at((reg - kFields) / 4);
     }
 
     // Each field has a block, and brings half of each number.
@@ -126,6 +120,4 @@ private:
             std::memcpy(&batch.MemoryAt(run[9])[offset], &block, sizeof block);
         }
     }
-
-    std::array<Media::MediaStatusEntry, Media::CMediaDevice::kStatusSlotCount> statuses_{};
 };

@@ -18,9 +18,15 @@ public:
         : MediaHwDndiRenderer(hw, kernels, params) {}
 
 private:
-    static constexpr uint32_t kSlotBytes = 64;
     static constexpr uint32_t kNoiseSum = 11;
     static constexpr uint32_t kNoiseCount = 12;
+
+    // What the registers held behind the last run, as the GPU has stored it.
+    struct SMeasurements {
+        uint64_t time;
+        std::array<uint32_t, 13> statistics;
+        std::array<uint32_t, 64> histogram; // two bins each
+    };
 
     bool IsVorn5() const { return hw_.GetGeneration() == Dovr3D::kGeneration5_75; }
     bool IsSet(EAdapterFlag flag) const { return hw_.GetDevice().IsSet(flag); }
@@ -35,15 +41,19 @@ private:
     }
 
     HRESULT ReadStatistics(FieldStatistics& values) override {
-        const HRESULT result = hw_.GetStatusReport(report_);
-        std::copy_n(report_.statistics.begin(), values.size(), values.begin());
-        return result;
+        const CResourceLock lock(stored_, D3d::kLockReadOnly);
+        if (!lock)
+            return E_FAIL;
+        std::memcpy(&measured_, lock.GetBytes().data(), sizeof measured_);
+        std::copy_n(measured_.statistics.begin(), values.size(), values.begin());
+        return S_OK;
     }
 
     std::optional<SDenoiseParameters> MeasureNoise(const SDenoiseOptions& options) {
         if (!options.isAutomatic)
             return GetManualDenoise(options);
-        const uint32_t sum = report_.statistics[kNoiseSum], count = report_.statistics[kNoiseCount];
+        const uint32_t sum = measured_.statistics[kNoiseSum],
+                       count = measured_.statistics[kNoiseCount];
         const bool hasRunOver = sum == ~0u || count == ~0u;
         if (FailsOnNoise(hasRunOver))
             return std::nullopt;
@@ -110,24 +120,28 @@ private:
         return walksBlocks ? SBlockWalk::ESlices::First : SBlockWalk::ESlices::Any;
     }
 
-    HRESULT SubmitWithStatistics(CBatchBuffer* batch, int32_t time) {
-        constexpr uint32_t kFirstRegister = 0x5000;
+    // Nothing may return from a batch, so a submission of its own stores what the kernel has
+    // measured.
+    HRESULT StoreStatistics(const SDndiFrame& frame) {
+        constexpr uint32_t kStatistics = 0x5000, kHistogram = 0x5080;
         CSurfaceMaker maker(hw_.GetDevice());
-        if (maker.Make(stored_, EMediaFormat::P8, kRingSize * kSlotBytes, 1))
+        if (maker.Make(stored_, EMediaFormat::Buffer, sizeof measured_, 1))
             maker.Clear(stored_);
-        if (!batch || !maker.IsSound())
+        if (!maker.IsSound())
             return E_FAIL;
-        const uint32_t slot = GetRingPosition() * kSlotBytes;
         CCommandBuffer commands = hw_.GetOsInterface().GetCommandBuffer();
-        hw_.EmitMediaStateCommands(commands);
-        hw_.AddBatchBufferStart(commands, *batch);
-        hw_.AddPipeControl(
-            commands, stored_, slot, V6HDL::EPostSync::None, EFlushMode::WriteCaches);
-        hw_.AddPipeControl(commands, stored_, slot, V6HDL::EPostSync::Data, EFlushMode::None, time);
-        for (uint32_t index = 0; index < FieldStatistics().size(); ++index)
-            hw_.AddStoreRegisterMem(
-                commands, stored_, kFirstRegister + 4 * index, slot + 8 + 4 * index);
-        return hw_.Submit(commands, batch);
+        hw_.AddStateHeapHeader(commands);
+        hw_.AddPipeControl(commands, stored_, 0, V6HDL::EPostSync::None, EFlushMode::WriteCaches);
+        hw_.AddPipeControl(commands, stored_, 0, V6HDL::EPostSync::Data, EFlushMode::None,
+            frame.source.names.frame.time);
+        const auto store = [&](uint32_t first, uint32_t count, uint32_t offset) {
+            for (uint32_t step = 0; step < 4 * count; step += 4)
+                hw_.AddStoreRegisterMem(commands, stored_, first + step, offset + step);
+        };
+        store(kStatistics, measured_.statistics.size(), offsetof(SMeasurements, statistics));
+        if (frame.adaptsContrast)
+            store(kHistogram, measured_.histogram.size(), offsetof(SMeasurements, histogram));
+        return commands.Submit();
     }
 
     HRESULT Run(const SDndiFrame& frame) override {
@@ -139,7 +153,7 @@ private:
             return E_FAIL;
         if (frame.adaptsContrast) {
             std::array<uint16_t, 128> bins;
-            std::memcpy(&bins, &report_.histogram, sizeof bins);
+            std::memcpy(&bins, &measured_.histogram, sizeof bins);
             AceComputeToneCurve(curve_, bins);
         }
         SDndiSampler sampler = {.parameters = GetParameters(frame),
@@ -157,17 +171,16 @@ private:
         walk.slices = ChooseSlices(sampler.walksBlocks);
         batches_.BeginFrame();
         CBatchBuffer* batch = pass.GetBatch(batches_, walk);
-        return params_.storesStatistics && frame.wantsStatistics
-                   ? SubmitWithStatistics(batch, frame.source.names.frame.time)
-                   : pass.Submit(batch);
+        const HRESULT result = pass.Submit(batch);
+        return result >= 0 && frame.wantsStatistics ? StoreStatistics(frame) : result;
     }
 
     // Switched on, with a stride of two rows.
     static constexpr uint32_t kSplitsInPairsOfRows = 0b101;
 
     FilterBatches batches_;
-    MediaStatusEntry report_{};
     COwnedSurface stored_;
+    SMeasurements measured_{};
     uint32_t noiseLevel_ = 0;
 };
 

@@ -64,7 +64,6 @@ protected:
     // Without the strength of the denoiser.
     SDndiParameters GetParameters(const SDndiFrame& frame) const;
     EnhancementState GetEnhancementState(const SDndiFrame& frame) const;
-    uint32_t GetRingPosition() const { return ringPosition_; }
     bool IsRepeat() const { return sequence_.IsRepeat(); }
     // A measurement that has run over fails one frame. The next ones keep the last strength, as
     // only another run can bring a better one.

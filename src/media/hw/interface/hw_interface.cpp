@@ -13,7 +13,6 @@ namespace Media {
 
 namespace {
 
-constexpr uint32_t kStatusRetries = 300;
 constexpr uint32_t kRegisterBytes = 32;
 
 // Bit 0 says whether the command reaches memory through the global table.
@@ -219,13 +218,14 @@ bool MediaHwInterface::HasStatusSlot() const {
 }
 
 HRESULT MediaHwInterface::GetStatusReport(MediaStatusEntry& report) const {
+    constexpr uint32_t kRetries = 300;
     const int32_t slot = os_.GetMediaSlot();
     auto* entry =
         reinterpret_cast<MediaStatusEntry*>(slot < 0 ? 0 : GetDevice().statusSlots.addresses[slot]);
     if (!entry)
         return E_FAIL;
     const std::atomic_ref isComplete(entry->isComplete);
-    for (uint32_t retries = kStatusRetries; !(isComplete.load() & 1); --retries) {
+    for (uint32_t retries = kRetries; !(isComplete.load() & 1); --retries) {
         if (retries == 0)
             return E_FAIL;
         Sleep(1);

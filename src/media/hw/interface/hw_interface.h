@@ -77,10 +77,13 @@ struct SCacheConfig {
     uint32_t secondPartition;
 };
 
-// What the kernel-mode driver leaves in a status slot behind a batch.
+// What the kernel-mode driver leaves in a status slot behind a batch. Nobody here has seen it: the
+// statistics are taken to lie where they do in the records that the GPU stores.
 struct MediaStatusEntry {
     uint32_t isComplete;
+    uint32_t unused4;
     std::array<uint32_t, 13> statistics;
+    uint32_t unused60;
     std::array<uint32_t, 64> histogram;
 };
 
@@ -202,7 +205,8 @@ public:
     uint32_t GetVdiMode(
         const SMediaSurface& surface, bool needsEightRows, bool needsFourRows) const;
     bool HasStatusSlot() const;
-    // Waits 300 ms at most for the slot's entry, and takes it.
+    // Waits 300 ms at most for the slot's entry, and takes it. No caller reaches this: the GPU
+    // stores what is wanted of it behind each batch.
     HRESULT GetStatusReport(MediaStatusEntry& report) const;
     static uint64_t ConvertTicksToTime(uint64_t ticks) { return 80 * ticks; }
 

@@ -202,10 +202,7 @@ TEST_P(RandomFilms, AreTheSameBesideAnotherProcessor) {
         HANDLE other = std::exchange(processor, nullptr);
         ASSERT_EQ(OpenProcessor(screening.interface, screening.renderer), S_OK);
         std::vector<SShownPicture> shown;
-        const auto changeProcessor = [&] {
-            std::swap(processor, other);
-            statusSlot ^= 1;
-        };
+        const auto changeProcessor = [&] { std::swap(processor, other); };
         for (const SPaint& paint : screening.paints) {
             shown.push_back(Show(paint));
             changeProcessor();

@@ -166,6 +166,16 @@ TEST_P(HwInterface, GoesRoundItsRingUntilTheGpuStops) {
     EXPECT_EQ(hw->SubmitMediaCommands(nullptr), E_FAIL);
 }
 
+TEST_P(HwInterface, TakesEachReportOfTheKernelModeDriverOnce) {
+    MediaStatusEntry entry{}, report{};
+    entry.isComplete = 1;
+    entry.statistics[0] = 7;
+    GetMediaDevice().statusSlots.addresses.at(os->GetMediaSlot()) = uint64_t(&entry);
+    EXPECT_EQ(hw->GetStatusReport(report), S_OK);
+    EXPECT_EQ(report.statistics[0], 7u);
+    EXPECT_EQ(hw->GetStatusReport(report), E_FAIL);
+}
+
 TEST_P(HwInterface, RefusesWhatHasNoRoomOrNoForm) {
     ASSERT_EQ(BeginPass(), 0);
     EXPECT_EQ(hw->AllocBindingTable(), -1);
