@@ -77,10 +77,7 @@ void CCadenceAnalysis::Follow(const SFrame& frame, uint32_t imbalance, bool isTr
     const SFmdStatistics& statistics = frame.statistics;
     const uint32_t trustedImbalance = isTrusted ? imbalance : 0;
     hold_ -= hold_ > 0;
-    // Film whose top field comes first goes on without them.
-    loneRepeatFrames_ = imbalance || frame.order == EFirstField::Top
-                            ? kRememberedFrames
-                            : loneRepeatFrames_ - (loneRepeatFrames_ > 0);
+    loneRepeatFrames_ = imbalance ? kRememberedFrames : loneRepeatFrames_ - (loneRepeatFrames_ > 0);
     FindCandidate();
     if (candidate_ == SCadencePhase{kPulldown23, 0} && statistics.topWithOther > statistics.own)
         confidence_ -= std::min(confidence_, 2u);
