@@ -53,7 +53,7 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
         if (use != EGpuUse::Read)
             NoteWritten();
     }
-    // By the program or on the main GPU context.
+    // By the program or on any GPU context.
     void NoteWritten() {
         isNewerThanStandIn = true;
         ++writeCount;
@@ -87,7 +87,7 @@ struct D3DALLOCATION : Ktl::CObject<CAllocator> {
     // Grows whenever it is given new contents, so that whoever has made something of the old ones
     // knows.
     uint32_t writeCount = 0;
-    // It was written after the stand-in of whole macroblocks that decoders use in its place.
+    // It was written after the stand-in of whole macroblocks that the video engine uses.
     bool isNewerThanStandIn = false;
     D3DALLOCSYNC sync;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "d3d9/resources/resource.h"
+#include "d3d9/resources/stand_ins.h"
 
 namespace Media {
 
@@ -74,14 +75,30 @@ HRESULT CCallerBuffers::Take(
     if (!HasBuffersFor(picture))
         return S_FALSE;
 
-    picture.source = MediaOsSurface::FromHandle(context_.device, current_, currentIndex_);
-    picture.reconstructedPictures = reconstructed_;
+    D3d::D3DRESOURCE* source;
+    D3d::D3DRESOURCE* reconstructed;
+    if (!FindWholePictures(current_, source) || !FindWholePictures(reconstructed_, reconstructed))
+        return E_OUTOFMEMORY;
+    picture.source = MediaOsSurface::FromHandle(context_.device, source, currentIndex_);
+    picture.reconstructedPictures = reconstructed;
     picture.packedHeaders = {packedHeaders_.data(), packedHeadersSize_};
     picture.control.part = part_;
     picture.control.tables = {controlTables_.data(), controlTablesSize_};
     const bool hasRoom = picture.function == EEncodeFunction::SearchAndPack ||
                          picture.macroblockData.GetSize() >= context_.setup.GetMacroblockDataSize();
     return hasSlices_ && picture.source.IsLive() && hasRoom ? S_OK : E_INVALIDARG;
+}
+
+// The video engine reads and writes whole macroblocks. Where the surfaces end within one, others
+// stand in for them, as they do with decoders. False without memory for those.
+bool CCallerBuffers::FindWholePictures(HANDLE surfaces, D3d::D3DRESOURCE*& whole) const {
+    whole = D3d::D3DRESOURCE::FromHandle(surfaces);
+    const MediaOsSurface first = MediaOsSurface::FromHandle(context_.device, surfaces, 0);
+    if (!context_.setup.Packs() || first.format != EMediaFormat::NV12)
+        return true;
+    const D3d::D3DSUBRESOURCE* picture = D3d::GetWholePicture(*first.GetSubresource());
+    whole = picture ? &picture->GetResource() : nullptr;
+    return whole;
 }
 
 bool CCallerBuffers::HasBuffersFor(const SEncodePicture& picture) const {

@@ -30,7 +30,12 @@ struct SEncodeCaps {
     uint32_t functions;
     uint32_t maxWidth;
     uint32_t maxHeight;
-    uint32_t referenceLimits;
+    // In each direction that a picture is predicted from.
+    uint8_t maxReferences;
+    // The ids of parameter sets are below these.
+    uint8_t sequenceIdCount;
+    uint8_t pictureIdCount;
+    uint8_t zero;
 };
 static_assert(sizeof(SEncodeCaps) == 20);
 

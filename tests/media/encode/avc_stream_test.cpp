@@ -21,7 +21,7 @@ protected:
     void Add(const SAvcRequest& request, CStandInEngine::SChoice choice,
         std::optional<int> expected = {}, const SBuffers& further = {}) {
         const int shown = std::ranges::min(request.picture.orderCounts) / 2;
-        if (request.picture.isIdr)
+        if (request.picture.isIdr && request.slice.orderCountLsb == 0)
             firstOfGroup_ = reconstructed_.size();
         ASSERT_EQ(EncodeAvc(request, further), S_OK) << "picture " << shown;
         const SRows& rows = reconstructed_[firstOfGroup_ + shown] = engine.Pack(Commands(), choice);
@@ -205,7 +205,8 @@ private:
                 if (isStrict_)
                     DropOldest();
             }
-            AddPicture(type == I ? P : type, shown, isReference, frame, true, !isBottomFirst, true);
+            const EPictureType second = type == I && random_() % 4 ? P : type;
+            AddPicture(second, shown, isReference, frame, true, !isBottomFirst, true);
             references_ = before;
         }
         if (!isReference)
@@ -248,7 +249,8 @@ private:
         SAvcRequest request(type, frame.surface, frameNum_ % 16, shown, surfaces(lists[0]),
             surfaces(lists[1]), others);
         request.picture.isReference = isReference;
-        request.picture.isIdr = shown == 0 && type == I;
+        // Some mark both fields of a group's first frame.
+        request.picture.isIdr = shown == 0 && (!isSecond || random_() % 2);
         request.picture.coding = isField;
         request.picture.source.flag = isBottom;
         request.slice.becomesLongTerm = frame.isLongTerm;

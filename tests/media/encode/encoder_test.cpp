@@ -3,6 +3,8 @@
 #include <random>
 
 #include "avc_pictures.h"
+#include "d3d9/resources/resource.h"
+#include "d3d9/resources/stand_ins.h"
 #include "kernel_runs.h"
 #include "media/devices/sub_devices/hub.h"
 #include "media/os/dxva_registry.h"
@@ -547,19 +549,42 @@ TEST_P(Encoder, RefusesResourcesThatAreGoneOrTooSmall) {
     expectRefusal();
 }
 
-TEST_P(Encoder, PacksOnlyIntoSurfacesOfWholeMacroblocks) {
+TEST_P(Encoder, PacksSurfacesThatEndWithinAMacroblock) {
     sequence = AvcSequence(64, 40);
     OpenAvc(kPackOnly);
-    for (const UINT height : {40, 48}) {
+    for (const auto& [height, chromaRow] : {std::pair(40, 64u), {48, 48}}) {
         for (sim::SResource** surfaces : {&sources, &reconstructed}) {
             sim::SResourceDescription description = (*surfaces)->description;
             description.height = height;
             *surfaces = device->CreateResource(description);
         }
         Bind(reconstructed, EEncodeBuffer::Reconstructed);
-        EXPECT_EQ(EncodeAvc(idr), height == 48 ? S_OK : E_INVALIDARG);
+        EXPECT_EQ(EncodeAvc(idr), S_OK);
+        EXPECT_EQ(EncodeAvc(predicted), S_OK);
+        EXPECT_EQ(Commands("VideoSurface").at(0)[4], chromaRow);
     }
-    EXPECT_EQ(Commands("VideoSurface").at(0)[4], 48u);
+    sequence.frameMacroblocksOnly = false;
+    EXPECT_EQ(EncodeAvc(idr), E_INVALIDARG) << "it would have a fourth row";
+}
+
+TEST_P(Encoder, SeesWhatEachEngineWritesIntoSuchASurface) {
+    constexpr uint32_t kPackingSlot = 4;
+    sequence = AvcSequence(64, 40);
+    OpenAvc(kPackOnly);
+    sim::SResourceDescription description = sources->description;
+    description.height = 40;
+    sources = device->CreateResource(description);
+    const MediaOsSurface source =
+        MediaOsSurface::FromHandle(GetMediaDevice(), sources->handle, idr.picture.source.index);
+    const auto firstByteOf = [&](const D3d::D3DSUBRESOURCE& surface) -> BYTE& {
+        return kernel.FindAllocation(surface.GetAllocationHandle())->Bytes()[0];
+    };
+    for (const uint32_t slot : {D3d::kMainSlot, kPackingSlot, kPackingSlot}) {
+        EXPECT_TRUE(GetMediaDevice().WaitForResources(slot, source, D3d::EGpuUse::Write));
+        const BYTE written = ++firstByteOf(*source.GetSubresource());
+        ASSERT_EQ(EncodeAvc(idr), S_OK);
+        EXPECT_EQ(firstByteOf(*D3d::GetWholePicture(*source.GetSubresource())), written);
+    }
 }
 
 TEST_P(Encoder, AsksForALargerCommandBufferBeforeThePicture) {

@@ -187,7 +187,7 @@ ON_GENERATIONS_THAT_PACK_MPEG2(Mpeg2KernelsThatPack);
 TEST_P(Mpeg2KernelsThatPack, AreToldWhereSlicesAndGroupsEnd) {
     sequence = Mpeg2Sequence(48, 32);
     OpenMpeg2(kSearchThenPack);
-    const SKernelRun run =
+    SKernelRun run =
         Search(Mpeg2Picture(I, 0, 0), {{2, 0, 0, 1, 4, 0}, {1, 2, 0, 1, 4, 0}, {3, 0, 1, 1, 5, 0}});
     EXPECT_EQ(run.Number(), 0u);
     EXPECT_EQ(run.Constants()[9], IsVorn7_5() ? 0x7EA41000u : 0x00400000u);
@@ -195,6 +195,10 @@ TEST_P(Mpeg2KernelsThatPack, AreToldWhereSlicesAndGroupsEnd) {
     EXPECT_THAT(run.objects, ElementsAre(SWords{0, 0x40000100, 0}, SWords{1, 0x800000, 0},
                                  SWords{2, 0x40800004, 0x05000000}, SWords{0x100, 0x40000100, 0},
                                  SWords{0x101, 0, 0}, SWords{0x102, 0x800004, 0x05000000}));
+
+    run = Search(Mpeg2Picture(I, 0, 0), {{6, 0, 0, 1, 4, 0}});
+    EXPECT_EQ(run.objects[2][1], 0x800000u) << "a slice goes no further than its row";
+    EXPECT_EQ(run.objects[3][1], 0x40000000u);
 }
 
 TEST_P(Mpeg2KernelsThatPack, WriteWhatIsPackedAndNeverOverTheAnchorsData) {

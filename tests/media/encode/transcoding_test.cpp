@@ -4,6 +4,7 @@
 
 #include "avc_pictures.h"
 #include "d3d9/resources/resource.h"
+#include "d3d9/resources/stand_ins.h"
 #include "platform/dxva_decode.h"
 #include "simulator/media/video_engine.h"
 #include "support/media/avc_streams.h"
@@ -60,9 +61,13 @@ protected:
     }
 
     void Copy(sim::SResource* from, UINT source, sim::SResource* to, UINT target) {
-        constexpr RECT kWhole = {0, 0, kSide, kSide};
-        const D3DDDIARG_BLT blt = {from->handle, source, kWhole, to->handle, target, kWhole, 0, {}};
+        const RECT whole = {0, 0, kSide, LONG(from->description.height)};
+        const D3DDDIARG_BLT blt = {from->handle, source, whole, to->handle, target, whole, 0, {}};
         EXPECT_EQ(device->Call(&F::pfnBlt, &blt), S_OK);
+    }
+
+    static D3d::D3DSUBRESOURCE& GetPicture(sim::SResource* surfaces, UINT index) {
+        return *D3d::D3DRESOURCE::FromHandle(surfaces->handle)->GetSubresource(index);
     }
 
     HANDLE decoder_ = nullptr;
@@ -81,18 +86,32 @@ TEST_P(Transcoding, SearchesEachPictureWhoeverElseUsesIt) {
         std::minstd_rand random(seed);
         kernel.queues.seed = seed / 2;
         OpenAvc(kFull);
+        // The last row of macroblocks may go beyond the surfaces.
+        const UINT height = kSide - seed % 4 / 2 * 8;
+        for (sim::SResource** surfaces : {&sources, &reconstructed}) {
+            sim::SResourceDescription description = (*surfaces)->description;
+            description.height = height;
+            *surfaces = device->CreateResource(description);
+        }
+        Bind(reconstructed, EEncodeBuffer::Reconstructed);
         OpenDecoder();
         sim::SResource* const copies = device->CreateResource(sources->description);
         // What the kernels have found at the address of each source.
         std::map<uint32_t, std::vector<std::vector<uint8_t>>> seen;
+        const auto findAllocation = [&](const D3d::D3DSUBRESOURCE& picture) {
+            return kernel.FindAllocation(picture.GetAllocationHandle());
+        };
+        const auto addressOf = [&](UINT source) {
+            return findAllocation(*D3d::GetWholePicture(GetPicture(sources, source)))->Address();
+        };
         for (UINT i = 0; i < kSurfaceCount; ++i)
-            seen[AddressOf(sources, i)];
+            seen[addressOf(i)];
         const auto before = std::exchange(kernel.onMediaBatch, [&](const sim::SMediaBatch& batch) {
             for (const sim::SMediaDispatch& dispatch : batch.dispatches) {
                 for (const auto& [entry, surface] : dispatch.surfaces) {
                     if (const auto source = seen.find(surface.address); source != seen.end())
                         source->second.emplace_back(
-                            surface.memory.begin(), surface.memory.begin() + kSide * kSide);
+                            surface.memory.begin(), surface.memory.begin() + kSide * height);
                 }
             }
         });
@@ -133,12 +152,9 @@ TEST_P(Transcoding, SearchesEachPictureWhoeverElseUsesIt) {
         device->Flush();
         kernel.Finish();
         for (const UINT source : encoded) {
-            const sim::CAllocation& copy =
-                *kernel.FindAllocation(D3d::D3DRESOURCE::FromHandle(copies->handle)
-                                           ->GetSubresource(source)
-                                           ->GetAllocationHandle());
-            EXPECT_FALSE(seen[AddressOf(sources, source)].empty());
-            for (const std::vector<uint8_t>& picture : seen[AddressOf(sources, source)])
+            const sim::CAllocation& copy = *findAllocation(GetPicture(copies, source));
+            EXPECT_FALSE(seen[addressOf(source)].empty());
+            for (const std::vector<uint8_t>& picture : seen[addressOf(source)])
                 EXPECT_TRUE(std::ranges::equal(picture, copy.Bytes().first(picture.size())));
         }
         kernel.onMediaBatch = before;

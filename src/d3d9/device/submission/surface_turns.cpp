@@ -60,7 +60,8 @@ bool CSurfaceTurns::WaitForResourcesOnGpuContext(
     }
     if (isOthers) {
         allocation.usage[gpuContext].Mark(use, device_.GetSubmissionCount(gpuContext));
-        allocation.writeCount += use != EGpuUse::Read;
+        if (use != EGpuUse::Read)
+            allocation.NoteWritten();
     }
     return true;
 }

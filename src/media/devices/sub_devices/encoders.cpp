@@ -1,5 +1,6 @@
 #include "media/devices/sub_devices/encoders.h"
 
+#include "media/encode/avc/parameter_records.h"
 #include "media/encode/encoder.h"
 #include "media/os/dxva_registry.h"
 #include "media/os/guids.h"
@@ -19,14 +20,15 @@ SEncodeCaps GetAvcCaps(const CMediaDevice& device) {
     const uint32_t later = device.GetGeneration() >= Dovr3D::kGeneration7 ? kLaterAvcTools : 0;
     return {0x1FA5FB | later,
         SEncodeCreateParameters::kSearches | SEncodeCreateParameters::kDoesBothAtOnce,
-        kLargestEncodeWidth, kLargestEncodeHeight, 0xC0601};
+        kLargestEncodeWidth, kLargestEncodeHeight, 1, SAvcSequenceParameters::kIdCount,
+        SAvcPictureParameters::kIdCount, 0};
 }
 
 SEncodeCaps GetMpeg2Caps(const CMediaDevice& device) {
     const uint32_t later = device.GetGeneration() >= Dovr3D::kGeneration7_5 ? kLaterMpeg2Tools : 0;
     const uint32_t both = device.IsSet(Mpeg2Encode) ? SEncodeCreateParameters::kDoesBothAtOnce : 0;
     return {0x3BA5FD | later, SEncodeCreateParameters::kSearches | both, kLargestEncodeWidth,
-        kLargestEncodeHeight, 0x10101};
+        kLargestEncodeHeight, 1, 1, 1, 0};
 }
 
 bool IsSwitchedOn(const char* name) {

@@ -161,6 +161,8 @@ HRESULT CAvcCodec::PreparePicture(SEncodePicture& common) {
     if (!DescribePicture(common))
         return E_INVALIDARG;
     references_.Place(common, picture_);
+    // A caller may mark both fields of the frame; the first alone begins a group.
+    parameters_.isIdr = parameters_.isIdr && common.isNewFrame;
     if (!SettleSlices())
         return E_INVALIDARG;
     PlanKernels(common);

@@ -70,6 +70,12 @@ bool HasUsableList(
     });
 }
 
+// It refers to nothing and is kept; for how long, nothing tells a decoder of the second field.
+bool CanBeIdr(const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice) {
+    return picture.parameters->isReference && picture.common->type == EPictureType::I &&
+           !(slice.becomesLongTerm && picture.common->IsField());
+}
+
 bool HasWritableHeader(const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice) {
     constexpr uint32_t kLargestDenominator = 7;
     constexpr int32_t kLargestFilterOffset = 6;
@@ -78,9 +84,8 @@ bool HasWritableHeader(const SAvcEncodedPicture& picture, const SAvcSliceParamet
                picture.common->GetMacroblockCount() &&
            std::max(slice.lumaLog2Denominator, slice.chromaLog2Denominator) <=
                kLargestDenominator &&
-           // Nothing tells a decoder to keep the second field as well.
-           !(picture.parameters->isIdr && slice.becomesLongTerm && picture.common->IsField()) &&
-           slice.cabacInitIdc <= 2 && slice.disableDeblockingIdc <= 2 &&
+           (!picture.parameters->isIdr || CanBeIdr(picture, slice)) && slice.cabacInitIdc <= 2 &&
+           slice.disableDeblockingIdc <= 2 &&
            std::max(std::abs(slice.alphaOffset), std::abs(slice.betaOffset)) <=
                kLargestFilterOffset;
 }
@@ -145,8 +150,7 @@ bool SettleAvcPicture(SAvcPictureParameters& picture) {
     return picture.id < picture.kIdCount && picture.sequenceId < SAvcSequenceParameters::kIdCount &&
            !(picture.coding & picture.kUnsupportedCoding) && picture.type >= EPictureType::I &&
            picture.type <= EPictureType::B && picture.weightedBipredIdc <= 2 &&
-           std::ranges::max(picture.defaultCountsMinusOne) < SAvcSliceParameters::kListLength &&
-           (!picture.isIdr || (picture.isReference && picture.type == EPictureType::I));
+           std::ranges::max(picture.defaultCountsMinusOne) < SAvcSliceParameters::kListLength;
 }
 
 void DropHighProfileTools(SAvcPictureParameters& picture) {

@@ -182,7 +182,7 @@ void CAvcReferenceStore::Commit(const SAvcEncodedPicture& picture) {
         placedUse_.heldBeforePicture = placedUse_.held;
         if (picture.common->isNewFrame)
             placedUse_.heldBefore = placedUse_.held;
-        if (picture.common->isNewFrame && parameters.isIdr)
+        if (parameters.isIdr)
             placedUse_.held.Clear();
         SAvcHeldFrame frame{placedFrame_.serial, parameters.frameNum,
             parameters.isIdr && picture.slices[0].becomesLongTerm, GetFields(*picture.common)};

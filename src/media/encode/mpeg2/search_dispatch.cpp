@@ -44,12 +44,17 @@ bool CMpeg2Dispatch::Create() {
     return sorter_.Create(frame) && marks_.Allocate(frame.GetCount());
 }
 
-void CMpeg2Dispatch::MarkSlices(std::span<const SMpeg2CodedSlice> slices) {
+// A caller's slice may be the whole picture, but in a stream each ends with its row.
+void CMpeg2Dispatch::MarkSlices(std::span<const SMpeg2CodedSlice> slices, uint32_t columns) {
     std::ranges::fill(marks_, 0);
     for (const SMpeg2CodedSlice& slice : slices) {
         const uint32_t last = slice.firstRecord + slice.parameters.macroblockCount - 1;
         marks_[slice.firstRecord] |= kBeginsSlice | (slice.beginsGroup ? kBeginsGroup : 0);
         marks_[last] |= kEndsSlice | (slice.endsGroup ? kEndsGroup : 0);
+        for (uint32_t row = slice.firstRecord / columns + 1; row <= last / columns; ++row) {
+            marks_[row * columns - 1] |= kEndsSlice;
+            marks_[row * columns] |= kBeginsSlice;
+        }
     }
 }
 
@@ -84,7 +89,7 @@ std::optional<SGpuPlace> CMpeg2Dispatch::CodecHal_Mpeg2EncBuildDispatchBatch(
     SBatches& batches = batches_[uint32_t(type) - 1];
     if (hasSlices || !batches.both[batches.current].IsBuiltFor(grid)) {
         if (hasSlices)
-            MarkSlices(picture.slices);
+            MarkSlices(picture.slices, grid.columns);
         auto& other = batches.both[1 - batches.current];
         other.Forget();
         if (!other.Build(grid, [&](CCommandWriter& batch) { WriteObjects(batch, grid, type); }))

@@ -25,7 +25,7 @@ private:
         uint32_t current = 0;
     };
 
-    void MarkSlices(std::span<const SMpeg2CodedSlice> slices);
+    void MarkSlices(std::span<const SMpeg2CodedSlice> slices, uint32_t columns);
     void WriteObjects(V6HDL::CCommandWriter& batch, SBlockGrid grid, EPictureType type);
 
     const CKernelStage& stage_;
