@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "commands/memory_commands.h"
+#include "d3d9/resources/resource.h"
 #include "d3d9/resources/resource_cache.h"
+#include "d3d9/resources/stand_ins.h"
 #include "media/encode/buffer_descriptions.h"
 #include "media/os/kernel_table.h"
 #include "services/adapter_flag.h"
@@ -159,7 +161,7 @@ HRESULT CEncoder::Encode(SEncodePicture& picture) {
     if (picture.IsPacked() && packer_.MakeRoom(picture) < 0)
         return E_OUTOFMEMORY;
 
-    if (!WaitForSources(picture))
+    if (!WaitForSurfaces(picture))
         return E_OUTOFMEMORY;
     context_.device.workloadTag.BeginPicture();
     context_.status.Begin(picture);
@@ -177,7 +179,7 @@ HRESULT CEncoder::Encode(SEncodePicture& picture) {
     return S_OK;
 }
 
-bool CEncoder::WaitForSources(const SEncodePicture& picture) {
+bool CEncoder::WaitForSurfaces(const SEncodePicture& picture) {
     const auto wait = [&](uint32_t slot, const MediaOsResource& source) {
         return context_.device.WaitForResources(slot, source, D3d::EGpuUse::Read);
     };
@@ -187,7 +189,14 @@ bool CEncoder::WaitForSources(const SEncodePicture& picture) {
     return (!picture.IsSearched() ||
                (waitInKernels(picture.source) &&
                    std::ranges::all_of(picture.searchedSources, waitInKernels))) &&
-           (!picture.IsPacked() || wait(context_.GetPackingSlot(), picture.source));
+           (!picture.IsPacked() || wait(context_.GetPackingSlot(), picture.source)) &&
+           (!OwesReconstructed(picture) ||
+               context_.device.WaitForResources(
+                   context_.GetPackingSlot(), picture.reconstructed, D3d::EGpuUse::Write));
+}
+
+bool CEncoder::OwesReconstructed(const SEncodePicture& picture) const {
+    return !context_.setup.Searches() && picture.reconstructed.resource->GetStandIns().shownPicture;
 }
 
 HRESULT CEncoder::Search(const SEncodePicture& picture) {
@@ -203,7 +212,11 @@ HRESULT CEncoder::Pack(const SEncodePicture& picture) {
     // Each does, which also keeps the kernels from getting around the ring of macroblock data.
     if (result >= 0)
         result = context_.turns.SignalPacked();
-    return result < 0 ? result : packer_.SubmitTag(picture);
+    if (result >= 0)
+        result = packer_.SubmitTag(picture);
+    return result >= 0 && OwesReconstructed(picture)
+               ? D3d::ShowWholePicture(*picture.reconstructed.GetSubresource())
+               : result;
 }
 
 HRESULT CEncoder::SubmitKernelTag(const SEncodePicture& picture) {

@@ -37,9 +37,12 @@ private:
     bool CanDo(EEncodeFunction function) const;
     HRESULT Execute(EEncodeFunction function, std::span<const uint8_t> input);
     HRESULT Encode(SEncodePicture& picture);
-    // Lets each engine that reads it wait for those who write it, and the kernels for all that they
-    // search.
-    bool WaitForSources(const SEncodePicture& picture);
+    // Lets each engine that reads the source wait for those who write it, and the kernels for all
+    // that they search.
+    bool WaitForSurfaces(const SEncodePicture& picture);
+    // A caller that searches by itself looks for the next pictures in this one. Where another
+    // surface stands in for the reconstructed picture, it gets a copy.
+    bool OwesReconstructed(const SEncodePicture& picture) const;
     HRESULT Search(const SEncodePicture& picture);
     HRESULT Pack(const SEncodePicture& picture);
     HRESULT SubmitKernelTag(const SEncodePicture& picture);

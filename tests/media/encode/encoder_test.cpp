@@ -49,6 +49,14 @@ protected:
         SetFlag(MediaSemaphores);
         SetFlag(BlitsWaitForOtherContexts);
     }
+    sim::SResource* CreateLike(const sim::SResource* surfaces, UINT height) {
+        sim::SResourceDescription description = surfaces->description;
+        description.height = height;
+        return device->CreateResource(description);
+    }
+    BYTE& FirstByteOf(const D3d::D3DSUBRESOURCE& surface) {
+        return kernel.FindAllocation(surface.GetAllocationHandle())->Bytes()[0];
+    }
     static void Configure(const char* name, uint32_t value) {
         platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, name, value);
     }
@@ -553,11 +561,8 @@ TEST_P(Encoder, PacksSurfacesThatEndWithinAMacroblock) {
     sequence = AvcSequence(64, 40);
     OpenAvc(kPackOnly);
     for (const auto& [height, chromaRow] : {std::pair(40, 64u), {48, 48}}) {
-        for (sim::SResource** surfaces : {&sources, &reconstructed}) {
-            sim::SResourceDescription description = (*surfaces)->description;
-            description.height = height;
-            *surfaces = device->CreateResource(description);
-        }
+        sources = CreateLike(sources, height);
+        reconstructed = CreateLike(reconstructed, height);
         Bind(reconstructed, EEncodeBuffer::Reconstructed);
         EXPECT_EQ(EncodeAvc(idr), S_OK);
         EXPECT_EQ(EncodeAvc(predicted), S_OK);
@@ -571,19 +576,31 @@ TEST_P(Encoder, SeesWhatEachEngineWritesIntoSuchASurface) {
     constexpr uint32_t kPackingSlot = 4;
     sequence = AvcSequence(64, 40);
     OpenAvc(kPackOnly);
-    sim::SResourceDescription description = sources->description;
-    description.height = 40;
-    sources = device->CreateResource(description);
+    sources = CreateLike(sources, 40);
     const MediaOsSurface source =
         MediaOsSurface::FromHandle(GetMediaDevice(), sources->handle, idr.picture.source.index);
-    const auto firstByteOf = [&](const D3d::D3DSUBRESOURCE& surface) -> BYTE& {
-        return kernel.FindAllocation(surface.GetAllocationHandle())->Bytes()[0];
-    };
     for (const uint32_t slot : {D3d::kMainSlot, kPackingSlot, kPackingSlot}) {
         EXPECT_TRUE(GetMediaDevice().WaitForResources(slot, source, D3d::EGpuUse::Write));
-        const BYTE written = ++firstByteOf(*source.GetSubresource());
+        const BYTE written = ++FirstByteOf(*source.GetSubresource());
         ASSERT_EQ(EncodeAvc(idr), S_OK);
-        EXPECT_EQ(firstByteOf(*D3d::GetWholePicture(*source.GetSubresource())), written);
+        EXPECT_EQ(FirstByteOf(*D3d::GetWholePicture(*source.GetSubresource())), written);
+    }
+}
+
+TEST_P(Encoder, ShowsWhatItHasPackedToACallerThatSearches) {
+    OrderEnginesBySemaphores();
+    sequence = AvcSequence(64, 40);
+    OpenAvc(kPackOnly);
+    reconstructed = CreateLike(reconstructed, 40);
+    Bind(reconstructed, EEncodeBuffer::Reconstructed);
+    D3d::D3DSUBRESOURCE& picture = *D3d::D3DRESOURCE::FromHandle(reconstructed->handle)
+                                        ->GetSubresource(idr.picture.reconstructed.index);
+    kernel.execution = sim::EExecution::Lagging;
+    for (kernel.queues.seed = 0; kernel.queues.seed < 8; ++kernel.queues.seed) {
+        FirstByteOf(picture) = 0;
+        ASSERT_EQ(EncodeAvc(idr), S_OK);
+        kernel.Finish();
+        EXPECT_NE(FirstByteOf(picture), 0) << "the engine's mark";
     }
 }
 
