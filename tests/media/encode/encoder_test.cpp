@@ -560,9 +560,12 @@ TEST_P(Encoder, RefusesResourcesThatAreGoneOrTooSmall) {
 TEST_P(Encoder, PacksSurfacesThatEndWithinAMacroblock) {
     sequence = AvcSequence(64, 40);
     OpenAvc(kPackOnly);
-    for (const auto& [height, chromaRow] : {std::pair(40, 64u), {48, 48}}) {
+    const struct {
+        UINT height, reconstructedHeight, chromaRow;
+    } kCases[] = {{40, 40, 64}, {40, 64, 64}, {48, 48, 48}};
+    for (const auto& [height, reconstructedHeight, chromaRow] : kCases) {
         sources = CreateLike(sources, height);
-        reconstructed = CreateLike(reconstructed, height);
+        reconstructed = CreateLike(reconstructed, reconstructedHeight);
         Bind(reconstructed, EEncodeBuffer::Reconstructed);
         EXPECT_EQ(EncodeAvc(idr), S_OK);
         EXPECT_EQ(EncodeAvc(predicted), S_OK);
