@@ -139,11 +139,18 @@ void CBlender::CheckAuxiliary() const {
         Refuse("a fast clear or resolve of a target without an auxiliary surface");
 }
 
+// With several samples it draws into the control data themselves, of which a pixel stands for two
+// rows of eight bytes.
 void CBlender::FastClear(uint32_t x, uint32_t y) const {
     CheckAuxiliary();
+    if (target_.samples > 1 &&
+        (target_.memory.address != target_.auxiliary.address || target_.tiling != ETiling::Y ||
+            target_.pitch != target_.auxiliaryPitch ||
+            target_.format->bytes != target_.ControlBytes()))
+        Refuse("a fast clear of several samples that does not draw into their control data");
     const SPoint block = target_.ClearBlock();
     const SPoint blocks =
-        target_.samples == 1 ? SPoint{8, 16} : SPoint{target_.samples == 4 ? 8u : 2u, 2};
+        target_.samples == 1 ? SPoint{8, 16} : SPoint{8 / target_.ControlBytes(), 2};
     for (uint32_t i = 0; i < blocks.x * blocks.y; ++i)
         target_.MarkFastCleared(
             (x * blocks.x + i % blocks.x) * block.x, (y * blocks.y + i / blocks.x) * block.y);

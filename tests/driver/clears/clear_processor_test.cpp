@@ -374,7 +374,7 @@ TEST_P(ClearProcessorOf7, APredicateSkipsAClearButNotTheResolveBeforeIt) {
     EXPECT_EQ(draws, (Words{0, kPredicated}));
 }
 
-TEST_P(ClearProcessorOf7, ClearsTheControlDataOfEverySliceOfEightSamples) {
+TEST_P(ClearProcessorOf7, ClearsEverySliceOfEightSamples) {
     Open({EAdapterFlag::NoMultisampleControlWithSlices});
     CResource& samples =
         Make({.width = 8, .height = 8, .sampleCount = 8, .arraySize = 2, .tileMode = ETileMode::Y});
@@ -386,6 +386,23 @@ TEST_P(ClearProcessorOf7, ClearsTheControlDataOfEverySliceOfEightSamples) {
         for (uint32_t slice = 0; slice < 2; ++slice) {
             clears->CopyMipLevel({resolved, R8G8B8A8Unorm}, {samples, R8G8B8A8Unorm, 0, slice});
             EXPECT_THAT(Read({resolved}, 8), Each(texel)) << slice;
+        }
+    }
+    EXPECT_EQ(kernel.Statistics().fastClears, 0u);
+}
+
+TEST_P(ClearProcessorOf7, AFastClearReachesEveryPixelOfSeveralSamples) {
+    constexpr uint32_t kSide = 13; // no whole number of blocks
+    CResource& resolved = Make({.width = kSide, .height = kSide});
+    for (const uint32_t count : {4, 8}) {
+        CResource& samples =
+            Make({.width = kSide, .height = kSide, .sampleCount = count, .tileMode = ETileMode::Y});
+        const CTemporaryView view = View({samples}, R8G8B8A8Unorm);
+        for (const auto& [color, texel] : {std::pair{SFloat4{0.2f, 0, 0, 0}, 0x33u},
+                 std::pair{SFloat4{1, 0, 0, 1}, 0xFF0000FFu}}) {
+            EXPECT_EQ(clears->ClearView(*view, color), kSuccess);
+            clears->CopyMipLevel({resolved, R8G8B8A8Unorm}, {samples, R8G8B8A8Unorm});
+            EXPECT_THAT(Read({resolved}, kSide), Each(texel)) << count;
         }
     }
     EXPECT_EQ(kernel.Statistics().fastClears, 2u);

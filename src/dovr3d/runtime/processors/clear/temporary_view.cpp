@@ -1,6 +1,6 @@
 #include "dovr3d/runtime/processors/clear/temporary_view.h"
 
-#include "dovr3d/runtime/state/processor/view_queries.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 
 namespace Dovr3D {
 namespace {
@@ -29,9 +29,10 @@ CSurfaceState* MakeView(const SSlices& slices, ESurfaceFormat format, EResourceT
     return view;
 }
 
-// Over the same memory, but of another size and with one sample.
+// Over the same memory, but of another size and with one sample, or as many as `multisampled`,
+// whose alias it is then.
 CSurfaceState* MakePlainView(const CSurfaceResource& source, SExtent extent,
-    SRange<uint32_t> slices, ESurfaceFormat format) {
+    SRange<uint32_t> slices, ESurfaceFormat format, CSurface2DResource* multisampled = nullptr) {
     CSurface2DResource* plain = nullptr;
     CSurface2DResource::Create({.gpuAddress = source.gpuAddress,
                                    .allocationHandle = source.allocationHandle,
@@ -41,8 +42,13 @@ CSurfaceState* MakePlainView(const CSurfaceResource& source, SExtent extent,
                                    .width = extent.width,
                                    .height = extent.height,
                                    .arraySize = slices.greatest + 1,
+                                   .sampleCount = multisampled ? multisampled->sampleCount : 1,
                                    .usageFlags = source.usageFlags},
         plain);
+    if (plain && multisampled) {
+        multisampled->IncRefCount();
+        plain->parent = multisampled;
+    }
     CSurfaceState* view = plain ? MakeView({*plain, 0, slices.least, slices.greatest}, format,
                                       EResourceType::Surface2D)
                                 : nullptr;
@@ -84,6 +90,15 @@ CTemporaryView CTemporaryView::OfBytes(CPublicStateProcessor& state, CSurfaceRes
     const SExtent extent{
         std::min(resource.pitch, largest), std::min(resource.size / resource.pitch, largest)};
     return {state, MakePlainView(resource, extent, {}, ESurfaceFormat::R8Uint)};
+}
+
+// A target's state names its own memory and that of its control data, and nobody knows which of the
+// two a fast clear marks. An alias of the multisampled surface names the control data for both.
+CTemporaryView CTemporaryView::OfControlData(
+    CPublicStateProcessor& state, CSurface2DResource& surface, SExtent extent) {
+    const ESurfaceFormat format =
+        surface.sampleCount == 4 ? ESurfaceFormat::R8Unorm : ESurfaceFormat::R16G16Snorm;
+    return {state, MakePlainView(*surface.GetAuxiliary()->surface, extent, {}, format, &surface)};
 }
 
 CTemporaryView CTemporaryView::OfRange(

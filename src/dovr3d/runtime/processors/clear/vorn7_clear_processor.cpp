@@ -48,7 +48,7 @@ SExtent GetResolveBlocks(const CSurface2DResource& surface) {
 } // namespace
 
 bool CVorn7ClearProcessor::CanFastClear(
-    const CSurfaceState& view, const SClearRectangle& rectangle, uint32_t colorBits) const {
+    const CSurfaceState& view, const SClearRectangle& rectangle) const {
     if (view.type != EResourceType::Surface2D || !view.resource || !view.resource->HasRows())
         return false;
     const auto& surface = static_cast<const CSurface2DResource&>(*view.resource);
@@ -66,11 +66,8 @@ bool CVorn7ClearProcessor::CanFastClear(
                SRange<uint32_t>{32, 128}.Contains(view.bitsPerElement) &&
                !(surface.usageFlags & kSeenByShaders);
     }
-    // All slices share one clear colour.
-    const bool keepsOtherSlices = !auxiliary->fastClear->isColorValid ||
-                                  auxiliary->surface->arraySize < 2 ||
-                                  auxiliary->fastClear->color == colorBits;
-    return auxiliary->hasMultisampleControl && surface.sampleCount >= 4 && keepsOtherSlices &&
+    // By the height of the rectangle the GPU would look for other slices in the wrong place.
+    return auxiliary->hasMultisampleControl && surface.sampleCount >= 4 && surface.arraySize == 1 &&
            !state_.GetAdapter().IsSet(EAdapterFlag::NoFastMultisampleClears);
 }
 
@@ -80,6 +77,8 @@ uint32_t CVorn7ClearProcessor::DrawColorOperation(
     BindTarget(view);
     state_.SetPrimitiveTopology(EPrimitiveTopology::TiledRectangleList);
     state_.SetColorOperation(operation);
+    // Control data have room for no other.
+    state_.SetSampleMask(1);
     if (operation == EColorOperation::Resolve)
         state_.RequestStall();
     uint32_t result = shaders_.Bind(EClearPixelShader::FastClear);
@@ -99,10 +98,17 @@ uint32_t CVorn7ClearProcessor::FastClear(CSurfaceState& view, uint32_t colorBits
     SFastClear& cleared = fastClear.Edit(GetJournal());
     cleared.color = colorBits;
     cleared.format = view.format;
-    (hasSamples ? cleared.isColorValid : cleared.isPending) = true;
+    cleared.isPending = !hasSamples;
 
-    const uint32_t result = DrawColorOperation(
-        view, EColorOperation::FastClear, GetFastClearBlocks(surface, view.bitsPerElement));
+    const SExtent blocks = GetFastClearBlocks(surface, view.bitsPerElement);
+    const auto draw = [&](CSurfaceState& target) {
+        return DrawColorOperation(target, EColorOperation::FastClear, blocks);
+    };
+    uint32_t result = kOutOfMemory;
+    if (!hasSamples)
+        result = draw(view);
+    else if (const auto control = CTemporaryView::OfControlData(state_, surface, blocks))
+        result = draw(*control);
     SFastClear& drawn = fastClear.Edit(GetJournal(), before);
     if (!Succeeded(result)) {
         drawn = before;
@@ -136,7 +142,7 @@ uint32_t CVorn7ClearProcessor::ClearRenderTarget(CSurfaceState& view,
         return result;
     }
     const std::optional<uint32_t> colorBits = GetColorBits(color, view.format);
-    return colorBits && channels.HasAll() && CanFastClear(view, rectangle, *colorBits)
+    return colorBits && channels.HasAll() && CanFastClear(view, rectangle)
                ? FastClear(view, *colorBits)
                : CVorn6ClearProcessor::ClearRenderTarget(view, rectangle, color, channels);
 }

@@ -25,8 +25,7 @@ public:
     void SetPredication(bool on) override;
 
 private:
-    bool CanFastClear(
-        const CSurfaceState& view, const SClearRectangle& rectangle, uint32_t colorBits) const;
+    bool CanFastClear(const CSurfaceState& view, const SClearRectangle& rectangle) const;
     bool MustClearSliceBySlice(const CSurfaceState& view) const;
     uint32_t FastClear(CSurfaceState& view, uint32_t colorBits);
     uint32_t DrawColorOperation(CSurfaceState& view, EColorOperation operation, SExtent blocks);
