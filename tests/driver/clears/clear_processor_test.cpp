@@ -452,19 +452,22 @@ TEST_P(ClearProcessorOf7, ClearsABufferThatIsLongerThanATargetInPieces) {
 }
 
 TEST_P(ClearProcessorOf7, AFastClearOfOneSampleReachesMemoryWithItsResolve) {
-    CResource& surface = Make({.width = 200,
-        .height = 200,
-        .usageFlags = ResourceUsage::kRenderTarget,
-        .tileMode = ETileMode::Y});
-    SAuxiliaryRecord& auxiliary = *(surface.attachments.auxiliary = new SAuxiliaryRecord);
-    SetReference(auxiliary.surface, &Make({.width = 32, .height = 64, .tileMode = ETileMode::Y}));
-    EXPECT_EQ(clears->ClearView(*View({surface}, R8G8B8A8Unorm), {0, 1, 0, 1}), kSuccess);
-    EXPECT_TRUE(auxiliary.fastClear->isPending);
-    EXPECT_THAT(Read({surface}, 200), Each(testing::Ne(0xFF00FF00)));
-    Lose([&] { EXPECT_EQ(clears->ResolveFastClear(surface), kSuccess); });
-    EXPECT_EQ(clears->ResolveFastClear(surface), kSuccess);
-    EXPECT_FALSE(auxiliary.fastClear->isPending);
-    EXPECT_THAT(Read({surface}, 200), Each(0xFF00FF00));
+    for (const ETileMode tiles : {ETileMode::X, ETileMode::Y}) {
+        CResource& surface = Make({.width = 200,
+            .height = 200,
+            .usageFlags = ResourceUsage::kRenderTarget,
+            .tileMode = tiles});
+        SAuxiliaryRecord& auxiliary = *(surface.attachments.auxiliary = new SAuxiliaryRecord);
+        SetReference(
+            auxiliary.surface, &Make({.width = 32, .height = 64, .tileMode = ETileMode::Y}));
+        EXPECT_EQ(clears->ClearView(*View({surface}, R8G8B8A8Unorm), {0, 1, 0, 1}), kSuccess);
+        EXPECT_TRUE(auxiliary.fastClear->isPending);
+        EXPECT_THAT(Read({surface}, 200), Each(testing::Ne(0xFF00FF00)));
+        Lose([&] { EXPECT_EQ(clears->ResolveFastClear(surface), kSuccess); });
+        EXPECT_EQ(clears->ResolveFastClear(surface), kSuccess);
+        EXPECT_FALSE(auxiliary.fastClear->isPending);
+        EXPECT_THAT(Read({surface}, 200), Each(0xFF00FF00));
+    }
 }
 
 TEST_P(ClearProcessorOf7, WritesTheCounterOfAStructuredViewAndCopiesIt) {

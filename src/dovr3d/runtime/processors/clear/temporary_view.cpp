@@ -12,8 +12,8 @@ uint32_t GetSliceCount(const CResource& resource) {
     return faces * static_cast<const CSurface1DResource&>(resource).arraySize;
 }
 
-CSurfaceState* MakeView(const SSlices& slices, ESurfaceFormat format, EResourceType type) {
-    const SExtent extent = GetBaseExtent(slices.resource);
+CSurfaceState* MakeView(
+    const SSlices& slices, SExtent extent, ESurfaceFormat format, EResourceType type) {
     if (slices.resource.type == EResourceType::Surface3D)
         type = EResourceType::Surface3D;
     CSurface1DState* view = nullptr;
@@ -49,8 +49,8 @@ CSurfaceState* MakePlainView(const CSurfaceResource& source, SExtent extent,
         multisampled->IncRefCount();
         plain->parent = multisampled;
     }
-    CSurfaceState* view = plain ? MakeView({*plain, 0, slices.least, slices.greatest}, format,
-                                      EResourceType::Surface2D)
+    CSurfaceState* view = plain ? MakeView({*plain, 0, slices.least, slices.greatest}, extent,
+                                      format, EResourceType::Surface2D)
                                 : nullptr;
     SafeRelease(plain);
     return view;
@@ -74,7 +74,7 @@ CTemporaryView::CTemporaryView(CPublicStateProcessor& state, CSurfaceState* view
 
 CTemporaryView::CTemporaryView(
     CPublicStateProcessor& state, const SSlices& slices, ESurfaceFormat format, EResourceType type)
-    : CTemporaryView(state, MakeView(slices, format, type)) {}
+    : CTemporaryView(state, MakeView(slices, GetBaseExtent(slices.resource), format, type)) {}
 
 CTemporaryView CTemporaryView::OfSamples(
     CPublicStateProcessor& state, const SSlices& slices, ESurfaceFormat format) {
@@ -92,13 +92,15 @@ CTemporaryView CTemporaryView::OfBytes(CPublicStateProcessor& state, CSurfaceRes
     return {state, MakePlainView(resource, extent, {}, ESurfaceFormat::R8Uint)};
 }
 
-// A target's state names its own memory and that of its control data, and nobody knows which of the
-// two a fast clear marks. An alias of the multisampled surface names the control data for both.
-CTemporaryView CTemporaryView::OfControlData(
-    CPublicStateProcessor& state, CSurface2DResource& surface, SExtent extent) {
-    const ESurfaceFormat format =
-        surface.sampleCount == 4 ? ESurfaceFormat::R8Unorm : ESurfaceFormat::R16G16Snorm;
-    return {state, MakePlainView(*surface.GetAuxiliary()->surface, extent, {}, format, &surface)};
+CTemporaryView CTemporaryView::OfBlocks(CPublicStateProcessor& state, CSurface2DResource& surface,
+    ESurfaceFormat format, SExtent blocks) {
+    if (surface.sampleCount == 1)
+        return {state, MakeView({surface}, blocks, format, EResourceType::Surface2D)};
+    // The state of such a target names its own memory and that of its control data, and nobody
+    // knows which of the two a fast clear marks. An alias of the surface names the control data for
+    // both.
+    format = surface.sampleCount == 4 ? ESurfaceFormat::R8Unorm : ESurfaceFormat::R16G16Snorm;
+    return {state, MakePlainView(*surface.GetAuxiliary()->surface, blocks, {}, format, &surface)};
 }
 
 CTemporaryView CTemporaryView::OfRange(

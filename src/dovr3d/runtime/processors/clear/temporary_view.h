@@ -32,9 +32,10 @@ public:
         CPublicStateProcessor& state, const SSlices& slices, ESurfaceFormat format);
     // All memory of a tiled resource as rows of bytes.
     static CTemporaryView OfBytes(CPublicStateProcessor& state, CSurfaceResource& resource);
-    // The control data of a multisampled surface, of which a fast clear draws so many pixels.
-    static CTemporaryView OfControlData(
-        CPublicStateProcessor& state, CSurface2DResource& surface, SExtent extent);
+    // What a fast clear or its resolve draws into: the surface, or the control data of its samples,
+    // measured in blocks.
+    static CTemporaryView OfBlocks(CPublicStateProcessor& state, CSurface2DResource& surface,
+        ESurfaceFormat format, SExtent blocks);
     // A range of a buffer view's bytes.
     static CTemporaryView OfRange(
         CPublicStateProcessor& state, const CSurfaceState& buffer, uint32_t start, uint32_t size);

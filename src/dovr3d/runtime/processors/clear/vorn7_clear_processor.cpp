@@ -57,6 +57,9 @@ bool CVorn7ClearProcessor::CanFastClear(
     if (!auxiliary || !auxiliary->surface || surface.noAuxiliarySurface || isPredicated_ ||
         GetLevelExtent(view) != extent || ClipRectangle(rectangle, extent) != GetRectangle(extent))
         return false;
+    // By the height in blocks the GPU would look for other slices in the wrong place.
+    if (surface.arraySize > 1)
+        return false;
 
     if (surface.sampleCount == 1) {
         // Shaders would not look into the auxiliary surface.
@@ -66,15 +69,17 @@ bool CVorn7ClearProcessor::CanFastClear(
                SRange<uint32_t>{32, 128}.Contains(view.bitsPerElement) &&
                !(surface.usageFlags & kSeenByShaders);
     }
-    // By the height of the rectangle the GPU would look for other slices in the wrong place.
-    return auxiliary->hasMultisampleControl && surface.sampleCount >= 4 && surface.arraySize == 1 &&
+    return auxiliary->hasMultisampleControl && surface.sampleCount >= 4 &&
            !state_.GetAdapter().IsSet(EAdapterFlag::NoFastMultisampleClears);
 }
 
 uint32_t CVorn7ClearProcessor::DrawColorOperation(
-    CSurfaceState& view, EColorOperation operation, SExtent blocks) {
+    CSurface2DResource& surface, ESurfaceFormat format, EColorOperation operation, SExtent blocks) {
+    const CTemporaryView view = CTemporaryView::OfBlocks(state_, surface, format, blocks);
+    if (!view)
+        return kOutOfMemory;
     const CDrawScope scope(*this);
-    BindTarget(view);
+    BindTarget(*view);
     state_.SetPrimitiveTopology(EPrimitiveTopology::TiledRectangleList);
     state_.SetColorOperation(operation);
     // Control data have room for no other.
@@ -83,8 +88,7 @@ uint32_t CVorn7ClearProcessor::DrawColorOperation(
         state_.RequestStall();
     uint32_t result = shaders_.Bind(EClearPixelShader::FastClear);
     if (Succeeded(result))
-        result = DrawSlices(
-            view, BuildCopyVertices(GetRectangle(blocks), {}), EClearGeometryShader::LayeredClear);
+        result = DrawVertices(BuildCopyVertices(GetRectangle(blocks), {}));
     // Ordinary draws, which come next, write the target in another way.
     return Succeeded(result) ? WriteClearFlush(FlushFlags::kRenderTargetCache) : result;
 }
@@ -100,15 +104,8 @@ uint32_t CVorn7ClearProcessor::FastClear(CSurfaceState& view, uint32_t colorBits
     cleared.format = view.format;
     cleared.isPending = !hasSamples;
 
-    const SExtent blocks = GetFastClearBlocks(surface, view.bitsPerElement);
-    const auto draw = [&](CSurfaceState& target) {
-        return DrawColorOperation(target, EColorOperation::FastClear, blocks);
-    };
-    uint32_t result = kOutOfMemory;
-    if (!hasSamples)
-        result = draw(view);
-    else if (const auto control = CTemporaryView::OfControlData(state_, surface, blocks))
-        result = draw(*control);
+    const uint32_t result = DrawColorOperation(surface, view.format, EColorOperation::FastClear,
+        GetFastClearBlocks(surface, view.bitsPerElement));
     SFastClear& drawn = fastClear.Edit(GetJournal(), before);
     if (!Succeeded(result)) {
         drawn = before;
@@ -153,12 +150,9 @@ uint32_t CVorn7ClearProcessor::ResolveFastClear(CResource& resource) {
         return kSuccess;
     auto& surface = static_cast<CSurface2DResource&>(resource);
     surface.fastClearBitsPerTexel = GetBitsPerElement(auxiliary->fastClear->format);
-    const CTemporaryView view(state_, {resource}, auxiliary->fastClear->format);
-    if (!view)
-        return kOutOfMemory;
     const CUnpredicatedScope unpredicated(*this);
-    const uint32_t result =
-        DrawColorOperation(*view, EColorOperation::Resolve, GetResolveBlocks(surface));
+    const uint32_t result = DrawColorOperation(
+        surface, auxiliary->fastClear->format, EColorOperation::Resolve, GetResolveBlocks(surface));
     if (Succeeded(result))
         auxiliary->fastClear.Edit(GetJournal()).isPending = surface.isFastCleared = false;
     return result;
