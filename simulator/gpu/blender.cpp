@@ -134,24 +134,35 @@ void CBlender::Write(STexel sample, Vector4 colour) const {
     target_.Store(sample, colour, ~blocked);
 }
 
-void CBlender::CheckAuxiliary() const {
+// A pixel stands for so many bytes of a row. The last ones may lie beyond the surface, for a fast
+// clear has pixels in pairs.
+void CBlender::CheckAuxiliary(uint32_t bytesInRow) const {
     if (!target_.HasAuxiliary() || target_.tiling == ETiling::Linear)
         Refuse("a fast clear or resolve of a target without an auxiliary surface");
+    if (uint64_t{target_.width} * bytesInRow >= target_.pitch + 2 * bytesInRow)
+        Refuse("a fast clear or resolve of a target that is ", target_.width, " pixels wide");
 }
 
+// With several samples it draws into the control data themselves, of which a pixel stands for two
+// rows of eight bytes.
 void CBlender::FastClear(uint32_t x, uint32_t y) const {
-    CheckAuxiliary();
     const SPoint block = target_.ClearBlock();
     const SPoint blocks =
-        target_.samples == 1 ? SPoint{8, 16} : SPoint{target_.samples == 4 ? 8u : 2u, 2};
+        target_.samples == 1 ? SPoint{8, 16} : SPoint{8 / target_.ControlBytes(), 2};
+    CheckAuxiliary(blocks.x * block.x * target_.format->bytes);
+    if (target_.samples > 1 &&
+        (target_.memory.address != target_.auxiliary.address || target_.tiling != ETiling::Y ||
+            target_.pitch != target_.auxiliaryPitch ||
+            target_.format->bytes != target_.ControlBytes()))
+        Refuse("a fast clear of several samples that does not draw into their control data");
     for (uint32_t i = 0; i < blocks.x * blocks.y; ++i)
         target_.MarkFastCleared(
             (x * blocks.x + i % blocks.x) * block.x, (y * blocks.y + i / blocks.x) * block.y);
 }
 
 void CBlender::Resolve(uint32_t x, uint32_t y) const {
-    CheckAuxiliary();
     const SPoint block = target_.ClearBlock();
+    CheckAuxiliary(block.x / 2 * target_.format->bytes);
     // The clear may have reached beyond the surface.
     if (x * block.x / 2 * target_.format->bytes < target_.pitch)
         target_.ResolveFastClear(x * block.x / 2, y * block.y / 2);

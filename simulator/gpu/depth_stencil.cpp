@@ -142,6 +142,8 @@ void CDepthStencil::StoreDepth(const STexel& sample, uint32_t value) const {
 
 bool CDepthStencil::TestDepth(const STexel& sample, double z) const {
     if (operation_ == EDepthOperation::FastClear) {
+        if (Quantise(z) != ClearValue())
+            Refuse("a fast clear to another depth than marked blocks stand for");
         if (writesDepth_ && clearBitsInRow_)
             clearBits_.Set(ClearBitOf(sample), true);
         else if (writesDepth_)

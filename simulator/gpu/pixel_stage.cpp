@@ -228,6 +228,8 @@ void CPixelStage::Merge(SThread& thread) {
             if (!coverage || !Bit(written.pixels, i))
                 continue;
             if (state_.clearsFast) {
+                if (coverage != 1)
+                    Refuse("a fast clear of more than the first sample");
                 written.blender->FastClear(x, y);
             } else if (state_.resolvesColour) {
                 written.blender->Resolve(x, y);

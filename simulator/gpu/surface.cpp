@@ -126,9 +126,10 @@ SPoint SSurface::ClearBlock() const {
 }
 
 uint64_t SSurface::ClearBitOf(uint32_t x, uint32_t y) const {
+    if (samples > 1)
+        return 8 * TiledOffset(ETiling::Y, auxiliaryPitch, x * ControlBytes(), y);
     const SPoint block = ClearBlock();
-    const uint64_t bitsInRow = samples > 1 ? 8 * auxiliaryPitch : auxiliaryPitch;
-    return y / block.y * bitsInRow + x / block.x;
+    return uint64_t{y / block.y} * auxiliaryPitch + x / block.x;
 }
 
 bool SSurface::IsFastCleared(uint32_t x, uint32_t y) const {

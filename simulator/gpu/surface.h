@@ -41,6 +41,8 @@ struct SSurface : SSurfaceState {
     // for the clear colour.
     bool HasAuxiliary() const { return !auxiliary.bytes.empty(); }
     SPoint ClearBlock() const;
+    // Of several samples, each pixel has control data of its own.
+    uint32_t ControlBytes() const { return samples == 4 ? 1 : 4; }
     bool IsFastCleared(uint32_t x, uint32_t y) const;
     void MarkFastCleared(uint32_t x, uint32_t y) const;
     // Writes the clear colour into the pixel's block, if that is still due.

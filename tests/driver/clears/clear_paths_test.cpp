@@ -5,6 +5,7 @@
 #include "platform/host.h"
 #include "services/adapter_flag.h"
 #include "support/driver/driver_test.h"
+#include "support/seeds.h"
 
 namespace {
 
@@ -44,6 +45,28 @@ protected:
         const auto at = expected - model.begin();
         ASSERT_EQ(expected, model.end()) << history << "at " << at % kWidth << "," << at / kWidth
                                          << std::hex << ": " << *found << " for " << *expected;
+    }
+
+    void TryColours(UINT samples) {
+        // Those of fast clears, and what a packed clear must not compute with: NaNs and denormals.
+        constexpr D3DCOLOR kColours[] = {
+            0, 0xFFFF0000, 0x00FF00FF, 0xFF800001, 0x7FC01234, 0x00000007, 0x80000000, 0x12345678};
+        Use(D3DDDIFMT_A8R8G8B8, D3DDDIFMT_S8D24, samples);
+        device->SetRenderState(D3DRS_ZENABLE, FALSE);
+        std::string history = std::to_string(samples) + " samples\n";
+        for (int round = 0; round < 40 && !HasFailure(); ++round) {
+            const RECT area = round ? PickArea() : kWhole;
+            const D3DCOLOR colour = kColours[Pick(std::size(kColours))];
+            const bool draws = Pick(4) == 0;
+            history += testing::PrintToString(std::tuple{
+                           draws, colour, area.left, area.top, area.right, area.bottom}) +
+                       "\n";
+            draws ? DrawQuad(colour, 0.5f, area)
+                  : device->Clear(D3DCLEAR_TARGET, colour, 1, 0, {area});
+            ChangeModel(area, [&](uint32_t& value) { value = colour; });
+            if (round % 2)
+                ExpectModel(history);
+        }
     }
 
     // Depths and stencil values come in three steps each. The model has the first in its green and
@@ -115,33 +138,23 @@ protected:
 ON_EACH_GENERATION(ClearPaths);
 
 TEST_P(ClearPaths, ColoursArriveBitForBit) {
-    // Those of fast clears, and what would be NaNs or denormal if a packed clear computed with it.
-    constexpr D3DCOLOR kColours[] = {
-        0, 0xFFFF0000, 0x00FF00FF, 0xFF800001, 0x7FC01234, 0x00000007, 0x80000000, 0x12345678};
-    for (const UINT samples : {0, 4}) {
-        Use(D3DDDIFMT_A8R8G8B8, D3DDDIFMT_S8D24, samples);
-        device->SetRenderState(D3DRS_ZENABLE, FALSE);
-        std::string history = std::to_string(samples) + " samples\n";
-        for (int round = 0; round < 40 && !HasFailure(); ++round) {
-            const RECT area = round ? PickArea() : kWhole;
-            const D3DCOLOR colour = kColours[Pick(std::size(kColours))];
-            const bool draws = Pick(4) == 0;
-            history += testing::PrintToString(std::tuple{
-                           draws, colour, area.left, area.top, area.right, area.bottom}) +
-                       "\n";
-            draws ? DrawQuad(colour, 0.5f, area)
-                  : device->Clear(D3DCLEAR_TARGET, colour, 1, 0, {area});
-            ChangeModel(area, [&](uint32_t& value) { value = colour; });
-            if (round % 2)
-                ExpectModel(history);
-        }
+    for (const uint32_t seed : GetSeeds(1)) {
+        random.seed(16 * seed + GetParam());
+        for (const UINT samples : {0, 4, 8})
+            if (samples < 8 || GetParam() != sim::kGeneration6)
+                TryColours(samples);
+        ASSERT_FALSE(HasFailure()) << "seed " << seed;
     }
 }
 
 TEST_P(ClearPaths, DepthAndStencilOutlastPartialClearsAndCopies) {
-    TryDepthAndStencil(D3DDDIFMT_S8D24, 0);
-    TryDepthAndStencil(D3DDDIFMT_D16, 0);
-    TryDepthAndStencil(D3DDDIFMT_S8D24, 4);
+    for (const uint32_t seed : GetSeeds(1)) {
+        random.seed(16 * seed + GetParam());
+        TryDepthAndStencil(D3DDDIFMT_S8D24, 0);
+        TryDepthAndStencil(D3DDDIFMT_D16, 0);
+        TryDepthAndStencil(D3DDDIFMT_S8D24, 4);
+        ASSERT_FALSE(HasFailure()) << "seed " << seed;
+    }
     EXPECT_GT(kernel.Statistics().fastClears, 0u);
     EXPECT_GT(kernel.Statistics().resolves, 0u);
 }

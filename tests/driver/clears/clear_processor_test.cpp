@@ -374,7 +374,7 @@ TEST_P(ClearProcessorOf7, APredicateSkipsAClearButNotTheResolveBeforeIt) {
     EXPECT_EQ(draws, (Words{0, kPredicated}));
 }
 
-TEST_P(ClearProcessorOf7, ClearsTheControlDataOfEverySliceOfEightSamples) {
+TEST_P(ClearProcessorOf7, ClearsEverySliceOfEightSamples) {
     Open({EAdapterFlag::NoMultisampleControlWithSlices});
     CResource& samples =
         Make({.width = 8, .height = 8, .sampleCount = 8, .arraySize = 2, .tileMode = ETileMode::Y});
@@ -386,6 +386,23 @@ TEST_P(ClearProcessorOf7, ClearsTheControlDataOfEverySliceOfEightSamples) {
         for (uint32_t slice = 0; slice < 2; ++slice) {
             clears->CopyMipLevel({resolved, R8G8B8A8Unorm}, {samples, R8G8B8A8Unorm, 0, slice});
             EXPECT_THAT(Read({resolved}, 8), Each(texel)) << slice;
+        }
+    }
+    EXPECT_EQ(kernel.Statistics().fastClears, 0u);
+}
+
+TEST_P(ClearProcessorOf7, AFastClearReachesEveryPixelOfSeveralSamples) {
+    constexpr uint32_t kSide = 13; // no whole number of blocks
+    CResource& resolved = Make({.width = kSide, .height = kSide});
+    for (const uint32_t count : {4, 8}) {
+        CResource& samples =
+            Make({.width = kSide, .height = kSide, .sampleCount = count, .tileMode = ETileMode::Y});
+        const CTemporaryView view = View({samples}, R8G8B8A8Unorm);
+        for (const auto& [color, texel] : {std::pair{SFloat4{0.2f, 0, 0, 0}, 0x33u},
+                 std::pair{SFloat4{1, 0, 0, 1}, 0xFF0000FFu}}) {
+            EXPECT_EQ(clears->ClearView(*view, color), kSuccess);
+            clears->CopyMipLevel({resolved, R8G8B8A8Unorm}, {samples, R8G8B8A8Unorm});
+            EXPECT_THAT(Read({resolved}, kSide), Each(texel)) << count;
         }
     }
     EXPECT_EQ(kernel.Statistics().fastClears, 2u);
@@ -435,19 +452,22 @@ TEST_P(ClearProcessorOf7, ClearsABufferThatIsLongerThanATargetInPieces) {
 }
 
 TEST_P(ClearProcessorOf7, AFastClearOfOneSampleReachesMemoryWithItsResolve) {
-    CResource& surface = Make({.width = 200,
-        .height = 200,
-        .usageFlags = ResourceUsage::kRenderTarget,
-        .tileMode = ETileMode::Y});
-    SAuxiliaryRecord& auxiliary = *(surface.attachments.auxiliary = new SAuxiliaryRecord);
-    SetReference(auxiliary.surface, &Make({.width = 32, .height = 64, .tileMode = ETileMode::Y}));
-    EXPECT_EQ(clears->ClearView(*View({surface}, R8G8B8A8Unorm), {0, 1, 0, 1}), kSuccess);
-    EXPECT_TRUE(auxiliary.fastClear->isPending);
-    EXPECT_THAT(Read({surface}, 200), Each(testing::Ne(0xFF00FF00)));
-    Lose([&] { EXPECT_EQ(clears->ResolveFastClear(surface), kSuccess); });
-    EXPECT_EQ(clears->ResolveFastClear(surface), kSuccess);
-    EXPECT_FALSE(auxiliary.fastClear->isPending);
-    EXPECT_THAT(Read({surface}, 200), Each(0xFF00FF00));
+    for (const ETileMode tiles : {ETileMode::X, ETileMode::Y}) {
+        CResource& surface = Make({.width = 200,
+            .height = 200,
+            .usageFlags = ResourceUsage::kRenderTarget,
+            .tileMode = tiles});
+        SAuxiliaryRecord& auxiliary = *(surface.attachments.auxiliary = new SAuxiliaryRecord);
+        SetReference(
+            auxiliary.surface, &Make({.width = 32, .height = 64, .tileMode = ETileMode::Y}));
+        EXPECT_EQ(clears->ClearView(*View({surface}, R8G8B8A8Unorm), {0, 1, 0, 1}), kSuccess);
+        EXPECT_TRUE(auxiliary.fastClear->isPending);
+        EXPECT_THAT(Read({surface}, 200), Each(testing::Ne(0xFF00FF00)));
+        Lose([&] { EXPECT_EQ(clears->ResolveFastClear(surface), kSuccess); });
+        EXPECT_EQ(clears->ResolveFastClear(surface), kSuccess);
+        EXPECT_FALSE(auxiliary.fastClear->isPending);
+        EXPECT_THAT(Read({surface}, 200), Each(0xFF00FF00));
+    }
 }
 
 TEST_P(ClearProcessorOf7, WritesTheCounterOfAStructuredViewAndCopiesIt) {

@@ -10,7 +10,6 @@ namespace Dovr3D {
 struct SFastClear {
     // The target's own memory lacks it.
     bool isPending = false;
-    bool isColorValid = false;
     // Bits 0 to 3: red, green, blue and alpha, each 0 or 1.
     uint32_t color = 0;
     ESurfaceFormat format = ESurfaceFormat::Unknown;

@@ -221,7 +221,8 @@ public:
     uint32_t multisampleLayout;
     // The samples lie at the centre of their pixel.
     bool hasCenterPattern = false;
-    // The surface gets no auxiliary surface of its own; a resolve sets it while it makes its view.
+    // The surface gets no auxiliary surface of its own. No caller reaches this: what is seen as
+    // blocks of a fast clear has that of the target.
     bool noAuxiliarySurface = false;
     bool isFastCleared = false;
     uint32_t fastClearBitsPerTexel = 0;

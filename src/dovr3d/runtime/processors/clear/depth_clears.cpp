@@ -103,9 +103,10 @@ uint32_t CVorn6ClearProcessor::DrawDepthClear(CSurface1DState& view,
     state_.SetBackStencilReference(clear.stencil);
     // It is never run, but without it nothing might be rasterized.
     uint32_t result = shaders_.Bind(EClearPixelShader::Color);
+    float depth = clear.depth;
     const auto draw = [&](const SClearRectangle& part) {
         if (Succeeded(result) && !IsEmpty(part))
-            result = DrawSlices(view, BuildClearVertices(part, kNoColor, clear.depth),
+            result = DrawSlices(view, BuildClearVertices(part, kNoColor, depth),
                 EClearGeometryShader::LayeredClear);
     };
 
@@ -116,11 +117,13 @@ uint32_t CVorn6ClearProcessor::DrawDepthClear(CSurface1DState& view,
         return result;
     }
     SDepthLevelRecord& level = *FindDepthLevel(&view);
-    const float depth = clear.clearsDepth ? clear.depth : level.state->clearDepth;
+    // Without depths to clear, marked blocks go on standing for the depth of the last clear.
+    if (!clear.clearsDepth)
+        depth = std::min(level.state->clearDepth, 1.0f);
     state_.SetDepthClearValue(depth, view.format);
     state_.SetDepthBufferClearOp(true);
     draw(blocks);
-    if (Succeeded(result))
+    if (Succeeded(result) && clear.clearsDepth)
         level.state.Edit(GetJournal(), before).clearDepth = depth;
     // Without strips the state stays as it is, so that the stall follows the clear at once.
     if (blocks != rectangle) {

@@ -89,6 +89,7 @@ CPrivateClearProcessor::CDrawScope::~CDrawScope() {
     state_.SetDepthBufferClearOp(false);
     state_.SetDepthResolveOp(EDepthOperation::None);
     state_.SetColorOperation(EColorOperation::None);
+    state_.SetSampleMask(~0u);
 }
 
 CPrivateClearProcessor::CUnpredicatedScope::CUnpredicatedScope(CPrivateClearProcessor& processor)

@@ -1,6 +1,6 @@
 #include "dovr3d/runtime/processors/clear/temporary_view.h"
 
-#include "dovr3d/runtime/state/processor/view_queries.h"
+#include "dovr3d/runtime/resources/auxiliary_record.h"
 
 namespace Dovr3D {
 namespace {
@@ -12,8 +12,8 @@ uint32_t GetSliceCount(const CResource& resource) {
     return faces * static_cast<const CSurface1DResource&>(resource).arraySize;
 }
 
-CSurfaceState* MakeView(const SSlices& slices, ESurfaceFormat format, EResourceType type) {
-    const SExtent extent = GetBaseExtent(slices.resource);
+CSurfaceState* MakeView(
+    const SSlices& slices, SExtent extent, ESurfaceFormat format, EResourceType type) {
     if (slices.resource.type == EResourceType::Surface3D)
         type = EResourceType::Surface3D;
     CSurface1DState* view = nullptr;
@@ -29,9 +29,10 @@ CSurfaceState* MakeView(const SSlices& slices, ESurfaceFormat format, EResourceT
     return view;
 }
 
-// Over the same memory, but of another size and with one sample.
+// Over the same memory, but of another size and with one sample, or as many as `multisampled`,
+// whose alias it is then.
 CSurfaceState* MakePlainView(const CSurfaceResource& source, SExtent extent,
-    SRange<uint32_t> slices, ESurfaceFormat format) {
+    SRange<uint32_t> slices, ESurfaceFormat format, CSurface2DResource* multisampled = nullptr) {
     CSurface2DResource* plain = nullptr;
     CSurface2DResource::Create({.gpuAddress = source.gpuAddress,
                                    .allocationHandle = source.allocationHandle,
@@ -41,10 +42,15 @@ CSurfaceState* MakePlainView(const CSurfaceResource& source, SExtent extent,
                                    .width = extent.width,
                                    .height = extent.height,
                                    .arraySize = slices.greatest + 1,
+                                   .sampleCount = multisampled ? multisampled->sampleCount : 1,
                                    .usageFlags = source.usageFlags},
         plain);
-    CSurfaceState* view = plain ? MakeView({*plain, 0, slices.least, slices.greatest}, format,
-                                      EResourceType::Surface2D)
+    if (plain && multisampled) {
+        multisampled->IncRefCount();
+        plain->parent = multisampled;
+    }
+    CSurfaceState* view = plain ? MakeView({*plain, 0, slices.least, slices.greatest}, extent,
+                                      format, EResourceType::Surface2D)
                                 : nullptr;
     SafeRelease(plain);
     return view;
@@ -68,7 +74,7 @@ CTemporaryView::CTemporaryView(CPublicStateProcessor& state, CSurfaceState* view
 
 CTemporaryView::CTemporaryView(
     CPublicStateProcessor& state, const SSlices& slices, ESurfaceFormat format, EResourceType type)
-    : CTemporaryView(state, MakeView(slices, format, type)) {}
+    : CTemporaryView(state, MakeView(slices, GetBaseExtent(slices.resource), format, type)) {}
 
 CTemporaryView CTemporaryView::OfSamples(
     CPublicStateProcessor& state, const SSlices& slices, ESurfaceFormat format) {
@@ -84,6 +90,17 @@ CTemporaryView CTemporaryView::OfBytes(CPublicStateProcessor& state, CSurfaceRes
     const SExtent extent{
         std::min(resource.pitch, largest), std::min(resource.size / resource.pitch, largest)};
     return {state, MakePlainView(resource, extent, {}, ESurfaceFormat::R8Uint)};
+}
+
+CTemporaryView CTemporaryView::OfBlocks(CPublicStateProcessor& state, CSurface2DResource& surface,
+    ESurfaceFormat format, SExtent blocks) {
+    if (surface.sampleCount == 1)
+        return {state, MakeView({surface}, blocks, format, EResourceType::Surface2D)};
+    // The state of such a target names its own memory and that of its control data, and nobody
+    // knows which of the two a fast clear marks. An alias of the surface names the control data for
+    // both.
+    format = surface.sampleCount == 4 ? ESurfaceFormat::R8Unorm : ESurfaceFormat::R16G16Snorm;
+    return {state, MakePlainView(*surface.GetAuxiliary()->surface, blocks, {}, format, &surface)};
 }
 
 CTemporaryView CTemporaryView::OfRange(

@@ -5,6 +5,7 @@
 
 #include "dovr3d/runtime/resources/surface_views.h"
 #include "dovr3d/runtime/state/processor/public_state_processor.h"
+#include "dovr3d/runtime/state/processor/view_queries.h"
 
 namespace Dovr3D {
 
@@ -31,6 +32,10 @@ public:
         CPublicStateProcessor& state, const SSlices& slices, ESurfaceFormat format);
     // All memory of a tiled resource as rows of bytes.
     static CTemporaryView OfBytes(CPublicStateProcessor& state, CSurfaceResource& resource);
+    // What a fast clear or its resolve draws into: the surface, or the control data of its samples,
+    // measured in blocks.
+    static CTemporaryView OfBlocks(CPublicStateProcessor& state, CSurface2DResource& surface,
+        ESurfaceFormat format, SExtent blocks);
     // A range of a buffer view's bytes.
     static CTemporaryView OfRange(
         CPublicStateProcessor& state, const CSurfaceState& buffer, uint32_t start, uint32_t size);

@@ -48,7 +48,7 @@ SExtent GetResolveBlocks(const CSurface2DResource& surface) {
 } // namespace
 
 bool CVorn7ClearProcessor::CanFastClear(
-    const CSurfaceState& view, const SClearRectangle& rectangle, uint32_t colorBits) const {
+    const CSurfaceState& view, const SClearRectangle& rectangle) const {
     if (view.type != EResourceType::Surface2D || !view.resource || !view.resource->HasRows())
         return false;
     const auto& surface = static_cast<const CSurface2DResource&>(*view.resource);
@@ -56,6 +56,9 @@ bool CVorn7ClearProcessor::CanFastClear(
     const SExtent extent = GetBaseExtent(surface);
     if (!auxiliary || !auxiliary->surface || surface.noAuxiliarySurface || isPredicated_ ||
         GetLevelExtent(view) != extent || ClipRectangle(rectangle, extent) != GetRectangle(extent))
+        return false;
+    // By the height in blocks the GPU would look for other slices in the wrong place.
+    if (surface.arraySize > 1)
         return false;
 
     if (surface.sampleCount == 1) {
@@ -66,26 +69,26 @@ bool CVorn7ClearProcessor::CanFastClear(
                SRange<uint32_t>{32, 128}.Contains(view.bitsPerElement) &&
                !(surface.usageFlags & kSeenByShaders);
     }
-    // All slices share one clear colour.
-    const bool keepsOtherSlices = !auxiliary->fastClear->isColorValid ||
-                                  auxiliary->surface->arraySize < 2 ||
-                                  auxiliary->fastClear->color == colorBits;
-    return auxiliary->hasMultisampleControl && surface.sampleCount >= 4 && keepsOtherSlices &&
+    return auxiliary->hasMultisampleControl && surface.sampleCount >= 4 &&
            !state_.GetAdapter().IsSet(EAdapterFlag::NoFastMultisampleClears);
 }
 
 uint32_t CVorn7ClearProcessor::DrawColorOperation(
-    CSurfaceState& view, EColorOperation operation, SExtent blocks) {
+    CSurface2DResource& surface, ESurfaceFormat format, EColorOperation operation, SExtent blocks) {
+    const CTemporaryView view = CTemporaryView::OfBlocks(state_, surface, format, blocks);
+    if (!view)
+        return kOutOfMemory;
     const CDrawScope scope(*this);
-    BindTarget(view);
+    BindTarget(*view);
     state_.SetPrimitiveTopology(EPrimitiveTopology::TiledRectangleList);
     state_.SetColorOperation(operation);
+    // Control data have room for no other.
+    state_.SetSampleMask(1);
     if (operation == EColorOperation::Resolve)
         state_.RequestStall();
     uint32_t result = shaders_.Bind(EClearPixelShader::FastClear);
     if (Succeeded(result))
-        result = DrawSlices(
-            view, BuildCopyVertices(GetRectangle(blocks), {}), EClearGeometryShader::LayeredClear);
+        result = DrawVertices(BuildCopyVertices(GetRectangle(blocks), {}));
     // Ordinary draws, which come next, write the target in another way.
     return Succeeded(result) ? WriteClearFlush(FlushFlags::kRenderTargetCache) : result;
 }
@@ -99,10 +102,10 @@ uint32_t CVorn7ClearProcessor::FastClear(CSurfaceState& view, uint32_t colorBits
     SFastClear& cleared = fastClear.Edit(GetJournal());
     cleared.color = colorBits;
     cleared.format = view.format;
-    (hasSamples ? cleared.isColorValid : cleared.isPending) = true;
+    cleared.isPending = !hasSamples;
 
-    const uint32_t result = DrawColorOperation(
-        view, EColorOperation::FastClear, GetFastClearBlocks(surface, view.bitsPerElement));
+    const uint32_t result = DrawColorOperation(surface, view.format, EColorOperation::FastClear,
+        GetFastClearBlocks(surface, view.bitsPerElement));
     SFastClear& drawn = fastClear.Edit(GetJournal(), before);
     if (!Succeeded(result)) {
         drawn = before;
@@ -136,7 +139,7 @@ uint32_t CVorn7ClearProcessor::ClearRenderTarget(CSurfaceState& view,
         return result;
     }
     const std::optional<uint32_t> colorBits = GetColorBits(color, view.format);
-    return colorBits && channels.HasAll() && CanFastClear(view, rectangle, *colorBits)
+    return colorBits && channels.HasAll() && CanFastClear(view, rectangle)
                ? FastClear(view, *colorBits)
                : CVorn6ClearProcessor::ClearRenderTarget(view, rectangle, color, channels);
 }
@@ -147,12 +150,9 @@ uint32_t CVorn7ClearProcessor::ResolveFastClear(CResource& resource) {
         return kSuccess;
     auto& surface = static_cast<CSurface2DResource&>(resource);
     surface.fastClearBitsPerTexel = GetBitsPerElement(auxiliary->fastClear->format);
-    const CTemporaryView view(state_, {resource}, auxiliary->fastClear->format);
-    if (!view)
-        return kOutOfMemory;
     const CUnpredicatedScope unpredicated(*this);
-    const uint32_t result =
-        DrawColorOperation(*view, EColorOperation::Resolve, GetResolveBlocks(surface));
+    const uint32_t result = DrawColorOperation(
+        surface, auxiliary->fastClear->format, EColorOperation::Resolve, GetResolveBlocks(surface));
     if (Succeeded(result))
         auxiliary->fastClear.Edit(GetJournal()).isPending = surface.isFastCleared = false;
     return result;

@@ -25,11 +25,11 @@ public:
     void SetPredication(bool on) override;
 
 private:
-    bool CanFastClear(
-        const CSurfaceState& view, const SClearRectangle& rectangle, uint32_t colorBits) const;
+    bool CanFastClear(const CSurfaceState& view, const SClearRectangle& rectangle) const;
     bool MustClearSliceBySlice(const CSurfaceState& view) const;
     uint32_t FastClear(CSurfaceState& view, uint32_t colorBits);
-    uint32_t DrawColorOperation(CSurfaceState& view, EColorOperation operation, SExtent blocks);
+    uint32_t DrawColorOperation(CSurface2DResource& surface, ESurfaceFormat format,
+        EColorOperation operation, SExtent blocks);
     uint32_t DrawRawValues(CSurfaceState& view, ESurfaceFormat format, const SColorBits& values);
 };
 
