@@ -115,6 +115,25 @@ TEST_P(ContextFilters, BendTheToneCurveByTheLastHistogram) {
         EXPECT_THAT(curve(), ElementsAre(0x91382810, 0xA03223, 960 << 16 | 811, 853 << 16 | 1266));
 }
 
+// Enhanced pictures are in YUY2, whatever they were made of.
+TEST_P(ContextFilters, TellKernelsInWhichOrderTheyWriteWhatTheyHaveEnhanced) {
+    constexpr uint32_t kOrderOfYuy2 = 3 << 16 | 1 << 8;
+    if (HasEngine())
+        GTEST_SKIP() << "it is told the format itself";
+    Set("EnableTCC", 1);
+    Open(VideoProcess);
+    for (const D3DDDIFORMAT format : {FourCc("NV12"), FourCc("UYVY"), FourCc("YV12")}) {
+        scene.video.surface = Surface(format, kWidth, 576);
+        for (const bool denoises : {false, true}) {
+            Set("NoiseReductionEnabledAlways", denoises);
+            ASSERT_EQ(BltNextFrame(), S_OK);
+            EXPECT_EQ(dispatches.at(0).surfaces.at(denoises ? 27 : 24).address, ShownAddress());
+            EXPECT_EQ((ConstantsOf<uint32_t, 16>(dispatches[0]))[15], kOrderOfYuy2)
+                << std::hex << format << ", denoised: " << denoises;
+        }
+    }
+}
+
 TEST_P(ContextFilters, WeaveTheCombedFramesOfAFilmAndLetGoForVideo) {
     Open(VideoProcess);
     Interlace();
