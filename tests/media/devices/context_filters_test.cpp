@@ -61,9 +61,9 @@ TEST_P(ContextFilters, DenoiseAsHardAsTheUserSays) {
 TEST_P(ContextFilters, DenoiseAsHardAsTheMeasuredNoiseNeeds) {
     Set("NoiseReductionEnabledAlways", 1);
     Open(VideoProcess);
-    // Decoders want whole macroblocks, below which the picture may end.
+    // Decoders want whole macroblocks, within which the picture may end.
     scene.video.surface = Surface(FourCc("NV12"), kWidth, 80);
-    scene.video.source.bottom = 72;
+    scene.video.source = {0, 0, kWidth - 10, 72};
     measured = {.noiseSum = 700, .noiseCount = 99};
     // The smoothed noise is 0, 350, 525 and 613.
     for (const std::array<uint32_t, 3> expected :

@@ -109,6 +109,7 @@ private:
         // All that it knows of the frame.
         const uint32_t lastPixel = batch.Find("DescribeVeboxSurface").at(0).words[2];
         const uint32_t width = (lastPixel >> 4 & 0x3FFF) + 1, height = (lastPixel >> 18) + 1;
+        EXPECT_LT(run[1] & 0xFFFF, width);
         const uint32_t start =
             deinterlaces || denoises ? (width + 63) / 64 * 64 * ((height + 3) / 4) : 0;
         for (uint32_t field = 0; measured && field < 2; ++field) {

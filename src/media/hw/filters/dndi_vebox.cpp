@@ -237,7 +237,7 @@ private:
                           frame.denoises * BindVeboxTables::kDenoise |
                           frame.enhances * BindVeboxTables::kEnhance);
         EmitVeboxSurfaceStates(commands, frame.source, output, frame.UsesFields());
-        AddMultiSurfaceCommand(commands, surfaces, 0, frame.source.width - 1);
+        AddMultiSurfaceCommand(commands, surfaces, 0, GetPictureSize(frame).width - 1);
         if (const HRESULT result = commands.Submit(); result < 0)
             return result;
         // Whatever the kernels do next comes behind it.
