@@ -485,6 +485,9 @@ TEST_P(ExtraFilters, MakeFiveFramesOfTwo) {
     Open(HighDefinition);
     SetStreamState(0, DXVAHD_STREAM_STATE_OUTPUT_RATE,
         DXVAHD_STREAM_STATE_OUTPUT_RATE_DATA{FALSE, 2, {60, 24}});
+    // Whole frames are converted, whatever is shown of them.
+    SetStreamState(0, DXVAHD_STREAM_STATE_SOURCE_RECT,
+        DXVAHD_STREAM_STATE_SOURCE_RECT_DATA{TRUE, {0, 32, 256, 224}});
     sim::SResource* surfaces[6];
     DXVAHDDDI_SURFACE film[6];
     for (int frame = 0; frame < 6; ++frame) {
@@ -510,7 +513,8 @@ TEST_P(ExtraFilters, MakeFiveFramesOfTwo) {
         {std::pair(1, std::array{0.4f, 0.8f}), {3, {0.2f, 0.6f}}}) {
         show(0, index);
         const sim::SMediaDispatch blend = dispatches.at(10);
-        EXPECT_EQ((ConstantsOf<float, 2>(blend)), positions);
+        EXPECT_THAT((ConstantsOf<float, 6>(blend)),
+            ElementsAre(positions[0], positions[1], 0, 0, 1.0f / 256, 1.0f / 256));
         EXPECT_EQ(blend.samplers[0] >> 14 & 0x3F, 0u); // no filter
         EXPECT_EQ(blend.surfaces.at(16).address, copies[index / 2]);
         EXPECT_EQ(blend.surfaces.at(14).address, copies[index / 2 + 1]);
