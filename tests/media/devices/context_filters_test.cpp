@@ -62,8 +62,8 @@ TEST_P(ContextFilters, DenoiseAsHardAsTheMeasuredNoiseNeeds) {
     Set("NoiseReductionEnabledAlways", 1);
     Open(VideoProcess);
     // Decoders want whole macroblocks, within which the picture may end.
-    scene.video.surface = Surface(FourCc("NV12"), kWidth, 80);
-    scene.video.source = {0, 0, kWidth - 10, 72};
+    scene.video.surface = Surface(FourCc("NV12"), 1920, 1088);
+    scene.video.source = {0, 0, 1910, 1080};
     measured = {.noiseSum = 700, .noiseCount = 99};
     // The smoothed noise is 0, 350, 525 and 613.
     for (const std::array<uint32_t, 3> expected :

@@ -110,6 +110,10 @@ private:
         const uint32_t lastPixel = batch.Find("DescribeVeboxSurface").at(0).words[2];
         const uint32_t width = (lastPixel >> 4 & 0x3FFF) + 1, height = (lastPixel >> 18) + 1;
         EXPECT_LT(run[1] & 0xFFFF, width);
+        // Should it count the padding, too, it must not write into other memory.
+        const auto& surface = scene.video.surface->description;
+        EXPECT_GE(batch.MemoryAt(run[9]).size(),
+            (surface.width + 63) / 64 * 64 * ((surface.height + 3) / 4) + 4 * 1152);
         const uint32_t start =
             deinterlaces || denoises ? (width + 63) / 64 * 64 * ((height + 3) / 4) : 0;
         for (uint32_t field = 0; measured && field < 2; ++field) {

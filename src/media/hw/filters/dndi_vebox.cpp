@@ -81,16 +81,19 @@ private:
     // Answers where the next run will write its blocks.
     std::optional<std::array<uint32_t, 2>> PrepareStatisticsBuffer(const SDndiFrame& frame) {
         const uint32_t width = (frame.source.width + kRowBytes - 1) / kRowBytes * kRowBytes;
-        const uint32_t start = (GetPictureSize(frame).height + 3) / 4 * width;
+        const auto countBytes = [width](uint32_t rows) { return (rows + 3) / 4 * width; };
+        const uint32_t start = countBytes(GetPictureSize(frame).height);
         std::array offsets = {0u, kBlockStride};
         if (frame.UsesFields())
             offsets = {start + kBlockStride, start + 3 * kBlockStride};
         else if (frame.denoises)
             offsets = {start, start + kBlockStride};
 
+        // There is room behind all rows of the surface, should the engine count its padding, too.
+        const uint32_t blockBytes = (4 * kBlockStride + width - 1) / width * width;
         CSurfaceMaker maker(hw_.GetDevice());
         if (maker.Make(statistics_, EMediaFormat::Buffer,
-                start + (4 * kBlockStride + width - 1) / width * width, 1)) {
+                countBytes(frame.source.height) + blockBytes, 1)) {
             blockOffsets_ = offsets;
             maker.Clear(statistics_);
         }
