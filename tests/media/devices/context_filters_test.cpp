@@ -61,6 +61,9 @@ TEST_P(ContextFilters, DenoiseAsHardAsTheUserSays) {
 TEST_P(ContextFilters, DenoiseAsHardAsTheMeasuredNoiseNeeds) {
     Set("NoiseReductionEnabledAlways", 1);
     Open(VideoProcess);
+    // Decoders want whole macroblocks, within which the picture may end.
+    scene.video.surface = Surface(FourCc("NV12"), 1920, 1088);
+    scene.video.source = {0, 0, 1910, 1080};
     measured = {.noiseSum = 700, .noiseCount = 99};
     // The smoothed noise is 0, 350, 525 and 613.
     for (const std::array<uint32_t, 3> expected :
@@ -113,6 +116,25 @@ TEST_P(ContextFilters, BendTheToneCurveByTheLastHistogram) {
         EXPECT_THAT(curve(), ElementsAre(0x90372810, 0x9F3223, 1024 << 16 | 811, 855 << 16 | 1254));
     else
         EXPECT_THAT(curve(), ElementsAre(0x91382810, 0xA03223, 960 << 16 | 811, 853 << 16 | 1266));
+}
+
+// Enhanced pictures are in YUY2, whatever they were made of.
+TEST_P(ContextFilters, TellKernelsInWhichOrderTheyWriteWhatTheyHaveEnhanced) {
+    constexpr uint32_t kOrderOfYuy2 = 3 << 16 | 1 << 8;
+    if (HasEngine())
+        GTEST_SKIP() << "it is told the format itself";
+    Set("EnableTCC", 1);
+    Open(VideoProcess);
+    for (const D3DDDIFORMAT format : {FourCc("NV12"), FourCc("UYVY"), FourCc("YV12")}) {
+        scene.video.surface = Surface(format, kWidth, 576);
+        for (const bool denoises : {false, true}) {
+            Set("NoiseReductionEnabledAlways", denoises);
+            ASSERT_EQ(BltNextFrame(), S_OK);
+            EXPECT_EQ(dispatches.at(0).surfaces.at(denoises ? 27 : 24).address, ShownAddress());
+            EXPECT_EQ((ConstantsOf<uint32_t, 16>(dispatches[0]))[15], kOrderOfYuy2)
+                << std::hex << format << ", denoised: " << denoises;
+        }
+    }
 }
 
 TEST_P(ContextFilters, WeaveTheCombedFramesOfAFilmAndLetGoForVideo) {
@@ -463,6 +485,9 @@ TEST_P(ExtraFilters, MakeFiveFramesOfTwo) {
     Open(HighDefinition);
     SetStreamState(0, DXVAHD_STREAM_STATE_OUTPUT_RATE,
         DXVAHD_STREAM_STATE_OUTPUT_RATE_DATA{FALSE, 2, {60, 24}});
+    // Whole frames are converted, whatever is shown of them.
+    SetStreamState(0, DXVAHD_STREAM_STATE_SOURCE_RECT,
+        DXVAHD_STREAM_STATE_SOURCE_RECT_DATA{TRUE, {0, 32, 256, 224}});
     sim::SResource* surfaces[6];
     DXVAHDDDI_SURFACE film[6];
     for (int frame = 0; frame < 6; ++frame) {
@@ -488,7 +513,8 @@ TEST_P(ExtraFilters, MakeFiveFramesOfTwo) {
         {std::pair(1, std::array{0.4f, 0.8f}), {3, {0.2f, 0.6f}}}) {
         show(0, index);
         const sim::SMediaDispatch blend = dispatches.at(10);
-        EXPECT_EQ((ConstantsOf<float, 2>(blend)), positions);
+        EXPECT_THAT((ConstantsOf<float, 6>(blend)),
+            ElementsAre(positions[0], positions[1], 0, 0, 1.0f / 256, 1.0f / 256));
         EXPECT_EQ(blend.samplers[0] >> 14 & 0x3F, 0u); // no filter
         EXPECT_EQ(blend.surfaces.at(16).address, copies[index / 2]);
         EXPECT_EQ(blend.surfaces.at(14).address, copies[index / 2 + 1]);

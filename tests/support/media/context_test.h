@@ -106,9 +106,16 @@ private:
         Load(enhancementWords, batch.MemoryAt(tables[3]));
         fieldOutputs = {run[5], run[4]};
         const bool deinterlaces = tables[1] & 0x10, denoises = tables[1] & 0x08;
-        const auto& frame = scene.video.surface->description;
+        // All that it knows of the frame.
+        const uint32_t lastPixel = batch.Find("DescribeVeboxSurface").at(0).words[2];
+        const uint32_t width = (lastPixel >> 4 & 0x3FFF) + 1, height = (lastPixel >> 18) + 1;
+        EXPECT_LT(run[1] & 0xFFFF, width);
+        // Should it count the padding, too, it must not write into other memory.
+        const auto& surface = scene.video.surface->description;
+        EXPECT_GE(batch.MemoryAt(run[9]).size(),
+            (surface.width + 63) / 64 * 64 * ((surface.height + 3) / 4) + 4 * 1152);
         const uint32_t start =
-            deinterlaces || denoises ? (frame.width + 63) / 64 * 64 * ((frame.height + 3) / 4) : 0;
+            deinterlaces || denoises ? (width + 63) / 64 * 64 * ((height + 3) / 4) : 0;
         for (uint32_t field = 0; measured && field < 2; ++field) {
             const auto half = [field](uint32_t value) { return value / 2 + (value & field); };
             std::array<uint32_t, 275> block{};

@@ -84,9 +84,7 @@ std::optional<SFilterKernel> SelectDndiKernel(
 }
 
 EMediaFormat GetDndiOutputFormat(EMediaFormat source, const SDndiWork& work) {
-    const bool isPacked =
-        work.deinterlaces || (work.enhances && !(HasThreePlanes(source) && work.denoises));
-    return isPacked ? YUY2 : source;
+    return work.deinterlaces || work.enhances ? YUY2 : source;
 }
 
 CDndiBindings::CDndiBindings(

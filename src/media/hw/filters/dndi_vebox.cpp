@@ -56,6 +56,11 @@ private:
         return IsNv12OrPacked(frame.format);
     }
 
+    // As the engine's surface state tells it, without the padding of a decoder's surface.
+    static SSurfaceSize GetPictureSize(const SDndiFrame& frame) {
+        return MediaHw_GetSurfaceAlignment(frame.source, ESurfaceExtent::Padded);
+    }
+
     bool ReadBlocks(FieldBlock (&blocks)[2]) const {
         const CResourceLock lock(statistics_, D3d::kLockReadOnly);
         for (uint32_t field = 0; lock && field < 2; ++field)
@@ -76,16 +81,19 @@ private:
     // Answers where the next run will write its blocks.
     std::optional<std::array<uint32_t, 2>> PrepareStatisticsBuffer(const SDndiFrame& frame) {
         const uint32_t width = (frame.source.width + kRowBytes - 1) / kRowBytes * kRowBytes;
-        const uint32_t start = (frame.source.height + 3) / 4 * width;
+        const auto countBytes = [width](uint32_t rows) { return (rows + 3) / 4 * width; };
+        const uint32_t start = countBytes(GetPictureSize(frame).height);
         std::array offsets = {0u, kBlockStride};
         if (frame.UsesFields())
             offsets = {start + kBlockStride, start + 3 * kBlockStride};
         else if (frame.denoises)
             offsets = {start, start + kBlockStride};
 
+        // There is room behind all rows of the surface, should the engine count its padding, too.
+        const uint32_t blockBytes = (4 * kBlockStride + width - 1) / width * width;
         CSurfaceMaker maker(hw_.GetDevice());
         if (maker.Make(statistics_, EMediaFormat::Buffer,
-                start + (4 * kBlockStride + width - 1) / width * width, 1)) {
+                countBytes(frame.source.height) + blockBytes, 1)) {
             blockOffsets_ = offsets;
             maker.Clear(statistics_);
         }
@@ -232,7 +240,7 @@ private:
                           frame.denoises * BindVeboxTables::kDenoise |
                           frame.enhances * BindVeboxTables::kEnhance);
         EmitVeboxSurfaceStates(commands, frame.source, output, frame.UsesFields());
-        AddMultiSurfaceCommand(commands, surfaces, 0, frame.source.width - 1);
+        AddMultiSurfaceCommand(commands, surfaces, 0, GetPictureSize(frame).width - 1);
         if (const HRESULT result = commands.Submit(); result < 0)
             return result;
         // Whatever the kernels do next comes behind it.

@@ -1,7 +1,5 @@
 #include "media/hw/filters/frame_rate_stage.h"
 
-#include "media/hw/common/rectangles.h"
-
 namespace Media {
 
 namespace {
@@ -36,8 +34,8 @@ SFilterKernel MakeKernel(uint32_t number, uint32_t workloadId) {
 
 FrameRateConstants WithSteps(const VpLayer& source, float pixels) {
     FrameRateConstants constants{};
-    constants.steps[0] = pixels / std::max<int64_t>(GetWidth(source.sourceRect), 1);
-    constants.steps[1] = pixels / std::max<int64_t>(GetHeight(source.sourceRect), 1);
+    constants.steps[0] = pixels / source.width;
+    constants.steps[1] = pixels / source.height;
     return constants;
 }
 
