@@ -210,6 +210,19 @@ TEST_P(Avc, PairsFieldsThatComeWithinOneFrame) {
     });
 }
 
+// After a jump within a frame the next one may begin in the same surface.
+TEST_P(Avc, PairsNoFieldsOfOneParity) {
+    const auto test = [&](bool) {
+        for (const SPicture& field : {Picture(1, {}, kField), Picture(1, {}, kField)})
+            ASSERT_EQ(DecodeAvc(field), S_OK);
+        const uint32_t vectors = First("AvcDirectMode")[33];
+        ASSERT_EQ(DecodeAvc(Picture(0x81, {1}, kField)), S_OK);
+        EXPECT_EQ(First("AvcDirectMode")[34], vectors) << "both fields share a slot";
+    };
+    OnBothPaths(test);
+    OnBothPaths(test, kAvcVldGuid);
+}
+
 TEST_P(Avc, LeavesOtherVectorsAloneAfterAFieldWithoutItsPartner) {
     OpenAvc(false, kAvcVldGuid);
     ASSERT_EQ(DecodeAvc(Picture(0)), S_OK);
