@@ -362,14 +362,15 @@ TEST_P(Avc, DecodesSeveralViewsOnlyThroughTheCodecLayer) {
             return;
         EXPECT_EQ(First("AvcPicture")[16], 0x2000u + 900);
 
-        // It refers to another view of its instant, the second picture of its list.
+        // It refers to another view of its instant, the second picture of its list. That has the
+        // first frame store.
         static_cast<DXVA_PicParams_H264_Common&>(picture) = Picture(1, {0xFF, 0});
         picture.CurrFieldOrderCnt[0] = 0;
         picture.ViewIDList[1] = picture.anchor_ref_l0[1][1] = 0x34;
         ASSERT_EQ(DecodeAvc(picture, SShortSlices{{0, 40, 0}}), S_OK);
         const auto stores = First("AvcFrameStores");
         EXPECT_THAT((std::array{stores[11], stores[19], stores[23]}),
-            ElementsAre(0x340000, 0x0F0F340F, 0x0F0F0F0F));
+            ElementsAre(0x34, 0x0F0F0F34, 0x0F0F0F0F));
     };
     OnBothPaths(test, DXVA_ModeH264_VLD_Multiview_NoFGT);
 }

@@ -305,13 +305,16 @@ void CAvcCommands::WriteFrameStores(uint32_t sameInstant) const {
 
 void CAvcCommands::AddViews(AvcFrameStores& stores, uint32_t sameInstant) const {
     const SAvcMultiview& views = *conventions_.views;
-    for (uint32_t position = 0; position < kAvcFrameStoreCount; ++position) {
-        const uint16_t id = views.viewIds[position];
-        stores.Set(stores.ViewId(position), id);
+    for (uint32_t list = 0; list < 2; ++list) {
+        for (uint32_t store = 0; store < kAvcFrameStoreCount; ++store)
+            stores.Set(stores.InterViewId(list, store), stores.kNoView);
+    }
+    for (const SEntry& entry : GetList()) {
+        const uint16_t id = views.viewIds[entry.position];
+        stores.Set(stores.ViewId(entry.frameStore), id);
         for (uint32_t list = 0; list < 2; ++list) {
-            const bool isListed =
-                sameInstant >> position & 1 && views.IsInterViewReference(list, id);
-            stores.Set(stores.InterViewId(list, position), isListed ? id : stores.kNoView);
+            if (sameInstant >> entry.position & 1 && views.IsInterViewReference(list, id))
+                stores.Set(stores.InterViewId(list, entry.frameStore), id);
         }
     }
 }
