@@ -56,7 +56,7 @@ public:
         sequence.quantiserChoice = Choose(4);
         sequence.hasInterpolation = maybe();
         sequence.hasPostprocessing = maybe();
-        sequence.hasPulldown = maybe() && wishes.hasRareChoices;
+        sequence.hasPulldown = maybe();
         sequence.isInterlaced = wishes.isInterlaced;
         sequence.hasFrameCounter = maybe();
         sequence.hasReferenceDistance = maybe();
