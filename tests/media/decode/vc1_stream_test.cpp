@@ -148,8 +148,11 @@ TEST_P(Vc1Streams, LookTheSameWhenTheApplicationParsesTheHeaders) {
     for (const uint32_t seed : GetSeeds(8)) {
         std::mt19937 random(seed);
         Open();
-        const SVc1Wishes wishes{
-            .isInterlaced = seed % 3 != 0, .height = 64 - 16 * (seed % 2), .hasRareChoices = false};
+        const bool isAdvanced = seed % 4 != 3;
+        const SVc1Wishes wishes{.isAdvanced = isAdvanced,
+            .isInterlaced = isAdvanced && seed % 3 != 0,
+            .height = 64 - 16 * (seed % 2),
+            .hasRareChoices = false};
         PlayAndCompare(
             *OpenChannel(MakeVc1Stream(random, wishes), Media::kSecondPrivateVc1Guid), seed);
     }

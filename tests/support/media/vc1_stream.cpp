@@ -61,7 +61,7 @@ public:
         sequence.hasFrameCounter = maybe();
         sequence.hasReferenceDistance = maybe();
         sequence.hasExtendedDifferentialVectors = sequence.hasExtendedVectors && maybe();
-        sequence.hasRangeReduction = !wishes.isAdvanced;
+        sequence.hasRangeReduction = !wishes.isAdvanced && wishes.hasRareChoices;
     }
 
     SVc1Stream Make() {
