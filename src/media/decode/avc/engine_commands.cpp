@@ -200,14 +200,19 @@ CAvcCommands::SDirectMode CAvcCommands::DescribeDirectMode(const SSlotAddresses&
 }
 
 void CAvcCommands::AddReferences(SDirectMode& direct, const SSlotAddresses& slots) const {
+    const DXVA_PicParams_H264_Common& parameters = picture_.parameters;
     for (const SEntry& entry : GetList()) {
-        const DXVA_PicParams_H264_Common& parameters = picture_.parameters;
+        const SAvcFrame& frame = parser_->GetFrame(entry.index);
         for (uint32_t parity = 0; parity < 2; ++parity) {
             const uint32_t field = 2 * entry.frameStore + parity;
-            direct[field] = slots[parser_->GetFrame(entry.index).vectorSlots[parity]];
-            if (parameters.UsedForReferenceFlags >> (2 * entry.position + parity) & 1)
-                direct.Set(
-                    direct.OrderCount(field), parameters.FieldOrderCntList[entry.position][parity]);
+            direct[field] = slots[frame.vectorSlots[parity]];
+            const bool isTold =
+                parameters.UsedForReferenceFlags >> (2 * entry.position + parity) & 1;
+            // Long slices name the fields that they use, so a player may leave the flags out there.
+            if (isTold || !setup_.usesShortSlices)
+                direct.Set(direct.OrderCount(field),
+                    isTold ? parameters.FieldOrderCntList[entry.position][parity]
+                           : frame.orderCounts[parity]);
         }
     }
 }
@@ -300,13 +305,16 @@ void CAvcCommands::WriteFrameStores(uint32_t sameInstant) const {
 
 void CAvcCommands::AddViews(AvcFrameStores& stores, uint32_t sameInstant) const {
     const SAvcMultiview& views = *conventions_.views;
-    for (uint32_t position = 0; position < kAvcFrameStoreCount; ++position) {
-        const uint16_t id = views.viewIds[position];
-        stores.Set(stores.ViewId(position), id);
+    for (uint32_t list = 0; list < 2; ++list) {
+        for (uint32_t store = 0; store < kAvcFrameStoreCount; ++store)
+            stores.Set(stores.InterViewId(list, store), stores.kNoView);
+    }
+    for (const SEntry& entry : GetList()) {
+        const uint16_t id = views.viewIds[entry.position];
+        stores.Set(stores.ViewId(entry.frameStore), id);
         for (uint32_t list = 0; list < 2; ++list) {
-            const bool isListed =
-                sameInstant >> position & 1 && views.IsInterViewReference(list, id);
-            stores.Set(stores.InterViewId(list, position), isListed ? id : stores.kNoView);
+            if (sameInstant >> entry.position & 1 && views.IsInterViewReference(list, id))
+                stores.Set(stores.InterViewId(list, entry.frameStore), id);
         }
     }
 }
