@@ -166,7 +166,8 @@ protected:
         }
         for (const bool usesCodecLayer : {false, true}) {
             SCOPED_TRACE(testing::Message() << "own mode" << (usesCodecLayer ? ", layer" : ""));
-            test({.usesCodecLayer = usesCodecLayer, .isPrivate = true});
+            test(
+                {.usesCodecLayer = usesCodecLayer, .isPrivate = true, .leavesOutUsedFields = true});
         }
     }
 

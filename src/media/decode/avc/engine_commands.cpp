@@ -200,19 +200,16 @@ CAvcCommands::SDirectMode CAvcCommands::DescribeDirectMode(const SSlotAddresses&
 }
 
 void CAvcCommands::AddReferences(SDirectMode& direct, const SSlotAddresses& slots) const {
-    const DXVA_PicParams_H264_Common& parameters = picture_.parameters;
     for (const SEntry& entry : GetList()) {
-        const SAvcFrame& frame = parser_->GetFrame(entry.index);
+        const DXVA_PicParams_H264_Common& parameters = picture_.parameters;
         for (uint32_t parity = 0; parity < 2; ++parity) {
             const uint32_t field = 2 * entry.frameStore + parity;
-            direct[field] = slots[frame.vectorSlots[parity]];
-            const bool isTold =
-                parameters.UsedForReferenceFlags >> (2 * entry.position + parity) & 1;
+            direct[field] = slots[parser_->GetFrame(entry.index).vectorSlots[parity]];
             // Long slices name the fields that they use, so a player may leave the flags out there.
-            if (isTold || !setup_.usesShortSlices)
-                direct.Set(direct.OrderCount(field),
-                    isTold ? parameters.FieldOrderCntList[entry.position][parity]
-                           : frame.orderCounts[parity]);
+            if (!setup_.usesShortSlices ||
+                parameters.UsedForReferenceFlags >> (2 * entry.position + parity) & 1)
+                direct.Set(
+                    direct.OrderCount(field), parameters.FieldOrderCntList[entry.position][parity]);
         }
     }
 }
