@@ -330,6 +330,7 @@ TEST_P(Avc, TellsFrameStoresAndViewsForShortSlices) {
         // View 7 refers to view 0x1234 of the same instant. On generation 7 no id may be written.
         std::array<uint16_t, 52> views{7, 0, 0x00FF};
         views[5] = views[20] = 0x1234;
+        views[4] = 0x56; // of no picture
         picture = Picture(3, {0xFF, 1});
         picture.CurrFieldOrderCnt[0] = 10;
         SBuffers buffers = Buffers(picture, slices);
@@ -340,7 +341,7 @@ TEST_P(Avc, TellsFrameStoresAndViewsForShortSlices) {
             EXPECT_THAT(Words("AvcPictureIds", 1, 2), ElementsAre(0, 0x0001FFFF));
             const auto stores = First("AvcFrameStores");
             EXPECT_THAT((std::array{stores[11], stores[19], stores[23]}),
-                ElementsAre(0x12340000, 0x0F0F340F, 0x0F0F0F0F));
+                ElementsAre(0x12340056, 0x0F0F340F, 0x0F0F0F0F));
         }
     };
     OnBothPaths(test, DXVA2_ModeH264_E, true);
@@ -370,7 +371,7 @@ TEST_P(Avc, DecodesSeveralViewsOnlyThroughTheCodecLayer) {
         ASSERT_EQ(DecodeAvc(picture, SShortSlices{{0, 40, 0}}), S_OK);
         const auto stores = First("AvcFrameStores");
         EXPECT_THAT((std::array{stores[11], stores[19], stores[23]}),
-            ElementsAre(0x34, 0x0F0F0F34, 0x0F0F0F0F));
+            ElementsAre(0x340034, 0x0F0F0F34, 0x0F0F0F0F));
     };
     OnBothPaths(test, DXVA_ModeH264_VLD_Multiview_NoFGT);
 }

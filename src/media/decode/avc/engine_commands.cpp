@@ -302,8 +302,10 @@ void CAvcCommands::WriteFrameStores(uint32_t sameInstant) const {
 
 void CAvcCommands::AddViews(AvcFrameStores& stores, uint32_t sameInstant) const {
     const SAvcMultiview& views = *conventions_.views;
-    for (uint32_t list = 0; list < 2; ++list) {
-        for (uint32_t store = 0; store < kAvcFrameStoreCount; ++store)
+    // Stores without a picture keep what the application tells of their places.
+    for (uint32_t store = 0; store < kAvcFrameStoreCount; ++store) {
+        stores.Set(stores.ViewId(store), views.viewIds[store]);
+        for (uint32_t list = 0; list < 2; ++list)
             stores.Set(stores.InterViewId(list, store), stores.kNoView);
     }
     for (const SEntry& entry : GetList()) {
