@@ -199,6 +199,8 @@ TEST_P(Vc1, TellsWhichFieldIsReferredTo) {
         {Field(Frame(1, 0), kBottom, true), 2 | 1 << 2, 1, {1, 0, 0}},
         {Field(Frame(2, 0, 1), kTop), kBidirectionalFields, 0, {1, 0, 0}},
         {Field(Frame(2, 0, 1), kBottom, true), kBidirectionalFields, 0, {1, 0, 1}},
+        // A wrong type makes no reference of it.
+        {Field(Frame(2, 0, 1), kBottom, true), kPredictedFields, 0, {1, 0, 1}},
     };
     for (uint32_t number = 0; const auto& [picture, types, referenceBits, bits] : fields) {
         SCOPED_TRACE(number++);

@@ -38,7 +38,7 @@ bool SVc1PictureLayer::Parse(const SVc1ExtensionRecord* record, const SMpegPictu
 
     // Nothing refers to B and BI pictures. Of two fields both are such, or none.
     const bool isReference =
-        picture.IsField() ? pictureType < 4 : !picture.IsBidirectional() && pictureType != 3;
+        !picture.IsBidirectional() && (picture.IsField() ? pictureType < 4 : pictureType != 3);
     if (isReference) {
         wasAnchorTopFieldFirst = picture.IsTopFieldFirst();
         anchorCodings[picture.IsBottomField()] = picture.coding;
