@@ -42,7 +42,7 @@ struct DXVA_PictureParameters {
     uint8_t bPicOBMC;
     uint8_t bPicBinPB;
     uint8_t bMV_RPS;
-    uint8_t bReservedBits;
+    uint8_t bReservedBits; // VC-1 has the picture's quantiser here
     uint16_t wBitstreamFcodes;
     uint16_t wBitstreamPCEelements;
     uint8_t bBitstreamConcealmentNeed;

@@ -1,6 +1,7 @@
 #include "simulator/media/codecs/avc_replay.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 namespace sim {
@@ -18,9 +19,13 @@ bool AreSame(const SAvcReference& a, const SAvcReference& b) {
 }
 
 CSoftwareDecoder& TakeDecoder() {
-    thread_local CSoftwareDecoder decoder(ESoftwareCodec::Avc);
-    decoder.Restart();
-    return decoder;
+    thread_local std::optional<CSoftwareDecoder> decoder;
+    // What a damaged stream has left may outlive a new beginning.
+    if (!decoder || decoder->HasFoundDamage())
+        decoder.emplace(ESoftwareCodec::Avc);
+    else
+        decoder->Restart();
+    return *decoder;
 }
 
 } // namespace

@@ -219,7 +219,24 @@ private:
         const bool isOtherKind = backward && backward->first->header.IsField() != header.IsField();
         if (!isOtherKind && leftData_.Find<SCodedFrame>(memory, kVectorLine) != backward)
             Refuse("the direct vectors are not those of the backward reference");
+        if (backward)
+            CompareAnchor(header, *backward);
         return backward;
+    }
+
+    // Only predicted pictures have left vectors, and the engine is told whether it is one. Lower
+    // fields may go without those of a frame.
+    void CompareAnchor(const SPicture& header, const SCodedFrame& backward) const {
+        const SVideoCommand* const picture = commands_.Find("Vc1Picture");
+        const bool isSecond =
+            backward.second && backward.second->header.IsBottom() == header.IsBottom();
+        const SPicture& anchor = (isSecond ? backward.second : backward.first)->header;
+        const bool isPredicted = anchor.Type() == EType::P;
+        if (!picture || (isPredicted && header.IsBottom() && !anchor.IsField()))
+            return;
+        if (Bit((*picture)[commands_.IsGeneration6() ? 5 : 2],
+                commands_.IsGeneration6() ? 13 : 15) != isPredicted)
+            Refuse("the backward reference is not of the type that is told");
     }
 
     void LeaveVectors(const SPicture& header, std::shared_ptr<const SCodedFrame> frame) {

@@ -147,11 +147,13 @@ void CPictureParser::ParseVc1(
     picture.history = &histories_[indices.decoded];
     picture.forwardHistory = &histories_[indices.forward];
     picture.backwardHistory = &histories_[indices.backward];
-    // Interlaced frames have one kind of vectors. Players leave here what the picture before had.
+    // Interlaced frames have one kind of vectors. Players leave here what the picture before had,
+    // but beside parsed macroblocks the last bit says how precise the chroma's vectors are.
     constexpr uint32_t kHalfSampleAndBilinear = 9;
-    const bool isInterlaced = picture.IsAdvancedProfile() && picture.IsInterlacedFrame();
-    const uint32_t precision =
-        from.bMVprecisionAndChromaRelation & (isInterlaced ? ~kHalfSampleAndBilinear : ~0u);
+    constexpr uint32_t kBilinear = 8;
+    uint32_t precision = from.bMVprecisionAndChromaRelation;
+    if (picture.IsAdvancedProfile() && picture.IsInterlacedFrame())
+        precision &= setup_.level == EDecodeLevel::Bitstream ? ~kHalfSampleAndBilinear : ~kBilinear;
     picture.vectorMode = setup_.caps.IsVorn7() || setup_.caps.IsVorn7_5()
                              ? precision & kHalfSampleAndBilinear
                              : precision >> 2 & 3;

@@ -19,6 +19,8 @@ struct SRoad {
     bool isShort = false;
     // The driver's own mode, which some players prefer.
     bool isPrivate = false;
+    // The player doesn't tell which fields are still in use. Long slices name theirs.
+    bool leavesOutUsedFields = false;
 };
 
 // By how much the surfaces are smaller than the macroblocks of a picture.
@@ -94,6 +96,8 @@ protected:
         SAvcPlayedPicture picture = client.player.Play(units);
         if (client.road.isPrivate)
             TranslateSlices(picture);
+        if (client.road.leavesOutUsedFields)
+            picture.parameters.UsedForReferenceFlags = 0;
         SBuffers buffers{{D3DDDIFMT_PICTUREPARAMSDATA, picture.parameters},
             {D3DDDIFMT_INVERSEQUANTIZATIONDATA, picture.matrices},
             {D3DDDIFMT_BITSTREAMDATA, picture.bitstream}};
@@ -162,7 +166,8 @@ protected:
         }
         for (const bool usesCodecLayer : {false, true}) {
             SCOPED_TRACE(testing::Message() << "own mode" << (usesCodecLayer ? ", layer" : ""));
-            test({.usesCodecLayer = usesCodecLayer, .isPrivate = true});
+            test(
+                {.usesCodecLayer = usesCodecLayer, .isPrivate = true, .leavesOutUsedFields = true});
         }
     }
 
@@ -238,6 +243,7 @@ TEST_P(AvcStream, DecodesStreamsByChance) {
         Open();
         SRoad road{random() % 2 == 1, !IsSix() && random() % 2};
         road.isPrivate = !road.isShort && random() % 2;
+        road.leavesOutUsedFields = !road.isShort && random() % 2;
         const SAvcStream stream = EncodeAvcByChance(seed);
         const bool isArray = random() % 2, looksLater = random() % 2;
         SCut cut{2 * UINT(random() % 8), 2 * UINT(random() % 8)};

@@ -210,6 +210,19 @@ TEST_P(Avc, PairsFieldsThatComeWithinOneFrame) {
     });
 }
 
+// After a jump within a frame the next one may begin in the same surface.
+TEST_P(Avc, PairsNoFieldsOfOneParity) {
+    const auto test = [&](bool) {
+        for (const SPicture& field : {Picture(1, {}, kField), Picture(1, {}, kField)})
+            ASSERT_EQ(DecodeAvc(field), S_OK);
+        const uint32_t vectors = First("AvcDirectMode")[33];
+        ASSERT_EQ(DecodeAvc(Picture(0x81, {1}, kField)), S_OK);
+        EXPECT_EQ(First("AvcDirectMode")[34], vectors) << "both fields share a slot";
+    };
+    OnBothPaths(test);
+    OnBothPaths(test, kAvcVldGuid);
+}
+
 TEST_P(Avc, LeavesOtherVectorsAloneAfterAFieldWithoutItsPartner) {
     OpenAvc(false, kAvcVldGuid);
     ASSERT_EQ(DecodeAvc(Picture(0)), S_OK);
@@ -317,6 +330,7 @@ TEST_P(Avc, TellsFrameStoresAndViewsForShortSlices) {
         // View 7 refers to view 0x1234 of the same instant. On generation 7 no id may be written.
         std::array<uint16_t, 52> views{7, 0, 0x00FF};
         views[5] = views[20] = 0x1234;
+        views[4] = 0x56; // of no picture
         picture = Picture(3, {0xFF, 1});
         picture.CurrFieldOrderCnt[0] = 10;
         SBuffers buffers = Buffers(picture, slices);
@@ -327,7 +341,7 @@ TEST_P(Avc, TellsFrameStoresAndViewsForShortSlices) {
             EXPECT_THAT(Words("AvcPictureIds", 1, 2), ElementsAre(0, 0x0001FFFF));
             const auto stores = First("AvcFrameStores");
             EXPECT_THAT((std::array{stores[11], stores[19], stores[23]}),
-                ElementsAre(0x12340000, 0x0F0F340F, 0x0F0F0F0F));
+                ElementsAre(0x12340056, 0x0F0F340F, 0x0F0F0F0F));
         }
     };
     OnBothPaths(test, DXVA2_ModeH264_E, true);
@@ -349,14 +363,15 @@ TEST_P(Avc, DecodesSeveralViewsOnlyThroughTheCodecLayer) {
             return;
         EXPECT_EQ(First("AvcPicture")[16], 0x2000u + 900);
 
-        // It refers to another view of its instant, the second picture of its list.
+        // It refers to another view of its instant, the second picture of its list. That has the
+        // first frame store.
         static_cast<DXVA_PicParams_H264_Common&>(picture) = Picture(1, {0xFF, 0});
         picture.CurrFieldOrderCnt[0] = 0;
         picture.ViewIDList[1] = picture.anchor_ref_l0[1][1] = 0x34;
         ASSERT_EQ(DecodeAvc(picture, SShortSlices{{0, 40, 0}}), S_OK);
         const auto stores = First("AvcFrameStores");
         EXPECT_THAT((std::array{stores[11], stores[19], stores[23]}),
-            ElementsAre(0x340000, 0x0F0F340F, 0x0F0F0F0F));
+            ElementsAre(0x340034, 0x0F0F0F34, 0x0F0F0F0F));
     };
     OnBothPaths(test, DXVA_ModeH264_VLD_Multiview_NoFGT);
 }

@@ -51,20 +51,23 @@ TEST_P(Vc1Macroblocks, TellsTheKindOfPicture) {
     } cases[] = {{Frame(0), 0, 0, 0x00010000}, {Interlaced(Frame(0, 1)), 1, 1, 0x02020000},
         {Frame(0, 1, 2), 2, 0, 0x02020000}, {Field(Frame(0, 1), kTop), 3, 2, 0x01020000},
         {Field(Frame(0, 1, 2), kBottom), 4, 3, 0xF1020000}};
-    for (const auto& [picture, type, codingMode, missing] : cases) {
+    for (auto [picture, type, codingMode, missing] : cases) {
         SCOPED_TRACE(type);
+        picture.bReservedBits = 13;
+        picture.bMVprecisionAndChromaRelation = 0x0D;
         const uint32_t rows = codingMode < 2 ? 4 : 2;
         const auto objects = Objects(Parsed(picture, Records({1})));
         ASSERT_EQ(objects.size(), 4 * rows);
         EXPECT_EQ(objects[1][7] & 0xF3070000, missing);
         if (IsSix()) {
             EXPECT_THAT(Commands("Vc1Picture").at(0).words,
-                ElementsAre(0x72000004, rows << 16 | 4, 0x20200100 | type << 2 | codingMode,
+                ElementsAre(0x72000004, rows << 16 | 4, 0x202D0100 | type << 2 | codingMode,
                     0x7F0000, 0, 0));
         } else {
+            const uint32_t vectors = codingMode == 1 ? 1 : 9;
             EXPECT_THAT(Commands("Vc1Picture").at(0).words,
-                ElementsAre(0x72210004, (rows - 1) << 16 | 3, 0x4001, type << 26 | codingMode << 24,
-                    1, 0x7F000000));
+                ElementsAre(0x72210004, (rows - 1) << 16 | 3, 0x4001 | vectors << 8,
+                    type << 26 | codingMode << 24 | 0x0D00, 1, 0x7F000000));
         }
     }
 }

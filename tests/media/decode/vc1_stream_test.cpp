@@ -148,8 +148,11 @@ TEST_P(Vc1Streams, LookTheSameWhenTheApplicationParsesTheHeaders) {
     for (const uint32_t seed : GetSeeds(8)) {
         std::mt19937 random(seed);
         Open();
-        const SVc1Wishes wishes{
-            .isInterlaced = seed % 3 != 0, .height = 64 - 16 * (seed % 2), .hasRareChoices = false};
+        const bool isAdvanced = seed % 4 != 3;
+        const SVc1Wishes wishes{.isAdvanced = isAdvanced,
+            .isInterlaced = isAdvanced && seed % 3 != 0,
+            .height = 64 - 16 * (seed % 2),
+            .hasRareChoices = false};
         PlayAndCompare(
             *OpenChannel(MakeVc1Stream(random, wishes), Media::kSecondPrivateVc1Guid), seed);
     }
@@ -175,24 +178,27 @@ TEST_P(Vc1Streams, PlayTwoAtOnceWhileTheGpuLags) {
 }
 
 TEST_P(Vc1Streams, GoOnBehindJumpsLostPicturesAndChangesOfSize) {
-    if (GetParam() == sim::kGeneration6)
-        return;
+    PutKernelTables();
     kernel.execution = sim::EExecution::Lagging;
     for (const uint32_t seed : GetSeeds(3)) {
         kernel.queues.seed = seed;
         Open();
         for (uint32_t i = 0; i < 3; ++i) {
             std::mt19937 random(3 * seed + i);
-            // The simulated engine needs fields of two macroblocks or more.
+            const bool isParsed = GetParam() == sim::kGeneration6 || random() % 2;
+            // The simulated engine needs fields of two macroblocks or more, and of eight where it
+            // tells by their vectors whose they are.
+            const uint32_t least = isParsed ? 64 : 32;
             const SVc1Wishes wishes{.isInterlaced = random() % 3 != 0,
                 .frameCount = 12,
-                .width = 32 + 16 * uint32_t(random() % 4),
-                .height = 32 + 16 * uint32_t(random() % 3)};
+                .width = least + 16 * uint32_t(random() % 4),
+                .height = least + 16 * uint32_t(random() % 3),
+                .hasRareChoices = !isParsed};
             SCOPED_TRACE(testing::Message() << "seed " << seed << ", stream " << i << ", "
                                             << wishes.width << " x " << wishes.height);
             const bool isArray = random() % 2;
-            const auto channel =
-                OpenChannel(MakeVc1Stream(random, wishes), Media::DXVA2_ModeVC1_D, isArray);
+            const auto channel = OpenChannel(MakeVc1Stream(random, wishes),
+                isParsed ? Media::kSecondPrivateVc1Guid : Media::DXVA2_ModeVC1_D, isArray);
             ASSERT_NO_FATAL_FAILURE(PlayWithLosses(*channel, random));
             DestroyDecodeDevice(channel->decoder);
         }

@@ -17,6 +17,10 @@ protected:
         return {prediction[2], prediction[3], prediction[4],
             IsSix() ? prediction[6] & 0xFF : prediction[1] >> 8};
     }
+    uint32_t HasPredictedAnchor() const {
+        const auto state = Commands("Vc1Picture").at(0);
+        return (IsSix() ? state[5] >> 13 : state[2] >> 15) & 1;
+    }
     // The surface in each of the four frame stores.
     std::vector<int> References(size_t call = 0) const {
         std::vector<int> references;
@@ -195,6 +199,8 @@ TEST_P(Vc1, TellsWhichFieldIsReferredTo) {
         {Field(Frame(1, 0), kBottom, true), 2 | 1 << 2, 1, {1, 0, 0}},
         {Field(Frame(2, 0, 1), kTop), kBidirectionalFields, 0, {1, 0, 0}},
         {Field(Frame(2, 0, 1), kBottom, true), kBidirectionalFields, 0, {1, 0, 1}},
+        // A wrong type makes no reference of it.
+        {Field(Frame(2, 0, 1), kBottom, true), kPredictedFields, 0, {1, 0, 1}},
     };
     for (uint32_t number = 0; const auto& [picture, types, referenceBits, bits] : fields) {
         SCOPED_TRACE(number++);
@@ -204,9 +210,15 @@ TEST_P(Vc1, TellsWhichFieldIsReferredTo) {
         const auto state = Commands("Vc1Picture").at(0);
         EXPECT_EQ(state[1], IsSix() ? 0x20004u : 0x10003u);
         const uint32_t references = IsSix() ? state[3] >> 5 : state[4] >> 24;
-        const uint32_t anchor = IsSix() ? state[5] >> 13 : state[2] >> 15;
-        EXPECT_EQ((std::array{references & 1, references >> 1 & 1, anchor & 1}), bits);
+        EXPECT_EQ((std::array{references & 1, references >> 1 & 1, HasPredictedAnchor()}), bits);
     }
+
+    // Both fields of an intra frame are without vectors.
+    ASSERT_EQ(Decode(surfaces[1], Sliced(Frame(1))), S_OK);
+    ASSERT_EQ(Decode(surfaces[2],
+                  Sliced(Field(Frame(2, 0, 1), kBottom, true), {0, 0, 0, kBidirectionalFields})),
+        S_OK);
+    EXPECT_EQ(HasPredictedAnchor(), 0u);
 }
 
 TEST_P(Vc1, NamesItsBuffersInTheWideForm) {

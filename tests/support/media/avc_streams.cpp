@@ -187,6 +187,59 @@ SAvcStream MakeFields(const SAvcStream& stream) {
     return Rewrite(stream, {changeSequence, {}, changeSlice});
 }
 
+SAvcStream MixFieldsAndFrames(
+    const SAvcStream& ofFields, const SAvcStream& ofFrames, uint32_t seed) {
+    const auto rewrite = [](const SAvcStream& stream, bool isField) {
+        const auto changeSequence = [&](SAvcSequence& sequence) {
+            sequence.heightInMbs <<= isField;
+            sequence.orderCountType = 0;
+            sequence.hasFramesOnly = false;
+            sequence.log2MaxFrameNum = sequence.log2MaxOrderCount = sequence.referenceCount = 16;
+        };
+        const auto changeSet = [&](SAvcPictureSet& set) {
+            set.id = isField;
+            set.hasBottomOrder = true;
+        };
+        const auto changeSlice = [&](SAvcSliceHeader& header, size_t picture) {
+            const uint32_t frame = picture >> isField;
+            const bool isSecond = isField && picture % 2;
+            header.pictureSet = header.isField = isField;
+            header.isBottom = isSecond;
+            header.isReference = true;
+            header.frameNum = frame;
+            // Every other frame is shown before the one that comes first.
+            const uint32_t place = frame % 2 ? frame + 1 : std::max(frame, 1u) - 1;
+            header.orderCount = 8 * place + isSecond;
+            header.bottomOrderDelta = 1;
+            header.modifications = {};
+            header.markings.clear();
+            // As for fields alone, above.
+            const uint32_t count = isField ? 2 * frame + isSecond : frame;
+            if (header.counts[0] > 2)
+                header.counts[0] = count;
+            header.isSpatialDirect |= header.counts[0] < count;
+            if (isSecond && header.type == EAvcSlice::B)
+                header.modifications[1] = {{0, 1}};
+        };
+        return Rewrite(stream, {changeSequence, changeSet, changeSlice});
+    };
+    const std::array streams{rewrite(ofFrames, false), rewrite(ofFields, true)};
+    std::mt19937 random(seed);
+    SAvcStream mixed;
+    for (size_t frame = 0; frame < streams[0].size() && 2 * frame + 1 < streams[1].size();
+         ++frame) {
+        const bool isField = random() % 2;
+        const auto first = streams[isField].begin() + (frame << isField);
+        mixed.insert(mixed.end(), first, first + 1 + isField);
+    }
+    // The sets of both come first.
+    for (const SAvcStream& stream : streams) {
+        const auto isSet = [](const auto& unit) { return (unit[0] & 31) >= 7; };
+        std::ranges::copy_if(stream[0], std::inserter(mixed[0], mixed[0].begin()), isSet);
+    }
+    return mixed;
+}
+
 SAvcStream CountAnewAtKeyFrames(const SAvcStream& stream) {
     constexpr uint32_t kForgetAll = 5, kCount = 40;
     uint32_t lastFrameNum = 0;
@@ -294,6 +347,7 @@ SAvcStream EncodeAvcByChance(uint32_t seed) {
     const bool isInterlaced = upTo(2) == 0, isField = !isInterlaced && upTo(1);
     const bool hasLongTerm = !isField && seed % 3 == 0;
     const uint32_t width = 16 * (2 + upTo(3)), units = 1 + upTo(2);
+    const bool isMixed = isField && upTo(1), isGrey = upTo(4) == 0;
     const auto wish = [&](x264_param_t& wishes) {
         wishes.b_interlaced = isInterlaced;
         wishes.b_tff = upTo(1);
@@ -317,12 +371,15 @@ SAvcStream EncodeAvcByChance(uint32_t seed) {
         wishes.analyse.b_transform_8x8 = upTo(1);
         wishes.analyse.i_subpel_refine = 1 + upTo(7);
         wishes.analyse.intra = wishes.analyse.inter = ~0u;
-        wishes.i_csp = upTo(4) ? X264_CSP_I420 : X264_CSP_I400;
+        wishes.i_csp = isGrey ? X264_CSP_I400 : X264_CSP_I420;
     };
     const uint32_t frames = hasLongTerm ? 12 + upTo(16) : 6 + 2 * upTo(5);
     // What stands still beside what moves is predicted otherwise from long-term references.
     const SAvcStream stream =
         EncodeAvc(width, (isInterlaced ? 32 : 16) * units, frames, wish, seed, ~0u, hasLongTerm);
+    if (isMixed)
+        return MixFieldsAndFrames(
+            stream, EncodeAvc(width, 32 * units, frames / 2, wish, seed), seed);
     return isField ? MakeFields(stream) : hasLongTerm ? KeepForLongTerm(stream, seed) : stream;
 }
 

@@ -28,6 +28,12 @@ SAvcStream EncodeAvc(uint32_t width, uint32_t height, uint32_t frameCount,
 // for which it lists references twice.
 SAvcStream MakeFields(const SAvcStream& stream);
 
+// Each frame comes by chance from the first stream, two of whose pictures become its fields, or
+// from the second one, which is twice as high. What holds for streams of fields alone holds for
+// both.
+SAvcStream MixFieldsAndFrames(
+    const SAvcStream& ofFields, const SAvcStream& ofFrames, uint32_t seed);
+
 // Key frames are no IDR pictures any more, but let all order counts begin anew.
 SAvcStream CountAnewAtKeyFrames(const SAvcStream& stream);
 

@@ -56,12 +56,12 @@ public:
         sequence.quantiserChoice = Choose(4);
         sequence.hasInterpolation = maybe();
         sequence.hasPostprocessing = maybe();
-        sequence.hasPulldown = maybe() && wishes.hasRareChoices;
+        sequence.hasPulldown = maybe();
         sequence.isInterlaced = wishes.isInterlaced;
         sequence.hasFrameCounter = maybe();
         sequence.hasReferenceDistance = maybe();
         sequence.hasExtendedDifferentialVectors = sequence.hasExtendedVectors && maybe();
-        sequence.hasRangeReduction = !wishes.isAdvanced;
+        sequence.hasRangeReduction = !wishes.isAdvanced && wishes.hasRareChoices;
     }
 
     SVc1Stream Make() {

@@ -25,8 +25,8 @@ struct SVc1Wishes {
     uint32_t frameCount = 8;
     uint32_t width = 64;
     uint32_t height = 64;
-    // The choices that an application which parses the headers can't tell in full: DQUANT 2, and
-    // fields in changing order.
+    // Those that an application which parses the headers can't tell in full: DQUANT 2, and the main
+    // profile's halved ranges.
     bool hasRareChoices = true;
 };
 

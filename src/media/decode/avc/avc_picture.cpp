@@ -88,6 +88,7 @@ bool CAvcParser::ReadShape(SAvcPicture& picture) const {
         picture.structure =
             from.CurrPic.GetFlag() ? EPictureStructure::BottomField : EPictureStructure::TopField;
         picture.isSecondField = picture_.IsField() && !picture_.isSecondField &&
+                                picture_.structure != picture.structure &&
                                 picture_.parameters.CurrPic.GetIndex() == from.CurrPic.GetIndex();
         picture.isInterlacedField = true;
         picture.pictureHeightInMbs = (picture.heightInMbs + 1) / 2;

@@ -205,7 +205,9 @@ void CAvcCommands::AddReferences(SDirectMode& direct, const SSlotAddresses& slot
         for (uint32_t parity = 0; parity < 2; ++parity) {
             const uint32_t field = 2 * entry.frameStore + parity;
             direct[field] = slots[parser_->GetFrame(entry.index).vectorSlots[parity]];
-            if (parameters.UsedForReferenceFlags >> (2 * entry.position + parity) & 1)
+            // Long slices name the fields that they use, so a player may leave the flags out there.
+            if (!setup_.usesShortSlices ||
+                parameters.UsedForReferenceFlags >> (2 * entry.position + parity) & 1)
                 direct.Set(
                     direct.OrderCount(field), parameters.FieldOrderCntList[entry.position][parity]);
         }
@@ -300,13 +302,18 @@ void CAvcCommands::WriteFrameStores(uint32_t sameInstant) const {
 
 void CAvcCommands::AddViews(AvcFrameStores& stores, uint32_t sameInstant) const {
     const SAvcMultiview& views = *conventions_.views;
-    for (uint32_t position = 0; position < kAvcFrameStoreCount; ++position) {
-        const uint16_t id = views.viewIds[position];
-        stores.Set(stores.ViewId(position), id);
+    // Stores without a picture keep what the application tells of their places.
+    for (uint32_t store = 0; store < kAvcFrameStoreCount; ++store) {
+        stores.Set(stores.ViewId(store), views.viewIds[store]);
+        for (uint32_t list = 0; list < 2; ++list)
+            stores.Set(stores.InterViewId(list, store), stores.kNoView);
+    }
+    for (const SEntry& entry : GetList()) {
+        const uint16_t id = views.viewIds[entry.position];
+        stores.Set(stores.ViewId(entry.frameStore), id);
         for (uint32_t list = 0; list < 2; ++list) {
-            const bool isListed =
-                sameInstant >> position & 1 && views.IsInterViewReference(list, id);
-            stores.Set(stores.InterViewId(list, position), isListed ? id : stores.kNoView);
+            if (sameInstant >> entry.position & 1 && views.IsInterViewReference(list, id))
+                stores.Set(stores.InterViewId(list, entry.frameStore), id);
         }
     }
 }

@@ -12,9 +12,8 @@ namespace {
 
 template <class Command>
 void SetPictureLayer(Command& command, const SMpegPicture& picture, SVc1PictureLayer layer) {
-    // Only the advanced profile varies the quantiser within an intra picture.
-    if (!picture.IsAdvancedProfile() &&
-        (layer.IsIntra(picture.structure) || layer.IsBi(picture.structure))) {
+    // Only the advanced profile has fields, or varies the quantiser within an intra picture.
+    if (!picture.IsAdvancedProfile() && layer.IsIntraFrame()) {
         layer.alternateQuantiser = 0;
         layer.alternateQuantiserConfiguration = layer.alternateQuantiserEdges = 0;
     }
@@ -33,6 +32,8 @@ void SetPictureKind(Command& command, const SMpegPicture& picture) {
         picture.IsField() ? 3 - picture.IsTopFieldFirst() : picture.IsInterlacedFrame());
     command.Set(command.kImplicitQuantiser, true);
     command.Set(command.kQuantiserKinds, kUniform);
+    // The coefficients are done with it, but the loop filter goes by it.
+    command.Set(command.kQuantiser, picture.parameters.bReservedBits);
 }
 
 template <class Command>

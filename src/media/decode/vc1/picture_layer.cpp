@@ -36,17 +36,17 @@ bool SVc1PictureLayer::Parse(const SVc1ExtensionRecord* record, const SMpegPictu
     rawBitplanes = bits(11, 6, 0);
     hasBitplanes = bits(11, 7, 7);
 
-    if (!picture.IsBidirectional() && !IsBi(picture.structure)) {
+    // Nothing refers to B and BI pictures. Of two fields both are such, or none.
+    const bool isReference =
+        !picture.IsBidirectional() && (picture.IsField() ? pictureType < 4 : pictureType != 3);
+    if (isReference) {
         wasAnchorTopFieldFirst = picture.IsTopFieldFirst();
         anchorCodings[picture.IsBottomField()] = picture.coding;
+        // Later fields find no vectors in an intra frame, whichever they are.
+        if (picture.IsIntra() && !picture.IsField())
+            anchorCodings.fill(picture.coding);
     }
     return true;
-}
-
-bool SVc1PictureLayer::IsBi(EPictureStructure structure) const {
-    if (structure == EPictureStructure::Frame)
-        return pictureType == 3;
-    return pictureType == 7 || pictureType == (structure == EPictureStructure::BottomField ? 5 : 6);
 }
 
 bool SVc1PictureLayer::GetReferenceFieldPolarity(const SPicture& picture) const {

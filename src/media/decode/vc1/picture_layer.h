@@ -14,13 +14,8 @@ struct SVc1PictureLayer {
     // False for no record.
     bool Parse(const SVc1ExtensionRecord* record, const SMpegPicture& picture);
 
-    // Of this frame or field.
-    bool IsIntra(EPictureStructure structure) const {
-        return pictureType == 0 ||
-               (structure != EPictureStructure::Frame && pictureType == uint32_t(structure));
-    }
-    // Coded by itself, but no reference.
-    bool IsBi(EPictureStructure structure) const;
+    // Whether a frame is an I or BI picture.
+    bool IsIntraFrame() const { return pictureType == 0 || pictureType == 3; }
     // A copy of its forward reference.
     bool IsSkipped(const SPicture& picture) const { return !picture.IsField() && pictureType == 4; }
     // Which of two fields a predicted field with one reference refers to.
@@ -35,6 +30,8 @@ struct SVc1PictureLayer {
     uint8_t quantiser = 0;
     uint8_t alternateQuantiser = 0;
     uint8_t frameCodingMode = 0; // from 2 on fields
+    // Of a frame I, P, B, BI or skipped; of two fields I/I, I/P, P/I, P/P, B/B, B/BI, BI/B or
+    // BI/BI.
     uint8_t pictureType = 0;
     uint8_t conditionalOverlap = 0;
     uint8_t quantiserKinds = 0; // uniform, and above it half steps
