@@ -169,9 +169,10 @@ bool CCadenceAnalysis::TrackCadence() {
     bool fits = IsPulldown(candidate_.cadence)
                     ? TrackPulldown()
                     : (((history_.firstHighs ^ patterns.firstHighs >> place) |
-                           (history_.secondHighs ^ patterns.secondHighs >> place)) &
+                           (history_.secondHighs ^ patterns.secondHighs >> place) |
+                           (history_.combingHighs ^ patterns.weaves >> candidate_.phase)) &
                           1) == 0;
-    // 3:2 repeats the same fields, and combs in other frames.
+    // 3:2 repeats the same fields. It takes more than one frame to see that it combs in others.
     if (candidate_.cadence == kCadence2332)
         fits = fits && VpFmd_MatchHistoryBits(history_, kCadence2332) == candidate_;
     confidence_ = fits ? std::min(confidence_ + 1, kMostConfidence) : confidence_ - 1;
