@@ -169,13 +169,14 @@ bool CCadenceAnalysis::TrackCadence() {
     bool fits = IsPulldown(candidate_.cadence)
                     ? TrackPulldown()
                     : (((history_.firstHighs ^ patterns.firstHighs >> place) |
-                           (history_.secondHighs ^ patterns.secondHighs >> place) |
-                           (history_.combingHighs ^ patterns.weaves >> candidate_.phase)) &
+                           (history_.secondHighs ^ patterns.secondHighs >> place)) &
                           1) == 0;
-    // 3:2 repeats the same fields. It takes more than one frame to see that it combs in others.
+    // 3:2 repeats the same fields, and combs in other frames.
     if (candidate_.cadence == kCadence2332)
         fits = fits && VpFmd_MatchHistoryBits(history_, kCadence2332) == candidate_;
-    confidence_ = fits ? std::min(confidence_ + 1, kMostConfidence) : confidence_ - 1;
+    // Four of five frames of 2:2:2:4 look like those of video, so one that doesn't fit ends it.
+    const uint32_t doubted = candidate_.cadence == kCadence2224 ? 0 : confidence_ - 1;
+    confidence_ = fits ? std::min(confidence_ + 1, kMostConfidence) : doubted;
     return fits;
 }
 

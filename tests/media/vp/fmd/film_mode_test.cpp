@@ -135,6 +135,18 @@ TEST(FilmMode, DeinterlacesVideoBehindAnyFilm) {
     }
 }
 
+// Whole pictures comb as well, some more than others.
+TEST(FilmMode, LeavesNoisyFilmWhoseEveryFourthFrameIsShownTwiceAsItIs) {
+    for (const uint32_t width : {720, 1920}) {
+        SPlayer player{true, width};
+        CTelecine film({2, 2, 2, 4}, true);
+        int left = 0;
+        for (int frame = 0; frame < 2000; ++frame)
+            left += player.ShowNoisy(film) == kAsItIs;
+        EXPECT_GT(left, 1900) << width;
+    }
+}
+
 TEST(FilmMode, LeavesFilmWithTwoFieldsToEachPictureAsItIs) {
     SPlayer player;
     CTelecine film({2}, false);
