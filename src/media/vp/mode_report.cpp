@@ -67,7 +67,6 @@ void VpModeReport::ReadAllowedModes(const CMediaDevice& device, bool isLarge) {
     if (deinterlaceLevel == EDeinterlaceMode::Bob && !(allowed & kAllowsBob))
         deinterlaceLevel = EDeinterlaceMode::None;
 
-    basicMode = device.IsSet(FieldAdaptiveDeinterlace);
     fastMode = isLarge && device.IsSet(FastDeinterlace);
     motionAdaptiveMode = device.IsSet(EdgeFilteringDeinterlace) && !fastMode;
     referenceMode = device.IsSet(ReferenceDeinterlace);

@@ -49,7 +49,6 @@ public:
     std::optional<uint32_t> dualDecode;
 
     // The advanced deinterlacers that serve frames of this size.
-    bool basicMode = false;
     bool motionAdaptiveMode = false;
     bool fastMode = false;
     bool referenceMode = false;

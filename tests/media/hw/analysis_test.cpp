@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <random>
 
 #include "media/hw/common/scaler_tables.h"
 #include "media/hw/common/tone_curve.h"
@@ -49,6 +50,30 @@ TEST(FilmModeDetector, TellsTheCadencesApartInBothFieldOrders) {
                 ASSERT_FALSE(film.IsCombed() && weave == EFilmWeave::Second);
             }
         }
+    }
+}
+
+TEST(FilmModeDetector, LetsGoOfFilmWhereTheVideoBehindItHesitates) {
+    std::mt19937 random(1);
+    for (int scene = 0; scene < 1000; ++scene) {
+        const bool isBottomFirst = scene % 2;
+        MediaHwFilmModeDetector detector;
+        const auto show = [&](CTelecine& film, bool hesitates) {
+            FieldStatistics statistics;
+            std::copy_n(film.Next().begin(), statistics.size(), statistics.begin());
+            for (uint32_t differences = 0; differences < 6; ++differences)
+                statistics[differences] += random() % 20000;
+            if (hesitates && random() % 4 == 0)
+                statistics[random() % 2] = 3000;
+            return detector.Run(statistics, isBottomFirst ? 1 : 2);
+        };
+        CTelecine film({3, 2}, isBottomFirst), video({1}, isBottomFirst);
+        for (int frame = 60 + random() % 15; frame > 0; --frame)
+            show(film, false);
+        EFilmWeave weave{};
+        for (int frame = 0; frame < 100; ++frame)
+            weave = show(video, frame < 20);
+        ASSERT_EQ(weave, EFilmWeave::None) << "scene " << scene;
     }
 }
 

@@ -82,6 +82,7 @@ void MediaHwFilmModeDetector::TrackPattern() {
         pattern_ = *found;
         confidence_ = confidence;
     } else if (pattern_.cadence == kUndetermined) {
+        pattern_.phase = 0; // a repeated field may have set it, and then no candidate would agree
         isInPhase_ = true;
         confidence_ = std::min(confidence_ + 1, 16u);
     } else if (confidence_ < kLeastToFollow) {

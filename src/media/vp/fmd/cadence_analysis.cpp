@@ -174,7 +174,9 @@ bool CCadenceAnalysis::TrackCadence() {
     // 3:2 repeats the same fields, and combs in other frames.
     if (candidate_.cadence == kCadence2332)
         fits = fits && VpFmd_MatchHistoryBits(history_, kCadence2332) == candidate_;
-    confidence_ = fits ? std::min(confidence_ + 1, kMostConfidence) : confidence_ - 1;
+    // Four of five frames of 2:2:2:4 look like those of video, so one that doesn't fit ends it.
+    const uint32_t doubted = candidate_.cadence == kCadence2224 ? 0 : confidence_ - 1;
+    confidence_ = fits ? std::min(confidence_ + 1, kMostConfidence) : doubted;
     return fits;
 }
 

@@ -17,10 +17,17 @@ struct SPlayer {
     uint32_t Show(const NoiseStatistics& statistics) {
         return uint32_t(analysis.UpdateFilmMode({statistics, isBottomFirst, width, 480}));
     }
+    uint32_t ShowNoisy(CTelecine& film) {
+        NoiseStatistics statistics = film.Next();
+        for (uint32_t differences = 0; differences < 6; ++differences)
+            statistics[differences] += random() % 20000;
+        return Show(statistics);
+    }
 
     bool isBottomFirst = false;
     uint32_t width = 720;
     CDndiAnalysis analysis{};
+    std::mt19937 random{1};
 };
 
 // Statistics come a frame late, so a frame is woven also when only the next one needs it.
@@ -85,13 +92,6 @@ TEST(FilmMode, DeinterlacesVideoThatCombsLikeFilmByChance) {
 TEST(FilmMode, FindsFilmBehindAnyVideo) {
     for (SPlayer player :
         {SPlayer{false, 720}, SPlayer{true, 720}, SPlayer{false, 1920}, SPlayer{true, 1920}}) {
-        std::mt19937 random(1);
-        const auto show = [&](CTelecine& film) {
-            NoiseStatistics statistics = film.Next();
-            for (uint32_t differences = 0; differences < 6; ++differences)
-                statistics[differences] += random() % 20000;
-            return player.Show(statistics);
-        };
         for (int scene = 0; scene < 600; ++scene) {
             SCOPED_TRACE(testing::Message()
                          << player.isBottomFirst << " " << player.width << ", scene " << scene);
@@ -99,9 +99,9 @@ TEST(FilmMode, FindsFilmBehindAnyVideo) {
             CTelecine video({1}, player.isBottomFirst);
             CTelecine film(isCombed ? std::vector{3, 2} : std::vector{2}, player.isBottomFirst);
             for (int frame = 0; frame < 30; ++frame)
-                show(video);
+                player.ShowNoisy(video);
             for (int frame = 0; frame < 40; ++frame) {
-                const uint32_t decision = show(film);
+                const uint32_t decision = player.ShowNoisy(film);
                 CTelecine next = film;
                 next.Next();
                 if (frame < 30)
@@ -112,6 +112,38 @@ TEST(FilmMode, FindsFilmBehindAnyVideo) {
                     ASSERT_NE(decision, kWeave);
             }
         }
+    }
+}
+
+TEST(FilmMode, DeinterlacesVideoBehindAnyFilm) {
+    const std::vector<int> kCadences[] = {
+        {3, 2}, {2, 3, 3, 2}, {2, 2, 2, 4}, {5, 5}, {6, 4}, {8, 7}, {2}, {3, 2, 3, 2, 2}};
+    for (SPlayer player :
+        {SPlayer{false, 720}, SPlayer{true, 720}, SPlayer{false, 1920}, SPlayer{true, 1920}}) {
+        for (int scene = 0; scene < 160; ++scene) {
+            SCOPED_TRACE(testing::Message()
+                         << player.isBottomFirst << " " << player.width << ", scene " << scene);
+            CTelecine film(kCadences[scene % 8], player.isBottomFirst);
+            CTelecine video({1}, player.isBottomFirst);
+            for (int frame = 60 + player.random() % 15; frame > 0; --frame)
+                player.ShowNoisy(film);
+            for (int frame = 0; frame < 40; ++frame) {
+                const uint32_t decision = player.ShowNoisy(video);
+                ASSERT_TRUE(frame < 20 || decision == kDeinterlace) << frame;
+            }
+        }
+    }
+}
+
+// Whole pictures comb as well, some more than others.
+TEST(FilmMode, LeavesNoisyFilmWhoseEveryFourthFrameIsShownTwiceAsItIs) {
+    for (const uint32_t width : {720, 1920}) {
+        SPlayer player{true, width};
+        CTelecine film({2, 2, 2, 4}, true);
+        int left = 0;
+        for (int frame = 0; frame < 2000; ++frame)
+            left += player.ShowNoisy(film) == kAsItIs;
+        EXPECT_GT(left, 1900) << width;
     }
 }
 
