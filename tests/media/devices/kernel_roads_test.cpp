@@ -294,6 +294,19 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
     }
 }
 
+// Its pixels share their colours, and the target's don't.
+TEST_P(KernelRoads, FilterEvenVideoInItsOwnSize) {
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(SubDevice, renderer), S_OK);
+        for (const D3DDDIFORMAT format : {FourCc("NV12"), FourCc("YUY2")}) {
+            scene.video.surface = Surface(format);
+            ASSERT_EQ(Blt(), S_OK);
+            const uint32_t scaler = dispatches.back().samplers[16];
+            EXPECT_FALSE(scaler >> 31) << "renderer " << int(renderer) << ", format " << format;
+        }
+    }
+}
+
 TEST_P(KernelRoads, TellADenoisingOrDeinterlacingKernelTheSame) {
     constexpr uint32_t kEnhancementWord = 12;
     Set("SkinTone", 7);

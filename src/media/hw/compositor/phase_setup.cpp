@@ -25,10 +25,6 @@ float GetScaleY(const MediaCompositorPhase& phase) {
     return float(GetHeight(phase.area)) / GetHeight(phase.target->destinationRect);
 }
 
-bool IsThreePlane420(EMediaFormat format) {
-    return (format >= IMC1 && format <= IMC4) || (format >= I420 && format <= YVU9);
-}
-
 EKernelBlend GetKernelBlend(const VpLayer& layer) {
     switch (layer.blend.mode) {
     case EBlendMode::PixelAlpha:
@@ -155,7 +151,7 @@ void CPhaseSetup::SetSamplers(const VpLayer& layer, const SSurfacePlanes& planes
         SamplerParameters& sampler = samplers_[GetPlaneSampler(plane.kind, isAdaptive)];
         if (isAdaptive) {
             const bool isSharpened = plane.kind < EPlaneKind::FirstChroma && layer.sharpness;
-            sampler = SScalerSampler{.isFiltered = !isUnscaled || IsThreePlane420(layer.format),
+            sampler = SScalerSampler{.isFiltered = !isUnscaled || IsYuv(layer.format),
                 .sharpness = isSharpened ? SaturateTo<uint16_t>(*layer.sharpness) : 0u};
         } else {
             const ESamplerFilter filter = plainSampler_ == ELayerSampler::Nearest
