@@ -296,13 +296,17 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
 
 // Its pixels share their colours, and the target's don't.
 TEST_P(KernelRoads, FilterEvenVideoInItsOwnSize) {
-    for (const ERenderer renderer : {Context, Own}) {
-        ASSERT_EQ(OpenProcessor(SubDevice, renderer), S_OK);
-        for (const D3DDDIFORMAT format : {FourCc("NV12"), FourCc("YUY2")}) {
-            scene.video.surface = Surface(format);
-            ASSERT_EQ(Blt(), S_OK);
-            const uint32_t scaler = dispatches.back().samplers[16];
-            EXPECT_FALSE(scaler >> 31) << "renderer " << int(renderer) << ", format " << format;
+    for (const bool usesScaler : {false, true}) {
+        SetSwitch("Post-Processing Scaling Mode", usesScaler ? 0x10001 : 0);
+        for (const ERenderer renderer : {Context, Own}) {
+            ASSERT_EQ(OpenProcessor(SubDevice, renderer), S_OK);
+            for (const D3DDDIFORMAT format : {FourCc("NV12"), FourCc("YUY2")}) {
+                scene.video.surface = Surface(format);
+                ASSERT_EQ(Blt(), S_OK);
+                const std::vector<uint32_t>& samplers = dispatches.back().samplers;
+                EXPECT_TRUE(usesScaler ? !(samplers[16] >> 31) : samplers[4] >> 14 & 7)
+                    << "renderer " << int(renderer) << ", format " << format;
+            }
         }
     }
 }

@@ -138,9 +138,10 @@ HRESULT CPhaseSetup::BindLayer(const VpLayer& layer, SSurfacePlanes& planes) {
     return result < 0 || otherPlanes.count == planes.count ? result : E_FAIL;
 }
 
-// Each of its pixels is one of the source.
+// Each of its pixels is one of the source, and has colours of its own where the target's do.
 bool CPhaseSetup::IsExact(const VpLayer& layer) const {
-    return GetReductionX(layer) == 1 && GetReductionY(layer) == 1 &&
+    const bool widensChroma = IsYuv(layer.format) && !IsYuv(phase_.target->format);
+    return GetReductionX(layer) == 1 && GetReductionY(layer) == 1 && !widensChroma &&
            (layer.frameKind == EFrameKind::Progressive || layer.otherField);
 }
 
