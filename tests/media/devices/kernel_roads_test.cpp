@@ -311,6 +311,21 @@ TEST_P(KernelRoads, FilterEvenVideoInItsOwnSize) {
     }
 }
 
+TEST_P(KernelRoads, KeepKeyedVideoFromAScalerThatCannotKey) {
+    SetFlag(EAdapterFlag::NoScalerWithLumaKey);
+    MediaTest::Open();
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(HighDefinition, renderer), S_OK);
+        scene.video.lumaKey.reset();
+        for (const bool isKeyed : {false, true}) {
+            if (isKeyed)
+                scene.video.lumaKey.emplace(0, 40);
+            ASSERT_EQ(Blt(), S_OK);
+            EXPECT_NE(dispatches.back().surfaces.at(0).isMediaForm, isKeyed) << int(renderer);
+        }
+    }
+}
+
 TEST_P(KernelRoads, TellADenoisingOrDeinterlacingKernelTheSame) {
     constexpr uint32_t kEnhancementWord = 12;
     Set("SkinTone", 7);
