@@ -294,18 +294,20 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
     }
 }
 
-// Its pixels share their colours, and the target's don't.
-TEST_P(KernelRoads, FilterEvenVideoInItsOwnSize) {
-    for (const bool usesScaler : {false, true}) {
-        SetSwitch("Post-Processing Scaling Mode", usesScaler ? 0x10001 : 0);
-        for (const ERenderer renderer : {Context, Own}) {
-            ASSERT_EQ(OpenProcessor(SubDevice, renderer), S_OK);
-            for (const D3DDDIFORMAT format : {FourCc("NV12"), FourCc("YUY2")}) {
+// Pixels share their colours in video, and less or not at all in its target.
+TEST_P(KernelRoads, WidenTheChromaOfVideoInItsOwnSize) {
+    const auto yuy2 = FourCc("YUY2");
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(SubDevice, renderer), S_OK);
+        for (const D3DDDIFORMAT format : {FourCc("NV12"), yuy2}) {
+            for (const D3DDDIFORMAT target : {D3DDDIFMT_X8R8G8B8, yuy2}) {
                 scene.video.surface = Surface(format);
+                scene.target = Surface(target);
                 ASSERT_EQ(Blt(), S_OK);
-                const std::vector<uint32_t>& samplers = dispatches.back().samplers;
-                EXPECT_TRUE(usesScaler ? !(samplers[16] >> 31) : samplers[4] >> 14 & 7)
-                    << "renderer " << int(renderer) << ", format " << format;
+                const bool passesByScaler = dispatches.back().samplers[16] >> 31;
+                EXPECT_EQ(passesByScaler,
+                    GetParam() == sim::kGeneration6 && format == yuy2 && target == yuy2)
+                    << "renderer " << int(renderer) << ", " << format << " into " << target;
             }
         }
     }

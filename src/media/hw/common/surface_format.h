@@ -36,6 +36,10 @@ constexpr bool IsYuv(EMediaFormat format) {
     return IsPackedYuv(format) || HasTwoPlanes(format) || HasThreePlanes(format) ||
            format == EMediaFormat::Planar400;
 }
+// Whether video must be given chroma even in its own size. What has as little is copied as it is.
+constexpr bool WidensChroma(EMediaFormat source, EMediaFormat target) {
+    return IsYuv(source) && source != target && !(IsPackedYuv(source) && IsPackedYuv(target));
+}
 constexpr bool IsPaletted(EMediaFormat format) {
     return format >= EMediaFormat::AI44 && format <= EMediaFormat::P8;
 }
