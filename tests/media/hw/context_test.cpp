@@ -373,7 +373,7 @@ TEST_P(HwContext, DrawsWhateverItIsAsked) {
             VpLayer& layer = request.layers[random() % 17].emplace(pool[random() % pool.size()]);
             layer.kind = random() % 4 ? ELayerKind::SubStream : ELayerKind::Primary;
             if (!IsRgb(layer.format))
-                layer.colourSpace = EColourSpace(3 + random() % 5);
+                layer.colourSpace = EColourSpace(3 + random() % 4);
             layer.sourceRect = often() ? anyRect(0, 256) : RECT{0, 0, 256, 192};
             layer.destinationRect = often() ? anyRect(-100, 400) : RECT{-16, 0, 272, 162};
             layer.frameKind = EFrameKind(random() % 7);
