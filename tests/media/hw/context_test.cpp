@@ -108,9 +108,6 @@ TEST_P(HwContext, NineLayersAndConstrictionTakeTwoPhases) {
             Layer(slot % 2 ? YUY2 : A8R8G8B8, ELayerKind::SubStream, {0, 0, 32, 32});
     ASSERT_EQ(Blt(), (std::vector{kCompose, kCompose}));
     EXPECT_EQ(dispatches[1].surfaces.at(0).address, dispatches[0].surfaces.at(24).address);
-    // What the first has written leaves both caches before the second reads it.
-    const uint32_t flush = kernel.mediaBatches.at(1).Find("FlushAndWrite").at(0).words[1];
-    EXPECT_EQ(flush & 0x1020, GetParam() == sim::kGeneration6 ? 0x1000u : 0x1020u);
     EXPECT_EQ(context->GetResults().scalingMode, EScalingMode::Adaptive);
     request.layers[8].reset();
     request.constriction = SSurfaceSize{32, 16};

@@ -214,7 +214,7 @@ void MediaHwInterface::AddPipeControl(CCommandBuffer& commands, const MediaOsRes
     FlushAndWrite flush;
     if (mode == EFlushMode::WriteCaches) {
         flush.Set(flush.kRenderTargetCache, true);
-        flush.Set(flush.kDataPortCache, GetGeneration() >= kGeneration7);
+        flush.Set(flush.kDataPortCache, GetGeneration() == kGeneration7);
     } else if (mode == EFlushMode::ReadCaches) {
         InvalidateReadCaches(flush);
     }
