@@ -303,11 +303,12 @@ TEST_P(HwContext, ReducingKernelsFindChromaInAPlaneOfItsOwn) {
 // In its own size, too, and then without a softer luma, whose sampler RGB layers share.
 TEST_P(HwContext, WidensChromaWhereTheTargetHasMore) {
     constexpr uint32_t kLuma = 4, kChroma = 8, kScaler = 16, kFilters = 0x3F << 14;
-    const bool hasChromaSampler = GetParam() != sim::kGeneration7_5;
-    for (const EMediaFormat format : {NV12, YUY2}) {
+    for (const EMediaFormat format : {NV12, IMC3, YUY2}) {
         for (const EMediaFormat target : {X8R8G8B8, YUY2, NV12}) {
             SCOPED_TRACE(testing::Message() << int(format) << " into " << int(target));
-            const bool isWidened = format != target;
+            const bool isWidened = target != (format == YUY2 ? YUY2 : NV12);
+            const bool hasChromaSampler =
+                format == IMC3 || (format == NV12 && GetParam() != sim::kGeneration7_5);
             request.target = Layer(target, ELayerKind::Target, {0, 0, 128, 64});
             VpLayer& video =
                 request.layers[0].emplace(Layer(format, ELayerKind::Primary, {0, 0, 128, 64}));
@@ -318,7 +319,8 @@ TEST_P(HwContext, WidensChromaWhereTheTargetHasMore) {
             AvsState table;
             std::memcpy(&table, &scaled.heap[scaled.samplers[kScaler + 1] & ~31u], sizeof table);
             EXPECT_EQ(table.phases[16].verticalChroma[3], isWidened ? 36 : 64);
-            EXPECT_EQ(scaled.samplers[kScaler] >> 31, !isWidened && GetParam() == 8);
+            EXPECT_EQ(bool(scaled.samplers[kScaler] >> 31),
+                !isWidened && format != IMC3 && GetParam() == sim::kGeneration6);
 
             video.scalingMode = EScalingMode::Bilinear;
             Blt();
@@ -326,7 +328,7 @@ TEST_P(HwContext, WidensChromaWhereTheTargetHasMore) {
                 const uint32_t word = dispatches.at(0).samplers[sampler];
                 return !(word >> 31) && word & kFilters;
             };
-            const bool isFiltered = isWidened && format == NV12 && hasChromaSampler;
+            const bool isFiltered = isWidened && hasChromaSampler;
             EXPECT_FALSE(filters(kLuma));
             EXPECT_EQ(filters(kChroma), isFiltered);
             // The filter counts from the centre of a pixel.

@@ -159,7 +159,8 @@ void CPhaseSetup::SetSamplers(const VpLayer& layer, const SSurfacePlanes& planes
         SamplerParameters& sampler = samplers_[GetPlaneSampler(plane.kind, isAdaptive)];
         if (isAdaptive) {
             const bool isSharpened = plane.kind < EPlaneKind::FirstChroma && layer.sharpness;
-            sampler = SScalerSampler{.isFiltered = !isUnscaled || widensChroma,
+            sampler = SScalerSampler{
+                .isFiltered = !isUnscaled || widensChroma || HasThreePlanes(layer.format),
                 .sharpness = isSharpened ? SaturateTo<uint16_t>(*layer.sharpness) : 0u};
         } else {
             const ESamplerFilter filter =
