@@ -294,6 +294,40 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
     }
 }
 
+// Pixels share their colours in video, and less or not at all in its target.
+TEST_P(KernelRoads, WidenTheChromaOfVideoInItsOwnSize) {
+    const auto yuy2 = FourCc("YUY2");
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(SubDevice, renderer), S_OK);
+        for (const D3DDDIFORMAT format : {FourCc("NV12"), yuy2}) {
+            for (const D3DDDIFORMAT target : {D3DDDIFMT_X8R8G8B8, yuy2}) {
+                scene.video.surface = Surface(format);
+                scene.target = Surface(target);
+                ASSERT_EQ(Blt(), S_OK);
+                const bool passesByScaler = dispatches.back().samplers[16] >> 31;
+                EXPECT_EQ(passesByScaler,
+                    GetParam() == sim::kGeneration6 && format == yuy2 && target == yuy2)
+                    << "renderer " << int(renderer) << ", " << format << " into " << target;
+            }
+        }
+    }
+}
+
+TEST_P(KernelRoads, KeepKeyedVideoFromAScalerThatCannotKey) {
+    SetFlag(EAdapterFlag::NoScalerWithLumaKey);
+    MediaTest::Open();
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(HighDefinition, renderer), S_OK);
+        scene.video.lumaKey.reset();
+        for (const bool isKeyed : {false, true}) {
+            if (isKeyed)
+                scene.video.lumaKey.emplace(0, 40);
+            ASSERT_EQ(Blt(), S_OK);
+            EXPECT_NE(dispatches.back().surfaces.at(0).isMediaForm, isKeyed) << int(renderer);
+        }
+    }
+}
+
 TEST_P(KernelRoads, TellADenoisingOrDeinterlacingKernelTheSame) {
     constexpr uint32_t kEnhancementWord = 12;
     Set("SkinTone", 7);

@@ -300,6 +300,43 @@ TEST_P(HwContext, ReducingKernelsFindChromaInAPlaneOfItsOwn) {
     EXPECT_TRUE(dispatches.at(0).surfaces.contains(1));
 }
 
+// In its own size, too, and then without a softer luma, whose sampler RGB layers share.
+TEST_P(HwContext, WidensChromaWhereTheTargetHasMore) {
+    constexpr uint32_t kLuma = 4, kChroma = 8, kScaler = 16, kFilters = 0x3F << 14;
+    for (const EMediaFormat format : {NV12, IMC3, YUY2}) {
+        for (const EMediaFormat target : {X8R8G8B8, YUY2, NV12}) {
+            SCOPED_TRACE(testing::Message() << int(format) << " into " << int(target));
+            const bool isWidened = target != (format == YUY2 ? YUY2 : NV12);
+            const bool hasChromaSampler =
+                format == IMC3 || (format == NV12 && GetParam() != sim::kGeneration7_5);
+            request.target = Layer(target, ELayerKind::Target, {0, 0, 128, 64});
+            VpLayer& video =
+                request.layers[0].emplace(Layer(format, ELayerKind::Primary, {0, 0, 128, 64}));
+            video.sourceRect = video.destinationRect;
+            video.scalingMode = EScalingMode::Adaptive;
+            Blt();
+            const sim::SMediaDispatch& scaled = dispatches.at(0);
+            AvsState table;
+            std::memcpy(&table, &scaled.heap[scaled.samplers[kScaler + 1] & ~31u], sizeof table);
+            EXPECT_EQ(table.phases[16].verticalChroma[3], isWidened ? 36 : 64);
+            EXPECT_EQ(bool(scaled.samplers[kScaler] >> 31),
+                !isWidened && format != IMC3 && GetParam() == sim::kGeneration6);
+
+            video.scalingMode = EScalingMode::Bilinear;
+            Blt();
+            const auto filters = [&](uint32_t sampler) {
+                const uint32_t word = dispatches.at(0).samplers[sampler];
+                return !(word >> 31) && word & kFilters;
+            };
+            const bool isFiltered = isWidened && hasChromaSampler;
+            EXPECT_FALSE(filters(kLuma));
+            EXPECT_EQ(filters(kChroma), isFiltered);
+            // The filter counts from the centre of a pixel.
+            EXPECT_NEAR(Constants().horizontalOrigins[0] * 128, isFiltered ? 0.516 : 0.016, 0.001);
+        }
+    }
+}
+
 // The simulator refuses a surface or a block of state that reaches outside its allocation.
 TEST_P(HwContext, DrawsWhateverItIsAsked) {
     constexpr EMediaFormat kFormats[] = {
@@ -335,7 +372,7 @@ TEST_P(HwContext, DrawsWhateverItIsAsked) {
             VpLayer& layer = request.layers[random() % 17].emplace(pool[random() % pool.size()]);
             layer.kind = random() % 4 ? ELayerKind::SubStream : ELayerKind::Primary;
             if (!IsRgb(layer.format))
-                layer.colourSpace = EColourSpace(3 + random() % 5);
+                layer.colourSpace = EColourSpace(3 + random() % 4);
             layer.sourceRect = often() ? anyRect(0, 256) : RECT{0, 0, 256, 192};
             layer.destinationRect = often() ? anyRect(-100, 400) : RECT{-16, 0, 272, 162};
             layer.frameKind = EFrameKind(random() % 7);

@@ -23,6 +23,12 @@ constexpr Field<> kDetailGain{3, 19, 14};
 constexpr Flag kBypassesDetailOfVorn7_5{3, 30};
 constexpr uint32_t kStrongest = 63;
 
+// What counts as a weak and as a strong edge for the detail filter, and how much it sharpens beside
+// edges, usually and at strong ones. The values are those of the other generations. The places are
+// inferred: with eight bits for noise below the weights they fill what the strength leaves free.
+constexpr std::pair<Field<>, uint32_t> kDetailTuningOfVorn7_5[] = {
+    {{0, 11, 6}, 1}, {{0, 17, 12}, 8}, {{2, 10, 8}, 1}, {{2, 13, 11}, 2}, {{2, 16, 14}, 7}};
+
 // Up to the usual strength a coefficient grows to `usual`, and from there to `largest`.
 uint32_t GetCoefficient(uint32_t strength, float usual, float largest) {
     constexpr uint32_t kUsual = 44;
@@ -72,12 +78,15 @@ SamplerState EncodeSampler(uint32_t generation, const SPlainSampler& sampler) {
 }
 
 ScalerSamplerState::ScalerSamplerState(uint32_t generation) {
-    if (generation == Dovr3D::kGeneration7)
+    if (generation == Dovr3D::kGeneration7) {
         std::ranges::copy(kScalerOfVorn7, words);
-    else if (generation < Dovr3D::kGeneration7)
+    } else if (generation < Dovr3D::kGeneration7) {
         std::ranges::copy(kScalerOfVorn6, words);
-    else
-        Set(kBypassesDetailOfVorn7_5, true); // The rest of its tuning is not known here.
+    } else {
+        Set(kBypassesDetailOfVorn7_5, true);
+        for (const auto& [place, value] : kDetailTuningOfVorn7_5)
+            Set(place, value);
+    }
 }
 
 ScalerSamplerState::ScalerSamplerState(

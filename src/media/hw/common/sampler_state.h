@@ -25,7 +25,7 @@ SamplerState GetDefaultSamplerState(uint32_t generation);
 SamplerState EncodeSampler(uint32_t generation, const SPlainSampler& sampler);
 
 struct SScalerSampler {
-    bool isFiltered = true; // a picture in its own size need not be
+    bool isFiltered = true; // a picture in its own size need not be, unless its chroma is widened
     uint32_t sharpness = 0; // up to 63
 };
 

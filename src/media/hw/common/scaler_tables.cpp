@@ -123,22 +123,26 @@ void CScalerTables::UpdateScalerState(
     MediaHw_PackScalerTable(format, state, horizontal_.taps, vertical_.taps);
 }
 
-void CScalerTables::UpdateForCompositor(SDirection& direction, float scale) const {
-    const float before = std::exchange(direction.lumaScale, scale);
-    if (scale == before || (scale > 1 && before > 1))
-        return;
+void CScalerTables::UpdateForCompositor(
+    SDirection& direction, float scale, bool widensChroma) const {
+    constexpr float kCopies = 2; // Enlargements share the taps of scale 1.
     const float reduction = std::min(scale, 1.0f);
-    if (scale == 1)
-        MediaHw_SetIdentityAvsTable(direction.taps.luma, CountLumaTaps(format_));
-    else
-        MediaHw_ComputeScalerPhases(
-            direction.taps.luma, CountLumaTaps(format_), reduction, format_);
-    // A picture in its own size may have less chroma than luma.
-    MediaHw_ComputeScalerPhases(direction.taps.chroma, kChromaTaps, reduction, format_);
+    const auto update = [&](float& last, float wanted, std::span<int32_t> phases, uint32_t taps) {
+        if (std::exchange(last, wanted) == wanted)
+            return;
+        if (wanted == kCopies)
+            MediaHw_SetIdentityAvsTable(phases, taps);
+        else
+            MediaHw_ComputeScalerPhases(phases, taps, wanted, format_);
+    };
+    update(direction.lumaScale, scale == 1 ? kCopies : reduction, direction.taps.luma,
+        CountLumaTaps(format_));
+    update(direction.chromaScale, scale == 1 && !widensChroma ? kCopies : reduction,
+        direction.taps.chroma, kChromaTaps);
 }
 
-AvsState CScalerTables::GetAvsState(
-    EMediaFormat format, float scaleX, float scaleY, const SExternalAvsTables* external) {
+AvsState CScalerTables::GetAvsState(EMediaFormat format, float scaleX, float scaleY,
+    const SExternalAvsTables* external, bool widensChroma) {
     AvsState state;
     if (external)
         SetAdaptive(state, external->sharpness.has_value(), external->sharpness);
@@ -150,8 +154,8 @@ AvsState CScalerTables::GetAvsState(
         return state;
     }
     SetFormat(format);
-    UpdateForCompositor(horizontal_, scaleX);
-    UpdateForCompositor(vertical_, scaleY);
+    UpdateForCompositor(horizontal_, scaleX, widensChroma);
+    UpdateForCompositor(vertical_, scaleY, widensChroma);
     MediaHw_PackScalerTable(format, state, horizontal_.taps, vertical_.taps);
     return state;
 }

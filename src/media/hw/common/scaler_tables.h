@@ -48,9 +48,10 @@ public:
         AvsState& state, EMediaFormat format, float scaleX, float scaleY, const SOptions& options);
     SScalerTaps& EditTaps(bool isVertical);
 
-    // The compositor, whose taps at scale 1 leave the picture as it is.
+    // The compositor, whose taps at scale 1 leave the picture as it is, but for chroma that the
+    // target has more of.
     AvsState GetAvsState(EMediaFormat format, float scaleX, float scaleY,
-        const SExternalAvsTables* external = nullptr);
+        const SExternalAvsTables* external = nullptr, bool widensChroma = true);
 
 private:
     struct SDirection {
@@ -61,7 +62,7 @@ private:
     };
 
     void SetFormat(EMediaFormat format);
-    void UpdateForCompositor(SDirection& direction, float scale) const;
+    void UpdateForCompositor(SDirection& direction, float scale, bool widensChroma) const;
 
     EMediaFormat format_ = EMediaFormat::Invalid;
     SDirection horizontal_;

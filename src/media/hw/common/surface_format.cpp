@@ -67,10 +67,6 @@ Planes Either(bool isFirst, Planes first, Planes second) {
     return isFirst ? first : second;
 }
 
-bool IsSampledAs420(EMediaFormat format) {
-    return (format >= IMC1 && format <= IMC4) || (format >= I420 && format <= YV12);
-}
-
 } // namespace
 
 Planes GetPlainPlanes(EMediaFormat format, uint32_t generation, SPlaneChoice choice) {
@@ -100,7 +96,7 @@ Planes GetPlainPlanes(EMediaFormat format, uint32_t generation, SPlaneChoice cho
     case L8: case Statistics: return kOnePlane<kBytesHardwareFormat>;
     // clang-format on
     default:
-        return Either(IsSampledAs420(format), kThreePlanes<2, 2>, {});
+        return Either(Is420(format), kThreePlanes<2, 2>, {});
     }
 }
 
@@ -125,7 +121,7 @@ Planes GetMediaPlanes(EMediaFormat format, uint32_t generation, SPlaneChoice cho
     case Statistics: return kOnePlane<kMediaStatistics>;
     // clang-format on
     default:
-        if (!IsSampledAs420(format))
+        if (!Is420(format))
             return {};
         return Either(choice.keepsThreePlanes, kThreeMediaPlanes<2, 2>, kJoinedMediaPlanes);
     }

@@ -36,6 +36,16 @@ constexpr bool IsYuv(EMediaFormat format) {
     return IsPackedYuv(format) || HasTwoPlanes(format) || HasThreePlanes(format) ||
            format == EMediaFormat::Planar400;
 }
+constexpr bool Is420(EMediaFormat format) {
+    using enum EMediaFormat;
+    return format == NV12 || (format >= IMC1 && format <= IMC4) ||
+           (format >= I420 && format <= YV12);
+}
+// Whether video must be given chroma even in its own size. What has as little is copied as it is.
+constexpr bool WidensChroma(EMediaFormat source, EMediaFormat target) {
+    return IsYuv(source) && !(IsPackedYuv(source) && IsPackedYuv(target)) &&
+           !(Is420(source) && Is420(target));
+}
 constexpr bool IsPaletted(EMediaFormat format) {
     return format >= EMediaFormat::AI44 && format <= EMediaFormat::P8;
 }

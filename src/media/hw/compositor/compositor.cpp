@@ -2,6 +2,7 @@
 
 #include "media/hw/common/rectangles.h"
 #include "media/hw/compositor/phase_setup.h"
+#include "services/adapter_flag.h"
 
 namespace Media {
 
@@ -53,10 +54,12 @@ void MediaCompositor::AdaptLayer(VpLayer& layer, bool isConstricted) const {
     const float least =
         std::min(float(GetWidth(layer.destinationRect)) / GetWidth(layer.sourceRect),
             float(GetHeight(layer.destinationRect)) / GetHeight(layer.sourceRect));
+    const bool wouldLoseKey =
+        layer.lumaKey && hw_.GetDevice().IsSet(EAdapterFlag::NoScalerWithLumaKey);
     // The scaler takes whole frames: the media form can't leave out every second row.
     const bool isAdaptive = layer.scalingMode == EScalingMode::Adaptive && !isConstricted &&
                             least > kSmallestAdaptiveScale && !layer.isScaledByFields &&
-                            layer.frameKind == EFrameKind::Progressive &&
+                            layer.frameKind == EFrameKind::Progressive && !wouldLoseKey &&
                             !layer.yPlane.IsInsideTile() &&
                             !GetMediaPlanes(layer.format, hw_.GetGeneration()).empty();
     if (!isAdaptive)

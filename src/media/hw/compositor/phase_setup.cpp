@@ -25,10 +25,6 @@ float GetScaleY(const MediaCompositorPhase& phase) {
     return float(GetHeight(phase.area)) / GetHeight(phase.target->destinationRect);
 }
 
-bool IsThreePlane420(EMediaFormat format) {
-    return (format >= IMC1 && format <= IMC4) || (format >= I420 && format <= YVU9);
-}
-
 EKernelBlend GetKernelBlend(const VpLayer& layer) {
     switch (layer.blend.mode) {
     case EBlendMode::PixelAlpha:
@@ -100,7 +96,7 @@ HRESULT CPhaseSetup::AddLayer(const VpLayer& layer) {
             float(GetWidth(layer.sourceRect)) / planes[0].description.width};
     }
     SetSamplers(layer, planes);
-    PlaceLayer(layer, planes[0].description);
+    PlaceLayer(layer, planes);
 
     if (layer.lumaKey) {
         constants_.lumaKeyLow = layer.lumaKey->low;
@@ -148,29 +144,43 @@ bool CPhaseSetup::IsExact(const VpLayer& layer) const {
            (layer.frameKind == EFrameKind::Progressive || layer.otherField);
 }
 
+// Chroma in planes of its own is widened without a softer luma, which RGB layers share.
+ELayerSampler CPhaseSetup::GetPlainSampler(const VpLayer& layer, EPlaneKind plane) const {
+    const bool isWidened = plane >= EPlaneKind::FirstChroma && !layer.otherField &&
+                           WidensChroma(layer.format, phase_.target->format);
+    return isWidened ? ELayerSampler::Bilinear : plainSampler_;
+}
+
 void CPhaseSetup::SetSamplers(const VpLayer& layer, const SSurfacePlanes& planes) {
     const bool isUnscaled = GetReductionX(layer) == 1 && GetReductionY(layer) == 1;
+    const bool widensChroma = WidensChroma(layer.format, phase_.target->format);
     for (const SSurfacePlane& plane : planes) {
         const bool isAdaptive = plane.description.isMediaForm;
         SamplerParameters& sampler = samplers_[GetPlaneSampler(plane.kind, isAdaptive)];
         if (isAdaptive) {
             const bool isSharpened = plane.kind < EPlaneKind::FirstChroma && layer.sharpness;
-            sampler = SScalerSampler{.isFiltered = !isUnscaled || IsThreePlane420(layer.format),
+            sampler = SScalerSampler{
+                .isFiltered = !isUnscaled || widensChroma || HasThreePlanes(layer.format),
                 .sharpness = isSharpened ? SaturateTo<uint16_t>(*layer.sharpness) : 0u};
         } else {
-            const ESamplerFilter filter = plainSampler_ == ELayerSampler::Nearest
-                                              ? ESamplerFilter::Nearest
-                                              : ESamplerFilter::Linear;
+            const ESamplerFilter filter =
+                GetPlainSampler(layer, plane.kind) == ELayerSampler::Nearest
+                    ? ESamplerFilter::Nearest
+                    : ESamplerFilter::Linear;
             sampler = SPlainSampler{filter, filter};
         }
     }
     if (layer.scalingMode == EScalingMode::Adaptive) {
-        avsState_ = scalerTables_.GetAvsState(
-            layer.format, 1 / GetReductionX(layer), 1 / GetReductionY(layer), externalTables_);
+        avsState_ = scalerTables_.GetAvsState(layer.format, 1 / GetReductionX(layer),
+            1 / GetReductionY(layer), externalTables_, widensChroma);
     }
 }
 
-void CPhaseSetup::PlaceLayer(const VpLayer& layer, const SSurfaceDescription& plane) {
+void CPhaseSetup::PlaceLayer(const VpLayer& layer, const SSurfacePlanes& planes) {
+    const SSurfaceDescription& plane = planes[0].description;
+    const ELayerSampler sampler = plane.isMediaForm
+                                      ? ELayerSampler::Adaptive
+                                      : GetPlainSampler(layer, planes[planes.count - 1].kind);
     const uint32_t index = objects_.layerCount;
     const RECT& source = layer.sourceRect;
     const RECT& destination = layer.destinationRect;
@@ -188,7 +198,7 @@ void CPhaseSetup::PlaceLayer(const VpLayer& layer, const SSurfaceDescription& pl
                    .height = float(GetHeight(destination)),
                    .planeWidth = plane.width,
                    .planeHeight = plane.height,
-                   .sampler = plane.isMediaForm ? ELayerSampler::Adaptive : plainSampler_,
+                   .sampler = sampler,
                    .isSharpened = layer.sharpness.has_value(),
                    .isField = layer.frameKind != EFrameKind::Progressive,
                    .isHalfOfFrame = IsFieldOfFrame(layer.frameKind),

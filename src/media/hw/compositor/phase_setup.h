@@ -35,7 +35,8 @@ private:
     HRESULT BindLayer(const VpLayer& layer, SSurfacePlanes& planes);
     bool IsExact(const VpLayer& layer) const;
     void SetSamplers(const VpLayer& layer, const SSurfacePlanes& planes);
-    void PlaceLayer(const VpLayer& layer, const SSurfaceDescription& plane);
+    ELayerSampler GetPlainSampler(const VpLayer& layer, EPlaneKind plane) const;
+    void PlaceLayer(const VpLayer& layer, const SSurfacePlanes& planes);
     EKernelSampling GetSampling(const VpLayer& layer) const;
     MediaKernelLayer DescribeLayer(const VpLayer& layer) const;
     MediaKernelLayer DescribeTarget() const;

@@ -14,6 +14,9 @@ namespace Media {
 
 // A kernel is SetUp; for each source [Fill] Load Sample [LumaKey] [Convert] Blend; then for the
 // target [Fill] [Convert] Store; End.
+//
+// Fill shows the constants' background where no source is. That comes in the target's colour space,
+// so the last Convert must leave it alone.
 namespace Component {
 inline constexpr int16_t kSetUp = 1;
 inline constexpr int16_t kFill = 2;

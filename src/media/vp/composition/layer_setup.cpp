@@ -103,7 +103,7 @@ void CLayerSetup::SetSamplers(const VpSurface& layer) {
     scaled_ = &layer;
     const ScalerSamplerState state(table_.generation,
         layer.device->IsSet(EAdapterFlag::MappedSharpness),
-        {.isFiltered = !IsUnscaled(layer),
+        {.isFiltered = !IsUnscaled(layer) || WidensChroma(layer.format, blt_.target.format),
             .sharpness = layer.Has(kSharpness) ? layer.sharpness : 0u});
     std::ranges::copy(BytesOfRecord(state).first(state.GetSize(table_.generation)),
         std::as_writable_bytes(std::span(samplers_).subspan(kScalerSampler)).begin());

@@ -36,7 +36,7 @@ uint32_t GetMediaFormat(EMediaFormat format) {
 SExtent VpGetChromaSubsampling(EMediaFormat format) {
     if (IsPackedYuv(format) || format == P208)
         return {2, 1};
-    if (format == NV12 || (format >= IMC1 && format <= IMC4) || (format >= I420 && format <= YV12))
+    if (Is420(format))
         return {2, 2};
     return format == NV11 ? SExtent{4, 1} : format == YVU9 ? SExtent{4, 4} : SExtent{};
 }

@@ -43,6 +43,10 @@ TEST(MediaStates, SharpnessBendsAt44AndEndsAt63) {
         EXPECT_THAT(
             std::span(state.words, 4), ElementsAre(0, 0, 0x801 | far << 16 | far << 21 | far << 26,
                                            0x72100000 | gain << 14 | near << 6 | near));
+        const ScalerSamplerState latest(Dovr3D::kGeneration7_5, false, {.sharpness = strength});
+        EXPECT_THAT(std::span(latest.words, 4),
+            ElementsAre(gain | 1 << 6 | 8 << 12 | near << 18 | near << 23, 0,
+                1 << 8 | 2 << 11 | 7 << 14 | far << 17 | far << 22 | far << 27, 0));
     }
 }
 

@@ -174,6 +174,19 @@ TEST(KernelLibrary, LinksAnewWhenCoefficientsInTheCodeChange) {
     }
 }
 
+// Beside the first video's, which the constants hold. One video alone never needs more.
+TEST(KernelLibrary, TheCodeHoldsFourConversions) {
+    const auto library = Load(MakeKernelFile());
+    std::vector<MediaKernelLayer> layers(4, {EKernelLayerKind::MainVideo, NV12, Bt601});
+    layers[1].procAmp = 0;
+    layers.push_back({EKernelLayerKind::SubStream, A8R8G8B8, Rgb});
+    layers.push_back({EKernelLayerKind::SubStream, NV12, Bt709});
+    layers.push_back({EKernelLayerKind::Target, X8R8G8B8});
+    EXPECT_TRUE(library->GetKernel(layers));
+    layers.insert(layers.begin() + 2, {EKernelLayerKind::SubStream, Planar400, Luma});
+    EXPECT_FALSE(library->GetKernel(layers));
+}
+
 TEST(KernelLibrary, SurvivesBrokenFiles) {
     constexpr uint32_t kLinkTable = 440 * 4 + 85 * kComponentBytes;
     std::mt19937 random(2);

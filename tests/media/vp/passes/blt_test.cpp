@@ -455,7 +455,7 @@ TEST_P(PassBlts, SharpenAndStretchInTheAdaptiveScaler) {
     const bool isSix = GetParam() == sim::kGeneration6,
                isLatest = GetParam() == sim::kGeneration7_5;
     EXPECT_THAT(std::span(passes[0].samplers).subspan(16, 2), ElementsAre(isSix      ? 0x28000000
-                                                                          : isLatest ? 0
+                                                                          : isLatest ? 0x8040
                                                                                      : 0x20000000,
                                                                   0x540));
     EXPECT_EQ(passes[0].objects[0].size(), 8u);
