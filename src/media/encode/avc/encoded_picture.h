@@ -11,8 +11,9 @@
 
 namespace Media {
 
-// Pictures from this slot on share their scaled surfaces.
-inline constexpr uint32_t kSharedDataSlot = 5;
+// Of macroblock data and reduced copies. Pictures to which none refers take the slots from this one
+// on in turn, and so do references that find no other.
+inline constexpr uint32_t kFirstRotatingSlot = 5;
 
 struct SAvcReference {
     bool exists = false;

@@ -78,19 +78,23 @@ uint8_t CAvcReferenceStore::TakeDataSlot(const SAvcEncodedPicture& picture) {
             return reference.codedFields && reference.dataSlot == slot;
         });
     };
-    if (!picture.parameters->isReference) {
-        uint8_t& next = placedUse_.nextRotatingSlot;
-        const uint8_t slot = next == kSharedDataSlot && isNamed(next) ? next + 1 : next;
-        next = slot + 1u < CEncodeContext::kMacroblockBufferCount ? slot + 1 : kSharedDataSlot;
-        return slot;
-    }
-    for (const bool mayBeRecent : {false, true}) {
-        for (uint8_t slot = 0; slot < kSharedDataSlot; ++slot) {
-            if (!isNamed(slot) && (mayBeRecent || !std::ranges::count(use_.recentSlots, slot)))
-                return slot;
+    if (picture.parameters->isReference) {
+        for (const bool mayBeRecent : {false, true}) {
+            for (uint8_t slot = 0; slot < kFirstRotatingSlot; ++slot) {
+                if (!isNamed(slot) && (mayBeRecent || !std::ranges::count(use_.recentSlots, slot)))
+                    return slot;
+            }
         }
     }
-    return kSharedDataSlot;
+    constexpr uint32_t kEnd = CEncodeContext::kMacroblockBufferCount;
+    uint8_t& next = placedUse_.nextRotatingSlot;
+    uint8_t slot;
+    uint32_t tries = kEnd - kFirstRotatingSlot;
+    do {
+        slot = next;
+        next = slot + 1u < kEnd ? slot + 1 : kFirstRotatingSlot;
+    } while (isNamed(slot) && --tries > 0);
+    return slot;
 }
 
 // By the packing of what has been searched, or by its second field.

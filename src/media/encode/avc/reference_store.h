@@ -36,7 +36,7 @@ private:
         uint32_t dataSubresource = 0;
         uint8_t sourceIndex = 0;
         uint8_t reconstructedIndex = 0;
-        uint8_t dataSlot = kSharedDataSlot;
+        uint8_t dataSlot = kFirstRotatingSlot;
         uint8_t searchedFields = 0;
         uint8_t packedFields = 0;
     };
@@ -50,8 +50,9 @@ private:
         std::array<uint32_t, SAvcPictureParameters::kReferenceCount> frameStores{};
         std::array<uint32_t, kVectorSlotCount> vectorSlots{};
         // The slots of the latest frames, which may not have been packed yet.
-        std::array<uint8_t, 3> recentSlots{kSharedDataSlot, kSharedDataSlot, kSharedDataSlot};
-        uint8_t nextRotatingSlot = kSharedDataSlot;
+        std::array<uint8_t, 3> recentSlots{
+            kFirstRotatingSlot, kFirstRotatingSlot, kFirstRotatingSlot};
+        uint8_t nextRotatingSlot = kFirstRotatingSlot;
         uint32_t lastSerial = 0;
     };
 

@@ -32,8 +32,7 @@ bool CReducedPictures::AllocateScaledSurfaces(uint32_t factor) {
 
 SReducedPicture CReducedPictures::Get(
     const SAvcKernelPicture& picture, uint32_t dataSlot, uint32_t factor, bool isBottom) const {
-    const MediaOsSurface& surface =
-        pools_[factor == CScaler::kSecondFactor][std::min(dataSlot, kSharedDataSlot)];
+    const MediaOsSurface& surface = pools_[factor == CScaler::kSecondFactor][dataSlot];
     SPictureView view = GetCopySize(picture.frame, factor);
     if (!picture.common.IsField())
         return {surface, view, 0};

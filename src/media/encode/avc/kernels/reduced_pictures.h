@@ -37,7 +37,7 @@ public:
     }
 
 private:
-    using SPool = std::array<COwnedSurface, kSharedDataSlot + 1>;
+    using SPool = std::array<COwnedSurface, CEncodeContext::kMacroblockBufferCount>;
 
     bool AllocateScaledSurfaces(uint32_t factor);
     void BindInput(
