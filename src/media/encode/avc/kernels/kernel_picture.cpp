@@ -24,7 +24,8 @@ SAvcKernelPicture::SAvcKernelPicture(const CKernelStage& stage, const SAvcEncode
       qp(std::clamp(parameters.qp + slice.qpDelta, 0, kMaxAvcQp)),
       mode(ESearchMode{picture.kernelMode}),
       hasSuperHme(picture.scalesForHme && picture.scalesForSuperHme && !caps.IsVorn6()),
-      usesHme(picture.scalesForHme && !IsI()), usesSuperHme(hasSuperHme && !IsI()),
+      usesHme(picture.scalesForHme && !IsI() && HasReferencesAlike()),
+      usesSuperHme(hasSuperHme && usesHme),
       needsIntraPass(picture.controlsRate && picture.needsIntraPass && !caps.IsVorn6()) {
     const SEncodeSettings& settings = stage.GetSetup().settings;
     hasGenericKernels = stage.GetDevice().IsSet(EAdapterFlag::GenericAvcEncodeKernels);
@@ -38,6 +39,13 @@ SSearchedReference SAvcKernelPicture::GetReference(uint32_t list, uint32_t posit
         return {};
     const SAvcPictureEntry entry = slice.lists[list][position];
     return {encoded.FindReference(entry), bool(entry.flag)};
+}
+
+bool SAvcKernelPicture::HasReferencesAlike() const {
+    return std::ranges::all_of(std::array{0, 1}, [&](uint32_t list) {
+        const SAvcReference* reference = GetReference(list).picture;
+        return !reference || reference->isOfFields == common.IsField();
+    });
 }
 
 SPictureView SAvcKernelPicture::GetReferenceView(const SSearchedReference& reference) const {
