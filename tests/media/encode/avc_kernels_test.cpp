@@ -367,17 +367,6 @@ TEST_P(AvcKernels, ScaleBothFieldsOnceAndSearchEachInItsHalf) {
     EXPECT_EQ(run.surfaces.contains(17), IsVorn7_5());
 }
 
-TEST_P(AvcKernels, SearchNoReducedFrameForAFieldNorTheOtherWayRound) {
-    sequence.frameMacroblocksOnly = false;
-    OpenAvc(kSearchOnly);
-    Search(intra);
-    EXPECT_THAT(Search(Field(predicted, false)), ElementsAre(28, 5)) << "searched in a frame";
-    EXPECT_THAT(Search(Field({P, 1, 1, 3, {1}}, true)), ElementsAre(25, 5));
-    EXPECT_THAT(Search(between), ElementsAre(27, 2)) << "one reference of each kind";
-    EXPECT_THAT(Search({P, 3, 2, 4, {1}}), ElementsAre(27, 1)) << "searched in fields";
-    EXPECT_THAT(Search({P, 4, 3, 5, {3}}), ElementsAre(27, 25, 1));
-}
-
 TEST_P(AvcKernels, KeepTheCopyOfEachReferenceHoweverManyThereAre) {
     sequence.referenceCount = 7;
     OpenAvc(kFull);

@@ -19,7 +19,6 @@ struct SAvcReference {
     bool exists = false;
     uint8_t codedFields = 0; // 1 for the top, 2 for the bottom; 0 when it never was coded
     uint8_t dataSlot = 0;    // 0 to 8
-    bool isOfFields = false; // which lie apart in its reduced copies
     int32_t orderCounts[2] = {};
     // Where the picture is searched: the source or the reconstructed picture, large enough, and
     // what the kernels have made of it.

@@ -34,7 +34,6 @@ SAvcReference CAvcReferenceStore::LookUp(
     SAvcReference reference;
     reference.codedFields = frame.GetCodedFields(common);
     reference.dataSlot = frame.dataSlot;
-    reference.isOfFields = frame.isOfFields;
     std::ranges::copy(picture.parameters->referenceOrderCounts[position], reference.orderCounts);
 
     CMediaDevice& device = context_.device;
@@ -142,7 +141,6 @@ void CAvcReferenceStore::PlaceOwnFrame(
         frame = {};
         frame.serial = ++placedUse_.lastSerial;
         frame.size = common.size;
-        frame.isOfFields = common.IsField();
         frame.dataSlot = TakeDataSlot(picture);
         common.waitsForPacking = std::ranges::count(use_.recentSlots, frame.dataSlot) != 0;
         std::shift_right(placedUse_.recentSlots.begin(), placedUse_.recentSlots.end(), 1);

@@ -37,7 +37,6 @@ private:
         uint8_t sourceIndex = 0;
         uint8_t reconstructedIndex = 0;
         uint8_t dataSlot = kFirstRotatingSlot;
-        bool isOfFields = false;
         uint8_t searchedFields = 0;
         uint8_t packedFields = 0;
     };

@@ -24,8 +24,7 @@ SAvcKernelPicture::SAvcKernelPicture(const CKernelStage& stage, const SAvcEncode
       qp(std::clamp(parameters.qp + slice.qpDelta, 0, kMaxAvcQp)),
       mode(ESearchMode{picture.kernelMode}),
       hasSuperHme(picture.scalesForHme && picture.scalesForSuperHme && !caps.IsVorn6()),
-      usesHme(picture.scalesForHme && !IsI() && HasReferencesAlike()),
-      usesSuperHme(hasSuperHme && usesHme),
+      usesHme(picture.scalesForHme && !IsI()), usesSuperHme(hasSuperHme && !IsI()),
       needsIntraPass(picture.controlsRate && picture.needsIntraPass && !caps.IsVorn6()) {
     const SEncodeSettings& settings = stage.GetSetup().settings;
     hasGenericKernels = stage.GetDevice().IsSet(EAdapterFlag::GenericAvcEncodeKernels);
@@ -39,13 +38,6 @@ SSearchedReference SAvcKernelPicture::GetReference(uint32_t list, uint32_t posit
         return {};
     const SAvcPictureEntry entry = slice.lists[list][position];
     return {encoded.FindReference(entry), bool(entry.flag)};
-}
-
-bool SAvcKernelPicture::HasReferencesAlike() const {
-    return std::ranges::all_of(std::array{0, 1}, [&](uint32_t list) {
-        const SAvcReference* reference = GetReference(list).picture;
-        return !reference || reference->isOfFields == common.IsField();
-    });
 }
 
 SPictureView SAvcKernelPicture::GetReferenceView(const SSearchedReference& reference) const {

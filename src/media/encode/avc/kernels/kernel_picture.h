@@ -23,9 +23,6 @@ struct SAvcKernelPicture {
     bool IsB() const { return type == EPictureType::B; }
 
     SSearchedReference GetReference(uint32_t list, uint32_t position = 0) const;
-    // All frames or all fields, as the picture itself. Others can't be searched by their reduced
-    // copies.
-    bool HasReferencesAlike() const;
     SPictureView GetSourceView() const { return GetPictureView(common, cachesPictures); }
     SPictureView GetReferenceView(const SSearchedReference& reference) const;
 
