@@ -368,7 +368,7 @@ TEST_P(AvcKernels, ScaleBothFieldsOnceAndSearchEachInItsHalf) {
 }
 
 TEST_P(AvcKernels, KeepTheCopyOfEachReferenceHoweverManyThereAre) {
-    sequence.referenceCount = 7;
+    sequence.referenceCount = 8;
     OpenAvc(kFull);
     std::vector<uint8_t> references;
     SWords copies;
@@ -378,7 +378,7 @@ TEST_P(AvcKernels, KeepTheCopyOfEachReferenceHoweverManyThereAre) {
         EXPECT_THAT(copies, testing::Not(testing::Contains(copy))) << references.size();
         return copy;
     };
-    for (uint8_t surface = 0; surface < 7; ++surface) {
+    for (uint8_t surface = 0; surface < 9; ++surface) {
         SAvcRequest request = intra;
         if (surface > 0)
             request = {
@@ -386,8 +386,10 @@ TEST_P(AvcKernels, KeepTheCopyOfEachReferenceHoweverManyThereAre) {
         copies.push_back(searchAnother(request));
         references.push_back(surface);
     }
+    references.erase(references.begin());
+    copies.erase(copies.begin());
     for (int count = 0; count < 5; ++count)
-        searchAnother({B, 7, 7, 11, {5}, {6}, references});
+        searchAnother({B, 0, 9, 15, {7}, {8}, references});
 }
 
 TEST_P(AvcKernels, StayInsideTheirBuffersAtAnySize) {
