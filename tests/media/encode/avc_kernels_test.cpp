@@ -367,6 +367,31 @@ TEST_P(AvcKernels, ScaleBothFieldsOnceAndSearchEachInItsHalf) {
     EXPECT_EQ(run.surfaces.contains(17), IsVorn7_5());
 }
 
+TEST_P(AvcKernels, KeepTheCopyOfEachReferenceHoweverManyThereAre) {
+    sequence.referenceCount = 8;
+    OpenAvc(kFull);
+    std::vector<uint8_t> references;
+    SWords copies;
+    const auto searchAnother = [&](const SAvcRequest& request) {
+        Search(request, kFull);
+        const uint32_t copy = Run(27).Address(24);
+        EXPECT_THAT(copies, testing::Not(testing::Contains(copy))) << references.size();
+        return copy;
+    };
+    for (uint8_t surface = 0; surface < 9; ++surface) {
+        SAvcRequest request = intra;
+        if (surface > 0)
+            request = {
+                P, surface, surface, uint16_t(2 * surface), {references.back()}, {}, references};
+        copies.push_back(searchAnother(request));
+        references.push_back(surface);
+    }
+    references.erase(references.begin());
+    copies.erase(copies.begin());
+    for (int count = 0; count < 5; ++count)
+        searchAnother({B, 0, 9, 15, {7}, {8}, references});
+}
+
 TEST_P(AvcKernels, StayInsideTheirBuffersAtAnySize) {
     SetFlag(EAdapterFlag::SuperHme);
     SetFlag(EAdapterFlag::ExtendedRateControl);

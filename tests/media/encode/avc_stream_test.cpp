@@ -152,9 +152,11 @@ public:
         CStandInEngine::SChoice choice;
     };
 
-    // A strict decoder keeps no more frames than are used.
-    CChanceGroup(std::mt19937& random, const SAvcSequenceParameters& sequence, bool isStrict)
-        : random_(random), sequence_(sequence), isStrict_(isStrict) {}
+    // A strict decoder keeps no more frames than are used. Some applications leave out those that a
+    // picture could use and doesn't.
+    CChanceGroup(std::mt19937& random, const SAvcSequenceParameters& sequence, bool isStrict,
+        bool namesAll = false)
+        : random_(random), sequence_(sequence), isStrict_(isStrict), namesAll_(namesAll) {}
 
     // In the order of coding, the first an IDR picture.
     std::vector<SRequest> Make() {
@@ -244,7 +246,7 @@ private:
             return all;
         };
         std::vector<uint8_t> others;
-        if (random_() % 2)
+        if (namesAll_ || random_() % 2)
             others = surfaces(fields);
         SAvcRequest request(type, frame.surface, frameNum_ % 16, shown, surfaces(lists[0]),
             surfaces(lists[1]), others);
@@ -276,6 +278,7 @@ private:
     std::mt19937& random_;
     const SAvcSequenceParameters& sequence_;
     const bool isStrict_;
+    const bool namesAll_;
     std::vector<SFrame> references_;
     std::vector<SRequest> requests_;
     uint16_t frameNum_ = 0;
@@ -313,6 +316,59 @@ TEST_P(AvcStream, DecodesWhateverReferencesAreUsedAndDropped) {
             }
         }
         ExpectDecoderToAgree();
+        if (HasFailure())
+            return;
+    }
+}
+
+// Frames and fields may refer to each other.
+TEST_P(AvcStream, IsSearchedInReducedCopiesOfItsReferences) {
+    constexpr uint32_t kMotionOfP = 25, kMotionOfB = 26, kScaleFrame = 27, kScaleFields = 28;
+    constexpr uint8_t kWhole = 2;
+    using SCopy = std::pair<int, uint8_t>; // of the frame that is shown then, or of a field
+    SetFlag(EAdapterFlag::SuperHme);
+    for (const uint32_t seed : GetSeeds(16)) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        sequence = AvcSequence(64, 64);
+        sequence.frameMacroblocksOnly = random() % 4 == 0;
+        sequence.referenceCount = 1 + random() % 7;
+        OpenAvc(kFull);
+        // By their addresses.
+        std::map<uint32_t, int> frames;
+        std::map<uint32_t, SCopy> copies;
+        for (const auto& [request, choice] : CChanceGroup(random, sequence, false, true).Make()) {
+            const SAvcPictureParameters& picture = request.picture;
+            const int shown = std::ranges::min(picture.orderCounts) / 2;
+            for (const sim::SResource* pictures : {sources, reconstructed})
+                frames[AddressOf(pictures, picture.source.index)] = shown;
+            ASSERT_EQ(EncodeAvc(request), S_OK);
+
+            bool isSearched = false;
+            for (const SKernelRun& run : GetKernelRuns(kernel.mediaBatches)) {
+                const uint32_t kernelNumber = run.Number();
+                if (kernelNumber == kScaleFrame || kernelNumber == kScaleFields) {
+                    for (uint8_t field = 0; field <= kernelNumber - kScaleFrame; ++field) {
+                        const uint32_t input = run.Address(3 * field);
+                        copies[run.Address(24 + 3 * field)] =
+                            frames.contains(input)
+                                ? SCopy{frames[input], kernelNumber == kScaleFrame ? kWhole : field}
+                                : copies.at(input);
+                    }
+                }
+                if (kernelNumber != kMotionOfP && kernelNumber != kMotionOfB)
+                    continue;
+                isSearched = true;
+                for (uint32_t list = 0; list <= kernelNumber - kMotionOfP; ++list) {
+                    const SAvcPictureEntry entry = request.slice.lists[list][0];
+                    const uint8_t surface = picture.references[entry.index].index;
+                    const SCopy expected{frames[AddressOf(sources, surface)],
+                        picture.coding & 1 ? uint8_t(entry.flag) : kWhole};
+                    EXPECT_EQ(copies[run.Address(2 + list)], expected) << "picture " << shown;
+                }
+            }
+            EXPECT_EQ(isSearched, picture.type != I);
+        }
         if (HasFailure())
             return;
     }

@@ -400,6 +400,29 @@ TEST_P(Encoder, PacksEachPictureFromItsOwnRecordsHoweverLate) {
     }
 }
 
+TEST_P(Encoder, ReducesAFrameForFieldsOnlyOnceItIsPacked) {
+    constexpr uint32_t kScaleFields = 28;
+    OrderEnginesBySemaphores();
+    sequence.frameMacroblocksOnly = false;
+    OpenAvc(kFull);
+    kernel.execution = sim::EExecution::Lagging;
+    kernel.lag = 100;
+    std::vector<bool> isPacked;
+    kernel.onMediaBatch = [&](const sim::SMediaBatch& batch) {
+        for (const sim::SMediaDispatch& dispatch : batch.dispatches) {
+            if (WordsOf(dispatch.kernel)[1] == kScaleFields &&
+                dispatch.surfaces.at(0).address == AddressOf(reconstructed, 0))
+                isPacked.push_back(!Commands("AvcSlice").empty());
+        }
+    };
+    SAvcRequest field = predicted;
+    field.picture.coding = 1;
+    ASSERT_EQ(EncodeAvc(idr), S_OK);
+    ASSERT_EQ(EncodeAvc(field), S_OK);
+    kernel.Finish();
+    EXPECT_THAT(isPacked, ElementsAre(true));
+}
+
 TEST_P(Encoder, ReportsItsSettingsWithTheFirstRequest) {
     SetFlag(SuperHme);
     SetFlag(EncodeWalker);

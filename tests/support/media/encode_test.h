@@ -22,7 +22,7 @@ protected:
     static constexpr uint16_t kSearchThenPack = 3;
     static constexpr uint16_t kFull = 4;
 
-    static constexpr UINT kSurfaceCount = 8;
+    static constexpr UINT kSurfaceCount = 9;
 
     // From one record, or from a row of them.
     struct SBuffer {

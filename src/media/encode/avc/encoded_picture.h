@@ -11,13 +11,10 @@
 
 namespace Media {
 
-// Pictures from this slot on share their scaled surfaces.
-inline constexpr uint32_t kSharedDataSlot = 5;
-
 struct SAvcReference {
     bool exists = false;
     uint8_t codedFields = 0; // 1 for the top, 2 for the bottom; 0 when it never was coded
-    uint8_t dataSlot = 0;    // 0 to 8
+    uint8_t dataSlot = 0;    // of its macroblock data and reduced copies, 0 to 8
     int32_t orderCounts[2] = {};
     // Where the picture is searched: the source or the reconstructed picture, large enough, and
     // what the kernels have made of it.

@@ -72,25 +72,22 @@ uint8_t CAvcReferenceStore::TakePlace(std::span<uint32_t> places, uint32_t seria
     return place - places.begin();
 }
 
+// References look from the first slot on and others from the sixth, so they seldom meet. Among nine
+// there is one that need not wait for packing, unless there are more than five references.
 uint8_t CAvcReferenceStore::TakeDataSlot(const SAvcEncodedPicture& picture) {
-    const auto isNamed = [&](uint32_t slot) {
-        return std::ranges::any_of(picture.references, [&](const SAvcReference& reference) {
-            return reference.codedFields && reference.dataSlot == slot;
-        });
-    };
-    if (!picture.parameters->isReference) {
-        uint8_t& next = placedUse_.nextRotatingSlot;
-        const uint8_t slot = next == kSharedDataSlot && isNamed(next) ? next + 1 : next;
-        next = slot + 1u < CEncodeContext::kMacroblockBufferCount ? slot + 1 : kSharedDataSlot;
-        return slot;
-    }
+    const uint32_t first = picture.parameters->isReference ? 0 : 5;
     for (const bool mayBeRecent : {false, true}) {
-        for (uint8_t slot = 0; slot < kSharedDataSlot; ++slot) {
-            if (!isNamed(slot) && (mayBeRecent || !std::ranges::count(use_.recentSlots, slot)))
+        for (uint32_t distance = 0; distance < kDataSlotCount; ++distance) {
+            const uint8_t slot = (first + distance) % kDataSlotCount;
+            const bool isNamed =
+                std::ranges::any_of(picture.references, [&](const SAvcReference& reference) {
+                    return reference.codedFields && reference.dataSlot == slot;
+                });
+            if (!isNamed && (mayBeRecent || !std::ranges::count(use_.recentSlots, slot)))
                 return slot;
         }
     }
-    return kSharedDataSlot;
+    return first;
 }
 
 // By the packing of what has been searched, or by its second field.

@@ -26,6 +26,8 @@ public:
     void Commit(const SAvcEncodedPicture& picture);
 
 private:
+    static constexpr uint8_t kDataSlotCount = CEncodeContext::kMacroblockBufferCount;
+
     struct SFrame {
         uint8_t GetCodedFields(const SEncodePicture& picture) const {
             return picture.IsPacked() ? packedFields : searchedFields;
@@ -36,7 +38,7 @@ private:
         uint32_t dataSubresource = 0;
         uint8_t sourceIndex = 0;
         uint8_t reconstructedIndex = 0;
-        uint8_t dataSlot = kSharedDataSlot;
+        uint8_t dataSlot = 0;
         uint8_t searchedFields = 0;
         uint8_t packedFields = 0;
     };
@@ -50,8 +52,7 @@ private:
         std::array<uint32_t, SAvcPictureParameters::kReferenceCount> frameStores{};
         std::array<uint32_t, kVectorSlotCount> vectorSlots{};
         // The slots of the latest frames, which may not have been packed yet.
-        std::array<uint8_t, 3> recentSlots{kSharedDataSlot, kSharedDataSlot, kSharedDataSlot};
-        uint8_t nextRotatingSlot = kSharedDataSlot;
+        std::array<uint8_t, 3> recentSlots{kDataSlotCount, kDataSlotCount, kDataSlotCount};
         uint32_t lastSerial = 0;
     };
 

@@ -45,12 +45,14 @@ public:
     SRateControlBuffers GetRateControlBuffers() const override { return rate_.GetSharedBuffers(); }
 
 private:
-    // All that needs only source pictures, and so need not wait for packing.
+    // This seldom needs more than source pictures, and so need not wait for packing.
     HRESULT Search(const SAvcKernelPicture& picture) {
         // The first field has both scaled. The intra pass needs the copy even without a search.
         const bool scales =
             picture.encoded.scalesForHme ? picture.common.isNewFrame : picture.needsIntraPass;
-        const HRESULT result = scales ? reduced_.ScaleSource(picture) : S_OK;
+        HRESULT result = scales ? reduced_.ScaleSource(picture) : S_OK;
+        if (result >= 0 && picture.usesHme)
+            result = reduced_.ScaleUnlikeReferences(picture);
         return result >= 0 && picture.usesHme ? motion_.Run(picture, rate_.GetDistortion())
                                               : result;
     }

@@ -28,6 +28,9 @@ public:
 
     // Makes the surfaces that it lacks, so the first picture makes them all.
     HRESULT ScaleSource(const SAvcKernelPicture& picture);
+    // A copy has a frame as a whole or its fields apart, as the frame was coded. Where the picture
+    // needs the other, the reference is scaled anew, and stays so.
+    HRESULT ScaleUnlikeReferences(const SAvcKernelPicture& picture);
 
     // The copies in a slot are as large as the picture's own, and it sees frames or fields of them.
     SReducedPicture Get(
@@ -37,17 +40,24 @@ public:
     }
 
 private:
-    using SPool = std::array<COwnedSurface, kSharedDataSlot + 1>;
+    using SPool = std::array<COwnedSurface, CEncodeContext::kMacroblockBufferCount>;
+
+    struct SOriginal {
+        const MediaOsSurface& surface;
+        uint32_t dataSlot;
+    };
 
     bool AllocateScaledSurfaces(uint32_t factor);
-    void BindInput(
-        CSurfaceRecords& surfaces, const SAvcKernelPicture& picture, uint32_t factor) const;
-    HRESULT Scale(const SAvcKernelPicture& picture, uint32_t factor);
+    void BindInput(CSurfaceRecords& surfaces, const SAvcKernelPicture& picture, SOriginal original,
+        uint32_t factor) const;
+    HRESULT RunStep(const SAvcKernelPicture& picture, SOriginal original, uint32_t factor);
+    HRESULT Scale(const SAvcKernelPicture& picture, SOriginal original);
 
     CKernelStage& stage_;
     CScaler scaler_;
     // By the first factor and by the second.
     std::array<SPool, 2> pools_;
+    std::array<bool, CEncodeContext::kMacroblockBufferCount> hasFieldsApart_{};
 };
 
 } // namespace Media
