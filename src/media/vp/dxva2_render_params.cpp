@@ -75,6 +75,8 @@ void CDxva2RenderParams::AddVideo(Samples video) {
         primary.scalingMode = EScalingMode::Adaptive;
     SetDeinterlaceOptions(
         primary, {.isAdaptive = isAdvanced, .detectsFilm = bool(state_.settings.Get().EnableFMD)});
+    if (state_.report.deinterlaceLevel == EDeinterlaceMode::None)
+        ShowBothFields(primary);
     SetConstriction(primary);
     SetFilters(primary, IsDescribed(GetFormat(shown)));
     if (choice.before) {
