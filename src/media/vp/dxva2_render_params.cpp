@@ -117,7 +117,7 @@ void CDxva2RenderParams::SetConstriction(const VpLayer& primary) {
     };
     const RECT& source = primary.sourceRect;
     if (size.cx <= 0 || size.cy <= 0 || IsEmpty(source) || !narrows(source) ||
-        !narrows(primary.destinationRect))
+        !narrows(Intersect(primary.destinationRect, blt_.TargetRect)))
         return;
     params_.constriction = {uint32_t(std::min<int64_t>(size.cx, GetWidth(source))),
         uint32_t(std::min<int64_t>(size.cy, GetHeight(source)))};
