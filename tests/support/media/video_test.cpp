@@ -159,9 +159,10 @@ VpExtensionRequest VideoTest::MakeRequest() {
     }
     samples.push_back(MakeSample(scene.video, EStreamKind::Video));
     for (const SLayer& layer : scene.subStreams)
-        samples.push_back(MakeSample(layer, EStreamKind::SubStream));
+        samples.push_back(MakeSample(layer, layer.kind));
     return {Register(scene.target, scene.targetSubresource), int32_t(samples.size()),
-        samples.data(), GetTargetTime(), scene.rect, 0, 0, scene.background, 0};
+        samples.data(), GetTargetTime(), scene.rect, 0, 0, scene.background,
+        scene.behind ? Register(scene.behind) : 0};
 }
 
 HRESULT VideoTest::BltHighDefinition() {
