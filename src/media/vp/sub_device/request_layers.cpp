@@ -38,6 +38,19 @@ VpLayer* CRequestLayers::GetVideo() {
     return params_.layers[kPrimarySlot] ? &*params_.layers[kPrimarySlot] : nullptr;
 }
 
+// Nothing is seen behind a video that covers the target.
+void CRequestLayers::AddBackground(const SClientBlt& blt) {
+    const RECT& area = blt.request.targetRect;
+    const VpLayer* video = GetVideo();
+    if (video && !IsEmpty(video->sourceRect) && video->destinationRect == area)
+        return params_.layers[0].reset();
+    SLayerSample sample(blt.surfaces.Find(blt.request.secondTarget));
+    sample.destinationRect = area;
+    const D3DDDIFORMAT format = MediaOs_ConvertFormatToFourcc(sample.surface.format);
+    if (blt.caps.Accepts(EStreamKind::Background, format))
+        params_.layers[0] = VpFillLayer(ELayerKind::Background, sample);
+}
+
 HRESULT CRequestLayers::VpBuildRenderParams(const SClientBlt& blt) {
     constexpr uint32_t kSecondVideoSlot = 2, kFirstSubStreamSlot = 3, kGraphicsSlot = 7;
     constexpr uint32_t kMostSubStreams = 2;
@@ -62,6 +75,7 @@ HRESULT CRequestLayers::VpBuildRenderParams(const SClientBlt& blt) {
         else if (sample.kind == EStreamKind::Graphics)
             add(kGraphicsSlot, ELayerKind::SubStream);
     }
+    AddBackground(blt);
     if (VpLayer* video = GetVideo(); video && blt.previous) {
         reference_ = MakeLayer(blt, ELayerKind::Reference, *blt.previous);
         video->names.before = reference_.names.frame;
