@@ -185,6 +185,11 @@ TEST_P(KernelRoads, TellACompositingKernelTheSame) {
                 scene.subStreams = {
                     {Surface(FourCc("AI44")), {0, 32, 128, 64}}, {Surface(FourCc("IA44")), kPart}};
             }},
+        {"a menu with colours in BT.601", SubDevice,
+            [&] {
+                scene.subStreams = {{Surface(D3DDDIFMT_P8), kPart}};
+                scene.subStreams[0].paletteEntry = 0xFF5A80F0;
+            }},
         {"a field of a frame", SubDevice,
             [&] {
                 scene.format = ESampleFormat::OddFieldFirst;

@@ -27,8 +27,11 @@ VpLayer MakeLayer(const SClientBlt& blt, ELayerKind kind, const VpSample& given)
     }
     VpLayer layer = VpFillLayer(kind, sample, blt.request.targetTime, features);
     // These clients' palettes are in YUV.
-    if (layer.format == EMediaFormat::P8)
-        layer.colourSpace = layer.colours.colourSpace = EColourSpace::Bt709;
+    if (layer.format == EMediaFormat::P8) {
+        layer.colourSpace = layer.colours.colourSpace =
+            GetTransferMatrix(given.format) == ETransferMatrix::Bt601 ? EColourSpace::Bt601
+                                                                      : EColourSpace::Bt709;
+    }
     return layer;
 }
 
