@@ -190,6 +190,12 @@ TEST_P(KernelRoads, TellACompositingKernelTheSame) {
                 scene.subStreams = {{Surface(D3DDDIFMT_P8), kPart}};
                 scene.subStreams[0].paletteEntry = 0xFF5A80F0;
             }},
+        {"a second picture in RGB with a luma key", SubDevice,
+            [&] {
+                scene.subStreams = {{Surface(D3DDDIFMT_A8R8G8B8), kPart}};
+                scene.subStreams[0].kind = EStreamKind::SecondVideo;
+                scene.subStreams[0].lumaKey.emplace(16, 40);
+            }},
         {"a field of a frame", SubDevice,
             [&] {
                 scene.format = ESampleFormat::OddFieldFirst;

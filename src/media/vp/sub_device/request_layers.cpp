@@ -21,7 +21,7 @@ VpLayer MakeLayer(const SClientBlt& blt, ELayerKind kind, const VpSample& given)
     sample.hasAlternateAlpha = given.flags & given.kAlternateAlpha;
     sample.hasExtendedGamut = given.flags & given.kExtendedGamut;
     SStreamFeatures features = blt.caps.GetStream(given.kind).GetFeatures();
-    if (features.lumaKey && given.flags & given.kLumaKey) {
+    if (features.lumaKey && given.flags & given.kLumaKey && !IsRgb(sample.surface.format)) {
         sample.lumaKey = {uint16_t(given.lumaKeyLow), uint16_t(given.lumaKeyHigh)};
         features = {.lumaKey = true};
     }
