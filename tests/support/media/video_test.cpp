@@ -136,8 +136,7 @@ uint64_t VideoTest::Register(sim::SResource* surface, UINT subresource) {
 
 VpSample VideoTest::MakeSample(const SLayer& layer, EStreamKind kind) {
     VpSample sample = {scene.frame * kFrameTime, (scene.frame + 1) * kFrameTime,
-        MakeSampleFormat(
-            kind == EStreamKind::Video ? scene.format : ESampleFormat::Progressive, scene.matrix),
+        MakeSampleFormat(scene.format, scene.matrix), // some clients say so of all their streams
         Register(layer.surface, layer.subresource), layer.source, layer.destination, {},
         layer.alpha, kind, 0, 0, 0};
     if (layer.lumaKey) {

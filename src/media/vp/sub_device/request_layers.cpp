@@ -20,12 +20,15 @@ VpLayer MakeLayer(const SClientBlt& blt, ELayerKind kind, const VpSample& given)
     sample.planarAlpha = given.planarAlpha;
     sample.hasAlternateAlpha = given.flags & given.kAlternateAlpha;
     sample.hasExtendedGamut = given.flags & given.kExtendedGamut;
-    SStreamFeatures features = blt.caps.GetStream(given.kind).GetFeatures();
+    const VpStreamCaps& caps = blt.caps.GetStream(given.kind);
+    SStreamFeatures features = caps.GetFeatures();
     if (features.lumaKey && given.flags & given.kLumaKey && !IsRgb(sample.surface.format)) {
         sample.lumaKey = {uint16_t(given.lumaKeyLow), uint16_t(given.lumaKeyHigh)};
         features = {.lumaKey = true};
     }
     VpLayer layer = VpFillLayer(kind, sample, blt.request.targetTime, features);
+    if (!(caps.deinterlace & caps.kFields))
+        ShowBothFields(layer);
     // These clients' palettes are in YUV.
     if (layer.format == EMediaFormat::P8) {
         layer.colourSpace = layer.colours.colourSpace =
