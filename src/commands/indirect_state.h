@@ -162,6 +162,7 @@ struct SurfaceState : Record<8> {
     static constexpr Flag kLineStrideOffset{0, 11};
     static constexpr Flag kMipsToTheRight{0, 10};
     static constexpr Field<> kCubeFaces{0, 5, 0};
+    static constexpr uint32_t kEveryCubeFace = 0x3F;
     static constexpr Word<> kAddress{1};
     static constexpr Field<> kLastSlice{3, 31, 21};
     static constexpr Field<> kSamplePattern{4, 2, 0};

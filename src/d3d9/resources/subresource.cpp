@@ -14,8 +14,6 @@ using Dovr3D::EResourceType;
 
 namespace {
 
-// The hardware's bit of each of the runtime's faces.
-constexpr uint32_t kFaceMasks[D3DRESOURCE::kFaceCount] = {0x2, 0x1, 0x8, 0x4, 0x20, 0x10};
 constexpr uint32_t kFirstVertexStride = 4;
 
 SarqOffsetRequest Locate(
@@ -166,7 +164,6 @@ CView D3DSUBRESOURCE::CreateViewAs(ESurfaceFormat format) const {
             *this, kFirstVertexStride, isWide ? ESurfaceFormat::R32Uint : ESurfaceFormat::R16Uint);
     }
     auto& surface = static_cast<Dovr3D::CSurface2DResource&>(*allocation_->hardware);
-    const bool seesAllFaces = place_.face == 0 && place_.mipLevel == 0;
     return {GetProcessor(*resource_), surface.type,
         {.format = format,
             .width = surface.width,
@@ -174,7 +171,7 @@ CView D3DSUBRESOURCE::CreateViewAs(ESurfaceFormat format) const {
             .firstMip = place_.mipLevel,
             .lastMip = resource_->GetMipCount() - 1,
             .lastSlice = surface.arraySize - 1,
-            .faceMask = seesAllFaces ? Dovr3D::kAllCubeFaces : kFaceMasks[place_.face]},
+            .face = place_.face},
         surface};
 }
 

@@ -201,11 +201,16 @@ TEST_P(OutputMerger, WritesAndBlendsEachOfFourTargetsUnderItsOwnMask) {
         add r0, v0, c0
         mov oC3, r0)");
     Set({{D3DRS_ALPHABLENDENABLE, TRUE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}});
-    device->Clear(D3DCLEAR_TARGET, 0x04040404);
-    DrawQuad(0x10203040);
-    constexpr D3DCOLOR kExpected[] = {0x14043444, 0x24440484, 0x44444404, 0x04647484};
-    for (UINT i = 0; i < 4; ++i)
-        EXPECT_THAT(device->ReadPixels(targets[i]).At(9, 9), IsColour(kExpected[i])) << i;
+    const auto expect = [&](std::array<D3DCOLOR, 4> colours) {
+        device->Clear(D3DCLEAR_TARGET, 0x04040404);
+        DrawQuad(0x10203040);
+        for (UINT i = 0; i < 4; ++i)
+            EXPECT_THAT(device->ReadPixels(targets[i]).At(9, 9), IsColour(colours[i])) << i;
+    };
+    expect({0x14043444, 0x24440484, 0x44444404, 0x04647484});
+    UsePixelShader(
+        "ps_3_0 \n def c0, 0.25098, 0.25098, 0.25098, 0.25098 \n mov oC0, c0 \n mov oC2, c0");
+    expect({0x44044444, 0x04040404, 0x44444404, 0x04040404});
 }
 
 TEST_P(OutputMerger, WritesSrgbOnRequestAndBlendsBeforeThat) {

@@ -175,14 +175,16 @@ bool RenameAllocation(D3DSUBRESOURCE& subresource, const SRenamedMemory& memory)
         !allocation.ring.RingAdvanceGpu(memory.copy, allocation.hardware->width))
         return false;
     allocation.SetHandle(memory.allocation);
-    // Whoever reads past the end of a buffer must not find another copy there.
     if (resource.IsBuffer()) {
-        allocation.hardware->size = subresource.GetRingOffset() + subresource.GetWidth();
-        allocation.hardware->dirtyMask |= allocation.hardware->rebindMask;
+        // Draws look up the memory of buffers every time. Who reads past the end must not find
+        // another copy there.
+        Dovr3D::CResource& buffer = *allocation.hardware;
+        buffer.size = subresource.GetRingOffset() + subresource.GetWidth();
+        buffer.dirtyMask |= buffer.rebindMask;
+        return true;
     }
-    // Draws look up the memory of buffers every time.
     LH_D3DCONTEXT* context = resource.GetDevice().GetContext();
-    if (!context || resource.IsBuffer())
+    if (!context)
         return true;
     for (D3DSUBRESOURCE& sibling : resource.GetSubresources())
         sibling.InvalidateClearMemory();

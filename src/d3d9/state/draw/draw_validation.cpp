@@ -215,8 +215,8 @@ private:
         const bool hasLevels = texture && Get(sampler, D3DTSS_MIPFILTER) != D3DDDITEXF_NONE;
         const uint32_t last =
             hasLevels ? GetLastSampledLevel(*texture, context_.GetFeatures().smallCubeLevels) : 0;
-        // The sampler keeps within its levels before it tells smaller texels from larger ones: with
-        // 0 as the last, it never uses the filter for smaller ones. This still is level 0.
+        // The sampler may keep within its levels before it tells smaller texels from larger ones.
+        // With 0 as the last it would never use the filter for smaller ones; this still is level 0.
         constexpr float kLeastStep = 1 / 64.0f;
         samplers_.Set(sampler, &SSamplerState::lastLevel, std::max(float(last), kLeastStep));
         samplers_.Set(sampler, &SSamplerState::firstLevel,

@@ -135,6 +135,7 @@ public:
     uint32_t allocationHandle;
     // Its place in the allocation table, if that place still holds its handle.
     uint32_t allocationIndex = 0;
+    // Of several copies in the allocation, up to the end of the one that the GPU reads.
     uint32_t size;
     // Sequence numbers, by EAccess.
     uint64_t lastUse[2] = {};

@@ -75,7 +75,7 @@ SViewDescription CSurface2DState::Describe() const {
 
 SViewDescription CSurfaceCubeState::Describe() const {
     SViewDescription description = CSurface2DState::Describe();
-    description.faceMask = faceMask;
+    description.face = face;
     return description;
 }
 

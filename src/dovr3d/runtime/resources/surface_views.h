@@ -14,8 +14,6 @@ inline constexpr uint32_t kReadOnlyDepth = 1;
 inline constexpr uint32_t kReadOnlyStencil = 2;
 } // namespace ViewFlags
 
-inline constexpr uint32_t kAllCubeFaces = 0x3F;
-
 // What a view of a surface is made from. A class reads the fields that it has.
 struct SViewDescription {
     ESurfaceFormat format = ESurfaceFormat::Unknown;
@@ -29,7 +27,8 @@ struct SViewDescription {
     uint32_t lastMip = 0;
     uint32_t firstSlice = 0;
     uint32_t lastSlice = 0;
-    uint32_t faceMask = kAllCubeFaces;
+    // Of a cube that is drawn into. Who reads one sees them all.
+    uint32_t face = 0;
     uint32_t lineStride = 0;
     uint32_t lineStrideOffset = 0;
     uint32_t xOffset = 0;
@@ -144,12 +143,11 @@ public:
         return CreateObject(out, description, viewed);
     }
     CSurfaceCubeState(const SViewDescription& description, CResource* viewed)
-        : CSurface2DState(description, viewed, EResourceType::Cube),
-          faceMask(description.faceMask) {}
+        : CSurface2DState(description, viewed, EResourceType::Cube), face(description.face) {}
 
     SViewDescription Describe() const override;
 
-    uint32_t faceMask;
+    uint32_t face;
 };
 
 // A view of the class that the type names, which is one of the four of surfaces.

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "media/hw/common/dndi_kernel.h"
+#include "media/hw/common/measurement_registers.h"
 #include "media/hw/filters/dndi_stage.h"
 #include "media/hw/filters/noise_strength.h"
 #include "media/os/planar_offsets.h"
@@ -123,7 +124,6 @@ private:
     // Nothing may return from a batch, so a submission of its own stores what the kernel has
     // measured.
     HRESULT StoreStatistics(const SDndiFrame& frame) {
-        constexpr uint32_t kStatistics = 0x5000, kHistogram = 0x5080;
         CSurfaceMaker maker(hw_.GetDevice());
         if (maker.Make(stored_, EMediaFormat::Buffer, sizeof measured_, 1))
             maker.Clear(stored_);
@@ -138,9 +138,10 @@ private:
             for (uint32_t step = 0; step < 4 * count; step += 4)
                 hw_.AddStoreRegisterMem(commands, stored_, first + step, offset + step);
         };
-        store(kStatistics, measured_.statistics.size(), offsetof(SMeasurements, statistics));
+        store(kNoiseRegisters, measured_.statistics.size(), offsetof(SMeasurements, statistics));
         if (frame.adaptsContrast)
-            store(kHistogram, measured_.histogram.size(), offsetof(SMeasurements, histogram));
+            store(kHistogramBinRegisters, measured_.histogram.size(),
+                offsetof(SMeasurements, histogram));
         return commands.Submit();
     }
 

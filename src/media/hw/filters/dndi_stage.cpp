@@ -23,7 +23,8 @@ SDndiFrame MediaHwDndiRenderer::Describe(const VpLayer& source) const {
     frame.adaptsContrast = colours.adaptsContrast;
     frame.wantsStatistics = frame.isSingleField || frame.detectsFilm ||
                             (frame.denoises && source.denoise->isAutomatic) || frame.adaptsContrast;
-    // Asking takes one of the device's few slots.
+    // Who measures needs one of the device's few slots, also where the GPU stores what it finds.
+    // Asking takes one.
     if (frame.wantsStatistics && !hw_.HasStatusSlot())
         frame.wantsStatistics = frame.detectsFilm = frame.denoises = frame.isSingleField =
             frame.adaptsContrast = false;

@@ -6,6 +6,7 @@
 
 #include "media/hw/common/dndi_kernel.h"
 #include "media/hw/common/dndi_sequence.h"
+#include "media/hw/common/measurement_registers.h"
 #include "media/hw/renderer/dndi_pass.h"
 #include "platform/results.h"
 
@@ -16,9 +17,6 @@ namespace {
 using enum EMediaFormat;
 
 constexpr uint32_t kOutputFlags = 0x00802000;
-constexpr uint32_t kFirstNoiseRegister = 0x5000;
-constexpr uint32_t kFirstSumRegister = 0x5070;
-constexpr uint32_t kFirstBinRegister = 0x5080;
 constexpr uint32_t kSumCount = 2;
 
 template <class Values>
@@ -306,10 +304,10 @@ HRESULT CDndiRenderer::ReadStatistics(bool readsNoise, bool readsHistogram) {
     CCommandBuffer commands = OpenRendererCommands(device_);
     MediaHw_WriteVpCommandBufferHeader(commands, 0, pass_.GetPipeline().isLargeFrame);
     for (uint32_t offset = 0; readsNoise && offset < sizeof(NoiseStatistics); offset += 4)
-        WriteRegisterStore(commands, noiseStatistics_, kFirstNoiseRegister + offset, offset);
+        WriteRegisterStore(commands, noiseStatistics_, kNoiseRegisters + offset, offset);
     for (uint32_t offset = 0; readsHistogram && offset < sizeof(LumaHistogram); offset += 4) {
-        const uint32_t first =
-            offset < 4 * kSumCount ? kFirstSumRegister : kFirstBinRegister - 4 * kSumCount;
+        const uint32_t first = offset < 4 * kSumCount ? kHistogramSumRegisters
+                                                      : kHistogramBinRegisters - 4 * kSumCount;
         WriteRegisterStore(commands, histogram_, first + offset, offset);
     }
     return commands.Submit();

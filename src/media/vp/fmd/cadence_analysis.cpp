@@ -77,10 +77,7 @@ void CCadenceAnalysis::Follow(const SFrame& frame, uint32_t imbalance, bool isTr
     const SFmdStatistics& statistics = frame.statistics;
     const uint32_t trustedImbalance = isTrusted ? imbalance : 0;
     hold_ -= hold_ > 0;
-    // Film whose top field comes first goes on without them.
-    loneRepeatFrames_ = imbalance || frame.order == EFirstField::Top
-                            ? kRememberedFrames
-                            : loneRepeatFrames_ - (loneRepeatFrames_ > 0);
+    loneRepeatFrames_ = imbalance ? kRememberedFrames : loneRepeatFrames_ - (loneRepeatFrames_ > 0);
     FindCandidate();
     if (candidate_ == SCadencePhase{kPulldown23, 0} && statistics.topWithOther > statistics.own)
         confidence_ -= std::min(confidence_, 2u);
@@ -95,10 +92,13 @@ void CCadenceAnalysis::Follow(const SFrame& frame, uint32_t imbalance, bool isTr
     WeaveAfterSceneChange(frame);
     if (trustedImbalance)
         StartCadence(frame.order, imbalance);
-    if (RepeatsFields(output_.cadence))
+    if (RepeatsFields(output_.cadence)) {
         CheckPhase(imbalance, frame.isFromRegisters && frame.isLarge);
-    else
+    } else {
         output_.cadence = CheckStill(statistics) ? kUndetermined : kVideo;
+        // The cadence that was set aside knows nothing of the next field.
+        weaves_ &= kOfThisField;
+    }
 
     if (IsPulldown(output_.cadence))
         imbalanceRun_ += imbalanceRun_ < 0x80 ? 0x11 : 1;
@@ -166,11 +166,14 @@ bool CCadenceAnalysis::TrackCadence() {
 
     const SCadenceTraits::SOrder& patterns = GetPatterns(candidate_.cadence);
     const int32_t place = period - candidate_.phase;
-    const bool fits = IsPulldown(candidate_.cadence)
-                          ? TrackPulldown()
-                          : (((history_.firstHighs ^ patterns.firstHighs >> place) |
-                                 (history_.secondHighs ^ patterns.secondHighs >> place)) &
-                                1) == 0;
+    bool fits = IsPulldown(candidate_.cadence)
+                    ? TrackPulldown()
+                    : (((history_.firstHighs ^ patterns.firstHighs >> place) |
+                           (history_.secondHighs ^ patterns.secondHighs >> place)) &
+                          1) == 0;
+    // 3:2 repeats the same fields, and combs in other frames.
+    if (candidate_.cadence == kCadence2332)
+        fits = fits && VpFmd_MatchHistoryBits(history_, kCadence2332) == candidate_;
     confidence_ = fits ? std::min(confidence_ + 1, kMostConfidence) : confidence_ - 1;
     return fits;
 }

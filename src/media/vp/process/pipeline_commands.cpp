@@ -1,6 +1,7 @@
 #include "media/vp/process/pipeline_commands.h"
 
 #include "commands/sampler_tables.h"
+#include "media/hw/common/measurement_registers.h"
 #include "media/hw/common/pipeline_commands.h"
 #include "media/vp/process/frame_statistics.h"
 #include "media/vp/process/slot_state.h"
@@ -17,10 +18,7 @@ constexpr uint32_t kCacheLine = 64;
 constexpr uint32_t kFirstStateUnit = 4;
 constexpr uint32_t kUnit = StagedTable::kOffsetUnit;
 
-constexpr uint32_t kNoiseRegisters = 0x5000;
 constexpr uint32_t kNoiseRegistersOfVorn5 = 0x14000;
-constexpr uint32_t kHistogramSumRegisters = 0x5070;
-constexpr uint32_t kHistogramBinRegisters = 0x5080;
 constexpr uint32_t kHistogramSumCount = 2;
 
 bool IsSet(const CCommandBuffer& commands, EAdapterFlag flag) {

@@ -119,6 +119,9 @@ TEST_P(KernelPrograms, OnlyTheFirstSetOfSamplersWithoutLevelsGetsAKernel) {
     state->SetSamplerState(
         MakeSampler({.mipFilter = EMipFilter::Linear, .lodMax = 5}), EStage::Pixel, 1);
     EXPECT_EQ(GetKey().samplersWithoutMips, 1);
+    // The level that the shader states chooses between these filters.
+    state->SetSamplerState(MakeSampler({.minFilter = EFilter::Linear}), EStage::Pixel, 1);
+    EXPECT_EQ(GetKey().samplersWithoutMips, 1);
     state->SetSamplerState(MakeSampler({}), EStage::Pixel, 1);
     EXPECT_EQ(GetKey().samplersWithoutMips, 0);
 }

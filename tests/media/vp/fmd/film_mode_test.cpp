@@ -82,6 +82,39 @@ TEST(FilmMode, DeinterlacesVideoThatCombsLikeFilmByChance) {
     }
 }
 
+TEST(FilmMode, FindsFilmBehindAnyVideo) {
+    for (SPlayer player :
+        {SPlayer{false, 720}, SPlayer{true, 720}, SPlayer{false, 1920}, SPlayer{true, 1920}}) {
+        std::mt19937 random(1);
+        const auto show = [&](CTelecine& film) {
+            NoiseStatistics statistics = film.Next();
+            for (uint32_t differences = 0; differences < 6; ++differences)
+                statistics[differences] += random() % 20000;
+            return player.Show(statistics);
+        };
+        for (int scene = 0; scene < 600; ++scene) {
+            SCOPED_TRACE(testing::Message()
+                         << player.isBottomFirst << " " << player.width << ", scene " << scene);
+            const bool isCombed = scene % 2 == 0;
+            CTelecine video({1}, player.isBottomFirst);
+            CTelecine film(isCombed ? std::vector{3, 2} : std::vector{2}, player.isBottomFirst);
+            for (int frame = 0; frame < 30; ++frame)
+                show(video);
+            for (int frame = 0; frame < 40; ++frame) {
+                const uint32_t decision = show(film);
+                CTelecine next = film;
+                next.Next();
+                if (frame < 30)
+                    continue;
+                if (isCombed)
+                    ASSERT_EQ(decision, film.IsCombed() || next.IsCombed() ? kWeave : kAsItIs);
+                else
+                    ASSERT_NE(decision, kWeave);
+            }
+        }
+    }
+}
+
 TEST(FilmMode, LeavesFilmWithTwoFieldsToEachPictureAsItIs) {
     SPlayer player;
     CTelecine film({2}, false);

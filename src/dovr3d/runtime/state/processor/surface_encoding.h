@@ -102,8 +102,7 @@ private:
     }
 
     void EncodeCube(const SViewDescription& view) {
-        // All of them, also where a blit reads only one.
-        state_.Set(SurfaceState::kCubeFaces, kAllCubeFaces);
+        state_.Set(SurfaceState::kCubeFaces, SurfaceState::kEveryCubeFace);
         if constexpr (requires { Fields::kAllCubeFaces; })
             state_.Set(Fields::kAllCubeFaces, true);
         state_.Set(
@@ -112,8 +111,8 @@ private:
 
     // A target is one level of one face, as if it were a surface of its own.
     uint32_t EncodeCubeFace(const CSurfaceCubeState& view) {
-        const SFaceOrigin origin = LocateCubeFace(
-            resource_, GetFirstCubeFace(view.faceMask), view.firstMip, view.bitsPerElement);
+        const SFaceOrigin origin =
+            LocateCubeFace(resource_, view.face, view.firstMip, view.bitsPerElement);
         SetExtent(GetLevelExtent(view));
         SetOrigin(origin.x, origin.y);
         return view.offset + origin.offset;

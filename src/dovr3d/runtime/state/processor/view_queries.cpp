@@ -17,12 +17,4 @@ SFaceOrigin LocateCubeFace(
         request.yOffset};
 }
 
-// A mask has the negative face of each axis below the positive one.
-uint32_t GetFirstCubeFace(uint32_t faceMask) {
-    for (uint32_t face = 0; face < 6; ++face)
-        if (faceMask >> (face ^ 1) & 1)
-            return face;
-    return 0;
-}
-
 } // namespace Dovr3D

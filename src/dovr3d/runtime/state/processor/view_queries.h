@@ -97,7 +97,5 @@ struct SFaceOrigin {
 };
 SFaceOrigin LocateCubeFace(
     const CResource& cube, uint32_t face, uint32_t level, uint32_t bitsPerElement);
-// The first of the faces that a view's mask names.
-uint32_t GetFirstCubeFace(uint32_t faceMask);
 
 } // namespace Dovr3D

@@ -66,7 +66,7 @@ void EncodeLayout(
         isDepth && view.bitsPerElement == 16 &&
             !(isVolume && isTarget && adapter.IsSet(EAdapterFlag::NarrowAlignmentOfVolumeTargets)));
     if (!isTarget && !isCube && adapter.IsSet(EAdapterFlag::CubeFacesOnAllTextures))
-        state.Set(SurfaceState::kCubeFaces, kAllCubeFaces);
+        state.Set(SurfaceState::kCubeFaces, SurfaceState::kEveryCubeFace);
 }
 
 } // namespace
