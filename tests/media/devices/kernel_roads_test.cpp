@@ -281,9 +281,14 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
                 right = right > kWidth - 16 ? kWidth : right;
                 bottom = bottom > kHeight - 16 ? kHeight : bottom;
             }
-            // Without a context there is no background behind video that covers it.
             scene.video.destination = rect(10);
             scene.video.destination.right = std::min(scene.video.destination.right, kWidth - 1);
+            // Nothing is drawn behind video that covers the target. In its own size a context may
+            // take it pixel by pixel.
+            if (random() % 4 == 0) {
+                scene.video.destination = scene.rect;
+                scene.video.source = {0, 0, 96, 40};
+            }
             scene.isSecondField = random() % 2;
             // Without a context only a deinterlacer's pass denoises interlaced video.
             if (random() % 3 == 0 && !(onlyBobs && denoises)) {
@@ -323,7 +328,7 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
         for (size_t run = 0; run < context.size(); ++run)
             ExpectSame(context[run], own[run]);
         // A context fills also what a layer covers.
-        if (scene.behind)
+        if (scene.behind || scene.video.destination == scene.rect)
             std::erase(components_[0], Component::kFill);
         EXPECT_EQ(components_[0], components_[1]);
         EXPECT_EQ(palettes_[0], palettes_[1]);
