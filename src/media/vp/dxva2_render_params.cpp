@@ -75,6 +75,8 @@ void CDxva2RenderParams::AddVideo(Samples video) {
         primary.scalingMode = EScalingMode::Adaptive;
     SetDeinterlaceOptions(
         primary, {.isAdaptive = isAdvanced, .detectsFilm = bool(state_.settings.Get().EnableFMD)});
+    if (state_.report.deinterlaceLevel == EDeinterlaceMode::None)
+        ShowBothFields(primary);
     SetConstriction(primary);
     SetFilters(primary, IsDescribed(GetFormat(shown)));
     if (choice.before) {
@@ -115,7 +117,7 @@ void CDxva2RenderParams::SetConstriction(const VpLayer& primary) {
     };
     const RECT& source = primary.sourceRect;
     if (size.cx <= 0 || size.cy <= 0 || IsEmpty(source) || !narrows(source) ||
-        !narrows(primary.destinationRect))
+        !narrows(Intersect(primary.destinationRect, blt_.TargetRect)))
         return;
     params_.constriction = {uint32_t(std::min<int64_t>(size.cx, GetWidth(source))),
         uint32_t(std::min<int64_t>(size.cy, GetHeight(source)))};

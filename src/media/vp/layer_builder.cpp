@@ -85,6 +85,11 @@ void SetDeinterlaceOptions(VpLayer& layer, const SDeinterlaceOptions& options) {
         layer.deinterlace = options;
 }
 
+void ShowBothFields(VpLayer& layer) {
+    layer.frameKind = EFrameKind::Progressive;
+    layer.deinterlace.reset();
+}
+
 void VpSetLayerFilters(const CMediaDevice& device, VpLayer& layer, const MediaSettings& settings) {
     if (settings.ProcAmpApplyAlways)
         layer.procAmp = KeepIfActive(ToProcAmp(settings));

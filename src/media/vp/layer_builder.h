@@ -52,6 +52,8 @@ VpLayer VpFillTargetLayer(const MediaOsSurface& surface, const RECT& rect,
     ETransferMatrix matrix = ETransferMatrix::Unknown);
 // Does nothing to a layer that has no second field.
 void SetDeinterlaceOptions(VpLayer& layer, const SDeinterlaceOptions& options);
+// For what is not to be deinterlaced, whatever its sample says.
+void ShowBothFields(VpLayer& layer);
 
 // The filters that the control panel has switched on for all video.
 void VpSetLayerFilters(const CMediaDevice& device, VpLayer& layer, const MediaSettings& settings);

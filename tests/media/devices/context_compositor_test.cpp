@@ -105,15 +105,16 @@ TEST_P(ContextCompositor, StretchesTheSidesOfANarrowPictureOnAWideScreen) {
     ASSERT_EQ(Blt(), S_OK);
     EXPECT_EQ(kernel.Calls(sim::ECallback::Allocate), allocations);
 
-    // A kernel can't stretch what lies above another layer.
+    // A kernel can't stretch what lies above another layer, unless nothing is seen of that.
     Open(SubDevice);
     VpExtensionRequest request = MakeRequest();
     samples.push_back(
         MakeSample({Surface(D3DDDIFMT_X8R8G8B8), scene.rect}, EStreamKind::Background));
-    for (const uint8_t variant : {6, 7}) {
+    request.sampleCount = samples.size();
+    for (const auto& [right, variant] : {std::pair(256, 6), {240, 7}}) {
+        samples[0].destinationRect.right = right;
         ASSERT_EQ(Send(EVpFunction::Blt, request), S_OK);
         EXPECT_EQ(Constants().variant, variant);
-        request.sampleCount = samples.size();
     }
 
     scene.video.source.bottom = 72;

@@ -54,6 +54,7 @@ protected:
                 return runs;
             runs[renderer == Own] = isLast ? dispatches.back() : dispatches[0];
             components_[renderer == Own] = Components();
+            palettes_[renderer == Own] = Palettes();
             enhancements_[renderer == Own] = enhancementWords;
         }
         return runs;
@@ -70,6 +71,7 @@ protected:
             EXPECT_EQ(Blt(), S_OK);
             runs[renderer == Own] = dispatches;
             components_[renderer == Own] = dispatches.empty() ? std::vector<int>() : Components();
+            palettes_[renderer == Own] = Palettes();
             std::vector<uint8_t>& history = histories_[renderer == Own];
             history.clear();
             if (Filters(dispatches[0])) {
@@ -78,6 +80,17 @@ protected:
             }
         }
         return runs;
+    }
+
+    std::vector<Words> Palettes() const {
+        std::vector<Words> palettes;
+        for (const sim::SMediaBatch& batch : kernel.mediaBatches) {
+            for (const char* name : {"LoadPalette0", "LoadPalette1"}) {
+                for (const sim::SMediaCommand& load : batch.Find(name))
+                    palettes.emplace_back(load.words.begin(), load.words.end());
+            }
+        }
+        return palettes;
     }
 
     // A context's objects end with its last layer, and there may be some behind the target.
@@ -131,6 +144,7 @@ protected:
 
     static constexpr uint32_t kHistoryEntry = 5;
     std::vector<int> components_[2];
+    std::vector<Words> palettes_[2];
     std::vector<uint8_t> histories_[2];
     std::array<uint32_t, 64> enhancements_[2];
 };
@@ -171,6 +185,17 @@ TEST_P(KernelRoads, TellACompositingKernelTheSame) {
                 scene.subStreams = {
                     {Surface(FourCc("AI44")), {0, 32, 128, 64}}, {Surface(FourCc("IA44")), kPart}};
             }},
+        {"a menu with colours in BT.601", SubDevice,
+            [&] {
+                scene.subStreams = {{Surface(D3DDDIFMT_P8), kPart}};
+                scene.subStreams[0].paletteEntry = 0xFF5A80F0;
+            }},
+        {"a second picture in RGB with a luma key", SubDevice,
+            [&] {
+                scene.subStreams = {{Surface(D3DDDIFMT_A8R8G8B8), kPart}};
+                scene.subStreams[0].kind = EStreamKind::SecondVideo;
+                scene.subStreams[0].lumaKey.emplace(16, 40);
+            }},
         {"a field of a frame", SubDevice,
             [&] {
                 scene.format = ESampleFormat::OddFieldFirst;
@@ -197,6 +222,7 @@ TEST_P(KernelRoads, TellACompositingKernelTheSame) {
                 },
                 true);
             EXPECT_EQ(components_[0], components_[1]);
+            EXPECT_EQ(palettes_[0], palettes_[1]);
             EXPECT_EQ(ConstantsOf(context), ConstantsOf(own));
             EXPECT_EQ(SurfacesOf(context), SurfacesOf(own));
             // The scaler's table lies elsewhere.
@@ -255,9 +281,14 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
                 right = right > kWidth - 16 ? kWidth : right;
                 bottom = bottom > kHeight - 16 ? kHeight : bottom;
             }
-            // Without a context there is no background behind video that covers it.
             scene.video.destination = rect(10);
             scene.video.destination.right = std::min(scene.video.destination.right, kWidth - 1);
+            // Nothing is drawn behind video that covers the target. In its own size a context may
+            // take it pixel by pixel.
+            if (random() % 4 == 0) {
+                scene.video.destination = scene.rect;
+                scene.video.source = {0, 0, 96, 40};
+            }
             scene.isSecondField = random() % 2;
             // Without a context only a deinterlacer's pass denoises interlaced video.
             if (random() % 3 == 0 && !(onlyBobs && denoises)) {
@@ -268,9 +299,18 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
             }
             if (random() % 2)
                 scene.previous = Surface(video);
-            for (uint32_t count = random() % 3; count > 0; --count) {
+            // Of these kinds there is one stream each.
+            constexpr EStreamKind kKinds[] = {
+                EStreamKind::SecondVideo, EStreamKind::SubStream, EStreamKind::Graphics};
+            const bool isMixed = interface == SubDevice && random() % 2;
+            if (interface == SubDevice && random() % 3 == 0)
+                scene.behind = Surface(D3DDDIFMT_X8R8G8B8, kWidth / 2);
+            for (uint32_t count = random() % (isMixed ? 4 : 3); count > 0; --count) {
+                const EStreamKind kind = isMixed ? kKinds[count - 1] : EStreamKind::SubStream;
+                const bool isVideo = kind == EStreamKind::SecondVideo;
                 SLayer& layer = scene.subStreams.emplace_back();
-                layer = {Surface(pick(kSubStreams)), rect(10)};
+                layer = {Surface(isVideo ? pick(kVideos) : pick(kSubStreams)), rect(10)};
+                layer.kind = kind;
                 layer.paletteEntry = random();
                 if (random() % 3 == 0)
                     layer.alpha = random() % 256 / 255.0f;
@@ -287,7 +327,11 @@ TEST_P(KernelRoads, TellAllKernelsTheSameOfAnyScene) {
             continue;
         for (size_t run = 0; run < context.size(); ++run)
             ExpectSame(context[run], own[run]);
+        // A context fills also what a layer covers.
+        if (scene.behind || scene.video.destination == scene.rect)
+            std::erase(components_[0], Component::kFill);
         EXPECT_EQ(components_[0], components_[1]);
+        EXPECT_EQ(palettes_[0], palettes_[1]);
         EXPECT_EQ(histories_[0], histories_[1]);
         if (HasFailure())
             return;

@@ -269,6 +269,15 @@ TEST_P(VideoBlt, StretchesTheRightFieldWhereOnlyThatIsAllowed) {
     });
 }
 
+TEST_P(VideoBlt, LeavesFieldsTogetherOnADeviceForProgressiveVideo) {
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(VideoProcess, renderer, DXVA2_VideoProcProgressiveDevice), S_OK);
+        scene.format = ESampleFormat::EvenFieldFirst;
+        ASSERT_EQ(Blt(), S_OK);
+        EXPECT_EQ(dispatches[0].surfaces.at(renderer == Own).height, uint32_t(kHeight));
+    }
+}
+
 TEST_P(VideoBlt, MovesAFieldThatStandsAloneAndGuessesNoRows) {
     OnEachRoad([&](EInterface interface, ERenderer) {
         if (interface == HighDefinition)

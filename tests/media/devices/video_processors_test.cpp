@@ -110,6 +110,17 @@ TEST_P(VideoProcessors, ADeviceTakesTheBltsOwnFiltersAndConstriction) {
     ASSERT_EQ(Send(blt), S_OK);
     ASSERT_EQ(dispatches.size(), 2u);
     EXPECT_EQ(dispatches[0].objects.size(), 2u * 4);
+
+    // What the target shows of an enlarged picture is no larger than this.
+    scene.video = {Surface(FourCc("NV12"), 2 * kWidth, 2 * kHeight),
+        {-kWidth, -kHeight, 2 * kWidth, 2 * kHeight}, {0, 0, 2 * kWidth, 2 * kHeight}};
+    blt = MakeVideoProcessBlt();
+    blt.ConstrictionSize = {kWidth, kHeight - 1};
+    ASSERT_EQ(Send(blt), S_OK);
+    EXPECT_EQ(dispatches.size(), 2u);
+    ++blt.ConstrictionSize.cy;
+    ASSERT_EQ(Send(blt), S_OK);
+    EXPECT_EQ(dispatches.size(), 1u);
 }
 
 TEST_P(VideoProcessors, ADemonstrationSplitsTheScreenUntilItIsOnceOff) {

@@ -172,6 +172,19 @@ TEST_P(VideoSubDevice, HasItsBackgroundBehindWhateverLiesLowest) {
     EXPECT_EQ(Constants().alphas[0], 128);
 }
 
+TEST_P(VideoSubDevice, DrawsAThirdPalettedStreamOverTheOthers) {
+    for (const ERenderer renderer : {Context, Own}) {
+        ASSERT_EQ(OpenProcessor(SubDevice, renderer), S_OK);
+        scene.subStreams.assign(3, {Surface(FourCc("AI44")), {8, 8, 40, 24}});
+        scene.subStreams[2].kind = EStreamKind::Graphics;
+        ASSERT_EQ(Blt(), S_OK);
+        ASSERT_EQ(dispatches.size(), 2u);
+        EXPECT_TRUE(dispatches[0].surfaces.contains(6));
+        EXPECT_TRUE(dispatches[1].surfaces.contains(3));
+        EXPECT_FALSE(dispatches[1].surfaces.contains(6));
+    }
+}
+
 TEST_P(VideoSubDevice, ScalesWithTheClientsOwnTapsUntilItTakesThemBack) {
     SetFlag(EAdapterFlag::StandaloneKernels);
     ASSERT_EQ(OpenProcessor(SubDevice, Own), S_OK);

@@ -136,8 +136,7 @@ uint64_t VideoTest::Register(sim::SResource* surface, UINT subresource) {
 
 VpSample VideoTest::MakeSample(const SLayer& layer, EStreamKind kind) {
     VpSample sample = {scene.frame * kFrameTime, (scene.frame + 1) * kFrameTime,
-        MakeSampleFormat(
-            kind == EStreamKind::Video ? scene.format : ESampleFormat::Progressive, scene.matrix),
+        MakeSampleFormat(scene.format, scene.matrix), // some clients say so of all their streams
         Register(layer.surface, layer.subresource), layer.source, layer.destination, {},
         layer.alpha, kind, 0, 0, 0};
     if (layer.lumaKey) {
@@ -159,9 +158,10 @@ VpExtensionRequest VideoTest::MakeRequest() {
     }
     samples.push_back(MakeSample(scene.video, EStreamKind::Video));
     for (const SLayer& layer : scene.subStreams)
-        samples.push_back(MakeSample(layer, EStreamKind::SubStream));
+        samples.push_back(MakeSample(layer, layer.kind));
     return {Register(scene.target, scene.targetSubresource), int32_t(samples.size()),
-        samples.data(), GetTargetTime(), scene.rect, 0, 0, scene.background, 0};
+        samples.data(), GetTargetTime(), scene.rect, 0, 0, scene.background,
+        scene.behind ? Register(scene.behind) : 0};
 }
 
 HRESULT VideoTest::BltHighDefinition() {

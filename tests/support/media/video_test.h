@@ -35,6 +35,7 @@ protected:
         // A stream can't have these on a video-process device.
         float alpha = 1;
         std::optional<std::pair<uint8_t, uint8_t>> lumaKey{};
+        Media::EStreamKind kind = Media::EStreamKind::SubStream; // for the sub-device
     };
     struct SScene {
         sim::SResource* target = nullptr;
@@ -55,6 +56,7 @@ protected:
         bool asksEarlyForSecondField = false;
         bool isSecondField = false;
         std::vector<SLayer> subStreams;
+        sim::SResource* behind = nullptr; // for the sub-device
     };
 
     VideoTest();

@@ -103,11 +103,19 @@ HRESULT CCompositingProcessor::Compose(VpBltParams& params) {
         renderer_->ResetFrameHistory();
     VpSelectFeatures(state_, modes_, cadence_.ShowsBothFields(), params);
     SettleBackground(params);
-    // A composition's constants have no alpha for what lies lowest, so the background comes first.
+    return Draw(params);
+}
+
+// In one composition, but for what that has no room for.
+HRESULT CCompositingProcessor::Draw(VpBltParams& params) {
     const auto isDrawn = [&params](const std::optional<VpSurface>& layer) {
         return layer && !layer->Has(VpSurface::kColourFill) &&
                IsSeen(*layer, params.target.destinationRect);
     };
+    const auto isPaletted = [&isDrawn](const std::optional<VpSurface>& layer) {
+        return isDrawn(layer) && layer->Has(VpSurface::kHasPalette);
+    };
+    // Its constants have no alpha for what lies lowest, so the background comes first.
     const auto lowest = std::ranges::find_if(params.layers, isDrawn);
     if (lowest != params.layers.end() && (*lowest)->Has(VpSurface::kPlanarAlpha)) {
         VpBltParams behind;
@@ -118,7 +126,17 @@ HRESULT CCompositingProcessor::Compose(VpBltParams& params) {
             return result;
         params.layers[kBackgroundRole] = KeepPicture(behind.target);
     }
-    return renderer_->Render(params);
+    // Its samplers share two palettes, so graphics with a third come last.
+    std::optional<VpSurface> above;
+    if (std::ranges::count_if(params.layers, isPaletted) > CSamplerTables::kPaletteCount)
+        above = std::exchange(params.layers[kGraphicsRole], std::nullopt);
+    const HRESULT result = renderer_->Render(params);
+    if (result < 0 || !above)
+        return result;
+    VpBltParams last;
+    last.target = params.target;
+    last.layers = {KeepPicture(params.target), above};
+    return renderer_->Render(last);
 }
 
 void CCompositingProcessor::ReportModes(VpBltParams& params) {

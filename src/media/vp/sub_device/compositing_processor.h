@@ -27,6 +27,7 @@ private:
     void TrackCadence(VpBltParams& params);
     HRESULT RenderThroughContext(const SClientBlt& blt);
     HRESULT Compose(VpBltParams& params);
+    HRESULT Draw(VpBltParams& params);
     void ReportModes(VpBltParams& params);
     HRESULT AnswerColour(
         VpExtensionRequest& request, uint32_t colourWord, std::span<uint8_t> bytes);

@@ -171,10 +171,8 @@ HRESULT CPreProcessor::RenderThroughContext(const SRequest& request, const Media
     if (state_.report.allowsAdvancedScaling && !filters.IsFast() && !isForCopy)
         video.scalingMode = EScalingMode::Adaptive;
     const bool isAdvanced = filters.GetDeinterlace() == EDeinterlace::Advanced;
-    if (filters.GetDeinterlace() == EDeinterlace::None && !filters.IsFast()) {
-        video.frameKind = EFrameKind::Progressive;
-        video.deinterlace.reset();
-    }
+    if (filters.GetDeinterlace() == EDeinterlace::None && !filters.IsFast())
+        ShowBothFields(video);
     // No kernel here scales both fields of a frame, each by itself.
     if (filters.ScalesByFields() && IsFieldOfFrame(video.frameKind))
         return E_FAIL;

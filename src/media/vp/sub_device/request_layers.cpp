@@ -20,15 +20,21 @@ VpLayer MakeLayer(const SClientBlt& blt, ELayerKind kind, const VpSample& given)
     sample.planarAlpha = given.planarAlpha;
     sample.hasAlternateAlpha = given.flags & given.kAlternateAlpha;
     sample.hasExtendedGamut = given.flags & given.kExtendedGamut;
-    SStreamFeatures features = blt.caps.GetStream(given.kind).GetFeatures();
-    if (features.lumaKey && given.flags & given.kLumaKey) {
+    const VpStreamCaps& caps = blt.caps.GetStream(given.kind);
+    SStreamFeatures features = caps.GetFeatures();
+    if (features.lumaKey && given.flags & given.kLumaKey && !IsRgb(sample.surface.format)) {
         sample.lumaKey = {uint16_t(given.lumaKeyLow), uint16_t(given.lumaKeyHigh)};
         features = {.lumaKey = true};
     }
     VpLayer layer = VpFillLayer(kind, sample, blt.request.targetTime, features);
+    if (!(caps.deinterlace & caps.kFields))
+        ShowBothFields(layer);
     // These clients' palettes are in YUV.
-    if (layer.format == EMediaFormat::P8)
-        layer.colourSpace = layer.colours.colourSpace = EColourSpace::Bt709;
+    if (layer.format == EMediaFormat::P8) {
+        layer.colourSpace = layer.colours.colourSpace =
+            GetTransferMatrix(given.format) == ETransferMatrix::Bt601 ? EColourSpace::Bt601
+                                                                      : EColourSpace::Bt709;
+    }
     return layer;
 }
 
@@ -36,6 +42,19 @@ VpLayer MakeLayer(const SClientBlt& blt, ELayerKind kind, const VpSample& given)
 
 VpLayer* CRequestLayers::GetVideo() {
     return params_.layers[kPrimarySlot] ? &*params_.layers[kPrimarySlot] : nullptr;
+}
+
+// Nothing is seen behind a video that covers the target.
+void CRequestLayers::AddBackground(const SClientBlt& blt) {
+    const RECT& area = blt.request.targetRect;
+    const VpLayer* video = GetVideo();
+    if (video && !IsEmpty(video->sourceRect) && video->destinationRect == area)
+        return params_.layers[0].reset();
+    SLayerSample sample(blt.surfaces.Find(blt.request.secondTarget));
+    sample.destinationRect = area;
+    const D3DDDIFORMAT format = MediaOs_ConvertFormatToFourcc(sample.surface.format);
+    if (blt.caps.Accepts(EStreamKind::Background, format))
+        params_.layers[0] = VpFillLayer(ELayerKind::Background, sample);
 }
 
 HRESULT CRequestLayers::VpBuildRenderParams(const SClientBlt& blt) {
@@ -62,6 +81,7 @@ HRESULT CRequestLayers::VpBuildRenderParams(const SClientBlt& blt) {
         else if (sample.kind == EStreamKind::Graphics)
             add(kGraphicsSlot, ELayerKind::SubStream);
     }
+    AddBackground(blt);
     if (VpLayer* video = GetVideo(); video && blt.previous) {
         reference_ = MakeLayer(blt, ELayerKind::Reference, *blt.previous);
         video->names.before = reference_.names.frame;

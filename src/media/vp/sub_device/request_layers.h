@@ -20,6 +20,8 @@ public:
     VpLayer* GetVideo();
 
 private:
+    void AddBackground(const SClientBlt& blt);
+
     VpRenderParams params_;
     VpLayer reference_;
 };
