@@ -14,15 +14,16 @@ public:
     uint32_t CoverageOf(float alpha, uint32_t samples) const;
     void Write(STexel sample, Vector4 colour) const;
 
-    // In a fast clear and its resolve, a pixel stands for a whole area, and the target's size counts
-    // such pixels.
+    // In a fast clear and its resolve, a pixel stands for a whole area, and the target's size
+    // counts such pixels.
     void FastClear(uint32_t x, uint32_t y) const;
     void Resolve(uint32_t x, uint32_t y) const;
 
 private:
     Vector4 Clamped(Vector4 colour) const;
     Vector4 Blend(const Vector4& source, const Vector4& destination) const;
-    float Factor(uint32_t code, uint32_t channel, const Vector4& source, const Vector4& destination) const;
+    float Factor(
+        uint32_t code, uint32_t channel, const Vector4& source, const Vector4& destination) const;
     void CheckAuxiliary(uint32_t bytesInRow) const;
 
     const SSurface& target_;

@@ -2,7 +2,8 @@
 // asked for, and kept until the processor goes.
 //
 // They read the vertices of private_clear_processor.h: register 0 is the position, 1 the colour or
-// the place in the source, 2 and 3 are two integers. Sources are textures 0 and 1 of the pixel stage.
+// the place in the source, 2 and 3 are two integers. Sources are textures 0 and 1 of the pixel
+// stage.
 #pragma once
 
 #include <array>
@@ -52,7 +53,7 @@ enum class EClearGeometryShader : uint32_t {
     LayeredPlaneCopy,
     // All six faces, each with the directions of its corners.
     Cube,
-    
+
     Count,
 };
 
@@ -84,7 +85,8 @@ private:
     CPublicStateProcessor& state_;
     const uint32_t maxOutputVertices_;
     std::array<CPixelShader*, static_cast<size_t>(EClearPixelShader::Count)> pixelShaders_{};
-    std::array<CGeometryShader*, static_cast<size_t>(EClearGeometryShader::Count)> geometryShaders_{};
+    std::array<CGeometryShader*, static_cast<size_t>(EClearGeometryShader::Count)>
+        geometryShaders_{};
 };
 
 // Of the kinds from MergeStencil32 on.

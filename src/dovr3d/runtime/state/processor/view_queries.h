@@ -19,14 +19,14 @@ inline const CSurface2DResource* GetMultisampledSurface(const CSurfaceState* vie
 
 inline CBufferResource* GetViewedBuffer(const CSurfaceState* view) {
     return view && view->resource && view->resource->type >= EResourceType::ConstantBuffer
-        ? static_cast<CBufferResource*>(view->resource)
-        : nullptr;
+               ? static_cast<CBufferResource*>(view->resource)
+               : nullptr;
 }
 
 // 0 for a format whose elements have no size.
 inline uint32_t GetElementCount(const CBufferState& view) {
-    if (view.type == EResourceType::ConstantBuffer || view.type == EResourceType::StructuredBuffer ||
-        view.type == EResourceType::VertexBuffer)
+    if (view.type == EResourceType::ConstantBuffer ||
+        view.type == EResourceType::StructuredBuffer || view.type == EResourceType::VertexBuffer)
         return view.extent;
     return view.bitsPerElement >= 8 ? view.extent / (view.bitsPerElement / 8) : 0;
 }
