@@ -233,8 +233,10 @@ private:
         // Bits by chance may lead the decoder to what other pictures have left in its memory.
         SFrameElements second = frame.elements;
         second.isSecondField = true;
+        // Those between references are only decoded where there are two.
+        const std::vector<uint8_t> empty = WriteEmptyFrame(stream_.sequence, ECoding::Progressive);
         if (frame.elements.IsIntra() && second.IsIntra())
-            frames = {frame.bytes, frame.bytes, frame.bytes};
+            frames = {empty, empty, frame.bytes};
         else
             frames.insert(frames.begin(), 2, frame.bytes);
         return frame.pixels == Decode(frames).pixels &&
