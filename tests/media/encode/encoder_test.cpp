@@ -499,6 +499,7 @@ TEST_P(Encoder, RefusesBadRequestsBeforeItSubmitsAnything) {
         CASE(r.picture.isIdr = true),
         CASE(r.picture.reconstructed.index = kSurfaceCount),
         CASE(r.picture.source.index = kSurfaceCount),
+        CASE(r.picture.reconstructed = r.picture.references[0]),
         CASE(r.picture.references[0].index = 5),               // never coded
         CASE(r.edit = [](SBuffers& b) { b[0].bytes[4] = 2; }), // two slices
         CASE(r.edit = [](SBuffers& b) { b[0].bytes[4] = 0; }),

@@ -248,6 +248,7 @@ TEST_P(Mpeg2Stream, GoesOnRightlyBehindEachRefusedRequest) {
         [](SRequest& r) { r.picture.unsupportedCoding = true; },
         [](SRequest& r) { r.picture.fCodes = 0x3343; },
         [](SRequest& r) { r.picture.references[0].index = kSurfaceCount; },
+        [](SRequest& r) { r.picture.references[0] = r.picture.reconstructed; },
         [](SRequest& r) { r.picture.reconstructed.index = 126; },
         [](SRequest& r) { r.picture.lastPictureInGop = r.picture.references[0].index = 7; },
         [](SRequest& r) { r.slices.clear(); },

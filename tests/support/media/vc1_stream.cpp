@@ -12,6 +12,8 @@ using namespace sim::vc1;
 
 namespace {
 
+constexpr uint32_t kStartCodeBytes = 4;
+
 std::vector<uint8_t> CopyPixels(const sim::SPicturePlanes& picture) {
     std::vector<uint8_t> pixels;
     const auto& planes = picture.planes;
@@ -231,8 +233,10 @@ private:
         // Bits by chance may lead the decoder to what other pictures have left in its memory.
         SFrameElements second = frame.elements;
         second.isSecondField = true;
+        // Those between references are only decoded where there are two.
+        const std::vector<uint8_t> empty = WriteEmptyFrame(stream_.sequence, ECoding::Progressive);
         if (frame.elements.IsIntra() && second.IsIntra())
-            frames = {frame.bytes, frame.bytes, frame.bytes};
+            frames = {empty, empty, frame.bytes};
         else
             frames.insert(frames.begin(), 2, frame.bytes);
         return frame.pixels == Decode(frames).pixels &&
@@ -254,18 +258,53 @@ private:
             decoder.Decode(WriteEmptyFrame(stream_.sequence, ECoding::Progressive, EType::P));
         for (const SVc1Frame* reference : std::span(references).last(2))
             PutPixels(decoder.Decode(reference->bytes), reference->pixels);
-        return CopyPixels(decoder.Decode(frame.bytes)) == frame.pixels;
+        // Behind a damaged macroblock of a B picture the decoder goes on without complaint, and
+        // filters its edges by those of the last picture or field. So others come before it.
+        for (int i = 0; i < 2; ++i) {
+            if (CopyPixels(decoder.Decode(frame.bytes)) != frame.pixels)
+                return false;
+        }
+        return !frame.elements.IsField() || ShowsSecondFieldAlone(decoder, frame);
+    }
+
+    // Only the pixels of the first one are there.
+    bool ShowsSecondFieldAlone(sim::CSoftwareDecoder& decoder, const SVc1Frame& frame) const {
+        const std::vector<uint8_t> firstBytes =
+            Unescape(GetFirstField(frame.bytes).subspan(kStartCodeBytes));
+        CBitReader firstBits(firstBytes);
+        SCodedFrame alone;
+        alone.sequence = stream_.sequence;
+        SPicture& header = alone.second.emplace().header;
+        header = ReadPicture(firstBits, stream_.sequence);
+        header.isSecondField = true;
+        std::vector<uint8_t> bytes = WriteFrame(alone);
+        bytes.resize(GetFirstField(bytes).size());
+        std::ranges::copy(GetSecondField(frame.bytes), std::back_inserter(bytes));
+
+        std::vector<uint8_t> firstPixels = frame.pixels;
+        const uint32_t pitch = wishes_.width;
+        for (size_t at = header.IsBottom() * pitch; at < firstPixels.size(); at += 2 * pitch)
+            std::fill_n(&firstPixels[at], pitch, 0);
+        return CopyPixels(decoder.Decode(bytes, [&](const sim::SPicturePlanes& planes) {
+            PutPixels(planes, firstPixels);
+        })) == frame.pixels;
+    }
+
+    static std::span<const uint8_t> GetFirstField(std::span<const uint8_t> frame) {
+        constexpr uint8_t kField[] = {0, 0, 1, uint8_t(EUnit::Field)};
+        return {frame.begin(), std::ranges::search(frame, kField).begin()};
+    }
+    static std::span<const uint8_t> GetSecondField(std::span<const uint8_t> frame) {
+        return frame.subspan(GetFirstField(frame).size());
     }
 
     // An intra field looks the same without the macroblocks of the other one, and without earlier
     // pictures.
     bool HasIndependentFields(const SVc1Frame& frame) const {
-        constexpr uint8_t kField[] = {0, 0, 1, uint8_t(EUnit::Field)};
-        const auto secondUnit = std::ranges::search(frame.bytes, kField).begin();
-        const std::span first(frame.bytes.begin(), secondUnit);
-        const std::span second(secondUnit, frame.bytes.end());
-        const std::vector<uint8_t> firstBytes = Unescape(first.subspan(std::size(kField)));
-        const std::vector<uint8_t> secondBytes = Unescape(second.subspan(std::size(kField)));
+        const std::span first = GetFirstField(frame.bytes);
+        const std::span second = GetSecondField(frame.bytes);
+        const std::vector<uint8_t> firstBytes = Unescape(first.subspan(kStartCodeBytes));
+        const std::vector<uint8_t> secondBytes = Unescape(second.subspan(kStartCodeBytes));
         CBitReader firstBits(firstBytes), secondBits(secondBytes);
         const SPicture firstHeader = ReadPicture(firstBits, stream_.sequence);
         const SPicture secondHeader = ReadSecondField(secondBits, stream_.sequence, firstHeader);

@@ -173,6 +173,8 @@ private:
         coder_.Fixed(picture_.frameCounter, 2);
         if (sequence_.hasRangeReduction)
             coder_.Fixed(picture_.isRangeReduced, 1);
+        if (picture_.frameType == EType::Bi)
+            picture_.fraction = kBiFraction; // its only sign
         bool isPredicted = picture_.frameType == EType::P;
         bool isIntra = picture_.frameType == EType::I;
         coder_.Fixed(isPredicted, 1);

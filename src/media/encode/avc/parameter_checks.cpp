@@ -49,6 +49,13 @@ bool FitsPictureType(EAvcSliceClass slice, EPictureType picture) {
            (slice == EAvcSliceClass::B && picture == EPictureType::B);
 }
 
+// Nobody could decode what refers to lines that it has itself written anew.
+bool IsOverwritten(const SEncodePicture& picture, const SAvcReference& reference, uint8_t fields) {
+    const MediaOsResource& written = picture.reconstructed;
+    return picture.IsPacked() && reference.reconstructed == written &&
+           fields & uint8_t(picture.structure);
+}
+
 // A list may end with places that name nothing, as a decoder's does while it has few references.
 bool HasUsableList(
     const SAvcEncodedPicture& picture, const SAvcSliceParameters& slice, uint32_t list) {
@@ -66,7 +73,8 @@ bool HasUsableList(
             return true;
         const SAvcReference* reference = picture.FindReference(entry);
         const uint8_t fields = !common.IsField() ? 3 : entry.flag ? 2 : 1;
-        return reference && (!reference->held || (reference->held->fields & fields) == fields);
+        return reference && (!reference->held || (reference->held->fields & fields) == fields) &&
+               !IsOverwritten(common, *reference, fields);
     });
 }
 

@@ -215,8 +215,10 @@ bool CMpeg2Codec::FindReferences(SEncodePicture& picture) {
         searched = namesSources
                        ? MediaOsSurface::FromHandle(context_.device, picture.source.resource, index)
                        : reconstructed;
+        // Nobody could decode a picture that refers to what it has itself written anew.
+        const bool isOverwritten = reconstructed == picture.reconstructed;
         if ((picture.IsSearched() && !HoldsFrame(searched, picture.size)) ||
-            (picture.IsPacked() && !HoldsFrame(reconstructed, picture.size)))
+            (picture.IsPacked() && (isOverwritten || !HoldsFrame(reconstructed, picture.size))))
             return false;
         if (namesSources)
             picture.searchedSources[direction] = searched;
