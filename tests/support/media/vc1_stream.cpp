@@ -244,13 +244,25 @@ private:
                (!frame.elements.IsBetween() || NeedsOnlyItsReferences(frame));
     }
 
+    // Behind a damaged macroblock of a B picture the decoder goes on without complaint, and uses
+    // what the last picture or field has left there. So the frame and its second field each come
+    // behind other ones, too.
     bool NeedsOnlyItsReferences(const SVc1Frame& frame) const {
+        sim::CSoftwareDecoder decoder = OpenDecoder();
+        SendReferences(decoder);
+        for (int i = 0; i < 2; ++i) {
+            if (CopyPixels(decoder.Decode(frame.bytes)) != frame.pixels)
+                return false;
+        }
+        return !frame.elements.IsField() || ShowsSecondFieldAlone(frame);
+    }
+
+    void SendReferences(sim::CSoftwareDecoder& decoder) const {
         std::vector<const SVc1Frame*> references;
         for (const SVc1Frame& earlier : stream_.frames) {
             if (!earlier.elements.IsBetween())
                 references.push_back(&earlier);
         }
-        sim::CSoftwareDecoder decoder = OpenDecoder();
         decoder.Decode(WriteEmptyFrame(stream_.sequence, ECoding::Progressive));
         // Without it the turns would be taken the other way.
         if (!wishes_.isAdvanced && !references.back()->elements.roundsDown &&
@@ -258,17 +270,10 @@ private:
             decoder.Decode(WriteEmptyFrame(stream_.sequence, ECoding::Progressive, EType::P));
         for (const SVc1Frame* reference : std::span(references).last(2))
             PutPixels(decoder.Decode(reference->bytes), reference->pixels);
-        // Behind a damaged macroblock of a B picture the decoder goes on without complaint, and
-        // filters its edges by those of the last picture or field. So others come before it.
-        for (int i = 0; i < 2; ++i) {
-            if (CopyPixels(decoder.Decode(frame.bytes)) != frame.pixels)
-                return false;
-        }
-        return !frame.elements.IsField() || ShowsSecondFieldAlone(decoder, frame);
     }
 
     // Only the pixels of the first one are there.
-    bool ShowsSecondFieldAlone(sim::CSoftwareDecoder& decoder, const SVc1Frame& frame) const {
+    bool ShowsSecondFieldAlone(const SVc1Frame& frame) const {
         const std::vector<uint8_t> firstBytes =
             Unescape(GetFirstField(frame.bytes).subspan(kStartCodeBytes));
         CBitReader firstBits(firstBytes);
@@ -285,6 +290,8 @@ private:
         const uint32_t pitch = wishes_.width;
         for (size_t at = header.IsBottom() * pitch; at < firstPixels.size(); at += 2 * pitch)
             std::fill_n(&firstPixels[at], pitch, 0);
+        sim::CSoftwareDecoder decoder = OpenDecoder();
+        SendReferences(decoder);
         return CopyPixels(decoder.Decode(bytes, [&](const sim::SPicturePlanes& planes) {
             PutPixels(planes, firstPixels);
         })) == frame.pixels;
