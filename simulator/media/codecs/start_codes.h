@@ -6,6 +6,8 @@
 
 namespace sim {
 
+constexpr uint32_t kStartCodeBytes = 4;
+
 // From the next whole byte on.
 void PutStartCode(CBitWriter& bits, uint8_t code);
 

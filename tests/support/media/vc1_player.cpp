@@ -10,7 +10,6 @@ using namespace sim::vc1;
 namespace {
 
 constexpr uint16_t kNone = 0xFFFF;
-constexpr uint32_t kStartCodeBytes = 4;
 
 struct SUnit {
     EUnit kind;

@@ -12,8 +12,6 @@ using namespace sim::vc1;
 
 namespace {
 
-constexpr uint32_t kStartCodeBytes = 4;
-
 std::vector<uint8_t> CopyPixels(const sim::SPicturePlanes& picture) {
     std::vector<uint8_t> pixels;
     const auto& planes = picture.planes;

@@ -9,8 +9,6 @@
 namespace sim::vc1 {
 namespace {
 
-constexpr uint32_t kStartCodeBytes = 4;
-
 SSequence ReadShortSequence(const SVideoPicture& commands, const SVideoCommand& from) {
     const CPictureSurface surface = commands.Surface();
     return {.isAdvanced = Bit(from[2], 11),

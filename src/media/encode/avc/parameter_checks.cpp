@@ -51,8 +51,7 @@ bool FitsPictureType(EAvcSliceClass slice, EPictureType picture) {
 
 // Nobody could decode what refers to lines that it has itself written anew.
 bool IsOverwritten(const SEncodePicture& picture, const SAvcReference& reference, uint8_t fields) {
-    const MediaOsResource& written = picture.reconstructed;
-    return picture.IsPacked() && reference.reconstructed == written &&
+    return picture.IsPacked() && reference.reconstructed == picture.reconstructed &&
            fields & uint8_t(picture.structure);
 }
 
