@@ -14,7 +14,7 @@ function(tesk_room folder)
   string(REPLACE "/" "_" name ${folder})
 
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${folder}/*.cpp)
-  tesk_library(${name} "${sources}" tesk_platform Threads::Threads ${ROOM_USES})
+  tesk_library(${name} "${sources}" system_libraries Threads::Threads ${ROOM_USES})
   if(sources)
     # Nothing in the driver throws: an exception that left it would end the application.
     target_compile_options(${name} PRIVATE -fno-exceptions)

@@ -1,5 +1,5 @@
-// The process heap, the local heap and the C runtime's aligned blocks. Every allocation can be made
-// to fail by the host (platform/host.h).
+// The process heap, the local heap and the C runtime's aligned blocks. A test
+// can make any allocation fail.
 #pragma once
 
 #include "platform/types.h"

@@ -5,10 +5,12 @@
 #include <cstddef>
 #include <cstdint>
 
-#ifdef TESK_BUILDS_PLATFORM
-#define TESK_PLATFORM __attribute__((visibility("default")))
+// Begins the declaration of a function that one of the system's libraries exports. Elsewhere than
+// on Windows a stand-in exports it.
+#ifdef _WIN32
+#define TESK_PLATFORM extern "C" __declspec(dllimport)
 #else
-#define TESK_PLATFORM
+#define TESK_PLATFORM extern "C" __attribute__((visibility("default")))
 #endif
 
 using BYTE = uint8_t;

@@ -144,9 +144,9 @@ TEST(BitSet, AFailedGrowthChangesNothing) {
     const auto failing = [](auto operation) {
         CBitSet set(40);
         set.SetBit(39);
-        platform::FailAllocation(1);
+        sim::FailAllocation(1);
         operation(set);
-        EXPECT_TRUE(platform::StopFailingAllocations());
+        EXPECT_TRUE(sim::StopFailingAllocations());
         EXPECT_EQ(set.GetSize(), 40u);
         ASSERT_TRUE(set.Resize(64));
         EXPECT_THAT(GetMembers(set), ElementsAre(39));
@@ -162,9 +162,9 @@ TEST(BitSet, AFailedGrowthChangesNothing) {
     failing([&](CBitSet& set) { set.Union(wide); });
     failing([&](CBitSet& set) { set.Intersect(wide); });
 
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     CBitSet none(40);
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     EXPECT_EQ(none.GetSize(), 0u);
     EXPECT_THAT(GetMembers(none), IsEmpty());
 }

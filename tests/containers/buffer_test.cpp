@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "containers/allocator.h"
-#include "platform/host.h"
+#include "simulator/system/host.h"
 
 namespace {
 
@@ -57,15 +57,15 @@ TEST(Buffer, WithoutMemoryThereIsNoRoom) {
     ASSERT_TRUE(buffer.Allocate(8, 4));
     *static_cast<uint8_t*>(buffer.Allocate(8)) = 9;
     EXPECT_FALSE(buffer.Reallocate(UINT32_MAX, 4));
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     EXPECT_FALSE(buffer.Reallocate(8, 4));
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     EXPECT_EQ(buffer.GetSize(), 8u);
     EXPECT_EQ(*buffer.GetData(), 9);
 
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     EXPECT_FALSE(buffer.Allocate(8, 4));
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     EXPECT_EQ(buffer.GetSize(), 0u);
     EXPECT_EQ(buffer.Allocate(1), nullptr);
 }

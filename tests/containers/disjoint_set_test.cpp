@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "containers/allocator.h"
-#include "platform/host.h"
+#include "simulator/system/host.h"
 
 namespace {
 
@@ -41,9 +41,9 @@ TEST(DisjointSet, LongChainsLeadToOneRoot) {
 }
 
 TEST(DisjointSet, NoElementsWithoutMemory) {
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     EXPECT_EQ(MakeElements(4), nullptr);
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
 }
 
 } // namespace

@@ -5,7 +5,7 @@
 
 #include <memory>
 
-#include "platform/host.h"
+#include "simulator/system/host.h"
 
 namespace {
 
@@ -49,17 +49,17 @@ TEST(FastMask, IgnoresWhatDoesNotFit) {
     EXPECT_FALSE(mask.IsSet(32));
     EXPECT_THAT(mask.GetList(), IsEmpty());
 
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     Ktl::CFastMask<0> none(32);
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     none.SetRange(0, 32);
     none.Clear();
     EXPECT_FALSE(none.IsSet(0));
     EXPECT_THAT(none.GetList(), IsEmpty());
 
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     const std::unique_ptr<Ktl::CFastMask<0>> missing(new Ktl::CFastMask<0>(32));
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     EXPECT_EQ(missing, nullptr);
 }
 

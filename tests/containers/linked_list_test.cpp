@@ -34,11 +34,11 @@ CNumbers& Fill(CNumbers& list, uint32_t count) {
 
 // How many elements the list takes before it asks for memory.
 uint32_t CountPooledNodes(CNumbers& list) {
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     uint32_t taken = 0;
     while (list.AddTail(0))
         ++taken;
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     return taken;
 }
 

@@ -105,9 +105,9 @@ TEST(LruHashTable, MakesDoWithLessMemory) {
     });
     EXPECT_THAT(capacities, testing::ElementsAre(53 * 4, 97 * 2, 97 * 4));
 
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     CCache none(53, 4);
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     EXPECT_EQ(none.GetCapacity(), 0u);
     uint64_t value;
     EXPECT_FALSE(none.Add(7, 70));

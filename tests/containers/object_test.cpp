@@ -4,7 +4,7 @@
 
 #include "containers/allocator.h"
 #include "containers/release.h"
-#include "platform/host.h"
+#include "simulator/system/host.h"
 
 namespace {
 
@@ -40,9 +40,9 @@ TEST(Object, LastReleaseDeletesAndEveryReleaseClearsTheHolder) {
 
 TEST(Object, NoConstructorRunsWhenMemoryRunsOut) {
     int deaths = 0;
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     auto* object = new CCounted<D3d::CAllocator>(deaths);
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     EXPECT_EQ(object, nullptr);
     Ktl::SafeDelete(object);
     EXPECT_EQ(deaths, 0);

@@ -34,7 +34,7 @@ TEST_F(QueueAndStack, RefillWithoutMemory) {
     while (!stack.IsEmpty())
         EXPECT_TRUE(stack.Pop());
 
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     for (int i = 0; i < 33; ++i)
         EXPECT_TRUE(stack.Push(true));
     EXPECT_FALSE(stack.Push(false));

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "containers/allocator.h"
-#include "platform/host.h"
+#include "simulator/system/host.h"
 
 namespace {
 
@@ -69,19 +69,19 @@ TEST(SparseSet, AFailedGrowthChangesNothing) {
     CSparseSet set(8);
     set.Add(3);
     for (uint32_t value : {8u, 0xFFFFFFFEu}) {
-        platform::FailAllocation(1);
+        sim::FailAllocation(1);
         set.Add(value);
-        platform::StopFailingAllocations();
-        platform::FailAllocation(1);
+        sim::StopFailingAllocations();
+        sim::FailAllocation(1);
         set.Remove(value);
-        platform::StopFailingAllocations();
+        sim::StopFailingAllocations();
         EXPECT_EQ(set.GetSize(), 8u);
         EXPECT_THAT(GetMembers(set), ElementsAre(3));
     }
     EXPECT_FALSE(set.Resize(0xFFFFFFFF));
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     EXPECT_FALSE(set.Resize(4));
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     EXPECT_THAT(GetMembers(set), ElementsAre(3));
 }
 

@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "platform/host.h"
+#include "simulator/system/host.h"
 #include "support/signing/signed_blob_builder.h"
 
 namespace crypto {
@@ -49,9 +49,9 @@ TEST_F(SignedBlob, OpensWithEitherCertificateAtAnyAddress) {
             std::vector<uint8_t> file(shift);
             file.insert(file.end(), blob.begin(), blob.end());
             const std::vector<uint8_t> before = file;
-            platform::FailAllocation(1);
+            sim::FailAllocation(1);
             const auto payload = OpenSignedBlob(std::span(file).subspan(shift));
-            EXPECT_FALSE(platform::StopFailingAllocations());
+            EXPECT_FALSE(sim::StopFailingAllocations());
             ASSERT_TRUE(payload);
             EXPECT_TRUE(std::ranges::equal(payload->bytes, builder_.payload));
             EXPECT_EQ(payload->signerId, 258u);

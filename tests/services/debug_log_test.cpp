@@ -39,8 +39,7 @@ TEST_F(DebugLogTest, AMessagePassesWithItsLevelAndThoseBelow) {
         Enable(EDebugComponent::D3d, c.mask);
         DebugPrintD3d(c.level, "%s %d", "answer", 42);
         DebugPrintUmd(c.level, "another component");
-        EXPECT_EQ(
-            platform::TakeDebuggerOutput(), c.isPrinted ? Lines{"TVRK D3D:  answer 42"} : Lines{})
+        EXPECT_EQ(sim::TakeDebuggerOutput(), c.isPrinted ? Lines{"TVRK D3D:  answer 42"} : Lines{})
             << c.mask << " " << c.level;
     }
 }
@@ -61,18 +60,18 @@ TEST_F(DebugLogTest, EachComponentHasItsSwitchAndPrefix) {
         Enable(enabled.component, kDebugUrgent);
         for (const auto& c : cases)
             c.print(kDebugUrgent, "x");
-        EXPECT_EQ(platform::TakeDebuggerOutput(), Lines{enabled.line});
+        EXPECT_EQ(sim::TakeDebuggerOutput(), Lines{enabled.line});
     }
 
     ResetDebugSettings();
     EXPECT_EQ(debugSettings.load()->size, sizeof(SDebugSettings));
     for (const auto& c : cases)
         c.print(~0u, "x");
-    EXPECT_EQ(platform::TakeDebuggerOutput(), Lines{});
+    EXPECT_EQ(sim::TakeDebuggerOutput(), Lines{});
 
     debugSettings = nullptr;
     DebugPrintD3d(kDebugDetail, "before any adapter");
-    EXPECT_EQ(platform::TakeDebuggerOutput(), Lines{"TVRK D3D:  before any adapter"});
+    EXPECT_EQ(sim::TakeDebuggerOutput(), Lines{"TVRK D3D:  before any adapter"});
 }
 
 TEST_F(DebugLogTest, TheFileTakesThePlaceOfTheDebugger) {
@@ -80,14 +79,14 @@ TEST_F(DebugLogTest, TheFileTakesThePlaceOfTheDebugger) {
     debugSettings.load()->toFile = 1;
     DebugPrintD3d(kDebugUrgent, "100%%\n");
     DebugPrintD3d(kDebugUrgent, "x");
-    EXPECT_EQ(platform::FileContent("tesk.log"), "TVRK D3D:  100%\r\nTVRK D3D:  x");
-    EXPECT_EQ(platform::TakeDebuggerOutput(), Lines{});
+    EXPECT_EQ(sim::FileContent("tesk.log"), "TVRK D3D:  100%\r\nTVRK D3D:  x");
+    EXPECT_EQ(sim::TakeDebuggerOutput(), Lines{});
 
     LogToFile("other.log", nullptr);
-    EXPECT_EQ(platform::FileContent("other.log"), std::nullopt);
+    EXPECT_EQ(sim::FileContent("other.log"), std::nullopt);
     LogToFile("other.log", "%s", std::string(1000, 'a').c_str());
-    EXPECT_EQ(platform::FileContent("other.log"), std::string(1000, 'a'));
-    EXPECT_EQ(platform::CountOpenHandles(), 0u);
+    EXPECT_EQ(sim::FileContent("other.log"), std::string(1000, 'a'));
+    EXPECT_EQ(sim::CountOpenHandles(), 0u);
 }
 
 TEST_F(DebugLogTest, WithoutMemoryTheLogSaysSoOrNothing) {
@@ -95,7 +94,7 @@ TEST_F(DebugLogTest, WithoutMemoryTheLogSaysSoOrNothing) {
     const uint32_t allocations =
         WithEachAllocationFailing([] { DebugPrintD3d(kDebugUrgent, "message"); });
     EXPECT_EQ(allocations, 2u);
-    EXPECT_EQ(platform::TakeDebuggerOutput(),
+    EXPECT_EQ(sim::TakeDebuggerOutput(),
         (Lines{"TVRK DEBUG:  Can not allocate print buffer\n", "TVRK D3D:  message"}));
 }
 
@@ -130,7 +129,7 @@ TEST_F(DebugLogTest, LogFileObjects) {
     EXPECT_TRUE(file.IsGood());
 
     LogToOsFile("%s", std::string(300, 'a').c_str());
-    EXPECT_EQ(platform::FileContent("orbin.log"), std::nullopt);
+    EXPECT_EQ(sim::FileContent("orbin.log"), std::nullopt);
 }
 
 TEST_F(DebugLogTest, TheInstrumentationFiltersByLevelAndCategory) {
@@ -151,12 +150,12 @@ TEST_F(DebugLogTest, TheNameOfTheInstrumentationIsTextNotFormat) {
     SetInstrName("100%s%n.exe");
     InstrPrint(2, "%d%%", 7);
     InstrPrint(3, "too much of a detail");
-    EXPECT_EQ(platform::TakeDebuggerOutput(), Lines{"INSTR::100%s%n.exe: 7%"});
+    EXPECT_EQ(sim::TakeDebuggerOutput(), Lines{"INSTR::100%s%n.exe: 7%"});
 
     const std::string longName(600, 'n');
     SetInstrName(longName.c_str());
     InstrPrint(1, "%d", 7);
-    EXPECT_EQ(platform::TakeDebuggerOutput(), Lines{("INSTR::" + longName).substr(0, 511)});
+    EXPECT_EQ(sim::TakeDebuggerOutput(), Lines{("INSTR::" + longName).substr(0, 511)});
     SetInstrName("");
 }
 

@@ -29,16 +29,16 @@ protected:
     }
 
     static void Switch(const char* name, DWORD value) {
-        platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kSwitches, name, value);
+        sim::SetRegistryValue(HKEY_LOCAL_MACHINE, kSwitches, name, value);
     }
 
     // The numbers of all events that go out.
     static std::vector<uint32_t> SendAll() {
-        platform::TakeTraceEvents();
+        sim::TakeTraceEvents();
         std::vector<uint32_t> sent;
         for (uint32_t i = 0; i < kTraceEventCount; ++i) {
             TraceApiEvent(static_cast<ETraceEvent>(i), ETracePhase::Marker);
-            if (!platform::TakeTraceEvents().empty())
+            if (!sim::TakeTraceEvents().empty())
                 sent.push_back(i);
         }
         return sent;
@@ -58,7 +58,7 @@ std::vector<uint32_t> Numbers(std::initializer_list<std::pair<uint32_t, uint32_t
 
 TEST_F(EventTraceTest, AnEventTellsItsClassAndPhase) {
     Open();
-    platform::StartTracing(kProvider, 5, 0x80000001);
+    sim::StartTracing(kProvider, 5, 0x80000001);
     EXPECT_EQ(eventTraceState.enableLevel, 5u);
     EXPECT_EQ(eventTraceState.enableFlags, 0x80000001);
     const auto entry = [](bool hasDevice) {
@@ -69,7 +69,7 @@ TEST_F(EventTraceTest, AnEventTellsItsClassAndPhase) {
     EXPECT_EQ(entry(false), 2);
     TraceApiEvent(ETraceEvent::EndOfFrame, ETracePhase::Marker);
 
-    const auto events = platform::TakeTraceEvents();
+    const auto events = sim::TakeTraceEvents();
     ASSERT_EQ(events.size(), 4u);
     constexpr GUID kOpenAdapter{
         0x41C731F3, 0x09FE, 0x49AC, {0x9B, 0x79, 0x9D, 0x24, 0x3D, 0x6A, 0xB8, 0xC6}};
@@ -87,12 +87,12 @@ TEST_F(EventTraceTest, AnEventTellsItsClassAndPhase) {
 
 TEST_F(EventTraceTest, ArgumentsArePackedAndFilledUpToWords) {
     Open();
-    platform::StartTracing(kProvider);
+    sim::StartTracing(kProvider);
     TraceApiEvent(ETraceEvent::Flush, ETracePhase::Begin, uint16_t{0x0201}, uint8_t{3});
     TraceApiEvent(ETraceEvent::Flush, ETracePhase::Begin, ~0ull, ~0ull, ~0ull, ~0ull, ~0ull, ~0ull,
         ~0ull, ~0ull);
     TraceApiEvent(static_cast<ETraceEvent>(kTraceEventCount), ETracePhase::Begin);
-    const auto events = platform::TakeTraceEvents();
+    const auto events = sim::TakeTraceEvents();
     ASSERT_EQ(events.size(), 2u);
     EXPECT_EQ(events[0].header.Size, 52u);
     EXPECT_EQ(events[0].data, (std::vector<BYTE>{1, 2, 3, 0}));
@@ -114,7 +114,7 @@ TEST_F(EventTraceTest, EachCategoryHasItsSwitchAndEvents) {
         {"UmdEnableDxva", Numbers({{86, 190}})},
         {"UmdEnableOGL", {}},
     };
-    platform::StartTracing(kProvider);
+    sim::StartTracing(kProvider);
     Switch("UmdEnableAll", 2);
     for (const auto& c : cases) {
         Switch(c.name, 1);
@@ -129,7 +129,7 @@ TEST_F(EventTraceTest, EachCategoryHasItsSwitchAndEvents) {
 TEST_F(EventTraceTest, TheMasterSwitchIsReadAnewByEveryOpen) {
     const std::vector<uint32_t> all = Numbers({{0, kTraceEventCount - 1}});
     Open();
-    platform::StartTracing(kProvider);
+    sim::StartTracing(kProvider);
     EXPECT_EQ(SendAll(), all); // without a key
 
     Switch("UmdEnableAll", 0);
@@ -137,25 +137,25 @@ TEST_F(EventTraceTest, TheMasterSwitchIsReadAnewByEveryOpen) {
     EXPECT_EQ(SendAll(), all);
     Open();
     EXPECT_FALSE(IsTraceActive());
-    platform::StartTracing(kProvider);
+    sim::StartTracing(kProvider);
     EXPECT_TRUE(SendAll().empty());
 
     Switch("UmdEnableAll", 1);
     Open();
     EXPECT_EQ(SendAll(), all);
-    EXPECT_EQ(platform::CountOpenHandles(), 0u);
+    EXPECT_EQ(sim::CountOpenHandles(), 0u);
 }
 
 TEST_F(EventTraceTest, EventsNeedAControllerAndACollection) {
     Open();
     EXPECT_FALSE(IsTraceActive());
-    platform::StartTracing(kProvider);
+    sim::StartTracing(kProvider);
     EXPECT_TRUE(IsTraceActive());
     SetTraceCollection(false);
     EXPECT_FALSE(IsTraceActive());
     SetTraceCollection(true);
     EXPECT_TRUE(IsTraceActive());
-    platform::StopTracing(kProvider);
+    sim::StopTracing(kProvider);
     EXPECT_FALSE(IsTraceActive());
     EXPECT_EQ(eventTraceState.logger, 0u);
 }
@@ -165,19 +165,19 @@ TEST_F(EventTraceTest, TheProcessIsOneProviderWhileAnyAdapterIsOpen) {
     Open();
     Open();
     Close();
-    platform::StartTracing(kProvider);
+    sim::StartTracing(kProvider);
     EXPECT_TRUE(IsTraceActive());
 
     Close();
     TraceApiEvent(ETraceEvent::CloseAdapter, ETracePhase::End);
-    EXPECT_EQ(platform::TakeTraceEvents().size(), 1u);
-    platform::StopTracing(kProvider);
+    EXPECT_EQ(sim::TakeTraceEvents().size(), 1u);
+    sim::StopTracing(kProvider);
     EXPECT_TRUE(IsTraceActive()); // nobody could say that it stopped
 
     EventTraceUnregister(); // one too many
     Open();
     EXPECT_FALSE(IsTraceActive());
-    platform::StartTracing(kProvider);
+    sim::StartTracing(kProvider);
     EXPECT_TRUE(IsTraceActive());
 }
 
@@ -190,11 +190,11 @@ TEST_F(EventTraceTest, ControllersComeAndGoWhileThreadsSend) {
     });
     size_t received = 0;
     for (int round = 0; round < 200 || received == 0; ++round) {
-        platform::StartTracing(kProvider);
+        sim::StartTracing(kProvider);
         Open();
         Close();
-        platform::StopTracing(kProvider);
-        received += platform::TakeTraceEvents().size();
+        sim::StopTracing(kProvider);
+        received += sim::TakeTraceEvents().size();
     }
     done = true;
     sender.join();

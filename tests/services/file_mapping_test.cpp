@@ -26,19 +26,19 @@ TEST_F(FileMappingTest, AMappedFileIsReadAndWrittenInsideItsSize) {
     EXPECT_TRUE(UnmapFileView(file));
     EXPECT_FALSE(ReadMappedFile(file, text, 0, 0));
     EXPECT_TRUE(UnmapFileView(file)); // nothing left to do
-    EXPECT_EQ(platform::CountOpenHandles(), 0u);
-    EXPECT_EQ(platform::FileContent("shared.bin"), std::string("\0\0\0\0", 4) + "1234");
+    EXPECT_EQ(sim::CountOpenHandles(), 0u);
+    EXPECT_EQ(sim::FileContent("shared.bin"), std::string("\0\0\0\0", 4) + "1234");
 }
 
 TEST_F(FileMappingTest, AFailureLeavesNothingOpen) {
-    platform::PutFile("shared.bin", "");
+    sim::PutFile("shared.bin", "");
     SMappedFile file;
     EXPECT_FALSE(MapFileView(kPath, 0, kShareAll, EFileCreation::OpenExisting, file));
     EXPECT_EQ(file.file, nullptr);
-    EXPECT_TRUE(platform::FileContent("shared.bin"));
+    EXPECT_TRUE(sim::FileContent("shared.bin"));
     EXPECT_FALSE(MapFileView(kPath, 0, kShareAll, EFileCreation::CreateAlways, file));
-    EXPECT_FALSE(platform::FileContent("shared.bin"));
-    EXPECT_EQ(platform::CountOpenHandles(), 0u);
+    EXPECT_FALSE(sim::FileContent("shared.bin"));
+    EXPECT_EQ(sim::CountOpenHandles(), 0u);
 }
 
 TEST_F(FileMappingTest, ClosingForgetsEachPartAsItGoes) {
@@ -53,7 +53,7 @@ TEST_F(FileMappingTest, ClosingForgetsEachPartAsItGoes) {
     file.mapping = mapping;
     EXPECT_TRUE(UnmapFileView(file));
     EXPECT_EQ(file.file, nullptr);
-    EXPECT_EQ(platform::CountOpenHandles(), 0u);
+    EXPECT_EQ(sim::CountOpenHandles(), 0u);
 }
 
 } // namespace

@@ -49,15 +49,14 @@ protected:
     static constexpr uint32_t kFamily = 0x10000;
 
     InstrumentationTest() {
-        platform::AddDisplay(
-            {.answerEscape = [this](const D3DKMT_ESCAPE& e) { return Answer(e); }});
+        sim::AddDisplay({.answerEscape = [this](const D3DKMT_ESCAPE& e) { return Answer(e); }});
         KmtCloseAdapter();
         MetricsInitialize();
     }
     ~InstrumentationTest() override {
         MetricsInitialize();
         KmtCloseAdapter();
-        EXPECT_EQ(platform::CountOpenHandles(), 0u);
+        EXPECT_EQ(sim::CountOpenHandles(), 0u);
     }
 
     // What the driver puts into the record of a subcommand, or of a command without one. The others

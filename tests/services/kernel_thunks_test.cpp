@@ -56,18 +56,18 @@ TEST_F(KernelThunksTest, WithoutAPrimaryDisplayThereIsNoAdapter) {
     EXPECT_TRUE(HasKernelAdapter());
     EXPECT_EQ(KmtCloseAdapter(), STATUS_SUCCESS);
     EXPECT_EQ(KmtCloseAdapter(), STATUS_SUCCESS);
-    platform::RemoveModule("gdi32.dll");
+    sim::RemoveModule("gdi32.dll");
     KmtOpenPrimaryAdapter();
     EXPECT_FALSE(HasKernelAdapter());
 
-    platform::ResetMachine();
-    platform::AddDisplay({.stateFlags = DISPLAY_DEVICE_ATTACHED_TO_DESKTOP});
+    sim::ResetMachine();
+    sim::AddDisplay({.stateFlags = DISPLAY_DEVICE_ATTACHED_TO_DESKTOP});
     KmtOpenPrimaryAdapter();
     EXPECT_FALSE(HasKernelAdapter());
     uint32_t record[18] = {};
     EXPECT_FALSE(SendPrivateEscape(12, sizeof record, record));
 
-    platform::AddDisplay({.name = R"(\\.\DISPLAY2)"});
+    sim::AddDisplay({.name = R"(\\.\DISPLAY2)"});
     KmtOpenPrimaryAdapter();
     EXPECT_TRUE(HasKernelAdapter());
 }
@@ -83,15 +83,15 @@ TEST_F(KernelThunksTest, TheCompositorIsKnownByItsNameAndLibraries) {
         {"", false},
     };
     for (const auto& c : cases) {
-        platform::SetExecutable(c.executable);
-        platform::RemoveModule("dwmcore.dll");
-        platform::AddModule("dwmredir.dll", {}, true);
+        sim::SetExecutable(c.executable);
+        sim::RemoveModule("dwmcore.dll");
+        sim::AddModule("dwmredir.dll", {}, true);
         EXPECT_FALSE(IsDesktopCompositor());
-        platform::AddModule("dwmcore.dll", {}, true);
+        sim::AddModule("dwmcore.dll", {}, true);
         EXPECT_EQ(IsDesktopCompositor(), c.isCompositor) << c.executable;
     }
-    platform::SetExecutable(R"(C:\x\mydwm.exe)");
-    platform::AddModule("dwm.exe", {}, true);
+    sim::SetExecutable(R"(C:\x\mydwm.exe)");
+    sim::AddModule("dwm.exe", {}, true);
     EXPECT_TRUE(IsDesktopCompositor());
 }
 

@@ -5,14 +5,14 @@
 
 #include <cstdint>
 
-#include "platform/host.h"
+#include "simulator/system/host.h"
 
 template <class Work>
 uint32_t WithEachAllocationFailing(Work work) {
     for (uint32_t number = 1;; ++number) {
-        platform::FailAllocation(number);
+        sim::FailAllocation(number);
         work();
-        if (!platform::StopFailingAllocations())
+        if (!sim::StopFailingAllocations())
             return number - 1;
     }
 }

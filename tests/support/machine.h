@@ -7,21 +7,21 @@
 #include <filesystem>
 #include <string>
 
-#include "platform/host.h"
+#include "simulator/system/host.h"
 
 class MachineTest : public testing::Test {
 protected:
     MachineTest() {
-        platform::ResetMachine();
+        sim::ResetMachine();
         disk_ = std::filesystem::temp_directory_path() / "tesk64-XXXXXX";
         if (mkdtemp(disk_.data()))
-            platform::SetFileRoot(disk_);
+            sim::SetFileRoot(disk_);
         else
             ADD_FAILURE() << "no folder for the machine's disk: " << disk_;
     }
 
     ~MachineTest() override {
-        platform::ResetMachine();
+        sim::ResetMachine();
         std::error_code ignored;
         std::filesystem::remove_all(disk_, ignored);
     }

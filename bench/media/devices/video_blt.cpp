@@ -20,10 +20,9 @@ using F = D3DDDI_DEVICEFUNCS;
 class CDiskWithKernels {
 public:
     CDiskWithKernels() {
-        platform::SetFileRoot(mkdtemp(folder_.data()));
+        sim::SetFileRoot(mkdtemp(folder_.data()));
         const std::vector<uint8_t> file = MakeKernelFile();
-        platform::PutFile(
-            R"(C:\Windows\system32\fenra600m.bin)", std::string(file.begin(), file.end()));
+        sim::PutFile(R"(C:\Windows\system32\fenra600m.bin)", std::string(file.begin(), file.end()));
     }
     ~CDiskWithKernels() { std::filesystem::remove_all(folder_); }
 
@@ -35,7 +34,7 @@ void VideoBlt(benchmark::State& state, bool hasContext) {
     constexpr auto kContext = uint32_t(EAdapterFlag::MediaHardwareContext);
     const CDiskWithKernels disk;
     // The denoiser waits for its statistics, and so for the simulator.
-    platform::SetRegistryValue(
+    sim::SetRegistryValue(
         HKEY_CURRENT_USER, Media::kMediaSettingsPath, "NoiseReductionEnabledAlways", 0);
     sim::CKernelMode kernel(sim::kGeneration6);
     kernel.execution = sim::EExecution::Lagging;

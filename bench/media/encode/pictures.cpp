@@ -27,7 +27,7 @@ public:
             using MediaTest::PutSystemFile;
             using MediaTest::Sign;
         };
-        platform::SetFileRoot(mkdtemp(folder_.data()));
+        sim::SetFileRoot(mkdtemp(folder_.data()));
         const std::vector<uint8_t> table = MakeEncoderKernelTable();
         CFiles::PutSystemFile("olmtab600.bin", table);
         CFiles::PutSystemFile("olmtab700.bin", CFiles::Sign(table));

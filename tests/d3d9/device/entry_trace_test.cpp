@@ -21,14 +21,13 @@ TEST_F(EntryTrace, EndsOnlyWhereConsumersExpectIt) {
     D3d::FillTraceOnlyEntries(functions);
     const auto phases = [](HRESULT) {
         std::vector<int> sent;
-        for (const platform::STraceEvent& event : platform::TakeTraceEvents())
+        for (const sim::STraceEvent& event : sim::TakeTraceEvents())
             sent.push_back(event.header.Class.Type);
         return sent;
     };
-    platform::SetRegistryValue(
-        HKEY_LOCAL_MACHINE, R"(SOFTWARE\Tavrik\EventTrace)", "UmdEnableAll", 1);
+    sim::SetRegistryValue(HKEY_LOCAL_MACHINE, R"(SOFTWARE\Tavrik\EventTrace)", "UmdEnableAll", 1);
     EventTraceRegister();
-    platform::StartTracing(kProvider);
+    sim::StartTracing(kProvider);
     EXPECT_THAT(phases(functions.pfnSetRenderState(nullptr, nullptr)), ElementsAre());
 
     SetTraceCollection(true);

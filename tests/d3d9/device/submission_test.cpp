@@ -144,9 +144,9 @@ TEST_P(Submission, DestroysOnlyTheGpuContextOfTheSlot) {
     EXPECT_NE(device->GetGpuContextHandle(kMainGpuContext), nullptr);
     EXPECT_EQ(device->GetGpuContextHandle(second), nullptr);
 
-    platform::SetExecutable(R"(C:\Windows\DWM.exe)");
+    sim::SetExecutable(R"(C:\Windows\DWM.exe)");
     for (const char* module : {"dwmredir.dll", "dwmcore.dll", "dwm.exe"})
-        platform::AddModule(module, {}, true);
+        sim::AddModule(module, {}, true);
     EXPECT_EQ(contextData[13], 0);
     uint32_t index = 0;
     kernel.FailCallback(1);

@@ -73,9 +73,9 @@ TEST(ShaderFiniteDecl, GrowsToPowersOfTwo) {
     list.Declare(UINT32_MAX);
     EXPECT_EQ(list.GetCount(), 2u);
 
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     list.Declare(1000);
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     EXPECT_FALSE(list.IsDeclared(1000));
     EXPECT_EQ(list.GetCapacity(), 64u);
     EXPECT_TRUE(list.IsDeclared(20));

@@ -114,10 +114,10 @@ TEST(ShaderInstruction, WithoutMemoryOnlyTheInlineSlotsRemain) {
         EXPECT_EQ(instruction.CopyFrom(large), kSuccess);
     }),
         2u);
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     CShaderInstruction copy;
     EXPECT_EQ(copy.CopyFrom(large), kOutOfMemory);
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     EXPECT_EQ(copy.GetOpcode(), EShaderOpcode::None);
 }
 

@@ -2,8 +2,8 @@
 // must leave what a plain model does.
 #include <random>
 
-#include "platform/host.h"
 #include "services/adapter_flag.h"
+#include "simulator/system/host.h"
 #include "support/driver/driver_test.h"
 #include "support/seeds.h"
 
@@ -218,14 +218,14 @@ TEST_P(ClearPaths, AnOcclusionQueryCountsNoClear) {
 // Also where memory was short before, when the surface was bound.
 TEST_P(ClearPaths, AClearThatFindsNoMemorySaysSo) {
     const auto isDoneWithout = [](uint32_t allocation, auto call) {
-        platform::FailAllocation(allocation);
+        sim::FailAllocation(allocation);
         bool isDone = true;
         try {
             call();
         } catch (const sim::CCallFailed&) {
             isDone = false;
         }
-        platform::StopFailingAllocations();
+        sim::StopFailingAllocations();
         return isDone;
     };
     uint32_t failures = 0;

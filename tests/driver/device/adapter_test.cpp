@@ -28,8 +28,7 @@ protected:
 
     void SetGeneration(uint32_t code) { kernel.adapterBlock.SetValueAt(20, code); }
     void SetProcessFlags(const char* name, DWORD flags) {
-        platform::SetRegistryValue(
-            HKEY_LOCAL_MACHINE, sim::CAdapterBlock::kRegistryKey, name, flags);
+        sim::SetRegistryValue(HKEY_LOCAL_MACHINE, sim::CAdapterBlock::kRegistryKey, name, flags);
     }
     D3DCAPS9 Caps() { return sim::CAdapter(kernel).Caps(); }
     std::vector<FORMATOP> Formats() { return sim::CAdapter(kernel).Formats(); }
@@ -64,14 +63,14 @@ TEST_P(Adapter, RefusesAnotherBuildAndMissingArguments) {
 }
 
 TEST_P(Adapter, FailsWithoutMemoryAndClosesItsKeys) {
-    platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kDriverKey, "HWVPOverride", 2);
+    sim::SetRegistryValue(HKEY_LOCAL_MACHINE, kDriverKey, "HWVPOverride", 2);
     SetProcessFlags("DefaultD3dPerProcessFlags", 0);
     std::vector<HRESULT> results;
     WithEachAllocationFailing([&] { results.push_back(TryOpen()); });
     EXPECT_THAT(results, testing::Contains(E_OUTOFMEMORY));
     EXPECT_EQ(results.back(), S_OK);
     Caps();
-    EXPECT_EQ(platform::CountOpenHandles(), 0u);
+    EXPECT_EQ(sim::CountOpenHandles(), 0u);
 }
 
 TEST_P(Adapter, HasTheReferenceCaps) {
@@ -204,7 +203,7 @@ TEST_P(Adapter, ProtectsNoContent) {
 }
 
 TEST_P(Adapter, LetsTheRegistryTakeVertexProcessingAway) {
-    platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kDriverKey, "HWVPOverride", 1);
+    sim::SetRegistryValue(HKEY_LOCAL_MACHINE, kDriverKey, "HWVPOverride", 1);
     const D3DCAPS9 caps = Caps();
     EXPECT_THAT((std::array{caps.VertexShaderVersion, caps.DevCaps, caps.RasterCaps, caps.DevCaps2,
                     caps.MaxStreams, caps.MaxUserClipPlanes}),
@@ -216,7 +215,7 @@ TEST_P(Adapter, LetsTheRegistryTakeVertexProcessingAway) {
 }
 
 TEST_P(Adapter, NarrowsItsCapsForOneExecutable) {
-    platform::SetExecutable(R"(C:\Games\game.exe)");
+    sim::SetExecutable(R"(C:\Games\game.exe)");
     SetProcessFlags("DefaultD3dPerProcessFlags", 0x11);
     {
         const sim::CAdapter adapter(kernel);
@@ -234,14 +233,14 @@ TEST_P(Adapter, NarrowsItsCapsForOneExecutable) {
     EXPECT_EQ(Caps().VertexShaderVersion, 0xFFFE0300u);
 
     SetProcessFlags("_game.exe", 1);
-    platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kDriverKey, "HWVPOverride", 0);
+    sim::SetRegistryValue(HKEY_LOCAL_MACHINE, kDriverKey, "HWVPOverride", 0);
     EXPECT_EQ(Caps().VertexShaderVersion, 0xFFFE0300u);
 }
 
 TEST_P(Adapter, ReadsARegistryPathThatFillsItsField) {
     for (uint32_t offset = 263; offset < 1319; offset += 4)
         kernel.adapterBlock.SetValueAt(offset, FourCc("aaaa"));
-    platform::SetRegistryValue(
+    sim::SetRegistryValue(
         HKEY_LOCAL_MACHINE, std::string(1028, 'a'), "DefaultD3dPerProcessFlags", 1);
     EXPECT_EQ(Caps().VertexShaderVersion, 0xFFFE0000u);
 }

@@ -84,10 +84,10 @@ TEST_P(DeviceCreation, TellsTheKernelModeDriverTheControlPanelsSetting) {
         return S_OK;
     };
     const auto choose = [](const char* name, std::vector<uint32_t> words) {
-        platform::SetRegistryValue(HKEY_CURRENT_USER, R"(Software\Tavrik\Display\zunopnx\3D)", name,
+        sim::SetRegistryValue(HKEY_CURRENT_USER, R"(Software\Tavrik\Display\zunopnx\3D)", name,
             REG_BINARY, sim::SBytes(words));
     };
-    platform::SetExecutable(R"(C:\Games\game.exe)");
+    sim::SetExecutable(R"(C:\Games\game.exe)");
     const sim::CAdapter adapter(kernel);
     TryCreate(adapter);
     choose("default", {3, 0, 0, 6, 2, 0});

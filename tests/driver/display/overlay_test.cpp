@@ -1,7 +1,7 @@
 #include <functional>
 #include <random>
 
-#include "platform/host.h"
+#include "simulator/system/host.h"
 #include "support/driver/driver_test.h"
 #include "support/seeds.h"
 
@@ -220,7 +220,7 @@ TEST_P(Overlays, AQueueThatNeverEmptiesDoesNotHangTheProgram) {
     Synchronise();
     sim::SResource* source = CreateSurface();
     ASSERT_EQ(Create(source, kWhole), S_OK);
-    platform::StopClock(0);
+    sim::StopClock(0);
     pending = 4;
     EXPECT_EQ(Flip(source), S_OK);
     EXPECT_EQ(Update(source, kWhole), D3DERR_WASSTILLDRAWING);
@@ -230,7 +230,7 @@ TEST_P(Overlays, AQueueThatNeverEmptiesDoesNotHangTheProgram) {
 // The simulator refuses a wait whose signal nobody has asked for, and a signal too many.
 TEST_P(Overlays, NobodyWaitsForeverForASurfaceWhateverWasShownAndRefused) {
     Synchronise();
-    platform::StopClock(0);
+    sim::StopClock(0);
     const std::array surfaces{CreateSurface(), CreateSurface(), CreateSurface()};
     const std::pair<const char*, std::function<void(sim::SResource*)>> kSteps[] = {
         {"draw",
@@ -288,7 +288,7 @@ TEST_P(Overlays, ACreationThatFailsLeavesNothing) {
 
 TEST_P(Overlays, ColourControlsComeFromTheRegistryUntilThereIsAnOverlay) {
     using Flags = D3DDDI_OVERLAYCOLORCONTROLSFLAGS;
-    platform::SetRegistryValue(
+    sim::SetRegistryValue(
         HKEY_LOCAL_MACHINE, sim::CAdapterBlock::kRegistryKey, "PNXOverlayGamma", 7);
     kernel.adapterBlock.SetBit(264 / 4, 5); // "\rEGISTRY\MACHINE\"
     Reopen();

@@ -8,7 +8,7 @@
 #include "driver/layers/forwarding_layer.h"
 #include "driver/layers/microstation_layer.h"
 #include "driver/open_adapter.h"
-#include "platform/host.h"
+#include "simulator/system/host.h"
 #include "support/driver/driver_test.h"
 #include "support/shader_text/assemble.h"
 
@@ -33,9 +33,8 @@ protected:
         device->SetRenderTarget(0, target);
     }
     void RunAs(const std::string& file, const std::string& setting, DWORD value = 1) {
-        platform::SetExecutable(R"(C:\Games\)" + file);
-        platform::SetRegistryValue(
-            HKEY_LOCAL_MACHINE, sim::CAdapterBlock::kRegistryKey, setting, value);
+        sim::SetExecutable(R"(C:\Games\)" + file);
+        sim::SetRegistryValue(HKEY_LOCAL_MACHINE, sim::CAdapterBlock::kRegistryKey, setting, value);
     }
     DeviceLayer9* GetLayer() { return LH_D3DDEVICE::FromHandle(device->Handle())->GetLayer(); }
     D3DCOLOR Draw() {

@@ -1,4 +1,4 @@
-#include "platform/host.h"
+#include "simulator/system/host.h"
 #include "support/driver/driver_test.h"
 
 namespace {
@@ -159,11 +159,11 @@ TEST_P(Queries, TimeRunsForwardAtAKnownRate) {
         const HANDLE frequency = device->CreateQuery(D3DDDIQUERYTYPE_TIMESTAMPFREQ);
         const HANDLE before = device->CreateQuery(D3DDDIQUERYTYPE_TIMESTAMP);
         const HANDLE after = device->CreateQuery(D3DDDIQUERYTYPE_TIMESTAMP);
-        platform::StopClock(1000);
+        sim::StopClock(1000);
         device->BeginQuery(disjoint);
         device->EndQuery(before);
         DrawQuad();
-        platform::StopClock(2000);
+        sim::StopClock(2000);
         device->EndQuery(after);
         device->EndQuery(frequency);
         device->EndQuery(disjoint);

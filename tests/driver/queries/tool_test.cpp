@@ -1,10 +1,10 @@
 // What a performance tool gets while it collects. The driver is linked into this test, so that each
 // one begins with a driver that has not heard of the tool.
 #include "driver/open_adapter.h"
-#include "platform/host.h"
 #include "platform/process.h"
 #include "services/kernel_thunks.h"
 #include "services/metrics/metrics_state.h"
+#include "simulator/system/host.h"
 #include "support/driver/driver_test.h"
 
 namespace {
@@ -12,7 +12,7 @@ namespace {
 class ToolQueries : public DeviceTest {
 protected:
     void SetUp() override {
-        platform::AddDisplay({.answerEscape = Answer});
+        sim::AddDisplay({.answerEscape = Answer});
         KmtCloseAdapter();
         MetricsInitialize();
 
@@ -22,8 +22,8 @@ protected:
         file.state = ECollectionState::Collecting;
         std::string bytes(reinterpret_cast<const char*>(&file), sizeof file);
         bytes[1176 + 4 * 5] = 1; // cull at SF
-        platform::PutFile(R"(C:\GfxMetrics.cfg)", bytes);
-        platform::PutFile(R"(C:\GfxDrvMetrics-)" + std::to_string(file.targetProcess) + ".stat",
+        sim::PutFile(R"(C:\GfxMetrics.cfg)", bytes);
+        sim::PutFile(R"(C:\GfxDrvMetrics-)" + std::to_string(file.targetProcess) + ".stat",
             std::string(sizeof(SMetricsStatisticsFile), 0));
 
         adapter.emplace(kernel, sim::SRuntimeVersion{}, OpenAdapter);

@@ -1,6 +1,6 @@
 // Whatever the entries are given, they neither crash nor have the GPU touch what it must not.
 #include "driver/resources/random_test.h"
-#include "platform/host.h"
+#include "simulator/system/host.h"
 
 namespace {
 
@@ -139,13 +139,13 @@ TEST_P(HostileCalls, HarmNothing) {
         }
         for (int step = 0; step < 80 && !HasFailure(); ++step) {
             if (!Pick(4))
-                platform::FailAllocation(1 + Pick(10));
+                sim::FailAllocation(1 + Pick(10));
             else if (!Pick(3))
                 kernel.FailCallback(1 + Pick(2),
                     PickOf<ECallback>({ECallback::Allocate, ECallback::Lock, ECallback::Render}),
                     E_OUTOFMEMORY, 1 + Pick(2));
             Step(PickOf(resources), PickOf(resources));
-            platform::StopFailingAllocations();
+            sim::StopFailingAllocations();
             kernel.StopFailingCallbacks();
             device->Flush();
         }

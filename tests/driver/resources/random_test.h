@@ -3,8 +3,8 @@
 #pragma once
 
 #include "driver/resources/resource_test.h"
-#include "platform/host.h"
 #include "services/adapter_flag.h"
+#include "simulator/system/host.h"
 #include "support/seeds.h"
 
 class RandomResourceTest : public ResourceTest {
@@ -76,7 +76,7 @@ protected:
                 FillBatch();
         }
         if (refused == kMemory)
-            platform::FailAllocation(number);
+            sim::FailAllocation(number);
         else if (refused)
             kernel.FailCallback(number,
                 refused == kAllocation ? ECallback::Allocate
@@ -93,7 +93,7 @@ protected:
             result = failure.result;
         }
         hasMetRefusal =
-            refused == kMemory ? platform::StopFailingAllocations() : kernel.StopFailingCallbacks();
+            refused == kMemory ? sim::StopFailingAllocations() : kernel.StopFailingCallbacks();
         if (hasMetRefusal)
             Note("  refused", refused, number, count, "answer", result);
         EXPECT_TRUE(result == S_OK || hasMetRefusal) << std::hex << result;

@@ -94,9 +94,9 @@ TEST_P(ShaderVariants, OneThatLacksMemoryLeavesTheOthersAsTheyAre) {
         DrawQuad();
 
         device->SetTexture(0, device->CreateVolumeTexture(1, 1, 1));
-        platform::FailAllocation(number);
+        sim::FailAllocation(number);
         DrawQuad();
-        ASSERT_TRUE(platform::StopFailingAllocations());
+        ASSERT_TRUE(sim::StopFailingAllocations());
 
         device->SetTexture(0, flat);
         EXPECT_THAT(Draw(0xFF00FFFF), IsColour(0xFF00FF00)) << number;
@@ -110,9 +110,9 @@ TEST_P(ShaderVariants, OneThatLackedMemoryForLongComesBackWithoutCostingEachDraw
         const auto drawWithoutMemory = [&](auto draw) {
             int builds = 0;
             for (int i = 0; i < kLongTime; ++i) {
-                platform::FailAllocation(number);
+                sim::FailAllocation(number);
                 draw();
-                builds += platform::StopFailingAllocations();
+                builds += sim::StopFailingAllocations();
             }
             EXPECT_LE(builds, kMostBuilds);
             device->Clear(D3DCLEAR_TARGET, 0);

@@ -88,8 +88,8 @@ TEST_P(Faults, AllocationsFailInTurn) {
         uint32_t number = 1 + seed;
         for (bool hasFailed = true; hasFailed && !HasFailure(); number += 1 + number / 100) {
             SCOPED_TRACE(number);
-            platform::FailAllocation(number);
-            hasFailed = LiveThrough(platform::StopFailingAllocations);
+            sim::FailAllocation(number);
+            hasFailed = LiveThrough(sim::StopFailingAllocations);
         }
         EXPECT_GT(number, 1000u);
     }

@@ -25,7 +25,7 @@ protected:
     bool IsSix() const { return GetParam() == sim::kGeneration6; }
     bool IsLatest() const { return GetParam() == sim::kGeneration6 + 2; }
     static void SetUserValue(const char* name, uint32_t value) {
-        platform::SetRegistryValue(HKEY_CURRENT_USER, Media::kUserKeyPath, name, value);
+        sim::SetRegistryValue(HKEY_CURRENT_USER, Media::kUserKeyPath, name, value);
     }
 
     void OpenAvc(

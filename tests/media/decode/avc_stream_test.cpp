@@ -47,7 +47,7 @@ protected:
 
     SClient OpenClient(
         const SAvcImage& size, SRoad road = {}, bool isArray = false, SCut cut = {}) {
-        platform::SetRegistryValue(
+        sim::SetRegistryValue(
             HKEY_CURRENT_USER, Media::kUserKeyPath, "CodecHal Disable", !road.usesCodecLayer);
         SClient client;
         client.width = size.width - cut.columns;

@@ -424,9 +424,9 @@ TEST_P(Avc, RefusesWhatWouldLeaveItsMemory) {
 
 TEST_P(Avc, DoesWithoutTheCodecLayerWhenThatCannotBeMade) {
     OpenAvc(true);
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     const HRESULT result = CreateDecoder(DXVA2_ModeH264_E, 64, 64);
-    ASSERT_TRUE(platform::StopFailingAllocations());
+    ASSERT_TRUE(sim::StopFailingAllocations());
     ASSERT_EQ(result, S_OK);
     ASSERT_EQ(DecodeAvc(Picture(0), std::vector{Slice(kI), Slice(kI, 3)}), S_OK);
     EXPECT_EQ(Commands("AvcDirectMode").size(), 2u) << "the codec layer has one for the picture";

@@ -52,12 +52,12 @@ TEST_P(DecodeCaps, ListsWhatAdapterAndRegistryAllow) {
     GUID tooFew[19];
     EXPECT_EQ(adapter->GetCaps(D3DDDICAPS_GETDECODEGUIDS, tooFew, sizeof tooFew), E_INVALIDARG);
 
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", 0xF);
-    platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "JPEG Decode Mode", 4);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", 0xF);
+    sim::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "JPEG Decode Mode", 4);
     EXPECT_EQ(Guids().size(), 25u);
     for (const char* name :
         {"AVC Decode Mode", "VC1 Decode Mode", "WMV9 Decode Mode", "JPEG Decode Mode"})
-        platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, name, 0);
+        sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, name, 0);
     SetFlag(DecodeMpeg2Idct, false);
     Open();
     EXPECT_THAT(Guids(), ElementsAre(DXVA2_ModeMPEG2_VLD, DXVA2_ModeMPEG2_MoComp, kSubDeviceHubGuid,
@@ -82,7 +82,7 @@ TEST_P(DecodeCaps, CountsMoreAvcExtensionsThanItListsAndLeavesTheRestNull) {
     };
     for (const auto& [mode, hasShortSlices, counted, listed] : kCases) {
         SCOPED_TRACE(mode);
-        platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", mode);
+        sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", mode);
         SetFlag(DecodeAvcShortSlices, hasShortSlices);
         Open();
         const std::vector<GUID> guids = Guids();
@@ -94,7 +94,7 @@ TEST_P(DecodeCaps, CountsMoreAvcExtensionsThanItListsAndLeavesTheRestNull) {
 
 TEST_P(DecodeCaps, ARefusedListChangesNoConfiguration) {
     Guids();
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", 0x244);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", 0x244);
     GUID tooFew;
     EXPECT_EQ(adapter->GetCaps(D3DDDICAPS_GETDECODEGUIDS, &tooFew, sizeof tooFew), E_INVALIDARG);
     EXPECT_EQ(Configurations(DXVA2_ModeH264_E).at(0).ConfigBitstreamRaw, 2u);
@@ -104,8 +104,8 @@ TEST_P(DecodeCaps, TellsFormatsAndBuffers) {
     const auto formats = [&](const GUID& guid) {
         return List<D3DDDIFORMAT>(D3DDDICAPS_GETDECODERTFORMATCOUNT, &guid);
     };
-    for (const GUID& guid : {DXVA2_ModeMPEG2_VLD, DXVA2_ModeVC1_C, DXVA2_ModeH264_E, kJpegGuid,
-             kSubDeviceHubGuid}) {
+    for (const GUID& guid :
+        {DXVA2_ModeMPEG2_VLD, DXVA2_ModeVC1_C, DXVA2_ModeH264_E, kJpegGuid, kSubDeviceHubGuid}) {
         for (const D3DDDIFORMAT format : formats(guid))
             NewSurface(64, 64, format); // throws when it can't be made
     }
@@ -146,7 +146,7 @@ TEST_P(DecodeCaps, OffersShortSlicesFirstAndTellsTheLargestPictures) {
         EXPECT_EQ(rest.ConfigResidDiffHost, 0u);
     }
 
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", 0x244);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC Decode Mode", 0x244);
     Guids();
     const auto longOnly = Configurations(DXVA2_ModeH264_E);
     ASSERT_EQ(longOnly.size(), 1u);

@@ -99,8 +99,8 @@ TEST_P(Decoder, ReportsFinishedPicturesTheNewestFirst) {
 
 TEST_P(Decoder, TellsAddressesInTheFormOfItsAdapter) {
     SetFlag(NarrowVideoAddresses, false);
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "PreDeblocking", 1);
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "ReferencePicture", 5);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "PreDeblocking", 1);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "ReferencePicture", 5);
     OpenDecoder();
     ASSERT_EQ(Decode(surfaces[0], Bitstream(Picture(0))), S_OK);
     const sim::SSubmission& batch = kernel.Submissions().end()[-2];

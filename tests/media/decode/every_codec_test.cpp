@@ -101,7 +101,7 @@ protected:
             codec = each;
             for (const EAdapterFlag flag : codec.flags)
                 SetFlag(flag);
-            platform::SetRegistryValue(
+            sim::SetRegistryValue(
                 HKEY_CURRENT_USER, kUserKeyPath, "CodecHal Disable", !codec.usesCodecLayer);
             Open();
             ASSERT_EQ(Create(), S_OK);
@@ -169,7 +169,7 @@ protected:
                 work();
             }
         };
-        untilNothingFails(platform::FailAllocation, platform::StopFailingAllocations);
+        untilNothingFails(sim::FailAllocation, sim::StopFailingAllocations);
         for (const ECallback kind : kinds) {
             SCOPED_TRACE(testing::Message() << "callback " << int(kind));
             // A lock is tried twice.
@@ -193,10 +193,10 @@ TEST_P(EveryCodec, AllocatesNothingAfterTheFirstPictures) {
         uint32_t allocations = 0;
         const auto watch = [&] {
             allocations = kernel.Calls(ECallback::Allocate);
-            platform::FailAllocation(1);
+            sim::FailAllocation(1);
         };
         const auto check = [&] {
-            EXPECT_FALSE(platform::StopFailingAllocations());
+            EXPECT_FALSE(sim::StopFailingAllocations());
             EXPECT_EQ(kernel.Calls(ECallback::Allocate), allocations);
         };
         beforeExecute = watch;

@@ -190,7 +190,7 @@ TEST_P(KernelDecoder, ParsesVc1SlicesOnTheBitstreamEngine) {
 
 TEST_P(KernelDecoder, ParsesAvcSlicesOnTheBitstreamEngine) {
     SetFlag(NoAvcWeight128);
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC HW Scoreboard", 1);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC HW Scoreboard", 1);
     OpenDecoder(kAvcVldGuid);
     for (const uint8_t index : {0, 1})
         ASSERT_EQ(Decode(surfaces[index], AvcBuffers(AvcPicture(index), {AvcSlice(2)})), S_OK);
@@ -263,7 +263,7 @@ TEST_P(KernelDecoder, TellsAvcFieldsAndEmptyLists) {
 }
 
 TEST_P(KernelDecoder, PlacesPairsOfAvcMacroblocks) {
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC HW Scoreboard", 1);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "AVC HW Scoreboard", 1);
     OpenDecoder(kAvcIdctGuid);
     ASSERT_EQ(Decode(surfaces[0], AvcBuffers(AvcPicture(0), {AvcSlice(2)})), S_OK);
     DXVA_PicParams_H264 picture = AvcPicture(1, {0});

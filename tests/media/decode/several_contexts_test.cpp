@@ -112,7 +112,7 @@ TEST_P(SeveralContexts, LeaveASurfaceAloneUntilItIsCopied) {
     for (const auto& [hasSemaphores, usesCodecLayer] :
         {std::pair(false, false), {true, false}, {true, true}}) {
         SetFlag(BlitsWaitForOtherContexts, hasSemaphores);
-        platform::SetRegistryValue(
+        sim::SetRegistryValue(
             HKEY_CURRENT_USER, Media::kUserKeyPath, "CodecHal Disable", !usesCodecLayer);
         Open();
         SFilm film = OpenFilm(1);

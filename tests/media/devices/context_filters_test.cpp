@@ -238,7 +238,7 @@ TEST_P(ContextFilters, TellAnEncoderTheNoiseOfEachField) {
 }
 
 TEST_P(ContextFilters, GoOnWhenNoMeasurementsCome) {
-    platform::StopClock(0);
+    sim::StopClock(0);
     SwitchEverythingOn();
     Open(VideoProcess);
     Interlace();
@@ -250,7 +250,7 @@ TEST_P(ContextFilters, GoOnWhenNoMeasurementsCome) {
 }
 
 TEST_P(ContextFilters, GiveUpOnAGpuThatStandsStill) {
-    platform::StopClock(0);
+    sim::StopClock(0);
     Set("EnableTCC", 1);
     Open(VideoProcess);
     Interlace();
@@ -308,7 +308,7 @@ TEST_P(ContextFilters, LeaveNothingBehindWhateverFails) {
     Open(VideoProcess);
     Interlace();
     CloseProcessor();
-    const size_t handles = platform::CountOpenHandles();
+    const size_t handles = sim::CountOpenHandles();
     const size_t objects = kernel.CountOpenObjects();
     const auto live = [&] {
         if (OpenProcessor(VideoProcess, ERenderer::Context) >= 0) {
@@ -316,7 +316,7 @@ TEST_P(ContextFilters, LeaveNothingBehindWhateverFails) {
             EXPECT_TRUE(BltNextFrame() < 0 || Kernels().back() == kCompose);
         }
         CloseProcessor();
-        EXPECT_EQ(platform::CountOpenHandles(), handles);
+        EXPECT_EQ(sim::CountOpenHandles(), handles);
         EXPECT_EQ(kernel.CountOpenObjects(), objects);
     };
     EXPECT_GT(WithEachAllocationFailing(live), 20u);

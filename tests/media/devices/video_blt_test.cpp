@@ -251,8 +251,7 @@ TEST_P(VideoBlt, DeinterlacesOnceForBothFieldsOfAFrame) {
 }
 
 TEST_P(VideoBlt, StretchesTheRightFieldWhereOnlyThatIsAllowed) {
-    platform::SetRegistryValue(
-        HKEY_CURRENT_USER, kUserKeyPath, "Post-Processing Deinterlace Mode", 1);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "Post-Processing Deinterlace Mode", 1);
     OnEachRoad([&](auto...) {
         for (const ESampleFormat order :
             {ESampleFormat::EvenFieldFirst, ESampleFormat::OddFieldFirst}) {
@@ -349,7 +348,7 @@ TEST_P(VideoBlt, NoRoadTakesAKernelFileThatIsMissingCutForgedOrUnsigned) {
             PutSystemFile(GetKernelFileName(generation), file);
         expectRefusal();
     }
-    std::filesystem::remove_all(platform::HostPath(R"(C:\Windows\system32)"));
+    std::filesystem::remove_all(sim::HostPath(R"(C:\Windows\system32)"));
     PutKernelTables();
     expectRefusal();
 }
@@ -375,15 +374,15 @@ TEST_P(VideoBltOnce, WaitsForTheGpuButNotForEver) {
         kernel.execution = sim::EExecution::Lagging;
         kernel.lag = 1000;
         isGpuStuck = true;
-        platform::StopClock(0);
+        sim::StopClock(0);
         HRESULT result = S_OK;
         for (int count = 0; count < 30 && result >= 0; ++count)
             result = Blt();
         EXPECT_EQ(result, E_FAIL);
         LARGE_INTEGER time;
         QueryPerformanceCounter(&time);
-        EXPECT_EQ(time.QuadPart * 1000 / platform::kClockFrequency, 60);
-        platform::RunClock();
+        EXPECT_EQ(time.QuadPart * 1000 / sim::kClockFrequency, 60);
+        sim::RunClock();
         isGpuStuck = false;
         EXPECT_EQ(Blt(), S_OK);
         kernel.execution = sim::EExecution::AtOnce;

@@ -125,10 +125,9 @@ TEST_P(VideoProcessors, ADeviceTakesTheBltsOwnFiltersAndConstriction) {
 
 TEST_P(VideoProcessors, ADemonstrationSplitsTheScreenUntilItIsOnceOff) {
     ASSERT_EQ(OpenProcessor(EInterface::VideoProcess, Context), S_OK);
-    platform::SetRegistryValue(
-        HKEY_CURRENT_USER, kUserKeyPath, "Split-Screen Demo Parameters", 0xFF);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "Split-Screen Demo Parameters", 0xFF);
     for (const auto& [position, halves] : {std::pair(1, 2u), std::pair(5, 1u), std::pair(1, 1u)}) {
-        platform::SetRegistryValue(
+        sim::SetRegistryValue(
             HKEY_CURRENT_USER, kUserKeyPath, "Split-Screen Demo Position", position);
         ASSERT_EQ(Blt(), S_OK);
         EXPECT_EQ(dispatches.size(), halves);
@@ -136,7 +135,7 @@ TEST_P(VideoProcessors, ADemonstrationSplitsTheScreenUntilItIsOnceOff) {
 }
 
 TEST_P(VideoProcessors, OnlyADisplayWithPrimariesOfItsOwnGetsItsGamutCorrected) {
-    platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "Gamut Correction", 1);
+    sim::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "Gamut Correction", 1);
     OpenAs(kGeneration4);
     std::vector<std::vector<uint8_t>> constants;
     for (const uint32_t mode : {0, 4, 255}) {

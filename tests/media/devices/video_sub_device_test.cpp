@@ -123,7 +123,7 @@ TEST_P(VideoSubDevice, RefusesBadRequestsAndDrawsTheNext) {
 }
 
 TEST_P(VideoSubDevice, ComposesEveryKindOfStreamAndAnswersTheTargetsMatrix) {
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "Phase2RenderTarget", 1);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "Phase2RenderTarget", 1);
     ASSERT_EQ(OpenProcessor(SubDevice, Own), S_OK);
     scene.target = Surface(FourCc("YUY2"));
     scene.video.destination = {0, 0, 64, 64};
@@ -385,7 +385,7 @@ TEST_P(OldVideoSubDevice, RefusesWhatDoesNotBeginItsAllocation) {
 }
 
 TEST_P(OldVideoSubDevice, Generation5DropsTheDeinterlacerForTooMuchLargeVideo) {
-    platform::SetRegistryValue(
+    sim::SetRegistryValue(
         HKEY_CURRENT_USER, kUserKeyPath, "Post-Processing Deinterlace Mode", 0x30003);
     OpenAs(6);
     ASSERT_EQ(OpenProcessor(SubDevice, Own), S_OK);

@@ -9,7 +9,7 @@ protected:
     bool IsVorn6() const { return GetParam() == sim::kGeneration6; }
     bool IsVorn7_5() const { return GetParam() == sim::kGeneration7_5; }
     static void SwitchOff(const char* setting) {
-        platform::SetRegistryValue(HKEY_CURRENT_USER, Media::kUserKeyPath, setting, 0);
+        sim::SetRegistryValue(HKEY_CURRENT_USER, Media::kUserKeyPath, setting, 0);
     }
 
     static SAvcRequest Field(SAvcRequest request, bool isBottom) {

@@ -58,7 +58,7 @@ protected:
         return kernel.FindAllocation(surface.GetAllocationHandle())->Bytes()[0];
     }
     static void Configure(const char* name, uint32_t value) {
-        platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, name, value);
+        sim::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, name, value);
     }
     static uint32_t Reported(const char* name) {
         return MediaOs_ReadRegistryDword(name, ~0u, kReportKey);
@@ -711,10 +711,10 @@ TEST_P(Encoder, AllocatesNothingAfterTheFirstPictures) {
         };
         encodeGroup();
         const uint32_t allocations = kernel.Calls(ECallback::Allocate);
-        platform::FailAllocation(1);
+        sim::FailAllocation(1);
         for (int group = 0; group < 4; ++group)
             encodeGroup();
-        EXPECT_FALSE(platform::StopFailingAllocations());
+        EXPECT_FALSE(sim::StopFailingAllocations());
         EXPECT_EQ(kernel.Calls(ECallback::Allocate), allocations);
     }
 }

@@ -338,11 +338,11 @@ TEST_P(Mpeg2Stream, LeaksNothingWhenCreationFailsAndAllocatesNothingLater) {
     OpenMpeg2(kFull);
     const uint32_t allocations = kernel.Calls(sim::ECallback::Allocate);
     Add(Mpeg2Picture(I, 0, 0), {10}, 10);
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     Add(Mpeg2Picture(P, 1, 2, 0), {}, 13);
     Add(Mpeg2Picture(B, 2, 1, 0, 1), {}, 10);
     Add(Mpeg2Picture(I, 0, 0), {10}, 10);
-    EXPECT_FALSE(platform::StopFailingAllocations());
+    EXPECT_FALSE(sim::StopFailingAllocations());
     EXPECT_EQ(kernel.Calls(sim::ECallback::Allocate), allocations);
 }
 

@@ -20,10 +20,10 @@ protected:
     MediaRegistry() { MediaOs_ForgetUnusableKeys(); }
 
     static void Choose(const char* name, DWORD value) {
-        platform::SetRegistryValue(HKEY_CURRENT_USER, kMediaSettingsPath, name, value);
+        sim::SetRegistryValue(HKEY_CURRENT_USER, kMediaSettingsPath, name, value);
     }
     static HRESULT StoreAndRead(DWORD type, std::string_view bytes, SRegistryValue& value) {
-        platform::SetRegistryValue(HKEY_CURRENT_USER, "Key", "Name", type,
+        sim::SetRegistryValue(HKEY_CURRENT_USER, "Key", "Name", type,
             {reinterpret_cast<const BYTE*>(bytes.data()), bytes.size()});
         value = {.name = "Name", .type = type};
         return RegReadValue({HKEY_CURRENT_USER, "Key"}, value);
@@ -31,14 +31,14 @@ protected:
 };
 
 TEST_F(MediaRegistry, LetsTheUsersSwitchWinAndGivesUpOnAMissingKey) {
-    platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "Switch", 2);
+    sim::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "Switch", 2);
     EXPECT_EQ(MediaOs_ReadRegistryDword("Switch", 9, kUserKey | kMachineKey), 2u);
     EXPECT_EQ(MediaOs_ReadRegistryDword("Other", 9, kUserKey | kMachineKey), 9u);
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "Switch", 1);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kUserKeyPath, "Switch", 1);
     EXPECT_EQ(MediaOs_ReadRegistryDword("Switch", 9, kUserKey | kMachineKey), 2u);
     MediaOs_ForgetUnusableKeys();
     EXPECT_EQ(MediaOs_ReadRegistryDword("Switch", 9, kUserKey | kMachineKey), 1u);
-    EXPECT_EQ(platform::CountOpenHandles(), 0u);
+    EXPECT_EQ(sim::CountOpenHandles(), 0u);
 }
 
 TEST_F(MediaRegistry, SettingsFollowEachChange) {
@@ -60,7 +60,7 @@ TEST_F(MediaRegistry, SettingsFollowEachChange) {
         watch.Poll();
         EXPECT_TRUE(watch.TakeFilmModeChange());
     }
-    EXPECT_EQ(platform::CountOpenHandles(), 0u);
+    EXPECT_EQ(sim::CountOpenHandles(), 0u);
     Choose("EnableFMD", 1); // reaches no watch that is gone
 }
 
@@ -95,7 +95,7 @@ TEST_F(MediaRegistry, ReadsBackWhatItWritesIntoKeysThatExist) {
     EXPECT_FALSE(MediaOs_RegWriteDword(path.root, path.subkey, "Small", 5));
     EXPECT_FALSE(MediaOs_RegReadQword(path.root, path.subkey, "Large", large));
 
-    platform::CreateRegistryKey(path.root, path.subkey);
+    sim::CreateRegistryKey(path.root, path.subkey);
     EXPECT_EQ(RegWriteValues(path, values), S_OK);
     EXPECT_TRUE(MediaOs_RegReadDword(path.root, path.subkey, "Small", small));
     EXPECT_TRUE(MediaOs_RegReadQword(path.root, path.subkey, "Large", large));

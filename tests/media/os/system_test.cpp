@@ -19,7 +19,7 @@ TEST_F(MediaSystem, KnowsTheSystemByItsVersion) {
     } kVersions[] = {{0, 0, false, false}, {5, 2, false, false}, {6, 0, false, false},
         {6, 1, true, false}, {6, 2, true, true}, {10, 0, true, true}};
     for (const auto& [major, minor, isWindows7, isWindows8] : kVersions) {
-        platform::SetSystemVersion(major, minor);
+        sim::SetSystemVersion(major, minor);
         EXPECT_EQ(MediaOs_IsWindows7OrLater(), isWindows7) << major << "." << minor;
         EXPECT_EQ(MediaOs_IsWindows8OrLater(), isWindows8) << major << "." << minor;
     }
@@ -33,7 +33,7 @@ HRESULT SayThatItIsEnabled(BOOL* isEnabled) {
 TEST_F(MediaSystem, AsksTheDesktopCompositorOnlyWhereItIsLoaded) {
     const auto address = reinterpret_cast<FARPROC>(SayThatItIsEnabled);
     for (const bool isLoaded : {false, true}) {
-        platform::AddModule("dwmapi.dll", {{"DwmIsCompositionEnabled", address}}, isLoaded);
+        sim::AddModule("dwmapi.dll", {{"DwmIsCompositionEnabled", address}}, isLoaded);
         BOOL isEnabled = FALSE;
         EXPECT_EQ(MediaOs_IsCompositionEnabled(isEnabled), isLoaded ? S_FALSE : S_OK);
         EXPECT_EQ(isEnabled, isLoaded);
@@ -49,7 +49,7 @@ TEST_F(MediaSystem, ReadsBackTheFilesThatItWrites) {
     }
     EXPECT_EQ(MediaOs_WriteFile(R"(C:\no such folder\notes.bin)", shorter), E_FAIL);
     EXPECT_TRUE(MediaOs_ReadFile(R"(C:\Windows\none.bin)").empty());
-    EXPECT_EQ(platform::CountOpenHandles(), 0u);
+    EXPECT_EQ(sim::CountOpenHandles(), 0u);
 }
 
 } // namespace

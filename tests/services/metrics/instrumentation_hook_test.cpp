@@ -60,9 +60,9 @@ TEST_F(InstrumentationHookTest, TheDriverAllowsItExceptForTheCompositor) {
     EXPECT_TRUE(IsInstrumentationAllowed()); // neither yes nor no
 
     AnswerDiscovery(R"(C:\tool)", 1, 0);
-    platform::SetExecutable(R"(C:\Windows\System32\dwm.exe)");
-    platform::AddModule("dwmredir.dll", {}, true);
-    platform::AddModule("dwmcore.dll", {}, true);
+    sim::SetExecutable(R"(C:\Windows\System32\dwm.exe)");
+    sim::AddModule("dwmredir.dll", {}, true);
+    sim::AddModule("dwmcore.dll", {}, true);
     DiscoverCollection();
     EXPECT_FALSE(IsInstrumentationAllowed());
 }
@@ -74,7 +74,7 @@ TEST_F(InstrumentationHookTest, AFolderThatIsNoneActivatesNothing) {
         AnswerDiscovery(folder);
         DiscoverCollection();
         EXPECT_FALSE(IsHookActive()) << folder.size();
-        EXPECT_EQ(platform::TakeDebuggerOutput().size(), 1u);
+        EXPECT_EQ(sim::TakeDebuggerOutput().size(), 1u);
     }
     AnswerDiscovery(almostFits);
     DiscoverCollection();

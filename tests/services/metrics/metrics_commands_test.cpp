@@ -42,13 +42,13 @@ protected:
     }
 
     uint32_t StartCollection() {
-        platform::PutFile(R"(C:\tool\readme.txt)", "");
+        sim::PutFile(R"(C:\tool\readme.txt)", "");
         return Run(WithFolder({1, 1}, u"C:\\tool"));
     }
 
     template <class File>
     static std::unique_ptr<File> ReadFileOfTool(const std::string& name) {
-        const auto content = platform::FileContent("C:\\tool\\" + name);
+        const auto content = sim::FileContent("C:\\tool\\" + name);
         auto file = std::make_unique<File>();
         EXPECT_TRUE(content && content->size() == sizeof(File)) << name;
         if (content)
@@ -90,7 +90,7 @@ TEST_F(MetricsCommandsTest, ACollectionMakesTheFilesAndFillsThem) {
 
     EXPECT_EQ(Run({1, 0}, 514), 0u);
     EXPECT_FALSE(IsHookActive());
-    EXPECT_EQ(platform::FileContent(R"(C:\tool\GfxMetrics.dat)")->size(), 114176u);
+    EXPECT_EQ(sim::FileContent(R"(C:\tool\GfxMetrics.dat)")->size(), 114176u);
 }
 
 TEST_F(MetricsCommandsTest, StatisticsBelongToTheTargetProcess) {
@@ -105,7 +105,7 @@ TEST_F(MetricsCommandsTest, StatisticsBelongToTheTargetProcess) {
         Words{{0, 0x12344321}, {4, 0}, {8, 1024}, {512, 1232}, {1024, 0}, {3440, 0xFF}})
         EXPECT_EQ((*statistics)[offset / 4], word) << offset;
     EXPECT_EQ(Run({4, 0}), 0u);
-    EXPECT_EQ(platform::FileContent(R"(C:\tool\GfxDrvMetrics-77.stat)"), std::nullopt);
+    EXPECT_EQ(sim::FileContent(R"(C:\tool\GfxDrvMetrics-77.stat)"), std::nullopt);
 
     EXPECT_EQ(Run({3, GetCurrentProcessId()}), 0u);
     EXPECT_TRUE(IsCollecting());
@@ -117,7 +117,7 @@ TEST_F(MetricsCommandsTest, AFolderThatIsNoneStartsNothing) {
     EXPECT_EQ(Run(WithFolder({1, 1}, u"C:\\none\\such")), 1u);
     EXPECT_EQ(Run(WithFolder({1, 1}, std::u16string(1024, u'a'))), 1u);
     EXPECT_FALSE(IsHookActive());
-    EXPECT_EQ(platform::CountOpenHandles(), 1u); // the kernel adapter
+    EXPECT_EQ(sim::CountOpenHandles(), 1u); // the kernel adapter
 }
 
 TEST_F(MetricsCommandsTest, OverridesAreWrittenWhereTheyAreRead) {

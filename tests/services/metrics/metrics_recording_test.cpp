@@ -12,7 +12,7 @@ constexpr EMetricsTimer kTimer = EMetricsTimer::CompileVertexShader;
 class MetricsRecordingTest : public PerformanceToolTest {
 protected:
     MetricsRecordingTest() {
-        platform::StopClock(1000);
+        sim::StopClock(1000);
         DiscoverCollection();
     }
 
@@ -21,19 +21,19 @@ protected:
 
 TEST_F(MetricsRecordingTest, ATimerThatIsStartedTwiceCountsItsTimeOnce) {
     MetricsStartTimer(kTimer);
-    platform::StopClock(1010);
+    sim::StopClock(1010);
     MetricsStartTimer(kTimer);
-    platform::StopClock(1030);
+    sim::StopClock(1030);
     MetricsStopTimer(kTimer);
     EXPECT_EQ(Value(2), 0u);
-    platform::StopClock(1060);
+    sim::StopClock(1060);
     MetricsStopTimer(kTimer);
     EXPECT_EQ(Value(2), 60u);
     EXPECT_EQ(Value(3), 2u);
 
     MetricsStopTimer(kTimer); // which never began
     MetricsStartTimer(kTimer);
-    platform::StopClock(1065);
+    sim::StopClock(1065);
     MetricsStopTimer(kTimer);
     EXPECT_EQ(Value(2), 65u);
     EXPECT_EQ(Value(3), 4u);
@@ -42,7 +42,7 @@ TEST_F(MetricsRecordingTest, ATimerThatIsStartedTwiceCountsItsTimeOnce) {
 TEST_F(MetricsRecordingTest, AFrameIsCountedTimedAndReported) {
     answers[2] = {{28, 4096}};
     for (const int64_t time : {2000, 2500, 2700}) {
-        platform::StopClock(time);
+        sim::StopClock(time);
         MetricsEndOfFrame();
     }
     EXPECT_EQ(Value(0), 3u);

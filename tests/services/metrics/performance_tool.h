@@ -15,7 +15,7 @@ template <class File>
 class CToolFile {
 public:
     explicit CToolFile(const std::string& name) : name_("C:\\tool\\" + name) {
-        platform::PutFile(name_, "");
+        sim::PutFile(name_, "");
         const std::u16string path(name_.begin(), name_.end());
         EXPECT_TRUE(MapFileView(path.c_str(), sizeof(File), FILE_SHARE_READ | FILE_SHARE_WRITE,
             EFileCreation::OpenExisting, record_));
@@ -27,7 +27,7 @@ public:
 
     // Closed before the driver may delete it.
     void Close() { UnmapFileView(record_); }
-    bool Exists() const { return platform::FileContent(name_).has_value(); }
+    bool Exists() const { return sim::FileContent(name_).has_value(); }
 
 private:
     std::string name_;

@@ -35,7 +35,7 @@ protected:
         ASSERT_EQ(OpenProcessor(interface, ERenderer::Context), S_OK);
     }
     static void SetSwitch(const char* name, DWORD value) {
-        platform::SetRegistryValue(HKEY_CURRENT_USER, Media::kUserKeyPath, name, value);
+        sim::SetRegistryValue(HKEY_CURRENT_USER, Media::kUserKeyPath, name, value);
     }
     bool HasEngine() const { return GetParam() == sim::kGeneration7_5; }
 

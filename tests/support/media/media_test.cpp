@@ -25,8 +25,8 @@ std::string_view Media::GetCompositorKey() {
 
 MediaTest::MediaTest() {
     Media::MediaOs_ForgetUnusableKeys();
-    platform::CreateRegistryKey(HKEY_CURRENT_USER, Media::kReportKeyPath);
-    platform::CreateRegistryKey(HKEY_LOCAL_MACHINE, Media::kMachineKeyPath);
+    sim::CreateRegistryKey(HKEY_CURRENT_USER, Media::kReportKeyPath);
+    sim::CreateRegistryKey(HKEY_LOCAL_MACHINE, Media::kMachineKeyPath);
 }
 
 MediaTest::~MediaTest() {
@@ -70,7 +70,7 @@ std::vector<uint8_t> MediaTest::Sign(std::span<const uint8_t> payload) {
 }
 
 void MediaTest::PutSystemFile(std::string_view name, std::span<const uint8_t> bytes) {
-    ASSERT_TRUE(platform::PutFile(R"(C:\Windows\system32\)" + std::string(name),
+    ASSERT_TRUE(sim::PutFile(R"(C:\Windows\system32\)" + std::string(name),
         {reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
 }
 

@@ -20,7 +20,7 @@ void VideoDeviceTest::SetFlags(std::initializer_list<EAdapterFlag> flags) {
 }
 
 void VideoDeviceTest::Set(const char* name, DWORD value) {
-    platform::SetRegistryValue(HKEY_CURRENT_USER, kMediaSettingsPath, name, value);
+    sim::SetRegistryValue(HKEY_CURRENT_USER, kMediaSettingsPath, name, value);
 }
 
 sim::SResource* VideoDeviceTest::Surface(D3DDDIFORMAT format, UINT width, UINT height) {

@@ -17,12 +17,12 @@ VideoTest::VideoTest() {
         PadMediaBatches, StallOnUnpipelinedState});
     PutKernelFiles();
     PutSystemFile("fenra500m.bin", MakeKernelFile());
-    platform::CreateRegistryKey(HKEY_CURRENT_USER, kUserKeyPath);
+    sim::CreateRegistryKey(HKEY_CURRENT_USER, kUserKeyPath);
 }
 
 HRESULT VideoTest::OpenProcessor(EInterface interface, ERenderer renderer, const GUID& guid) {
     CloseProcessor();
-    platform::SetRegistryValue(
+    sim::SetRegistryValue(
         HKEY_CURRENT_USER, kUserKeyPath, "RERED Disable", renderer == ERenderer::Own);
     if (!device)
         Open();

@@ -16,8 +16,8 @@
 #include "dovr3d/compiler/passes/simplify/immediate_propagation.h"
 #include "dovr3d/compiler/passes/simplify/value_numbering.h"
 #include "dovr3d/compiler/passes/ssa/pass_order.h"
-#include "platform/host.h"
 #include "simulator/eu/data_port.h"
+#include "simulator/system/host.h"
 #include "support/lir_model/random_kernel.h"
 
 namespace Dovr3D {
@@ -258,9 +258,9 @@ TEST(MemoryKernels, TellWhenThereIsNoMemoryForAPass) {
             const CKernel kernel(text);
             const CPassOrder order(kernel);
             ASSERT_TRUE(Succeeded(order.Prepare()) && Succeeded(order.EnterSSA()));
-            platform::FailAllocation(allocation);
+            sim::FailAllocation(allocation);
             result = pass.run(kernel);
-            const bool hasFailed = platform::StopFailingAllocations();
+            const bool hasFailed = sim::StopFailingAllocations();
             ASSERT_NE(Succeeded(result), hasFailed) << pass.name << ", allocation " << allocation;
         }
     }

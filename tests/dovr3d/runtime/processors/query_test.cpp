@@ -35,7 +35,7 @@ protected:
     static constexpr uint32_t kRingAddress = 0x700000;
 
     QueryProcessor() {
-        platform::AddDisplay(
+        sim::AddDisplay(
             {.answerEscape = [this](const D3DKMT_ESCAPE& escape) { return Answer(escape); }});
         KmtCloseAdapter();
         MetricsInitialize();

@@ -386,9 +386,9 @@ TEST_P(Emission, ADrawWithNothingChangedSendsAndAllocatesNothing) {
     state->SetCullMode(ECullMode::Clockwise);
     state->SetCullMode(ECullMode::None);
     for (int draw = 0; draw < 20; ++draw) {
-        platform::FailAllocation(1);
+        sim::FailAllocation(1);
         EXPECT_THAT(Emit(), testing::IsEmpty());
-        EXPECT_FALSE(platform::StopFailingAllocations());
+        EXPECT_FALSE(sim::StopFailingAllocations());
         context->GetResourceManager()->AdvanceSequence();
     }
 }
@@ -398,9 +398,9 @@ TEST_P(Emission, OneConstantSendsOneCommandAndAllocatesNothing) {
     Emit();
     const SFloat4 value{1, 2, 3, 4};
     state->SetVertexShaderConstantF(0, &value);
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     const Words words = Emit();
-    EXPECT_FALSE(platform::StopFailingAllocations());
+    EXPECT_FALSE(sim::StopFailingAllocations());
     EXPECT_THAT(KindsOf(words), testing::ElementsAre(ECommand::PushVertexConstants));
     EXPECT_EQ(ReadPushConstants(EStage::Vertex).at(3), std::bit_cast<uint32_t>(4.f));
 }

@@ -501,7 +501,7 @@ TEST_P(PassBlts, DeriveTheGainsOfSharpnessWhereGeneration6MapsIt) {
 
 TEST_P(PassBlts, EnhanceInTheUnitAndBendTheCurveByTheLastHistogram) {
     SetFlag(ColorControl);
-    platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "Post-Processing IECP Mode", 1);
+    sim::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "Post-Processing IECP Mode", 1);
     Start();
     ASSERT_EQ(Blt(), Names{"PL2_Scaling_444CP"});
     EXPECT_EQ(passes[0].Constant<uint32_t>(0), 0x785u);
@@ -545,7 +545,7 @@ TEST_P(PassBlts, EnhanceInTheUnitAndBendTheCurveByTheLastHistogram) {
 // It takes pairs of pixels, so a row may begin with the one before the video.
 TEST_P(PassBlts, CountFromWhereTheEnhancementUnitBegins) {
     SetFlags({ColorControl, AdaptiveScaler, NonLinearStretch});
-    platform::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "Post-Processing IECP Mode", 1);
+    sim::SetRegistryValue(HKEY_LOCAL_MACHINE, kMachineKeyPath, "Post-Processing IECP Mode", 1);
     SetFloat("NLASHLinearRegion", 0.4f);
     Set("EnableNLAS", 1);
     Start();
@@ -693,8 +693,8 @@ TEST_P(PassBlts, SurviveEachFailureAndNeverCallItASuccess) {
     }
     uint32_t number = 0;
     do
-        platform::FailAllocation(++number);
-    while (drawAnew(platform::StopFailingAllocations));
+        sim::FailAllocation(++number);
+    while (drawAnew(sim::StopFailingAllocations));
 }
 
 TEST_P(PassBlts, StayInsideTheirSurfacesWhateverTheRectangles) {

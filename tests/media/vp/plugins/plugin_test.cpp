@@ -106,18 +106,18 @@ protected:
         Open();
         request.target = Layer(EMediaFormat::X8R8G8B8, 128, 64);
         SetVideo(EMediaFormat::NV12, 64, 48);
-        handles = platform::CountOpenHandles();
+        handles = sim::CountOpenHandles();
     }
     void TearDown() override {
         context.reset();
         CloseProcessor();
         EXPECT_EQ(script.lent, 0);
-        EXPECT_EQ(platform::CountOpenHandles(), handles);
+        EXPECT_EQ(sim::CountOpenHandles(), handles);
         EXPECT_FALSE(GetModuleHandleA("filter.dll"));
     }
 
     void Install(const std::vector<std::string>& names) {
-        std::vector<platform::SExport> exports;
+        std::vector<sim::SExport> exports;
         for (const char* name : {"dpiSetInterfaceVersion", "dpiSetStatus", "dpiGetCFB",
                  "dpiFreeCfb", "dpiGetFilterOrder", "dpiGetResourceNeeds", "dpiFreeResourceData",
                  "dpiGetFilterSetup", "dpiFreeFilterSetup", "dpiSetParameters"})
@@ -126,10 +126,10 @@ protected:
         for (const std::string& name : names) {
             list.insert(list.end(), name.c_str(), name.c_str() + name.size() + 1);
             if (name != "missing.dll")
-                platform::AddModule(name, exports);
+                sim::AddModule(name, exports);
         }
         list.push_back(0);
-        platform::SetRegistryValue(
+        sim::SetRegistryValue(
             HKEY_LOCAL_MACHINE, kPluginListPath, kPluginListName, REG_MULTI_SZ, list);
     }
     static std::vector<uint8_t> Signed(const Words& words) {
@@ -181,9 +181,7 @@ protected:
         }
         return failures;
     }
-    static void ChangeSettings() {
-        platform::SetRegistryValue(HKEY_CURRENT_USER, kKey, "strength", 1);
-    }
+    static void ChangeSettings() { sim::SetRegistryValue(HKEY_CURRENT_USER, kKey, "strength", 1); }
 
     static inline void* const library = dlopen(TESK_TEST_PLUGIN, RTLD_NOW);
     SPluginScript& script =
@@ -372,15 +370,15 @@ TEST_P(Plugin, NeedsNoBlocksWhereItsThreadCountsAreFixed) {
 }
 
 TEST_P(Plugin, GoesOnWithItsArgumentsWhenItsSettingsCannotBeWatched) {
-    platform::CreateRegistryKey(HKEY_CURRENT_USER, kKey);
+    sim::CreateRegistryKey(HKEY_CURRENT_USER, kKey);
     script.filters[0x77].key = std::string("HKEY_CURRENT_USER\\") + kKey;
     Load(SPackage());
     ASSERT_THAT(Render(), ElementsAre(0x77));
     ASSERT_THAT(Render(), ElementsAre(0x77));
     ChangeSettings();
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     Render();
-    ASSERT_TRUE(platform::StopFailingAllocations());
+    ASSERT_TRUE(sim::StopFailingAllocations());
     EXPECT_THAT(Render(), ElementsAre(0x77));
 }
 
@@ -388,7 +386,7 @@ TEST_P(Plugin, IsToldOfWrongArgumentsWhenItsSettingsChange) {
     static const DpiListedSurface kList[] = {{kDpiInputSurface, 0}, {kDpiOutputSurface, 0}};
     static const DpiListedSurface kWrongList[] = {{kDpiInputSurface, 0}, {kDpiSourceWidth, 0}};
     static const uint32_t kWords[] = {3, 4};
-    platform::CreateRegistryKey(HKEY_CURRENT_USER, kKey);
+    sim::CreateRegistryKey(HKEY_CURRENT_USER, kKey);
     SPluginScript::SFilter& filter = script.filters[0x77];
     filter = {true,
         {Value(1, kDpiConstant, 1, Float, 8), Own(2, kDpiInputSurface),
@@ -489,9 +487,9 @@ TEST_P(Plugin, TriesAgainAfterMemoryHasRunOutInAFrameOfAnotherSize) {
     bool hasFailed = true;
     for (uint32_t number = 1; hasFailed; ++number) {
         SetVideo(EMediaFormat::NV12, 64 + 16 * number, 48);
-        platform::FailAllocation(number);
+        sim::FailAllocation(number);
         context->Render(request);
-        hasFailed = platform::StopFailingAllocations();
+        hasFailed = sim::StopFailingAllocations();
         EXPECT_THAT(Render(), ElementsAre(0x77)) << number;
     }
 }

@@ -178,7 +178,7 @@ TEST(CodeGeneratorContext, ReportsThatMemoryRanOut) {
     for (uint32_t number = 1;; ++number) {
         SCOPED_TRACE(number);
         CTestKernel kernel(kGeneration7);
-        platform::FailAllocation(number);
+        sim::FailAllocation(number);
         SEUInstruction instruction = kMove;
         const bool succeeds =
             Succeeded(kernel->AddInstruction(instruction)) && Succeeded(kernel->AddLabel(1)) &&
@@ -186,7 +186,7 @@ TEST(CodeGeneratorContext, ReportsThatMemoryRanOut) {
             Succeeded(kernel->RecordFunctionBody(1)) &&
             Succeeded(kernel->InsertCallBeforeLastInstruction()) &&
             Succeeded(kernel->ResolveLabels()) && Succeeded(kernel->CompactInstructions());
-        const bool hasFailed = platform::StopFailingAllocations();
+        const bool hasFailed = sim::StopFailingAllocations();
         ASSERT_NE(succeeds, hasFailed);
         if (!hasFailed)
             break;

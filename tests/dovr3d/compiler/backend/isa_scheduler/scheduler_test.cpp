@@ -121,8 +121,8 @@ protected:
 };
 
 TEST_F(CSchedulerDumpsTest, TellEdgesOrderAndGain) {
-    platform::SetEnvironment("SystemDrive", "C:");
-    platform::SetExecutable("D:\\games\\game.exe");
+    sim::SetEnvironment("SystemDrive", "C:");
+    sim::SetExecutable("D:\\games\\game.exe");
     CBlockWriter block(kGeneration7);
     block.Move(10, 1);
     block.Move(11, 10);
@@ -135,24 +135,24 @@ TEST_F(CSchedulerDumpsTest, TellEdgesOrderAndGain) {
     const std::string folder = "C:\\Tavrik\\Dovr3D\\game.exe\\";
     char name[64];
     std::snprintf(name, sizeof(name), "LIS_DAG_0007_%04u_0000_PS8_00000abc.txt", number);
-    const std::string dag = platform::FileContent(folder + name).value_or("");
+    const std::string dag = sim::FileContent(folder + name).value_or("");
     EXPECT_THAT(dag, HasSubstr("ID_0    LAT:   2|DEL:   18|ET:    0|CYC:    0    0| \t"));
     EXPECT_THAT(dag, HasSubstr("Original: 34, Scheduled: 18; 47.06% improvement\r\n"));
     EXPECT_THAT(dag, HasSubstr("ID_0 -> ID_1\t(RAW, L:16, GRF[10])\r\n"));
     EXPECT_THAT(dag, HasSubstr("ID_2    T:2     :\t"));
 
     const std::string id = std::to_string(number), next = std::to_string(number + 1);
-    EXPECT_EQ(platform::FileContent(folder + "LIS_Timing.csv"),
+    EXPECT_EQ(sim::FileContent(folder + "LIS_Timing.csv"),
         id + ",0,PS8,7,34,18\r\n" + next + ",0,PS8,7,0,0\r\n");
-    EXPECT_THAT(platform::FileContent(folder + "LIS_Summary.txt").value_or(""),
+    EXPECT_THAT(sim::FileContent(folder + "LIS_Summary.txt").value_or(""),
         HasSubstr(" PS8   [IL:   7 ISA:   4]\r\n"
                   "     0:     34     18  47.06%  |  ISA:    4\r\n"));
 }
 
 TEST_F(CSchedulerDumpsTest, FindAPlaceWithoutNames) {
-    platform::SetExecutable("");
+    sim::SetExecutable("");
     Dump(WritePairs(4), {});
-    EXPECT_TRUE(platform::FileContent("\\Tavrik\\Dovr3D\\unknownProcess\\LIS_Timing.csv"));
+    EXPECT_TRUE(sim::FileContent("\\Tavrik\\Dovr3D\\unknownProcess\\LIS_Timing.csv"));
 }
 
 } // namespace

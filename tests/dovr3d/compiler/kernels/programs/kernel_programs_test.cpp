@@ -7,8 +7,8 @@
 #include <thread>
 
 #include "dovr3d/compiler/kernels/shader_limits.h"
-#include "platform/host.h"
 #include "services/adapter_flag.h"
+#include "simulator/system/host.h"
 
 #include "support/shader_run/pixel_kernel.h"
 #include "support/shader_run/vertex_kernel.h"
@@ -206,10 +206,10 @@ void FailEachAllocation(SSetup setup) {
                              "label l1 \n retc_z r0.x \n add r0, r0, r0 \n ret";
     const CBytes whole = GetBytes(Kernel(text, setup).GetProgram());
     uint32_t number = 0;
-    setup.prepare = [&](CShader&) { platform::FailAllocation(++number); };
+    setup.prepare = [&](CShader&) { sim::FailAllocation(++number); };
     for (bool hasFailed = true; hasFailed;) {
         Kernel kernel(text, setup);
-        hasFailed = platform::StopFailingAllocations();
+        hasFailed = sim::StopFailingAllocations();
         if (Succeeded(kernel.GetResult()))
             ASSERT_EQ(GetBytes(kernel.GetProgram()), whole) << number;
         else

@@ -32,9 +32,9 @@ void CheckFailures(const char* name, uint32_t generation, Create create) {
     Instruction* instruction;
     ASSERT_EQ(create(pool, instruction), kSuccess);
     CTestKernel kernel(generation);
-    platform::FailAllocation(1);
+    sim::FailAllocation(1);
     EXPECT_EQ(instruction->EmitCode(*kernel), kOutOfMemory);
-    EXPECT_TRUE(platform::StopFailingAllocations());
+    EXPECT_TRUE(sim::StopFailingAllocations());
     EXPECT_TRUE(kernel.GetCode().empty());
     instruction->Release();
 }

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "dovr3d/compiler/lir/lir_instruction.h"
-#include "platform/host.h"
+#include "simulator/system/host.h"
 #include "support/lir_text/kernel.h"
 
 namespace Dovr3D {
@@ -29,9 +29,9 @@ std::vector<bool> Mark(const std::vector<SSample>& samples, bool hasMemory = tru
     for (const SSample& sample : samples)
         (*position++)->SetMessageGroup(sample.group);
     if (!hasMemory)
-        platform::FailAllocation(1);
+        sim::FailAllocation(1);
     MarkSampleRuns(kernel.GetGraph());
-    platform::StopFailingAllocations();
+    sim::StopFailingAllocations();
     std::vector<bool> flags;
     for (const CVorn4LIRInstruction* instruction : instructions) {
         if (instruction->IsChannelSerialSample())

@@ -15,7 +15,7 @@
 #include "dovr3d/compiler/passes/uniformity/simd16_splitting.h"
 #include "dovr3d/compiler/passes/uniformity/uniform_analysis.h"
 #include "dovr3d/compiler/passes/uniformity/uniform_scalarisation.h"
-#include "platform/host.h"
+#include "simulator/system/host.h"
 #include "support/lir_model/random_kernel.h"
 #include "support/seeds.h"
 
@@ -210,9 +210,9 @@ TEST(CodeMotion, ReportsMissingMemory) {
                 SCOPED_TRACE(testing::Message()
                              << pass.name << ", seed " << seed << ", allocation " << number);
                 const CPreparedKernel kernel(text, test.setup, pass.isEarly);
-                platform::FailAllocation(number);
+                sim::FailAllocation(number);
                 const uint32_t result = pass.run(kernel.Get());
-                hasFailed = platform::StopFailingAllocations();
+                hasFailed = sim::StopFailingAllocations();
                 if (Succeeded(result))
                     ASSERT_EQ(kernel.Finish(), expected);
                 else

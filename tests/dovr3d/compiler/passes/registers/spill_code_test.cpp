@@ -269,10 +269,10 @@ TEST(SpillCode, ReportsALackOfMemory) {
         SRegisterAllocation allocation;
         allocation.spilled.Add(20);
         allocation.spilled.Add(21);
-        platform::FailAllocation(number);
+        sim::FailAllocation(number);
         result = InsertSpillCode(kernel.GetFunctions(), kernel.GetDecomposer(), kernel.GetSymbols(),
             passes.GetInterference(), allocation.spilled, {});
-        const bool hasFailed = platform::StopFailingAllocations();
+        const bool hasFailed = sim::StopFailingAllocations();
         ASSERT_EQ(result, hasFailed ? kOutOfMemory : kSuccess) << "allocation " << number;
     }
 }

@@ -17,7 +17,7 @@
 #include "dovr3d/compiler/passes/simplify/saturating_moves.h"
 #include "dovr3d/compiler/passes/simplify/ssa_run.h"
 #include "dovr3d/compiler/passes/simplify/tied_source_bypass.h"
-#include "platform/host.h"
+#include "simulator/system/host.h"
 
 namespace Dovr3D {
 namespace {
@@ -194,9 +194,9 @@ TEST(SimplifyingPasses, ReportALackOfMemory) {
             uint32_t result = kOutOfMemory;
             for (uint32_t allocation = 1; !Succeeded(result); ++allocation) {
                 const auto kernel = MakeKernel(lines, setup);
-                platform::FailAllocation(allocation);
+                sim::FailAllocation(allocation);
                 result = pass.run(*kernel, setup);
-                const bool hasFailed = platform::StopFailingAllocations();
+                const bool hasFailed = sim::StopFailingAllocations();
                 ASSERT_NE(Succeeded(result), hasFailed);
                 ASSERT_TRUE(AreEqual(lines, before, RunInSSAForm(*kernel, setup)));
             }

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "dovr3d/compiler/passes/ssa/pass_order.h"
-#include "platform/host.h"
+#include "simulator/system/host.h"
 
 namespace Dovr3D {
 namespace {
@@ -30,14 +30,14 @@ TEST(SSAForm, ReportsALackOfMemory) {
             ret
         )");
         const CPassOrder passes(kernel);
-        platform::FailAllocation(number);
+        sim::FailAllocation(number);
         uint32_t result = kSuccess;
         for (auto pass : {&CPassOrder::Prepare, &CPassOrder::EnterSSA, &CPassOrder::Isolate,
                  &CPassOrder::LeaveSSA}) {
             if (Succeeded(result))
                 result = (passes.*pass)();
         }
-        hasFailed = platform::StopFailingAllocations();
+        hasFailed = sim::StopFailingAllocations();
         ASSERT_EQ(Succeeded(result), !hasFailed) << "allocation " << number;
     }
 }

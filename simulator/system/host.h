@@ -1,0 +1,114 @@
+// What a test or a tool furnishes the machine with, on which the driver then runs. Narrow text is
+// in the system's code page, and paths are the machine's own, such as C:\Windows.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/displays.h"
+#include "platform/event_tracing.h"
+#include "platform/kernel_thunks.h"
+#include "platform/modules.h"
+#include "platform/registry.h"
+#include "platform/types.h"
+
+#ifdef _WIN32
+#define TESK_HOST
+#else
+#define TESK_HOST __attribute__((visibility("default")))
+#endif
+
+namespace sim {
+
+// Back to a clean machine: an empty registry, no disk, no displays, the system's own modules, the
+// clock running, nothing captured. Handles that the driver holds become invalid; its mapped views
+// and its registration for tracing live on.
+TESK_HOST void ResetMachine();
+
+// How many handles, of any kind, the driver has not closed.
+TESK_HOST size_t CountOpenHandles();
+
+// Lets the allocation with this number (1 is the next one) fail, of whatever heap; those after it
+// succeed again.
+TESK_HOST void FailAllocation(uint32_t number);
+
+// Ends what FailAllocation began. Answers whether the allocation was reached and did fail.
+TESK_HOST bool StopFailingAllocations();
+
+// --- Registry. Keys are made on the way; the driver can only open those that exist.
+TESK_HOST void CreateRegistryKey(HKEY root, std::string_view key);
+TESK_HOST void SetRegistryValue(
+    HKEY root, std::string_view key, std::string_view name, DWORD value);
+TESK_HOST void SetRegistryValue(
+    HKEY root, std::string_view key, std::string_view name, DWORD type, std::span<const BYTE> data);
+TESK_HOST void SetRegistryText(
+    HKEY root, std::string_view key, std::string_view name, std::string text);
+
+// --- Files. The machine has no disk until it is given a folder of the host for it. Each drive is a
+// folder below that one, and C:\ is the current folder.
+TESK_HOST void SetFileRoot(const std::string& folder);
+// Where a path of the machine lies on the host; empty when it can't be one.
+TESK_HOST std::string HostPath(std::string_view path);
+// Writes a whole file, making its folders on the way.
+TESK_HOST bool PutFile(std::string_view path, std::string_view content);
+TESK_HOST std::optional<std::string> FileContent(std::string_view path);
+
+// --- System. A clean machine has version 6.1; with a major version of 0 none can be learnt.
+TESK_HOST void SetSystemVersion(DWORD major, DWORD minor);
+
+// --- Process. An empty path makes the executable's name unobtainable.
+TESK_HOST void SetExecutable(std::string path);
+// Without a value the variable is removed.
+TESK_HOST void SetEnvironment(std::string_view name, std::optional<std::string> value);
+
+// --- Modules
+struct SExport {
+    template <class Result, class... Arguments>
+    SExport(std::string name, Result (*function)(Arguments...))
+        : name(std::move(name)), address(reinterpret_cast<FARPROC>(function)) {}
+
+    std::string name;
+    FARPROC address;
+};
+
+// A library that can be loaded; with isLoaded, one that the application has loaded already. Takes
+// the place of one with the same name. "gdi32.dll" with the kernel thunks is always there at first.
+TESK_HOST void AddModule(
+    std::string_view name, std::vector<SExport> exports, bool isLoaded = false);
+TESK_HOST void RemoveModule(std::string_view name);
+
+// --- Displays
+struct SDisplay {
+    std::string name = R"(\\.\DISPLAY1)";
+    std::string description = {};
+    DWORD stateFlags = DISPLAY_DEVICE_ATTACHED_TO_DESKTOP | DISPLAY_DEVICE_PRIMARY_DEVICE;
+    // What the kernel-mode driver does with an escape. Without it, escapes are refused.
+    std::function<NTSTATUS(const D3DKMT_ESCAPE&)> answerEscape = {};
+};
+
+TESK_HOST void AddDisplay(SDisplay display);
+
+// --- Clock. It runs by itself until it is stopped at a count; Sleep then moves it on at once.
+inline constexpr int64_t kClockFrequency = 10'000'000;
+TESK_HOST void StopClock(int64_t count);
+TESK_HOST void RunClock();
+
+// --- Debugger output and tracing. Take answers what came since the last time.
+TESK_HOST std::vector<std::string> TakeDebuggerOutput();
+
+struct STraceEvent {
+    EVENT_TRACE_HEADER header;
+    std::vector<BYTE> data;
+};
+
+// Switches a provider on or off, from any thread; its callback has returned when these do.
+TESK_HOST void StartTracing(const GUID& provider, BYTE level = 0, uint32_t flags = 0);
+TESK_HOST void StopTracing(const GUID& provider);
+TESK_HOST std::vector<STraceEvent> TakeTraceEvents();
+
+} // namespace sim

@@ -1,0 +1,34 @@
+#include "platform/system.h"
+
+#include <sys/random.h>
+
+#include <atomic>
+
+#include "simulator/system/host.h"
+
+namespace sim {
+
+namespace {
+
+std::atomic<DWORD> majorVersion = 6;
+std::atomic<DWORD> minorVersion = 1;
+
+} // namespace
+
+void SetSystemVersion(DWORD major, DWORD minor) {
+    majorVersion = major;
+    minorVersion = minor;
+}
+
+} // namespace sim
+
+BOOL GetVersionExA(OSVERSIONINFOA* version) noexcept {
+    if (!version || version->dwOSVersionInfoSize != sizeof *version || sim::majorVersion == 0)
+        return FALSE;
+    *version = {sizeof *version, sim::majorVersion, sim::minorVersion, 0, 0, ""};
+    return TRUE;
+}
+
+BOOL RtlGenRandom(void* bytes, ULONG size) noexcept {
+    return getrandom(bytes, size, 0) == size;
+}
