@@ -71,6 +71,9 @@ endfunction()
 
 # The test program and the benchmarks of `folder`; further arguments name what they link.
 function(tesk_tests folder)
+  if(WIN32 AND NOT folder MATCHES "${TESK_WINDOWS_TESTS}")
+    return()
+  endif()
   string(REPLACE "/" "_" name ${folder})
   string(REPLACE "/" "_" used "${ARGN}")
   # What supports the tests comes first: it may define a function in the driver's place.
@@ -86,6 +89,9 @@ function(tesk_tests folder)
     set_tests_properties(${folder} PROPERTIES LABELS gtest)
   endif()
 
+  if(NOT TARGET benchmark::benchmark_main)
+    return()
+  endif()
   file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/${folder}/*.cpp)
   foreach(bench ${benches})
     get_filename_component(stem ${bench} NAME_WE)

@@ -1,0 +1,20 @@
+# How the library that Windows loads is made on Linux: with Clang and its linker, which write symbols
+# that the platform's own debugger reads. Of the GNU compiler for Windows come the import libraries, and
+# the C++ library that tests link; it exists twice there, and only one has threads.
+set(CMAKE_SYSTEM_NAME Windows)
+set(CMAKE_SYSTEM_PROCESSOR x86_64)
+
+set(CMAKE_CXX_COMPILER clang++-19)
+set(CMAKE_CXX_COMPILER_TARGET x86_64-w64-mingw32)
+set(CMAKE_RC_COMPILER x86_64-w64-mingw32-windres)
+file(GLOB gnu_library /usr/lib/gcc/x86_64-w64-mingw32/*-posix)
+string(CONCAT CMAKE_CXX_FLAGS_INIT "-stdlib++-isystem${gnu_library}/include/c++ "
+       "-stdlib++-isystem${gnu_library}/include/c++/x86_64-w64-mingw32")
+set(CMAKE_EXE_LINKER_FLAGS_INIT "-fuse-ld=lld -static -L${gnu_library}")
+set(CMAKE_SHARED_LINKER_FLAGS_INIT ${CMAKE_EXE_LINKER_FLAGS_INIT})
+
+set(CMAKE_FIND_ROOT_PATH /usr/x86_64-w64-mingw32)
+set(CMAKE_FIND_ROOT_PATH_MODE_PROGRAM NEVER)
+set(CMAKE_FIND_ROOT_PATH_MODE_LIBRARY ONLY)
+set(CMAKE_FIND_ROOT_PATH_MODE_INCLUDE ONLY)
+set(CMAKE_FIND_ROOT_PATH_MODE_PACKAGE ONLY)
