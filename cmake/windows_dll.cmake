@@ -1,3 +1,16 @@
-# What makes the target tesk64 the file that Windows loads: its name, its version and its symbols.
+# What makes the target tesk64 the file that Windows loads. All that it needs besides the system's own
+# libraries is linked into it.
+enable_language(RC)
+set(version ${CMAKE_SOURCE_DIR}/src/driver/tesk64.rc)
+target_sources(tesk64 PRIVATE ${version})
+
+set(build_number ${CMAKE_SOURCE_DIR}/src/services/build_number.h)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${build_number})
+file(STRINGS ${build_number} build REGEX "kDriverBuildNumber =")
+string(REGEX REPLACE ".*= ([0-9]+).*" "\\1" build "${build}")
+set_source_files_properties(${version} PROPERTIES COMPILE_DEFINITIONS BUILD=${build})
+
+# The debugger looks for the symbols beside the library, whatever folder it was built in.
 set_target_properties(tesk64 PROPERTIES PREFIX "")
-target_link_options(tesk64 PRIVATE LINKER:--pdb=$<TARGET_FILE_DIR:tesk64>/tesk64.pdb)
+set(symbols $<TARGET_FILE_DIR:tesk64>/tesk64.pdb)
+target_link_options(tesk64 PRIVATE LINKER:--pdb=${symbols} LINKER:-Xlink=-pdbaltpath:tesk64.pdb)

@@ -1,5 +1,6 @@
 #include "crypto/sha256_compression.h"
 
+#include <cpuid.h>
 #include <immintrin.h>
 
 #include <bit>
@@ -104,8 +105,13 @@ __attribute__((target("sha,sse4.1"))) void Sha256CompressWithInstructions(
     state = {lanes[3], lanes[2], lanes[7], lanes[6], lanes[1], lanes[0], lanes[5], lanes[4]};
 }
 
+// The processor is asked directly: the compiler's own way needs code that runs when the library is
+// loaded.
 bool HasSha256Instructions() {
-    return __builtin_cpu_supports("sha") && __builtin_cpu_supports("sse4.1");
+    unsigned features, extendedFeatures, ignored;
+    return __get_cpuid(1, &ignored, &ignored, &features, &ignored) && (features & bit_SSE4_1) &&
+           __get_cpuid_count(7, 0, &ignored, &extendedFeatures, &ignored, &ignored) &&
+           (extendedFeatures & bit_SHA);
 }
 
 void Sha256CompressBlocks(std::span<const uint8_t> data, Sha256State& state) {
