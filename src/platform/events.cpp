@@ -7,6 +7,7 @@
 #include "platform/allocation_failure.h"
 #include "platform/handle_table.h"
 #include "platform/machine.h"
+#include "platform/process_end.h"
 
 namespace platform {
 
@@ -76,6 +77,7 @@ HANDLE RegisterWaitForSingleObjectEx(HANDLE handle, WAITORTIMERCALLBACK callback
 }
 
 BOOL UnregisterWaitEx(HANDLE handle, HANDLE) noexcept {
+    platform::NoteWaitForThread("UnregisterWaitEx");
     const auto wait = platform::Handles().Find<platform::SWait>(handle);
     if (!wait)
         return FALSE;

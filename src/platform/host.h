@@ -54,9 +54,16 @@ TESK_PLATFORM std::optional<std::string> FileContent(std::string_view path);
 
 // --- System. A clean machine has version 6.1; with a major version of 0 none can be learnt.
 TESK_PLATFORM void SetSystemVersion(DWORD major, DWORD minor);
+// Whether narrow text is in code page 932, where a character may take two bytes, and not in 1252.
+// The machine's own functions go on taking each byte for a character.
+TESK_PLATFORM void SetJapanese(bool on);
 
 // --- Process. An empty path makes the executable's name unobtainable.
 TESK_PLATFORM void SetExecutable(std::string path);
+// All threads but the caller's are gone before they take up anything else, and "ntdll.dll" says
+// that the process ends. Whoever then waits for one of them ends the test. ResetMachine begins
+// another process.
+TESK_PLATFORM void EndProcess();
 // Without a value the variable is removed.
 TESK_PLATFORM void SetEnvironment(std::string_view name, std::optional<std::string> value);
 
@@ -71,7 +78,8 @@ struct SExport {
 };
 
 // A library that can be loaded; with isLoaded, one that the application has loaded already. Takes
-// the place of one with the same name. "gdi32.dll" with the kernel thunks is always there at first.
+// the place of one with the same name. "gdi32.dll" with the kernel thunks is always there at first,
+// and "ntdll.dll".
 TESK_PLATFORM void AddModule(
     std::string_view name, std::vector<SExport> exports, bool isLoaded = false);
 TESK_PLATFORM void RemoveModule(std::string_view name);
@@ -87,7 +95,8 @@ struct SDisplay {
 
 TESK_PLATFORM void AddDisplay(SDisplay display);
 
-// --- Clock. It runs by itself until it is stopped at a count; Sleep then moves it on at once.
+// --- Clock. It runs by itself until it is stopped at a count; Sleep then moves it on at once, by
+// whole sixty-fourths of a second as on a machine where nobody has asked for shorter ones.
 inline constexpr int64_t kClockFrequency = 10'000'000;
 TESK_PLATFORM void StopClock(int64_t count);
 TESK_PLATFORM void RunClock();

@@ -1,10 +1,12 @@
 #include "platform/machine.h"
 
 #include "platform/handle_table.h"
+#include "platform/process_end.h"
 
 namespace platform {
 
 void ResetMachine() {
+    ResetProcess();
     StopFailingAllocations();
     ResetTracing();
     Handles().CloseAll();
@@ -14,6 +16,7 @@ void ResetMachine() {
     ResetEnvironment();
     ResetModules();
     SetSystemVersion(6, 1);
+    SetJapanese(false);
     RunClock();
     TakeDebuggerOutput();
 }
