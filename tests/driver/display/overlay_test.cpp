@@ -2,6 +2,7 @@
 #include <random>
 
 #include "platform/host.h"
+#include "platform/timers.h"
 #include "support/driver/driver_test.h"
 #include "support/seeds.h"
 
@@ -224,6 +225,9 @@ TEST_P(Overlays, AQueueThatNeverEmptiesDoesNotHangTheProgram) {
     pending = 4;
     EXPECT_EQ(Flip(source), S_OK);
     EXPECT_EQ(Update(source, kWhole), D3DERR_WASSTILLDRAWING);
+    LARGE_INTEGER time;
+    QueryPerformanceCounter(&time);
+    EXPECT_NEAR(time.QuadPart * 1.0 / platform::kClockFrequency, 5, 0.1);
     Destroy(overlay);
 }
 
