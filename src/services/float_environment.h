@@ -16,15 +16,11 @@ public:
     CDefaultFloatEnvironment() {
         asm volatile("fnstcw %0" : "=m"(callersX87_));
         if (IsCallersOwn()) [[unlikely]]
-            _mm_setcsr(kDefault);
-        if (callersX87_ != kThreadX87Control) [[unlikely]]
-            LoadX87Control(kThreadX87Control);
+            Load(kDefault, kThreadX87Control);
     }
     ~CDefaultFloatEnvironment() {
         if (IsCallersOwn()) [[unlikely]]
-            _mm_setcsr(callers_);
-        if (callersX87_ != kThreadX87Control) [[unlikely]]
-            LoadX87Control(callersX87_);
+            Load(callers_, callersX87_);
     }
     CDefaultFloatEnvironment(const CDefaultFloatEnvironment&) = delete;
     CDefaultFloatEnvironment& operator=(const CDefaultFloatEnvironment&) = delete;
@@ -35,14 +31,17 @@ private:
     static constexpr unsigned kExceptionFlags = 0x3F;
     static constexpr WORD kX87Masks = 0x3F;
 
-    bool IsCallersOwn() const { return (callers_ & ~kExceptionFlags) != kDefault; }
+    bool IsCallersOwn() const {
+        return ((callers_ & ~kExceptionFlags) ^ kDefault) | (callersX87_ ^ kThreadX87Control);
+    }
 
-    // The x87 traps late: an exception that was noted under a mask is raised by the next
-    // instruction after the mask has gone. So nothing may be left when the caller traps any.
-    void LoadX87Control(WORD control) const {
+    void Load(unsigned control, WORD x87Control) const {
+        _mm_setcsr(control);
+        // The x87 traps late: an exception that was noted under a mask is raised by the next
+        // instruction after the mask has gone. So nothing may be left when the caller traps any.
         if ((callersX87_ & kX87Masks) != kX87Masks)
             asm volatile("fnclex");
-        asm volatile("fldcw %0" : : "m"(control));
+        asm volatile("fldcw %0" : : "m"(x87Control));
     }
 
     const unsigned callers_ = _mm_getcsr();
