@@ -7,6 +7,7 @@
 #include "simulator/system/stand_in/allocation_failure.h"
 #include "simulator/system/stand_in/handle_table.h"
 #include "simulator/system/stand_in/machine.h"
+#include "simulator/system/stand_in/process_end.h"
 
 namespace sim {
 
@@ -76,6 +77,7 @@ HANDLE RegisterWaitForSingleObjectEx(HANDLE handle, WAITORTIMERCALLBACK callback
 }
 
 BOOL UnregisterWaitEx(HANDLE handle, HANDLE) noexcept {
+    sim::NoteWaitForThread("UnregisterWaitEx");
     const auto wait = sim::Handles().Find<sim::SWait>(handle);
     if (!wait)
         return FALSE;

@@ -1,10 +1,12 @@
 #include "simulator/system/stand_in/machine.h"
 
 #include "simulator/system/stand_in/handle_table.h"
+#include "simulator/system/stand_in/process_end.h"
 
 namespace sim {
 
 void ResetMachine() {
+    ResetProcess();
     StopFailingAllocations();
     ResetTracing();
     Handles().CloseAll();
@@ -14,6 +16,7 @@ void ResetMachine() {
     ResetEnvironment();
     ResetModules();
     SetSystemVersion(6, 1);
+    SetJapanese(false);
     RunClock();
     TakeDebuggerOutput();
 }

@@ -11,6 +11,7 @@
 #include "simulator/system/stand_in/code_page.h"
 #include "simulator/system/stand_in/disk.h"
 #include "simulator/system/stand_in/machine.h"
+#include "simulator/system/stand_in/process_end.h"
 
 namespace sim {
 
@@ -39,9 +40,12 @@ std::string SystemPath(std::string_view name) {
 struct SProcessModules {
     std::mutex mutex;
     SModule executable{std::string(kExecutable), {}, 1};
-    std::list<SModule> libraries{Gdi32()};
+    std::list<SModule> libraries = SystemLibraries();
 
-    static SModule Gdi32() { return {SystemPath("gdi32.dll"), KernelThunks(), 0}; }
+    static std::list<SModule> SystemLibraries() {
+        return {{SystemPath("gdi32.dll"), KernelThunks(), 0},
+            {SystemPath("ntdll.dll"), {{"RtlDllShutdownInProgress", RtlDllShutdownInProgress}}, 1}};
+    }
 };
 
 SProcessModules& Modules() {
@@ -82,8 +86,7 @@ void ResetModules() {
     SProcessModules& modules = Modules();
     std::lock_guard lock(modules.mutex);
     modules.executable.path = kExecutable;
-    modules.libraries.clear();
-    modules.libraries.push_back(SProcessModules::Gdi32());
+    modules.libraries = SProcessModules::SystemLibraries();
 }
 
 void SetExecutable(std::string path) {

@@ -29,6 +29,6 @@ BOOL GetVersionExA(OSVERSIONINFOA* version) noexcept {
     return TRUE;
 }
 
-BOOL RtlGenRandom(void* bytes, ULONG size) noexcept {
+BYTE RtlGenRandom(void* bytes, ULONG size) noexcept {
     return getrandom(bytes, size, 0) == size;
 }

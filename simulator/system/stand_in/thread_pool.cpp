@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "simulator/system/stand_in/allocation_failure.h"
+#include "simulator/system/stand_in/process_end.h"
 
 struct TP_WORK {
     TP_POOL& pool;
@@ -26,6 +27,9 @@ struct TP_POOL {
     size_t maximum = 512;
     size_t running = 0;
     bool isClosing = false;
+    const DWORD process = sim::ProcessNumber();
+
+    bool HasThreads() const { return process == sim::ProcessNumber(); }
 
     // With the mutex held.
     bool AddThread() {
@@ -40,7 +44,7 @@ struct TP_POOL {
     void Serve() {
         std::unique_lock lock(mutex);
         for (;;) {
-            changed.wait(lock, [&] { return isClosing || !waiting.empty(); });
+            changed.wait(lock, [&] { return isClosing || (!waiting.empty() && HasThreads()); });
             if (waiting.empty())
                 return;
             TP_WORK* work = waiting.front();
@@ -75,6 +79,7 @@ BOOL SetThreadpoolThreadMinimum(TP_POOL* pool, DWORD count) noexcept {
 }
 
 void CloseThreadpool(TP_POOL* pool) noexcept {
+    sim::NoteWaitForThread("CloseThreadpool");
     {
         std::lock_guard lock(pool->mutex);
         pool->isClosing = true;
@@ -103,6 +108,7 @@ void SubmitThreadpoolWork(TP_WORK* work) noexcept {
 }
 
 void WaitForThreadpoolWorkCallbacks(TP_WORK* work, BOOL cancelPending) noexcept {
+    sim::NoteWaitForThread("WaitForThreadpoolWorkCallbacks");
     std::unique_lock lock(work->pool.mutex);
     if (cancelPending)
         work->unfinished -= std::erase(work->pool.waiting, work);
