@@ -75,9 +75,13 @@ HRESULT CCallerBuffers::Take(
     if (!HasBuffersFor(picture))
         return S_FALSE;
 
+    // The engine wants both laid out alike, and what stands in for one has an even number of rows
+    // of macroblocks.
+    const bool needsEvenRows = GetHeight(current_) != GetHeight(reconstructed_);
     D3d::D3DRESOURCE* source;
     D3d::D3DRESOURCE* reconstructed;
-    if (!FindWholePictures(current_, source) || !FindWholePictures(reconstructed_, reconstructed))
+    if (!FindWholePictures(current_, needsEvenRows, source) ||
+        !FindWholePictures(reconstructed_, needsEvenRows, reconstructed))
         return E_OUTOFMEMORY;
     picture.source = MediaOsSurface::FromHandle(context_.device, source, currentIndex_);
     picture.reconstructedPictures = reconstructed;
@@ -89,14 +93,21 @@ HRESULT CCallerBuffers::Take(
     return hasSlices_ && picture.source.IsLive() && hasRoom ? S_OK : E_INVALIDARG;
 }
 
-// The video engine reads and writes whole macroblocks. Where the surfaces end within one, others
-// stand in for them, as they do with decoders. False without memory for those.
-bool CCallerBuffers::FindWholePictures(HANDLE surfaces, D3d::D3DRESOURCE*& whole) const {
+uint32_t CCallerBuffers::GetHeight(HANDLE surfaces) const {
+    return MediaOsSurface::FromHandle(context_.device, surfaces, 0).height;
+}
+
+// The video engine reads and writes whole macroblocks. Where the surfaces end within one, or lack
+// the last of an even number of rows that is needed, others stand in for them, as they do with
+// decoders. False without memory for those.
+bool CCallerBuffers::FindWholePictures(
+    HANDLE surfaces, bool needsEvenRows, D3d::D3DRESOURCE*& whole) const {
     whole = D3d::D3DRESOURCE::FromHandle(surfaces);
     const MediaOsSurface first = MediaOsSurface::FromHandle(context_.device, surfaces, 0);
     if (!context_.setup.Packs() || first.format != EMediaFormat::NV12)
         return true;
-    const D3d::D3DSUBRESOURCE* picture = D3d::GetWholePicture(*first.GetSubresource());
+    const D3d::D3DSUBRESOURCE* picture =
+        D3d::GetWholePicture(*first.GetSubresource(), needsEvenRows);
     whole = picture ? &picture->GetResource() : nullptr;
     return whole;
 }

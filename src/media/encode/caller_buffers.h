@@ -40,7 +40,8 @@ private:
         const SEncodeBufferDescriptor& buffer, HANDLE bound, MediaOsResource& resource) const;
     HRESULT TakePackedHeaders(const SEncodeBufferDescriptor& buffer);
     HRESULT TakeControlTables(std::span<const uint8_t> bytes);
-    bool FindWholePictures(HANDLE surfaces, D3d::D3DRESOURCE*& whole) const;
+    uint32_t GetHeight(HANDLE surfaces) const;
+    bool FindWholePictures(HANDLE surfaces, bool needsEvenRows, D3d::D3DRESOURCE*& whole) const;
     bool HasBuffersFor(const SEncodePicture& picture) const;
 
     CEncodeContext& context_;

@@ -249,6 +249,17 @@ TEST_P(Avc, ResolvesMissingReferencesAndThoseListedTwice) {
     });
 }
 
+TEST_P(Avc, TakesTheFirstReferenceForAMissingOne) {
+    OnBothPaths([&](bool isLayer) {
+        for (const uint8_t index : {0, 1})
+            ASSERT_EQ(DecodeAvc(Picture(index)), S_OK);
+        ASSERT_EQ(DecodeAvc(Picture(2, {0, 1})), S_OK);
+        // Both keep their frame stores.
+        ASSERT_EQ(DecodeAvc(Picture(3, {1, 0}), std::vector{Slice(kP, 0, {0xFF})}), S_OK);
+        EXPECT_EQ(First("AvcReferences")[2], isLayer ? 0x80808002u : 0x80808083u);
+    });
+}
+
 TEST_P(Avc, RemapsPictureIdsBySettingOnlyOutsideTheCodecLayer) {
     SetUserValue("AVC PICID REMAP Mode", 1);
     OnBothPaths([&](bool isLayer) {

@@ -256,6 +256,26 @@ TEST_P(EveryCodec, GoesOnAfterAPictureThatHasFailed) {
     });
 }
 
+TEST_P(EveryCodec, DecodesACallThatIsRepeatedAfterAFailure) {
+    ForEachCodec([&] {
+        const SWords before = Settle();
+        const size_t last = codec.group.size() - 1;
+        WithEachFailure({ECallback::Lock, ECallback::Render}, [&] {
+            BeginFrame(surfaces[last], IsVc1() ? surfaces[2] : nullptr);
+            beforeExecute = startFailing;
+            afterExecute = stopFailing;
+            const HRESULT first = Execute(codec.group[last]);
+            beforeExecute = afterExecute = nullptr;
+            if (first < 0) {
+                EXPECT_EQ(Execute(codec.group[last]), S_OK);
+            }
+            EXPECT_EQ(EndFrame(), S_OK);
+            EXPECT_FALSE(Commands("PipeMode").empty()) << "success without a picture";
+            EXPECT_EQ(DecodeGroup(), before);
+        });
+    });
+}
+
 TEST_P(EveryCodec, BeginsAnewAfterAFrameThatWasNotEnded) {
     ForEachCodec([&] {
         SBuffers refused = codec.group[0];

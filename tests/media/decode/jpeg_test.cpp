@@ -89,6 +89,19 @@ TEST_P(Jpeg, SubmitsWithTheLastScan) {
     EXPECT_TRUE(Commands().empty());
 }
 
+TEST_P(Jpeg, DecodesACallThatIsRepeatedAfterAFailure) {
+    keepsBuffers = true;
+    picture.scanCount = 2;
+    BeginFrame(target);
+    ASSERT_EQ(Execute(Buffers()), S_OK);
+    beforeExecute = [&] { kernel.FailCallback(1, sim::ECallback::Render, E_OUTOFMEMORY, 2); };
+    EXPECT_EQ(Execute(Buffers()), E_OUTOFMEMORY);
+    beforeExecute = nullptr;
+    kernel.StopFailingCallbacks();
+    EXPECT_EQ(Execute(Buffers()), S_OK);
+    EXPECT_EQ(Commands("JpegScan").size(), 2u);
+}
+
 TEST_P(Jpeg, CollectsTheScansOfSeveralCalls) {
     keepsBuffers = true;
     picture.scanCount = 3;

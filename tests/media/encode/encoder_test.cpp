@@ -586,7 +586,8 @@ TEST_P(Encoder, PacksSurfacesThatEndWithinAMacroblock) {
     OpenAvc(kPackOnly);
     const struct {
         UINT height, reconstructedHeight, chromaRow;
-    } kCases[] = {{40, 40, 64}, {40, 64, 64}, {48, 48, 48}};
+    } kCases[] = {{40, 40, 64}, {40, 64, 64}, {40, 48, 64}, {48, 40, 64}, {48, 64, 64},
+        {64, 48, 64}, {48, 48, 48}};
     for (const auto& [height, reconstructedHeight, chromaRow] : kCases) {
         sources = CreateLike(sources, height);
         reconstructed = CreateLike(reconstructed, reconstructedHeight);

@@ -471,6 +471,8 @@ public:
     }
     // Each destination channel reads only the same channel of its swizzled sources.
     virtual bool IsComponentWise() const { return false; }
+    // The channels of its swizzled sources that can matter to any of its results.
+    virtual uint8_t GetSourceChannels() const { return kAllChannels; }
     bool HasPartialWrite() const;
     bool ReadsUnwrittenChannel() const;
     // True when the content of the block crossed does not matter to this instruction.

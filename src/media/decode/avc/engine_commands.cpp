@@ -106,11 +106,14 @@ void CAvcCommands::AddRepeatedEntries() {
     }
 }
 
-// Null for one that is missing, or can't be.
+// The picture's first reference stands in for one that is missing: players list the newest there.
+// Null without any.
 const CAvcCommands::SEntry* CAvcCommands::Resolve(DXVA_PicEntry_H264 entry) const {
     const auto found = std::ranges::find(GetList(), entry.GetIndex(),
         conventions_.isPublicMode ? &SEntry::position : &SEntry::index);
-    return found == GetList().end() ? nullptr : &*found;
+    if (found != GetList().end())
+        return &*found;
+    return GetList().empty() ? nullptr : &GetList().front();
 }
 
 void CAvcCommands::SetReferences(WithAddresses<PipeBuffers>& buffers) const {

@@ -77,23 +77,26 @@ HRESULT JpegDecodeDevice::Execute(const D3DDDIARG_DECODEEXECUTE& arguments) {
     if (scans.empty())
         return S_OK;
 
-    if (!open_) {
+    // A call that fails may be repeated: it leaves the picture as the calls before have.
+    std::optional<SOpenPicture> open = open_;
+    if (!open) {
         const auto firstRows = picture_->PlaceIn(renderTarget_);
         if (!firstRows)
             return E_INVALIDARG;
-        open_ = SOpenPicture{*picture_, renderTarget_, *firstRows, tables_.quantisation};
+        open = SOpenPicture{*picture_, renderTarget_, *firstRows, tables_.quantisation};
         status_.pitch = renderTarget_.pitch;
     }
-    if (const HRESULT result = AddScans(*open_, scans); result < 0) {
-        if (!open_->runCount)
-            open_.reset();
+    if (const HRESULT result = AddScans(*open, scans); result < 0)
         return result;
+    const uint32_t scansDecoded = scansDecoded_ + scans.size();
+    if (scansDecoded >= open->picture.GetParameters().scanCount) {
+        if (const HRESULT result = Submit(*open); result < 0)
+            return result;
+        open.reset();
     }
-    if (scansDecoded_ < open_->picture.GetParameters().scanCount)
-        return S_OK;
-    const HRESULT result = Submit(*open_);
-    open_.reset();
-    return result;
+    open_ = open;
+    scansDecoded_ = scansDecoded;
+    return S_OK;
 }
 
 bool JpegDecodeDevice::TakeBuffer(
@@ -141,7 +144,6 @@ HRESULT JpegDecodeDevice::AddScans(SOpenPicture& open, std::span<const SJpegScan
     open.runs[open.runCount - 1] = {
         {bitstream_.resource, std::max(bitstream_.size, goesOn ? last.bitstream.size : 0)},
         writer.GetOffset()};
-    scansDecoded_ += scans.size();
     return S_OK;
 }
 

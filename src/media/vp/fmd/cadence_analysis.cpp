@@ -96,8 +96,10 @@ void CCadenceAnalysis::Follow(const SFrame& frame, uint32_t imbalance, bool isTr
         CheckPhase(imbalance, frame.isFromRegisters && frame.isLarge);
     } else {
         output_.cadence = CheckStill(statistics) ? kUndetermined : kVideo;
-        // The cadence that was set aside knows nothing of the next field.
-        weaves_ &= kOfThisField;
+        // What a cadence says of the next field counts no more once it was set aside. But where
+        // fields do repeat it may be right: in large frames single repeats are not trusted.
+        if (!loneRepeatFrames_)
+            weaves_ &= kOfThisField;
     }
 
     if (IsPulldown(output_.cadence))

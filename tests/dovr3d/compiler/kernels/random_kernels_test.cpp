@@ -100,10 +100,11 @@ std::vector<std::string> GetPatterns(const SCase& test) {
     const bool isGeneration6 = test.generation == kGeneration6;
     const std::string load = isGeneration6 ? "r$a = LOADBLOCKCONSTANT_I cb2, r0, $n\n"
                                            : "r$a, r$b = LOADBLOCKCONSTANT_I cb2, r0, $n\n";
+    const std::string product = "r$a = ITOF r$s\nr$b = FDP3 r$a, r$a\nr$v = FTOI r$b";
     if (test.isChannelParallel && isGeneration6)
-        return {load + "r$v = REPLICATEVECTOR r$a[0]", "r$v = XOR r5, r6"};
+        return {load + "r$v = REPLICATEVECTOR r$a[0]", "r$v = XOR r5, r6", product};
     if (test.isChannelParallel) {
-        return {load + "r$v = REPLICATEVECTOR r$a[0]", "r$v = XOR r5, r6",
+        return {load + "r$v = REPLICATEVECTOR r$a[0]", "r$v = XOR r5, r6", product,
             "r$v, r$b = LOADDUALCONSTANT cb2, r4.yyyy, $n",
             "r$a = IADD r4.wyzx, 2\nr$v, r$b = LOADDUALCONSTANT cb2, r$a.yyyy, $n"};
     }

@@ -7,6 +7,7 @@
 #include "support/media/pass_kernels.h"
 #include "support/media/telecine.h"
 #include "support/media/video_test.h"
+#include "support/seeds.h"
 
 namespace Media {
 namespace {
@@ -111,6 +112,25 @@ TEST(FilmMode, FindsFilmBehindAnyVideo) {
                 else
                     ASSERT_NE(decision, kWeave);
             }
+        }
+    }
+}
+
+// Where it isn't recognised, it is deinterlaced.
+TEST(FilmMode, LeavesNoCombsInFilmOfFivePicturesInTwelveFields) {
+    for (const uint32_t seed : GetSeeds(48)) {
+        SPlayer player{seed % 2 == 1, seed % 4 < 2 ? 720u : 1920u};
+        SCOPED_TRACE(testing::Message() << "seed " << seed);
+        player.random.seed(seed);
+        CTelecine film({3, 2, 3, 2, 2}, player.isBottomFirst);
+        for (uint32_t skipped = player.random() % 6; skipped > 0; --skipped)
+            film.Next();
+        for (int frame = 0; frame < 60; ++frame) {
+            const uint32_t decision = player.ShowNoisy(film);
+            CTelecine next = film;
+            next.Next();
+            const bool isCombed = film.IsCombed() || next.IsCombed();
+            ASSERT_TRUE(frame < 10 || !isCombed || decision != kAsItIs) << frame;
         }
     }
 }

@@ -141,6 +141,10 @@ bool CVorn4CPALUInstruction::IsComponentWise() const {
     return !IsDotProduct();
 }
 
+uint8_t CVorn4CPALUInstruction::GetSourceChannels() const {
+    return Is(FDP2) ? 0x3 : Is(FDP3) ? 0x7 : kAllChannels;
+}
+
 // Those whose sources are floats: the producer's negate or absolute is that of a float.
 bool CVorn4CPALUInstruction::IsFoldTargetOpcode() const {
     const SParallelOperation& operation = GetParallelOperation(GetParallelOpcode());

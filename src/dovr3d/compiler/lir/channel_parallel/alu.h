@@ -50,6 +50,7 @@ public:
     bool IsDotProduct() const override;
     bool IsExtendedMath() const override;
     bool IsComponentWise() const override;
+    uint8_t GetSourceChannels() const override;
     bool IsFoldTargetOpcode() const override;
     bool AcceptsCopyPropagation() const override;
     bool IsPlainComputation() const override;

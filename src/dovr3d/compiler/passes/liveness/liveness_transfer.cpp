@@ -171,6 +171,7 @@ uint32_t CLivenessTransfer::DropUnusedSources(
 
 bool CLivenessTransfer::AddSources(const CVorn4LIRInstruction& instruction, uint8_t components) {
     const uint32_t ownCount = instruction.GetSourceCount() - instruction.GetAddedSourceCount();
+    components &= instruction.GetSourceChannels();
     for (uint32_t i = 0; i < instruction.GetSourceCount(); ++i) {
         const SReadSlot& slot = instruction.Source(i);
         const uint8_t read =

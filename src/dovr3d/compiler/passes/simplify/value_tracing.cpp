@@ -150,7 +150,7 @@ std::span<const uint32_t> GetKeptValue(const CVorn4LIRInstruction& write, uint8_
 
 uint8_t GetResultComponents(const CVorn4LIRInstruction& instruction) {
     if (!instruction.IsComponentWise())
-        return kAllChannels;
+        return instruction.GetSourceChannels();
     uint8_t components = 0;
     for (uint32_t i = 0; i < instruction.GetDestinationCount(); ++i) {
         if (!instruction.IsFixedRegisterWrittenSlot(i))

@@ -63,8 +63,8 @@ struct SDefinition {
 SDefinition TraceSourceDefinition(const CVorn4SSAMappingTable& table,
     const CVorn4LIRInstruction& reader, uint32_t source, uint8_t components);
 
-// The components of the results for which an instruction reads its sources, each for itself; all of
-// them when it takes the vector as a whole.
+// The components of the results for which an instruction reads its sources, each for itself; those
+// that it takes together when it makes one value of them.
 uint8_t GetResultComponents(const CVorn4LIRInstruction& instruction);
 // The components that the source reads; all of them when they can't be told apart.
 uint8_t GetReadComponents(const CVorn4LIRInstruction& reader, uint32_t source);

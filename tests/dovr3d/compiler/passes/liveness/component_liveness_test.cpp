@@ -36,7 +36,7 @@ TEST(ComponentLiveness, NarrowsMasksToWhatIsRead) {
         USEREG r22.x
     )"),
         R"(r20 = IADD r1, r2
-r21 = IADD r20.yzwx, r20
+r21.xyz = IADD r20.yzwx, r20
 r22.x = FDP3 r20, r21
 r24.x = IADD r21, r2 | r20.w
 USEREG r24.xxxx
