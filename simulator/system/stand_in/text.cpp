@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "platform/errors.h"
-#include "simulator/system/stand_in/code_page.h"
+#include "simulator/system/text.h"
 
 namespace sim {
 
@@ -29,10 +29,6 @@ std::u16string WideText(std::string_view text) {
     std::u16string wide(text.size(), u'\0');
     std::ranges::transform(text, wide.begin(), Widen);
     return wide;
-}
-
-bool EqualWithoutCase(std::string_view a, std::string_view b) {
-    return std::ranges::equal(a, b, {}, LowerCase<char>, LowerCase<char>);
 }
 
 } // namespace sim

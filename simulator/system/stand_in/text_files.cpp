@@ -6,9 +6,9 @@
 #include <string_view>
 
 #include "platform/errors.h"
-#include "simulator/system/stand_in/code_page.h"
-#include "simulator/system/stand_in/disk.h"
+#include "simulator/system/disk.h"
 #include "simulator/system/stand_in/open_file.h"
+#include "simulator/system/text.h"
 
 namespace sim {
 
@@ -42,7 +42,7 @@ int CloseText(void* cookie) {
 
 } // namespace sim
 
-std::FILE* _fsopen(const char* path, const char* mode, int shareFlag) noexcept {
+std::FILE* _fsopen(const char* path, const char* mode, int shareFlag) {
     const std::string_view wanted = mode ? mode : "";
     if (!path || (wanted != "a" && wanted != "w") || shareFlag != _SH_DENYNO) {
         SetLastError(ERROR_INVALID_PARAMETER);

@@ -1,13 +1,11 @@
-#include "simulator/system/stand_in/machine.h"
-
-#include "simulator/system/stand_in/handle_table.h"
+#include "simulator/system/machine.h"
 
 namespace sim {
 
 void ResetMachine() {
     StopFailingAllocations();
     ResetTracing();
-    Handles().CloseAll();
+    CloseHandles();
     ClearRegistry();
     RemoveDisk();
     RemoveDisplays();
