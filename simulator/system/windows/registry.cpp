@@ -3,6 +3,7 @@
 #include "platform/errors.h"
 #include "platform/process.h"
 #include "simulator/system/machine.h"
+#include "simulator/system/text.h"
 #include "simulator/system/windows/open_handles.h"
 #include "simulator/system/windows/registry_watches.h"
 #include "simulator/system/windows/replacement.h"
@@ -14,8 +15,8 @@ namespace {
 
 HKEY CreateKey(HKEY parent, const std::string& name) {
     HKEY key = nullptr;
-    RegCreateKeyExA(parent, name.c_str(), 0, nullptr, REG_OPTION_VOLATILE, KEY_ALL_ACCESS, nullptr,
-        &key, nullptr);
+    RegCreateKeyExW(parent, WideText(name).c_str(), 0, nullptr, REG_OPTION_VOLATILE, KEY_ALL_ACCESS,
+        nullptr, &key, nullptr);
     return key;
 }
 
@@ -76,7 +77,9 @@ extern "C" {
 
 LSTATUS HostRegOpenKeyExA(
     HKEY key, const char* subkey, DWORD options, REGSAM access, HKEY* result) noexcept {
-    const LSTATUS status = RegOpenKeyExA(key, subkey, options, access, result);
+    // Wine opens no narrow path of more than 260 characters.
+    const std::u16string wide = sim::WideText(subkey ? subkey : "");
+    const LSTATUS status = RegOpenKeyExW(key, wide.c_str(), options, access, result);
     if (status == ERROR_SUCCESS)
         sim::KeepHandle(*result);
     return status;

@@ -13,7 +13,9 @@ BOOL SetEnvironmentVariableA(const char* name, const char* value) noexcept;
 
 inline constexpr DWORD REG_OPTION_VOLATILE = 1;
 inline constexpr REGSAM KEY_ALL_ACCESS = 0xF003F;
-LSTATUS RegCreateKeyExA(HKEY key, const char* subkey, DWORD reserved, char* className,
+LSTATUS RegOpenKeyExW(
+    HKEY key, const char16_t* subkey, DWORD options, REGSAM access, HKEY* result) noexcept;
+LSTATUS RegCreateKeyExW(HKEY key, const char16_t* subkey, DWORD reserved, char16_t* className,
     DWORD options, REGSAM access, const void* security, HKEY* result, DWORD* disposition) noexcept;
 LSTATUS RegDeleteTreeA(HKEY key, const char* subkey) noexcept;
 // Lets this process alone have another key in place of one of the roots.

@@ -30,7 +30,8 @@ protected:
 };
 
 TEST_F(FilesTest, EveryWayOfWritingAPathLeadsToTheFileAndNoneOutOfTheRoot) {
-    const std::string root = std::filesystem::path(sim::HostPath("C:")).parent_path();
+    const auto path = [](std::string_view text) { return std::filesystem::path(text); };
+    const std::filesystem::path root = path(sim::HostPath("C:")).parent_path();
     struct {
         const char* path;
         const char* place; // below the root; null when the path is refused
@@ -42,9 +43,13 @@ TEST_F(FilesTest, EveryWayOfWritingAPathLeadsToTheFileAndNoneOutOfTheRoot) {
         {R"(\Windows\a.bin)", "C/Windows/a.bin"},
         {"a.log", "C/a.log"},
         {R"(C:\..\..\Windows\.\..\..\a)", "C/a"},
-        {R"(\??\C:\..\..\a)", "C/a"},
         {"D:..\\..\\..\\a", "D/a"},
         {"../../../etc/passwd", "C/etc/passwd"},
+        // Nothing is tidied up behind these.
+        {R"(\??\C:\Windows\..\a)", nullptr},
+        {R"(\??\C:\Windows\\a)", nullptr},
+        {R"(\??\C:\Windows/a)", nullptr},
+        {R"(\\?\C:\.\a)", nullptr},
         {R"(\??\..\..\a)", nullptr},
         {R"(\??\Volume\a)", nullptr},
         {R"(\\server\share\a)", nullptr},
@@ -54,7 +59,7 @@ TEST_F(FilesTest, EveryWayOfWritingAPathLeadsToTheFileAndNoneOutOfTheRoot) {
         {"", nullptr},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(sim::HostPath(c.path), c.place ? root + "/" + c.place : "") << c.path;
+        EXPECT_EQ(path(sim::HostPath(c.path)), c.place ? root / c.place : "") << c.path;
 }
 
 TEST_F(FilesTest, WritesReadsAndMovesInAFile) {
@@ -186,7 +191,7 @@ TEST_F(FilesTest, BadMappingsGetErrorCodes) {
         DWORD size;
         DWORD error;
     } const mappings[] = {
-        {INVALID_HANDLE_VALUE, PAGE_READWRITE, 0, 10, ERROR_INVALID_HANDLE},
+        {INVALID_HANDLE_VALUE, PAGE_READWRITE, 0, 0, ERROR_INVALID_PARAMETER},
         {readOnly, PAGE_READWRITE, 0, 0, ERROR_ACCESS_DENIED},
         {readOnly, PAGE_READONLY, 0, 0x20001, ERROR_NOT_ENOUGH_MEMORY},
         {file, PAGE_READWRITE, 0xFFFFFFFF, 0, ERROR_DISK_FULL},
@@ -217,6 +222,17 @@ TEST_F(FilesTest, BadMappingsGetErrorCodes) {
         EXPECT_EQ(MapViewOfFile(c.mapping, c.access, 0, c.offset, c.size), nullptr);
         EXPECT_EQ(GetLastError(), c.error);
     }
+}
+
+// What becomes of a driver that doesn't notice that its file is missing.
+TEST_F(FilesTest, AMappingOfNoFileIsMemory) {
+    const HANDLE mapping =
+        CreateFileMappingA(INVALID_HANDLE_VALUE, nullptr, PAGE_READWRITE, 0, 10, nullptr);
+    auto* view = static_cast<char*>(MapViewOfFile(mapping, FILE_MAP_ALL_ACCESS, 0, 0, 10));
+    ASSERT_NE(view, nullptr);
+    EXPECT_EQ(std::exchange(view[9], 'x'), 0);
+    EXPECT_TRUE(UnmapViewOfFile(view));
+    EXPECT_TRUE(CloseHandle(mapping));
 }
 
 TEST_F(FilesTest, TextFilesGrowAtTheirEndWhileOthersWrite) {

@@ -44,6 +44,16 @@ TEST_F(RegistryTest, NamesCompareWithoutCaseBelowTheirOwnRoot) {
     EXPECT_EQ(sim::CountOpenHandles(), 0u);
 }
 
+TEST_F(RegistryTest, NamesOfKeysHaveAtMost255Characters) {
+    const std::string longest(255, 'a');
+    HKEY key;
+    for (const std::string& path : {longest, longest + '\\' + longest, longest + 'a'}) {
+        sim::SetRegistryValue(HKEY_LOCAL_MACHINE, path, "x", 1);
+        const LSTATUS status = RegOpenKeyExA(HKEY_LOCAL_MACHINE, path.c_str(), 0, KEY_READ, &key);
+        EXPECT_EQ(status == ERROR_SUCCESS, path.size() != 256) << path.size();
+    }
+}
+
 TEST_F(RegistryTest, QueryFailsWhenTheValueIsLongerThanTheBuffer) {
     const HKEY key = Open(KEY_READ);
     sim::SetRegistryText(HKEY_LOCAL_MACHINE, kKey, "text", "x");

@@ -54,4 +54,19 @@ TEST_F(ThreadPool, WorkThatHasNotBegunCanBeCancelled) {
     EXPECT_FALSE(hasRun);
 }
 
+TEST_F(ThreadPool, ClosingWaitsForNothingAndEndsNothing) {
+    std::binary_semaphore begun(0), gate(0), done(0);
+    auto work = [&] {
+        begun.release();
+        gate.acquire();
+        done.release();
+    };
+    TP_WORK* item = Submit(work);
+    begun.acquire();
+    CloseThreadpoolWork(item);
+    CloseThreadpool(std::exchange(environment.Pool, CreateThreadpool(nullptr)));
+    gate.release();
+    done.acquire();
+}
+
 } // namespace
