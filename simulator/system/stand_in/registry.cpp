@@ -261,8 +261,10 @@ LSTATUS RegGetValueA(HKEY key, const char* subkey, const char* name, DWORD flags
 
 LSTATUS RegSetValueExA(
     HKEY key, const char* name, DWORD reserved, DWORD type, const BYTE* data, DWORD size) noexcept {
-    if (reserved || (!data && size))
+    if (reserved)
         return ERROR_INVALID_PARAMETER;
+    if (!data && size)
+        return ERROR_NOACCESS;
     const auto openKey = sim::FindKey(key);
     if (!openKey)
         return ERROR_INVALID_HANDLE;

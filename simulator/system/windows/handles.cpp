@@ -2,11 +2,14 @@
 
 #include <mutex>
 #include <set>
+#include <utility>
 
 #include "platform/errors.h"
+#include "platform/events.h"
 #include "simulator/system/handle_table.h"
 #include "simulator/system/machine.h"
 #include "simulator/system/windows/open_handles.h"
+#include "simulator/system/windows/registry_watches.h"
 #include "simulator/system/windows/replacement.h"
 
 namespace sim {
@@ -42,16 +45,20 @@ bool ForgetHandle(HANDLE handle) {
 size_t CountOpenHandles() {
     SOpenHandles& handles = OpenHandles();
     std::lock_guard lock(handles.mutex);
-    return handles.held.size() + Handles().Count();
+    return handles.held.size() + CountWaits() + Handles().Count();
 }
 
-// The system's own stay open, or it would give their numbers to others, which the driver might then
-// close in their place.
+// The driver may still close them later: then their numbers must not have gone to others. The
+// system gives out first what became free last.
 void CloseHandles() {
     Handles().CloseAll();
+    EndWaits();
     SOpenHandles& handles = OpenHandles();
     std::lock_guard lock(handles.mutex);
-    handles.held.clear();
+    for (const HANDLE handle : std::exchange(handles.held, {})) {
+        CloseHandle(handle);
+        CreateEventExA(nullptr, nullptr, 0, EVENT_WAIT_AND_MODIFY);
+    }
 }
 
 } // namespace sim

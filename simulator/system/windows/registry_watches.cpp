@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "platform/errors.h"
 #include "platform/events.h"
@@ -95,6 +96,22 @@ CWatchedChange::~CWatchedChange() {
         watches.changed.wait_for(lock, kLongestWait, [&] { return !watches.IsAwaited(event); });
 }
 
+size_t CountWaits() {
+    SWatches& watches = Watches();
+    std::lock_guard lock(watches.mutex);
+    return watches.waits.size();
+}
+
+void EndWaits() {
+    SWatches& watches = Watches();
+    std::unique_lock lock(watches.mutex);
+    watches.watches.clear();
+    const auto waits = std::exchange(watches.waits, {});
+    lock.unlock();
+    for (const auto& wait : waits)
+        UnregisterWaitEx(wait->handle, INVALID_HANDLE_VALUE);
+}
+
 } // namespace sim
 
 extern "C" {
@@ -128,21 +145,23 @@ HANDLE HostRegisterWaitForSingleObjectEx(HANDLE event, WAITORTIMERCALLBACK callb
         RegisterWaitForSingleObjectEx(event, sim::CallBack, wait.get(), milliseconds, flags);
     if (!wait->handle)
         return nullptr;
-    return sim::KeepHandle(watches.waits.emplace_back(std::move(wait))->handle);
+    return watches.waits.emplace_back(std::move(wait))->handle;
 }
 TESK_REPLACES(RegisterWaitForSingleObjectEx);
 
 BOOL HostUnregisterWaitEx(HANDLE handle, HANDLE completion) noexcept {
-    if (!sim::ForgetHandle(handle))
-        return FALSE;
-    const BOOL isDone = UnregisterWaitEx(handle, completion);
     sim::SWatches& watches = sim::Watches();
-    std::lock_guard lock(watches.mutex);
-    const auto wait = std::ranges::find(watches.waits, handle, &sim::SWait::handle);
+    std::unique_lock lock(watches.mutex);
+    const auto found = std::ranges::find(watches.waits, handle, &sim::SWait::handle);
+    if (found == watches.waits.end())
+        return FALSE;
+    // Lives until its callback, which may run, is over.
+    const std::unique_ptr<sim::SWait> wait = std::move(*found);
+    watches.waits.erase(found);
     std::erase_if(
-        watches.watches, [&](const sim::SWatch& watch) { return watch.event == (*wait)->event; });
-    watches.waits.erase(wait);
-    return isDone;
+        watches.watches, [&](const sim::SWatch& watch) { return watch.event == wait->event; });
+    lock.unlock();
+    return UnregisterWaitEx(handle, completion);
 }
 TESK_REPLACES(UnregisterWaitEx);
 }

@@ -21,4 +21,8 @@ private:
     std::vector<HANDLE> events_;
 };
 
+// The driver's waits for events of any kind.
+size_t CountWaits();
+void EndWaits();
+
 } // namespace sim

@@ -116,7 +116,7 @@ TEST_F(RegistryTest, BadCallsGetErrorCodes) {
     DWORD size = 4;
     HKEY key;
     EXPECT_EQ(RegSetValueExA(readable, "x", 0, REG_DWORD, data, 4), ERROR_ACCESS_DENIED);
-    EXPECT_EQ(RegSetValueExA(writable, "x", 0, REG_DWORD, nullptr, 4), ERROR_INVALID_PARAMETER);
+    EXPECT_EQ(RegSetValueExA(writable, "x", 0, REG_DWORD, nullptr, 4), ERROR_NOACCESS);
     EXPECT_EQ(RegSetValueExA(writable, "x", 0, REG_DWORD, data, 4), ERROR_SUCCESS);
     EXPECT_EQ(
         RegQueryValueExA(writable, "x", nullptr, nullptr, nullptr, &size), ERROR_ACCESS_DENIED);
