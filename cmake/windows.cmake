@@ -8,7 +8,8 @@ set(CMAKE_CXX_COMPILER clang++-19)
 set(CMAKE_CXX_COMPILER_TARGET x86_64-w64-mingw32)
 set(CMAKE_RC_COMPILER x86_64-w64-mingw32-windres)
 file(GLOB gnu_library /usr/lib/gcc/x86_64-w64-mingw32/*-posix)
-string(CONCAT CMAKE_CXX_FLAGS_INIT "-stdlib++-isystem${gnu_library}/include/c++ "
+string(CONCAT CMAKE_CXX_FLAGS_INIT "-O2 -g -gcodeview -DNDEBUG "
+       "-stdlib++-isystem${gnu_library}/include/c++ "
        "-stdlib++-isystem${gnu_library}/include/c++/x86_64-w64-mingw32")
 set(CMAKE_EXE_LINKER_FLAGS_INIT "-fuse-ld=lld -static -L${gnu_library}")
 set(CMAKE_SHARED_LINKER_FLAGS_INIT ${CMAKE_EXE_LINKER_FLAGS_INIT})

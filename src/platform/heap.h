@@ -10,8 +10,8 @@ TESK_PLATFORM HANDLE GetProcessHeap() noexcept;
 TESK_PLATFORM void* HeapAlloc(HANDLE heap, DWORD flags, SIZE_T size) noexcept;
 TESK_PLATFORM BOOL HeapFree(HANDLE heap, DWORD flags, void* block) noexcept;
 
-TESK_PLATFORM void* _aligned_malloc(SIZE_T size, SIZE_T alignment) noexcept;
-TESK_PLATFORM void _aligned_free(void* block) noexcept;
+TESK_PLATFORM void* _aligned_malloc(SIZE_T size, SIZE_T alignment);
+TESK_PLATFORM void _aligned_free(void* block);
 
 using HLOCAL = void*;
 inline constexpr UINT LMEM_FIXED = 0x0;

@@ -32,7 +32,7 @@ BOOL HeapFree(HANDLE, DWORD, void* block) noexcept {
     return TRUE;
 }
 
-void* _aligned_malloc(SIZE_T size, SIZE_T alignment) noexcept {
+void* _aligned_malloc(SIZE_T size, SIZE_T alignment) {
     if (sim::MustAllocationFail())
         return nullptr;
     void* block = nullptr;
@@ -40,7 +40,7 @@ void* _aligned_malloc(SIZE_T size, SIZE_T alignment) noexcept {
     return posix_memalign(&block, atLeast, size ? size : 1) == 0 ? block : nullptr;
 }
 
-void _aligned_free(void* block) noexcept {
+void _aligned_free(void* block) {
     std::free(block);
 }
 

@@ -42,7 +42,7 @@ int CloseText(void* cookie) {
 
 } // namespace sim
 
-std::FILE* _fsopen(const char* path, const char* mode, int shareFlag) noexcept {
+std::FILE* _fsopen(const char* path, const char* mode, int shareFlag) {
     const std::string_view wanted = mode ? mode : "";
     if (!path || (wanted != "a" && wanted != "w") || shareFlag != _SH_DENYNO) {
         SetLastError(ERROR_INVALID_PARAMETER);
