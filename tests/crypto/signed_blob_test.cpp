@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "simulator/system/host.h"
+#include "support/signing/reference_signature.h"
 #include "support/signing/signed_blob_builder.h"
 
 namespace crypto {
