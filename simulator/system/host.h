@@ -42,6 +42,10 @@ TESK_HOST void FailAllocation(uint32_t number);
 // Ends what FailAllocation began. Answers whether the allocation was reached and did fail.
 TESK_HOST bool StopFailingAllocations();
 
+// How many blocks of memory and thread pools the driver has lost since the last time: nothing points
+// to them any more. Where there are sanitizers, it is their part to find them.
+TESK_HOST size_t CountLostBlocks();
+
 // --- Registry. Keys are made on the way; the driver can only open those that exist.
 TESK_HOST void CreateRegistryKey(HKEY root, std::string_view key);
 TESK_HOST void SetRegistryValue(

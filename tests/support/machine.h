@@ -8,5 +8,8 @@
 class MachineTest : public testing::Test {
 protected:
     MachineTest() { sim::ResetMachine(); }
-    ~MachineTest() override { sim::ResetMachine(); }
+    ~MachineTest() override {
+        sim::ResetMachine();
+        EXPECT_EQ(sim::CountLostBlocks(), 0u) << "memory or threads of the driver are lost";
+    }
 };

@@ -43,7 +43,7 @@ void ReplaceImports(HMODULE library) {
             if (!own)
                 continue;
             DWORD protection;
-            VirtualProtect(address, sizeof *address, PAGE_WRITABLE, &protection);
+            VirtualProtect(address, sizeof *address, PAGE_READWRITE, &protection);
             *address = own;
             VirtualProtect(address, sizeof *address, protection, &protection);
         }

@@ -1,6 +1,7 @@
 // Inside the host on Windows: what it needs of the system beyond what the driver does.
 #pragma once
 
+#include "platform/file_mapping.h"
 #include "platform/modules.h"
 #include "platform/registry.h"
 #include "platform/types.h"
@@ -36,6 +37,35 @@ struct SAnsiString {
 NTSTATUS LdrGetProcedureAddress(
     HMODULE module, const SAnsiString* name, ULONG ordinal, void** address) noexcept;
 
-inline constexpr DWORD PAGE_WRITABLE = 4;
+inline constexpr DWORD PAGE_WRITECOPY = 8;
+inline constexpr DWORD MEM_COMMIT = 0x1000;
+inline constexpr DWORD MEM_RELEASE = 0x8000;
+inline constexpr DWORD MEM_IMAGE = 0x1000000;
+struct MEMORY_BASIC_INFORMATION {
+    uintptr_t BaseAddress;
+    void* AllocationBase;
+    DWORD AllocationProtect;
+    uintptr_t RegionSize;
+    DWORD State;
+    DWORD Protect;
+    DWORD Type;
+};
+void* VirtualAlloc(void* address, SIZE_T size, DWORD type, DWORD protection) noexcept;
+BOOL VirtualFree(void* address, SIZE_T size, DWORD type) noexcept;
 BOOL VirtualProtect(void* address, SIZE_T size, DWORD protection, DWORD* before) noexcept;
+SIZE_T VirtualQuery(const void* address, MEMORY_BASIC_INFORMATION* region, SIZE_T size) noexcept;
+
+inline constexpr WORD PROCESS_HEAP_ENTRY_BUSY = 4;
+struct PROCESS_HEAP_ENTRY {
+    void* lpData;
+    DWORD cbData;
+    BYTE cbOverhead;
+    BYTE iRegionIndex;
+    WORD wFlags;
+    void* more[3];
+};
+DWORD GetProcessHeaps(DWORD capacity, HANDLE* heaps) noexcept;
+BOOL HeapWalk(HANDLE heap, PROCESS_HEAP_ENTRY* entry) noexcept;
+BOOL HeapLock(HANDLE heap) noexcept;
+BOOL HeapUnlock(HANDLE heap) noexcept;
 }

@@ -6,6 +6,7 @@
 
 #include "platform/errors.h"
 #include "support/machine.h"
+#include "wine.h"
 
 namespace {
 
@@ -45,6 +46,7 @@ TEST_F(RegistryTest, NamesCompareWithoutCaseBelowTheirOwnRoot) {
 }
 
 TEST_F(RegistryTest, NamesOfKeysHaveAtMost255Characters) {
+    SKIP_ON_WINE("Wine makes keys with longer names");
     const std::string longest(255, 'a');
     HKEY key;
     for (const std::string& path : {longest, longest + '\\' + longest, longest + 'a'}) {
@@ -83,6 +85,7 @@ TEST_F(RegistryTest, QueryFailsWhenTheValueIsLongerThanTheBuffer) {
 }
 
 TEST_F(RegistryTest, GetValueChecksTheTypeAndTerminatesText) {
+    SKIP_ON_WINE("Wine doesn't terminate lists");
     const BYTE kNames[] = {'a', 0, 'b'};
     const HKEY key = Open(KEY_READ | KEY_WRITE);
     EXPECT_EQ(RegSetValueExA(key, "names", 0, REG_MULTI_SZ, kNames, sizeof kNames), ERROR_SUCCESS);
