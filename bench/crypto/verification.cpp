@@ -46,7 +46,7 @@ void Signature(benchmark::State& state) {
     Compare(
         state,
         [&] {
-            return crypto::GetSignatureVerifier().Verify(data, key, signature) ==
+            return crypto::SignatureVerifier().Verify(data, key, signature) ==
                    crypto::SignatureVerdict::Valid;
         },
         [&] { return reference::Verify(key, reference::Digest(data), signature); });

@@ -42,8 +42,8 @@ TESK_HOST void FailAllocation(uint32_t number);
 // Ends what FailAllocation began. Answers whether the allocation was reached and did fail.
 TESK_HOST bool StopFailingAllocations();
 
-// How many blocks of memory and thread pools the driver has lost since the last time: nothing points
-// to them any more. Where there are sanitizers, it is their part to find them.
+// How many blocks of memory and thread pools the driver has lost since the last time: nothing
+// points to them any more. Where there are sanitizers, it is their part to find them.
 TESK_HOST size_t CountLostBlocks();
 
 // --- Registry. Keys are made on the way; the driver can only open those that exist.
@@ -65,9 +65,16 @@ TESK_HOST std::optional<std::string> FileContent(std::string_view path);
 
 // --- System. A clean machine has version 6.1; with a major version of 0 none can be learnt.
 TESK_HOST void SetSystemVersion(DWORD major, DWORD minor);
+// Whether narrow text is in code page 932, where a character may take two bytes, and not in 1252.
+// The machine's own functions go on taking each byte for a character.
+TESK_HOST void SetJapanese(bool on);
 
 // --- Process. An empty path makes the executable's name unobtainable.
 TESK_HOST void SetExecutable(std::string path);
+// All threads but the caller's are gone before they take up anything else, and "ntdll.dll" says
+// that the process ends. Whoever then waits for one of them ends the test. ResetMachine begins
+// another process.
+TESK_HOST void EndProcess();
 // Without a value the variable is removed.
 TESK_HOST void SetEnvironment(std::string_view name, std::optional<std::string> value);
 
@@ -82,7 +89,8 @@ struct SExport {
 };
 
 // A library that can be loaded; with isLoaded, one that the application has loaded already. Takes
-// the place of one with the same name. "gdi32.dll" with the kernel thunks is always there at first.
+// the place of one with the same name. "gdi32.dll" with the kernel thunks is always there at first,
+// and "ntdll.dll".
 TESK_HOST void AddModule(
     std::string_view name, std::vector<SExport> exports, bool isLoaded = false);
 TESK_HOST void RemoveModule(std::string_view name);
@@ -103,7 +111,8 @@ struct SDisplay {
 
 TESK_HOST void AddDisplay(SDisplay display);
 
-// --- Clock. It runs by itself until it is stopped at a count; Sleep then moves it on at once.
+// --- Clock. It runs by itself until it is stopped at a count; Sleep then moves it on at once, by
+// whole sixty-fourths of a second as on a machine where nobody has asked for shorter ones.
 inline constexpr int64_t kClockFrequency = 10'000'000;
 TESK_HOST void StopClock(int64_t count);
 TESK_HOST void RunClock();

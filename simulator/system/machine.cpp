@@ -1,8 +1,11 @@
 #include "simulator/system/machine.h"
 
+#include "simulator/system/process_end.h"
+
 namespace sim {
 
 void ResetMachine() {
+    ResetProcess();
     StopFailingAllocations();
     ResetTracing();
     CloseHandles();
@@ -12,6 +15,7 @@ void ResetMachine() {
     ResetEnvironment();
     ResetModules();
     SetSystemVersion(6, 1);
+    SetJapanese(false);
     RunClock();
     TakeDebuggerOutput();
 }

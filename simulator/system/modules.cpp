@@ -10,6 +10,7 @@
 #include "simulator/system/disk.h"
 #include "simulator/system/host.h"
 #include "simulator/system/machine.h"
+#include "simulator/system/process_end.h"
 #include "simulator/system/text.h"
 
 namespace sim {
@@ -39,9 +40,12 @@ std::string SystemPath(std::string_view name) {
 struct SProcessModules {
     std::mutex mutex;
     SModule executable{std::string(kExecutable), {}, 1};
-    std::list<SModule> libraries{Gdi32()};
+    std::list<SModule> libraries = SystemLibraries();
 
-    static SModule Gdi32() { return {SystemPath("gdi32.dll"), KernelThunks(), 0}; }
+    static std::list<SModule> SystemLibraries() {
+        return {{SystemPath("gdi32.dll"), KernelThunks(), 0},
+            {SystemPath("ntdll.dll"), {{"RtlDllShutdownInProgress", RtlDllShutdownInProgress}}, 1}};
+    }
 };
 
 SProcessModules& Modules() {
@@ -82,8 +86,7 @@ void ResetModules() {
     SProcessModules& modules = Modules();
     std::lock_guard lock(modules.mutex);
     modules.executable.path = kExecutable;
-    modules.libraries.clear();
-    modules.libraries.push_back(SProcessModules::Gdi32());
+    modules.libraries = SProcessModules::SystemLibraries();
 }
 
 void SetExecutable(std::string path) {

@@ -12,7 +12,13 @@ namespace sim {
 namespace {
 
 constexpr int64_t kRunning = -1;
-constexpr int64_t kTicksPerMillisecond = kClockFrequency / 1000;
+// The system wakes sleepers when its timer ticks, 64 times a second.
+constexpr int64_t kWakingInterval = kClockFrequency / 64;
+
+int64_t RoundToWaking(int64_t milliseconds) {
+    const int64_t ticks = milliseconds * kClockFrequency / 1000;
+    return (ticks + kWakingInterval - 1) / kWakingInterval * kWakingInterval;
+}
 
 // The count at which the host has stopped the clock, or kRunning.
 constinit std::atomic<int64_t> stoppedAt = kRunning;
@@ -63,7 +69,7 @@ void Sleep(DWORD milliseconds) noexcept {
     // Whoever waits in a loop for a time to come would wait for ever on a clock that stands still.
     int64_t stopped = stoppedAt;
     while (stopped != kRunning)
-        if (stoppedAt.compare_exchange_weak(stopped, stopped + milliseconds * kTicksPerMillisecond))
+        if (stoppedAt.compare_exchange_weak(stopped, stopped + RoundToWaking(milliseconds)))
             return;
     std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
 }

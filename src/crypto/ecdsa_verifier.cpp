@@ -29,17 +29,11 @@ SignatureVerdict SignatureVerifier::Verify(
         return SignatureVerdict::MissingInput;
     const Sha256Value digest = Sha256Digest(data);
 
-    const std::lock_guard lock(mutex_);
     EcPointHolder point(curve_);
     if (!ImportEcPublicKey(key, point))
         return SignatureVerdict::KeyRefused;
     return EcdsaVerifyDigestSignature(point, digest, signature) ? SignatureVerdict::Valid
                                                                 : SignatureVerdict::Invalid;
-}
-
-SignatureVerifier& GetSignatureVerifier() {
-    static SignatureVerifier verifier;
-    return verifier;
 }
 
 bool ImportEcPublicKey(const SEcPublicKey& bytes, EcPointHolder& key) {

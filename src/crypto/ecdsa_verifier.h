@@ -3,7 +3,6 @@
 
 #include <array>
 #include <cstdint>
-#include <mutex>
 #include <span>
 
 #include "crypto/ec_point_holder.h"
@@ -37,7 +36,8 @@ enum class SignatureVerdict {
     Valid,
 };
 
-// Verifies signatures for the whole process, one at a time: threads take turns. Allocates nothing.
+// Verifies signatures, one at a time. Allocates nothing. It is made where there is something to
+// verify: that takes a small part of a verification's time, and threads share nothing.
 class SignatureVerifier {
 public:
     SignatureVerifier();
@@ -46,11 +46,8 @@ public:
         std::span<const uint8_t> data, const SEcPublicKey& key, const SEcSignature& signature);
 
 private:
-    std::mutex mutex_;
     EcCurve curve_;
 };
-
-SignatureVerifier& GetSignatureVerifier();
 
 // The steps of a verification. A key is imported into a holder of the curve.
 [[nodiscard]] bool ImportEcPublicKey(const SEcPublicKey& bytes, EcPointHolder& key);

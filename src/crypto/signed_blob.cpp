@@ -10,10 +10,6 @@ namespace crypto {
 
 namespace {
 
-// Of the last blob that this thread has verified.
-thread_local bool isVerified = false;
-thread_local uint32_t verifiedSignerId = 0;
-
 // Answers false when the range leaves the blob.
 bool Cut(std::span<const uint8_t> blob, uint32_t offset, uint32_t size,
     std::span<const uint8_t>& range) {
@@ -39,41 +35,34 @@ CertificateView ViewOf(std::span<const uint8_t> bytes) {
 } // namespace
 
 std::optional<SSignedPayload> OpenSignedBlob(std::span<const uint8_t> blob) {
-    isVerified = false;
     SignedBlobHeader header;
     if (blob.size() < sizeof(header))
         return std::nullopt;
     std::memcpy(&header, blob.data(), sizeof(header));
 
     SignedBlobDescriptor parts;
-    SSignedPayload payload;
     if (!Cut(blob, header.certificateOffset, header.certificateSize, parts.certificate) ||
         !Cut(blob, header.signatureOffset, header.signatureSize, parts.signature) ||
-        !Cut(blob, header.payloadOffset, header.payloadSize, parts.payload) ||
-        !VerifySignedBlob(parts) || !GetSignedBlobSignerId(payload.signerId)) {
+        !Cut(blob, header.payloadOffset, header.payloadSize, parts.payload)) {
         return std::nullopt;
     }
-    payload.bytes = parts.payload;
-    return payload;
+    const std::optional<uint32_t> signerId = VerifySignedBlob(parts);
+    if (!signerId)
+        return std::nullopt;
+    return SSignedPayload{parts.payload, *signerId};
 }
 
-bool VerifySignedBlob(const SignedBlobDescriptor& blob) {
-    isVerified = false;
+std::optional<uint32_t> VerifySignedBlob(const SignedBlobDescriptor& blob) {
     CertificateView view;
     if (blob.signature.size() != sizeof(SEcSignature) ||
         !SetCertificateView(blob.certificate, view) || !VerifySignerCertificate(view)) {
-        return false;
+        return std::nullopt;
     }
     SEcSignature signature;
     std::memcpy(&signature, blob.signature.data(), sizeof(signature));
-    isVerified = VerifyBlobPayload(view, signature, blob.payload) == SignatureVerdict::Valid;
-    return isVerified;
-}
-
-bool GetSignedBlobSignerId(uint32_t& signerId) {
-    if (isVerified)
-        signerId = verifiedSignerId;
-    return isVerified;
+    if (VerifyBlobPayload(view, signature, blob.payload) != SignatureVerdict::Valid)
+        return std::nullopt;
+    return GetSignedBlobSignerId(view);
 }
 
 bool SetCertificateView(std::span<const uint8_t> certificate, CertificateView& view) {
@@ -90,28 +79,27 @@ bool SetCertificateView(std::span<const uint8_t> certificate, CertificateView& v
 }
 
 bool VerifySignerCertificate(const CertificateView& view) {
-    isVerified = false;
-    if (VerifyCertificateIssuerPart(view) != SignatureVerdict::Valid ||
-        VerifyCertificateSignerPart(view) != SignatureVerdict::Valid ||
-        !CheckRevocationList(view)) {
-        return false;
-    }
-    verifiedSignerId = LoadBigEndian(view.signer->signerId);
-    return true;
+    return VerifyCertificateIssuerPart(view) == SignatureVerdict::Valid &&
+           VerifyCertificateSignerPart(view) == SignatureVerdict::Valid &&
+           CheckRevocationList(view);
+}
+
+uint32_t GetSignedBlobSignerId(const CertificateView& view) {
+    return LoadBigEndian(view.signer->signerId);
 }
 
 SignatureVerdict VerifyCertificateIssuerPart(const CertificateView& view) {
     const STrustedKeys* trusted = GetTrustedKeys();
     if (!trusted || !view.signer)
         return SignatureVerdict::MissingInput;
-    return GetSignatureVerifier().Verify(view.issuer, trusted->root, *view.issuerSignature);
+    return SignatureVerifier().Verify(view.issuer, trusted->root, *view.issuerSignature);
 }
 
 SignatureVerdict VerifyCertificateSignerPart(const CertificateView& view) {
     if (!view.signer)
         return SignatureVerdict::MissingInput;
     const auto* bytes = reinterpret_cast<const uint8_t*>(view.signer);
-    return GetSignatureVerifier().Verify(
+    return SignatureVerifier().Verify(
         {bytes, sizeof(SSignerPart)}, *view.issuerKey, *view.signerSignature);
 }
 
@@ -124,7 +112,7 @@ SignatureVerdict VerifyBlobPayload(
     const CertificateView& view, const SEcSignature& signature, std::span<const uint8_t> payload) {
     if (!view.signer)
         return SignatureVerdict::MissingInput;
-    return GetSignatureVerifier().Verify(payload, view.signer->key, signature);
+    return SignatureVerifier().Verify(payload, view.signer->key, signature);
 }
 
 } // namespace crypto

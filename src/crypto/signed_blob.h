@@ -77,16 +77,17 @@ struct SSignedPayload {
 // The payload, inside the blob, when everything about it holds. Any bytes may be passed.
 std::optional<SSignedPayload> OpenSignedBlob(std::span<const uint8_t> blob);
 
-[[nodiscard]] bool VerifySignedBlob(const SignedBlobDescriptor& blob);
-// Answers who signed the blob that this thread has verified last, and false when that one failed.
-[[nodiscard]] bool GetSignedBlobSignerId(uint32_t& signerId);
+// Answers who signed the blob, and nothing unless everything about it holds.
+[[nodiscard]] std::optional<uint32_t> VerifySignedBlob(const SignedBlobDescriptor& blob);
 
 // The steps of VerifySignedBlob.
 
 // Answers false for a size that no certificate has.
 [[nodiscard]] bool SetCertificateView(std::span<const uint8_t> certificate, CertificateView& view);
-// Everything but the payload. Makes GetSignedBlobSignerId answer false.
+// Everything but the payload.
 [[nodiscard]] bool VerifySignerCertificate(const CertificateView& view);
+// Whom a certificate that has been set names, verified or not.
+uint32_t GetSignedBlobSignerId(const CertificateView& view);
 SignatureVerdict VerifyCertificateIssuerPart(const CertificateView& view);
 SignatureVerdict VerifyCertificateSignerPart(const CertificateView& view);
 // Whether the signer's key may still be used.

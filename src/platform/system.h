@@ -15,5 +15,5 @@ struct OSVERSIONINFOA {
 // The caller sets the size.
 TESK_PLATFORM BOOL GetVersionExA(OSVERSIONINFOA* version) noexcept;
 
-// Bytes that nobody can foresee.
-TESK_PLATFORM BOOL RtlGenRandom(void* bytes, ULONG size) noexcept;
+// Bytes that nobody can foresee. The library exports the function under a number.
+TESK_PLATFORM BYTE RtlGenRandom(void* bytes, ULONG size) noexcept asm("SystemFunction036");

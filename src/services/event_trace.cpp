@@ -1,10 +1,10 @@
 #include "services/event_trace.h"
 
 #include <iterator>
-#include <mutex>
 
 #include "platform/errors.h"
 #include "platform/registry.h"
+#include "services/slim_lock.h"
 
 constinit SEventTraceState eventTraceState;
 
@@ -40,7 +40,7 @@ struct SEventRecord {
 static_assert(sizeof(SEventRecord) == 112);
 
 struct SRegistration {
-    std::mutex mutex;
+    CSlimLock mutex;
     uint32_t users = 0;
     TRACEHANDLE handle = 0;
     TRACE_GUID_REGISTRATION classes[kTraceEventCount] = {};

@@ -4,16 +4,23 @@
 
 #include <xmmintrin.h>
 
-// The default environment for as long as it lives; then the caller's again.
+#include "platform/floating_point.h"
+
+// The default environment for as long as it lives; then the caller's again. The processor has two
+// units for floats. Compiled code uses the newer one, but the C runtime of Windows calculates
+// exp2f, powf and others with the older one, the x87.
+//
+// It stands around every draw, where both are nearly always as they should be.
 class CDefaultFloatEnvironment {
 public:
     CDefaultFloatEnvironment() {
+        asm volatile("fnstcw %0" : "=m"(callersX87_));
         if (IsCallersOwn()) [[unlikely]]
-            _mm_setcsr(kDefault);
+            Load(kDefault, kThreadX87Control);
     }
     ~CDefaultFloatEnvironment() {
         if (IsCallersOwn()) [[unlikely]]
-            _mm_setcsr(callers_);
+            Load(callers_, callersX87_);
     }
     CDefaultFloatEnvironment(const CDefaultFloatEnvironment&) = delete;
     CDefaultFloatEnvironment& operator=(const CDefaultFloatEnvironment&) = delete;
@@ -22,8 +29,21 @@ private:
     // Round to nearest, keep denormals, trap nothing.
     static constexpr unsigned kDefault = 0x1F80;
     static constexpr unsigned kExceptionFlags = 0x3F;
+    static constexpr WORD kX87Masks = 0x3F;
 
-    bool IsCallersOwn() const { return (callers_ & ~kExceptionFlags) != kDefault; }
+    bool IsCallersOwn() const {
+        return ((callers_ & ~kExceptionFlags) ^ kDefault) | (callersX87_ ^ kThreadX87Control);
+    }
+
+    void Load(unsigned control, WORD x87Control) const {
+        _mm_setcsr(control);
+        // The x87 traps late: an exception that was noted under a mask is raised by the next
+        // instruction after the mask has gone. So nothing may be left when the caller traps any.
+        if ((callersX87_ & kX87Masks) != kX87Masks)
+            asm volatile("fnclex");
+        asm volatile("fldcw %0" : : "m"(x87Control));
+    }
 
     const unsigned callers_ = _mm_getcsr();
+    WORD callersX87_;
 };

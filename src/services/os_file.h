@@ -9,8 +9,6 @@ namespace D3d {
 
 class OsFile {
 public:
-    virtual ~OsFile() = default;
-
     // Answers how many bytes were taken: all or none.
     virtual uint32_t Write(const void* data, uint32_t size) = 0;
     virtual void Close() = 0;
@@ -20,6 +18,9 @@ protected:
     // Makes the file ready to take the data; false when it can't be.
     virtual bool Open(const void* data, uint32_t size) = 0;
     virtual void Flush() = 0;
+
+    // Nobody owns a file through this.
+    ~OsFile() = default;
 };
 
 // A log file of the system's own kind. The driver keeps none: Open refuses, so that Write takes

@@ -8,6 +8,7 @@
 #include "platform/process.h"
 #include "services/instrumentation_log.h"
 #include "services/kernel_thunks.h"
+#include "services/narrow_path.h"
 
 namespace {
 
@@ -35,8 +36,8 @@ constexpr char LowerCase(char character) {
 void InstrProcessInit() {
     identity.processId = 0;
     identity.isAllowed = false;
-    const std::string_view path = ReadExecutablePath(identity.executable);
-    SetInstrName(identity.executable + (path.find_last_of('\\') + 1));
+    ReadExecutablePath(identity.executable);
+    SetInstrName(GetFileName(identity.executable));
     KmtOpenPrimaryAdapter();
 }
 
@@ -60,11 +61,9 @@ bool IsInstrAllowed() {
 // libraries.
 bool IsDesktopCompositor() {
     char buffer[kPathCapacity];
-    const std::string_view path = ReadExecutablePath(buffer);
-    if (path.size() < kCompositor.size())
-        return false;
-    const std::string_view ending = path.substr(path.size() - kCompositor.size());
-    return std::ranges::equal(ending, kCompositor, {}, LowerCase) &&
+    std::string_view path = ReadExecutablePath(buffer);
+    path.remove_prefix(path.size() - std::min(path.size(), kCompositor.size()));
+    return std::ranges::equal(path, kCompositor, {}, LowerCase) &&
            GetModuleHandleA("dwmredir.dll") && GetModuleHandleA("dwmcore.dll") &&
            GetModuleHandleA("dwm.exe");
 }

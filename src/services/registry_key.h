@@ -1,6 +1,7 @@
 // An open key of the registry, closed when it goes.
 #pragma once
 
+#include <cstring>
 #include <utility>
 
 #include "platform/errors.h"
@@ -27,11 +28,17 @@ public:
     HKEY Get() const { return key_; }
     LSTATUS GetOpenStatus() const { return status_; }
 
-    // Whatever its type; a shorter value leaves the rest of the bytes as they are.
+    // Whatever its type; a shorter value leaves the rest of the bytes as they are, and a failure
+    // all.
     template <class Value>
     LSTATUS Query(const char* name, Value& value, DWORD* type = nullptr) const {
-        DWORD size = sizeof value;
-        return RegQueryValueExA(key_, name, nullptr, type, reinterpret_cast<BYTE*>(&value), &size);
+        // What a value that is too long leaves here is anyone's guess.
+        BYTE bytes[sizeof value];
+        DWORD size = sizeof bytes;
+        const LSTATUS status = RegQueryValueExA(key_, name, nullptr, type, bytes, &size);
+        if (status == ERROR_SUCCESS)
+            std::memcpy(&value, bytes, size);
+        return status;
     }
     LSTATUS Set(const char* name, DWORD type, const void* data, DWORD size) const {
         return RegSetValueExA(key_, name, 0, type, static_cast<const BYTE*>(data), size);

@@ -1,7 +1,6 @@
 #include "surface_layout/platform_context.h"
 
-#include <mutex>
-
+#include "services/slim_lock.h"
 #include "surface_layout/mip_layout.h"
 
 namespace {
@@ -15,7 +14,7 @@ constexpr SarqGlobalContext MakePlatformWithoutFormats() {
 
 constinit SarqGlobalContext globalContext = MakePlatformWithoutFormats();
 // While it is set up. Who has opened an adapter reads it without.
-constinit std::mutex setUpMutex;
+constinit CSlimLock setUpMutex;
 
 SarqTexFill Choose2DFill(uint32_t generation) {
     if (generation >= Dovr3D::kGeneration7)

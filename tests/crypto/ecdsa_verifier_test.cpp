@@ -22,7 +22,7 @@ constexpr EcNumberBytes kOne = [] {
 }();
 
 SignatureVerdict Verify(const SEcPublicKey& key, const SEcSignature& signature) {
-    return GetSignatureVerifier().Verify(kData, key, signature);
+    return SignatureVerifier().Verify(kData, key, signature);
 }
 
 TEST(EcdsaVerifier, AgreesWithTheReferenceOnGoodAndAlteredSignatures) {
@@ -33,7 +33,7 @@ TEST(EcdsaVerifier, AgreesWithTheReferenceOnGoodAndAlteredSignatures) {
         std::vector<uint8_t> data(1 + random.Below(200), static_cast<uint8_t>(i));
         SEcSignature signature = signer.Sign(data);
         SCOPED_TRACE(i);
-        EXPECT_EQ(GetSignatureVerifier().Verify(data, key, signature), Valid);
+        EXPECT_EQ(SignatureVerifier().Verify(data, key, signature), Valid);
         EXPECT_TRUE(reference::Verify(key, reference::Digest(data), signature));
 
         const uint8_t bit = 1 << random.Below(8);
@@ -41,7 +41,7 @@ TEST(EcdsaVerifier, AgreesWithTheReferenceOnGoodAndAlteredSignatures) {
             reference::BytesOf(key), reference::BytesOf(signature), data};
         const std::span<uint8_t> target = targets[random.Below(3)];
         target[random.Below(target.size())] ^= bit;
-        const SignatureVerdict verdict = GetSignatureVerifier().Verify(data, key, signature);
+        const SignatureVerdict verdict = SignatureVerifier().Verify(data, key, signature);
         EXPECT_EQ(verdict, target.data() == key.x.data() ? KeyRefused : Invalid);
         EXPECT_FALSE(reference::Verify(key, reference::Digest(data), signature));
     }
@@ -110,7 +110,7 @@ TEST(EcdsaVerifier, RefusesKeysThatAreNoPointsOfTheCurve) {
     const SEcSignature signature = Signer(2).Sign(kData);
     for (const auto& [key, verdict] : cases)
         EXPECT_EQ(Verify(key, signature), verdict) << reference::NumberOf(key.x);
-    EXPECT_EQ(GetSignatureVerifier().Verify({}, generator, signature), MissingInput);
+    EXPECT_EQ(SignatureVerifier().Verify({}, generator, signature), MissingInput);
 }
 
 // Keys with which the generator and the key's point meet inside the calculation.

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
-
 #include "simulator/system/host.h"
 #include "support/signing/reference_signature.h"
 #include "support/signing/signed_blob_builder.h"
@@ -30,10 +28,7 @@ protected:
     // The copy has the exact size, so that the sanitizer sees what is read beyond it.
     static bool Opens(const std::vector<uint8_t>& blob) {
         const std::vector<uint8_t> copy(blob.begin(), blob.end());
-        const bool opens = OpenSignedBlob(copy).has_value();
-        uint32_t signerId = 0;
-        EXPECT_EQ(GetSignedBlobSignerId(signerId), opens);
-        return opens;
+        return OpenSignedBlob(copy).has_value();
     }
 
     SignedBlobBuilder builder_;
@@ -141,31 +136,15 @@ TEST_F(SignedBlob, RefusesEverythingWhenTheRootKeyIsNoKey) {
     EXPECT_FALSE(Opens(blob));
 }
 
-TEST_F(SignedBlob, TellsTheSignerOfTheLastBlobOfThisThreadOnly) {
-    const std::vector<uint8_t> good = builder_.Build();
-    std::vector<uint8_t> bad = good;
-    bad.back() ^= 1;
-    uint32_t signerId = 7;
-    ASSERT_TRUE(Opens(good));
-    std::thread([&] {
-        uint32_t none = 7;
-        EXPECT_FALSE(GetSignedBlobSignerId(none));
-        EXPECT_EQ(none, 7u);
-        EXPECT_FALSE(Opens(bad));
-    }).join();
-    EXPECT_TRUE(GetSignedBlobSignerId(signerId));
-    EXPECT_EQ(signerId, 258u);
-    EXPECT_FALSE(Opens({}));
-
-    // The certificate alone vouches for no blob.
+TEST_F(SignedBlob, VerifiesACertificateByItself) {
+    const std::vector<uint8_t> blob = builder_.Build();
     CertificateView view;
     EXPECT_FALSE(VerifySignerCertificate(view));
     EXPECT_EQ(VerifyCertificateSignerPart(view), SignatureVerdict::MissingInput);
-    EXPECT_EQ(VerifyBlobPayload(view, {}, good), SignatureVerdict::MissingInput);
-    ASSERT_TRUE(SetCertificateView(std::span(good).subspan(sizeof(SignedBlobHeader), 300), view));
-    ASSERT_TRUE(Opens(good));
+    EXPECT_EQ(VerifyBlobPayload(view, {}, blob), SignatureVerdict::MissingInput);
+    ASSERT_TRUE(SetCertificateView(std::span(blob).subspan(sizeof(SignedBlobHeader), 300), view));
     EXPECT_TRUE(VerifySignerCertificate(view));
-    EXPECT_FALSE(GetSignedBlobSignerId(signerId));
+    EXPECT_EQ(GetSignedBlobSignerId(view), 258u);
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 
 #include "simulator/system/allocation_failure.h"
 #include "simulator/system/handle_table.h"
+#include "simulator/system/process_end.h"
 #include "simulator/system/stand_in/event_signals.h"
 
 namespace sim {
@@ -76,6 +77,7 @@ HANDLE RegisterWaitForSingleObjectEx(HANDLE handle, WAITORTIMERCALLBACK callback
 }
 
 BOOL UnregisterWaitEx(HANDLE handle, HANDLE) noexcept {
+    sim::NoteWaitForThread("UnregisterWaitEx");
     const auto wait = sim::Handles().Find<sim::SWait>(handle);
     if (!wait)
         return FALSE;

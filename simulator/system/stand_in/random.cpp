@@ -2,6 +2,6 @@
 
 #include "platform/system.h"
 
-BOOL RtlGenRandom(void* bytes, ULONG size) noexcept {
+BYTE RtlGenRandom(void* bytes, ULONG size) noexcept {
     return getrandom(bytes, size, 0) == size;
 }

@@ -127,8 +127,12 @@ LSTATUS CopyValue(const SValue& value, size_t terminators, DWORD* type, void* da
         *size = static_cast<DWORD>(needed);
     if (!data)
         return ERROR_SUCCESS;
-    if (needed > capacity)
+    if (needed > capacity) {
+        // What the buffer then has is undefined; this misleads best.
+        std::copy_n(value.data.begin(), std::min<size_t>(capacity, value.data.size()),
+            static_cast<BYTE*>(data));
         return ERROR_MORE_DATA;
+    }
     if (!value.data.empty())
         std::memcpy(data, value.data.data(), value.data.size());
     std::memset(static_cast<BYTE*>(data) + value.data.size(), 0, terminators);

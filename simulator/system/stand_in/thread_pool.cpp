@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "simulator/system/allocation_failure.h"
+#include "simulator/system/process_end.h"
 
 struct TP_WORK {
     TP_POOL& pool;
@@ -28,6 +29,10 @@ struct TP_POOL {
     size_t running = 0;
     size_t threads = 0;
     size_t users = 1; // all of them
+
+    const DWORD process = sim::ProcessNumber();
+
+    bool HasThreads() const { return process == sim::ProcessNumber(); }
 
     using Lock = std::unique_lock<std::mutex>;
 
@@ -55,7 +60,8 @@ struct TP_POOL {
     void Serve() {
         Lock lock(mutex);
         for (;;) {
-            changed.wait(lock, [&] { return !waiting.empty() || users == threads; });
+            changed.wait(
+                lock, [&] { return (!waiting.empty() && HasThreads()) || users == threads; });
             if (waiting.empty())
                 break;
             TP_WORK* work = waiting.front();
@@ -95,6 +101,7 @@ BOOL SetThreadpoolThreadMinimum(TP_POOL* pool, DWORD count) noexcept {
 }
 
 void CloseThreadpool(TP_POOL* pool) noexcept {
+    sim::NoteWaitForThread("CloseThreadpool");
     pool->Leave(TP_POOL::Lock(pool->mutex));
 }
 
@@ -120,6 +127,7 @@ void SubmitThreadpoolWork(TP_WORK* work) noexcept {
 }
 
 void WaitForThreadpoolWorkCallbacks(TP_WORK* work, BOOL cancelPending) noexcept {
+    sim::NoteWaitForThread("WaitForThreadpoolWorkCallbacks");
     std::unique_lock lock(work->pool.mutex);
     if (cancelPending)
         work->unfinished -= std::erase(work->pool.waiting, work);

@@ -11,6 +11,7 @@
 #include "platform/errors.h"
 #include "platform/events.h"
 #include "simulator/system/allocation_failure.h"
+#include "simulator/system/process_end.h"
 #include "simulator/system/windows/open_handles.h"
 #include "simulator/system/windows/replacement.h"
 #include "simulator/system/windows/system_functions.h"
@@ -150,6 +151,7 @@ HANDLE HostRegisterWaitForSingleObjectEx(HANDLE event, WAITORTIMERCALLBACK callb
 TESK_REPLACES(RegisterWaitForSingleObjectEx);
 
 BOOL HostUnregisterWaitEx(HANDLE handle, HANDLE completion) noexcept {
+    sim::NoteWaitForThread("UnregisterWaitEx");
     sim::SWatches& watches = sim::Watches();
     std::unique_lock lock(watches.mutex);
     const auto found = std::ranges::find(watches.waits, handle, &sim::SWait::handle);

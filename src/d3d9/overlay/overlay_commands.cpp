@@ -1,5 +1,6 @@
 #include "d3d9/overlay/overlay_commands.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "d3d9/device/device.h"
@@ -9,6 +10,7 @@
 #include "platform/results.h"
 #include "platform/timers.h"
 #include "services/build_number.h"
+#include "services/time_limit.h"
 
 namespace D3d {
 
@@ -17,7 +19,6 @@ namespace {
 constexpr uint32_t kOverlayNode = 4;
 constexpr uint32_t kSurfaceIndex = 1; // in the allocation list
 constexpr uint32_t kUsualRefreshRate = 60;
-constexpr uint32_t kMostPolls = 600;
 
 struct SOverlayCommand {
     uint32_t buildNumber = kDriverBuildNumber;
@@ -108,14 +109,15 @@ bool ShowSurface(D3DSUBRESOURCE& surface, EOverlayCommand command) {
 }
 
 HRESULT WaitOverlayQueue(const LH_D3DDEVICE& device, uint32_t refreshRate, uint32_t limit) {
-    for (uint32_t poll = 0; poll < kMostPolls; ++poll) {
+    const uint32_t interval = std::max(1000 / (refreshRate ? refreshRate : kUsualRefreshRate), 1u);
+    for (const CTimeLimit time(kLongestGpuWaitMilliseconds);; Sleep(interval)) {
         uint32_t pending = 0;
         const HRESULT result = QueryPendingOverlayOperations(device, pending);
         if (result < 0 || pending <= limit)
             return result < 0 ? result : S_OK;
-        Sleep(1000 / (refreshRate ? refreshRate : kUsualRefreshRate));
+        if (time.IsOver())
+            return D3DERR_WASSTILLDRAWING;
     }
-    return D3DERR_WASSTILLDRAWING;
 }
 
 } // namespace D3d

@@ -63,9 +63,10 @@ D3DDDI_OVERLAYCOLORCONTROLS ReadColorControls(const SAdapterInfo& adapter) {
     using Flags = D3DDDI_OVERLAYCOLORCONTROLSFLAGS;
     // The path's beginning is left out however it is spelled.
     constexpr std::string_view kMachine = R"(\REGISTRY\MACHINE\)";
-    const std::string_view whole = FieldText(adapter.registryPath);
+    std::string_view subkey = FieldText(adapter.registryPath);
+    subkey.remove_prefix(std::min(kMachine.size(), subkey.size()));
     CBoundedText<char, sizeof adapter.registryPath + 1> path;
-    path += whole.substr(std::min(kMachine.size(), whole.size()));
+    path += subkey;
     const CRegistryKey key(HKEY_LOCAL_MACHINE, path.Terminated(), KEY_READ);
 
     D3DDDI_OVERLAYCOLORCONTROLS controls = {};

@@ -4,6 +4,7 @@
 
 #include "containers/release.h"
 #include "d3d9/shaders/d3d_shader.h"
+#include "services/process_end.h"
 
 namespace D3d {
 
@@ -46,6 +47,8 @@ AsyncShaderMgr* AsyncShaderMgr::Create(const SAsyncShaderSettings& settings) {
 }
 
 AsyncShaderMgr::~AsyncShaderMgr() {
+    if (IsProcessEnding())
+        return;
     for (TP_POOL* pool : {vertexPool_.Pool, pixelPool_.Pool}) {
         if (pool)
             CloseThreadpool(pool);
@@ -61,18 +64,24 @@ bool AsyncShaderMgr::Submit(CD3dShader& shader) {
     return shader.workItem;
 }
 
-void AsyncShaderMgr::Wait(CD3dShader& shader) {
+bool AsyncShaderMgr::Wait(CD3dShader& shader) {
     if (!shader.workItem)
-        return;
-    Abandon(shader);
+        return true;
+    if (!Abandon(shader))
+        return false;
     shader.FinishBuild();
+    return true;
 }
 
-void AsyncShaderMgr::Abandon(CD3dShader& shader) {
-    if (TP_WORK* work = std::exchange(shader.workItem, nullptr)) {
-        WaitForThreadpoolWorkCallbacks(work, FALSE);
-        CloseThreadpoolWork(work);
-    }
+bool AsyncShaderMgr::Abandon(CD3dShader& shader) {
+    if (!shader.workItem)
+        return true;
+    if (IsProcessEnding())
+        return false;
+    TP_WORK* work = std::exchange(shader.workItem, nullptr);
+    WaitForThreadpoolWorkCallbacks(work, FALSE);
+    CloseThreadpoolWork(work);
+    return true;
 }
 
 } // namespace D3d

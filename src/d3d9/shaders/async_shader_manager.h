@@ -29,10 +29,11 @@ public:
 
     // False when no pool takes the shader: the caller builds it.
     bool Submit(CD3dShader& shader);
-    // Does nothing for a shader that is not on the pool.
-    static void Wait(CD3dShader& shader);
+    // Does nothing for a shader that is not on the pool. False when the process ends and the pool's
+    // thread with it: the shader may be half translated, so nobody may use it, nor delete it.
+    [[nodiscard]] static bool Wait(CD3dShader& shader);
     // The same for a shader that is about to be deleted: nothing is compiled.
-    static void Abandon(CD3dShader& shader);
+    [[nodiscard]] static bool Abandon(CD3dShader& shader);
 
 private:
     AsyncShaderMgr() = default;

@@ -118,8 +118,8 @@ void CShaderState::Release(CD3dShader* shader) {
 void CShaderState::DeleteEntry(CShaderTable::CIterator entry) {
     CD3dShader* shader = entry.GetValue();
     shaders_.Remove(entry);
-    AsyncShaderMgr::Abandon(*shader);
-    delete shader;
+    if (AsyncShaderMgr::Abandon(*shader))
+        delete shader;
 }
 
 void* CShaderState::CreatePixelShader(uint32_t sizeInBytes, const uint32_t* tokens) {
@@ -163,7 +163,10 @@ bool CShaderState::SetPixelShader(void* handle) {
         return true;
     }
     currentPixelShader_ = static_cast<SPixelShaderHandle*>(handle)->shader;
-    AsyncShaderMgr::Wait(*currentPixelShader_);
+    if (!AsyncShaderMgr::Wait(*currentPixelShader_)) {
+        currentPixelShader_ = fixedFunctionShader_;
+        return true;
+    }
     // A translation that lacked memory gets another chance before the inputs are asked for.
     currentPixelShader_->RebuildIfDirty();
     currentPixelShader_->BindToStateProcessor();
@@ -177,8 +180,8 @@ CD3dVertexShader* CShaderState::CreateVertexShader(
 }
 
 void CShaderState::WaitForVertexShader(CD3dVertexShader& shader) {
-    AsyncShaderMgr::Wait(shader);
-    shader.CompleteFirstBuild();
+    if (AsyncShaderMgr::Wait(shader))
+        shader.CompleteFirstBuild();
 }
 
 void CShaderState::DeleteVertexShader(CD3dVertexShader* shader) {

@@ -1,5 +1,6 @@
 #include "media/os/dxva_registry.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "services/registry_key.h"
@@ -67,8 +68,12 @@ bool MediaOs_RegWriteDword(HKEY root, const char* subkey, const char* name, uint
 
 bool MediaOs_RegReadShortString(HKEY root, const char* subkey, const char* name, char (&text)[4]) {
     const CRegistryKey key(root, subkey, KEY_READ);
+    char value[sizeof text] = {};
     DWORD type = 0;
-    return key && key.Query(name, text, &type) == ERROR_SUCCESS && type == REG_SZ;
+    if (!key || key.Query(name, value, &type) != ERROR_SUCCESS || type != REG_SZ || value[3])
+        return false;
+    std::ranges::copy(value, text);
+    return true;
 }
 
 } // namespace Media

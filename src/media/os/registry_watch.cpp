@@ -1,6 +1,7 @@
 #include "media/os/registry_watch.h"
 
 #include "platform/events.h"
+#include "services/process_end.h"
 
 namespace Media {
 
@@ -19,8 +20,9 @@ bool CRegistryWatch::Arm(const SRegistryPath& path) {
 }
 
 void CRegistryWatch::Stop() {
-    if (wait_)
-        UnregisterWaitEx(std::exchange(wait_, nullptr), INVALID_HANDLE_VALUE);
+    const HANDLE wait = std::exchange(wait_, nullptr);
+    if (wait && !IsProcessEnding())
+        UnregisterWaitEx(wait, INVALID_HANDLE_VALUE); // also waits for a callback that is running
     if (event_)
         CloseHandle(std::exchange(event_, nullptr));
     key_ = {};

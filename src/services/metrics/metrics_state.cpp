@@ -3,7 +3,7 @@
 #include "services/event_trace.h"
 #include "services/process_identity.h"
 
-constinit std::mutex metricsMutex;
+constinit CSlimLock metricsMutex;
 constinit SMetricsState metricsState;
 
 namespace {

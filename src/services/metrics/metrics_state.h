@@ -5,13 +5,13 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 
 #include "services/bounded_text.h"
 #include "services/counter_math.h"
 #include "services/file_mapping.h"
 #include "services/instrumentation_escapes.h"
 #include "services/metrics/metrics_files.h"
+#include "services/slim_lock.h"
 
 inline constexpr uint32_t kUnknownArchitecture = ~0u;
 
@@ -109,7 +109,7 @@ struct SMetricsState {
     void LearnArchitecture(HANDLE device);
 };
 
-extern std::mutex metricsMutex;
+extern CSlimLock metricsMutex;
 extern SMetricsState metricsState;
 
 // Puts the state back to what the process starts with. Whoever needs it first does that by itself,

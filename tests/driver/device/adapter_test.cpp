@@ -241,9 +241,9 @@ TEST_P(Adapter, ReadsARegistryPathThatFillsItsField) {
     // Names of keys have at most 255 characters.
     std::string path;
     for (uint32_t offset = 263; offset < 1319; offset += 4) {
-        const char* text = offset % 128 == 7 ? "a\\aa" : "aaaa";
-        kernel.adapterBlock.SetValueAt(offset, FourCc(text));
-        path += text;
+        const bool endsName = offset % 128 == 7;
+        kernel.adapterBlock.SetValueAt(offset, endsName ? FourCc("a\\aa") : FourCc("aaaa"));
+        path += endsName ? "a\\aa" : "aaaa";
     }
     path.resize(1028);
     sim::SetRegistryValue(HKEY_LOCAL_MACHINE, path, "DefaultD3dPerProcessFlags", 1);

@@ -92,6 +92,8 @@ TEST_P(DeviceCreation, TellsTheKernelModeDriverTheControlPanelsSetting) {
     sim::SetExecutable(R"(C:\Games\game.exe)");
     const sim::CAdapter adapter(kernel);
     TryCreate(adapter);
+    choose("game.exe", {3, 0, 0, 0, 1, 0, 0}); // too long
+    TryCreate(adapter);
     choose("default", {3, 0, 0, 6, 2, 0});
     TryCreate(adapter);
     for (const std::vector<uint32_t>& own : {std::vector<uint32_t>{3, 0, 0, 0, 1, 0},
@@ -99,7 +101,12 @@ TEST_P(DeviceCreation, TellsTheKernelModeDriverTheControlPanelsSetting) {
         choose("game.exe", own);
         TryCreate(adapter);
     }
-    EXPECT_THAT(settings, testing::ElementsAre(0, 2, 1, 0, 0, 2));
+    // In Japanese the second byte of a character may look like a backslash.
+    sim::SetJapanese(true);
+    sim::SetExecutable("C:\\Games\\\x95\\\x95\\.exe");
+    choose("\x95\\\x95\\.exe", {3, 0, 0, 0, 1, 0});
+    TryCreate(adapter);
+    EXPECT_THAT(settings, testing::ElementsAre(0, 0, 2, 1, 0, 0, 2, 1));
 }
 
 class Device : public DeviceTest {};
@@ -248,6 +255,15 @@ TEST_P(Device, DrawsAgainAfterADrawWithoutMemory) {
     EXPECT_TRUE(kernel.StopFailingCallbacks());
     DrawQuad(0xFF0000FF);
     EXPECT_EQ(Pixel(5, 5), 0xFF00FFFF);
+}
+
+TEST_P(Device, AProgramMayEndWhileItsShadersAreTranslated) {
+    DrawQuad();
+    sim::EndProcess();
+    UsePixelShader("ps_2_0\n mov oC0, c0");
+    DrawQuad();
+    device.reset();
+    adapter.reset();
 }
 
 TEST_P(Device, ComputesInItsOwnFloatingPointEnvironment) {

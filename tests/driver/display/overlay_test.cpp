@@ -1,6 +1,7 @@
 #include <functional>
 #include <random>
 
+#include "platform/timers.h"
 #include "simulator/system/host.h"
 #include "support/driver/driver_test.h"
 #include "support/seeds.h"
@@ -224,6 +225,9 @@ TEST_P(Overlays, AQueueThatNeverEmptiesDoesNotHangTheProgram) {
     pending = 4;
     EXPECT_EQ(Flip(source), S_OK);
     EXPECT_EQ(Update(source, kWhole), D3DERR_WASSTILLDRAWING);
+    LARGE_INTEGER time;
+    QueryPerformanceCounter(&time);
+    EXPECT_NEAR(time.QuadPart * 1.0 / sim::kClockFrequency, 5, 0.1);
     Destroy(overlay);
 }
 

@@ -383,7 +383,7 @@ TEST_P(VideoBltOnce, WaitsForTheGpuButNotForEver) {
         EXPECT_EQ(result, E_FAIL);
         LARGE_INTEGER time;
         QueryPerformanceCounter(&time);
-        EXPECT_EQ(time.QuadPart * 1000 / sim::kClockFrequency, 60);
+        EXPECT_NEAR(time.QuadPart * 1.0 / sim::kClockFrequency, 1, 0.1);
         sim::RunClock();
         isGpuStuck = false;
         EXPECT_EQ(Blt(), S_OK);

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <array>
 #include <bit>
 #include <string>
 #include <vector>
@@ -41,6 +42,22 @@ TEST_F(MediaRegistry, LetsTheUsersSwitchWinAndGivesUpOnAMissingKey) {
     EXPECT_EQ(sim::CountOpenHandles(), 0u);
 }
 
+TEST_F(MediaRegistry, AValueThatIsTooLongLeavesTheDefault) {
+    const auto set = [](const char* key, const char* name) {
+        sim::SetRegistryValue(
+            HKEY_CURRENT_USER, key, name, REG_BINARY, std::array<BYTE, 9>{1, 2, 3});
+    };
+    set(kUserKeyPath, "Switch");
+    EXPECT_EQ(MediaOs_ReadRegistryDword("Switch", 9, kUserKey), 9u);
+    uint32_t number = 7;
+    EXPECT_TRUE(MediaOs_RegReadDword(HKEY_CURRENT_USER, kUserKeyPath, "Switch", number));
+    EXPECT_EQ(number, 7u);
+    set(kMediaSettingsPath, "SatFactorRed");
+    MediaSettingsWatch watch;
+    watch.Poll();
+    EXPECT_EQ(watch.Get().SatFactorRed, 160);
+}
+
 TEST_F(MediaRegistry, SettingsFollowEachChange) {
     Choose("SatFactorRed", 0x10007);
     {
@@ -62,6 +79,13 @@ TEST_F(MediaRegistry, SettingsFollowEachChange) {
     }
     EXPECT_EQ(sim::CountOpenHandles(), 0u);
     Choose("EnableFMD", 1); // reaches no watch that is gone
+}
+
+TEST_F(MediaRegistry, NobodyWaitsForTheThreadOfAWatchThatEndedWithTheProcess) {
+    Choose("SatFactorRed", 1);
+    MediaSettingsWatch watch;
+    watch.Poll();
+    sim::EndProcess();
 }
 
 TEST_F(MediaRegistry, ReadsListsAndRefusesWhatIsTooLongOrHasHoles) {
@@ -105,6 +129,7 @@ TEST_F(MediaRegistry, ReadsBackWhatItWritesIntoKeysThatExist) {
     EXPECT_STREQ(text, "abc");
     EXPECT_FALSE(MediaOs_RegReadShortString(path.root, path.subkey, "Small", text));
     EXPECT_FALSE(MediaOs_RegReadShortString(path.root, path.subkey, "Large", text));
+    EXPECT_STREQ(text, "abc");
 
     EXPECT_TRUE(MediaOs_RegWriteDword(path.root, path.subkey, "Small", 5));
     ASSERT_EQ(RegReadValue(path, values[0]), S_OK);

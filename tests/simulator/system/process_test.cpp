@@ -78,6 +78,10 @@ TEST_F(ProcessTest, AStoppedClockMovesOnlyWhenSomebodySleeps) {
     EXPECT_EQ(count(), 1000);
     Sleep(3'600'000);
     EXPECT_EQ(count(), 1000 + 3600 * frequency.QuadPart);
+    Sleep(0);
+    EXPECT_EQ(count(), 1000 + 3600 * frequency.QuadPart);
+    Sleep(1);
+    EXPECT_EQ(count(), 1000 + 3600 * frequency.QuadPart + frequency.QuadPart / 64);
 
     sim::RunClock();
     const int64_t before = count();

@@ -4,6 +4,8 @@
 
 std::string_view SAdapterInfo::GetRegistryKey() const {
     constexpr std::string_view kMachine = R"(\REGISTRY\MACHINE\)";
-    const std::string_view path = FieldText(registryPath);
-    return path.starts_with(kMachine) ? path.substr(kMachine.size()) : path;
+    std::string_view path = FieldText(registryPath);
+    if (path.starts_with(kMachine))
+        path.remove_prefix(kMachine.size());
+    return path;
 }

@@ -2,15 +2,15 @@
 
 #include "d3d9/device/adapter/adapter_info.h"
 #include "platform/modules.h"
+#include "services/narrow_path.h"
 
 namespace D3d {
 
 CProcessFileName GetProcessFileName() {
-    char buffer[512] = {};
-    GetModuleFileNameA(nullptr, buffer, sizeof buffer);
-    const std::string_view path = FieldText(buffer);
+    char path[512] = {};
+    GetModuleFileNameA(nullptr, path, sizeof path);
     CProcessFileName name;
-    name += path.substr(path.find_last_of('\\') + 1);
+    name += GetFileName(path);
     return name;
 }
 

@@ -10,14 +10,13 @@
 #include "dovr3d/runtime/context/context.h"
 #include "dovr3d/runtime/resources/completion_record.h"
 #include "platform/timers.h"
+#include "services/time_limit.h"
 
 namespace Dovr3D {
 
 namespace {
 
 constexpr uint32_t kFirstTableCapacity = 256;
-// The system resets a GPU that has not answered for two seconds.
-constexpr uint32_t kLongestWaitMilliseconds = 5000;
 constexpr uint32_t kPollsBeforeSleeping = 1000;
 
 constexpr ESubmitStamped kHeaps[] = {
@@ -184,10 +183,13 @@ bool CPrivateResourceManager::IsIdle(const CResource* resource, EAccess access) 
 bool CPrivateResourceManager::WaitForSequence(uint64_t sequence) {
     if (!IsSubmitted(sequence))
         return false;
-    for (uint32_t poll = 0; poll < kPollsBeforeSleeping + kLongestWaitMilliseconds; ++poll) {
+    if (IsSequenceComplete(sequence))
+        return true;
+    const CTimeLimit limit(kLongestGpuWaitMilliseconds);
+    for (uint32_t poll = 0; !limit.IsOver(); ++poll) {
+        Sleep(poll < kPollsBeforeSleeping ? 0 : 1);
         if (IsSequenceComplete(sequence))
             return true;
-        Sleep(poll < kPollsBeforeSleeping ? 0 : 1);
     }
     return false;
 }

@@ -9,6 +9,7 @@
 #include "media/os/media_device.h"
 #include "platform/results.h"
 #include "platform/timers.h"
+#include "services/time_limit.h"
 
 namespace Media {
 
@@ -139,7 +140,8 @@ uint32_t CStateHeap::CountBusyStates() const {
 }
 
 bool CStateHeap::AssignMediaState() {
-    constexpr uint32_t kRetries = 60;
+    // A player would rather lose a picture than stand still until the GPU counts as lost.
+    constexpr uint32_t kLongestWaitMilliseconds = 1000;
     current_ = nullptr;
     EndPass(std::nullopt);
     if (!lock_)
@@ -150,10 +152,10 @@ bool CStateHeap::AssignMediaState() {
         nextState_ = (nextState_ + 1) % states_.size();
     SMediaState& state = states_[nextState_];
     if (isRing_) {
-        for (uint32_t retries = kRetries; state.isBusy && !IsComplete(state.tag); --retries) {
-            if (retries == 0)
+        for (const CTimeLimit limit(kLongestWaitMilliseconds);
+             state.isBusy && !IsComplete(state.tag); Sleep(1)) {
+            if (limit.IsOver())
                 return false;
-            Sleep(1);
         }
         nextState_ = (nextState_ + 1) % states_.size();
     }

@@ -69,8 +69,8 @@ public:
     uint32_t GetCurrentTag() const { return currentTag_; }
     bool IsComplete(uint32_t tag) const;
     uint32_t CountBusyStates() const; // No caller reaches this.
-    // Takes the next media state, and sleeps up to 60 ms for it. After a failure there is no
-    // current one.
+    // Takes the next media state, and sleeps up to a second for it. After a failure there is
+    // no current one.
     bool AssignMediaState();
     bool HasMediaState() const { return current_; }
     // The current state is busy until the GPU has passed the tag that this answers.

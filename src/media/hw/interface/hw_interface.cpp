@@ -7,6 +7,7 @@
 #include "platform/results.h"
 #include "platform/timers.h"
 #include "services/adapter_flag.h"
+#include "services/time_limit.h"
 #include "surface_layout/cache_policy.h"
 
 namespace Media {
@@ -218,17 +219,15 @@ bool MediaHwInterface::HasStatusSlot() const {
 }
 
 HRESULT MediaHwInterface::GetStatusReport(MediaStatusEntry& report) const {
-    constexpr uint32_t kRetries = 300;
     const int32_t slot = os_.GetMediaSlot();
     auto* entry =
         reinterpret_cast<MediaStatusEntry*>(slot < 0 ? 0 : GetDevice().statusSlots.addresses[slot]);
     if (!entry)
         return E_FAIL;
     const std::atomic_ref isComplete(entry->isComplete);
-    for (uint32_t retries = kRetries; !(isComplete.load() & 1); --retries) {
-        if (retries == 0)
+    for (const CTimeLimit limit(kLongestGpuWaitMilliseconds); !(isComplete.load() & 1); Sleep(1)) {
+        if (limit.IsOver())
             return E_FAIL;
-        Sleep(1);
     }
     report = *entry;
     isComplete &= ~1u;

@@ -10,6 +10,7 @@
 #include "dovr3d/runtime/resources/indirect_state_memory_manager.h"
 #include "dovr3d/runtime/resources/vertex_fetch_stream.h"
 #include "dovr3d/shaders/shader.h"
+#include "platform/timers.h"
 #include "support/host_device.h"
 
 namespace {
@@ -84,6 +85,16 @@ TEST_P(Memory, WhatIsRetiredStaysUntilTheGpuIsDoneWithIt) {
     EXPECT_TRUE(Manager().IsIdle(buffer, EAccess::Write));
     Submit();
     EXPECT_FALSE(device.allocations.contains(handle));
+}
+
+TEST_P(Memory, ALostGpuIsGivenUpAfterFiveSecondsHoweverLongASleepLasts) {
+    device.lags = true;
+    Submit();
+    sim::StopClock(0);
+    EXPECT_FALSE(Manager().WaitForSequence(Manager().GetSubmittedSequence()));
+    LARGE_INTEGER time;
+    QueryPerformanceCounter(&time);
+    EXPECT_NEAR(time.QuadPart * 1.0 / sim::kClockFrequency, 5, 0.1);
 }
 
 TEST_P(Memory, AnAliasSeesItsSourcesRecordsAndLeavesThemToIt) {

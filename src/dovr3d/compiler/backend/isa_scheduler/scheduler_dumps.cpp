@@ -9,6 +9,7 @@
 #include "platform/modules.h"
 #include "platform/process.h"
 #include "platform/text_files.h"
+#include "services/narrow_path.h"
 #include "services/result.h"
 
 namespace Dovr3D::ISAScheduler {
@@ -142,15 +143,14 @@ void GetDumpFolder(CText& folder) {
 
     char executable[kPathSize];
     const DWORD length = GetModuleFileNameA(nullptr, executable, sizeof(executable));
-    const char* name = length ? std::strrchr(executable, '\\') : nullptr;
-    folder.AppendFormat("%s\\", name ? name + 1 : length ? executable : "unknownProcess");
+    folder.AppendFormat("%s\\", length ? GetFileName(executable) : "unknownProcess");
 
     // Every folder on the way, but not the root: CreateDirectoryA makes one at a time.
     char path[2 * kPathSize];
     const char* text = folder.GetText();
     if (!text || folder.GetLength() >= sizeof(path))
         return;
-    for (const char* end = std::strchr(text, '\\'); end && (end = std::strchr(end + 1, '\\'));) {
+    for (const char* end = FindBackslash(text); end && (end = FindBackslash(end + 1));) {
         const auto size = static_cast<size_t>(end - text);
         std::memcpy(path, text, size);
         path[size] = 0;

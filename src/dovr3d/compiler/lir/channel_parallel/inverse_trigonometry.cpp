@@ -125,9 +125,13 @@ CInverseTrigonometry::CInverseTrigonometry(
     const auto registers = instruction.DestinationRegisters(1);
     for (uint32_t i = 0; i < places_.size(); ++i)
         places_[i] = emitter_.GetRegister(registers[i], EUType::F);
-    // Functions read their source from the beginning of a native register.
-    std::stable_partition(places_.begin(), places_.end(),
-        [](const SNativeOperand& place) { return place.element == 0; });
+    // Functions read their source from the beginning of a native register: such registers go first,
+    // otherwise in their order. std::stable_partition would allocate.
+    auto first = places_.begin();
+    for (auto place = first; place != places_.end(); ++place) {
+        if (place->element == 0)
+            std::rotate(first++, place, place + 1);
+    }
     result_ = places_[A];
 }
 

@@ -1,0 +1,42 @@
+#include "simulator/system/process_end.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+
+#include "simulator/system/host.h"
+
+namespace sim {
+
+namespace {
+
+constinit std::atomic<bool> isEnding = false;
+constinit std::atomic<DWORD> processNumber = 0;
+
+} // namespace
+
+void EndProcess() {
+    ++processNumber;
+    isEnding = true;
+}
+
+BYTE RtlDllShutdownInProgress() {
+    return isEnding;
+}
+
+DWORD ProcessNumber() {
+    return processNumber;
+}
+
+void NoteWaitForThread(const char* function) {
+    if (!isEnding)
+        return;
+    std::fprintf(stderr, "%s waits for a thread that ended with the process\n", function);
+    std::abort();
+}
+
+void ResetProcess() {
+    isEnding = false;
+}
+
+} // namespace sim

@@ -1,0 +1,21 @@
+// Inside the host: the end of a process. The system ends all threads but one wherever
+// they are, and what that one still calls must not wait for any of them.
+#pragma once
+
+#include "platform/types.h"
+
+namespace sim {
+
+// Tells processes apart: those threads whose process has ended do nothing more.
+DWORD ProcessNumber();
+
+// What "ntdll.dll" exports.
+BYTE RtlDllShutdownInProgress();
+
+// Stops the test when it happens at the end of a process; a real one would hang for ever.
+void NoteWaitForThread(const char* function);
+
+// Begins another process if this one has ended.
+void ResetProcess();
+
+} // namespace sim
