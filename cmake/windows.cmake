@@ -11,8 +11,11 @@ file(GLOB gnu_library /usr/lib/gcc/x86_64-w64-mingw32/*-posix)
 string(CONCAT CMAKE_CXX_FLAGS_INIT "-O2 -g -gcodeview -DNDEBUG "
        "-stdlib++-isystem${gnu_library}/include/c++ "
        "-stdlib++-isystem${gnu_library}/include/c++/x86_64-w64-mingw32")
-set(CMAKE_EXE_LINKER_FLAGS_INIT "-fuse-ld=lld -static -L${gnu_library}")
+set(TESK_CXX_RUNTIME ${gnu_library}/libgcc_s_seh-1.dll ${gnu_library}/libstdc++-6.dll
+    /usr/x86_64-w64-mingw32/lib/libwinpthread-1.dll)
+set(CMAKE_EXE_LINKER_FLAGS_INIT "-fuse-ld=lld -L${gnu_library}")
 set(CMAKE_SHARED_LINKER_FLAGS_INIT ${CMAKE_EXE_LINKER_FLAGS_INIT})
+set(CMAKE_MODULE_LINKER_FLAGS_INIT ${CMAKE_EXE_LINKER_FLAGS_INIT})
 
 set(CMAKE_FIND_ROOT_PATH /usr/x86_64-w64-mingw32)
 set(CMAKE_FIND_ROOT_PATH_MODE_PROGRAM NEVER)

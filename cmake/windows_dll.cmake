@@ -13,4 +13,4 @@ set_source_files_properties(${version} PROPERTIES COMPILE_DEFINITIONS BUILD=${bu
 # The debugger looks for the symbols beside the library, whatever folder it was built in.
 set_target_properties(tesk64 PROPERTIES PREFIX "")
 set(symbols $<TARGET_FILE_DIR:tesk64>/tesk64.pdb)
-target_link_options(tesk64 PRIVATE LINKER:--pdb=${symbols} LINKER:-Xlink=-pdbaltpath:tesk64.pdb)
+target_link_options(tesk64 PRIVATE -static LINKER:--pdb=${symbols} LINKER:-Xlink=-pdbaltpath:tesk64.pdb)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdarg>
+#include <exception>
 #include <utility>
 
 extern "C" {
@@ -58,8 +59,12 @@ struct CSoftwareDecoder::SImplementation {
         auto& self = *static_cast<SImplementation*>(context->opaque);
         if (result >= 0 && !std::exchange(self.hasFrame, true)) {
             self.newest = PlanesOf(*context, *frame);
-            if (self.prepare)
-                self.prepare(self.newest);
+            try {
+                if (self.prepare)
+                    self.prepare(self.newest);
+            } catch (...) {
+                self.refusal = std::current_exception();
+            }
         }
         return result;
     }
@@ -70,6 +75,7 @@ struct CSoftwareDecoder::SImplementation {
     SPicturePlanes newest;
     bool hasFrame = false; // since the packet came
     Prepare prepare;
+    std::exception_ptr refusal; // by `prepare`: nothing may be thrown through the decoder
 };
 
 CSoftwareDecoder::CSoftwareDecoder(
@@ -122,6 +128,8 @@ SPicturePlanes CSoftwareDecoder::Decode(std::span<const uint8_t> data, const Pre
         hasFailed_ |= self.shown->decode_error_flags != 0;
         av_frame_unref(self.shown);
     }
+    if (self.refusal)
+        std::rethrow_exception(std::exchange(self.refusal, nullptr));
     hasFoundDamage_ = hasLoggedError;
     return self.newest;
 }

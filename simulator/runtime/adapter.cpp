@@ -1,8 +1,8 @@
 #include "simulator/runtime/adapter.h"
 
-#include <dlfcn.h>
-
 #include <cstdio>
+
+#include "simulator/system/host.h"
 
 namespace sim {
 namespace {
@@ -24,10 +24,10 @@ void Check(HRESULT result, const char* call) {
 }
 
 OpenAdapterFunction LoadDriver() {
-    void* library = dlopen(TESK_DRIVER_PATH, RTLD_LAZY);
-    void* function = library ? dlsym(library, "OpenAdapter") : nullptr;
+    const HMODULE library = LoadHostLibrary(TESK_DRIVER_PATH);
+    const FARPROC function = library ? FindHostFunction(library, "OpenAdapter") : nullptr;
     if (!function)
-        throw std::runtime_error(dlerror());
+        throw std::runtime_error("no driver: " TESK_DRIVER_PATH);
     return reinterpret_cast<OpenAdapterFunction>(function);
 }
 

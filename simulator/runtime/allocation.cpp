@@ -10,10 +10,11 @@ CAllocation::CAllocation(const SAllocationRecord& record, uint32_t address, void
       bytes_(systemMemory ? static_cast<uint8_t*>(systemMemory) : own_.get(), record.size[2]) {}
 
 CAllocation::Pages CAllocation::NewPages(size_t size) {
-    void* pages = size ? std::aligned_alloc(kTileBytes, RoundUp(size, kTileBytes)) : nullptr;
-    if (pages)
-        std::memset(pages, 0, size);
-    return {static_cast<uint8_t*>(pages), &std::free};
+    if (!size)
+        return nullptr;
+    void* pages = operator new (RoundUp(size, kTileBytes), std::align_val_t{kTileBytes});
+    std::memset(pages, 0, size);
+    return Pages(static_cast<uint8_t*>(pages));
 }
 
 void* CAllocation::Lock(bool throughAperture) {

@@ -3,9 +3,9 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdlib>
 #include <map>
 #include <memory>
+#include <new>
 #include <span>
 
 #include "platform/d3dddi_types.h"
@@ -43,7 +43,12 @@ public:
     bool isPrimary = false;
 
 private:
-    using Pages = std::unique_ptr<uint8_t, decltype(&std::free)>;
+    struct SFreePages {
+        void operator()(uint8_t* pages) const {
+            operator delete (pages, std::align_val_t{kTileBytes});
+        }
+    };
+    using Pages = std::unique_ptr<uint8_t, SFreePages>;
     static Pages NewPages(size_t size);
     void CopyAperture(bool intoAperture);
 

@@ -17,7 +17,9 @@
 #include "platform/registry.h"
 #include "platform/types.h"
 
-#ifdef _WIN32
+#ifdef TESK_BUILDS_HOST
+#define TESK_HOST __declspec(dllexport)
+#elif defined(_WIN32)
 #define TESK_HOST
 #else
 #define TESK_HOST __attribute__((visibility("default")))
@@ -25,9 +27,9 @@
 
 namespace sim {
 
-// Back to a clean machine: an empty registry, no disk, no displays, the system's own modules, the
-// clock running, nothing captured. Handles that the driver holds become invalid; its mapped views
-// and its registration for tracing live on.
+// Back to a clean machine: an empty registry, a disk with nothing but the system's folder, no
+// displays, the system's own modules, the clock running, nothing captured. Handles that the driver
+// holds become invalid; its mapped views and its registration for tracing live on.
 TESK_HOST void ResetMachine();
 
 // How many handles, of any kind, the driver has not closed.
@@ -40,6 +42,10 @@ TESK_HOST void FailAllocation(uint32_t number);
 // Ends what FailAllocation began. Answers whether the allocation was reached and did fail.
 TESK_HOST bool StopFailingAllocations();
 
+// How many blocks of memory and thread pools the driver has lost since the last time: nothing
+// points to them any more. Where there are sanitizers, it is their part to find them.
+TESK_HOST size_t CountLostBlocks();
+
 // --- Registry. Keys are made on the way; the driver can only open those that exist.
 TESK_HOST void CreateRegistryKey(HKEY root, std::string_view key);
 TESK_HOST void SetRegistryValue(
@@ -49,10 +55,9 @@ TESK_HOST void SetRegistryValue(
 TESK_HOST void SetRegistryText(
     HKEY root, std::string_view key, std::string_view name, std::string text);
 
-// --- Files. The machine has no disk until it is given a folder of the host for it. Each drive is a
-// folder below that one, and C:\ is the current folder.
-TESK_HOST void SetFileRoot(const std::string& folder);
-// Where a path of the machine lies on the host; empty when it can't be one.
+// --- Files. They lie in a folder of the host that each process has to itself and that goes with
+// it. Each drive is a folder there, and C:\ is the current folder. Where a path of the machine lies
+// on the host; empty when it can't be one.
 TESK_HOST std::string HostPath(std::string_view path);
 // Writes a whole file, making its folders on the way.
 TESK_HOST bool PutFile(std::string_view path, std::string_view content);
@@ -89,6 +94,11 @@ struct SExport {
 TESK_HOST void AddModule(
     std::string_view name, std::vector<SExport> exports, bool isLoaded = false);
 TESK_HOST void RemoveModule(std::string_view name);
+
+// --- Libraries of the host, such as the driver itself, that run on this machine. Both answer null
+// on failure.
+TESK_HOST HMODULE LoadHostLibrary(const char* path);
+TESK_HOST FARPROC FindHostFunction(HMODULE library, const char* name);
 
 // --- Displays
 struct SDisplay {

@@ -27,7 +27,7 @@ TESK_PLATFORM TP_POOL* CreateThreadpool(void* reserved) noexcept;
 TESK_PLATFORM void SetThreadpoolThreadMaximum(TP_POOL* pool, DWORD count) noexcept;
 // Starts the threads; false when the system has none to give.
 TESK_PLATFORM BOOL SetThreadpoolThreadMinimum(TP_POOL* pool, DWORD count) noexcept;
-// Waits for all that was submitted.
+// Waits for nothing: the pool goes after its last work item.
 TESK_PLATFORM void CloseThreadpool(TP_POOL* pool) noexcept;
 
 // The environment names the pool. Null when memory ran out.
@@ -35,6 +35,7 @@ TESK_PLATFORM TP_WORK* CreateThreadpoolWork(
     PTP_WORK_CALLBACK callback, void* context, TP_CALLBACK_ENVIRON* environment) noexcept;
 TESK_PLATFORM void SubmitThreadpoolWork(TP_WORK* work) noexcept;
 TESK_PLATFORM void WaitForThreadpoolWorkCallbacks(TP_WORK* work, BOOL cancelPending) noexcept;
+// Waits for nothing either: the item goes after its last callback.
 TESK_PLATFORM void CloseThreadpoolWork(TP_WORK* work) noexcept;
 
 struct SYSTEM_INFO {

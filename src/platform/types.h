@@ -6,8 +6,10 @@
 #include <cstdint>
 
 // Begins the declaration of a function that one of the system's libraries exports. Elsewhere than
-// on Windows a stand-in exports it.
-#ifdef _WIN32
+// on Windows a stand-in exports it, and there, too, tests put a library of their own before it.
+#if defined(TESK_BUILDS_HOST)
+#define TESK_PLATFORM extern "C" __declspec(dllexport)
+#elif defined(_WIN32)
 #define TESK_PLATFORM extern "C" __declspec(dllimport)
 #else
 #define TESK_PLATFORM extern "C" __attribute__((visibility("default")))

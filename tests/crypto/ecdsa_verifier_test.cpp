@@ -5,7 +5,7 @@
 #include <atomic>
 #include <thread>
 
-#include "support/signing/signer.h"
+#include "support/signing/reference_signature.h"
 
 namespace crypto {
 namespace {
@@ -73,7 +73,9 @@ TEST(EcdsaVerifier, RefusesASignatureThatLeadsToInfinity) {
     BN_mod_inverse(r, privateKey, n, reference::Context());
     BN_mod_mul(r, r, reference::DigestNumber(kData), n, reference::Context());
     BN_sub(r, n, r);
-    EXPECT_EQ(Verify(Signer(privateKey).Key(), {reference::NumberBytes(r), kOne}), Invalid);
+    EXPECT_EQ(
+        Verify(Signer(reference::NumberBytes(privateKey)).Key(), {reference::NumberBytes(r), kOne}),
+        Invalid);
 }
 
 TEST(EcdsaVerifier, RefusesKeysThatAreNoPointsOfTheCurve) {
@@ -116,7 +118,8 @@ TEST(EcdsaVerifier, AcceptsTheSmallestAndLargestPrivateKeys) {
     Number largest = reference::P256Order();
     BN_sub_word(largest, 1);
     for (const Number& privateKey : {Number(1), Number(2), largest}) {
-        const Signer signer(privateKey);
+        const Signer signer(reference::NumberBytes(privateKey));
+        EXPECT_EQ(signer.Key(), reference::KeyBytes(reference::P256().Multiple(privateKey)));
         EXPECT_EQ(Verify(signer.Key(), signer.Sign(kData)), Valid) << privateKey;
     }
 }

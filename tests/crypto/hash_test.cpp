@@ -3,7 +3,7 @@
 
 #include "crypto/sha1_block.h"
 #include "crypto/sha256.h"
-#include "support/signing/signer.h"
+#include "support/signing/reference_signature.h"
 
 namespace crypto {
 namespace {

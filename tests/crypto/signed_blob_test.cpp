@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "simulator/system/host.h"
+#include "support/signing/reference_signature.h"
 #include "support/signing/signed_blob_builder.h"
 
 namespace crypto {

@@ -1,31 +1,15 @@
-// The fixture that starts each test on a clean machine, with a disk of its own.
+// The fixture that starts each test on a clean machine.
 #pragma once
 
 #include <gtest/gtest.h>
-
-#include <cstdlib>
-#include <filesystem>
-#include <string>
 
 #include "simulator/system/host.h"
 
 class MachineTest : public testing::Test {
 protected:
-    MachineTest() {
-        sim::ResetMachine();
-        disk_ = std::filesystem::temp_directory_path() / "tesk64-XXXXXX";
-        if (mkdtemp(disk_.data()))
-            sim::SetFileRoot(disk_);
-        else
-            ADD_FAILURE() << "no folder for the machine's disk: " << disk_;
-    }
-
+    MachineTest() { sim::ResetMachine(); }
     ~MachineTest() override {
         sim::ResetMachine();
-        std::error_code ignored;
-        std::filesystem::remove_all(disk_, ignored);
+        EXPECT_EQ(sim::CountLostBlocks(), 0u) << "memory or threads of the driver are lost";
     }
-
-private:
-    std::string disk_;
 };

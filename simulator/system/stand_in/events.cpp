@@ -4,10 +4,10 @@
 #include <thread>
 #include <utility>
 
-#include "simulator/system/stand_in/allocation_failure.h"
-#include "simulator/system/stand_in/handle_table.h"
-#include "simulator/system/stand_in/machine.h"
-#include "simulator/system/stand_in/process_end.h"
+#include "simulator/system/allocation_failure.h"
+#include "simulator/system/handle_table.h"
+#include "simulator/system/process_end.h"
+#include "simulator/system/stand_in/event_signals.h"
 
 namespace sim {
 

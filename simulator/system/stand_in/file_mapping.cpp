@@ -9,7 +9,7 @@
 #include <mutex>
 
 #include "platform/errors.h"
-#include "simulator/system/stand_in/disk.h"
+#include "simulator/system/disk.h"
 #include "simulator/system/stand_in/open_file.h"
 
 namespace sim {
@@ -44,8 +44,21 @@ SViews& Views() {
     return views;
 }
 
+// What a driver gets that doesn't notice that its file could not be opened.
+DWORD CreateMappingWithoutFile(uint64_t size, std::shared_ptr<CFileMapping>& mapping) {
+    if (size == 0)
+        return ERROR_INVALID_PARAMETER;
+    auto memory = CMappedFile::CreateWithoutFile(size);
+    if (!memory)
+        return ERROR_NOT_ENOUGH_MEMORY;
+    mapping = std::make_shared<CFileMapping>(std::move(memory), size, true);
+    return ERROR_SUCCESS;
+}
+
 DWORD CreateMapping(
     HANDLE handle, DWORD protection, uint64_t size, std::shared_ptr<CFileMapping>& mapping) {
+    if (handle == INVALID_HANDLE_VALUE)
+        return CreateMappingWithoutFile(size, mapping);
     const auto file = Handles().Find<COpenFile>(handle);
     if (!file)
         return ERROR_INVALID_HANDLE;

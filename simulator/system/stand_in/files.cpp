@@ -7,9 +7,9 @@
 #include <cstring>
 
 #include "platform/errors.h"
-#include "simulator/system/stand_in/code_page.h"
-#include "simulator/system/stand_in/disk.h"
+#include "simulator/system/disk.h"
 #include "simulator/system/stand_in/open_file.h"
+#include "simulator/system/text.h"
 
 using sim::COpenFile;
 

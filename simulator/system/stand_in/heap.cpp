@@ -3,7 +3,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "simulator/system/stand_in/allocation_failure.h"
+#include "simulator/system/allocation_failure.h"
+#include "simulator/system/host.h"
 
 namespace {
 
@@ -51,4 +52,8 @@ HLOCAL LocalAlloc(UINT flags, SIZE_T size) noexcept {
 HLOCAL LocalFree(HLOCAL block) noexcept {
     std::free(block);
     return nullptr;
+}
+
+size_t sim::CountLostBlocks() {
+    return 0;
 }

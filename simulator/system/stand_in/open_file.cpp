@@ -1,6 +1,7 @@
 #include "simulator/system/stand_in/open_file.h"
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -10,7 +11,7 @@
 #include <vector>
 
 #include "platform/errors.h"
-#include "simulator/system/stand_in/disk.h"
+#include "simulator/system/disk.h"
 
 namespace sim {
 
@@ -38,6 +39,32 @@ DWORD MissingFileError(const std::filesystem::path& path) {
 }
 
 } // namespace
+
+DWORD ErrorFromErrno(int number) {
+    switch (number) {
+    case ENOENT:
+        return ERROR_FILE_NOT_FOUND;
+    case ENOTDIR:
+        return ERROR_PATH_NOT_FOUND;
+    case EACCES:
+    case EPERM:
+    case EISDIR:
+    case EROFS:
+        return ERROR_ACCESS_DENIED;
+    case EEXIST:
+        return ERROR_FILE_EXISTS;
+    case ENAMETOOLONG:
+        return ERROR_FILENAME_EXCED_RANGE;
+    case ENOMEM:
+        return ERROR_NOT_ENOUGH_MEMORY;
+    case ENOSPC:
+    case EFBIG:
+    case EDQUOT:
+        return ERROR_DISK_FULL;
+    default:
+        return ERROR_GEN_FAILURE;
+    }
+}
 
 bool COpenFile::CanShareWith(const COpenFile& other) const {
     return (!other.CanRead() || (shareMode_ & FILE_SHARE_READ)) &&
@@ -118,12 +145,26 @@ DWORD COpenFile::Delete(const std::filesystem::path& path) {
 
 std::shared_ptr<CMappedFile> CMappedFile::Create(const COpenFile& file) {
     const int descriptor = fcntl(file.Descriptor(), F_DUPFD_CLOEXEC, 0);
+    return descriptor < 0 ? nullptr : Add(descriptor, file.Identity());
+}
+
+std::shared_ptr<CMappedFile> CMappedFile::CreateWithoutFile(uint64_t size) {
+    const int descriptor = memfd_create("mapping", MFD_CLOEXEC);
+    struct stat status;
     if (descriptor < 0)
         return nullptr;
-    std::shared_ptr<CMappedFile> mapped(new CMappedFile(descriptor, file.Identity()));
+    if (size <= INT64_MAX && ftruncate(descriptor, static_cast<off_t>(size)) == 0 &&
+        fstat(descriptor, &status) == 0)
+        return Add(descriptor, {status.st_dev, status.st_ino});
+    close(descriptor);
+    return nullptr;
+}
+
+std::shared_ptr<CMappedFile> CMappedFile::Add(int descriptor, const SFileIdentity& identity) {
+    std::shared_ptr<CMappedFile> mapped(new CMappedFile(descriptor, identity));
     SFilesInUse& files = FilesInUse();
     std::lock_guard lock(files.mutex);
-    files.mapped.push_back(mapped->identity_);
+    files.mapped.push_back(identity);
     return mapped;
 }
 

@@ -7,9 +7,12 @@
 #include <memory>
 
 #include "platform/files.h"
-#include "simulator/system/stand_in/handle_table.h"
+#include "simulator/system/handle_table.h"
 
 namespace sim {
+
+// The error code for what the host's own file functions left in errno.
+DWORD ErrorFromErrno(int number);
 
 // The file itself, whatever name it was opened by.
 struct SFileIdentity {
@@ -51,8 +54,9 @@ private:
 // outlives the file's handle.
 class CMappedFile {
 public:
-    // Null when the host has no descriptor left.
+    // Both answer null when the host has no descriptor left.
     static std::shared_ptr<CMappedFile> Create(const COpenFile& file);
+    static std::shared_ptr<CMappedFile> CreateWithoutFile(uint64_t size);
     ~CMappedFile();
 
     int Descriptor() const { return descriptor_; }
@@ -60,6 +64,8 @@ public:
 private:
     CMappedFile(int descriptor, const SFileIdentity& identity)
         : descriptor_(descriptor), identity_(identity) {}
+    // Takes the descriptor.
+    static std::shared_ptr<CMappedFile> Add(int descriptor, const SFileIdentity& identity);
 
     int descriptor_;
     SFileIdentity identity_;

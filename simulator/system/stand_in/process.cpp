@@ -9,8 +9,8 @@
 
 #include "platform/errors.h"
 #include "simulator/system/host.h"
-#include "simulator/system/stand_in/code_page.h"
-#include "simulator/system/stand_in/machine.h"
+#include "simulator/system/machine.h"
+#include "simulator/system/text.h"
 
 namespace sim {
 

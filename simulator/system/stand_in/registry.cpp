@@ -8,10 +8,11 @@
 #include <vector>
 
 #include "platform/errors.h"
+#include "simulator/system/handle_table.h"
 #include "simulator/system/host.h"
-#include "simulator/system/stand_in/code_page.h"
-#include "simulator/system/stand_in/handle_table.h"
-#include "simulator/system/stand_in/machine.h"
+#include "simulator/system/machine.h"
+#include "simulator/system/stand_in/event_signals.h"
+#include "simulator/system/text.h"
 
 namespace sim {
 
@@ -68,6 +69,19 @@ KeyPath Join(const KeyPath& parent, std::string_view subkey) {
 
 bool IsRoot(const KeyPath& path) {
     return path.rfind('\\') == 0;
+}
+
+// No key can have one.
+bool HasLongName(std::string_view path) {
+    constexpr size_t kLongestName = 255;
+    while (!path.empty()) {
+        path.remove_prefix(1);
+        const size_t length = std::min(path.find('\\'), path.size());
+        if (length > kLongestName)
+            return true;
+        path.remove_prefix(length);
+    }
+    return false;
 }
 
 // How many zero bytes a text value lacks at its end.
@@ -162,9 +176,12 @@ void CreateRegistryKey(HKEY root, std::string_view key) {
     const auto parent = FindKey(root);
     if (!parent)
         return;
+    const KeyPath whole = Join(parent->path, key);
+    if (HasLongName(whole))
+        return;
     SRegistry& registry = Registry();
     std::lock_guard lock(registry.mutex);
-    for (KeyPath path = Join(parent->path, key); !IsRoot(path); path.resize(path.rfind('\\')))
+    for (KeyPath path = whole; !IsRoot(path); path.resize(path.rfind('\\')))
         registry.keys.try_emplace(path);
 }
 
@@ -174,7 +191,8 @@ void SetRegistryValue(HKEY root, std::string_view key, std::string_view name, DW
     if (!parent)
         return;
     CreateRegistryKey(root, key);
-    StoreValue(Join(parent->path, key), name, type, {data.begin(), data.end()});
+    if (const KeyPath path = Join(parent->path, key); !HasLongName(path))
+        StoreValue(path, name, type, {data.begin(), data.end()});
 }
 
 void SetRegistryValue(HKEY root, std::string_view key, std::string_view name, DWORD value) {
@@ -247,8 +265,10 @@ LSTATUS RegGetValueA(HKEY key, const char* subkey, const char* name, DWORD flags
 
 LSTATUS RegSetValueExA(
     HKEY key, const char* name, DWORD reserved, DWORD type, const BYTE* data, DWORD size) noexcept {
-    if (reserved || (!data && size))
+    if (reserved)
         return ERROR_INVALID_PARAMETER;
+    if (!data && size)
+        return ERROR_NOACCESS;
     const auto openKey = sim::FindKey(key);
     if (!openKey)
         return ERROR_INVALID_HANDLE;

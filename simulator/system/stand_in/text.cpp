@@ -1,19 +1,15 @@
 #include "platform/text.h"
 
 #include <algorithm>
-#include <atomic>
 #include <climits>
 #include <cstring>
 
 #include "platform/errors.h"
-#include "simulator/system/host.h"
-#include "simulator/system/stand_in/code_page.h"
+#include "simulator/system/text.h"
 
 namespace sim {
 
 namespace {
-
-constinit std::atomic<bool> isJapanese = false;
 
 // Windows-1252 is Latin-1 but for these; the five bytes without a character keep their number.
 constexpr unsigned char kFirstSpecial = 0x80;
@@ -29,25 +25,13 @@ char16_t Widen(char character) {
 
 } // namespace
 
-void SetJapanese(bool on) {
-    isJapanese = on;
-}
-
 std::u16string WideText(std::string_view text) {
     std::u16string wide(text.size(), u'\0');
     std::ranges::transform(text, wide.begin(), Widen);
     return wide;
 }
 
-bool EqualWithoutCase(std::string_view a, std::string_view b) {
-    return std::ranges::equal(a, b, {}, LowerCase<char>, LowerCase<char>);
-}
-
 } // namespace sim
-
-BOOL IsDBCSLeadByte(BYTE byte) noexcept {
-    return sim::isJapanese && ((byte >= 0x81 && byte <= 0x9F) || (byte >= 0xE0 && byte <= 0xFC));
-}
 
 int MultiByteToWideChar(
     UINT codePage, DWORD, const char* text, int length, char16_t* wideText, int capacity) noexcept {

@@ -6,47 +6,64 @@
 #include <mutex>
 #include <system_error>
 #include <thread>
-#include <vector>
 
-#include "simulator/system/stand_in/allocation_failure.h"
-#include "simulator/system/stand_in/process_end.h"
+#include "simulator/system/allocation_failure.h"
+#include "simulator/system/process_end.h"
 
 struct TP_WORK {
     TP_POOL& pool;
     PTP_WORK_CALLBACK callback;
     void* context;
-    // Calls that wait or run; the pool's mutex guards it.
-    size_t unfinished = 0;
+    // The pool's mutex guards the rest.
+    size_t unfinished = 0; // calls that wait or run
+    bool isClosed = false;
 };
 
+// Lives until its owner, each work item and each thread have left. Nobody waits for that: an item
+// that is closed goes after its last call.
 struct TP_POOL {
     std::mutex mutex;
     std::condition_variable changed;
     std::deque<TP_WORK*> waiting;
-    std::vector<std::thread> threads;
     size_t maximum = 512;
     size_t running = 0;
-    bool isClosing = false;
+    size_t threads = 0;
+    size_t users = 1; // all of them
+
     const DWORD process = sim::ProcessNumber();
 
     bool HasThreads() const { return process == sim::ProcessNumber(); }
 
+    using Lock = std::unique_lock<std::mutex>;
+
     // With the mutex held.
     bool AddThread() {
         try {
-            threads.emplace_back([this] { Serve(); });
-            return true;
+            std::thread([this] { Serve(); }).detach();
         } catch (const std::system_error&) {
             return false;
         }
+        ++threads;
+        ++users;
+        return true;
+    }
+
+    // The pool may be gone afterwards.
+    void Leave(Lock lock) {
+        const bool isLast = --users == 0;
+        changed.notify_all();
+        lock.unlock();
+        if (isLast)
+            delete this;
     }
 
     void Serve() {
-        std::unique_lock lock(mutex);
+        Lock lock(mutex);
         for (;;) {
-            changed.wait(lock, [&] { return isClosing || (!waiting.empty() && HasThreads()); });
+            changed.wait(
+                lock, [&] { return (!waiting.empty() && HasThreads()) || users == threads; });
             if (waiting.empty())
-                return;
+                break;
             TP_WORK* work = waiting.front();
             waiting.pop_front();
             ++running;
@@ -54,9 +71,14 @@ struct TP_POOL {
             work->callback(nullptr, work->context, work);
             lock.lock();
             --running;
-            --work->unfinished;
+            if (--work->unfinished == 0 && work->isClosed) {
+                delete work;
+                --users;
+            }
             changed.notify_all();
         }
+        --threads;
+        Leave(std::move(lock));
     }
 };
 
@@ -71,7 +93,7 @@ void SetThreadpoolThreadMaximum(TP_POOL* pool, DWORD count) noexcept {
 
 BOOL SetThreadpoolThreadMinimum(TP_POOL* pool, DWORD count) noexcept {
     std::lock_guard lock(pool->mutex);
-    while (pool->threads.size() < count) {
+    while (pool->threads < count) {
         if (!pool->AddThread())
             return FALSE;
     }
@@ -80,21 +102,18 @@ BOOL SetThreadpoolThreadMinimum(TP_POOL* pool, DWORD count) noexcept {
 
 void CloseThreadpool(TP_POOL* pool) noexcept {
     sim::NoteWaitForThread("CloseThreadpool");
-    {
-        std::lock_guard lock(pool->mutex);
-        pool->isClosing = true;
-    }
-    pool->changed.notify_all();
-    for (std::thread& thread : pool->threads)
-        thread.join();
-    delete pool;
+    pool->Leave(TP_POOL::Lock(pool->mutex));
 }
 
 TP_WORK* CreateThreadpoolWork(
     PTP_WORK_CALLBACK callback, void* context, TP_CALLBACK_ENVIRON* environment) noexcept {
     if (!environment || !environment->Pool || sim::MustAllocationFail())
         return nullptr;
-    return new (std::nothrow) TP_WORK{*environment->Pool, callback, context};
+    TP_POOL& pool = *environment->Pool;
+    auto* work = new (std::nothrow) TP_WORK{pool, callback, context};
+    std::lock_guard lock(pool.mutex);
+    pool.users += work != nullptr;
+    return work;
 }
 
 void SubmitThreadpoolWork(TP_WORK* work) noexcept {
@@ -102,7 +121,7 @@ void SubmitThreadpoolWork(TP_WORK* work) noexcept {
     std::lock_guard lock(pool.mutex);
     ++work->unfinished;
     pool.waiting.push_back(work);
-    if (pool.threads.size() < std::min(pool.maximum, pool.running + pool.waiting.size()))
+    if (pool.threads < std::min(pool.maximum, pool.running + pool.waiting.size()))
         pool.AddThread();
     pool.changed.notify_all();
 }
@@ -116,8 +135,13 @@ void WaitForThreadpoolWorkCallbacks(TP_WORK* work, BOOL cancelPending) noexcept 
 }
 
 void CloseThreadpoolWork(TP_WORK* work) noexcept {
-    WaitForThreadpoolWorkCallbacks(work, FALSE);
+    TP_POOL& pool = work->pool;
+    TP_POOL::Lock lock(pool.mutex);
+    work->isClosed = true;
+    if (work->unfinished)
+        return;
     delete work;
+    pool.Leave(std::move(lock));
 }
 
 void GetSystemInfo(SYSTEM_INFO* info) noexcept {

@@ -238,10 +238,15 @@ TEST_P(Adapter, NarrowsItsCapsForOneExecutable) {
 }
 
 TEST_P(Adapter, ReadsARegistryPathThatFillsItsField) {
-    for (uint32_t offset = 263; offset < 1319; offset += 4)
-        kernel.adapterBlock.SetValueAt(offset, FourCc("aaaa"));
-    sim::SetRegistryValue(
-        HKEY_LOCAL_MACHINE, std::string(1028, 'a'), "DefaultD3dPerProcessFlags", 1);
+    // Names of keys have at most 255 characters.
+    std::string path;
+    for (uint32_t offset = 263; offset < 1319; offset += 4) {
+        const bool endsName = offset % 128 == 7;
+        kernel.adapterBlock.SetValueAt(offset, endsName ? FourCc("a\\aa") : FourCc("aaaa"));
+        path += endsName ? "a\\aa" : "aaaa";
+    }
+    path.resize(1028);
+    sim::SetRegistryValue(HKEY_LOCAL_MACHINE, path, "DefaultD3dPerProcessFlags", 1);
     EXPECT_EQ(Caps().VertexShaderVersion, 0xFFFE0000u);
 }
 

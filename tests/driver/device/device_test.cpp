@@ -1,4 +1,6 @@
 // Making and destroying devices, the results of their entries, and the batches that they submit.
+#include <xmmintrin.h>
+
 #include <cfenv>
 
 #include "support/allocation_failures.h"
@@ -274,12 +276,14 @@ TEST_P(Device, ComputesInItsOwnFloatingPointEnvironment) {
         device->SetRenderState(D3DRS_ALPHATESTENABLE, TRUE);
         device->SetRenderState(D3DRS_ALPHAREF, 77);
         // Divides by 0.
-        feenableexcept(FE_DIVBYZERO | FE_INVALID);
+        constexpr unsigned kMasks = _MM_MASK_DIV_ZERO | _MM_MASK_INVALID;
+        _MM_SET_EXCEPTION_MASK(_MM_GET_EXCEPTION_MASK() & ~kMasks);
         device->SetRenderState(D3DRS_FOGENABLE, TRUE);
         device->SetRenderState(D3DRS_FOGTABLEMODE, D3DFOG_LINEAR);
         device->SetRenderStateF(D3DRS_FOGEND, -3.4028e38f);
         DrawQuad();
-        EXPECT_EQ(fedisableexcept(FE_ALL_EXCEPT), FE_DIVBYZERO | FE_INVALID);
+        EXPECT_EQ(_MM_GET_EXCEPTION_MASK() & kMasks, 0u);
+        _MM_SET_EXCEPTION_MASK(_MM_MASK_MASK);
         EXPECT_EQ(std::fegetround(), rounding);
         std::fesetround(FE_TONEAREST);
         device->Flush();

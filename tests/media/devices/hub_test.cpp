@@ -1,7 +1,6 @@
 #include "media/devices/sub_devices/hub.h"
 
-#include <openssl/sha.h>
-
+#include "crypto/sha256.h"
 #include "media/devices/sub_devices/desktop_compositor.h"
 #include "media/os/guids.h"
 #include "services/adapter_flag.h"
@@ -42,9 +41,7 @@ protected:
         EXPECT_EQ(Ask(ECompositorFunction::GetChallenge, handshake), S_OK);
         std::vector<uint8_t> message(key.begin(), key.end());
         message.insert(message.end(), handshake.begin(), handshake.begin() + 16);
-        uint8_t digest[SHA256_DIGEST_LENGTH];
-        SHA256(message.data(), message.size(), digest);
-        std::copy_n(digest, 16, handshake.begin());
+        std::copy_n(crypto::Sha256Digest(message).begin(), 16, handshake.begin());
         EXPECT_EQ(Ask(ECompositorFunction::AnswerChallenge, handshake), S_OK);
         return handshake[16] == 0;
     }

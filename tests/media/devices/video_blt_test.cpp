@@ -1,4 +1,6 @@
 // What must hold for a blt of each interface that is composed, by a context or without one.
+#include <filesystem>
+
 #include "media/hw/kernels/rule_tables.h"
 #include "media/os/dxva_registry.h"
 #include "platform/timers.h"

@@ -69,14 +69,19 @@ TEST_F(InstrumentationHookTest, TheDriverAllowsItExceptForTheCompositor) {
 
 TEST_F(InstrumentationHookTest, AFolderThatIsNoneActivatesNothing) {
     const std::string longFolder = R"(C:\)" + std::string(1021, 'a'); // fills its field
-    const std::string almostFits = R"(C:\tool)" + std::string(234, '\\');
-    for (const std::string& folder : {std::string(R"(C:\other)"), longFolder, almostFits + "\\"}) {
+    // With the file's name, one fills the longest path, and the other is longer.
+    const std::string fits(232, 'a'), tooLong(233, 'a');
+    const CToolFile<SMetricsConfigurationFile> files[] = {
+        CToolFile<SMetricsConfigurationFile>(fits + R"(\GfxMetrics.cfg)"),
+        CToolFile<SMetricsConfigurationFile>(tooLong + R"(\GfxMetrics.cfg)")};
+    for (const std::string& folder :
+        {std::string(R"(C:\other)"), longFolder, R"(C:\tool\)" + tooLong}) {
         AnswerDiscovery(folder);
         DiscoverCollection();
         EXPECT_FALSE(IsHookActive()) << folder.size();
         EXPECT_EQ(sim::TakeDebuggerOutput().size(), 1u);
     }
-    AnswerDiscovery(almostFits);
+    AnswerDiscovery(R"(C:\tool\)" + fits);
     DiscoverCollection();
     EXPECT_TRUE(IsHookActive());
 }

@@ -1,5 +1,6 @@
 #include "platform/process.h"
 
+#include <atomic>
 #include <chrono>
 #include <string>
 #include <thread>
@@ -35,12 +36,24 @@ TEST_F(ProcessTest, ThePlatformServesStaticConstructors) {
 }
 
 TEST_F(ProcessTest, EachThreadHasItsLastError) {
-    SetLastError(7);
-    std::thread([] {
-        EXPECT_EQ(GetLastError(), NO_ERROR);
+    // Nothing but this may call the system in between.
+    std::atomic<int> step = 0;
+    std::thread other([&] {
+        while (step != 1)
+            ;
         SetLastError(8);
-    }).join();
+        step = 2;
+        while (step != 3)
+            ;
+        EXPECT_EQ(GetLastError(), 8u);
+    });
+    SetLastError(7);
+    step = 1;
+    while (step != 2)
+        ;
     EXPECT_EQ(GetLastError(), 7u);
+    step = 3;
+    other.join();
 }
 
 TEST_F(ProcessTest, EnvironmentVariables) {

@@ -6,6 +6,7 @@
 
 #include "platform/errors.h"
 #include "support/machine.h"
+#include "wine.h"
 
 namespace {
 
@@ -44,6 +45,17 @@ TEST_F(RegistryTest, NamesCompareWithoutCaseBelowTheirOwnRoot) {
     EXPECT_EQ(sim::CountOpenHandles(), 0u);
 }
 
+TEST_F(RegistryTest, NamesOfKeysHaveAtMost255Characters) {
+    SKIP_ON_WINE("Wine makes keys with longer names");
+    const std::string longest(255, 'a');
+    HKEY key;
+    for (const std::string& path : {longest, longest + '\\' + longest, longest + 'a'}) {
+        sim::SetRegistryValue(HKEY_LOCAL_MACHINE, path, "x", 1);
+        const LSTATUS status = RegOpenKeyExA(HKEY_LOCAL_MACHINE, path.c_str(), 0, KEY_READ, &key);
+        EXPECT_EQ(status == ERROR_SUCCESS, path.size() != 256) << path.size();
+    }
+}
+
 TEST_F(RegistryTest, QueryFailsWhenTheValueIsLongerThanTheBuffer) {
     const HKEY key = Open(KEY_READ);
     sim::SetRegistryText(HKEY_LOCAL_MACHINE, kKey, "text", "x");
@@ -72,6 +84,7 @@ TEST_F(RegistryTest, QueryFailsWhenTheValueIsLongerThanTheBuffer) {
 }
 
 TEST_F(RegistryTest, GetValueChecksTheTypeAndTerminatesText) {
+    SKIP_ON_WINE("Wine doesn't terminate lists");
     const BYTE kNames[] = {'a', 0, 'b'};
     const HKEY key = Open(KEY_READ | KEY_WRITE);
     EXPECT_EQ(RegSetValueExA(key, "names", 0, REG_MULTI_SZ, kNames, sizeof kNames), ERROR_SUCCESS);
@@ -105,7 +118,7 @@ TEST_F(RegistryTest, BadCallsGetErrorCodes) {
     DWORD size = 4;
     HKEY key;
     EXPECT_EQ(RegSetValueExA(readable, "x", 0, REG_DWORD, data, 4), ERROR_ACCESS_DENIED);
-    EXPECT_EQ(RegSetValueExA(writable, "x", 0, REG_DWORD, nullptr, 4), ERROR_INVALID_PARAMETER);
+    EXPECT_EQ(RegSetValueExA(writable, "x", 0, REG_DWORD, nullptr, 4), ERROR_NOACCESS);
     EXPECT_EQ(RegSetValueExA(writable, "x", 0, REG_DWORD, data, 4), ERROR_SUCCESS);
     EXPECT_EQ(
         RegQueryValueExA(writable, "x", nullptr, nullptr, nullptr, &size), ERROR_ACCESS_DENIED);

@@ -3,10 +3,23 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <semaphore>
 #include <thread>
+#include <utility>
 
 namespace {
+
+// Without the library's semaphores, which can miss a wake-up on Windows.
+class CGate {
+public:
+    void Open() { isOpen_ = true; }
+    void Pass() const {
+        while (!isOpen_)
+            std::this_thread::yield();
+    }
+
+private:
+    std::atomic<bool> isOpen_ = false;
+};
 
 class ThreadPool : public testing::Test {
 protected:
@@ -39,19 +52,34 @@ TEST_F(ThreadPool, WorkRunsOnAnotherThreadAndIsDoneAfterTheWait) {
 }
 
 TEST_F(ThreadPool, WorkThatHasNotBegunCanBeCancelled) {
-    std::binary_semaphore gate(0);
+    CGate gate;
     std::atomic<bool> hasRun = false;
-    auto block = [&] { gate.acquire(); };
+    auto block = [&] { gate.Pass(); };
     auto work = [&] { hasRun = true; };
     TP_WORK* blocking = Submit(block);
     TP_WORK* waiting = Submit(work);
 
     WaitForThreadpoolWorkCallbacks(waiting, true);
     CloseThreadpoolWork(waiting);
-    gate.release();
+    gate.Open();
     WaitForThreadpoolWorkCallbacks(blocking, false);
     CloseThreadpoolWork(blocking);
     EXPECT_FALSE(hasRun);
+}
+
+TEST_F(ThreadPool, ClosingWaitsForNothingAndEndsNothing) {
+    CGate begun, gate, done;
+    auto work = [&] {
+        begun.Open();
+        gate.Pass();
+        done.Open();
+    };
+    TP_WORK* item = Submit(work);
+    begun.Pass();
+    CloseThreadpoolWork(item);
+    CloseThreadpool(std::exchange(environment.Pool, CreateThreadpool(nullptr)));
+    gate.Open();
+    done.Pass();
 }
 
 } // namespace

@@ -1,5 +1,3 @@
-#include <dlfcn.h>
-
 #include <deque>
 
 #include "media/hw/hw_context.h"
@@ -98,7 +96,7 @@ DpiArg Pointer(uint32_t index, uint32_t name, const Data& data) {
 class Plugin : public VideoTest {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(library) << dlerror();
+        ASSERT_TRUE(library);
         script = {};
         script.filters[0x77].arguments = {Value(1, kDpiConstant, 5)};
         SetFlag(EAdapterFlag::FilterPlugins);
@@ -121,7 +119,7 @@ protected:
         for (const char* name : {"dpiSetInterfaceVersion", "dpiSetStatus", "dpiGetCFB",
                  "dpiFreeCfb", "dpiGetFilterOrder", "dpiGetResourceNeeds", "dpiFreeResourceData",
                  "dpiGetFilterSetup", "dpiFreeFilterSetup", "dpiSetParameters"})
-            exports.emplace_back(name, reinterpret_cast<void (*)()>(dlsym(library, name)));
+            exports.emplace_back(name, sim::FindHostFunction(library, name));
         std::vector<BYTE> list;
         for (const std::string& name : names) {
             list.insert(list.end(), name.c_str(), name.c_str() + name.size() + 1);
@@ -181,15 +179,19 @@ protected:
         }
         return failures;
     }
-    static void ChangeSettings() { sim::SetRegistryValue(HKEY_CURRENT_USER, kKey, "strength", 1); }
+    // To another value each time: the system doesn't tell of one that stays the same.
+    void ChangeSettings() {
+        sim::SetRegistryValue(HKEY_CURRENT_USER, kKey, "strength", ++strength);
+    }
 
-    static inline void* const library = dlopen(TESK_TEST_PLUGIN, RTLD_NOW);
-    SPluginScript& script =
-        *reinterpret_cast<decltype(&GetPluginScript)>(dlsym(library, "GetPluginScript"))();
+    static inline const HMODULE library = sim::LoadHostLibrary(TESK_TEST_PLUGIN);
+    SPluginScript& script = *reinterpret_cast<decltype(&GetPluginScript)>(
+        sim::FindHostFunction(library, "GetPluginScript"))();
     std::deque<COwnedSurface> surfaces;
     std::unique_ptr<MediaHwContext> context;
     VpRenderParams request;
     size_t handles = 0;
+    DWORD strength = 0;
 };
 INSTANTIATE_TEST_SUITE_P(, Plugin, testing::Values(sim::kGeneration7), NameOfGeneration);
 

@@ -1,7 +1,6 @@
-#include "simulator/system/stand_in/machine.h"
+#include "simulator/system/machine.h"
 
-#include "simulator/system/stand_in/handle_table.h"
-#include "simulator/system/stand_in/process_end.h"
+#include "simulator/system/process_end.h"
 
 namespace sim {
 
@@ -9,7 +8,7 @@ void ResetMachine() {
     ResetProcess();
     StopFailingAllocations();
     ResetTracing();
-    Handles().CloseAll();
+    CloseHandles();
     ClearRegistry();
     RemoveDisk();
     RemoveDisplays();

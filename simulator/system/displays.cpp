@@ -6,10 +6,10 @@
 #include <vector>
 
 #include "platform/errors.h"
-#include "simulator/system/stand_in/code_page.h"
-#include "simulator/system/stand_in/display_devices.h"
-#include "simulator/system/stand_in/handle_table.h"
-#include "simulator/system/stand_in/machine.h"
+#include "simulator/system/display_devices.h"
+#include "simulator/system/handle_table.h"
+#include "simulator/system/machine.h"
+#include "simulator/system/text.h"
 
 namespace sim {
 

@@ -1,4 +1,4 @@
-#include "simulator/system/stand_in/allocation_failure.h"
+#include "simulator/system/allocation_failure.h"
 
 #include "simulator/system/host.h"
 

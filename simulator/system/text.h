@@ -1,6 +1,7 @@
-// Inside the stand-in: text as names are made of it.
+// Inside the host: text as names are made of it.
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 
@@ -15,6 +16,8 @@ constexpr Character LowerCase(Character character) {
                                                 : character;
 }
 
-bool EqualWithoutCase(std::string_view a, std::string_view b);
+constexpr bool EqualWithoutCase(std::string_view a, std::string_view b) {
+    return std::ranges::equal(a, b, {}, LowerCase<char>, LowerCase<char>);
+}
 
 } // namespace sim

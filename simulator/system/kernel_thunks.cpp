@@ -1,8 +1,8 @@
 #include "platform/kernel_thunks.h"
 
-#include "simulator/system/stand_in/display_devices.h"
-#include "simulator/system/stand_in/handle_table.h"
-#include "simulator/system/stand_in/machine.h"
+#include "simulator/system/display_devices.h"
+#include "simulator/system/handle_table.h"
+#include "simulator/system/machine.h"
 
 namespace sim {
 

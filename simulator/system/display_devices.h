@@ -1,4 +1,4 @@
-// Inside the stand-in: the displays as the kernel thunks reach them.
+// Inside the host: the displays as the kernel thunks reach them.
 #pragma once
 
 #include <memory>

@@ -7,11 +7,11 @@
 
 #include "platform/errors.h"
 #include "platform/kernel_thunks.h"
+#include "simulator/system/disk.h"
 #include "simulator/system/host.h"
-#include "simulator/system/stand_in/code_page.h"
-#include "simulator/system/stand_in/disk.h"
-#include "simulator/system/stand_in/machine.h"
-#include "simulator/system/stand_in/process_end.h"
+#include "simulator/system/machine.h"
+#include "simulator/system/process_end.h"
+#include "simulator/system/text.h"
 
 namespace sim {
 

@@ -1,4 +1,4 @@
-// Inside the stand-in: what each of its parts does for a clean machine.
+// Inside the host: what each of its parts does for a clean machine.
 #pragma once
 
 #include <vector>
@@ -8,15 +8,12 @@
 namespace sim {
 
 void ClearRegistry();
+void CloseHandles();
 void RemoveDisk();
 void RemoveDisplays();
 void ResetEnvironment();
 void ResetModules();
 void ResetTracing();
-
-bool IsEvent(HANDLE handle);
-// Does nothing once the event is closed.
-void SignalEvent(HANDLE handle);
 
 int64_t ClockCount();
 

@@ -1,7 +1,5 @@
 #include "platform/event_tracing.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstring>
 #include <mutex>
@@ -9,7 +7,7 @@
 
 #include "platform/errors.h"
 #include "simulator/system/host.h"
-#include "simulator/system/stand_in/machine.h"
+#include "simulator/system/machine.h"
 
 namespace sim {
 
@@ -173,8 +171,6 @@ ULONG TraceEvent(TRACEHANDLE logger, EVENT_TRACE_HEADER* event) noexcept {
         return ERROR_INVALID_HANDLE;
 
     sim::STraceEvent logged{*event, {}};
-    logged.header.ThreadId = static_cast<ULONG>(gettid());
-    logged.header.ProcessId = static_cast<ULONG>(getpid());
     logged.header.TimeStamp.QuadPart = sim::ClockCount();
     const auto* data = reinterpret_cast<const BYTE*>(event + 1);
     logged.data.assign(data, data + (event->Size - sizeof *event));

@@ -1,7 +1,5 @@
 #include "platform/system.h"
 
-#include <sys/random.h>
-
 #include <atomic>
 
 #include "simulator/system/host.h"
@@ -27,8 +25,4 @@ BOOL GetVersionExA(OSVERSIONINFOA* version) noexcept {
         return FALSE;
     *version = {sizeof *version, sim::majorVersion, sim::minorVersion, 0, 0, ""};
     return TRUE;
-}
-
-BYTE RtlGenRandom(void* bytes, ULONG size) noexcept {
-    return getrandom(bytes, size, 0) == size;
 }

@@ -1,4 +1,4 @@
-// Inside the stand-in: the end of a process. The system ends all threads but one wherever
+// Inside the host: the end of a process. The system ends all threads but one wherever
 // they are, and what that one still calls must not wait for any of them.
 #pragma once
 

@@ -1,4 +1,4 @@
-// Inside the stand-in: what stands behind the handles that the driver holds.
+// Inside the host: what stands behind the handles that the driver holds.
 #pragma once
 
 #include <cstddef>

@@ -1,8 +1,4 @@
-#include "simulator/system/stand_in/handle_table.h"
-
-#include "platform/errors.h"
-#include "platform/handles.h"
-#include "simulator/system/host.h"
+#include "simulator/system/handle_table.h"
 
 namespace sim {
 
@@ -40,15 +36,4 @@ CHandleTable& Handles() {
     return table;
 }
 
-size_t CountOpenHandles() {
-    return Handles().Count();
-}
-
 } // namespace sim
-
-BOOL CloseHandle(HANDLE handle) noexcept {
-    if (sim::Handles().Close<sim::CKernelObject>(handle))
-        return TRUE;
-    SetLastError(ERROR_INVALID_HANDLE);
-    return FALSE;
-}

@@ -1,4 +1,4 @@
-#include "simulator/system/stand_in/process_end.h"
+#include "simulator/system/process_end.h"
 
 #include <atomic>
 #include <cstdio>
