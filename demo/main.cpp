@@ -45,7 +45,7 @@ void WritePng(const sim::SImage& picture, const std::filesystem::path& path) {
     file.width = picture.width;
     file.height = picture.height;
     file.format = PNG_FORMAT_RGB;
-    if (!png_image_write_to_file(&file, path.c_str(), 0, bytes.data(), 0, nullptr))
+    if (!png_image_write_to_file(&file, path.string().c_str(), 0, bytes.data(), 0, nullptr))
         throw std::runtime_error("Can't write " + path.string() + ": " + file.message);
 }
 
