@@ -57,6 +57,9 @@ endfunction()
 
 # A test that the files below `folder` include nothing but the folders named after it.
 function(tesk_check_includes folder)
+  if(WIN32)
+    return() # once is enough
+  endif()
   add_test(NAME "floors: ${folder}"
            COMMAND ${CMAKE_SOURCE_DIR}/cmake/check_includes ${folder} ${ARGN}
            WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})

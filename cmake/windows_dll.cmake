@@ -14,3 +14,6 @@ set_source_files_properties(${version} PROPERTIES COMPILE_DEFINITIONS BUILD=${bu
 set_target_properties(tesk64 PROPERTIES PREFIX "")
 set(symbols $<TARGET_FILE_DIR:tesk64>/tesk64.pdb)
 target_link_options(tesk64 PRIVATE -static LINKER:--pdb=${symbols} LINKER:-Xlink=-pdbaltpath:tesk64.pdb)
+
+add_test(NAME "driver: exports OpenAdapter alone and needs the system's libraries alone"
+         COMMAND ${CMAKE_SOURCE_DIR}/cmake/check_dll $<TARGET_FILE:tesk64>)

@@ -8,11 +8,6 @@ extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
 
 namespace {
 
-size_t GetHeapBytes() {
-    return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes()
-                                                   : mallinfo2().uordblks;
-}
-
 class Lagging : public DeviceTest {
 protected:
     // Each frame is kept by the GPU itself: nobody waits before the last has been submitted.
@@ -44,6 +39,12 @@ TEST_P(Lagging, GivesThePicturesOfAGpuThatKeepsUp) {
     }
 }
 
+#ifndef _WIN32 // no heap there tells how much it has given out
+size_t GetHeapBytes() {
+    return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes()
+                                                   : mallinfo2().uordblks;
+}
+
 TEST_P(Lagging, MemoryStaysFlatOverAThousandFrames) {
     kernel.execution = sim::EExecution::Lagging;
     CSampleProgram program(*device);
@@ -62,5 +63,6 @@ TEST_P(Lagging, MemoryStaysFlatOverAThousandFrames) {
     // Less than one small allocation for each frame.
     EXPECT_LT(laterOwnBytes, ownBytes + 800 * 8);
 }
+#endif
 
 } // namespace
