@@ -12,8 +12,7 @@
 //                                      the result is that channel's value
 //     UPDATE_ACTIVE_CHANNEL_MASK       values, an element: channels with an equal one are left out
 //     COMPUTE_SCRATCH_THREAD_ID        the thread's number in a header
-//     COMPUTE_SURFACE_SCRATCH_BASE     the thread's number, the element that takes the
-//                                      answer
+//     COMPUTE_SURFACE_SCRATCH_BASE     the thread's number, the element that takes the answer
 //
 // In the forms …_I the sizes are immediates 0 and 1. Places are words, one for each channel.
 //
