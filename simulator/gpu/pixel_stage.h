@@ -1,5 +1,5 @@
-// From covered blocks to colours in the targets: it fills the payload of pixel threads, runs them,
-// and takes what they write through the tests and the blenders.
+// Turns covered blocks into colours in the targets: it fills the payload of pixel threads, runs
+// them, and takes what they write through the tests and the blenders.
 #pragma once
 
 #include <optional>
@@ -20,7 +20,8 @@ public:
 private:
     static constexpr uint32_t kMostPixels = 32;
 
-    // Four pixels of a thread. At the rate of samples, one block comes once for each.
+    // A block of four pixels in a thread. When shading runs for each sample, one block comes once
+    // for each of them.
     struct SSlot : SBlock {
         uint32_t sample = 0;
     };
@@ -42,7 +43,8 @@ private:
     void ShadeSamples(const SBlock& block);
     void RunThread(uint32_t dispatch, std::span<SSlot> slots);
     SPlace PlaceOf(const SSlot& slot, uint32_t pixel, uint32_t location) const;
-    uint32_t FillHalf(CPayload& payload, uint32_t header, uint32_t next, std::span<const SSlot> slots, uint32_t pixels) const;
+    uint32_t FillHalf(CPayload& payload, uint32_t header, uint32_t next,
+        std::span<const SSlot> slots, uint32_t pixels) const;
     void FillAttributes(CPayload& payload, uint32_t next) const;
     const CBlender& Blender(uint32_t entry, uint32_t number);
     void Receive(const eu::SMessage& message, SThread& thread);
