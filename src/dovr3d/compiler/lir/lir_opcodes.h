@@ -41,8 +41,8 @@ enum class EVorn7GeometryOpcode : uint32_t {
 #undef OPCODE
 #undef OPCODE_PRINTED
 
-// Gives opcodes a name for listings; answers null for a number outside the family. No caller
-// reaches this.
+// Gives opcodes a name for listings; answers null for a number outside the family.
+// No caller reaches this.
 const char* GetOpcodeName(EAluOpcode opcode);
 const char* GetOpcodeName(ECommonOpcode opcode);
 const char* GetOpcodeName(EPixelOpcode opcode);

@@ -40,7 +40,7 @@ struct SNativeOperand {
         return file == EURegisterFile::Architecture && number == EURegister::kNull;
     }
 
-    // The same place seen as another type.
+    // Answers the same place, seen as another type.
     constexpr SNativeOperand As(EUType newType) const {
         SNativeOperand operand = *this;
         if (!IsImmediate() && !isIndirect)

@@ -22,8 +22,8 @@ public:
     uint32_t GetExtraSurfaceBindingTableIndex() const {
         return GetBindingTable().GetEntry(GetBindingTable().threadMemory, 0);
     }
-    // The size of a thread's scratch memory in bytes, which is known before the code is emitted. No
-    // caller reaches this but generation 6, on which the driver dispatches nothing.
+    // The size of a thread's scratch memory in bytes, which is known before the code is emitted.
+    // No caller reaches this but generation 6, on which the driver dispatches nothing.
     uint32_t GetScratchSpacePerThread() const override { return scratchSpacePerThread_; }
     void SetScratchSpacePerThread(uint32_t bytes) { scratchSpacePerThread_ = bytes; }
 

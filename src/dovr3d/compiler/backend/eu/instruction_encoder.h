@@ -88,8 +88,8 @@ public:
     }
 
     void SetMaskControl(bool noMask) { instruction_.Set(EUField::kNoMask, noMask); }
-    // Modes 0 and 1 clear and set the bit; every other mode leaves it as it is. No caller reaches
-    // this.
+    // Modes 0 and 1 clear and set the bit; every other mode leaves it as it is.
+    // No caller reaches this.
     void SetMaskControlChecked(uint32_t mode) {
         if (mode <= 1)
             SetMaskControl(mode == 1);

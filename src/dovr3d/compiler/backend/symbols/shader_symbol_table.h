@@ -94,8 +94,8 @@ public:
     // The registers in which functions that don't recurse keep theirs. No caller reaches this:
     // LookupRegister finds the place of each.
     SRegisterRange returnAddresses;
-    // The register with the channel that stands for all when an index must be the same for them. No
-    // caller reaches this.
+    // The register with the channel that stands for all when an index must be the same for them.
+    // No caller reaches this.
     CRegister activeChannel{numbering_};
     // The register that tells where the thread's scratch memory begins, if kernels must find out by
     // themselves. It is taken while values are spilled, when the counters of virtual registers

@@ -58,8 +58,8 @@ public:
     bool UsesWriteMask(uint32_t destination, bool isFixed) const override {
         return isFixed || !IsFixedRegisterWrittenSlot(destination);
     }
-    // Not for opcodes with two results: both come out of one accumulator, and a narrower mask would
-    // cost more.
+    // Opcodes with two results support no mask: both come out of one accumulator, and a narrower
+    // mask would cost more.
     bool SupportsComponentMask(uint32_t destination, bool isFixed) const override;
     bool IsFixedRegisterWrittenSlot(uint32_t destination) const override;
     uint32_t GetMaskedPlacement(uint32_t destination) const override;

@@ -63,8 +63,8 @@ public:
     // where this fails.
     uint32_t ExpandToScalarAtomic(const SPlatformDescriptor& descriptor,
         CVorn4ShaderSymbolTable& symbols, SScalarAtomicParts& parts);
-    // Goes back to one addition for each channel; the parts are no longer needed. No caller reaches
-    // this.
+    // Goes back to one addition for each channel; the parts are no longer needed.
+    // No caller reaches this.
     uint32_t UndoScalarAtomic(const SScalarAtomicParts& parts);
 
     bool HasSideEffects() const override { return operation_.action != EMemoryAction::Load; }

@@ -32,7 +32,7 @@ struct SMemoryOperation {
     uint8_t valueCount = 0;
 };
 
-// Answers nothing for opcodes that do not access memory.
+// Answers nothing for opcodes that are no load, store or atomic operation.
 std::optional<SMemoryOperation> GetMemoryOperation(EAluOpcode opcode);
 
 } // namespace Dovr3D

@@ -64,8 +64,8 @@ public:
     void SetWritableResource(bool isWritable) { isWritableResource_ = isWritable; }
 
     // These set modifiers for everything that the shader's address operand brings, level and bias
-    // included, and for the reference. Each source has modifiers of its own besides. No caller
-    // reaches this.
+    // included, and for the reference. Each source has modifiers of its own besides.
+    // No caller reaches this.
     void SetCoordinateNegate(bool negate);
     void SetCoordinateAbsolute(bool absolute);
     void SetReferenceNegate(bool negate);

@@ -73,7 +73,8 @@ private:
     void Read(const SExecution& execution, SDataPortRead message, const SNativeOperand& response);
     void Write(const SExecution& execution, SDataPortWrite message);
 
-    // One or two registers of a value, for 8 or 16 channels.
+    // The part of a value that one scattered message moves: one or two registers, for 8 or 16
+    // channels.
     struct SPiece {
         uint32_t index;
         uint32_t registers;

@@ -19,7 +19,7 @@ struct SEvaluationOptions {
     // For EVAL_MESSAGE_OFFSET: an offset for all pixels, in sixteenths of one, from -8 to 7.
     int32_t offsetX = 0;
     int32_t offsetY = 0;
-    // For EVAL_SAMPLEINDEX.
+    // For EVAL_SAMPLEINDEX: the number of the sample.
     uint32_t sampleIndex = 0;
 };
 

@@ -35,8 +35,8 @@ public:
     // Makes four components, each a flag for every row.
     struct SFlags {};
     CTemporaryRegister(CChannelSerialRegisterScope& owner, SFlags);
-    // Makes one register a row, of which every channel reads the same element. No caller reaches
-    // this.
+    // Makes one register a row, of which every channel reads the same element.
+    // No caller reaches this.
     struct SScalarOneHalf {};
     CTemporaryRegister(CChannelSerialRegisterScope& owner, SScalarOneHalf);
     // Makes a temporary of registers that somebody else owns: SetRegister names them.
