@@ -12,7 +12,7 @@ namespace Dovr3D {
 
 // How an operation is computed.
 enum class EAluForm : uint8_t {
-    None, // None, // the opcode computes nothing
+    None, // the opcode computes nothing
     // These two belong to the classes of comparisons, all others to those of arithmetic.
     Comparison,
     ComparisonDiscard,

@@ -31,7 +31,7 @@ uint32_t CVorn4GSIndexWriteInstruction::EmitCode(CVorn4CodeGeneratorContext& con
     using EMask = CNativeEmitter::EMask;
     constexpr uint32_t kOffsetElement = 2; // of the header of a block message
     constexpr uint32_t kPlaceByte = 20;
-    constexpr uint32_t kEightChannels = 2; // how the messages name their sizes
+    constexpr uint32_t kEightChannels = 2; // the messages' codes for their sizes
     constexpr uint32_t kOneVector = 0;
     constexpr uint32_t kTwoVectors = 2;
 
